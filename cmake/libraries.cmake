@@ -1,0 +1,37 @@
+# The three libraries, each from the folders of its layer, each using only those before it.
+
+find_package(PkgConfig REQUIRED)
+find_package(SQLite3 REQUIRED)
+find_package(LibXml2 REQUIRED)
+find_package(LibXslt REQUIRED)
+pkg_check_modules(GEOS REQUIRED IMPORTED_TARGET geos)
+pkg_check_modules(PROJ REQUIRED IMPORTED_TARGET proj)
+
+# qiro_library(NAME FOLDERS… LINK TARGETS…): a shared library from every .cpp below the folders.
+# Its string table lies beside it as resources/NAME.strings.en.txt.
+function(qiro_library name)
+  cmake_parse_arguments(ARG "" "" "FOLDERS;LINK" ${ARGN})
+  set(sources)
+  foreach(folder ${ARG_FOLDERS})
+    file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
+    list(APPEND sources ${found})
+  endforeach()
+  if(sources)
+    add_library(${name} SHARED ${sources})
+    target_link_libraries(${name} PUBLIC ${ARG_LINK})
+  endif()
+endfunction()
+
+function(qiro_resource file target)
+  configure_file(${CMAKE_SOURCE_DIR}/resources/${file} ${CMAKE_BINARY_DIR}/lib/resources/${target} COPYONLY)
+endfunction()
+
+qiro_library(qiroplatform FOLDERS platform)
+target_link_libraries(qiroplatform PRIVATE
+  SQLite::SQLite3 LibXml2::LibXml2 LibXslt::LibXslt PkgConfig::GEOS PkgConfig::PROJ ${CMAKE_DL_LIBS})
+
+qiro_library(qirogeoprocessing FOLDERS src LINK qiroplatform)
+qiro_library(qiroframework FOLDERS framework LINK qirogeoprocessing)
+
+qiro_resource(strings.en.txt qirogeoprocessing.strings.en.txt)
+qiro_resource(messages.en.txt messages.en.txt)

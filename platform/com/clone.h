@@ -1,0 +1,30 @@
+// Value semantics through an interface: copies, and comparison by content.
+#pragma once
+
+#include "platform/com/comptr.h"
+
+namespace qiro {
+
+struct IClone : IUnknown {
+  static constexpr GUID iid = "{9BFF8AEB-E415-11D0-943C-080009EEBECB}"_guid;
+  // An independent deep copy of the same class.
+  virtual HRESULT Clone(IClone** clone) = 0;
+  // Makes this object a copy of `source`; E_INVALIDARG for an object of a foreign kind.
+  virtual HRESULT Assign(IClone* source) = 0;
+  virtual HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) = 0;
+  virtual HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) = 0;
+};
+
+// A deep copy with the same interface, or null when there is no object or it cannot be cloned.
+template <class T>
+ComPtr<T> cloneOf(T* object) {
+  ComPtr<IClone> copy;
+  if (auto source = query<IClone>(object); !source || FAILED(source->Clone(copy.out()))) return nullptr;
+  return query<T>(copy);
+}
+template <class T>
+ComPtr<T> cloneOf(const ComPtr<T>& object) {
+  return cloneOf(object.get());
+}
+
+}  // namespace qiro

@@ -1,0 +1,162 @@
+#include "platform/com/createinstance.h"
+
+#include <dlfcn.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <cwchar>
+#include <filesystem>
+#include <functional>
+#include <mutex>
+#include <sstream>
+#include <string>
+#include <unordered_map>
+
+namespace qiro {
+namespace {
+
+struct RegisteredClass {
+  std::wstring progId;
+  ClassRegistration::Factory factory;
+};
+
+struct Registry {
+  std::mutex mutex;
+  std::unordered_map<CLSID, RegisteredClass> classes;
+  std::vector<std::pair<CATID, CLSID>> categories;  // in order of registration
+  std::once_flag componentsLoaded;
+};
+
+// Never destroyed: libraries unregister their classes while the process ends.
+Registry& registry() {
+  static auto* const instance = new Registry;
+  return *instance;
+}
+
+void loadComponent(const std::filesystem::path& file) { dlopen(file.c_str(), RTLD_NOW | RTLD_GLOBAL); }
+
+// The component libraries beside this one, in the order of their names, then those named by the
+// user. Loading one that is loaded already does nothing.
+void loadComponents() {
+  Dl_info self{};
+  if (dladdr(reinterpret_cast<const void*>(&loadComponents), &self) && self.dli_fname) {
+    std::vector<std::filesystem::path> files;
+    std::error_code ignored;
+    const auto folder = std::filesystem::absolute(self.dli_fname).parent_path();
+    for (const auto& entry : std::filesystem::directory_iterator(folder, ignored)) {
+      const std::string name = entry.path().filename();
+      if (name.starts_with("libqiro") && name.ends_with(".so")) files.push_back(entry.path());
+    }
+    std::sort(files.begin(), files.end());
+    std::for_each(files.begin(), files.end(), loadComponent);
+  }
+  if (const char* named = std::getenv("QIRO_COMPONENTS")) {
+    std::istringstream paths(named);
+    for (std::string path; std::getline(paths, path, ':');) loadComponent(path);
+  }
+}
+
+// Looks a class up, the second time with all components loaded.
+template <class Find>
+auto findClass(Find find) {
+  Registry& all = registry();
+  {
+    const std::lock_guard lock(all.mutex);
+    if (auto found = find(all)) return found;
+  }
+  std::call_once(all.componentsLoaded, loadComponents);
+  const std::lock_guard lock(all.mutex);
+  return find(all);
+}
+
+}  // namespace
+
+ClassRegistration::ClassRegistration(REFCLSID classId, const wchar_t* progId, Factory factory,
+                                     std::initializer_list<CATID> categories)
+    : classId_(classId) {
+  Registry& all = registry();
+  const std::lock_guard lock(all.mutex);
+  all.classes[classId] = {progId ? progId : L"", factory};
+  for (const CATID& category : categories) all.categories.emplace_back(category, classId);
+}
+
+ClassRegistration::~ClassRegistration() {
+  Registry& all = registry();
+  const std::lock_guard lock(all.mutex);
+  all.classes.erase(classId_);
+  std::erase_if(all.categories, [this](const auto& entry) { return entry.second == classId_; });
+}
+
+HRESULT detail::codeOfCurrentException() noexcept {
+  try {
+    throw;
+  } catch (HRESULT code) {
+    return FAILED(code) ? code : E_FAIL;
+  } catch (const std::bad_alloc&) {
+    return E_OUTOFMEMORY;
+  } catch (...) {
+    return E_UNEXPECTED;
+  }
+}
+
+HRESULT KelCreateInstance(REFCLSID classId, IUnknown* outer, DWORD, REFIID id, void** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (outer) return CLASS_E_NOAGGREGATION;
+  const auto factory = findClass([&](Registry& all) -> ClassRegistration::Factory {
+    const auto found = all.classes.find(classId);
+    return found == all.classes.end() ? nullptr : found->second.factory;
+  });
+  return factory ? factory(id, out) : REGDB_E_CLASSNOTREG;
+}
+
+HRESULT OleRun(IUnknown* object) { return object ? S_OK : E_POINTER; }
+
+HRESULT ProgIDFromCLSID(REFCLSID classId, wchar_t** progId) {
+  if (!progId) return E_POINTER;
+  *progId = findClass([&](Registry& all) -> wchar_t* {
+    const auto found = all.classes.find(classId);
+    return found == all.classes.end() || found->second.progId.empty() ? nullptr
+                                                                      : wcsdup(found->second.progId.c_str());
+  });
+  return *progId ? S_OK : REGDB_E_CLASSNOTREG;
+}
+
+HRESULT CLSIDFromProgID(const wchar_t* progId, CLSID* classId) {
+  if (!progId || !classId) return E_POINTER;
+  *classId = CLSID_NULL;
+  return findClass([&](Registry& all) {
+           for (const auto& [id, entry] : all.classes) {
+             if (!entry.progId.empty() && wcscasecmp(entry.progId.c_str(), progId) == 0) {
+               *classId = id;
+               return true;
+             }
+           }
+           return false;
+         })
+             ? S_OK
+             : REGDB_E_CLASSNOTREG;
+}
+
+void CoTaskMemFree(void* memory) { std::free(memory); }
+
+CategoryMgr::CategoryMgr(CATID category) {
+  Registry& all = registry();
+  std::call_once(all.componentsLoaded, loadComponents);
+  const std::lock_guard lock(all.mutex);
+  for (const auto& [listed, classId] : all.categories) {
+    if (listed == category) classes_.push_back(classId);
+  }
+}
+
+bool CategoryMgr::CreateNext(REFIID id, void** out) {
+  if (!out) return false;
+  *out = nullptr;
+  while (next_ < classes_.size()) {
+    if (SUCCEEDED(KelCreateInstance(classes_[next_++], nullptr, CLSCTX_SERVER, id, out))) return true;
+  }
+  return false;
+}
+
+}  // namespace qiro

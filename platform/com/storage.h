@@ -1,0 +1,34 @@
+// Named streams in one file, written as a whole: what is not committed never reaches the file.
+#pragma once
+
+#include "platform/com/stream.h"
+
+namespace qiro {
+
+enum : DWORD {
+  STGM_READ = 0,
+  STGM_WRITE = 1,
+  STGM_READWRITE = 2,
+  STGM_SHARE_EXCLUSIVE = 0x10,
+  STGM_CREATE = 0x1000,
+  STGM_TRANSACTED = 0x10000,
+  STGC_DEFAULT = 0,
+};
+
+struct IStorage : IUnknown {
+  static constexpr GUID iid = "{0000000B-0000-0000-C000-000000000046}"_guid;
+  virtual HRESULT CreateStream(const wchar_t* name, DWORD mode, DWORD reserved1, DWORD reserved2,
+                               IStream** stream) = 0;
+  // STG_E_FILENOTFOUND when there is no such stream.
+  virtual HRESULT OpenStream(const wchar_t* name, void* reserved1, DWORD mode, DWORD reserved2,
+                             IStream** stream) = 0;
+  virtual HRESULT Commit(DWORD flags) = 0;
+  virtual HRESULT Revert() = 0;
+  virtual HRESULT DestroyElement(const wchar_t* name) = 0;
+};
+
+HRESULT StgCreateDocfile(const wchar_t* path, DWORD mode, DWORD reserved, IStorage** storage);
+HRESULT StgOpenStorage(const wchar_t* path, IStorage* priority, DWORD mode, void* exclude, DWORD reserved,
+                       IStorage** storage);
+
+}  // namespace qiro

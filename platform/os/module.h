@@ -1,0 +1,13 @@
+// Loaded modules: the libraries that code and string tables belong to.
+#pragma once
+
+namespace qiro {
+
+// Stands for a loaded library. Null means "none".
+using HINSTANCE = const struct ModuleHandle*;
+using HMODULE = HINSTANCE;
+
+// The module that holds an address, such as that of one of its functions. Never freed.
+HINSTANCE moduleOf(const void* address);
+
+}  // namespace qiro

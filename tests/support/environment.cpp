@@ -1,0 +1,29 @@
+#include "tests/support/environment.h"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <stdexcept>
+
+namespace qiro::test {
+
+TemporaryFolder::TemporaryFolder() {
+  std::string name = (std::filesystem::temp_directory_path() / "qirotestXXXXXX").string();
+  if (!mkdtemp(name.data())) throw std::runtime_error("no temporary folder could be made");
+  path_ = name;
+}
+
+TemporaryFolder::~TemporaryFolder() {
+  std::error_code ignored;
+  std::filesystem::remove_all(path_, ignored);
+}
+
+}  // namespace qiro::test
+
+int main(int argc, char** argv) {
+  ::testing::InitGoogleTest(&argc, argv);
+  // Settings of the machine's user must neither steer a test nor be changed by one.
+  const qiro::test::TemporaryFolder settings;
+  ::setenv("QIRO_CONFIG_HOME", settings.path().c_str(), 1);
+  return RUN_ALL_TESTS();
+}

@@ -1,0 +1,24 @@
+// What every test program stands on: a folder of its own for files and settings.
+#pragma once
+
+#include <filesystem>
+
+namespace qiro::test {
+
+// A new empty folder that goes with the object.
+class TemporaryFolder {
+ public:
+  TemporaryFolder();
+  ~TemporaryFolder();
+  TemporaryFolder(const TemporaryFolder&) = delete;
+  TemporaryFolder& operator=(const TemporaryFolder&) = delete;
+
+  const std::filesystem::path& path() const { return path_; }
+  // The wide text of a path in the folder, as the library's functions take it.
+  std::wstring file(const std::wstring& name) const { return (path_ / name).wstring(); }
+
+ private:
+  std::filesystem::path path_;
+};
+
+}  // namespace qiro::test
