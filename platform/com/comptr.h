@@ -23,10 +23,7 @@ class ComPtr {
   ComPtr(const ComPtr& other) : object_(other.object_) { retain(); }
   ComPtr(ComPtr&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
   template <class U>
-    requires std::convertible_to<U*, T*>
-  ComPtr(const ComPtr<U>& other) : object_(other.get()) {
-    retain();
-  }
+  requires std::convertible_to<U*, T*> ComPtr(const ComPtr<U>& other) : object_(other.get()) { retain(); }
   ~ComPtr() { reset(); }
 
   ComPtr& operator=(ComPtr other) noexcept {

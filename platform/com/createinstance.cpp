@@ -127,14 +127,14 @@ HRESULT CLSIDFromProgID(const wchar_t* progId, CLSID* classId) {
   if (!progId || !classId) return E_POINTER;
   *classId = CLSID_NULL;
   return findClass([&](Registry& all) {
-           for (const auto& [id, entry] : all.classes) {
-             if (!entry.progId.empty() && wcscasecmp(entry.progId.c_str(), progId) == 0) {
-               *classId = id;
-               return true;
-             }
-           }
-           return false;
-         })
+    for (const auto& [id, entry] : all.classes) {
+      if (!entry.progId.empty() && wcscasecmp(entry.progId.c_str(), progId) == 0) {
+        *classId = id;
+        return true;
+      }
+    }
+    return false;
+  })
              ? S_OK
              : REGDB_E_CLASSNOTREG;
 }

@@ -68,9 +68,9 @@ constexpr HRESULT HRESULT_FROM_WIN32(std::uint32_t error) {
 }  // namespace qiro
 
 // Hands a failure up to the caller. The words of a failure travel as error information.
-#define RETURN_IF_FAILED(call)                                  \
-  do {                                                          \
-    if (const ::qiro::HRESULT failed_ = (call); failed_ < 0) {  \
-      return failed_;                                           \
-    }                                                           \
+#define RETURN_IF_FAILED(call)                                 \
+  do {                                                         \
+    if (const ::qiro::HRESULT failed_ = (call); failed_ < 0) { \
+      return failed_;                                          \
+    }                                                          \
   } while (false)

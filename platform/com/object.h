@@ -60,7 +60,7 @@ struct FirstInterface {
   using type = B;
 };
 template <class B>
-  requires requires { typename B::Interfaces; }
+requires requires { typename B::Interfaces; }
 struct FirstInterface<B> {
   using type = std::remove_pointer_t<decltype(firstOf(typename B::Interfaces{}))>;
 };
@@ -70,9 +70,10 @@ struct FirstInterface<B> {
 template <class First, class... More>
 class Object : public First, public More... {
  public:
-  template <class... Args>
-    requires std::is_constructible_v<First, Args...>
-  explicit Object(Args&&... args) : First(std::forward<Args>(args)...) {}
+  Object() = default;
+  template <class Arg, class... Args>
+  requires(!std::is_base_of_v<Object, std::remove_cvref_t<Arg>>) explicit Object(Arg&& arg, Args&&... args)
+      : First(std::forward<Arg>(arg), std::forward<Args>(args)...) {}
 
   // A copy is an object of its own: it starts with its creator's reference.
   Object(const Object& other) : First(other), More(other)... {}

@@ -16,7 +16,8 @@ class BString {
  public:
   BString() = default;
   BString(const wchar_t* text) : text_(SysAllocString(text)) {}
-  BString(std::wstring_view text) : text_(SysAllocStringLen(text.data(), static_cast<std::uint32_t>(text.size()))) {}
+  BString(std::wstring_view text)
+      : text_(SysAllocStringLen(text.data(), static_cast<std::uint32_t>(text.size()))) {}
   BString(const String& text) : BString(text.view()) {}
   BString(int id, HINSTANCE module) : BString(String(id, module)) {}
   BString(const BString& other) : text_(other.text_ ? BString(other.view()).detach() : nullptr) {}
@@ -56,7 +57,9 @@ class BString {
   int CompareNoCase(const wchar_t* other) const { return String(view()).CompareNoCase(other); }
 
   friend bool operator==(const BString& a, const BString& b) { return a.view() == b.view(); }
-  friend bool operator==(const BString& a, const wchar_t* b) { return a.view() == std::wstring_view(b ? b : L""); }
+  friend bool operator==(const BString& a, const wchar_t* b) {
+    return a.view() == std::wstring_view(b ? b : L"");
+  }
 
  private:
   BSTR text_ = nullptr;

@@ -28,7 +28,9 @@ class FormatArg {
   FormatArg(std::wstring_view text) : kind_(Kind::text), text_(text) {}
   FormatArg(const std::wstring& text) : kind_(Kind::text), text_(text) {}
   template <class T>
-    requires requires(const T& t) { { t.view() } -> std::convertible_to<std::wstring_view>; }
+  requires requires(const T& t) {
+    { t.view() } -> std::convertible_to<std::wstring_view>;
+  }
   FormatArg(const T& text) : kind_(Kind::text), text_(text.view()) {}
 
   Kind kind() const { return kind_; }

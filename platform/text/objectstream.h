@@ -55,13 +55,13 @@ HRESULT KelStreamWrite(IStream* stream, const void* buffer, ULONG bytes);
 
 // Numbers, little-endian, and identifiers.
 template <class T>
-  requires std::is_arithmetic_v<T> || std::is_same_v<T, GUID> || std::is_enum_v<T>
-HRESULT KelStreamRead(IStream* stream, T* value) {
+requires std::is_arithmetic_v<T> || std::is_same_v<T, GUID> || std::is_enum_v<T> HRESULT
+KelStreamRead(IStream* stream, T* value) {
   return KelStreamRead(stream, value, sizeof(T));
 }
 template <class T>
-  requires std::is_arithmetic_v<T> || std::is_same_v<T, GUID> || std::is_enum_v<T>
-HRESULT KelStreamWrite(IStream* stream, const T& value) {
+requires std::is_arithmetic_v<T> || std::is_same_v<T, GUID> || std::is_enum_v<T> HRESULT
+KelStreamWrite(IStream* stream, const T& value) {
   return KelStreamWrite(stream, &value, sizeof(T));
 }
 

@@ -61,7 +61,7 @@ class String {
   String Right(int count) const;
   String Mid(int start, int count = -1) const;
 
-  int Replace(wchar_t from, wchar_t to);                    // answers how many were replaced
+  int Replace(wchar_t from, wchar_t to);  // answers how many were replaced
   int Replace(std::wstring_view from, std::wstring_view to);
   void TrimLeft();
   void TrimRight();

@@ -44,7 +44,8 @@ struct IXMLSerialize : IUnknown {
 // Makes a class creatable from its XML type name; a static object beside the class.
 class XmlTypeRegistration {
  public:
-  XmlTypeRegistration(const wchar_t* typeName, REFCLSID classId, const wchar_t* typeNamespace = c_xml_ns_qiro);
+  XmlTypeRegistration(const wchar_t* typeName, REFCLSID classId,
+                      const wchar_t* typeNamespace = c_xml_ns_qiro);
 };
 
 }  // namespace qiro
