@@ -14,7 +14,7 @@ namespace qiro {
 
 struct IDomain;
 struct IGeometryDef;
-struct IRasterDef;
+struct ISpatialReference;
 struct ISQLSyntax;
 
 enum qiroFieldType : std::int32_t {
@@ -33,6 +33,19 @@ enum qiroFieldType : std::int32_t {
   qiroFieldTypeGlobalID = 11,
   qiroFieldTypeXML = 12,
 };
+
+// What a raster field holds: rasters of its own, or references to raster datasets outside.
+struct IRasterDef : IUnknown {
+  static constexpr GUID iid = "{2482E4A2-BA5D-4004-AB80-1C6873FBA009}"_guid;
+  virtual HRESULT get_Description(BSTR* description) = 0;
+  virtual HRESULT put_Description(const wchar_t* description) = 0;
+  virtual HRESULT get_IsManaged(VARIANT_BOOL* managed) = 0;
+  virtual HRESULT put_IsManaged(VARIANT_BOOL managed) = 0;
+  virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
+  virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
+};
+// IRasterDef, IClone
+inline constexpr CLSID CLSID_RasterDef = "{CF47EC55-9511-42BF-860C-BC6384167802}"_guid;
 
 struct IField : IUnknown {
   static constexpr GUID iid = "{FCB01CB3-9F0B-11D0-BEC7-00805F7C4268}"_guid;
