@@ -1,6 +1,7 @@
 // Class ids as objects and as answers.
 #pragma once
 
+#include "platform/com/comptr.h"
 #include "platform/com/variant.h"
 
 namespace qiro {

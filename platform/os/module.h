@@ -1,6 +1,8 @@
 // Loaded modules: the libraries that code and string tables belong to.
 #pragma once
 
+#include <string>
+
 namespace qiro {
 
 // Stands for a loaded library. Null means "none".
@@ -9,5 +11,8 @@ using HMODULE = HINSTANCE;
 
 // The module that holds an address, such as that of one of its functions. Never freed.
 HINSTANCE moduleOf(const void* address);
+
+// The full path of a module's file; of the running program for null.
+std::wstring modulePath(HINSTANCE module);
 
 }  // namespace qiro

@@ -49,6 +49,8 @@ class FormatArg {
 
 std::wstring formatWith(std::wstring_view format, std::span<const FormatArg> args);
 std::wstring formatMessageWith(std::wstring_view format, std::span<const FormatArg> args);
+// For texts of a catalogue, whose directives may be of either form.
+std::wstring formatAny(std::wstring_view format, std::span<const FormatArg> args);
 
 template <class... Args>
 std::wstring formatText(std::wstring_view format, const Args&... args) {

@@ -1,0 +1,89 @@
+// What the stored value objects of this layer share: a version word in front of their stream,
+// a dirty mark, and cloning by copy.
+//
+//   class Thing final : public Object<IThing, PersistentValue<Thing, CLSID_Thing>> {
+//     HRESULT saveState(IStream*) const; HRESULT loadState(IStream*, short version);
+//     bool hasSameState(const Thing&) const;
+#pragma once
+
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/object.h"
+#include "platform/com/stream.h"
+#include "platform/text/objectstream.h"
+
+namespace qiro {
+
+template <class Self, const CLSID& kClassId, short kVersion = 1>
+class PersistentValue : public IClone, public IPersistStream {
+ public:
+  using Interfaces = InterfaceList<IClone, IPersistStream>;
+
+  HRESULT Clone(IClone** clone) override {
+    return guarded([&] { return ComPtr<IClone>(make<Self>(self())).copyTo(clone); });
+  }
+  HRESULT Assign(IClone* source) override {
+    auto* const other = dynamic_cast<Self*>(source);
+    if (!other) return source ? E_INVALIDARG : E_POINTER;
+    return guarded([&] {
+      if (other != &self()) self() = *other;
+      return S_OK;
+    });
+  }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
+    if (!equal) return E_POINTER;
+    const auto* const same = dynamic_cast<Self*>(other);
+    *equal = same && self().hasSameState(*same) ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+  }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
+    if (!identical) return E_POINTER;
+    *identical = other == this ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+  }
+
+  HRESULT GetClassID(CLSID* classId) override {
+    if (!classId) return E_POINTER;
+    *classId = kClassId;
+    return S_OK;
+  }
+  HRESULT IsDirty() override { return dirty_ ? S_OK : S_FALSE; }
+  HRESULT Load(IStream* stream) override {
+    short version = 0;
+    RETURN_IF_FAILED(KelStreamRead(stream, &version));
+    if (version < 1 || version > kVersion) return E_FAIL;
+    return guarded([&] {
+      // Read into a new object, so that a damaged stream leaves this one as it was.
+      const ComPtr<Self> loaded = make<Self>();
+      RETURN_IF_FAILED(loaded->loadState(stream, version));
+      self() = *loaded;
+      dirty_ = false;
+      return S_OK;
+    });
+  }
+  HRESULT Save(IStream* stream, BOOL clearDirty) override {
+    RETURN_IF_FAILED(KelStreamWrite(stream, kVersion));
+    RETURN_IF_FAILED(self().saveState(stream));
+    if (clearDirty) dirty_ = false;
+    return S_OK;
+  }
+  HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
+
+ protected:
+  void setDirty() { dirty_ = true; }
+
+ private:
+  template <class Body>
+  static HRESULT guarded(Body body) {
+    try {
+      return body();
+    } catch (...) {
+      return detail::codeOfCurrentException();
+    }
+  }
+  Self& self() { return static_cast<Self&>(*this); }
+
+  bool dirty_ = false;
+};
+
+}  // namespace qiro

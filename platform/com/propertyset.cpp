@@ -1,0 +1,131 @@
+#include "platform/com/propertyset.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/com/persistent.h"
+#include "platform/xml/xmlserialize.h"
+
+namespace qiro {
+namespace {
+
+struct Property {
+  String name;
+  Variant value;
+  friend bool operator==(const Property&, const Property&) = default;
+};
+
+class PropertySet final
+    : public Object<IPropertySet, PersistentValue<PropertySet, CLSID_PropertySet>, IXMLSerialize> {
+ public:
+  HRESULT GetProperty(const wchar_t* name, VARIANT* value) override {
+    if (!value) return E_POINTER;
+    VariantInit(value);
+    const auto found = find(name);
+    return found == properties_.end() ? E_FAIL : found->value.copyTo(value);
+  }
+  HRESULT SetProperty(const wchar_t* name, const VARIANT& value) override {
+    if (!name) return E_POINTER;
+    const auto found = find(name);
+    if (found == properties_.end()) {
+      properties_.push_back({name, value});
+    } else {
+      found->value = value;
+    }
+    setDirty();
+    return S_OK;
+  }
+  HRESULT RemoveProperty(const wchar_t* name) override {
+    const auto found = find(name);
+    if (found == properties_.end()) return E_FAIL;
+    properties_.erase(found);
+    setDirty();
+    return S_OK;
+  }
+  HRESULT get_Count(std::int32_t* count) override {
+    if (!count) return E_POINTER;
+    *count = static_cast<std::int32_t>(properties_.size());
+    return S_OK;
+  }
+  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override {
+    if (!names || !values) return E_POINTER;
+    VariantInit(names);
+    VariantInit(values);
+    const auto count = static_cast<std::uint32_t>(properties_.size());
+    Variant allNames, allValues;
+    allNames.parray = SafeArrayCreateVector(VT_BSTR, 0, count);
+    allNames.vt = VT_ARRAY | VT_BSTR;
+    allValues.parray = SafeArrayCreateVector(VT_VARIANT, 0, count);
+    allValues.vt = VT_ARRAY | VT_VARIANT;
+    for (std::int32_t i = 0; i < static_cast<std::int32_t>(count); ++i) {
+      const Property& property = properties_[static_cast<std::size_t>(i)];
+      RETURN_IF_FAILED(SafeArrayPutElement(allNames.parray, &i, BString(property.name).get()));
+      RETURN_IF_FAILED(SafeArrayPutElement(allValues.parray, &i, &property.value));
+    }
+    *names = allNames.detach();
+    *values = allValues.detach();
+    return S_OK;
+  }
+
+  HRESULT Serialize(IXMLSerializeData* data) override {
+    if (!data) return E_POINTER;
+    RETURN_IF_FAILED(data->SetTypeName(L"PropertySet"));
+    RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
+    for (const Property& property : properties_) {
+      RETURN_IF_FAILED(data->AddText(L"Key", property.name));
+      RETURN_IF_FAILED(data->AddVariant(L"Value", property.value));
+    }
+    return S_OK;
+  }
+  HRESULT Deserialize(IXMLSerializeData* data) override {
+    if (!data) return E_POINTER;
+    std::vector<Property> properties;
+    std::int32_t count = 0;
+    RETURN_IF_FAILED(data->get_Count(&count));
+    if (count % 2) return E_FAIL;
+    for (std::int32_t i = 0; i < count; i += 2) {
+      BString name;
+      Variant value;
+      RETURN_IF_FAILED(data->GetText(i, name.out()));
+      RETURN_IF_FAILED(data->GetVariant(i + 1, value.out()));
+      properties.push_back({name.c_str(), value});
+    }
+    properties_ = std::move(properties);
+    return S_OK;
+  }
+
+  HRESULT saveState(IStream* stream) {
+    RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(properties_.size())));
+    for (const Property& property : properties_) {
+      RETURN_IF_FAILED(WriteString(stream, property.name));
+      RETURN_IF_FAILED(qiro::Write(stream, property.value));
+    }
+    return S_OK;
+  }
+  HRESULT loadState(IStream* stream, short) {
+    std::uint32_t count = 0;
+    RETURN_IF_FAILED(KelStreamRead(stream, &count));
+    for (std::uint32_t i = 0; i < count; ++i) {
+      Property property;
+      RETURN_IF_FAILED(ReadString(stream, property.name));
+      RETURN_IF_FAILED(qiro::Read(stream, property.value.out()));
+      properties_.push_back(std::move(property));
+    }
+    return S_OK;
+  }
+  bool hasSameState(const PropertySet& other) const { return properties_ == other.properties_; }
+
+ private:
+  std::vector<Property>::iterator find(const wchar_t* name) {
+    return std::find_if(properties_.begin(), properties_.end(),
+                        [name](const Property& property) { return property.name.CompareNoCase(name) == 0; });
+  }
+
+  std::vector<Property> properties_;
+};
+
+const ClassRegistration registration = registerClass<PropertySet>(CLSID_PropertySet, L"qiro.PropertySet");
+const XmlTypeRegistration xmlType(L"PropertySet", CLSID_PropertySet);
+
+}  // namespace
+}  // namespace qiro

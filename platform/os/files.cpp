@@ -1,0 +1,248 @@
+#include "platform/os/files.h"
+
+#include <fcntl.h>
+#include <strings.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <sstream>
+#include <system_error>
+
+namespace qiro {
+namespace {
+
+namespace fs = std::filesystem;
+
+thread_local std::uint32_t last = 0;
+
+bool done(const std::error_code& error) {
+  last = static_cast<std::uint32_t>(error.value());
+  return !error;
+}
+
+bool done(int result) {
+  last = result == 0 ? 0 : static_cast<std::uint32_t>(errno);
+  return result == 0;
+}
+
+// The entry of a folder whose name is the same apart from letter case.
+fs::path entryNoCase(const fs::path& folder, const fs::path& name) {
+  std::error_code error;
+  for (const auto& entry : fs::directory_iterator(folder.empty() ? "." : folder, error)) {
+    if (strcasecmp(entry.path().filename().c_str(), name.c_str()) == 0)
+      return folder / entry.path().filename();
+  }
+  return folder / name;
+}
+
+}  // namespace
+
+std::string toUtf8(std::wstring_view text) {
+  std::string bytes;
+  bytes.reserve(text.size());
+  for (const wchar_t wide : text) {
+    auto c = static_cast<std::uint32_t>(wide);
+    if (c > 0x10FFFF || (c >= 0xD800 && c < 0xE000)) c = 0xFFFD;
+    if (c < 0x80) {
+      bytes += static_cast<char>(c);
+    } else if (c < 0x800) {
+      bytes += static_cast<char>(0xC0 | (c >> 6));
+      bytes += static_cast<char>(0x80 | (c & 0x3F));
+    } else if (c < 0x10000) {
+      bytes += static_cast<char>(0xE0 | (c >> 12));
+      bytes += static_cast<char>(0x80 | ((c >> 6) & 0x3F));
+      bytes += static_cast<char>(0x80 | (c & 0x3F));
+    } else {
+      bytes += static_cast<char>(0xF0 | (c >> 18));
+      bytes += static_cast<char>(0x80 | ((c >> 12) & 0x3F));
+      bytes += static_cast<char>(0x80 | ((c >> 6) & 0x3F));
+      bytes += static_cast<char>(0x80 | (c & 0x3F));
+    }
+  }
+  return bytes;
+}
+
+std::wstring fromUtf8(std::string_view text) {
+  std::wstring wide;
+  wide.reserve(text.size());
+  for (std::size_t i = 0; i < text.size();) {
+    const auto lead = static_cast<std::uint8_t>(text[i]);
+    const std::size_t more = lead < 0x80       ? 0
+                             : lead >> 5 == 6  ? 1
+                             : lead >> 4 == 14 ? 2
+                             : lead >> 3 == 30 ? 3
+                                               : 9;
+    std::uint32_t c = more == 0 ? lead : lead & (0x3FU >> more);
+    bool sound = more < 9 && i + more < text.size();
+    for (std::size_t k = 1; sound && k <= more; ++k) {
+      const auto next = static_cast<std::uint8_t>(text[i + k]);
+      sound = next >> 6 == 2;
+      c = (c << 6) | (next & 0x3F);
+    }
+    constexpr std::uint32_t kSmallest[] = {0, 0x80, 0x800, 0x10000};
+    sound = sound && c >= kSmallest[more] && c <= 0x10FFFF && !(c >= 0xD800 && c < 0xE000);
+    wide += sound ? static_cast<wchar_t>(c) : L'\xFFFD';
+    i += sound ? more + 1 : 1;
+  }
+  return wide;
+}
+
+fs::path toSystemPath(std::wstring_view path) {
+  std::string name = toUtf8(path);
+  std::replace(name.begin(), name.end(), '\\', '/');
+  const fs::path exact(name);
+  struct stat ignored;
+  if (exact.empty() || ::lstat(exact.c_str(), &ignored) == 0) return exact;
+  fs::path found;
+  for (const fs::path& part : exact) {
+    const fs::path next = found / part;
+    found = ::lstat(next.c_str(), &ignored) == 0 || part.empty() ? next : entryNoCase(found, part);
+  }
+  return found;
+}
+
+bool FileExists(std::wstring_view path) {
+  std::error_code error;
+  return !path.empty() && fs::exists(toSystemPath(path), error);
+}
+
+bool isFolder(std::wstring_view path) {
+  std::error_code error;
+  return !path.empty() && fs::is_directory(toSystemPath(path), error);
+}
+
+std::int64_t fileSize(std::wstring_view path) {
+  std::error_code error;
+  const auto size = fs::file_size(toSystemPath(path), error);
+  return error ? -1 : static_cast<std::int64_t>(size);
+}
+
+bool CreateDirectories(std::wstring_view path) {
+  std::error_code error;
+  fs::create_directories(toSystemPath(path), error);
+  return done(error) && isFolder(path);
+}
+
+bool CreateDirectoryW(std::wstring_view path) { return done(::mkdir(toSystemPath(path).c_str(), 0777)); }
+
+bool RemoveDirectoryW(std::wstring_view path) { return done(::rmdir(toSystemPath(path).c_str())); }
+
+bool removeTree(std::wstring_view path) {
+  std::error_code error;
+  fs::remove_all(toSystemPath(path), error);
+  return done(error);
+}
+
+bool DeleteFileW(std::wstring_view path) { return done(::unlink(toSystemPath(path).c_str())); }
+
+bool CopyFileW(std::wstring_view from, std::wstring_view to, bool failIfExists) {
+  std::error_code error;
+  fs::copy_file(toSystemPath(from), toSystemPath(to),
+                failIfExists ? fs::copy_options::none : fs::copy_options::overwrite_existing, error);
+  return done(error);
+}
+
+bool MoveFileW(std::wstring_view from, std::wstring_view to) {
+  if (FileExists(to)) {
+    last = EEXIST;
+    return false;
+  }
+  std::error_code error;
+  fs::rename(toSystemPath(from), toSystemPath(to), error);
+  return done(error);
+}
+
+bool copyTree(std::wstring_view from, std::wstring_view to) {
+  std::error_code error;
+  fs::copy(toSystemPath(from), toSystemPath(to),
+           fs::copy_options::recursive | fs::copy_options::overwrite_existing, error);
+  return done(error);
+}
+
+bool setReadOnly(std::wstring_view path, bool readOnly) {
+  std::error_code error;
+  const auto write = fs::perms::owner_write | fs::perms::group_write | fs::perms::others_write;
+  fs::permissions(toSystemPath(path), readOnly ? write : fs::perms::owner_write,
+                  readOnly ? fs::perm_options::remove : fs::perm_options::add, error);
+  return done(error);
+}
+
+bool isWritableFolder(std::wstring_view path) {
+  return isFolder(path) && ::access(toSystemPath(path).c_str(), W_OK | X_OK) == 0;
+}
+
+std::wstring GetTempFileNameW(std::wstring_view folder, std::wstring_view prefix) {
+  std::string name = (toSystemPath(folder) / (toUtf8(prefix) + "XXXXXX")).string();
+  const int file = ::mkstemp(name.data());
+  if (!done(file < 0 ? -1 : 0)) return {};
+  ::close(file);
+  return fromUtf8(name);
+}
+
+std::wstring GetTempName(std::wstring_view folder, std::wstring_view prefix) {
+  const std::wstring name = GetTempFileNameW(folder, prefix);
+  if (!name.empty()) DeleteFileW(name);
+  return name;
+}
+
+std::wstring temporaryFolder() {
+  std::error_code error;
+  const fs::path folder = fs::temp_directory_path(error);
+  return error ? L"/tmp" : fromUtf8(folder.string());
+}
+
+std::wstring currentDirectory() {
+  std::error_code error;
+  const fs::path folder = fs::current_path(error);
+  return done(error) ? fromUtf8(folder.string()) : std::wstring();
+}
+
+bool setCurrentDirectory(std::wstring_view path) { return done(::chdir(toSystemPath(path).c_str())); }
+
+bool writeFileWhole(std::wstring_view path, std::string_view bytes) {
+  const fs::path target = toSystemPath(path);
+  std::string name = target.string() + ".XXXXXX";
+  const int file = ::mkstemp(name.data());
+  if (!done(file < 0 ? -1 : 0)) return false;
+  bool written = true;
+  for (std::size_t at = 0; written && at < bytes.size();) {
+    const ssize_t count = ::write(file, bytes.data() + at, bytes.size() - at);
+    written = count > 0;
+    if (written) at += static_cast<std::size_t>(count);
+  }
+  written = written && ::fsync(file) == 0;
+  int error = written ? 0 : errno;
+  if (::close(file) != 0 && !error) error = errno;
+  if (!error && ::rename(name.c_str(), target.c_str()) != 0) error = errno;
+  if (error) ::unlink(name.c_str());
+  last = static_cast<std::uint32_t>(error);
+  return !error;
+}
+
+bool readFile(std::wstring_view path, std::string& bytes) {
+  std::ifstream file(toSystemPath(path), std::ios::binary);
+  if (!file) {
+    last = static_cast<std::uint32_t>(errno);
+    return false;
+  }
+  std::ostringstream content;
+  content << file.rdbuf();
+  bytes = std::move(content).str();
+  return !file.bad();
+}
+
+std::uint32_t lastError() { return last; }
+void setLastError(std::uint32_t error) { last = error; }
+
+std::wstring errorText(std::uint32_t error) {
+  return fromUtf8(std::generic_category().message(static_cast<int>(error)));
+}
+
+HRESULT lastErrorCode() { return last ? HRESULT_FROM_WIN32(last) : E_FAIL; }
+
+}  // namespace qiro

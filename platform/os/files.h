@@ -1,0 +1,58 @@
+// Files and folders, by the wide texts that the library names them with.
+//
+// Both separators are read, "/" is written. A name is found as the file system has it: where the
+// exact name does not exist, one that differs only in letter case is taken. Functions that answer
+// bool leave the system's reason in lastError().
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "platform/com/hresult.h"
+
+namespace qiro {
+
+std::string toUtf8(std::wstring_view text);
+std::wstring fromUtf8(std::string_view text);  // damaged bytes become U+FFFD
+
+// The path as the operating system takes it, found without regard to case.
+std::filesystem::path toSystemPath(std::wstring_view path);
+
+bool FileExists(std::wstring_view path);  // a file or a folder
+bool isFolder(std::wstring_view path);
+std::int64_t fileSize(std::wstring_view path);  // -1 when there is none
+
+bool CreateDirectories(std::wstring_view path);  // with missing parents; true when it exists already
+bool CreateDirectoryW(std::wstring_view path);   // one level; false when it exists
+bool RemoveDirectoryW(std::wstring_view path);   // only an empty folder
+bool removeTree(std::wstring_view path);
+bool DeleteFileW(std::wstring_view path);
+bool CopyFileW(std::wstring_view from, std::wstring_view to, bool failIfExists);
+bool MoveFileW(std::wstring_view from, std::wstring_view to);  // fails when the target exists
+bool copyTree(std::wstring_view from, std::wstring_view to);
+bool setReadOnly(std::wstring_view path, bool readOnly);
+bool isWritableFolder(std::wstring_view path);
+
+// A new empty file with a name of its own; an empty text when it cannot be made.
+std::wstring GetTempFileNameW(std::wstring_view folder, std::wstring_view prefix);
+// A free path in a folder, not created.
+std::wstring GetTempName(std::wstring_view folder, std::wstring_view prefix);
+// The process's folder for temporary files, without a separator at its end.
+std::wstring temporaryFolder();
+
+std::wstring currentDirectory();
+bool setCurrentDirectory(std::wstring_view path);
+
+// Replaces a file's content as a whole: readers see the old bytes or the new ones.
+bool writeFileWhole(std::wstring_view path, std::string_view bytes);
+bool readFile(std::wstring_view path, std::string& bytes);
+
+// The system's error number of this thread's last failure, its text, and its result code.
+std::uint32_t lastError();
+void setLastError(std::uint32_t error);
+std::wstring errorText(std::uint32_t error);
+HRESULT lastErrorCode();
+
+}  // namespace qiro

@@ -1,0 +1,323 @@
+#include "platform/text/objectstream.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+
+namespace qiro {
+namespace {
+
+// Objects hold objects; a damaged stream must not take us down endlessly.
+constexpr int kDeepest = 200;
+thread_local int depth = 0;
+
+class DepthGuard {
+ public:
+  DepthGuard() { ++depth; }
+  ~DepthGuard() { --depth; }
+  bool tooDeep() const { return depth > kDeepest; }
+};
+
+std::vector<std::uint16_t> toUtf16(std::wstring_view text) {
+  std::vector<std::uint16_t> units;
+  units.reserve(text.size());
+  for (const wchar_t wide : text) {
+    const auto c = static_cast<std::uint32_t>(wide);
+    if (c < 0x10000) {
+      units.push_back(static_cast<std::uint16_t>(c));
+    } else {
+      units.push_back(static_cast<std::uint16_t>(0xD800 + ((c - 0x10000) >> 10)));
+      units.push_back(static_cast<std::uint16_t>(0xDC00 + ((c - 0x10000) & 0x3FF)));
+    }
+  }
+  return units;
+}
+
+std::wstring fromUtf16(const std::vector<std::uint16_t>& units) {
+  std::wstring text;
+  text.reserve(units.size());
+  for (std::size_t i = 0; i < units.size(); ++i) {
+    const std::uint32_t unit = units[i];
+    const bool pair = unit >> 10 == 0x36 && i + 1 < units.size() && units[i + 1] >> 10 == 0x37;
+    text += static_cast<wchar_t>(pair ? 0x10000 + ((unit & 0x3FF) << 10) + (units[++i] & 0x3FFU) : unit);
+  }
+  return text;
+}
+
+// The object to write for the stream's release: itself, its replacement, or none.
+HRESULT supportedForm(IUnknown* object, qiroTellixVersion version, ComPtr<IUnknown>& result) {
+  result = object;
+  VARIANT_BOOL supported = VARIANT_TRUE;
+  if (const auto support = query<IDocumentVersionSupport>(object)) {
+    RETURN_IF_FAILED(support->IsSupportedAtVersion(version, &supported));
+    if (!supported) RETURN_IF_FAILED(support->ConvertToSupportedObject(version, result.out()));
+  } else if (const auto generic = query<IGenericDocumentVersion>(object)) {
+    RETURN_IF_FAILED(generic->IsSupportedAtVersion(version, &supported));
+    if (!supported) {
+      Variant converted;
+      RETURN_IF_FAILED(generic->ConvertToSupportedObject(version, converted.out()));
+      result = converted.object();
+    }
+  }
+  return S_OK;
+}
+
+HRESULT writeArray(IStream* stream, SAFEARRAY* array) {
+  VARTYPE type = VT_EMPTY;
+  std::int32_t low = 0, high = -1;
+  if (array) {
+    if (SafeArrayGetDim(array) != 1) return DISP_E_BADVARTYPE;
+    SafeArrayGetVartype(array, &type);
+    SafeArrayGetLBound(array, 1, &low);
+    SafeArrayGetUBound(array, 1, &high);
+  }
+  const auto count = static_cast<std::uint32_t>(high - low + 1);
+  RETURN_IF_FAILED(KelStreamWrite(stream, low));
+  RETURN_IF_FAILED(KelStreamWrite(stream, count));
+  if (count == 0) return S_OK;
+  void* data = nullptr;
+  RETURN_IF_FAILED(SafeArrayAccessData(array, &data));
+  HRESULT hr = S_OK;
+  const bool plain = type != VT_BSTR && type != VT_VARIANT && type != VT_UNKNOWN && type != VT_DISPATCH;
+  if (plain) {
+    hr = KelStreamWrite(stream, data, count * SafeArrayGetElemsize(array));
+  } else {
+    for (std::uint32_t i = 0; SUCCEEDED(hr) && i < count; ++i) {
+      if (type == VT_VARIANT) {
+        hr = Write(stream, static_cast<const VARIANT*>(data)[i]);
+      } else if (type == VT_BSTR) {
+        hr = WriteString(stream, static_cast<const BSTR*>(data)[i]);
+      } else {
+        hr = SaveObject(static_cast<IUnknown* const*>(data)[i], stream, false);
+      }
+    }
+  }
+  SafeArrayUnaccessData(array);
+  return hr;
+}
+
+// Room is taken only for what the stream still holds: every element is one byte at the least.
+HRESULT readArray(IStream* stream, VARTYPE type, VARIANT& value) {
+  std::int32_t low = 0;
+  std::uint32_t count = 0;
+  RETURN_IF_FAILED(KelStreamRead(stream, &low));
+  RETURN_IF_FAILED(KelStreamRead(stream, &count));
+  ULARGE_INTEGER left = 0;
+  RETURN_IF_FAILED(bytesLeft(stream, &left));
+  if (count > left) return STG_E_READFAULT;
+  SAFEARRAY* const array = SafeArrayCreateVector(type, low, count);
+  if (!array) return DISP_E_BADVARTYPE;
+  value.parray = array;
+  value.vt = VT_ARRAY | type;
+  void* data = nullptr;
+  RETURN_IF_FAILED(SafeArrayAccessData(array, &data));
+  HRESULT hr = S_OK;
+  const std::uint32_t size = SafeArrayGetElemsize(array);
+  const bool plain = type != VT_BSTR && type != VT_VARIANT && type != VT_UNKNOWN && type != VT_DISPATCH;
+  if (plain) {
+    hr = std::uint64_t{count} * size > left ? STG_E_READFAULT : KelStreamRead(stream, data, count * size);
+  } else {
+    for (std::uint32_t i = 0; SUCCEEDED(hr) && i < count; ++i) {
+      if (type == VT_VARIANT) {
+        hr = Read(stream, static_cast<VARIANT*>(data) + i);
+      } else if (type == VT_BSTR) {
+        hr = ReadString(stream, static_cast<BSTR*>(data) + i);
+      } else {
+        hr = LoadObject(static_cast<void**>(data) + i, type == VT_UNKNOWN ? IUnknown::iid : IDispatch::iid,
+                        stream);
+      }
+    }
+  }
+  SafeArrayUnaccessData(array);
+  return hr;
+}
+
+HRESULT readValue(IStream* stream, VARIANT& value) {
+  VARTYPE type = VT_EMPTY;
+  RETURN_IF_FAILED(KelStreamRead(stream, &type));
+  if (type & VT_ARRAY) return readArray(stream, type & VT_TYPEMASK, value);
+  switch (type) {
+    case VT_EMPTY:
+    case VT_NULL:
+      break;
+    case VT_BSTR:
+      RETURN_IF_FAILED(ReadString(stream, &value.bstrVal));
+      break;
+    case VT_UNKNOWN:
+    case VT_DISPATCH: {
+      void* object = nullptr;
+      RETURN_IF_FAILED(LoadObject(&object, type == VT_UNKNOWN ? IUnknown::iid : IDispatch::iid, stream));
+      value.punkVal = static_cast<IUnknown*>(object);
+      break;
+    }
+    case VT_I2:
+    case VT_I4:
+    case VT_R4:
+    case VT_R8:
+    case VT_CY:
+    case VT_DATE:
+    case VT_ERROR:
+    case VT_BOOL:
+    case VT_I1:
+    case VT_UI1:
+    case VT_UI2:
+    case VT_UI4:
+    case VT_I8:
+    case VT_UI8:
+    case VT_INT:
+    case VT_UINT:
+      RETURN_IF_FAILED(KelStreamRead(stream, &value.llVal));
+      break;
+    default:
+      return DISP_E_BADVARTYPE;
+  }
+  value.vt = type;
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT KelStreamRead(IStream* stream, void* buffer, ULONG bytes) {
+  if (!stream) return E_POINTER;
+  auto* to = static_cast<char*>(buffer);
+  while (bytes > 0) {
+    ULONG done = 0;
+    RETURN_IF_FAILED(stream->Read(to, bytes, &done));
+    if (done == 0 || done > bytes) return STG_E_READFAULT;
+    to += done;
+    bytes -= done;
+  }
+  return S_OK;
+}
+
+HRESULT KelStreamWrite(IStream* stream, const void* buffer, ULONG bytes) {
+  if (!stream) return E_POINTER;
+  ULONG done = 0;
+  RETURN_IF_FAILED(stream->Write(buffer, bytes, &done));
+  return done == bytes ? S_OK : STG_E_WRITEFAULT;
+}
+
+HRESULT bytesLeft(IStream* stream, ULARGE_INTEGER* bytes) {
+  if (!stream || !bytes) return E_POINTER;
+  ULARGE_INTEGER position = 0;
+  STATSTG status;
+  RETURN_IF_FAILED(stream->Seek(0, STREAM_SEEK_CUR, &position));
+  RETURN_IF_FAILED(stream->Stat(&status, 0));
+  *bytes = status.cbSize > position ? status.cbSize - position : 0;
+  return S_OK;
+}
+
+HRESULT WriteString(IStream* stream, const wchar_t* text) {
+  const std::vector<std::uint16_t> units = toUtf16(text ? text : L"");
+  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(units.size())));
+  return KelStreamWrite(stream, units.data(), static_cast<ULONG>(units.size() * 2));
+}
+
+HRESULT ReadString(IStream* stream, String& text) {
+  std::uint32_t length = 0;
+  ULARGE_INTEGER left = 0;
+  RETURN_IF_FAILED(KelStreamRead(stream, &length));
+  RETURN_IF_FAILED(bytesLeft(stream, &left));
+  if (std::uint64_t{length} * 2 > left) return STG_E_READFAULT;
+  std::vector<std::uint16_t> units(length);
+  RETURN_IF_FAILED(KelStreamRead(stream, units.data(), length * 2));
+  text = fromUtf16(units);
+  return S_OK;
+}
+
+HRESULT ReadString(IStream* stream, BSTR* text) {
+  if (!text) return E_POINTER;
+  *text = nullptr;
+  String read;
+  RETURN_IF_FAILED(ReadString(stream, read));
+  return answerText(read.view(), text);
+}
+
+HRESULT ReadString(IStream* stream, BString& text) { return ReadString(stream, text.out()); }
+
+HRESULT Write(IStream* stream, const VARIANT& value) {
+  Variant plain;
+  RETURN_IF_FAILED(VariantCopyInd(plain.out(), &value));
+  RETURN_IF_FAILED(KelStreamWrite(stream, plain.vt));
+  if (plain.vt & VT_ARRAY) return writeArray(stream, plain.parray);
+  switch (plain.vt) {
+    case VT_EMPTY:
+    case VT_NULL:
+      return S_OK;
+    case VT_BSTR:
+      return WriteString(stream, plain.bstrVal);
+    case VT_UNKNOWN:
+    case VT_DISPATCH:
+      return SaveObject(plain.punkVal, stream, false);
+    default:
+      return KelStreamWrite(stream, plain.llVal);
+  }
+}
+
+HRESULT Read(IStream* stream, VARIANT* value) {
+  if (!value) return E_POINTER;
+  VariantInit(value);
+  const DepthGuard guard;
+  if (guard.tooDeep()) return STG_E_READFAULT;
+  Variant read;
+  RETURN_IF_FAILED(readValue(stream, read));
+  *value = read.detach();
+  return S_OK;
+}
+
+qiroTellixVersion KelStreamGetDocumentVersion(IStream* stream) {
+  qiroTellixVersion version = qiroTellixVersionCurrent;
+  if (const auto document = query<IDocumentVersion>(stream)) document->get_DocumentVersion(&version);
+  return version;
+}
+
+short KelStreamGetSaveVersion(qiroTellixVersion version, const short* table, int entries) {
+  return table[std::clamp<int>(version, 0, entries - 1)];
+}
+
+HRESULT SaveObject(IUnknown* object, IStream* stream, BOOL clearDirty) {
+  ComPtr<IUnknown> supported;
+  if (object) RETURN_IF_FAILED(supportedForm(object, KelStreamGetDocumentVersion(stream), supported));
+  if (!supported) return KelStreamWrite(stream, CLSID_NULL);
+  CLSID classId;
+  if (const auto persist = query<IPersistStream>(supported)) {
+    RETURN_IF_FAILED(persist->GetClassID(&classId));
+    RETURN_IF_FAILED(KelStreamWrite(stream, classId));
+    RETURN_IF_FAILED(KelStreamWrite(stream, std::int32_t{0}));
+    return persist->Save(stream, clearDirty);
+  }
+  if (const auto persist = query<IPersistStreamInit>(supported)) {
+    RETURN_IF_FAILED(persist->GetClassID(&classId));
+    RETURN_IF_FAILED(KelStreamWrite(stream, classId));
+    RETURN_IF_FAILED(KelStreamWrite(stream, std::int32_t{0}));
+    return persist->Save(stream, clearDirty);
+  }
+  return reportError(E_INVALIDARG, L"An object that cannot be stored was to be written into a stream.");
+}
+
+HRESULT LoadObject(void** object, REFIID id, IStream* stream, IUnknown*) {
+  if (!object) return E_POINTER;
+  *object = nullptr;
+  const DepthGuard guard;
+  if (guard.tooDeep()) return STG_E_READFAULT;
+  CLSID classId;
+  RETURN_IF_FAILED(KelStreamRead(stream, &classId));
+  if (classId == CLSID_NULL) return S_OK;
+  std::int32_t version = 0;
+  RETURN_IF_FAILED(KelStreamRead(stream, &version));
+  if (version != 0) return E_FAIL;
+  ComPtr<IUnknown> loaded;
+  RETURN_IF_FAILED(KelCreateInstance(classId, nullptr, CLSCTX_SERVER, IUnknown::iid, loaded.outVoid()));
+  if (const auto persist = query<IPersistStream>(loaded)) {
+    RETURN_IF_FAILED(persist->Load(stream));
+  } else if (const auto init = query<IPersistStreamInit>(loaded)) {
+    RETURN_IF_FAILED(init->Load(stream));
+  } else {
+    return E_NOINTERFACE;
+  }
+  return loaded->QueryInterface(id, object);
+}
+
+}  // namespace qiro

@@ -1,0 +1,137 @@
+#include "platform/text/string.h"
+
+#include <algorithm>
+#include <cwchar>
+#include <cwctype>
+
+#include "platform/os/files.h"
+#include "platform/text/objectstream.h"
+#include "platform/text/stringtable.h"
+
+namespace qiro {
+namespace {
+
+wchar_t lower(wchar_t c) { return static_cast<wchar_t>(std::towlower(static_cast<wint_t>(c))); }
+bool isSpace(wchar_t c) { return std::iswspace(static_cast<wint_t>(c)); }
+bool isWordCharacter(wchar_t c) { return std::iswalnum(static_cast<wint_t>(c)); }
+
+int position(std::size_t found) { return found == std::wstring::npos ? -1 : static_cast<int>(found); }
+std::size_t start(int from) { return static_cast<std::size_t>(std::max(from, 0)); }
+
+bool sameNoCase(wchar_t a, wchar_t b) { return a == b || lower(a) == lower(b); }
+
+}  // namespace
+
+bool equalNoCase(std::wstring_view a, std::wstring_view b) {
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), sameNoCase);
+}
+
+bool LessNoCase::operator()(std::wstring_view a, std::wstring_view b) const {
+  return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(),
+                                      [](wchar_t x, wchar_t y) { return lower(x) < lower(y); });
+}
+
+std::uint32_t HashProc(const wchar_t* text) {
+  std::uint32_t hash = 2166136261U;
+  for (; text && *text; ++text) hash = (hash ^ static_cast<std::uint32_t>(*text)) * 16777619U;
+  return hash;
+}
+
+int String::GetByteLength() const { return static_cast<int>(toUtf8(text_).size()); }
+
+int String::Compare(const wchar_t* other) const { return text_.compare(other ? other : L""); }
+
+int String::CompareNoCase(const wchar_t* other) const {
+  const std::wstring_view that(other ? other : L"");
+  if (equalNoCase(text_, that)) return 0;
+  return LessNoCase()(text_, that) ? -1 : 1;
+}
+
+bool String::StartsWithNoCase(std::wstring_view with) const {
+  return text_.size() >= with.size() && equalNoCase(view().substr(0, with.size()), with);
+}
+
+bool String::EndsWithNoCase(std::wstring_view end) const {
+  return text_.size() >= end.size() && equalNoCase(view().substr(text_.size() - end.size()), end);
+}
+
+int String::Find(std::wstring_view what, int from) const { return position(text_.find(what, start(from))); }
+int String::Find(wchar_t what, int from) const { return position(text_.find(what, start(from))); }
+
+int String::FindNoCase(std::wstring_view what, int from) const {
+  if (start(from) > text_.size()) return -1;
+  const auto found = std::search(text_.begin() + static_cast<std::ptrdiff_t>(start(from)), text_.end(),
+                                 what.begin(), what.end(), sameNoCase);
+  return found == text_.end() && !what.empty() ? -1 : static_cast<int>(found - text_.begin());
+}
+
+int String::ReverseFind(wchar_t what) const { return position(text_.rfind(what)); }
+int String::FindOneOf(std::wstring_view characters) const {
+  return position(text_.find_first_of(characters));
+}
+
+int String::FindWholeWord(std::wstring_view word, int from) const {
+  for (int at = Find(word, from); at >= 0; at = Find(word, at + 1)) {
+    const auto begin = static_cast<std::size_t>(at);
+    const std::size_t end = begin + word.size();
+    const bool standsAlone = (begin == 0 || !isWordCharacter(text_[begin - 1])) &&
+                             (end >= text_.size() || !isWordCharacter(text_[end]));
+    if (standsAlone) return at;
+  }
+  return -1;
+}
+
+String String::Left(int count) const { return Mid(0, std::max(count, 0)); }
+String String::Right(int count) const { return Mid(GetLength() - std::clamp(count, 0, GetLength())); }
+String String::Mid(int from, int count) const {
+  if (start(from) >= text_.size()) return {};
+  return text_.substr(start(from), count < 0 ? std::wstring::npos : static_cast<std::size_t>(count));
+}
+
+int String::Replace(wchar_t from, wchar_t to) {
+  int replaced = 0;
+  for (wchar_t& c : text_) {
+    if (c == from) c = to, ++replaced;
+  }
+  return replaced;
+}
+
+int String::Replace(std::wstring_view from, std::wstring_view to) {
+  if (from.empty()) return 0;
+  int replaced = 0;
+  std::wstring result;
+  std::size_t copied = 0;
+  for (std::size_t at = text_.find(from); at != std::wstring::npos; at = text_.find(from, copied)) {
+    result.append(text_, copied, at - copied).append(to);
+    copied = at + from.size();
+    ++replaced;
+  }
+  if (replaced) text_ = result.append(text_, copied);
+  return replaced;
+}
+
+void String::TrimLeft() { text_.erase(text_.begin(), std::find_if_not(text_.begin(), text_.end(), isSpace)); }
+void String::TrimRight() {
+  while (!text_.empty() && isSpace(text_.back())) text_.pop_back();
+}
+
+void String::MakeLower() { std::transform(text_.begin(), text_.end(), text_.begin(), lower); }
+void String::MakeUpper() {
+  for (wchar_t& c : text_) c = static_cast<wchar_t>(std::towupper(static_cast<wint_t>(c)));
+}
+
+std::int32_t String::AsLong() const {
+  return static_cast<std::int32_t>(std::wcstol(text_.c_str(), nullptr, 10));
+}
+double String::AsDouble() const { return std::wcstod(text_.c_str(), nullptr); }
+
+bool String::LoadStringW(unsigned id, HINSTANCE module) {
+  const std::wstring* const text = stringTableOf(module).find(id);
+  text_ = text ? *text : L"";
+  return text != nullptr;
+}
+
+HRESULT String::Write(IStream* stream) const { return WriteString(stream, c_str()); }
+HRESULT String::Read(IStream* stream) { return ReadString(stream, *this); }
+
+}  // namespace qiro

@@ -1,0 +1,32 @@
+// Tables of numbered texts in files: "ID = TEXT" a line, "#" begins a comment, and \n \t \r \\ \s
+// (a blank at an end) are written with a backslash.
+//
+// A module's own texts lie beside it, as resources/NAME.strings.LANGUAGE.txt; the user's language
+// is chosen by the locale and falls back text by text to English.
+#pragma once
+
+#include <string>
+#include <unordered_map>
+
+#include "platform/os/module.h"
+
+namespace qiro {
+
+class StringTable {
+ public:
+  // Adds the texts of a file; those that are there already stay. False when it cannot be read.
+  bool load(const std::wstring& path);
+  const std::wstring* find(unsigned id) const;
+  std::size_t size() const { return texts_.size(); }
+
+ private:
+  std::unordered_map<unsigned, std::wstring> texts_;
+};
+
+// The table of a module, read once. An unknown module has an empty table.
+const StringTable& stringTableOf(HINSTANCE module);
+
+// A table of the installation that belongs to no single module, such as "messages".
+const StringTable& installedTable(const std::wstring& name);
+
+}  // namespace qiro
