@@ -1,0 +1,39 @@
+// Values that are tables: of parameter values, and of plain cells.
+#pragma once
+
+#include "platform/gp/value.h"
+
+namespace qiro {
+
+struct IGPValueTable : IUnknown {
+  static constexpr GUID iid = "{270E32AD-B10D-4DE0-8664-688062BA1846}"_guid;
+  virtual HRESULT get_DataTypeCount(std::int32_t* count) = 0;
+  virtual HRESULT get_DataType(std::int32_t index, IGPDataType** type) = 0;
+  virtual HRESULT AddDataType(IGPDataType* type) = 0;
+  virtual HRESULT RemoveDataType(std::int32_t index) = 0;
+  virtual HRESULT get_RecordCount(std::int32_t* count) = 0;
+  virtual HRESULT GetValue(std::int32_t record, std::int32_t column, IGPValue** value) = 0;
+  virtual HRESULT SetValue(std::int32_t record, std::int32_t column, IGPValue* value) = 0;
+  virtual HRESULT AddRecord(IArray* values) = 0;
+  virtual HRESULT InsertRecord(std::int32_t record, IArray* values) = 0;
+  virtual HRESULT ReplaceRecord(std::int32_t record, IArray* values) = 0;
+  virtual HRESULT RemoveRecord(std::int32_t record) = 0;
+  virtual HRESULT GetRecord(std::int32_t record, IArray** values) = 0;
+  virtual HRESULT RemoveValue(IGPValue* value) = 0;
+};
+inline constexpr CLSID CLSID_GPValueTable = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F20}"_guid;
+inline constexpr CLSID CLSID_GPValueTableType = "{C2D5A1F0-9C0B-4A53-9D2B-7E0A5F6B1C03}"_guid;
+
+struct IGPDataTable : IUnknown {
+  static constexpr GUID iid = "{8D3F7A14-3C56-4E0B-9F1D-5A0C6B2E7D10}"_guid;
+  virtual HRESULT get_ColumnCount(std::int32_t* count) = 0;
+  virtual HRESULT get_RecordCount(std::int32_t* count) = 0;
+  virtual HRESULT GetValue(std::int32_t record, std::int32_t column, IGPValue** value) = 0;
+  virtual HRESULT SetValue(std::int32_t record, std::int32_t column, IGPValue* value) = 0;
+  virtual HRESULT put_Metadata(const VARIANT& metadata) = 0;
+  virtual HRESULT get_Metadata(VARIANT* metadata) = 0;
+  virtual HRESULT put_AlwaysReset(VARIANT_BOOL reset) = 0;
+  virtual HRESULT get_AlwaysReset(VARIANT_BOOL* reset) = 0;
+};
+
+}  // namespace qiro
