@@ -1,0 +1,192 @@
+#include "platform/geometry/shape.h"
+
+#include <algorithm>
+
+namespace qiro {
+namespace {
+
+bool sameValues(const std::vector<double>& a, const std::vector<double>& b) {
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                    [](double x, double y) { return x == y || (std::isnan(x) && std::isnan(y)); });
+}
+
+// The even-odd rule: whether a ray from the point crosses the ring an odd number of times.
+bool insideRing(const Shape& shape, std::size_t from, std::size_t to, WKSPoint at) {
+  bool inside = false;
+  for (std::size_t i = from, j = to - 1; i < to; j = i++) {
+    const WKSPoint a = shape.xy[i], b = shape.xy[j];
+    if ((a.Y > at.Y) != (b.Y > at.Y) && at.X < (b.X - a.X) * (at.Y - a.Y) / (b.Y - a.Y) + a.X)
+      inside = !inside;
+  }
+  return inside;
+}
+
+struct Ring {
+  std::size_t from, to;
+  double area;
+  WKSEnvelope box;
+  int depth = 0;
+  int parent = -1;  // the smallest ring around it
+};
+
+std::vector<Ring> ringsOf(const Shape& polygon) {
+  std::vector<Ring> rings;
+  for (std::size_t part = 0; part < polygon.parts.size(); ++part) {
+    Ring ring{polygon.parts[part].start, polygon.partEnd(part), 0, {}};
+    if (ring.from == ring.to) continue;
+    ring.area = std::fabs(signedArea2(polygon, ring.from, ring.to));
+    for (std::size_t i = ring.from; i < ring.to; ++i) ring.box.Union(polygon.xy[i].X, polygon.xy[i].Y);
+    rings.push_back(ring);
+  }
+  return rings;
+}
+
+// Rings may share a corner: the one that is not on the other's outline tells.
+bool liesIn(const Shape& polygon, const Ring& inner, const Ring& outer) {
+  if (outer.area <= inner.area || !outer.box.Contains(inner.box)) return false;
+  std::size_t votes = 0;
+  const std::size_t count = inner.to - inner.from;
+  for (std::size_t i = 0; i < count; ++i) {
+    const WKSPoint a = polygon.xy[inner.from + i];
+    const WKSPoint b = polygon.xy[inner.from + (i + 1) % count];
+    votes += insideRing(polygon, outer.from, outer.to, {(a.X + b.X) / 2, (a.Y + b.Y) / 2});
+  }
+  return votes * 2 > count;
+}
+
+}  // namespace
+
+Shape Shape::point(double x, double y) {
+  Shape shape(qiroGeometryPoint);
+  shape.add({x, y});
+  return shape;
+}
+
+Shape Shape::envelope(const WKSEnvelope& box) {
+  Shape shape(qiroGeometryPolygon);
+  if (box.IsEmpty()) return shape;
+  shape.beginPart();
+  for (const WKSPoint corner : {WKSPoint{box.XMin, box.YMin},
+                                {box.XMax, box.YMin},
+                                {box.XMax, box.YMax},
+                                {box.XMin, box.YMax},
+                                {box.XMin, box.YMin}}) {
+    shape.add(corner);
+  }
+  return shape;
+}
+
+int Shape::dimension() const {
+  switch (type) {
+    case qiroGeometryPoint:
+    case qiroGeometryMultipoint:
+      return 0;
+    case qiroGeometryPolyline:
+    case qiroGeometryPath:
+    case qiroGeometryLine:
+      return 1;
+    case qiroGeometryPolygon:
+    case qiroGeometryRing:
+    case qiroGeometryEnvelope:
+      return 2;
+    default:
+      return -1;
+  }
+}
+
+void Shape::clear() { xy.clear(), z.clear(), m.clear(), ids.clear(), parts.clear(); }
+
+void Shape::add(WKSPoint at, double zValue, double mValue, std::int32_t id) {
+  xy.push_back(at);
+  if (hasZ) z.push_back(zValue);
+  if (hasM) m.push_back(mValue);
+  if (hasIds) ids.push_back(id);
+}
+
+void Shape::append(const Shape& source, std::size_t from, std::size_t to) {
+  xy.reserve(xy.size() + (to - from));
+  for (std::size_t i = from; i < to; ++i) {
+    add(source.xy[i], source.hasZ ? source.z[i] : kNoValue, source.hasM ? source.m[i] : kNoValue,
+        source.hasIds ? source.ids[i] : 0);
+  }
+}
+
+void Shape::append(const Shape& source) {
+  const auto offset = static_cast<std::uint32_t>(xy.size());
+  if (hasParts()) {
+    for (const Part& part : source.parts) parts.push_back({part.start + offset, part.hole});
+    if (source.parts.empty() && !source.isEmpty()) beginPart();
+  }
+  append(source, 0, source.size());
+}
+
+void Shape::setAware(bool zAware, bool mAware, bool idAware) {
+  hasZ = zAware, hasM = mAware, hasIds = idAware;
+  z.resize(hasZ ? size() : 0, kNoValue);
+  m.resize(hasM ? size() : 0, kNoValue);
+  ids.resize(hasIds ? size() : 0, 0);
+}
+
+WKSEnvelope Shape::extent() const {
+  WKSEnvelope box;
+  for (const WKSPoint& at : xy) box.Union(at.X, at.Y);
+  return box;
+}
+
+void Shape::range(const std::vector<double>& values, double& low, double& high) {
+  low = high = kNoValue;
+  for (const double value : values) {
+    if (std::isnan(value)) continue;
+    low = std::isnan(low) ? value : std::min(low, value);
+    high = std::isnan(high) ? value : std::max(high, value);
+  }
+}
+
+bool operator==(const Shape& a, const Shape& b) {
+  return a.type == b.type && a.hasZ == b.hasZ && a.hasM == b.hasM && a.hasIds == b.hasIds && a.xy == b.xy &&
+         a.parts == b.parts && a.ids == b.ids && sameValues(a.z, b.z) && sameValues(a.m, b.m);
+}
+
+double signedArea2(const Shape& shape, std::size_t from, std::size_t to) {
+  double sum = 0;
+  if (to - from < 3) return 0;
+  const WKSPoint origin = shape.xy[from];  // near numbers keep their digits
+  for (std::size_t i = from, j = to - 1; i < to; j = i++) {
+    sum += (shape.xy[j].X - origin.X) * (shape.xy[i].Y - origin.Y) -
+           (shape.xy[i].X - origin.X) * (shape.xy[j].Y - origin.Y);
+  }
+  return sum;
+}
+
+void arrangeRings(Shape& polygon) {
+  if (polygon.parts.size() < 2) {
+    if (!polygon.parts.empty()) polygon.parts[0].hole = false;
+    return;
+  }
+  std::vector<Ring> rings = ringsOf(polygon);
+  for (std::size_t i = 0; i < rings.size(); ++i) {
+    for (std::size_t k = 0; k < rings.size(); ++k) {
+      if (i == k || !liesIn(polygon, rings[i], rings[k])) continue;
+      ++rings[i].depth;
+      const int parent = rings[i].parent;
+      if (parent < 0 || rings[k].area < rings[static_cast<std::size_t>(parent)].area) {
+        rings[i].parent = static_cast<int>(k);
+      }
+    }
+  }
+  Shape arranged(polygon.type);
+  arranged.setAware(polygon.hasZ, polygon.hasM, polygon.hasIds);
+  for (std::size_t i = 0; i < rings.size(); ++i) {
+    if (rings[i].depth % 2) continue;
+    arranged.beginPart();
+    arranged.append(polygon, rings[i].from, rings[i].to);
+    for (const Ring& hole : rings) {
+      if (hole.depth % 2 == 0 || hole.parent != static_cast<int>(i)) continue;
+      arranged.beginPart(true);
+      arranged.append(polygon, hole.from, hole.to);
+    }
+  }
+  polygon = std::move(arranged);
+}
+
+}  // namespace qiro

@@ -1,0 +1,418 @@
+#include "platform/geometry/spatialreference.h"
+
+#include <numbers>
+
+#include "platform/com/errorinfo.h"
+#include "platform/com/persistent.h"
+#include "platform/geometry/coordinatesystem.h"
+#include "platform/os/files.h"
+#include "platform/xml/xmlserialize.h"
+
+namespace qiro {
+namespace {
+
+using System = std::shared_ptr<const CoordinateSystem>;
+
+class LinearUnit final : public Object<ILinearUnit> {
+ public:
+  LinearUnit(std::wstring name, std::int32_t code, double metres)
+      : name_(std::move(name)), code_(code), metres_(metres) {}
+  HRESULT get_Name(BSTR* name) override { return answerText(name_, name); }
+  HRESULT get_FactoryCode(std::int32_t* code) override { return code ? (*code = code_, S_OK) : E_POINTER; }
+  HRESULT get_MetersPerUnit(double* metres) override {
+    return metres ? (*metres = metres_, S_OK) : E_POINTER;
+  }
+
+ private:
+  std::wstring name_;
+  std::int32_t code_;
+  double metres_;
+};
+
+class AngularUnit final : public Object<IAngularUnit> {
+ public:
+  explicit AngularUnit(System system) : system_(std::move(system)) {}
+  HRESULT get_Name(BSTR* name) override { return answerText(fromUtf8(system_->unitName()), name); }
+  HRESULT get_RadiansPerUnit(double* radians) override {
+    return radians ? (*radians = system_->unit(), S_OK) : E_POINTER;
+  }
+
+ private:
+  System system_;
+};
+
+class Datum final : public Object<IDatum, ISpheroid> {
+ public:
+  explicit Datum(System system) : system_(std::move(system)) {}
+  HRESULT get_Name(BSTR* name) override { return answerText(fromUtf8(system_->datumName()), name); }
+  HRESULT get_Spheroid(ISpheroid** spheroid) override { return ComPtr<ISpheroid>(this).copyTo(spheroid); }
+  HRESULT get_SemiMajorAxis(double* metres) override { return number(system_->semiMajorAxis(), metres); }
+  HRESULT get_SemiMinorAxis(double* metres) override { return number(system_->semiMinorAxis(), metres); }
+  HRESULT get_Flattening(double* flattening) override {
+    return number((system_->semiMajorAxis() - system_->semiMinorAxis()) / system_->semiMajorAxis(),
+                  flattening);
+  }
+
+ private:
+  static HRESULT number(double value, double* out) {
+    if (!out) return E_POINTER;
+    *out = value;
+    return std::isnan(value) ? E_FAIL : S_OK;
+  }
+  System system_;
+};
+
+// A range of coordinates with the size of a step in it; not a number while unset.
+struct Axis {
+  double low = kNoValue;
+  double high = kNoValue;
+  double resolution = kNoValue;
+  double tolerance = kNoValue;
+  friend bool operator==(const Axis& a, const Axis& b) {
+    const auto same = [](double x, double y) { return x == y || (std::isnan(x) && std::isnan(y)); };
+    return same(a.low, b.low) && same(a.high, b.high) && same(a.resolution, b.resolution) &&
+           same(a.tolerance, b.tolerance);
+  }
+};
+
+// One class for every kind: which interfaces of a kind it answers follows from its system.
+class SpatialReference final
+    : public Object<ISpatialReference, ISpatialReferenceResolution, ISpatialReferenceTolerance,
+                    ISpatialReferencePrecision, ISpatialReferenceDatum, IProjectedCoordinateSystemEdit,
+                    PersistentValue<SpatialReference, CLSID_SpatialReference>, IXMLSerialize>,
+      public IGeographicCoordinateSystem,
+      public IProjectedCoordinateSystem,
+      public IUnknownCoordinateSystem {
+  using Self = Object<ISpatialReference, ISpatialReferenceResolution, ISpatialReferenceTolerance,
+                      ISpatialReferencePrecision, ISpatialReferenceDatum, IProjectedCoordinateSystemEdit,
+                      PersistentValue<SpatialReference, CLSID_SpatialReference>, IXMLSerialize>;
+
+ public:
+  SpatialReference() = default;
+  explicit SpatialReference(System system) : system_(std::move(system)) { ConstructFromHorizon(); }
+
+  // The interfaces outside the list share this object's identity and count.
+  HRESULT QueryInterface(REFIID id, void** out) override { return Self::QueryInterface(id, out); }
+  ULONG AddRef() override { return Self::AddRef(); }
+  ULONG Release() override { return Self::Release(); }
+
+  const System& system() const { return system_; }
+
+  HRESULT get_Name(BSTR* name) override {
+    return answerText(!name_.IsEmpty() ? name_.str()
+                      : system_        ? fromUtf8(system_->name())
+                                       : L"Unknown",
+                      name);
+  }
+  HRESULT get_FactoryCode(std::int32_t* code) override {
+    if (!code) return E_POINTER;
+    *code = system_ ? system_->code() : 0;
+    return S_OK;
+  }
+  HRESULT get_IsUnknown(VARIANT_BOOL* unknown) override { return flag(!system_, unknown); }
+
+  HRESULT GetDomain(double* xMin, double* xMax, double* yMin, double* yMax) override {
+    RETURN_IF_FAILED(range(x_, xMin, xMax));
+    return range(y_, yMin, yMax);
+  }
+  HRESULT SetDomain(double xMin, double xMax, double yMin, double yMax) override {
+    if (!(xMin < xMax && yMin < yMax)) return E_INVALIDARG;
+    x_.low = xMin, x_.high = xMax, y_.low = yMin, y_.high = yMax;
+    if (std::isnan(x_.resolution)) SetDefaultXYResolution();
+    setDirty();
+    return S_OK;
+  }
+  HRESULT GetZDomain(double* low, double* high) override { return range(z_, low, high); }
+  HRESULT SetZDomain(double low, double high) override { return setRange(z_, low, high, 0.0001); }
+  HRESULT GetMDomain(double* low, double* high) override { return range(m_, low, high); }
+  HRESULT SetMDomain(double low, double high) override { return setRange(m_, low, high, 0.0001); }
+  HRESULT HasXYPrecision(VARIANT_BOOL* has) override { return flag(!std::isnan(x_.low), has); }
+  HRESULT HasZPrecision(VARIANT_BOOL* has) override { return flag(!std::isnan(z_.low), has); }
+  HRESULT HasMPrecision(VARIANT_BOOL* has) override { return flag(!std::isnan(m_.low), has); }
+  HRESULT ExportToText(BSTR* text) override {
+    return answerText(system_ ? fromUtf8(system_->wkt1()) : std::wstring(), text);
+  }
+
+  HRESULT get_XYResolution(VARIANT_BOOL, double* value) override { return number(x_.resolution, value); }
+  HRESULT put_XYResolution(VARIANT_BOOL, double value) override { return setStep(x_.resolution, value); }
+  HRESULT get_ZResolution(VARIANT_BOOL, double* value) override { return number(z_.resolution, value); }
+  HRESULT put_ZResolution(VARIANT_BOOL, double value) override { return setStep(z_.resolution, value); }
+  HRESULT get_MResolution(double* value) override { return number(m_.resolution, value); }
+  HRESULT put_MResolution(double value) override { return setStep(m_.resolution, value); }
+  HRESULT ConstructFromHorizon() override {
+    // Room for the whole earth and a good deal around it, in steps of a tenth of a millimetre.
+    const bool degrees = system_ && system_->kind() == CoordinateSystem::Kind::geographic;
+    const double reach = degrees ? 400 : 450000000 / unit();
+    x_.low = y_.low = -reach;
+    x_.high = y_.high = reach;
+    SetDefaultXYResolution();
+    return SetDefaultXYTolerance();
+  }
+  HRESULT SetDefaultXYResolution() override { return x_.resolution = metre() * 0.0001, S_OK; }
+  HRESULT SetDefaultZResolution() override { return z_.resolution = 0.0001, S_OK; }
+  HRESULT SetDefaultMResolution() override { return m_.resolution = 0.0001, S_OK; }
+
+  HRESULT get_XYTolerance(double* value) override { return number(x_.tolerance, value); }
+  HRESULT put_XYTolerance(double value) override { return setStep(x_.tolerance, value); }
+  HRESULT get_ZTolerance(double* value) override { return number(z_.tolerance, value); }
+  HRESULT put_ZTolerance(double value) override { return setStep(z_.tolerance, value); }
+  HRESULT get_MTolerance(double* value) override { return number(m_.tolerance, value); }
+  HRESULT put_MTolerance(double value) override { return setStep(m_.tolerance, value); }
+  HRESULT SetDefaultXYTolerance() override { return x_.tolerance = metre() * 0.001, S_OK; }
+  HRESULT SetDefaultZTolerance() override { return z_.tolerance = 0.001, S_OK; }
+  HRESULT SetDefaultMTolerance() override { return m_.tolerance = 0.001, S_OK; }
+
+  HRESULT get_IsHighPrecision(VARIANT_BOOL* high) override { return flag(highPrecision_, high); }
+  HRESULT put_IsHighPrecision(VARIANT_BOOL high) override {
+    return highPrecision_ = high != VARIANT_FALSE, S_OK;
+  }
+
+  HRESULT SameDatum(ISpatialReference* other, VARIANT_BOOL* same) override {
+    const System theirs = coordinateSystemOf(other);
+    return flag(system_ && theirs && system_->datumName() == theirs->datumName(), same);
+  }
+
+  // Geographic.
+  HRESULT get_CoordinateUnit(IAngularUnit** unitOut) override {
+    return ComPtr<IAngularUnit>(make<AngularUnit>(system_)).copyTo(unitOut);
+  }
+  HRESULT get_Datum(IDatum** datum) override { return ComPtr<IDatum>(make<Datum>(system_)).copyTo(datum); }
+  // Projected.
+  HRESULT get_CoordinateUnit(ILinearUnit** unitOut) override {
+    return ComPtr<ILinearUnit>(make<LinearUnit>(fromUtf8(system_->unitName()), 0, system_->unit()))
+        .copyTo(unitOut);
+  }
+  HRESULT get_GeographicCoordinateSystem(IGeographicCoordinateSystem** system) override {
+    if (!system) return E_POINTER;
+    *system = nullptr;
+    const System below = system_->geographic();
+    return below ? query<IGeographicCoordinateSystem>(make<SpatialReference>(below)).copyTo(system) : E_FAIL;
+  }
+  HRESULT Define(const wchar_t* name, const wchar_t*, const wchar_t*, const wchar_t*, const wchar_t*,
+                 IGeographicCoordinateSystem* geographic, ILinearUnit* unitOf, IProjection* projection,
+                 IArray* parameters) override;
+
+  HRESULT Serialize(IXMLSerializeData* data) override {
+    if (!data) return E_POINTER;
+    RETURN_IF_FAILED(data->SetTypeName(L"SpatialReference"));
+    RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
+    RETURN_IF_FAILED(data->AddText(L"WKT", fromUtf8(system_ ? system_->wkt2() : std::string()).c_str()));
+    RETURN_IF_FAILED(data->AddBoolean(L"HighPrecision", highPrecision_ ? VARIANT_TRUE : VARIANT_FALSE));
+    for (const auto& [axisName, axis] : axes()) {
+      if (!std::isnan(axis->low)) RETURN_IF_FAILED(data->AddDouble((axisName + L"Min").c_str(), axis->low));
+      if (!std::isnan(axis->high)) RETURN_IF_FAILED(data->AddDouble((axisName + L"Max").c_str(), axis->high));
+      if (!std::isnan(axis->resolution)) {
+        RETURN_IF_FAILED(data->AddDouble((axisName + L"Resolution").c_str(), axis->resolution));
+      }
+      if (!std::isnan(axis->tolerance)) {
+        RETURN_IF_FAILED(data->AddDouble((axisName + L"Tolerance").c_str(), axis->tolerance));
+      }
+    }
+    return S_OK;
+  }
+  HRESULT Deserialize(IXMLSerializeData* data) override {
+    if (!data) return E_POINTER;
+    std::int32_t index = -1;
+    if (data->Find(L"WKT", &index) != S_OK) return E_FAIL;
+    BString text;
+    RETURN_IF_FAILED(data->GetText(index, text.out()));
+    RETURN_IF_FAILED(setSystem(toUtf8(text.view())));
+    if (VARIANT_BOOL high = VARIANT_TRUE; data->Find(L"HighPrecision", &index) == S_OK) {
+      RETURN_IF_FAILED(data->GetBoolean(index, &high));
+      highPrecision_ = high != VARIANT_FALSE;
+    }
+    for (const auto& [axisName, axis] : axes()) {
+      const std::pair<const wchar_t*, double*> parts[] = {{L"Min", &axis->low},
+                                                          {L"Max", &axis->high},
+                                                          {L"Resolution", &axis->resolution},
+                                                          {L"Tolerance", &axis->tolerance}};
+      for (const auto& [part, value] : parts) {
+        *value = kNoValue;
+        if (data->Find((axisName + part).c_str(), &index) == S_OK)
+          RETURN_IF_FAILED(data->GetDouble(index, value));
+      }
+    }
+    return S_OK;
+  }
+
+  HRESULT saveState(IStream* stream) {
+    RETURN_IF_FAILED(WriteString(stream, fromUtf8(system_ ? system_->wkt2() : std::string()).c_str()));
+    RETURN_IF_FAILED(KelStreamWrite(stream, VARIANT_BOOL(highPrecision_ ? VARIANT_TRUE : VARIANT_FALSE)));
+    for (const auto& [axisName, axis] : axes()) RETURN_IF_FAILED(KelStreamWrite(stream, axis, sizeof(Axis)));
+    return S_OK;
+  }
+  HRESULT loadState(IStream* stream, short) {
+    String text;
+    VARIANT_BOOL high = VARIANT_TRUE;
+    RETURN_IF_FAILED(ReadString(stream, text));
+    RETURN_IF_FAILED(setSystem(toUtf8(text.view())));
+    RETURN_IF_FAILED(KelStreamRead(stream, &high));
+    highPrecision_ = high != VARIANT_FALSE;
+    for (const auto& [axisName, axis] : axes()) RETURN_IF_FAILED(KelStreamRead(stream, axis, sizeof(Axis)));
+    return S_OK;
+  }
+  bool hasSameState(const SpatialReference& other) const {
+    const bool sameSystem =
+        system_ && other.system_ ? system_->sameAs(*other.system_) : !system_ && !other.system_;
+    return sameSystem && x_ == other.x_ && y_ == other.y_ && z_ == other.z_ && m_ == other.m_;
+  }
+
+ protected:
+  bool QueryExtra(REFIID id, void** out) override {
+    const auto kind = system_ ? system_->kind() : CoordinateSystem::Kind::other;
+    if (id == IGeographicCoordinateSystem::iid && kind == CoordinateSystem::Kind::geographic) {
+      *out = static_cast<IGeographicCoordinateSystem*>(this);
+    } else if (id == IProjectedCoordinateSystem::iid && kind == CoordinateSystem::Kind::projected) {
+      *out = static_cast<IProjectedCoordinateSystem*>(this);
+    } else if (id == IUnknownCoordinateSystem::iid && !system_) {
+      *out = static_cast<IUnknownCoordinateSystem*>(this);
+    }
+    return *out != nullptr;
+  }
+
+ private:
+  std::array<std::pair<std::wstring, Axis*>, 4> axes() {
+    return {{{L"X", &x_}, {L"Y", &y_}, {L"Z", &z_}, {L"M", &m_}}};
+  }
+  HRESULT setSystem(const std::string& text) {
+    system_ = text.empty() ? nullptr : CoordinateSystem::fromText(text);
+    return text.empty() || system_ ? S_OK
+                                   : reportError(E_FAIL, L"The coordinate system in the data is not known.");
+  }
+  double unit() const {
+    return system_ && system_->kind() == CoordinateSystem::Kind::projected ? system_->unit() : 1;
+  }
+  // A metre on the ground in the system's own unit.
+  double metre() const {
+    if (!system_ || system_->kind() != CoordinateSystem::Kind::geographic) return 1 / unit();
+    const double radius = std::isnan(system_->semiMajorAxis()) ? 6378137.0 : system_->semiMajorAxis();
+    return 1 / (radius * system_->unit());
+  }
+  static HRESULT flag(bool value, VARIANT_BOOL* out) {
+    return out ? (*out = value ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
+  }
+  static HRESULT number(double value, double* out) {
+    if (!out) return E_POINTER;
+    *out = value;
+    return std::isnan(value) ? E_FAIL : S_OK;
+  }
+  static HRESULT range(const Axis& axis, double* low, double* high) {
+    if (!low || !high) return E_POINTER;
+    *low = axis.low, *high = axis.high;
+    return std::isnan(axis.low) ? E_FAIL : S_OK;
+  }
+  HRESULT setRange(Axis& axis, double low, double high, double resolution) {
+    if (!(low < high)) return E_INVALIDARG;
+    axis.low = low, axis.high = high;
+    if (std::isnan(axis.resolution)) axis.resolution = resolution;
+    if (std::isnan(axis.tolerance)) axis.tolerance = resolution * 10;
+    setDirty();
+    return S_OK;
+  }
+  HRESULT setStep(double& step, double value) {
+    if (!(value > 0)) return E_INVALIDARG;
+    step = value;
+    setDirty();
+    return S_OK;
+  }
+
+  System system_;
+  String name_;
+  bool highPrecision_ = true;
+  Axis x_, y_, z_, m_;
+};
+
+// The projections that can be built from parameters, as the projection library names them.
+struct ProjectionMethod {
+  std::int32_t code;
+  const char* name;
+};
+constexpr ProjectionMethod kMethods[] = {
+    {43006, "tmerc"}, {43033, "laea"}, {43007, "aea"}, {43020, "lcc"}, {43002, "eqc"}, {43034, "cea"},
+};
+struct MethodParameter {
+  std::int32_t code;
+  const char* name;
+};
+constexpr MethodParameter kParameters[] = {
+    {100001, "x_0"},   {100002, "y_0"},   {100003, "k_0"},   {100010, "lon_0"},
+    {100021, "lat_0"}, {100025, "lat_1"}, {100026, "lat_2"},
+};
+
+template <class Row, std::size_t N>
+const char* nameOf(const Row (&table)[N], std::int32_t code) {
+  for (const Row& row : table) {
+    if (row.code == code) return row.name;
+  }
+  return nullptr;
+}
+
+std::string numberText(double value) { return toUtf8(Variant(value).text().view()); }
+
+HRESULT SpatialReference::Define(const wchar_t* name, const wchar_t*, const wchar_t*, const wchar_t*,
+                                 const wchar_t*, IGeographicCoordinateSystem* geographic, ILinearUnit* unitOf,
+                                 IProjection* projection, IArray* parameters) {
+  const auto* const base = dynamic_cast<SpatialReference*>(geographic);
+  std::int32_t code = 0;
+  double metres = 1;
+  if (!base || !projection || FAILED(projection->get_FactoryCode(&code))) return E_INVALIDARG;
+  if (unitOf) RETURN_IF_FAILED(unitOf->get_MetersPerUnit(&metres));
+  const char* const method = nameOf(kMethods, code);
+  if (!method) return reportError(E_INVALIDARG, L"The projection is not known.");
+  std::string text = std::string("+proj=") + method + " +a=" + numberText(base->system_->semiMajorAxis()) +
+                     " +b=" + numberText(base->system_->semiMinorAxis()) + " +to_meter=" + numberText(metres);
+  for (const auto& parameter : elementsOf<IProjectionParameter>(parameters)) {
+    std::int32_t parameterCode = 0;
+    double value = 0;
+    if (!parameter || FAILED(parameter->get_FactoryCode(&parameterCode)) ||
+        FAILED(parameter->get_Value(&value)))
+      continue;
+    const char* const parameterName = nameOf(kParameters, parameterCode);
+    if (!parameterName) return reportError(E_INVALIDARG, L"A parameter of the projection is not known.");
+    text += std::string(" +") + parameterName + "=" + numberText(value);
+  }
+  const System defined = CoordinateSystem::fromText(text + " +no_defs +type=crs");
+  if (!defined) return reportError(E_INVALIDARG, L"The parts given make no coordinate system.");
+  system_ = defined;
+  name_ = name;
+  return ConstructFromHorizon();
+}
+
+// Made empty, to be defined or loaded.
+const ClassRegistration general =
+    registerClass<SpatialReference>(CLSID_SpatialReference, L"qiro.SpatialReference");
+const ClassRegistration unknown =
+    registerClass<SpatialReference>(CLSID_UnknownCoordinateSystem, L"qiro.UnknownCoordinateSystem");
+const ClassRegistration projected =
+    registerClass<SpatialReference>(CLSID_ProjectedCoordinateSystem, L"qiro.ProjectedCoordinateSystem");
+const XmlTypeRegistration xmlType(L"SpatialReference", CLSID_SpatialReference);
+
+ComPtr<ISpatialReference> referenceOf(System system) {
+  return system ? ComPtr<ISpatialReference>(make<SpatialReference>(std::move(system))) : nullptr;
+}
+
+}  // namespace
+
+ComPtr<ISpatialReference> spatialReferenceOf(std::int32_t code) {
+  return referenceOf(CoordinateSystem::fromCode(code));
+}
+ComPtr<ISpatialReference> spatialReferenceOf(const std::wstring& text) {
+  return referenceOf(CoordinateSystem::fromText(toUtf8(text)));
+}
+ComPtr<ISpatialReference> unknownSpatialReference() { return make<SpatialReference>(); }
+
+std::shared_ptr<const CoordinateSystem> coordinateSystemOf(ISpatialReference* reference) {
+  const auto* const own = dynamic_cast<SpatialReference*>(reference);
+  return own ? own->system() : nullptr;
+}
+
+bool isSameSystem(ISpatialReference* a, ISpatialReference* b) {
+  const auto first = coordinateSystemOf(a), second = coordinateSystemOf(b);
+  return !first || !second || first->sameAs(*second);
+}
+
+ComPtr<ILinearUnit> makeLinearUnit(std::wstring name, std::int32_t code, double metres) {
+  return make<LinearUnit>(std::move(name), code, metres);
+}
+
+}  // namespace qiro

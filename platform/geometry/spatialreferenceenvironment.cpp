@@ -1,0 +1,133 @@
+#include "platform/geometry/spatialreferenceenvironment.h"
+
+#include <mutex>
+#include <vector>
+
+#include "platform/com/createinstance.h"
+#include "platform/text/bstring.h"
+
+namespace qiro {
+
+ComPtr<ILinearUnit> makeLinearUnit(std::wstring name, std::int32_t code, double metres);
+
+namespace {
+
+class TransformationSet final : public Object<IGeoTransformationOperationSet> {
+ public:
+  HRESULT get_Count(std::int32_t* count) override {
+    return count ? (*count = static_cast<std::int32_t>(names_.size()), S_OK) : E_POINTER;
+  }
+  HRESULT get_Transformation(std::int32_t index, BSTR* name) override {
+    if (index < 0 || index >= static_cast<std::int32_t>(names_.size())) return E_INVALIDARG;
+    return answerText(names_[static_cast<std::size_t>(index)].view(), name);
+  }
+  HRESULT Add(const wchar_t* name) override { return names_.emplace_back(name), S_OK; }
+
+ private:
+  std::vector<String> names_;
+};
+
+struct Defaults {
+  std::mutex mutex;
+  ComPtr<IGeoTransformationOperationSet> transformations = make<TransformationSet>();
+  VARIANT_BOOL heights = VARIANT_FALSE;
+};
+
+Defaults& defaults() {
+  static auto* const instance = new Defaults;
+  return *instance;
+}
+
+class Projection final : public Object<IProjection> {
+ public:
+  explicit Projection(std::int32_t code) : code_(code) {}
+  HRESULT get_FactoryCode(std::int32_t* code) override { return code ? (*code = code_, S_OK) : E_POINTER; }
+
+ private:
+  std::int32_t code_;
+};
+
+class Parameter final : public Object<IProjectionParameter> {
+ public:
+  explicit Parameter(std::int32_t code) : code_(code) {}
+  HRESULT get_FactoryCode(std::int32_t* code) override { return code ? (*code = code_, S_OK) : E_POINTER; }
+  HRESULT get_Value(double* value) override { return value ? (*value = value_, S_OK) : E_POINTER; }
+  HRESULT put_Value(double value) override { return value_ = value, S_OK; }
+
+ private:
+  std::int32_t code_;
+  double value_ = 0;
+};
+
+struct UnitRow {
+  std::int32_t code;
+  const wchar_t* name;
+  double metres;
+};
+constexpr UnitRow kUnits[] = {
+    {9001, L"Meter", 1},
+    {9002, L"Foot", 0.3048},
+    {9003, L"Foot_US", 1200.0 / 3937},
+    {9012, L"Yard_Clarke", 0.9143917962},
+    {9030, L"Nautical_Mile", 1852},
+    {9036, L"Kilometer", 1000},
+    {9093, L"Statute_Mile", 1609.344},
+    {9096, L"Yard", 0.9144},
+};
+
+class Environment final
+    : public Object<IDefaultTransformations, ITransformationDefaults, ISpatialReferenceFactory> {
+ public:
+  HRESULT get_GeoTransformationDefaults(IGeoTransformationOperationSet** set) override {
+    const std::lock_guard lock(defaults().mutex);
+    return defaults().transformations.copyTo(set);
+  }
+  HRESULT putref_GeoTransformationDefaults(IGeoTransformationOperationSet* set) override {
+    const std::lock_guard lock(defaults().mutex);
+    defaults().transformations = set;
+    return S_OK;
+  }
+  HRESULT get_TransformHeights(VARIANT_BOOL* on) override {
+    const std::lock_guard lock(defaults().mutex);
+    return on ? (*on = defaults().heights, S_OK) : E_POINTER;
+  }
+  HRESULT put_TransformHeights(VARIANT_BOOL on) override {
+    const std::lock_guard lock(defaults().mutex);
+    return defaults().heights = on, S_OK;
+  }
+
+  HRESULT CreateSpatialReference(std::int32_t code, ISpatialReference** reference) override {
+    return found(spatialReferenceOf(code), reference);
+  }
+  HRESULT CreateFromText(const wchar_t* text, ISpatialReference** reference) override {
+    return found(spatialReferenceOf(std::wstring(text ? text : L"")), reference);
+  }
+  HRESULT CreateUnit(std::int32_t code, ILinearUnit** unit) override {
+    if (!unit) return E_POINTER;
+    *unit = nullptr;
+    for (const UnitRow& row : kUnits) {
+      if (row.code == code) return makeLinearUnit(row.name, row.code, row.metres).copyTo(unit);
+    }
+    return E_INVALIDARG;
+  }
+  HRESULT CreateProjection(std::int32_t code, IProjection** projection) override {
+    return ComPtr<IProjection>(make<Projection>(code)).copyTo(projection);
+  }
+  HRESULT CreateParameter(std::int32_t code, IProjectionParameter** parameter) override {
+    return ComPtr<IProjectionParameter>(make<Parameter>(code)).copyTo(parameter);
+  }
+
+ private:
+  static HRESULT found(const ComPtr<ISpatialReference>& reference, ISpatialReference** out) {
+    RETURN_IF_FAILED(reference.copyTo(out));
+    return reference ? S_OK : E_INVALIDARG;
+  }
+};
+
+const ClassRegistration environment =
+    registerClass<Environment>(CLSID_SpatialReferenceEnvironment, L"qiro.SpatialReferenceEnvironment");
+const ClassRegistration transformationSet = registerClass<TransformationSet>(
+    CLSID_GeoTransformationOperationSet, L"qiro.GeoTransformationOperationSet");
+
+}  // namespace
+}  // namespace qiro

@@ -1,0 +1,33 @@
+// Process-wide defaults of projections: the geographic transformations that are used when a call
+// names none, and whether heights are transformed with them.
+#pragma once
+
+#include "platform/geometry/spatialreference.h"
+
+namespace qiro {
+
+struct IGeoTransformationOperationSet : IUnknown {
+  static constexpr GUID iid = "{0049530E-E3EC-11D3-9F62-00C04F6BDD7F}"_guid;
+  virtual HRESULT get_Count(std::int32_t* count) = 0;
+  virtual HRESULT get_Transformation(std::int32_t index, BSTR* name) = 0;
+  virtual HRESULT Add(const wchar_t* name) = 0;
+};
+inline constexpr CLSID CLSID_GeoTransformationOperationSet = "{38AC4B99-A4C9-41E8-88E0-CEEA37888932}"_guid;
+
+struct IDefaultTransformations : IUnknown {
+  static constexpr GUID iid = "{049CA1D5-CEE1-4C4D-B718-B465AA3A08F3}"_guid;
+  virtual HRESULT get_GeoTransformationDefaults(IGeoTransformationOperationSet** set) = 0;
+  virtual HRESULT putref_GeoTransformationDefaults(IGeoTransformationOperationSet* set) = 0;
+};
+
+struct ITransformationDefaults : IUnknown {
+  static constexpr GUID iid = "{D2515B2F-5946-4697-BEFF-F3271B0403C8}"_guid;
+  virtual HRESULT get_TransformHeights(VARIANT_BOOL* on) = 0;
+  virtual HRESULT put_TransformHeights(VARIANT_BOOL on) = 0;
+};
+
+// IDefaultTransformations, ITransformationDefaults, ISpatialReferenceFactory. All objects of the
+// class share one state.
+inline constexpr CLSID CLSID_SpatialReferenceEnvironment = "{7B5B7020-C4F6-11D1-BC92-0000F875BCCE}"_guid;
+
+}  // namespace qiro

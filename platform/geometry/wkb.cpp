@@ -1,0 +1,246 @@
+#include "platform/geometry/wkb.h"
+
+#include <bit>
+#include <cstring>
+
+namespace qiro {
+namespace {
+
+enum Kind : std::uint32_t {
+  point = 1,
+  lineString = 2,
+  polygon = 3,
+  multiPoint = 4,
+  multiLineString = 5,
+  multiPolygon = 6,
+};
+
+class Writer {
+ public:
+  Writer(const Shape& shape, std::string& bytes) : shape_(shape), bytes_(bytes) {}
+
+  void header(std::uint32_t kind) {
+    bytes_ += '\1';  // little-endian
+    word(kind + (shape_.hasZ ? 1000U : 0U) + (shape_.hasM ? 2000U : 0U));
+  }
+  void word(std::uint32_t value) { raw(&value, sizeof value); }
+  void coordinate(std::size_t i) {
+    raw(&shape_.xy[i], sizeof(WKSPoint));
+    if (shape_.hasZ) raw(&shape_.z[i], sizeof(double));
+    if (shape_.hasM) raw(&shape_.m[i], sizeof(double));
+  }
+  void emptyPoint() {
+    const double nothing = kNoValue;
+    for (int i = 0; i < 2 + shape_.hasZ + shape_.hasM; ++i) raw(&nothing, sizeof nothing);
+  }
+  void run(std::size_t from, std::size_t to, bool close = false) {
+    const bool open = close && to - from > 1 && !(shape_.xy[from] == shape_.xy[to - 1]);
+    word(static_cast<std::uint32_t>(to - from + open));
+    if (!shape_.hasZ && !shape_.hasM) {
+      raw(shape_.xy.data() + from, (to - from) * sizeof(WKSPoint));
+    } else {
+      for (std::size_t i = from; i < to; ++i) coordinate(i);
+    }
+    if (open) coordinate(from);
+  }
+
+ private:
+  static_assert(std::endian::native == std::endian::little);
+  void raw(const void* data, std::size_t size) { bytes_.append(static_cast<const char*>(data), size); }
+
+  const Shape& shape_;
+  std::string& bytes_;
+};
+
+// The parts of a polygon from `part` on that make one exterior ring with its holes.
+std::size_t groupEnd(const Shape& shape, std::size_t part) {
+  std::size_t end = part + 1;
+  while (end < shape.parts.size() && shape.parts[end].hole) ++end;
+  return end;
+}
+
+void writePolygon(const Shape& shape, Writer& writer, std::size_t from, std::size_t to) {
+  writer.header(polygon);
+  writer.word(static_cast<std::uint32_t>(to - from));
+  for (std::size_t part = from; part < to; ++part)
+    writer.run(shape.parts[part].start, shape.partEnd(part), true);
+}
+
+class Reader {
+ public:
+  Reader(std::string_view bytes, Shape& shape) : bytes_(bytes), shape_(shape) {}
+
+  bool all() { return geometry(0) && bytes_.empty(); }
+
+ private:
+  bool geometry(int depth) {
+    std::uint8_t order = 0;
+    std::uint32_t code = 0;
+    if (depth > 2 || !take(&order, 1) || order > 1) return false;
+    swap_ = order == 0;
+    if (!word(code)) return false;
+    // ISO counts thousands; other writers set high bits.
+    const std::uint32_t thousands = code % 100000000U / 1000 % 10;
+    const bool z = (code & 0x80000000U) || thousands == 1 || thousands == 3;
+    const bool m = (code & 0x40000000U) || thousands == 2 || thousands == 3;
+    const std::uint32_t kind = (code & 0x0FFFFFFFU) % 1000;
+    if (depth == 0) {
+      shape_ = Shape(typeOf(kind));
+      shape_.setAware(z, m, false);
+      if (shape_.type == qiroGeometryNull) return false;
+    } else if (z != shape_.hasZ || m != shape_.hasM) {
+      return false;
+    }
+    return body(kind, depth);
+  }
+
+  static qiroGeometryType typeOf(std::uint32_t kind) {
+    constexpr qiroGeometryType types[] = {qiroGeometryNull,    qiroGeometryPoint,      qiroGeometryPolyline,
+                                          qiroGeometryPolygon, qiroGeometryMultipoint, qiroGeometryPolyline,
+                                          qiroGeometryPolygon};
+    return kind < std::size(types) ? types[kind] : qiroGeometryNull;
+  }
+
+  bool body(std::uint32_t kind, int depth) {
+    std::uint32_t count = 0;
+    switch (kind) {
+      case point:
+        return coordinate();
+      case lineString:
+        shape_.beginPart();
+        return run();
+      case polygon:
+        if (!word(count)) return false;
+        for (std::uint32_t i = 0; i < count; ++i) {
+          shape_.beginPart(i > 0);
+          if (!run()) return false;
+        }
+        return true;
+      default:
+        if (depth > 0 || !word(count)) return false;
+        for (std::uint32_t i = 0; i < count; ++i) {
+          // The members' own kind is fixed by that of the whole.
+          if (bytes_.size() < 5 || !geometryOf(kind - 3)) return false;
+        }
+        return true;
+    }
+  }
+
+  bool geometryOf(std::uint32_t kind) {
+    const std::string_view before = bytes_;
+    std::uint8_t order = 0;
+    std::uint32_t code = 0;
+    take(&order, 1);
+    swap_ = order == 0;
+    word(code);
+    if ((code & 0x0FFFFFFFU) % 1000 != kind) return false;
+    bytes_ = before;
+    return geometry(1);
+  }
+
+  bool run() {
+    std::uint32_t count = 0;
+    if (!word(count)) return false;
+    const std::size_t size = sizeof(double) * (2 + shape_.hasZ + shape_.hasM);
+    if (count > bytes_.size() / size) return false;
+    if (!swap_ && size == sizeof(WKSPoint)) {
+      const std::size_t at = shape_.xy.size();
+      shape_.xy.resize(at + count);
+      return take(shape_.xy.data() + at, count * size);
+    }
+    for (std::uint32_t i = 0; i < count; ++i) {
+      if (!coordinate()) return false;
+    }
+    return true;
+  }
+
+  bool coordinate() {
+    double values[4] = {};
+    const int count = 2 + shape_.hasZ + shape_.hasM;
+    for (int i = 0; i < count; ++i) {
+      std::uint64_t bits = 0;
+      if (!take(&bits, sizeof bits)) return false;
+      values[i] = std::bit_cast<double>(swap_ ? __builtin_bswap64(bits) : bits);
+    }
+    if (std::isnan(values[0])) return true;  // the empty point
+    shape_.add({values[0], values[1]}, shape_.hasZ ? values[2] : kNoValue,
+               shape_.hasM ? values[count - 1] : kNoValue);
+    return true;
+  }
+
+  bool word(std::uint32_t& value) {
+    if (!take(&value, sizeof value)) return false;
+    if (swap_) value = __builtin_bswap32(value);
+    return true;
+  }
+
+  bool take(void* to, std::size_t size) {
+    if (bytes_.size() < size) return false;
+    if (size) std::memcpy(to, bytes_.data(), size);
+    bytes_.remove_prefix(size);
+    return true;
+  }
+
+  std::string_view bytes_;
+  Shape& shape_;
+  bool swap_ = false;
+};
+
+}  // namespace
+
+void appendWkb(const Shape& shape, std::string& bytes, bool multi) {
+  Writer writer(shape, bytes);
+  switch (shape.type) {
+    case qiroGeometryPoint:
+      writer.header(point);
+      shape.isEmpty() ? writer.emptyPoint() : writer.coordinate(0);
+      return;
+    case qiroGeometryMultipoint:
+      writer.header(multiPoint);
+      writer.word(static_cast<std::uint32_t>(shape.size()));
+      for (std::size_t i = 0; i < shape.size(); ++i) {
+        writer.header(point);
+        writer.coordinate(i);
+      }
+      return;
+    case qiroGeometryPolyline:
+      if (multi || shape.parts.size() != 1) {
+        writer.header(multiLineString);
+        writer.word(static_cast<std::uint32_t>(shape.parts.size()));
+      }
+      for (std::size_t part = 0; part < shape.parts.size(); ++part) {
+        writer.header(lineString);
+        writer.run(shape.parts[part].start, shape.partEnd(part));
+      }
+      return;
+    case qiroGeometryPolygon: {
+      std::uint32_t groups = 0;
+      for (std::size_t part = 0; part < shape.parts.size(); part = groupEnd(shape, part)) ++groups;
+      if (multi || groups != 1) {
+        writer.header(multiPolygon);
+        writer.word(groups);
+      }
+      for (std::size_t part = 0, end = 0; part < shape.parts.size(); part = end) {
+        end = groupEnd(shape, part);
+        writePolygon(shape, writer, part, end);
+      }
+      return;
+    }
+    default: {
+      // Anything else has no form of its own: an empty collection.
+      bytes += '\1';
+      writer.word(7);
+      writer.word(0);
+    }
+  }
+}
+
+bool readWkb(std::string_view bytes, Shape& shape) {
+  Shape read;
+  if (!Reader(bytes, read).all()) return false;
+  if (read.type == qiroGeometryPoint && read.size() > 1) return false;
+  shape = std::move(read);
+  return true;
+}
+
+}  // namespace qiro
