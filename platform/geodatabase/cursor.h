@@ -30,15 +30,15 @@ enum qiroFeatureType : std::int32_t {
 };
 
 // A field that refuses null, and a shape outside what the class can hold (tested by the low half).
-inline constexpr HRESULT FDO_E_FIELD_NOT_NULLABLE = detail::code(0x80040659);
-inline constexpr HRESULT FDO_E_COORDS_OUT_OF_BOUNDS = detail::code(0x80040238);
+inline constexpr HRESULT GDB_E_FIELD_NOT_NULLABLE = detail::code(0x80040659);
+inline constexpr HRESULT GDB_E_COORDS_OUT_OF_BOUNDS = detail::code(0x80040238);
 
 struct IRowBuffer : IUnknown {
   static constexpr GUID iid = "{0185A14D-D096-456C-B709-7C7866114F65}"_guid;
   virtual HRESULT get_Fields(IFields** fields) = 0;
   // VT_NULL for no value; a geometry as VT_UNKNOWN, a copy that the caller may change.
   virtual HRESULT get_Value(std::int32_t index, VARIANT* value) = 0;
-  // Converts to the field's type; FDO_E_FIELD_NOT_NULLABLE for a null that the field refuses.
+  // Converts to the field's type; GDB_E_FIELD_NOT_NULLABLE for a null that the field refuses.
   virtual HRESULT put_Value(std::int32_t index, const VARIANT& value) = 0;
 };
 

@@ -54,7 +54,9 @@ struct Cell {
 struct Box {
   double minX = 0, minY = 0, maxX = -1, maxY = -1;
   bool empty() const { return !(maxX >= minX && maxY >= minY); }
+  friend bool operator==(const Box&, const Box&) = default;
 };
+Box joined(const Box& a, const Box& b);
 
 // What a field is; the state behind IField.
 struct FieldInfo {
@@ -100,6 +102,7 @@ struct TableInfo {
   std::vector<FieldInfo> fields;
   std::int32_t oid = -1;
   std::int32_t shape = -1;
+  std::int32_t shapeReference = 0;  // the id that the blobs of its shapes carry
   qiroFeatureType featureType = qiroFTSimple;
   std::wstring featureDataset;
   GUID rowClass{};
@@ -118,6 +121,22 @@ struct DatasetInfo {
   std::wstring featureDataset;
 };
 
+struct RelationshipInfo {
+  std::wstring name;
+  std::wstring origin, destination;  // tables
+  std::int32_t cardinality = 2;
+  std::wstring primaryKey, foreignKey;  // a field of the origin, and one of the destination
+  std::wstring forwardLabel, backwardLabel;
+  bool attachments = false;
+};
+
+// Somebody's exclusive right to change a table's schema.
+struct LockInfo {
+  std::wstring user;
+  std::wstring table;
+  bool own = false;  // this process has it
+};
+
 // Which rows, and what of them.
 struct RowQuery {
   std::vector<std::int32_t> fields;              // wanted ones; empty for all
@@ -125,6 +144,8 @@ struct RowQuery {
   std::wstring order;                            // "ORDER BY …", empty for none
   std::optional<Box> box;                        // only shapes whose envelope meets it
   std::optional<std::vector<std::int32_t>> ids;  // only these
+  bool inOrderOfIds = false;                     // the rows come as `ids` lists them
+  bool stable = false;  // rows are changed on the way: choose them all before the first one
 };
 
 // Goes over rows once. Rows inserted after the start do not turn up.
@@ -149,7 +170,8 @@ class TableStore {
  public:
   virtual ~TableStore() = default;
 
-  virtual const TableInfo& info() = 0;  // good until the schema changes
+  // What the table is now. The answer stays as it is when the schema changes: ask again.
+  virtual std::shared_ptr<const TableInfo> info() = 0;
   virtual std::unique_ptr<RowReader> read(const RowQuery& query) = 0;
   virtual std::int64_t count(const RowQuery& query) = 0;
   virtual Box extent() = 0;
@@ -163,6 +185,7 @@ class TableStore {
   virtual void deleteField(std::wstring_view name);
   // Takes over alias, default, domain, subtypes and class ids; fields stay the same.
   virtual void alter(const TableInfo& info);
+  virtual void setReference(ISpatialReference* reference);  // coordinates stay
   virtual std::vector<IndexInfo> indexes() { return {}; }
   virtual void addIndex(const IndexInfo& index);
   virtual void deleteIndex(std::wstring_view name);
@@ -185,6 +208,7 @@ class WorkspaceStore {
   virtual qiroWorkspaceType type() const = 0;
   virtual CLSID factory() const = 0;
   virtual bool isDatabase() const { return type() != qiroFileSystemWorkspace; }  // speaks SQL
+  virtual bool canWrite() const { return true; }
   virtual NameRules nameRules() const { return {}; }
 
   virtual std::vector<DatasetInfo> datasets() = 0;
@@ -199,6 +223,14 @@ class WorkspaceStore {
   virtual void putDomain(IDomain* domain, bool replace);
   virtual void deleteDomain(std::wstring_view name);
 
+  virtual std::vector<RelationshipInfo> relationships() { return {}; }
+  virtual void createRelationship(const RelationshipInfo& relationship);
+
+  // Locks that other processes see. Taking one fails with the holder's name when it is taken.
+  virtual std::vector<LockInfo> locks() { return {}; }
+  virtual void lock(std::wstring_view table);
+  virtual void unlock(std::wstring_view table);
+
   virtual std::wstring metadata(std::wstring_view dataset);
   virtual void putMetadata(std::wstring_view dataset, std::wstring_view xml);
 
@@ -211,7 +243,7 @@ class WorkspaceStore {
 
   virtual void execute(std::wstring_view sql);
   virtual void compact() {}
-  virtual void removeAll();  // the workspace itself, when nobody uses it
+  virtual void removeAll();  // deletes the workspace itself
 };
 
 }  // namespace qiro::store

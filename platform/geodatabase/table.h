@@ -21,7 +21,9 @@ struct IUID;
 enum qiroGeometryType : std::int32_t;
 
 // A change of schema that found the same index there already.
-inline constexpr HRESULT FDO_E_INDEX_ALREADY_EXISTS = detail::code(0x80040752);
+inline constexpr HRESULT GDB_E_INDEX_ALREADY_EXISTS = detail::code(0x80040752);
+
+inline constexpr HRESULT GDB_E_ROW_NOT_FOUND = detail::code(0x80041051);
 
 struct IClass : IUnknown {
   static constexpr GUID iid = "{73D52A2E-A243-4072-A2AD-C20AB61260C0}"_guid;

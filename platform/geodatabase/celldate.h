@@ -1,0 +1,16 @@
+// Dates as text in cells: "2024-05-31T10:20:30.000Z".
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/com/variant.h"
+
+namespace qiro::store {
+
+std::string formatDate(DATE date);
+// Also without the time, and with a blank in place of the T; nothing for any other text.
+std::optional<DATE> parseDate(std::string_view text);
+
+}  // namespace qiro::store

@@ -1,0 +1,15 @@
+// Names of workspaces and of the datasets in them.
+#pragma once
+
+#include "platform/geodatabase/rowstore.h"
+#include "platform/geodatabase/workspace.h"
+
+namespace qiro {
+
+ComPtr<IName> makeWorkspaceName(std::wstring_view path, REFCLSID factory);
+ComPtr<IDatasetName> makeDatasetName(IWorkspaceName* workspace, const store::DatasetInfo& dataset);
+
+// The name of an open dataset; empty for none.
+std::wstring datasetNameOf(IUnknown* dataset);
+
+}  // namespace qiro

@@ -1,0 +1,198 @@
+#include "platform/geodatabase/idset.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "platform/com/createinstance.h"
+#include "platform/text/objectstream.h"
+
+namespace qiro {
+namespace {
+
+const ClassRegistration registration = registerClass<FIDSet>(CLSID_FIDSet, L"qiro.FIDSet");
+const XmlTypeRegistration xmlRegistration(L"FIDSet", CLSID_FIDSet);
+
+class IdSet final : public ValueObject<IdSet, IIdSet> {
+ public:
+  IdSet() = default;
+  explicit IdSet(SortedIds ids) : ids_(std::move(ids)) {}
+  bool equals(const IdSet& other) const { return ids_.list() == other.ids_.list(); }
+
+  HRESULT Initialise(std::int32_t, std::int32_t) override {
+    ids_.clear();
+    return S_OK;
+  }
+  HRESULT Add(std::int32_t id) override {
+    return answer([&] { ids_.add(id); });
+  }
+  HRESULT Count(std::int32_t* count) override { return answerValue(ids_.list().size(), count); }
+  HRESULT Intersect(IIdSet* other, IIdSet** result) override {
+    const auto* same = dynamic_cast<IdSet*>(other);
+    if (!same) return E_INVALIDARG;
+    return answer([&] {
+      return make<IdSet>(SortedIds::combine(ids_, same->ids_, qiroSetIntersection)).copyTo(result);
+    });
+  }
+  HRESULT get_IDs(IEnumIDs** ids) override {
+    return answer([&] { return make<IdEnumeration>(ids_.list()).copyTo(ids); });
+  }
+
+ private:
+  SortedIds ids_;
+};
+const ClassRegistration idSetRegistration = registerClass<IdSet>(CLSID_IdSet, L"qiro.IdSet");
+
+}  // namespace
+
+void SortedIds::add(std::int32_t id) {
+  if (sorted_ && !ids_.empty() && id <= ids_.back()) {
+    if (id == ids_.back()) return;
+    sorted_ = false;
+  }
+  ids_.push_back(id);
+}
+
+void SortedIds::remove(std::int32_t id) {
+  list();
+  const auto [first, last] = std::ranges::equal_range(ids_, id);
+  ids_.erase(first, last);
+}
+
+bool SortedIds::contains(std::int32_t id) const { return std::ranges::binary_search(list(), id); }
+
+const std::vector<std::int32_t>& SortedIds::list() const {
+  if (!sorted_) {
+    std::ranges::sort(ids_);
+    const auto repeated = std::ranges::unique(ids_);
+    ids_.erase(repeated.begin(), repeated.end());
+    sorted_ = true;
+  }
+  return ids_;
+}
+
+SortedIds SortedIds::combine(const SortedIds& a, const SortedIds& b, qiroSetOperation operation) {
+  SortedIds result;
+  const auto out = std::back_inserter(result.ids_);
+  switch (operation) {
+    case qiroSetUnion:
+      std::ranges::set_union(a.list(), b.list(), out);
+      break;
+    case qiroSetIntersection:
+      std::ranges::set_intersection(a.list(), b.list(), out);
+      break;
+    case qiroSetDifference:
+      std::ranges::set_difference(a.list(), b.list(), out);
+      break;
+    case qiroSetSymDifference:
+      std::ranges::set_symmetric_difference(a.list(), b.list(), out);
+      break;
+    default:
+      throw Failure{E_INVALIDARG, L"Unknown operation on sets."};
+  }
+  return result;
+}
+
+HRESULT FIDSet::Add(std::int32_t id) {
+  return answer([&] { ids_.add(id); });
+}
+HRESULT FIDSet::Remove(std::int32_t id) {
+  ids_.remove(id);
+  return S_OK;
+}
+HRESULT FIDSet::SetEmpty() {
+  ids_.clear();
+  return Reset();
+}
+HRESULT FIDSet::Reset() {
+  next_ = 0;
+  return S_OK;
+}
+HRESULT FIDSet::Next(std::int32_t* id) {
+  if (!id) return E_POINTER;
+  *id = -1;
+  if (next_ >= ids_.list().size()) return S_FALSE;
+  *id = ids_.list()[next_++];
+  return S_OK;
+}
+
+HRESULT FIDSet::combine(IFIDSet* other, qiroSetOperation operation, IFIDSet** result) {
+  if (!other || !result) return E_POINTER;
+  return answer(
+      [&] { return make<FIDSet>(SortedIds::combine(ids_, idsOf(other), operation)).copyTo(result); });
+}
+HRESULT FIDSet::Intersect(IFIDSet* other, IFIDSet** result) {
+  return combine(other, qiroSetIntersection, result);
+}
+HRESULT FIDSet::Union(IFIDSet* other, IFIDSet** result) { return combine(other, qiroSetUnion, result); }
+HRESULT FIDSet::Difference(IFIDSet* other, IFIDSet** result) {
+  return combine(other, qiroSetDifference, result);
+}
+
+HRESULT FIDSet::Save(IStream* stream, BOOL) {
+  const std::vector<std::int32_t>& ids = ids_.list();
+  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::int32_t>(ids.size())));
+  return KelStreamWrite(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof(std::int32_t)));
+}
+
+HRESULT FIDSet::Load(IStream* stream) {
+  std::int32_t count = 0;
+  ULARGE_INTEGER left = 0;
+  RETURN_IF_FAILED(KelStreamRead(stream, &count));
+  RETURN_IF_FAILED(bytesLeft(stream, &left));
+  if (count < 0 || static_cast<ULARGE_INTEGER>(count) * sizeof(std::int32_t) > left) {
+    return reportError(E_FAIL, L"The stream holds no set of object ids.");
+  }
+  return answer([&] {
+    std::vector<std::int32_t> ids(static_cast<std::size_t>(count));
+    check(KelStreamRead(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof(std::int32_t))));
+    ids_ = SortedIds(std::move(ids));
+    next_ = 0;
+  });
+}
+
+HRESULT FIDSet::Serialize(IXMLSerializeData* data) {
+  RETURN_IF_FAILED(data->SetTypeName(L"FIDSet"));
+  RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
+  for (const std::int32_t id : ids_.list()) RETURN_IF_FAILED(data->AddInteger(L"Int", id));
+  return S_OK;
+}
+
+HRESULT FIDSet::Deserialize(IXMLSerializeData* data) {
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(data->get_Count(&count));
+  return answer([&] {
+    SortedIds ids;
+    for (std::int32_t i = 0; i < count; ++i) {
+      std::int32_t id = 0;
+      check(data->GetInteger(i, &id));
+      ids.add(id);
+    }
+    ids_ = std::move(ids);
+    next_ = 0;
+  });
+}
+
+SortedIds idsOf(IFIDSet* set) {
+  if (const auto* own = dynamic_cast<FIDSet*>(set)) return own->ids();
+  SortedIds ids;
+  if (!set) return ids;
+  check(set->Reset());
+  std::int32_t id = 0;
+  while (set->Next(&id) == S_OK) ids.add(id);
+  check(set->Reset());
+  return ids;
+}
+
+HRESULT IdEnumeration::Next(std::int32_t* id) {
+  if (!id) return E_POINTER;
+  *id = -1;
+  if (next_ == ids_.size()) return S_FALSE;
+  *id = ids_[next_++];
+  return S_OK;
+}
+HRESULT IdEnumeration::Reset() {
+  next_ = 0;
+  return S_OK;
+}
+
+}  // namespace qiro

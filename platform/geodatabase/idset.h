@@ -1,0 +1,82 @@
+// Sets of object ids as sorted lists, and the objects around them.
+#pragma once
+
+#include <vector>
+
+#include "platform/com/stream.h"
+#include "platform/geodatabase/selection.h"
+#include "platform/geodatabase/valueobject.h"
+#include "platform/xml/xmlserialize.h"
+
+namespace qiro {
+
+// Ids in ascending order, each once. Adding in ascending order is fast; other ids are sorted in when
+// the set is next read.
+class SortedIds {
+ public:
+  SortedIds() = default;
+  explicit SortedIds(std::vector<std::int32_t> ids) : ids_(std::move(ids)), sorted_(false) {}
+
+  void add(std::int32_t id);
+  void remove(std::int32_t id);
+  bool contains(std::int32_t id) const;
+  void clear() { ids_.clear(), sorted_ = true; }
+  const std::vector<std::int32_t>& list() const;
+
+  static SortedIds combine(const SortedIds& a, const SortedIds& b, qiroSetOperation operation);
+
+ private:
+  mutable std::vector<std::int32_t> ids_;
+  mutable bool sorted_ = true;
+};
+
+class FIDSet final : public ValueObject<FIDSet, IFIDSet, IFIDSetOperations, IPersistStream, IXMLSerialize> {
+ public:
+  FIDSet() = default;
+  explicit FIDSet(SortedIds ids) : ids_(std::move(ids)) {}
+  bool equals(const FIDSet& other) const { return ids_.list() == other.ids_.list(); }
+  const SortedIds& ids() const { return ids_; }
+
+  HRESULT Add(std::int32_t id) override;
+  HRESULT Remove(std::int32_t id) override;
+  HRESULT Find(std::int32_t id, VARIANT_BOOL* found) override { return answerBool(ids_.contains(id), found); }
+  HRESULT Count(std::int32_t* count) override { return answerValue(ids_.list().size(), count); }
+  HRESULT IsEmpty(VARIANT_BOOL* empty) override { return answerBool(ids_.list().empty(), empty); }
+  HRESULT SetEmpty() override;
+  HRESULT Reset() override;
+  HRESULT Next(std::int32_t* id) override;
+
+  HRESULT Intersect(IFIDSet* other, IFIDSet** result) override;
+  HRESULT Union(IFIDSet* other, IFIDSet** result) override;
+  HRESULT Difference(IFIDSet* other, IFIDSet** result) override;
+
+  HRESULT GetClassID(CLSID* classId) override { return answerValue(CLSID_FIDSet, classId); }
+  HRESULT IsDirty() override { return S_FALSE; }
+  HRESULT Load(IStream* stream) override;
+  HRESULT Save(IStream* stream, BOOL clearDirty) override;
+  HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
+  HRESULT Serialize(IXMLSerializeData* data) override;
+  HRESULT Deserialize(IXMLSerializeData* data) override;
+
+ private:
+  HRESULT combine(IFIDSet* other, qiroSetOperation operation, IFIDSet** result);
+
+  SortedIds ids_;
+  std::size_t next_ = 0;
+};
+
+// The ids of any set object, in ascending order. The set's own position is left at its start.
+SortedIds idsOf(IFIDSet* set);
+
+class IdEnumeration final : public Object<IEnumIDs> {
+ public:
+  explicit IdEnumeration(std::vector<std::int32_t> ids) : ids_(std::move(ids)) {}
+  HRESULT Next(std::int32_t* id) override;
+  HRESULT Reset() override;
+
+ private:
+  std::vector<std::int32_t> ids_;
+  std::size_t next_ = 0;
+};
+
+}  // namespace qiro

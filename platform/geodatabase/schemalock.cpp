@@ -1,0 +1,47 @@
+#include "platform/geodatabase/schemalock.h"
+
+#include "platform/geodatabase/valueobject.h"
+
+namespace qiro {
+namespace {
+
+class SchemaLockInfo final : public Object<ISchemaLockInfo> {
+ public:
+  explicit SchemaLockInfo(store::LockInfo lock) : lock_(std::move(lock)) {}
+  HRESULT get_UserName(BSTR* user) override { return answerText(lock_.user, user); }
+  HRESULT get_TableName(BSTR* table) override { return answerText(lock_.table, table); }
+  HRESULT get_SchemaLockType(qiroSchemaLock* lock) override {
+    return answerValue(qiroExclusiveSchemaLock, lock);
+  }
+
+ private:
+  store::LockInfo lock_;
+};
+
+}  // namespace
+
+HRESULT changeSchemaLock(store::WorkspaceStore& store, std::wstring_view dataset, qiroSchemaLock lock) {
+  return answer([&] {
+    if (lock == qiroExclusiveSchemaLock)
+      store.lock(dataset);
+    else if (lock == qiroSharedSchemaLock)
+      store.unlock(dataset);
+    else
+      throw E_INVALIDARG;
+  });
+}
+
+HRESULT currentSchemaLocks(store::WorkspaceStore& store, std::wstring_view dataset,
+                           IEnumSchemaLockInfo** locks) {
+  if (!locks) return E_POINTER;
+  *locks = nullptr;
+  return answer([&] {
+    std::vector<ComPtr<ISchemaLockInfo>> list;
+    for (const store::LockInfo& lock : store.locks()) {
+      if (equalNoCase(lock.table, dataset)) list.emplace_back(make<SchemaLockInfo>(lock));
+    }
+    return enumerate<IEnumSchemaLockInfo>(std::move(list)).copyTo(locks);
+  });
+}
+
+}  // namespace qiro

@@ -1,0 +1,271 @@
+#include "platform/geodatabase/sqlite/database.h"
+
+#include <sqlite3.h>
+
+#include <utility>
+
+#include "platform/geodatabase/sqlite/spatialfunctions.h"
+#include "platform/geodatabase/utf8.h"
+
+namespace qiro::store {
+namespace {
+
+constexpr int busyMilliseconds = 30'000;
+constexpr HRESULT E_LOCKED_BY_OTHERS = HRESULT_FROM_WIN32(33);
+
+struct Explanation {
+  int result;
+  HRESULT code;
+  const wchar_t* words;  // %1 is the file
+};
+constexpr Explanation explanations[] = {
+    {SQLITE_BUSY, E_LOCKED_BY_OTHERS, L"The geodatabase '%1' is being written by another process."},
+    {SQLITE_LOCKED, E_LOCKED_BY_OTHERS, L"The table is in use in '%1'; close its cursors first."},
+    {SQLITE_READONLY, E_ACCESSDENIED, L"The geodatabase '%1' cannot be written."},
+    {SQLITE_PERM, E_ACCESSDENIED, L"The geodatabase '%1' may not be opened."},
+    {SQLITE_FULL, STG_E_MEDIUMFULL, L"The disk is full; what was not saved yet is not in '%1'."},
+    {SQLITE_NOTADB, STG_E_INVALIDHEADER, L"The file '%1' is no geodatabase."},
+    {SQLITE_CORRUPT, STG_E_INVALIDHEADER, L"The geodatabase '%1' is damaged."},
+    {SQLITE_CANTOPEN, STG_E_FILENOTFOUND, L"The geodatabase '%1' does not exist or cannot be opened."},
+    {SQLITE_IOERR, STG_E_READFAULT, L"The geodatabase '%1' cannot be read or written."},
+    {SQLITE_NOMEM, E_OUTOFMEMORY, L"There is not enough memory for '%1'."},
+};
+
+sqlite3* openHandle(const std::string& name, int flags, int& result) {
+  sqlite3* handle = nullptr;
+  result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, nullptr);
+  if (result == SQLITE_OK) {
+    sqlite3_busy_timeout(handle, busyMilliseconds);
+    // The first read finds out whether this is a database at all.
+    result = sqlite3_exec(handle, "SELECT count(*) FROM sqlite_schema", nullptr, nullptr, nullptr);
+  }
+  return handle;
+}
+
+// The address of a file that nobody changes, for folders where SQLite cannot keep its side files.
+std::string immutableAddress(const std::wstring& file) {
+  std::string address = "file:";
+  for (const char c : toUtf8(file)) {
+    if (c == '%' || c == '?' || c == '#') {
+      constexpr char digits[] = "0123456789ABCDEF";
+      address += {'%', digits[(c >> 4) & 15], digits[c & 15]};
+    } else {
+      address += c;
+    }
+  }
+  return address + "?immutable=1";
+}
+
+}  // namespace
+
+std::string identifier(std::string_view name) {
+  std::string result = "\"";
+  for (const char c : name) {
+    if (c == '"') result += '"';
+    result += c;
+  }
+  return result += '"';
+}
+std::string identifier(std::wstring_view name) { return identifier(toUtf8(name)); }
+
+std::string literal(std::wstring_view text) {
+  std::string result = "'";
+  for (const char c : toUtf8(text)) {
+    if (c == '\'') result += '\'';
+    result += c;
+  }
+  return result += '\'';
+}
+
+void throwSqliteFailure(sqlite3* handle, int result, const std::wstring& file) {
+  const int extended = handle ? sqlite3_extended_errcode(handle) : result;
+  const std::wstring reason = fromUtf8(handle ? sqlite3_errmsg(handle) : sqlite3_errstr(result));
+  if (extended == SQLITE_CONSTRAINT_NOTNULL) {
+    throw Failure{GDB_E_FIELD_NOT_NULLABLE, L"A field without a value does not allow that: " + reason};
+  }
+  for (const Explanation& explanation : explanations) {
+    if (explanation.result == (result & 0xFF)) {
+      throw Failure{explanation.code, formatMessage(explanation.words, file) + L" (" + reason + L")"};
+    }
+  }
+  throw Failure{E_FAIL, reason + L" (" + file + L")"};
+}
+
+Statement::Statement(Statement&& other) noexcept
+    : statement_(std::exchange(other.statement_, nullptr)), file_(other.file_) {}
+Statement& Statement::operator=(Statement&& other) noexcept {
+  std::swap(statement_, other.statement_);
+  std::swap(file_, other.file_);
+  return *this;
+}
+Statement::~Statement() { sqlite3_finalize(statement_); }
+
+Statement& Statement::bind(int parameter, const Cell& value) {
+  int result = SQLITE_OK;
+  switch (value.kind) {
+    case Cell::Kind::null:
+      result = sqlite3_bind_null(statement_, parameter);
+      break;
+    case Cell::Kind::integer:
+      result = sqlite3_bind_int64(statement_, parameter, value.integer);
+      break;
+    case Cell::Kind::real:
+      result = sqlite3_bind_double(statement_, parameter, value.real);
+      break;
+    case Cell::Kind::text:
+      result = sqlite3_bind_text64(statement_, parameter, value.data.data() ? value.data.data() : "",
+                                   value.data.size(), SQLITE_STATIC, SQLITE_UTF8);
+      break;
+    case Cell::Kind::bytes:
+      result = sqlite3_bind_blob64(statement_, parameter, value.data.data() ? value.data.data() : "",
+                                   value.data.size(), SQLITE_STATIC);
+      break;
+  }
+  if (result != SQLITE_OK) throwSqliteFailure(sqlite3_db_handle(statement_), result, *file_);
+  return *this;
+}
+Statement& Statement::bind(int parameter, std::int64_t value) { return bind(parameter, Cell::of(value)); }
+Statement& Statement::bind(int parameter, double value) { return bind(parameter, Cell::of(value)); }
+Statement& Statement::bind(int parameter, std::wstring_view text) {
+  const std::string bytes = toUtf8(text);
+  const int result =
+      sqlite3_bind_text64(statement_, parameter, bytes.data(), bytes.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+  if (result != SQLITE_OK) throwSqliteFailure(sqlite3_db_handle(statement_), result, *file_);
+  return *this;
+}
+
+bool Statement::step() {
+  const int result = sqlite3_step(statement_);
+  if (result == SQLITE_ROW) return true;
+  if (result == SQLITE_DONE) {
+    sqlite3_reset(statement_);
+    return false;
+  }
+  sqlite3* handle = sqlite3_db_handle(statement_);
+  try {
+    throwSqliteFailure(handle, result, *file_);
+  } catch (...) {
+    sqlite3_reset(statement_);
+    throw;
+  }
+}
+void Statement::run() {
+  while (step()) {
+  }
+}
+void Statement::reset() { sqlite3_reset(statement_); }
+
+Cell Statement::cell(int column) const {
+  switch (sqlite3_column_type(statement_, column)) {
+    case SQLITE_INTEGER:
+      return Cell::of(std::int64_t{sqlite3_column_int64(statement_, column)});
+    case SQLITE_FLOAT:
+      return Cell::of(sqlite3_column_double(statement_, column));
+    case SQLITE_TEXT: {
+      const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_, column));
+      return Cell::text({text, static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))});
+    }
+    case SQLITE_BLOB: {
+      const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement_, column));
+      return Cell::bytes({bytes, static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))});
+    }
+    default:
+      return {};
+  }
+}
+std::int64_t Statement::integer(int column) const { return sqlite3_column_int64(statement_, column); }
+double Statement::real(int column) const { return sqlite3_column_double(statement_, column); }
+std::wstring Statement::text(int column) const {
+  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_, column));
+  return text ? fromUtf8({text, static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))})
+              : std::wstring();
+}
+bool Statement::isNull(int column) const { return sqlite3_column_type(statement_, column) == SQLITE_NULL; }
+
+Database::Database(std::wstring file, Mode mode) : file_(std::move(file)) {
+  const std::string name = mode == Mode::memory ? ":memory:" : toUtf8(file_);
+  int result = SQLITE_OK;
+  handle_ = openHandle(name, SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE), result);
+  if (mode == Mode::open && (result == SQLITE_CANTOPEN || result == SQLITE_READONLY)) {
+    sqlite3_close(handle_);
+    handle_ = openHandle(immutableAddress(file_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI, result);
+  }
+  if (result != SQLITE_OK) {
+    try {
+      throwSqliteFailure(handle_, result, file_);
+    } catch (...) {
+      sqlite3_close(handle_);
+      throw;
+    }
+  }
+  sqlite3_extended_result_codes(handle_, 1);
+  sqlite3_db_config(handle_, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "x" is a name, never a text
+  sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);
+  sqlite3_set_authorizer(handle_, &Database::authorize, this);
+  registerSpatialFunctions(handle_);
+  // Lists of ids are read through this function, which makes itself a table when it is first used;
+  // conditions of callers may make none.
+  run("SELECT value FROM json_each('[]')");
+}
+
+Database::~Database() { sqlite3_close_v2(handle_); }
+
+bool Database::readOnly() const { return sqlite3_db_readonly(handle_, "main") == 1; }
+
+int Database::authorize(void* self, int action, const char*, const char* name, const char*, const char*) {
+  if (!static_cast<const Database*>(self)->onlyReading_) return SQLITE_OK;
+  switch (action) {
+    case SQLITE_SELECT:
+    case SQLITE_READ:
+    case SQLITE_RECURSIVE:
+      return SQLITE_OK;
+    case SQLITE_FUNCTION:
+      return sqlite3_stricmp(name, "load_extension") == 0 ? SQLITE_DENY : SQLITE_OK;
+    default:
+      return SQLITE_DENY;
+  }
+}
+
+Statement Database::prepare(std::string_view sql) {
+  sqlite3_stmt* statement = nullptr;
+  const char* rest = nullptr;
+  const int result =
+      sqlite3_prepare_v3(handle_, sql.data(), static_cast<int>(sql.size()), 0, &statement, &rest);
+  if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file_);
+  return {statement, &file_};
+}
+
+Statement Database::prepareReading(std::string_view sql) {
+  onlyReading_ = true;
+  try {
+    Statement statement = prepare(sql);
+    onlyReading_ = false;
+    return statement;
+  } catch (...) {
+    onlyReading_ = false;
+    throw;
+  }
+}
+
+void Database::run(std::string_view sql) {
+  const int result = sqlite3_exec(handle_, std::string(sql).c_str(), nullptr, nullptr, nullptr);
+  if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file_);
+}
+
+bool Database::hasTable(std::string_view name) {
+  Statement find =
+      prepare("SELECT 1 FROM sqlite_schema WHERE type IN ('table','view') AND lower(name) = lower(?)");
+  return find.bind(1, Cell::text(name)).step();
+}
+
+std::int64_t Database::lastId() const { return sqlite3_last_insert_rowid(handle_); }
+int Database::changes() const { return sqlite3_changes(handle_); }
+bool Database::inTransaction() const { return sqlite3_get_autocommit(handle_) == 0; }
+
+void Database::close() {
+  if (const int result = sqlite3_close(handle_); result != SQLITE_OK)
+    throwSqliteFailure(handle_, result, file_);
+  handle_ = nullptr;
+}
+
+}  // namespace qiro::store

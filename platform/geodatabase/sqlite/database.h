@@ -1,0 +1,96 @@
+// A connection to one SQLite file, and its prepared statements. Failures are thrown with words.
+//
+//   Statement count = database.prepare("SELECT count(*) FROM " + identifier(name) + " WHERE code = ?");
+//   count.bind(1, Cell::of(std::int64_t{7}));
+//   if (count.step()) return count.integer(0);
+//
+// Values are always bound, never written into the text of a statement; names go through identifier().
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "platform/geodatabase/rowstore.h"
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+namespace qiro::store {
+
+// A name as an SQL identifier, and a text as an SQL literal.
+std::string identifier(std::string_view name);
+std::string identifier(std::wstring_view name);
+std::string literal(std::wstring_view text);
+
+class Statement {
+ public:
+  Statement() = default;
+  Statement(sqlite3_stmt* statement, const std::wstring* file) : statement_(statement), file_(file) {}
+  Statement(Statement&& other) noexcept;
+  Statement& operator=(Statement&& other) noexcept;
+  ~Statement();
+  explicit operator bool() const { return statement_ != nullptr; }
+
+  // Parameters count from 1. Texts and bytes must stay until the statement is reset or bound anew.
+  Statement& bind(int parameter, const Cell& value);
+  Statement& bind(int parameter, std::int64_t value);
+  Statement& bind(int parameter, double value);
+  Statement& bind(int parameter, std::wstring_view text);  // copied
+  // Goes to the next row; false at the end, where the statement is ready to run again.
+  bool step();
+  // Runs a statement that answers no rows, and makes it ready to run again.
+  void run();
+  void reset();
+
+  // Columns count from 0. Cells are good until the next step.
+  Cell cell(int column) const;
+  std::int64_t integer(int column) const;
+  double real(int column) const;
+  std::wstring text(int column) const;
+  bool isNull(int column) const;
+
+ private:
+  sqlite3_stmt* statement_ = nullptr;
+  const std::wstring* file_ = nullptr;
+};
+
+class Database {
+ public:
+  enum class Mode { open, create, memory };
+
+  // An existing file opens for reading alone when it cannot be written.
+  Database(std::wstring file, Mode mode);
+  ~Database();
+  Database(const Database&) = delete;
+  Database& operator=(const Database&) = delete;
+
+  const std::wstring& file() const { return file_; }
+  bool readOnly() const;
+
+  Statement prepare(std::string_view sql);
+  // As prepare, for a statement with a condition from a caller: it can only read.
+  Statement prepareReading(std::string_view sql);
+  void run(std::string_view sql);  // one statement or several
+  bool hasTable(std::string_view name);
+
+  std::int64_t lastId() const;
+  int changes() const;
+  bool inTransaction() const;
+
+  // Closes for good; fails while statements are open.
+  void close();
+
+ private:
+  static int authorize(void* self, int action, const char* a, const char* b, const char* c, const char* d);
+
+  std::wstring file_;
+  sqlite3* handle_ = nullptr;
+  bool onlyReading_ = false;
+};
+
+// Turns SQLite's last failure into a code and a sentence that names the file.
+[[noreturn]] void throwSqliteFailure(sqlite3* handle, int result, const std::wstring& file);
+
+}  // namespace qiro::store

@@ -1,0 +1,383 @@
+#include "platform/geodatabase/sqlite/geopackagestore.h"
+
+#include <algorithm>
+
+#include "platform/geodatabase/sqlite/geopackageschema.h"
+#include "platform/geodatabase/sqlite/geopackagetable.h"
+#include "platform/geodatabase/utf8.h"
+#include "platform/geodatabase/workspace.h"
+
+namespace qiro::store {
+namespace {
+
+[[noreturn]] void throwMissing(std::wstring_view what, std::wstring_view name) {
+  throw Failure{STG_E_FILENOTFOUND,
+                L"There is no " + std::wstring(what) + L" '" + std::wstring(name) + L"'."};
+}
+
+// Every table here has ids: one that comes without them gets a field for them.
+TableInfo withIdField(TableInfo info) {
+  if (info.oid >= 0) return info;
+  FieldInfo id;
+  id.name = L"OBJECTID";
+  for (int number = 1; info.find(id.name) >= 0; ++number) id.name = L"OBJECTID_" + std::to_wstring(number);
+  id.type = qiroFieldTypeOID;
+  info.fields.insert(info.fields.begin(), std::move(id));
+  info.oid = 0;
+  if (info.shape >= 0) ++info.shape;
+  return info;
+}
+
+}  // namespace
+
+GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database::Mode mode, CLSID factory)
+    : path_(std::move(path)),
+      factory_(factory),
+      type_(factory == CLSID_InMemoryWorkspaceFactory ? qiroInMemoryWorkspace : qiroLocalDatabaseWorkspace),
+      database_(std::move(file), mode) {
+  if (mode != Database::Mode::open) {
+    // Readers go on while somebody writes, and a process that dies leaves what was committed.
+    if (mode == Database::Mode::create) database_.run("PRAGMA journal_mode = WAL");
+    database_.run("BEGIN IMMEDIATE");
+    createGeoPackage(database_);
+    createOwnTables(database_);
+    database_.run("COMMIT");
+  }
+  database_.run("PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = OFF; PRAGMA cache_size = -65536");
+}
+
+GeoPackageStore::~GeoPackageStore() {
+  try {
+    if (depth_ == 0 && database_.inTransaction()) database_.run("COMMIT");
+  } catch (...) {
+    // Whoever must know flushes before.
+  }
+}
+
+std::vector<DatasetInfo> GeoPackageStore::datasets() {
+  std::vector<DatasetInfo> result;
+  const bool own = hasOwnTables();
+  std::map<String, std::wstring, LessNoCase> groups;
+  if (own) {
+    Statement datasets = database_.prepare("SELECT name FROM qiro_feature_datasets ORDER BY name");
+    while (datasets.step()) result.push_back({datasets.text(0), qiroDTFeatureDataset, L""});
+    Statement members = database_.prepare(
+        "SELECT table_name, feature_dataset FROM qiro_datasets WHERE feature_dataset IS NOT NULL");
+    while (members.step()) groups[String(members.text(0))] = members.text(1);
+  }
+  const bool shapes = database_.hasTable("gpkg_geometry_columns");
+  const bool contents = database_.hasTable("gpkg_contents");
+  // Tiles and rasters are tables too, but none of rows.
+  Statement tables = database_.prepare(
+      std::string("SELECT t.name, ") +
+      (shapes ? "EXISTS (SELECT 1 FROM gpkg_geometry_columns g WHERE lower(g.table_name) = lower(t.name))"
+              : "0") +
+      " FROM sqlite_schema t WHERE t.type IN ('table','view') AND t.sql NOT LIKE 'CREATE VIRTUAL%'" +
+      (contents ? " AND NOT EXISTS (SELECT 1 FROM gpkg_contents c WHERE lower(c.table_name) = lower(t.name) "
+                  "AND c.data_type NOT IN ('features', 'attributes', 'aspatial'))"
+                : "") +
+      " ORDER BY t.name COLLATE NOCASE");
+  while (tables.step()) {
+    if (isSystemTable(tables.cell(0).data)) continue;
+    const std::wstring name = tables.text(0);
+    const auto group = groups.find(String(name));
+    result.push_back({name, tables.integer(1) ? qiroDTFeatureClass : qiroDTTable,
+                      group == groups.end() ? std::wstring() : group->second});
+  }
+  if (own) {
+    Statement relationships = database_.prepare("SELECT name FROM qiro_relationships ORDER BY name");
+    while (relationships.step()) result.push_back({relationships.text(0), qiroDTRelationshipClass, L""});
+  }
+  return result;
+}
+
+std::shared_ptr<TableStore> GeoPackageStore::openTable(std::wstring_view name) {
+  std::weak_ptr<GeoPackageTable>& known = tables_[String(name)];
+  if (auto table = known.lock()) return table;
+  auto table = std::make_shared<GeoPackageTable>(shared_from_this(), name);
+  known = table;
+  return table;
+}
+
+void GeoPackageStore::createTable(const TableInfo& given) {
+  const TableInfo info = withIdField(given);
+  if (database_.hasTable(toUtf8(info.name))) {
+    throw Failure{E_INVALIDARG, L"There is a table '" + info.name + L"' in '" + path_ + L"' already."};
+  }
+  if (info.name.empty() || isSystemTable(toUtf8(info.name))) {
+    throw Failure{E_INVALIDARG, L"A table cannot be called '" + info.name + L"'."};
+  }
+  change([&] { writeTableSchema(*this, info); });
+}
+
+void GeoPackageStore::createFeatureDataset(std::wstring_view name, ISpatialReference* reference) {
+  for (const DatasetInfo& present : datasets()) {
+    if (equalNoCase(present.name, name)) {
+      throw Failure{E_INVALIDARG, L"There is a dataset '" + std::wstring(name) + L"' already."};
+    }
+  }
+  change([&] {
+    needOwnTables();
+    database_.prepare("INSERT INTO qiro_feature_datasets VALUES (?, ?)")
+        .bind(1, name)
+        .bind(2, std::int64_t{referenceId(reference)})
+        .run();
+  });
+}
+
+ComPtr<ISpatialReference> GeoPackageStore::featureDatasetReference(std::wstring_view name) {
+  if (!hasOwnTables()) throwMissing(L"feature dataset", name);
+  Statement find = database_.prepare("SELECT srs_id FROM qiro_feature_datasets WHERE name = ?");
+  if (!find.bind(1, name).step()) throwMissing(L"feature dataset", name);
+  return reference(static_cast<std::int32_t>(find.integer(0)));
+}
+
+void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
+  refuseLocked(name);
+  change([&] {
+    if (type == qiroDTRelationshipClass) {
+      database_.prepare("DELETE FROM qiro_relationships WHERE name = ?").bind(1, name).run();
+      if (database_.changes() == 0) throwMissing(L"relationship class", name);
+      return;
+    }
+    if (type == qiroDTFeatureDataset) {
+      featureDatasetReference(name);
+      for (const DatasetInfo& member : datasets()) {
+        if (equalNoCase(member.featureDataset, name)) eraseTable(*this, member.name);
+      }
+      database_.prepare("DELETE FROM qiro_feature_datasets WHERE name = ?").bind(1, name).run();
+      return;
+    }
+    eraseTable(*this, name);
+    if (hasOwnTables()) {
+      database_.prepare("DELETE FROM qiro_relationships WHERE origin = ?1 OR destination = ?1")
+          .bind(1, name)
+          .run();
+    }
+  });
+}
+
+void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) {
+  for (const DatasetInfo& present : datasets()) {
+    if (equalNoCase(present.name, newName) && !equalNoCase(name, newName)) {
+      throw Failure{E_INVALIDARG, L"There is a dataset '" + std::wstring(newName) + L"' already."};
+    }
+  }
+  const auto replace = [&](const char* table, const char* column) {
+    if (!database_.hasTable(table)) return;
+    database_
+        .prepare(std::string("UPDATE ") + table + " SET " + column + " = ?1 WHERE lower(" + column +
+                 ") = lower(?2)")
+        .bind(1, newName)
+        .bind(2, name)
+        .run();
+  };
+  refuseLocked(name);
+  change([&] {
+    if (type == qiroDTRelationshipClass) return replace("qiro_relationships", "name");
+    if (type == qiroDTFeatureDataset) {
+      replace("qiro_feature_datasets", "name");
+      return replace("qiro_datasets", "feature_dataset");
+    }
+    renameTable(*this, name, newName);
+    for (const char* table :
+         {"gpkg_contents", "gpkg_geometry_columns", "gpkg_extensions", "gpkg_metadata_reference",
+          "gpkg_data_columns", "gpkg_ogr_contents", "qiro_datasets", "qiro_fields", "qiro_subtypes",
+          "qiro_subtype_rules", "qiro_locks"}) {
+      replace(table, "table_name");
+    }
+    replace("gpkg_contents", "identifier");
+    replace("qiro_relationships", "origin");
+    replace("qiro_relationships", "destination");
+  });
+  if (const auto open = tables_.find(String(name)); open != tables_.end()) {
+    const auto table = open->second.lock();
+    tables_.erase(open);
+    if (table) {
+      table->renamed(newName);
+      tables_[String(newName)] = table;
+    }
+  }
+}
+
+std::wstring GeoPackageStore::metadata(std::wstring_view dataset) {
+  if (!database_.hasTable("gpkg_metadata_reference")) return {};
+  Statement find = database_.prepare(
+      "SELECT m.metadata FROM gpkg_metadata m JOIN gpkg_metadata_reference r ON r.md_file_id = m.id "
+      "WHERE r.reference_scope = 'table' AND lower(r.table_name) = lower(?) AND m.mime_type = 'text/xml' "
+      "ORDER BY m.id LIMIT 1");
+  return find.bind(1, dataset).step() ? find.text(0) : std::wstring();
+}
+
+void GeoPackageStore::putMetadata(std::wstring_view dataset, std::wstring_view xml) {
+  change([&] {
+    needMetadataTables(database_);
+    Statement find = database_.prepare(
+        "SELECT m.id FROM gpkg_metadata m JOIN gpkg_metadata_reference r ON r.md_file_id = m.id "
+        "WHERE r.reference_scope = 'table' AND lower(r.table_name) = lower(?) AND m.mime_type = 'text/xml' "
+        "ORDER BY m.id LIMIT 1");
+    if (find.bind(1, dataset).step()) {
+      const std::int64_t id = find.integer(0);
+      find.reset();
+      database_.prepare("UPDATE gpkg_metadata SET metadata = ? WHERE id = ?").bind(1, xml).bind(2, id).run();
+      return;
+    }
+    database_
+        .prepare(
+            "INSERT INTO gpkg_metadata (md_scope, md_standard_uri, mime_type, metadata) "
+            "VALUES ('dataset', 'http://www.isotc211.org/2005/gmd', 'text/xml', ?)")
+        .bind(1, xml)
+        .run();
+    const std::int64_t id = database_.lastId();
+    database_
+        .prepare(
+            "INSERT INTO gpkg_metadata_reference (reference_scope, table_name, md_file_id) VALUES ('table', "
+            "?, ?)")
+        .bind(1, dataset)
+        .bind(2, id)
+        .run();
+  });
+}
+
+void GeoPackageStore::beginWriting() {
+  if (!database_.inTransaction()) database_.run("BEGIN IMMEDIATE");
+}
+
+void GeoPackageStore::flush() {
+  if (depth_ > 0 || !database_.inTransaction()) return;
+  settle();
+  endTransaction("COMMIT");
+}
+
+void GeoPackageStore::begin() {
+  flush();
+  settle();
+  database_.run(depth_ == 0 ? "BEGIN IMMEDIATE" : "SAVEPOINT level" + std::to_string(depth_));
+  ++depth_;
+}
+
+void GeoPackageStore::commit() {
+  if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to commit."};
+  settle();
+  if (depth_ == 1)
+    endTransaction("COMMIT");
+  else
+    database_.run("RELEASE level" + std::to_string(depth_ - 1));
+  --depth_;
+}
+
+void GeoPackageStore::rollback() {
+  if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to undo."};
+  for (GeoPackageTable* table : std::vector(loading_)) table->abandon();
+  --depth_;
+  touchSchema();
+  references_.clear();
+  if (!database_.inTransaction()) return;  // a full disk has undone it already
+  if (depth_ == 0) {
+    database_.run("ROLLBACK");
+  } else {
+    const std::string level = "level" + std::to_string(depth_);
+    database_.run("ROLLBACK TO " + level + "; RELEASE " + level);
+  }
+}
+
+void GeoPackageStore::endTransaction(const char* statement) { database_.run(statement); }
+
+void GeoPackageStore::change(const std::function<void()>& steps) {
+  begin();
+  try {
+    steps();
+    touchSchema();
+    commit();
+  } catch (...) {
+    if (depth_ > 0) rollback();
+    throw;
+  }
+}
+
+void GeoPackageStore::execute(std::wstring_view sql) {
+  settle();
+  database_.run(toUtf8(sql));
+  touchSchema();
+}
+
+void GeoPackageStore::compact() {
+  flush();
+  if (database_.inTransaction())
+    throw Failure{E_UNEXPECTED, L"A geodatabase that is edited cannot be compacted."};
+  database_.run("VACUUM; PRAGMA wal_checkpoint(TRUNCATE)");
+}
+
+void GeoPackageStore::removeAll() {
+  if (type_ == qiroInMemoryWorkspace) {
+    for (const DatasetInfo& dataset : datasets()) {
+      if (dataset.type != qiroDTRelationshipClass && dataset.featureDataset.empty())
+        remove(dataset.name, dataset.type);
+    }
+    return;
+  }
+  if (depth_ > 0) throw Failure{E_ACCESSDENIED, L"A geodatabase that is edited cannot be deleted."};
+  flush();
+  beginWriting();  // nobody else writes now
+  database_.run("COMMIT");
+  std::error_code error;
+  const std::string file = toUtf8(database_.file());
+  for (const char* ending : {"", "-wal", "-shm", "-journal"}) std::filesystem::remove(file + ending, error);
+  std::filesystem::remove_all(toUtf8(path_), error);
+  if (error)
+    throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' cannot be deleted: " + fromUtf8(error.message())};
+}
+
+void GeoPackageStore::settle() {
+  for (GeoPackageTable* table : std::vector(loading_)) table->settle();
+}
+void GeoPackageStore::enlist(GeoPackageTable* table) { loading_.push_back(table); }
+void GeoPackageStore::delist(GeoPackageTable* table) { std::erase(loading_, table); }
+
+bool GeoPackageStore::hasOwnTables() { return database_.hasTable("qiro_datasets"); }
+void GeoPackageStore::needOwnTables() {
+  if (!hasOwnTables()) createOwnTables(database_);
+}
+
+ComPtr<ISpatialReference> GeoPackageStore::reference(std::int32_t id) {
+  if (const auto known = references_.find(id); known != references_.end()) return known->second;
+  ComPtr<ISpatialReference>& result = references_[id];
+  Statement find = database_.prepare(
+      "SELECT srs_name, organization, organization_coordsys_id, definition FROM gpkg_spatial_ref_sys WHERE "
+      "srs_id = ?");
+  if (id > 0 && find.bind(1, std::int64_t{id}).step()) {
+    result =
+        referenceOf({find.text(0), find.text(1), static_cast<std::int32_t>(find.integer(2)), find.text(3)});
+  }
+  return result;
+}
+
+std::int32_t GeoPackageStore::referenceId(ISpatialReference* reference) {
+  constexpr std::int32_t undefined = -1;
+  constexpr std::int64_t firstOwnId = 100'000;
+  const ReferenceText text = describeReference(reference);
+  if (text.definition.empty()) return undefined;
+  Statement find = database_.prepare(
+      "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE (?1 > 0 AND organization = ?2 COLLATE NOCASE AND "
+      "organization_coordsys_id = ?1) OR definition = ?3");
+  find.bind(1, std::int64_t{text.code}).bind(2, text.organization).bind(3, text.definition);
+  if (find.step()) return static_cast<std::int32_t>(find.integer(0));
+
+  Statement free = database_.prepare(
+      "SELECT max(coalesce(max(srs_id), 0) + 1, ?1), "
+      "EXISTS (SELECT 1 FROM gpkg_spatial_ref_sys WHERE srs_id = ?2) "
+      "FROM gpkg_spatial_ref_sys");
+  free.bind(1, firstOwnId).bind(2, std::int64_t{text.code}).step();
+  const std::int64_t id = text.code > 0 && !free.integer(1) ? text.code : free.integer(0);
+  free.reset();
+  database_.prepare("INSERT INTO gpkg_spatial_ref_sys VALUES (?, ?, ?, ?, ?, NULL)")
+      .bind(1, text.name.empty() ? std::wstring(L"unnamed") : text.name)
+      .bind(2, id)
+      .bind(3, text.code > 0 ? text.organization : std::wstring(L"NONE"))
+      .bind(4, text.code > 0 ? std::int64_t{text.code} : id)
+      .bind(5, text.definition)
+      .run();
+  return static_cast<std::int32_t>(id);
+}
+
+}  // namespace qiro::store

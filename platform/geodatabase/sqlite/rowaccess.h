@@ -1,0 +1,12 @@
+// Reading and appending rows of a GeoPackage's table.
+#pragma once
+
+#include "platform/geodatabase/sqlite/geopackagetable.h"
+
+namespace qiro::store {
+
+std::unique_ptr<RowReader> openReader(GeoPackageTable& table, const RowQuery& query);
+std::int64_t countRows(GeoPackageTable& table, const RowQuery& query);
+std::unique_ptr<RowWriter> openWriter(std::shared_ptr<GeoPackageTable> table);
+
+}  // namespace qiro::store

@@ -1,0 +1,74 @@
+#include "platform/geodatabase/sqlite/spatialfunctions.h"
+
+#include <sqlite3.h>
+
+#include "platform/geodatabase/shapeblob.h"
+
+namespace qiro::store {
+namespace {
+
+ShapeBlob shapeOf(sqlite3_value* value) {
+  const auto* bytes = static_cast<const char*>(sqlite3_value_blob(value));
+  if (!bytes) return {};
+  return readShapeBlob({bytes, static_cast<std::size_t>(sqlite3_value_bytes(value))});
+}
+
+void isEmpty(sqlite3_context* context, int, sqlite3_value** values) {
+  const ShapeBlob shape = shapeOf(values[0]);
+  if (!shape.valid) return sqlite3_result_null(context);
+  sqlite3_result_int(context, shape.empty);
+}
+
+template <double Box::*side>
+void sideOf(sqlite3_context* context, int, sqlite3_value** values) {
+  const ShapeBlob shape = shapeOf(values[0]);
+  if (shape.empty) return sqlite3_result_null(context);
+  sqlite3_result_double(context, shape.box.*side);
+}
+
+void meets(sqlite3_context* context, int, sqlite3_value** values) {
+  const ShapeBlob shape = shapeOf(values[0]);
+  const bool meeting = !shape.empty && shape.box.minX <= sqlite3_value_double(values[3]) &&
+                       shape.box.maxX >= sqlite3_value_double(values[1]) &&
+                       shape.box.minY <= sqlite3_value_double(values[4]) &&
+                       shape.box.maxY >= sqlite3_value_double(values[2]);
+  sqlite3_result_int(context, meeting);
+}
+
+// The blob with another reference id in its header.
+void withReference(sqlite3_context* context, int, sqlite3_value** values) {
+  const ShapeBlob shape = shapeOf(values[0]);
+  if (!shape.valid) return sqlite3_result_value(context, values[0]);
+  std::string blob;
+  const bool hadBox = static_cast<std::size_t>(sqlite3_value_bytes(values[0])) - shape.wkb.size() > 8;
+  appendShapeHeader(blob, sqlite3_value_int(values[1]), shape.box, hadBox);
+  blob += shape.wkb;
+  sqlite3_result_blob64(context, blob.data(), blob.size(), SQLITE_TRANSIENT);
+}
+
+struct Function {
+  const char* name;
+  int arguments;
+  void (*call)(sqlite3_context*, int, sqlite3_value**);
+};
+constexpr Function functions[] = {
+    {"ST_IsEmpty", 1, isEmpty},
+    {"ST_MinX", 1, sideOf<&Box::minX>},
+    {"ST_MaxX", 1, sideOf<&Box::maxX>},
+    {"ST_MinY", 1, sideOf<&Box::minY>},
+    {"ST_MaxY", 1, sideOf<&Box::maxY>},
+    {"qiro_meets", 5, meets},
+    {"qiro_with_reference", 2, withReference},
+};
+
+}  // namespace
+
+void registerSpatialFunctions(sqlite3* handle) {
+  constexpr int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
+  for (const Function& function : functions) {
+    sqlite3_create_function_v2(handle, function.name, function.arguments, flags, nullptr, function.call,
+                               nullptr, nullptr, nullptr);
+  }
+}
+
+}  // namespace qiro::store

@@ -1,0 +1,39 @@
+// What a table of a GeoPackage is, read from and written to the file.
+#pragma once
+
+#include "platform/geodatabase/sqlite/geopackagestore.h"
+
+namespace qiro::store {
+
+// Everything about a table, and what its rows are read with.
+struct TableSchema {
+  TableInfo info;
+  std::string name;                  // as SQL has it
+  std::vector<std::string> columns;  // quoted, one a field
+  std::string oid;                   // quoted; "rowid" when the table has no id column of its own
+  ShapeColumn shape;
+  std::int32_t referenceId = 0;
+  bool hasSpatialIndex = false;
+
+  std::string rtree() const;
+};
+
+// Throws when there is no such table.
+TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name);
+
+// Creates the table, its entries in the system tables and its spatial index.
+void writeTableSchema(GeoPackageStore& store, const TableInfo& info);
+// Writes what stands in tables of ours only: aliases, defaults, domains, subtypes, class ids.
+void writeOwnSchema(GeoPackageStore& store, const TableInfo& info);
+void writeOwnField(GeoPackageStore& store, std::wstring_view table, const FieldInfo& field);
+
+// The declaration of a column: `"POP" MEDIUMINT NOT NULL`.
+std::string columnDeclaration(const FieldInfo& field, const ShapeColumn& shape);
+
+// Gives the table itself another name, its spatial index with it; the system tables are the caller's.
+void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_view newName);
+
+// Removes every trace of a table; its rows go with it.
+void eraseTable(GeoPackageStore& store, std::wstring_view name);
+
+}  // namespace qiro::store

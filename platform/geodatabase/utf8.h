@@ -1,0 +1,23 @@
+// Wide text to and from the UTF-8 of files. What is no valid UTF-8 comes out as U+FFFD.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace qiro::store {
+
+void appendUtf8(std::string& bytes, std::wstring_view text);
+void appendWide(std::wstring& text, std::string_view bytes);
+
+inline std::string toUtf8(std::wstring_view text) {
+  std::string bytes;
+  appendUtf8(bytes, text);
+  return bytes;
+}
+inline std::wstring fromUtf8(std::string_view bytes) {
+  std::wstring text;
+  appendWide(text, bytes);
+  return text;
+}
+
+}  // namespace qiro::store

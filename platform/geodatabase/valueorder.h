@@ -1,0 +1,20 @@
+// The order of field values of any type.
+#pragma once
+
+#include "platform/text/variantvalue.h"
+
+namespace qiro {
+
+// Nothing comes before anything, numbers before texts.
+inline int compareValues(const Variant& a, const Variant& b, bool caseSensitive) {
+  if (a.isEmpty() || b.isEmpty()) return static_cast<int>(b.isEmpty()) - static_cast<int>(a.isEmpty());
+  if (a.isText() && b.isText()) {
+    if (caseSensitive) return textOf(a.bstrVal).compare(textOf(b.bstrVal));
+    return String(textOf(a.bstrVal)).CompareNoCase(b.bstrVal);
+  }
+  if (a.isText() != b.isText()) return a.isText() ? 1 : -1;
+  const double left = a.number(), right = b.number();
+  return left < right ? -1 : left > right;
+}
+
+}  // namespace qiro

@@ -1,0 +1,191 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+
+#include "tests/platform/geodatabase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+class Editing : public Geodatabase {
+ protected:
+  static void addRow(ITable* table, int number) {
+    ComPtr<IRow> row;
+    ASSERT_OK(table->CreateRow(row.out()));
+    ASSERT_OK(setValue(row.get(), L"NUM", Variant(number)));
+    ASSERT_OK(row->Store());
+  }
+  // Runs steps in another process, on a geodatabase that this one has closed.
+  template <class Steps>
+  pid_t inAnotherProcess(Steps steps) {
+    const pid_t child = fork();
+    if (child != 0) return child;
+    const auto own = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+    ComPtr<IWorkspace> opened;
+    const bool open = own->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, opened.out()) == S_OK;
+    _exit(open && steps(*opened) ? 0 : 1);
+  }
+  static int endOf(pid_t child) {
+    int status = -1;
+    waitpid(child, &status, 0);
+    return status;
+  }
+  void closeWorkspace() {
+    features.reset();
+    workspace.reset();
+  }
+  void openWorkspace() {
+    ASSERT_OK(factory->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, workspace.out()));
+    features = query<IFeatureWorkspace>(workspace);
+  }
+};
+
+TEST_F(Editing, SessionsAndOperationsSaveAndUndo) {
+  const auto table = createPoints(L"points", 1);
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  const auto numbersForOthers = [&] {
+    return askSqlite(file(), "SELECT group_concat(NUM, ' ') FROM points");
+  };
+
+  ASSERT_OK(edit->StartEditing(VARIANT_TRUE));
+  ASSERT_OK(edit->StartEditOperation());
+  addRow(table.get(), 10);
+  ASSERT_OK(edit->StopEditOperation());
+  ASSERT_OK(edit->StartEditOperation());
+  addRow(table.get(), 20);
+  ASSERT_OK(table->DeleteSearchedRows(where(L"NUM = 0").get()));
+  ASSERT_OK(edit->AbortEditOperation());
+  EXPECT_EQ(valuesOf(table.get(), L"NUM"), "0 10");
+  EXPECT_EQ(numbersForOthers(), "0");
+  ASSERT_OK(edit->StopEditing(VARIANT_TRUE));
+  EXPECT_EQ(numbersForOthers(), "0 10");
+
+  ASSERT_OK(edit->StartEditing(VARIANT_FALSE));
+  ASSERT_OK(edit->StartEditOperation());
+  addRow(table.get(), 30);
+  ASSERT_OK(edit->StopEditing(VARIANT_FALSE));
+  EXPECT_EQ(valuesOf(table.get(), L"NUM"), "0 10");
+  EXPECT_LT(edit->StopEditOperation(), 0);
+}
+
+TEST_F(Editing, AbortedLoadLeavesTableAndIndexAsTheyWere) {
+  const auto table = createPoints(L"points", 5);
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ASSERT_OK(transaction->StartTransaction());
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowBuffer> buffer;
+  ASSERT_OK(table->CreateRowBuffer(buffer.out()));
+  ASSERT_OK(table->Insert(VARIANT_TRUE, cursor.out()));
+  for (int i = 0; i < 3000; ++i) {
+    ASSERT_OK(buffer->put_Value(1, pointAt(i, i)));
+    ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
+    if (i % 1000 == 0) {
+      ASSERT_OK(cursor->Flush());
+    }
+  }
+  ASSERT_OK(transaction->AbortTransaction());
+  cursor.reset();
+  addRow(table.get(), 5);
+  EXPECT_EQ(count(table.get()), 6);
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM rtree_points_Shape"), "5");
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM sqlite_schema WHERE type = 'trigger'"), "6");
+}
+
+TEST_F(Editing, SeveralProcessesInsertAtOnce) {
+  createPoints(L"points", 0);
+  closeWorkspace();
+  const auto insert = [](IWorkspace& opened) {
+    ComPtr<ITable> table;
+    if (query<IFeatureWorkspace>(&opened)->OpenTable(L"points", table.out()) != S_OK) return false;
+    for (int batch = 0; batch < 5; ++batch) {
+      ComPtr<ICursor> cursor;
+      ComPtr<IRowBuffer> buffer;
+      table->CreateRowBuffer(buffer.out());
+      table->Insert(batch % 2 ? VARIANT_TRUE : VARIANT_FALSE, cursor.out());
+      for (int i = 0; i < 40; ++i) {
+        buffer->put_Value(1, pointAt(i, batch));
+        if (cursor->InsertRow(buffer.get(), nullptr) != S_OK) return false;
+      }
+      if (cursor->Flush() != S_OK) return false;
+    }
+    return true;
+  };
+  std::vector<pid_t> children;
+  for (int i = 0; i < 4; ++i) children.push_back(inAnotherProcess(insert));
+  for (const pid_t child : children) EXPECT_EQ(endOf(child), 0);
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM points"), "800");
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM rtree_points_Shape"), "800");
+}
+
+TEST_F(Editing, KilledWriterLeavesWhatWasSaved) {
+  createPoints(L"points", 7);
+  closeWorkspace();
+  int ready[2];
+  ASSERT_EQ(pipe(ready), 0);
+  const pid_t child = inAnotherProcess([&](IWorkspace& opened) {
+    ComPtr<ITable> table;
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> buffer;
+    query<IFeatureWorkspace>(&opened)->OpenTable(L"points", table.out());
+    table->CreateRowBuffer(buffer.out());
+    table->Insert(VARIANT_TRUE, cursor.out());
+    for (int i = 0; i < 5000; ++i) cursor->InsertRow(buffer.get(), nullptr);
+    if (write(ready[1], "x", 1) != 1) return false;
+    pause();
+    return true;
+  });
+  char mark = 0;
+  ASSERT_EQ(read(ready[0], &mark, 1), 1);
+  kill(child, SIGKILL);
+  endOf(child);
+  openWorkspace();
+  ComPtr<ITable> table;
+  ASSERT_OK(features->OpenTable(L"points", table.out()));
+  EXPECT_EQ(count(table.get()), 7);
+  addRow(table.get(), 7);
+  EXPECT_EQ(askSqlite(file(), "PRAGMA integrity_check"), "ok");
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM sqlite_schema WHERE type = 'trigger'"), "6");
+}
+
+TEST_F(Editing, SchemaLocksOfOtherProcessesCount) {
+  createPoints(L"points", 1);
+  closeWorkspace();
+  int ready[2], done[2];
+  ASSERT_EQ(pipe(ready), 0);
+  ASSERT_EQ(pipe(done), 0);
+  const pid_t child = inAnotherProcess([&](IWorkspace& opened) {
+    ComPtr<ITable> table;
+    char mark = 0;
+    query<IFeatureWorkspace>(&opened)->OpenTable(L"points", table.out());
+    const bool locked = query<ISchemaLock>(table)->ChangeSchemaLock(qiroExclusiveSchemaLock) == S_OK;
+    return write(ready[1], "x", 1) == 1 && read(done[0], &mark, 1) == 1 && locked;
+  });
+  char mark = 0;
+  ASSERT_EQ(read(ready[0], &mark, 1), 1);
+  openWorkspace();
+  ComPtr<ITable> table;
+  ASSERT_OK(features->OpenTable(L"points", table.out()));
+  const auto lock = query<ISchemaLock>(table);
+  EXPECT_LT(lock->ChangeSchemaLock(qiroExclusiveSchemaLock), 0);
+  EXPECT_NE(pendingError().find("locked by"), std::string::npos);
+  EXPECT_LT(table->AddField(makeField(L"NEW", qiroFieldTypeInteger).get()), 0);
+  ComPtr<IEnumSchemaLockInfo> locks;
+  ComPtr<ISchemaLockInfo> holder;
+  BString user;
+  ASSERT_OK(lock->GetCurrentSchemaLocks(locks.out()));
+  ASSERT_OK(locks->Next(holder.out()));
+  ASSERT_OK(holder->get_UserName(user.out()));
+  EXPECT_FALSE(user.IsEmpty());
+
+  ASSERT_EQ(write(done[1], "x", 1), 1);
+  EXPECT_EQ(endOf(child), 0);
+  EXPECT_OK(lock->ChangeSchemaLock(qiroExclusiveSchemaLock));  // whoever ended has no locks
+  EXPECT_OK(table->AddField(makeField(L"NEW", qiroFieldTypeInteger).get()));
+  EXPECT_OK(lock->ChangeSchemaLock(qiroSharedSchemaLock));
+}
+
+}  // namespace
+}  // namespace qiro::test

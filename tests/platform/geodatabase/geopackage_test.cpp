@@ -1,0 +1,158 @@
+// What we write is read by other programs, and what they wrote comes out as it went in.
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "platform/geodatabase/datasetcopy.h"
+#include "tests/platform/geodatabase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+class GeoPackage : public Geodatabase {};
+
+std::string contentOf(const std::filesystem::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  std::ostringstream content;
+  content << file.rdbuf();
+  return content.str();
+}
+
+constexpr const char* countries = "/work/shared/data/countries.gpkg";
+
+TEST_F(GeoPackage, OfOthersIsReadAndCopiedAsItIs) {
+  if (!std::filesystem::exists(countries)) GTEST_SKIP();
+  const std::filesystem::path file = folder.path() / "countries.gpkg";
+  std::filesystem::copy_file(countries, file);
+  const std::string before = contentOf(file);
+
+  const auto files = create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory);
+  ComPtr<IWorkspace> foreign;
+  ComPtr<ITable> table;
+  ASSERT_OK(files->OpenFromFile(file.wstring().c_str(), 0, foreign.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(foreign)->OpenTable(L"Countries", table.out()));
+  const std::string rows =
+      "SELECT fid, hex(geom), name, code, region, area_km2, landlocked FROM countries ORDER BY fid";
+  EXPECT_EQ(std::to_string(count(table.get())), askSqlite(countries, "SELECT count(*) FROM countries"));
+  EXPECT_EQ(valuesOf(table.get(), L"code"),
+            askSqlite(countries, "SELECT group_concat(coalesce(code, '-'), ' ') FROM countries"));
+
+  copyTable(*table, L"countries", *workspace);
+  EXPECT_EQ(askSqlite(this->file(), rows), askSqlite(countries, rows));
+  const std::string boxes = "SELECT id, minx, maxx, miny, maxy FROM rtree_countries_geom ORDER BY id";
+  EXPECT_EQ(askSqlite(this->file(), boxes), askSqlite(countries, boxes));
+
+  table.reset();
+  foreign.reset();
+  EXPECT_TRUE(contentOf(file) == before);
+  EXPECT_FALSE(std::filesystem::exists(file.string() + "-wal"));
+}
+
+TEST_F(GeoPackage, OfOursIsReadByOtherPrograms) {
+  auto table = createPoints(L"points", 2500);  // enough for the index to be packed
+  table.reset();
+  const struct {
+    const char* sql;
+    const char* answer;
+  } cases[] = {
+      {"PRAGMA application_id", "1196444487"},
+      {"PRAGMA user_version", "10300"},
+      {"PRAGMA integrity_check", "ok"},
+      {"SELECT rtreecheck('rtree_points_Shape')", "ok"},
+      {"SELECT count(*), sum(NUM), max(NAME) FROM points", "2500|3123750|p999"},
+      {"SELECT data_type, min_x, max_y, srs_id FROM gpkg_contents WHERE table_name = 'points'",
+       "features|0.0|2499.0|4326"},
+      {"SELECT geometry_type_name, z, m FROM gpkg_geometry_columns", "POINT|0|0"},
+      {"SELECT count(*) FROM rtree_points_Shape WHERE minx >= 100 AND maxx <= 109", "10"},
+      {"SELECT count(*) FROM rtree_points_Shape r JOIN points p ON p.OBJECTID = r.id AND r.minx = p.NUM",
+       "2500"},
+      {"SELECT count(*) FROM sqlite_schema WHERE type = 'trigger' AND name LIKE 'rtree_points_Shape_%'", "6"},
+  };
+  for (const auto& each : cases) EXPECT_EQ(askSqlite(file(), each.sql), each.answer) << each.sql;
+  EXPECT_EQ(
+      askSqlite(file(), "SELECT AsText(GeomFromGPB(Shape)) FROM points WHERE NUM = 7", "spatialite -silent"),
+      "POINT(7 7)");
+}
+
+// The index must answer the same whichever way it was filled.
+TEST_F(GeoPackage, IndexStaysRightWhateverHappensToRows) {
+  const auto table = createPoints(L"points", 3000);
+  const auto check = [&](int rows) {
+    EXPECT_EQ(askSqlite(file(), "SELECT rtreecheck('rtree_points_Shape')"), "ok");
+    EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM rtree_points_Shape"), std::to_string(rows));
+    EXPECT_EQ(askSqlite(file(),
+                        "SELECT count(*) FROM points p JOIN rtree_points_Shape r ON r.id = p.OBJECTID "
+                        "WHERE r.minx = p.NUM"),
+              std::to_string(rows));
+  };
+  check(3000);
+  const auto append = [&](int from, int rows) {
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> buffer;
+    ASSERT_OK(table->CreateRowBuffer(buffer.out()));
+    ASSERT_OK(table->Insert(VARIANT_TRUE, cursor.out()));
+    for (int i = from; i < from + rows; ++i) {
+      ASSERT_OK(buffer->put_Value(1, pointAt(i, 0)));
+      ASSERT_OK(buffer->put_Value(2, Variant(i)));
+      ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
+      if (i == from + 1500) {
+        EXPECT_EQ(count(table.get()), i + 1);  // a look at the rows while they are loaded
+        ASSERT_OK(table->DeleteSearchedRows(where(L"NUM = 5").get()));
+        ASSERT_OK(buffer->put_Value(1, pointAt(5, 0)));
+        ASSERT_OK(buffer->put_Value(2, Variant(5)));
+        ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
+      }
+    }
+    ASSERT_OK(cursor->Flush());
+  };
+  append(3000, 20);  // by the triggers
+  check(3020);
+  append(3020, 4000);  // packed with the old ones
+  check(7020);
+  ASSERT_OK(table->DeleteSearchedRows(where(L"NUM % 2 = 1").get()));
+  check(3510);
+}
+
+TEST_F(GeoPackage, ExtentIsExactAfterDeletesToo) {
+  const auto table = createPoints(L"points", 10);
+  const auto extent = [&] {
+    ComPtr<IEnvelope> envelope;
+    EXPECT_OK(query<IGeoDataset>(table)->get_Extent(envelope.out()));
+    return envelopeOf(envelope.get());
+  };
+  EXPECT_EQ(extent().XMax, 9);
+  ComPtr<IRow> row;
+  ASSERT_OK(table->CreateRow(row.out()));
+  ASSERT_OK(row->put_Value(1, pointAt(100.1, 0.3)));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(extent().XMax, 100.1);
+  ASSERT_OK(row->Delete());
+  EXPECT_EQ(extent().XMax, 9);
+  ASSERT_OK(table->DeleteSearchedRows(nullptr));
+  EXPECT_TRUE(extent().IsEmpty());
+}
+
+TEST_F(GeoPackage, InAFolderThatCannotBeWrittenIsRead) {
+  createPoints(L"points", 3);
+  features.reset();
+  workspace.reset();
+  const std::filesystem::path place = folder.path() / "city.gdb";
+  chmod(file().c_str(), 0444);
+  chmod(place.c_str(), 0555);
+  ASSERT_OK(factory->OpenFromFile(place.wstring().c_str(), 0, workspace.out()));
+  features = query<IFeatureWorkspace>(workspace);
+  ComPtr<ITable> table;
+  ASSERT_OK(features->OpenTable(L"points", table.out()));
+  EXPECT_EQ(count(table.get()), 3);
+  if (geteuid() != 0) {
+    ComPtr<IRow> row;
+    ASSERT_OK(table->CreateRow(row.out()));
+    EXPECT_EQ(row->Store(), E_ACCESSDENIED);
+  }
+  chmod(place.c_str(), 0755);
+}
+
+}  // namespace
+}  // namespace qiro::test

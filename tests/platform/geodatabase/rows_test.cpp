@@ -1,0 +1,167 @@
+#include "tests/platform/geodatabase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+class Rows : public Geodatabase {};
+
+// What goes into a field of each type, and what comes out.
+struct TypeCase {
+  const wchar_t* field;
+  qiroFieldType type;
+  Variant in;
+  Variant out;
+};
+
+Variant bytes(std::initializer_list<std::uint8_t> values) {
+  Variant result;
+  result.parray = SafeArrayCreateVector(VT_UI1, 0, static_cast<std::uint32_t>(values.size()));
+  result.vt = VT_ARRAY | VT_UI1;
+  std::int32_t i = 0;
+  for (const std::uint8_t value : values) {
+    SafeArrayPutElement(result.parray, &i, &value);
+    ++i;
+  }
+  return result;
+}
+
+TEST_F(Rows, KeepValuesOfEveryType) {
+  const TypeCase cases[] = {
+      {L"SHORT", qiroFieldTypeSmallInteger, Variant(L"-32768"), Variant(-32768)},
+      {L"LONG", qiroFieldTypeInteger, Variant(2147483647.0), Variant(2147483647)},
+      {L"SINGLE", qiroFieldTypeSingle, Variant(0.1), Variant(static_cast<double>(0.1f))},
+      {L"DOUBLE", qiroFieldTypeDouble, Variant(0.1), Variant(0.1)},
+      {L"TEXT", qiroFieldTypeString, Variant(L"M\u00fcnchen \u6771\u4eac \U0001F5FA"),
+       Variant(L"M\u00fcnchen \u6771\u4eac \U0001F5FA")},
+      {L"DAY", qiroFieldTypeDate, Variant::date(45443.430902777778), Variant::date(45443.430902777778)},
+      {L"OLD", qiroFieldTypeDate, Variant::date(-10.25), Variant::date(-10.25)},
+      {L"GUID", qiroFieldTypeGUID, Variant(L"6f9619ff-8b86-d011-b42d-00c04fc964ff"),
+       Variant(L"{6F9619FF-8B86-D011-B42D-00C04FC964FF}")},
+      {L"BLOB", qiroFieldTypeBlob, bytes({0, 1, 255, 0}), bytes({0, 1, 255, 0})},
+      {L"PICTURE", qiroFieldTypeRaster, bytes({7}), bytes({7})},
+      {L"XML", qiroFieldTypeXML, Variant(L"<a/>"), Variant(L"<a/>")},
+  };
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  for (const TypeCase& each : cases) fields->AddField(makeField(each.field, each.type).get());
+  createTable(L"types", query<IFields>(fields));
+
+  ComPtr<ITable> table;
+  ComPtr<IRow> full, empty;
+  ASSERT_OK(features->OpenTable(L"TYPES", table.out()));
+  ASSERT_OK(table->CreateRow(full.out()));
+  for (const TypeCase& each : cases)
+    EXPECT_OK(setValue(full.get(), each.field, each.in)) << narrow(each.field);
+  ASSERT_OK(full->Store());
+  ASSERT_OK(table->CreateRow(empty.out()));
+  ASSERT_OK(empty->Store());
+
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(table->Search(nullptr, VARIANT_FALSE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  for (const TypeCase& each : cases) {
+    const Variant value = valueOf(row.get(), each.field);
+    if (each.out.isNumber())
+      EXPECT_EQ(value.number(), each.out.number()) << narrow(each.field);
+    else if (value.vt == VT_DATE)
+      EXPECT_NEAR(value.VARIANT::date, each.out.VARIANT::date, 1e-8) << narrow(each.field);
+    else
+      EXPECT_TRUE(value == each.out) << narrow(each.field);
+  }
+  ASSERT_OK(cursor->NextRow(row.out()));
+  for (const TypeCase& each : cases)
+    EXPECT_EQ(valueOf(row.get(), each.field).vt, VT_NULL) << narrow(each.field);
+  EXPECT_EQ(cursor->NextRow(row.out()), S_FALSE);
+  EXPECT_FALSE(row);
+}
+
+TEST_F(Rows, RefuseValuesThatTheirFieldCannotHold) {
+  const auto table = createTable(L"t", makeFields({makeField(L"SHORT", qiroFieldTypeSmallInteger),
+                                                   makeField(L"NAME", qiroFieldTypeString, 3, false),
+                                                   makeField(L"ID", qiroFieldTypeGUID)}));
+  ComPtr<IRow> row;
+  ASSERT_OK(table->CreateRow(row.out()));
+  EXPECT_EQ(setValue(row.get(), L"SHORT", Variant(40000)), DISP_E_OVERFLOW);
+  EXPECT_LT(setValue(row.get(), L"SHORT", Variant(L"many")), 0);
+  EXPECT_LT(setValue(row.get(), L"NAME", Variant(L"four")), 0);
+  EXPECT_LT(setValue(row.get(), L"ID", Variant(L"no id")), 0);
+  EXPECT_EQ(setValue(row.get(), L"NAME", Variant::null()), GDB_E_FIELD_NOT_NULLABLE);
+  EXPECT_EQ(row->Store(), GDB_E_FIELD_NOT_NULLABLE);  // never set
+  EXPECT_NE(pendingError().find("NAME"), std::string::npos);
+  EXPECT_EQ(count(table.get()), 0);
+}
+
+TEST_F(Rows, OutliveTheirCursorUnlessItRecyclesThem) {
+  const auto table = createPoints(L"points", 3);
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> first, second;
+  ASSERT_OK(table->Search(nullptr, VARIANT_FALSE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(first.out()));
+  ASSERT_OK(cursor->NextRow(second.out()));
+  cursor.reset();
+  EXPECT_EQ(valueOf(first.get(), L"NAME").text(), L"p0");
+  EXPECT_EQ(valueOf(second.get(), L"NAME").text(), L"p1");
+
+  ASSERT_OK(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(first.out()));
+  IRow* const same = first.get();
+  ASSERT_OK(cursor->NextRow(first.out()));
+  EXPECT_EQ(first.get(), same);
+}
+
+TEST_F(Rows, ChangeThroughUpdateCursorsAndByThemselves) {
+  const auto table = createPoints(L"points", 4);
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(table->Update(where(L"NUM < 3").get(), VARIANT_FALSE, cursor.out()));
+  while (cursor->NextRow(row.out()) == S_OK) {
+    if (valueOf(row.get(), L"NUM").integer() == 1) {
+      EXPECT_OK(cursor->DeleteRow());
+    } else {
+      EXPECT_OK(setValue(row.get(), L"NAME", Variant(L"seen")));
+      EXPECT_OK(cursor->UpdateRow(row.get()));
+    }
+  }
+  EXPECT_OK(cursor->Flush());
+  EXPECT_EQ(valuesOf(table.get(), L"NAME"), "seen seen p3");
+
+  ASSERT_OK(table->GetRow(4, row.out()));
+  EXPECT_OK(setValue(row.get(), L"NUM", Variant(30)));
+  EXPECT_OK(row->Store());
+  EXPECT_EQ(valuesOf(table.get(), L"NUM"), "0 2 30");
+  EXPECT_OK(row->Delete());
+  EXPECT_LT(table->GetRow(4, row.out()), 0);
+  EXPECT_EQ(count(table.get()), 2);
+}
+
+TEST_F(Rows, CopyOfATableIntoItselfEnds) {
+  const auto table = createPoints(L"points", 50);
+  ComPtr<ICursor> rows, inserts;
+  ComPtr<IRow> row;
+  ASSERT_OK(table->Search(nullptr, VARIANT_TRUE, rows.out()));
+  ASSERT_OK(table->Insert(VARIANT_TRUE, inserts.out()));
+  while (rows->NextRow(row.out()) == S_OK) ASSERT_OK(inserts->InsertRow(row.get(), nullptr));
+  EXPECT_OK(inserts->Flush());
+  EXPECT_EQ(count(table.get()), 100);
+}
+
+TEST_F(Rows, GetGlobalIdsByThemselvesOrKeepGivenOnes) {
+  const auto table = createTable(L"t", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                                   makeField(L"GLOBALID", qiroFieldTypeGlobalID, 0, false)}));
+  const wchar_t* const given = L"{6F9619FF-8B86-D011-B42D-00C04FC964FF}";
+  ComPtr<IRowBuffer> buffer;
+  ComPtr<ICursor> cursor;
+  ASSERT_OK(table->CreateRowBuffer(buffer.out()));
+  ASSERT_OK(table->Insert(VARIANT_TRUE, cursor.out()));
+  ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
+  ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
+  ASSERT_OK(query<IRowBufferDirect>(buffer)->put_GlobalID(1, given));
+  ASSERT_OK(query<IGlobalIdInsertCursor>(cursor)->InsertRowWithGlobalID(buffer.get(), nullptr));
+  ASSERT_OK(cursor->Flush());
+  const std::string ids = valuesOf(table.get(), L"GLOBALID");
+  EXPECT_EQ(ids.substr(78), narrow(given));
+  EXPECT_NE(ids.substr(0, 38), ids.substr(39, 38));
+}
+
+}  // namespace
+}  // namespace qiro::test

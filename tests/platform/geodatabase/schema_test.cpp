@@ -1,0 +1,270 @@
+#include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/sqlsyntax.h"
+#include "tests/platform/geodatabase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+class Schema : public Geodatabase {
+ protected:
+  // Everything from the file anew.
+  void reopen() {
+    features.reset();
+    workspace.reset();
+    ASSERT_OK(factory->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, workspace.out()));
+    features = query<IFeatureWorkspace>(workspace);
+  }
+  ComPtr<ITable> open(const wchar_t* name) {
+    ComPtr<ITable> table;
+    EXPECT_OK(features->OpenTable(name, table.out()));
+    return table;
+  }
+};
+
+ComPtr<IDomain> codedDomain(const wchar_t* name) {
+  auto domain = create<IDomain>(CLSID_CodedValueDomain);
+  domain->put_Name(name);
+  domain->put_FieldType(qiroFieldTypeInteger);
+  query<ICodedValueDomain>(domain)->AddCode(Variant(1), L"paved");
+  query<ICodedValueDomain>(domain)->AddCode(Variant(2), L"gravel");
+  return domain;
+}
+
+TEST_F(Schema, KeepsWhatDescribesFieldsAndSubtypes) {
+  const auto surface = makeField(L"SURFACE", qiroFieldTypeInteger);
+  const auto edit = query<IFieldEdit>(surface);
+  edit->put_AliasName(L"Road surface");
+  edit->put_DefaultValue(Variant(2));
+  edit->putref_Domain(codedDomain(L"Surfaces").get());
+  auto table = createTable(L"roads", makeFields({makeField(L"ID", qiroFieldTypeOID), surface,
+                                                 makeField(L"KIND", qiroFieldTypeSmallInteger),
+                                                 makeField(L"LANES", qiroFieldTypeInteger)}));
+  auto subtypes = query<ISubtypes>(table);
+  ASSERT_OK(subtypes->put_SubtypeFieldName(L"KIND"));
+  ASSERT_OK(subtypes->AddSubtype(1, L"street"));
+  ASSERT_OK(subtypes->AddSubtype(2, L"motorway"));
+  ASSERT_OK(subtypes->put_DefaultValue(2, L"LANES", Variant(4)));
+  ASSERT_OK(subtypes->put_DefaultSubtypeCode(2));
+  ASSERT_OK(query<IMetadataAccess>(table)->put_Metadata(L"<metadata/>"));
+  subtypes.reset();
+  table.reset();
+  reopen();
+
+  table = open(L"roads");
+  ComPtr<IFields> fields;
+  ComPtr<IField> field;
+  ComPtr<IDomain> domain;
+  BString text;
+  std::int32_t codes = 0;
+  ASSERT_OK(table->get_Fields(fields.out()));
+  ASSERT_OK(fields->get_Field(1, field.out()));
+  ASSERT_OK(field->get_AliasName(text.out()));
+  EXPECT_EQ(text, L"Road surface");
+  ASSERT_OK(field->get_Domain(domain.out()));
+  ASSERT_TRUE(domain);
+  ASSERT_OK(query<ICodedValueDomain>(domain)->get_CodeCount(&codes));
+  EXPECT_EQ(codes, 2);
+  ASSERT_OK(query<IMetadataAccess>(table)->get_Metadata(text.out()));
+  EXPECT_EQ(text, L"<metadata/>");
+
+  ComPtr<IRow> row;
+  ASSERT_OK(table->CreateRow(row.out()));
+  EXPECT_EQ(valueOf(row.get(), L"SURFACE").integer(), 2);
+  EXPECT_EQ(valueOf(row.get(), L"KIND").integer(), 2);
+  EXPECT_EQ(valueOf(row.get(), L"LANES").integer(), 4);
+
+  // A domain in use stays, and comes along with a copy of the table.
+  const auto domains = query<IWorkspaceDomains>(workspace);
+  EXPECT_LT(domains->DeleteDomain(L"surfaces"), 0);
+  EXPECT_LT(domains->AddDomain(codedDomain(L"SURFACES").get()), 0);
+  ComPtr<IWorkspace> memory;
+  ComPtr<IDataset> copy;
+  ASSERT_OK(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
+                ->CreateNewScratchWorkspace(memory.out()));
+  ASSERT_OK(query<IDataset>(table)->Copy(L"streets", memory.get(), copy.out()));
+  ASSERT_OK(query<ISubtypes>(copy)->get_SubtypeName(1, text.out()));
+  EXPECT_EQ(text, L"street");
+  ASSERT_OK(query<IWorkspaceDomains>(memory)->get_DomainByName(L"Surfaces", domain.out()));
+  EXPECT_TRUE(domain);
+}
+
+TEST_F(Schema, ChangesFieldsAndIndexes) {
+  const auto table = createPoints(L"points", 5);
+  ASSERT_OK(table->AddField(makeField(L"HEIGHT", qiroFieldTypeDouble, 0, false).get()));
+  EXPECT_EQ(valuesOf(table.get(), L"HEIGHT"), "0 0 0 0 0");
+  EXPECT_LT(table->AddField(makeField(L"height", qiroFieldTypeDouble).get()), 0);
+
+  const auto index = create<IIndexEdit>(CLSID_Index);
+  index->put_Name(L"by_number");
+  index->putref_Fields(makeFields({makeField(L"NUM", qiroFieldTypeInteger)}).get());
+  ASSERT_OK(table->AddIndex(query<IIndex>(index).get()));
+  EXPECT_EQ(table->AddIndex(query<IIndex>(index).get()), GDB_E_INDEX_ALREADY_EXISTS);
+  ComPtr<IIndexes> indexes;
+  std::int32_t at = -1;
+  ASSERT_OK(table->get_Indexes(indexes.out()));
+  ASSERT_OK(indexes->FindIndex(L"BY_NUMBER", &at));
+  EXPECT_GE(at, 0);
+
+  ASSERT_OK(table->DeleteField(makeField(L"NUM", qiroFieldTypeInteger).get()));  // its index goes too
+  ASSERT_OK(table->FindField(L"NUM", &at));
+  EXPECT_EQ(at, -1);
+  EXPECT_EQ(count(table.get()), 5);
+
+  // The spatial index can go and come back.
+  const auto spatial = create<IIndexEdit>(CLSID_Index);
+  spatial->put_Name(L"rtree_points_Shape");
+  spatial->putref_Fields(makeFields({shapeField(qiroGeometryPoint)}).get());
+  ASSERT_OK(table->DeleteIndex(query<IIndex>(spatial).get()));
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  filter->putref_Geometry(makeGeometry(Shape::envelope({0.5, 0.5, 2.5, 2.5})).get());
+  EXPECT_EQ(valuesOf(table.get(), L"OBJECTID", filter.get()), "2 3");
+  ASSERT_OK(table->AddIndex(query<IIndex>(spatial).get()));
+  EXPECT_EQ(valuesOf(table.get(), L"OBJECTID", filter.get()), "2 3");
+  EXPECT_EQ(askSqlite(file(), "SELECT rtreecheck('rtree_points_Shape')"), "ok");
+}
+
+TEST_F(Schema, RenamesAndDeletesEverythingOfATable) {
+  auto table = createPoints(L"points", 3);
+  const auto dataset = query<IDataset>(table);
+  ASSERT_OK(dataset->Rename(L"places"));
+  ComPtr<ITable> same, old;
+  ASSERT_OK(features->OpenTable(L"Places", same.out()));
+  EXPECT_TRUE(isSameObject(same.get(), table.get()));
+  EXPECT_LT(features->OpenTable(L"points", old.out()), 0);
+  ComPtr<IRow> row;
+  ASSERT_OK(table->CreateRow(row.out()));
+  ASSERT_OK(row->put_Value(1, pointAt(9, 9)));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM rtree_places_Shape"), "4");
+
+  row.reset();
+  ASSERT_OK(dataset->Delete());
+  EXPECT_EQ(askSqlite(file(),
+                      "SELECT count(*) FROM sqlite_schema WHERE name LIKE '%places%' OR sql LIKE '%places%'"),
+            "0");
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM gpkg_contents"), "0");
+  EXPECT_LT(table->CreateRow(row.out()), 0);
+}
+
+TEST_F(Schema, GroupsFeatureClassesInDatasets) {
+  ComPtr<IFeatureDataset> dataset;
+  ASSERT_OK(features->CreateFeatureDataset(L"Water", spatialReferenceOf(3035).get(), dataset.out()));
+  ComPtr<IFeatureClass> rivers, found;
+  ASSERT_OK(dataset->CreateFeatureClass(L"rivers", makeFields({shapeField(qiroGeometryPolyline, 3035)}).get(),
+                                        nullptr, nullptr, qiroFTSimple, L"Shape", L"", rivers.out()));
+  createPoints(L"wells", 1);
+  const auto names = [&](IEnumDatasetName* list) {
+    std::string result;
+    ComPtr<IDatasetName> name;
+    BString text;
+    while (list->Next(name.out()) == S_OK && name->get_Name(text.out()) == S_OK)
+      result += narrow(text.view()) + " ";
+    return result;
+  };
+  ComPtr<IEnumDatasetName> list;
+  ASSERT_OK(workspace->get_DatasetNames(qiroDTAny, list.out()));
+  EXPECT_EQ(names(list.get()), "Water wells ");
+  ASSERT_OK(query<IDatasetContainer>(dataset)->get_DatasetNames(qiroDTAny, list.out()));
+  EXPECT_EQ(names(list.get()), "rivers ");
+
+  // By its name, which knows where it belongs.
+  ComPtr<IName> name;
+  ComPtr<IUnknown> object;
+  ComPtr<IDatasetName> container;
+  ASSERT_OK(query<IDataset>(rivers)->get_FullName(name.out()));
+  ASSERT_OK(query<IFeatureClassName>(name)->get_FeatureDatasetName(container.out()));
+  EXPECT_TRUE(container);
+  ASSERT_OK(name->Open(object.out()));
+  EXPECT_TRUE(isSameObject(object.get(), rivers.get()));
+
+  ASSERT_OK(query<IDataset>(dataset)->Delete());
+  EXPECT_LT(features->OpenFeatureClass(L"rivers", found.out()), 0);
+}
+
+TEST_F(Schema, TiesTablesAndAttachments) {
+  const auto parcels = createTable(
+      L"parcels", makeFields({makeField(L"ID", qiroFieldTypeOID), makeField(L"PIN", qiroFieldTypeString)}));
+  const auto owners = createTable(
+      L"owners", makeFields({makeField(L"ID", qiroFieldTypeOID), makeField(L"PIN", qiroFieldTypeString)}));
+  ComPtr<IRelationshipClass> relationship;
+  ASSERT_OK(features->CreateRelationshipClass(
+      L"owned", query<IObjectClass>(parcels).get(), query<IObjectClass>(owners).get(), L"has", L"owns",
+      qiroRelCardinalityOneToMany, L"PIN", L"PIN", relationship.out()));
+  EXPECT_LT(features->CreateRelationshipClass(L"bad", query<IObjectClass>(parcels).get(),
+                                              query<IObjectClass>(owners).get(), L"", L"", 2, L"NOSUCH",
+                                              L"PIN", relationship.out()),
+            0);
+  ComPtr<IEnumRelationshipClass> list;
+  ComPtr<IObjectClass> origin;
+  ASSERT_OK(query<IObjectClass>(owners)->get_RelationshipClasses(qiroRelRoleDestination, list.out()));
+  ASSERT_OK(list->Next(relationship.out()));
+  ASSERT_OK(relationship->get_OriginClass(origin.out()));
+  EXPECT_TRUE(isSameObject(origin.get(), parcels.get()));
+
+  ComPtr<IRow> row;
+  std::int32_t parent = -1, id = -1;
+  ASSERT_OK(parcels->CreateRow(row.out()));
+  ASSERT_OK(row->Store());
+  ASSERT_OK(row->get_OID(&parent));
+  const auto attachments = query<ITableAttachments>(parcels);
+  ComPtr<IAttachmentManager> manager;
+  EXPECT_LT(attachments->get_AttachmentManager(manager.out()), 0);
+  ASSERT_OK(attachments->AddAttachments());
+  ASSERT_OK(attachments->get_AttachmentManager(manager.out()));
+  const auto photo = create<IAttachmentEdit>(CLSID_Attachment);
+  photo->put_Name(L"photo.jpg");
+  photo->put_ContentType(L"image/jpeg");
+  ASSERT_OK(manager->AddAttachment(parent, query<IAttachment>(photo).get(), &id));
+  const auto parents = create<IFIDSet>(CLSID_FIDSet);
+  parents->Add(parent);
+  ComPtr<IEnumAttachment> found;
+  ComPtr<IAttachment> attachment;
+  BString name;
+  ASSERT_OK(manager->GetAttachmentsByParentIDs(parents.get(), VARIANT_TRUE, found.out()));
+  ASSERT_OK(found->Next(attachment.out()));
+  ASSERT_OK(attachment->get_Name(name.out()));
+  EXPECT_EQ(name, L"photo.jpg");
+}
+
+TEST_F(Schema, ChecksNames) {
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  ASSERT_OK(checker->putref_ValidateWorkspace(workspace.get()));
+  const struct {
+    const wchar_t* name;
+    const char* fixed;
+  } cases[] = {{L"POP", "POP"},        {L"pop", "pop_1"}, {L"2020", "F2020"}, {L"a b-c", "a_b_c"},
+               {L"Select", "Select_"}, {L"", "F"},        {L"f", "f_1"},      {L"M\u00fcll", "M?ll"}};
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  for (const auto& each : cases) fields->AddField(makeField(each.name, qiroFieldTypeInteger).get());
+  ComPtr<IFields> fixed;
+  ComPtr<IEnumFieldError> errors;
+  ASSERT_OK(checker->Validate(query<IFields>(fields).get(), errors.out(), fixed.out()));
+  EXPECT_TRUE(errors);
+  std::int32_t at = 0;
+  for (const auto& each : cases) {
+    ComPtr<IField> field;
+    BString name;
+    ASSERT_OK(fixed->get_Field(at++, field.out()));
+    ASSERT_OK(field->get_Name(name.out()));
+    EXPECT_EQ(narrow(name.view()), each.fixed);
+  }
+}
+
+TEST_F(Schema, SortsByFields) {
+  const auto table = createPoints(L"points", 4);
+  ASSERT_OK(table->DeleteSearchedRows(where(L"NUM = 2").get()));
+  const auto sort = create<ITableSort>(CLSID_TableSort);
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  sort->putref_Table(table.get());
+  sort->put_Fields(L"NAME, NUM");
+  sort->put_Ascending(L"name", VARIANT_FALSE);
+  ASSERT_OK(sort->Sort(nullptr));
+  ASSERT_OK(sort->get_Rows(rows.out()));
+  std::string names;
+  while (rows->NextRow(row.out()) == S_OK) names += narrow(valueOf(row.get(), L"NAME").text().view());
+  EXPECT_EQ(names, "p3p1p0");
+}
+
+}  // namespace
+}  // namespace qiro::test

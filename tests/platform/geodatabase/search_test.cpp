@@ -1,0 +1,199 @@
+#include "platform/geodatabase/sqlsyntax.h"
+#include "tests/platform/geodatabase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+class Search : public Geodatabase {};
+
+struct WhereCase {
+  const wchar_t* clause;
+  const char* numbers;  // null: the clause is refused
+};
+
+TEST_F(Search, TakesOneConditionAndNothingElse) {
+  const auto table = createPoints(L"points", 6);
+  const WhereCase cases[] = {
+      {L"", "0 1 2 3 4 5"},
+      {L"NUM > 3", "4 5"},
+      {L"\"NUM\" = 2 OR NAME LIKE 'p1%'", "1 2"},
+      {L"[NUM] IN (5, 0)", "0 5"},
+      {L"NAME = 'it''s; -- no'", ""},
+      {L"NUM = (SELECT max(NUM) FROM points)", "5"},
+      {L"OBJECTID IN ()", ""},
+      {L"NUM = 1; DROP TABLE points", nullptr},
+      {L"1=1) OR (1=1", nullptr},  // harmless here, but it is no condition
+      {L"1=1) UNION SELECT 1 --", nullptr},
+      {L"NUM = ?", nullptr},
+      {L"NOSUCH = 1", nullptr},
+      {L"\"NOSUCH\" = 'NOSUCH'", nullptr},
+      {L"NUM =", nullptr},
+      {L"NAME = 'open", nullptr},
+      {L"load_extension('x') IS NULL", nullptr},
+  };
+  for (const WhereCase& each : cases) {
+    ComPtr<ICursor> cursor;
+    const HRESULT result = table->Search(where(each.clause).get(), VARIANT_TRUE, cursor.out());
+    EXPECT_EQ(result == S_OK, each.numbers != nullptr) << narrow(each.clause);
+    if (!each.numbers)
+      EXPECT_FALSE(pendingError().empty()) << narrow(each.clause);
+    else
+      EXPECT_EQ(valuesOf(table.get(), L"NUM", where(each.clause).get()), each.numbers) << narrow(each.clause);
+  }
+  EXPECT_EQ(count(table.get()), 6);
+}
+
+TEST_F(Search, ComparesDates) {
+  const auto table = createTable(
+      L"days", makeFields({makeField(L"DAY", qiroFieldTypeDate), makeField(L"N", qiroFieldTypeInteger)}));
+  for (int i = 0; i < 3; ++i) {
+    ComPtr<IRow> row;
+    ASSERT_OK(table->CreateRow(row.out()));
+    ASSERT_OK(setValue(row.get(), L"DAY", Variant::date(45292 + i)));  // from 1 January 2024
+    ASSERT_OK(setValue(row.get(), L"N", Variant(i)));
+    ASSERT_OK(row->Store());
+  }
+  EXPECT_EQ(valuesOf(table.get(), L"N", where(L"DAY >= date '2024-01-02'").get()), "1 2");
+  EXPECT_EQ(valuesOf(table.get(), L"N", where(L"DAY = timestamp '2024-01-03 00:00:00'").get()), "2");
+}
+
+TEST_F(Search, ChoosesFieldsAndOrder) {
+  const auto table = createPoints(L"points", 4);
+  const auto filter = where(L"NUM > 0");
+  ASSERT_OK(filter->put_SubFields(L"OBJECTID, num"));
+  ASSERT_OK(filter->put_PostfixClause(L"ORDER BY NUM DESC"));
+  EXPECT_EQ(valuesOf(table.get(), L"NUM", filter.get()), "3 2 1");
+  EXPECT_EQ(valuesOf(table.get(), L"NAME", filter.get()), "- - -");
+  ASSERT_OK(filter->put_PostfixClause(L"; DELETE FROM points"));
+  ComPtr<ICursor> cursor;
+  EXPECT_LT(table->Search(filter.get(), VARIANT_TRUE, cursor.out()), 0);
+}
+
+struct SpatialCase {
+  qiroSpatialRelEnum relation;
+  const wchar_t* matrix;
+  const char* names;
+};
+
+TEST_F(Search, TestsEverySpatialRelation) {
+  ComPtr<IFeatureClass> areas;
+  ASSERT_OK(features->CreateFeatureClass(
+      L"areas",
+      makeFields({shapeField(qiroGeometryPolygon, 3035), makeField(L"NAME", qiroFieldTypeString)}).get(),
+      nullptr, nullptr, qiroFTSimple, L"Shape", L"", areas.out()));
+  const struct {
+    const wchar_t* name;
+    WKSEnvelope box;
+  } squares[] = {{L"inside", {4, 4, 6, 6}},
+                 {L"around", {-10, -10, 20, 20}},
+                 {L"across", {8, 8, 12, 12}},
+                 {L"beside", {10, 0, 12, 5}},
+                 {L"away", {30, 30, 40, 40}}};
+  const auto table = query<ITable>(areas);
+  for (const auto& square : squares) {
+    ComPtr<IRow> row;
+    ASSERT_OK(table->CreateRow(row.out()));
+    const auto shape = makeGeometry(Shape::envelope(square.box), nullptr);
+    ASSERT_OK(setValue(row.get(), L"Shape", Variant(static_cast<IUnknown*>(shape.get()))));
+    ASSERT_OK(setValue(row.get(), L"NAME", Variant(square.name)));
+    ASSERT_OK(row->Store());
+  }
+  const SpatialCase cases[] = {
+      {qiroSpatialRelIntersects, L"", "inside around across beside"},
+      {qiroSpatialRelEnvelopeIntersects, L"", "inside around across beside"},
+      {qiroSpatialRelIndexIntersects, L"", "inside around across beside"},
+      {qiroSpatialRelTouches, L"", "beside"},
+      {qiroSpatialRelOverlaps, L"", "across"},
+      {qiroSpatialRelWithin, L"", "around"},
+      {qiroSpatialRelContains, L"", "inside"},
+      {qiroSpatialRelRelation, L"FF*FF****", "away"},
+  };
+  for (const SpatialCase& each : cases) {
+    const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+    ASSERT_OK(filter->putref_Geometry(makeGeometry(Shape::envelope({0, 0, 10, 10}), nullptr).get()));
+    ASSERT_OK(filter->put_SpatialRel(each.relation));
+    ASSERT_OK(filter->put_SpatialRelDescription(each.matrix));
+    EXPECT_EQ(valuesOf(table.get(), L"NAME", filter.get()), each.names) << each.relation;
+    // The same without an index, with few fields, and counted.
+    ASSERT_OK(filter->put_SubFields(L"NAME"));
+    EXPECT_EQ(valuesOf(table.get(), L"NAME", filter.get()), each.names) << each.relation;
+    const auto words = std::count(each.names, each.names + std::string(each.names).size(), ' ') + 1;
+    EXPECT_EQ(count(table.get(), filter.get()), words) << each.relation;
+  }
+}
+
+TEST_F(Search, ProjectsShapesAndFilters) {
+  const auto table = createPoints(L"points", 3);
+  const auto metric = spatialReferenceOf(3857);
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  ASSERT_OK(filter->putref_OutputSpatialReference(L"Shape", metric.get()));
+  ComPtr<IFeatureCursor> cursor;
+  ComPtr<IFeature> feature;
+  ComPtr<IGeometry> shape;
+  ASSERT_OK(query<IFeatureClass>(table)->Search(filter.get(), VARIANT_TRUE, cursor.out()));
+  ASSERT_OK(cursor->NextFeature(feature.out()));
+  ASSERT_OK(cursor->NextFeature(feature.out()));
+  ASSERT_OK(feature->get_Shape(shape.out()));
+  EXPECT_NEAR(shapeOf(shape.get())->xy.at(0).X, 111319.49, 0.01);
+
+  const auto area = create<ISpatialFilter>(CLSID_SpatialFilter);
+  ASSERT_OK(area->putref_Geometry(
+      makeGeometry(Shape::envelope({100'000, 100'000, 120'000, 120'000}), metric.get()).get()));
+  ASSERT_OK(area->put_SpatialRel(qiroSpatialRelIntersects));
+  EXPECT_EQ(valuesOf(table.get(), L"NUM", area.get()), "1");
+}
+
+TEST_F(Search, HonoursSetsOfIdsAndSelections) {
+  const auto table = createPoints(L"points", 10);
+  const auto ids = create<IFIDSet>(CLSID_FIDSet);
+  for (const std::int32_t id : {9, 2, 2, 5, 77}) ids->Add(id);
+  const auto filter = where(L"NUM > 1");
+  ASSERT_OK(query<IFilterFIDSet>(filter)->putref_FIDSet(ids.get()));
+  EXPECT_EQ(valuesOf(table.get(), L"OBJECTID", filter.get()), "5 9");
+
+  const auto select = [&](const wchar_t* clause) {
+    ComPtr<ISelectionSet> selection;
+    EXPECT_OK(table->Select(where(clause).get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr,
+                            selection.out()));
+    return selection;
+  };
+  const auto low = select(L"NUM < 6"), high = select(L"NUM > 3");
+  const struct {
+    qiroSetOperation operation;
+    std::int32_t rows;
+  } cases[] = {
+      {qiroSetUnion, 10}, {qiroSetIntersection, 2}, {qiroSetDifference, 4}, {qiroSetSymDifference, 8}};
+  for (const auto& each : cases) {
+    ComPtr<ISelectionSet> result;
+    std::int32_t rows = 0;
+    ASSERT_OK(low->Combine(high.get(), each.operation, result.out()));
+    ASSERT_OK(result->get_Count(&rows));
+    EXPECT_EQ(rows, each.rows) << each.operation;
+  }
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(low->Search(where(L"NUM > 4").get(), VARIANT_TRUE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  EXPECT_EQ(valueOf(row.get(), L"NUM").integer(), 5);
+  EXPECT_EQ(cursor->NextRow(row.out()), S_FALSE);
+}
+
+TEST_F(Search, ChecksConditionsFromOutside) {
+  const auto fields = makeFields({makeField(L"POP", qiroFieldTypeInteger)});
+  const struct {
+    const wchar_t* clause;
+    bool good;
+  } cases[] = {{L"POP > 3 AND POP < 9", true},
+               {L"", true},
+               {L"AREA > 3", false},
+               {L"POP IN (SELECT 1)", false},
+               {L"POP; DELETE", false}};
+  for (const auto& each : cases) {
+    BString parsed;
+    EXPECT_EQ(SUCCEEDED(parseWhereClause(each.clause, fields.get(), parsed.out())), each.good)
+        << narrow(each.clause);
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test

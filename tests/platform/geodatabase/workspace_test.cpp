@@ -1,0 +1,95 @@
+#include <filesystem>
+#include <fstream>
+
+#include "platform/geodatabase/recordset.h"
+#include "tests/platform/geodatabase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+class Workspaces : public Geodatabase {};
+
+TEST_F(Workspaces, AreTheSameObjectWhileSomebodyHoldsThem) {
+  ComPtr<IWorkspace> same;
+  ASSERT_OK(factory->OpenFromFile((folder.path() / "." / "CITY.gdb" / "").wstring().c_str(), 0, same.out()));
+  EXPECT_TRUE(isSameObject(same.get(), workspace.get()));
+  const auto table = createPoints(L"points", 1);
+  ComPtr<ITable> again;
+  ASSERT_OK(features->OpenTable(L"POINTS", again.out()));
+  EXPECT_EQ(again, table);
+}
+
+TEST_F(Workspaces, CopyMoveAndDelete) {
+  createPoints(L"points", 5);
+  ComPtr<IName> name;
+  ComPtr<IWorkspaceName> copy;
+  VARIANT_BOOL done = VARIANT_FALSE;
+  ASSERT_OK(query<IDataset>(workspace)->get_FullName(name.out()));
+  std::filesystem::create_directory(folder.path() / "a");
+  std::filesystem::create_directory(folder.path() / "b");
+  ASSERT_OK(factory->Copy(query<IWorkspaceName>(name).get(), folder.file(L"a").c_str(), copy.out(), &done));
+  EXPECT_TRUE(done);
+  EXPECT_LT(factory->Copy(query<IWorkspaceName>(name).get(), folder.file(L"a").c_str(), nullptr, &done), 0);
+  ASSERT_OK(factory->Move(copy.get(), folder.file(L"b").c_str(), &done));
+  ComPtr<IWorkspace> moved;
+  ComPtr<ITable> table;
+  ASSERT_OK(factory->OpenFromFile(folder.file(L"b/city.gdb").c_str(), 0, moved.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(moved)->OpenTable(L"points", table.out()));
+  EXPECT_EQ(count(table.get()), 5);
+  EXPECT_LT(query<IDataset>(moved)->Delete(), 0);  // a table is in use
+  table.reset();
+  ASSERT_OK(query<IDatabaseCompact>(moved)->Compact());
+  ASSERT_OK(query<IDataset>(moved)->Delete());
+  EXPECT_FALSE(std::filesystem::exists(folder.path() / "b" / "city.gdb"));
+}
+
+TEST_F(Workspaces, InMemoryKeepTheirTables) {
+  const auto memory = create<IWorkspaceFactory>(CLSID_InMemoryWorkspaceFactory);
+  ComPtr<IWorkspace> opened;
+  ComPtr<IDataset> copy;
+  ComPtr<ITable> table;
+  ASSERT_OK(memory->OpenFromFile(L"in_memory", 0, opened.out()));
+  ASSERT_OK(query<IDataset>(createPoints(L"points", 2))->Copy(L"kept", opened.get(), copy.out()));
+  copy.reset();
+  opened.reset();
+  ASSERT_OK(memory->OpenFromFile(L"IN_MEMORY", 0, opened.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(opened)->OpenTable(L"kept", table.out()));
+  EXPECT_EQ(valuesOf(table.get(), L"NAME"), "p0 p1");
+  ASSERT_OK(query<IDataset>(table)->Delete());
+}
+
+TEST_F(Workspaces, SayWhyTheyDoNotOpen) {
+  const auto files = create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory);
+  std::ofstream(folder.path() / "text.gpkg") << std::string(5000, 'x');
+  const struct {
+    const wchar_t* file;
+    HRESULT code;
+    const char* words;
+  } cases[] = {{L"text.gpkg", STG_E_INVALIDHEADER, "is no geodatabase"},
+               {L"none.gpkg", STG_E_FILENOTFOUND, "none.gpkg"}};
+  for (const auto& each : cases) {
+    ComPtr<IWorkspace> opened;
+    EXPECT_EQ(files->OpenFromFile(folder.file(each.file).c_str(), 0, opened.out()), each.code);
+    EXPECT_NE(pendingError().find(each.words), std::string::npos);
+    EXPECT_FALSE(opened);
+  }
+  EXPECT_LT(factory->Create(folder.path().wstring().c_str(), L"city", nullptr, 0, nullptr), 0);
+  EXPECT_LT(factory->Create(folder.file(L"nowhere").c_str(), L"city", nullptr, 0, nullptr), 0);
+}
+
+TEST_F(Workspaces, LendRowsToRecordSets) {
+  const auto table = createPoints(L"points", 9);
+  const auto records = create<IRecordSetInit>(CLSID_RecordSet);
+  ASSERT_OK(records->SetSourceTable(table.get(), where(L"NUM > 4").get()));
+  ASSERT_OK(records->put_MaxRecordCount(3));
+  ComPtr<ITable> selected;
+  ASSERT_OK(query<IRecordSet>(records)->get_Table(selected.out()));
+  EXPECT_EQ(valuesOf(selected.get(), L"NUM"), "5 6 7");
+  EXPECT_TRUE(query<IFeatureClass>(selected));
+  ComPtr<IDataset> saved;
+  ASSERT_OK(query<IRecordSetExport>(records)->SaveAsTable(workspace.get(), L"saved", saved.out()));
+  EXPECT_EQ(count(query<ITable>(saved).get()), 3);
+}
+
+}  // namespace
+}  // namespace qiro::test
