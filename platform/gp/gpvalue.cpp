@@ -1,0 +1,89 @@
+#include "platform/gp/gpvalue.h"
+
+#include "platform/com/createinstance.h"
+
+namespace qiro {
+namespace {
+constexpr short kStreamVersion = 1;
+}
+
+HRESULT GPValue::get_DataType(IGPDataType** type) { return dataTypeByName(dataType_).copyTo(type); }
+
+HRESULT GPValue::Empty() {
+  SetModified();
+  return S_OK;
+}
+
+HRESULT GPValue::Describe(const wchar_t*, VARIANT* value) {
+  if (!value) return E_POINTER;
+  VariantInit(value);
+  return S_FALSE;
+}
+
+HRESULT GPValue::Clone(IClone** clone) {
+  if (!clone) return E_POINTER;
+  *clone = nullptr;
+  const auto copy = create<IClone>(classId_);
+  if (!copy) return E_FAIL;
+  RETURN_IF_FAILED(copy->Assign(this));
+  return copy.copyTo(clone);
+}
+
+HRESULT GPValue::Assign(IClone* source) {
+  if (!source) return E_POINTER;
+  SetModified();
+  return S_OK;
+}
+
+HRESULT GPValue::IsEqual(IClone* other, VARIANT_BOOL* equal) {
+  if (!other || !equal) return E_POINTER;
+  CLSID theirs;
+  const auto persist = query<IPersistStream>(other);
+  *equal =
+      persist && SUCCEEDED(persist->GetClassID(&theirs)) && theirs == classId_ ? VARIANT_TRUE : VARIANT_FALSE;
+  return S_OK;
+}
+
+HRESULT GPValue::IsIdentical(IClone* other, VARIANT_BOOL* identical) {
+  if (!identical) return E_POINTER;
+  *identical = isSameObject<IClone, IClone>(this, other) ? VARIANT_TRUE : VARIANT_FALSE;
+  return S_OK;
+}
+
+HRESULT GPValue::GetClassID(CLSID* classId) {
+  if (!classId) return E_POINTER;
+  *classId = classId_;
+  return S_OK;
+}
+
+HRESULT GPValue::Load(IStream* stream) {
+  short version = 0;
+  RETURN_IF_FAILED(KelStreamRead(stream, &version));
+  if (version < 1 || version > kStreamVersion) return E_FAIL;
+  RETURN_IF_FAILED(KelStreamRead(stream, &xmlFlag_));
+  dirty_ = false;
+  return S_OK;
+}
+
+HRESULT GPValue::Save(IStream* stream, BOOL clearDirty) {
+  RETURN_IF_FAILED(KelStreamWrite(stream, kStreamVersion));
+  RETURN_IF_FAILED(KelStreamWrite(stream, xmlFlag_));
+  if (clearDirty) dirty_ = false;
+  return S_OK;
+}
+
+HRESULT GPValue::Serialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  RETURN_IF_FAILED(data->SetTypeName(dataType_));
+  return data->SetTypeNamespace(c_xml_ns_qiro);
+}
+
+HRESULT GPValue::Deserialize(IXMLSerializeData* data) { return data ? S_OK : E_POINTER; }
+
+HRESULT GPValue::DescribeString(const String& text, VARIANT* value) { return Variant(text).copyTo(value); }
+
+HRESULT GPValue::DescribeUnknown(IUnknown* object, VARIANT* value) {
+  return object ? Variant(object).copyTo(value) : Variant::null().copyTo(value);
+}
+
+}  // namespace qiro
