@@ -77,7 +77,7 @@ struct IProvideClassInfo : IUnknown {
 
 // The registered type library; TYPE_E_LIBNOTREGISTERED for an unknown one.
 HRESULT LoadRegTypeLib(REFGUID library, WORD major, WORD minor, LCID locale, ITypeLib** result);
-// The type library inside a module's file.
+// The type library inside a module's file; TYPE_E_CANTLOADLIBRARY for a file without one.
 HRESULT LoadTypeLib(const wchar_t* path, ITypeLib** result);
 
 }  // namespace qiro

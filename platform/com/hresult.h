@@ -48,6 +48,7 @@ inline constexpr HRESULT DISP_E_BADPARAMCOUNT = detail::code(0x8002000E);
 inline constexpr HRESULT DISP_E_PARAMNOTOPTIONAL = detail::code(0x8002000F);
 inline constexpr HRESULT TYPE_E_ELEMENTNOTFOUND = detail::code(0x8002802B);
 inline constexpr HRESULT TYPE_E_LIBNOTREGISTERED = detail::code(0x8002801D);
+inline constexpr HRESULT TYPE_E_CANTLOADLIBRARY = detail::code(0x80029C4A);
 
 inline constexpr HRESULT CLASS_E_NOAGGREGATION = detail::code(0x80040110);
 inline constexpr HRESULT REGDB_E_CLASSNOTREG = detail::code(0x80040154);
