@@ -1,0 +1,247 @@
+// GPFunctionBase: the base of every tool. A tool derives from it, says what its parameters are and
+// what it does; the framework names it, validates it and runs it.
+//
+//   class CountFeatures final : public Object<GPFunctionBase> {
+//    public:
+//     CountFeatures() : Object(L"CountFeatures", CLSID_MyFactory) {}
+//     HRESULT get_ParameterInfo(IArray** parameters) override;
+//     HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override;
+//   };
+//
+// Beside that it is the toolbox of tools: static members that read and write parameter values and
+// settings, test values and report messages. They take what the framework hands to a tool and treat
+// whatever is missing as "not given".
+#pragma once
+
+#include "platform/com/object.h"
+#include "platform/gp/function.h"
+#include "platform/gp/utilities.h"
+#include "platform/raster/raster.h"
+#include "platform/text/format.h"
+#include "platform/text/variantvalue.h"
+
+namespace qiro {
+
+struct IClass;
+struct IDatasetEditInfo;
+struct IGeographicCoordinateSystem;
+struct IGeometry;
+struct IGPFieldInfo;
+struct IPnt;
+struct IProjectedCoordinateSystem;
+struct IRowBuffer;
+
+enum rstResamplingTypes : std::int32_t {
+  RSP_NearestNeighbor = 0,
+  RSP_BilinearInterpolation = 1,
+  RSP_CubicConvolution = 2
+};
+
+class GPFunctionBase : public IGPFunction2 {
+ public:
+  // Display name, help and metadata file come from the tool's factory; an alias that is given is not
+  // asked for. A factory that does not know the tool leaves them empty.
+  GPFunctionBase(const wchar_t* name, REFGUID factory);
+  GPFunctionBase(const wchar_t* name, REFGUID factory, const wchar_t* alias);
+  // Everything given; the display name by its id in the module's string table.
+  GPFunctionBase(const wchar_t* name, REFGUID factory, const wchar_t* helpFile, std::int32_t helpContext,
+                 const wchar_t* metadataFile, std::int32_t displayName, HINSTANCE module);
+  // A copy takes no edit session with it.
+  GPFunctionBase(const GPFunctionBase& other);
+  GPFunctionBase& operator=(const GPFunctionBase& other);
+  virtual ~GPFunctionBase();
+
+  HRESULT get_Name(BSTR* name) override;
+  HRESULT get_DisplayName(BSTR* name) override;
+  HRESULT get_DialogCLSID(IUID** dialog) override;
+  HRESULT get_FullName(IName** name) override;
+  HRESULT get_HelpFile(BSTR* file) override;
+  HRESULT get_HelpContext(std::int32_t* context) override;
+  HRESULT get_MetadataFile(BSTR* file) override;
+  HRESULT GetRenderer(IGPParameter* parameter, VARIANT* renderer) override;
+  HRESULT Validate(IArray* values, VARIANT_BOOL updateValues, IGPEnvironmentManager* environments,
+                   IGPMessages** messages) override;
+  HRESULT UpdateParameters(IArray*, IGPEnvironmentManager*) override { return S_OK; }
+  HRESULT UpdateMessages(IArray*, IGPEnvironmentManager*, IGPMessages*) override { return S_OK; }
+
+  // --- Parameter values ---------------------------------------------------------------------------
+  // The value that an element stands for: parameters, variables and settings are opened until a plain
+  // value is found. The answer may be null; `derived` tells whether a derived variable was met.
+  static HRESULT UnpackGPValue(IUnknown* element, IGPValue** value, bool* derived = nullptr);
+  static HRESULT UnpackGPValue(IArray* values, std::int32_t index, IGPValue** value, bool* derived = nullptr);
+  static HRESULT PackGPValue(IGPValue* value, IUnknown* element);
+  static HRESULT PackGPValue(IGPValue* value, IArray* values, std::int32_t index);
+  static HRESULT UnpackDataElement(IArray* values, std::int32_t index, IDataElement** element);
+  static HRESULT UnpackOutputFCDataElement(IArray* values, std::int32_t index, IGPUtilities* utilities,
+                                           IDataElement** element);
+  // False, and nothing but the stated default, for a missing or empty value or one of another kind.
+  static bool GetDoubleValue(IArray* values, std::int32_t index, double* value);  // 0
+  static bool GetLongValue(IArray* values, std::int32_t index, std::int32_t* value);
+  static bool GetBSTRValue(IArray* values, std::int32_t index, BSTR* value);  // an empty text
+  static bool GetFieldNameValue(IArray* values, std::int32_t index, BSTR* value);
+  static bool GetBooleanValue(IArray* values, std::int32_t index, bool* value);
+  static void SetBSTRValue(IArray* values, std::int32_t index, const wchar_t* value);
+  static void SetBooleanValue(IArray* values, std::int32_t index, bool value);
+  static void SetLongValue(IArray* values, std::int32_t index, std::int32_t value);
+  static void SetDoubleValue(IArray* values, std::int32_t index, double value);
+  static void EnableParameter(IArray* values, std::int32_t index, VARIANT_BOOL enabled);
+
+  // --- Environment settings: a missing or empty one gives the default ---------------------------------
+  static bool GetBooleanEnv(IGPEnvironmentManager* environments, const wchar_t* name);       // false
+  static double GetDoubleEnv(IGPEnvironmentManager* environments, const wchar_t* name);      // not a number
+  static std::int32_t GetLongEnv(IGPEnvironmentManager* environments, const wchar_t* name);  // -1
+  static String GetStringEnv(IGPEnvironmentManager* environments, const wchar_t* name);      // empty
+  static String GetCurrentWorkspace(IGPEnvironmentManager* environments);
+  static String GetCONFIGKeyword(IGPEnvironmentManager* environments);
+  static rstResamplingTypes GetRasterEnvResampleType(IGPEnvironmentManager* environments);
+  static BString GetRasterEnvNoData(IGPEnvironmentManager* environments);  // "NONE"
+  static void GetMemoryLimits(IGPEnvironmentManager* environments, std::int32_t* low, std::int32_t* high);
+  static VARIANT_BOOL GetOverwriteOutputs(IGPEnvironmentManager* environments);  // true
+  static ComPtr<ISpatialReference> GetOutputSpatialRef(IGPEnvironmentManager* environments);
+  static ComPtr<IRaster> GetOutputSnapRaster(IGPEnvironmentManager* environments);
+  // The extent setting, as a copy in the given reference.
+  static ComPtr<IEnvelope> GetAOI(IGPEnvironmentManager* environments, ISpatialReference* reference);
+  static qiroGPExtentEnum GetAOIType(IGPEnvironmentManager* environments);
+  static ComPtr<IPnt> GetCellsize(IGPEnvironmentManager* environments);  // null for a keyword
+  static ComPtr<IGPRandomNumberGenerator> GetRandomNumberGenerator(IGPEnvironmentManager* environments);
+  static bool IsGeometryValid(IGeometry* geometry);
+
+  // --- Messages ----------------------------------------------------------------------------------
+  static HRESULT CheckTrackCancel(ITrackCancel* cancel, IGPMessages* messages);  // E_ABORT when cancelled
+  static HRESULT DialogStartup(ITrackCancel* cancel, IGPFunction* function, IGPMessages* messages);
+  // Warning 117 when the output of a successful run has no row; other codes pass through.
+  static HRESULT CheckForEmptyOutput(HRESULT hr, IGPUtilities* utilities, IGPValue* output,
+                                     IGPMessages* messages);
+  static HRESULT CheckForEmptyOutput(HRESULT hr, IGPUtilities* utilities, const String& path,
+                                     IGPMessages* messages);
+  static HRESULT CheckForEmptyOutput(HRESULT hr, IGPUtilities* utilities, IArray* outputs,
+                                     IGPMessages* messages);
+  static HRESULT CheckForErrors(HRESULT hr, IGPMessages* messages);
+  static HRESULT PrintError(HRESULT hr, const String& text, IGPMessages* messages);
+  static HRESULT GPChainOtherError(HRESULT hr, const String& text);
+  static HRESULT ReplaceBadParameter(IGPMessages* messages, std::int32_t index, qiroGPMessageType type,
+                                     std::int32_t code, const wchar_t* text);
+  static void SetBadParameter(const String& text, std::int32_t index, IGPMessages* messages);
+  static void SetWarningParameter(const String& text, std::int32_t index, IGPMessages* messages);
+  static void SetBadParameter(std::int32_t code, std::int32_t index, IGPMessages* messages,
+                              const String& text);
+  static void SetWarningParameter(std::int32_t code, std::int32_t index, IGPMessages* messages,
+                                  const String& text);
+  static void BadParameter(const String& first, const String& second, std::int32_t index,
+                           IGPMessages* messages);
+  static void BadDomainMember(const String& text, std::int32_t index, IGPMessages* messages);
+  static void InputParameterNoExist(const String& text, IUnknown* object, std::int32_t index,
+                                    IGPMessages* messages);
+  static void ParameterEmpty(const String& text, std::int32_t index, IGPMessages* messages);
+  static HRESULT BadParameterCount(std::int32_t given, std::int32_t expected);
+  // The catalogue's text of the code, its directives filled with the inserts.
+  template <class... Inserts>
+  static HRESULT AddMessageArgs(qiroGPMessageType type, std::int32_t code, IGPMessages* messages,
+                                const Inserts&... inserts) {
+    return AddFormatted(type, code, messages, std::initializer_list<FormatArg>{FormatArg(inserts)...});
+  }
+  template <class... Inserts>
+  static HRESULT SetMessageArgs(qiroGPMessageType type, std::int32_t code, std::int32_t index,
+                                IGPMessages* messages, const Inserts&... inserts) {
+    return SetFormatted(type, code, index, messages, std::initializer_list<FormatArg>{FormatArg(inserts)...});
+  }
+  template <class... Inserts>
+  static HRESULT ChainMessageArgs(qiroGPMessageType type, std::int32_t code, const Inserts&... inserts) {
+    return ChainFormatted(type, code, std::initializer_list<FormatArg>{FormatArg(inserts)...});
+  }
+
+  // --- Checks of values ----------------------------------------------------------------------------
+  // S_OK; S_FALSE with error 622 and the tool's own messages; E_FAIL with error 688 for no answer.
+  static HRESULT ValidateValues(IGPFunction* function, IArray* values, IGPEnvironmentManager* environments,
+                                IGPMessages* messages);
+  // A list with error 584 for every parameter: the validation could not take place.
+  static HRESULT InvalidValidate(IArray* parameters, IGPMessages** messages);
+
+  // --- Inputs: opened class or table, and a filter with the layer's query and selection ----------------
+  static HRESULT DecodeFeatureLayer(IGPValue* value, IGPUtilities* utilities, IFeatureClass** featureClass,
+                                    IQueryFilter** filter);
+  static HRESULT DecodeTableView(IGPValue* value, IGPUtilities* utilities, ITable** table,
+                                 IQueryFilter** filter);
+  static HRESULT DecodeFeatureLayerWithMapping(IGPValue* value, IGPUtilities* utilities,
+                                               IFeatureClass** featureClass, IQueryFilter** filter,
+                                               IGPFieldInfo** fieldInfo);
+  static HRESULT DecodeTableViewWithMapping(IGPValue* value, IGPUtilities* utilities, ITable** table,
+                                            IQueryFilter** filter, IGPFieldInfo** fieldInfo);
+
+  // --- Distances and areas in the units of a coordinate system -----------------------------------------
+  static double GetLinearDistanceFromSR(IGPValue* distance, ISpatialReference* reference);
+  static double GetLinearDistance(IGPValue* distance, IGeoDataset* dataset);
+  static double GetAreaAndConvert(IGPValue* area, ISpatialReference* reference, bool squareMetresInGeographic,
+                                  bool* unitless);
+  static double GetAreaAndConvert(IGPValue* area, IGeoDataset* dataset, bool squareMetresInGeographic,
+                                  bool* unitless);
+  static HRESULT CreateEqualAreaPCS(IGeographicCoordinateSystem* geographic, double centralMeridian,
+                                    double latitude, IProjectedCoordinateSystem** projected);
+
+  // --- Values in validation and in rows ------------------------------------------------------------
+  static void UpdateValue(IArray* values, std::int32_t index, IGPCodedValueDomain* domain);
+  static HRESULT MakeBooleanDomain(const wchar_t* trueName, const wchar_t* falseName,
+                                   IGPCodedValueDomain** domain);
+  static void UpdateOutputAsInputValue(IArray* values, std::int32_t output, std::int32_t input);
+  static double GetRatio(IGeometry* whole, IGeometry* part);
+  static void UpdateValueByRatio(Variant& value, double ratio, bool apply);
+  static std::int32_t FindField(ITable* table, IGPFieldInfo* fieldInfo, const wchar_t* name);
+  static void SetDefaultValue(IRowBuffer* row, std::int32_t field, bool nullForSpecialKinds,
+                              bool nullWhenAllowed);
+
+  // --- Outputs and edit sessions -------------------------------------------------------------------
+  static String GetParentFromString(const String& path, bool withoutSeparator);
+  static HRESULT DoesFileExistInWorkspace(const wchar_t* path, IGPUtilities* utilities, IGPMessages* messages,
+                                          IName** existing);
+  static HRESULT DeleteOutput(IDataElement* output, VARIANT_BOOL overwrite, IGPUtilities* utilities,
+                              IGPMessages* messages);
+  // The workspace of a table; of the left-most one for a join.
+  static HRESULT GetLeftMostWS(IDataset* dataset, IWorkspace** workspace);
+  static bool HasPrivateEditSession(IDataset* dataset);
+  static bool CanEdit(IDatasetEditInfo* dataset);
+
+ protected:
+  static HRESULT CloneArray(IArray* source, IArray** copy);
+  static HRESULT GetAltered(IArray* values, std::int32_t index, VARIANT_BOOL* altered);
+  static HRESULT PutAltered(IArray* values, std::int32_t index, VARIANT_BOOL altered);
+  static HRESULT GetValidated(IArray* values, std::int32_t index, VARIANT_BOOL* validated);
+  static HRESULT PutValidated(IArray* values, std::int32_t index, VARIANT_BOOL validated);
+  static HRESULT GetDomain(IArray* values, std::int32_t index, IGPDomain** domain);
+  static HRESULT PutDomain(IArray* values, std::int32_t index, IGPDomain* domain);
+
+  // E_FAIL for a required value that is missing; no message is made.
+  static HRESULT CheckRequired(qiroGPParameterType type, IGPValue* value, IGPMessage** message);
+  static HRESULT CheckRequired(IGPParameter* parameter, IGPValue* value, IGPMessage** message);
+  static HRESULT TestValue(IGPDataType* type, IGPDomain* domain, IGPValue* value, IGPMessage** message);
+  static HRESULT TestParameterValue(IGPParameter* parameter, IGPValue* value, IGPMessage** message);
+  static HRESULT TestMultiValue(IGPDataType*, IGPDomain*, IGPValue*, IGPMessage**) { return S_OK; }
+
+  // An edit session in the workspace of a class that needs one: set up before the rows are written,
+  // cleaned up once afterwards. A tool that goes with its session open discards the edits.
+  static bool CheckEditSession(IClass* classObject);
+  HRESULT SetupEditSession(IClass* classObject, bool force);
+  HRESULT CleanupEditSession(IGPFunction* function, bool abort);
+
+ private:
+  static HRESULT AddFormatted(qiroGPMessageType type, std::int32_t code, IGPMessages* messages,
+                              std::span<const FormatArg> inserts);
+  static HRESULT SetFormatted(qiroGPMessageType type, std::int32_t code, std::int32_t index,
+                              IGPMessages* messages, std::span<const FormatArg> inserts);
+  static HRESULT ChainFormatted(qiroGPMessageType type, std::int32_t code,
+                                std::span<const FormatArg> inserts);
+  void describeFromFactory(const wchar_t* alias);
+  void discardEdits();
+
+  BString name_;
+  String displayName_;
+  GUID factory_;
+  BString helpFile_;
+  std::int32_t helpContext_ = 0;
+  BString metadataFile_;
+
+  ComPtr<IWorkspaceEdit> editWorkspace_;
+  bool sessionStarted_ = false;
+  bool operationOpen_ = false;
+};
+
+}  // namespace qiro

@@ -1,0 +1,25 @@
+// Catalog paths run from the file system into a database: "/data/city.gdb/transport/roads",
+// "in_memory/points". They are taken apart like file paths; databases are told by their names.
+#pragma once
+
+#include "platform/text/filesystempath.h"
+
+namespace qiro {
+
+class GPCatalogPath : public FileSystemPath {
+ public:
+  using FileSystemPath::FileSystemPath;
+  GPCatalogPath() = default;
+  GPCatalogPath(const String& path) : FileSystemPath(path) {}
+
+  // The leading part that is a database (a folder or file that ends in .gdb, .geodatabase, .gpkg,
+  // .mdb, .pld or .gds, or "in_memory"); empty when there is none. The first of them counts.
+  String GetDatabase() const;
+  // What follows the database: "transport/roads"; the whole path when there is none.
+  String GetInnerPath() const;
+
+ private:
+  std::size_t databaseEnd() const;  // 0 when there is none
+};
+
+}  // namespace qiro

@@ -1,0 +1,177 @@
+#include "qiro/support/texthelpers.h"
+
+#include <climits>
+#include <cmath>
+#include <cstdlib>
+#include <cwchar>
+#include <limits>
+
+#include "platform/text/objectstream.h"
+
+namespace qiro {
+namespace {
+
+struct DatabaseMark {
+  const wchar_t* text;
+  int length;  // of the extension itself
+};
+constexpr DatabaseMark kDatabases[] = {
+    {L".pld\\", 4}, {L".pld/", 4}, {L".mdb", 4}, {L".geodatabase", 12}, {L".gdb", 4}};
+
+// Behind the first database file in a path; -1 when there is none.
+int databaseEnd(const String& path) {
+  for (const DatabaseMark& database : kDatabases) {
+    if (const int at = path.FindNoCase(database.text); at >= 0) return at + database.length;
+  }
+  return -1;
+}
+
+}  // namespace
+
+void GeoprocessingUtil::StripOuterChars(String& text, wchar_t open, wchar_t close) {
+  String trimmed = text;
+  trimmed.Trim();
+  const int length = trimmed.GetLength();
+  if (length < 2) return;
+  const bool wrapped = trimmed.GetAt(0) == open && trimmed.GetAt(length - 1) == close;
+  text = wrapped ? trimmed.Mid(1, length - 2) : trimmed;
+}
+
+bool GeoprocessingUtil::NeedsQuote(const wchar_t* text) {
+  if (!text || !*text) return true;
+  int depth = 0;
+  bool inSingle = false, inDouble = false;
+  for (const wchar_t* c = text; *c; ++c) {
+    if (*c == L' ' && !inSingle && !inDouble && depth <= 0) return true;
+    if (*c == L'(') ++depth;
+    if (*c == L')') --depth;
+    if (*c == L'\'') inSingle = !inSingle;
+    if (*c == L'"') inDouble = !inDouble;
+  }
+  return inSingle;
+}
+
+std::int32_t GeoprocessingUtil::ParseCatalogPath(const wchar_t* path, FileSystemPath& database, bool& exists,
+                                                 BString& folder, BString& name, BString& container,
+                                                 BString& dataset) {
+  database = FileSystemPath(path);
+  if (database.IsEmpty()) return 1;
+  exists = database.Exists();
+  if (exists) {
+    folder = BString(database.GetPath());
+    name = BString(database.GetFile());
+    return 0;
+  }
+  const String given(path);
+  const int end = databaseEnd(given);
+  if (end < 0) {
+    name = BString(database.GetFile());
+    const FileSystemPath parent(database.GetPath());
+    folder = BString(parent.GetPath());
+    if (parent.Exists()) {
+      database = parent;
+      container = BString(parent.GetFile());
+      return 0;
+    }
+    dataset = BString(parent.GetFile());
+    database = FileSystemPath(folder.c_str());
+    if (!database.Exists()) return 1;
+    folder = BString(database.GetPath());
+    return 0;
+  }
+  const GPCatalogPath inner(given.Mid(end + 1));
+  database = FileSystemPath(given.Left(end));
+  const GPCatalogPath outer(database.Exists() ? static_cast<const String&>(database) : given);
+  folder = BString(outer.GetPath());
+  name = BString(inner.GetFile());
+  dataset = BString(inner.GetPath());
+  // Deeper levels than one go to the name.
+  const GPCatalogPath level(dataset.c_str());
+  if (!level.GetPath().IsEmpty()) {
+    name = BString(level.GetFile() + L"\\" + name.c_str());
+    dataset = BString(level.GetPath());
+  }
+  return 0;
+}
+
+void GeoprocessingUtil::StandardizeCatalogPath(const String& path, String& result, bool) {
+  result = path;
+  result.Replace(L'/', L'\\');
+  while (result.GetLength() > 1 && result.GetAt(result.GetLength() - 1) == L'\\') {
+    result = result.Left(result.GetLength() - 1);
+  }
+}
+
+const wchar_t* TextConversion::Wide() {
+  if (givenWide_ || !givenNarrow_) return givenWide_;
+  if (!made_) {
+    made_ = true;
+    std::mbstate_t state{};
+    for (const char* at = givenNarrow_; *at;) {
+      wchar_t c = 0;
+      const std::size_t used = std::mbrtowc(&c, at, MB_CUR_MAX, &state);
+      const bool failed =
+          used == static_cast<std::size_t>(-1) || used == static_cast<std::size_t>(-2) || used == 0;
+      madeWide_ += failed ? L'?' : c;
+      if (failed) state = {};
+      at += failed ? 1 : used;
+    }
+  }
+  return madeWide_.c_str();
+}
+
+const char* TextConversion::Narrow() {
+  if (givenNarrow_ || !givenWide_) return givenNarrow_;
+  if (!made_) {
+    made_ = true;
+    std::mbstate_t state{};
+    for (const wchar_t* at = givenWide_; *at; ++at) {
+      char bytes[MB_LEN_MAX];
+      const std::size_t count = std::wcrtomb(bytes, *at, &state);
+      if (count == static_cast<std::size_t>(-1)) {
+        madeNarrow_ += '?';
+        state = {};
+      } else {
+        madeNarrow_.append(bytes, count);
+      }
+    }
+  }
+  return madeNarrow_.c_str();
+}
+
+std::int32_t RoundHalfAway(double value) {
+  const double rounded = value < 0 ? std::trunc(value - 0.5) : std::trunc(value + 0.5);
+  if (std::isnan(rounded)) return std::numeric_limits<std::int32_t>::min();
+  return static_cast<std::int32_t>(std::fmin(std::fmax(rounded, std::numeric_limits<std::int32_t>::min()),
+                                             std::numeric_limits<std::int32_t>::max()));
+}
+
+HRESULT AssignObjectState(IUnknown* source, IUnknown* target) {
+  const auto from = query<IPersistStream>(source), to = query<IPersistStream>(target);
+  if (!from || !to) return E_INVALIDARG;
+  ComPtr<IStream> stream;
+  RETURN_IF_FAILED(CreateMemoryStream(stream.out()));
+  RETURN_IF_FAILED(SaveObject(source, stream.get(), true));
+  RETURN_IF_FAILED(stream->Seek(0, STREAM_SEEK_SET, nullptr));
+  CLSID stored, wanted;
+  std::int32_t version = 0;
+  RETURN_IF_FAILED(KelStreamRead(stream.get(), &stored));
+  if (FAILED(to->GetClassID(&wanted)) || stored != wanted) return E_INVALIDARG;
+  RETURN_IF_FAILED(KelStreamRead(stream.get(), &version));
+  RETURN_IF_FAILED(to->Load(stream.get()));
+  return S_OK;
+}
+
+HRESULT CloneObject(IUnknown* source, IUnknown** clone) {
+  if (!clone) return E_POINTER;
+  if (!query<IPersistStream>(source) && !query<IPersistStreamInit>(source)) return E_INVALIDARG;
+  *clone = nullptr;
+  ComPtr<IStream> stream;
+  RETURN_IF_FAILED(CreateMemoryStream(stream.out()));
+  RETURN_IF_FAILED(SaveObject(source, stream.get(), true));
+  RETURN_IF_FAILED(stream->Seek(0, STREAM_SEEK_SET, nullptr));
+  RETURN_IF_FAILED(LoadObject(reinterpret_cast<void**>(clone), IUnknown::iid, stream.get()));
+  return S_OK;
+}
+
+}  // namespace qiro

@@ -1,0 +1,193 @@
+// Making room for an output: names that a geodatabase uses already, and existing outputs deleted.
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/dataset.h"
+#include "platform/geodatabase/workspace.h"
+#include "qiro/support/texthelpers.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+enum : std::int32_t {
+  kOutputExists = 258,
+  kNoExclusiveLock = 464,
+  kMayNotBeDeleted = 600,
+  kDeletionFailed = 601,
+  kNameInUse = 605,
+};
+
+String nameOf(IDataset* dataset) {
+  BString name;
+  dataset->get_Name(name.out());
+  return name.c_str();
+}
+
+// The first dataset of the enumeration with the name; null when there is none.
+ComPtr<IDataset> findByName(IEnumDataset* datasets, const String& name) {
+  ComPtr<IDataset> dataset;
+  while (datasets && datasets->Next(dataset.out()) == S_OK) {
+    if (nameOf(dataset.get()).CompareNoCase(name) == 0) return dataset;
+  }
+  return nullptr;
+}
+
+HRESULT reportNameInUse(IDataset* holder, const String& name, const String& place, IGPUtilities* utilities,
+                        IGPMessages* messages, IName** existing) {
+  if (existing) holder->get_FullName(existing);
+  const auto service = query<IGPErrorService>(utilities);
+  if (messages && service) service->AddWithInserts(qiroGPMessageTypeError, kNameInUse, name, place, messages);
+  return E_FAIL;
+}
+
+// The workspace that will hold a dataset path; null when the path has none that can be opened.
+HRESULT workspaceOfPath(const String& path, const String& rootPath, IGPUtilities* utilities,
+                        ComPtr<IWorkspace>& workspace) {
+  ComPtr<IName> name;
+  RETURN_IF_FAILED(utilities->MakeDatasetName(path, name.out()));
+  if (!name && !rootPath.IsEmpty()) RETURN_IF_FAILED(utilities->MakeDatasetName(rootPath, name.out()));
+  const auto dataset = query<IDatasetName>(name);
+  ComPtr<IWorkspaceName> workspaceName;
+  if (!dataset || FAILED(dataset->get_WorkspaceName(workspaceName.out())) || !workspaceName) return S_OK;
+  ComPtr<IUnknown> opened;
+  const auto full = query<IName>(workspaceName);
+  if (full) RETURN_IF_FAILED(full->Open(opened.out()));
+  workspace = query<IWorkspace>(opened);
+  return S_OK;
+}
+
+bool mayNotBeDeleted(IUnknown* dataset) {
+  VARIANT_BOOL inUse = VARIANT_FALSE;
+  const auto info = query<IDatasetEditInfo>(dataset);
+  return info && SUCCEEDED(info->get_IsInUse(&inUse)) && inUse;
+}
+
+// Proves that nobody else holds the dataset, by having it alone for a moment.
+HRESULT tryExclusiveLock(IUnknown* dataset) {
+  const auto lock = query<ISchemaLock>(dataset);
+  if (!lock) return S_OK;
+  RETURN_IF_FAILED(lock->ChangeSchemaLock(qiroExclusiveSchemaLock));
+  return lock->ChangeSchemaLock(qiroSharedSchemaLock);
+}
+
+// A shapefile or a table file named without its extension gets it, so that it can be found.
+void addFileExtension(IDataElement& output) {
+  BString path;
+  output.get_CatalogPath(path.out());
+  GPCatalogPath named(path.c_str());
+  if (query<IDEFeatureClass>(&output)) {
+    named.SetExtension(L"shp");
+  } else if (query<IDETable>(&output)) {
+    named.SetExtension(L"dbf");
+  }
+  output.put_CatalogPath(named);
+}
+
+}  // namespace
+
+String GPFunctionBase::GetParentFromString(const String& path, bool withoutSeparator) {
+  if (path.IsEmpty()) return {};
+  GPCatalogPath catalog(path);
+  catalog.Replace(L'/', L'\\');
+  return catalog.GetPath(!withoutSeparator);
+}
+
+HRESULT GPFunctionBase::DoesFileExistInWorkspace(const wchar_t* path, IGPUtilities* utilities,
+                                                 IGPMessages* messages, IName** existing) {
+  if (!path || !utilities) return E_POINTER;
+  FileSystemPath database;
+  bool exists = false;
+  BString folder, name, container, level;
+  GeoprocessingUtil::ParseCatalogPath(path, database, exists, folder, name, container, level);
+  const bool inFeatureDataset = !level.IsEmpty() && level.CompareNoCase(L"in_memory") != 0;
+  FileSystemPath atRoot(database);
+  atRoot.AppendFile(name);
+  ComPtr<IWorkspace> workspace;
+  RETURN_IF_FAILED(workspaceOfPath(path, inFeatureDataset ? atRoot : FileSystemPath(), utilities, workspace));
+  if (!workspace) return S_OK;
+
+  const String baseName = GPCatalogPath(path).GetFile();
+  BString place;
+  workspace->get_PathName(place.out());
+  ComPtr<IEnumDataset> datasets;
+  ComPtr<IDataset> holder;
+  workspace->get_Datasets(qiroDTFeatureDataset, datasets.out());
+  while (datasets && datasets->Next(holder.out()) == S_OK) {
+    const auto group = query<IDatasetContainer>(holder);
+    ComPtr<IEnumDataset> members;
+    if (!group || nameOf(holder.get()).CompareNoCase(level) == 0 || FAILED(group->get_Members(members.out())))
+      continue;
+    if (const auto found = findByName(members.get(), baseName)) {
+      const String where = String(place.c_str()) + L"\\" + nameOf(holder.get());
+      return reportNameInUse(found.get(), baseName, where, utilities, messages, existing);
+    }
+  }
+  if (inFeatureDataset && SUCCEEDED(workspace->get_Datasets(qiroDTFeatureClass, datasets.out()))) {
+    if (const auto found = findByName(datasets.get(), baseName)) {
+      return reportNameInUse(found.get(), baseName, place.c_str(), utilities, messages, existing);
+    }
+  }
+  return S_OK;
+}
+
+HRESULT GPFunctionBase::DeleteOutput(IDataElement* output, VARIANT_BOOL overwrite, IGPUtilities* utilities,
+                                     IGPMessages* messages) {
+  if (!output || query<IGPPathlessValue>(output)) return S_OK;
+  if (!utilities) return E_POINTER;
+  const auto service = query<IGPErrorService>(utilities);
+  const auto fail = [&](std::int32_t code, HRESULT hr) {
+    BString path;
+    output->get_CatalogPath(path.out());
+    if (service && messages) service->AddWithInsert(qiroGPMessageTypeError, code, path, messages);
+    return hr;
+  };
+  const auto value = query<IGPValue>(output);
+  BString path;
+  VARIANT_BOOL exists = VARIANT_FALSE;
+  output->get_CatalogPath(path.out());
+  if (value) utilities->Exists(value.get(), &exists);
+
+  ComPtr<IUnknown> dataset;
+  if (exists) {
+    utilities->OpenDataset(value.get(), dataset.out());
+  } else {
+    // The element may lead to data only through its name object.
+    ComPtr<IName> name;
+    utilities->GetNameForDataElement(output, name.out());
+    if (!name || FAILED(name->Open(dataset.out())) || !dataset) return S_OK;
+  }
+  RETURN_IF_FAILED(DoesFileExistInWorkspace(path, utilities, messages, nullptr));
+  if (!exists) {
+    ComPtr<IWorkspace> workspace;
+    VARIANT_BOOL folder = VARIANT_FALSE;
+    const auto found = query<IDataset>(dataset);
+    if (found && SUCCEEDED(found->get_Workspace(workspace.out())) && workspace)
+      workspace->IsDirectory(&folder);
+    if (folder) addFileExtension(*output);
+  }
+  if (!overwrite) return fail(kOutputExists, E_FAIL);
+  if (mayNotBeDeleted(dataset.get())) return fail(kMayNotBeDeleted, E_FAIL);
+
+  VARIANT_BOOL wantsLock = VARIANT_FALSE;
+  if (const auto options = query<IGPUtilitiesOptions>(utilities))
+    options->get_ExclusiveLockBeforeDelete(&wantsLock);
+  if (wantsLock) {
+    if (const HRESULT hr = tryExclusiveLock(dataset.get()); FAILED(hr)) {
+      if (service && messages) service->AddByCode(qiroGPMessageTypeError, kNoExclusiveLock, messages);
+      return hr;
+    }
+  }
+  if (exists) {
+    dataset.reset();
+    const HRESULT hr = utilities->Delete(value.get());
+    return FAILED(hr) ? fail(kDeletionFailed, hr) : S_OK;
+  }
+  const auto found = query<IDataset>(dataset);
+  const HRESULT hr = found ? found->Delete() : E_FAIL;
+  if (FAILED(hr)) return fail(kDeletionFailed, hr);
+  // The name led to what is gone now.
+  if (const auto named = query<IDataElementName>(output)) named->putref_NameObject(nullptr);
+  return S_OK;
+}
+
+}  // namespace qiro

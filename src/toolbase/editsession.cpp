@@ -1,0 +1,170 @@
+// Edit sessions of tools: whether a class needs one, joining or starting it, and ending it.
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataset.h"
+#include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/workspace.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+// The answer of a yes/no question; `otherwise` when the object does not know it or fails.
+template <class Asked, class Holder>
+bool answerOf(const ComPtr<Holder>& object, HRESULT (Asked::*question)(VARIANT_BOOL*), bool otherwise) {
+  VARIANT_BOOL answer = VARIANT_FALSE;
+  const auto asked = query<Asked>(object);
+  return asked && SUCCEEDED((asked.get()->*question)(&answer)) ? answer != VARIANT_FALSE : otherwise;
+}
+
+// The table that rows are written to: the source table of a join.
+ComPtr<ITable> writtenTable(IClass* classObject) {
+  auto table = query<ITable>(classObject);
+  ComPtr<ITable> source;
+  if (const auto join = query<IRelQueryTable>(table);
+      join && SUCCEEDED(join->get_SourceTable(source.out()))) {
+    return source;
+  }
+  return table;
+}
+
+bool requiresSession(const ComPtr<ITable>& table) {
+  return answerOf(table, &IVersionedObject::get_IsRegisteredAsVersioned, false) ||
+         !answerOf(table, &IClassInformation::get_CanBypassEditSession, true) ||
+         answerOf(table, &IClassEditRequirement::get_RequiresEditSession, false);
+}
+
+HRESULT startEditing(const ComPtr<IWorkspace>& workspace, IWorkspaceEdit& edit, std::int32_t mode,
+                     bool& started) {
+  started = true;
+  const auto multiuser = query<IMultiuserEdit>(workspace);
+  if (!multiuser) return edit.StartEditing(VARIANT_TRUE);
+  VARIANT_BOOL supported = VARIANT_FALSE;
+  if (FAILED(multiuser->SupportsMode(mode, &supported)) || !supported) {
+    started = false;
+    return S_OK;
+  }
+  return multiuser->StartMultiuserEditing(mode);
+}
+
+}  // namespace
+
+HRESULT GPFunctionBase::GetLeftMostWS(IDataset* dataset, IWorkspace** workspace) {
+  if (!workspace) return E_POINTER;
+  *workspace = nullptr;
+  auto table = query<ITable>(dataset);
+  ComPtr<ITable> source;
+  for (auto join = query<IRelQueryTable>(table);
+       join && SUCCEEDED(join->get_SourceTable(source.out())) && source;
+       join = query<IRelQueryTable>(table)) {
+    table = source;
+  }
+  const auto found = table ? query<IDataset>(table) : ComPtr<IDataset>(dataset);
+  return found ? found->get_Workspace(workspace) : E_POINTER;
+}
+
+bool GPFunctionBase::HasPrivateEditSession(IDataset* dataset) {
+  ComPtr<IWorkspace> workspace;
+  ComPtr<IWorkspaceProperty> property;
+  if (!dataset || FAILED(GetLeftMostWS(dataset, workspace.out()))) return false;
+  const auto properties = query<IWorkspaceProperties>(workspace);
+  if (!properties ||
+      FAILED(properties->get_Property(qiroWorkspacePropertyGroupWorkspace,
+                                      qiroWorkspacePropPrivateEditSession, property.out())) ||
+      !property) {
+    return false;
+  }
+  VARIANT_BOOL supported = VARIANT_FALSE;
+  Variant value;
+  return SUCCEEDED(property->get_IsSupported(&supported)) && supported &&
+         SUCCEEDED(property->get_PropertyValue(value.out())) && value.vt == VT_BOOL && value.boolVal;
+}
+
+bool GPFunctionBase::CheckEditSession(IClass* classObject) {
+  ComPtr<IWorkspace> workspace;
+  GetLeftMostWS(query<IDataset>(classObject).get(), workspace.out());
+  return answerOf(workspace, &IWorkspaceEdit::IsBeingEdited, false);
+}
+
+HRESULT GPFunctionBase::SetupEditSession(IClass* classObject, bool force) {
+  discardEdits();
+  const ComPtr<ITable> table = writtenTable(classObject);
+  const auto dataset = query<IDataset>(table);
+  ComPtr<IWorkspace> workspace;
+  if (dataset) GetLeftMostWS(dataset.get(), workspace.out());
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  ComPtr<IWorkspaceFactory> factory;
+  ComPtr<IUID> factoryClass;
+  if (workspace && SUCCEEDED(workspace->get_WorkspaceFactory(factory.out())) && factory) {
+    factory->get_ClassID(factoryClass.out());
+  }
+  // A single file needs no session: its transactions do.
+  if (guidOf(factoryClass.get()) == CLSID_SqliteWorkspaceFactory) return S_OK;
+  VARIANT_BOOL editing = VARIANT_FALSE;
+  if (!edit || FAILED(edit->IsBeingEdited(&editing))) return S_OK;
+
+  if (editing) {
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    if (!utilities) return E_FAIL;
+    const VARIANT_BOOL isPrivate = HasPrivateEditSession(dataset.get()) ? VARIANT_TRUE : VARIANT_FALSE;
+    const HRESULT opened = utilities->OpenToolEditOperation(edit.get(), isPrivate);
+    RETURN_IF_FAILED(opened);
+    editWorkspace_ = edit;
+    operationOpen_ = opened == S_OK;
+    return S_OK;
+  }
+  if (!force && !requiresSession(table)) return S_OK;
+
+  const bool versioned = answerOf(table, &IVersionedObject::get_IsRegisteredAsVersioned, false);
+  bool started = false;
+  RETURN_IF_FAILED(startEditing(workspace, *edit, versioned ? 0 : 1, started));
+  if (!started) return S_OK;
+  if (const HRESULT hr = edit->StartEditOperation(); FAILED(hr)) {
+    edit->StopEditing(VARIANT_FALSE);
+    return hr;
+  }
+  editWorkspace_ = edit;
+  sessionStarted_ = operationOpen_ = true;
+  return S_OK;
+}
+
+HRESULT GPFunctionBase::CleanupEditSession(IGPFunction* function, bool abort) {
+  const auto edit = std::exchange(editWorkspace_, nullptr);
+  const bool started = std::exchange(sessionStarted_, false);
+  const bool open = std::exchange(operationOpen_, false);
+  if (!edit) return S_OK;
+  if (started) {
+    const HRESULT ended = abort ? edit->AbortEditOperation() : edit->StopEditOperation();
+    // An operation that could not be kept must not be saved half.
+    const HRESULT stopped = edit->StopEditing(abort || FAILED(ended) ? VARIANT_FALSE : VARIANT_TRUE);
+    return !abort && FAILED(ended) ? ended : stopped;
+  }
+  if (!open) return S_OK;
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  if (!utilities) return E_FAIL;
+  if (abort) return utilities->AbortToolEditOperation(edit.get());
+  BString name;
+  if (function) function->get_DisplayName(name.out());
+  return utilities->StopToolEditOperation(edit.get(), name.IsEmpty() ? L"Geoprocessing" : name.c_str());
+}
+
+void GPFunctionBase::discardEdits() {
+  const auto edit = std::exchange(editWorkspace_, nullptr);
+  const bool started = std::exchange(sessionStarted_, false);
+  if (std::exchange(operationOpen_, false) && edit) edit->AbortEditOperation();
+  if (started && edit) edit->StopEditing(VARIANT_FALSE);
+}
+
+bool GPFunctionBase::CanEdit(IDatasetEditInfo* info) {
+  if (!info) return false;
+  const bool can = answerOf(ComPtr<IDatasetEditInfo>(info), &IDatasetEdit::CanEdit, false);
+  const auto dataset = query<IDataset>(info);
+  ComPtr<IWorkspace> workspace;
+  qiroWorkspaceType type = static_cast<qiroWorkspaceType>(0);
+  if (dataset) dataset->get_Workspace(workspace.out());
+  if (workspace) workspace->get_Type(&type);
+  qiroDatasetType kind = qiroDTAny;
+  if (dataset) dataset->get_Type(&kind);
+  return can || type == qiroRemoteDatabaseWorkspace || kind == qiroDTRasterCatalog;
+}
+
+}  // namespace qiro
