@@ -55,11 +55,14 @@ inline constexpr HRESULT REGDB_E_CLASSNOTREG = detail::code(0x80040154);
 inline constexpr HRESULT CO_E_CLASSSTRING = detail::code(0x800401F3);
 
 inline constexpr HRESULT STG_E_FILENOTFOUND = detail::code(0x80030002);
+inline constexpr HRESULT STG_E_PATHNOTFOUND = detail::code(0x80030003);
 inline constexpr HRESULT STG_E_ACCESSDENIED = detail::code(0x80030005);
 inline constexpr HRESULT STG_E_READFAULT = detail::code(0x8003001E);
 inline constexpr HRESULT STG_E_WRITEFAULT = detail::code(0x8003001D);
+inline constexpr HRESULT STG_E_FILEALREADYEXISTS = detail::code(0x80030050);
 inline constexpr HRESULT STG_E_MEDIUMFULL = detail::code(0x80030070);
 inline constexpr HRESULT STG_E_INVALIDHEADER = detail::code(0x800300FB);
+inline constexpr HRESULT STG_E_DOCFILECORRUPT = detail::code(0x80030109);
 
 // The code of a system error number (the numbers of the files of other programs and peers).
 constexpr HRESULT HRESULT_FROM_WIN32(std::uint32_t error) {

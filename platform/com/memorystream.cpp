@@ -1,13 +1,12 @@
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
-#include <fstream>
 #include <limits>
 #include <memory>
 #include <vector>
 
 #include "platform/com/createinstance.h"
 #include "platform/com/stream.h"
+#include "platform/os/files.h"
 
 namespace qiro {
 namespace {
@@ -89,23 +88,15 @@ class MemoryStream final : public Object<IStream, IMemoryBlob, IMemoryBlobFile> 
 
   HRESULT SaveToFile(const wchar_t* path) override {
     if (!path) return E_POINTER;
-    std::ofstream file(std::filesystem::path(path), std::ios::binary | std::ios::trunc);
-    if (!file) return STG_E_ACCESSDENIED;
-    file.write(reinterpret_cast<const char*>(bytes_->data()), static_cast<std::streamsize>(bytes_->size()));
-    file.close();
-    return file ? S_OK : STG_E_WRITEFAULT;
+    const std::string_view all(reinterpret_cast<const char*>(bytes_->data()), bytes_->size());
+    return writeFileWhole(path, all) ? S_OK : STG_E_WRITEFAULT;
   }
   HRESULT LoadFromFile(const wchar_t* path) override {
     if (!path) return E_POINTER;
-    const std::filesystem::path name(path);
-    std::error_code error;
-    const auto size = std::filesystem::file_size(name, error);
-    std::ifstream file(name, std::ios::binary);
-    if (error || !file) return STG_E_FILENOTFOUND;
-    RETURN_IF_FAILED(SetSize(size));
-    file.read(reinterpret_cast<char*>(bytes_->data()), static_cast<std::streamsize>(size));
-    position_ = 0;
-    return file ? S_OK : STG_E_READFAULT;
+    if (!FileExists(path) || isFolder(path)) return STG_E_FILENOTFOUND;
+    std::string all;
+    if (!readFile(path, all)) return STG_E_READFAULT;
+    return ImportFromMemory(all.data(), static_cast<ULONG>(all.size()), 0);
   }
 
  private:

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -204,10 +205,27 @@ std::wstring currentDirectory() {
 
 bool setCurrentDirectory(std::wstring_view path) { return done(::chdir(toSystemPath(path).c_str())); }
 
+namespace {
+
+// Opens a new file beside the target, with the rights that the target has or would be given.
+int createBeside(const fs::path& target, std::string& name) {
+  static std::atomic<unsigned> number = 0;
+  int file = -1;
+  do {
+    name = target.string() + "." + std::to_string(::getpid()) + "-" + std::to_string(number++);
+    file = ::open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+  } while (file < 0 && errno == EEXIST);
+  struct stat old;
+  if (file >= 0 && ::stat(target.c_str(), &old) == 0) static_cast<void>(::fchmod(file, old.st_mode & 0777));
+  return file;
+}
+
+}  // namespace
+
 bool writeFileWhole(std::wstring_view path, std::string_view bytes) {
   const fs::path target = toSystemPath(path);
-  std::string name = target.string() + ".XXXXXX";
-  const int file = ::mkstemp(name.data());
+  std::string name;
+  const int file = createBeside(target, name);
   if (!done(file < 0 ? -1 : 0)) return false;
   bool written = true;
   for (std::size_t at = 0; written && at < bytes.size();) {
