@@ -101,6 +101,9 @@ struct IGPDataTableTypeName : IUnknown {
   static constexpr GUID iid = "{7B8C2F63-955B-4714-850D-576F2D09D156}"_guid;
 };
 
+// The type of a parameter that was stored without one.
+inline constexpr CLSID CLSID_GPDefaultDataType = "{33292DAC-A6C4-40E3-89FA-F20FC4EC6EB9}"_guid;
+
 // The data type with a name ("GPString", "DEFeatureClass"), from all installed factories; null
 // when no factory knows it. "FeatureClass" finds "DEFeatureClass".
 ComPtr<IGPDataType> dataTypeByName(const wchar_t* name);

@@ -18,6 +18,9 @@ enum qiroGPParameterType : std::int32_t {
   qiroGPParameterTypeDerived = 2,
 };
 
+struct IGPEnvironmentManager;
+struct IGPParameter;
+
 // What the output of a tool will look like, told before it runs.
 struct IGPSchema : IUnknown {
   static constexpr GUID iid = "{0F6A3E0B-5B5C-4C7A-9F93-5D2E7B1C8A01}"_guid;
@@ -25,7 +28,11 @@ struct IGPSchema : IUnknown {
   virtual HRESULT put_CloneDependency(VARIANT_BOOL clone) = 0;
   virtual HRESULT get_GenerateOutputCatalogPath(VARIANT_BOOL* generate) = 0;
   virtual HRESULT put_GenerateOutputCatalogPath(VARIANT_BOOL generate) = 0;
+  // Gives the output its description (and its path, when one is generated) from the other parameters.
+  virtual HRESULT UpdateSchema(IGPParameter* output, IArray* parameters, IGPEnvironmentManager* environments,
+                               const wchar_t* toolName) = 0;
 };
+inline constexpr CLSID CLSID_GPSchema = "{A7F5C1D2-6B3E-4F8A-9C0D-1E2B3A4C5D03}"_guid;
 
 struct IGPParameter : IUnknown {
   static constexpr GUID iid = "{40EF6D06-4E62-4B3D-98E6-85F7A0607730}"_guid;
@@ -89,7 +96,7 @@ struct IGPParameterEdit3 : IGPParameterEdit2 {
   virtual HRESULT putref_Schema(IGPSchema* schema) = 0;
   virtual HRESULT put_SymbologyLayer(const wchar_t* layer) = 0;
 };
-inline constexpr CLSID CLSID_GPParameter = "{A7F5C1D2-6B3E-4F8A-9C0D-1E2B3A4C5D01}"_guid;
+inline constexpr CLSID CLSID_GPParameter = "{31D06F12-3F00-47F8-A657-3A2E4EA85FE2}"_guid;
 
 struct IGPVariable : IUnknown {
   static constexpr GUID iid = "{91290E84-B518-43E3-8E7A-9EE8E0CEF5C9}"_guid;

@@ -1,0 +1,63 @@
+#include "qiro/values/gpvariablebase.h"
+
+#include "platform/com/clone.h"
+#include "src/values/datatypestorage.h"
+#include "src/values/xmlelements.h"
+
+namespace qiro {
+namespace {
+constexpr short kStreamVersion = 1;
+}
+
+HRESULT GPVariableBase::get_Name(BSTR* name) { return answerText(name_.view(), name); }
+HRESULT GPVariableBase::put_Name(const wchar_t* name) { return name_ = name, S_OK; }
+HRESULT GPVariableBase::get_Value(IGPValue** value) { return cloneOf(value_).copyTo(value); }
+HRESULT GPVariableBase::putref_Value(IGPValue* value) { return value_ = value, S_OK; }
+HRESULT GPVariableBase::get_DataType(IGPDataType** type) { return dataType_.copyTo(type); }
+HRESULT GPVariableBase::putref_DataType(IGPDataType* type) { return dataType_ = type, S_OK; }
+HRESULT GPVariableBase::get_Derived(VARIANT_BOOL* derived) {
+  return derived ? (*derived = derived_, S_OK) : E_POINTER;
+}
+HRESULT GPVariableBase::put_Derived(VARIANT_BOOL derived) { return derived_ = derived, S_OK; }
+
+HRESULT GPVariableBase::Save(IStream* stream, BOOL clearDirty) {
+  if (!stream) return E_POINTER;
+  const bool written = SUCCEEDED(KelStreamWrite(stream, kStreamVersion)) && SUCCEEDED(name_.Write(stream)) &&
+                       SUCCEEDED(KelStreamWrite(stream, derived_)) &&
+                       SUCCEEDED(SaveObject(value_.get(), stream, clearDirty)) &&
+                       SUCCEEDED(SaveDataTypeName(dataType_.get(), stream, clearDirty));
+  if (!written) return E_FAIL;
+  if (clearDirty) modified_ = false;
+  return S_OK;
+}
+
+HRESULT GPVariableBase::Load(IStream* stream) {
+  if (!stream) return E_POINTER;
+  short version = 0;
+  if (FAILED(KelStreamRead(stream, &version)) || version < 0 || version > kStreamVersion) return E_FAIL;
+  const bool read = SUCCEEDED(name_.Read(stream)) && SUCCEEDED(KelStreamRead(stream, &derived_)) &&
+                    SUCCEEDED(LoadObject(value_, stream)) && SUCCEEDED(LoadDataTypeName(dataType_, stream));
+  if (!read) return E_FAIL;
+  CompleteTypeAndValue(dataType_, value_);
+  modified_ = false;
+  return S_OK;
+}
+
+HRESULT GPVariableBase::Serialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  // The derived flag has always travelled under this name.
+  RETURN_IF_FAILED(data->AddBoolean(kXmlErrorCode, derived_));
+  RETURN_IF_FAILED(data->AddText(kXmlName, name_));
+  RETURN_IF_FAILED(AddXmlObject(data, kXmlValue, value_.get()));
+  return AddXmlDataTypeName(data, dataType_.get());
+}
+
+HRESULT GPVariableBase::Deserialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  RETURN_IF_FAILED(ReadXmlBoolean(data, kXmlErrorCode, &derived_));
+  RETURN_IF_FAILED(ReadXmlString(data, kXmlName, name_));
+  if (FAILED(ReadXmlObject(data, kXmlValue, L"GPValue", value_))) return E_FAIL;
+  return FAILED(ReadXmlDataTypeName(data, dataType_)) ? E_FAIL : S_OK;
+}
+
+}  // namespace qiro
