@@ -15,8 +15,8 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
   HRESULT QueryInterface(REFIID id, void** out) override;
   HRESULT get_Fields(IFields** fields) override;
   HRESULT FindField(const wchar_t* name, std::int32_t* index) override;
-  HRESULT NextRow(IRow** row) override { return next(row); }
-  HRESULT NextFeature(IFeature** feature) override { return next(feature); }
+  HRESULT NextRow(IRow** row) override;
+  HRESULT NextFeature(IFeature** feature) override;
   HRESULT UpdateRow(IRow* row) override;
   HRESULT UpdateFeature(IFeature* feature) override { return UpdateRow(feature); }
   HRESULT DeleteRow() override;

@@ -64,6 +64,9 @@ HRESULT ReadCursor::next(Row** row) {
   });
 }
 
+HRESULT ReadCursor::NextRow(IRow** row) { return next(row); }
+HRESULT ReadCursor::NextFeature(IFeature** feature) { return next(feature); }
+
 HRESULT ReadCursor::UpdateRow(IRow* row) {
   if (!row) return E_POINTER;
   if (!updating_) return reportError(E_FAIL, L"The cursor was opened for reading.");
