@@ -31,8 +31,9 @@ ComPtr<IFields> pointFields() {
   const struct {
     const wchar_t* name;
     qiroFieldType type;
-  } columns[] = {{L"OBJECTID", qiroFieldTypeOID},  {L"Shape", qiroFieldTypeGeometry}, {L"COUNT", qiroFieldTypeInteger},
-                 {L"KIND", qiroFieldTypeSmallInteger}, {L"HEIGHT", qiroFieldTypeDouble}, {L"NAME", qiroFieldTypeString},
+  } columns[] = {{L"OBJECTID", qiroFieldTypeOID},  {L"Shape", qiroFieldTypeGeometry},
+                 {L"COUNT", qiroFieldTypeInteger}, {L"KIND", qiroFieldTypeSmallInteger},
+                 {L"HEIGHT", qiroFieldTypeDouble}, {L"NAME", qiroFieldTypeString},
                  {L"CODE", qiroFieldTypeString},   {L"SEEN", qiroFieldTypeDate}};
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
   for (const auto& column : columns) {
@@ -60,7 +61,8 @@ Target newTarget(const std::filesystem::path& folder, const wchar_t* name) {
   Target target;
   ComPtr<IFeatureClass> points;
   need(factory->Create(folder.wstring().c_str(), name, nullptr, 0, nullptr), "create");
-  need(factory->OpenFromFile((folder.wstring() + L"/" + name + L".gdb").c_str(), 0, target.workspace.out()), "open");
+  need(factory->OpenFromFile((folder.wstring() + L"/" + name + L".gdb").c_str(), 0, target.workspace.out()),
+       "open");
   need(query<IFeatureWorkspace>(target.workspace)
            ->CreateFeatureClass(L"points", pointFields().get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
                                 points.out()),
@@ -126,7 +128,8 @@ int main(int count, char** arguments) {
     const std::wstring attach = L"ATTACH '" + folder.wstring() + L"/source.gdb/geodatabase.gpkg' AS source";
     need(plain.workspace->ExecuteSQL(attach.c_str()), "attach");
     for (const wchar_t* trigger : {L"insert", L"update1", L"update2", L"update3", L"update4", L"delete"}) {
-      need(plain.workspace->ExecuteSQL((std::wstring(L"DROP TRIGGER rtree_points_Shape_") + trigger).c_str()), "drop");
+      need(plain.workspace->ExecuteSQL((std::wstring(L"DROP TRIGGER rtree_points_Shape_") + trigger).c_str()),
+           "drop");
     }
     const double bySqlite = seconds([&] {
       need(plain.workspace->ExecuteSQL(L"BEGIN; INSERT INTO points SELECT * FROM source.points; "
@@ -134,8 +137,8 @@ int main(int count, char** arguments) {
                                        L"ST_MaxX(Shape), ST_MinY(Shape), ST_MaxY(Shape) FROM points; COMMIT"),
            "insert select");
     });
-    std::printf("cursors         %6.2f s\nINSERT … SELECT %6.2f s\nratio           %6.2f\n", byCursors, bySqlite,
-                byCursors / bySqlite);
+    std::printf("cursors         %6.2f s\nINSERT … SELECT %6.2f s\nratio           %6.2f\n", byCursors,
+                bySqlite, byCursors / bySqlite);
   }
   std::filesystem::remove_all(folder);
 }
