@@ -40,7 +40,7 @@ bool VariantTimeToSystemTime(DATE date, SYSTEMTIME* time) {
 }
 
 bool SystemTimeToVariantTime(const SYSTEMTIME* time, DATE* date) {
-  if (!time || !date) return false;
+  if (!time || !date || time->wMonth > 12 || time->wDay > 31) return false;
   const std::chrono::year_month_day calendar{std::chrono::year{time->wYear}, std::chrono::month{time->wMonth},
                                              std::chrono::day{time->wDay}};
   if (!calendar.ok() || time->wYear < 100 || time->wYear > 9999 || time->wHour > 23 || time->wMinute > 59 ||

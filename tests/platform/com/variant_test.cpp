@@ -12,6 +12,13 @@ struct Conversion {
   Variant to;
 };
 
+VARIANT plain(VARTYPE type, std::int64_t bits) {
+  VARIANT value;
+  value.vt = type;
+  value.llVal = bits;
+  return value;
+}
+
 TEST(VariantChangeType, FollowsTheStandardConversions) {
   const Conversion cases[] = {
       {L"1", VT_I4, S_OK, 1},
@@ -35,6 +42,24 @@ TEST(VariantChangeType, FollowsTheStandardConversions) {
       {Variant(), VT_BSTR, S_OK, L""},
       {Variant(), VT_I4, S_OK, 0},
       {Variant::null(), VT_I4, DISP_E_TYPEMISMATCH, {}},
+      {L"+-5", VT_I4, DISP_E_TYPEMISMATCH, {}},
+      {L"1e999", VT_R8, DISP_E_OVERFLOW, {}},
+      {L"True", VT_I4, DISP_E_TYPEMISMATCH, {}},
+      {L"2.5", VT_I4, S_OK, 2},
+      {L"9007199254740993", VT_I8, S_OK, Variant(plain(VT_I8, 9007199254740993))},
+      {L"18446744073709551615", VT_UI8, S_OK, Variant(plain(VT_UI8, -1))},
+      {L"18446744073709551615", VT_I8, DISP_E_OVERFLOW, {}},
+      {-1, VT_UI4, DISP_E_OVERFLOW, {}},
+      {true, VT_UI1, S_OK, Variant(plain(VT_UI1, 255))},
+      {9.3e18, VT_I8, DISP_E_OVERFLOW, {}},
+      {Variant(plain(VT_CY, -125000)), VT_BSTR, S_OK, L"-12.5"},
+      {Variant(plain(VT_CY, 9223372036854775807)), VT_BSTR, S_OK, L"922337203685477.5807"},
+      {L"12.34567", VT_CY, S_OK, Variant(plain(VT_CY, 123457))},
+      {L"3/5/2013 1:30 PM", VT_DATE, S_OK, Variant::date(41338.5625)},
+      {L"5.3.2013", VT_DATE, S_OK, Variant::date(41338)},
+      {L"2013-257-05", VT_DATE, DISP_E_TYPEMISMATCH, {}},
+      {Variant::date(0.25), VT_BSTR, S_OK, L"06:00:00"},
+      {1e9, VT_DATE, DISP_E_OVERFLOW, {}},
   };
   int number = 0;
   for (const Conversion& c : cases) {

@@ -1,0 +1,155 @@
+#include "platform/com/varianttext.h"
+
+#include <charconv>
+#include <clocale>
+#include <cmath>
+#include <cwchar>
+#include <cwctype>
+
+#include "platform/text/string.h"
+
+namespace qiro::variant {
+namespace {
+
+template <class T>
+std::wstring shortestText(T value, wchar_t point) {
+  if (std::isnan(value)) return L"nan";
+  if (std::isinf(value)) return value < 0 ? L"-inf" : L"inf";
+  if (value == 0) return L"0";
+  char buffer[64];
+  const T size = std::fabs(value);
+  const auto format =
+      size >= T(1e15) || size < T(1e-5) ? std::chars_format::scientific : std::chars_format::fixed;
+  const auto end = std::to_chars(buffer, buffer + sizeof buffer, value, format);
+  std::wstring text(buffer, end.ptr);
+  if (const auto at = text.find(L'.'); at != std::wstring::npos) text[at] = point;
+  return text;
+}
+
+// The plain characters of a number without a leading plus; empty when there are others.
+std::string plainNumber(std::wstring_view text, wchar_t point) {
+  text = trimmed(text);
+  if (text.size() > 1 && text[0] == L'+' && text[1] != L'-') text.remove_prefix(1);
+  std::string plain;
+  for (const wchar_t c : text) {
+    if (c == point) {
+      plain += '.';
+    } else if ((c >= L'0' && c <= L'9') || c == L'-' || c == L'+' || c == L'e' || c == L'E') {
+      plain += static_cast<char>(c);
+    } else {
+      return {};
+    }
+  }
+  return plain;
+}
+
+template <class T>
+HRESULT parseNumber(const std::string& plain, T& value) {
+  const char* const end = plain.data() + plain.size();
+  const auto result = std::from_chars(plain.data(), end, value);
+  if (plain.empty() || result.ptr != end) return DISP_E_TYPEMISMATCH;
+  return result.ec == std::errc::result_out_of_range ? DISP_E_OVERFLOW
+         : result.ec == std::errc()                  ? S_OK
+                                                     : DISP_E_TYPEMISMATCH;
+}
+
+// Takes a time from the front of the text; false when none stands there.
+bool takeTime(std::wstring& text, SYSTEMTIME& time) {
+  int hour = 0, minute = 0, used = 0, more = 0;
+  double seconds = 0;
+  if (std::swscanf(text.c_str(), L" %2d:%2d%n", &hour, &minute, &used) != 2) return false;
+  if (std::swscanf(text.c_str() + used, L":%lf%n", &seconds, &more) == 1) used += more;
+  text.erase(0, static_cast<std::size_t>(used));
+
+  const std::wstring_view half = trimmed(text);
+  const bool afternoon = equalNoCase(half, L"PM");
+  if (afternoon || equalNoCase(half, L"AM")) {
+    if (hour < 1 || hour > 12) return false;
+    hour = hour % 12 + (afternoon ? 12 : 0);
+    text.clear();
+  }
+  if (hour < 0 || minute < 0 || !(seconds >= 0 && seconds < 60)) return false;
+  time.wHour = static_cast<std::uint16_t>(hour);
+  time.wMinute = static_cast<std::uint16_t>(minute);
+  time.wSecond = static_cast<std::uint16_t>(seconds);
+  return true;
+}
+
+// Takes a date from the front of the text. The year comes first when it has more than two digits
+// there; the day comes before the month in "5.3.2013" and where no month can stand.
+bool takeDate(std::wstring& text, SYSTEMTIME& time) {
+  int a = 0, b = 0, c = 0, used = 0;
+  wchar_t separator = 0, second = 0;
+  if (std::swscanf(text.c_str(), L" %4d%lc%2d%lc%4d%n", &a, &separator, &b, &second, &c, &used) != 5 ||
+      separator != second || (separator != L'-' && separator != L'/' && separator != L'.') || a < 0 ||
+      b < 0 || c < 0) {
+    return false;
+  }
+  const bool yearFirst = a > 31;
+  const bool dayFirst = separator == L'.' || a > 12;
+  const int year = yearFirst ? a : c;
+  time.wYear = static_cast<std::uint16_t>(year < 30 ? year + 2000 : year < 100 ? year + 1900 : year);
+  time.wMonth = static_cast<std::uint16_t>(yearFirst || dayFirst ? b : a);
+  time.wDay = static_cast<std::uint16_t>(yearFirst ? c : dayFirst ? a : b);
+  text.erase(0, static_cast<std::size_t>(used));
+  return true;
+}
+
+}  // namespace
+
+wchar_t decimalPoint(LCID locale) {
+  if (locale == LOCALE_INVARIANT) return L'.';
+  const char* const point = std::localeconv()->decimal_point;
+  return point[0] && !point[1] ? static_cast<wchar_t>(point[0]) : L'.';
+}
+
+std::wstring realText(double value, wchar_t point) { return shortestText(value, point); }
+std::wstring realText(float value, wchar_t point) { return shortestText(value, point); }
+
+std::wstring currencyText(std::int64_t tenThousandths, wchar_t point) {
+  const bool negative = tenThousandths < 0;
+  const auto size =
+      negative ? 0 - static_cast<std::uint64_t>(tenThousandths) : static_cast<std::uint64_t>(tenThousandths);
+  std::wstring fraction = std::to_wstring(10000 + size % 10000).substr(1);
+  fraction.erase(fraction.find_last_not_of(L'0') + 1);
+  return (negative ? L"-" : L"") + std::to_wstring(size / 10000) +
+         (fraction.empty() ? L"" : point + fraction);
+}
+
+std::wstring dateText(const SYSTEMTIME& t) {
+  wchar_t date[32], time[32];
+  std::swprintf(date, 32, L"%04d-%02d-%02d", t.wYear, t.wMonth, t.wDay);
+  std::swprintf(time, 32, L"%02d:%02d:%02d", t.wHour, t.wMinute, t.wSecond);
+  if (t.wYear == 1899 && t.wMonth == 12 && t.wDay == 30) return time;
+  return t.wHour || t.wMinute || t.wSecond ? std::wstring(date) + L' ' + time : date;
+}
+
+std::wstring_view trimmed(std::wstring_view text) {
+  while (!text.empty() && std::iswspace(static_cast<wint_t>(text.front()))) text.remove_prefix(1);
+  while (!text.empty() && std::iswspace(static_cast<wint_t>(text.back()))) text.remove_suffix(1);
+  return text;
+}
+
+HRESULT parseWhole(std::wstring_view text, std::int64_t& value) {
+  return parseNumber(plainNumber(text, L'\0'), value);
+}
+HRESULT parseWhole(std::wstring_view text, std::uint64_t& value) {
+  return parseNumber(plainNumber(text, L'\0'), value);
+}
+
+HRESULT parseReal(std::wstring_view text, wchar_t point, double& value) {
+  return parseNumber(plainNumber(text, point), value);
+}
+
+bool parseDate(std::wstring_view view, DATE& date) {
+  std::wstring text(trimmed(view));
+  SYSTEMTIME time;
+  const bool dated = takeDate(text, time);
+  if (!dated) time.wYear = 1899, time.wMonth = 12, time.wDay = 30;
+  if (dated && text.starts_with(L"T")) text.erase(0, 1);
+  const bool timed = takeTime(text, time);
+  if (timed && text == L"Z") text.clear();
+  return (dated || timed) && trimmed(text).empty() && SystemTimeToVariantTime(&time, &date);
+}
+
+}  // namespace qiro::variant
