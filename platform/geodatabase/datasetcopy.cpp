@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/failure.h"
+#include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/text/variantvalue.h"
 
@@ -20,8 +21,19 @@ ComPtr<IFields> fieldsFor(ITable& source, IWorkspace& target) {
   return corrected ? corrected : fields;
 }
 
+// The field is a copy already; its definition is shared with the source until here.
+void setReference(IField& field, ISpatialReference* reference) {
+  ComPtr<IGeometryDef> definition;
+  check(field.get_GeometryDef(definition.out()));
+  const auto own = cloneOf(definition);
+  const auto edit = query<IGeometryDefEdit>(own);
+  if (!edit) return;
+  check(edit->putref_SpatialReference(reference));
+  check(query<IFieldEdit>(&field)->putref_GeometryDef(own.get()));
+}
+
 ComPtr<ITable> createLike(ITable& source, const std::wstring& name, IWorkspace& target,
-                          IFeatureDataset* dataset) {
+                          const CopyOptions& options) {
   const auto workspace = query<IFeatureWorkspace>(&target);
   if (!workspace) throw Failure{E_INVALIDARG, L"The workspace cannot hold tables."};
   const ComPtr<IFields> fields = fieldsFor(source, target);
@@ -47,10 +59,12 @@ ComPtr<ITable> createLike(ITable& source, const std::wstring& name, IWorkspace& 
   check(fields->get_Field(shape, shapeField.out()));
   check(shapeField->get_Name(shapeName.out()));
   ComPtr<IFeatureClass> copy;
-  check(dataset ? dataset->CreateFeatureClass(name.c_str(), fields.get(), rowClass.get(), extension.get(),
-                                              type, shapeName, L"", copy.out())
-                : workspace->CreateFeatureClass(name.c_str(), fields.get(), rowClass.get(), extension.get(),
-                                                type, shapeName, L"", copy.out()));
+  if (options.reference) setReference(*shapeField, options.reference);
+  check(options.dataset
+            ? options.dataset->CreateFeatureClass(name.c_str(), fields.get(), rowClass.get(), extension.get(),
+                                                  type, shapeName, L"", copy.out())
+            : workspace->CreateFeatureClass(name.c_str(), fields.get(), rowClass.get(), extension.get(), type,
+                                            shapeName, L"", copy.out()));
   return query<ITable>(copy);
 }
 
@@ -130,15 +144,15 @@ void appendRows(ICursor& rows, ITable& table) {
   }
 }
 
-ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& target, IFeatureDataset* dataset,
-                         bool schemaOnly) {
-  ComPtr<ITable> copy = createLike(source, std::wstring(name), target, dataset);
+ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& target,
+                         const CopyOptions& options) {
+  ComPtr<ITable> copy = createLike(source, std::wstring(name), target, options);
   try {
     copySubtypes(source, *copy);
-    if (!schemaOnly) {
+    if (!options.schemaOnly) {
       const KeepIds keep(*copy);
       ComPtr<ICursor> rows;
-      check(source.Search(nullptr, VARIANT_TRUE, rows.out()));
+      check(source.Search(options.filter, VARIANT_TRUE, rows.out()));
       appendRows(*rows, *copy);
     }
     const auto from = query<IMetadataAccess>(&source);

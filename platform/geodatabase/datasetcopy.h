@@ -8,11 +8,17 @@
 
 namespace qiro {
 
+struct CopyOptions {
+  IFeatureDataset* dataset = nullptr;      // where a feature class goes; null for the workspace itself
+  bool schemaOnly = false;                 // no rows
+  ISpatialReference* reference = nullptr;  // of the copy; null for the source's own
+  IQueryFilter* filter = nullptr;          // which rows; null for all
+};
+
 // A new table or feature class with the fields, domains, subtypes and rows of another one. Names are
-// corrected for the target; object ids stay. Nothing is left behind by a copy that fails. `dataset`
-// may be null; `schemaOnly` copies no rows.
+// corrected for the target; object ids stay. Nothing is left behind by a copy that fails.
 ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& target,
-                         IFeatureDataset* dataset = nullptr, bool schemaOnly = false);
+                         const CopyOptions& options = {});
 
 // Appends the rows of a cursor to a table in one transaction where the workspace has them.
 void appendRows(ICursor& rows, ITable& table);

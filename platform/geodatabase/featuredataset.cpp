@@ -48,7 +48,7 @@ HRESULT FeatureDatasetObject::Copy(const wchar_t* name, IWorkspace* workspace, I
     check(get_SpatialReference(reference.out()));
     check(target->CreateFeatureDataset(name ? name : name_.c_str(), reference.get(), dataset.out()));
     for (const ComPtr<IFeatureClass>& member : classes()) {
-      copyTable(*query<ITable>(member), datasetNameOf(member.get()), *workspace, dataset.get());
+      copyTable(*query<ITable>(member), datasetNameOf(member.get()), *workspace, {.dataset = dataset.get()});
     }
     return query<IDataset>(dataset).copyTo(copy);
   });

@@ -186,6 +186,19 @@ struct IXYEventSourceName : IUnknown {
 };
 inline constexpr CLSID CLSID_XYEventSourceName = "{EC3ACC80-9BB4-46AE-837F-C336DEF55E7C}"_guid;
 
+// A name that knows the workspace behind it.
+struct ICatalogWorkspaceSource : IUnknown {
+  static constexpr GUID iid = "{837A9CF2-88C9-11D3-9F66-00C04F6BDF06}"_guid;
+  virtual HRESULT get_CatalogWorkspace(IWorkspace** workspace) = 0;
+};
+
+// Names of containers that belong to somebody else: outputs in them are never deleted.
+struct IContainerName : IUnknown {
+  static constexpr GUID iid = "{312D1E4A-FB51-45F6-AD87-A6321E045154}"_guid;
+  virtual HRESULT get_Qualifier(BSTR* text) = 0;
+  virtual HRESULT get_DatasetNames(qiroDatasetType type, IEnumDatasetName** names) = 0;
+};
+
 // Kinds of names, told by the interface alone.
 struct IRowCopyName : IUnknown {  // the data can only be copied row by row
   static constexpr GUID iid = "{D7F43BAF-ED34-42B7-86F8-1CCF9529CE2D}"_guid;

@@ -104,7 +104,7 @@ class RecordSet final : public Object<IRecordSet, IRecordSetInit, IRecordSetExpo
   }
 
   ComPtr<ITable> selectedRows() {
-    ComPtr<ITable> result = copyTable(*table_, L"selection", memory(), nullptr, true);
+    ComPtr<ITable> result = copyTable(*table_, L"selection", memory(), {.schemaOnly = true});
     ComPtr<ICursor> rows, inserts;
     ComPtr<IRow> row;
     check(table_->Search(filter_.get(), VARIANT_TRUE, rows.out()));

@@ -142,6 +142,10 @@ struct IClassInformation : IUnknown {
   static constexpr GUID iid = "{5A462A8B-EEA8-4CEA-ADC1-A1FBCD8A5B26}"_guid;
   virtual HRESULT get_CanBypassEditSession(VARIANT_BOOL* can) = 0;
 };
+struct IClassEditQuestion : IUnknown {  // asked after the one above; yes makes a session necessary
+  static constexpr GUID iid = "{CACAA19C-03A2-4AF8-BE4C-505D59AF6080}"_guid;
+  virtual HRESULT get_RequiresSessionForWrites(VARIANT_BOOL* required) = 0;
+};
 struct ITableWritePermission : IUnknown {
   static constexpr GUID iid = "{B76A0FC0-59F6-49C6-9F5A-5E36AF56A5DD}"_guid;
   virtual HRESULT get_CanWrite(VARIANT_BOOL* can) = 0;
@@ -195,6 +199,25 @@ struct IGlobalIdDescription : IUnknown {
 struct IPostLoad : IUnknown {
   static constexpr GUID iid = "{3F14F804-469A-4D5C-AB49-D9654AE0CC2E}"_guid;
   virtual HRESULT AfterLoad() = 0;
+};
+// A table whose shown definition may change without touching the database.
+struct ITableLayerDefinition : IUnknown {
+  static constexpr GUID iid = "{E06D3419-5C9D-4404-9908-A2BE4A0516B9}"_guid;
+  virtual HRESULT put_GeometryType(qiroGeometryType type) = 0;
+  virtual HRESULT put_HasZ(VARIANT_BOOL has) = 0;
+  virtual HRESULT put_HasM(VARIANT_BOOL has) = 0;
+  virtual HRESULT putref_Extent(IGeometry* extent) = 0;
+  virtual HRESULT CanChangeSpatialReference(VARIANT_BOOL* can) = 0;
+  virtual HRESULT ChangeSpatialReference(ISpatialReference* reference) = 0;
+};
+struct IDatasetEnabling : IUnknown {
+  static constexpr GUID iid = "{F2702351-3F64-4212-B89D-596C0F313803}"_guid;
+  virtual HRESULT get_IsEnabled(VARIANT_BOOL* enabled) = 0;
+  virtual HRESULT Enable(std::int32_t option, const VARIANT& settings, std::int32_t reserved) = 0;
+};
+struct IRelatedObjects : IUnknown {
+  static constexpr GUID iid = "{FD97829D-793D-4E9C-8D32-AACB30A323FB}"_guid;
+  virtual HRESULT get_RelatedObjects(std::int32_t kind, IEnumDataset** objects) = 0;
 };
 // Marks tables that store no null values.
 struct INFOTable : IUnknown {

@@ -135,7 +135,7 @@ struct IWorkspaceNames : IUnknown {
   static constexpr GUID iid = "{F51B4269-840A-4823-92C8-BB6396E803E4}"_guid;
   virtual HRESULT NameExists(qiroDatasetType type, const wchar_t* name, VARIANT_BOOL* exists) = 0;
   // An empty container means the root. No name: an empty enumeration.
-  virtual HRESULT FindNames(const wchar_t* container, const wchar_t* name, IEnumDatasetName** names) = 0;
+  virtual HRESULT FindNames(const wchar_t* container, const wchar_t* name, IEnumName** names) = 0;
   virtual HRESULT GetName(qiroDatasetType type, const wchar_t* name, IDatasetName** found) = 0;
   virtual HRESULT DeleteByName(IDatasetName* name) = 0;
 };
@@ -158,6 +158,12 @@ struct IDatasetRegistration : IUnknown {
 struct ILocalDatabaseEditQuestion : IUnknown {
   static constexpr GUID iid = "{64BBB690-BBF5-4808-874C-C7FF8CC81E75}"_guid;
   virtual HRESULT NeedsEditSession(qiroDatasetType type, std::int32_t objectClassId, VARIANT_BOOL* needs) = 0;
+};
+
+// The path of a workspace, for callers that need no more.
+struct IWorkspacePath : IUnknown {
+  static constexpr GUID iid = "{F47BB961-8885-4CDC-9C85-00BE5DD6D903}"_guid;
+  virtual HRESULT get_PathName(BSTR* path) = 0;
 };
 
 // Kinds of workspaces, told by the interface alone.

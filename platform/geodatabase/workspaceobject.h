@@ -20,7 +20,7 @@ class WorkspaceObject final
     : public SharedObject<IWorkspace, IFeatureWorkspace, IDataset, IWorkspaceEdit, IWorkspaceTransaction,
                           IWorkspaceTransactionOptions, IWorkspaceDomains, IWorkspaceProperties,
                           IDatabaseCompact, ISQLSyntax, IWorkspaceNames, IFeatureDatasetMemberNames,
-                          ISpatialIndexWorkspace, IFileGeodatabaseWorkspace> {
+                          ISpatialIndexWorkspace, IFileGeodatabaseWorkspace, IWorkspacePath> {
  public:
   explicit WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store) : store_(std::move(store)) {}
   ~WorkspaceObject() override;
@@ -133,7 +133,7 @@ class WorkspaceObject final
 
   // IWorkspaceNames and the like
   HRESULT NameExists(qiroDatasetType type, const wchar_t* name, VARIANT_BOOL* exists) override;
-  HRESULT FindNames(const wchar_t* container, const wchar_t* name, IEnumDatasetName** names) override;
+  HRESULT FindNames(const wchar_t* container, const wchar_t* name, IEnumName** names) override;
   HRESULT GetName(qiroDatasetType type, const wchar_t* name, IDatasetName** found) override;
   HRESULT DeleteByName(IDatasetName* name) override;
   HRESULT get_MemberNames(IDatasetName* dataset, IEnumDatasetName** names) override;

@@ -129,15 +129,15 @@ HRESULT WorkspaceObject::NameExists(qiroDatasetType type, const wchar_t* name, V
   });
 }
 
-HRESULT WorkspaceObject::FindNames(const wchar_t* container, const wchar_t* name, IEnumDatasetName** names) {
+HRESULT WorkspaceObject::FindNames(const wchar_t* container, const wchar_t* name, IEnumName** names) {
   if (!names) return E_POINTER;
   *names = nullptr;
   return answer([&] {
-    std::vector<ComPtr<IDatasetName>> found;
+    std::vector<ComPtr<IName>> found;
     for (const store::DatasetInfo& dataset : datasets(qiroDTAny, container ? container : L"")) {
-      if (!name || !*name || equalNoCase(dataset.name, name)) found.push_back(nameOf(dataset));
+      if (!name || !*name || equalNoCase(dataset.name, name)) found.push_back(query<IName>(nameOf(dataset)));
     }
-    return enumerate<IEnumDatasetName>(std::move(found)).copyTo(names);
+    return enumerate<IEnumName>(std::move(found)).copyTo(names);
   });
 }
 
@@ -166,10 +166,16 @@ HRESULT WorkspaceObject::DeleteByName(IDatasetName* name) {
 }
 
 HRESULT WorkspaceObject::get_MemberNames(IDatasetName* dataset, IEnumDatasetName** names) {
-  if (!dataset) return E_POINTER;
-  BString name;
-  RETURN_IF_FAILED(dataset->get_Name(name.out()));
-  return FindNames(name, nullptr, names);
+  if (!dataset || !names) return E_POINTER;
+  *names = nullptr;
+  return answer([&] {
+    BString container;
+    check(dataset->get_Name(container.out()));
+    std::vector<ComPtr<IDatasetName>> members;
+    for (const store::DatasetInfo& member : datasets(qiroDTAny, container.view()))
+      members.push_back(nameOf(member));
+    return enumerate<IEnumDatasetName>(std::move(members)).copyTo(names);
+  });
 }
 
 }  // namespace qiro
