@@ -39,7 +39,7 @@ struct IGPFieldInfo : IUnknown {
   // One visible entry for every field of a table element.
   virtual HRESULT Initialize(IDETable* table, IGPFieldInfo* previous) = 0;
 };
-inline constexpr CLSID CLSID_GPFieldInfo = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F41}"_guid;
+inline constexpr CLSID CLSID_GPFieldInfo = "{2ECE5CD7-8567-44C7-A6A3-C86FAF2B5550}"_guid;
 
 enum qiroGPFieldMapMergeRule : std::int32_t {
   qiroGPFieldMapMergeRuleNone = 0,

@@ -1,0 +1,179 @@
+#include "qiro/values/gpfeaturelayerbase.h"
+
+#include "platform/carto/layer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/selection.h"
+#include "platform/gp/browsefilters.h"
+#include "platform/gp/fieldvalues.h"
+#include "src/values/tablesource.h"
+#include "src/values/typemarks.h"
+
+namespace qiro {
+namespace {
+constexpr std::uint16_t kStreamVersion = 2;
+
+ComPtr<IUnknown> mapLayerNamed(const String& name) {
+  ComPtr<ILayer> layer;
+  if (const auto utilities = create<IGPUtilities>(CLSID_GPUtilities))
+    utilities->FindMapLayer(name, layer.out());
+  return layer;
+}
+}  // namespace
+
+GPFeatureLayerBase::GPFeatureLayerBase(REFCLSID classId, const wchar_t* dataType)
+    : GPLayerBase(classId, dataType), source_(std::make_unique<TableSource>()) {}
+GPFeatureLayerBase::GPFeatureLayerBase(const GPFeatureLayerBase& other)
+    : GPLayerBase(other), source_(std::make_unique<TableSource>(*other.source_)) {}
+GPFeatureLayerBase& GPFeatureLayerBase::operator=(const GPFeatureLayerBase& other) {
+  GPLayerBase::operator=(other);
+  *source_ = *other.source_;
+  return *this;
+}
+GPFeatureLayerBase::~GPFeatureLayerBase() = default;
+
+void GPFeatureLayerBase::applyFieldInfo() {
+  setElement(source_->shown());
+  SetModified();
+}
+
+HRESULT GPFeatureLayerBase::get_DEFeatureClass(IDEFeatureClass** out) {
+  return query<IDEFeatureClass>(element()).copyTo(out);
+}
+HRESULT GPFeatureLayerBase::putref_DEFeatureClass(IDEFeatureClass* element) {
+  return putref_DataElement(query<IDataElement>(element).get());
+}
+HRESULT GPFeatureLayerBase::get_DETable(IDETable** out) { return query<IDETable>(element()).copyTo(out); }
+HRESULT GPFeatureLayerBase::putref_DETable(IDETable* element) {
+  return putref_DataElement(query<IDataElement>(element).get());
+}
+HRESULT GPFeatureLayerBase::get_OriginalDE(IDETable** out) {
+  return query<IDETable>(source_->original).copyTo(out);
+}
+HRESULT GPFeatureLayerBase::putref_DataElement(IDataElement* element) {
+  source_->original = element;
+  applyFieldInfo();
+  return S_OK;
+}
+HRESULT GPFeatureLayerBase::get_FieldInfo(IGPFieldInfo** info) { return source_->fieldInfo.copyTo(info); }
+HRESULT GPFeatureLayerBase::putref_FieldInfo(IGPFieldInfo* info) {
+  source_->fieldInfo = info;
+  applyFieldInfo();
+  return S_OK;
+}
+HRESULT GPFeatureLayerBase::get_FIDSet(IFIDSet** ids) { return source_->ids.copyTo(ids); }
+HRESULT GPFeatureLayerBase::putref_FIDSet(IFIDSet* ids) { return source_->ids = ids, SetModified(), S_OK; }
+HRESULT GPFeatureLayerBase::AddToFIDSet(std::int32_t id) { return SetModified(), source_->addId(id); }
+HRESULT GPFeatureLayerBase::get_WhereClause(BSTR* clause) {
+  return answerText(source_->whereClause.view(), clause);
+}
+HRESULT GPFeatureLayerBase::put_WhereClause(const wchar_t* clause) {
+  return source_->whereClause = clause, SetModified(), S_OK;
+}
+
+HRESULT GPFeatureLayerBase::Empty() {
+  GPLayerBase::Empty();
+  source_->empty();
+  return S_OK;
+}
+
+HRESULT GPFeatureLayerBase::Describe(const wchar_t* name, VARIANT* value) {
+  if (!value) return E_POINTER;
+  for (const wchar_t* data : {L"DEFeatureClass", L"FeatureClass", L"DETable", L"Table"}) {
+    if (String(name).CompareNoCase(data) == 0) return DescribeUnknown(element().get(), value);
+  }
+  const HRESULT hr = source_->describe(name, mapLayerNamed(nameString()).get(), element().get(), value);
+  return hr == S_FALSE ? GPLayerBase::Describe(name, value) : hr;
+}
+
+HRESULT GPFeatureLayerBase::Assign(IClone* source) {
+  if (!source) return E_POINTER;
+  const auto from = query<IGPFeatureLayer>(source);
+  const auto impl = query<IGPTableViewImpl>(source);
+  if (!from || !impl) return E_INVALIDARG;
+  if (isSameObject<IClone, IClone>(source, this)) return S_OK;
+  BString clause;
+  ComPtr<IFIDSet> ids;
+  ComPtr<IGPFieldInfo> info;
+  ComPtr<IDETable> original;
+  from->get_WhereClause(clause.out());
+  from->get_FIDSet(ids.out());
+  from->get_FieldInfo(info.out());
+  impl->get_OriginalDE(original.out());
+  source_->assign(clause.c_str(), ids.get(), info.get(), original.get());
+  return GPLayerBase::Assign(source);
+}
+
+HRESULT GPFeatureLayerBase::IsEqual(IClone* other, VARIANT_BOOL* equal) {
+  if (!other || !equal) return E_POINTER;
+  *equal = VARIANT_FALSE;
+  const auto that = query<IGPFeatureLayer>(other);
+  const auto impl = query<IGPTableViewImpl>(other);
+  if (!that || !impl) return S_OK;
+  BString clause;
+  ComPtr<IFIDSet> ids;
+  ComPtr<IGPFieldInfo> info;
+  ComPtr<IDETable> original;
+  that->get_WhereClause(clause.out());
+  that->get_FIDSet(ids.out());
+  that->get_FieldInfo(info.out());
+  impl->get_OriginalDE(original.out());
+  const bool same = source_->equals(clause.c_str(), ids.get(), info.get(), original.get());
+  return same ? GPLayerBase::IsEqual(other, equal) : S_OK;
+}
+
+HRESULT GPFeatureLayerBase::Save(IStream* stream, BOOL clearDirty) {
+  if (!stream) return E_POINTER;
+  const bool written = SUCCEEDED(KelStreamWrite(stream, kStreamVersion)) &&
+                       SUCCEEDED(GPLayerBase::Save(stream, clearDirty)) &&
+                       SUCCEEDED(source_->whereClause.Write(stream)) &&
+                       SUCCEEDED(SaveObject(source_->ids.get(), stream, clearDirty)) &&
+                       SUCCEEDED(SaveObject(source_->original.get(), stream, clearDirty)) &&
+                       SUCCEEDED(SaveObject(source_->fieldInfo.get(), stream, clearDirty));
+  return written ? S_OK : E_FAIL;
+}
+
+HRESULT GPFeatureLayerBase::Load(IStream* stream) {
+  if (!stream) return E_POINTER;
+  std::uint16_t version = 0;
+  if (FAILED(KelStreamRead(stream, &version)) || version > kStreamVersion) return E_FAIL;
+  bool read = SUCCEEDED(GPLayerBase::Load(stream)) && SUCCEEDED(source_->whereClause.Read(stream)) &&
+              SUCCEEDED(LoadObject(source_->ids, stream));
+  if (version >= 2) {
+    read = read && SUCCEEDED(LoadObject(source_->original, stream)) &&
+           SUCCEEDED(LoadObject(source_->fieldInfo, stream));
+  }
+  if (!read) return E_FAIL;
+  SetClean();
+  return S_OK;
+}
+
+HRESULT GPFeatureLayerBase::Serialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  RETURN_IF_FAILED(GPLayerBase::Serialize(data));
+  return WritesOwnXml() ? source_->serialize(data) : S_OK;
+}
+
+HRESULT GPFeatureLayerBase::Deserialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  RETURN_IF_FAILED(GPLayerBase::Deserialize(data));
+  return WritesOwnXml() ? source_->deserialize(data) : S_OK;
+}
+
+HRESULT GPFeatureLayerTypeBase::get_OpenGxObjectFilters(IArray** filters) {
+  return makeBrowseFilters(
+      {qiroForwardDeclare::CLSID_GxFilterFeatureClasses, qiroForwardDeclare::CLSID_GxFilterLayers}, filters);
+}
+
+bool GPFeatureLayerTypeBase::AcceptsDataType(IGPDataType* type) {
+  if (isMarked(type, kTypeForFeatureLayers)) return !isMarked(type, kTypeNotForFeatureLayers);
+  if (isMarked(type, kFeatureClassType)) return !isMarked(type, kFeatureClassTypeExcluded);
+  return isMarked(type, kTypeForLayersAndTables);
+}
+
+bool GPFeatureLayerTypeBase::AcceptsValue(IGPValue* value) {
+  if (query<IGPFeatureLayer>(value)) return !isMarked(value, kFeatureLayerValueExcluded);
+  if (query<IDEFeatureClass>(value)) return !isMarked(value, kFeatureClassValueExcluded);
+  return standsFor<IGPFeatureLayer>(value);
+}
+
+}  // namespace qiro

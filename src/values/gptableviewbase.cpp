@@ -1,0 +1,244 @@
+#include "qiro/values/gptableviewbase.h"
+
+#include "platform/carto/layer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/selection.h"
+#include "platform/gp/browsefilters.h"
+#include "platform/gp/fieldvalues.h"
+#include "platform/gp/messages.h"
+#include "qiro/values/clonecompare.h"
+#include "src/values/expression.h"
+#include "src/values/tablesource.h"
+#include "src/values/typemarks.h"
+#include "src/values/xmlelements.h"
+
+namespace qiro {
+namespace {
+constexpr std::uint16_t kStreamVersion = 2;
+
+ComPtr<IUnknown> mapTableNamed(const String& name) {
+  ComPtr<IStandaloneTable> table;
+  if (const auto utilities = create<IGPUtilities>(CLSID_GPUtilities))
+    utilities->FindMapTable(name, table.out());
+  return table;
+}
+}  // namespace
+
+GPTableViewBase::GPTableViewBase(REFCLSID classId, const wchar_t* dataType)
+    : GPValue(classId, dataType), source_(std::make_unique<TableSource>()) {}
+GPTableViewBase::GPTableViewBase(const GPTableViewBase& other)
+    : GPValue(other),
+      name_(other.name_),
+      element_(other.element_),
+      source_(std::make_unique<TableSource>(*other.source_)) {}
+GPTableViewBase& GPTableViewBase::operator=(const GPTableViewBase& other) {
+  GPValue::operator=(other);
+  name_ = other.name_;
+  element_ = other.element_;
+  *source_ = *other.source_;
+  return *this;
+}
+GPTableViewBase::~GPTableViewBase() = default;
+
+HRESULT GPTableViewBase::IsEmpty(VARIANT_BOOL* empty) {
+  return empty ? (*empty = name_.IsEmpty() ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
+}
+HRESULT GPTableViewBase::Empty() {
+  GPValue::Empty();
+  name_.Empty();
+  element_.reset();
+  source_->empty();
+  return S_OK;
+}
+HRESULT GPTableViewBase::GetAsText(BSTR* text) { return answerText(name_.view(), text); }
+
+HRESULT GPTableViewBase::SetAsText(const wchar_t* text, IGPMessage** message) {
+  if (!message) return E_POINTER;
+  *message = nullptr;
+  const String wanted(text);
+  const auto outcome = create<IGPMessage>(CLSID_GPMessage);
+  if (!outcome) return E_FAIL;
+  RETURN_IF_FAILED(outcome.copyTo(message));
+  Empty();
+  SetXmlFlag(0);
+  ComPtr<IGPValue> known;
+  if (const auto utilities = create<IGPUtilities>(CLSID_GPUtilities)) {
+    RETURN_IF_FAILED(utilities->FindTableView(wanted, nullptr, known.out()));
+  }
+  if (const auto source = query<IClone>(known)) return Assign(source.get());
+  put_NameString(wanted);
+  return S_FALSE;
+}
+
+HRESULT GPTableViewBase::Describe(const wchar_t* name, VARIANT* value) {
+  if (!value) return E_POINTER;
+  if (String(name).CompareNoCase(L"NameString") == 0) return DescribeString(name_, value);
+  if (String(name).CompareNoCase(L"Table") == 0) return DescribeUnknown(element_.get(), value);
+  const auto element = query<IDataElement>(element_);
+  HRESULT hr = source_->describe(name, mapTableNamed(name_).get(), element.get(), value);
+  if (hr == S_FALSE) hr = GPValue::Describe(name, value);
+  const auto data = query<IGPDescribe>(element_);
+  return hr == S_FALSE && data ? data->Describe(name, value) : hr;
+}
+
+HRESULT GPTableViewBase::get_NameString(BSTR* name) { return GetAsText(name); }
+HRESULT GPTableViewBase::put_NameString(const wchar_t* name) { return name_ = name, SetModified(), S_OK; }
+HRESULT GPTableViewBase::get_DETable(IDETable** element) { return element_.copyTo(element); }
+HRESULT GPTableViewBase::putref_DETable(IDETable* element) {
+  source_->original = query<IDataElement>(element);
+  element_ = query<IDETable>(source_->shown());
+  SetModified();
+  return S_OK;
+}
+HRESULT GPTableViewBase::get_OriginalDE(IDETable** element) {
+  return query<IDETable>(source_->original).copyTo(element);
+}
+HRESULT GPTableViewBase::get_FieldInfo(IGPFieldInfo** info) { return source_->fieldInfo.copyTo(info); }
+HRESULT GPTableViewBase::putref_FieldInfo(IGPFieldInfo* info) {
+  source_->fieldInfo = info;
+  element_ = query<IDETable>(source_->shown());
+  SetModified();
+  return S_OK;
+}
+HRESULT GPTableViewBase::get_WhereClause(BSTR* clause) {
+  return answerText(source_->whereClause.view(), clause);
+}
+HRESULT GPTableViewBase::put_WhereClause(const wchar_t* clause) {
+  return source_->whereClause = clause, SetModified(), S_OK;
+}
+HRESULT GPTableViewBase::get_FIDSet(IFIDSet** ids) { return source_->ids.copyTo(ids); }
+HRESULT GPTableViewBase::putref_FIDSet(IFIDSet* ids) { return source_->ids = ids, SetModified(), S_OK; }
+HRESULT GPTableViewBase::AddToFIDSet(std::int32_t id) { return SetModified(), source_->addId(id); }
+
+HRESULT GPTableViewBase::get_Resolved(VARIANT_BOOL* resolved) {
+  return resolved ? (*resolved = VARIANT_FALSE, S_OK) : E_POINTER;
+}
+HRESULT GPTableViewBase::get_Variables(IArray** variables) {
+  return variables ? (*variables = nullptr, S_OK) : E_POINTER;
+}
+HRESULT GPTableViewBase::ResolveValue(IGPVariableManager* variables, IGPValue** value) {
+  return ResolveValueText(this, variables, value);
+}
+HRESULT GPTableViewBase::GetVariableNames(IStringArray** names) { return VariableNamesOfValue(this, names); }
+HRESULT GPTableViewBase::GetAsText(IGPVariableManager* variables, BSTR* text) {
+  return ExpandValueText(this, variables, text);
+}
+
+HRESULT GPTableViewBase::Assign(IClone* source) {
+  if (!source) return E_POINTER;
+  const auto from = query<IGPTableView>(source);
+  const auto impl = query<IGPTableViewImpl>(source);
+  if (!from || !impl) return E_INVALIDARG;
+  if (isSameObject<IClone, IClone>(source, this)) return S_OK;
+  BString name, clause;
+  ComPtr<IFIDSet> ids;
+  ComPtr<IGPFieldInfo> info;
+  ComPtr<IDETable> element, original;
+  from->get_NameString(name.out());
+  from->get_WhereClause(clause.out());
+  from->get_DETable(element.out());
+  from->get_FIDSet(ids.out());
+  from->get_FieldInfo(info.out());
+  impl->get_OriginalDE(original.out());
+  name_ = name.c_str();
+  element_ = cloneOf(element);
+  source_->assign(clause.c_str(), ids.get(), info.get(), original.get());
+  return GPValue::Assign(source);
+}
+
+HRESULT GPTableViewBase::IsEqual(IClone* other, VARIANT_BOOL* equal) {
+  if (!other || !equal) return E_POINTER;
+  *equal = VARIANT_FALSE;
+  const auto that = query<IGPTableView>(other);
+  const auto impl = query<IGPTableViewImpl>(other);
+  if (!that || !impl) return S_OK;
+  BString name, clause;
+  ComPtr<IFIDSet> ids;
+  ComPtr<IGPFieldInfo> info;
+  ComPtr<IDETable> element, original;
+  that->get_NameString(name.out());
+  that->get_WhereClause(clause.out());
+  that->get_DETable(element.out());
+  that->get_FIDSet(ids.out());
+  that->get_FieldInfo(info.out());
+  impl->get_OriginalDE(original.out());
+  const bool same = name_.CompareNoCase(name) == 0 && !AreClonesDifferent(element_, element) &&
+                    source_->equals(clause.c_str(), ids.get(), info.get(), original.get());
+  return same ? GPValue::IsEqual(other, equal) : S_OK;
+}
+
+HRESULT GPTableViewBase::Save(IStream* stream, BOOL clearDirty) {
+  if (!stream) return E_POINTER;
+  const bool written = SUCCEEDED(KelStreamWrite(stream, kStreamVersion)) &&
+                       SUCCEEDED(GPValue::Save(stream, clearDirty)) && SUCCEEDED(name_.Write(stream)) &&
+                       SUCCEEDED(SaveObject(element_.get(), stream, clearDirty)) &&
+                       SUCCEEDED(source_->whereClause.Write(stream)) &&
+                       SUCCEEDED(SaveObject(source_->ids.get(), stream, clearDirty)) &&
+                       SUCCEEDED(SaveObject(source_->original.get(), stream, clearDirty)) &&
+                       SUCCEEDED(SaveObject(source_->fieldInfo.get(), stream, clearDirty));
+  return written ? S_OK : E_FAIL;
+}
+
+HRESULT GPTableViewBase::Load(IStream* stream) {
+  if (!stream) return E_POINTER;
+  std::uint16_t version = 0;
+  if (FAILED(KelStreamRead(stream, &version)) || version > kStreamVersion) return E_FAIL;
+  bool read = SUCCEEDED(GPValue::Load(stream)) && SUCCEEDED(name_.Read(stream)) &&
+              SUCCEEDED(LoadObject(element_, stream)) && SUCCEEDED(source_->whereClause.Read(stream)) &&
+              SUCCEEDED(LoadObject(source_->ids, stream));
+  if (version >= 2) {
+    read = read && SUCCEEDED(LoadObject(source_->original, stream)) &&
+           SUCCEEDED(LoadObject(source_->fieldInfo, stream));
+  }
+  if (!read) return E_FAIL;
+  SetClean();
+  return S_OK;
+}
+
+HRESULT GPTableViewBase::Serialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  RETURN_IF_FAILED(GPValue::Serialize(data));
+  if (!WritesOwnXml()) return S_OK;
+  RETURN_IF_FAILED(data->AddText(kXmlNameString, name_));
+  RETURN_IF_FAILED(AddXmlObject(data, L"DETable", element_.get()));
+  return source_->serialize(data);
+}
+
+HRESULT GPTableViewBase::Deserialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  RETURN_IF_FAILED(GPValue::Deserialize(data));
+  if (!WritesOwnXml()) return S_OK;
+  RETURN_IF_FAILED(ReadXmlString(data, kXmlNameString, name_));
+  if (FAILED(ReadXmlObject(data, L"DETable", L"DETable", element_))) return E_FAIL;
+  return source_->deserialize(data);
+}
+
+HRESULT GPTableViewTypeBase::CreateValue(const wchar_t* text, IGPValue** value) {
+  if (!value) return E_POINTER;
+  *value = nullptr;
+  if (const auto utilities = create<IGPUtilities>(CLSID_GPUtilities); utilities && text && *text) {
+    ComPtr<IGPValue> known;
+    utilities->FindTableView(text, nullptr, known.out());
+    if (known) return known.copyTo(value);
+  }
+  return GPDataType::CreateValue(text, value);
+}
+
+HRESULT GPTableViewTypeBase::get_OpenGxObjectFilters(IArray** filters) {
+  using namespace qiroForwardDeclare;
+  return makeBrowseFilters({CLSID_GxFilterTables, CLSID_GxFilterFeatureClasses, CLSID_GxFilterLayers,
+                            CLSID_GxFilterRelationshipClasses, CLSID_GxFilterRasterCatalogDatasets},
+                           filters);
+}
+
+bool GPTableViewTypeBase::AcceptsDataType(IGPDataType* type) {
+  return isMarked(type, kTypeForTableViews) || isMarked(type, kSecondTypeForTableViews) ||
+         isMarked(type, kTypeForLayersAndTables);
+}
+
+bool GPTableViewTypeBase::AcceptsValue(IGPValue* value) {
+  return query<IGPTableView>(value) || query<IDETable>(value) || standsFor<IGPTableView>(value);
+}
+
+}  // namespace qiro

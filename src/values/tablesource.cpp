@@ -1,0 +1,145 @@
+#include "src/values/tablesource.h"
+
+#include "platform/carto/layer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/fields.h"
+#include "platform/geodatabase/selection.h"
+#include "platform/gp/fieldvalues.h"
+#include "qiro/values/clonecompare.h"
+#include "src/values/xmlelements.h"
+
+namespace qiro {
+namespace {
+
+// Adds a field as the info shows it; hidden fields and those without a name are left out.
+HRESULT addShown(IFieldsEdit& fields, IField* field, IGPFieldInfo& info) {
+  BString name, newName;
+  std::int32_t entry = -1;
+  RETURN_IF_FAILED(field->get_Name(name.out()));
+  const auto copy = cloneOf(field);
+  if (!copy) return E_FAIL;
+  if (info.FindByFieldName(name, &entry) == S_OK && entry >= 0) {
+    VARIANT_BOOL visible = VARIANT_TRUE;
+    info.get_Visible(entry, &visible);
+    info.get_NewName(entry, newName.out());
+    if (!visible || newName.IsEmpty()) return S_OK;
+    RETURN_IF_FAILED(query<IFieldEdit>(copy)->put_Name(newName));
+  }
+  return fields.AddField(copy.get());
+}
+
+String joinIds(IEnumIDs* ids) {
+  String text;
+  for (std::int32_t id = 0; ids && ids->Next(&id) == S_OK;) {
+    if (!text.IsEmpty()) text += L"; ";
+    text += std::to_wstring(id).c_str();
+  }
+  return text;
+}
+
+String joinIds(IFIDSet* ids) {
+  String text;
+  ids->Reset();
+  for (std::int32_t id = 0; ids->Next(&id) == S_OK;) {
+    if (!text.IsEmpty()) text += L"; ";
+    text += std::to_wstring(id).c_str();
+  }
+  return text;
+}
+
+// The selection of a map's layer or table: its own, else the one that defines it.
+String selectedIds(IUnknown* mapTable) {
+  ComPtr<ISelectionSet> selection;
+  if (const auto layer = query<ILayerSelection>(mapTable)) layer->get_SelectionSet(selection.out());
+  if (const auto table = query<ITableSelection>(mapTable)) table->get_SelectionSet(selection.out());
+  if (!selection) {
+    if (const auto layer = query<ILayerDefinition>(mapTable))
+      layer->get_DefinitionSelectionSet(selection.out());
+    if (const auto table = query<ITableDefinition>(mapTable))
+      table->get_DefinitionSelectionSet(selection.out());
+  }
+  ComPtr<IEnumIDs> ids;
+  if (selection) selection->get_IDs(ids.out());
+  return joinIds(ids.get());
+}
+
+String definitionOf(IUnknown* mapTable) {
+  BString text;
+  if (const auto layer = query<ILayerDefinition>(mapTable)) layer->get_DefinitionExpression(text.out());
+  if (const auto table = query<ITableDefinition>(mapTable)) table->get_DefinitionExpression(text.out());
+  return text.c_str();
+}
+
+}  // namespace
+
+ComPtr<IDataElement> TableSource::shown() const {
+  if (!fieldInfo || !query<IDETable>(original)) return original;
+  auto copy = cloneOf(original);
+  const auto table = query<IDETable>(copy);
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  ComPtr<IFields> all;
+  if (!table || !fields || FAILED(table->get_Fields(all.out())) || !all) return original;
+  std::int32_t count = 0;
+  all->get_FieldCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    if (SUCCEEDED(all->get_Field(i, field.out())) && field) addShown(*fields, field.get(), *fieldInfo);
+  }
+  table->putref_Fields(query<IFields>(fields).get());
+  return copy;
+}
+
+HRESULT TableSource::addId(std::int32_t id) {
+  if (!ids) ids = create<IFIDSet>(CLSID_FIDSet);
+  return ids ? ids->Add(id) : E_FAIL;
+}
+
+void TableSource::empty() {
+  whereClause.Empty();
+  ids.reset();
+}
+
+HRESULT TableSource::describe(const wchar_t* name, IUnknown* mapTable, IDataElement* element,
+                              VARIANT* value) const {
+  const String wanted(name);
+  if (wanted.CompareNoCase(L"WhereClause") == 0) {
+    return Variant(whereClause.IsEmpty() ? definitionOf(mapTable) : whereClause).copyTo(value);
+  }
+  if (wanted.CompareNoCase(L"FIDSet") == 0) {
+    return Variant(ids ? joinIds(ids.get()) : selectedIds(mapTable)).copyTo(value);
+  }
+  if (wanted.CompareNoCase(L"FieldInfo") == 0) {
+    ComPtr<IGPFieldInfo> info = fieldInfo;
+    if (const auto table = query<IDETable>(element); !info && table) {
+      info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+      if (info) info->Initialize(table.get(), nullptr);
+    }
+    return (info ? Variant(info.get()) : Variant::null()).copyTo(value);
+  }
+  return S_FALSE;
+}
+
+void TableSource::assign(const String& clause, IFIDSet* set, IGPFieldInfo* info, IUnknown* element) {
+  whereClause = clause;
+  ids = cloneOf(set);
+  fieldInfo = cloneOf(info);
+  original = query<IDataElement>(cloneOf(element));
+}
+
+bool TableSource::equals(const String& clause, IFIDSet* set, IGPFieldInfo* info, IUnknown* element) const {
+  return whereClause.CompareNoCase(clause) == 0 && !AreClonesDifferent(ids.get(), set) &&
+         !AreClonesDifferent(original.get(), element) && !AreClonesDifferent(fieldInfo.get(), info);
+}
+
+HRESULT TableSource::serialize(IXMLSerializeData* data) const {
+  RETURN_IF_FAILED(data->AddText(kXmlWhereClause, whereClause));
+  return AddXmlObject(data, kXmlFIDSet, ids.get());
+}
+
+HRESULT TableSource::deserialize(IXMLSerializeData* data) {
+  RETURN_IF_FAILED(ReadXmlString(data, kXmlWhereClause, whereClause));
+  return FAILED(ReadXmlObject(data, kXmlFIDSet, L"FIDSet", ids)) ? E_FAIL : S_OK;
+}
+
+}  // namespace qiro
