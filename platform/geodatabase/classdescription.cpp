@@ -48,10 +48,10 @@ struct ClassKind {
 constexpr ClassKind kinds[] = {
     {CLSID_ObjectClassDescription, L"qiro.ObjectClassDescription", tableFields, CLSID_Row, {}},
     {CLSID_FeatureClassDescription, L"qiro.FeatureClassDescription", featureFields, CLSID_Feature, {}},
-    {CLSID_AnnotationClassDescription, L"qiro.AnnotationClassDescription", annotationFields, CLSID_AnnotationFeature,
-     CLSID_AnnotationClassExtension},
-    {CLSID_DimensionClassDescription, L"qiro.DimensionClassDescription", dimensionFields, CLSID_DimensionFeature,
-     CLSID_DimensionClassExtension},
+    {CLSID_AnnotationClassDescription, L"qiro.AnnotationClassDescription", annotationFields,
+     CLSID_AnnotationFeature, CLSID_AnnotationClassExtension},
+    {CLSID_DimensionClassDescription, L"qiro.DimensionClassDescription", dimensionFields,
+     CLSID_DimensionFeature, CLSID_DimensionClassExtension},
 };
 
 class ClassDescription final : public Object<IObjectClassDescription> {

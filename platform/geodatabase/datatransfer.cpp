@@ -5,8 +5,8 @@
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/namemapping.h"
-#include "platform/geometry/spatialreference.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/geometry/spatialreference.h"
 #include "platform/text/string.h"
 
 namespace qiro {

@@ -3,7 +3,8 @@
 // interface id is written once, above this seam, and shared by all kinds.
 //
 // To add a kind: derive both classes, then write a factory that hands the store to openWorkspace
-// (workspaceobject.h). What a kind cannot do it leaves to the base class, which refuses with words.
+// (workspaceobject.h). Conditions and orders are SQL: a kind without a database has them evaluated by
+// a RowFilter (rowfilter.h). What a kind cannot do it leaves to the base class, which refuses with words.
 //
 // Contracts
 // - Failures are thrown (failure.h). The end of the rows is no failure.

@@ -1,0 +1,47 @@
+#include "platform/geodatabase/rowfilter.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/geodatabase/geometrydef.h"
+
+namespace qiro::store {
+namespace {
+
+TEST(RowFilter, ChoosesAndOrdersRowsOfStoresWithoutADatabase) {
+  TableInfo table;
+  for (const wchar_t* name : {L"FID", L"POP", L"NAME"}) table.fields.emplace_back().name = name;
+  const struct {
+    std::int64_t population;
+    const char* name;
+  } rows[] = {{5, "b"}, {9, "a"}, {1, "c"}, {7, "a"}};
+  const struct {
+    const wchar_t* where;
+    const wchar_t* order;
+    std::vector<std::int64_t> ids;
+  } cases[] = {
+      {L"pop > 1", L"ORDER BY NAME, POP DESC", {1, 3, 0}},
+      {L"NAME LIKE 'A%'", L"ORDER BY POP", {3, 1}},
+      {L"", L"ORDER BY FID DESC", {3, 2, 1, 0}},
+  };
+  for (const auto& each : cases) {
+    RowQuery query;
+    query.where = each.where;
+    query.order = each.order;
+    RowFilter filter(table, query);
+    for (std::int64_t id = 0; id < 4; ++id) {
+      const auto cellOf = [&](std::int32_t field) {
+        return field == 0   ? Cell::of(id)
+               : field == 1 ? Cell::of(rows[id].population)
+                            : Cell::text(rows[id].name);
+      };
+      if (filter.passes(id, cellOf)) filter.note(id, cellOf);
+    }
+    EXPECT_EQ(filter.idsInOrder(), each.ids);
+  }
+  RowQuery bad;
+  bad.where = L"AREA > 1";
+  EXPECT_THROW(RowFilter(table, bad), Failure);
+}
+
+}  // namespace
+}  // namespace qiro::store
