@@ -23,15 +23,14 @@ class Array final
   Array(const Array& other) : Array() { *this = other; }
   Array& operator=(const Array& other) {
     if (this == &other) return *this;
-    elements_.clear();
-    for (const ComPtr<IUnknown>& element : other.elements_) {
-      const ComPtr<IUnknown> copy = cloneOf(element);
-      elements_.push_back(copy ? copy : element);
-    }
+    std::vector<ComPtr<IUnknown>> copies;
+    for (const ComPtr<IUnknown>& element : other.elements_) copies.push_back(copyOrSame(element));
+    elements_ = std::move(copies);
     itemType_ = other.itemType_;
     itemNamespace_ = other.itemNamespace_;
     return *this;
   }
+  Array& operator=(Array&&) = default;
 
   HRESULT get_Count(std::int32_t* count) override {
     if (!count) return E_POINTER;
@@ -115,16 +114,9 @@ class Array final
     }
     return S_OK;
   }
-  // Element by element: clones compared by content, others by identity.
   bool hasSameState(const Array& other) const {
     return std::equal(elements_.begin(), elements_.end(), other.elements_.begin(), other.elements_.end(),
-                      [](const ComPtr<IUnknown>& a, const ComPtr<IUnknown>& b) {
-                        const auto first = query<IClone>(a);
-                        const auto second = query<IClone>(b);
-                        if (!first || !second) return isSameObject(a, b);
-                        VARIANT_BOOL equal = VARIANT_FALSE;
-                        return SUCCEEDED(first->IsEqual(second.get(), &equal)) && equal;
-                      });
+                      [](const auto& a, const auto& b) { return isEqualObject(a.get(), b.get()); });
   }
 
  private:

@@ -41,6 +41,7 @@ struct IStringArray : IUnknown {
   virtual HRESULT RemoveAll() = 0;
   virtual HRESULT Add(const wchar_t* text) = 0;
 };
+// IStringArray, IClone, IPersistStream, IXMLSerialize
 inline constexpr CLSID CLSID_StrArray = "{2A6E1B0E-53D6-4E1F-8C57-90B1A2F7C3D4}"_guid;
 
 struct IEnumBSTR : IUnknown {
@@ -60,6 +61,7 @@ struct ISet : IUnknown {
   virtual HRESULT Reset() = 0;
   virtual HRESULT get_Count(std::int32_t* count) = 0;
 };
+// ISet, IClone, IPersistStream
 inline constexpr CLSID CLSID_Set = "{33848E03-983B-11D1-8463-0000F875B9C6}"_guid;
 
 // The elements of an array that offer T, as a range of ComPtr<T>; others are passed as null.

@@ -51,7 +51,9 @@ class Uid final : public Object<IUID, IUidGuid, PersistentValue<Uid, CLSID_UID>,
     if (data->Find(L"CLSID", &index) != S_OK) return E_FAIL;
     BString text;
     RETURN_IF_FAILED(data->GetText(index, text.out()));
-    return CLSIDFromString(text, &guid_);
+    GUID guid;
+    RETURN_IF_FAILED(CLSIDFromString(text, &guid));
+    return SetGuid(guid, 0);
   }
 
   HRESULT saveState(IStream* stream) { return KelStreamWrite(stream, guid_); }

@@ -27,4 +27,20 @@ ComPtr<T> cloneOf(const ComPtr<T>& object) {
   return cloneOf(object.get());
 }
 
+// For lists and sets that are copied with what they hold: a copy of the object, or the object
+// itself when it cannot be copied.
+inline ComPtr<IUnknown> copyOrSame(const ComPtr<IUnknown>& object) {
+  const ComPtr<IUnknown> copy = cloneOf(object);
+  return copy ? copy : object;
+}
+
+// Whether two objects are equal by content, or, where they cannot tell, the same.
+inline bool isEqualObject(IUnknown* a, IUnknown* b) {
+  const auto first = query<IClone>(a);
+  const auto second = query<IClone>(b);
+  if (!first || !second) return isSameObject(a, b);
+  VARIANT_BOOL equal = VARIANT_FALSE;
+  return SUCCEEDED(first->IsEqual(second.get(), &equal)) && equal;
+}
+
 }  // namespace qiro

@@ -43,14 +43,15 @@ class MemoryStream final : public Object<IStream, IMemoryBlob, IMemoryBlobFile> 
     const std::int64_t from = origin == STREAM_SEEK_SET   ? 0
                               : origin == STREAM_SEEK_CUR ? static_cast<std::int64_t>(position_)
                                                           : static_cast<std::int64_t>(bytes_->size());
-    if (origin > STREAM_SEEK_END || from + move < 0) return E_INVALIDARG;
+    // Nowhere before the beginning, and nowhere beyond what a stream can hold.
+    if (origin > STREAM_SEEK_END || move < -from || move > kLargest - from) return E_INVALIDARG;
     position_ = static_cast<std::size_t>(from + move);
     if (position) *position = position_;
     return S_OK;
   }
 
   HRESULT SetSize(ULARGE_INTEGER size) override {
-    if (size > std::numeric_limits<std::uint32_t>::max()) return STG_E_MEDIUMFULL;
+    if (size > kLargest) return STG_E_MEDIUMFULL;
     try {
       bytes_->resize(size);
       return S_OK;
@@ -73,8 +74,12 @@ class MemoryStream final : public Object<IStream, IMemoryBlob, IMemoryBlobFile> 
 
   HRESULT ImportFromMemory(void* buffer, ULONG size, BOOL own) override {
     if (!buffer && size) return E_POINTER;
-    RETURN_IF_FAILED(SetSize(size));
-    if (size) std::memcpy(bytes_->data(), buffer, size);
+    try {
+      const auto* const first = static_cast<const std::uint8_t*>(buffer);
+      *bytes_ = Bytes(first, first + size);  // the buffer may be this stream's own
+    } catch (const std::bad_alloc&) {
+      return E_OUTOFMEMORY;
+    }
     position_ = 0;
     if (own) std::free(buffer);
     return S_OK;
@@ -100,6 +105,8 @@ class MemoryStream final : public Object<IStream, IMemoryBlob, IMemoryBlobFile> 
   }
 
  private:
+  static constexpr std::int64_t kLargest = std::numeric_limits<std::uint32_t>::max();
+
   std::shared_ptr<Bytes> bytes_;
   std::size_t position_ = 0;
 };

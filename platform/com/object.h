@@ -83,6 +83,12 @@ class Object : public First, public More... {
     return *this;
   }
 
+  Object& operator=(Object&& other) {
+    First::operator=(std::move(static_cast<First&>(other)));
+    (static_cast<void>(More::operator=(std::move(static_cast<More&>(other)))), ...);
+    return *this;
+  }
+
   HRESULT QueryInterface(REFIID id, void** out) override {
     if (!out) return E_POINTER;
     *out = nullptr;

@@ -3,13 +3,13 @@
 #include <vector>
 
 #include "platform/com/array.h"
-#include "platform/com/createinstance.h"
+#include "platform/com/persistent.h"
 
 namespace qiro {
 namespace {
 
 // Objects are the same when their IUnknown pointers are; the index finds them at once.
-class ObjectSet final : public Object<ISet> {
+class ObjectSet final : public Object<ISet, PersistentValue<ObjectSet, CLSID_Set>> {
  public:
   HRESULT Add(IUnknown* object) override {
     const auto identity = query<IUnknown>(object);
@@ -47,6 +47,24 @@ class ObjectSet final : public Object<ISet> {
     *count = static_cast<std::int32_t>(objects_.size());
     return S_OK;
   }
+
+  // A copy holds the same objects: which they are is what a set is about.
+  HRESULT saveState(IStream* stream) {
+    RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(objects_.size())));
+    for (const auto& object : objects_) RETURN_IF_FAILED(SaveObject(object.get(), stream, false));
+    return S_OK;
+  }
+  HRESULT loadState(IStream* stream, short) {
+    std::uint32_t count = 0;
+    RETURN_IF_FAILED(KelStreamRead(stream, &count));
+    for (std::uint32_t i = 0; i < count; ++i) {
+      ComPtr<IUnknown> object;
+      RETURN_IF_FAILED(LoadObject(object, stream));
+      if (object) RETURN_IF_FAILED(Add(object.get()));
+    }
+    return S_OK;
+  }
+  bool hasSameState(const ObjectSet& other) const { return known_ == other.known_; }
 
  private:
   std::vector<ComPtr<IUnknown>> objects_;

@@ -56,7 +56,7 @@ class PersistentValue : public IClone, public IPersistStream {
       // Read into a new object, so that a damaged stream leaves this one as it was.
       const ComPtr<Self> loaded = make<Self>();
       RETURN_IF_FAILED(loaded->loadState(stream, version));
-      self() = *loaded;
+      self() = std::move(*loaded);
       dirty_ = false;
       return S_OK;
     });

@@ -12,12 +12,35 @@ namespace {
 struct Property {
   String name;
   Variant value;
-  friend bool operator==(const Property&, const Property&) = default;
 };
+
+bool hasObject(const Property& property) { return property.value.vt == VT_UNKNOWN; }
+
+// A copy has clones of the objects that can be cloned, nested property sets among them.
+Property copyOf(const Property& property) {
+  if (!hasObject(property)) return property;
+  return {property.name, Variant(copyOrSame(property.value.punkVal).get())};
+}
+
+bool areEqual(const Property& a, const Property& b) {
+  if (!(a.name == b.name)) return false;
+  return hasObject(a) && hasObject(b) ? isEqualObject(a.value.punkVal, b.value.punkVal) : a.value == b.value;
+}
 
 class PropertySet final
     : public Object<IPropertySet, PersistentValue<PropertySet, CLSID_PropertySet>, IXMLSerialize> {
  public:
+  PropertySet() = default;
+  PropertySet(const PropertySet& other) : PropertySet() { *this = other; }
+  PropertySet& operator=(const PropertySet& other) {
+    if (this == &other) return *this;
+    std::vector<Property> copies;
+    for (const Property& property : other.properties_) copies.push_back(copyOf(property));
+    properties_ = std::move(copies);
+    return *this;
+  }
+  PropertySet& operator=(PropertySet&&) = default;
+
   HRESULT GetProperty(const wchar_t* name, VARIANT* value) override {
     if (!value) return E_POINTER;
     VariantInit(value);
@@ -26,11 +49,14 @@ class PropertySet final
   }
   HRESULT SetProperty(const wchar_t* name, const VARIANT& value) override {
     if (!name) return E_POINTER;
+    // What a value refers to may be gone later: the value itself is kept.
+    Variant kept;
+    RETURN_IF_FAILED(VariantCopyInd(&kept, &value));
     const auto found = find(name);
     if (found == properties_.end()) {
-      properties_.push_back({name, value});
+      properties_.push_back({name, std::move(kept)});
     } else {
-      found->value = value;
+      found->value = std::move(kept);
     }
     setDirty();
     return S_OK;
@@ -113,7 +139,10 @@ class PropertySet final
     }
     return S_OK;
   }
-  bool hasSameState(const PropertySet& other) const { return properties_ == other.properties_; }
+  bool hasSameState(const PropertySet& other) const {
+    return std::equal(properties_.begin(), properties_.end(), other.properties_.begin(),
+                      other.properties_.end(), areEqual);
+  }
 
  private:
   std::vector<Property>::iterator find(const wchar_t* name) {

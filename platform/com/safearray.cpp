@@ -115,6 +115,10 @@ SAFEARRAY* SafeArrayCreate(VARTYPE type, std::uint32_t dimensions, const SAFEARR
     if (bounds[i].cElements && count > std::numeric_limits<std::int32_t>::max() / bounds[i].cElements) {
       return nullptr;
     }
+    const std::int64_t last = std::int64_t{bounds[i].lLbound} + bounds[i].cElements - 1;
+    if (last > std::numeric_limits<std::int32_t>::max() || last < std::numeric_limits<std::int32_t>::min()) {
+      return nullptr;
+    }
     count *= bounds[i].cElements;
   }
   void* const data = std::calloc(count ? count : 1, size);
