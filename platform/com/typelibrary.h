@@ -117,6 +117,12 @@ class Parameter {
   Variant value_;
 };
 
+template <>
+class Parameter<bool> : public Parameter<VARIANT_BOOL> {
+ public:
+  bool pass() { return Parameter<VARIANT_BOOL>::pass() != VARIANT_FALSE; }
+};
+
 // An object that goes in.
 template <class I>
 requires std::is_base_of_v<IUnknown, I>

@@ -18,6 +18,7 @@ struct IShape : IDispatch {
   virtual HRESULT Bounds(double* low, double* high) = 0;
   virtual HRESULT IsLike(IUnknown* other, VARIANT_BOOL* like) = 0;
   virtual HRESULT Fail() = 0;
+  virtual HRESULT Choose(bool first, const wchar_t* one, const wchar_t* other, BSTR* chosen) = 0;
 };
 
 constexpr TypeLibraryId kLibrary{"{5A0C2D0E-7E7B-4C57-9B0C-0B6F3C7A1E02}"_guid, 3, 2};
@@ -26,7 +27,7 @@ constexpr TypeMember kMembers[] = {
     getterOf<&IShape::get_Name>(L"Name", 1),  putterOf<&IShape::put_Name>(L"Name", 1),
     methodOf<&IShape::Scale>(L"Scale", 2, 1), methodOf<&IShape::Label>(L"Label", 3, 1),
     methodOf<&IShape::Bounds>(L"Bounds", 4),  methodOf<&IShape::IsLike>(L"IsLike", 5),
-    methodOf<&IShape::Fail>(L"Fail", 6),
+    methodOf<&IShape::Fail>(L"Fail", 6),      methodOf<&IShape::Choose>(L"Choose", 7, 1),
 };
 const TypeRegistration registration = describeInterface<IShape>(kLibrary, kMembers);
 
@@ -53,6 +54,10 @@ class Shape final : public Object<IShape> {
     return S_OK;
   }
   HRESULT Fail() override { return reportError(E_ACCESSDENIED, L"The shape is locked."); }
+
+  HRESULT Choose(bool first, const wchar_t* one, const wchar_t* other, BSTR* chosen) override {
+    return answerText(first ? one : other, chosen);
+  }
 
  private:
   BString name_;
@@ -101,6 +106,10 @@ TEST_F(LateBinding, ConvertsArgumentsAndResults) {
   EXPECT_EQ(result, Variant(L"none"));
   EXPECT_EQ(call(L"Label", {7}, result), S_OK);
   EXPECT_EQ(result, Variant(L"7"));
+  EXPECT_EQ(call(L"Choose", {true, L"one", L"other"}, result), S_OK);
+  EXPECT_EQ(result, Variant(L"one"));
+  EXPECT_EQ(call(L"Choose", {0, L"one"}, result), S_OK);
+  EXPECT_EQ(result, Variant(L""));
   EXPECT_EQ(call(L"IsLike", {shape_->unknown()}, result), S_OK);
   EXPECT_EQ(result, Variant(true));
 }
