@@ -15,6 +15,7 @@
 // that is passed by reference.
 #pragma once
 
+#include <cstring>
 #include <span>
 #include <tuple>
 #include <type_traits>
@@ -108,7 +109,9 @@ class Parameter {
       if (!value_.bstrVal) value_.bstrVal = SysAllocString(L"");
       return value_.bstrVal;
     } else {
-      return *reinterpret_cast<P*>(&value_.llVal);
+      P value;
+      std::memcpy(&value, &value_.llVal, sizeof(value));
+      return value;
     }
   }
   HRESULT handBack(VARIANT*) { return S_OK; }
@@ -164,20 +167,34 @@ class Parameter<VARIANT> : public Parameter<const VARIANT&> {};
 // A value that the method answers through a pointer.
 template <class T>
 class Answer {
-  static_assert(std::is_same_v<T, VARIANT> || typeOf<T>() != VT_EMPTY,
-                "a result of this type cannot be answered by name");
+  static_assert(typeOf<T>() != VT_EMPTY, "a result of this type cannot be answered by name");
 
  public:
-  T* pass() {
-    if constexpr (std::is_same_v<T, VARIANT>) {
-      return &value_;
-    } else {
-      value_.vt = typeOf<T>();
-      return reinterpret_cast<T*>(&value_.llVal);
-    }
-  }
+  ~Answer() { taken(); }
+  T* pass() { return &value_; }
 
  protected:
+  // The value with its type; what is not taken by a caller is freed.
+  Variant taken() {
+    Variant result;
+    const T value = std::exchange(value_, T{});
+    result.vt = typeOf<T>();
+    std::memcpy(&result.llVal, &value, sizeof(value));
+    return result;
+  }
+
+ private:
+  T value_{};
+};
+template <>
+class Answer<VARIANT> {
+ public:
+  VARIANT* pass() { return &value_; }
+
+ protected:
+  Variant taken() { return std::move(value_); }
+
+ private:
   Variant value_;
 };
 
@@ -186,7 +203,7 @@ class Result : public Answer<T> {
  public:
   HRESULT take(VARIANT*) { return S_OK; }
   HRESULT handBack(VARIANT* result) {
-    if (result) *result = this->value_.detach();
+    if (result) *result = this->taken().detach();
     return S_OK;
   }
 };
@@ -195,7 +212,7 @@ template <class T>
 requires(typeOf<T>() != VT_EMPTY) class Parameter<T*> : public Answer<T> {
  public:
   HRESULT take(VARIANT* given) { return given && !(given->vt & VT_BYREF) ? DISP_E_TYPEMISMATCH : S_OK; }
-  HRESULT handBack(VARIANT* given) { return given ? putThrough(given, this->value_) : S_OK; }
+  HRESULT handBack(VARIANT* given) { return given ? putThrough(given, this->taken()) : S_OK; }
 };
 
 template <class P>
