@@ -27,10 +27,27 @@ ComPtr<ITable> writtenTable(IClass* classObject) {
   return table;
 }
 
-bool requiresSession(const ComPtr<ITable>& table) {
+// Some datasets of a local database can only be written in a session, whatever their class says.
+bool localDatabaseAsks(const ComPtr<ITable>& table, const ComPtr<IWorkspace>& workspace) {
+  const auto question = query<ILocalDatabaseEditQuestion>(workspace);
+  const auto classObject = query<IObjectClass>(table);
+  const auto dataset = query<IDataset>(table);
+  qiroWorkspaceType kind = qiroFileSystemWorkspace;
+  if (!question || !classObject || !dataset || FAILED(workspace->get_Type(&kind))) return false;
+  if (kind != qiroLocalDatabaseWorkspace) return false;
+  qiroDatasetType type = qiroDTAny;
+  std::int32_t id = -1;
+  VARIANT_BOOL needs = VARIANT_FALSE;
+  dataset->get_Type(&type);
+  classObject->get_ObjectClassID(&id);
+  return SUCCEEDED(question->NeedsEditSession(type, id, &needs)) && needs;
+}
+
+bool requiresSession(const ComPtr<ITable>& table, const ComPtr<IWorkspace>& workspace) {
   return answerOf(table, &IVersionedObject::get_IsRegisteredAsVersioned, false) ||
          !answerOf(table, &IClassInformation::get_CanBypassEditSession, true) ||
-         answerOf(table, &IClassEditRequirement::get_RequiresEditSession, false);
+         answerOf(table, &IClassEditRequirement::get_RequiresEditSession, false) ||
+         localDatabaseAsks(table, workspace);
 }
 
 HRESULT startEditing(const ComPtr<IWorkspace>& workspace, IWorkspaceEdit& edit, std::int32_t mode,
@@ -112,7 +129,7 @@ HRESULT GPFunctionBase::SetupEditSession(IClass* classObject, bool force) {
     operationOpen_ = opened == S_OK;
     return S_OK;
   }
-  if (!force && !requiresSession(table)) return S_OK;
+  if (!force && !requiresSession(table, workspace)) return S_OK;
 
   const bool versioned = answerOf(table, &IVersionedObject::get_IsRegisteredAsVersioned, false);
   bool started = false;

@@ -1,0 +1,182 @@
+// A list of values of one type. Text form: the members' texts separated by ";", quoted where they hold
+// a separator, a blank or a quote.
+#include <vector>
+
+#include "framework/values/textvalue.h"
+#include "platform/com/createinstance.h"
+#include "platform/gp/gpdatatype.h"
+#include "platform/text/texttools.h"
+#include "qiro/values/clonecompare.h"
+
+namespace qiro {
+namespace {
+
+constexpr short kStreamVersion = 1;
+
+class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
+ public:
+  GPMultiValue() : Object(CLSID_GPMultiValue, L"GPMultiValue") {}
+
+  HRESULT get_DataType(IGPDataType** type) override {
+    const HRESULT hr = GPValue::get_DataType(type);
+    if (const auto list = type ? query<IGPMultiValueType>(*type) : nullptr)
+      list->putref_MemberDataType(member_.get());
+    return hr;
+  }
+  HRESULT IsEmpty(VARIANT_BOOL* empty) override {
+    return empty ? (*empty = values_.empty() ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
+  }
+  HRESULT Empty() override { return values_.clear(), GPValue::Empty(); }
+  HRESULT GetAsText(BSTR* text) override {
+    String all;
+    for (const auto& value : values_) {
+      BString own;
+      value->GetAsText(own.out());
+      String piece(own.c_str());
+      if (piece.IsEmpty() || piece.FindOneOf(L"; '\"()") >= 0) {
+        piece.Replace(std::wstring_view(L"'"), L"''");
+        piece = String(L"'") + piece + L"'";
+      }
+      if (!all.IsEmpty()) all += L';';
+      all += piece;
+    }
+    return answerText(all.view(), text);
+  }
+  HRESULT SetAsText(const wchar_t* text, IGPMessage** message) override {
+    if (message) *message = nullptr;
+    const auto pieces = create<ITextTokenizer>(CLSID_TextUtility);
+    if (!pieces) return E_FAIL;
+    RETURN_IF_FAILED(pieces->Start(text, L";"));
+    std::vector<ComPtr<IGPValue>> values;
+    for (BString piece; pieces->NextRecord(piece.out()) == S_OK;) {
+      String own(piece.c_str());
+      if (own.GetLength() >= 2 && own.GetAt(0) == L'\'') {
+        own = own.Mid(1, own.GetLength() - 2);
+        own.Replace(std::wstring_view(L"''"), L"'");
+      }
+      ComPtr<IGPValue> value;
+      const auto type = member_ ? member_ : dataTypeByName(L"GPString");
+      if (!type || type->CreateValue(own, value.out()) != S_OK || !value) return answerWrongValue(message);
+      values.push_back(value);
+    }
+    values_ = std::move(values);
+    SetModified();
+    return S_OK;
+  }
+
+  HRESULT get_Value(std::int32_t index, IGPValue** value) override {
+    if (!value) return E_POINTER;
+    *value = nullptr;
+    return isMember(index) ? values_[static_cast<std::size_t>(index)].copyTo(value) : E_INVALIDARG;
+  }
+  HRESULT AddValue(IGPValue* value) override {
+    return value ? (values_.emplace_back(value), SetModified(), S_OK) : E_POINTER;
+  }
+  HRESULT Replace(std::int32_t index, IGPValue* value) override {
+    if (!value) return E_POINTER;
+    return isMember(index) ? (values_[static_cast<std::size_t>(index)] = value, SetModified(), S_OK)
+                           : E_INVALIDARG;
+  }
+  HRESULT Remove(std::int32_t index) override {
+    return isMember(index) ? (values_.erase(values_.begin() + index), SetModified(), S_OK) : E_INVALIDARG;
+  }
+  HRESULT get_Count(std::int32_t* count) override {
+    return count ? (*count = static_cast<std::int32_t>(values_.size()), S_OK) : E_POINTER;
+  }
+  HRESULT get_MemberDataType(IGPDataType** type) override { return member_.copyTo(type); }
+  HRESULT putref_MemberDataType(IGPDataType* type) override { return member_ = type, S_OK; }
+
+  HRESULT Assign(IClone* source) override {
+    if (!source) return E_POINTER;
+    const auto* const from = dynamic_cast<GPMultiValue*>(source);
+    if (!from) return E_INVALIDARG;
+    if (from == this) return S_OK;
+    std::vector<ComPtr<IGPValue>> values;
+    for (const auto& value : from->values_) {
+      const auto copy = cloneOf(value);
+      if (!copy) return E_FAIL;
+      values.push_back(copy);
+    }
+    values_ = std::move(values);
+    member_ = from->member_;
+    return GPValue::Assign(source);
+  }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
+    if (!other || !equal) return E_POINTER;
+    const auto* const that = dynamic_cast<GPMultiValue*>(other);
+    bool same = that && that->values_.size() == values_.size();
+    for (std::size_t i = 0; same && i < values_.size(); ++i)
+      same = !AreClonesDifferent(values_[i], that->values_[i]);
+    *equal = same ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+  }
+
+  HRESULT Save(IStream* stream, BOOL clearDirty) override {
+    RETURN_IF_FAILED(KelStreamWrite(stream, kStreamVersion));
+    RETURN_IF_FAILED(GPValue::Save(stream, clearDirty));
+    RETURN_IF_FAILED(WriteString(stream, dataTypeName(member_.get())));
+    RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(values_.size())));
+    for (const auto& value : values_) RETURN_IF_FAILED(SaveObject(value.get(), stream, clearDirty));
+    return S_OK;
+  }
+  HRESULT Load(IStream* stream) override {
+    short version = 0;
+    std::uint32_t count = 0;
+    String type;
+    RETURN_IF_FAILED(KelStreamRead(stream, &version));
+    if (version < 1 || version > kStreamVersion) return E_FAIL;
+    RETURN_IF_FAILED(GPValue::Load(stream));
+    RETURN_IF_FAILED(ReadString(stream, type));
+    RETURN_IF_FAILED(KelStreamRead(stream, &count));
+    member_ = dataTypeByName(type);
+    if (!type.IsEmpty() && !member_) return E_FAIL;
+    values_.clear();
+    for (std::uint32_t i = 0; i < count; ++i) {
+      ComPtr<IGPValue> value;
+      RETURN_IF_FAILED(LoadObject(value, stream));
+      if (!value) return E_FAIL;
+      values_.push_back(value);
+    }
+    return S_OK;
+  }
+  HRESULT Serialize(IXMLSerializeData* data) override {
+    RETURN_IF_FAILED(GPValue::Serialize(data));
+    RETURN_IF_FAILED(data->AddText(L"MemberDataType", dataTypeName(member_.get())));
+    for (const auto& value : values_) RETURN_IF_FAILED(data->AddObject(L"GPValue", value.get()));
+    return S_OK;
+  }
+  HRESULT Deserialize(IXMLSerializeData* data) override {
+    RETURN_IF_FAILED(GPValue::Deserialize(data));
+    std::int32_t count = 0;
+    RETURN_IF_FAILED(data->get_Count(&count));
+    values_.clear();
+    for (std::int32_t i = 0; i < count; ++i) {
+      BString name, type;
+      ComPtr<IUnknown> value;
+      RETURN_IF_FAILED(data->GetName(i, name.out()));
+      if (name == L"MemberDataType") {
+        RETURN_IF_FAILED(data->GetText(i, type.out()));
+        member_ = dataTypeByName(type);
+        continue;
+      }
+      RETURN_IF_FAILED(data->GetObject(i, c_xml_ns_qiro, L"GPValue", value.out()));
+      if (!query<IGPValue>(value)) return E_FAIL;
+      values_.push_back(query<IGPValue>(value));
+    }
+    return S_OK;
+  }
+
+ private:
+  bool isMember(std::int32_t index) const {
+    return index >= 0 && static_cast<std::size_t>(index) < values_.size();
+  }
+
+  ComPtr<IGPDataType> member_;
+  std::vector<ComPtr<IGPValue>> values_;
+};
+
+const ClassRegistration registration = registerClass<GPMultiValue>(CLSID_GPMultiValue, L"qiro.GPMultiValue");
+const XmlTypeRegistration xmlType(L"GPMultiValue", CLSID_GPMultiValue);
+
+}  // namespace
+}  // namespace qiro

@@ -1,0 +1,190 @@
+// Texts, numbers, dates, booleans and other single values.
+#include "framework/values/textvalue.h"
+#include "platform/com/createinstance.h"
+
+namespace qiro {
+namespace {
+
+String numberText(double value) {
+  Variant text(value);
+  VariantChangeTypeEx(&text, &text, LOCALE_INVARIANT, 0, VT_BSTR);
+  return text.text();
+}
+
+// Numbers are read in the user's locale, and with a point.
+template <class T>
+bool readNumber(const String& text, VARTYPE type, T VARIANT::*field, T& value) {
+  for (const LCID locale : {LOCALE_USER_DEFAULT, LOCALE_INVARIANT}) {
+    Variant number(text);
+    if (SUCCEEDED(VariantChangeTypeEx(&number, &number, locale, 0, type))) return value = number.*field, true;
+  }
+  return false;
+}
+
+class GPString final : public Object<TextValue, IGPString> {
+ public:
+  GPString() : Object(CLSID_GPString, L"GPString") {}
+  HRESULT get_Value(BSTR* value) override {
+    return answerText(isEmpty() ? std::wstring_view() : value_.view(), value);
+  }
+  HRESULT put_Value(const wchar_t* value) override { return SetAsText(value, nullptr); }
+
+ protected:
+  String format() const override { return value_; }
+  bool parse(const String& text) override { return value_ = text, true; }
+
+ private:
+  String value_;
+};
+
+class GPSQLExpression final : public Object<TextValue, IGPString> {
+ public:
+  GPSQLExpression() : Object(CLSID_GPSQLExpression, L"GPSQLExpression") {}
+  HRESULT get_Value(BSTR* value) override {
+    return answerText(isEmpty() ? std::wstring_view() : value_.view(), value);
+  }
+  HRESULT put_Value(const wchar_t* value) override { return SetAsText(value, nullptr); }
+
+ protected:
+  String format() const override { return value_; }
+  bool parse(const String& text) override { return value_ = text, true; }
+
+ private:
+  String value_;
+};
+
+class GPLong final : public Object<TextValue, IGPLong> {
+ public:
+  GPLong() : Object(CLSID_GPLong, L"GPLong") {}
+  HRESULT get_Value(std::int32_t* value) override {
+    return value ? (*value = isEmpty() ? 0 : value_, S_OK) : E_POINTER;
+  }
+  HRESULT put_Value(std::int32_t value) override { return value_ = value, setFilled(), S_OK; }
+
+ protected:
+  String format() const override { return std::to_wstring(value_); }
+  // "1.5" is a number, but no whole one.
+  bool parse(const String& text) override {
+    double real = 0;
+    std::int32_t whole = 0;
+    if (!readNumber(text, VT_R8, &VARIANT::dblVal, real) || !readNumber(text, VT_I4, &VARIANT::lVal, whole))
+      return false;
+    if (real != whole) return false;
+    value_ = whole;
+    return true;
+  }
+
+ private:
+  std::int32_t value_ = 0;
+};
+
+class GPDouble final : public Object<TextValue, IGPDouble> {
+ public:
+  GPDouble() : Object(CLSID_GPDouble, L"GPDouble") {}
+  HRESULT get_Value(double* value) override {
+    return value ? (*value = isEmpty() ? 0 : value_, S_OK) : E_POINTER;
+  }
+  HRESULT put_Value(double value) override { return value_ = value, setFilled(), S_OK; }
+
+ protected:
+  String format() const override { return numberText(value_); }
+  bool parse(const String& text) override { return readNumber(text, VT_R8, &VARIANT::dblVal, value_); }
+
+ private:
+  double value_ = 0;
+};
+
+class GPBoolean final : public Object<TextValue, IGPBoolean> {
+ public:
+  GPBoolean() : Object(CLSID_GPBoolean, L"GPBoolean") {}
+  HRESULT get_Value(VARIANT_BOOL* value) override {
+    return value ? (*value = isEmpty() ? VARIANT_FALSE : value_, S_OK) : E_POINTER;
+  }
+  HRESULT put_Value(VARIANT_BOOL value) override {
+    return value_ = value ? VARIANT_TRUE : VARIANT_FALSE, setFilled(), S_OK;
+  }
+
+ protected:
+  String format() const override { return value_ ? L"true" : L"false"; }
+  bool parse(const String& text) override {
+    const bool yes = text.CompareNoCase(L"true") == 0 || text == L"1" || text == L"-1";
+    const bool no = text.CompareNoCase(L"false") == 0 || text == L"0";
+    if (yes || no) value_ = yes ? VARIANT_TRUE : VARIANT_FALSE;
+    return yes || no;
+  }
+
+ private:
+  VARIANT_BOOL value_ = VARIANT_FALSE;
+};
+
+class GPDate final : public Object<TextValue, IGPDate> {
+ public:
+  GPDate() : Object(CLSID_GPDate, L"GPDate") {}
+  HRESULT get_Value(DATE* value) override {
+    return value ? (*value = isEmpty() ? 0 : value_, S_OK) : E_POINTER;
+  }
+  HRESULT put_Value(DATE value) override { return value_ = value, setFilled(), S_OK; }
+
+ protected:
+  String format() const override { return Variant::date(value_).text(); }
+  bool parse(const String& text) override {
+    Variant date(text);
+    if (FAILED(date.ChangeType(VT_DATE))) return false;
+    value_ = static_cast<const VARIANT&>(date).date;
+    return true;
+  }
+  String stored() const override { return numberText(value_); }
+  bool restore(const String& text) override { return readNumber(text, VT_R8, &VARIANT::dblVal, value_); }
+
+ private:
+  DATE value_ = 0;
+};
+
+// A value of any type that a script hands over; its text has the type in front when it is stored.
+class GPVariant final : public Object<TextValue, IGPVariant> {
+ public:
+  GPVariant() : Object(CLSID_GPVariant, L"GPVariant") {}
+  HRESULT get_Value(VARIANT* value) override { return (isEmpty() ? Variant() : value_).copyTo(value); }
+  HRESULT put_Value(const VARIANT& value) override {
+    value_ = Variant(value);
+    if (value_.isEmpty()) return Empty();
+    setFilled();
+    return S_OK;
+  }
+
+ protected:
+  String format() const override { return value_.text(); }
+  bool parse(const String& text) override { return value_ = Variant(text), true; }
+  String stored() const override { return String::formatted(L"%d:%s", value_.vt, value_.text()); }
+  bool restore(const String& text) override {
+    const int colon = text.Find(L':');
+    if (colon < 1) return false;
+    Variant value(text.Mid(colon + 1));
+    const auto type = static_cast<VARTYPE>(text.Left(colon).AsLong());
+    if (type != VT_BSTR && FAILED(value.ChangeType(type))) return false;
+    value_ = value;
+    return true;
+  }
+
+ private:
+  Variant value_;
+};
+
+const ClassRegistration classes[] = {
+    registerClass<GPString>(CLSID_GPString, L"qiro.GPString"),
+    registerClass<GPSQLExpression>(CLSID_GPSQLExpression, L"qiro.GPSQLExpression"),
+    registerClass<GPLong>(CLSID_GPLong, L"qiro.GPLong"),
+    registerClass<GPDouble>(CLSID_GPDouble, L"qiro.GPDouble"),
+    registerClass<GPBoolean>(CLSID_GPBoolean, L"qiro.GPBoolean"),
+    registerClass<GPDate>(CLSID_GPDate, L"qiro.GPDate"),
+    registerClass<GPVariant>(CLSID_GPVariant, L"qiro.GPVariant"),
+};
+const XmlTypeRegistration xmlTypes[] = {
+    {L"GPString", CLSID_GPString},   {L"GPSQLExpression", CLSID_GPSQLExpression},
+    {L"GPLong", CLSID_GPLong},       {L"GPDouble", CLSID_GPDouble},
+    {L"GPBoolean", CLSID_GPBoolean}, {L"GPDate", CLSID_GPDate},
+    {L"GPVariant", CLSID_GPVariant},
+};
+
+}  // namespace
+}  // namespace qiro

@@ -1,0 +1,162 @@
+// Lengths and areas with their units: "10 Kilometers", "2.5 SquareMiles".
+#include <cmath>
+#include <numbers>
+
+#include "framework/values/textvalue.h"
+#include "platform/com/createinstance.h"
+
+namespace qiro {
+namespace {
+
+struct UnitRow {
+  std::int32_t code;
+  const wchar_t* name;
+  double metres;  // of a side, for areas
+};
+// A degree of arc is taken on the earth's equator.
+constexpr UnitRow kLengths[] = {
+    {qiroUnknownUnits, L"Unknown", 0},
+    {qiroInches, L"Inches", 0.0254},
+    {qiroPoints, L"Points", 0.0254 / 72},
+    {qiroFeet, L"Feet", 0.3048},
+    {qiroYards, L"Yards", 0.9144},
+    {qiroMiles, L"Miles", 1609.344},
+    {qiroNauticalMiles, L"NauticalMiles", 1852},
+    {qiroMillimeters, L"Millimeters", 0.001},
+    {qiroCentimeters, L"Centimeters", 0.01},
+    {qiroMeters, L"Meters", 1},
+    {qiroKilometers, L"Kilometers", 1000},
+    {qiroDecimalDegrees, L"DecimalDegrees", 6378137.0 * std::numbers::pi / 180},
+    {qiroDecimeters, L"Decimeters", 0.1},
+};
+
+const UnitRow* lengthUnit(std::int32_t code) {
+  for (const UnitRow& row : kLengths) {
+    if (row.code == code) return &row;
+  }
+  return nullptr;
+}
+
+// Square metres of one areal unit; 0 for an unknown one.
+double squareMetres(std::int32_t code) {
+  if (code == qiroAcres) return 4046.8564224;
+  if (code == qiroHectares) return 10000;
+  const UnitRow* const side = lengthUnit(code);
+  return side ? side->metres * side->metres : 0;
+}
+
+String areaName(std::int32_t code) {
+  if (code == qiroAcres) return L"Acres";
+  if (code == qiroHectares) return L"Hectares";
+  const UnitRow* const side = lengthUnit(code);
+  return code == qiroUnknownAreaUnits || !side ? String(L"Unknown") : String(L"Square") + side->name;
+}
+
+// "12.5 Name": the number, and what stands behind it; a bare number has the unknown unit.
+bool split(const String& text, double& number, String& unit) {
+  const int blank = text.Find(L' ');
+  Variant value(blank < 0 ? text : text.Left(blank));
+  if (FAILED(VariantChangeTypeEx(&value, &value, LOCALE_INVARIANT, 0, VT_R8))) return false;
+  number = value.dblVal;
+  unit = blank < 0 ? String(L"Unknown") : text.Mid(blank + 1);
+  unit.Trim();
+  return true;
+}
+
+String join(double number, const String& unit) {
+  Variant text(number);
+  VariantChangeTypeEx(&text, &text, LOCALE_INVARIANT, 0, VT_BSTR);
+  return text.text() + L" " + unit;
+}
+
+class GPLinearUnit final : public Object<TextValue, IGPLinearUnit> {
+ public:
+  GPLinearUnit() : Object(CLSID_GPLinearUnit, L"GPLinearUnit") {}
+  HRESULT get_Value(double* value) override { return value ? (*value = value_, S_OK) : E_POINTER; }
+  HRESULT put_Value(double value) override { return value_ = value, setFilled(), S_OK; }
+  HRESULT get_Units(qiroUnits* units) override { return units ? (*units = units_, S_OK) : E_POINTER; }
+  HRESULT put_Units(qiroUnits units) override {
+    if (!lengthUnit(units)) return E_INVALIDARG;
+    units_ = units;
+    setFilled();
+    return S_OK;
+  }
+  HRESULT ConvertTo(qiroUnits units, double* value) override {
+    if (!value) return E_POINTER;
+    const UnitRow *const from = lengthUnit(units_), *const to = lengthUnit(units);
+    if (!from || !to || from->metres == 0 || to->metres == 0) return E_FAIL;
+    *value = units == units_ ? value_ : value_ * from->metres / to->metres;
+    return S_OK;
+  }
+
+ protected:
+  String format() const override { return join(value_, lengthUnit(units_)->name); }
+  bool parse(const String& text) override {
+    double number = 0;
+    String unit;
+    if (!split(text, number, unit)) return false;
+    for (const UnitRow& row : kLengths) {
+      if (unit.CompareNoCase(row.name) != 0) continue;
+      value_ = number;
+      units_ = static_cast<qiroUnits>(row.code);
+      return true;
+    }
+    return false;
+  }
+
+ private:
+  double value_ = 0;
+  qiroUnits units_ = qiroUnknownUnits;
+};
+
+class GPArealUnit final : public Object<TextValue, IGPArealUnit> {
+ public:
+  GPArealUnit() : Object(CLSID_GPArealUnit, L"GPArealUnit") {}
+  HRESULT get_Value(double* value) override { return value ? (*value = value_, S_OK) : E_POINTER; }
+  HRESULT put_Value(double value) override { return value_ = value, setFilled(), S_OK; }
+  HRESULT get_Units(std::int32_t* units) override { return units ? (*units = units_, S_OK) : E_POINTER; }
+  HRESULT put_Units(std::int32_t units) override {
+    if (units != qiroUnknownAreaUnits && squareMetres(units) == 0) return E_INVALIDARG;
+    units_ = units;
+    setFilled();
+    return S_OK;
+  }
+  HRESULT ConvertTo(std::int32_t units, double* value) override {
+    if (!value) return E_POINTER;
+    const double from = squareMetres(units_), to = squareMetres(units);
+    if (from == 0 || to == 0) return E_FAIL;
+    *value = units == units_ ? value_ : value_ * from / to;
+    return S_OK;
+  }
+
+ protected:
+  String format() const override { return join(value_, areaName(units_)); }
+  bool parse(const String& text) override {
+    double number = 0;
+    String unit;
+    if (!split(text, number, unit)) return false;
+    const auto take = [&](std::int32_t code) {
+      if (unit.CompareNoCase(areaName(code)) != 0) return false;
+      value_ = number;
+      units_ = code;
+      return true;
+    };
+    if (take(qiroAcres) || take(qiroHectares)) return true;
+    for (const UnitRow& row : kLengths) {
+      if (take(row.code)) return true;
+    }
+    return false;
+  }
+
+ private:
+  double value_ = 0;
+  std::int32_t units_ = qiroUnknownAreaUnits;
+};
+
+const ClassRegistration linearClass = registerClass<GPLinearUnit>(CLSID_GPLinearUnit, L"qiro.GPLinearUnit");
+const ClassRegistration arealClass = registerClass<GPArealUnit>(CLSID_GPArealUnit, L"qiro.GPArealUnit");
+const XmlTypeRegistration linearXml(L"GPLinearUnit", CLSID_GPLinearUnit);
+const XmlTypeRegistration arealXml(L"GPArealUnit", CLSID_GPArealUnit);
+
+}  // namespace
+}  // namespace qiro
