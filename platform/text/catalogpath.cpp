@@ -5,7 +5,6 @@ namespace {
 constexpr const wchar_t* kDatabaseEnds[] = {L".gdb", L".geodatabase", L".gpkg", L".mdb", L".pld", L".gds"};
 
 bool isDatabase(const String& part) {
-  if (part.CompareNoCase(L"in_memory") == 0) return true;
   for (const wchar_t* end : kDatabaseEnds) {
     if (part.EndsWithNoCase(end)) return true;
   }
@@ -16,7 +15,8 @@ bool isDatabase(const String& part) {
 std::size_t GPCatalogPath::databaseEnd() const {
   for (std::size_t from = 0; from < view().size();) {
     const std::size_t end = std::min(view().find_first_of(L"/\\", from), view().size());
-    if (isDatabase(view().substr(from, end - from))) return end;
+    const String part = view().substr(from, end - from);
+    if (isDatabase(part) || (from == 0 && part.CompareNoCase(L"in_memory") == 0)) return end;
     from = end + 1;
   }
   return 0;

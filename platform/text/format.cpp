@@ -1,7 +1,9 @@
 #include "platform/text/format.h"
 
 #include <charconv>
+#include <clocale>
 #include <cstdio>
+#include <cstring>
 #include <cwchar>
 
 namespace qiro {
@@ -63,6 +65,11 @@ std::wstring printed(const std::string& format, T value) {
   const int length = std::snprintf(nullptr, 0, format.c_str(), value);
   std::string text(static_cast<std::size_t>(length < 0 ? 0 : length), '\0');
   std::snprintf(text.data(), text.size() + 1, format.c_str(), value);
+  // Texts made here end up in SQL, XML and files: a point, whatever the program's locale is.
+  if (const char* point = std::localeconv()->decimal_point; std::is_floating_point_v<T> && *point != '.') {
+    if (const std::size_t at = text.find(point); at != std::string::npos)
+      text.replace(at, std::strlen(point), ".");
+  }
   return std::wstring(text.begin(), text.end());
 }
 
@@ -124,11 +131,13 @@ Directive readInsertForm(std::wstring_view format, std::size_t& at) {
   if (at >= format.size() || format[at] != L'!') return directive;
   const std::size_t end = format.find(L'!', at + 1);
   if (end == std::wstring_view::npos) return directive;
+  const std::wstring_view form = format.substr(at + 1, end - at - 1);
   Directive given;
   std::size_t inside = 0;
-  if (readDirective(format.substr(at + 1, end - at - 1), inside, given)) directive = given;
+  // Anything else is the sentence going on: "Stop %1! Now!"
+  if (!readDirective(form, inside, given) || inside != form.size()) return directive;
   at = end + 1;
-  return directive;
+  return given;
 }
 
 }  // namespace
@@ -194,11 +203,15 @@ std::wstring formatAny(std::wstring_view format, std::span<const FormatArg> args
       ++i;
       continue;
     }
-    // A digit is an insert's number unless a directive's letter follows it ("%1" but not "%5d").
+    // A digit is an insert's number unless a directive's letter follows it: "%1" and "%1.shp", but
+    // not "%5d" and "%5.2f".
     std::size_t at = i + 1;
     Directive directive;
-    const bool numbered =
-        format[i + 1] >= L'1' && format[i + 1] <= L'9' && !readDirective(format, at, directive);
+    const bool digit = format[at] >= L'1' && format[at] <= L'9';
+    const std::size_t behind = std::min(format.find_first_not_of(L"0123456789", at), format.size());
+    const bool fullStop =
+        format.substr(behind).starts_with(L'.') && format.find_first_of(L"0123456789", behind) != behind + 1;
+    const bool numbered = digit && (fullStop || !readDirective(format, at, directive));
     return numbered ? formatMessageWith(format, args) : formatWith(format, args);
   }
   return formatWith(format, args);

@@ -64,6 +64,12 @@ HRESULT supportedForm(IUnknown* object, qiroTellixVersion version, ComPtr<IUnkno
   return S_OK;
 }
 
+// Whether a value lies in the VARIANT itself: numbers, dates, booleans, codes.
+bool isScalar(VARTYPE type) {
+  return (type >= VT_I2 && type <= VT_DATE) || type == VT_ERROR || type == VT_BOOL ||
+         (type >= VT_I1 && type <= VT_UINT);
+}
+
 HRESULT writeArray(IStream* stream, SAFEARRAY* array) {
   VARTYPE type = VT_EMPTY;
   std::int32_t low = 0, high = -1;
@@ -98,6 +104,24 @@ HRESULT writeArray(IStream* stream, SAFEARRAY* array) {
   return hr;
 }
 
+// Values may be arrays of values themselves, so their room is taken as they come: what a damaged
+// stream promises at every level would add up.
+HRESULT readValues(IStream* stream, std::int32_t low, std::uint32_t count, VARIANT& value) {
+  std::vector<Variant> values;
+  for (std::uint32_t i = 0; i < count; ++i) {
+    Variant read;
+    RETURN_IF_FAILED(Read(stream, read.out()));
+    values.push_back(std::move(read));
+  }
+  value.parray = SafeArrayCreateVector(VT_VARIANT, low, count);
+  if (!value.parray) return STG_E_READFAULT;
+  value.vt = VT_ARRAY | VT_VARIANT;
+  void* data = nullptr;
+  RETURN_IF_FAILED(SafeArrayAccessData(value.parray, &data));
+  for (std::uint32_t i = 0; i < count; ++i) static_cast<VARIANT*>(data)[i] = values[i].detach();
+  return SafeArrayUnaccessData(value.parray);
+}
+
 // Room is taken only for what the stream still holds: every element is one byte at the least.
 HRESULT readArray(IStream* stream, VARTYPE type, VARIANT& value) {
   std::int32_t low = 0;
@@ -107,6 +131,7 @@ HRESULT readArray(IStream* stream, VARTYPE type, VARIANT& value) {
   ULARGE_INTEGER left = 0;
   RETURN_IF_FAILED(bytesLeft(stream, &left));
   if (count > left) return STG_E_READFAULT;
+  if (type == VT_VARIANT) return readValues(stream, low, count, value);
   SAFEARRAY* const array = SafeArrayCreateVector(type, low, count);
   if (!array) return DISP_E_BADVARTYPE;
   value.parray = array;
@@ -115,14 +140,12 @@ HRESULT readArray(IStream* stream, VARTYPE type, VARIANT& value) {
   RETURN_IF_FAILED(SafeArrayAccessData(array, &data));
   HRESULT hr = S_OK;
   const std::uint32_t size = SafeArrayGetElemsize(array);
-  const bool plain = type != VT_BSTR && type != VT_VARIANT && type != VT_UNKNOWN && type != VT_DISPATCH;
+  const bool plain = type != VT_BSTR && type != VT_UNKNOWN && type != VT_DISPATCH;
   if (plain) {
     hr = std::uint64_t{count} * size > left ? STG_E_READFAULT : KelStreamRead(stream, data, count * size);
   } else {
     for (std::uint32_t i = 0; SUCCEEDED(hr) && i < count; ++i) {
-      if (type == VT_VARIANT) {
-        hr = Read(stream, static_cast<VARIANT*>(data) + i);
-      } else if (type == VT_BSTR) {
+      if (type == VT_BSTR) {
         hr = ReadString(stream, static_cast<BSTR*>(data) + i);
       } else {
         hr = LoadObject(static_cast<void**>(data) + i, type == VT_UNKNOWN ? IUnknown::iid : IDispatch::iid,
@@ -152,26 +175,9 @@ HRESULT readValue(IStream* stream, VARIANT& value) {
       value.punkVal = static_cast<IUnknown*>(object);
       break;
     }
-    case VT_I2:
-    case VT_I4:
-    case VT_R4:
-    case VT_R8:
-    case VT_CY:
-    case VT_DATE:
-    case VT_ERROR:
-    case VT_BOOL:
-    case VT_I1:
-    case VT_UI1:
-    case VT_UI2:
-    case VT_UI4:
-    case VT_I8:
-    case VT_UI8:
-    case VT_INT:
-    case VT_UINT:
-      RETURN_IF_FAILED(KelStreamRead(stream, &value.llVal));
-      break;
     default:
-      return DISP_E_BADVARTYPE;
+      if (!isScalar(type)) return DISP_E_BADVARTYPE;
+      RETURN_IF_FAILED(KelStreamRead(stream, &value.llVal));
   }
   value.vt = type;
   return S_OK;
@@ -240,6 +246,10 @@ HRESULT ReadString(IStream* stream, BString& text) { return ReadString(stream, t
 HRESULT Write(IStream* stream, const VARIANT& value) {
   Variant plain;
   RETURN_IF_FAILED(VariantCopyInd(plain.out(), &value));
+  // What could not be read back is refused before anything is written.
+  const bool known = plain.vt & VT_ARRAY || plain.isEmpty() || plain.vt == VT_BSTR ||
+                     plain.vt == VT_UNKNOWN || plain.vt == VT_DISPATCH || isScalar(plain.vt);
+  if (!known) return DISP_E_BADVARTYPE;
   RETURN_IF_FAILED(KelStreamWrite(stream, plain.vt));
   if (plain.vt & VT_ARRAY) return writeArray(stream, plain.parray);
   switch (plain.vt) {

@@ -1,6 +1,7 @@
 #include "platform/text/string.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cwchar>
 #include <cwctype>
 
@@ -123,7 +124,21 @@ void String::MakeUpper() {
 std::int32_t String::AsLong() const {
   return static_cast<std::int32_t>(std::wcstol(text_.c_str(), nullptr, 10));
 }
-double String::AsDouble() const { return std::wcstod(text_.c_str(), nullptr); }
+double String::AsDouble() const {
+  // With a point, whatever the program's locale is.
+  std::string number;
+  for (const wchar_t c : text_) {
+    if (number.empty() && isSpace(c)) continue;
+    if (c <= L' ' || c > L'~') break;
+    number += static_cast<char>(c);
+  }
+  if (number.starts_with('+')) number.erase(0, 1);
+  // "Information" begins with no number, though "inf" can be one.
+  if (number.find_first_of("0123456789") > number.find_first_of("aAeEiInN")) return 0;
+  double value = 0;
+  std::from_chars(number.data(), number.data() + number.size(), value);
+  return value;
+}
 
 bool String::LoadStringW(unsigned id, HINSTANCE module) {
   const std::wstring* const text = stringTableOf(module).find(id);

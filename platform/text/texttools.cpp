@@ -1,6 +1,8 @@
 #include "platform/text/texttools.h"
 
 #include <cwctype>
+#include <numeric>
+#include <vector>
 
 #include "platform/com/createinstance.h"
 #include "platform/text/variantvalue.h"
@@ -10,10 +12,37 @@ namespace {
 
 bool isBlank(wchar_t c) { return std::iswspace(static_cast<wint_t>(c)); }
 
+// For each character, in how many quotes and parentheses it stands. One that is never closed is a
+// character like others (5" pipe), so that it does not swallow the rest of the text.
+std::vector<int> depthsOf(std::wstring_view text) {
+  std::vector<int> change(text.size() + 1);
+  std::vector<std::size_t> open;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    std::size_t from = i;
+    if (text[i] == L'\'' || text[i] == L'"') {
+      // A doubled quote closes here and opens again at once.
+      const std::size_t end = text.find(text[i], i + 1);
+      if (end == std::wstring_view::npos) continue;
+      i = end;
+    } else if (text[i] == L')' && !open.empty()) {
+      from = open.back();
+      open.pop_back();
+    } else {
+      if (text[i] == L'(') open.push_back(i);
+      continue;
+    }
+    ++change[from];
+    --change[i];
+  }
+  std::partial_sum(change.begin(), change.end(), change.begin());
+  return change;
+}
+
 class TextUtility final : public Object<ITextTokenizer, ITextNumber> {
  public:
   HRESULT Start(const wchar_t* text, const wchar_t* separator) override {
     text_ = text ? text : L"";
+    depth_ = depthsOf(text_);
     separator_ = separator && *separator ? *separator : L';';
     at_ = 0;
     return S_OK;
@@ -58,27 +87,13 @@ class TextUtility final : public Object<ITextTokenizer, ITextNumber> {
   // Where the piece ends; the position moves behind the separator.
   template <class IsEnd>
   std::size_t pieceEnd(IsEnd isEnd) {
-    int depth = 0;
-    wchar_t quote = 0;
-    for (; at_ < text_.size(); ++at_) {
-      const wchar_t c = text_[at_];
-      if (quote) {
-        if (c == quote) quote = 0;  // a doubled one opens again at once
-      } else if (c == L'\'' || c == L'"') {
-        quote = c;
-      } else if (c == L'(') {
-        ++depth;
-      } else if (c == L')') {
-        --depth;
-      } else if (depth <= 0 && isEnd(c)) {
-        return at_++;
-      }
-    }
-    return at_;
+    while (at_ < text_.size() && (depth_[at_] > 0 || !isEnd(text_[at_]))) ++at_;
+    return at_ < text_.size() ? at_++ : at_;
   }
 
   std::wstring text_;
   wchar_t separator_ = L';';
+  std::vector<int> depth_;
   std::size_t at_ = 0;
 };
 

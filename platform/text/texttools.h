@@ -13,7 +13,8 @@ struct ITextNumber : IUnknown {
 };
 
 // Takes a text apart. Quotes (' or ") and parentheses keep a piece whole; a quote that is doubled
-// inside quotes stands for itself. Pieces come as they stand, quotes included, without blanks around.
+// inside quotes stands for itself, and so does one that is never closed. Pieces come as they stand, quotes
+// included, without blanks around.
 struct ITextTokenizer : IUnknown {
   static constexpr GUID iid = "{05BEBF04-93DB-4B17-97BD-B158792C6625}"_guid;
   virtual HRESULT Start(const wchar_t* text, const wchar_t* separator) = 0;

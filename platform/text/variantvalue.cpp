@@ -72,6 +72,8 @@ bool Variant::boolean() const {
 }
 
 bool operator==(const Variant& a, const Variant& b) {
+  // 64-bit numbers do not all have a double of their own.
+  if (a.vt == b.vt && (a.vt == VT_I8 || a.vt == VT_UI8)) return a.llVal == b.llVal;
   if (a.isNumber() && b.isNumber()) return a.number() == b.number();
   if (a.vt != b.vt) return false;
   if (a.vt & VT_ARRAY) return sameArray(a.parray, b.parray);

@@ -1,11 +1,9 @@
 #include "qiro/support/texthelpers.h"
 
-#include <climits>
 #include <cmath>
-#include <cstdlib>
-#include <cwchar>
 #include <limits>
 
+#include "platform/os/files.h"
 #include "platform/text/objectstream.h"
 
 namespace qiro {
@@ -18,10 +16,14 @@ struct DatabaseMark {
 constexpr DatabaseMark kDatabases[] = {
     {L".pld\\", 4}, {L".pld/", 4}, {L".mdb", 4}, {L".geodatabase", 12}, {L".gdb", 4}};
 
-// Behind the first database file in a path; -1 when there is none.
+// Behind the first database file in a path; -1 when there is none. An extension ends its part of the
+// path: "old.gdbackup" is no database.
 int databaseEnd(const String& path) {
   for (const DatabaseMark& database : kDatabases) {
-    if (const int at = path.FindNoCase(database.text); at >= 0) return at + database.length;
+    for (int at = path.FindNoCase(database.text); at >= 0; at = path.FindNoCase(database.text, at + 1)) {
+      const int end = at + database.length;
+      if (end == path.GetLength() || path.GetAt(end) == L'\\' || path.GetAt(end) == L'/') return end;
+    }
   }
   return -1;
 }
@@ -104,38 +106,15 @@ void GeoprocessingUtil::StandardizeCatalogPath(const String& path, String& resul
 
 const wchar_t* TextConversion::Wide() {
   if (givenWide_ || !givenNarrow_) return givenWide_;
-  if (!made_) {
-    made_ = true;
-    std::mbstate_t state{};
-    for (const char* at = givenNarrow_; *at;) {
-      wchar_t c = 0;
-      const std::size_t used = std::mbrtowc(&c, at, MB_CUR_MAX, &state);
-      const bool failed =
-          used == static_cast<std::size_t>(-1) || used == static_cast<std::size_t>(-2) || used == 0;
-      madeWide_ += failed ? L'?' : c;
-      if (failed) state = {};
-      at += failed ? 1 : used;
-    }
-  }
+  if (!made_) madeWide_ = fromUtf8(givenNarrow_);
+  made_ = true;
   return madeWide_.c_str();
 }
 
 const char* TextConversion::Narrow() {
   if (givenNarrow_ || !givenWide_) return givenNarrow_;
-  if (!made_) {
-    made_ = true;
-    std::mbstate_t state{};
-    for (const wchar_t* at = givenWide_; *at; ++at) {
-      char bytes[MB_LEN_MAX];
-      const std::size_t count = std::wcrtomb(bytes, *at, &state);
-      if (count == static_cast<std::size_t>(-1)) {
-        madeNarrow_ += '?';
-        state = {};
-      } else {
-        madeNarrow_.append(bytes, count);
-      }
-    }
-  }
+  if (!made_) madeNarrow_ = toUtf8(givenWide_);
+  made_ = true;
   return madeNarrow_.c_str();
 }
 

@@ -28,14 +28,14 @@ void StandardizeCatalogPath(const String& path, String& result, bool unused = fa
 
 }  // namespace GeoprocessingUtil
 
-// One text in its narrow and its wide form; the form that is not given is made when it is asked for.
-// The given text must remain live while this is in use.
+// One text in its narrow (UTF-8) and its wide form; the form that is not given is made when it is asked for.
+// The given text must remain live while this is in use. What is no character becomes U+FFFD.
 class TextConversion {
  public:
   explicit TextConversion(const wchar_t* wide) : givenWide_(wide) {}
   explicit TextConversion(const char* narrow) : givenNarrow_(narrow) {}
   const wchar_t* Wide();
-  const char* Narrow();  // characters that the encoding lacks become "?"
+  const char* Narrow();
 
  private:
   const wchar_t* givenWide_ = nullptr;

@@ -25,6 +25,7 @@ TEST(Format, NeverReadsWhatIsNotThere) {
 TEST(Format, FillsNumberedInsertsInAnyOrder) {
   EXPECT_EQ(formatMessage(L"%2!d! rows in %1!s!, %%", L"roads", 12), L"12 rows in roads, %");
   EXPECT_EQ(formatMessage(L"%1 %1", 1.5), L"1.5 1.5");
+  EXPECT_EQ(formatMessage(L"Stop %1! Now!", L"it"), L"Stop it! Now!");
 }
 
 TEST(Format, TellsTheTwoFormsApartByTheirDirectives) {
@@ -33,6 +34,9 @@ TEST(Format, TellsTheTwoFormsApartByTheirDirectives) {
   EXPECT_EQ(formatAny(L"%s is missing", args), L"a is missing");
   EXPECT_EQ(formatAny(L"100%%: %2", args), L"100%: b");
   EXPECT_EQ(formatAny(L"plain", args), L"plain");
+  EXPECT_EQ(formatAny(L"%1.shp, %2", args), L"a.shp, b");
+  const FormatArg number[] = {2.125};
+  EXPECT_EQ(formatAny(L"%6.2f", number), L"  2.12");
 }
 
 }  // namespace

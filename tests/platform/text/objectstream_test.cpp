@@ -89,6 +89,57 @@ TEST(ObjectStream, AlteredBytesNeverCrash) {
   }
 }
 
+// One value of each kind that a VARIANT can hold, in an array of values.
+Variant sampleValues() {
+  const std::int32_t numbers[] = {7, 8};
+  const Variant inner[] = {Variant::array(numbers, 2), Variant(L"\U0001F30D"), Variant::null()};
+  SAFEARRAY* const nested = SafeArrayCreateVector(VT_VARIANT, 1, 3);
+  for (std::int32_t i = 0; i < 3; ++i) {
+    const std::int32_t index = i + 1;
+    SafeArrayPutElement(nested, &index, &inner[i]);
+  }
+  Variant list;
+  list.vt = VT_ARRAY | VT_VARIANT, list.parray = nested;
+  const Variant all[] = {list, Variant(12.5), Variant(true), Variant::date(41338.5), Variant(L""), Variant()};
+  SAFEARRAY* const outer = SafeArrayCreateVector(VT_VARIANT, 0, std::size(all));
+  for (std::int32_t i = 0; i < static_cast<std::int32_t>(std::size(all)); ++i) {
+    SafeArrayPutElement(outer, &i, &all[i]);
+  }
+  Variant result;
+  result.vt = VT_ARRAY | VT_VARIANT, result.parray = outer;
+  return result;
+}
+
+TEST(ObjectStream, ValuesComeBackAndCutOnesDoNot) {
+  ComPtr<IStream> stream;
+  CreateMemoryStream(stream.out());
+  ASSERT_EQ(Write(stream.get(), sampleValues()), S_OK);
+  const auto bytes = bytesOf(stream);
+  Variant read;
+  EXPECT_EQ(Read(streamOf(bytes, bytes.size()).get(), read.out()), S_OK);
+  EXPECT_EQ(read, sampleValues());
+  for (std::size_t size = 0; size < bytes.size(); ++size) {
+    EXPECT_TRUE(FAILED(Read(streamOf(bytes, size).get(), read.out()))) << "cut at " << size;
+  }
+}
+
+TEST(ObjectStream, RefusesValuesThatNobodyCouldReadBack) {
+  ComPtr<IStream> stream;
+  CreateMemoryStream(stream.out());
+  Variant odd(1);
+  odd.vt = VT_USERDEFINED;
+  EXPECT_TRUE(FAILED(Write(stream.get(), odd)));
+  EXPECT_TRUE(bytesOf(stream).empty());
+}
+
+TEST(ObjectStream, EndlessNestingIsAnError) {
+  // Arrays of one value, each holding the next: type, lower bound, count.
+  std::vector<std::uint8_t> bytes;
+  for (int i = 0; i < 100000; ++i) bytes.insert(bytes.end(), {VT_VARIANT, 0x20, 0, 0, 0, 0, 1, 0, 0, 0});
+  Variant read;
+  EXPECT_TRUE(FAILED(Read(streamOf(bytes, bytes.size()).get(), read.out())));
+}
+
 // An object that releases before 9.3 do not know, with or without a replacement for them.
 class NewerThing final : public Object<IPersistStream, IDocumentVersionSupport> {
  public:

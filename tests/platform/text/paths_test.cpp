@@ -1,0 +1,86 @@
+#include <gtest/gtest.h>
+
+#include "platform/text/catalogpath.h"
+#include "platform/text/relativepath.h"
+
+namespace qiro {
+namespace {
+
+TEST(FileSystemPath, IsTakenApartAtEitherSeparator) {
+  const struct {
+    const wchar_t *path, *folder, *file, *base, *extension;
+  } cases[] = {
+      {L"/data/roads.shp", L"/data", L"roads.shp", L"roads", L".shp"},
+      {L"C:\\x.y\\roads", L"C:\\x.y", L"roads", L"roads", L""},
+      {L"C:\\a.b.c", L"C:\\", L"a.b.c", L"a.b", L".c"},
+      {L"/roads", L"/", L"roads", L"roads", L""},
+      {L"in_memory/.hidden", L"in_memory", L".hidden", L".hidden", L""},
+      {L"roads", L"", L"roads", L"roads", L""},
+  };
+  for (const auto& c : cases) {
+    const FileSystemPath path(c.path);
+    EXPECT_EQ(path.GetPath(), c.folder);
+    EXPECT_EQ(path.GetFile(), c.file);
+    EXPECT_EQ(path.GetBaseName(), c.base);
+    EXPECT_EQ(path.GetExtension(), c.extension);
+  }
+}
+
+TEST(FileSystemPath, PartsAreReplacedAndAdded) {
+  FileSystemPath path(L"C:\\data");
+  path.AppendFile(L"roads");
+  path.SetExtension(L"shp");
+  path.SetBaseName(L"rivers");
+  EXPECT_EQ(path, L"C:\\data\\rivers.shp");
+  path.SetExtension(L".dbf");
+  EXPECT_EQ(path, L"C:\\data\\rivers.dbf");
+}
+
+TEST(GPCatalogPath, KnowsWhereTheDatabaseBegins) {
+  const struct {
+    const wchar_t *path, *database, *inner;
+  } cases[] = {
+      {L"/d/City.GDB/transport/roads", L"/d/City.GDB", L"transport/roads"},
+      {L"in_memory\\points", L"in_memory", L"points"},
+      {L"/tmp/in_memory/a.shp", L"", L"/tmp/in_memory/a.shp"},
+      {L"/d/x.gdbackup/a.shp", L"", L"/d/x.gdbackup/a.shp"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(GPCatalogPath(c.path).GetDatabase(), c.database);
+    EXPECT_EQ(GPCatalogPath(c.path).GetInnerPath(), c.inner);
+  }
+  EXPECT_EQ(GPCatalogPath(L"a.tif").GetExtension(), L"tif");
+}
+
+TEST(RelativePath, GoesThereAndBack) {
+  const struct {
+    const wchar_t *base, *path, *relative;
+  } cases[] = {
+      {L"/data/city", L"/data/city/a.shp", L".\\a.shp"},
+      {L"/data/city/", L"/data/city/b/a.shp", L"b\\a.shp"},
+      {L"/data/city", L"/data/a.shp", L"..\\a.shp"},
+      {L"/data/city", L"/data/city", L"."},
+      {L"C:\\data\\", L"c:\\data\\a.shp", L".\\a.shp"},
+      {L"\\\\srv\\s\\a", L"\\\\srv\\s\\b", L"..\\b"},
+      {L"/data/city", L"/data/city2/a", L"..\\city2\\a"},
+  };
+  for (const auto& c : cases) {
+    String relative, full;
+    EXPECT_TRUE(ConvertToRelativePath(c.base, c.path, relative));
+    EXPECT_EQ(relative, c.relative);
+    EXPECT_TRUE(ConvertToFullPath(c.base, relative, full));
+    EXPECT_EQ(full.CompareNoCase(c.path), 0) << full.GetLength();
+  }
+}
+
+TEST(RelativePath, LeavesTheResultWhenThereIsNoWay) {
+  String result(L"as it was");
+  EXPECT_FALSE(ConvertToRelativePath(L"C:\\data", L"D:\\data\\a", result));
+  EXPECT_FALSE(ConvertToRelativePath(L"\\\\srv\\s", L"\\\\srv\\t\\a", result));
+  EXPECT_FALSE(ConvertToRelativePath(L"/data", L"in_memory\\a", result));
+  EXPECT_FALSE(ConvertToFullPath(L"/data", L"..\\..\\a", result));
+  EXPECT_EQ(result, L"as it was");
+}
+
+}  // namespace
+}  // namespace qiro
