@@ -1,0 +1,65 @@
+#include "platform/os/folders.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "platform/os/files.h"
+
+namespace qiro {
+namespace {
+
+// An environment variable that names an absolute path; others count as not set.
+std::wstring folderSetting(const char* name) {
+  const char* const value = std::getenv(name);
+  return value && *value == '/' ? fromUtf8(value) : std::wstring();
+}
+
+std::wstring homeFolder() {
+  if (std::wstring home = folderSetting("HOME"); !home.empty()) return home;
+  const passwd* const user = ::getpwuid(::getuid());
+  return user && user->pw_dir ? fromUtf8(user->pw_dir) : temporaryFolder();
+}
+
+std::wstring dataFolder(const char* setting, const wchar_t* belowHome, const wchar_t* moved) {
+  if (const std::wstring all = folderSetting("QIRO_CONFIG_HOME"); !all.empty()) return all + moved;
+  if (std::wstring folder = folderSetting(setting); !folder.empty()) return folder;
+  return homeFolder() + belowHome;
+}
+
+std::wstring withSubPath(std::wstring folder, const wchar_t* subPath, bool create) {
+  std::wstring below = subPath ? subPath : L"";
+  std::replace(below.begin(), below.end(), L'\\', L'/');
+  below.erase(0, std::min(below.find_first_not_of(L'/'), below.size()));
+  if (!below.empty()) folder += L'/' + below;
+  if (create) CreateDirectories(folder.substr(0, folder.rfind(L'/')));
+  return folder;
+}
+
+}  // namespace
+
+std::wstring configurationFolder(bool machine) {
+  if (const std::wstring all = folderSetting("QIRO_CONFIG_HOME"); !all.empty()) return all;
+  if (machine) return L"/etc/qiro";
+  const std::wstring folder = folderSetting("XDG_CONFIG_HOME");
+  return (folder.empty() ? homeFolder() + L"/.config" : folder) + L"/qiro";
+}
+
+std::wstring QiroOSDir::GetAppDataRoamingDir(const wchar_t* subPath, bool create) {
+  return withSubPath(dataFolder("XDG_DATA_HOME", L"/.local/share", L"/data"), subPath, create);
+}
+
+std::wstring QiroOSDir::GetAppDataLocalDir(const wchar_t* subPath, bool create) {
+  return withSubPath(dataFolder("XDG_CACHE_HOME", L"/.cache", L"/local"), subPath, create);
+}
+
+std::wstring QiroOSDir::GetAppDataCommonDir(const wchar_t* subPath, bool create) {
+  const std::wstring all = folderSetting("QIRO_CONFIG_HOME");
+  return withSubPath(all.empty() ? L"/var/lib" : all + L"/common", subPath, create);
+}
+
+std::wstring QiroOSDir::GetTempPathW() { return temporaryFolder(); }
+
+}  // namespace qiro
