@@ -1,0 +1,97 @@
+// DataLayer: the interfaces that layers of features and standalone tables have in common, over one
+// LayerSource. Query and selection come under ids of their own for each of the two.
+//
+//   class FeatureLayer final : public Object<ILayer, …, DataLayer<ILayerDefinition, ILayerSelection>, …>
+//
+// As a dataset a layer tells of its data under its own name. It does not change, copy or delete it.
+#pragma once
+
+#include "platform/carto/joins.h"
+#include "platform/carto/layer.h"
+#include "platform/carto/layersource.h"
+#include "platform/com/errorinfo.h"
+#include "platform/com/object.h"
+#include "platform/text/bstring.h"
+
+namespace qiro {
+
+template <class Definition, class Selection>
+class DataLayer : public IDataLayer,
+                  public Definition,
+                  public Selection,
+                  public IFieldInfoHolder,
+                  public IDisplayTable,
+                  public IDataset {
+ public:
+  using Interfaces =
+      InterfaceList<IDataLayer, Definition, Selection, IFieldInfoHolder, IDisplayTable, IDataset>;
+
+  HRESULT get_DataSourceName(IName** name) override { return source_.name().copyTo(name); }
+  HRESULT put_DataSourceName(IName* name) override { return source_.setName(name), S_OK; }
+  HRESULT get_RelativeBase(BSTR* folder) override { return answerText(source_.relativeBase.view(), folder); }
+  HRESULT put_RelativeBase(const wchar_t* folder) override { return source_.relativeBase = folder, S_OK; }
+
+  HRESULT get_DefinitionExpression(BSTR* text) override {
+    return answerText(source_.definition.view(), text);
+  }
+  HRESULT put_DefinitionExpression(const wchar_t* text) override { return source_.definition = text, S_OK; }
+  HRESULT get_DefinitionSelectionSet(ISelectionSet** set) override {
+    return source_.definitionSelection().copyTo(set);
+  }
+  HRESULT putref_DefinitionSelectionSet(ISelectionSet* set) override {
+    return source_.setDefinitionSelection(set), S_OK;
+  }
+  HRESULT get_SelectionSet(ISelectionSet** set) override { return source_.selection().copyTo(set); }
+  HRESULT putref_SelectionSet(ISelectionSet* set) override { return source_.setSelection(set), S_OK; }
+  HRESULT Clear() override { return source_.setSelection(nullptr), S_OK; }
+  HRESULT NotifySelectionChanged() override { return S_OK; }  // nobody draws it
+
+  HRESULT get_FieldInfo(IGPFieldInfo** info) override { return source_.fieldInfo.copyTo(info); }
+  HRESULT putref_FieldInfo(IGPFieldInfo* info) override { return source_.fieldInfo = info, S_OK; }
+  HRESULT get_DisplayTable(ITable** table) override { return source_.table().copyTo(table); }
+
+  HRESULT get_BrowseName(BSTR* name) override { return this->get_Name(name); }
+  HRESULT put_BrowseName(const wchar_t*) override { return refuse(); }
+  HRESULT get_FullName(IName** name) override { return source_.name().copyTo(name); }
+  HRESULT get_Type(qiroDatasetType* type) override { return ask(&IDataset::get_Type, type); }
+  HRESULT get_Category(BSTR* category) override { return ask(&IDataset::get_Category, category); }
+  HRESULT get_Workspace(IWorkspace** workspace) override { return ask(&IDataset::get_Workspace, workspace); }
+  HRESULT get_Subsets(IEnumDataset** subsets) override { return ask(&IDataset::get_Subsets, subsets); }
+  HRESULT CanCopy(VARIANT_BOOL* can) override { return answerNo(can); }
+  HRESULT CanDelete(VARIANT_BOOL* can) override { return answerNo(can); }
+  HRESULT CanRename(VARIANT_BOOL* can) override { return answerNo(can); }
+  HRESULT Copy(const wchar_t*, IWorkspace*, IDataset** copy) override {
+    return copy ? (*copy = nullptr, refuse()) : E_POINTER;
+  }
+  HRESULT Delete() override { return refuse(); }
+  HRESULT Rename(const wchar_t*) override { return refuse(); }
+
+ protected:
+  DataLayer() = default;
+
+  // The name of the layer, at first that of its data.
+  void setTable(ITable* table, String& layerName) {
+    source_.setTable(table);
+    BString name;
+    const auto dataset = query<IDataset>(table);
+    if (layerName.IsEmpty() && dataset && SUCCEEDED(dataset->get_Name(name.out()))) layerName = name.c_str();
+  }
+  template <class Answer>
+  HRESULT ask(HRESULT (IDataset::*question)(Answer*), Answer* answer) {
+    if (!answer) return E_POINTER;
+    *answer = Answer();
+    const auto data = query<IDataset>(source_.table());
+    return data ? (data.get()->*question)(answer)
+                : reportError(E_FAIL, L"The data of the layer cannot be opened.");
+  }
+
+  LayerSource source_;
+
+ private:
+  static HRESULT answerNo(VARIANT_BOOL* can) { return can ? (*can = VARIANT_FALSE, S_OK) : E_POINTER; }
+  static HRESULT refuse() {
+    return reportError(E_NOTIMPL, L"Data cannot be changed through a layer: open the dataset itself.");
+  }
+};
+
+}  // namespace qiro

@@ -1,0 +1,154 @@
+// A layer of features, and a standalone table.
+#include "platform/carto/datalayer.h"
+#include "platform/carto/renderer.h"
+#include "platform/com/persistent.h"
+
+namespace qiro {
+namespace {
+
+// The settings of a layer's picture that are numbers.
+struct Effects {
+  VARIANT_BOOL visible = VARIANT_TRUE;
+  std::int16_t transparency = 0;
+  std::int16_t brightness = 0;
+  std::int16_t contrast = 0;
+  friend bool operator==(const Effects&, const Effects&) = default;
+};
+
+class FeatureLayer final : public Object<ILayer, IFeatureLayer, IGeoFeatureLayer, ILayerEffects,
+                                         ILayerDescription, DataLayer<ILayerDefinition, ILayerSelection>,
+                                         IGeoDataset, PersistentValue<FeatureLayer, CLSID_FeatureLayer>> {
+ public:
+  FeatureLayer() = default;
+  FeatureLayer(const FeatureLayer& other) : Object(other) { copyState(other); }
+  FeatureLayer& operator=(const FeatureLayer& other) {
+    Object::operator=(other);
+    copyState(other);
+    return *this;
+  }
+
+  HRESULT get_Name(BSTR* name) override { return answerText(name_.view(), name); }
+  HRESULT put_Name(const wchar_t* name) override { return name_ = name, S_OK; }
+  HRESULT get_Description(BSTR* text) override { return answerText(description_.view(), text); }
+  HRESULT put_Description(const wchar_t* text) override { return description_ = text, S_OK; }
+  HRESULT get_Valid(VARIANT_BOOL* valid) override {
+    if (!valid) return E_POINTER;
+    *valid = query<IFeatureClass>(source_.table()) ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+  }
+  HRESULT get_Visible(VARIANT_BOOL* visible) override { return give(effects_.visible, visible); }
+  HRESULT put_Visible(VARIANT_BOOL visible) override { return effects_.visible = visible, S_OK; }
+  HRESULT get_Transparency(std::int16_t* percent) override { return give(effects_.transparency, percent); }
+  HRESULT put_Transparency(std::int16_t percent) override { return effects_.transparency = percent, S_OK; }
+  HRESULT get_Brightness(std::int16_t* percent) override { return give(effects_.brightness, percent); }
+  HRESULT put_Brightness(std::int16_t percent) override { return effects_.brightness = percent, S_OK; }
+  HRESULT get_Contrast(std::int16_t* percent) override { return give(effects_.contrast, percent); }
+  HRESULT put_Contrast(std::int16_t percent) override { return effects_.contrast = percent, S_OK; }
+
+  HRESULT get_FeatureClass(IFeatureClass** out) override {
+    return query<IFeatureClass>(source_.table()).copyTo(out);
+  }
+  HRESULT putref_FeatureClass(IFeatureClass* featureClass) override {
+    return setTable(query<ITable>(featureClass).get(), name_), S_OK;
+  }
+  HRESULT get_DataSourceType(BSTR* type) override {
+    if (!type) return E_POINTER;
+    return source_.table() ? get_Category(type) : answerText({}, type);
+  }
+  HRESULT get_DisplayFeatureClass(IFeatureClass** out) override { return get_FeatureClass(out); }
+  HRESULT get_Renderer(IFeatureRenderer** renderer) override { return renderer_.copyTo(renderer); }
+  HRESULT putref_Renderer(IFeatureRenderer* renderer) override { return renderer_ = renderer, S_OK; }
+  HRESULT SelectFeatures(IQueryFilter* filter, qiroSelectionResultEnum method,
+                         VARIANT_BOOL justOne) override {
+    return source_.select(filter, method, justOne != VARIANT_FALSE);
+  }
+
+  HRESULT get_SpatialReference(ISpatialReference** reference) override {
+    if (!reference) return E_POINTER;
+    *reference = nullptr;
+    const auto data = query<IGeoDataset>(source_.table());
+    return data ? data->get_SpatialReference(reference) : E_FAIL;
+  }
+  HRESULT get_Extent(IEnvelope** extent) override {
+    if (!extent) return E_POINTER;
+    *extent = nullptr;
+    const auto data = query<IGeoDataset>(source_.table());
+    return data ? data->get_Extent(extent) : E_FAIL;
+  }
+
+  HRESULT saveState(IStream* stream) {
+    RETURN_IF_FAILED(WriteString(stream, name_));
+    RETURN_IF_FAILED(WriteString(stream, description_));
+    RETURN_IF_FAILED(KelStreamWrite(stream, effects_.visible));
+    RETURN_IF_FAILED(KelStreamWrite(stream, effects_.transparency));
+    RETURN_IF_FAILED(KelStreamWrite(stream, effects_.brightness));
+    RETURN_IF_FAILED(KelStreamWrite(stream, effects_.contrast));
+    RETURN_IF_FAILED(SaveObject(renderer_.get(), stream, false));
+    return source_.save(stream);
+  }
+  HRESULT loadState(IStream* stream, short) {
+    RETURN_IF_FAILED(ReadString(stream, name_));
+    RETURN_IF_FAILED(ReadString(stream, description_));
+    RETURN_IF_FAILED(KelStreamRead(stream, &effects_.visible));
+    RETURN_IF_FAILED(KelStreamRead(stream, &effects_.transparency));
+    RETURN_IF_FAILED(KelStreamRead(stream, &effects_.brightness));
+    RETURN_IF_FAILED(KelStreamRead(stream, &effects_.contrast));
+    RETURN_IF_FAILED(LoadObject(renderer_, stream));
+    return source_.load(stream);
+  }
+  bool hasSameState(const FeatureLayer& other) const {
+    return name_ == other.name_ && description_ == other.description_ && effects_ == other.effects_ &&
+           isEqualObject(renderer_.get(), other.renderer_.get()) && source_ == other.source_;
+  }
+
+ private:
+  template <class T>
+  static HRESULT give(T value, T* out) {
+    return out ? (*out = value, S_OK) : E_POINTER;
+  }
+  void copyState(const FeatureLayer& other) {
+    name_ = other.name_;
+    description_ = other.description_;
+    effects_ = other.effects_;
+    renderer_ = query<IFeatureRenderer>(copyOrSame(other.renderer_));
+  }
+
+  String name_;
+  String description_;
+  Effects effects_;
+  ComPtr<IFeatureRenderer> renderer_;
+};
+
+class StandaloneTable final : public Object<IStandaloneTable, DataLayer<ITableDefinition, ITableSelection>,
+                                            PersistentValue<StandaloneTable, CLSID_StandaloneTable>> {
+ public:
+  HRESULT get_Name(BSTR* name) override { return answerText(name_.view(), name); }
+  HRESULT put_Name(const wchar_t* name) override { return name_ = name, S_OK; }
+  HRESULT get_Valid(VARIANT_BOOL* valid) override {
+    return valid ? (*valid = source_.table() ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
+  }
+  HRESULT get_Table(ITable** table) override { return source_.table().copyTo(table); }
+  HRESULT putref_Table(ITable* table) override { return setTable(table, name_), S_OK; }
+
+  HRESULT saveState(IStream* stream) {
+    RETURN_IF_FAILED(WriteString(stream, name_));
+    return source_.save(stream);
+  }
+  HRESULT loadState(IStream* stream, short) {
+    RETURN_IF_FAILED(ReadString(stream, name_));
+    return source_.load(stream);
+  }
+  bool hasSameState(const StandaloneTable& other) const {
+    return name_ == other.name_ && source_ == other.source_;
+  }
+
+ private:
+  String name_;
+};
+
+const ClassRegistration featureLayer = registerClass<FeatureLayer>(CLSID_FeatureLayer, L"qiro.FeatureLayer");
+const ClassRegistration standaloneTable =
+    registerClass<StandaloneTable>(CLSID_StandaloneTable, L"qiro.StandaloneTable");
+
+}  // namespace
+}  // namespace qiro

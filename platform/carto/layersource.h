@@ -1,0 +1,73 @@
+// What layers of features and standalone tables share: where the data lies, the opened data, the
+// query, the selections and the fields that are seen.
+//
+// The data is opened at the first need. Selections are stored and copied as object ids; they wait as
+// ids until the data is there.
+#pragma once
+
+#include "platform/geodatabase/name.h"
+#include "platform/geodatabase/selection.h"
+#include "platform/geodatabase/table.h"
+#include "platform/gp/fieldvalues.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+// A selection, or the ids of one that is still to be made.
+class KeptSelection {
+ public:
+  KeptSelection() = default;
+  KeptSelection(const KeptSelection& other) : ids_(other.ids()) {}  // a copy selects for itself
+  KeptSelection(KeptSelection&&) = default;
+  KeptSelection& operator=(KeptSelection other) noexcept;
+
+  const ComPtr<ISelectionSet>& on(ITable* table);  // null for none, and while there is no table
+  void set(ISelectionSet* selection);
+  ComPtr<IFIDSet> ids() const;  // a set of its own; null for none
+
+  HRESULT save(IStream* stream) const;
+  HRESULT load(IStream* stream);
+  friend bool operator==(const KeptSelection& a, const KeptSelection& b);
+
+ private:
+  ComPtr<ISelectionSet> selection_;
+  ComPtr<IFIDSet> ids_;
+};
+
+class LayerSource {
+ public:
+  LayerSource() = default;
+  LayerSource(const LayerSource& other);
+  LayerSource(LayerSource&&) = default;
+  LayerSource& operator=(LayerSource other) noexcept;
+
+  const ComPtr<IName>& name() const { return name_; }
+  void setName(IName* name);  // selections belong to the data: they go with it
+  void setTable(ITable* table);
+  const ComPtr<ITable>& table();  // null when the data is not there
+
+  const ComPtr<ISelectionSet>& selection() { return selection_.on(table().get()); }
+  void setSelection(ISelectionSet* selection) { selection_.set(selection); }
+  const ComPtr<ISelectionSet>& definitionSelection() { return definitionSelection_.on(table().get()); }
+  void setDefinitionSelection(ISelectionSet* selection) { definitionSelection_.set(selection); }
+  // Selects among the rows that the layer is about.
+  HRESULT select(IQueryFilter* filter, qiroSelectionResultEnum method, bool justOne);
+
+  String definition;
+  String relativeBase;
+  ComPtr<IGPFieldInfo> fieldInfo;
+
+  HRESULT save(IStream* stream) const;
+  HRESULT load(IStream* stream);
+  friend bool operator==(const LayerSource& a, const LayerSource& b);
+
+ private:
+  HRESULT find(IQueryFilter* filter, bool justOne, ISelectionSet** found);
+
+  ComPtr<IName> name_;
+  ComPtr<ITable> table_;
+  KeptSelection selection_;
+  KeptSelection definitionSelection_;
+};
+
+}  // namespace qiro
