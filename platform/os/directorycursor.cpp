@@ -1,0 +1,65 @@
+#include "platform/os/directorycursor.h"
+
+#include <dirent.h>
+
+#include "platform/os/files.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+namespace {
+
+// "*" stands for any characters, "?" for one; when the rest does not fit, the last "*" takes one
+// character more.
+bool matches(std::wstring_view name, std::wstring_view pattern) {
+  std::size_t n = 0, p = 0, star = std::wstring_view::npos, taken = 0;
+  while (n < name.size()) {
+    if (p < pattern.size() && pattern[p] == L'*') {
+      star = p++;
+      taken = n;
+    } else if (p < pattern.size() &&
+               (pattern[p] == L'?' || equalNoCase(pattern.substr(p, 1), name.substr(n, 1)))) {
+      ++p, ++n;
+    } else if (star != std::wstring_view::npos) {
+      p = star + 1;
+      n = ++taken;
+    } else {
+      return false;
+    }
+  }
+  return pattern.find_first_not_of(L'*', p) == std::wstring_view::npos;
+}
+
+}  // namespace
+
+struct DirectoryCursor::Folder {
+  explicit Folder(const char* path) : stream(::opendir(path)) {}
+  ~Folder() {
+    if (stream) ::closedir(stream);
+  }
+  DIR* stream;
+};
+
+DirectoryCursor::DirectoryCursor(std::wstring_view folder, std::wstring_view pattern)
+    : folder_(std::make_unique<Folder>(toSystemPath(folder).c_str())),
+      path_(fromUtf8(toSystemPath(folder).string())),
+      // "*.*" has always meant every name, with a dot or without.
+      pattern_(pattern == L"*.*" ? L"*" : pattern) {
+  if (!path_.ends_with(L'/')) path_ += L'/';
+}
+
+DirectoryCursor::~DirectoryCursor() = default;
+
+bool DirectoryCursor::Next() {
+  while (const dirent* const entry = folder_->stream ? ::readdir(folder_->stream) : nullptr) {
+    name_ = fromUtf8(entry->d_name);
+    if (pattern_.empty() || matches(name_, pattern_)) return true;
+  }
+  name_.clear();
+  return false;
+}
+
+std::wstring DirectoryCursor::GetPath() const { return path_ + name_; }
+bool DirectoryCursor::IsDirectory() const { return isFolder(GetPath()); }
+std::int64_t DirectoryCursor::GetSize() const { return fileSize(GetPath()); }
+
+}  // namespace qiro

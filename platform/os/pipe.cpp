@@ -1,0 +1,83 @@
+#include "platform/os/pipe.h"
+
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
+#include "platform/os/descriptor.h"
+#include "platform/os/files.h"
+
+namespace qiro {
+namespace {
+
+// "\\.\pipe\NAME" is how other systems write the name.
+std::string pathOf(std::wstring_view name) {
+  constexpr std::wstring_view kPrefix = L"\\\\.\\pipe\\";
+  if (name.starts_with(kPrefix)) name.remove_prefix(kPrefix.size());
+  const std::string text = toUtf8(name);
+  if (text.find('/') != std::string::npos) return text;
+  const char* const runtime = std::getenv("XDG_RUNTIME_DIR");
+  return (runtime && *runtime == '/' ? std::string(runtime) : toUtf8(temporaryFolder())) + "/qiro-" + text;
+}
+
+bool addressOf(const std::string& path, sockaddr_un& address) {
+  address = {};
+  address.sun_family = AF_UNIX;
+  if (path.size() >= sizeof address.sun_path) {
+    setLastError(ENAMETOOLONG);
+    return false;
+  }
+  std::memcpy(address.sun_path, path.c_str(), path.size() + 1);
+  return true;
+}
+
+int newSocket() { return ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0); }
+
+HANDLE failed(int file) {
+  setLastError(static_cast<std::uint32_t>(errno));
+  if (file >= 0) ::close(file);
+  return INVALID_HANDLE_VALUE;
+}
+
+}  // namespace
+
+HANDLE openPipe(std::wstring_view name) {
+  sockaddr_un address;
+  if (!addressOf(pathOf(name), address)) return INVALID_HANDLE_VALUE;
+  const int file = newSocket();
+  if (file < 0 || ::connect(file, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
+    return failed(file);
+  return handleOf(file);
+}
+
+PipeServer::PipeServer(std::wstring_view name) : path_(pathOf(name)) {
+  sockaddr_un address;
+  if (!addressOf(path_, address)) return;
+  const int file = newSocket();
+  // The name is closed to others before anybody can connect.
+  const bool listening = file >= 0 &&
+                         ::bind(file, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
+                         ::chmod(path_.c_str(), 0600) == 0 && ::listen(file, 8) == 0;
+  listener_ = listening ? handleOf(file) : failed(file);
+}
+
+PipeServer::~PipeServer() {
+  if (!isListening()) return;
+  ::close(descriptorOf(listener_));
+  ::unlink(path_.c_str());
+}
+
+HANDLE PipeServer::accept() {
+  int file = -1;
+  do {
+    file = ::accept4(descriptorOf(listener_), nullptr, nullptr, SOCK_CLOEXEC);
+  } while (file < 0 && errno == EINTR);
+  return file < 0 ? failed(file) : handleOf(file);
+}
+
+}  // namespace qiro

@@ -1,0 +1,36 @@
+// Named pipes: two processes of one user talk through a stream of bytes each way. On this system a
+// pipe is a local socket; a name without a "/" lies in the user's runtime folder.
+//
+//   PipeServer server(L"scripts");            // the host; the name goes to the script's environment
+//   HANDLE script = server.accept();          // waits for it
+//   HANDLE host = openPipe(L"scripts");       // in the script
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/os/handle.h"
+
+namespace qiro {
+
+// The invalid handle when nobody listens there.
+HANDLE openPipe(std::wstring_view name);
+
+// Listens under a name for as long as it stands. Only processes of the same user can connect.
+class PipeServer {
+ public:
+  explicit PipeServer(std::wstring_view name);
+  ~PipeServer();
+  PipeServer(const PipeServer&) = delete;
+  PipeServer& operator=(const PipeServer&) = delete;
+
+  bool isListening() const { return listener_ != INVALID_HANDLE_VALUE; }
+  // Waits for the next process that opens the pipe; the handle is the caller's.
+  HANDLE accept();
+
+ private:
+  std::string path_;
+  HANDLE listener_ = INVALID_HANDLE_VALUE;
+};
+
+}  // namespace qiro

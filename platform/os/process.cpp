@@ -1,0 +1,138 @@
+#include "platform/os/process.h"
+
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "platform/os/files.h"
+
+extern char** environ;
+
+namespace qiro {
+namespace {
+
+// The processes that were started here and how they ended. An id is asked of the system only until
+// its process has ended: afterwards the system may give the number to a stranger.
+struct Children {
+  std::mutex mutex;
+  std::map<DWORD, DWORD> exitCodes;
+};
+
+Children& children() {
+  static auto* const instance = new Children;
+  return *instance;
+}
+
+DWORD currentCode(std::map<DWORD, DWORD>::iterator child) {
+  int status = 0;
+  if (child->second != STILL_ACTIVE) return child->second;
+  const pid_t ended = ::waitpid(static_cast<pid_t>(child->first), &status, WNOHANG);
+  if (ended == 0 || (ended < 0 && errno == EINTR)) return STILL_ACTIVE;
+  const int code = ended < 0 ? 0 : WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+  return child->second = static_cast<DWORD>(code);
+}
+
+}  // namespace
+
+DWORD GetCurrentProcessId() { return static_cast<DWORD>(::getpid()); }
+
+std::wstring GetComputerNameW() {
+  char name[256] = {};
+  return ::gethostname(name, sizeof name - 1) == 0 ? fromUtf8(name) : std::wstring();
+}
+
+bool readEnvironment(const char* name, std::wstring& value, std::size_t most) {
+  const char* const text = std::getenv(name);
+  const std::wstring wide = text ? fromUtf8(text) : std::wstring();
+  if (!text || wide.size() > most) return false;
+  value = wide;
+  return true;
+}
+
+DWORD GetTickCount() {
+  timespec now{};
+  ::clock_gettime(CLOCK_BOOTTIME, &now);
+  return static_cast<DWORD>(now.tv_sec * 1000 + now.tv_nsec / 1000000);
+}
+
+void Sleep(DWORD milliseconds) { std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds)); }
+
+std::int32_t processorCount() {
+  const unsigned count = std::thread::hardware_concurrency();
+  return count ? static_cast<std::int32_t>(count) : 1;
+}
+
+DWORD startProcess(std::wstring_view program, const std::vector<std::wstring>& arguments) {
+  std::vector<std::string> texts{toSystemPath(program).string()};
+  for (const std::wstring& argument : arguments) texts.push_back(toUtf8(argument));
+  std::vector<char*> pointers;
+  for (std::string& text : texts) pointers.push_back(text.data());
+  pointers.push_back(nullptr);
+  Children& known = children();
+  const std::lock_guard lock(known.mutex);
+  pid_t id = 0;
+  const int error = ::posix_spawn(&id, pointers[0], nullptr, nullptr, pointers.data(), environ);
+  setLastError(static_cast<std::uint32_t>(error));
+  if (error) return 0;
+  known.exitCodes[static_cast<DWORD>(id)] = STILL_ACTIVE;
+  return static_cast<DWORD>(id);
+}
+
+DWORD exitCodeOf(DWORD process) {
+  Children& known = children();
+  const std::lock_guard lock(known.mutex);
+  const auto child = known.exitCodes.find(process);
+  return child == known.exitCodes.end() ? 0 : currentCode(child);
+}
+
+bool terminateProcess(DWORD process) {
+  Children& known = children();
+  const std::lock_guard lock(known.mutex);
+  const auto child = known.exitCodes.find(process);
+  if (child == known.exitCodes.end() || currentCode(child) != STILL_ACTIVE) return false;
+  return ::kill(static_cast<pid_t>(process), SIGKILL) == 0;
+}
+
+bool openDocument(std::wstring_view path) {
+  // An absolute path can be taken neither for an option nor for an address.
+  std::error_code error;
+  const std::wstring document = fromUtf8(std::filesystem::absolute(toSystemPath(path), error).string());
+  const DWORD viewer = error || !FileExists(path) ? 0 : startProcess(L"/usr/bin/xdg-open", {document});
+  return viewer != 0;
+}
+
+bool GlobalMemoryStatusEx(MEMORYSTATUSEX* status) {
+  if (!status || status->dwLength != sizeof(MEMORYSTATUSEX)) return false;
+  std::FILE* const file = std::fopen("/proc/meminfo", "re");
+  if (!file) return false;
+  std::map<std::string, std::uint64_t> bytes;
+  char name[64];
+  unsigned long long kilobytes = 0;
+  while (std::fscanf(file, "%63[^:]: %llu%*[^\n]\n", name, &kilobytes) == 2) bytes[name] = kilobytes * 1024;
+  std::fclose(file);
+  const std::uint64_t total = bytes["MemTotal"], available = bytes["MemAvailable"];
+  if (total == 0) return false;
+  status->dwMemoryLoad = static_cast<DWORD>((total - available) * 100 / total);
+  status->ullTotalPhys = total;
+  status->ullAvailPhys = available;
+  status->ullTotalPageFile = total + bytes["SwapTotal"];
+  status->ullAvailPageFile = available + bytes["SwapFree"];
+  status->ullTotalVirtual = status->ullAvailVirtual = std::uint64_t{1} << 47;
+  return true;
+}
+
+void OutputDebugStringW(std::wstring_view text) {
+  static const bool wanted = std::getenv("QIRO_TRACE") != nullptr;
+  if (wanted) std::fputs(toUtf8(text).c_str(), stderr);
+}
+
+}  // namespace qiro
