@@ -1,0 +1,171 @@
+// The framework's data types, in one table: what they are called, which values they make, which other
+// types they take. The factory hands them out by name.
+#include <algorithm>
+#include <iterator>
+#include <vector>
+
+#include "framework/datatypes/listtypes.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/fieldvalues.h"
+#include "platform/gp/messages.h"
+#include "platform/gp/tables.h"
+#include "qiro/values/gpcompositelayerbase.h"
+#include "qiro/values/gpfeaturelayerbase.h"
+#include "qiro/values/gptableviewbase.h"
+#include "src/values/typemarks.h"
+
+namespace qiro {
+
+inline constexpr CLSID CLSID_GPField = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F40}"_guid;
+inline constexpr CLSID CLSID_GPDataTypeFactory = "{E41CFD44-5741-4F2B-8ACE-1A49E146D329}"_guid;
+
+namespace {
+
+struct TypeEntry {
+  DataTypeInfo info;
+  const wchar_t* accepts;       // names of other types, each between blanks; "*" for all
+  std::vector<IID> marks = {};  // families that it counts among
+  ComPtr<IGPDataType> (*make)(const TypeEntry&) = nullptr;
+};
+
+// A type that its entry describes completely.
+template <class... Marks>
+class PlainType final : public Object<GPDataType, Marks...> {
+ public:
+  explicit PlainType(const TypeEntry& entry) : Object<GPDataType, Marks...>(entry.info), entry_(entry) {}
+
+ protected:
+  bool AcceptsDataType(IGPDataType* type) override {
+    const String blank(L" "), accepted = blank + entry_.accepts + blank;
+    return GPDataType::AcceptsDataType(type) || accepted == L" * " ||
+           accepted.Find((blank + dataTypeName(type) + blank).view()) >= 0;
+  }
+  bool QueryExtra(REFIID id, void** out) override {
+    if (std::find(entry_.marks.begin(), entry_.marks.end(), id) == entry_.marks.end()) return false;
+    *out = this->unknown();
+    return true;
+  }
+
+ private:
+  const TypeEntry& entry_;
+};
+
+// Layers and table views: the library's bases decide what they take.
+template <class Base>
+class LayerType final : public Object<Base> {
+ public:
+  explicit LayerType(const TypeEntry& entry) : Object<Base>(entry.info), marks_(entry.marks) {}
+
+ protected:
+  bool QueryExtra(REFIID id, void** out) override {
+    if (std::find(marks_.begin(), marks_.end(), id) == marks_.end()) return false;
+    *out = this->unknown();
+    return true;
+  }
+
+ private:
+  const std::vector<IID>& marks_;
+};
+
+template <class Type>
+ComPtr<IGPDataType> makeType(const TypeEntry& entry) {
+  return make<Type>(entry);
+}
+constexpr auto geoType = &makeType<PlainType<IDEGeoDatasetType>>;
+
+// Texts fit wherever a single value is wanted as text; their content is checked when it is used.
+constexpr const wchar_t* kScalars =
+    L"GPLong GPDouble GPBoolean GPDate GPVariant GPSQLExpression Field GPLinearUnit GPArealUnit";
+
+const std::vector<TypeEntry>& allTypes() {
+  static const std::vector<TypeEntry> types = {
+      {{L"GPString", L"String", CLSID_GPString, {}}, kScalars, {}, &makeType<PlainType<IGPStringType>>},
+      {{L"GPLong", L"Long", CLSID_GPLong, {}}, L""},
+      {{L"GPDouble", L"Double", CLSID_GPDouble, {}}, L"GPLong"},
+      {{L"GPBoolean", L"Boolean", CLSID_GPBoolean, {}}, L"", {}, &makeType<PlainType<IGPBooleanType>>},
+      {{L"GPDate", L"Date", CLSID_GPDate, {}}, L""},
+      {{L"GPVariant", L"Variant", CLSID_GPVariant, CLSID_GPDefaultDataType}, L"*"},
+      {{L"GPSQLExpression", L"SQL Expression", CLSID_GPSQLExpression, {}}, L"GPString"},
+      {{L"GPLinearUnit", L"Linear unit", CLSID_GPLinearUnit, {}}, L"GPDouble GPLong"},
+      {{L"GPArealUnit", L"Areal unit", CLSID_GPArealUnit, {}}, L"GPDouble GPLong"},
+      {{L"GPExtent", L"Extent", CLSID_GPExtent, {}}, L"GPEnvelope"},
+      {{L"GPEnvelope", L"Envelope", CLSID_GPEnvelope, {}}, L""},
+      {{L"GPPoint", L"Point", CLSID_GPPoint, {}}, L""},
+      {{L"GPSpatialReference", L"Spatial Reference", CLSID_GPSpatialReference, {}}, L""},
+      {{L"analysis_cell_size", L"Analysis Cell Size", CLSID_GPCellSize, {}}, L"GPDouble GPLong"},
+      {{L"Field", L"Field", CLSID_GPField, {}}, L"GPString"},
+      {{L"GPFieldInfo", L"Field Info", CLSID_GPFieldInfo, {}}, L""},
+
+      {{L"GPLayer", L"Layer", CLSID_GPLayer, {}}, L"", {}, &makeType<LayerType<GPLayerTypeBase>>},
+      {{L"GPGroupLayer", L"Group Layer", CLSID_GPGroupLayer, {}},
+       L"",
+       {kTypeForGroups},
+       &makeType<LayerType<GPCompositeLayerTypeBase>>},
+      {{L"GPFeatureLayer", L"Feature Layer", CLSID_GPFeatureLayer, {}},
+       L"",
+       {kTypeForFeatureLayers, kTypeForTableViews},
+       &makeType<LayerType<GPFeatureLayerTypeBase>>},
+      {{L"GPTableView", L"Table View", CLSID_GPTableView, {}},
+       L"",
+       {kTypeForTableViews},
+       &makeType<LayerType<GPTableViewTypeBase>>},
+
+      {{L"DEWorkspace", L"Workspace", CLSID_DEWorkspace, {}}, L"DEFolder"},
+      {{L"DEFolder", L"Folder", CLSID_DEFolder, {}}, L""},
+      {{L"DEFile", L"File", CLSID_DEFile, {}}, L""},
+      {{L"DELayer", L"Layer File", CLSID_DELayer, {}}, L"DEFile"},
+      {{L"DETable", L"Table", CLSID_DETable, {}},
+       L"DEFeatureClass DEShapefile GPTableView GPFeatureLayer",
+       {kSecondTypeForTableViews}},
+      {{L"DEFeatureClass", L"Feature Class", CLSID_DEFeatureClass, {}},
+       L"DEShapefile GPFeatureLayer",
+       {kFeatureClassType, kSecondTypeForTableViews},
+       geoType},
+      {{L"DEShapefile", L"Shapefile", CLSID_DEShapefile, {}},
+       L"",
+       {kFeatureClassType, kSecondTypeForTableViews},
+       geoType},
+      {{L"DEFeatureDataset", L"Feature Dataset", CLSID_DEFeatureDataset, {}}, L"", {}, geoType},
+  };
+  return types;
+}
+
+ComPtr<IGPDataType> typeByPlainName(const String& name) {
+  for (const TypeEntry& entry : allTypes()) {
+    if (name.CompareNoCase(entry.info.name) != 0) continue;
+    return entry.make ? entry.make(entry) : ComPtr<IGPDataType>(make<PlainType<>>(entry));
+  }
+  return nullptr;
+}
+
+class DataTypeFactory final : public Object<IGPDataTypeFactory> {
+ public:
+  HRESULT GetDataType(const wchar_t* name, IGPDataType** type) override {
+    if (!type) return E_POINTER;
+    *type = nullptr;
+    auto found = typeByPlainName(name);
+    if (!found) found = listTypeByName(name);
+    return found ? found.copyTo(type) : S_FALSE;
+  }
+};
+
+// The type of parameters that were stored without one takes every value.
+class DefaultType final : public Object<GPDataType> {
+ public:
+  DefaultType() : Object(kInfo) {}
+
+ protected:
+  bool AcceptsDataType(IGPDataType*) override { return true; }
+
+ private:
+  static constexpr DataTypeInfo kInfo{L"GPVariant", L"Variant", CLSID_GPVariant, CLSID_GPDefaultDataType};
+};
+
+const ClassRegistration factoryClass = registerClass<DataTypeFactory>(
+    CLSID_GPDataTypeFactory, L"qiro.GPDataTypeFactory", {CATID_GPDataTypeFactories});
+const ClassRegistration defaultClass =
+    registerClass<DefaultType>(CLSID_GPDefaultDataType, L"qiro.GPDefaultDataType");
+
+}  // namespace
+}  // namespace qiro

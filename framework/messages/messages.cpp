@@ -1,0 +1,192 @@
+// One message, and the list of them that a run or a validation leaves.
+#include <algorithm>
+#include <vector>
+
+#include "framework/messages/runningmessages.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/persistent.h"
+#include "platform/text/bstring.h"
+#include "platform/text/stringtable.h"
+
+namespace qiro {
+
+thread_local IGPMessages* RunningMessages::current_ = nullptr;
+
+namespace {
+
+class GPMessage final : public Object<IGPMessage, IGPMessageEdit, IGPMessageInit,
+                                      PersistentValue<GPMessage, CLSID_GPMessage>> {
+ public:
+  HRESULT get_Type(qiroGPMessageType* type) override { return type ? (*type = type_, S_OK) : E_POINTER; }
+  HRESULT get_ErrorCode(std::int32_t* code) override { return code ? (*code = code_, S_OK) : E_POINTER; }
+  HRESULT get_Description(BSTR* text) override { return answerText(description_.view(), text); }
+  HRESULT IsInformational(VARIANT_BOOL* answer) override { return is(qiroGPMessageTypeInformative, answer); }
+  HRESULT IsWarning(VARIANT_BOOL* answer) override { return is(qiroGPMessageTypeWarning, answer); }
+  HRESULT IsError(VARIANT_BOOL* answer) override { return is(qiroGPMessageTypeError, answer); }
+
+  HRESULT put_Type(qiroGPMessageType type) override { return type_ = type, setDirty(), S_OK; }
+  HRESULT put_ErrorCode(std::int32_t code) override { return code_ = code, setDirty(), S_OK; }
+  HRESULT put_Description(const wchar_t* text) override { return description_ = text, setDirty(), S_OK; }
+
+  HRESULT Initialise(qiroGPMessageType type, std::int32_t code) override {
+    type_ = type, code_ = code;
+    const auto* const text = installedTable(L"messages").find(static_cast<unsigned>(code));
+    description_ = text ? text->c_str() : L"";
+    setDirty();
+    return S_OK;
+  }
+
+  HRESULT saveState(IStream* stream) {
+    RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::int32_t>(type_)));
+    RETURN_IF_FAILED(KelStreamWrite(stream, code_));
+    return WriteString(stream, description_);
+  }
+  HRESULT loadState(IStream* stream, short) {
+    std::int32_t type = 0;
+    RETURN_IF_FAILED(KelStreamRead(stream, &type));
+    type_ = static_cast<qiroGPMessageType>(type);
+    RETURN_IF_FAILED(KelStreamRead(stream, &code_));
+    return ReadString(stream, description_);
+  }
+  bool hasSameState(const GPMessage& other) const {
+    return type_ == other.type_ && code_ == other.code_ && description_ == other.description_;
+  }
+
+ private:
+  HRESULT is(qiroGPMessageType type, VARIANT_BOOL* answer) const {
+    return answer ? (*answer = type_ == type ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
+  }
+
+  qiroGPMessageType type_ = qiroGPMessageTypeInformative;
+  std::int32_t code_ = 0;
+  String description_;
+};
+
+qiroGPMessageType typeOf(IGPMessage* message) {
+  qiroGPMessageType type = qiroGPMessageTypeInformative;
+  if (message) message->get_Type(&type);
+  return type;
+}
+
+class GPMessages final
+    : public Object<IGPMessages, IGPMessage, PersistentValue<GPMessages, CLSID_GPMessages>> {
+ public:
+  HRESULT get_Count(std::int32_t* count) override {
+    return count ? (*count = static_cast<std::int32_t>(messages_.size()), S_OK) : E_POINTER;
+  }
+  HRESULT get_Message(std::int32_t index, IGPMessage** message) override {
+    if (!message) return E_POINTER;
+    *message = nullptr;
+    if (index < 0 || static_cast<std::size_t>(index) >= messages_.size()) return E_INVALIDARG;
+    return messages_[static_cast<std::size_t>(index)].copyTo(message);
+  }
+  HRESULT Add(IGPMessage* message) override {
+    return message ? (messages_.emplace_back(message), setDirty(), S_OK) : E_POINTER;
+  }
+  HRESULT Replace(std::int32_t index, IGPMessage* message) override {
+    if (index < 0) return E_INVALIDARG;
+    while (messages_.size() <= static_cast<std::size_t>(index)) messages_.emplace_back(make<GPMessage>());
+    messages_[static_cast<std::size_t>(index)] = message ? ComPtr<IGPMessage>(message) : make<GPMessage>();
+    setDirty();
+    return S_OK;
+  }
+  HRESULT AddMessages(IGPMessages* messages) override {
+    std::int32_t count = 0;
+    if (!messages) return E_POINTER;
+    RETURN_IF_FAILED(messages->get_Count(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IGPMessage> message;
+      RETURN_IF_FAILED(messages->get_Message(i, message.out()));
+      RETURN_IF_FAILED(Add(message.get()));
+    }
+    return S_OK;
+  }
+  HRESULT AddMessage(const wchar_t* text) override { return add(qiroGPMessageTypeInformative, 0, text); }
+  HRESULT AddWarning(const wchar_t* text) override { return add(qiroGPMessageTypeWarning, 0, text); }
+  HRESULT AddError(std::int32_t code, const wchar_t* text) override {
+    return add(qiroGPMessageTypeError, code, text);
+  }
+  HRESULT get_MaxSeverity(std::int32_t* severity) override {
+    if (!severity) return E_POINTER;
+    const qiroGPMessageType type = typeOf(worst().get());
+    *severity = type >= qiroGPMessageTypeError ? 2 : type >= qiroGPMessageTypeWarning ? 1 : 0;
+    return S_OK;
+  }
+  HRESULT Clear() override { return messages_.clear(), setDirty(), S_OK; }
+
+  // As a single message: the most severe type and its code, and all texts, a line each.
+  HRESULT get_Type(qiroGPMessageType* type) override {
+    return type ? (*type = typeOf(worst().get()), S_OK) : E_POINTER;
+  }
+  HRESULT get_ErrorCode(std::int32_t* code) override {
+    if (!code) return E_POINTER;
+    *code = 0;
+    const auto message = worst();
+    return message ? message->get_ErrorCode(code) : S_OK;
+  }
+  HRESULT get_Description(BSTR* text) override {
+    String all;
+    for (const auto& message : messages_) {
+      BString line;
+      message->get_Description(line.out());
+      if (line.view().empty()) continue;
+      if (!all.IsEmpty()) all += L'\n';
+      all += line.c_str();
+    }
+    return answerText(all.view(), text);
+  }
+  HRESULT IsInformational(VARIANT_BOOL* answer) override { return is(qiroGPMessageTypeInformative, answer); }
+  HRESULT IsWarning(VARIANT_BOOL* answer) override { return is(qiroGPMessageTypeWarning, answer); }
+  HRESULT IsError(VARIANT_BOOL* answer) override { return is(qiroGPMessageTypeError, answer); }
+
+  HRESULT saveState(IStream* stream) {
+    RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(messages_.size())));
+    for (const auto& message : messages_) RETURN_IF_FAILED(SaveObject(message.get(), stream, true));
+    return S_OK;
+  }
+  HRESULT loadState(IStream* stream, short) {
+    std::uint32_t count = 0;
+    RETURN_IF_FAILED(KelStreamRead(stream, &count));
+    for (std::uint32_t i = 0; i < count; ++i) {
+      ComPtr<IGPMessage> message;
+      RETURN_IF_FAILED(LoadObject(message, stream));
+      if (!message) return E_FAIL;
+      messages_.push_back(message);
+    }
+    return S_OK;
+  }
+  bool hasSameState(const GPMessages& other) const {
+    return std::equal(messages_.begin(), messages_.end(), other.messages_.begin(), other.messages_.end(),
+                      [](const auto& a, const auto& b) {
+                        VARIANT_BOOL same = VARIANT_FALSE;
+                        const auto first = query<IClone>(a), second = query<IClone>(b);
+                        return first && second && SUCCEEDED(first->IsEqual(second.get(), &same)) && same;
+                      });
+  }
+
+ private:
+  HRESULT add(qiroGPMessageType type, std::int32_t code, const wchar_t* text) {
+    const auto message = make<GPMessage>();
+    message->put_Type(type);
+    message->put_ErrorCode(code);
+    message->put_Description(text);
+    return Add(message.get());
+  }
+  HRESULT is(qiroGPMessageType type, VARIANT_BOOL* answer) const {
+    return answer ? (*answer = typeOf(worst().get()) == type ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
+  }
+  ComPtr<IGPMessage> worst() const {
+    const auto found =
+        std::max_element(messages_.begin(), messages_.end(),
+                         [](const auto& a, const auto& b) { return typeOf(a.get()) < typeOf(b.get()); });
+    return found == messages_.end() ? nullptr : *found;
+  }
+
+  std::vector<ComPtr<IGPMessage>> messages_;
+};
+
+const ClassRegistration messageClass = registerClass<GPMessage>(CLSID_GPMessage, L"qiro.GPMessage");
+const ClassRegistration listClass = registerClass<GPMessages>(CLSID_GPMessages, L"qiro.GPMessages");
+
+}  // namespace
+}  // namespace qiro

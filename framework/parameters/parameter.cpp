@@ -1,0 +1,111 @@
+// The framework's parameter, model variable and schema, from the library's bases.
+#include "platform/com/createinstance.h"
+#include "qiro/values/gpparameterbase.h"
+#include "qiro/values/gpschemabase.h"
+#include "qiro/values/gpvariablebase.h"
+
+namespace qiro {
+namespace {
+
+class GPParameter final : public Object<GPParameterBase> {
+ public:
+  HRESULT GetClassID(CLSID* classId) override {
+    return classId ? (*classId = CLSID_GPParameter, S_OK) : E_POINTER;
+  }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
+    if (!identical) return E_POINTER;
+    *identical = isSameObject<IClone, IClone>(this, other) ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+  }
+};
+
+// Stands wherever a value does: as a value it answers for the one that it holds.
+class GPVariable final : public Object<GPVariableBase, IGPValue> {
+ public:
+  HRESULT GetClassID(CLSID* classId) override {
+    return classId ? (*classId = CLSID_GPVariable, S_OK) : E_POINTER;
+  }
+  HRESULT get_DataType(IGPDataType** type) override { return GPVariableBase::get_DataType(type); }
+  HRESULT IsEmpty(VARIANT_BOOL* empty) override {
+    if (!empty) return E_POINTER;
+    *empty = VARIANT_TRUE;
+    const auto held = heldValue();
+    return held ? held->IsEmpty(empty) : S_OK;
+  }
+  HRESULT Empty() override { return putref_Value(nullptr); }
+  HRESULT GetAsText(BSTR* text) override {
+    const auto held = heldValue();
+    return held ? held->GetAsText(text) : answerText({}, text);
+  }
+  HRESULT SetAsText(const wchar_t* text, IGPMessage** message) override {
+    if (message) *message = nullptr;
+    ComPtr<IGPDataType> type;
+    ComPtr<IGPValue> value;
+    RETURN_IF_FAILED(GPVariableBase::get_DataType(type.out()));
+    if (!type) return E_FAIL;
+    RETURN_IF_FAILED(type->CreateValue(text, value.out()));
+    return value ? putref_Value(value.get()) : S_FALSE;
+  }
+
+ private:
+  ComPtr<IGPValue> heldValue() {
+    ComPtr<IGPValue> value;
+    get_Value(value.out());
+    return value;
+  }
+};
+
+// The plain schema: an output takes the description of the parameter that it depends on, and a default
+// path when one is asked for.
+class GPSchema final : public Object<GPSchemaBase> {
+ public:
+  HRESULT GetClassID(CLSID* classId) override {
+    return classId ? (*classId = CLSID_GPSchema, S_OK) : E_POINTER;
+  }
+  HRESULT Clone(IClone** clone) override { return ComPtr<IClone>(make<GPSchema>(*this)).copyTo(clone); }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
+    if (!identical) return E_POINTER;
+    *identical = isSameObject<IClone, IClone>(this, other) ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+  }
+  HRESULT UpdateSchema(IGPParameter* output, IArray* parameters, IGPEnvironmentManager* environments,
+                       const wchar_t* toolName) override {
+    if (!output) return E_POINTER;
+    const auto input = firstDependency(output, parameters);
+    VARIANT_BOOL flag = VARIANT_FALSE;
+    if (SUCCEEDED(get_GenerateOutputCatalogPath(&flag)) && flag)
+      RETURN_IF_FAILED(GenerateDefaultOutputPath(toolName, environments, output, input.get(), L"", 0));
+    if (SUCCEEDED(get_CloneDependency(&flag)) && flag && input)
+      return UpdateDerivedOutputFromInput(output, input.get());
+    return S_OK;
+  }
+
+ private:
+  static ComPtr<IGPValue> firstDependency(IGPParameter* output, IArray* parameters) {
+    ComPtr<IEnumBSTR> names;
+    BString wanted;
+    ComPtr<IGPValue> value;
+    if (FAILED(output->get_ParameterDependencies(names.out())) || !names) return nullptr;
+    if (names->Next(wanted.out()) != S_OK) return nullptr;
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      BString name;
+      if (!parameter || FAILED(parameter->get_Name(name.out()))) continue;
+      if (String(name.c_str()).CompareNoCase(wanted) == 0) return parameter->get_Value(value.out()), value;
+    }
+    return nullptr;
+  }
+};
+
+const ClassRegistration classes[] = {
+    registerClass<GPParameter>(CLSID_GPParameter, L"qiro.GPParameter"),
+    registerClass<GPVariable>(CLSID_GPVariable, L"qiro.GPVariable"),
+    registerClass<GPSchema>(CLSID_GPSchema, L"qiro.GPSchema"),
+};
+const XmlTypeRegistration xmlTypes[] = {
+    {L"GPParameter", CLSID_GPParameter},
+    {L"GPVariable", CLSID_GPVariable},
+    {L"GPSchema", CLSID_GPSchema},
+};
+
+}  // namespace
+}  // namespace qiro
