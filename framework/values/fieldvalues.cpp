@@ -11,8 +11,6 @@
 
 namespace qiro {
 
-inline constexpr CLSID CLSID_GPField = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F40}"_guid;
-
 namespace {
 
 // The text is the field's name; everything else a field can say comes from the field that it holds.

@@ -71,7 +71,7 @@ struct IGPMultiValueType : IUnknown {
   virtual HRESULT get_MemberDataType(IGPDataType** type) = 0;
   virtual HRESULT putref_MemberDataType(IGPDataType* type) = 0;
 };
-inline constexpr CLSID CLSID_GPMultiValueType = "{C2D5A1F0-9C0B-4A53-9D2B-7E0A5F6B1C01}"_guid;
+inline constexpr CLSID CLSID_GPMultiValueType = "{E798AAA9-F35B-48A1-8380-83165F8B1CB8}"_guid;
 
 // A parameter that takes values of any of several types.
 struct IGPCompositeDataType : IUnknown {
@@ -99,6 +99,28 @@ struct IGPDataTableType : IUnknown {
 };
 struct IGPDataTableTypeName : IUnknown {
   static constexpr GUID iid = "{7B8C2F63-955B-4714-850D-576F2D09D156}"_guid;
+};
+
+// Type ids by which tools tell a few types apart.
+inline constexpr CLSID CLSID_DEFileType = "{C486AA07-9027-4D78-88FC-4A7A940BB367}"_guid;
+inline constexpr CLSID CLSID_DERasterDatasetType = "{71414275-578C-466D-B0BE-699747D0D502}"_guid;
+// Takes any catalog path or layer name and makes the fitting value of it.
+inline constexpr CLSID CLSID_GPAnyDataType = "{7949875A-9A3F-4FB5-B4F3-388739153422}"_guid;
+// The factory of the framework's own types.
+inline constexpr CLSID CLSID_GPDataTypeFactory = "{E41CFD44-5741-4F2B-8ACE-1A49E146D329}"_guid;
+
+struct IGPFileType : IUnknown {
+  static constexpr GUID iid = "{5CEA7586-5550-418A-A6CB-9B8E67133C43}"_guid;
+};
+struct IGPSpatialReferenceType : IUnknown {
+  static constexpr GUID iid = "{09E0ACF5-0DB8-4744-9B9F-6FC383426F71}"_guid;
+};
+// Single fields and lists of them, field information and mappings.
+struct IGPFieldType : IUnknown {
+  static constexpr GUID iid = "{B6A4A194-9307-4E42-9A29-7FF92B7C3EB7}"_guid;
+};
+struct IGPExpressionType : IUnknown {
+  static constexpr GUID iid = "{C06D185D-F655-4DF9-89AD-E615DE44D064}"_guid;
 };
 
 // The type of a parameter that was stored without one.

@@ -40,7 +40,7 @@ struct IGPRangeDomain : IUnknown {
   virtual HRESULT get_MaxValue(IGPValue** value) = 0;
   virtual HRESULT putref_MaxValue(IGPValue* value) = 0;
 };
-inline constexpr CLSID CLSID_GPRangeDomain = "{4D2C1B3A-8F6E-4B7D-A0C5-9E1F2D3C4B01}"_guid;
+inline constexpr CLSID CLSID_GPRangeDomain = "{ADDDE180-3922-48F7-87C8-342FFAE41161}"_guid;
 
 // One domain a column of a value table.
 struct IGPCompositeDomain : IUnknown {
@@ -70,7 +70,7 @@ struct IGPFieldDomain : IUnknown {
   // The fields that the domain admits for a value that has fields, in their order.
   virtual HRESULT get_Fields(IGPValue* value, IFields** fields) = 0;
 };
-inline constexpr CLSID CLSID_GPFieldDomain = "{4D2C1B3A-8F6E-4B7D-A0C5-9E1F2D3C4B04}"_guid;
+inline constexpr CLSID CLSID_GPFieldDomain = "{D7FFAFF1-5990-4828-8263-AA93C1C0BD6A}"_guid;
 
 // Feature classes of the geometry types that a parameter takes.
 struct IGPFeatureClassDomain : IUnknown {

@@ -46,7 +46,7 @@ struct IGPEnvironmentManager : IUnknown {
   virtual HRESULT ApplyTo(IArray* parameters) = 0;
 };
 // IGPEnvironmentManager, …Settings, …Prepare, IGPVariableManager, IGPClaimedOutputs, IClone, IPersistStream
-inline constexpr CLSID CLSID_GPEnvironmentManager = "{D1A2B3C4-5E6F-4071-8293-A4B5C6D7E803}"_guid;
+inline constexpr CLSID CLSID_GPEnvironmentManager = "{2AAF2B97-8381-469B-A2A7-FBD19AE43688}"_guid;
 
 struct IGPEnvironmentManagerSettings : IUnknown {
   static constexpr GUID iid = "{E6A5B1C0-C8BE-4F8A-93F7-EA90324B5B33}"_guid;

@@ -6,6 +6,7 @@
 namespace qiro {
 
 struct IDETable;
+struct IDataElement;
 struct IField;
 struct IFields;
 struct IWorkspace;
@@ -68,5 +69,62 @@ struct IGPFieldInfoMapping : IUnknown {
   virtual HRESULT put_TextRange(std::int32_t index, std::int32_t start, std::int32_t end) = 0;
   virtual HRESULT get_Alias(std::int32_t index, BSTR* alias) = 0;
 };
+
+// A list of fields with all that they say of themselves, for new tables.
+struct IGPFieldsValue : IUnknown {
+  static constexpr GUID iid = "{18BEDD73-1703-4650-9E28-F9F37929C091}"_guid;
+  virtual HRESULT get_Fields(IFields** fields) = 0;
+  virtual HRESULT putref_Fields(IFields* fields) = 0;
+};
+
+// One field of an output, and the fields of the inputs that fill it.
+struct IGPFieldMap : IUnknown {
+  static constexpr GUID iid = "{F0D8D682-B4B2-448A-B48C-55F0BEEE83C4}"_guid;
+  virtual HRESULT get_OutputField(IField** field) = 0;
+  virtual HRESULT putref_OutputField(IField* field) = 0;
+  virtual HRESULT get_MergeRule(qiroGPFieldMapMergeRule* rule) = 0;
+  virtual HRESULT put_MergeRule(qiroGPFieldMapMergeRule rule) = 0;
+  virtual HRESULT get_JoinDelimiter(BSTR* delimiter) = 0;
+  virtual HRESULT put_JoinDelimiter(const wchar_t* delimiter) = 0;
+  virtual HRESULT get_InputFieldCount(std::int32_t* count) = 0;
+  virtual HRESULT get_InputFieldName(std::int32_t index, BSTR* name) = 0;
+  virtual HRESULT put_InputFieldName(std::int32_t index, const wchar_t* name) = 0;
+  virtual HRESULT get_InputTable(std::int32_t index, BSTR* catalogPath) = 0;
+  virtual HRESULT put_InputTable(std::int32_t index, const wchar_t* catalogPath) = 0;
+  // The characters that are taken of a text, counted from 0; -1 and -1 for all.
+  virtual HRESULT get_TextRange(std::int32_t index, std::int32_t* start, std::int32_t* end) = 0;
+  virtual HRESULT put_TextRange(std::int32_t index, std::int32_t start, std::int32_t end) = 0;
+  virtual HRESULT AddInputField(const wchar_t* catalogPath, const wchar_t* name) = 0;
+  virtual HRESULT RemoveInputField(std::int32_t index) = 0;
+  virtual HRESULT FindInputField(const wchar_t* catalogPath, const wchar_t* name, std::int32_t* index) = 0;
+};
+// IGPFieldMap, IClone, IPersistStream, IXMLSerialize
+inline constexpr CLSID CLSID_GPFieldMap = "{97644A51-3C73-4DF4-AE7D-AF257E4BF7D3}"_guid;
+
+// The fields of an output that is made from one or several inputs.
+struct IGPFieldMapping : IUnknown {
+  static constexpr GUID iid = "{7EE8D0E1-D24A-4FC5-9053-678AED37EA8D}"_guid;
+  // One map for every field name of the tables; `workspace` may be null.
+  virtual HRESULT Initialize(IArray* tables, IWorkspace* workspace) = 0;
+  virtual HRESULT Reset() = 0;
+  virtual HRESULT get_Fields(IFields** fields) = 0;  // the output fields
+  virtual HRESULT get_FieldMapCount(std::int32_t* count) = 0;
+  virtual HRESULT GetFieldMap(std::int32_t index, IGPFieldMap** map) = 0;  // shared
+  virtual HRESULT ReplaceFieldMap(std::int32_t index, IGPFieldMap* map) = 0;
+  virtual HRESULT AddFieldMap(IGPFieldMap* map) = 0;
+  virtual HRESULT RemoveFieldMap(std::int32_t index) = 0;
+  virtual HRESULT FindFieldMap(const wchar_t* outputField, std::int32_t* index) = 0;  // -1 when missing
+};
+struct IGPFieldMappingInputs : IUnknown {
+  static constexpr GUID iid = "{C58567DB-4B63-4B78-9C05-E83AFE8ADA04}"_guid;
+  virtual HRESULT get_Inputs(IArray** tables) = 0;  // of IDETable
+  virtual HRESULT putref_Inputs(IArray* tables) = 0;
+  virtual HRESULT get_OutputElement(IDataElement** element) = 0;  // a table with the output fields
+};
+
+inline constexpr CLSID CLSID_GPField = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F40}"_guid;
+inline constexpr CLSID CLSID_GPFieldNameList = "{FF3B8F27-6EA7-499E-8902-3F19198BB3CA}"_guid;
+inline constexpr CLSID CLSID_GPFields = "{C04C88A6-2467-47CD-BA92-95864183135A}"_guid;
+inline constexpr CLSID CLSID_GPFieldMapping = "{85DAB06C-70FE-430C-AB3F-AC264A1AB0B5}"_guid;
 
 }  // namespace qiro

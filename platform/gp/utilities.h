@@ -125,6 +125,80 @@ struct IGPUtilitiesOptions : IUnknown {
   virtual HRESULT put_ExclusiveLockBeforeDelete(VARIANT_BOOL value) = 0;
 };
 
+// The map that tools work with, its layers in their order, and layers as values.
+struct IMap;
+struct IGPUtilitiesMap : IUnknown {
+  static constexpr GUID iid = "{DEA50B95-AD50-43F2-AAD0-40F66A38611F}"_guid;
+  virtual HRESULT get_Map(IMap** map) = 0;  // may be null
+  virtual HRESULT putref_Map(IMap* map) = 0;
+  virtual HRESULT get_Layers(IArray** layers) = 0;
+  virtual HRESULT get_StandaloneTables(IArray** tables) = 0;
+  // The layer inside a group whose data has a catalog path.
+  virtual HRESULT FindLayerByPath(const wchar_t* path, ILayer* group, ILayer** layer) = 0;
+  virtual HRESULT MakeValueFromLayer(ILayer* layer, IGPValue** value) = 0;
+  virtual HRESULT MakeLayer(IGPValue* value, const wchar_t* name, IUnknown* symbology, ILayer** layer) = 0;
+};
+
+// Work on the data behind values.
+struct IField;
+struct IGPUtilitiesData : IUnknown {
+  static constexpr GUID iid = "{7DCFCBD3-7EAE-4AD7-9B73-89B095887ADF}"_guid;
+  virtual HRESULT Copy(IGPValue* from, IGPValue* to) = 0;
+  virtual HRESULT Rename(IGPValue* from, IGPValue* to) = 0;
+  virtual HRESULT FindField(IGPValue* value, const wchar_t* name, IField** field) = 0;  // may be null
+  virtual HRESULT ExpandChildren(IDataElement* element, IUnknown* options) = 0;
+  virtual HRESULT MakeValueFromName(IName* name, IGPValue** value) = 0;
+  virtual HRESULT QualifyPath(const wchar_t* path, BSTR* qualified) = 0;
+  // The transformations between two systems, as choices of a parameter; S_FALSE when there are none.
+  virtual HRESULT GetTransformations(ISpatialReference* from, ISpatialReference* to,
+                                     IGPCodedValueDomain* choices) = 0;
+  virtual HRESULT OpenToolbox(const wchar_t* path, IUnknown** toolbox) = 0;
+  virtual HRESULT AnnounceOutput(IGPValue* value) = 0;  // for those who show a catalog
+};
+
+struct IGPUtilitiesCatalog : IUnknown {
+  static constexpr GUID iid = "{87773E99-A2D9-486D-83AE-DA52C80F0F25}"_guid;
+  virtual HRESULT RefreshCatalog(IDataElement* element) = 0;  // null for all
+  virtual HRESULT FinalCleanUp(VARIANT_BOOL keepLocale) = 0;
+};
+struct IUtilityMessagesByKey : IUnknown {
+  static constexpr GUID iid = "{295DEB3C-8856-4AC5-8D1A-24C93E82A341}"_guid;
+  virtual HRESULT GetKeyText(qiroGPMessageType type, const wchar_t* key, BSTR* text) = 0;
+};
+
+// How much of a dataset a new data element describes.
+struct IDataElementOptions : IUnknown {
+  static constexpr GUID iid = "{25E52C75-56A2-4631-9CA3-2DE46103EBFB}"_guid;
+  virtual HRESULT put_Depth(std::int32_t depth) = 0;
+  virtual HRESULT get_Depth(std::int32_t* depth) = 0;
+  virtual HRESULT put_FullProperties(VARIANT_BOOL full) = 0;
+  virtual HRESULT get_FullProperties(VARIANT_BOOL* full) = 0;
+};
+inline constexpr CLSID CLSID_DataElementOptions = "{0592F426-4F2C-4016-ADC7-0A84ED2E1BC0}"_guid;
+
+// Catalog paths and paths on disk.
+struct ICatalogHelper : IUnknown {
+  static constexpr GUID iid = "{070ACA49-6CB9-44B2-B8F6-1FB583D98347}"_guid;
+  virtual HRESULT ToFilePath(const wchar_t* catalogPath, BSTR* path) = 0;
+  virtual HRESULT PathOfName(IName* name, BSTR* path) = 0;
+  virtual HRESULT PathOfDataset(IDataset* dataset, BSTR* path) = 0;
+  virtual HRESULT NameOfPath(const wchar_t* path, IGPDataType* type, IName** name) = 0;
+  virtual HRESULT ReleaseWorkspace(IWorkspace* workspace) = 0;  // drops what is kept open of it
+};
+inline constexpr CLSID CLSID_CatalogHelper = "{1B4B27FB-E51E-4B00-A46E-ED4F8517D80F}"_guid;
+
+// The folders and databases that a server knows as its own; "none" without a server.
+struct IDataStoreRegistry : IUnknown {
+  static constexpr GUID iid = "{7D6332FB-5454-428A-AC19-863E30331367}"_guid;
+  virtual HRESULT get_IsAvailable(VARIANT_BOOL* available) = 0;
+  virtual HRESULT IsRegistered(IName* workspace, VARIANT_BOOL* registered) = 0;
+  virtual HRESULT LookUp(IName* workspace, VARIANT_BOOL* registered, BSTR* clientConnection,
+                         BSTR* serverConnection) = 0;
+  virtual HRESULT LookUpFolder(const wchar_t* path, VARIANT_BOOL* registered, BSTR* clientPath,
+                               BSTR* serverPath) = 0;
+};
+inline constexpr CLSID CLSID_DataStoreRegistry = "{3E0B84E2-847D-4100-8618-0CBF98F73C4F}"_guid;
+
 // Marks what stands for a folder of files, where a feature class is a shapefile.
 struct IFolderContainer : IUnknown {
   static constexpr GUID iid = "{53DA75E0-D01A-11D2-9F27-00C04F6BC69E}"_guid;

@@ -148,9 +148,16 @@ struct IGPPoint : IUnknown {
   virtual HRESULT PutCoords(double x, double y) = 0;
 };
 struct IGPSpatialReference : IUnknown {
-  static constexpr GUID iid = "{3DF8CE99-D13B-4EF0-84EB-CD21CCC45C66}"_guid;
+  static constexpr GUID iid = "{DC09967A-6A3F-4952-9869-8C6A14537AC8}"_guid;
   virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
   virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
+};
+// A spatial reference of which only the coordinate system counts, as in environment settings. Its
+// value answers IGPSpatialReference too.
+struct IGPCoordinateSystem : IUnknown {
+  static constexpr GUID iid = "{3DF8CE99-D13B-4EF0-84EB-CD21CCC45C66}"_guid;
+  virtual HRESULT get_CoordinateSystem(ISpatialReference** reference) = 0;
+  virtual HRESULT putref_CoordinateSystem(ISpatialReference* reference) = 0;
 };
 // A number, or one of the keywords MAXOF and MINOF.
 struct IGPCellSize : IUnknown {
@@ -181,19 +188,21 @@ struct IGPValues : IUnknown {
 };
 
 inline constexpr CLSID CLSID_GPBoolean = "{66E9D559-5E0E-45B4-ADA8-D7C207BA6B49}"_guid;
-inline constexpr CLSID CLSID_GPString = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F01}"_guid;
-inline constexpr CLSID CLSID_GPLong = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F02}"_guid;
-inline constexpr CLSID CLSID_GPDouble = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F03}"_guid;
+inline constexpr CLSID CLSID_GPString = "{6A348533-B667-4A05-ABB0-0024110D17F0}"_guid;
+inline constexpr CLSID CLSID_GPLong = "{30ED7F47-12D9-4C9B-BE8B-7A0AE386E574}"_guid;
+inline constexpr CLSID CLSID_GPDouble = "{374C4574-5D6E-4D77-9A67-5489C6BBE932}"_guid;
 inline constexpr CLSID CLSID_GPDate = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F04}"_guid;
-inline constexpr CLSID CLSID_GPVariant = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F05}"_guid;
-inline constexpr CLSID CLSID_GPLinearUnit = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F06}"_guid;
+inline constexpr CLSID CLSID_GPVariant = "{BED6F22B-AD8E-440E-8DD5-B416396B6FD4}"_guid;
+inline constexpr CLSID CLSID_GPLinearUnit = "{842DE5C7-80FB-4C41-8621-69DEAD3CC024}"_guid;
 inline constexpr CLSID CLSID_GPArealUnit = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F07}"_guid;
-inline constexpr CLSID CLSID_GPExtent = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F08}"_guid;
-inline constexpr CLSID CLSID_GPEnvelope = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F09}"_guid;
+inline constexpr CLSID CLSID_GPExtent = "{754F9CDC-EE51-412A-97EA-E573077C559F}"_guid;
+inline constexpr CLSID CLSID_GPEnvelope = "{01A9676B-E251-4A40-8544-5E5B65E2983C}"_guid;
 inline constexpr CLSID CLSID_GPPoint = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F0A}"_guid;
-inline constexpr CLSID CLSID_GPSpatialReference = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F0B}"_guid;
-inline constexpr CLSID CLSID_GPCellSize = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F0C}"_guid;
-inline constexpr CLSID CLSID_GPMultiValue = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F0D}"_guid;
+inline constexpr CLSID CLSID_GPSpatialReference = "{503307EA-4131-456B-9B9A-15989534BE4D}"_guid;
+inline constexpr CLSID CLSID_GPCoordinateSystem = "{B3E1D7ED-A8D6-44A7-A911-817C361B574C}"_guid;
+inline constexpr CLSID CLSID_GPCellSize = "{D042DFF8-EAA2-4706-B3DE-6E62CFEDA76A}"_guid;
+inline constexpr CLSID CLSID_GPMultiValue = "{6A34BC94-06B2-481B-B104-6663C4A344EF}"_guid;
+inline constexpr CLSID CLSID_GPValues = "{C0988D01-3C6C-4B1E-AAB4-695BBE84DAB1}"_guid;
 inline constexpr CLSID CLSID_GPSQLExpression = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F0E}"_guid;
 
 }  // namespace qiro

@@ -1,0 +1,120 @@
+// Raster layers and the raster settings as parameter values, and the data types of raster tools.
+#pragma once
+
+#include "platform/gp/datatype.h"
+
+namespace qiro {
+
+struct ILayer;
+enum qiroGeometryType : std::int32_t;
+
+struct IGPRasterLayer : IUnknown {
+  static constexpr GUID iid = "{9D08ED26-AB4C-45D5-9F4E-32677670F7A0}"_guid;
+  virtual HRESULT get_Field(BSTR* field) = 0;
+  virtual HRESULT put_Field(const wchar_t* field) = 0;
+  virtual HRESULT get_Layer(IUnknown** layer) = 0;  // may be null
+  virtual HRESULT putref_Layer(IUnknown* layer) = 0;
+  virtual HRESULT get_BandCount(std::int32_t* count) = 0;
+  virtual HRESULT put_BandCount(std::int32_t count) = 0;
+  virtual HRESULT get_IsInteger(VARIANT_BOOL* integer) = 0;
+  virtual HRESULT put_IsInteger(VARIANT_BOOL integer) = 0;
+  virtual HRESULT get_HasTable(VARIANT_BOOL* has) = 0;
+  virtual HRESULT put_HasTable(VARIANT_BOOL has) = 0;
+  virtual HRESULT GetCellSize(double* x, double* y) = 0;
+  virtual HRESULT PutCellSize(double x, double y) = 0;
+};
+// Marks the layer value of a mosaic dataset.
+struct IGPMosaicLayer : IUnknown {
+  static constexpr GUID iid = "{A4F784E6-B91E-49FA-AEC5-E7F185636352}"_guid;
+};
+
+struct IGPCellSizeXY : IUnknown {
+  static constexpr GUID iid = "{D875B5E5-CD4C-44D4-81E4-47875FBC92EC}"_guid;
+  virtual HRESULT get_X(double* x) = 0;
+  virtual HRESULT put_X(double x) = 0;
+  virtual HRESULT get_Y(double* y) = 0;
+  virtual HRESULT put_Y(double y) = 0;
+};
+inline constexpr CLSID CLSID_GPCellSizeXY = "{F72A695E-ADEF-48C7-873C-8B8346D4FBC4}"_guid;
+
+// The environment settings for rasters that are written.
+struct IGPRasterGDBEnvCompression : IUnknown {
+  static constexpr GUID iid = "{6053D719-3737-4AFB-A07E-42569122716A}"_guid;
+  virtual HRESULT get_Kind(std::int32_t* kind) = 0;
+  virtual HRESULT put_Kind(std::int32_t kind) = 0;
+  virtual HRESULT get_Quality(std::int32_t* quality) = 0;
+  virtual HRESULT put_Quality(std::int32_t quality) = 0;
+  virtual HRESULT get_Precision(double* precision) = 0;
+  virtual HRESULT put_Precision(double precision) = 0;
+};
+struct IGPRasterGDBEnvPyramid : IUnknown {
+  static constexpr GUID iid = "{CDC8B4FD-912B-46A0-A9DD-0ED7ECD17BFE}"_guid;
+  virtual HRESULT get_LevelCount(std::int32_t* count) = 0;  // 0 none, -1 all
+  virtual HRESULT put_LevelCount(std::int32_t count) = 0;
+  virtual HRESULT get_Resampling(std::int32_t* method) = 0;  // 1 nearest, 2 bilinear, 3 cubic
+  virtual HRESULT put_Resampling(std::int32_t method) = 0;
+  virtual HRESULT get_Compression(std::int32_t* kind) = 0;
+  virtual HRESULT put_Compression(std::int32_t kind) = 0;
+  virtual HRESULT get_Quality(std::int32_t* quality) = 0;
+  virtual HRESULT put_Quality(std::int32_t quality) = 0;
+  virtual HRESULT get_SkipFirst(VARIANT_BOOL* skip) = 0;
+  virtual HRESULT put_SkipFirst(VARIANT_BOOL skip) = 0;
+};
+struct IGPRasterGDBEnvTileSize : IUnknown {
+  static constexpr GUID iid = "{D998A97E-449A-48B3-A5B9-033D331E8FE3}"_guid;
+  virtual HRESULT get_Width(std::int32_t* width) = 0;
+  virtual HRESULT put_Width(std::int32_t width) = 0;
+  virtual HRESULT get_Height(std::int32_t* height) = 0;
+  virtual HRESULT put_Height(std::int32_t height) = 0;
+};
+struct IGPRasterStatisticsEnv : IUnknown {
+  static constexpr GUID iid = "{E99FBA2A-BCF5-4605-8811-2CE144ECEEB9}"_guid;
+  virtual HRESULT get_Calculate(VARIANT_BOOL* calculate) = 0;
+  virtual HRESULT put_Calculate(VARIANT_BOOL calculate) = 0;
+  virtual HRESULT get_SkipX(std::int32_t* cells) = 0;
+  virtual HRESULT put_SkipX(std::int32_t cells) = 0;
+  virtual HRESULT get_SkipY(std::int32_t* cells) = 0;
+  virtual HRESULT put_SkipY(std::int32_t cells) = 0;
+  virtual HRESULT get_IgnoreValues(BSTR* values) = 0;  // whole numbers, separated by ";"
+  virtual HRESULT put_IgnoreValues(const wchar_t* values) = 0;
+};
+inline constexpr CLSID CLSID_GPRasterCompression = "{41D8B694-AFA9-4139-B080-CDF8D3BF0963}"_guid;
+inline constexpr CLSID CLSID_GPRasterPyramid = "{93104E67-B0EC-48AE-88C6-C726CA0581D2}"_guid;
+inline constexpr CLSID CLSID_GPRasterTileSize = "{1A39168F-C5B1-42B4-B72E-DF834D404B80}"_guid;
+inline constexpr CLSID CLSID_GPRasterStatisticsEnv = "{363DCA15-1A5F-4281-AE4B-21A6CC968A52}"_guid;
+
+// The coordinate ranges of outputs: "XYDomain", "ZDomain" and "MDomain".
+struct IGPCoordinateRange : IUnknown {
+  static constexpr GUID iid = "{DC3C3B52-11A9-499B-866A-A2DB7536ECCE}"_guid;
+  virtual HRESULT GetRange(double* xMin, double* yMin, double* xMax, double* yMax) = 0;
+  virtual HRESULT PutRange(double xMin, double yMin, double xMax, double yMax) = 0;
+};
+inline constexpr CLSID CLSID_GPXYDomain = "{53FFEDEB-DF43-4ACB-8C94-CE337CDF4F6B}"_guid;
+inline constexpr CLSID CLSID_GPZDomain = "{48FC7DA0-DB9C-49F2-BB95-195733451C38}"_guid;
+inline constexpr CLSID CLSID_GPMDomain = "{CF71C6CE-3FA3-4867-BA87-214A34FD15F1}"_guid;
+
+// What a raster tool takes as geographic data: rasters, features, numbers.
+struct IGPGSXGeoDataDomain : IUnknown {
+  static constexpr GUID iid = "{C20FA807-C504-446C-8279-39A9170C8FFE}"_guid;
+  virtual HRESULT AllowRasters(VARIANT_BOOL integer, VARIANT_BOOL real) = 0;
+  virtual HRESULT AllowFeatures() = 0;  // of all geometry types
+  virtual HRESULT AddGeometryType(qiroGeometryType type) = 0;
+  virtual HRESULT AddDataType(IGPDataType* type) = 0;
+  virtual HRESULT put_RasterKind(std::int32_t kind) = 0;
+  virtual HRESULT put_FeatureKind(std::int32_t kind) = 0;
+  virtual HRESULT AllowMultipatch(VARIANT_BOOL input, VARIANT_BOOL output) = 0;
+  virtual HRESULT get_DefaultField(BSTR* name) = 0;
+  virtual HRESULT put_DefaultField(const wchar_t* name) = 0;
+};
+inline constexpr CLSID CLSID_GPGSXGeoDataDomain = "{616F905F-756D-46C1-A5E9-A77076C8C740}"_guid;
+struct IGPGSXGeoDataType : IUnknown {
+  static constexpr GUID iid = "{4CE720E4-8F20-4F20-97E8-88F73539C4DC}"_guid;
+  virtual HRESULT putref_Domain(IGPGSXGeoDataDomain* domain) = 0;
+};
+inline constexpr CLSID CLSID_GPGSXGeoDataType = "{1ECB7EA1-271A-4DAD-861C-DA32D045F913}"_guid;
+struct IGPRasterDataType : IUnknown {
+  static constexpr GUID iid = "{9C1CC19E-910A-49BF-B74B-38896D343B0D}"_guid;
+  virtual HRESULT putref_Domain(IGPGSXGeoDataDomain* domain) = 0;
+};
+
+}  // namespace qiro
