@@ -44,13 +44,27 @@ struct IGPLayerType : IUnknown {
   static constexpr GUID iid = "{8547FF12-E020-4C17-893B-BDA0176F0C3B}"_guid;
 };
 struct IGPCompositeLayerType : IUnknown {
-  static constexpr GUID iid = "{5E7B2D2A-0D8C-4C7B-9B9F-16E3A0C9E701}"_guid;
+  static constexpr GUID iid = "{A9AFD68A-E20B-49EF-8842-C754F29B604A}"_guid;
 };
 struct IGPFeatureLayerType : IUnknown {
-  static constexpr GUID iid = "{5E7B2D2A-0D8C-4C7B-9B9F-16E3A0C9E702}"_guid;
+  static constexpr GUID iid = "{34607462-B409-42F6-B020-7849C6FCFB76}"_guid;
 };
 struct IGPTableViewType : IUnknown {
-  static constexpr GUID iid = "{5E7B2D2A-0D8C-4C7B-9B9F-16E3A0C9E703}"_guid;
+  static constexpr GUID iid = "{8210D3A5-AB1D-4038-A5EC-4B8EC02DEFD3}"_guid;
+};
+// Raster catalogs are layers and elements of features that no feature layer parameter takes.
+struct IGPRasterCatalogLayerType : IUnknown {
+  static constexpr GUID iid = "{DC9010E2-5D1A-4238-BD6F-A42C9A6EFF2A}"_guid;
+};
+struct IDERasterCatalogType : IUnknown {
+  static constexpr GUID iid = "{D3A432E3-8922-4835-9D23-400ABE0D36F6}"_guid;
+};
+struct IDETableType : IUnknown {
+  static constexpr GUID iid = "{694B287C-7297-4B99-BB59-C2DFAF48F6A0}"_guid;
+};
+// Layer files: taken by the parameters of all kinds of layers and of table views.
+struct IDELayerType : IUnknown {
+  static constexpr GUID iid = "{2A3E65FD-9D5B-4BAA-8A3B-39824FC8C587}"_guid;
 };
 struct IDEGeoDatasetType : IUnknown {
   static constexpr GUID iid = "{264D4C00-A628-11D5-931D-0080C71A3226}"_guid;
@@ -61,7 +75,7 @@ struct IGPStringType : IUnknown {
 struct IGPBooleanType : IUnknown {
   static constexpr GUID iid = "{2D048984-3719-4AE2-A8C4-41C3B5732F2C}"_guid;
 };
-// Outputs of this type take the extension "shp" in a folder.
+// Feature classes: outputs of their types take the extension "shp" in a folder.
 struct IGPShapeFileType : IUnknown {
   static constexpr GUID iid = "{47A096BB-F338-428A-A403-FF6E8DE9EF94}"_guid;
 };

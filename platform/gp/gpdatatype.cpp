@@ -136,6 +136,16 @@ HRESULT GPDataType::ValidateValue(IGPValue* value, IGPDomain* domain, IGPMessage
   return domain ? domain->MemberOf(plain.get(), message) : MakeValueErrorMessage(true, plain.get(), message);
 }
 
+HRESULT GPDataType::ValidateKindOfValue(IGPValue* value, IGPDomain* domain, IGPMessage** message) {
+  if (!value || !message) return E_POINTER;
+  *message = nullptr;
+  ComPtr<IGPValue> plain;
+  RETURN_IF_FAILED(UnpackValue(value, plain.out()));
+  const bool valid = plain && AcceptsValue(plain.get());
+  return valid && domain ? domain->MemberOf(plain.get(), message)
+                         : MakeValueErrorMessage(valid, value, message);
+}
+
 bool GPDataType::AcceptsDataType(IGPDataType* type) {
   return dataTypeName(type).CompareNoCase(dataTypeName(this)) == 0;
 }

@@ -51,6 +51,9 @@ class GPDataType : public IGPDataType, public IClone {
   virtual bool AcceptsValue(IGPValue* value);
   virtual bool AcceptsDataType(IGPDataType* type);
 
+  // ValidateValue for types that take certain kinds of values alone, whether or not they are empty.
+  HRESULT ValidateKindOfValue(IGPValue* value, IGPDomain* domain, IGPMessage** message);
+
   // The value behind a parameter or variable; null for null.
   static HRESULT UnpackValue(IUnknown* element, IGPValue** value);
   // The standard message of a test, or a message without a fault. Answers S_OK, or S_FALSE for a fault.

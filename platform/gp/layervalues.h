@@ -45,6 +45,11 @@ struct IGPFeatureLayer : IUnknown {
   virtual HRESULT AddToFIDSet(std::int32_t id) = 0;
 };
 
+// Marks the layer of a raster catalog, which no feature layer parameter takes.
+struct IGPRasterCatalogLayer : IUnknown {
+  static constexpr GUID iid = "{EEB86307-91F0-4A6B-8303-D33EA2B0DB88}"_guid;
+};
+
 struct IGPTableView : IUnknown {
   static constexpr GUID iid = "{54B87A95-1BD1-42B6-ADDF-6DAB68BA8F56}"_guid;
   virtual HRESULT get_NameString(BSTR* name) = 0;

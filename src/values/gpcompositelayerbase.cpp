@@ -42,6 +42,10 @@ GPCompositeLayerBase& GPCompositeLayerBase::operator=(const GPCompositeLayerBase
   return *this;
 }
 
+void GPCompositeLayerBase::InitLayers() {
+  if (!children_) children_ = create<IArray>(CLSID_Array);
+}
+
 HRESULT GPCompositeLayerBase::get_Count(std::int32_t* count) {
   return count ? (*count = countOf(children_.get()), S_OK) : E_POINTER;
 }
@@ -57,7 +61,7 @@ HRESULT GPCompositeLayerBase::get_Layer(std::int32_t index, IGPLayer** layer) {
 
 HRESULT GPCompositeLayerBase::Add(IGPLayer* layer) {
   if (!layer) return S_OK;
-  if (!children_) children_ = create<IArray>(CLSID_Array);
+  InitLayers();
   if (!children_) return E_FAIL;
   SetModified();
   return children_->Add(layer);
@@ -70,6 +74,7 @@ HRESULT GPCompositeLayerBase::Remove(std::int32_t index) {
 }
 
 HRESULT GPCompositeLayerBase::Clear() {
+  if (children_) children_->RemoveAll();
   children_.reset();
   SetModified();
   return S_OK;
@@ -142,13 +147,14 @@ HRESULT GPCompositeLayerBase::IsEqual(IClone* other, VARIANT_BOOL* equal) {
 HRESULT GPCompositeLayerBase::Save(IStream* stream, BOOL clearDirty) {
   if (!stream) return E_POINTER;
   const std::int32_t count = countOf(children_.get());
-  if (FAILED(KelStreamWrite(stream, kStreamVersion)) || FAILED(GPLayerBase::Save(stream, clearDirty)) ||
+  if (FAILED(KelStreamWrite(stream, kStreamVersion)) || FAILED(GPLayerBase::Save(stream, false)) ||
       FAILED(KelStreamWrite(stream, count))) {
     return E_FAIL;
   }
   for (const auto& child : elementsOf<IUnknown>(children_)) {
     if (FAILED(SaveObject(child.get(), stream, clearDirty))) return E_FAIL;
   }
+  if (clearDirty) SetClean();
   return S_OK;
 }
 
@@ -189,8 +195,11 @@ HRESULT GPCompositeLayerBase::Deserialize(IXMLSerializeData* data) {
   return FAILED(ReadXmlObject(data, L"Layers", L"ArrayOfGPLayer", children_)) ? E_FAIL : S_OK;
 }
 
+HRESULT GPCompositeLayerTypeBase::ValidateValue(IGPValue* value, IGPDomain* domain, IGPMessage** message) {
+  return ValidateKindOfValue(value, domain, message);
+}
 bool GPCompositeLayerTypeBase::AcceptsDataType(IGPDataType* type) {
-  return isMarked(type, kTypeForGroups) || isMarked(type, kTypeForLayersAndTables);
+  return query<IGPCompositeLayerType>(type) || query<IDELayerType>(type);
 }
 bool GPCompositeLayerTypeBase::AcceptsValue(IGPValue* value) {
   return query<IGPCompositeLayer>(value) || standsFor<IGPCompositeLayer>(value);

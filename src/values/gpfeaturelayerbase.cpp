@@ -5,8 +5,8 @@
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/browsefilters.h"
 #include "platform/gp/fieldvalues.h"
-#include "src/values/tablesource.h"
 #include "src/values/typemarks.h"
+#include "src/values/tablesource.h"
 
 namespace qiro {
 namespace {
@@ -81,7 +81,8 @@ HRESULT GPFeatureLayerBase::Describe(const wchar_t* name, VARIANT* value) {
   for (const wchar_t* data : {L"DEFeatureClass", L"FeatureClass", L"DETable", L"Table"}) {
     if (String(name).CompareNoCase(data) == 0) return DescribeUnknown(element().get(), value);
   }
-  const HRESULT hr = source_->describe(name, mapLayerNamed(nameString()).get(), element().get(), value);
+  const HRESULT hr = source_->describe(
+      name, [this] { return mapLayerNamed(nameString()); }, element().get(), value);
   return hr == S_FALSE ? GPLayerBase::Describe(name, value) : hr;
 }
 
@@ -124,12 +125,14 @@ HRESULT GPFeatureLayerBase::IsEqual(IClone* other, VARIANT_BOOL* equal) {
 HRESULT GPFeatureLayerBase::Save(IStream* stream, BOOL clearDirty) {
   if (!stream) return E_POINTER;
   const bool written = SUCCEEDED(KelStreamWrite(stream, kStreamVersion)) &&
-                       SUCCEEDED(GPLayerBase::Save(stream, clearDirty)) &&
+                       SUCCEEDED(GPLayerBase::Save(stream, false)) &&
                        SUCCEEDED(source_->whereClause.Write(stream)) &&
                        SUCCEEDED(SaveObject(source_->ids.get(), stream, clearDirty)) &&
                        SUCCEEDED(SaveObject(source_->original.get(), stream, clearDirty)) &&
                        SUCCEEDED(SaveObject(source_->fieldInfo.get(), stream, clearDirty));
-  return written ? S_OK : E_FAIL;
+  if (!written) return E_FAIL;
+  if (clearDirty) SetClean();
+  return S_OK;
 }
 
 HRESULT GPFeatureLayerBase::Load(IStream* stream) {
@@ -143,6 +146,7 @@ HRESULT GPFeatureLayerBase::Load(IStream* stream) {
            SUCCEEDED(LoadObject(source_->fieldInfo, stream));
   }
   if (!read) return E_FAIL;
+  if (version < 2) source_->original = element();
   SetClean();
   return S_OK;
 }
@@ -156,7 +160,9 @@ HRESULT GPFeatureLayerBase::Serialize(IXMLSerializeData* data) {
 HRESULT GPFeatureLayerBase::Deserialize(IXMLSerializeData* data) {
   if (!data) return E_POINTER;
   RETURN_IF_FAILED(GPLayerBase::Deserialize(data));
-  return WritesOwnXml() ? source_->deserialize(data) : S_OK;
+  if (!WritesOwnXml()) return S_OK;
+  source_->original = element();
+  return source_->deserialize(data);
 }
 
 HRESULT GPFeatureLayerTypeBase::get_OpenGxObjectFilters(IArray** filters) {
@@ -164,15 +170,19 @@ HRESULT GPFeatureLayerTypeBase::get_OpenGxObjectFilters(IArray** filters) {
       {qiroForwardDeclare::CLSID_GxFilterFeatureClasses, qiroForwardDeclare::CLSID_GxFilterLayers}, filters);
 }
 
+HRESULT GPFeatureLayerTypeBase::ValidateValue(IGPValue* value, IGPDomain* domain, IGPMessage** message) {
+  return ValidateKindOfValue(value, domain, message);
+}
+
 bool GPFeatureLayerTypeBase::AcceptsDataType(IGPDataType* type) {
-  if (isMarked(type, kTypeForFeatureLayers)) return !isMarked(type, kTypeNotForFeatureLayers);
-  if (isMarked(type, kFeatureClassType)) return !isMarked(type, kFeatureClassTypeExcluded);
-  return isMarked(type, kTypeForLayersAndTables);
+  if (query<IGPFeatureLayerType>(type)) return !query<IGPRasterCatalogLayerType>(type);
+  if (query<IGPShapeFileType>(type)) return !query<IDERasterCatalogType>(type);
+  return query<IDELayerType>(type) != nullptr;
 }
 
 bool GPFeatureLayerTypeBase::AcceptsValue(IGPValue* value) {
-  if (query<IGPFeatureLayer>(value)) return !isMarked(value, kFeatureLayerValueExcluded);
-  if (query<IDEFeatureClass>(value)) return !isMarked(value, kFeatureClassValueExcluded);
+  if (query<IGPFeatureLayer>(value)) return !query<IGPRasterCatalogLayer>(value);
+  if (query<IDEFeatureClass>(value)) return !query<IDERasterCatalog>(value);
   return standsFor<IGPFeatureLayer>(value);
 }
 

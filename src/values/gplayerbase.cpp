@@ -146,10 +146,12 @@ HRESULT GPLayerBase::IsEqual(IClone* other, VARIANT_BOOL* equal) {
 HRESULT GPLayerBase::Save(IStream* stream, BOOL clearDirty) {
   if (!stream) return E_POINTER;
   const bool written = SUCCEEDED(KelStreamWrite(stream, kStreamVersion)) &&
-                       SUCCEEDED(GPValue::Save(stream, clearDirty)) && SUCCEEDED(name_.Write(stream)) &&
+                       SUCCEEDED(GPValue::Save(stream, false)) && SUCCEEDED(name_.Write(stream)) &&
                        SUCCEEDED(SaveObject(area_.get(), stream, clearDirty)) &&
                        SUCCEEDED(SaveObject(element_.get(), stream, clearDirty));
-  return written ? S_OK : E_FAIL;
+  if (!written) return E_FAIL;
+  if (clearDirty) SetClean();
+  return S_OK;
 }
 
 HRESULT GPLayerBase::Load(IStream* stream) {
@@ -189,7 +191,10 @@ HRESULT GPLayerTypeBase::CreateValue(const wchar_t* text, IGPValue** value) {
   *value = nullptr;
   if (const auto utilities = create<IGPUtilities>(CLSID_GPUtilities); utilities && text && *text) {
     ComPtr<IGPValue> known;
+    ComPtr<IDataElement> element;
     utilities->FindLayer(text, nullptr, known.out());
+    if (!known) utilities->MakeDataElement(text, this, element.out());
+    if (element) known = query<IGPValue>(element);
     if (known) return known.copyTo(value);
   }
   return GPDataType::CreateValue(text, value);

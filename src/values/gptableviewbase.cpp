@@ -9,8 +9,8 @@
 #include "platform/gp/messages.h"
 #include "qiro/values/clonecompare.h"
 #include "src/values/expression.h"
-#include "src/values/tablesource.h"
 #include "src/values/typemarks.h"
+#include "src/values/tablesource.h"
 #include "src/values/xmlelements.h"
 
 namespace qiro {
@@ -61,11 +61,11 @@ HRESULT GPTableViewBase::SetAsText(const wchar_t* text, IGPMessage** message) {
   if (!outcome) return E_FAIL;
   RETURN_IF_FAILED(outcome.copyTo(message));
   Empty();
-  SetXmlFlag(0);
   ComPtr<IGPValue> known;
   if (const auto utilities = create<IGPUtilities>(CLSID_GPUtilities)) {
     RETURN_IF_FAILED(utilities->FindTableView(wanted, nullptr, known.out()));
   }
+  SetXmlFlag(0);
   if (const auto source = query<IClone>(known)) return Assign(source.get());
   put_NameString(wanted);
   return S_FALSE;
@@ -76,7 +76,8 @@ HRESULT GPTableViewBase::Describe(const wchar_t* name, VARIANT* value) {
   if (String(name).CompareNoCase(L"NameString") == 0) return DescribeString(name_, value);
   if (String(name).CompareNoCase(L"Table") == 0) return DescribeUnknown(element_.get(), value);
   const auto element = query<IDataElement>(element_);
-  HRESULT hr = source_->describe(name, mapTableNamed(name_).get(), element.get(), value);
+  HRESULT hr = source_->describe(
+      name, [this] { return mapTableNamed(name_); }, element.get(), value);
   if (hr == S_FALSE) hr = GPValue::Describe(name, value);
   const auto data = query<IGPDescribe>(element_);
   return hr == S_FALSE && data ? data->Describe(name, value) : hr;
@@ -171,13 +172,15 @@ HRESULT GPTableViewBase::IsEqual(IClone* other, VARIANT_BOOL* equal) {
 HRESULT GPTableViewBase::Save(IStream* stream, BOOL clearDirty) {
   if (!stream) return E_POINTER;
   const bool written = SUCCEEDED(KelStreamWrite(stream, kStreamVersion)) &&
-                       SUCCEEDED(GPValue::Save(stream, clearDirty)) && SUCCEEDED(name_.Write(stream)) &&
+                       SUCCEEDED(GPValue::Save(stream, false)) && SUCCEEDED(name_.Write(stream)) &&
                        SUCCEEDED(SaveObject(element_.get(), stream, clearDirty)) &&
                        SUCCEEDED(source_->whereClause.Write(stream)) &&
                        SUCCEEDED(SaveObject(source_->ids.get(), stream, clearDirty)) &&
                        SUCCEEDED(SaveObject(source_->original.get(), stream, clearDirty)) &&
                        SUCCEEDED(SaveObject(source_->fieldInfo.get(), stream, clearDirty));
-  return written ? S_OK : E_FAIL;
+  if (!written) return E_FAIL;
+  if (clearDirty) SetClean();
+  return S_OK;
 }
 
 HRESULT GPTableViewBase::Load(IStream* stream) {
@@ -192,6 +195,7 @@ HRESULT GPTableViewBase::Load(IStream* stream) {
            SUCCEEDED(LoadObject(source_->fieldInfo, stream));
   }
   if (!read) return E_FAIL;
+  if (version < 2) source_->original = query<IDataElement>(element_);
   SetClean();
   return S_OK;
 }
@@ -211,6 +215,7 @@ HRESULT GPTableViewBase::Deserialize(IXMLSerializeData* data) {
   if (!WritesOwnXml()) return S_OK;
   RETURN_IF_FAILED(ReadXmlString(data, kXmlNameString, name_));
   if (FAILED(ReadXmlObject(data, L"DETable", L"DETable", element_))) return E_FAIL;
+  source_->original = query<IDataElement>(element_);
   return source_->deserialize(data);
 }
 
@@ -219,7 +224,10 @@ HRESULT GPTableViewTypeBase::CreateValue(const wchar_t* text, IGPValue** value) 
   *value = nullptr;
   if (const auto utilities = create<IGPUtilities>(CLSID_GPUtilities); utilities && text && *text) {
     ComPtr<IGPValue> known;
+    ComPtr<IDataElement> element;
     utilities->FindTableView(text, nullptr, known.out());
+    if (!known) utilities->MakeDataElement(text, this, element.out());
+    if (element) known = query<IGPValue>(element);
     if (known) return known.copyTo(value);
   }
   return GPDataType::CreateValue(text, value);
@@ -232,9 +240,12 @@ HRESULT GPTableViewTypeBase::get_OpenGxObjectFilters(IArray** filters) {
                            filters);
 }
 
+HRESULT GPTableViewTypeBase::ValidateValue(IGPValue* value, IGPDomain* domain, IGPMessage** message) {
+  return ValidateKindOfValue(value, domain, message);
+}
+
 bool GPTableViewTypeBase::AcceptsDataType(IGPDataType* type) {
-  return isMarked(type, kTypeForTableViews) || isMarked(type, kSecondTypeForTableViews) ||
-         isMarked(type, kTypeForLayersAndTables);
+  return query<IGPTableViewType>(type) || query<IDETableType>(type) || query<IDELayerType>(type);
 }
 
 bool GPTableViewTypeBase::AcceptsValue(IGPValue* value) {

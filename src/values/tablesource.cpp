@@ -18,18 +18,21 @@ HRESULT addShown(IFieldsEdit& fields, IField* field, IGPFieldInfo& info) {
   std::int32_t entry = -1;
   RETURN_IF_FAILED(field->get_Name(name.out()));
   const auto copy = cloneOf(field);
-  if (!copy) return E_FAIL;
+  const auto edit = query<IFieldEdit>(copy);
+  if (!edit) return E_FAIL;
   if (info.FindByFieldName(name, &entry) == S_OK && entry >= 0) {
     VARIANT_BOOL visible = VARIANT_TRUE;
     info.get_Visible(entry, &visible);
     info.get_NewName(entry, newName.out());
     if (!visible || newName.IsEmpty()) return S_OK;
-    RETURN_IF_FAILED(query<IFieldEdit>(copy)->put_Name(newName));
+    RETURN_IF_FAILED(edit->put_Name(newName));
   }
   return fields.AddField(copy.get());
 }
 
-String joinIds(IEnumIDs* ids) {
+// "3; 9", from an enumeration or a set of ids at its start.
+template <class Ids>
+String joinIds(Ids* ids) {
   String text;
   for (std::int32_t id = 0; ids && ids->Next(&id) == S_OK;) {
     if (!text.IsEmpty()) text += L"; ";
@@ -38,26 +41,23 @@ String joinIds(IEnumIDs* ids) {
   return text;
 }
 
-String joinIds(IFIDSet* ids) {
-  String text;
-  ids->Reset();
-  for (std::int32_t id = 0; ids->Next(&id) == S_OK;) {
-    if (!text.IsEmpty()) text += L"; ";
-    text += std::to_wstring(id).c_str();
-  }
-  return text;
+// A layer may say that not its own selection counts, but the one that defines it.
+bool usesOwnSelection(IUnknown* mapTable) {
+  VARIANT_BOOL uses = VARIANT_TRUE;
+  if (const auto choice = query<ILayerSelectionUse>(mapTable)) choice->get_UsesLayerSelection(&uses);
+  return uses != VARIANT_FALSE;
 }
 
-// The selection of a map's layer or table: its own, else the one that defines it.
 String selectedIds(IUnknown* mapTable) {
   ComPtr<ISelectionSet> selection;
-  if (const auto layer = query<ILayerSelection>(mapTable)) layer->get_SelectionSet(selection.out());
+  if (const auto layer = query<ILayerSelection>(mapTable); layer && usesOwnSelection(mapTable)) {
+    layer->get_SelectionSet(selection.out());
+  } else if (const auto definition = query<ILayerDefinition>(mapTable)) {
+    definition->get_DefinitionSelectionSet(selection.out());
+  }
   if (const auto table = query<ITableSelection>(mapTable)) table->get_SelectionSet(selection.out());
-  if (!selection) {
-    if (const auto layer = query<ILayerDefinition>(mapTable))
-      layer->get_DefinitionSelectionSet(selection.out());
-    if (const auto table = query<ITableDefinition>(mapTable))
-      table->get_DefinitionSelectionSet(selection.out());
+  if (const auto table = query<ITableDefinition>(mapTable); table && !selection) {
+    table->get_DefinitionSelectionSet(selection.out());
   }
   ComPtr<IEnumIDs> ids;
   if (selection) selection->get_IDs(ids.out());
@@ -69,6 +69,23 @@ String definitionOf(IUnknown* mapTable) {
   if (const auto layer = query<ILayerDefinition>(mapTable)) layer->get_DefinitionExpression(text.out());
   if (const auto table = query<ITableDefinition>(mapTable)) table->get_DefinitionExpression(text.out());
   return text.c_str();
+}
+
+// Every field, visible, with its alias as its new name.
+ComPtr<IGPFieldInfo> allFieldsOf(IDETable& table) {
+  ComPtr<IFields> fields;
+  std::int32_t count = 0;
+  auto info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+  if (SUCCEEDED(table.get_Fields(fields.out())) && fields) fields->get_FieldCount(&count);
+  for (std::int32_t i = 0; info && i < count; ++i) {
+    ComPtr<IField> field;
+    BString name, alias;
+    if (FAILED(fields->get_Field(i, field.out())) || !field) continue;
+    field->get_Name(name.out());
+    field->get_AliasName(alias.out());
+    info->AddField(name, alias, VARIANT_TRUE, 0);
+  }
+  return info;
 }
 
 }  // namespace
@@ -100,21 +117,19 @@ void TableSource::empty() {
   ids.reset();
 }
 
-HRESULT TableSource::describe(const wchar_t* name, IUnknown* mapTable, IDataElement* element,
-                              VARIANT* value) const {
+HRESULT TableSource::describe(const wchar_t* name, const std::function<ComPtr<IUnknown>()>& mapTable,
+                              IDataElement* element, VARIANT* value) const {
   const String wanted(name);
   if (wanted.CompareNoCase(L"WhereClause") == 0) {
-    return Variant(whereClause.IsEmpty() ? definitionOf(mapTable) : whereClause).copyTo(value);
+    return Variant(whereClause.IsEmpty() ? definitionOf(mapTable().get()) : whereClause).copyTo(value);
   }
   if (wanted.CompareNoCase(L"FIDSet") == 0) {
-    return Variant(ids ? joinIds(ids.get()) : selectedIds(mapTable)).copyTo(value);
+    if (ids) ids->Reset();
+    return Variant(ids ? joinIds(ids.get()) : selectedIds(mapTable().get())).copyTo(value);
   }
   if (wanted.CompareNoCase(L"FieldInfo") == 0) {
-    ComPtr<IGPFieldInfo> info = fieldInfo;
-    if (const auto table = query<IDETable>(element); !info && table) {
-      info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
-      if (info) info->Initialize(table.get(), nullptr);
-    }
+    const auto table = query<IDETable>(element);
+    const auto info = !fieldInfo && table ? allFieldsOf(*table) : fieldInfo;
     return (info ? Variant(info.get()) : Variant::null()).copyTo(value);
   }
   return S_FALSE;

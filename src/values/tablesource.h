@@ -2,6 +2,8 @@
 // are seen, and the element as it came, before fields were hidden or renamed.
 #pragma once
 
+#include <functional>
+
 #include "platform/gp/layervalues.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/objectstream.h"
@@ -24,7 +26,8 @@ class TableSource {
 
   // "WhereClause", "FIDSet", "FieldInfo"; S_FALSE for other names. What the value does not say itself
   // is taken from the map's own layer or table of that name.
-  HRESULT describe(const wchar_t* name, IUnknown* mapTable, IDataElement* element, VARIANT* value) const;
+  HRESULT describe(const wchar_t* name, const std::function<ComPtr<IUnknown>()>& mapTable,
+                   IDataElement* element, VARIANT* value) const;
 
   void assign(const String& clause, IFIDSet* set, IGPFieldInfo* info, IUnknown* element);
   bool equals(const String& clause, IFIDSet* set, IGPFieldInfo* info, IUnknown* element) const;

@@ -39,6 +39,9 @@ class GPCompositeLayerBase : public GPLayerBase, public IGPCompositeLayer {
   HRESULT Serialize(IXMLSerializeData* data) override;
   HRESULT Deserialize(IXMLSerializeData* data) override;
 
+ protected:
+  void InitLayers();  // makes the list where there is none
+
  private:
   ComPtr<IArray> children_;
 };
@@ -52,6 +55,8 @@ class GPCompositeLayerTypeBase : public GPLayerTypeBase, public IGPCompositeLaye
   HRESULT QueryInterface(REFIID id, void** out) override = 0;
   ULONG AddRef() override = 0;
   ULONG Release() override = 0;
+
+  HRESULT ValidateValue(IGPValue* value, IGPDomain* domain, IGPMessage** message) override;
 
  protected:
   bool AcceptsDataType(IGPDataType* type) override;

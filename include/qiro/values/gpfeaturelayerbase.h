@@ -60,10 +60,10 @@ class GPFeatureLayerBase : public GPLayerBase,
   std::unique_ptr<TableSource> source_;
 };
 
-class GPFeatureLayerTypeBase : public GPLayerTypeBase, public IGPFeatureLayerType {
+class GPFeatureLayerTypeBase : public GPLayerTypeBase, public IGPFeatureLayerType, public IGPTableViewType {
  public:
-  using Interfaces =
-      InterfaceList<IGPDataType, IClone, IGPLayerType, IGxFilterInfo, IDEGeoDatasetType, IGPFeatureLayerType>;
+  using Interfaces = InterfaceList<IGPDataType, IClone, IGPLayerType, IGxFilterInfo, IDEGeoDatasetType,
+                                   IGPFeatureLayerType, IGPTableViewType>;
   using GPLayerTypeBase::GPLayerTypeBase;
 
   HRESULT QueryInterface(REFIID id, void** out) override = 0;
@@ -71,6 +71,7 @@ class GPFeatureLayerTypeBase : public GPLayerTypeBase, public IGPFeatureLayerTyp
   ULONG Release() override = 0;
 
   HRESULT get_OpenGxObjectFilters(IArray** filters) override;
+  HRESULT ValidateValue(IGPValue* value, IGPDomain* domain, IGPMessage** message) override;
 
  protected:
   bool AcceptsDataType(IGPDataType* type) override;

@@ -82,7 +82,7 @@ class GPLayerTypeBase : public GPDataType,
   ULONG AddRef() override = 0;
   ULONG Release() override = 0;
 
-  // The layer that the text names, else a value made of the text.
+  // The layer that the text names, or the element of the dataset; else a value that holds the text.
   HRESULT CreateValue(const wchar_t* text, IGPValue** value) override;
   HRESULT get_OpenGxObjectFilters(IArray** filters) override;
   HRESULT get_SaveGxObjectFilters(IArray** filters) override { return get_OpenGxObjectFilters(filters); }

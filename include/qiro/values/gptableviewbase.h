@@ -80,6 +80,7 @@ class GPTableViewTypeBase : public GPDataType, public IGPTableViewType, public I
   ULONG Release() override = 0;
 
   HRESULT CreateValue(const wchar_t* text, IGPValue** value) override;
+  HRESULT ValidateValue(IGPValue* value, IGPDomain* domain, IGPMessage** message) override;
   HRESULT get_OpenGxObjectFilters(IArray** filters) override;
   HRESULT get_SaveGxObjectFilters(IArray** filters) override { return get_OpenGxObjectFilters(filters); }
 
