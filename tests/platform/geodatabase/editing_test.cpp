@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "tests/platform/geodatabase/fixture.h"
+#include "tests/support/geodatabase.h"
 
 namespace qiro::test {
 namespace {

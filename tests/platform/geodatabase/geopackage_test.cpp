@@ -6,7 +6,7 @@
 #include <sstream>
 
 #include "platform/geodatabase/datasetcopy.h"
-#include "tests/platform/geodatabase/fixture.h"
+#include "tests/support/geodatabase.h"
 
 namespace qiro::test {
 namespace {

@@ -1,6 +1,6 @@
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/sqlsyntax.h"
-#include "tests/platform/geodatabase/fixture.h"
+#include "tests/support/geodatabase.h"
 
 namespace qiro::test {
 namespace {

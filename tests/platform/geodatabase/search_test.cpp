@@ -1,5 +1,5 @@
 #include "platform/geodatabase/sqlsyntax.h"
-#include "tests/platform/geodatabase/fixture.h"
+#include "tests/support/geodatabase.h"
 
 namespace qiro::test {
 namespace {

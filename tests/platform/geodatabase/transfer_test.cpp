@@ -1,7 +1,7 @@
 #include "platform/geodatabase/transfer.h"
 
 #include "platform/geodatabase/relationship.h"
-#include "tests/platform/geodatabase/fixture.h"
+#include "tests/support/geodatabase.h"
 
 namespace qiro::test {
 namespace {

@@ -2,7 +2,7 @@
 #include <fstream>
 
 #include "platform/geodatabase/recordset.h"
-#include "tests/platform/geodatabase/fixture.h"
+#include "tests/support/geodatabase.h"
 
 namespace qiro::test {
 namespace {

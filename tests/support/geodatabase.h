@@ -1,4 +1,4 @@
-// What the tests of geodatabases share: a new geodatabase in a folder of its own, and short ways to
+// What tests with a geodatabase share: a new geodatabase in a folder of its own, and short ways to
 // make fields, read values and run the plain sqlite3 program.
 #pragma once
 

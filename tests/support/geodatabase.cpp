@@ -1,4 +1,4 @@
-#include "tests/platform/geodatabase/fixture.h"
+#include "tests/support/geodatabase.h"
 
 #include <cstdio>
 
