@@ -122,7 +122,9 @@ void String::MakeUpper() {
 }
 
 std::int32_t String::AsLong() const {
-  return static_cast<std::int32_t>(std::wcstol(text_.c_str(), nullptr, 10));
+  // What 32 bits cannot hold becomes their largest or smallest number.
+  return static_cast<std::int32_t>(
+      std::clamp<long>(std::wcstol(text_.c_str(), nullptr, 10), INT32_MIN, INT32_MAX));
 }
 double String::AsDouble() const {
   // With a point, whatever the program's locale is.

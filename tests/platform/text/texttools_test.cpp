@@ -57,6 +57,7 @@ TEST(Numbers, RoundToSignificantDigits) {
   for (const auto& [value, rounded] : cases) EXPECT_EQ(GetRounded(value, 2), rounded);
   EXPECT_EQ(ToString(0.1), L"0.1");
   EXPECT_EQ(String(L" +1.5e1 m").AsDouble(), 15);
+  EXPECT_EQ(String(L"4294967297").AsLong(), 2147483647);
   EXPECT_EQ(String(L"Information").AsDouble(), 0);
 }
 
