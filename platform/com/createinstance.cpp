@@ -13,6 +13,8 @@
 #include <string>
 #include <unordered_map>
 
+#include "platform/text/string.h"
+
 namespace qiro {
 namespace {
 
@@ -128,7 +130,7 @@ HRESULT CLSIDFromProgID(const wchar_t* progId, CLSID* classId) {
   *classId = CLSID_NULL;
   return findClass([&](Registry& all) {
     for (const auto& [id, entry] : all.classes) {
-      if (!entry.progId.empty() && wcscasecmp(entry.progId.c_str(), progId) == 0) {
+      if (!entry.progId.empty() && equalNoCase(entry.progId, progId)) {
         *classId = id;
         return true;
       }

@@ -4,8 +4,8 @@
 #include <clocale>
 #include <cmath>
 #include <cwchar>
-#include <cwctype>
 
+#include "platform/text/characters.h"
 #include "platform/text/string.h"
 
 namespace qiro::variant {
@@ -125,8 +125,8 @@ std::wstring dateText(const SYSTEMTIME& t) {
 }
 
 std::wstring_view trimmed(std::wstring_view text) {
-  while (!text.empty() && std::iswspace(static_cast<wint_t>(text.front()))) text.remove_prefix(1);
-  while (!text.empty() && std::iswspace(static_cast<wint_t>(text.back()))) text.remove_suffix(1);
+  while (!text.empty() && isSpace(text.front())) text.remove_prefix(1);
+  while (!text.empty() && isSpace(text.back())) text.remove_suffix(1);
   return text;
 }
 

@@ -1,7 +1,6 @@
 #include "platform/os/files.h"
 
 #include <fcntl.h>
-#include <strings.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -13,6 +12,8 @@
 #include <fstream>
 #include <sstream>
 #include <system_error>
+
+#include "platform/text/string.h"
 
 namespace qiro {
 namespace {
@@ -34,8 +35,9 @@ bool done(int result) {
 // The entry of a folder whose name is the same apart from letter case.
 fs::path entryNoCase(const fs::path& folder, const fs::path& name) {
   std::error_code error;
+  const std::wstring wanted = fromUtf8(name.string());
   for (const auto& entry : fs::directory_iterator(folder.empty() ? "." : folder, error)) {
-    if (strcasecmp(entry.path().filename().c_str(), name.c_str()) == 0)
+    if (equalNoCase(fromUtf8(entry.path().filename().string()), wanted))
       return folder / entry.path().filename();
   }
   return folder / name;

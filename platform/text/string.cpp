@@ -3,23 +3,19 @@
 #include <algorithm>
 #include <charconv>
 #include <cwchar>
-#include <cwctype>
 
 #include "platform/os/files.h"
+#include "platform/text/characters.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/stringtable.h"
 
 namespace qiro {
 namespace {
 
-wchar_t lower(wchar_t c) { return static_cast<wchar_t>(std::towlower(static_cast<wint_t>(c))); }
-bool isSpace(wchar_t c) { return std::iswspace(static_cast<wint_t>(c)); }
-bool isWordCharacter(wchar_t c) { return std::iswalnum(static_cast<wint_t>(c)); }
-
 int position(std::size_t found) { return found == std::wstring::npos ? -1 : static_cast<int>(found); }
 std::size_t start(int from) { return static_cast<std::size_t>(std::max(from, 0)); }
 
-bool sameNoCase(wchar_t a, wchar_t b) { return a == b || lower(a) == lower(b); }
+bool sameNoCase(wchar_t a, wchar_t b) { return a == b || lowerOf(a) == lowerOf(b); }
 
 }  // namespace
 
@@ -29,7 +25,7 @@ bool equalNoCase(std::wstring_view a, std::wstring_view b) {
 
 bool LessNoCase::operator()(std::wstring_view a, std::wstring_view b) const {
   return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(),
-                                      [](wchar_t x, wchar_t y) { return lower(x) < lower(y); });
+                                      [](wchar_t x, wchar_t y) { return lowerOf(x) < lowerOf(y); });
 }
 
 std::uint32_t HashProc(const wchar_t* text) {
@@ -75,8 +71,8 @@ int String::FindWholeWord(std::wstring_view word, int from) const {
   for (int at = Find(word, from); at >= 0; at = Find(word, at + 1)) {
     const auto begin = static_cast<std::size_t>(at);
     const std::size_t end = begin + word.size();
-    const bool standsAlone = (begin == 0 || !isWordCharacter(text_[begin - 1])) &&
-                             (end >= text_.size() || !isWordCharacter(text_[end]));
+    const bool standsAlone = (begin == 0 || !isLetterOrDigit(text_[begin - 1])) &&
+                             (end >= text_.size() || !isLetterOrDigit(text_[end]));
     if (standsAlone) return at;
   }
   return -1;
@@ -116,10 +112,8 @@ void String::TrimRight() {
   while (!text_.empty() && isSpace(text_.back())) text_.pop_back();
 }
 
-void String::MakeLower() { std::transform(text_.begin(), text_.end(), text_.begin(), lower); }
-void String::MakeUpper() {
-  for (wchar_t& c : text_) c = static_cast<wchar_t>(std::towupper(static_cast<wint_t>(c)));
-}
+void String::MakeLower() { std::transform(text_.begin(), text_.end(), text_.begin(), lowerOf); }
+void String::MakeUpper() { std::transform(text_.begin(), text_.end(), text_.begin(), upperOf); }
 
 std::int32_t String::AsLong() const {
   // What 32 bits cannot hold becomes their largest or smallest number.

@@ -1,16 +1,14 @@
 #include "platform/text/texttools.h"
 
-#include <cwctype>
 #include <numeric>
 #include <vector>
 
 #include "platform/com/createinstance.h"
+#include "platform/text/characters.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
 namespace {
-
-bool isBlank(wchar_t c) { return std::iswspace(static_cast<wint_t>(c)); }
 
 // For each character, in how many quotes and parentheses it stands. One that is never closed is a
 // character like others (5" pipe), so that it does not swallow the rest of the text.
@@ -48,7 +46,7 @@ class TextUtility final : public Object<ITextTokenizer, ITextNumber> {
     return S_OK;
   }
   HRESULT NextCell(BSTR* piece) override {
-    return next([](wchar_t c) { return isBlank(c); }, piece);
+    return next([](wchar_t c) { return isSpace(c); }, piece);
   }
   HRESULT NextRecord(BSTR* piece) override {
     return next([this](wchar_t c) { return c == separator_; }, piece);
@@ -59,7 +57,7 @@ class TextUtility final : public Object<ITextTokenizer, ITextNumber> {
     for (const LCID locale : {LOCALE_USER_DEFAULT, LOCALE_INVARIANT}) {
       Variant number;
       // "True" converts to a number too, but is none.
-      if (std::iswalpha(static_cast<wint_t>(*text))) return S_FALSE;
+      if (isLetter(*text)) return S_FALSE;
       if (SUCCEEDED(VariantChangeTypeEx(number.out(), &static_cast<const VARIANT&>(Variant(text)), locale, 0,
                                         VT_R8))) {
         *value = number.dblVal;
@@ -77,8 +75,8 @@ class TextUtility final : public Object<ITextTokenizer, ITextNumber> {
     while (at_ < text_.size()) {
       const std::size_t from = at_;
       std::wstring_view found = std::wstring_view(text_).substr(from, pieceEnd(isEnd) - from);
-      while (!found.empty() && isBlank(found.front())) found.remove_prefix(1);
-      while (!found.empty() && isBlank(found.back())) found.remove_suffix(1);
+      while (!found.empty() && isSpace(found.front())) found.remove_prefix(1);
+      while (!found.empty() && isSpace(found.back())) found.remove_suffix(1);
       if (!found.empty()) return answerText(found, piece);
     }
     return S_FALSE;

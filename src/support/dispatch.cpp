@@ -1,7 +1,7 @@
 #include "qiro/support/dispatch.h"
 
 #include "platform/com/errorinfo.h"
-#include "platform/os/module.h"
+#include "qiro/support/library.h"
 
 namespace qiro {
 namespace {
@@ -10,8 +10,7 @@ constexpr WORD kMajorVersion = 10;
 constexpr WORD kMinorVersion = 5;
 
 HRESULT loadOwnModule(ITypeLib** library) {
-  static const char here = 0;
-  const std::wstring path = modulePath(moduleOf(&here));
+  const std::wstring path = modulePath(libraryModule());
   return path.empty() ? E_FAIL : LoadTypeLib(path.c_str(), library);
 }
 
