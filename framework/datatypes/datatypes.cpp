@@ -7,6 +7,7 @@
 #include "framework/datatypes/listtypes.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/gp/environment.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/tables.h"
@@ -16,9 +17,6 @@
 #include "src/values/typemarks.h"
 
 namespace qiro {
-
-inline constexpr CLSID CLSID_GPField = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F40}"_guid;
-inline constexpr CLSID CLSID_GPDataTypeFactory = "{E41CFD44-5741-4F2B-8ACE-1A49E146D329}"_guid;
 
 namespace {
 
@@ -93,6 +91,8 @@ const std::vector<TypeEntry>& allTypes() {
       {{L"GPEnvelope", L"Envelope", CLSID_GPEnvelope, {}}, L""},
       {{L"GPPoint", L"Point", CLSID_GPPoint, {}}, L""},
       {{L"GPSpatialReference", L"Spatial Reference", CLSID_GPSpatialReference, {}}, L""},
+      {{L"GPCoordinateSystem", L"Coordinate System", CLSID_GPCoordinateSystem, {}}, L"GPSpatialReference"},
+      {{L"GPRandomNumberGenerator", L"Random Number Generator", CLSID_GPRandomNumberGenerator, {}}, L""},
       {{L"analysis_cell_size", L"Analysis Cell Size", CLSID_GPCellSize, {}}, L"GPDouble GPLong"},
       {{L"Field", L"Field", CLSID_GPField, {}}, L"GPString"},
       {{L"GPFieldInfo", L"Field Info", CLSID_GPFieldInfo, {}}, L""},

@@ -3,6 +3,7 @@
 #include "framework/messages/runningmessages.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/os/files.h"
 #include "platform/text/bstring.h"
 #include "platform/text/format.h"
 #include "platform/text/stringtable.h"
@@ -34,6 +35,13 @@ ComPtr<IGPMessage> messageOf(qiroGPMessageType type, std::int32_t code, const St
   message->put_ErrorCode(code);
   message->put_Description(orNumber(text, code));
   return query<IGPMessage>(message);
+}
+
+String codeText(HRESULT code) {
+  constexpr std::uint32_t kSystemErrors = 0x80070000;
+  const auto bits = static_cast<std::uint32_t>(code);
+  if ((bits & 0xFFFF0000) == kSystemErrors) return String(errorText(bits & 0xFFFF).c_str());
+  return String::formatted(L"The operation failed with code 0x%08X.", bits);
 }
 
 // The sentence that a failing call left for this thread, and takes it away.

@@ -15,8 +15,8 @@ class ErrorService : public IGPErrorService {
   HRESULT AddByCode(qiroGPMessageType type, std::int32_t code, IGPMessages* messages) override;
   HRESULT AddWithInsert(qiroGPMessageType type, std::int32_t code, const wchar_t* insert,
                         IGPMessages* messages) override;
-  HRESULT AddWithInserts(qiroGPMessageType type, std::int32_t code, const wchar_t* first, const wchar_t* second,
-                         IGPMessages* messages) override;
+  HRESULT AddWithInserts(qiroGPMessageType type, std::int32_t code, const wchar_t* first,
+                         const wchar_t* second, IGPMessages* messages) override;
   HRESULT AddWithText(qiroGPMessageType type, std::int32_t code, const wchar_t* text,
                       IGPMessages* messages) override;
   HRESULT ReplaceByCode(qiroGPMessageType type, std::int32_t code, std::int32_t index,

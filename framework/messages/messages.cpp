@@ -14,8 +14,8 @@ thread_local IGPMessages* RunningMessages::current_ = nullptr;
 
 namespace {
 
-class GPMessage final : public Object<IGPMessage, IGPMessageEdit, IGPMessageInit,
-                                      PersistentValue<GPMessage, CLSID_GPMessage>> {
+class GPMessage final
+    : public Object<IGPMessage, IGPMessageEdit, IGPMessageInit, PersistentValue<GPMessage, CLSID_GPMessage>> {
  public:
   HRESULT get_Type(qiroGPMessageType* type) override { return type ? (*type = type_, S_OK) : E_POINTER; }
   HRESULT get_ErrorCode(std::int32_t* code) override { return code ? (*code = code_, S_OK) : E_POINTER; }
@@ -173,12 +173,13 @@ class GPMessages final
     return Add(message.get());
   }
   HRESULT is(qiroGPMessageType type, VARIANT_BOOL* answer) const {
-    return answer ? (*answer = typeOf(worst().get()) == type ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
+    return answer ? (*answer = typeOf(worst().get()) == type ? VARIANT_TRUE : VARIANT_FALSE, S_OK)
+                  : E_POINTER;
   }
   ComPtr<IGPMessage> worst() const {
-    const auto found =
-        std::max_element(messages_.begin(), messages_.end(),
-                         [](const auto& a, const auto& b) { return typeOf(a.get()) < typeOf(b.get()); });
+    const auto found = std::max_element(messages_.begin(), messages_.end(), [](const auto& a, const auto& b) {
+      return typeOf(a.get()) < typeOf(b.get());
+    });
     return found == messages_.end() ? nullptr : *found;
   }
 

@@ -7,17 +7,27 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/object.h"
 #include "platform/gp/messages.h"
-#include "platform/text/string.h"
+#include "platform/text/bstring.h"
 
 namespace qiro {
 namespace {
 
-class TrackCancel final : public Object<ITrackCancel, IStepProgressor> {
+class TrackCancel final : public Object<ITrackCancel, ICancelStatus, IStepProgressor> {
  public:
   HRESULT Cancel() override { return cancelled_ = true, S_OK; }
   HRESULT Reset() override { return cancelled_ = false, S_OK; }
   HRESULT Continue(VARIANT_BOOL* goOn) override {
-    return goOn ? (*goOn = cancelled_ ? VARIANT_FALSE : VARIANT_TRUE, S_OK) : E_POINTER;
+    const bool cancelled = cancelled_;
+    if (goOn) *goOn = cancelled ? VARIANT_FALSE : VARIANT_TRUE;
+    return cancelled ? S_FALSE : S_OK;
+  }
+  // Its own progress bar, until another one is set.
+  HRESULT get_Progressor(IProgressor** progressor) override {
+    return (progressor_ ? progressor_ : ComPtr<IProgressor>(this)).copyTo(progressor);
+  }
+  HRESULT putref_Progressor(IProgressor* progressor) override { return progressor_ = progressor, S_OK; }
+  HRESULT get_Cancelled(VARIANT_BOOL* cancelled) override {
+    return cancelled ? (*cancelled = cancelled_ ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
   }
 
   HRESULT get_Message(BSTR* message) override {
@@ -48,6 +58,7 @@ class TrackCancel final : public Object<ITrackCancel, IStepProgressor> {
 
   std::atomic<bool> cancelled_ = false;
   std::atomic<std::int32_t> low_ = 0, high_ = 100, step_ = 1, position_ = 0;
+  ComPtr<IProgressor> progressor_;
   std::mutex mutex_;
   String message_;
 };

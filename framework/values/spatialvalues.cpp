@@ -176,6 +176,15 @@ class GPPoint final : public Object<TextValue, IGPPoint> {
 };
 
 // The text is the system's well-known text; a code ("4326") or a name of the register is read too.
+// A factory code, or well-known text.
+bool readSystem(const String& text, ComPtr<ISpatialReference>& reference) {
+  const std::int32_t code = text.AsLong();
+  const auto found = code > 0 && std::to_wstring(code) == text.str() ? spatialReferenceOf(code)
+                                                                     : spatialReferenceOf(text.str());
+  if (found) reference = found;
+  return static_cast<bool>(found);
+}
+
 class GPSpatialReference final : public Object<TextValue, IGPSpatialReference> {
  public:
   GPSpatialReference() : Object(CLSID_GPSpatialReference, L"GPSpatialReference") {}
@@ -191,13 +200,35 @@ class GPSpatialReference final : public Object<TextValue, IGPSpatialReference> {
 
  protected:
   String format() const override { return systemText(reference_.get()); }
-  bool parse(const String& text) override {
-    const std::int32_t code = text.AsLong();
-    const auto found = code > 0 && std::to_wstring(code) == text.str() ? spatialReferenceOf(code)
-                                                                       : spatialReferenceOf(text.str());
-    if (found) reference_ = found;
-    return static_cast<bool>(found);
+  bool parse(const String& text) override { return readSystem(text, reference_); }
+
+ private:
+  ComPtr<ISpatialReference> reference_;
+};
+
+// The same, asked for its coordinate system alone.
+class GPCoordinateSystem final : public Object<TextValue, IGPCoordinateSystem, IGPSpatialReference> {
+ public:
+  GPCoordinateSystem() : Object(CLSID_GPCoordinateSystem, L"GPCoordinateSystem") {}
+  HRESULT get_CoordinateSystem(ISpatialReference** reference) override {
+    return (isEmpty() ? ComPtr<ISpatialReference>() : reference_).copyTo(reference);
   }
+  HRESULT putref_CoordinateSystem(ISpatialReference* reference) override {
+    if (!coordinateSystemOf(reference)) return Empty();
+    reference_ = reference;
+    setFilled();
+    return S_OK;
+  }
+  HRESULT get_SpatialReference(ISpatialReference** reference) override {
+    return get_CoordinateSystem(reference);
+  }
+  HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+    return putref_CoordinateSystem(reference);
+  }
+
+ protected:
+  String format() const override { return systemText(reference_.get()); }
+  bool parse(const String& text) override { return readSystem(text, reference_); }
 
  private:
   ComPtr<ISpatialReference> reference_;
@@ -232,6 +263,7 @@ const ClassRegistration classes[] = {
     registerClass<GPExtent>(CLSID_GPExtent, L"qiro.GPExtent"),
     registerClass<GPPoint>(CLSID_GPPoint, L"qiro.GPPoint"),
     registerClass<GPSpatialReference>(CLSID_GPSpatialReference, L"qiro.GPSpatialReference"),
+    registerClass<GPCoordinateSystem>(CLSID_GPCoordinateSystem, L"qiro.GPCoordinateSystem"),
     registerClass<GPCellSize>(CLSID_GPCellSize, L"qiro.GPCellSize"),
 };
 const XmlTypeRegistration xmlTypes[] = {
@@ -239,6 +271,7 @@ const XmlTypeRegistration xmlTypes[] = {
     {L"GPExtent", CLSID_GPExtent},
     {L"GPPoint", CLSID_GPPoint},
     {L"GPSpatialReference", CLSID_GPSpatialReference},
+    {L"GPCoordinateSystem", CLSID_GPCoordinateSystem},
     {L"analysis_cell_size", CLSID_GPCellSize},
 };
 

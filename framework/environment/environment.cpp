@@ -1,0 +1,57 @@
+#include "framework/environment/environment.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/gp/gpdatatype.h"
+#include "qiro/values/clonecompare.h"
+
+namespace qiro {
+
+GPEnvironment::GPEnvironment(const SettingInfo& info)
+    : name_(info.name), displayName_(info.displayName), dataType_(info.dataType) {
+  if (const auto type = dataTypeByName(info.dataType)) type->CreateValue(info.initial, value_.out());
+}
+
+GPEnvironment::GPEnvironment(const GPEnvironment& other) : Object() { *this = other; }
+
+GPEnvironment& GPEnvironment::operator=(const GPEnvironment& other) {
+  if (this == &other) return *this;
+  name_ = other.name_, displayName_ = other.displayName_, dataType_ = other.dataType_;
+  value_ = cloneOf(other.value_);
+  isSet_ = other.isSet_;
+  owner_.reset();
+  return *this;
+}
+
+HRESULT GPEnvironment::putref_Value(IGPValue* value) {
+  value_ = value;
+  isSet_ = VARIANT_TRUE;
+  setDirty();
+  return S_OK;
+}
+
+HRESULT GPEnvironment::get_DataType(IGPDataType** type) { return dataTypeByName(dataType_).copyTo(type); }
+
+HRESULT GPEnvironment::saveState(IStream* stream) {
+  const SettingInfo* const info = findSetting(name_);
+  const bool secret = info && info->secret;
+  for (const String* text : {&name_, &displayName_, &dataType_}) RETURN_IF_FAILED(WriteString(stream, *text));
+  RETURN_IF_FAILED(KelStreamWrite(stream, secret ? VARIANT_FALSE : isSet_));
+  return SaveObject(secret ? nullptr : value_.get(), stream, true);
+}
+
+HRESULT GPEnvironment::loadState(IStream* stream, short) {
+  for (String* text : {&name_, &displayName_, &dataType_}) RETURN_IF_FAILED(ReadString(stream, *text));
+  RETURN_IF_FAILED(KelStreamRead(stream, &isSet_));
+  return LoadObject(value_, stream);
+}
+
+bool GPEnvironment::hasSameState(const GPEnvironment& other) const {
+  return name_ == other.name_ && !AreClonesDifferent(value_, other.value_);
+}
+
+namespace {
+const ClassRegistration registration =
+    registerClass<GPEnvironment>(CLSID_GPEnvironment, L"qiro.GPEnvironment");
+}  // namespace
+
+}  // namespace qiro

@@ -1,0 +1,288 @@
+// The environment manager: the settings of a call. A manager with a parent keeps only what was set on it
+// and shows the parent's settings for the rest; one without a parent has them all.
+//
+// A setting that it shows for its parent answers IGPEnvironmentLink: whoever wants to change it copies it
+// and adds the copy, which SetEnvironmentValue does by itself.
+#include <algorithm>
+#include <mutex>
+#include <vector>
+
+#include "framework/environment/environment.h"
+#include "framework/environment/scratch.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/gp/messages.h"
+#include "platform/gp/parameter.h"
+#include "platform/text/variantvalue.h"
+#include "qiro/support/gpenvconstants.h"
+
+namespace qiro {
+namespace {
+
+String nameOf(IGPEnvironment* setting) {
+  BString name;
+  if (setting) setting->get_Name(name.out());
+  return name.c_str();
+}
+
+bool isFilled(IGPValue* value) {
+  VARIANT_BOOL empty = VARIANT_TRUE;
+  return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty;
+}
+
+// A value object as it is, when the type takes it; anything else by its text.
+HRESULT valueFor(IGPDataType* type, const VARIANT& given, ComPtr<IGPValue>& value) {
+  const Variant content(given);
+  if (const auto object = query<IGPValue>(content.object())) {
+    ComPtr<IGPMessage> message;
+    VARIANT_BOOL error = VARIANT_FALSE;
+    if (type) type->ValidateValue(object.get(), nullptr, message.out());
+    if (message) message->IsError(&error);
+    if (!error) return value = object, S_OK;
+  }
+  if (!type) return E_FAIL;
+  const HRESULT hr = type->CreateValue(content.text(), value.out());
+  return hr == S_OK && value ? S_OK : E_INVALIDARG;
+}
+
+class EnvironmentManager final
+    : public Object<IGPEnvironmentManager, IGPEnvironmentManagerSettings, IGPEnvironmentManagerPrepare,
+                    IGPVariableManager, IGPClaimedOutputs,
+                    PersistentValue<EnvironmentManager, CLSID_GPEnvironmentManager>> {
+ public:
+  EnvironmentManager() = default;
+  // A copy has settings of its own and the same parent.
+  EnvironmentManager(const EnvironmentManager& other) : Object() { *this = other; }
+  EnvironmentManager& operator=(const EnvironmentManager& other) {
+    if (this == &other) return *this;
+    settings_.clear();
+    for (const auto& setting : other.settings_) {
+      if (auto copy = query<IGPEnvironment>(cloneOf(setting))) settings_.push_back(std::move(copy));
+    }
+    flags_ = other.flags_;
+    parent_ = other.parent_, enclosing_ = other.enclosing_, claimed_ = other.claimed_;
+    return *this;
+  }
+
+  HRESULT FindEnvironment(const wchar_t* name, IGPEnvironment** environment) override {
+    if (!environment) return E_POINTER;
+    *environment = nullptr;
+    if (const auto own = find(name)) return own.copyTo(environment);
+    if (parent_) return showParents(name, environment);
+    const SettingInfo* const info = findSetting(name);
+    if (!info) return S_OK;
+    settings_.emplace_back(make<GPEnvironment>(*info));
+    return settings_.back().copyTo(environment);
+  }
+  HRESULT AddEnvironment(IGPEnvironment* environment) override {
+    if (!environment) return E_POINTER;
+    const auto place = position(nameOf(environment));
+    if (place == settings_.end()) {
+      settings_.emplace_back(environment);
+    } else {
+      *place = environment;
+    }
+    setDirty();
+    return S_OK;
+  }
+  HRESULT Remove(IGPEnvironment* environment) override {
+    if (!environment) return E_POINTER;
+    const auto place = position(nameOf(environment));
+    if (place == settings_.end()) return S_FALSE;
+    settings_.erase(place);
+    setDirty();
+    return S_OK;
+  }
+  HRESULT GetEnvironments(IArray** environments) override {
+    const auto list = create<IArray>(CLSID_Array);
+    if (!list) return E_FAIL;
+    for (const SettingInfo& info : knownSettings()) {
+      ComPtr<IGPEnvironment> setting;
+      RETURN_IF_FAILED(FindEnvironment(info.name, setting.out()));
+      if (setting) RETURN_IF_FAILED(list->Add(setting.get()));
+    }
+    for (const auto& setting : settings_) {
+      if (!findSetting(nameOf(setting.get()))) RETURN_IF_FAILED(list->Add(setting.get()));
+    }
+    return list.copyTo(environments);
+  }
+  HRESULT SetEnvironmentValue(IGPEnvironment* environment, const VARIANT& value) override {
+    if (!environment) return E_POINTER;
+    ComPtr<IGPDataType> type;
+    ComPtr<IGPValue> made;
+    environment->get_DataType(type.out());
+    if (FAILED(valueFor(type.get(), value, made))) {
+      const String text = String::formatted(L"'%s' is no value for the environment setting %s.",
+                                            Variant(value).text(), nameOf(environment));
+      return reportError(E_INVALIDARG, text.view());
+    }
+    ComPtr<IGPEnvironment> target(environment);
+    if (isShown(environment)) {
+      target = query<IGPEnvironment>(cloneOf(target));
+      if (!target) return E_FAIL;
+      RETURN_IF_FAILED(AddEnvironment(target.get()));
+    }
+    setDirty();
+    return target->putref_Value(made.get());
+  }
+  HRESULT GetEnvironmentValue(IGPEnvironment* environment, VARIANT* value) override {
+    if (!environment || !value) return E_POINTER;
+    ComPtr<IGPValue> held;
+    RETURN_IF_FAILED(environment->get_Value(held.out()));
+    BString text;
+    if (!isFilled(held.get())) return Variant().copyTo(value);
+    RETURN_IF_FAILED(held->GetAsText(text.out()));
+    return Variant(text).copyTo(value);
+  }
+  HRESULT putref_Parent(IGPEnvironmentManager* parent) override { return parent_ = parent, S_OK; }
+
+  HRESULT ApplyTo(IArray* parameters) override {
+    for (const ComPtr<IGPParameter>& parameter : elementsOf<IGPParameter>(parameters)) {
+      BString name;
+      ComPtr<IGPValue> value, inherited;
+      ComPtr<IGPEnvironment> setting;
+      if (!parameter || FAILED(parameter->get_DefaultEnvironmentName(name.out())) || name.IsEmpty()) continue;
+      parameter->get_Value(value.out());
+      if (isFilled(value.get())) continue;
+      // "env.extent" and "extent" name the same setting.
+      String plain(name.c_str());
+      if (plain.Left(4).CompareNoCase(L"env.") == 0) plain = plain.Mid(4);
+      RETURN_IF_FAILED(FindEnvironment(plain, setting.out()));
+      if (setting) setting->get_Value(inherited.out());
+      if (!isFilled(inherited.get())) continue;
+      const auto copy = query<IGPValue>(cloneOf(inherited));
+      if (copy) RETURN_IF_FAILED(query<IGPParameterEdit>(parameter)->putref_Value(copy.get()));
+    }
+    return S_OK;
+  }
+
+  HRESULT get_OverwriteOutput(VARIANT_BOOL* value) override { return give(flags_.overwrite, value); }
+  HRESULT put_OverwriteOutput(VARIANT_BOOL value) override { return flags_.overwrite = value, S_OK; }
+  HRESULT get_AddOutputsToMap(VARIANT_BOOL* value) override { return give(flags_.addToMap, value); }
+  HRESULT put_AddOutputsToMap(VARIANT_BOOL value) override { return flags_.addToMap = value, S_OK; }
+  HRESULT get_TemporaryMapLayers(VARIANT_BOOL* value) override { return give(flags_.temporary, value); }
+  HRESULT put_TemporaryMapLayers(VARIANT_BOOL value) override { return flags_.temporary = value, S_OK; }
+  HRESULT get_LogHistory(VARIANT_BOOL* value) override { return give(flags_.log, value); }
+  HRESULT put_LogHistory(VARIANT_BOOL value) override { return flags_.log = value, S_OK; }
+
+  HRESULT Prepare() override {
+    ComPtr<IArray> all;
+    return GetEnvironments(all.out());
+  }
+  HRESULT LookUp(const wchar_t* name, IGPEnvironment** environment) override {
+    return FindEnvironment(name, environment);
+  }
+
+  // Settings are variables: "%workspace%". The scratch places are made when they are first asked for.
+  HRESULT FindVariable(const wchar_t* name, IGPValue** value) override {
+    if (!value) return E_POINTER;
+    *value = nullptr;
+    if (findSetting(name) || find(name)) {
+      ComPtr<IGPEnvironment> setting;
+      ComPtr<IGPValue> held;
+      RETURN_IF_FAILED(FindEnvironment(name, setting.out()));
+      if (setting) setting->get_Value(held.out());
+      if (!isFilled(held.get())) held = scratchPlace(name, textOf(GPEnvConstants::c_scratchWorkspace));
+      if (isFilled(held.get())) return held.copyTo(value);
+    }
+    return enclosing_ ? enclosing_->FindVariable(name, value) : S_FALSE;
+  }
+  HRESULT putref_Enclosing(IGPVariableManager* manager) override { return enclosing_ = manager, S_OK; }
+  HRESULT Reset(std::int32_t) override { return claimed_.clear(), S_OK; }
+
+  HRESULT IsClaimed(const wchar_t* path) override {
+    const String wanted(path);
+    if (std::any_of(claimed_.begin(), claimed_.end(),
+                    [&](const String& other) { return other.CompareNoCase(wanted) == 0; }))
+      return S_OK;
+    const auto outer = query<IGPClaimedOutputs>(parent_);
+    return outer ? outer->IsClaimed(path) : S_FALSE;
+  }
+  HRESULT Claim(const wchar_t* path) override { return claimed_.emplace_back(path), S_OK; }
+
+  HRESULT saveState(IStream* stream) {
+    for (const VARIANT_BOOL flag : {flags_.overwrite, flags_.addToMap, flags_.temporary, flags_.log})
+      RETURN_IF_FAILED(KelStreamWrite(stream, flag));
+    RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(settings_.size())));
+    for (const auto& setting : settings_) RETURN_IF_FAILED(SaveObject(setting.get(), stream, true));
+    return S_OK;
+  }
+  HRESULT loadState(IStream* stream, short) {
+    std::uint32_t count = 0;
+    for (VARIANT_BOOL* flag : {&flags_.overwrite, &flags_.addToMap, &flags_.temporary, &flags_.log})
+      RETURN_IF_FAILED(KelStreamRead(stream, flag));
+    RETURN_IF_FAILED(KelStreamRead(stream, &count));
+    for (std::uint32_t i = 0; i < count; ++i) {
+      ComPtr<IGPEnvironment> setting;
+      RETURN_IF_FAILED(LoadObject(setting, stream));
+      if (!setting) return E_FAIL;
+      settings_.push_back(setting);
+    }
+    return S_OK;
+  }
+  bool hasSameState(const EnvironmentManager& other) const {
+    return std::equal(settings_.begin(), settings_.end(), other.settings_.begin(), other.settings_.end(),
+                      [](const auto& a, const auto& b) {
+                        VARIANT_BOOL same = VARIANT_FALSE;
+                        return SUCCEEDED(query<IClone>(a)->IsEqual(query<IClone>(b).get(), &same)) && same;
+                      });
+  }
+
+ private:
+  using Settings = std::vector<ComPtr<IGPEnvironment>>;
+  struct Flags {
+    VARIANT_BOOL overwrite = VARIANT_FALSE;
+    VARIANT_BOOL addToMap = VARIANT_TRUE;
+    VARIANT_BOOL temporary = VARIANT_TRUE;
+    VARIANT_BOOL log = VARIANT_TRUE;
+  };
+
+  static HRESULT give(VARIANT_BOOL value, VARIANT_BOOL* out) {
+    return out ? (*out = value, S_OK) : E_POINTER;
+  }
+  Settings::iterator position(const wchar_t* name) {
+    const String wanted(name);
+    return std::find_if(settings_.begin(), settings_.end(), [&](const auto& setting) {
+      return nameOf(setting.get()).CompareNoCase(wanted) == 0;
+    });
+  }
+  ComPtr<IGPEnvironment> find(const wchar_t* name) {
+    const auto place = position(name);
+    return place == settings_.end() ? nullptr : *place;
+  }
+  HRESULT showParents(const wchar_t* name, IGPEnvironment** environment) {
+    ComPtr<IGPEnvironment> theirs;
+    RETURN_IF_FAILED(parent_->FindEnvironment(name, theirs.out()));
+    if (!theirs) return S_OK;
+    auto* const copy = dynamic_cast<GPEnvironment*>(theirs.get());
+    if (!copy) return theirs.copyTo(environment);
+    const auto shown = make<GPEnvironment>(*copy);
+    shown->linkTo(query<IUnknown>(parent_));
+    return ComPtr<IGPEnvironment>(shown).copyTo(environment);
+  }
+  static bool isShown(IGPEnvironment* environment) {
+    ComPtr<IUnknown> owner;
+    const auto link = query<IGPEnvironmentLink>(environment);
+    return link && SUCCEEDED(link->get_Link(owner.out())) && owner;
+  }
+  String textOf(const wchar_t* name) {
+    ComPtr<IGPEnvironment> setting;
+    ComPtr<IGPValue> value;
+    BString text;
+    if (SUCCEEDED(FindEnvironment(name, setting.out())) && setting) setting->get_Value(value.out());
+    if (value) value->GetAsText(text.out());
+    return text.c_str();
+  }
+
+  Settings settings_;
+  Flags flags_;
+  ComPtr<IGPEnvironmentManager> parent_;
+  ComPtr<IGPVariableManager> enclosing_;
+  std::vector<String> claimed_;
+};
+
+const ClassRegistration registration =
+    registerClass<EnvironmentManager>(CLSID_GPEnvironmentManager, L"qiro.GPEnvironmentManager");
+
+}  // namespace
+}  // namespace qiro
