@@ -1,7 +1,7 @@
 // Values that are tables: of parameter values, and of plain cells.
 #pragma once
 
-#include "platform/gp/value.h"
+#include "platform/gp/datatype.h"
 
 namespace qiro {
 
@@ -23,6 +23,15 @@ struct IGPValueTable : IUnknown {
 };
 inline constexpr CLSID CLSID_GPValueTable = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F20}"_guid;
 inline constexpr CLSID CLSID_GPValueTableType = "{C2D5A1F0-9C0B-4A53-9D2B-7E0A5F6B1C03}"_guid;
+
+// The name object of a value table type: it keeps the columns, so that a stored type comes back whole.
+struct IGPValueTableTypeName : IUnknown {
+  static constexpr GUID iid = "{7E158672-F277-489E-937B-4A9CC851BDC3}"_guid;
+  virtual HRESULT AddColumn(IGPDataTypeName* type, const wchar_t* displayName, std::int32_t width,
+                            IUID* control) = 0;
+};
+// IGPValueTableTypeName, IName, IGPDataTypeName, IPersistStream, IXMLSerialize
+inline constexpr CLSID CLSID_GPValueTableTypeName = "{65521A5F-7DA6-4893-AE58-F70FD3CD1DEE}"_guid;
 
 struct IGPDataTable : IUnknown {
   static constexpr GUID iid = "{8D3F7A14-3C56-4E0B-9F1D-5A0C6B2E7D10}"_guid;

@@ -1,5 +1,6 @@
 #include "platform/text/texttools.h"
 
+#include <algorithm>
 #include <numeric>
 #include <vector>
 
@@ -97,5 +98,33 @@ class TextUtility final : public Object<ITextTokenizer, ITextNumber> {
 
 const ClassRegistration registration = registerClass<TextUtility>(CLSID_TextUtility, L"qiro.TextUtility");
 
+bool needsQuotes(std::wstring_view text) {
+  return text.empty() || text.find_first_of(L";'\"()") != text.npos || std::ranges::any_of(text, isBlank);
+}
+
 }  // namespace
+
+String pieceOfText(const String& text) {
+  if (!needsQuotes(text.view())) return text;
+  String inner = text;
+  inner.Replace(std::wstring_view(L"'"), L"''");
+  return String(L"'") + inner + L"'";
+}
+
+String textOfPiece(const String& piece) {
+  const std::wstring_view all = piece.view();
+  if (all.size() < 2 || (all.front() != L'\'' && all.front() != L'"')) return piece;
+  const wchar_t quote = all.front();
+  std::wstring text;
+  std::size_t at = 1;
+  for (; at < all.size(); ++at) {
+    const bool doubled = at + 1 < all.size() && all[at + 1] == quote;
+    if (all[at] == quote && !doubled) break;
+    if (all[at] == quote) ++at;
+    text += all[at];
+  }
+  // Without an end, or with more behind it, the quotes are characters like others.
+  return at + 1 == all.size() ? String(std::move(text)) : piece;
+}
+
 }  // namespace qiro

@@ -3,6 +3,7 @@
 
 #include "platform/com/bstr.h"
 #include "platform/com/comptr.h"
+#include "platform/text/string.h"
 
 namespace qiro {
 
@@ -24,5 +25,10 @@ struct ITextTokenizer : IUnknown {
 
 // ITextNumber, ITextTokenizer
 inline constexpr CLSID CLSID_TextUtility = "{9D1636D7-383A-45C1-B2E8-29AC59127827}"_guid;
+
+// A text as one piece for the tokenizer, in quotes where it would fall apart or lose something without
+// them; and the text behind a piece.
+String pieceOfText(const String& text);
+String textOfPiece(const String& piece);
 
 }  // namespace qiro

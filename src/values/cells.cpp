@@ -5,9 +5,16 @@
 #include "src/values/xmlelements.h"
 
 namespace qiro {
-namespace {
 
-ComPtr<IArray> typedArray(const wchar_t* itemType) {
+ComPtr<IArray> ArrayOf(const Record& record) {
+  const auto cells = create<IArray>(CLSID_Array);
+  for (const Cell& cell : record) {
+    if (cells) cells->Add(cell.get());
+  }
+  return cells;
+}
+
+ComPtr<IArray> TypedArray(const wchar_t* itemType) {
   const auto array = create<IArray>(CLSID_Array);
   if (const auto xml = query<IArrayXmlType>(array)) {
     xml->put_ItemTypeName(itemType);
@@ -15,8 +22,6 @@ ComPtr<IArray> typedArray(const wchar_t* itemType) {
   }
   return array;
 }
-
-}  // namespace
 
 HRESULT CopyCell(const Cell& cell, Cell& copy) {
   copy = !cell || query<IGPVariable>(cell) ? cell : cloneOf(cell);
@@ -29,11 +34,12 @@ Cell ResolveCell(IInlineVariableExpander* expander, const Cell& cell, IGPVariabl
   return resolved ? resolved : cell;
 }
 
-HRESULT AddXmlRecords(IXMLSerializeData* data, const std::vector<Record>& records) {
-  const auto all = typedArray(L"ArrayOfGPValue");
+HRESULT AddXmlRecords(IXMLSerializeData* data, const wchar_t* recordType,
+                      const std::vector<Record>& records) {
+  const auto all = TypedArray(recordType);
   if (!all) return E_FAIL;
   for (const Record& record : records) {
-    const auto cells = typedArray(L"GPValue");
+    const auto cells = TypedArray(L"GPValue");
     if (!cells) return E_FAIL;
     for (const Cell& cell : record) RETURN_IF_FAILED(cells->Add(cell.get()));
     RETURN_IF_FAILED(all->Add(cells.get()));

@@ -17,8 +17,12 @@ HRESULT CopyCell(const Cell& cell, Cell& copy);
 // The cell with its inline variables filled in; the cell itself when there are none.
 Cell ResolveCell(IInlineVariableExpander* expander, const Cell& cell, IGPVariableManager* variables);
 
-// Records as XML: an array of arrays of values.
-HRESULT AddXmlRecords(IXMLSerializeData* data, const std::vector<Record>& records);
+// The cells as a list of their own; null when there is no memory.
+ComPtr<IArray> ArrayOf(const Record& record);
+// An array whose items have the name and the type name given when it is written as XML.
+ComPtr<IArray> TypedArray(const wchar_t* itemType);
+// Records as XML: an array, with items of the type name given, of arrays of values.
+HRESULT AddXmlRecords(IXMLSerializeData* data, const wchar_t* recordType, const std::vector<Record>& records);
 HRESULT ReadXmlRecords(IXMLSerializeData* data, std::vector<Record>& records);
 
 }  // namespace qiro

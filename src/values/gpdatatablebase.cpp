@@ -16,15 +16,13 @@ namespace {
 
 constexpr short kSaveVersions[] = {-1, -1, -1, -1, 2, 2};
 constexpr short kNewest = 2;
-// A column index is stored for every record: more than this is damage, not data.
-constexpr std::int32_t kMostColumns = 100000;
 
-ComPtr<IArray> arrayOf(const std::vector<ComPtr<IGPValue>>& record) {
-  const auto cells = create<IArray>(CLSID_Array);
-  for (const auto& cell : record) {
-    if (cells) cells->Add(cell.get());
-  }
-  return cells;
+bool isArray(const VARIANT& value) { return (value.vt & VT_ARRAY) != 0; }
+
+// Metadata are bytes. Other content has none to compare: it only tells that there are metadata.
+bool isSameMetadata(const Variant& a, const Variant& b) {
+  if (a.vt == VT_EMPTY || b.vt == VT_EMPTY) return a.vt == b.vt;
+  return (!isArray(a) && !isArray(b)) || a == b;
 }
 
 }  // namespace
@@ -50,7 +48,7 @@ HRESULT GPDataTableBase::GetAsText(BSTR* text) {
   if (!text) return E_POINTER;
   String all;
   for (std::size_t i = 0; i < records_.size(); ++i) {
-    const auto cells = arrayOf(records_[i]);
+    const auto cells = ArrayOf(records_[i]);
     String piece;
     if (const HRESULT hr = FormatRecordText(static_cast<std::int32_t>(i), cells.get(), piece); hr != S_OK)
       return hr;
@@ -111,7 +109,7 @@ HRESULT GPDataTableBase::GetValue(std::int32_t record, std::int32_t column, IGPV
 }
 
 HRESULT GPDataTableBase::SetValue(std::int32_t record, std::int32_t column, IGPValue* value) {
-  if (record < 0 || column < 0 || column >= kMostColumns) return E_INVALIDARG;
+  if (record < 0 || column < 0) return E_INVALIDARG;
   if (static_cast<std::size_t>(record) >= records_.size())
     records_.resize(static_cast<std::size_t>(record) + 1);
   Record& cells = records_[static_cast<std::size_t>(record)];
@@ -154,10 +152,11 @@ HRESULT GPDataTableBase::ResolveValue(IGPVariableManager* variables, IGPValue** 
   const auto table = create<IGPDataTable>(classId);
   if (!table) return E_UNEXPECTED;
   const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
-  for (std::size_t record = 0; record < records_.size(); ++record) {
-    for (std::size_t column = 0; column < records_[record].size(); ++column) {
-      table->SetValue(static_cast<std::int32_t>(record), static_cast<std::int32_t>(column),
-                      ResolveCell(expander.get(), records_[record][column], variables).get());
+  for (std::int32_t record = 0; record < static_cast<std::int32_t>(records_.size()); ++record) {
+    for (std::int32_t column = 0; column < columns_; ++column) {
+      ComPtr<IGPValue> cell;
+      RETURN_IF_FAILED(GetValue(record, column, cell.out()));
+      RETURN_IF_FAILED(table->SetValue(record, column, ResolveCell(expander.get(), cell, variables).get()));
     }
   }
   if (const auto expression = query<IGPValueExpression>(table)) expression->put_Resolved(VARIANT_TRUE);
@@ -212,14 +211,15 @@ HRESULT GPDataTableBase::IsEqual(IClone* other, VARIANT_BOOL* equal) {
       ComPtr<IGPValue> mine, theirs;
       RETURN_IF_FAILED(GetValue(r, column, mine.out()));
       RETURN_IF_FAILED(that->GetValue(r, column, theirs.out()));
-      if (AreClonesDifferent(mine, theirs)) return S_OK;
+      // A cell that cannot be compared counts as none.
+      if (AreClonesDifferent(query<IClone>(mine), query<IClone>(theirs))) return S_OK;
     }
   }
   Variant metadata;
   VARIANT_BOOL reset = VARIANT_TRUE;
   that->get_Metadata(metadata.out());
   that->get_AlwaysReset(&reset);
-  return metadata == metadata_ && reset == alwaysReset_ ? GPValue::IsEqual(other, equal) : S_OK;
+  return isSameMetadata(metadata, metadata_) && reset == alwaysReset_ ? GPValue::IsEqual(other, equal) : S_OK;
 }
 
 HRESULT GPDataTableBase::Save(IStream* stream, BOOL clearDirty) {
@@ -229,7 +229,7 @@ HRESULT GPDataTableBase::Save(IStream* stream, BOOL clearDirty) {
   if (version < 0) return S_OK;
   const auto write = [&]() -> HRESULT {
     RETURN_IF_FAILED(KelStreamWrite(stream, version));
-    RETURN_IF_FAILED(GPValue::Save(stream, clearDirty));
+    RETURN_IF_FAILED(GPValue::Save(stream, false));
     RETURN_IF_FAILED(KelStreamWrite(stream, columns_));
     RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::int32_t>(records_.size())));
     for (const Record& record : records_) {
@@ -241,7 +241,9 @@ HRESULT GPDataTableBase::Save(IStream* stream, BOOL clearDirty) {
     RETURN_IF_FAILED(qiro::Write(stream, metadata_));
     return KelStreamWrite(stream, alwaysReset_);
   };
-  return FAILED(write()) ? E_FAIL : S_OK;
+  if (FAILED(write())) return E_FAIL;
+  if (clearDirty) SetClean();
+  return S_OK;
 }
 
 HRESULT GPDataTableBase::Load(IStream* stream) {
@@ -250,13 +252,14 @@ HRESULT GPDataTableBase::Load(IStream* stream) {
     short version = 0;
     std::int32_t width = 0, height = 0;
     RETURN_IF_FAILED(KelStreamRead(stream, &version));
-    if (version < 1 || version > kNewest) return E_FAIL;
+    if (version < 0 || version > kNewest) return E_FAIL;
     RETURN_IF_FAILED(GPValue::Load(stream));
     Clear();
     RETURN_IF_FAILED(KelStreamRead(stream, &width));
     RETURN_IF_FAILED(KelStreamRead(stream, &height));
-    if (width < 0 || width > kMostColumns || height < 0 || (width == 0 && height > 0)) return E_FAIL;
-    for (std::int32_t r = 0; r < height; ++r) {
+    if (width < 0 || height < 0) return E_FAIL;
+    // Without columns there are no cells to read, however many records are promised.
+    for (std::int32_t r = 0; width > 0 && r < height; ++r) {
       for (std::int32_t column = 0; column < width; ++column) {
         ComPtr<IGPValue> cell;
         RETURN_IF_FAILED(LoadObject(cell, stream));
@@ -275,9 +278,14 @@ HRESULT GPDataTableBase::Load(IStream* stream) {
 HRESULT GPDataTableBase::Serialize(IXMLSerializeData* data) {
   if (!data) return E_POINTER;
   RETURN_IF_FAILED(GPValue::Serialize(data));
+  RETURN_IF_FAILED(data->SetTypeName(L"GPDataTableBase"));
   RETURN_IF_FAILED(data->AddVariant(kXmlMetadata, metadata_));
   RETURN_IF_FAILED(data->AddBoolean(kXmlAlwaysReset, alwaysReset_));
-  return WritesOwnXml() ? AddXmlRecords(data, records_) : S_OK;
+  return WritesOwnXml() ? SerializeRecords(data) : S_OK;
+}
+
+HRESULT GPDataTableBase::SerializeRecords(IXMLSerializeData* data) {
+  return AddXmlRecords(data, L"ArrayOfArrayOfGPValue", records_);
 }
 
 HRESULT GPDataTableBase::Deserialize(IXMLSerializeData* data) {
@@ -285,12 +293,18 @@ HRESULT GPDataTableBase::Deserialize(IXMLSerializeData* data) {
   RETURN_IF_FAILED(GPValue::Deserialize(data));
   if (!WritesOwnXml()) return S_OK;
   Clear();
-  RETURN_IF_FAILED(ReadXmlRecords(data, records_));
-  for (const Record& record : records_)
-    columns_ = std::max(columns_, static_cast<std::int32_t>(record.size()));
+  RETURN_IF_FAILED(DeserializeRecords(data));
   std::int32_t index = -1;
   if (data->Find(kXmlMetadata, &index) == S_OK) RETURN_IF_FAILED(data->GetVariant(index, metadata_.out()));
-  RETURN_IF_FAILED(ReadXmlBoolean(data, kXmlAlwaysReset, &alwaysReset_));
+  const HRESULT hr = ReadXmlBoolean(data, kXmlAlwaysReset, &alwaysReset_);
+  return FAILED(hr) ? hr : S_OK;
+}
+
+HRESULT GPDataTableBase::DeserializeRecords(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  if (FAILED(ReadXmlRecords(data, records_))) return E_FAIL;
+  for (const Record& record : records_)
+    columns_ = std::max(columns_, static_cast<std::int32_t>(record.size()));
   return S_OK;
 }
 

@@ -45,7 +45,7 @@ HRESULT GPDataTableTypeNameBase::Load(IStream* stream) {
   if (!stream) return E_POINTER;
   short version = 0;
   RETURN_IF_FAILED(KelStreamRead(stream, &version));
-  if (version > kNewest) return E_FAIL;
+  if (version < 0 || version > kNewest) return E_FAIL;
   for (String* text : {&name_, &displayName_, &description_, &category_}) {
     if (FAILED(text->Read(stream))) return E_FAIL;
   }
@@ -73,10 +73,14 @@ HRESULT GPDataTableTypeNameBase::Deserialize(IXMLSerializeData* data) {
   RETURN_IF_FAILED(ReadXmlString(data, kXmlDisplayName, displayName_));
   RETURN_IF_FAILED(ReadXmlString(data, kXmlDescription, description_));
   RETURN_IF_FAILED(ReadXmlString(data, kXmlCategory, category_));
-  // Older documents hold the class id as plain text; the text of an identifier object is the same.
+  // The text of an identifier object is the identifier.
   String classId;
   RETURN_IF_FAILED(ReadXmlString(data, kXmlClassId, classId));
-  if (!classId.IsEmpty()) RETURN_IF_FAILED(CLSIDFromString(classId, &typeClass_));
+  if (!classId.IsEmpty()) {
+    const auto uid = makeUid(typeClass_);
+    RETURN_IF_FAILED(uid->put_Value(Variant(classId)));
+    typeClass_ = guidOf(uid.get());
+  }
   dirty_ = true;
   return S_OK;
 }
@@ -107,6 +111,14 @@ HRESULT GPDataTableTypeBase::CreateValue(const wchar_t* text, IGPValue** value) 
   return made.copyTo(value);
 }
 
+HRESULT GPDataTableTypeBase::ValidateDataType(IGPDataType* type, IGPMessage** message) {
+  if (!message) return E_POINTER;
+  *message = nullptr;
+  // The message tells the outcome; the answer only whether there was one.
+  const HRESULT hr = GPDataType::ValidateDataType(type, message);
+  return FAILED(hr) ? hr : S_OK;
+}
+
 HRESULT GPDataTableTypeBase::ValidateValue(IGPValue* value, IGPDomain*, IGPMessage** message) {
   if (!message) return E_POINTER;
   ComPtr<IGPValue> plain;
@@ -114,7 +126,6 @@ HRESULT GPDataTableTypeBase::ValidateValue(IGPValue* value, IGPDomain*, IGPMessa
   std::int32_t records = 0;
   const auto table = query<IGPDataTable>(plain);
   if (table) table->get_RecordCount(&records);
-  // The message tells the outcome; the answer only whether there was one.
   const HRESULT hr = MakeValueErrorMessage(records > 0, plain.get(), message);
   return FAILED(hr) ? hr : S_OK;
 }
@@ -123,6 +134,10 @@ HRESULT GPDataTableTypeBase::Assign(IClone* source) {
   if (!source) return E_POINTER;
   const auto type = query<IGPDataType>(source);
   return type && AcceptsDataType(type.get()) ? S_OK : E_INVALIDARG;
+}
+
+HRESULT GPDataTableTypeBase::IsEqual(IClone* other, VARIANT_BOOL* equal) {
+  return other ? GPDataType::IsEqual(other, equal) : E_POINTER;
 }
 
 }  // namespace qiro

@@ -100,8 +100,9 @@ HRESULT GPValueTableTypeBase::ValidateDataType(IGPDataType* type, IGPMessage** m
   *message = nullptr;
   const auto table = query<IGPValueTableType>(type);
   if (!table) {
-    return columns_.empty() || !columns_[0].type ? MakeDataTypeErrorMessage(false, type, message)
-                                                 : columns_[0].type->ValidateDataType(type, message);
+    if (!columns_.empty() && columns_[0].type) return columns_[0].type->ValidateDataType(type, message);
+    const HRESULT hr = MakeDataTypeErrorMessage(false, type, message);
+    return FAILED(hr) ? hr : S_OK;
   }
   std::int32_t count = 0;
   table->get_Count(&count);
@@ -113,7 +114,10 @@ HRESULT GPValueTableTypeBase::ValidateDataType(IGPDataType* type, IGPMessage** m
     ComPtr<IGPDataType> theirs;
     ComPtr<IGPMessage> outcome;
     table->get_DataType(i, theirs.out());
-    columns_[static_cast<std::size_t>(i)].type->ValidateDataType(theirs.get(), outcome.out());
+    // A column without a type takes nothing.
+    const auto& mine = columns_[static_cast<std::size_t>(i)].type;
+    if (mine) mine->ValidateDataType(theirs.get(), outcome.out());
+    if (!outcome) MakeDataTypeErrorMessage(false, theirs.get(), outcome.out());
     list->Add(outcome.get());
   }
   return handOutList(list, message);
@@ -146,8 +150,9 @@ HRESULT GPValueTableTypeBase::ValidateValue(IGPValue* value, IGPDomain* domain, 
       ComPtr<IGPValue> cell;
       ComPtr<IGPMessage> outcome;
       table->GetValue(record, column, cell.out());
-      columns_[static_cast<std::size_t>(column)].type->ValidateValue(cell.get(), cellDomain.get(),
-                                                                     outcome.out());
+      const auto& type = columns_[static_cast<std::size_t>(column)].type;
+      if (type) type->ValidateValue(cell.get(), cellDomain.get(), outcome.out());
+      if (!outcome) MakeValueErrorMessage(false, cell.get(), outcome.out());
       cells->Add(outcome.get());
     }
     all->Add(query<IGPMessage>(cells).get());
@@ -186,7 +191,7 @@ HRESULT GPValueTableTypeBase::IsEqual(IClone* other, VARIANT_BOOL* equal) {
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IGPDataType> theirs;
     that->get_DataType(i, theirs.out());
-    if (AreClonesDifferent(columns_[static_cast<std::size_t>(i)].type, theirs)) return S_OK;
+    if (!theirs || AreClonesDifferent(columns_[static_cast<std::size_t>(i)].type, theirs)) return S_OK;
   }
   return GPDataType::IsEqual(other, equal);
 }

@@ -63,9 +63,13 @@ class GPDataTableBase : public GPValue,
   virtual void OnMetadataChanged() {}
   virtual void OnSetAsText(const String&) {}
 
+  HRESULT SerializeRecords(IXMLSerializeData* data);
+  HRESULT DeserializeRecords(IXMLSerializeData* data);
+
  private:
   using Record = std::vector<ComPtr<IGPValue>>;
 
+  // A record may be shorter than the table is wide. Copies of the object have lists of their own.
   VARIANT_BOOL resolved_ = VARIANT_FALSE;
   Variant metadata_;
   VARIANT_BOOL alwaysReset_ = VARIANT_TRUE;

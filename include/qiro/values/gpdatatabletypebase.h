@@ -86,9 +86,11 @@ class GPDataTableTypeBase : public GPDataType, public IGPDataTableType {
 
   HRESULT get_FullName(IName** name) override;
   HRESULT CreateValue(const wchar_t* text, IGPValue** value) override;
-  HRESULT ValidateValue(IGPValue* value, IGPDomain* domain,
-                        IGPMessage** message) override;  // a table with records
-  HRESULT Assign(IClone* source) override;               // types of one class are alike: nothing is copied
+  HRESULT ValidateDataType(IGPDataType* type, IGPMessage** message) override;
+  // Takes data tables that have records.
+  HRESULT ValidateValue(IGPValue* value, IGPDomain* domain, IGPMessage** message) override;
+  HRESULT Assign(IClone* source) override;  // types of one class are alike: nothing is copied
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override;
 
  private:
   CLSID nameClass_;

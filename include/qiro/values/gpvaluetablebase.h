@@ -58,16 +58,28 @@ class GPValueTableBase : public GPValue, public IGPValueTable, public IGPValueEx
   HRESULT Deserialize(IXMLSerializeData* data) override;
 
  protected:
-  // A value of the column's type from a text; an empty one for null.
+  // A value of the column's type from a text; an empty one for null. A failure for an unknown column.
   HRESULT CreateValue(std::int32_t column, const wchar_t* text, IGPValue** value);
+  // The column's cell of a record that a caller gives; an empty value where it gives none.
+  HRESULT GetInputValue(std::int32_t column, IArray* cells, IGPValue** value);
+  // Adds the record that a text stands for.
+  HRESULT ParseRecord(const wchar_t* text);
+
+  HRESULT SerializeDataTypes(IXMLSerializeData* data);
+  HRESULT SerializeRecords(IXMLSerializeData* data);
+  HRESULT DeserializeDataTypes(IXMLSerializeData* data);
+  HRESULT DeserializeRecords(IXMLSerializeData* data);
 
  private:
   using Record = std::vector<ComPtr<IGPValue>>;
-  HRESULT makeRecord(IArray* values, Record& record);
-  HRESULT inputCell(IArray* values, std::int32_t column, ComPtr<IGPValue>& cell);
-  HRESULT parseRecord(const wchar_t* text);
-  bool isRecord(std::int32_t record) const;
+  HRESULT makeRecord(IArray* cells, Record& record);
+  HRESULT saveContent(IStream* stream, BOOL clearDirty);
+  HRESULT loadContent(IStream* stream);
+  HRESULT loadColumns(IStream* stream);
+  HRESULT loadRecords(IStream* stream);
+  void dropColumnsWithoutType();
 
+  // Every record has one cell a column. Copies of the object have lists of their own.
   std::vector<ComPtr<IGPDataType>> columns_;
   std::vector<Record> records_;
   VARIANT_BOOL resolved_ = VARIANT_FALSE;

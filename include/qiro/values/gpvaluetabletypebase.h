@@ -36,7 +36,7 @@ class GPValueTableTypeBase : public GPDataType, public IGPValueTableType {
   HRESULT ValidateDataType(IGPDataType* type, IGPMessage** message) override;
   HRESULT ValidateValue(IGPValue* value, IGPDomain* domain, IGPMessage** message) override;
 
-  HRESULT Assign(IClone* source) override;  // takes the source's columns
+  HRESULT Assign(IClone* source) override;  // adds the source's columns behind its own
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override;
 
  private:
@@ -50,13 +50,5 @@ class GPValueTableTypeBase : public GPDataType, public IGPValueTableType {
 
   std::vector<Column> columns_;
 };
-
-// The columns in a name object, so that a stored type comes back whole.
-struct IGPValueTableTypeName : IUnknown {
-  static constexpr GUID iid = "{7E158672-F277-489E-937B-4A9CC851BDC3}"_guid;
-  virtual HRESULT AddColumn(IGPDataTypeName* type, const wchar_t* displayName, std::int32_t width,
-                            IUID* control) = 0;
-};
-inline constexpr CLSID CLSID_GPValueTableTypeName = "{65521A5F-7DA6-4893-AE58-F70FD3CD1DEE}"_guid;
 
 }  // namespace qiro

@@ -42,6 +42,20 @@ TEST(TextTokenizer, QuotesAndParenthesesKeepAPieceWhole) {
   EXPECT_EQ(pieces(L"# 'two words'\t3", L" ", false), (StringArray{L"#", L"'two words'", L"3"}));
 }
 
+TEST(TextPiece, AnyTextComesBackFromARecord) {
+  const wchar_t* const texts[] = {L"plain",     L"two words", L"a;b",    L"it's", L"'quoted'",
+                                  L"say \"x\"", L"(a b)",     L"open (", L"5\"",  L"",
+                                  L"' '",       L"a\tb",      L"'';' ",  L"\"",   L"a'; 'b"};
+  String record;
+  for (const wchar_t* text : texts) record += pieceOfText(text) + L" ";
+  ASSERT_EQ(pieces(record, L";", true).GetCount(), 1);
+  const StringArray cells = pieces(record, L" ", false);
+  ASSERT_EQ(cells.GetCount(), static_cast<int>(std::size(texts)));
+  for (int i = 0; i < cells.GetCount(); ++i) EXPECT_EQ(textOfPiece(cells[i]), texts[i]);
+  // Quotes that do not enclose the whole piece belong to it.
+  for (const wchar_t* piece : {L"'a'b'", L"'", L"'a", L"'a''"}) EXPECT_EQ(textOfPiece(piece), piece);
+}
+
 TEST(TextNumber, TakesOnlyWholeNumbers) {
   const auto numbers = create<ITextNumber>(CLSID_TextUtility);
   double value = 0;
