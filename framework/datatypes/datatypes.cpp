@@ -70,6 +70,8 @@ template <class Type>
 ComPtr<IGPDataType> makeType(const TypeEntry& entry) {
   return make<Type>(entry);
 }
+// A type that is a class of its own.
+ComPtr<IGPDataType> typeOfClass(const TypeEntry& entry) { return create<IGPDataType>(entry.info.typeClass); }
 constexpr auto geoType = &makeType<PlainType<IDEGeoDatasetType>>;
 
 // Texts fit wherever a single value is wanted as text; their content is checked when it is used.
@@ -110,6 +112,9 @@ const std::vector<TypeEntry>& allTypes() {
        L"",
        {kTypeForTableViews},
        &makeType<LayerType<GPTableViewTypeBase>>},
+
+      {{L"GPValueTable", L"Value Table", CLSID_GPValueTable, CLSID_GPValueTableType}, L"", {}, &typeOfClass},
+      {{L"GPDataTable", L"Data Table", CLSID_GPDataTable, CLSID_GPDataTableType}, L"", {}, &typeOfClass},
 
       {{L"DEWorkspace", L"Workspace", CLSID_DEWorkspace, {}}, L"DEFolder"},
       {{L"DEFolder", L"Folder", CLSID_DEFolder, {}}, L""},

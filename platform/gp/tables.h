@@ -44,5 +44,9 @@ struct IGPDataTable : IUnknown {
   virtual HRESULT put_AlwaysReset(VARIANT_BOOL reset) = 0;
   virtual HRESULT get_AlwaysReset(VARIANT_BOOL* reset) = 0;
 };
+// A data table whose cells are texts, its type, and the name object of that.
+inline constexpr CLSID CLSID_GPDataTable = "{301ED904-5684-4176-BDAE-8008C3C59DE9}"_guid;
+inline constexpr CLSID CLSID_GPDataTableType = "{4099EC73-94CF-42AB-9942-8EDE7AFE6680}"_guid;
+inline constexpr CLSID CLSID_GPDataTableTypeName = "{F74AEA88-9950-435D-9708-8E4D3D21F947}"_guid;
 
 }  // namespace qiro

@@ -99,7 +99,7 @@ class TextUtility final : public Object<ITextTokenizer, ITextNumber> {
 const ClassRegistration registration = registerClass<TextUtility>(CLSID_TextUtility, L"qiro.TextUtility");
 
 bool needsQuotes(std::wstring_view text) {
-  return text.empty() || text.find_first_of(L";'\"()") != text.npos || std::ranges::any_of(text, isBlank);
+  return text.empty() || text.find_first_of(L";'\"()") != text.npos || std::ranges::any_of(text, isSpace);
 }
 
 }  // namespace

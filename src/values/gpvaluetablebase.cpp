@@ -32,9 +32,12 @@ HRESULT countOfList(const std::vector<T>& list, std::int32_t* count) {
   return S_OK;
 }
 
+// The utilities also know layers and data by their names; where they are not installed the type makes
+// what it can.
 HRESULT makeValue(IGPDataType* type, const wchar_t* text, IGPValue** value) {
+  if (!type) return E_INVALIDARG;
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  return utilities ? utilities->MakeValueForType(text, type, value) : E_FAIL;
+  return utilities ? utilities->MakeValueForType(text, type, value) : type->CreateValue(text, value);
 }
 
 // An empty cell, and one whose text is "#", stand as "#".
@@ -288,8 +291,11 @@ HRESULT GPValueTableBase::Assign(IClone* source) {
   RETURN_IF_FAILED(from->get_DataTypeCount(&width));
   RETURN_IF_FAILED(from->get_RecordCount(&height));
   std::vector<ComPtr<IGPDataType>> columns(static_cast<std::size_t>(width));
-  for (std::int32_t column = 0; column < width; ++column)
-    RETURN_IF_FAILED(from->get_DataType(column, columns[static_cast<std::size_t>(column)].out()));
+  for (std::int32_t column = 0; column < width; ++column) {
+    auto& type = columns[static_cast<std::size_t>(column)];
+    RETURN_IF_FAILED(from->get_DataType(column, type.out()));
+    if (!type) return E_INVALIDARG;
+  }
   std::vector<Record> records(static_cast<std::size_t>(height), Record(columns.size()));
   for (std::int32_t r = 0; r < height; ++r) {
     for (std::size_t column = 0; column < columns.size(); ++column) {

@@ -45,6 +45,8 @@ HRESULT GPVariableBase::Load(IStream* stream) {
 
 HRESULT GPVariableBase::Serialize(IXMLSerializeData* data) {
   if (!data) return E_POINTER;
+  RETURN_IF_FAILED(data->SetTypeName(L"GPVariable"));
+  RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
   // The derived flag has always travelled under this name.
   RETURN_IF_FAILED(data->AddBoolean(kXmlErrorCode, derived_));
   RETURN_IF_FAILED(data->AddText(kXmlName, name_));

@@ -51,6 +51,9 @@ class GPDataTableBase : public GPValue,
 
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override;
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
+    return other ? GPValue::IsIdentical(other, identical) : E_POINTER;
+  }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, BOOL clearDirty) override;
   HRESULT Serialize(IXMLSerializeData* data) override;

@@ -91,6 +91,9 @@ class GPDataTableTypeBase : public GPDataType, public IGPDataTableType {
   HRESULT ValidateValue(IGPValue* value, IGPDomain* domain, IGPMessage** message) override;
   HRESULT Assign(IClone* source) override;  // types of one class are alike: nothing is copied
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override;
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
+    return other ? GPDataType::IsIdentical(other, identical) : E_POINTER;
+  }
 
  private:
   CLSID nameClass_;

@@ -1,0 +1,27 @@
+// Objects through their stored forms. Two objects whose stored forms are the same bytes are the same, so
+// this compares anything that can be stored.
+//
+//   const Bytes bytes = storedForm(value.get());
+//   EXPECT_EQ(storedForm(fromStoredForm(bytes).get()), bytes);
+#pragma once
+
+#include <vector>
+
+#include "platform/text/objectstream.h"
+
+namespace qiro::test {
+
+using Bytes = std::vector<std::uint8_t>;
+
+// What a document of the release holds for the object; nothing when it cannot be stored.
+Bytes storedForm(IUnknown* object, qiroTellixVersion release = qiroTellixVersionCurrent);
+ComPtr<IStream> streamOf(const Bytes& bytes);
+// Null, and a failure in `result`, for what cannot be read.
+ComPtr<IUnknown> fromStoredForm(const Bytes& bytes, HRESULT* result = nullptr);
+// The object as it comes back from an XML document.
+ComPtr<IUnknown> throughXml(IUnknown* object);
+
+// Every beginning of a stored form must be refused, and no altered byte may do harm.
+void expectDamageIsHarmless(const Bytes& bytes);
+
+}  // namespace qiro::test
