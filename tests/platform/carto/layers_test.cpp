@@ -1,0 +1,238 @@
+#include "platform/carto/layer.h"
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/com/clone.h"
+#include "platform/geodatabase/selection.h"
+#include "platform/geodatabase/table.h"
+#include "platform/os/files.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+// The ids of a selection, joined by blanks; "none" where there is none.
+std::string idsOf(const ComPtr<ISelectionSet>& selection) {
+  ComPtr<IEnumIDs> ids;
+  std::string text;
+  if (!selection) return "none";
+  EXPECT_OK(selection->get_IDs(ids.out()));
+  for (std::int32_t id = 0; ids && ids->Next(&id) == S_OK;)
+    text += (text.empty() ? "" : " ") + std::to_string(id);
+  return text;
+}
+std::string selected(ILayer* layer) {
+  ComPtr<ISelectionSet> selection;
+  EXPECT_OK(query<ILayerSelection>(layer)->get_SelectionSet(selection.out()));
+  return idsOf(selection);
+}
+std::string definition(ILayer* layer) {
+  BString text;
+  EXPECT_OK(query<ILayerDefinition>(layer)->get_DefinitionExpression(text.out()));
+  return narrow(text.view());
+}
+bool isValid(ILayer* layer) {
+  VARIANT_BOOL valid = VARIANT_FALSE;
+  return SUCCEEDED(layer->get_Valid(&valid)) && valid;
+}
+bool areEqual(ILayer* a, ILayer* b) { return isEqualObject(a, b); }
+
+class Layers : public Geodatabase {
+ protected:
+  // Ten points with the object ids 1 to 10 and the numbers 0 to 9.
+  ComPtr<ILayer> pointLayer() {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    EXPECT_OK(layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"points", 10)).get()));
+    return query<ILayer>(layer);
+  }
+  static HRESULT select(ILayer* layer, const wchar_t* clause,
+                        qiroSelectionResultEnum method = qiroSelectionResultNew) {
+    return query<ILayerSelection>(layer)->SelectFeatures(where(clause).get(), method, VARIANT_FALSE);
+  }
+  void closeData() {
+    workspace.reset();
+    features.reset();
+    factory.reset();
+  }
+  std::wstring layerFile() const { return folder.file(L"points.lyr"); }
+};
+
+TEST_F(Layers, QuerySelectionAndFieldsSurviveCopiesAndFiles) {
+  auto layer = pointLayer();
+  EXPECT_EQ(selected(layer.get()), "none");
+  ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"NUM > 2"));
+  ASSERT_OK(select(layer.get(), L"NUM < 6"));
+  EXPECT_EQ(selected(layer.get()), "4 5 6");
+
+  auto copy = cloneOf(layer);
+  ASSERT_TRUE(copy);
+  EXPECT_TRUE(areEqual(layer.get(), copy.get()));
+  ASSERT_OK(select(copy.get(), L"NUM = 9"));
+  EXPECT_EQ(selected(copy.get()), "10");
+  EXPECT_EQ(selected(layer.get()), "4 5 6") << "a copy selects for itself";
+  EXPECT_FALSE(areEqual(layer.get(), copy.get()));
+
+  ASSERT_OK(saveLayerFile(layer.get(), layerFile().c_str()));
+  layer.reset(), copy.reset(), closeData();
+  ComPtr<ILayer> opened;
+  ASSERT_OK(openLayerFile(layerFile().c_str(), opened.out()));
+  EXPECT_TRUE(isValid(opened.get()));
+  EXPECT_EQ(definition(opened.get()), "NUM > 2");
+  EXPECT_EQ(selected(opened.get()), "4 5 6");
+}
+
+TEST_F(Layers, ResultsCombineWithTheSelection) {
+  const struct {
+    qiroSelectionResultEnum method;
+    const char* afterNone;
+    const char* afterSome;  // 3 4 5 are selected, 5 6 7 are found
+  } cases[] = {
+      {qiroSelectionResultNew, "5 6 7", "5 6 7"},   {qiroSelectionResultAdd, "5 6 7", "3 4 5 6 7"},
+      {qiroSelectionResultSubtract, "none", "3 4"}, {qiroSelectionResultAnd, "none", "5"},
+      {qiroSelectionResultXOR, "5 6 7", "3 4 6 7"},
+  };
+  const auto layer = pointLayer();
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.method);
+    ASSERT_OK(query<ILayerSelection>(layer)->Clear());
+    ASSERT_OK(select(layer.get(), L"OBJECTID BETWEEN 5 AND 7", test.method));
+    EXPECT_EQ(selected(layer.get()), test.afterNone);
+    ASSERT_OK(select(layer.get(), L"OBJECTID BETWEEN 3 AND 5"));
+    ASSERT_OK(select(layer.get(), L"OBJECTID BETWEEN 5 AND 7", test.method));
+    EXPECT_EQ(selected(layer.get()), test.afterSome);
+  }
+  EXPECT_EQ(select(layer.get(), L"", static_cast<qiroSelectionResultEnum>(5)), E_INVALIDARG);
+  EXPECT_LT(select(layer.get(), L"NO_SUCH_FIELD = 1"), 0);
+}
+
+TEST_F(Layers, SelectAmongTheRowsThatDefineThem) {
+  const auto layer = pointLayer();
+  ASSERT_OK(select(layer.get(), L"NUM IN (1, 3, 5)"));
+  ComPtr<ISelectionSet> odd;
+  ASSERT_OK(query<ILayerSelection>(layer)->get_SelectionSet(odd.out()));
+  ASSERT_OK(query<ILayerDefinition>(layer)->putref_DefinitionSelectionSet(odd.get()));
+  ASSERT_OK(select(layer.get(), L"NUM > 2"));
+  EXPECT_EQ(selected(layer.get()), "4 6");
+}
+
+TEST_F(Layers, MissingDataLosesNothing) {
+  auto layer = pointLayer();
+  ASSERT_OK(select(layer.get(), L"NUM = 7"));
+  ASSERT_OK(saveLayerFile(layer.get(), layerFile().c_str()));
+  layer.reset(), closeData();
+  std::filesystem::rename(folder.path() / "city.gdb", folder.path() / "away.gdb");
+
+  ComPtr<ILayer> opened;
+  ASSERT_OK(openLayerFile(layerFile().c_str(), opened.out()));
+  EXPECT_FALSE(isValid(opened.get()));
+  EXPECT_EQ(selected(opened.get()), "none");
+  EXPECT_LT(select(opened.get(), L"NUM = 1"), 0);
+  ASSERT_OK(saveLayerFile(cloneOf(opened).get(), layerFile().c_str()));
+
+  std::filesystem::rename(folder.path() / "away.gdb", folder.path() / "city.gdb");
+  ASSERT_OK(openLayerFile(layerFile().c_str(), opened.out()));
+  EXPECT_TRUE(isValid(opened.get()));
+  EXPECT_EQ(selected(opened.get()), "8");
+}
+
+TEST_F(Layers, RelativeSourcesMoveAlongWithTheFile) {
+  auto layer = pointLayer();
+  ASSERT_OK(query<IDataLayer>(layer)->put_RelativeBase(folder.path().wstring().c_str()));
+  auto group = create<IGroupLayer>(CLSID_GroupLayer);
+  ASSERT_OK(group->Add(layer.get()));
+  ASSERT_OK(saveLayerFile(query<ILayer>(group).get(), layerFile().c_str()));
+  layer.reset(), group.reset(), closeData();
+
+  const TemporaryFolder elsewhere;
+  const auto pathAfterOpening = [&] {
+    ComPtr<ILayer> opened, member;
+    ComPtr<IName> name;
+    ComPtr<IWorkspaceName> place;
+    BString path;
+    EXPECT_OK(openLayerFile(elsewhere.file(L"points.lyr").c_str(), opened.out()));
+    EXPECT_OK(query<ICompositeLayer>(opened)->get_Layer(0, member.out()));
+    EXPECT_TRUE(isValid(member.get()));
+    EXPECT_OK(query<IDataLayer>(member)->get_DataSourceName(name.out()));
+    EXPECT_OK(query<IDatasetName>(name)->get_WorkspaceName(place.out()));
+    EXPECT_OK(place->get_PathName(path.out()));
+    return std::filesystem::path(path.c_str()).parent_path();
+  };
+  std::filesystem::copy_file(layerFile(), elsewhere.path() / "points.lyr");
+  EXPECT_EQ(pathAfterOpening(), folder.path()) << "the data stayed behind";
+  std::filesystem::copy(folder.path() / "city.gdb", elsewhere.path() / "city.gdb",
+                        std::filesystem::copy_options::recursive);
+  EXPECT_EQ(pathAfterOpening(), elsewhere.path());
+}
+
+TEST_F(Layers, DamagedFilesAreRefused) {
+  const auto layer = pointLayer();
+  ASSERT_OK(select(layer.get(), L"NUM < 3"));
+  ASSERT_OK(saveLayerFile(layer.get(), layerFile().c_str()));
+  std::string bytes;
+  ASSERT_TRUE(readFile(layerFile(), bytes));
+  for (std::size_t length = 0; length < bytes.size(); ++length) {
+    ASSERT_TRUE(writeFileWhole(layerFile(), std::string_view(bytes).substr(0, length)));
+    ComPtr<ILayer> opened;
+    ASSERT_LT(openLayerFile(layerFile().c_str(), opened.out()), 0) << length << " bytes";
+    ASSERT_FALSE(opened);
+  }
+  ComPtr<ILayer> none;
+  EXPECT_LT(openLayerFile(folder.file(L"none.lyr").c_str(), none.out()), 0);
+  EXPECT_LT(saveLayerFile(layer.get(), folder.file(L"no folder/points.lyr").c_str()), 0);
+}
+
+TEST_F(Layers, GroupsHoldTheLayersThemselvesAndCopyThem) {
+  const auto layer = pointLayer();
+  const auto group = create<IGroupLayer>(CLSID_GroupLayer), outer = create<IGroupLayer>(CLSID_GroupLayer);
+  ASSERT_OK(group->Add(layer.get()));
+  ASSERT_OK(outer->Add(query<ILayer>(group).get()));
+  EXPECT_EQ(group->Add(query<ILayer>(outer).get()), E_INVALIDARG) << "a group in itself";
+
+  const auto memberOf = [](const ComPtr<IGroupLayer>& of) {
+    ComPtr<ILayer> member;
+    EXPECT_OK(query<ICompositeLayer>(of)->get_Layer(0, member.out()));
+    return member;
+  };
+  EXPECT_TRUE(isSameObject(memberOf(group), layer));
+  const auto copy = cloneOf(outer);
+  EXPECT_TRUE(isEqualObject(copy.get(), outer.get()));
+  ASSERT_OK(layer->put_Name(L"renamed"));
+  EXPECT_FALSE(isEqualObject(copy.get(), outer.get()));
+  ASSERT_OK(group->Delete(layer.get()));
+  EXPECT_EQ(group->Delete(layer.get()), E_INVALIDARG);
+  std::int32_t count = -1;
+  ASSERT_OK(query<ICompositeLayer>(memberOf(copy))->get_Count(&count));
+  EXPECT_EQ(count, 1);
+}
+
+TEST_F(Layers, StandaloneTablesKeepTheirQueryAndSelection) {
+  const auto rows = createTable(L"rows", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                                     makeField(L"NUM", qiroFieldTypeInteger)}));
+  for (int i = 0; i < 3; ++i) {
+    ComPtr<IRow> row;
+    ASSERT_OK(rows->CreateRow(row.out()));
+    ASSERT_OK(row->Store());
+  }
+  const auto table = create<IStandaloneTable>(CLSID_StandaloneTable);
+  ASSERT_OK(table->putref_Table(rows.get()));
+  ASSERT_OK(query<ITableDefinition>(table)->put_DefinitionExpression(L"OBJECTID > 1"));
+  ComPtr<ISelectionSet> two, kept;
+  ASSERT_OK(rows->Select(where(L"OBJECTID = 2").get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal,
+                         nullptr, two.out()));
+  ASSERT_OK(query<ITableSelection>(table)->putref_SelectionSet(two.get()));
+
+  const auto copy = cloneOf(table);
+  BString name, text;
+  ASSERT_OK(copy->get_Name(name.out()));
+  ASSERT_OK(query<ITableDefinition>(copy)->get_DefinitionExpression(text.out()));
+  ASSERT_OK(query<ITableSelection>(copy)->get_SelectionSet(kept.out()));
+  EXPECT_EQ(narrow(name.view()), "rows");
+  EXPECT_EQ(narrow(text.view()), "OBJECTID > 1");
+  EXPECT_EQ(idsOf(kept), "2");
+  EXPECT_LT(query<IDataset>(table)->Delete(), 0) << "data is not deleted through its layer";
+  EXPECT_EQ(count(rows.get()), 3);
+}
+
+}  // namespace
+}  // namespace qiro::test
