@@ -18,6 +18,12 @@ class GPField final : public Object<TextValue, IField> {
  public:
   GPField() : Object(CLSID_GPField, L"Field") {}
 
+  // In XML "Field" is a field itself.
+  HRESULT Serialize(IXMLSerializeData* data) override {
+    RETURN_IF_FAILED(TextValue::Serialize(data));
+    return data->SetTypeName(L"GPField");
+  }
+
   HRESULT get_Name(BSTR* name) override { return GetAsText(name); }
   HRESULT get_AliasName(BSTR* alias) override { return field_->get_AliasName(alias); }
   HRESULT get_Type(qiroFieldType* type) override { return field_->get_Type(type); }
@@ -256,7 +262,7 @@ class GPFieldInfo final : public Object<TextValue, IGPFieldInfo, IGPFieldInfoMap
 
 const ClassRegistration fieldClass = registerClass<GPField>(CLSID_GPField, L"qiro.GPField");
 const ClassRegistration infoClass = registerClass<GPFieldInfo>(CLSID_GPFieldInfo, L"qiro.GPFieldInfo");
-const XmlTypeRegistration fieldXml(L"Field", CLSID_GPField);
+const XmlTypeRegistration fieldXml(L"GPField", CLSID_GPField);
 const XmlTypeRegistration infoXml(L"GPFieldInfo", CLSID_GPFieldInfo);
 
 }  // namespace

@@ -43,12 +43,16 @@ constexpr std::uint16_t streamVersion = 1;
 // The switches of a field as bits of its stream.
 enum : std::uint8_t { isNullable = 1, isEditable = 2, isRequired = 4, isDomainFixed = 8 };
 
+std::int32_t lengthOf(const store::FieldInfo& info) {
+  return info.length ? info.length : traitsOf(info.type).length;
+}
+
 }  // namespace
 
 bool Field::equals(const Field& other) const {
   const store::FieldInfo& a = info_;
   const store::FieldInfo& b = other.info_;
-  return equalNoCase(a.name, b.name) && a.type == b.type && a.length == b.length &&
+  return equalNoCase(a.name, b.name) && a.type == b.type && lengthOf(a) == lengthOf(b) &&
          a.precision == b.precision && a.scale == b.scale && a.nullable == b.nullable &&
          a.editable == b.editable && a.required == b.required && a.defaultValue == b.defaultValue;
 }
@@ -57,9 +61,7 @@ HRESULT Field::get_AliasName(BSTR* alias) {
   return answerText(info_.alias.empty() ? info_.name : info_.alias, alias);
 }
 HRESULT Field::get_VarType(VARTYPE* type) { return answerValue(traitsOf(info_.type).variant, type); }
-HRESULT Field::get_Length(std::int32_t* length) {
-  return answerValue(info_.length ? info_.length : traitsOf(info_.type).length, length);
-}
+HRESULT Field::get_Length(std::int32_t* length) { return answerValue(lengthOf(info_), length); }
 HRESULT Field::get_GeometryDef(IGeometryDef** definition) { return info_.geometry.copyTo(definition); }
 HRESULT Field::get_RasterDef(IRasterDef** definition) { return info_.raster.copyTo(definition); }
 

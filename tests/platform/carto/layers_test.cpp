@@ -1,12 +1,13 @@
 #include "platform/carto/layer.h"
 
 #include <filesystem>
-#include <fstream>
 
 #include "platform/com/clone.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/geodatabase/table.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/os/files.h"
+#include "platform/text/objectstream.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -64,6 +65,10 @@ TEST_F(Layers, QuerySelectionAndFieldsSurviveCopiesAndFiles) {
   ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"NUM > 2"));
   ASSERT_OK(select(layer.get(), L"NUM < 6"));
   EXPECT_EQ(selected(layer.get()), "4 5 6");
+  const auto fields = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+  ASSERT_OK(fields->AddField(L"NUM", L"NUMBER", VARIANT_TRUE, 0));
+  ASSERT_OK(fields->AddField(L"NAME", L"NAME", VARIANT_FALSE, 0));
+  ASSERT_OK(query<IFieldInfoHolder>(layer)->putref_FieldInfo(fields.get()));
 
   auto copy = cloneOf(layer);
   ASSERT_TRUE(copy);
@@ -80,6 +85,9 @@ TEST_F(Layers, QuerySelectionAndFieldsSurviveCopiesAndFiles) {
   EXPECT_TRUE(isValid(opened.get()));
   EXPECT_EQ(definition(opened.get()), "NUM > 2");
   EXPECT_EQ(selected(opened.get()), "4 5 6");
+  ComPtr<IGPFieldInfo> kept;
+  ASSERT_OK(query<IFieldInfoHolder>(opened)->get_FieldInfo(kept.out()));
+  EXPECT_TRUE(isEqualObject(kept.get(), fields.get()));
 }
 
 TEST_F(Layers, ResultsCombineWithTheSelection) {
@@ -172,10 +180,18 @@ TEST_F(Layers, DamagedFilesAreRefused) {
   std::string bytes;
   ASSERT_TRUE(readFile(layerFile(), bytes));
   for (std::size_t length = 0; length < bytes.size(); ++length) {
-    ASSERT_TRUE(writeFileWhole(layerFile(), std::string_view(bytes).substr(0, length)));
+    ComPtr<IStream> cut;
     ComPtr<ILayer> opened;
-    ASSERT_LT(openLayerFile(layerFile().c_str(), opened.out()), 0) << length << " bytes";
-    ASSERT_FALSE(opened);
+    CreateMemoryStream(cut.out());
+    ASSERT_OK(query<IMemoryBlob>(cut)->ImportFromMemory(bytes.data(), static_cast<ULONG>(length), false));
+    ASSERT_LT(LoadObject(opened, cut.get()), 0) << length << " of " << bytes.size();
+  }
+  // A null object is a stream, but no layer file.
+  for (const std::string& content : {bytes.substr(0, 100), std::string(16, '\0'), std::string()}) {
+    ComPtr<ILayer> opened;
+    ASSERT_TRUE(writeFileWhole(layerFile(), content));
+    EXPECT_LT(openLayerFile(layerFile().c_str(), opened.out()), 0);
+    EXPECT_FALSE(opened);
   }
   ComPtr<ILayer> none;
   EXPECT_LT(openLayerFile(folder.file(L"none.lyr").c_str(), none.out()), 0);
