@@ -88,6 +88,14 @@ HRESULT ReadCursor::InsertRow(IRowBuffer*, VARIANT*) {
   return reportError(E_NOTIMPL, L"Rows are inserted through an insert cursor.");
 }
 
+HRESULT BuildCursor(ITable* table, IQueryFilter* filter, std::int32_t type, IUnknown*, ITrackCancel*,
+                    ICursor** cursor) {
+  if (!table || !cursor) return E_POINTER;
+  constexpr std::int32_t updating = 1;
+  return type == updating ? table->Update(filter, VARIANT_FALSE, cursor)
+                          : table->Search(filter, VARIANT_FALSE, cursor);
+}
+
 HRESULT ReadCursor::Flush() {
   return answer([&] { table_->store().flush(); });
 }

@@ -131,11 +131,11 @@ struct RelationshipInfo {
   bool attachments = false;
 };
 
-// Somebody's exclusive right to change a table's schema.
+// A lock on a table's schema.
 struct LockInfo {
   std::wstring user;
   std::wstring table;
-  bool own = false;  // this process has it
+  bool exclusive = false;
 };
 
 // Which rows, and what of them.
@@ -227,10 +227,10 @@ class WorkspaceStore {
   virtual std::vector<RelationshipInfo> relationships() { return {}; }
   virtual void createRelationship(const RelationshipInfo& relationship);
 
-  // Locks that other processes see. Taking one fails with the holder's name when it is taken.
-  virtual std::vector<LockInfo> locks() { return {}; }
-  virtual void lock(std::wstring_view table);
-  virtual void unlock(std::wstring_view table);
+  // Locks on schemas that other processes see. Whoever has a table open shares it; taking it alone
+  // fails with the holder's name while others do. An empty name stands for the whole workspace.
+  virtual std::vector<LockInfo> locks(std::wstring_view) { return {}; }
+  virtual void lock(std::wstring_view table, bool exclusive);
 
   virtual std::wstring metadata(std::wstring_view dataset);
   virtual void putMetadata(std::wstring_view dataset, std::wstring_view xml);

@@ -11,7 +11,7 @@ class SchemaLockInfo final : public Object<ISchemaLockInfo> {
   HRESULT get_UserName(BSTR* user) override { return answerText(lock_.user, user); }
   HRESULT get_TableName(BSTR* table) override { return answerText(lock_.table, table); }
   HRESULT get_SchemaLockType(qiroSchemaLock* lock) override {
-    return answerValue(qiroExclusiveSchemaLock, lock);
+    return answerValue(lock_.exclusive ? qiroExclusiveSchemaLock : qiroSharedSchemaLock, lock);
   }
 
  private:
@@ -21,14 +21,8 @@ class SchemaLockInfo final : public Object<ISchemaLockInfo> {
 }  // namespace
 
 HRESULT changeSchemaLock(store::WorkspaceStore& store, std::wstring_view dataset, qiroSchemaLock lock) {
-  return answer([&] {
-    if (lock == qiroExclusiveSchemaLock)
-      store.lock(dataset);
-    else if (lock == qiroSharedSchemaLock)
-      store.unlock(dataset);
-    else
-      throw E_INVALIDARG;
-  });
+  if (lock != qiroExclusiveSchemaLock && lock != qiroSharedSchemaLock) return E_INVALIDARG;
+  return answer([&] { store.lock(dataset, lock == qiroExclusiveSchemaLock); });
 }
 
 HRESULT currentSchemaLocks(store::WorkspaceStore& store, std::wstring_view dataset,
@@ -37,9 +31,7 @@ HRESULT currentSchemaLocks(store::WorkspaceStore& store, std::wstring_view datas
   *locks = nullptr;
   return answer([&] {
     std::vector<ComPtr<ISchemaLockInfo>> list;
-    for (const store::LockInfo& lock : store.locks()) {
-      if (equalNoCase(lock.table, dataset)) list.emplace_back(make<SchemaLockInfo>(lock));
-    }
+    for (const store::LockInfo& lock : store.locks(dataset)) list.emplace_back(make<SchemaLockInfo>(lock));
     return enumerate<IEnumSchemaLockInfo>(std::move(list)).copyTo(locks);
   });
 }

@@ -16,6 +16,7 @@ namespace qiro {
 struct IEnumRelationshipClass;
 struct IFeatureDataset;
 struct IPropertySet;
+struct ITrackCancel;
 struct IUID;
 
 enum qiroGeometryType : std::int32_t;
@@ -230,8 +231,11 @@ struct ITrimmingExempt : IUnknown {
   static constexpr GUID iid = "{2E644A15-AEB0-4E49-B233-30282FAA7968}"_guid;
 };
 
+// A cursor for a purpose: 1 changes rows, 0 and 3 read them. `messages` and `tracker` may be null.
+HRESULT BuildCursor(ITable* table, IQueryFilter* filter, std::int32_t type, IUnknown* messages,
+                    ITrackCancel* tracker, ICursor** cursor);
+
 // Sorts the rows of a table or of a cursor. CLSID_TableSort: ITableSort
-struct ITrackCancel;
 struct ITableSort : IUnknown {
   static constexpr GUID iid = "{2D0F935E-32F5-11D2-A06F-0000F8775BF9}"_guid;
   virtual HRESULT putref_Table(ITable* table) = 0;

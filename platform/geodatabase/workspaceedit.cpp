@@ -1,5 +1,5 @@
 // Workspaces: edit sessions, transactions, domains.
-#include "platform/geodatabase/domainobject.h"
+#include "platform/geodatabase/schemalock.h"
 #include "platform/geodatabase/workspaceobject.h"
 
 namespace qiro {
@@ -100,6 +100,13 @@ HRESULT WorkspaceObject::AlterDomain(IDomain* domain) {
 HRESULT WorkspaceObject::DeleteDomain(const wchar_t* name) {
   if (!name) return E_POINTER;
   return answer([&] { store_->deleteDomain(name); });
+}
+
+HRESULT WorkspaceObject::ChangeSchemaLock(qiroSchemaLock lock) {
+  return changeSchemaLock(*store_, L"", lock);
+}
+HRESULT WorkspaceObject::GetCurrentSchemaLocks(IEnumSchemaLockInfo** locks) {
+  return currentSchemaLocks(*store_, L"", locks);
 }
 
 HRESULT WorkspaceObject::Compact() {

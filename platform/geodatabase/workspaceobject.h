@@ -20,7 +20,7 @@ class WorkspaceObject final
     : public SharedObject<IWorkspace, IFeatureWorkspace, IDataset, IWorkspaceEdit, IWorkspaceTransaction,
                           IWorkspaceTransactionOptions, IWorkspaceDomains, IWorkspaceProperties,
                           IDatabaseCompact, ISQLSyntax, IWorkspaceNames, IFeatureDatasetMemberNames,
-                          ISpatialIndexWorkspace, IFileGeodatabaseWorkspace, IWorkspacePath> {
+                          ISpatialIndexWorkspace, IFileGeodatabaseWorkspace, IWorkspacePath, ISchemaLock> {
  public:
   explicit WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store) : store_(std::move(store)) {}
   ~WorkspaceObject() override;
@@ -136,6 +136,8 @@ class WorkspaceObject final
   HRESULT FindNames(const wchar_t* container, const wchar_t* name, IEnumName** names) override;
   HRESULT GetName(qiroDatasetType type, const wchar_t* name, IDatasetName** found) override;
   HRESULT DeleteByName(IDatasetName* name) override;
+  HRESULT ChangeSchemaLock(qiroSchemaLock lock) override;
+  HRESULT GetCurrentSchemaLocks(IEnumSchemaLockInfo** locks) override;
   HRESULT get_MemberNames(IDatasetName* dataset, IEnumDatasetName** names) override;
 
  private:

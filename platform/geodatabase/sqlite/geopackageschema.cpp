@@ -66,13 +66,10 @@ CREATE TABLE qiro_relationships (
   name TEXT NOT NULL PRIMARY KEY COLLATE NOCASE, origin TEXT NOT NULL COLLATE NOCASE,
   destination TEXT NOT NULL COLLATE NOCASE, cardinality INTEGER NOT NULL, primary_key TEXT NOT NULL,
   foreign_key TEXT NOT NULL, forward_label TEXT, backward_label TEXT, attachments INTEGER NOT NULL DEFAULT 0);
-CREATE TABLE qiro_locks (
-  table_name TEXT NOT NULL PRIMARY KEY COLLATE NOCASE, user_name TEXT NOT NULL, host TEXT NOT NULL,
-  process INTEGER NOT NULL, process_start INTEGER NOT NULL);
 )";
-constexpr std::array ownTableNames = {"qiro_datasets",         "qiro_fields",        "qiro_subtypes",
-                                      "qiro_subtype_rules",    "qiro_domains",       "qiro_domain_codes",
-                                      "qiro_feature_datasets", "qiro_relationships", "qiro_locks"};
+constexpr std::array ownTableNames = {"qiro_datasets",         "qiro_fields",       "qiro_subtypes",
+                                      "qiro_subtype_rules",    "qiro_domains",      "qiro_domain_codes",
+                                      "qiro_feature_datasets", "qiro_relationships"};
 
 // %T table, %C shape column, %I id column, %R R-tree; each quoted.
 struct SpatialTrigger {

@@ -34,7 +34,8 @@ GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database:
     : path_(std::move(path)),
       factory_(factory),
       type_(factory == CLSID_InMemoryWorkspaceFactory ? qiroInMemoryWorkspace : qiroLocalDatabaseWorkspace),
-      database_(std::move(file), mode) {
+      database_(std::move(file), mode),
+      locks_(mode == Database::Mode::memory ? std::string() : toUtf8(database_.file()) + "-lock") {
   if (mode != Database::Mode::open) {
     // Readers go on while somebody writes, and a process that dies leaves what was committed.
     if (mode == Database::Mode::create) database_.run("PRAGMA journal_mode = WAL");
@@ -133,7 +134,7 @@ ComPtr<ISpatialReference> GeoPackageStore::featureDatasetReference(std::wstring_
 }
 
 void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
-  refuseLocked(name);
+  locks_.refuseExcluded(name);
   change([&] {
     if (type == qiroDTRelationshipClass) {
       database_.prepare("DELETE FROM qiro_relationships WHERE name = ?").bind(1, name).run();
@@ -172,7 +173,7 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
         .bind(2, name)
         .run();
   };
-  refuseLocked(name);
+  locks_.refuseExcluded(name);
   change([&] {
     if (type == qiroDTRelationshipClass) return replace("qiro_relationships", "name");
     if (type == qiroDTFeatureDataset) {
@@ -180,10 +181,9 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
       return replace("qiro_datasets", "feature_dataset");
     }
     renameTable(*this, name, newName);
-    for (const char* table :
-         {"gpkg_contents", "gpkg_geometry_columns", "gpkg_extensions", "gpkg_metadata_reference",
-          "gpkg_data_columns", "gpkg_ogr_contents", "qiro_datasets", "qiro_fields", "qiro_subtypes",
-          "qiro_subtype_rules", "qiro_locks"}) {
+    for (const char* table : {"gpkg_contents", "gpkg_geometry_columns", "gpkg_extensions",
+                              "gpkg_metadata_reference", "gpkg_data_columns", "gpkg_ogr_contents",
+                              "qiro_datasets", "qiro_fields", "qiro_subtypes", "qiro_subtype_rules"}) {
       replace(table, "table_name");
     }
     replace("gpkg_contents", "identifier");
@@ -308,6 +308,13 @@ void GeoPackageStore::compact() {
   database_.run("VACUUM; PRAGMA wal_checkpoint(TRUNCATE)");
 }
 
+void GeoPackageStore::lock(std::wstring_view table, bool exclusive) {
+  if (exclusive)
+    locks_.exclude(table);
+  else
+    locks_.share(table);
+}
+
 void GeoPackageStore::removeAll() {
   if (type_ == qiroInMemoryWorkspace) {
     for (const DatasetInfo& dataset : datasets()) {
@@ -322,7 +329,8 @@ void GeoPackageStore::removeAll() {
   database_.run("COMMIT");
   std::error_code error;
   const std::string file = toUtf8(database_.file());
-  for (const char* ending : {"", "-wal", "-shm", "-journal"}) std::filesystem::remove(file + ending, error);
+  for (const char* ending : {"", "-wal", "-shm", "-journal", "-lock"})
+    std::filesystem::remove(file + ending, error);
   std::filesystem::remove_all(toUtf8(path_), error);
   if (error)
     throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' cannot be deleted: " + fromUtf8(error.message())};

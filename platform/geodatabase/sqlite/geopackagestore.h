@@ -9,6 +9,7 @@
 
 #include "platform/geodatabase/shapes.h"
 #include "platform/geodatabase/sqlite/database.h"
+#include "platform/geodatabase/sqlite/schemalocks.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {
@@ -41,10 +42,9 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
 
   std::vector<RelationshipInfo> relationships() override;
   void createRelationship(const RelationshipInfo& relationship) override;
-  std::vector<LockInfo> locks() override;
-  void lock(std::wstring_view table) override;
-  void unlock(std::wstring_view table) override;
-  void refuseLocked(std::wstring_view table);  // throws when another process has the schema
+  std::vector<LockInfo> locks(std::wstring_view table) override { return locks_.holders(table); }
+  void lock(std::wstring_view table, bool exclusive) override;
+  SchemaLocks& schemaLocks() { return locks_; }
 
   std::wstring metadata(std::wstring_view dataset) override;
   void putMetadata(std::wstring_view dataset, std::wstring_view xml) override;
@@ -87,6 +87,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   CLSID factory_;
   qiroWorkspaceType type_;
   Database database_;
+  SchemaLocks locks_;
   int depth_ = 0;
   std::uint64_t generation_ = 1;
   std::vector<GeoPackageTable*> loading_;

@@ -48,9 +48,19 @@ std::string fillValue(const FieldInfo& field) {
 GeoPackageTable::GeoPackageTable(std::shared_ptr<GeoPackageStore> store, std::wstring_view name)
     : store_(std::move(store)), name_(name) {
   name_ = schema()->info.name;
+  store_->schemaLocks().opened(name_);
 }
 
-GeoPackageTable::~GeoPackageTable() { store_->delist(this); }
+GeoPackageTable::~GeoPackageTable() {
+  store_->delist(this);
+  store_->schemaLocks().release(name_);
+}
+
+void GeoPackageTable::renamed(std::wstring_view name) {
+  store_->schemaLocks().release(name_);
+  name_ = name;
+  store_->schemaLocks().opened(name_);
+}
 
 std::shared_ptr<const TableSchema> GeoPackageTable::schema() {
   if (!schema_ || generation_ != store_->generation()) {
@@ -224,7 +234,7 @@ void GeoPackageTable::addField(const FieldInfo& field) {
   if (field.type == qiroFieldTypeOID || field.type == qiroFieldTypeGeometry) {
     throw Failure{E_INVALIDARG, L"A table gets its id and shape fields when it is created."};
   }
-  store_->refuseLocked(name_);
+  store_->schemaLocks().refuseExcluded(name_);
   store_->change([&] {
     std::string declaration = columnDeclaration(field, {});
     if (!field.nullable) declaration += " DEFAULT " + fillValue(field);
@@ -242,7 +252,7 @@ void GeoPackageTable::deleteField(std::wstring_view name) {
     throw Failure{E_INVALIDARG, L"The field '" + std::wstring(name) + L"' belongs to the table itself."};
   }
   const std::wstring& field = current->info.fields[static_cast<std::size_t>(at)].name;
-  store_->refuseLocked(name_);
+  store_->schemaLocks().refuseExcluded(name_);
   store_->change([&] {
     for (const IndexInfo& index : indexes()) {
       if (std::ranges::find(index.fields, field) != index.fields.end()) deleteIndex(index.name);
@@ -269,7 +279,7 @@ void GeoPackageTable::setReference(ISpatialReference* reference) {
   const auto current = schema();
   if (current->info.shape < 0) throw Failure{E_FAIL, L"The table '" + name_ + L"' has no shapes."};
   settle();
-  store_->refuseLocked(name_);
+  store_->schemaLocks().refuseExcluded(name_);
   store_->change([&] {
     const std::int64_t id = store_->referenceId(reference);
     Database& database = store_->database();

@@ -31,7 +31,7 @@ class GeoPackageTable final : public TableStore, public std::enable_shared_from_
 
   GeoPackageStore& store() { return *store_; }
   std::shared_ptr<const TableSchema> schema();
-  void renamed(std::wstring_view name) { name_ = name; }
+  void renamed(std::wstring_view name);
 
   // Told of every row that a writer inserts. Once there are many of them the triggers that keep the
   // spatial index are dropped, and the index is written in one go by settle.

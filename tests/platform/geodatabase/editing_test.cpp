@@ -1,3 +1,4 @@
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -23,6 +24,7 @@ class Editing : public Geodatabase {
   pid_t inAnotherProcess(Steps steps) {
     const pid_t child = fork();
     if (child != 0) return child;
+    prctl(PR_SET_PDEATHSIG, SIGKILL);  // a test that fails leaves nobody waiting
     const auto own = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
     ComPtr<IWorkspace> opened;
     const bool open = own->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, opened.out()) == S_OK;
@@ -160,8 +162,10 @@ TEST_F(Editing, SchemaLocksOfOtherProcessesCount) {
     ComPtr<ITable> table;
     char mark = 0;
     query<IFeatureWorkspace>(&opened)->OpenTable(L"points", table.out());
-    const bool locked = query<ISchemaLock>(table)->ChangeSchemaLock(qiroExclusiveSchemaLock) == S_OK;
-    return write(ready[1], "x", 1) == 1 && read(done[0], &mark, 1) == 1 && locked;
+    const auto lock = query<ISchemaLock>(table);
+    const bool locked = lock->ChangeSchemaLock(qiroExclusiveSchemaLock) == S_OK;
+    const auto meet = [&] { return write(ready[1], "x", 1) == 1 && read(done[0], &mark, 1) == 1; };
+    return meet() && lock->ChangeSchemaLock(qiroSharedSchemaLock) == S_OK && meet() && locked;
   });
   char mark = 0;
   ASSERT_EQ(read(ready[0], &mark, 1), 1);
@@ -180,6 +184,10 @@ TEST_F(Editing, SchemaLocksOfOtherProcessesCount) {
   ASSERT_OK(holder->get_UserName(user.out()));
   EXPECT_FALSE(user.IsEmpty());
 
+  // Having the table open is a lock too.
+  ASSERT_EQ(write(done[1], "x", 1), 1);
+  ASSERT_EQ(read(ready[0], &mark, 1), 1);
+  EXPECT_LT(lock->ChangeSchemaLock(qiroExclusiveSchemaLock), 0);
   ASSERT_EQ(write(done[1], "x", 1), 1);
   EXPECT_EQ(endOf(child), 0);
   EXPECT_OK(lock->ChangeSchemaLock(qiroExclusiveSchemaLock));  // whoever ended has no locks

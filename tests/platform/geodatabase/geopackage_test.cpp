@@ -47,7 +47,8 @@ TEST_F(GeoPackage, OfOthersIsReadAndCopiedAsItIs) {
   table.reset();
   foreign.reset();
   EXPECT_TRUE(contentOf(file) == before);
-  EXPECT_FALSE(std::filesystem::exists(file.string() + "-wal"));
+  for (const char* left : {"-wal", "-shm", "-lock"})
+    EXPECT_FALSE(std::filesystem::exists(file.string() + left)) << left;
 }
 
 TEST_F(GeoPackage, OfOursIsReadByOtherPrograms) {

@@ -1,0 +1,49 @@
+// The relationships of a geodatabase in its tables.
+#include "platform/geodatabase/sqlite/geopackagestore.h"
+
+namespace qiro::store {
+
+std::vector<RelationshipInfo> GeoPackageStore::relationships() {
+  std::vector<RelationshipInfo> result;
+  if (!hasOwnTables()) return result;
+  Statement rows = database_.prepare(
+      "SELECT name, origin, destination, cardinality, primary_key, foreign_key, forward_label, "
+      "backward_label, "
+      "attachments FROM qiro_relationships ORDER BY name");
+  while (rows.step()) {
+    result.push_back({rows.text(0), rows.text(1), rows.text(2), static_cast<std::int32_t>(rows.integer(3)),
+                      rows.text(4), rows.text(5), rows.text(6), rows.text(7), rows.integer(8) != 0});
+  }
+  return result;
+}
+
+void GeoPackageStore::createRelationship(const RelationshipInfo& relationship) {
+  for (const DatasetInfo& present : datasets()) {
+    if (equalNoCase(present.name, relationship.name)) {
+      throw Failure{E_INVALIDARG, L"There is a dataset '" + relationship.name + L"' already."};
+    }
+  }
+  const auto needField = [&](const std::wstring& table, const std::wstring& field) {
+    if (openTable(table)->info()->find(field) < 0) {
+      throw Failure{E_INVALIDARG, L"The table '" + table + L"' has no field '" + field + L"'."};
+    }
+  };
+  needField(relationship.origin, relationship.primaryKey);
+  needField(relationship.destination, relationship.foreignKey);
+  change([&] {
+    needOwnTables();
+    database_.prepare("INSERT INTO qiro_relationships VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)")
+        .bind(1, relationship.name)
+        .bind(2, relationship.origin)
+        .bind(3, relationship.destination)
+        .bind(4, std::int64_t{relationship.cardinality})
+        .bind(5, relationship.primaryKey)
+        .bind(6, relationship.foreignKey)
+        .bind(7, relationship.forwardLabel)
+        .bind(8, relationship.backwardLabel)
+        .bind(9, std::int64_t{relationship.attachments})
+        .run();
+  });
+}
+
+}  // namespace qiro::store

@@ -1,0 +1,49 @@
+// Schema locks between processes, as locks of the operating system on a file beside the geodatabase: a
+// byte stands for each table. Whoever has a table open shares its byte, whoever changes its schema
+// takes it alone. What a process that dies held is free at once.
+//
+// The file appears with the first lock and goes with the last process. Where it cannot be written there
+// are no locks, and nothing to change either.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "platform/geodatabase/rowstore.h"
+#include "platform/text/string.h"
+
+namespace qiro::store {
+
+class SchemaLocks {
+ public:
+  // An empty name makes no locks: workspaces in memory belong to one process.
+  explicit SchemaLocks(std::string file) : name_(std::move(file)) {}
+  ~SchemaLocks();
+  SchemaLocks(const SchemaLocks&) = delete;
+  SchemaLocks& operator=(const SchemaLocks&) = delete;
+
+  // A table can be read while its schema changes: then it is open without a lock.
+  void opened(std::wstring_view table);
+  // Throws when another process has the table for itself.
+  void share(std::wstring_view table);
+  void release(std::wstring_view table);
+  // Throws with the holder's name when another process has the table open.
+  void exclude(std::wstring_view table);
+  // Throws when another process has the table for itself.
+  void refuseExcluded(std::wstring_view table);
+  std::vector<LockInfo> holders(std::wstring_view table);
+
+ private:
+  bool open();
+  bool set(std::wstring_view table, short kind);
+  // Another process's lock that stands in the way of one of this kind.
+  std::optional<LockInfo> otherHolder(std::wstring_view table, short kind);
+  [[noreturn]] void refuse(const LockInfo& holder);
+
+  std::string name_;
+  int file_ = -1;
+  std::map<String, short, LessNoCase> own_;  // tables and the kinds of lock on them
+};
+
+}  // namespace qiro::store
