@@ -54,8 +54,16 @@ HRESULT WorkspaceObject::AbortEditOperation() {
 HRESULT WorkspaceObject::StartTransaction() {
   return answer([&] { store_->begin(); });
 }
+// Nobody comes back to a transaction that could not be kept: it is undone.
 HRESULT WorkspaceObject::CommitTransaction() {
-  return answer([&] { store_->commit(); });
+  return answer([&] {
+    try {
+      store_->commit();
+    } catch (...) {
+      if (store_->depth() > 0) store_->rollback();
+      throw;
+    }
+  });
 }
 HRESULT WorkspaceObject::AbortTransaction() {
   return answer([&] { store_->rollback(); });

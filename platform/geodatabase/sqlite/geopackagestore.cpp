@@ -240,17 +240,29 @@ void GeoPackageStore::putMetadata(std::wstring_view dataset, std::wstring_view x
 }
 
 void GeoPackageStore::beginWriting() {
-  if (!database_.inTransaction()) database_.run("BEGIN IMMEDIATE");
+  if (database_.inTransaction()) return;
+  refuseLostTransaction();
+  database_.run("BEGIN IMMEDIATE");
+}
+
+// SQLite undoes a transaction by itself when the disk is full. Whoever thinks to be in one must hear
+// of it, or the rest of the work would be kept without its beginning.
+void GeoPackageStore::refuseLostTransaction() {
+  if (database_.inTransaction()) return;
+  for (GeoPackageTable* table : std::vector(loading_)) table->abandon();
+  if (depth_ == 0) return;
+  throw Failure{STG_E_MEDIUMFULL, L"The changes to '" + path_ + L"' were undone when the disk was full."};
 }
 
 void GeoPackageStore::flush() {
   if (depth_ > 0 || !database_.inTransaction()) return;
   settle();
-  endTransaction("COMMIT");
+  database_.run("COMMIT");
 }
 
 void GeoPackageStore::begin() {
   flush();
+  refuseLostTransaction();
   settle();
   database_.run(depth_ == 0 ? "BEGIN IMMEDIATE" : "SAVEPOINT level" + std::to_string(depth_));
   ++depth_;
@@ -258,9 +270,10 @@ void GeoPackageStore::begin() {
 
 void GeoPackageStore::commit() {
   if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to commit."};
+  refuseLostTransaction();
   settle();
   if (depth_ == 1)
-    endTransaction("COMMIT");
+    database_.run("COMMIT");
   else
     database_.run("RELEASE level" + std::to_string(depth_ - 1));
   --depth_;
@@ -280,8 +293,6 @@ void GeoPackageStore::rollback() {
     database_.run("ROLLBACK TO " + level + "; RELEASE " + level);
   }
 }
-
-void GeoPackageStore::endTransaction(const char* statement) { database_.run(statement); }
 
 void GeoPackageStore::change(const std::function<void()>& steps) {
   begin();
@@ -337,6 +348,7 @@ void GeoPackageStore::removeAll() {
 }
 
 void GeoPackageStore::settle() {
+  if (!database_.inTransaction()) return refuseLostTransaction();
   for (GeoPackageTable* table : std::vector(loading_)) table->settle();
 }
 void GeoPackageStore::enlist(GeoPackageTable* table) { loading_.push_back(table); }

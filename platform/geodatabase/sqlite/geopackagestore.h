@@ -81,7 +81,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   ComPtr<ISpatialReference> reference(std::int32_t id);
 
  private:
-  void endTransaction(const char* statement);
+  void refuseLostTransaction();
 
   std::wstring path_;
   CLSID factory_;

@@ -1,4 +1,5 @@
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -148,6 +149,46 @@ TEST_F(Editing, KilledWriterLeavesWhatWasSaved) {
   ASSERT_OK(features->OpenTable(L"points", table.out()));
   EXPECT_EQ(count(table.get()), 7);
   addRow(table.get(), 7);
+  EXPECT_EQ(askSqlite(file(), "PRAGMA integrity_check"), "ok");
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM sqlite_schema WHERE type = 'trigger'"), "6");
+}
+
+TEST_F(Editing, FullDiskIsToldAndLosesNothing) {
+  createPoints(L"points", 2000)->AddField(makeField(L"NOTE", qiroFieldTypeXML).get());
+  closeWorkspace();
+  const pid_t child = inAnotherProcess([&](IWorkspace& opened) {
+    ComPtr<ITable> table;
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> buffer;
+    query<IFeatureWorkspace>(&opened)->OpenTable(L"points", table.out());
+    table->CreateRowBuffer(buffer.out());
+    buffer->put_Value(1, pointAt(1, 1));
+    setValue(buffer.get(), L"NOTE", Variant(std::wstring(20'000, L'x').c_str()));
+    table->Insert(VARIANT_TRUE, cursor.out());
+    // No file may grow beyond this: to the writer it looks like a full disk.
+    signal(SIGXFSZ, SIG_IGN);
+    const rlimit limit{400'000, 400'000};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    HRESULT result = S_OK;
+    for (int i = 0; i < 3'000'000 && result == S_OK; ++i) result = cursor->InsertRow(buffer.get(), nullptr);
+    if (result == S_OK) result = cursor->Flush();
+    const bool told = FAILED(result) && !pendingError().empty();
+    cursor.reset();
+    if (!told || count(table.get()) != 2000) return false;
+
+    const auto transaction = query<IWorkspaceTransaction>(&opened);
+    table->Insert(VARIANT_TRUE, cursor.out());
+    result = transaction->StartTransaction();
+    for (int i = 0; i < 3'000'000 && result == S_OK; ++i) result = cursor->InsertRow(buffer.get(), nullptr);
+    return FAILED(result) && FAILED(cursor->InsertRow(buffer.get(), nullptr)) &&
+           FAILED(transaction->CommitTransaction()) && count(table.get()) == 2000;
+  });
+  EXPECT_EQ(endOf(child), 0);
+  openWorkspace();
+  ComPtr<ITable> table;
+  ASSERT_OK(features->OpenTable(L"points", table.out()));
+  EXPECT_EQ(count(table.get()), 2000);
+  addRow(table.get(), 1);
   EXPECT_EQ(askSqlite(file(), "PRAGMA integrity_check"), "ok");
   EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM sqlite_schema WHERE type = 'trigger'"), "6");
 }
