@@ -193,9 +193,11 @@ HRESULT GPLayerTypeBase::CreateValue(const wchar_t* text, IGPValue** value) {
     ComPtr<IGPValue> known;
     ComPtr<IDataElement> element;
     utilities->FindLayer(text, nullptr, known.out());
-    if (!known) utilities->MakeDataElement(text, this, element.out());
-    if (element) known = query<IGPValue>(element);
     if (known) return known.copyTo(value);
+    // Not for this type: an element that cannot be had would be made by its CreateValue.
+    utilities->MakeDataElement(text, nullptr, element.out());
+    const auto data = query<IGPValue>(element);
+    if (data && AcceptsValue(data.get())) return data.copyTo(value);
   }
   return GPDataType::CreateValue(text, value);
 }
