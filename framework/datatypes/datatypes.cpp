@@ -10,11 +10,11 @@
 #include "platform/gp/environment.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/rastervalues.h"
 #include "platform/gp/tables.h"
 #include "qiro/values/gpcompositelayerbase.h"
 #include "qiro/values/gpfeaturelayerbase.h"
 #include "qiro/values/gptableviewbase.h"
-#include "src/values/typemarks.h"
 
 namespace qiro {
 
@@ -49,21 +49,11 @@ class PlainType final : public Object<GPDataType, Marks...> {
   const TypeEntry& entry_;
 };
 
-// Layers and table views: the library's bases decide what they take.
+// Layers and table views: the library's bases say what they are and what they take.
 template <class Base>
 class LayerType final : public Object<Base> {
  public:
-  explicit LayerType(const TypeEntry& entry) : Object<Base>(entry.info), marks_(entry.marks) {}
-
- protected:
-  bool QueryExtra(REFIID id, void** out) override {
-    if (std::find(marks_.begin(), marks_.end(), id) == marks_.end()) return false;
-    *out = this->unknown();
-    return true;
-  }
-
- private:
-  const std::vector<IID>& marks_;
+  explicit LayerType(const TypeEntry& entry) : Object<Base>(entry.info) {}
 };
 
 template <class Type>
@@ -102,15 +92,19 @@ const std::vector<TypeEntry>& allTypes() {
       {{L"GPLayer", L"Layer", CLSID_GPLayer, {}}, L"", {}, &makeType<LayerType<GPLayerTypeBase>>},
       {{L"GPGroupLayer", L"Group Layer", CLSID_GPGroupLayer, {}},
        L"",
-       {kTypeForGroups},
+       {},
        &makeType<LayerType<GPCompositeLayerTypeBase>>},
       {{L"GPFeatureLayer", L"Feature Layer", CLSID_GPFeatureLayer, {}},
        L"",
-       {kTypeForFeatureLayers, kTypeForTableViews},
+       {},
        &makeType<LayerType<GPFeatureLayerTypeBase>>},
+      {{L"GPRasterLayer", L"Raster Layer", CLSID_GPRasterLayer, CLSID_GPRasterLayerType},
+       L"",
+       {},
+       &typeOfClass},
       {{L"GPTableView", L"Table View", CLSID_GPTableView, {}},
        L"",
-       {kTypeForTableViews},
+       {},
        &makeType<LayerType<GPTableViewTypeBase>>},
 
       {{L"GPValueTable", L"Value Table", CLSID_GPValueTable, CLSID_GPValueTableType}, L"", {}, &typeOfClass},
@@ -119,17 +113,17 @@ const std::vector<TypeEntry>& allTypes() {
       {{L"DEWorkspace", L"Workspace", CLSID_DEWorkspace, {}}, L"DEFolder"},
       {{L"DEFolder", L"Folder", CLSID_DEFolder, {}}, L""},
       {{L"DEFile", L"File", CLSID_DEFile, {}}, L""},
-      {{L"DELayer", L"Layer File", CLSID_DELayer, {}}, L"DEFile"},
+      {{L"DELayer", L"Layer File", CLSID_DELayer, {}}, L"DEFile", {IDELayerType::iid}},
       {{L"DETable", L"Table", CLSID_DETable, {}},
        L"DEFeatureClass DEShapefile GPTableView GPFeatureLayer",
-       {kSecondTypeForTableViews}},
+       {IDETableType::iid}},
       {{L"DEFeatureClass", L"Feature Class", CLSID_DEFeatureClass, {}},
        L"DEShapefile GPFeatureLayer",
-       {kFeatureClassType, kSecondTypeForTableViews},
+       {IGPShapeFileType::iid, IDETableType::iid},
        geoType},
       {{L"DEShapefile", L"Shapefile", CLSID_DEShapefile, {}},
        L"",
-       {kFeatureClassType, kSecondTypeForTableViews},
+       {IGPShapeFileType::iid, IDETableType::iid},
        geoType},
       {{L"DEFeatureDataset", L"Feature Dataset", CLSID_DEFeatureDataset, {}}, L"", {}, geoType},
   };

@@ -23,6 +23,10 @@ struct IGPRasterLayer : IUnknown {
   virtual HRESULT GetCellSize(double* x, double* y) = 0;
   virtual HRESULT PutCellSize(double x, double y) = 0;
 };
+// IGPRasterLayer and what all layer values answer. Its type makes them from texts.
+inline constexpr CLSID CLSID_GPRasterLayer = "{BE68996E-63CC-4C51-A52E-FF33B96E1D70}"_guid;
+inline constexpr CLSID CLSID_GPRasterLayerType = "{0C105826-8474-4771-8EAD-989325C9514B}"_guid;
+
 // Marks the layer value of a mosaic dataset.
 struct IGPMosaicLayer : IUnknown {
   static constexpr GUID iid = "{A4F784E6-B91E-49FA-AEC5-E7F185636352}"_guid;

@@ -3,7 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geometry/geometry.h"
 #include "qiro/values/clonecompare.h"
-#include "src/values/typemarks.h"
+#include "src/values/standsfor.h"
 #include "src/values/xmlelements.h"
 
 namespace qiro {

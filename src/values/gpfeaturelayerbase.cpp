@@ -5,7 +5,7 @@
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/browsefilters.h"
 #include "platform/gp/fieldvalues.h"
-#include "src/values/typemarks.h"
+#include "src/values/standsfor.h"
 #include "src/values/tablesource.h"
 
 namespace qiro {

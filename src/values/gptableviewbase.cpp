@@ -9,7 +9,7 @@
 #include "platform/gp/messages.h"
 #include "qiro/values/clonecompare.h"
 #include "src/values/expression.h"
-#include "src/values/typemarks.h"
+#include "src/values/standsfor.h"
 #include "src/values/tablesource.h"
 #include "src/values/xmlelements.h"
 

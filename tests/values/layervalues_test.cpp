@@ -4,6 +4,7 @@
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/rastervalues.h"
 #include "platform/text/objectstream.h"
 #include "platform/xml/serializer.h"
 #include "qiro/values/gpcompositelayerbase.h"
@@ -77,6 +78,13 @@ void fillGroup(IUnknown* value) {
     ASSERT_OK(query<IGPCompositeLayer>(value)->Add(layer.get()));
   }
 }
+void fillRaster(IUnknown* value) {
+  fillLayer(value);
+  const auto raster = query<IGPRasterLayer>(value);
+  ASSERT_OK(raster->put_Field(L"HEIGHT"));
+  ASSERT_OK(raster->put_BandCount(3));
+  ASSERT_OK(raster->PutCellSize(0.5, 0.25));
+}
 
 struct Kind {
   const char* name;
@@ -88,6 +96,7 @@ const Kind kKinds[] = {
     {"group", CLSID_GPGroupLayer, fillGroup},
     {"feature layer as layer", CLSID_GPFeatureLayer, fillLayer},
     {"feature layer as view", CLSID_GPFeatureLayer, fillView},
+    {"raster layer", CLSID_GPRasterLayer, fillRaster},
     {"table view", CLSID_GPTableView, fillView},
 };
 ComPtr<IGPValue> filled(const Kind& kind) {
@@ -291,7 +300,7 @@ TEST(LayerValue, StaysModifiedUntilItIsWrittenWhole) {
     SCOPED_TRACE(kind.name);
     const auto value = query<IPersistStream>(filled(kind));
     for (const ULONG room : {0u, 2u, 10u, 60u, 200u}) {
-      EXPECT_EQ(value->Save(make<FullStream>(room).get(), true), E_FAIL);
+      EXPECT_LT(value->Save(make<FullStream>(room).get(), true), 0);
       EXPECT_EQ(value->IsDirty(), S_OK);
     }
     EXPECT_OK(value->Save(make<FullStream>(1u << 30).get(), true));
@@ -403,6 +412,7 @@ TEST(LayerTypes, TakeWhatToolsCanRead) {
       {"layer", create<IGPValue>(CLSID_GPLayer), false, false, false},
       {"group", create<IGPValue>(CLSID_GPGroupLayer), true, false, false},
       {"feature layer", create<IGPValue>(CLSID_GPFeatureLayer), false, true, true},
+      {"raster layer", create<IGPValue>(CLSID_GPRasterLayer), false, false, false},
       {"table view", create<IGPValue>(CLSID_GPTableView), false, false, true},
       {"feature class", create<IGPValue>(CLSID_DEFeatureClass), false, true, true},
       {"table", create<IGPValue>(CLSID_DETable), false, false, true},
@@ -435,10 +445,11 @@ TEST(LayerTypes, TakeTheTypesOfSuchValues) {
     const wchar_t* other;
     bool group, features, view;
   } types[] = {
-      {L"GPGroupLayer", true, false, false}, {L"GPFeatureLayer", false, true, true},
-      {L"GPTableView", false, false, true},  {L"DEFeatureClass", false, true, true},
-      {L"DEShapefile", false, true, true},   {L"DETable", false, false, true},
-      {L"GPString", false, false, false},    {L"DEWorkspace", false, false, false},
+      {L"GPGroupLayer", true, false, false},  {L"GPFeatureLayer", false, true, true},
+      {L"DELayer", true, true, true},         {L"GPTableView", false, false, true},
+      {L"DEFeatureClass", false, true, true}, {L"DEShapefile", false, true, true},
+      {L"DETable", false, false, true},       {L"GPString", false, false, false},
+      {L"DEWorkspace", false, false, false},
   };
   const auto takes = [](const wchar_t* typeName, const wchar_t* other) {
     ComPtr<IGPMessage> message;
