@@ -14,7 +14,7 @@ namespace {
 using Bytes = std::vector<std::uint8_t>;
 
 // Clones share the bytes and have a position of their own.
-class MemoryStream final : public Object<IStream, IMemoryBlob, IMemoryBlobFile> {
+class MemoryStream final : public Object<IStream, IMemoryBlob, IMemoryBlobFile, IXmlStream> {
  public:
   MemoryStream() : bytes_(std::make_shared<Bytes>()) {}
   explicit MemoryStream(std::shared_ptr<Bytes> bytes) : bytes_(std::move(bytes)) {}
@@ -112,6 +112,7 @@ class MemoryStream final : public Object<IStream, IMemoryBlob, IMemoryBlobFile> 
 };
 
 const ClassRegistration registration = registerClass<MemoryStream>(CLSID_MemoryStream, L"qiro.MemoryStream");
+const ClassRegistration xmlRegistration = registerClass<MemoryStream>(CLSID_XmlStream, L"qiro.XmlStream");
 
 }  // namespace
 

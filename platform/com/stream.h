@@ -74,8 +74,16 @@ struct IMemoryBlobFile : IUnknown {
   virtual HRESULT LoadFromFile(const wchar_t* path) = 0;
 };
 
-// IStream, IMemoryBlob, IMemoryBlobFile
+// The same of the stream that holds an XML document.
+struct IXmlStream : IUnknown {
+  static constexpr GUID iid = "{498A5F91-65D1-4A25-AD2B-462E7DF8B358}"_guid;
+  virtual HRESULT SaveToFile(const wchar_t* path) = 0;
+  virtual HRESULT LoadFromFile(const wchar_t* path) = 0;
+};
+
+// IStream, IMemoryBlob, IMemoryBlobFile, IXmlStream; both ids name one class.
 inline constexpr CLSID CLSID_MemoryStream = "{BC929960-E736-11D0-9A93-080009EC734B}"_guid;
+inline constexpr CLSID CLSID_XmlStream = "{DB2CDE6F-A264-4129-A4CE-99F9A47F1830}"_guid;
 
 HRESULT CreateMemoryStream(IStream** stream);
 

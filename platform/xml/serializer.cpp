@@ -1,8 +1,6 @@
 #include "platform/xml/serializer.h"
 
-#include <libxml/parser.h>
 #include <libxml/tree.h>
-#include <libxml/xmlerror.h>
 
 #include <charconv>
 #include <cstring>
@@ -15,6 +13,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
 #include "platform/text/variantvalue.h"
+#include "platform/xml/document.h"
 
 namespace qiro {
 
@@ -77,11 +76,6 @@ std::string realText(double value) {
   char buffer[64];
   return std::string(buffer, std::to_chars(buffer, buffer + sizeof buffer, value).ptr);
 }
-
-struct FreeDocument {
-  void operator()(xmlDoc* document) const { xmlFreeDoc(document); }
-};
-using Document = std::unique_ptr<xmlDoc, FreeDocument>;
 
 // What all elements of one document share: the objects that were met already.
 struct Context {
@@ -407,8 +401,16 @@ XmlTypeRegistration::XmlTypeRegistration(const wchar_t* typeName, REFCLSID class
   table.classes[{typeNamespace ? typeNamespace : kNamespace, typeName}] = classId;
 }
 
+std::vector<XmlType> registeredXmlTypes() {
+  TypeTable& table = typeTable();
+  const std::lock_guard lock(table.mutex);
+  std::vector<XmlType> types;
+  for (const auto& [key, classId] : table.classes) types.push_back({key.second, key.first, classId});
+  return types;
+}
+
 HRESULT objectToXmlBytes(IUnknown* object, const wchar_t* elementName, std::string& result) {
-  const Document document(xmlNewDoc(BAD_CAST "1.0"));
+  const XmlDocument document(xmlNewDoc(BAD_CAST "1.0"));
   xmlNode* const root = xmlNewNode(nullptr, bytes(toUtf8(elementName ? elementName : L"Object")));
   if (!document || !root) return E_OUTOFMEMORY;
   xmlDocSetRootElement(document.get(), root);
@@ -416,28 +418,14 @@ HRESULT objectToXmlBytes(IUnknown* object, const wchar_t* elementName, std::stri
   Context context;
   context.schemaInstance = xmlNewNs(root, BAD_CAST kSchemaInstance, BAD_CAST "xsi");
   RETURN_IF_FAILED(writeObject(context, root, object));
-  xmlChar* text = nullptr;
-  int length = 0;
-  xmlDocDumpMemoryEnc(document.get(), &text, &length, "UTF-8");
-  if (!text) return E_OUTOFMEMORY;
-  result.assign(reinterpret_cast<const char*>(text), static_cast<std::size_t>(length));
-  xmlFree(text);
-  return S_OK;
+  return xmlBytes(document.get(), result);
 }
 
-HRESULT objectFromXmlBytes(std::string_view text, IUnknown** object) {
+HRESULT objectFromXmlBytes(std::string_view text, IUnknown** object, const char* encoding) {
   if (!object) return E_POINTER;
   *object = nullptr;
-  if (text.size() > 0x7FFFFFFF) return E_INVALIDARG;
-  const Document document(xmlReadMemory(text.data(), static_cast<int>(text.size()), nullptr, "UTF-8",
-                                        XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING));
-  if (!document || !xmlDocGetRootElement(document.get())) {
-    const xmlError* const error = xmlGetLastError();
-    const std::wstring reason = error && error->message ? fromUtf8(error->message) : L"unknown reason";
-    return reportError(E_FAIL, L"The text is no sound XML document: " + reason);
-  }
-  if (xmlGetIntSubset(document.get()))
-    return reportError(E_FAIL, L"XML documents with a document type are refused.");
+  XmlDocument document;
+  RETURN_IF_FAILED(parseXml(text, document, encoding));
   Context context;
   return readObject(context, xmlDocGetRootElement(document.get()), L"", L"", object);
 }
@@ -450,7 +438,7 @@ HRESULT objectToXml(IUnknown* object, const wchar_t* elementName, String& xml) {
 }
 
 HRESULT objectFromXml(const String& xml, IUnknown** object) {
-  return objectFromXmlBytes(toUtf8(xml.view()), object);
+  return objectFromXmlBytes(toUtf8(xml.view()), object, "UTF-8");
 }
 
 }  // namespace qiro

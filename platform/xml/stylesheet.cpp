@@ -1,0 +1,53 @@
+#include "platform/xml/stylesheet.h"
+
+#include <libxslt/security.h>
+#include <libxslt/transform.h>
+#include <libxslt/xsltutils.h>
+
+#include "platform/com/errorinfo.h"
+#include "platform/os/files.h"
+
+namespace qiro {
+namespace {
+
+struct FreeStyle {
+  void operator()(xsltStylesheet* style) const { xsltFreeStylesheet(style); }
+  void operator()(xsltTransformContext* context) const { xsltFreeTransformContext(context); }
+  void operator()(xsltSecurityPrefs* rules) const { xsltFreeSecurityPrefs(rules); }
+};
+template <class T>
+using Owned = std::unique_ptr<T, FreeStyle>;
+
+Owned<xsltSecurityPrefs> readingOnly() {
+  Owned<xsltSecurityPrefs> rules(xsltNewSecurityPrefs());
+  for (const xsltSecurityOption option : {XSLT_SECPREF_WRITE_FILE, XSLT_SECPREF_CREATE_DIRECTORY,
+                                          XSLT_SECPREF_READ_NETWORK, XSLT_SECPREF_WRITE_NETWORK}) {
+    xsltSetSecurityPrefs(rules.get(), option, xsltSecurityForbid);
+  }
+  return rules;
+}
+
+}  // namespace
+
+HRESULT transformXml(_xmlDoc* document, const std::wstring& styleSheet, std::string& result) {
+  const std::string path = toSystemPath(styleSheet).string();
+  const Owned<xsltStylesheet> style(FileExists(styleSheet) ? xsltParseStylesheetFile(BAD_CAST path.c_str())
+                                                           : nullptr);
+  if (!style) return reportError(E_FAIL, L"The style sheet '" + styleSheet + L"' cannot be read.");
+  const Owned<xsltSecurityPrefs> rules = readingOnly();
+  const Owned<xsltTransformContext> context(xsltNewTransformContext(style.get(), document));
+  if (!context || xsltSetCtxtSecurityPrefs(rules.get(), context.get()) != 0) return E_OUTOFMEMORY;
+  const XmlDocument made(
+      xsltApplyStylesheetUser(style.get(), document, nullptr, nullptr, nullptr, context.get()));
+  xmlChar* text = nullptr;
+  int length = 0;
+  if (!made || context->state != XSLT_STATE_OK ||
+      xsltSaveResultToString(&text, &length, made.get(), style.get()) != 0) {
+    return reportError(E_FAIL, L"The style sheet '" + styleSheet + L"' fails on the document.");
+  }
+  result.assign(text ? reinterpret_cast<const char*>(text) : "", static_cast<std::size_t>(length));
+  xmlFree(text);
+  return S_OK;
+}
+
+}  // namespace qiro
