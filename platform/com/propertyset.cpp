@@ -4,15 +4,11 @@
 #include <vector>
 
 #include "platform/com/persistent.h"
+#include "platform/com/property.h"
 #include "platform/xml/xmlserialize.h"
 
 namespace qiro {
 namespace {
-
-struct Property {
-  String name;
-  Variant value;
-};
 
 bool hasObject(const Property& property) { return property.value.vt == VT_UNKNOWN; }
 
@@ -74,23 +70,7 @@ class PropertySet final
     return S_OK;
   }
   HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override {
-    if (!names || !values) return E_POINTER;
-    VariantInit(names);
-    VariantInit(values);
-    const auto count = static_cast<std::uint32_t>(properties_.size());
-    Variant allNames, allValues;
-    allNames.parray = SafeArrayCreateVector(VT_BSTR, 0, count);
-    allNames.vt = VT_ARRAY | VT_BSTR;
-    allValues.parray = SafeArrayCreateVector(VT_VARIANT, 0, count);
-    allValues.vt = VT_ARRAY | VT_VARIANT;
-    for (std::int32_t i = 0; i < static_cast<std::int32_t>(count); ++i) {
-      const Property& property = properties_[static_cast<std::size_t>(i)];
-      RETURN_IF_FAILED(SafeArrayPutElement(allNames.parray, &i, BString(property.name).get()));
-      RETURN_IF_FAILED(SafeArrayPutElement(allValues.parray, &i, &property.value));
-    }
-    *names = allNames.detach();
-    *values = allValues.detach();
-    return S_OK;
+    return answerProperties(properties_, names, values);
   }
 
   HRESULT Serialize(IXMLSerializeData* data) override {
@@ -157,4 +137,25 @@ const ClassRegistration registration = registerClass<PropertySet>(CLSID_Property
 const XmlTypeRegistration xmlType(L"PropertySet", CLSID_PropertySet);
 
 }  // namespace
+
+HRESULT answerProperties(const std::vector<Property>& properties, VARIANT* names, VARIANT* values) {
+  if (!names || !values) return E_POINTER;
+  VariantInit(names);
+  VariantInit(values);
+  const auto count = static_cast<std::uint32_t>(properties.size());
+  Variant allNames, allValues;
+  allNames.parray = SafeArrayCreateVector(VT_BSTR, 0, count);
+  allNames.vt = VT_ARRAY | VT_BSTR;
+  allValues.parray = SafeArrayCreateVector(VT_VARIANT, 0, count);
+  allValues.vt = VT_ARRAY | VT_VARIANT;
+  for (std::int32_t i = 0; i < static_cast<std::int32_t>(count); ++i) {
+    const Property& property = properties[static_cast<std::size_t>(i)];
+    RETURN_IF_FAILED(SafeArrayPutElement(allNames.parray, &i, BString(property.name).get()));
+    RETURN_IF_FAILED(SafeArrayPutElement(allValues.parray, &i, &property.value));
+  }
+  *names = allNames.detach();
+  *values = allValues.detach();
+  return S_OK;
+}
+
 }  // namespace qiro

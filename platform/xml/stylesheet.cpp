@@ -4,6 +4,9 @@
 #include <libxslt/transform.h>
 #include <libxslt/xsltutils.h>
 
+#include <cstdarg>
+#include <cstdio>
+
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
 
@@ -17,6 +20,16 @@ struct FreeStyle {
 };
 template <class T>
 using Owned = std::unique_ptr<T, FreeStyle>;
+
+// Collects what the XSLT library says about a failure.
+void addReason(void* reasons, const char* format, ...) {
+  char line[512];
+  va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(line, sizeof line, format, arguments);
+  va_end(arguments);
+  *static_cast<std::string*>(reasons) += line;
+}
 
 Owned<xsltSecurityPrefs> readingOnly() {
   Owned<xsltSecurityPrefs> rules(xsltNewSecurityPrefs());
@@ -37,13 +50,16 @@ HRESULT transformXml(_xmlDoc* document, const std::wstring& styleSheet, std::str
   const Owned<xsltSecurityPrefs> rules = readingOnly();
   const Owned<xsltTransformContext> context(xsltNewTransformContext(style.get(), document));
   if (!context || xsltSetCtxtSecurityPrefs(rules.get(), context.get()) != 0) return E_OUTOFMEMORY;
+  std::string reasons;
+  xsltSetTransformErrorFunc(context.get(), &reasons, addReason);
   const XmlDocument made(
       xsltApplyStylesheetUser(style.get(), document, nullptr, nullptr, nullptr, context.get()));
   xmlChar* text = nullptr;
   int length = 0;
   if (!made || context->state != XSLT_STATE_OK ||
       xsltSaveResultToString(&text, &length, made.get(), style.get()) != 0) {
-    return reportError(E_FAIL, L"The style sheet '" + styleSheet + L"' fails on the document.");
+    return reportError(E_FAIL,
+                       L"The style sheet '" + styleSheet + L"' fails on the document: " + fromUtf8(reasons));
   }
   result.assign(text ? reinterpret_cast<const char*>(text) : "", static_cast<std::size_t>(length));
   xmlFree(text);

@@ -4,6 +4,7 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/property.h"
 #include "platform/os/files.h"
 #include "platform/text/objectstream.h"
 #include "platform/xml/stylesheet.h"
@@ -81,23 +82,10 @@ class XmlPropertySet final : public Object<IPropertySet, IXmlPropertySet, IXmlPr
     return S_OK;
   }
   HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override {
-    if (!names || !values) return E_POINTER;
-    const std::vector<std::wstring> paths = tree_->leaves();
-    const auto count = static_cast<std::uint32_t>(paths.size());
-    SAFEARRAY* const nameList = SafeArrayCreateVector(VT_BSTR, 0, count);
-    SAFEARRAY* const valueList = SafeArrayCreateVector(VT_VARIANT, 0, count);
-    if (!nameList || !valueList) return E_OUTOFMEMORY;
-    for (std::int32_t i = 0; i < static_cast<std::int32_t>(count); ++i) {
-      const String path = paths[static_cast<std::size_t>(i)];
-      const Variant value = XmlTree::textOf(tree_->find(path.view()));
-      SafeArrayPutElement(nameList, &i, BString(path).get());
-      SafeArrayPutElement(valueList, &i, &static_cast<const VARIANT&>(value));
-    }
-    names->vt = VT_ARRAY | VT_BSTR;
-    names->parray = nameList;
-    values->vt = VT_ARRAY | VT_VARIANT;
-    values->parray = valueList;
-    return S_OK;
+    std::vector<Property> properties;
+    for (const std::wstring& path : tree_->leaves())
+      properties.push_back({path, XmlTree::textOf(tree_->find(path))});
+    return answerProperties(properties, names, values);
   }
 
   HRESULT GetXml(BSTR* xml) override {

@@ -8,6 +8,7 @@
 #include "platform/com/propertyset.h"
 #include "platform/os/files.h"
 #include "platform/text/variantvalue.h"
+#include "tests/support/environment.h"
 
 namespace qiro {
 namespace {
@@ -39,6 +40,26 @@ TEST(XmlSerializer, ObjectsComeBackAndSharedOnesStayShared) {
   copy->GetProperty(L"two", two.out());
   EXPECT_TRUE(isSameObject(one.object(), two.object()));
   EXPECT_EQ(guidOf(query<IUID>(one.object()).get()), CLSID_Array);
+}
+
+TEST(XmlSerializer, WritesAndReadsThroughStreams) {
+  const test::TemporaryFolder folder;
+  const auto file = create<IXmlStream>(CLSID_XmlStream);
+  const auto writer = create<IXmlWriter>(CLSID_XmlWriter);
+  const auto serializer = create<IXmlSerializer>(CLSID_XmlSerializer);
+  EXPECT_EQ(serializer->WriteObject(writer.get(), nullptr, 0, L"", L"", makeUid(CLSID_Array).get()),
+            E_POINTER);
+  writer->WriteTo(query<IStream>(file).get());
+  ASSERT_EQ(serializer->WriteObject(writer.get(), nullptr, 0, L"", L"", makeUid(CLSID_Array).get()), S_OK);
+  ASSERT_EQ(file->SaveToFile(folder.file(L"uid.xml").c_str()), S_OK);
+
+  const auto again = create<IXmlStream>(CLSID_XmlStream);
+  const auto reader = create<IXmlReader>(CLSID_XmlReader);
+  ASSERT_EQ(again->LoadFromFile(folder.file(L"uid.xml").c_str()), S_OK);
+  reader->ReadFrom(query<IStream>(again).get());
+  ComPtr<IUnknown> object;
+  ASSERT_EQ(serializer->ReadObject(reader.get(), nullptr, 0, object.out()), S_OK);
+  EXPECT_EQ(guidOf(query<IUID>(object).get()), CLSID_Array);
 }
 
 TEST(XmlSerializer, RefusesWhatIsUnknownUnsoundOrUnsafe) {
