@@ -1,0 +1,275 @@
+// From values to opened data: a value may be a layer, a table view, an element, a layer file or a text.
+#include "framework/utilities/catalog.h"
+#include "framework/utilities/elements.h"
+#include "framework/utilities/gputilities.h"
+#include "framework/utilities/knownlayers.h"
+#include "platform/carto/layer.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/table.h"
+#include "platform/geometry/geometry.h"
+#include "platform/gp/layervalues.h"
+#include "platform/raster/raster.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+ComPtr<IUnknown> dataOfLayer(IUnknown* layer) {
+  ComPtr<IFeatureClass> features;
+  ComPtr<ITable> rows;
+  if (const auto own = query<IFeatureLayer>(layer)) {
+    own->get_FeatureClass(features.out());
+    return query<IUnknown>(features);
+  }
+  if (const auto own = query<IStandaloneTable>(layer)) own->get_Table(rows.out());
+  return query<IUnknown>(rows);
+}
+
+ComPtr<IUnknown> layerNamed(const String& name) {
+  if (const auto layer = knownLayer(name)) return query<IUnknown>(layer);
+  return query<IUnknown>(knownTable(name));
+}
+
+HRESULT openElement(IDataElement* element, ComPtr<IUnknown>& data) {
+  ComPtr<IName> name;
+  BString path;
+  if (const auto holder = query<IDataElementName>(element)) holder->get_NameObject(name.out());
+  if (name) return name->Open(data.out());
+  RETURN_IF_FAILED(element->get_CatalogPath(path.out()));
+  return openDatasetAt(fullCatalogPath(path.c_str(), currentWorkspace()), data);
+}
+
+template <class Value>
+void takeRows(Value* value, DecodedValue& decoded) {
+  BString where;
+  value->get_WhereClause(where.out());
+  value->get_FIDSet(decoded.ids.out());
+  decoded.where = where.c_str();
+}
+
+HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
+  ComPtr<ILayer> layer;
+  RETURN_IF_FAILED(openLayerFile(path, layer.out()));
+  const auto value = valueOfLayer(query<IUnknown>(layer).get());
+  if (const auto features = query<IGPFeatureLayer>(value)) takeRows(features.get(), decoded);
+  decoded.data = dataOfLayer(query<IUnknown>(layer).get());
+  return decoded.data
+             ? S_OK
+             : reportError(E_FAIL, L"The layer file '" + path.str() + L"' names no data that is there.");
+}
+
+HRESULT answerFilter(const DecodedValue& decoded, IQueryFilter** filter) {
+  if (!filter) return S_OK;
+  *filter = nullptr;
+  if (decoded.where.IsEmpty() && !decoded.ids) return S_OK;
+  const auto made = create<IQueryFilter>(CLSID_QueryFilter);
+  if (!made) return E_FAIL;
+  RETURN_IF_FAILED(made->put_WhereClause(decoded.where));
+  if (decoded.ids) RETURN_IF_FAILED(query<IFilterFIDSet>(made)->putref_FIDSet(decoded.ids.get()));
+  return made.copyTo(filter);
+}
+
+template <class Kind>
+HRESULT decodeAs(IGPValue* value, const wchar_t* what, Kind** object, IQueryFilter** filter) {
+  if (!value || !object) return E_POINTER;
+  *object = nullptr;
+  if (filter) *filter = nullptr;
+  DecodedValue decoded;
+  RETURN_IF_FAILED(decodeValue(value, decoded));
+  const auto found = query<Kind>(decoded.data);
+  if (!found) return reportError(E_FAIL, L"'" + textOfValue(value).str() + L"' is no " + what + L".");
+  RETURN_IF_FAILED(answerFilter(decoded, filter));
+  return found.copyTo(object);
+}
+
+}  // namespace
+
+HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
+  ComPtr<IGPValue> value;
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element, value.out()));
+  if (!value) return E_POINTER;
+
+  ComPtr<IDataElement> data;
+  String name = textOfValue(value.get());
+  if (const auto layer = query<IGPFeatureLayer>(value)) {
+    takeRows(layer.get(), decoded);
+    query<IGPLayer>(value)->get_DataElement(data.out());
+  } else if (const auto view = query<IGPTableView>(value)) {
+    ComPtr<IDETable> table;
+    takeRows(view.get(), decoded);
+    view->get_DETable(table.out());
+    data = query<IDataElement>(table);
+  } else {
+    data = query<IDataElement>(value);
+    if (!data) {
+      ComPtr<IGPValue> known;
+      if (const auto named = layerNamed(name)) known = valueOfLayer(named.get());
+      if (known && known.get() != value.get()) return decodeValue(known.get(), decoded);
+    }
+  }
+
+  // The layer that the process knows has its data open already.
+  if (!query<IDataElement>(value)) {
+    if (const auto known = layerNamed(name)) decoded.data = dataOfLayer(known.get());
+    if (decoded.data) return S_OK;
+  }
+  if (name.EndsWithNoCase(L".lyr"))
+    return decodeLayerFile(fullCatalogPath(name, currentWorkspace()), decoded);
+  if (data) return openElement(data.get(), decoded.data);
+  return openDatasetAt(fullCatalogPath(name, currentWorkspace()), decoded.data);
+}
+
+HRESULT GPUtilities::DecodeFeatureLayer(IGPValue* value, IFeatureClass** classes, IQueryFilter** filter) {
+  return decodeAs(value, L"feature class or layer", classes, filter);
+}
+HRESULT GPUtilities::DecodeTableView(IGPValue* value, ITable** table, IQueryFilter** filter) {
+  return decodeAs(value, L"table", table, filter);
+}
+
+HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
+  if (!value || !layer) return E_POINTER;
+  *layer = nullptr;
+  ComPtr<IGPValue> plain;
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
+  const String name = textOfValue(plain.get());
+  if (const auto known = knownLayer(name)) return known.copyTo(layer);
+  if (name.EndsWithNoCase(L".lyr")) return OpenLayerFile(name, layer);
+  return MakeLayer(plain.get(), layer);
+}
+
+HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** table) {
+  if (!value || !table) return E_POINTER;
+  *table = nullptr;
+  if (const auto known = knownTable(textOfValue(value))) return known.copyTo(table);
+  ComPtr<ITable> rows;
+  RETURN_IF_FAILED(DecodeTableView(value, rows.out(), nullptr));
+  const auto made = create<IStandaloneTable>(CLSID_StandaloneTable);
+  if (!made) return E_FAIL;
+  RETURN_IF_FAILED(made->putref_Table(rows.get()));
+  return made.copyTo(table);
+}
+
+// A layer of its own around the value's data, with its query.
+HRESULT GPUtilities::MakeLayer(IGPValue* value, ILayer** layer) {
+  DecodedValue decoded;
+  RETURN_IF_FAILED(decodeValue(value, decoded));
+  const auto features = query<IFeatureClass>(decoded.data);
+  const auto made = features ? create<IFeatureLayer>(CLSID_FeatureLayer) : nullptr;
+  if (!made) return S_FALSE;
+  RETURN_IF_FAILED(made->putref_FeatureClass(features.get()));
+  RETURN_IF_FAILED(query<ILayerDefinition>(made)->put_DefinitionExpression(decoded.where));
+  const auto result = query<ILayer>(made);
+  RETURN_IF_FAILED(result->put_Name(FileSystemPath(textOfValue(value)).GetBaseName()));
+  return result.copyTo(layer);
+}
+
+HRESULT GPUtilities::DecodeDataElement(IGPValue* value, IDataElement** element) {
+  if (!element) return E_POINTER;
+  *element = nullptr;
+  ComPtr<IGPValue> plain;
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
+  ComPtr<IDataElement> found = query<IDataElement>(plain);
+  if (const auto layer = query<IGPLayer>(plain)) layer->get_DataElement(found.out());
+  if (const auto view = query<IGPTableView>(plain); view && !found) {
+    ComPtr<IDETable> table;
+    view->get_DETable(table.out());
+    found = query<IDataElement>(table);
+  }
+  VARIANT_BOOL described = VARIANT_FALSE;
+  if (found) found->get_FullPropsRetrieved(&described);
+  // An element that only names its data is completed when the data is there.
+  if (!found || !described) {
+    const String path = found ? textOfValue(query<IGPValue>(found).get()) : textOfValue(plain.get());
+    if (const auto layer = layerNamed(path))
+      return DecodeDataElement(valueOfLayer(layer.get()).get(), element);
+    const auto full = elementOfName(existingName(fullCatalogPath(path, currentWorkspace())).get());
+    if (full) found = full;
+  }
+  return found.copyTo(element);
+}
+
+HRESULT GPUtilities::DecodeDETable(IGPValue* value, IDETable** table) {
+  if (!table) return E_POINTER;
+  ComPtr<IDataElement> element;
+  *table = nullptr;
+  RETURN_IF_FAILED(DecodeDataElement(value, element.out()));
+  return query<IDETable>(element).copyTo(table);
+}
+
+HRESULT GPUtilities::GetSelectionSet(IGPValue* value, IUnknown* areaOfInterest, ISelectionSet** selection) {
+  if (!value || !selection) return E_POINTER;
+  *selection = nullptr;
+  DecodedValue decoded;
+  RETURN_IF_FAILED(decodeValue(value, decoded));
+  const auto table = query<ITable>(decoded.data);
+  const auto area = query<IGeometry>(areaOfInterest);
+  if (!table || (!decoded.ids && !area)) return S_OK;
+  const auto filter = create<IQueryFilter>(area ? CLSID_SpatialFilter : CLSID_QueryFilter);
+  if (!filter) return E_FAIL;
+  RETURN_IF_FAILED(filter->put_WhereClause(decoded.where));
+  if (decoded.ids) RETURN_IF_FAILED(query<IFilterFIDSet>(filter)->putref_FIDSet(decoded.ids.get()));
+  if (const auto spatial = query<ISpatialFilter>(filter); spatial && area) {
+    RETURN_IF_FAILED(spatial->putref_Geometry(area.get()));
+    RETURN_IF_FAILED(spatial->put_SpatialRel(qiroSpatialRelIntersects));
+  }
+  return table->Select(filter.get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, selection);
+}
+
+HRESULT GPUtilities::OpenDataset(IGPValue* value, IUnknown** dataset) {
+  if (!value || !dataset) return E_POINTER;
+  *dataset = nullptr;
+  DecodedValue decoded;
+  RETURN_IF_FAILED(decodeValue(value, decoded));
+  return decoded.data.copyTo(dataset);
+}
+
+HRESULT GPUtilities::OpenDatasetFromPath(const wchar_t* path, IUnknown** dataset) {
+  if (!dataset) return E_POINTER;
+  *dataset = nullptr;
+  if (const auto layer = layerNamed(path)) return dataOfLayer(layer.get()).copyTo(dataset);
+  ComPtr<IUnknown> opened;
+  RETURN_IF_FAILED(openDatasetAt(fullPath(path), opened));
+  return opened.copyTo(dataset);
+}
+
+HRESULT GPUtilities::OpenRaster(IGPValue* value, IRaster** raster) {
+  if (!raster) return E_POINTER;
+  *raster = nullptr;
+  ComPtr<IUnknown> dataset;
+  RETURN_IF_FAILED(OpenDataset(value, dataset.out()));
+  const auto found = query<IRaster>(dataset);
+  return found ? found.copyTo(raster)
+               : reportError(E_FAIL, L"'" + textOfValue(value).str() + L"' is no raster.");
+}
+
+HRESULT GPUtilities::GetFields(IGPValue* value, IFields** fields) {
+  if (!fields) return E_POINTER;
+  *fields = nullptr;
+  ComPtr<IDETable> table;
+  RETURN_IF_FAILED(DecodeDETable(value, table.out()));
+  return table ? table->get_Fields(fields) : S_OK;
+}
+
+HRESULT GPUtilities::FindField(IGPValue* value, const wchar_t* name, IField** field) {
+  if (!field) return E_POINTER;
+  *field = nullptr;
+  ComPtr<IFields> fields;
+  std::int32_t index = -1;
+  RETURN_IF_FAILED(GetFields(value, fields.out()));
+  if (!fields || FAILED(fields->FindField(name, &index)) || index < 0) return S_OK;
+  return fields->get_Field(index, field);
+}
+
+HRESULT GPUtilities::GetExtent(IGPValue* value, IEnvelope** extent) {
+  if (!extent) return E_POINTER;
+  *extent = nullptr;
+  ComPtr<IDataElement> element;
+  ComPtr<IEnvelope> found;
+  RETURN_IF_FAILED(DecodeDataElement(value, element.out()));
+  if (const auto place = query<IDEGeoDataset>(element)) RETURN_IF_FAILED(place->get_Extent(found.out()));
+  return (found ? cloneOf(found) : found).copyTo(extent);
+}
+
+}  // namespace qiro

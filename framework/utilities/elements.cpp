@@ -1,0 +1,140 @@
+#include "framework/utilities/elements.h"
+
+#include "framework/utilities/catalog.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/os/files.h"
+#include "platform/text/catalogpath.h"
+
+namespace qiro {
+namespace {
+
+CLSID elementClassOfFile(const String& path) {
+  if (isFolder(path.view())) return CLSID_DEFolder;
+  return GPCatalogPath(path).GetExtension(false).CompareNoCase(L"lyr") == 0 ? CLSID_DELayer : CLSID_DEFile;
+}
+
+bool isShapefile(IDatasetName* name) {
+  ComPtr<IWorkspaceName> workspace;
+  BString factory;
+  return SUCCEEDED(name->get_WorkspaceName(workspace.out())) && workspace &&
+         SUCCEEDED(workspace->get_WorkspaceFactoryProgID(factory.out())) &&
+         progIdOf(CLSID_ShapefileWorkspaceFactory).CompareNoCase(factory) == 0;
+}
+
+CLSID elementClass(IName* name) {
+  if (query<IFileName>(name)) return elementClassOfFile(catalogPathOf(name));
+  if (query<IWorkspaceName>(name)) return CLSID_DEWorkspace;
+  qiroDatasetType type = qiroDTAny;
+  const auto dataset = query<IDatasetName>(name);
+  if (dataset) dataset->get_Type(&type);
+  switch (type) {
+    case qiroDTFeatureClass:
+      return isShapefile(dataset.get()) ? CLSID_DEShapefile : CLSID_DEFeatureClass;
+    case qiroDTFeatureDataset:
+      return CLSID_DEFeatureDataset;
+    case qiroDTTable:
+      return CLSID_DETable;
+    default:
+      return CLSID_NULL;
+  }
+}
+
+void describeRows(IClass* source, IDETable* element) {
+  VARIANT_BOOL has = VARIANT_FALSE;
+  BString name;
+  ComPtr<IFields> fields;
+  ComPtr<IIndexes> indexes;
+  if (SUCCEEDED(source->get_HasOID(&has))) element->put_HasOID(has);
+  if (SUCCEEDED(source->get_OIDFieldName(name.out()))) element->put_OIDFieldName(name);
+  if (SUCCEEDED(source->get_Fields(fields.out()))) element->putref_Fields(fields.get());
+  if (SUCCEEDED(source->get_Indexes(indexes.out()))) element->putref_Indexes(indexes.get());
+}
+
+void describeShapes(IFeatureClass* source, IDEFeatureClass* element) {
+  qiroFeatureType featureType = qiroFTUnknown;
+  qiroGeometryType shapeType = qiroGeometryNull;
+  BString shapeField;
+  ComPtr<IFields> fields;
+  if (SUCCEEDED(source->get_FeatureType(&featureType))) element->put_FeatureType(featureType);
+  if (SUCCEEDED(source->get_ShapeType(&shapeType))) element->put_ShapeType(shapeType);
+  source->get_ShapeFieldName(shapeField.out());
+  element->put_ShapeFieldName(shapeField);
+  element->put_HasSpatialIndex(VARIANT_TRUE);
+
+  std::int32_t index = -1;
+  ComPtr<IField> field;
+  ComPtr<IGeometryDef> definition;
+  if (FAILED(source->get_Fields(fields.out())) || FAILED(source->FindField(shapeField, &index)) || index < 0)
+    return;
+  fields->get_Field(index, field.out());
+  if (!field || FAILED(field->get_GeometryDef(definition.out())) || !definition) return;
+  VARIANT_BOOL has = VARIANT_FALSE;
+  if (SUCCEEDED(definition->get_HasZ(&has))) element->put_HasZ(has);
+  if (SUCCEEDED(definition->get_HasM(&has))) element->put_HasM(has);
+}
+
+void describePlace(IGeoDataset* source, IDEGeoDataset* element) {
+  ComPtr<IEnvelope> extent;
+  ComPtr<ISpatialReference> reference;
+  if (SUCCEEDED(source->get_Extent(extent.out()))) element->putref_Extent(extent.get());
+  if (SUCCEEDED(source->get_SpatialReference(reference.out())))
+    element->putref_SpatialReference(reference.get());
+}
+
+HRESULT describeWorkspace(IWorkspace* source, IDEWorkspace* element) {
+  qiroWorkspaceType type = qiroFileSystemWorkspace;
+  ComPtr<IPropertySet> connection;
+  ComPtr<IName> name;
+  BString progId;
+  RETURN_IF_FAILED(source->get_Type(&type));
+  element->put_WorkspaceType(type);
+  if (SUCCEEDED(source->get_ConnectionProperties(connection.out())))
+    element->putref_ConnectionProperties(connection.get());
+  if (const auto dataset = query<IDataset>(source)) dataset->get_FullName(name.out());
+  if (const auto own = query<IWorkspaceName>(name);
+      own && SUCCEEDED(own->get_WorkspaceFactoryProgID(progId.out())))
+    element->put_WorkspaceFactoryProgID(progId);
+  return S_OK;
+}
+
+class DataElementBuilder final : public Object<IDataElementBuilder> {
+ public:
+  HRESULT FillDataElement(IDataset* dataset, IUnknown*, IDataElement* element) override {
+    if (!dataset || !element) return E_POINTER;
+    const String path = catalogPathOf(dataset);
+    if (!path.IsEmpty()) RETURN_IF_FAILED(element->put_CatalogPath(path));
+    return describeDataset(dataset, element);
+  }
+};
+const ClassRegistration registration =
+    registerClass<DataElementBuilder>(CLSID_DataElementBuilder, L"qiro.DataElementBuilder");
+
+}  // namespace
+
+HRESULT describeDataset(IUnknown* dataset, IDataElement* element) {
+  if (!dataset || !element) return E_POINTER;
+  if (const auto workspace = query<IWorkspace>(dataset); workspace && query<IDEWorkspace>(element))
+    RETURN_IF_FAILED(describeWorkspace(workspace.get(), query<IDEWorkspace>(element).get()));
+  if (const auto rows = query<IClass>(dataset); rows && query<IDETable>(element))
+    describeRows(rows.get(), query<IDETable>(element).get());
+  if (const auto shapes = query<IFeatureClass>(dataset); shapes && query<IDEFeatureClass>(element))
+    describeShapes(shapes.get(), query<IDEFeatureClass>(element).get());
+  if (const auto place = query<IGeoDataset>(dataset); place && query<IDEGeoDataset>(element))
+    describePlace(place.get(), query<IDEGeoDataset>(element).get());
+  return element->put_FullPropsRetrieved(VARIANT_TRUE);
+}
+
+ComPtr<IDataElement> elementOfName(IName* name) {
+  const auto element = name ? create<IDataElement>(elementClass(name)) : nullptr;
+  if (!element) return nullptr;
+  element->put_CatalogPath(catalogPathOf(name));
+  if (const auto holder = query<IDataElementName>(element)) holder->putref_NameObject(name);
+  if (query<IFileName>(name)) return element;
+  ComPtr<IUnknown> dataset;
+  if (FAILED(name->Open(dataset.out())) || FAILED(describeDataset(dataset.get(), element.get())))
+    return nullptr;
+  return element;
+}
+
+}  // namespace qiro

@@ -1,0 +1,13 @@
+// Data elements made from data: what a dataset looks like, without holding it open.
+#pragma once
+
+#include "platform/geodatabase/dataelement.h"
+
+namespace qiro {
+
+// The element of the thing that a name stands for, with its catalog path; null when it cannot be opened.
+ComPtr<IDataElement> elementOfName(IName* name);
+// Fills an element with what an open dataset says; its path stays.
+HRESULT describeDataset(IUnknown* dataset, IDataElement* element);
+
+}  // namespace qiro
