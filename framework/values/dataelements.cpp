@@ -1,432 +1,223 @@
-// Data elements: where data lies and what it looks like. One base keeps what all have; the kinds add
-// what a dataset of theirs has. Their text is their catalog path.
-#include <array>
-#include <tuple>
+// The kinds of data elements, each with what only it has.
+#include <algorithm>
 
-#include "framework/values/textvalue.h"
-#include "platform/com/createinstance.h"
-#include "platform/geodatabase/dataelement.h"
-#include "platform/geodatabase/fields.h"
-#include "platform/geodatabase/name.h"
-#include "platform/geometry/geometry.h"
+#include "framework/values/dataelement.h"
+#include "framework/values/valueregistration.h"
+#include "platform/com/propertyset.h"
 #include "platform/text/catalogpath.h"
-#include "qiro/values/clonecompare.h"
 
 namespace qiro {
 namespace {
 
-constexpr short kStreamVersion = 1;
-
-// What a dataset of shapes or rows looks like. Kinds that have none of it keep it empty.
-struct Description {
-  ComPtr<IEnvelope> extent;
-  ComPtr<ISpatialReference> reference;
-  ComPtr<IFields> fields;
-  ComPtr<IIndexes> indexes;  // of the open dataset alone: never stored
-  VARIANT_BOOL hasOid = VARIANT_FALSE;
-  String oidField;
-  std::int32_t featureType = 0;
-  std::int32_t shapeType = 0;
-  String shapeField;
-  VARIANT_BOOL hasZ = VARIANT_FALSE;
-  VARIANT_BOOL hasM = VARIANT_FALSE;
-  VARIANT_BOOL hasSpatialIndex = VARIANT_FALSE;
-
-  // The members that are stored, in order: flags and numbers, texts, objects.
-  auto numbers() { return std::tie(hasOid, featureType, shapeType, hasZ, hasM, hasSpatialIndex); }
+template <std::size_t kLength>
+struct TypeName {
+  constexpr TypeName(const wchar_t (&name)[kLength]) { std::copy_n(name, kLength, text); }
+  wchar_t text[kLength];
 };
 
-class DataElement : public GPValue, public IDataElement, public IDataElementName {
+// An element that adds to its base a mark, or nothing.
+template <TypeName kName, const CLSID& kClassId, class Base, class... Marks>
+class PlainElement final : public Object<Base, Marks...> {
  public:
-  using Interfaces = InterfaceList<IGPValue, IGPDescribe, IClone, IPersistStream, IXMLSerialize, IDataElement,
-                                   IDataElementName>;
-  DataElement(REFCLSID classId, const wchar_t* dataType) : GPValue(classId, dataType), kind_(dataType) {}
-
-  HRESULT QueryInterface(REFIID id, void** out) override = 0;
-  ULONG AddRef() override = 0;
-  ULONG Release() override = 0;
-
-  HRESULT IsEmpty(VARIANT_BOOL* empty) override {
-    return empty ? (*empty = path_.IsEmpty() ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
-  }
-  HRESULT Empty() override {
-    path_.Empty(), name_.Empty(), children_.reset(), nameObject_.reset();
-    description_ = {};
-    return GPValue::Empty();
-  }
-  HRESULT GetAsText(BSTR* text) override { return answerText(path_.view(), text); }
-  HRESULT SetAsText(const wchar_t* text, IGPMessage** message) override {
-    if (message) *message = nullptr;
-    Empty();
-    return put_CatalogPath(text);
-  }
-
-  HRESULT get_CatalogPath(BSTR* path) override { return answerText(path_.view(), path); }
-  HRESULT put_CatalogPath(const wchar_t* path) override {
-    path_ = path;
-    name_ = GPCatalogPath(path).GetFile();
-    SetModified();
-    return S_OK;
-  }
-  HRESULT get_Name(BSTR* name) override { return answerText(name_.view(), name); }
-  HRESULT put_Name(const wchar_t* name) override { return name_ = name, S_OK; }
-  HRESULT get_Type(BSTR* type) override { return answerText(kind_.view(), type); }
-  HRESULT get_Children(IArray** children) override { return children_.copyTo(children); }
-  HRESULT putref_Children(IArray* children) override { return children_ = children, S_OK; }
-  HRESULT get_ChildrenExpanded(VARIANT_BOOL* value) override { return give(expanded_, value); }
-  HRESULT put_ChildrenExpanded(VARIANT_BOOL value) override { return expanded_ = value, S_OK; }
-  HRESULT get_FullPropsRetrieved(VARIANT_BOOL* value) override { return give(described_, value); }
-  HRESULT put_FullPropsRetrieved(VARIANT_BOOL value) override { return described_ = value, S_OK; }
-  HRESULT get_MetadataRetrieved(VARIANT_BOOL* value) override { return give(metadata_, value); }
-  HRESULT put_MetadataRetrieved(VARIANT_BOOL value) override { return metadata_ = value, S_OK; }
-  HRESULT get_NameObject(IName** name) override { return nameObject_.copyTo(name); }
-  HRESULT putref_NameObject(IName* name) override { return nameObject_ = name, S_OK; }
-
-  HRESULT Describe(const wchar_t* property, VARIANT* value) override {
-    if (!value) return E_POINTER;
-    const String wanted(property);
-    const auto is = [&](const wchar_t* name) { return wanted.CompareNoCase(name) == 0; };
-    if (is(L"CatalogPath")) return DescribeString(path_, value);
-    if (is(L"Name") || is(L"File")) return DescribeString(name_, value);
-    if (is(L"BaseName")) return DescribeString(GPCatalogPath(path_).GetBaseName(), value);
-    if (is(L"Extension")) return DescribeString(GPCatalogPath(path_).GetExtension(false), value);
-    if (is(L"Path")) return DescribeString(GPCatalogPath(path_).GetPath(), value);
-    if (is(L"DataElementType")) return DescribeString(kind_, value);
-    if (is(L"ChildrenExpanded")) return Variant(expanded_ != VARIANT_FALSE).copyTo(value);
-    if (is(L"Children")) return DescribeUnknown(children_.get(), value);
-    return GPValue::Describe(property, value);
-  }
-
-  HRESULT Assign(IClone* source) override {
-    if (!source) return E_POINTER;
-    const auto* const from = dynamic_cast<DataElement*>(source);
-    if (!from) return E_INVALIDARG;
-    if (from == this) return S_OK;
-    path_ = from->path_, name_ = from->name_;
-    expanded_ = from->expanded_, described_ = from->described_, metadata_ = from->metadata_;
-    children_ = cloneOf(from->children_);
-    nameObject_ = from->nameObject_;
-    description_ = from->description_;
-    description_.extent = cloneOf(from->description_.extent);
-    description_.fields = cloneOf(from->description_.fields);
-    return GPValue::Assign(source);
-  }
-  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
-    if (!other || !equal) return E_POINTER;
-    auto* const that = dynamic_cast<DataElement*>(other);
-    const bool same = that && kind_ == that->kind_ && path_.CompareNoCase(that->path_) == 0 &&
-                      description_.numbers() == that->description_.numbers() &&
-                      !AreClonesDifferent(description_.fields, that->description_.fields) &&
-                      !AreClonesDifferent(description_.extent, that->description_.extent);
-    *equal = same ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-  }
-
-  HRESULT Save(IStream* stream, BOOL clearDirty) override {
-    RETURN_IF_FAILED(KelStreamWrite(stream, kStreamVersion));
-    RETURN_IF_FAILED(GPValue::Save(stream, clearDirty));
-    for (const String* text : texts()) RETURN_IF_FAILED(WriteString(stream, *text));
-    for (const VARIANT_BOOL flag : {expanded_, described_, metadata_})
-      RETURN_IF_FAILED(KelStreamWrite(stream, flag));
-    RETURN_IF_FAILED(std::apply([&](auto&... number) { return each(KelStreamWrite(stream, number)...); },
-                                description_.numbers()));
-    RETURN_IF_FAILED(SaveObject(description_.extent.get(), stream, clearDirty));
-    RETURN_IF_FAILED(SaveObject(description_.reference.get(), stream, clearDirty));
-    RETURN_IF_FAILED(SaveObject(description_.fields.get(), stream, clearDirty));
-    return SaveObject(children_.get(), stream, clearDirty);
-  }
-  HRESULT Load(IStream* stream) override {
-    short version = 0;
-    RETURN_IF_FAILED(KelStreamRead(stream, &version));
-    if (version < 1 || version > kStreamVersion) return E_FAIL;
-    RETURN_IF_FAILED(GPValue::Load(stream));
-    for (String* text : texts()) RETURN_IF_FAILED(ReadString(stream, *text));
-    for (VARIANT_BOOL* flag : {&expanded_, &described_, &metadata_})
-      RETURN_IF_FAILED(KelStreamRead(stream, flag));
-    RETURN_IF_FAILED(std::apply([&](auto&... number) { return each(KelStreamRead(stream, &number)...); },
-                                description_.numbers()));
-    RETURN_IF_FAILED(LoadObject(description_.extent, stream));
-    RETURN_IF_FAILED(LoadObject(description_.reference, stream));
-    RETURN_IF_FAILED(LoadObject(description_.fields, stream));
-    return LoadObject(children_, stream);
-  }
-
-  HRESULT Serialize(IXMLSerializeData* data) override {
-    RETURN_IF_FAILED(GPValue::Serialize(data));
-    RETURN_IF_FAILED(data->AddText(L"CatalogPath", path_));
-    RETURN_IF_FAILED(data->AddText(L"Name", name_));
-    RETURN_IF_FAILED(data->AddText(L"OIDFieldName", description_.oidField));
-    RETURN_IF_FAILED(data->AddText(L"ShapeFieldName", description_.shapeField));
-    RETURN_IF_FAILED(data->AddBoolean(L"HasOID", description_.hasOid));
-    RETURN_IF_FAILED(data->AddInteger(L"FeatureType", description_.featureType));
-    RETURN_IF_FAILED(data->AddInteger(L"ShapeType", description_.shapeType));
-    RETURN_IF_FAILED(data->AddBoolean(L"HasZ", description_.hasZ));
-    RETURN_IF_FAILED(data->AddBoolean(L"HasM", description_.hasM));
-    RETURN_IF_FAILED(data->AddBoolean(L"HasSpatialIndex", description_.hasSpatialIndex));
-    for (const auto& [name, object] : objects()) {
-      if (object) RETURN_IF_FAILED(data->AddObject(name, object.get()));
-    }
-    return S_OK;
-  }
-  HRESULT Deserialize(IXMLSerializeData* data) override {
-    RETURN_IF_FAILED(GPValue::Deserialize(data));
-    const std::pair<const wchar_t*, String*> textElements[] = {{L"CatalogPath", &path_},
-                                                               {L"Name", &name_},
-                                                               {L"OIDFieldName", &description_.oidField},
-                                                               {L"ShapeFieldName", &description_.shapeField}};
-    std::int32_t index = -1;
-    for (const auto& [name, text] : textElements) {
-      BString value;
-      if (data->Find(name, &index) == S_OK) RETURN_IF_FAILED(data->GetText(index, value.out()));
-      *text = value.c_str();
-    }
-    const std::pair<const wchar_t*, VARIANT_BOOL*> flags[] = {
-        {L"HasOID", &description_.hasOid},
-        {L"HasZ", &description_.hasZ},
-        {L"HasM", &description_.hasM},
-        {L"HasSpatialIndex", &description_.hasSpatialIndex}};
-    for (const auto& [name, flag] : flags) {
-      if (data->Find(name, &index) == S_OK) RETURN_IF_FAILED(data->GetBoolean(index, flag));
-    }
-    for (const auto& [name, number] :
-         {std::pair{L"FeatureType", &description_.featureType}, {L"ShapeType", &description_.shapeType}}) {
-      if (data->Find(name, &index) == S_OK) RETURN_IF_FAILED(data->GetInteger(index, number));
-    }
-    const auto object = [&](const wchar_t* name, auto& target) -> HRESULT {
-      ComPtr<IUnknown> read;
-      if (data->Find(name, &index) == S_OK)
-        RETURN_IF_FAILED(data->GetObject(index, c_xml_ns_qiro, name, read.out()));
-      target = query<std::remove_reference_t<decltype(*target)>>(read);
-      return S_OK;
-    };
-    RETURN_IF_FAILED(object(L"Extent", description_.extent));
-    RETURN_IF_FAILED(object(L"SpatialReference", description_.reference));
-    RETURN_IF_FAILED(object(L"Fields", description_.fields));
-    return object(L"Children", children_);
-  }
-
- protected:
-  template <class T>
-  static HRESULT give(const T& value, T* out) {
-    return out ? (*out = value, S_OK) : E_POINTER;
-  }
-  template <class... Results>
-  static HRESULT each(Results... results) {
-    HRESULT first = S_OK;
-    ((first = SUCCEEDED(first) ? results : first), ...);
-    return first;
-  }
-  std::array<String*, 4> texts() {
-    return {&path_, &name_, &description_.oidField, &description_.shapeField};
-  }
-  std::array<std::pair<const wchar_t*, ComPtr<IUnknown>>, 4> objects() {
-    return {{{L"Extent", description_.extent},
-             {L"SpatialReference", description_.reference},
-             {L"Fields", description_.fields},
-             {L"Children", children_}}};
-  }
-  Description description_;
-
- private:
-  String kind_;
-  String path_;
-  String name_;
-  VARIANT_BOOL expanded_ = VARIANT_FALSE;
-  VARIANT_BOOL described_ = VARIANT_FALSE;
-  VARIANT_BOOL metadata_ = VARIANT_FALSE;
-  ComPtr<IArray> children_;
-  ComPtr<IName> nameObject_;
+  PlainElement() : Object<Base, Marks...>(kClassId, kName.text) {}
 };
 
-template <class... I, class... More>
-InterfaceList<I..., More...> extended(InterfaceList<I...>, InterfaceList<More...>);
+using DETable = PlainElement<L"DETable", CLSID_DETable, RowsElement<DataElement>>;
+using DEFeatureClass = PlainElement<L"DEFeatureClass", CLSID_DEFeatureClass, FeatureClassElement>;
+using DEShapefile = PlainElement<L"DEShapefile", CLSID_DEShapefile, FeatureClassElement, IDEShapefile>;
+using DERasterCatalog =
+    PlainElement<L"DERasterCatalog", CLSID_DERasterCatalog, FeatureClassElement, IDERasterCatalog>;
+using DEFeatureDataset = PlainElement<L"DEFeatureDataset", CLSID_DEFeatureDataset, GeoElement>;
+using DECoverage = PlainElement<L"DECoverage", CLSID_DECoverage, GeoElement, IDECoverageStyle>;
+using DERelationshipClass =
+    PlainElement<L"DERelationshipClass", CLSID_DERelationshipClass, RowsElement<DataElement>>;
+using DEFolder = PlainElement<L"DEFolder", CLSID_DEFolder, DataElement, IDEFolder>;
+using DELayer = PlainElement<L"DELayer", CLSID_DELayer, DataElement>;
+using DEMapDocument = PlainElement<L"DEMapDocument", CLSID_DEMapDocument, DataElement>;
 
-// Elements of datasets that lie on the earth.
-class GeoElement : public DataElement, public IDEGeoDataset {
- public:
-  using Interfaces = decltype(extended(DataElement::Interfaces{}, InterfaceList<IDEGeoDataset>{}));
-  using DataElement::DataElement;
-  HRESULT QueryInterface(REFIID id, void** out) override = 0;
-  ULONG AddRef() override = 0;
-  ULONG Release() override = 0;
-  HRESULT get_Extent(IEnvelope** extent) override { return description_.extent.copyTo(extent); }
-  HRESULT putref_Extent(IEnvelope* extent) override { return description_.extent = extent, S_OK; }
-  HRESULT get_SpatialReference(ISpatialReference** reference) override {
-    return description_.reference.copyTo(reference);
-  }
-  HRESULT putref_SpatialReference(ISpatialReference* reference) override {
-    return description_.reference = reference, S_OK;
-  }
-  HRESULT Describe(const wchar_t* name, VARIANT* value) override {
-    if (String(name).CompareNoCase(L"Extent") == 0) return DescribeUnknown(description_.extent.get(), value);
-    if (String(name).CompareNoCase(L"SpatialReference") == 0)
-      return DescribeUnknown(description_.reference.get(), value);
-    return DataElement::Describe(name, value);
-  }
-};
-
-// The rows' side of an element, for tables and feature classes.
-template <class Base>
-class Rows : public Base, public IDETable {
- public:
-  using Interfaces = decltype(extended(typename Base::Interfaces{}, InterfaceList<IDETable>{}));
-  using Base::Base;
-  HRESULT QueryInterface(REFIID id, void** out) override = 0;
-  ULONG AddRef() override = 0;
-  ULONG Release() override = 0;
-  HRESULT get_HasOID(VARIANT_BOOL* has) override { return this->give(this->description_.hasOid, has); }
-  HRESULT put_HasOID(VARIANT_BOOL has) override { return this->description_.hasOid = has, S_OK; }
-  HRESULT get_OIDFieldName(BSTR* name) override {
-    return answerText(this->description_.oidField.view(), name);
-  }
-  HRESULT put_OIDFieldName(const wchar_t* name) override { return this->description_.oidField = name, S_OK; }
-  HRESULT get_Fields(IFields** fields) override { return this->description_.fields.copyTo(fields); }
-  HRESULT putref_Fields(IFields* fields) override { return this->description_.fields = fields, S_OK; }
-  HRESULT get_Indexes(IIndexes** indexes) override { return this->description_.indexes.copyTo(indexes); }
-  HRESULT putref_Indexes(IIndexes* indexes) override { return this->description_.indexes = indexes, S_OK; }
-  HRESULT Describe(const wchar_t* name, VARIANT* value) override {
-    const String wanted(name);
-    if (wanted.CompareNoCase(L"HasOID") == 0)
-      return Variant(this->description_.hasOid != VARIANT_FALSE).copyTo(value);
-    if (wanted.CompareNoCase(L"OIDFieldName") == 0)
-      return this->DescribeString(this->description_.oidField, value);
-    if (wanted.CompareNoCase(L"Fields") == 0)
-      return this->DescribeUnknown(this->description_.fields.get(), value);
-    if (wanted.CompareNoCase(L"Indexes") == 0)
-      return this->DescribeUnknown(this->description_.indexes.get(), value);
-    return Base::Describe(name, value);
-  }
-};
-
-class DETable final : public Object<Rows<DataElement>> {
- public:
-  DETable() : Object(CLSID_DETable, L"DETable") {}
-};
-
-class FeatureClassElement : public Rows<GeoElement>, public IDEFeatureClass {
- public:
-  using Interfaces = decltype(extended(Rows<GeoElement>::Interfaces{}, InterfaceList<IDEFeatureClass>{}));
-  using Rows<GeoElement>::Rows;
-  HRESULT QueryInterface(REFIID id, void** out) override = 0;
-  ULONG AddRef() override = 0;
-  ULONG Release() override = 0;
-  HRESULT get_FeatureType(qiroFeatureType* type) override {
-    return type ? (*type = static_cast<qiroFeatureType>(description_.featureType), S_OK) : E_POINTER;
-  }
-  HRESULT put_FeatureType(qiroFeatureType type) override { return description_.featureType = type, S_OK; }
-  HRESULT get_ShapeType(qiroGeometryType* type) override {
-    return type ? (*type = static_cast<qiroGeometryType>(description_.shapeType), S_OK) : E_POINTER;
-  }
-  HRESULT put_ShapeType(qiroGeometryType type) override { return description_.shapeType = type, S_OK; }
-  HRESULT get_ShapeFieldName(BSTR* name) override { return answerText(description_.shapeField.view(), name); }
-  HRESULT put_ShapeFieldName(const wchar_t* name) override { return description_.shapeField = name, S_OK; }
-  HRESULT get_HasZ(VARIANT_BOOL* has) override { return give(description_.hasZ, has); }
-  HRESULT put_HasZ(VARIANT_BOOL has) override { return description_.hasZ = has, S_OK; }
-  HRESULT get_HasM(VARIANT_BOOL* has) override { return give(description_.hasM, has); }
-  HRESULT put_HasM(VARIANT_BOOL has) override { return description_.hasM = has, S_OK; }
-  HRESULT get_HasSpatialIndex(VARIANT_BOOL* has) override { return give(description_.hasSpatialIndex, has); }
-  HRESULT put_HasSpatialIndex(VARIANT_BOOL has) override { return description_.hasSpatialIndex = has, S_OK; }
-  HRESULT Describe(const wchar_t* name, VARIANT* value) override {
-    const String wanted(name);
-    const auto is = [&](const wchar_t* property) { return wanted.CompareNoCase(property) == 0; };
-    if (is(L"ShapeType")) return DescribeString(shapeName(), value);
-    if (is(L"ShapeFieldName")) return DescribeString(description_.shapeField, value);
-    if (is(L"HasZ")) return Variant(description_.hasZ != VARIANT_FALSE).copyTo(value);
-    if (is(L"HasM")) return Variant(description_.hasM != VARIANT_FALSE).copyTo(value);
-    if (is(L"HasSpatialIndex")) return Variant(description_.hasSpatialIndex != VARIANT_FALSE).copyTo(value);
-    return Rows<GeoElement>::Describe(name, value);
-  }
-
- private:
-  const wchar_t* shapeName() const {
-    constexpr const wchar_t* names[] = {L"", L"Point", L"Multipoint", L"Polyline", L"Polygon"};
-    const std::int32_t type = description_.shapeType;
-    return type == qiroGeometryMultiPatch ? L"MultiPatch" : type > 0 && type < 5 ? names[type] : L"Any";
-  }
-};
-
-class DEFeatureClass final : public Object<FeatureClassElement> {
- public:
-  DEFeatureClass() : Object(CLSID_DEFeatureClass, L"DEFeatureClass") {}
-};
-class DEShapefile final : public Object<FeatureClassElement, IDEShapefile> {
- public:
-  DEShapefile() : Object(CLSID_DEShapefile, L"DEShapefile") {}
-};
-class DEFeatureDataset final : public Object<GeoElement> {
- public:
-  DEFeatureDataset() : Object(CLSID_DEFeatureDataset, L"DEFeatureDataset") {}
-};
-class DEFolder final : public Object<DataElement, IDEFolder> {
- public:
-  DEFolder() : Object(CLSID_DEFolder, L"DEFolder") {}
-};
 class DEFile final : public Object<DataElement, IDEFile> {
  public:
   DEFile() : Object(CLSID_DEFile, L"DEFile") {}
   HRESULT get_Extension(BSTR* extension) override {
-    BString path;
-    get_CatalogPath(path.out());
-    return answerText(GPCatalogPath(path.c_str()).GetExtension(false).view(), extension);
+    return answerText(path().GetExtension(false).view(), extension);
   }
   HRESULT put_Extension(const wchar_t* extension) override {
-    BString path;
-    get_CatalogPath(path.out());
-    GPCatalogPath named(path.c_str());
+    GPCatalogPath named = path();
     named.SetExtension(extension);
     return put_CatalogPath(named);
   }
+
+ private:
+  GPCatalogPath path() {
+    BString text;
+    get_CatalogPath(text.out());
+    return GPCatalogPath(text.c_str());
+  }
 };
-class DELayer final : public Object<DataElement> {
+
+class DERepresentationClass final : public Object<FeatureClassElement, IDERepresentationClass> {
  public:
-  DELayer() : Object(CLSID_DELayer, L"DELayer") {}
+  DERepresentationClass() : Object(CLSID_DERepresentationClass, L"DERepresentationClass") {}
+  HRESULT get_RuleIDFieldName(BSTR* name) override { return answerText(ruleField_.view(), name); }
+  HRESULT put_RuleIDFieldName(const wchar_t* name) override { return put(ruleField_, name); }
+  HRESULT get_OverrideFieldName(BSTR* name) override { return answerText(overrideField_.view(), name); }
+  HRESULT put_OverrideFieldName(const wchar_t* name) override { return put(overrideField_, name); }
+
+ protected:
+  void list(Members& members) override {
+    FeatureClassElement::list(members);
+    members.emplace_back(L"RuleIDFieldName", ruleField_, Member::name);
+    members.emplace_back(L"OverrideFieldName", overrideField_, Member::name);
+  }
+
+ private:
+  String ruleField_;
+  String overrideField_;
 };
+
+class DERasterDataset final : public Object<GeoElement, IDERasterDataset> {
+ public:
+  DERasterDataset() : Object(CLSID_DERasterDataset, L"DERasterDataset") {}
+  HRESULT get_BandCount(std::int32_t* count) override { return give(bandCount_, count); }
+  HRESULT put_BandCount(std::int32_t count) override { return put(bandCount_, count); }
+  HRESULT get_Format(BSTR* format) override { return answerText(format_.view(), format); }
+  HRESULT put_Format(const wchar_t* format) override { return put(format_, format); }
+  HRESULT Describe(const wchar_t* property, VARIANT* value) override {
+    if (String(property).CompareNoCase(L"BandCount") == 0) return Variant(bandCount_).copyTo(value);
+    if (String(property).CompareNoCase(L"Format") == 0) return DescribeString(format_, value);
+    return GeoElement::Describe(property, value);
+  }
+
+ protected:
+  void list(Members& members) override {
+    GeoElement::list(members);
+    members.emplace_back(L"BandCount", bandCount_);
+    members.emplace_back(L"Format", format_);
+  }
+
+ private:
+  std::int32_t bandCount_ = 0;
+  String format_;
+};
+
+class DERasterBand final : public Object<GeoElement, IDERasterBand> {
+ public:
+  DERasterBand() : Object(CLSID_DERasterBand, L"DERasterBand") {}
+  HRESULT get_IsInteger(VARIANT_BOOL* integer) override { return give(integer_, integer); }
+  HRESULT put_IsInteger(VARIANT_BOOL integer) override { return put(integer_, integer); }
+  HRESULT get_CellSizeX(double* size) override { return give(cellX_, size); }
+  HRESULT put_CellSizeX(double size) override { return put(cellX_, size); }
+  HRESULT get_CellSizeY(double* size) override { return give(cellY_, size); }
+  HRESULT put_CellSizeY(double size) override { return put(cellY_, size); }
+  HRESULT get_Height(std::int32_t* rows) override { return give(height_, rows); }
+  HRESULT put_Height(std::int32_t rows) override { return put(height_, rows); }
+  HRESULT get_Width(std::int32_t* columns) override { return give(width_, columns); }
+  HRESULT put_Width(std::int32_t columns) override { return put(width_, columns); }
+  HRESULT get_HasTable(VARIANT_BOOL* has) override { return give(hasTable_, has); }
+  HRESULT put_HasTable(VARIANT_BOOL has) override { return put(hasTable_, has); }
+  HRESULT get_TableKind(std::int32_t* kind) override { return give(tableKind_, kind); }
+  HRESULT put_TableKind(std::int32_t kind) override { return put(tableKind_, kind); }
+  HRESULT Describe(const wchar_t* property, VARIANT* value) override {
+    const String wanted(property);
+    if (wanted.CompareNoCase(L"IsInteger") == 0) return describeFlag(integer_, value);
+    if (wanted.CompareNoCase(L"MeanCellWidth") == 0) return Variant(cellX_).copyTo(value);
+    if (wanted.CompareNoCase(L"MeanCellHeight") == 0) return Variant(cellY_).copyTo(value);
+    if (wanted.CompareNoCase(L"Height") == 0) return Variant(height_).copyTo(value);
+    if (wanted.CompareNoCase(L"Width") == 0) return Variant(width_).copyTo(value);
+    return GeoElement::Describe(property, value);
+  }
+
+ protected:
+  void list(Members& members) override {
+    GeoElement::list(members);
+    members.emplace_back(L"IsInteger", integer_);
+    members.emplace_back(L"CellSizeX", cellX_);
+    members.emplace_back(L"CellSizeY", cellY_);
+    members.emplace_back(L"Height", height_);
+    members.emplace_back(L"Width", width_);
+    members.emplace_back(L"HasTable", hasTable_);
+    members.emplace_back(L"TableKind", tableKind_);
+  }
+
+ private:
+  VARIANT_BOOL integer_ = VARIANT_FALSE;
+  double cellX_ = 0;
+  double cellY_ = 0;
+  std::int32_t height_ = 0;
+  std::int32_t width_ = 0;
+  VARIANT_BOOL hasTable_ = VARIANT_FALSE;
+  std::int32_t tableKind_ = 0;
+};
+
 class DEWorkspace final : public Object<DataElement, IDEWorkspace> {
  public:
   DEWorkspace() : Object(CLSID_DEWorkspace, L"DEWorkspace") {}
   HRESULT get_WorkspaceType(qiroWorkspaceType* type) override { return give(type_, type); }
-  HRESULT put_WorkspaceType(qiroWorkspaceType type) override { return type_ = type, S_OK; }
+  HRESULT put_WorkspaceType(qiroWorkspaceType type) override { return put(type_, type); }
   HRESULT get_ConnectionProperties(IPropertySet** properties) override {
-    return properties_.copyTo(properties);
+    return connection_.copyTo(properties);
   }
   HRESULT putref_ConnectionProperties(IPropertySet* properties) override {
-    return properties_ = properties, S_OK;
+    return put(connection_, properties);
   }
-  HRESULT get_ConnectionString(BSTR* text) override { return answerText(connection_.view(), text); }
-  HRESULT put_ConnectionString(const wchar_t* text) override { return connection_ = text, S_OK; }
+  HRESULT get_ConnectionString(BSTR* text) override { return answerText(connectionText_.view(), text); }
+  HRESULT put_ConnectionString(const wchar_t* text) override { return put(connectionText_, text); }
   HRESULT get_WorkspaceFactoryProgID(BSTR* progId) override { return answerText(factory_.view(), progId); }
-  HRESULT put_WorkspaceFactoryProgID(const wchar_t* progId) override { return factory_ = progId, S_OK; }
-  HRESULT Describe(const wchar_t* name, VARIANT* value) override {
-    constexpr const wchar_t* types[] = {L"FileSystem", L"LocalDatabase", L"RemoteDatabase"};
-    if (String(name).CompareNoCase(L"WorkspaceType") == 0)
-      return DescribeString(type_ < 3 ? types[type_] : L"InMemory", value);
-    if (String(name).CompareNoCase(L"WorkspaceFactoryProgID") == 0) return DescribeString(factory_, value);
-    return DataElement::Describe(name, value);
+  HRESULT put_WorkspaceFactoryProgID(const wchar_t* progId) override { return put(factory_, progId); }
+  HRESULT Describe(const wchar_t* property, VARIANT* value) override {
+    const String wanted(property);
+    if (wanted.CompareNoCase(L"WorkspaceType") == 0) return DescribeString(typeName(), value);
+    if (wanted.CompareNoCase(L"WorkspaceFactoryProgID") == 0) return DescribeString(factory_, value);
+    return DataElement::Describe(property, value);
+  }
+
+ protected:
+  // Connections may hold a password: they go to copies, never into a file. The catalog path leads to
+  // the connection again.
+  void list(Members& members) override {
+    DataElement::list(members);
+    members.emplace_back(L"WorkspaceType", type_);
+    members.emplace_back(L"WorkspaceFactoryProgID", factory_);
+    members.emplace_back(L"ConnectionProperties", connection_, Member::passing);
+    members.emplace_back(L"ConnectionString", connectionText_, Member::passing);
   }
 
  private:
-  qiroWorkspaceType type_ = qiroFileSystemWorkspace;
-  ComPtr<IPropertySet> properties_;
-  String connection_;
+  const wchar_t* typeName() const {
+    switch (type_) {
+      case qiroFileSystemWorkspace:
+        return L"FileSystem";
+      case qiroLocalDatabaseWorkspace:
+        return L"LocalDatabase";
+      case qiroRemoteDatabaseWorkspace:
+        return L"RemoteDatabase";
+      default:
+        return L"InMemory";
+    }
+  }
+
+  std::int32_t type_ = qiroFileSystemWorkspace;
   String factory_;
+  ComPtr<IPropertySet> connection_;
+  String connectionText_;
 };
 
-const ClassRegistration classes[] = {
-    registerClass<DETable>(CLSID_DETable, L"qiro.DETable"),
-    registerClass<DEFeatureClass>(CLSID_DEFeatureClass, L"qiro.DEFeatureClass"),
-    registerClass<DEShapefile>(CLSID_DEShapefile, L"qiro.DEShapefile"),
-    registerClass<DEFeatureDataset>(CLSID_DEFeatureDataset, L"qiro.DEFeatureDataset"),
-    registerClass<DEFolder>(CLSID_DEFolder, L"qiro.DEFolder"),
-    registerClass<DEFile>(CLSID_DEFile, L"qiro.DEFile"),
-    registerClass<DELayer>(CLSID_DELayer, L"qiro.DELayer"),
-    registerClass<DEWorkspace>(CLSID_DEWorkspace, L"qiro.DEWorkspace"),
-};
-const XmlTypeRegistration xmlTypes[] = {
-    {L"DETable", CLSID_DETable},         {L"DEFeatureClass", CLSID_DEFeatureClass},
-    {L"DEShapefile", CLSID_DEShapefile}, {L"DEFeatureDataset", CLSID_DEFeatureDataset},
-    {L"DEFolder", CLSID_DEFolder},       {L"DEFile", CLSID_DEFile},
-    {L"DELayer", CLSID_DELayer},         {L"DEWorkspace", CLSID_DEWorkspace},
-};
+const ValueRegistration<DETable> table(CLSID_DETable, L"DETable");
+const ValueRegistration<DEFeatureClass> featureClass(CLSID_DEFeatureClass, L"DEFeatureClass");
+const ValueRegistration<DEShapefile> shapefile(CLSID_DEShapefile, L"DEShapefile");
+const ValueRegistration<DERasterCatalog> rasterCatalog(CLSID_DERasterCatalog, L"DERasterCatalog");
+const ValueRegistration<DEFeatureDataset> featureDataset(CLSID_DEFeatureDataset, L"DEFeatureDataset");
+const ValueRegistration<DECoverage> coverage(CLSID_DECoverage, L"DECoverage");
+const ValueRegistration<DERelationshipClass> relationship(CLSID_DERelationshipClass, L"DERelationshipClass");
+const ValueRegistration<DERepresentationClass> representation(CLSID_DERepresentationClass,
+                                                              L"DERepresentationClass");
+const ValueRegistration<DERasterDataset> raster(CLSID_DERasterDataset, L"DERasterDataset");
+const ValueRegistration<DERasterBand> band(CLSID_DERasterBand, L"DERasterBand");
+const ValueRegistration<DEFolder> folder(CLSID_DEFolder, L"DEFolder");
+const ValueRegistration<DEFile> file(CLSID_DEFile, L"DEFile");
+const ValueRegistration<DELayer> layer(CLSID_DELayer, L"DELayer");
+const ValueRegistration<DEMapDocument> mapDocument(CLSID_DEMapDocument, L"DEMapDocument");
+const ValueRegistration<DEWorkspace> workspace(CLSID_DEWorkspace, L"DEWorkspace");
 
 }  // namespace
 }  // namespace qiro

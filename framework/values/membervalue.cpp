@@ -1,0 +1,184 @@
+#include "framework/values/membervalue.h"
+
+#include <cwchar>
+#include <typeinfo>
+
+namespace qiro {
+namespace {
+
+constexpr short kStreamVersion = 1;
+
+template <class... Cases>
+struct Switch : Cases... {
+  using Cases::operator()...;
+};
+template <class... Cases>
+Switch(Cases...) -> Switch<Cases...>;
+
+}  // namespace
+
+void Member::clear() const {
+  std::visit(Switch{[](const Holder& holder) { holder.set(holder.pointer, nullptr); },
+                    [](auto* value) { *value = {}; }},
+             at_);
+}
+
+void Member::copyFrom(const Member& other) const {
+  if (at_.index() != other.at_.index()) return;
+  std::visit(Switch{[&](const Holder& holder) {
+                      const Holder& from = std::get<Holder>(other.at_);
+                      const auto object = from.get(from.pointer);
+                      holder.set(holder.pointer, (role_ == passing ? object : copyOrSame(object)).get());
+                    },
+                    [&](auto* value) { *value = *std::get<decltype(value)>(other.at_); }},
+             at_);
+}
+
+bool Member::equals(const Member& other) const {
+  if (role_ == uncompared || role_ == passing) return true;
+  return std::visit(Switch{[&](const Holder& holder) {
+                             const Holder& that = std::get<Holder>(other.at_);
+                             return isEqualObject(holder.get(holder.pointer).get(),
+                                                  that.get(that.pointer).get());
+                           },
+                           [&](String* value) {
+                             const String& that = *std::get<String*>(other.at_);
+                             return role_ == name ? value->CompareNoCase(that) == 0 : *value == that;
+                           },
+                           [&](auto* value) { return *value == *std::get<decltype(value)>(other.at_); }},
+                    at_);
+}
+
+HRESULT Member::save(IStream* stream, BOOL clearDirty) const {
+  return std::visit(Switch{[&](const Holder& holder) {
+                             return SaveObject(holder.get(holder.pointer).get(), stream, clearDirty);
+                           },
+                           [&](String* value) { return WriteString(stream, *value); },
+                           [&](auto* value) { return KelStreamWrite(stream, *value); }},
+                    at_);
+}
+
+HRESULT Member::load(IStream* stream) const {
+  return std::visit(Switch{[&](const Holder& holder) -> HRESULT {
+                             ComPtr<IUnknown> object;
+                             RETURN_IF_FAILED(LoadObject(object, stream));
+                             return holder.set(holder.pointer, object.get()) ? S_OK : E_FAIL;
+                           },
+                           [&](String* value) { return ReadString(stream, *value); },
+                           [&](auto* value) { return KelStreamRead(stream, value); }},
+                    at_);
+}
+
+HRESULT Member::write(IXMLSerializeData* data) const {
+  return std::visit(Switch{[&](const Holder& holder) {
+                             const auto object = holder.get(holder.pointer);
+                             return object ? data->AddObject(title_, object.get()) : S_OK;
+                           },
+                           [&](String* value) { return data->AddText(title_, *value); },
+                           [&](VARIANT_BOOL* value) { return data->AddBoolean(title_, *value); },
+                           [&](std::int32_t* value) { return data->AddInteger(title_, *value); },
+                           [&](double* value) { return data->AddDouble(title_, *value); }},
+                    at_);
+}
+
+HRESULT Member::read(IXMLSerializeData* data) const {
+  std::int32_t index = -1;
+  if (data->Find(title_, &index) != S_OK) return S_OK;
+  return std::visit(Switch{[&](const Holder& holder) -> HRESULT {
+                             ComPtr<IUnknown> object;
+                             RETURN_IF_FAILED(data->GetObject(index, c_xml_ns_qiro, title_, object.out()));
+                             return holder.set(holder.pointer, object.get()) ? S_OK : E_FAIL;
+                           },
+                           [&](String* value) -> HRESULT {
+                             BString text;
+                             RETURN_IF_FAILED(data->GetText(index, text.out()));
+                             *value = text.view();
+                             return S_OK;
+                           },
+                           [&](VARIANT_BOOL* value) { return data->GetBoolean(index, value); },
+                           [&](std::int32_t* value) { return data->GetInteger(index, value); },
+                           [&](double* value) { return data->GetDouble(index, value); }},
+                    at_);
+}
+
+Members MemberValue::members() {
+  Members all;
+  list(all);
+  return all;
+}
+
+HRESULT MemberValue::Empty() {
+  for (const Member& member : members()) member.clear();
+  return GPValue::Empty();
+}
+
+HRESULT MemberValue::Assign(IClone* source) {
+  if (!source) return E_POINTER;
+  auto* const from = dynamic_cast<MemberValue*>(source);
+  if (!from || (typeid(*from) != typeid(*this) && !isRelated(*from))) return E_INVALIDARG;
+  if (from == this) return S_OK;
+  const Members theirs = from->members();
+  for (const Member& member : members()) {
+    for (const Member& other : theirs) {
+      if (std::wcscmp(member.title(), other.title()) == 0) member.copyFrom(other);
+    }
+  }
+  return GPValue::Assign(source);
+}
+
+HRESULT MemberValue::IsEqual(IClone* other, VARIANT_BOOL* equal) {
+  if (!other || !equal) return E_POINTER;
+  *equal = VARIANT_FALSE;
+  auto* const that = dynamic_cast<MemberValue*>(other);
+  if (!that || typeid(*that) != typeid(*this)) return S_OK;
+  const Members ours = members(), theirs = that->members();
+  for (std::size_t i = 0; i < ours.size(); ++i) {
+    if (!ours[i].equals(theirs[i])) return S_OK;
+  }
+  *equal = VARIANT_TRUE;
+  return S_OK;
+}
+
+HRESULT MemberValue::Save(IStream* stream, BOOL clearDirty) {
+  RETURN_IF_FAILED(KelStreamWrite(stream, kStreamVersion));
+  RETURN_IF_FAILED(GPValue::Save(stream, clearDirty));
+  for (const Member& member : members()) {
+    if (member.isStored()) RETURN_IF_FAILED(member.save(stream, clearDirty));
+  }
+  return S_OK;
+}
+
+HRESULT MemberValue::Load(IStream* stream) {
+  const auto load = [&]() -> HRESULT {
+    short version = 0;
+    RETURN_IF_FAILED(KelStreamRead(stream, &version));
+    if (version < 1 || version > kStreamVersion) return E_FAIL;
+    RETURN_IF_FAILED(GPValue::Load(stream));
+    for (const Member& member : members()) {
+      if (member.isStored()) RETURN_IF_FAILED(member.load(stream));
+    }
+    return S_OK;
+  };
+  const HRESULT hr = load();
+  if (FAILED(hr)) Empty();
+  return hr;
+}
+
+HRESULT MemberValue::Serialize(IXMLSerializeData* data) {
+  RETURN_IF_FAILED(GPValue::Serialize(data));
+  for (const Member& member : members()) {
+    if (member.isStored()) RETURN_IF_FAILED(member.write(data));
+  }
+  return S_OK;
+}
+
+HRESULT MemberValue::Deserialize(IXMLSerializeData* data) {
+  RETURN_IF_FAILED(GPValue::Deserialize(data));
+  Empty();
+  for (const Member& member : members()) {
+    if (member.isStored()) RETURN_IF_FAILED(member.read(data));
+  }
+  return S_OK;
+}
+
+}  // namespace qiro
