@@ -126,6 +126,16 @@ const std::vector<TypeEntry>& allTypes() {
        {IGPShapeFileType::iid, IDETableType::iid},
        geoType},
       {{L"DEFeatureDataset", L"Feature Dataset", CLSID_DEFeatureDataset, {}}, L"", {}, geoType},
+      {{L"DERasterCatalog", L"Raster Catalog", CLSID_DERasterCatalog, {}},
+       L"",
+       {IGPShapeFileType::iid, IDERasterCatalogType::iid, IDETableType::iid},
+       geoType},
+      {{L"DERepresentationClass", L"Representation", CLSID_DERepresentationClass, {}}, L"", {}, geoType},
+      {{L"DERelationshipClass", L"Relationship Class", CLSID_DERelationshipClass, {}}, L""},
+      {{L"DERasterDataset", L"Raster Dataset", CLSID_DERasterDataset, {}}, L"", {}, geoType},
+      {{L"DERasterBand", L"Raster Band", CLSID_DERasterBand, {}}, L"", {}, geoType},
+      {{L"DECoverage", L"Coverage", CLSID_DECoverage, {}}, L"", {}, geoType},
+      {{L"DEMapDocument", L"Map Document", CLSID_DEMapDocument, {}}, L"DEFile"},
   };
   return types;
 }

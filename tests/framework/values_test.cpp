@@ -1,0 +1,96 @@
+#include <gtest/gtest.h>
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/fields.h"
+#include "platform/geometry/geometry.h"
+#include "platform/gp/fieldvalues.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/tables.h"
+#include "tests/support/valuecases.h"
+
+namespace qiro {
+namespace {
+
+using test::ValueCase;
+
+// What a feature class says of itself beside its path.
+void describeRoads(IGPValue& value) {
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  const auto field = create<IFieldEdit>(CLSID_Field);
+  field->put_Name(L"LANES");
+  field->put_Type(qiroFieldTypeSmallInteger);
+  fields->AddField(query<IField>(field).get());
+  const auto table = query<IDETable>(&value);
+  table->putref_Fields(query<IFields>(fields).get());
+  table->put_HasOID(VARIANT_TRUE);
+  table->put_OIDFieldName(L"FID");
+  if (const auto features = query<IDEFeatureClass>(&value)) {
+    features->put_ShapeType(qiroGeometryPolyline);
+    features->put_HasZ(VARIANT_TRUE);
+  }
+  if (const auto dataset = query<IDEGeoDataset>(&value))
+    dataset->putref_Extent(makeEnvelope({1, 2, 3, 4}).get());
+}
+
+void describeBand(IGPValue& value) { query<IDERasterBand>(&value)->put_CellSizeX(2.5); }
+void describeRaster(IGPValue& value) { query<IDERasterDataset>(&value)->put_BandCount(3); }
+void describeDatabase(IGPValue& value) {
+  query<IDEWorkspace>(&value)->put_WorkspaceType(qiroLocalDatabaseWorkspace);
+}
+
+const ValueCase kValues[] = {
+    {CLSID_GPString, L"GPString", L"a 'b'; \u4e2d", L"A 'b'; \u4e2d"},
+    {CLSID_GPSQLExpression, L"GPSQLExpression", L"\"LANES\" > 2", L"\"LANES\" > 3"},
+    {CLSID_GPLong, L"GPLong", L"-2147483648", L"7", L"2147483648"},
+    {CLSID_GPDouble, L"GPDouble", L"0.1", L"-3", L"three"},
+    {CLSID_GPBoolean, L"GPBoolean", L"true", L"false", L"maybe"},
+    {CLSID_GPDate, L"GPDate", L"2013-03-04 10:11:12", L"2013-03-04", L"yesterday"},
+    {CLSID_GPVariant, L"GPVariant", L"text", L"Text"},
+    {CLSID_GPLinearUnit, L"GPLinearUnit", L"2.5 Kilometers", L"2.5 Meters", L"2.5 Parsecs"},
+    {CLSID_GPArealUnit, L"GPArealUnit", L"3 SquareMeters", L"3 Hectares", L"3 Meters"},
+    {CLSID_GPExtent, L"GPExtent", L"1 2 3.5 4", L"MAXOF", L"4 3 2 1"},
+    {CLSID_GPEnvelope, L"GPEnvelope", L"1 2 3.5 4", L"1 2 3.5 5", L"1 2 3"},
+    {CLSID_GPPoint, L"GPPoint", L"1.5 -2", L"1.5 2", L"1.5"},
+    {CLSID_GPCellSize, L"analysis_cell_size", L"30", L"MINOF", L"-1"},
+    {CLSID_GPField, L"Field", L"LANES", L"NAME"},
+    {CLSID_GPFieldInfo, L"GPFieldInfo", L"'A' 'A' VISIBLE NONE;'B' 'C d' HIDDEN RATIO",
+     L"'A' 'A' VISIBLE NONE", L"A B C"},
+    {CLSID_GPMultiValue, L"GPMultiValue", L"one;'two three';'it''s'", L"one"},
+
+    {CLSID_DETable, L"DETable", L"/data/a.gdb/lanes", L"/data/a.gdb/names", nullptr, describeRoads},
+    {CLSID_DEFeatureClass, L"DEFeatureClass", L"/data/a.gdb/t/roads", L"/data/b.gdb/t/roads", nullptr,
+     describeRoads},
+    {CLSID_DEShapefile, L"DEShapefile", L"/data/roads.shp", L"/data/r.shp", nullptr, describeRoads},
+    {CLSID_DERasterCatalog, L"DERasterCatalog", L"/a.gdb/tiles", L"/a.gdb/t", nullptr, describeRoads},
+    {CLSID_DERepresentationClass, L"DERepresentationClass", L"/a.gdb/r", L"/a.gdb/q", nullptr, describeRoads},
+    {CLSID_DERelationshipClass, L"DERelationshipClass", L"/a.gdb/owns", L"/a.gdb/o", nullptr, describeRoads},
+    {CLSID_DEFeatureDataset, L"DEFeatureDataset", L"/a.gdb/transport", L"/a.gdb/t"},
+    {CLSID_DECoverage, L"DECoverage", L"/data/soil", L"/data/s"},
+    {CLSID_DERasterDataset, L"DERasterDataset", L"/data/dem.tif", L"/data/d.tif", nullptr, describeRaster},
+    {CLSID_DERasterBand, L"DERasterBand", L"/data/dem.tif/Band_1", L"/data/dem.tif", nullptr, describeBand},
+    {CLSID_DEWorkspace, L"DEWorkspace", L"/data/a.gdb", L"/data", nullptr, describeDatabase},
+    {CLSID_DEFolder, L"DEFolder", L"/data", L"/data/more"},
+    {CLSID_DEFile, L"DEFile", L"/data/notes.txt", L"/data/notes"},
+    {CLSID_DELayer, L"DELayer", L"/data/roads.lyr", L"/data/r.lyr"},
+    {CLSID_DEMapDocument, L"DEMapDocument", L"/data/city.map", L"/data/c.map"},
+};
+
+class ValueClass : public testing::TestWithParam<ValueCase> {};
+
+TEST_P(ValueClass, KeepsWhatItSaysOnEveryRoad) {
+  test::expectTextGoesRound(GetParam());
+  test::expectWrongTextChangesNothing(GetParam());
+  test::expectCopiesAreTheirOwn(GetParam());
+  test::expectStreamGoesRound(GetParam());
+  test::expectDocumentGoesRound(GetParam());
+  test::expectDamagedStreamsAreRefused(GetParam());
+}
+
+INSTANTIATE_TEST_SUITE_P(All, ValueClass, testing::ValuesIn(kValues), [](const auto& test) {
+  const std::wstring name(test.param.dataType);
+  return std::string(name.begin(), name.end());
+});
+
+}  // namespace
+}  // namespace qiro
