@@ -82,8 +82,7 @@ TEST_P(ValueClass, KeepsWhatItSaysOnEveryRoad) {
   test::expectTextGoesRound(GetParam());
   test::expectWrongTextChangesNothing(GetParam());
   test::expectCopiesAreTheirOwn(GetParam());
-  test::expectStreamGoesRound(GetParam());
-  test::expectDocumentGoesRound(GetParam());
+  test::expectStoredFormsGoRound(GetParam());
   test::expectDamagedStreamsAreRefused(GetParam());
 }
 

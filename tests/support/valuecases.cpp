@@ -4,15 +4,13 @@
 
 #include <ostream>
 #include <stdexcept>
-#include <vector>
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/messages.h"
 #include "platform/os/files.h"
-#include "platform/text/objectstream.h"
-#include "platform/xml/serializer.h"
+#include "tests/support/storedform.h"
 
 namespace qiro::test {
 namespace {
@@ -46,26 +44,6 @@ ComPtr<IGPValue> filled(const ValueCase& value) {
   auto made = valueFrom(value, value.text);
   if (value.fill) value.fill(*made.get());
   return made;
-}
-
-std::vector<char> streamOf(IGPValue* value) {
-  ComPtr<IStream> stream;
-  EXPECT_EQ(CreateMemoryStream(stream.out()), S_OK);
-  EXPECT_EQ(SaveObject(value, stream.get(), true), S_OK);
-  ULARGE_INTEGER size = 0;
-  stream->Seek(0, STREAM_SEEK_CUR, &size);
-  stream->Seek(0, STREAM_SEEK_SET, nullptr);
-  std::vector<char> bytes(size);
-  EXPECT_EQ(KelStreamRead(stream.get(), bytes.data(), static_cast<ULONG>(size)), S_OK);
-  return bytes;
-}
-
-HRESULT valueIn(const std::vector<char>& bytes, std::size_t size, ComPtr<IGPValue>& value) {
-  ComPtr<IStream> stream;
-  CreateMemoryStream(stream.out());
-  stream->Write(bytes.data(), static_cast<ULONG>(size), nullptr);
-  stream->Seek(0, STREAM_SEEK_SET, nullptr);
-  return LoadObject(value, stream.get());
 }
 
 }  // namespace
@@ -122,46 +100,22 @@ void expectCopiesAreTheirOwn(const ValueCase& value) {
   EXPECT_TRUE(isEqual(made.get(), filled(value).get())) << "a change of the copy reached the value";
 }
 
-void expectDocumentGoesRound(const ValueCase& value) {
+void expectStoredFormsGoRound(const ValueCase& value) {
   for (const auto& made : {filled(value), create<IGPValue>(value.classId)}) {
-    String xml;
-    ComPtr<IUnknown> read;
-    ASSERT_EQ(objectToXml(made.get(), L"Value", xml), S_OK);
-    ASSERT_EQ(objectFromXml(xml, read.out()), S_OK) << toUtf8(xml.view());
-    const auto back = query<IGPValue>(read);
-    ASSERT_TRUE(back);
-    EXPECT_TRUE(isEqual(made.get(), back.get())) << toUtf8(xml.view());
-    EXPECT_EQ(isEmpty(made.get()), isEmpty(back.get()));
+    const Bytes bytes = storedForm(made.get());
+    const auto fromStream = query<IGPValue>(fromStoredForm(bytes));
+    ASSERT_TRUE(fromStream);
+    EXPECT_TRUE(isEqual(made.get(), fromStream.get()));
+    EXPECT_EQ(storedForm(fromStream.get()), bytes);
+    const auto fromXml = query<IGPValue>(throughXml(made.get()));
+    ASSERT_TRUE(fromXml);
+    EXPECT_TRUE(isEqual(made.get(), fromXml.get()));
+    EXPECT_EQ(isEmpty(made.get()), isEmpty(fromXml.get()));
   }
 }
 
-void expectStreamGoesRound(const ValueCase& value) {
-  for (const auto& made : {filled(value), create<IGPValue>(value.classId)}) {
-    const std::vector<char> bytes = streamOf(made.get());
-    EXPECT_EQ(query<IPersistStream>(made)->IsDirty(), S_FALSE);
-    ComPtr<IGPValue> back;
-    ASSERT_EQ(valueIn(bytes, bytes.size(), back), S_OK);
-    EXPECT_TRUE(isEqual(made.get(), back.get()));
-    EXPECT_EQ(streamOf(back.get()), bytes);
-  }
-}
-
-// A stream that ends early is a failure at every length; one with a wrong byte may be another value, but
-// never a crash.
 void expectDamagedStreamsAreRefused(const ValueCase& value) {
-  std::vector<char> bytes = streamOf(filled(value).get());
-  for (std::size_t size = 0; size < bytes.size(); ++size) {
-    ComPtr<IGPValue> back;
-    EXPECT_TRUE(FAILED(valueIn(bytes, size, back))) << "cut after " << size << " of " << bytes.size();
-    EXPECT_FALSE(back);
-  }
-  for (char& byte : bytes) {
-    const char right = byte;
-    ComPtr<IGPValue> back;
-    byte = static_cast<char>(~right);
-    if (SUCCEEDED(valueIn(bytes, bytes.size(), back)) && back) textOf(back.get());
-    byte = right;
-  }
+  expectDamageIsHarmless(storedForm(filled(value).get()));
 }
 
 }  // namespace qiro::test

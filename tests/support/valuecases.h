@@ -24,8 +24,7 @@ std::ostream& operator<<(std::ostream& out, const ValueCase& value);
 void expectTextGoesRound(const ValueCase& value);
 void expectWrongTextChangesNothing(const ValueCase& value);
 void expectCopiesAreTheirOwn(const ValueCase& value);
-void expectDocumentGoesRound(const ValueCase& value);
-void expectStreamGoesRound(const ValueCase& value);
+void expectStoredFormsGoRound(const ValueCase& value);  // in a stream and in XML
 void expectDamagedStreamsAreRefused(const ValueCase& value);
 
 }  // namespace qiro::test
