@@ -2,7 +2,9 @@
 
 #include <geodesic.h>
 #include <proj.h>
+#include <proj_experimental.h>
 
+#include <atomic>
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -71,11 +73,23 @@ class Transformation {
   Object way_;
 };
 
+// What a thread found out about pairs of systems. They are told apart by their numbers: comparing
+// two definitions takes far longer than transforming a shape.
+template <class Value, class Make>
+Value& rememberedFor(const CoordinateSystem& a, const CoordinateSystem& b, Make make) {
+  context();  // lives longer than what is made in it
+  thread_local std::map<std::pair<std::uint64_t, std::uint64_t>, Value> known;
+  const std::pair key(a.number(), b.number());
+  if (const auto found = known.find(key); found != known.end()) return found->second;
+  // Systems come from data too: what is remembered must not grow with them for ever.
+  if (known.size() > 1000) known.clear();
+  return known.emplace(key, make()).first->second;
+}
+
 PJ* wayBetween(const CoordinateSystem& from, const CoordinateSystem& to) {
-  thread_local std::map<std::pair<std::string, std::string>, std::unique_ptr<Transformation>> ways;
-  auto& way = ways[{from.wkt2(), to.wkt2()}];
-  if (!way) way = std::make_unique<Transformation>(from, to);
-  return way->get();
+  return rememberedFor<std::unique_ptr<Transformation>>(
+             from, to, [&] { return std::make_unique<Transformation>(from, to); })
+      ->get();
 }
 
 geod_geodesic ellipsoidOf(const CoordinateSystem& system) {
@@ -106,57 +120,111 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
     if (proj_get_type(object.get()) == PJ_TYPE_COMPOUND_CRS) {
       object.reset(proj_crs_get_sub_crs(context(), object.get(), 0));
     }
-    if (proj_get_type(object.get()) == PJ_TYPE_BOUND_CRS) {
+    if (object && proj_get_type(object.get()) == PJ_TYPE_BOUND_CRS) {
       object.reset(proj_get_source_crs(context(), object.get()));
     }
-    if (!object) return nullptr;
-    auto system = std::make_shared<CoordinateSystem>();
-    system->name_ = textOf(proj_get_name(object.get()));
-    system->authority_ = textOf(proj_get_id_auth_name(object.get(), 0));
-    system->code_ = std::atoi(textOf(proj_get_id_code(object.get(), 0)).c_str());
-    if (system->code_ == 0) {
-      // Texts of other programs leave the code out: the register's own entry tells it.
-      int* confidence = nullptr;
-      PJ_OBJ_LIST* const matches = proj_identify(context(), object.get(), "EPSG", nullptr, &confidence);
-      if (matches && proj_list_get_count(matches) > 0 && confidence[0] >= 90) {
-        const Object best(proj_list_get(context(), matches, 0));
-        system->authority_ = textOf(proj_get_id_auth_name(best.get(), 0));
-        system->code_ = std::atoi(textOf(proj_get_id_code(best.get(), 0)).c_str());
-      }
-      proj_int_list_destroy(confidence);
-      proj_list_destroy(matches);
-    }
-    const PJ_TYPE type = proj_get_type(object.get());
-    system->kind_ = type == PJ_TYPE_PROJECTED_CRS ? Kind::projected
-                    : type == PJ_TYPE_GEOGRAPHIC_2D_CRS || type == PJ_TYPE_GEOGRAPHIC_3D_CRS
-                        ? Kind::geographic
-                        : Kind::other;
-    if (const Object axes(proj_crs_get_coordinate_system(context(), object.get())); axes) {
-      double factor = 1;
-      const char* name = nullptr;
-      if (proj_cs_get_axis_info(context(), axes.get(), 0, nullptr, nullptr, nullptr, &factor, &name, nullptr,
-                                nullptr)) {
-        system->unit_ = factor;
-        system->unitName_ = textOf(name);
-      }
-    }
-    if (const Object ellipsoid(proj_get_ellipsoid(context(), object.get())); ellipsoid) {
-      proj_ellipsoid_get_parameters(context(), ellipsoid.get(), &system->semiMajor_, &system->semiMinor_,
-                                    nullptr, nullptr);
-    }
-    if (const Object datum(proj_crs_get_datum_forced(context(), object.get())); datum) {
-      system->datum_ = textOf(proj_get_name(datum.get()));
-    }
-    WKSEnvelope area;
-    if (proj_get_area_of_use(context(), object.get(), &area.XMin, &area.YMin, &area.XMax, &area.YMax,
-                             nullptr) &&
-        area.XMin >= -180 && area.XMin < area.XMax) {
-      system->areaOfUse_ = area;
-    }
-    system->wkt1_ = wktOf(object.get(), PJ_WKT1_GDAL);
-    system->wkt2_ = wktOf(object.get(), PJ_WKT2_2019);
-    return system;
+    return object ? described(object.get()) : nullptr;
   });
+}
+
+std::shared_ptr<const CoordinateSystem> CoordinateSystem::projectedOn(const CoordinateSystem& geographic,
+                                                                      const std::string& name,
+                                                                      const std::string& projection,
+                                                                      double metresPerUnit) {
+  const Object base(proj_create(context(), geographic.wkt2().c_str()));
+  // Only the projection is taken from this one: its ellipsoid stands for any.
+  const Object pattern(proj_create(context(), (projection + " +ellps=GRS80 +no_defs +type=crs").c_str()));
+  if (!base || !pattern) return nullptr;
+  const Object conversion(proj_crs_get_coordoperation(context(), pattern.get()));
+  const Object axes(proj_create_cartesian_2D_cs(context(), PJ_CART2D_EASTING_NORTHING,
+                                                metresPerUnit == 1 ? "metre" : "unit", metresPerUnit));
+  if (!conversion || !axes) return nullptr;
+  const Object system(
+      proj_create_projected_crs(context(), name.c_str(), base.get(), conversion.get(), axes.get()));
+  return system ? fromText(wktOf(system.get(), PJ_WKT2_2019)) : nullptr;
+}
+
+namespace {
+
+std::int32_t numberOf(const char* text) { return text ? std::atoi(text) : 0; }
+
+// The register's own entry for a system whose text leaves the code out.
+void identify(const PJ* object, std::string& authority, std::int32_t& code) {
+  int* confidence = nullptr;
+  PJ_OBJ_LIST* const matches = proj_identify(context(), object, "EPSG", nullptr, &confidence);
+  if (matches && proj_list_get_count(matches) > 0 && confidence[0] >= 90) {
+    const Object best(proj_list_get(context(), matches, 0));
+    authority = textOf(proj_get_id_auth_name(best.get(), 0));
+    code = numberOf(proj_get_id_code(best.get(), 0));
+  }
+  proj_int_list_destroy(confidence);
+  proj_list_destroy(matches);
+}
+
+std::vector<CoordinateSystem::Parameter> parametersOf(const PJ* conversion, double metresPerUnit) {
+  std::vector<CoordinateSystem::Parameter> parameters;
+  const int count = proj_coordoperation_get_param_count(context(), conversion);
+  for (int i = 0; i < count; ++i) {
+    const char *code = nullptr, *kind = nullptr;
+    double value = 0, factor = 1;
+    if (!proj_coordoperation_get_param(context(), conversion, i, nullptr, nullptr, &code, &value, nullptr,
+                                       &factor, nullptr, nullptr, nullptr, &kind)) {
+      continue;
+    }
+    if (textOf(kind) == "angular") factor *= 180 / std::numbers::pi;
+    if (textOf(kind) == "linear") factor /= metresPerUnit;
+    parameters.push_back({numberOf(code), value * factor});
+  }
+  return parameters;
+}
+
+}  // namespace
+
+std::shared_ptr<const CoordinateSystem> CoordinateSystem::described(void* handle) {
+  static std::atomic<std::uint64_t> made{0};
+  const PJ* const object = static_cast<PJ*>(handle);
+  auto system = std::make_shared<CoordinateSystem>();
+  system->number_ = ++made;
+  system->name_ = textOf(proj_get_name(object));
+  system->authority_ = textOf(proj_get_id_auth_name(object, 0));
+  system->code_ = numberOf(proj_get_id_code(object, 0));
+  if (system->code_ == 0) identify(object, system->authority_, system->code_);
+  const PJ_TYPE type = proj_get_type(object);
+  system->kind_ = type == PJ_TYPE_PROJECTED_CRS                                            ? Kind::projected
+                  : type == PJ_TYPE_GEOGRAPHIC_2D_CRS || type == PJ_TYPE_GEOGRAPHIC_3D_CRS ? Kind::geographic
+                                                                                           : Kind::other;
+  if (const Object axes(proj_crs_get_coordinate_system(context(), object)); axes) {
+    const char *name = nullptr, *code = nullptr;
+    if (proj_cs_get_axis_info(context(), axes.get(), 0, nullptr, nullptr, nullptr, &system->unit_, &name,
+                              nullptr, &code)) {
+      system->unitName_ = textOf(name);
+      system->unitCode_ = numberOf(code);
+    }
+  }
+  if (system->kind_ == Kind::projected) {
+    const Object conversion(proj_crs_get_coordoperation(context(), object));
+    const char* method = nullptr;
+    if (conversion &&
+        proj_coordoperation_get_method_info(context(), conversion.get(), nullptr, nullptr, &method)) {
+      system->method_ = numberOf(method);
+      system->parameters_ = parametersOf(conversion.get(), system->unit_);
+    }
+  }
+  if (const Object ellipsoid(proj_get_ellipsoid(context(), object)); ellipsoid) {
+    proj_ellipsoid_get_parameters(context(), ellipsoid.get(), &system->semiMajor_, &system->semiMinor_,
+                                  nullptr, nullptr);
+  }
+  if (const Object datum(proj_crs_get_datum_forced(context(), object)); datum) {
+    system->datum_ = textOf(proj_get_name(datum.get()));
+  }
+  WKSEnvelope area;
+  if (proj_get_area_of_use(context(), object, &area.XMin, &area.YMin, &area.XMax, &area.YMax, nullptr) &&
+      area.XMin >= -180 && area.XMin < area.XMax) {
+    system->areaOfUse_ = area;
+  }
+  system->wkt1_ = wktOf(object, PJ_WKT1_GDAL);
+  system->wkt2_ = wktOf(object, PJ_WKT2_2019);
+  return system;
 }
 
 std::shared_ptr<const CoordinateSystem> CoordinateSystem::geographic() const {
@@ -172,11 +240,13 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::geographic() const {
 bool CoordinateSystem::sameAs(const CoordinateSystem& other) const {
   if (this == &other || wkt2_ == other.wkt2_) return true;
   if (code_ && code_ == other.code_ && authority_ == other.authority_) return true;
-  const Object a(proj_create(context(), wkt2_.c_str()));
-  const Object b(proj_create(context(), other.wkt2_.c_str()));
-  return a && b &&
-         proj_is_equivalent_to_with_ctx(context(), a.get(), b.get(),
-                                        PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
+  return rememberedFor<bool>(*this, other, [&] {
+    const Object a(proj_create(context(), wkt2_.c_str()));
+    const Object b(proj_create(context(), other.wkt2_.c_str()));
+    return a && b &&
+           proj_is_equivalent_to_with_ctx(context(), a.get(), b.get(),
+                                          PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS) != 0;
+  });
 }
 
 void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to) {
@@ -186,15 +256,18 @@ void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSys
     throw GeometryError(L"There is no way from the coordinate system '" + fromUtf8(from.name()) + L"' to '" +
                         fromUtf8(to.name()) + L"'.");
   }
+  std::vector<WKSPoint> xy = shape.xy;
   constexpr std::size_t stride = sizeof(WKSPoint);
   proj_errno_reset(way);
-  proj_trans_generic(way, PJ_FWD, &shape.xy[0].X, stride, shape.size(), &shape.xy[0].Y, stride, shape.size(),
-                     nullptr, 0, 0, nullptr, 0, 0);
-  for (const WKSPoint& at : shape.xy) {
-    if (!std::isfinite(at.X) || !std::isfinite(at.Y)) {
-      throw GeometryError(L"The geometry has coordinates that '" + fromUtf8(to.name()) + L"' cannot show.");
-    }
+  proj_trans_generic(way, PJ_FWD, &xy[0].X, stride, xy.size(), &xy[0].Y, stride, xy.size(), nullptr, 0, 0,
+                     nullptr, 0, 0);
+  for (std::size_t i = 0; i < xy.size(); ++i) {
+    if (std::isfinite(xy[i].X) && std::isfinite(xy[i].Y)) continue;
+    throw GeometryError(L"The place (" + std::to_wstring(shape.xy[i].X) + L", " +
+                        std::to_wstring(shape.xy[i].Y) + L") cannot be shown in '" + fromUtf8(to.name()) +
+                        L"'.");
   }
+  shape.xy = std::move(xy);
 }
 
 double geodesicDistance(WKSPoint a, WKSPoint b, const CoordinateSystem& system) {

@@ -9,6 +9,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "platform/geometry/shape.h"
 
@@ -22,6 +23,12 @@ class CoordinateSystem {
   static std::shared_ptr<const CoordinateSystem> fromCode(std::int32_t code);
   // Well-known text in any of its dialects, or what else names a system ("EPSG:4326").
   static std::shared_ptr<const CoordinateSystem> fromText(const std::string& text);
+  // On the datum of a geographic system. `projection` is its definition, as "+proj=tmerc +lon_0=9",
+  // with lengths in metres; null when they make no system.
+  static std::shared_ptr<const CoordinateSystem> projectedOn(const CoordinateSystem& geographic,
+                                                             const std::string& name,
+                                                             const std::string& projection,
+                                                             double metresPerUnit);
 
   const std::string& name() const { return name_; }
   const std::string& authority() const { return authority_; }  // "EPSG", or empty
@@ -29,6 +36,15 @@ class CoordinateSystem {
   Kind kind() const { return kind_; }
   double unit() const { return unit_; }  // metres, or radians for a geographic system
   const std::string& unitName() const { return unitName_; }
+  std::int32_t unitCode() const { return unitCode_; }  // of the register; 0 when it has none
+  // Of a projected system, with the register's codes of the method and its parameters. Angles are in
+  // degrees, lengths in the system's unit.
+  struct Parameter {
+    std::int32_t code;
+    double value;
+  };
+  std::int32_t method() const { return method_; }
+  const std::vector<Parameter>& parameters() const { return parameters_; }
   double semiMajorAxis() const { return semiMajor_; }
   double semiMinorAxis() const { return semiMinor_; }
   const std::string& datumName() const { return datum_; }
@@ -41,10 +57,18 @@ class CoordinateSystem {
   const WKSEnvelope& areaOfUse() const { return areaOfUse_; }
 
   bool sameAs(const CoordinateSystem& other) const;
+  // Unlike those of all others that this process made.
+  std::uint64_t number() const { return number_; }
 
  private:
+  static std::shared_ptr<const CoordinateSystem> described(void* object);
+
+  std::uint64_t number_ = 0;
   std::string name_, authority_, unitName_, datum_, wkt1_, wkt2_;
   std::int32_t code_ = 0;
+  std::int32_t unitCode_ = 0;
+  std::int32_t method_ = 0;
+  std::vector<Parameter> parameters_;
   Kind kind_ = Kind::other;
   double unit_ = 1;
   double semiMajor_ = kNoValue;
@@ -52,7 +76,7 @@ class CoordinateSystem {
   WKSEnvelope areaOfUse_;
 };
 
-// Throws a GeometryError for coordinates that the target cannot show.
+// Throws a GeometryError for coordinates that the target cannot show; the shape is as it was then.
 void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to);
 
 // On the ellipsoid of a geographic system, whose coordinates the shapes have.

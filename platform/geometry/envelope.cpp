@@ -8,7 +8,7 @@ namespace qiro {
 namespace {
 
 class Envelope final : public Object<IEnvelope, IGeometry, IRelationalOperator, IZAware, IMAware,
-                                     PersistentValue<Envelope, CLSID_Envelope>, IXMLSerialize> {
+                                     IShapeExport, PersistentValue<Envelope, CLSID_Envelope>, IXMLSerialize> {
  public:
   const WKSEnvelope& box() const { return box_; }
   // The rectangle as a shape, made when somebody asks for it.
@@ -133,6 +133,14 @@ class Envelope final : public Object<IEnvelope, IGeometry, IRelationalOperator, 
   HRESULT DropMs() override { return hasM_ = false, m_[0] = m_[1] = kNoValue, S_OK; }
   HRESULT SetConstantM(double m) override { return hasM_ = true, m_[0] = m_[1] = m, S_OK; }
 
+  HRESULT get_ExportSize(std::int32_t flags, std::int32_t* size) override {
+    return exportSize(shape(), flags, size);
+  }
+  HRESULT ExportToBuffer(std::int32_t flags, std::int32_t size, std::uint8_t* buffer) override {
+    return exportToBuffer(shape(), flags, size, buffer);
+  }
+  HRESULT ImportFromBuffer(std::int32_t, const std::uint8_t*) override { return E_NOTIMPL; }
+
   HRESULT Serialize(IXMLSerializeData* data) override {
     if (!data) return E_POINTER;
     RETURN_IF_FAILED(data->SetTypeName(L"Extent"));
@@ -149,6 +157,7 @@ class Envelope final : public Object<IEnvelope, IGeometry, IRelationalOperator, 
       *value = kNoValue;
       if (data->Find(name, &index) == S_OK) RETURN_IF_FAILED(data->GetDouble(index, value));
     }
+    becomeAware();
     ComPtr<IUnknown> reference;
     if (data->Find(L"SpatialReference", &index) == S_OK) {
       RETURN_IF_FAILED(data->GetObject(index, c_xml_ns_qiro, L"SpatialReference", reference.out()));
@@ -163,6 +172,7 @@ class Envelope final : public Object<IEnvelope, IGeometry, IRelationalOperator, 
   }
   HRESULT loadState(IStream* stream, short) {
     for (const auto& [name, value] : values()) RETURN_IF_FAILED(KelStreamRead(stream, value));
+    becomeAware();
     return LoadObject(reference_, stream);
   }
   bool hasSameState(const Envelope& other) const {
@@ -173,6 +183,8 @@ class Envelope final : public Object<IEnvelope, IGeometry, IRelationalOperator, 
   }
 
  private:
+  // Stored values tell what the envelope is aware of.
+  void becomeAware() { hasZ_ = !std::isnan(z_[0]), hasM_ = !std::isnan(m_[0]); }
   std::array<std::pair<const wchar_t*, double*>, 8> values() {
     return {{{L"XMin", &box_.XMin},
              {L"YMin", &box_.YMin},
@@ -237,7 +249,9 @@ WKSEnvelope envelopeOf(IEnvelope* envelope) {
 
 WKSEnvelope envelopeOf(IGeometry* geometry) {
   if (const GeometryObject* const object = geometryObjectOf(geometry)) return object->shape().extent();
-  return envelopeOf(query<IEnvelope>(geometry).get());
+  ComPtr<IEnvelope> envelope = query<IEnvelope>(geometry);
+  if (!envelope && geometry) geometry->get_Envelope(envelope.out());
+  return envelopeOf(envelope.get());
 }
 
 GeometryObject* geometryObjectOf(IUnknown* geometry) { return dynamic_cast<GeometryObject*>(geometry); }

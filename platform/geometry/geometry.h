@@ -71,6 +71,17 @@ struct IEnvelope : IUnknown {
   virtual HRESULT CenterAt(IPoint* point) = 0;
 };
 
+// Visits the vertices of all parts in order.
+struct IEnumVertex : IUnknown {
+  static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A09}"_guid;
+  virtual HRESULT Reset() = 0;
+  // Copies the next vertex into the point; S_FALSE at the end. `part` and `vertex` may be null.
+  virtual HRESULT QueryNext(IPoint* point, std::int32_t* part, std::int32_t* vertex) = 0;
+  // The values of the vertex that was visited last, in the geometry itself.
+  virtual HRESULT put_Z(double z) = 0;
+  virtual HRESULT put_M(double m) = 0;
+};
+
 struct IPointCollection : IUnknown {
   static constexpr GUID iid = "{DE08A214-4FC2-11D1-834E-0000F8775BE9}"_guid;
   virtual HRESULT get_PointCount(std::int32_t* count) = 0;
@@ -81,6 +92,7 @@ struct IPointCollection : IUnknown {
   virtual HRESULT UpdatePoint(std::int32_t index, IPoint* point) = 0;
   virtual HRESULT RemovePoints(std::int32_t index, std::int32_t count) = 0;
   virtual HRESULT SetWKSPointZs(std::int32_t count, const WKSPointZ* points) = 0;
+  virtual HRESULT get_EnumVertices(IEnumVertex** vertices) = 0;
 };
 
 // Parts: points, paths, rings, or the geometries of a bag.
@@ -105,12 +117,24 @@ struct ICurve : IUnknown {
   virtual HRESULT QueryPoint(double distance, VARIANT_BOOL asRatio, IPoint* point) = 0;
   virtual HRESULT Generalize(double maximumOffset) = 0;
 };
+struct ICurve3D : IUnknown {
+  static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A0A}"_guid;
+  virtual HRESULT get_Length3D(double* length) = 0;  // E_FAIL while a z is missing
+};
 struct IPolyline : IUnknown {
-  static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A03}"_guid;
+  static constexpr GUID iid = "{F2485894-4CBD-11D1-834E-0000F8775BE9}"_guid;
+  virtual HRESULT Simplify() = 0;
 };
 struct IPolygon : IUnknown {
   static constexpr GUID iid = "{A4C490B8-9441-11D0-82F7-0000F8034032}"_guid;
   virtual HRESULT get_ExteriorRingCount(std::int32_t* count) = 0;
+  virtual HRESULT Close() = 0;
+  virtual HRESULT Simplify() = 0;
+};
+// One ring of a polygon, as IGeometryCollection hands it out.
+struct IRing : IUnknown {
+  static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A0B}"_guid;
+  virtual HRESULT get_IsExterior(VARIANT_BOOL* exterior) = 0;
   virtual HRESULT Close() = 0;
 };
 struct IArea : IUnknown {
@@ -119,6 +143,12 @@ struct IArea : IUnknown {
   virtual HRESULT get_Centroid(IPoint** centroid) = 0;
   virtual HRESULT get_LabelPoint(IPoint** point) = 0;
 };
+// The centre of gravity: of areas, else of lines, else of points.
+struct ICentroid : IUnknown {
+  static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A0C}"_guid;
+  virtual HRESULT get_TrueCentroid(IPoint** centroid) = 0;
+};
+// Holds geometries of any kind by reference; IGeometryCollection gives access to them.
 struct IGeometryBag : IUnknown {
   static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A04}"_guid;
 };
@@ -175,7 +205,7 @@ struct ITransform2D : IUnknown {
 };
 
 struct IZAware : IUnknown {
-  static constexpr GUID iid = "{EFEEB8B3-DC23-11D2-9F2E-00C04F6BDF06}"_guid;
+  static constexpr GUID iid = "{EFEEB8B3-DC23-11D2-9F2E-00C04F6BDF0D}"_guid;
   virtual HRESULT get_ZAware(VARIANT_BOOL* aware) = 0;
   virtual HRESULT put_ZAware(VARIANT_BOOL aware) = 0;
   virtual HRESULT get_ZSimple(VARIANT_BOOL* complete) = 0;  // no value missing
@@ -190,10 +220,39 @@ struct IMAware : IUnknown {
   virtual HRESULT DropMs() = 0;
   virtual HRESULT SetConstantM(double m) = 0;
 };
+struct IZValue : IUnknown {
+  static constexpr GUID iid = "{EFEEB8B4-DC23-11D2-9F2E-00C04F6BDF0D}"_guid;
+  virtual HRESULT get_ZMin(double* z) = 0;  // not a number when there is none
+};
 struct IPointIDAware : IUnknown {
   static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A07}"_guid;
   virtual HRESULT get_PointIDAware(VARIANT_BOOL* aware) = 0;
   virtual HRESULT put_PointIDAware(VARIANT_BOOL aware) = 0;
+};
+
+// Said before Simplify: whether the work can be left out.
+struct IKnownSimple : IUnknown {
+  static constexpr GUID iid = "{D4DC3B12-88EA-42D8-87B7-4EB7460737C1}"_guid;
+  virtual HRESULT put_IsKnownSimple(VARIANT_BOOL known) = 0;
+};
+struct IRecomputeEnvelope : IUnknown {
+  static constexpr GUID iid = "{9FA84F06-83F8-40E1-99AF-24662616A4E9}"_guid;
+  virtual HRESULT RecomputeEnvelope() = 0;
+};
+
+// The shape record of shapebuffer.h. `flags` tells what goes into it (ShapeExport there).
+struct IShapeExport : IUnknown {
+  static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A0D}"_guid;
+  virtual HRESULT get_ExportSize(std::int32_t flags, std::int32_t* size) = 0;
+  virtual HRESULT ExportToBuffer(std::int32_t flags, std::int32_t size, std::uint8_t* buffer) = 0;
+  // Into a geometry of the record's own kind; E_INVALIDARG for damaged records.
+  virtual HRESULT ImportFromBuffer(std::int32_t size, const std::uint8_t* buffer) = 0;
+};
+struct IGeometryFactory : IUnknown {
+  static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A0E}"_guid;
+  // E_INVALIDARG for kinds that have no objects.
+  virtual HRESULT CreateEmptyGeometry(qiroGeometryType type, IGeometry** geometry) = 0;
+  virtual HRESULT CreateFromBuffer(std::int32_t size, const std::uint8_t* buffer, IGeometry** geometry) = 0;
 };
 
 // A pair of numbers, such as a cell size.
@@ -212,6 +271,7 @@ inline constexpr CLSID CLSID_Path = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A11}"_gui
 inline constexpr CLSID CLSID_Ring = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A12}"_guid;
 inline constexpr CLSID CLSID_Envelope = "{30707212-52D5-11D0-A8F2-00608C85EDE5}"_guid;
 inline constexpr CLSID CLSID_GeometryBag = "{10B5F5C0-3781-11D2-BCC5-0000F875BCCE}"_guid;
+inline constexpr CLSID CLSID_GeometryFactory = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A13}"_guid;
 inline constexpr CLSID CLSID_Pnt = "{064087E4-09B9-4892-A893-FCA89BB171D1}"_guid;
 
 // The shape behind a geometry: an envelope gives its rectangle. Null for what has none.

@@ -5,6 +5,35 @@
 namespace qiro {
 namespace {
 
+// Walks the vertices of a geometry, which it keeps alive.
+class EnumVertex final : public Object<IEnumVertex> {
+ public:
+  explicit EnumVertex(GeometryObject* geometry) : geometry_(geometry) {}
+
+  HRESULT Reset() override { return next_ = 0, S_OK; }
+  HRESULT QueryNext(IPoint* point, std::int32_t* part, std::int32_t* vertex) override {
+    const Shape& shape = geometry_->shape();
+    if (next_ >= shape.size()) return S_FALSE;
+    std::size_t in = 0;
+    while (in + 1 < shape.parts.size() && shape.partEnd(in) <= next_) ++in;
+    if (part) *part = static_cast<std::int32_t>(in);
+    if (vertex)
+      *vertex = static_cast<std::int32_t>(next_ - (shape.parts.empty() ? 0 : shape.parts[in].start));
+    const auto points = query<IPointCollection>(ComPtr<IGeometry>(geometry_.get()));
+    return points->QueryPoint(static_cast<std::int32_t>(next_++), point);
+  }
+  HRESULT put_Z(double z) override { return put(geometry_->shape().z, z); }
+  HRESULT put_M(double m) override { return put(geometry_->shape().m, m); }
+
+ private:
+  HRESULT put(std::vector<double>& values, double value) const {
+    if (next_ == 0 || next_ > values.size()) return E_FAIL;
+    return values[next_ - 1] = value, S_OK;
+  }
+  ComPtr<GeometryObject> geometry_;
+  std::size_t next_ = 0;
+};
+
 class Point final : public Object<GeometryObject, IPoint> {
  public:
   Point() : Object(qiroGeometryPoint) {}
@@ -127,6 +156,9 @@ class ManyPoints : public Object<GeometryObject, IPointCollection, Kinds...> {
     for (std::int32_t i = 0; i < count; ++i) shape().add({points[i].X, points[i].Y}, points[i].Z);
     return S_OK;
   }
+  HRESULT get_EnumVertices(IEnumVertex** vertices) override {
+    return ComPtr<IEnumVertex>(make<EnumVertex>(this)).copyTo(vertices);
+  }
 
  protected:
   Shape& shape() { return this->shape_; }
@@ -166,7 +198,7 @@ class ManyParts : public ManyPoints<kType, kPart, IGeometryCollection, Kinds...>
     const bool points = kPart == qiroGeometryPoint;
     result.append(this->shape_, points ? part : this->shape_.parts[part].start,
                   points ? part + 1 : this->shape_.partEnd(part));
-    if (!points) result.parts = {{0, false}};
+    if (!points) result.parts = {{0, this->shape_.parts[part].hole}};
     return makeGeometry(std::move(result), this->reference_.get()).copyTo(geometry);
   }
   HRESULT AddGeometry(IGeometry* geometry) override {
@@ -189,7 +221,11 @@ class ManyParts : public ManyPoints<kType, kPart, IGeometryCollection, Kinds...>
     const auto first = static_cast<std::size_t>(index);
     const std::size_t from = this->shape_.parts[first].start;
     const std::size_t to = this->shape_.partEnd(first + static_cast<std::size_t>(count) - 1);
-    return this->RemovePoints(static_cast<std::int32_t>(from), static_cast<std::int32_t>(to - from));
+    RETURN_IF_FAILED(
+        this->RemovePoints(static_cast<std::int32_t>(from), static_cast<std::int32_t>(to - from)));
+    // What lay in a ring that is gone may be no hole any more.
+    if (kPart == qiroGeometryRing) arrangeRings(this->shape_);
+    return S_OK;
   }
   HRESULT GeometriesChanged() override { return S_OK; }
 
@@ -215,6 +251,11 @@ class Curve : public Base {
                                                                                           : VARIANT_FALSE;
     return S_OK;
   }
+  HRESULT get_Length3D(double* length) override {
+    if (!length) return E_POINTER;
+    *length = length3dOf(this->shape_);
+    return std::isnan(*length) ? E_FAIL : S_OK;
+  }
   HRESULT get_FromPoint(IPoint** point) override { return this->get_Point(0, point); }
   HRESULT get_ToPoint(IPoint** point) override {
     return this->get_Point(static_cast<std::int32_t>(this->shape_.size()) - 1, point);
@@ -232,45 +273,65 @@ class Curve : public Base {
   }
 };
 
-class Polyline final : public Curve<ManyParts<qiroGeometryPolyline, qiroGeometryPath, ICurve, IPolyline>> {};
-
-class Polygon final
-    : public Curve<ManyParts<qiroGeometryPolygon, qiroGeometryRing, ICurve, IPolygon, IArea>> {
+// Curves that enclose an area.
+template <class Base>
+class Area : public Curve<Base> {
  public:
+  HRESULT Close() override {
+    const Shape& open = this->shape_;
+    Shape closed = this->emptyLike(open.type);
+    for (std::size_t part = 0; part < open.parts.size(); ++part) {
+      const std::size_t from = open.parts[part].start, to = open.partEnd(part);
+      closed.beginPart(open.parts[part].hole);
+      closed.append(open, from, to);
+      if (to > from && !(open.xy[from] == open.xy[to - 1])) closed.append(open, from);
+    }
+    this->shape_ = std::move(closed);
+    return S_OK;
+  }
+  HRESULT get_Area(double* area) override { return area ? (*area = areaOf(this->shape_), S_OK) : E_POINTER; }
+  HRESULT get_Centroid(IPoint** centroid) override { return this->get_TrueCentroid(centroid); }
+  HRESULT get_LabelPoint(IPoint** point) override {
+    if (!point) return E_POINTER;
+    *point = nullptr;
+    if (this->shape_.isEmpty()) return E_FAIL;
+    return guardGeometry([&] {
+      const WKSPoint at = labelPointOf(this->shape_);
+      return makePoint(at.X, at.Y, this->reference_.get()).copyTo(point);
+    });
+  }
+};
+
+using PolylineBase = ManyParts<qiroGeometryPolyline, qiroGeometryPath, ICurve, ICurve3D, IPolyline>;
+class Polyline final : public Curve<PolylineBase> {
+ public:
+  HRESULT Simplify() override { return GeometryObject::Simplify(); }
+};
+
+using PolygonBase = ManyParts<qiroGeometryPolygon, qiroGeometryRing, ICurve, ICurve3D, IPolygon, IArea>;
+class Polygon final : public Area<PolygonBase> {
+ public:
+  HRESULT Simplify() override { return GeometryObject::Simplify(); }
   HRESULT get_ExteriorRingCount(std::int32_t* count) override {
     if (!count) return E_POINTER;
     *count = 0;
     for (const Shape::Part& part : shape_.parts) *count += !part.hole;
     return S_OK;
   }
-  HRESULT Close() override {
-    Shape closed = emptyLike(qiroGeometryPolygon);
-    for (std::size_t part = 0; part < shape_.parts.size(); ++part) {
-      const std::size_t from = shape_.parts[part].start, to = shape_.partEnd(part);
-      closed.beginPart(shape_.parts[part].hole);
-      closed.append(shape_, from, to);
-      if (to > from && !(shape_.xy[from] == shape_.xy[to - 1])) closed.append(shape_, from);
-    }
-    shape_ = std::move(closed);
-    return S_OK;
-  }
-  HRESULT get_Area(double* area) override { return area ? (*area = areaOf(shape_), S_OK) : E_POINTER; }
-  HRESULT get_Centroid(IPoint** centroid) override { return place(centroidOf, centroid); }
-  HRESULT get_LabelPoint(IPoint** point) override { return place(labelPointOf, point); }
-
- private:
-  HRESULT place(WKSPoint (*find)(const Shape&), IPoint** point) {
-    if (!point) return E_POINTER;
-    return guardGeometry([&] {
-      const WKSPoint at = find(shape_);
-      return makePoint(at.X, at.Y, reference_.get()).copyTo(point);
-    });
-  }
 };
 
-// One part alone. It keeps its points as a run without parts of its own.
-class Path final : public ManyPoints<qiroGeometryPath, qiroGeometryPoint> {};
-class Ring final : public ManyPoints<qiroGeometryRing, qiroGeometryPoint> {};
+// One part of a line or a polygon alone.
+class Path final : public Curve<ManyPoints<qiroGeometryPath, qiroGeometryPoint, ICurve, ICurve3D>> {};
+using RingBase = ManyPoints<qiroGeometryRing, qiroGeometryPoint, ICurve, ICurve3D, IRing, IArea>;
+class Ring final : public Area<RingBase> {
+ public:
+  // Of the polygon that it was taken from; a ring of its own is one.
+  HRESULT get_IsExterior(VARIANT_BOOL* exterior) override {
+    if (!exterior) return E_POINTER;
+    *exterior = !shape_.parts.empty() && shape_.parts[0].hole ? VARIANT_FALSE : VARIANT_TRUE;
+    return S_OK;
+  }
+};
 
 const ClassRegistration pointClass = registerClass<Point>(CLSID_Point, L"qiro.Point");
 const ClassRegistration multipointClass = registerClass<Multipoint>(CLSID_Multipoint, L"qiro.Multipoint");

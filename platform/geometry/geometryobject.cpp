@@ -1,8 +1,11 @@
 #include "platform/geometry/geometryobject.h"
 
+#include <charconv>
+
 #include "platform/com/errorinfo.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/operations.h"
+#include "platform/geometry/shapebuffer.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/files.h"
 
@@ -36,6 +39,18 @@ bool complete(const std::vector<double>& values) {
     if (std::isnan(value)) return false;
   }
   return true;
+}
+
+bool readIds(const std::string& text, Shape& shape) {
+  shape.setAware(shape.hasZ, shape.hasM, true);
+  const char *at = text.data(), *const end = at + text.size();
+  for (std::int32_t& id : shape.ids) {
+    while (at != end && *at == ' ') ++at;
+    const auto result = std::from_chars(at, end, id);
+    if (result.ec != std::errc()) return false;
+    at = result.ptr;
+  }
+  return at == end;
 }
 
 constexpr short kStreamVersion = 1;
@@ -77,6 +92,8 @@ HRESULT GeometryObject::get_Envelope(IEnvelope** envelope) {
 HRESULT GeometryObject::QueryEnvelope(IEnvelope* envelope) {
   if (!envelope) return E_POINTER;
   envelope->PutWKSCoords(shape_.extent());
+  if (const auto z = query<IZAware>(envelope)) z->put_ZAware(shape_.hasZ ? VARIANT_TRUE : VARIANT_FALSE);
+  if (const auto m = query<IMAware>(envelope)) m->put_MAware(shape_.hasM ? VARIANT_TRUE : VARIANT_FALSE);
   double low = kNoValue, high = kNoValue;
   Shape::range(shape_.z, low, high);
   envelope->put_ZMin(low), envelope->put_ZMax(high);
@@ -186,7 +203,7 @@ HRESULT GeometryObject::Load(IStream* stream) {
       // Parts follow one another and begin inside the coordinates.
       if (part.start < before || part.start > count || (i == 0 && part.start != 0)) return STG_E_READFAULT;
       before = part.start;
-      part.hole = hole != 0 && i > 0;
+      part.hole = hole != 0 && (i > 0 || shape.type == qiroGeometryRing);
       shape.parts.push_back(part);
     }
     if (shape.hasParts() && parts == 0 && count > 0) return STG_E_READFAULT;
@@ -206,6 +223,11 @@ HRESULT GeometryObject::Serialize(IXMLSerializeData* data) {
   RETURN_IF_FAILED(data->SetTypeName(names[shape_.type]));
   RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
   RETURN_IF_FAILED(data->AddText(L"WKT", fromUtf8(toWkt(shape_)).c_str()));
+  if (shape_.hasIds) {
+    std::wstring ids;
+    for (const std::int32_t id : shape_.ids) ids += (ids.empty() ? L"" : L" ") + std::to_wstring(id);
+    RETURN_IF_FAILED(data->AddText(L"IDs", ids.c_str()));
+  }
   return reference_ ? data->AddObject(L"SpatialReference", reference_.get()) : S_OK;
 }
 
@@ -217,6 +239,10 @@ HRESULT GeometryObject::Deserialize(IXMLSerializeData* data) {
   RETURN_IF_FAILED(data->GetText(index, text.out()));
   Shape shape;
   if (!readWkt(toUtf8(text.view()), shape) || shape.type != shape_.type) return E_FAIL;
+  if (data->Find(L"IDs", &index) == S_OK) {
+    RETURN_IF_FAILED(data->GetText(index, text.out()));
+    if (!readIds(toUtf8(text.view()), shape)) return E_FAIL;
+  }
   ComPtr<IUnknown> reference;
   if (data->Find(L"SpatialReference", &index) == S_OK) {
     RETURN_IF_FAILED(data->GetObject(index, c_xml_ns_qiro, L"SpatialReference", reference.out()));
@@ -364,6 +390,70 @@ HRESULT GeometryObject::SetConstantM(double m) {
 HRESULT GeometryObject::get_PointIDAware(VARIANT_BOOL* aware) { return answer(shape_.hasIds, aware); }
 HRESULT GeometryObject::put_PointIDAware(VARIANT_BOOL aware) {
   return shape_.setAware(shape_.hasZ, shape_.hasM, aware != VARIANT_FALSE), S_OK;
+}
+
+HRESULT GeometryObject::get_ZMin(double* z) {
+  if (!z) return E_POINTER;
+  double high = 0;
+  Shape::range(shape_.z, *z, high);
+  return S_OK;
+}
+HRESULT GeometryObject::get_TrueCentroid(IPoint** centroid) {
+  if (!centroid) return E_POINTER;
+  *centroid = nullptr;
+  if (shape_.isEmpty()) return E_FAIL;
+  return guardGeometry([&] {
+    const WKSPoint at = centroidOf(shape_);
+    return makePoint(at.X, at.Y, reference_.get()).copyTo(centroid);
+  });
+}
+
+HRESULT exportSize(const Shape& shape, std::int32_t flags, std::int32_t* size) {
+  if (!size) return E_POINTER;
+  return guardGeometry([&] {
+    const std::size_t length = toShapeBuffer(shape, flags).size();
+    *size = static_cast<std::int32_t>(length);
+    return length <= INT32_MAX ? S_OK : E_OUTOFMEMORY;
+  });
+}
+HRESULT exportToBuffer(const Shape& shape, std::int32_t flags, std::int32_t size, std::uint8_t* buffer) {
+  if (!buffer) return E_POINTER;
+  return guardGeometry([&] {
+    const std::string bytes = toShapeBuffer(shape, flags);
+    if (size < 0 || bytes.size() > static_cast<std::size_t>(size)) return E_INVALIDARG;
+    std::copy(bytes.begin(), bytes.end(), buffer);
+    return S_OK;
+  });
+}
+HRESULT GeometryObject::get_ExportSize(std::int32_t flags, std::int32_t* size) {
+  return exportSize(shape_, flags, size);
+}
+HRESULT GeometryObject::ExportToBuffer(std::int32_t flags, std::int32_t size, std::uint8_t* buffer) {
+  return exportToBuffer(shape_, flags, size, buffer);
+}
+HRESULT GeometryObject::ImportFromBuffer(std::int32_t size, const std::uint8_t* buffer) {
+  if (!buffer || size < 0) return E_INVALIDARG;
+  return guardGeometry([&] {
+    Shape read;
+    const std::string_view bytes(reinterpret_cast<const char*>(buffer), static_cast<std::size_t>(size));
+    if (!readShapeBuffer(bytes, read) || read.type != shape_.type) return E_INVALIDARG;
+    shape_ = std::move(read);
+    return S_OK;
+  });
+}
+
+HRESULT GeometryObject::ProjectWith(ISpatialReference* reference, std::int32_t,
+                                    IGeoTransformation* transformation, VARIANT_BOOL, double maximumLength,
+                                    double) {
+  if (transformation) return E_NOTIMPL;
+  return guardGeometry([&] {
+    if (!(maximumLength > 0)) return Project(reference);
+    const Shape before = shape_;
+    shape_ = densified(shape_, maximumLength);
+    const HRESULT hr = Project(reference);
+    if (FAILED(hr)) shape_ = before;
+    return hr;
+  });
 }
 
 }  // namespace qiro

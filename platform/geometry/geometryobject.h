@@ -5,6 +5,7 @@
 #include "platform/com/persistent.h"
 #include "platform/com/stream.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/xml/xmlserialize.h"
 
 namespace qiro {
@@ -21,11 +22,18 @@ class GeometryObject : public IGeometry,
                        public IDensify,
                        public IZAware,
                        public IMAware,
-                       public IPointIDAware {
+                       public IPointIDAware,
+                       public IZValue,
+                       public ICentroid,
+                       public IKnownSimple,
+                       public IRecomputeEnvelope,
+                       public IShapeExport,
+                       public IProjectWithTransformation {
  public:
   using Interfaces = InterfaceList<IGeometry, IClone, IPersistStream, IXMLSerialize, IRelationalOperator,
                                    ITopologicalOperator, IProximityOperator, IHitTest, ITransform2D, IDensify,
-                                   IZAware, IMAware, IPointIDAware>;
+                                   IZAware, IMAware, IPointIDAware, IZValue, ICentroid, IKnownSimple,
+                                   IRecomputeEnvelope, IShapeExport, IProjectWithTransformation>;
 
   explicit GeometryObject(qiroGeometryType type) : shape_(type) {}
 
@@ -70,7 +78,7 @@ class GeometryObject : public IGeometry,
   HRESULT Within(IGeometry* other, VARIANT_BOOL* answer) override;
 
   HRESULT get_IsSimple(VARIANT_BOOL* simple) override;
-  HRESULT put_IsKnownSimple(VARIANT_BOOL) override { return S_OK; }
+  HRESULT put_IsKnownSimple(VARIANT_BOOL) override { return S_OK; }  // Simplify always looks
   HRESULT Simplify() override;
   HRESULT get_Boundary(IGeometry** boundary) override;
   HRESULT Buffer(double distance, IGeometry** result) override;
@@ -101,11 +109,24 @@ class GeometryObject : public IGeometry,
   HRESULT SetConstantM(double m) override;
   HRESULT get_PointIDAware(VARIANT_BOOL* aware) override;
   HRESULT put_PointIDAware(VARIANT_BOOL aware) override;
+  HRESULT get_ZMin(double* z) override;
+  HRESULT get_TrueCentroid(IPoint** centroid) override;
+
+  HRESULT RecomputeEnvelope() override { return S_OK; }  // it is never kept
+  HRESULT get_ExportSize(std::int32_t flags, std::int32_t* size) override;
+  HRESULT ExportToBuffer(std::int32_t flags, std::int32_t size, std::uint8_t* buffer) override;
+  HRESULT ImportFromBuffer(std::int32_t size, const std::uint8_t* buffer) override;
+  HRESULT ProjectWith(ISpatialReference* reference, std::int32_t reverse, IGeoTransformation* transformation,
+                      VARIANT_BOOL angularDensify, double maximumLength, double maximumDeviation) override;
 
  protected:
   Shape shape_;
   ComPtr<ISpatialReference> reference_;
 };
+
+// Writes a shape's record where a caller keeps room for it.
+HRESULT exportSize(const Shape& shape, std::int32_t flags, std::int32_t* size);
+HRESULT exportToBuffer(const Shape& shape, std::int32_t flags, std::int32_t size, std::uint8_t* buffer);
 
 // The code, and the words, of the exception being handled.
 HRESULT geometryFailure() noexcept;

@@ -36,12 +36,23 @@ double lengthOf(const Shape& shape) {
   return length;
 }
 
+double length3dOf(const Shape& shape) {
+  if (!shape.hasZ) return kNoValue;
+  double length = 0;
+  for (std::size_t part = 0; part < shape.parts.size(); ++part) {
+    for (std::size_t i = shape.parts[part].start; i + 1 < shape.partEnd(part); ++i) {
+      length += std::hypot(distance(shape.xy[i], shape.xy[i + 1]), shape.z[i + 1] - shape.z[i]);
+    }
+  }
+  return length;
+}
+
 double areaOf(const Shape& shape) {
-  if (shape.type != qiroGeometryPolygon) return 0;
+  if (!shape.isRing()) return 0;
   double area = 0;
   for (std::size_t part = 0; part < shape.parts.size(); ++part) {
     const double ring = std::fabs(signedArea2(shape, shape.parts[part].start, shape.partEnd(part))) / 2;
-    area += shape.parts[part].hole ? -ring : ring;
+    area += part > 0 && shape.parts[part].hole ? -ring : ring;
   }
   return area;
 }

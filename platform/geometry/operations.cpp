@@ -2,6 +2,8 @@
 
 #include <geos_c.h>
 
+#include <algorithm>
+#include <charconv>
 #include <cstdlib>
 #include <string>
 
@@ -65,49 +67,93 @@ GEOSCoordSequence* sequence(const Shape& shape, std::size_t from, std::size_t to
   return result;
 }
 
-Geometry collected(int type, std::vector<GEOSGeometry*>& members) {
-  return made(
-      GEOSGeom_createCollection_r(engine(), type, members.data(), static_cast<unsigned>(members.size())));
+// The members as the engine takes them over: it frees them, also when it fails.
+std::vector<GEOSGeometry*> released(std::vector<Geometry>& members) {
+  std::vector<GEOSGeometry*> result;
+  result.reserve(members.size());
+  for (Geometry& member : members) result.push_back(member.release());
+  return result;
 }
 
-GEOSGeometry* ringOf(const Shape& shape, std::size_t part) {
+Geometry collected(int type, std::vector<Geometry>& members) {
+  std::vector<GEOSGeometry*> all = released(members);
+  return made(GEOSGeom_createCollection_r(engine(), type, all.data(), static_cast<unsigned>(all.size())));
+}
+
+std::wstring placeText(WKSPoint at) {
+  const auto text = [](double value) {
+    char digits[32];
+    return fromUtf8({digits, std::to_chars(digits, std::end(digits), value).ptr});
+  };
+  return L"(" + text(at.X) + L", " + text(at.Y) + L")";
+}
+
+Geometry ringOf(const Shape& shape, std::size_t part) {
   const std::size_t from = shape.parts[part].start, to = shape.partEnd(part);
-  if (to - from < 3) throw GeometryError(L"A ring of the polygon has fewer than three points.");
-  GEOSGeometry* const ring = GEOSGeom_createLinearRing_r(engine(), sequence(shape, from, to, true));
-  if (!ring) fail();
-  return ring;
+  if (from == to) throw GeometryError(L"A ring of the polygon has no points.");
+  if (to - from - (shape.xy[from] == shape.xy[to - 1]) < 3) {
+    throw GeometryError(L"The polygon's ring at " + placeText(shape.xy[from]) +
+                        L" has fewer than three corners.");
+  }
+  return made(GEOSGeom_createLinearRing_r(engine(), sequence(shape, from, to, true)));
 }
 
 Geometry toGeos(const Shape& shape) {
-  std::vector<GEOSGeometry*> members;
+  std::vector<Geometry> members;
   switch (shape.type) {
     case qiroGeometryPoint:
       if (shape.isEmpty()) return made(GEOSGeom_createEmptyPoint_r(engine()));
       return made(GEOSGeom_createPoint_r(engine(), sequence(shape, 0, 1, false)));
     case qiroGeometryMultipoint:
       for (std::size_t i = 0; i < shape.size(); ++i) {
-        members.push_back(GEOSGeom_createPoint_r(engine(), sequence(shape, i, i + 1, false)));
+        members.push_back(made(GEOSGeom_createPoint_r(engine(), sequence(shape, i, i + 1, false))));
       }
       return collected(GEOS_MULTIPOINT, members);
     case qiroGeometryPolyline:
+    case qiroGeometryPath:
       for (std::size_t part = 0; part < shape.parts.size(); ++part) {
         const std::size_t from = shape.parts[part].start, to = shape.partEnd(part);
         if (to - from < 2) continue;
-        members.push_back(GEOSGeom_createLineString_r(engine(), sequence(shape, from, to, false)));
+        members.push_back(made(GEOSGeom_createLineString_r(engine(), sequence(shape, from, to, false))));
       }
       return collected(GEOS_MULTILINESTRING, members);
     case qiroGeometryPolygon:
+    case qiroGeometryRing:
       for (std::size_t part = 0; part < shape.parts.size();) {
-        GEOSGeometry* const outer = ringOf(shape, part++);
-        std::vector<GEOSGeometry*> holes;
+        Geometry outer = ringOf(shape, part++);
+        std::vector<Geometry> holes;
         while (part < shape.parts.size() && shape.parts[part].hole) holes.push_back(ringOf(shape, part++));
-        members.push_back(
-            GEOSGeom_createPolygon_r(engine(), outer, holes.data(), static_cast<unsigned>(holes.size())));
+        std::vector<GEOSGeometry*> inner = released(holes);
+        members.push_back(made(GEOSGeom_createPolygon_r(engine(), outer.release(), inner.data(),
+                                                        static_cast<unsigned>(inner.size()))));
       }
       return collected(GEOS_MULTIPOLYGON, members);
     default:
       throw GeometryError(L"This kind of geometry takes no part in geometry operations.");
   }
+}
+
+WKSPoint xyOf(const Geometry& point) {
+  WKSPoint at{kNoValue, kNoValue};
+  if (GEOSisEmpty_r(engine(), point.get()) == 1) return at;
+  GEOSGeomGetX_r(engine(), point.get(), &at.X);
+  GEOSGeomGetY_r(engine(), point.get(), &at.Y);
+  return at;
+}
+
+// For operations whose results would be wrong for a polygon that is not valid.
+Geometry toValidGeos(const Shape& shape) {
+  Geometry geometry = toGeos(shape);
+  if (shape.dimension() < 2) return geometry;
+  char* reason = nullptr;
+  GEOSGeometry* place = nullptr;
+  const char valid = GEOSisValidDetail_r(engine(), geometry.get(), 0, &reason, &place);
+  const Geometry where(place);
+  const std::wstring why = fromUtf8(reason ? reason : "");
+  GEOSFree_r(engine(), reason);
+  if (answer(valid)) return geometry;
+  throw GeometryError(L"The polygon is not valid: " + why + L" at " +
+                      (where ? placeText(xyOf(where)) : std::wstring(L"an unknown place")) + L".");
 }
 
 void appendRun(const GEOSGeometry* geometry, Shape& shape) {
@@ -172,14 +218,6 @@ BinaryTest testOf(Relation relation) {
                                   GEOSWithin_r,     GEOSContains_r, GEOSEquals_r,  GEOSDisjoint_r,
                                   GEOSCovers_r,     GEOSCoveredBy_r};
   return tests[static_cast<std::size_t>(relation)];
-}
-
-WKSPoint xyOf(const Geometry& point) {
-  WKSPoint at{kNoValue, kNoValue};
-  if (GEOSisEmpty_r(engine(), point.get()) == 1) return at;
-  GEOSGeomGetX_r(engine(), point.get(), &at.X);
-  GEOSGeomGetY_r(engine(), point.get(), &at.Y);
-  return at;
 }
 
 }  // namespace
@@ -251,18 +289,18 @@ Shape intersectionOf(const Shape& a, const Shape& b, int dimension) {
   if (dimension < 0) dimension = std::min(a.dimension(), b.dimension());
   const bool z = a.hasZ || b.hasZ;
   if (a.isEmpty() || b.isEmpty()) return Shape(typeOfDimension(dimension));
-  const Geometry shared = made(GEOSIntersection_r(engine(), toGeos(a).get(), toGeos(b).get()));
+  const Geometry shared = made(GEOSIntersection_r(engine(), toValidGeos(a).get(), toValidGeos(b).get()));
   return fromGeos(shared, dimension, z);
 }
 
 Shape unionOf(const Shape& a, const Shape& b) { return unionOfAll({a, b}); }
 
 Shape unionOfAll(const std::vector<Shape>& shapes) {
-  std::vector<GEOSGeometry*> members;
+  std::vector<Geometry> members;
   int dimension = 0;
   bool z = false;
   for (const Shape& shape : shapes) {
-    members.push_back(toGeos(shape).release());
+    members.push_back(toValidGeos(shape));
     dimension = std::max(dimension, shape.dimension());
     z = z || shape.hasZ;
   }
@@ -272,11 +310,12 @@ Shape unionOfAll(const std::vector<Shape>& shapes) {
 
 Shape differenceOf(const Shape& a, const Shape& b) {
   if (a.isEmpty() || b.isEmpty()) return a;
-  return fromGeos(made(GEOSDifference_r(engine(), toGeos(a).get(), toGeos(b).get())), a.dimension(), a.hasZ);
+  return fromGeos(made(GEOSDifference_r(engine(), toValidGeos(a).get(), toValidGeos(b).get())), a.dimension(),
+                  a.hasZ);
 }
 
 Shape symmetricDifferenceOf(const Shape& a, const Shape& b) {
-  return fromGeos(made(GEOSSymDifference_r(engine(), toGeos(a).get(), toGeos(b).get())),
+  return fromGeos(made(GEOSSymDifference_r(engine(), toValidGeos(a).get(), toValidGeos(b).get())),
                   std::max(a.dimension(), b.dimension()), a.hasZ || b.hasZ);
 }
 
@@ -284,6 +323,34 @@ Shape convexHull(const Shape& shape) {
   const Geometry hull = made(GEOSConvexHull_r(engine(), toGeos(shape).get()));
   const int type = GEOSGeomTypeId_r(engine(), hull.get());
   return fromGeos(hull, type == GEOS_POINT ? 0 : type == GEOS_LINESTRING ? 1 : 2, shape.hasZ);
+}
+
+std::array<WKSPoint, 4> clusterRectangle(const std::vector<WKSPoint>& points) {
+  Shape cloud(qiroGeometryMultipoint);
+  cloud.xy = points;
+  std::array<WKSPoint, 4> corners;
+  corners.fill(points.empty() ? WKSPoint{kNoValue, kNoValue} : points.front());
+  if (points.size() < 2) return corners;
+  const Geometry rectangle = made(GEOSMinimumRotatedRectangle_r(engine(), toGeos(cloud).get()));
+  // Points on one line have no area around them: their rectangle is that line, there and back.
+  const int dimension = GEOSGeom_getDimensions_r(engine(), rectangle.get());
+  const Shape outline = fromGeos(rectangle, dimension, false);
+  if (dimension == 2 && outline.size() >= 4) std::copy_n(outline.xy.begin(), 4, corners.begin());
+  if (dimension == 1)
+    corners = {outline.xy.front(), outline.xy.back(), outline.xy.back(), outline.xy.front()};
+  return corners;
+}
+
+std::vector<WKSPoint> triangulated(const Shape& polygon) {
+  std::vector<WKSPoint> corners;
+  if (polygon.isEmpty()) return corners;
+  const Shape triangles =
+      fromGeos(made(GEOSConstrainedDelaunayTriangulation_r(engine(), toValidGeos(polygon).get())), 2, false);
+  corners.reserve(triangles.parts.size() * 3);
+  for (const Shape::Part& part : triangles.parts) {
+    for (std::size_t i = 0; i < 3; ++i) corners.push_back(triangles.xy[part.start + i]);
+  }
+  return corners;
 }
 
 Shape boundaryOf(const Shape& shape) {
@@ -360,14 +427,20 @@ Shape simplified(const Shape& shape) {
   Shape clean = withoutRepeated(shape);
   if (clean.type != qiroGeometryPolygon || clean.isEmpty()) return clean;
   arrangeRings(clean);
-  if (isValidShape(clean)) return clean;
-  return fromGeos(made(GEOSMakeValid_r(engine(), toGeos(clean).get())), 2, shape.hasZ);
+  if (!isValidShape(clean)) {
+    clean = fromGeos(made(GEOSMakeValid_r(engine(), toGeos(clean).get())), 2, shape.hasZ);
+    clean.setAware(shape.hasZ, shape.hasM, shape.hasIds);
+  }
+  orientRings(clean);
+  return clean;
 }
 
 Shape generalized(const Shape& shape, double maximumOffset) {
   if (!shape.hasParts()) return shape;
-  return fromGeos(made(GEOSTopologyPreserveSimplify_r(engine(), toGeos(shape).get(), maximumOffset)),
-                  shape.dimension(), shape.hasZ);
+  Shape result = fromGeos(made(GEOSTopologyPreserveSimplify_r(engine(), toGeos(shape).get(), maximumOffset)),
+                          shape.dimension(), shape.hasZ);
+  result.type = shape.type;
+  return result;
 }
 
 Shape densified(const Shape& shape, double maximumLength) {

@@ -1,10 +1,11 @@
 // Relations, measures and set operations on shapes. They look at x and y; results take z by
 // interpolation where the inputs have it.
 //
-// An operation on a polygon that is not valid throws a GeometryError whose text names the place;
-// simplified() repairs it.
+// A set operation on a polygon that is not valid throws a GeometryError whose text names the place;
+// simplified() repairs it. Relations, measures and buffers take polygons as they are.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <string>
 
@@ -65,17 +66,22 @@ Shape unionOfAll(const std::vector<Shape>& shapes);
 Shape differenceOf(const Shape& a, const Shape& b);
 Shape symmetricDifferenceOf(const Shape& a, const Shape& b);
 Shape convexHull(const Shape& shape);
+// The corners, in order, of the smallest rectangle of any direction around all points.
+std::array<WKSPoint, 4> clusterRectangle(const std::vector<WKSPoint>& points);
+// Triangles that cover a polygon without its holes: three corners each.
+std::vector<WKSPoint> triangulated(const Shape& polygon);
 Shape boundaryOf(const Shape& shape);
 
 // Whether the shape keeps the rules of its kind; `reason`, if given, names the fault and its place.
 bool isValidShape(const Shape& shape, std::wstring* reason = nullptr);
-// Repaired: polygons valid, rings in order, repeated points gone.
+// Repaired: polygons valid, exterior rings clockwise and before their holes, repeated points gone.
 Shape simplified(const Shape& shape);
 Shape generalized(const Shape& shape, double maximumOffset);
 // No segment longer than the length.
 Shape densified(const Shape& shape, double maximumLength);
 
-double lengthOf(const Shape& shape);  // of outlines for polygons
+double lengthOf(const Shape& shape);    // of outlines for polygons
+double length3dOf(const Shape& shape);  // not a number while a z is missing
 double areaOf(const Shape& shape);
 WKSPoint centroidOf(const Shape& shape);
 WKSPoint labelPointOf(const Shape& shape);  // inside an area, on a line

@@ -127,6 +127,15 @@ void Shape::setAware(bool zAware, bool mAware, bool idAware) {
   ids.resize(hasIds ? size() : 0, 0);
 }
 
+void Shape::reverse(std::size_t from, std::size_t to) {
+  const auto turn = [&](auto& values) {
+    if (values.empty()) return;
+    std::reverse(values.begin() + static_cast<std::ptrdiff_t>(from),
+                 values.begin() + static_cast<std::ptrdiff_t>(to));
+  };
+  turn(xy), turn(z), turn(m), turn(ids);
+}
+
 WKSEnvelope Shape::extent() const {
   WKSEnvelope box;
   for (const WKSPoint& at : xy) box.Union(at.X, at.Y);
@@ -156,6 +165,14 @@ double signedArea2(const Shape& shape, std::size_t from, std::size_t to) {
            (shape.xy[i].X - origin.X) * (shape.xy[j].Y - origin.Y);
   }
   return sum;
+}
+
+void orientRings(Shape& polygon) {
+  for (std::size_t part = 0; part < polygon.parts.size(); ++part) {
+    const std::size_t from = polygon.parts[part].start, to = polygon.partEnd(part);
+    const double area = signedArea2(polygon, from, to);
+    if (polygon.parts[part].hole ? area < 0 : area > 0) polygon.reverse(from, to);
+  }
 }
 
 void arrangeRings(Shape& polygon) {

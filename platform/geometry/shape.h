@@ -28,13 +28,20 @@ enum qiroGeometryType : std::int32_t {
   qiroGeometryMultiPatch = 9,
   qiroGeometryRing = 11,
   qiroGeometryLine = 13,
+  qiroGeometryCircularArc = 14,
+  qiroGeometryBezier3Curve = 15,
+  qiroGeometryEllipticArc = 16,
   qiroGeometryBag = 17,
+  qiroGeometryTriangleStrip = 18,
+  qiroGeometryTriangleFan = 19,
+  qiroGeometryRay = 20,
+  qiroGeometrySphere = 21,
 };
 
 struct Shape {
   struct Part {
     std::uint32_t start = 0;
-    bool hole = false;  // of the exterior ring before it
+    bool hole = false;  // in the exterior ring before it
     friend bool operator==(const Part&, const Part&) = default;
   };
 
@@ -55,7 +62,11 @@ struct Shape {
 
   bool isEmpty() const { return xy.empty(); }
   std::size_t size() const { return xy.size(); }
-  bool hasParts() const { return type == qiroGeometryPolyline || type == qiroGeometryPolygon; }
+  // Paths and rings are the parts of lines and polygons alone: they have one part.
+  bool hasParts() const {
+    return type == qiroGeometryPolyline || type == qiroGeometryPolygon || type == qiroGeometryPath ||
+           type == qiroGeometryRing;
+  }
   bool isRing() const { return type == qiroGeometryPolygon || type == qiroGeometryRing; }
   std::size_t partEnd(std::size_t part) const {
     return part + 1 < parts.size() ? parts[part + 1].start : xy.size();
@@ -70,6 +81,7 @@ struct Shape {
   // All coordinates of another shape, with its parts.
   void append(const Shape& source);
   void setAware(bool zAware, bool mAware, bool idAware);
+  void reverse(std::size_t from, std::size_t to);
 
   WKSEnvelope extent() const;
   // Smallest and largest of the values that are there; not a number when there are none.
@@ -84,5 +96,7 @@ double signedArea2(const Shape& shape, std::size_t from, std::size_t to);
 // Finds out which rings of a polygon are holes, by what they lie in, and puts every hole behind its
 // exterior ring. For rings that come from formats and callers that do not say it.
 void arrangeRings(Shape& polygon);
+// Exterior rings clockwise, holes the other way.
+void orientRings(Shape& polygon);
 
 }  // namespace qiro

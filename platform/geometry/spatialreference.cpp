@@ -5,6 +5,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/com/persistent.h"
 #include "platform/geometry/coordinatesystem.h"
+#include "platform/geometry/projection.h"
 #include "platform/os/files.h"
 #include "platform/xml/xmlserialize.h"
 
@@ -68,11 +69,6 @@ struct Axis {
   double high = kNoValue;
   double resolution = kNoValue;
   double tolerance = kNoValue;
-  friend bool operator==(const Axis& a, const Axis& b) {
-    const auto same = [](double x, double y) { return x == y || (std::isnan(x) && std::isnan(y)); };
-    return same(a.low, b.low) && same(a.high, b.high) && same(a.resolution, b.resolution) &&
-           same(a.tolerance, b.tolerance);
-  }
 };
 
 // One class for every kind: which interfaces of a kind it answers follows from its system.
@@ -81,6 +77,7 @@ class SpatialReference final
                     ISpatialReferencePrecision, ISpatialReferenceDatum, IProjectedCoordinateSystemEdit,
                     PersistentValue<SpatialReference, CLSID_SpatialReference>, IXMLSerialize>,
       public IGeographicCoordinateSystem,
+      public IGeographicHorizon,
       public IProjectedCoordinateSystem,
       public IUnknownCoordinateSystem {
   using Self = Object<ISpatialReference, ISpatialReferenceResolution, ISpatialReferenceTolerance,
@@ -99,10 +96,7 @@ class SpatialReference final
   const System& system() const { return system_; }
 
   HRESULT get_Name(BSTR* name) override {
-    return answerText(!name_.IsEmpty() ? name_.str()
-                      : system_        ? fromUtf8(system_->name())
-                                       : L"Unknown",
-                      name);
+    return answerText(system_ ? fromUtf8(system_->name()) : L"Unknown", name);
   }
   HRESULT get_FactoryCode(std::int32_t* code) override {
     if (!code) return E_POINTER;
@@ -129,6 +123,11 @@ class SpatialReference final
   HRESULT HasXYPrecision(VARIANT_BOOL* has) override { return flag(!std::isnan(x_.low), has); }
   HRESULT HasZPrecision(VARIANT_BOOL* has) override { return flag(!std::isnan(z_.low), has); }
   HRESULT HasMPrecision(VARIANT_BOOL* has) override { return flag(!std::isnan(m_.low), has); }
+  HRESULT GetFalseOriginAndUnits(double* falseX, double* falseY, double* xyUnits) override {
+    if (!falseX || !falseY || !xyUnits) return E_POINTER;
+    *falseX = x_.low, *falseY = y_.low, *xyUnits = 1 / x_.resolution;
+    return std::isnan(x_.low) || std::isnan(x_.resolution) ? E_FAIL : S_OK;
+  }
   HRESULT ExportToText(BSTR* text) override {
     return answerText(system_ ? fromUtf8(system_->wkt1()) : std::wstring(), text);
   }
@@ -167,9 +166,13 @@ class SpatialReference final
     return highPrecision_ = high != VARIANT_FALSE, S_OK;
   }
 
-  HRESULT SameDatum(ISpatialReference* other, VARIANT_BOOL* same) override {
-    const System theirs = coordinateSystemOf(other);
-    return flag(system_ && theirs && system_->datumName() == theirs->datumName(), same);
+  HRESULT SameDatum(ISpatialReference* reference, VARIANT_BOOL* same) override {
+    const System theirs = coordinateSystemOf(reference);
+    if (!system_ || !theirs) return flag(false, same);
+    if (system_->datumName() == theirs->datumName()) return flag(true, same);
+    // One datum has several names: the systems on it tell.
+    const System mine = system_->geographic(), other = theirs->geographic();
+    return flag(mine && other && mine->sameAs(*other), same);
   }
 
   // Geographic.
@@ -177,11 +180,22 @@ class SpatialReference final
     return ComPtr<IAngularUnit>(make<AngularUnit>(system_)).copyTo(unitOut);
   }
   HRESULT get_Datum(IDatum** datum) override { return ComPtr<IDatum>(make<Datum>(system_)).copyTo(datum); }
+  HRESULT GetHorizon(double* longitude, double* latitude) override {
+    if (!longitude || !latitude) return E_POINTER;
+    *longitude = std::numbers::pi / system_->unit();
+    *latitude = *longitude / 2;
+    return S_OK;
+  }
   // Projected.
   HRESULT get_CoordinateUnit(ILinearUnit** unitOut) override {
-    return ComPtr<ILinearUnit>(make<LinearUnit>(fromUtf8(system_->unitName()), 0, system_->unit()))
+    return makeLinearUnit(fromUtf8(system_->unitName()), system_->unitCode(), system_->unit())
         .copyTo(unitOut);
   }
+  HRESULT get_Projection(IProjection** projection) override {
+    return projectionOf(*system_).copyTo(projection);
+  }
+  HRESULT get_StandardParallel1(double* latitude) override { return parameter(8823, latitude); }
+  HRESULT get_StandardParallel2(double* latitude) override { return parameter(8824, latitude); }
   HRESULT get_GeographicCoordinateSystem(IGeographicCoordinateSystem** system) override {
     if (!system) return E_POINTER;
     *system = nullptr;
@@ -251,10 +265,9 @@ class SpatialReference final
     for (const auto& [axisName, axis] : axes()) RETURN_IF_FAILED(KelStreamRead(stream, axis, sizeof(Axis)));
     return S_OK;
   }
+  // References are equal when their systems are: range and tolerance are a matter of storage.
   bool hasSameState(const SpatialReference& other) const {
-    const bool sameSystem =
-        system_ && other.system_ ? system_->sameAs(*other.system_) : !system_ && !other.system_;
-    return sameSystem && x_ == other.x_ && y_ == other.y_ && z_ == other.z_ && m_ == other.m_;
+    return system_ && other.system_ ? system_->sameAs(*other.system_) : !system_ && !other.system_;
   }
 
  protected:
@@ -262,6 +275,8 @@ class SpatialReference final
     const auto kind = system_ ? system_->kind() : CoordinateSystem::Kind::other;
     if (id == IGeographicCoordinateSystem::iid && kind == CoordinateSystem::Kind::geographic) {
       *out = static_cast<IGeographicCoordinateSystem*>(this);
+    } else if (id == IGeographicHorizon::iid && kind == CoordinateSystem::Kind::geographic) {
+      *out = static_cast<IGeographicHorizon*>(this);
     } else if (id == IProjectedCoordinateSystem::iid && kind == CoordinateSystem::Kind::projected) {
       *out = static_cast<IProjectedCoordinateSystem*>(this);
     } else if (id == IUnknownCoordinateSystem::iid && !system_) {
@@ -287,6 +302,12 @@ class SpatialReference final
     if (!system_ || system_->kind() != CoordinateSystem::Kind::geographic) return 1 / unit();
     const double radius = std::isnan(system_->semiMajorAxis()) ? 6378137.0 : system_->semiMajorAxis();
     return 1 / (radius * system_->unit());
+  }
+  HRESULT parameter(std::int32_t code, double* value) const {
+    for (const CoordinateSystem::Parameter& each : system_->parameters()) {
+      if (each.code == code) return number(each.value, value);
+    }
+    return number(kNoValue, value);
   }
   static HRESULT flag(bool value, VARIANT_BOOL* out) {
     return out ? (*out = value ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
@@ -317,66 +338,40 @@ class SpatialReference final
   }
 
   System system_;
-  String name_;
   bool highPrecision_ = true;
   Axis x_, y_, z_, m_;
 };
-
-// The projections that can be built from parameters, as the projection library names them.
-struct ProjectionMethod {
-  std::int32_t code;
-  const char* name;
-};
-constexpr ProjectionMethod kMethods[] = {
-    {43006, "tmerc"}, {43033, "laea"}, {43007, "aea"}, {43020, "lcc"}, {43002, "eqc"}, {43034, "cea"},
-};
-struct MethodParameter {
-  std::int32_t code;
-  const char* name;
-};
-constexpr MethodParameter kParameters[] = {
-    {100001, "x_0"},   {100002, "y_0"},   {100003, "k_0"},   {100010, "lon_0"},
-    {100021, "lat_0"}, {100025, "lat_1"}, {100026, "lat_2"},
-};
-
-template <class Row, std::size_t N>
-const char* nameOf(const Row (&table)[N], std::int32_t code) {
-  for (const Row& row : table) {
-    if (row.code == code) return row.name;
-  }
-  return nullptr;
-}
-
-std::string numberText(double value) { return toUtf8(Variant(value).text().view()); }
 
 HRESULT SpatialReference::Define(const wchar_t* name, const wchar_t*, const wchar_t*, const wchar_t*,
                                  const wchar_t*, IGeographicCoordinateSystem* geographic, ILinearUnit* unitOf,
                                  IProjection* projection, IArray* parameters) {
   const auto* const base = dynamic_cast<SpatialReference*>(geographic);
-  std::int32_t code = 0;
   double metres = 1;
-  if (!base || !projection || FAILED(projection->get_FactoryCode(&code))) return E_INVALIDARG;
+  std::string definition;
+  if (!base) return E_INVALIDARG;
   if (unitOf) RETURN_IF_FAILED(unitOf->get_MetersPerUnit(&metres));
-  const char* const method = nameOf(kMethods, code);
-  if (!method) return reportError(E_INVALIDARG, L"The projection is not known.");
-  std::string text = std::string("+proj=") + method + " +a=" + numberText(base->system_->semiMajorAxis()) +
-                     " +b=" + numberText(base->system_->semiMinorAxis()) + " +to_meter=" + numberText(metres);
-  for (const auto& parameter : elementsOf<IProjectionParameter>(parameters)) {
-    std::int32_t parameterCode = 0;
-    double value = 0;
-    if (!parameter || FAILED(parameter->get_FactoryCode(&parameterCode)) ||
-        FAILED(parameter->get_Value(&value)))
-      continue;
-    const char* const parameterName = nameOf(kParameters, parameterCode);
-    if (!parameterName) return reportError(E_INVALIDARG, L"A parameter of the projection is not known.");
-    text += std::string(" +") + parameterName + "=" + numberText(value);
-  }
-  const System defined = CoordinateSystem::fromText(text + " +no_defs +type=crs");
+  RETURN_IF_FAILED(describeProjection(projection, parameters, metres, definition));
+  const System defined = CoordinateSystem::projectedOn(
+      *base->system_, toUtf8(name && *name ? name : L"Unnamed"), definition, metres);
   if (!defined) return reportError(E_INVALIDARG, L"The parts given make no coordinate system.");
   system_ = defined;
-  name_ = name;
+  setDirty();
   return ConstructFromHorizon();
 }
+
+class ToleranceCalculator final : public Object<IToleranceCalculator> {
+ public:
+  // Two steps of the resolution: nearer places may be stored as one.
+  HRESULT GetMinimumTolerance(ISpatialReference* reference, double* tolerance) override {
+    if (!tolerance) return E_POINTER;
+    *tolerance = kNoValue;
+    const auto resolution = query<ISpatialReferenceResolution>(reference);
+    if (!resolution) return E_INVALIDARG;
+    RETURN_IF_FAILED(resolution->get_XYResolution(VARIANT_FALSE, tolerance));
+    *tolerance *= 2;
+    return S_OK;
+  }
+};
 
 // Made empty, to be defined or loaded.
 const ClassRegistration general =
@@ -385,6 +380,8 @@ const ClassRegistration unknown =
     registerClass<SpatialReference>(CLSID_UnknownCoordinateSystem, L"qiro.UnknownCoordinateSystem");
 const ClassRegistration projected =
     registerClass<SpatialReference>(CLSID_ProjectedCoordinateSystem, L"qiro.ProjectedCoordinateSystem");
+const ClassRegistration calculator =
+    registerClass<ToleranceCalculator>(CLSID_ToleranceCalculator, L"qiro.ToleranceCalculator");
 const XmlTypeRegistration xmlType(L"SpatialReference", CLSID_SpatialReference);
 
 ComPtr<ISpatialReference> referenceOf(System system) {

@@ -27,6 +27,8 @@ struct ISpatialReference : IUnknown {
   virtual HRESULT HasXYPrecision(VARIANT_BOOL* has) = 0;
   virtual HRESULT HasZPrecision(VARIANT_BOOL* has) = 0;
   virtual HRESULT HasMPrecision(VARIANT_BOOL* has) = 0;
+  // The smallest coordinates and how many steps of the resolution make one unit.
+  virtual HRESULT GetFalseOriginAndUnits(double* falseX, double* falseY, double* xyUnits) = 0;
   // Well-known text in the dialect of files beside shapefiles; empty for the unknown system.
   virtual HRESULT ExportToText(BSTR* text) = 0;
 };
@@ -99,26 +101,41 @@ struct IGeographicCoordinateSystem : IUnknown {
   virtual HRESULT get_CoordinateUnit(IAngularUnit** unit) = 0;
   virtual HRESULT get_Datum(IDatum** datum) = 0;
 };
+struct IProjectionParameter : IUnknown {
+  static constexpr GUID iid = "{E4B01A3D-5C7F-4C6B-8E21-0F9A7D3B6C07}"_guid;
+  virtual HRESULT get_Name(BSTR* name) = 0;  // "Central_Meridian"
+  virtual HRESULT put_Name(const wchar_t* name) = 0;
+  virtual HRESULT get_FactoryCode(std::int32_t* code) = 0;
+  virtual HRESULT get_Value(double* value) = 0;
+  virtual HRESULT put_Value(double value) = 0;
+};
+inline constexpr CLSID CLSID_ProjectionParameter = "{E4B01A3D-5C7F-4C6B-8E21-0F9A7D3B6C09}"_guid;
+
+struct IProjection : IUnknown {
+  static constexpr GUID iid = "{E4B01A3D-5C7F-4C6B-8E21-0F9A7D3B6C06}"_guid;
+  virtual HRESULT get_FactoryCode(std::int32_t* code) = 0;  // 0 for one that the factory does not make
+  // The parameters it takes, with the values of the system it comes from.
+  virtual HRESULT get_Parameters(IArray** parameters) = 0;
+};
 struct IProjectedCoordinateSystem : IUnknown {
   static constexpr GUID iid = "{F94E4C00-1DD1-11B2-BF4E-08002022F573}"_guid;
   virtual HRESULT get_CoordinateUnit(ILinearUnit** unit) = 0;
   virtual HRESULT get_GeographicCoordinateSystem(IGeographicCoordinateSystem** system) = 0;
+  virtual HRESULT get_Projection(IProjection** projection) = 0;
+  // In degrees; E_FAIL when the projection has none.
+  virtual HRESULT get_StandardParallel1(double* latitude) = 0;
+  virtual HRESULT get_StandardParallel2(double* latitude) = 0;
+};
+// How far coordinates reach on either side of zero, in the system's own unit: 180 and 90 for degrees.
+struct IGeographicHorizon : IUnknown {
+  static constexpr GUID iid = "{F78B2A38-89C4-11D4-9F9F-00C04F6BC8E8}"_guid;
+  virtual HRESULT GetHorizon(double* longitude, double* latitude) = 0;
 };
 // Marks the unknown system: nothing is ever projected from or to it.
 struct IUnknownCoordinateSystem : IUnknown {
   static constexpr GUID iid = "{B6EA1E3B-15E5-11D2-AACD-00C04FA33C20}"_guid;
 };
 
-struct IProjection : IUnknown {
-  static constexpr GUID iid = "{E4B01A3D-5C7F-4C6B-8E21-0F9A7D3B6C06}"_guid;
-  virtual HRESULT get_FactoryCode(std::int32_t* code) = 0;
-};
-struct IProjectionParameter : IUnknown {
-  static constexpr GUID iid = "{E4B01A3D-5C7F-4C6B-8E21-0F9A7D3B6C07}"_guid;
-  virtual HRESULT get_FactoryCode(std::int32_t* code) = 0;
-  virtual HRESULT get_Value(double* value) = 0;
-  virtual HRESULT put_Value(double value) = 0;
-};
 struct IProjectedCoordinateSystemEdit : IUnknown {
   static constexpr GUID iid = "{228D7220-D335-11D1-BC9B-0000F875BCCE}"_guid;
   // E_INVALIDARG for parts that make no system.
@@ -139,6 +156,13 @@ struct ISpatialReferenceFactory : IUnknown {
   virtual HRESULT CreateProjection(std::int32_t code, IProjection** projection) = 0;
   virtual HRESULT CreateParameter(std::int32_t code, IProjectionParameter** parameter) = 0;
 };
+
+// The smallest tolerance that the resolution of a reference allows.
+struct IToleranceCalculator : IUnknown {
+  static constexpr GUID iid = "{ADFE2EAB-9EE4-4552-99E3-931AD64CD4FC}"_guid;
+  virtual HRESULT GetMinimumTolerance(ISpatialReference* reference, double* tolerance) = 0;
+};
+inline constexpr CLSID CLSID_ToleranceCalculator = "{D35A2F40-2BB4-4785-A05F-22C54FB65129}"_guid;
 
 // References from codes and texts; null for what is not known. The range, resolution and tolerance
 // are those that suit the system.

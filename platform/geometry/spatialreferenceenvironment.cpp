@@ -4,11 +4,10 @@
 #include <vector>
 
 #include "platform/com/createinstance.h"
+#include "platform/geometry/projection.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
-
-ComPtr<ILinearUnit> makeLinearUnit(std::wstring name, std::int32_t code, double metres);
 
 namespace {
 
@@ -37,27 +36,6 @@ Defaults& defaults() {
   static auto* const instance = new Defaults;
   return *instance;
 }
-
-class Projection final : public Object<IProjection> {
- public:
-  explicit Projection(std::int32_t code) : code_(code) {}
-  HRESULT get_FactoryCode(std::int32_t* code) override { return code ? (*code = code_, S_OK) : E_POINTER; }
-
- private:
-  std::int32_t code_;
-};
-
-class Parameter final : public Object<IProjectionParameter> {
- public:
-  explicit Parameter(std::int32_t code) : code_(code) {}
-  HRESULT get_FactoryCode(std::int32_t* code) override { return code ? (*code = code_, S_OK) : E_POINTER; }
-  HRESULT get_Value(double* value) override { return value ? (*value = value_, S_OK) : E_POINTER; }
-  HRESULT put_Value(double value) override { return value_ = value, S_OK; }
-
- private:
-  std::int32_t code_;
-  double value_ = 0;
-};
 
 struct UnitRow {
   std::int32_t code;
@@ -96,6 +74,14 @@ class Environment final
     return defaults().heights = on, S_OK;
   }
 
+  // The way between two datums is part of every projection: none has to be named.
+  HRESULT GetDefaultTransformation(ISpatialReference* from, ISpatialReference* to,
+                                   IGeoTransformation** transformation) override {
+    if (!transformation) return E_POINTER;
+    *transformation = nullptr;
+    return from && to ? S_FALSE : E_INVALIDARG;
+  }
+
   HRESULT CreateSpatialReference(std::int32_t code, ISpatialReference** reference) override {
     return found(spatialReferenceOf(code), reference);
   }
@@ -111,10 +97,12 @@ class Environment final
     return E_INVALIDARG;
   }
   HRESULT CreateProjection(std::int32_t code, IProjection** projection) override {
-    return ComPtr<IProjection>(make<Projection>(code)).copyTo(projection);
+    return makeProjection(code).copyTo(projection);
   }
   HRESULT CreateParameter(std::int32_t code, IProjectionParameter** parameter) override {
-    return ComPtr<IProjectionParameter>(make<Parameter>(code)).copyTo(parameter);
+    const auto made = makeProjectionParameter(code);
+    RETURN_IF_FAILED(made.copyTo(parameter));
+    return made ? S_OK : E_INVALIDARG;
   }
 
  private:

@@ -20,10 +20,28 @@ struct IDefaultTransformations : IUnknown {
   virtual HRESULT putref_GeoTransformationDefaults(IGeoTransformationOperationSet* set) = 0;
 };
 
+// A way between the datums of two references.
+struct IGeoTransformation : IUnknown {
+  static constexpr GUID iid = "{486DDCE5-D136-43E1-AD95-F0DAC4769343}"_guid;
+  virtual HRESULT get_Name(BSTR* name) = 0;
+  virtual HRESULT GetSpatialReferences(ISpatialReference** from, ISpatialReference** to) = 0;
+};
+
 struct ITransformationDefaults : IUnknown {
   static constexpr GUID iid = "{D2515B2F-5946-4697-BEFF-F3271B0403C8}"_guid;
   virtual HRESULT get_TransformHeights(VARIANT_BOOL* on) = 0;
   virtual HRESULT put_TransformHeights(VARIANT_BOOL on) = 0;
+  // S_FALSE and null when a plain projection finds the way by itself; E_FAIL when there is none.
+  virtual HRESULT GetDefaultTransformation(ISpatialReference* from, ISpatialReference* to,
+                                           IGeoTransformation** transformation) = 0;
+};
+
+// Offered by geometries: projection by a named way between the datums. Without one it is Project.
+struct IProjectWithTransformation : IUnknown {
+  static constexpr GUID iid = "{B79B2D7E-DBC8-11D3-9F60-00C04F6BDD7F}"_guid;
+  virtual HRESULT ProjectWith(ISpatialReference* reference, std::int32_t reverse,
+                              IGeoTransformation* transformation, VARIANT_BOOL angularDensify,
+                              double maximumLength, double maximumDeviation) = 0;
 };
 
 // IDefaultTransformations, ITransformationDefaults, ISpatialReferenceFactory. All objects of the

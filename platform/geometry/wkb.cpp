@@ -1,5 +1,6 @@
 #include "platform/geometry/wkb.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
@@ -105,7 +106,7 @@ class Reader {
     std::uint32_t count = 0;
     switch (kind) {
       case point:
-        return coordinate();
+        return coordinate(true);
       case lineString:
         shape_.beginPart();
         return run();
@@ -146,7 +147,8 @@ class Reader {
     if (!swap_ && size == sizeof(WKSPoint)) {
       const std::size_t at = shape_.xy.size();
       shape_.xy.resize(at + count);
-      return take(shape_.xy.data() + at, count * size);
+      if (!take(shape_.xy.data() + at, count * size)) return false;
+      return std::all_of(shape_.xy.begin() + static_cast<std::ptrdiff_t>(at), shape_.xy.end(), isPlace);
     }
     for (std::uint32_t i = 0; i < count; ++i) {
       if (!coordinate()) return false;
@@ -154,7 +156,9 @@ class Reader {
     return true;
   }
 
-  bool coordinate() {
+  static bool isPlace(const WKSPoint& at) { return std::isfinite(at.X) && std::isfinite(at.Y); }
+
+  bool coordinate(bool mayBeEmpty = false) {
     double values[4] = {};
     const int count = 2 + shape_.hasZ + shape_.hasM;
     for (int i = 0; i < count; ++i) {
@@ -162,7 +166,7 @@ class Reader {
       if (!take(&bits, sizeof bits)) return false;
       values[i] = std::bit_cast<double>(swap_ ? __builtin_bswap64(bits) : bits);
     }
-    if (std::isnan(values[0])) return true;  // the empty point
+    if (!isPlace({values[0], values[1]})) return mayBeEmpty && std::isnan(values[0]);
     shape_.add({values[0], values[1]}, shape_.hasZ ? values[2] : kNoValue,
                shape_.hasM ? values[count - 1] : kNoValue);
     return true;

@@ -133,7 +133,7 @@ class Reader {
   bool coordinate() {
     WKSPoint at;
     double z = kNoValue, m = kNoValue;
-    if (!number(at.X) || !number(at.Y)) return false;
+    if (!number(at.X) || !number(at.Y) || !std::isfinite(at.X) || !std::isfinite(at.Y)) return false;
     if (shape_.hasZ && !number(z)) return false;
     if (shape_.hasM && !number(m)) return false;
     shape_.add(at, z, m);

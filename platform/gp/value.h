@@ -3,6 +3,7 @@
 
 #include "platform/com/array.h"
 #include "platform/com/variant.h"
+#include "platform/geometry/units.h"
 
 namespace qiro {
 
@@ -81,23 +82,6 @@ struct IGPVariant : IUnknown {
   static constexpr GUID iid = "{4F9669D7-7C2B-46C5-80CF-FB6E275A149B}"_guid;
   virtual HRESULT get_Value(VARIANT* value) = 0;
   virtual HRESULT put_Value(const VARIANT& value) = 0;
-};
-
-// Units of lengths, as parameters name them.
-enum qiroUnits : std::int32_t {
-  qiroUnknownUnits = 0,
-  qiroInches = 1,
-  qiroPoints = 2,
-  qiroFeet = 3,
-  qiroYards = 4,
-  qiroMiles = 5,
-  qiroNauticalMiles = 6,
-  qiroMillimeters = 7,
-  qiroCentimeters = 8,
-  qiroMeters = 9,
-  qiroKilometers = 10,
-  qiroDecimalDegrees = 11,
-  qiroDecimeters = 12,
 };
 
 struct IGPLinearUnit : IUnknown {

@@ -1,0 +1,122 @@
+// Relations and set operations as tables of cases.
+#include "platform/geometry/operations.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/geometry/pointset.h"
+#include "platform/geometry/wkb.h"
+
+namespace qiro {
+namespace {
+
+Shape wkt(const char* text) {
+  Shape shape;
+  EXPECT_TRUE(readWkt(text, shape)) << text;
+  return shape;
+}
+
+constexpr const char* kSquare = "POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0))";
+
+TEST(Relations, HoldForTheseAndNoOthers) {
+  struct Case {
+    const char *a, *b;
+    const char* holds;  // contains, within, touches, crosses, overlaps, equals, disjoint
+  };
+  const Case cases[] = {
+      {kSquare, "POLYGON ((2 2, 3 2, 3 3, 2 2))", "c"},
+      {"POINT (5 5)", kSquare, "w"},
+      {"POINT (10 5)", kSquare, "t"},  // a point on the outline is not within
+      {"LINESTRING (-5 5, 15 5)", kSquare, "x"},
+      {"LINESTRING (0 0, 10 0)", kSquare, "t"},
+      {kSquare, "POLYGON ((5 5, 15 5, 15 15, 5 15, 5 5))", "o"},
+      {kSquare, "POLYGON ((10 10, 10 0, 0 0, 0 10, 10 10))", "cwe"},
+      {kSquare, "POLYGON ((20 0, 30 0, 30 10, 20 0))", "d"},
+      {kSquare, "POLYGON EMPTY", "d"},
+      {"MULTIPOINT (1 1, 20 20)", kSquare, "x"},
+      {"POINT Z (5 5 100)", kSquare, "w"},  // heights play no part
+      {"LINESTRING (0 0, 2 2)", "LINESTRING (0 2, 2 0)", "x"},
+      {"LINESTRING (0 0, 2 0)", "LINESTRING (1 0, 3 0)", "o"},
+  };
+  const std::pair<char, Relation> relations[] = {
+      {'c', Relation::contains}, {'w', Relation::within}, {'t', Relation::touches}, {'x', Relation::crosses},
+      {'o', Relation::overlaps}, {'e', Relation::equals}, {'d', Relation::disjoint}};
+  for (const Case& each : cases) {
+    const Shape a = wkt(each.a), b = wkt(each.b);
+    const PreparedShape prepared(a);
+    for (const auto& [letter, relation] : relations) {
+      const bool expected = std::string_view(each.holds).find(letter) != std::string_view::npos;
+      EXPECT_EQ(related(a, b, relation), expected) << each.a << " " << letter << " " << each.b;
+      EXPECT_EQ(prepared.related(b, relation), expected)
+          << "prepared " << each.a << " " << letter << " " << each.b;
+    }
+  }
+}
+
+TEST(SetOperations, KeepHeightsAndTakeNothing) {
+  const Shape nothing = wkt("POLYGON EMPTY"), square = wkt(kSquare);
+  EXPECT_TRUE(intersectionOf(square, nothing).isEmpty());
+  EXPECT_EQ(areaOf(unionOf(square, nothing)), 100);
+  EXPECT_EQ(areaOf(differenceOf(square, nothing)), 100);
+  EXPECT_EQ(areaOf(symmetricDifferenceOf(nothing, square)), 100);
+  const Shape slope = intersectionOf(wkt("LINESTRING Z (-10 5 0, 10 5 20)"), square);
+  ASSERT_TRUE(slope.hasZ);
+  double low = 0, high = 0;
+  Shape::range(slope.z, low, high);
+  EXPECT_EQ(low, 10);  // where the line enters
+  EXPECT_EQ(high, 20);
+}
+
+TEST(SetOperations, RefuseInvalidPolygonsByPlace) {
+  const Shape bowtie = wkt("POLYGON ((0 0, 10 10, 10 0, 0 10, 0 0))"), square = wkt(kSquare);
+  const Shape flat = wkt("MULTIPOLYGON (((0 0, 9 0, 9 9, 0 0)), ((30 40, 31 41, 30 40)))");
+  const auto words = [](auto operation) -> std::wstring {
+    try {
+      operation();
+    } catch (const GeometryError& error) {
+      return error.text();
+    }
+    return L"no error";
+  };
+  EXPECT_NE(words([&] { intersectionOf(bowtie, square); }).find(L"(5, 5)"), std::wstring::npos);
+  EXPECT_NE(words([&] { unionOfAll({square, bowtie}); }).find(L"(5, 5)"), std::wstring::npos);
+  EXPECT_NE(words([&] { differenceOf(square, flat); }).find(L"(30, 40)"), std::wstring::npos);
+  EXPECT_DOUBLE_EQ(areaOf(intersectionOf(simplified(bowtie), square)), 50);
+  EXPECT_DOUBLE_EQ(areaOf(differenceOf(square, simplified(flat))), 100 - 40.5);
+}
+
+TEST(Triangles, CoverThePolygonWithoutItsHoles) {
+  const Shape polygon = wkt("POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0), (2 2, 8 2, 8 8, 2 8, 2 2))");
+  const std::vector<WKSPoint> corners = triangulated(polygon);
+  ASSERT_EQ(corners.size() % 3, 0U);
+  double area = 0;
+  for (std::size_t i = 0; i < corners.size(); i += 3) {
+    const WKSPoint a = corners[i], b = corners[i + 1], c = corners[i + 2];
+    area += std::fabs((b.X - a.X) * (c.Y - a.Y) - (c.X - a.X) * (b.Y - a.Y)) / 2;
+    EXPECT_TRUE(
+        related(polygon, Shape::point((a.X + b.X + c.X) / 3, (a.Y + b.Y + c.Y) / 3), Relation::contains));
+  }
+  EXPECT_DOUBLE_EQ(area, 64);
+}
+
+TEST(ClusterRectangle, TurnsWithThePoints) {
+  const auto diamond = clusterRectangle({{0, 1}, {1, 0}, {2, 1}, {1, 2}, {1, 1}});
+  EXPECT_NEAR(std::hypot(diamond[1].X - diamond[0].X, diamond[1].Y - diamond[0].Y), std::sqrt(2), 1e-12);
+  EXPECT_NEAR(std::hypot(diamond[2].X - diamond[1].X, diamond[2].Y - diamond[1].Y), std::sqrt(2), 1e-12);
+  const auto line = clusterRectangle({{0, 0}, {4, 4}, {2, 2}});
+  EXPECT_NEAR(std::hypot(line[1].X - line[0].X, line[1].Y - line[0].Y), std::sqrt(32), 1e-12);
+  EXPECT_EQ(clusterRectangle({{3, 4}})[2], (WKSPoint{3, 4}));
+  EXPECT_EQ(clusterRectangle({{3, 4}, {3, 4}})[2], (WKSPoint{3, 4}));
+}
+
+TEST(PointSet, FindsTheNearestWithinItsDistance) {
+  PointSet set({0, 0, 100, 100}, 5);
+  EXPECT_TRUE(std::isinf(set.distanceTo({1, 1})));
+  set.add({4.9, 4.9});
+  set.add({-3, 4});  // outside the extent is as good
+  EXPECT_DOUBLE_EQ(set.distanceTo({0, 0}), 5);
+  EXPECT_NEAR(set.distanceTo({5.1, 4.9}), 0.2, 1e-12);
+  EXPECT_TRUE(std::isinf(set.distanceTo({50, 50})));
+}
+
+}  // namespace
+}  // namespace qiro

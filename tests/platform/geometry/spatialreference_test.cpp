@@ -1,0 +1,182 @@
+// Coordinate systems: what they are made of, and coordinates brought from one to another.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "platform/com/createinstance.h"
+#include "platform/geometry/coordinatesystem.h"
+#include "platform/geometry/geometry.h"
+#include "platform/geometry/operations.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
+#include "platform/geometry/units.h"
+#include "platform/text/bstring.h"
+
+namespace qiro {
+namespace {
+
+ComPtr<ISpatialReferenceFactory> factory() {
+  return create<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment);
+}
+
+struct NamedValue {
+  const wchar_t* name;
+  double value;
+};
+
+// A system of one zone, defined by names as callers do.
+ComPtr<ISpatialReference> defined(std::int32_t base, std::int32_t unitCode, double centralMeridian) {
+  const auto system = create<IProjectedCoordinateSystemEdit>(CLSID_ProjectedCoordinateSystem);
+  const auto parameters = create<IArray>(CLSID_Array);
+  for (const NamedValue& each : {NamedValue{L"False_Easting", 500000},
+                                 {L"False_Northing", 0},
+                                 {L"Central_Meridian", centralMeridian},
+                                 {L"Scale_Factor", 0.9996},
+                                 {L"Latitude_Of_Origin", 0}}) {
+    const auto parameter = create<IProjectionParameter>(CLSID_ProjectionParameter);
+    parameter->put_Name(each.name);
+    parameter->put_Value(each.value);
+    parameters->Add(parameter.get());
+  }
+  for (int i = 0; i < 11; ++i) parameters->Add(nullptr);  // slots that stay free
+  ComPtr<ILinearUnit> unit;
+  ComPtr<IProjection> projection;
+  EXPECT_EQ(factory()->CreateUnit(unitCode, unit.out()), S_OK);
+  EXPECT_EQ(factory()->CreateProjection(43006, projection.out()), S_OK);
+  EXPECT_EQ(system->Define(L"Own_Zone", nullptr, nullptr, nullptr, nullptr,
+                           query<IGeographicCoordinateSystem>(spatialReferenceOf(base)).get(), unit.get(),
+                           projection.get(), parameters.get()),
+            S_OK);
+  return query<ISpatialReference>(system);
+}
+
+TEST(DefinedSystems, KeepTheirNameDatumAndPlace) {
+  for (const auto& [base, meridian, same] : {std::tuple{4326, 15, 32633}, std::tuple{4267, -81, 26717}}) {
+    const auto own = defined(base, 9001, meridian);
+    ASSERT_TRUE(own && coordinateSystemOf(own.get()));
+    BString name;
+    own->get_Name(name.out());
+    EXPECT_EQ(name.view(), L"Own_Zone");
+    VARIANT_BOOL sameDatum = VARIANT_FALSE;
+    query<ISpatialReferenceDatum>(own)->SameDatum(spatialReferenceOf(same).get(), &sameDatum);
+    EXPECT_TRUE(sameDatum) << same;
+    // The register's system with the same parameters puts places where this one does.
+    Shape mine = Shape::point(meridian + 1, 40), theirs = mine;
+    const auto from = CoordinateSystem::fromCode(4326);
+    transformed(mine, *from, *coordinateSystemOf(own.get()));
+    transformed(theirs, *from, *CoordinateSystem::fromCode(same));
+    EXPECT_NEAR(mine.xy[0].X, theirs.xy[0].X, 1e-3) << same;
+    EXPECT_NEAR(mine.xy[0].Y, theirs.xy[0].Y, 1e-3) << same;
+  }
+}
+
+TEST(DefinedSystems, TakeFalseOriginsInTheirUnit) {
+  const auto feet = defined(4326, 9002, 15);
+  Shape middle = Shape::point(15, 0);
+  transformed(middle, *CoordinateSystem::fromCode(4326), *coordinateSystemOf(feet.get()));
+  EXPECT_NEAR(middle.xy[0].X, 500000, 1e-3);
+  ComPtr<ILinearUnit> unit;
+  double metres = 0;
+  query<IProjectedCoordinateSystem>(feet)->get_CoordinateUnit(unit.out());
+  unit->get_MetersPerUnit(&metres);
+  EXPECT_DOUBLE_EQ(metres, 0.3048);
+}
+
+TEST(Projections, TellTheirParameters) {
+  const auto conic = query<IProjectedCoordinateSystem>(spatialReferenceOf(31287));  // Austria, Lambert
+  double first = 0, second = 0;
+  EXPECT_EQ(conic->get_StandardParallel1(&first), S_OK);
+  EXPECT_EQ(conic->get_StandardParallel2(&second), S_OK);
+  EXPECT_NEAR(std::min(first, second), 46, 1e-9);
+  EXPECT_NEAR(std::max(first, second), 49, 1e-9);
+  ComPtr<IProjection> projection;
+  ASSERT_EQ(conic->get_Projection(projection.out()), S_OK);
+  ComPtr<IArray> parameters;
+  ASSERT_EQ(projection->get_Parameters(parameters.out()), S_OK);
+  double easting = 0;
+  for (const auto& parameter : elementsOf<IProjectionParameter>(parameters.get())) {
+    BString name;
+    parameter->get_Name(name.out());
+    if (name.view() == L"False_Easting") parameter->get_Value(&easting);
+  }
+  EXPECT_NEAR(easting, 400000, 1e-6);
+  EXPECT_EQ(query<IProjectedCoordinateSystem>(spatialReferenceOf(32633))->get_StandardParallel1(&first),
+            E_FAIL);
+}
+
+// The worked examples that the register's own guide publishes.
+TEST(Projection, AgreesWithPublishedCoordinates) {
+  struct Example {
+    std::int32_t from, to;
+    WKSPoint at, expected;
+    double within;
+  };
+  const Example examples[] = {
+      {4277, 27700, {0.5, 50.5}, {577274.99, 69740.50}, 0.01},  // transverse Mercator
+      {4258, 3035, {5, 50}, {3962799.45, 2999718.85}, 0.01},    // equal area
+      {4326, 3857, {-100.33333333333333, 24.381786944444446}, {-11169055.58, 2800000.00}, 0.02},
+      {4267, 32040, {-96, 28.5}, {2963503.91, 254759.80}, 0.05},  // conic, in feet
+  };
+  for (const Example& each : examples) {
+    const auto from = CoordinateSystem::fromCode(each.from), to = CoordinateSystem::fromCode(each.to);
+    ASSERT_TRUE(from && to) << each.to;
+    Shape shape = Shape::point(each.at.X, each.at.Y);
+    transformed(shape, *from, *to);
+    EXPECT_NEAR(shape.xy[0].X, each.expected.X, each.within) << each.to;
+    EXPECT_NEAR(shape.xy[0].Y, each.expected.Y, each.within) << each.to;
+  }
+}
+
+TEST(Projection, ThatFailsLeavesTheGeometryAsItWas) {
+  Shape line(qiroGeometryPolyline);
+  line.beginPart();
+  line.add({10, 50});
+  line.add({10, 9999});
+  const auto geometry = makeGeometry(line, spatialReferenceOf(4326).get());
+  EXPECT_TRUE(FAILED(geometry->Project(spatialReferenceOf(3035).get())));
+  EXPECT_TRUE(*shapeOf(geometry.get()) == line);
+}
+
+TEST(Projection, WorksOnThreadsThatEnd) {
+  const auto from = CoordinateSystem::fromCode(4326), to = CoordinateSystem::fromCode(3035);
+  std::vector<std::thread> threads;
+  std::vector<double> results(4);
+  for (double& result : results) {
+    threads.emplace_back([&] {
+      Shape point = Shape::point(10, 52);
+      transformed(point, *from, *to);
+      result = point.xy[0].X;
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (const double result : results) EXPECT_NEAR(result, 4321000, 1e-3);
+}
+
+TEST(GeodesicMeasures, FitKnownSizes) {
+  const auto world = CoordinateSystem::fromCode(4326);
+  // A quarter of a meridian, and an eighth of the ellipsoid's surface.
+  EXPECT_NEAR(geodesicDistance({0, 0}, {0, 90}, *world), 10001965.729, 0.001);
+  Shape octant(qiroGeometryPolygon);
+  octant.beginPart();
+  for (const WKSPoint at : {WKSPoint{0, 0}, {90, 0}, {0, 90}, {0, 0}}) octant.add(at);
+  EXPECT_NEAR(geodesicArea(octant, *world) / (510065621724088.5 / 8), 1, 1e-12);
+}
+
+TEST(Units, Convert) {
+  EXPECT_DOUBLE_EQ(ConvertUnits(1, qiroKilometers, qiroMeters), 1000);
+  EXPECT_DOUBLE_EQ(ConvertUnits(12, qiroInches, qiroFeet), 1);
+  EXPECT_EQ(ConvertUnits(0.1, qiroDecimalDegrees, qiroDecimalDegrees), 0.1);
+  EXPECT_EQ(ConvertUnits(3, qiroUnknownUnits, qiroMeters), 3);
+}
+
+TEST(Tolerances, HaveASmallestOneByResolution) {
+  const auto calculator = create<IToleranceCalculator>(CLSID_ToleranceCalculator);
+  const auto reference = spatialReferenceOf(3035);
+  query<ISpatialReferenceResolution>(reference)->put_XYResolution(VARIANT_FALSE, 0.5);
+  double tolerance = 0;
+  EXPECT_EQ(calculator->GetMinimumTolerance(reference.get(), &tolerance), S_OK);
+  EXPECT_EQ(tolerance, 1);
+  EXPECT_EQ(calculator->GetMinimumTolerance(nullptr, &tolerance), E_INVALIDARG);
+}
+
+}  // namespace
+}  // namespace qiro
