@@ -1,6 +1,7 @@
 #include "platform/os/module.h"
 
 #include <dlfcn.h>
+#include <link.h>
 
 #include <filesystem>
 
@@ -23,6 +24,18 @@ std::wstring modulePath(HINSTANCE module) {
     path = std::filesystem::absolute(info.dli_fname, error);
   }
   return error ? std::wstring() : fromUtf8(path.string());
+}
+
+HINSTANCE loadModule(const std::wstring& path, std::wstring* reason) {
+  void* const library = dlopen(toSystemPath(path).c_str(), RTLD_NOW | RTLD_GLOBAL);
+  if (!library) {
+    const char* const text = dlerror();
+    if (reason) *reason = fromUtf8(text ? text : "");
+    return nullptr;
+  }
+  struct link_map* map = nullptr;
+  return dlinfo(library, RTLD_DI_LINKMAP, &map) == 0 && map ? reinterpret_cast<HINSTANCE>(map->l_addr)
+                                                            : nullptr;
 }
 
 }  // namespace qiro

@@ -15,4 +15,8 @@ HINSTANCE moduleOf(const void* address);
 // The full path of a module's file; of the running program for null.
 std::wstring modulePath(HINSTANCE module);
 
+// Loads a library for as long as the process runs; its classes register themselves. Null when it cannot
+// be loaded: `reason` tells why.
+HINSTANCE loadModule(const std::wstring& path, std::wstring* reason = nullptr);
+
 }  // namespace qiro

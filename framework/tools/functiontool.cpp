@@ -1,0 +1,106 @@
+#include "framework/tools/functiontool.h"
+
+#include "framework/tools/toolboxes.h"
+#include "platform/com/createinstance.h"
+#include "platform/text/variantvalue.h"
+
+namespace qiro {
+namespace {
+
+class ToolList final : public Object<IEnumGPTool> {
+ public:
+  explicit ToolList(std::vector<ComPtr<IGPTool>> tools) : tools_(std::move(tools)) {}
+  HRESULT Next(IGPTool** tool) override {
+    if (!tool) return E_POINTER;
+    *tool = nullptr;
+    return next_ < tools_.size() ? tools_[next_++].copyTo(tool) : S_FALSE;
+  }
+  HRESULT Reset() override { return next_ = 0, S_OK; }
+
+ private:
+  std::vector<ComPtr<IGPTool>> tools_;
+  std::size_t next_ = 0;
+};
+
+class FunctionToolbox final : public Object<IGPToolbox, IGPInstalledToolbox> {
+ public:
+  explicit FunctionToolbox(ComPtr<IGPFunctionFactory> factory) : factory_(std::move(factory)) {}
+
+  HRESULT get_PathName(BSTR* path) override { return answerText({}, path); }
+  HRESULT get_Name(BSTR* name) override { return factory_->get_Name(name); }
+  HRESULT get_Alias(BSTR* alias) override { return factory_->get_Alias(alias); }
+  HRESULT put_Alias(const wchar_t*) override { return S_FALSE; }
+  HRESULT get_Tools(IEnumGPTool** tools) override {
+    ComPtr<IArray> names;
+    std::vector<ComPtr<IGPTool>> list;
+    RETURN_IF_FAILED(factory_->GetFunctionNames(names.out()));
+    for (const auto& function : elementsOf<IGPName>(names)) {
+      BString name;
+      ComPtr<IGPTool> tool;
+      if (function && SUCCEEDED(function->get_Name(name.out())) && OpenTool(name, tool.out()) == S_OK)
+        list.push_back(tool);
+    }
+    return ComPtr<IEnumGPTool>(make<ToolList>(std::move(list))).copyTo(tools);
+  }
+  HRESULT OpenTool(const wchar_t* name, IGPTool** tool) override {
+    if (!tool) return E_POINTER;
+    *tool = nullptr;
+    ComPtr<IGPFunction> function;
+    RETURN_IF_FAILED(factory_->GetFunction(name, function.out()));
+    return function ? ComPtr<IGPTool>(make<FunctionTool>(function, factory_)).copyTo(tool) : S_FALSE;
+  }
+  HRESULT CreateTool(qiroGPToolKind, const wchar_t*, const wchar_t*, const wchar_t*, const wchar_t*,
+                     IGPFunction*, IGPTool** tool) override {
+    if (tool) *tool = nullptr;
+    return E_ACCESSDENIED;
+  }
+  HRESULT DeleteTool(IGPTool*) override { return E_ACCESSDENIED; }
+  HRESULT get_HelpFile(BSTR* file) override { return answerText({}, file); }
+  HRESULT get_HelpContext(std::int32_t* context) override {
+    return context ? (*context = 0, S_OK) : E_POINTER;
+  }
+  HRESULT SetHelp(const wchar_t*, std::int32_t) override { return S_FALSE; }
+
+  HRESULT get_IsInstalled(VARIANT_BOOL* installed) override {
+    return installed ? (*installed = VARIANT_TRUE, S_OK) : E_POINTER;
+  }
+
+ private:
+  ComPtr<IGPFunctionFactory> factory_;
+};
+
+}  // namespace
+
+ComPtr<IGPToolbox> toolboxOf(IGPFunctionFactory* factory) {
+  return factory ? ComPtr<IGPToolbox>(make<FunctionToolbox>(ComPtr<IGPFunctionFactory>(factory))) : nullptr;
+}
+
+HRESULT FunctionTool::get_Description(BSTR* text) {
+  BString name;
+  ComPtr<IGPName> described;
+  RETURN_IF_FAILED(get_Name(name.out()));
+  if (factory_) factory_->GetFunctionName(name, described.out());
+  return described ? described->get_Description(text) : answerText({}, text);
+}
+
+HRESULT FunctionTool::get_Toolbox(IGPToolbox** toolbox) { return toolboxOf(factory_.get()).copyTo(toolbox); }
+
+HRESULT FunctionTool::GetRenderer(IGPParameter* parameter, IUnknown** renderer) {
+  if (!renderer) return E_POINTER;
+  *renderer = nullptr;
+  Variant answer;
+  RETURN_IF_FAILED(function_->GetRenderer(parameter, answer.out()));
+  return ComPtr<IUnknown>(answer.object()).copyTo(renderer);
+}
+
+// The function's own word comes between the framework's tests: it completes the values before them, and
+// adds to their messages.
+HRESULT FunctionTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
+                               IGPEnvironmentManager* environments, IGPMessages** messages) {
+  const auto own = query<IGPFunction2>(function_);
+  if (own && updateValues) RETURN_IF_FAILED(own->UpdateParameters(parameters, environments));
+  RETURN_IF_FAILED(function_->Validate(parameters, updateValues, environments, messages));
+  return own && *messages ? own->UpdateMessages(parameters, environments, *messages) : S_OK;
+}
+
+}  // namespace qiro

@@ -1,0 +1,46 @@
+// A function of a library as a tool, and its factory as a toolbox. What the library fixed cannot be
+// changed through them: the setters answer S_FALSE.
+#pragma once
+
+#include "platform/com/object.h"
+#include "platform/gp/toolbox.h"
+#include "platform/text/bstring.h"
+
+namespace qiro {
+
+class FunctionTool final : public Object<IGPTool> {
+ public:
+  FunctionTool(ComPtr<IGPFunction> function, ComPtr<IGPFunctionFactory> factory)
+      : function_(std::move(function)), factory_(std::move(factory)) {}
+
+  HRESULT get_Name(BSTR* name) override { return function_->get_Name(name); }
+  HRESULT put_Name(const wchar_t*) override { return S_FALSE; }
+  HRESULT get_DisplayName(BSTR* name) override { return function_->get_DisplayName(name); }
+  HRESULT put_DisplayName(const wchar_t*) override { return S_FALSE; }
+  HRESULT get_Description(BSTR* text) override;
+  HRESULT put_Description(const wchar_t*) override { return S_FALSE; }
+  HRESULT get_Toolbox(IGPToolbox** toolbox) override;
+  HRESULT get_ParameterInfo(IArray** parameters) override { return function_->get_ParameterInfo(parameters); }
+  HRESULT GetRenderer(IGPParameter* parameter, IUnknown** renderer) override;
+  HRESULT Validate(IArray* parameters, VARIANT_BOOL updateValues, IGPEnvironmentManager* environments,
+                   IGPMessages** messages) override;
+  HRESULT Execute(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    return function_->Execute(parameters, cancel, environments, messages);
+  }
+  HRESULT get_HelpFile(BSTR* file) override { return function_->get_HelpFile(file); }
+  HRESULT put_HelpFile(const wchar_t*) override { return S_FALSE; }
+  HRESULT get_HelpContext(std::int32_t* context) override { return function_->get_HelpContext(context); }
+  HRESULT put_HelpContext(std::int32_t) override { return S_FALSE; }
+  HRESULT get_StoreRelativePaths(VARIANT_BOOL* relative) override {
+    return relative ? (*relative = VARIANT_FALSE, S_OK) : E_POINTER;
+  }
+  HRESULT put_StoreRelativePaths(VARIANT_BOOL) override { return S_FALSE; }
+  HRESULT Store() override { return S_FALSE; }
+
+ private:
+  ComPtr<IGPFunction> function_;
+  ComPtr<IGPFunctionFactory> factory_;
+};
+
+}  // namespace qiro

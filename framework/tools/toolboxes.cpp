@@ -1,0 +1,89 @@
+#include "framework/tools/toolboxes.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <mutex>
+
+#include "framework/tools/functiontool.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/os/files.h"
+#include "platform/os/module.h"
+#include "platform/text/stringarray.h"
+
+namespace qiro {
+namespace {
+
+void loadFolder(const std::filesystem::path& folder) {
+  std::error_code ignored;
+  for (const auto& entry : std::filesystem::directory_iterator(folder, ignored)) {
+    if (entry.path().extension() == ".so") loadModule(fromUtf8(entry.path().string()));
+  }
+}
+
+void loadInstalledToolboxes() {
+  const auto here = toSystemPath(modulePath(moduleOf(reinterpret_cast<const void*>(&loadToolboxLibrary))));
+  loadFolder(here.parent_path() / "toolboxes");
+  const char* const folders = std::getenv("QIRO_TOOLBOXES");
+  for (const String& folder : DelimitedList(fromUtf8(folders ? folders : ""), L':'))
+    loadFolder(toSystemPath(folder.view()));
+}
+
+String aliasOf(IGPFunctionFactory* factory) {
+  BString alias;
+  factory->get_Alias(alias.out());
+  return alias.c_str();
+}
+
+struct ToolName {
+  String tool;
+  String toolbox;  // empty: any
+};
+ToolName splitName(const String& name) {
+  if (const int dot = name.Find(L'.'); dot > 0) return {name.Mid(dot + 1), name.Left(dot)};
+  const int line = name.ReverseFind(L'_');
+  return line > 0 ? ToolName{name.Left(line), name.Mid(line + 1)} : ToolName{name, {}};
+}
+
+ComPtr<IGPTool> toolIn(IGPFunctionFactory* factory, const String& name) {
+  ComPtr<IGPFunction> function;
+  if (factory->GetFunction(name, function.out()) != S_OK || !function) return nullptr;
+  return make<FunctionTool>(function, ComPtr<IGPFunctionFactory>(factory));
+}
+
+}  // namespace
+
+std::vector<ComPtr<IGPFunctionFactory>> functionFactories() {
+  static std::once_flag loaded;
+  std::call_once(loaded, loadInstalledToolboxes);
+  std::vector<ComPtr<IGPFunctionFactory>> factories;
+  CategoryMgr category(CATID_GPFunctionFactories);
+  for (ComPtr<IGPFunctionFactory> factory; category.CreateNext(IGPFunctionFactory::iid, factory.outVoid());)
+    factories.push_back(factory);
+  return factories;
+}
+
+HRESULT loadToolboxLibrary(const String& path) {
+  std::wstring reason;
+  if (loadModule(path.str(), &reason)) return S_OK;
+  return reportError(E_FAIL, L"The toolbox '" + path.str() + L"' cannot be loaded: " + reason);
+}
+
+ComPtr<IGPTool> findTool(const String& name, const String& preferred) {
+  auto factories = functionFactories();
+  std::stable_partition(factories.begin(), factories.end(), [&](const auto& factory) {
+    return !preferred.IsEmpty() && aliasOf(factory.get()).CompareNoCase(preferred) == 0;
+  });
+  const ToolName split = splitName(name);
+  for (const auto& factory : factories) {
+    if (aliasOf(factory.get()).CompareNoCase(split.toolbox) != 0) continue;
+    if (auto tool = toolIn(factory.get(), split.tool)) return tool;
+  }
+  for (const auto& factory : factories) {
+    if (auto tool = toolIn(factory.get(), name)) return tool;
+  }
+  return nullptr;
+}
+
+}  // namespace qiro

@@ -1,0 +1,23 @@
+// The toolboxes that libraries bring. A toolbox library registers its factory when it is loaded; the
+// libraries in the folder "toolboxes" beside this one, and in the folders that the environment variable
+// QIRO_TOOLBOXES names (separated by ":"), are loaded at the first question.
+#pragma once
+
+#include <vector>
+
+#include "platform/gp/toolbox.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+std::vector<ComPtr<IGPFunctionFactory>> functionFactories();
+HRESULT loadToolboxLibrary(const String& path);
+
+// By name: "CountFeatures", "CountFeatures_sample" or "sample.CountFeatures". `preferred` is the alias
+// of the toolbox that is asked first. Null when no toolbox has it.
+ComPtr<IGPTool> findTool(const String& name, const String& preferred);
+
+// A factory as a toolbox, and one of its functions as a tool.
+ComPtr<IGPToolbox> toolboxOf(IGPFunctionFactory* factory);
+
+}  // namespace qiro

@@ -1,0 +1,162 @@
+#include "framework/tools/toolrun.h"
+
+#include <chrono>
+#include <exception>
+
+#include "framework/messages/runningmessages.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/gp/utilities.h"
+#include "platform/os/files.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+enum Code : std::int32_t { kFailedSilently = 582, kInvalidParameters = 622, kTooManyValues = 857 };
+
+String labelOf(IGPTool* tool) {
+  BString label;
+  if (FAILED(tool->get_DisplayName(label.out())) || label.IsEmpty()) tool->get_Name(label.out());
+  return label.c_str();
+}
+
+bool isLeftOut(const Variant& value) {
+  return value.isEmpty() || value.text().IsEmpty() || value.text() == L"#";
+}
+
+HRESULT valueFor(IGPUtilities* utilities, IGPParameter* parameter, const Variant& given,
+                 ComPtr<IGPValue>& value) {
+  if ((value = query<IGPValue>(given.object()))) return S_OK;
+  ComPtr<IGPDataType> type;
+  RETURN_IF_FAILED(parameter->get_DataType(type.out()));
+  const String text = given.text();
+  if (utilities->MakeValueForType(text, type.get(), value.out()) == S_OK && value) return S_OK;
+  const auto plain = create<IGPString>(CLSID_GPString);
+  if (!plain) return E_FAIL;
+  RETURN_IF_FAILED(plain->put_Value(text));
+  value = query<IGPValue>(plain);
+  return S_OK;
+}
+
+std::int32_t severityOf(IGPMessages* messages) {
+  std::int32_t severity = 0;
+  if (messages) messages->get_MaxSeverity(&severity);
+  return severity;
+}
+
+HRESULT validate(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* environments,
+                 IGPMessages* messages) {
+  ComPtr<IGPMessages> found;
+  RETURN_IF_FAILED(tool->Validate(parameters, VARIANT_TRUE, environments, found.out()));
+  if (severityOf(found.get()) < 2) return S_OK;
+  GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kInvalidParameters, messages, labelOf(tool));
+  std::int32_t count = 0;
+  found->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPMessage> message;
+    BString text;
+    RETURN_IF_FAILED(found->get_Message(i, message.out()));
+    if (message && SUCCEEDED(message->get_Description(text.out())) && !text.IsEmpty())
+      RETURN_IF_FAILED(messages->Add(message.get()));
+  }
+  return E_INVALIDARG;
+}
+
+// A tool is somebody else's code: what it throws ends the tool, not the process.
+HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                IGPMessages* messages) {
+  try {
+    return tool->Execute(parameters, cancel, environments, messages);
+  } catch (const std::exception& error) {
+    const String text =
+        String::formatted(L"%s stopped unexpectedly: %s", labelOf(tool), fromUtf8(error.what()));
+    messages->AddError(E_FAIL, text);
+  } catch (...) {
+    messages->AddError(E_FAIL, String::formatted(L"%s stopped unexpectedly.", labelOf(tool)));
+  }
+  return E_FAIL;
+}
+
+void explainFailure(HRESULT hr, IGPMessages* messages) {
+  if (severityOf(messages) == 2) return;
+  ComPtr<IErrorInfo> reason;
+  BString text;
+  if (GetErrorInfo(0, reason.out()) == S_OK && reason) reason->GetDescription(text.out());
+  if (text.IsEmpty()) {
+    GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kFailedSilently, messages);
+  } else {
+    messages->AddError(hr, text);
+  }
+}
+
+// Texts in values are meant relative to the run's workspace.
+class WorkspaceOfRun {
+ public:
+  explicit WorkspaceOfRun(IGPEnvironmentManager* environments) {
+    if (!utilities_) return;
+    utilities_->get_CurrentWorkspace(before_.out());
+    const String workspace = environments ? GPFunctionBase::GetCurrentWorkspace(environments) : String();
+    if (!workspace.IsEmpty()) utilities_->put_CurrentWorkspace(workspace);
+  }
+  ~WorkspaceOfRun() {
+    if (utilities_) utilities_->put_CurrentWorkspace(before_);
+  }
+  WorkspaceOfRun(const WorkspaceOfRun&) = delete;
+  WorkspaceOfRun& operator=(const WorkspaceOfRun&) = delete;
+
+ private:
+  ComPtr<IGPUtilities> utilities_ = create<IGPUtilities>(CLSID_GPUtilities);
+  BString before_;
+};
+
+}  // namespace
+
+HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessages* messages,
+                       ComPtr<IArray>& parameters) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  if (!utilities) return E_FAIL;
+  RETURN_IF_FAILED(tool->get_ParameterInfo(parameters.out()));
+  const auto expected = static_cast<std::size_t>(countOf(parameters.get()));
+  if (values.size() > expected) {
+    GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kTooManyValues, messages, 0,
+                                   static_cast<std::int32_t>(expected));
+    return E_INVALIDARG;
+  }
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    const auto parameter = elementAt<IGPParameter>(parameters.get(), static_cast<std::int32_t>(i));
+    if (!parameter || isLeftOut(values[i])) continue;
+    ComPtr<IGPValue> value;
+    RETURN_IF_FAILED(valueFor(utilities.get(), parameter.get(), values[i], value));
+    const auto edit = query<IGPParameterEdit>(parameter);
+    RETURN_IF_FAILED(edit->putref_Value(value.get()));
+    RETURN_IF_FAILED(edit->put_Altered(VARIANT_TRUE));
+  }
+  return S_OK;
+}
+
+HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                IGPMessages* messages) {
+  if (!tool || !parameters || !messages) return E_POINTER;
+  const WorkspaceOfRun workspace(environments);
+  const RunningMessages running(messages);
+  RETURN_IF_FAILED(validate(tool, parameters, environments, messages));
+
+  const auto start = std::chrono::steady_clock::now();
+  messages->AddMessage(String::formatted(L"Running %s...", labelOf(tool)));
+  HRESULT hr = execute(tool, parameters, cancel, environments, messages);
+  if (SUCCEEDED(hr) && GPFunctionBase::CheckTrackCancel(cancel, messages) != S_OK) hr = E_ABORT;
+
+  const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
+  if (hr == E_ABORT) {
+    messages->AddError(E_ABORT, String::formatted(L"%s was cancelled.", labelOf(tool)));
+  } else if (FAILED(hr)) {
+    explainFailure(hr, messages);
+  } else {
+    messages->AddMessage(
+        String::formatted(L"%s succeeded after %.2f seconds.", labelOf(tool), taken.count()));
+  }
+  return hr;
+}
+
+}  // namespace qiro

@@ -1,0 +1,22 @@
+// Running a tool: values are put into its parameters, validated, and the tool is executed. However it
+// ends, the messages say so.
+#pragma once
+
+#include <span>
+
+#include "platform/gp/toolbox.h"
+#include "platform/text/variantvalue.h"
+
+namespace qiro {
+
+// The tool's parameters with the given values, in order. A missing value, an empty text and "#" leave a
+// parameter as it is; a text that does not fit stays as text, for the validation to name.
+HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessages* messages,
+                       ComPtr<IArray>& parameters);
+
+// S_OK when the tool ran and succeeded, E_ABORT when it was cancelled, S_FALSE as the tool answers it
+// (done, with warnings). Invalid values fail it before it begins.
+HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                IGPMessages* messages);
+
+}  // namespace qiro
