@@ -1,5 +1,6 @@
 // One message, and the list of them that a run or a validation leaves.
 #include <algorithm>
+#include <mutex>
 #include <vector>
 
 #include "framework/messages/runningmessages.h"
@@ -68,23 +69,39 @@ qiroGPMessageType typeOf(IGPMessage* message) {
   return type;
 }
 
+// A tool adds messages while others read them. The lock is each list's own: a copy gets a new one.
+class ListLock {
+ public:
+  ListLock() = default;
+  ListLock(const ListLock&) {}
+  ListLock& operator=(const ListLock&) { return *this; }
+  std::unique_lock<std::mutex> take() const { return std::unique_lock(mutex_); }
+
+ private:
+  mutable std::mutex mutex_;
+};
+
 class GPMessages final
     : public Object<IGPMessages, IGPMessage, PersistentValue<GPMessages, CLSID_GPMessages>> {
  public:
   HRESULT get_Count(std::int32_t* count) override {
+    const auto lock = lock_.take();
     return count ? (*count = static_cast<std::int32_t>(messages_.size()), S_OK) : E_POINTER;
   }
   HRESULT get_Message(std::int32_t index, IGPMessage** message) override {
     if (!message) return E_POINTER;
+    const auto lock = lock_.take();
     *message = nullptr;
     if (index < 0 || static_cast<std::size_t>(index) >= messages_.size()) return E_INVALIDARG;
     return messages_[static_cast<std::size_t>(index)].copyTo(message);
   }
   HRESULT Add(IGPMessage* message) override {
+    const auto lock = lock_.take();
     return message ? (messages_.emplace_back(message), setDirty(), S_OK) : E_POINTER;
   }
   HRESULT Replace(std::int32_t index, IGPMessage* message) override {
     if (index < 0) return E_INVALIDARG;
+    const auto lock = lock_.take();
     while (messages_.size() <= static_cast<std::size_t>(index)) messages_.emplace_back(make<GPMessage>());
     messages_[static_cast<std::size_t>(index)] = message ? ComPtr<IGPMessage>(message) : make<GPMessage>();
     setDirty();
@@ -112,7 +129,10 @@ class GPMessages final
     *severity = type >= qiroGPMessageTypeError ? 2 : type >= qiroGPMessageTypeWarning ? 1 : 0;
     return S_OK;
   }
-  HRESULT Clear() override { return messages_.clear(), setDirty(), S_OK; }
+  HRESULT Clear() override {
+    const auto lock = lock_.take();
+    return messages_.clear(), setDirty(), S_OK;
+  }
 
   // As a single message: the most severe type and its code, and all texts, a line each.
   HRESULT get_Type(qiroGPMessageType* type) override {
@@ -126,6 +146,7 @@ class GPMessages final
   }
   HRESULT get_Description(BSTR* text) override {
     String all;
+    const auto lock = lock_.take();
     for (const auto& message : messages_) {
       BString line;
       message->get_Description(line.out());
@@ -177,12 +198,14 @@ class GPMessages final
                   : E_POINTER;
   }
   ComPtr<IGPMessage> worst() const {
+    const auto lock = lock_.take();
     const auto found = std::max_element(messages_.begin(), messages_.end(), [](const auto& a, const auto& b) {
       return typeOf(a.get()) < typeOf(b.get());
     });
     return found == messages_.end() ? nullptr : *found;
   }
 
+  ListLock lock_;
   std::vector<ComPtr<IGPMessage>> messages_;
 };
 

@@ -1,0 +1,387 @@
+// The geoprocessor: one set of environments and toolboxes, and every way to run a tool with them.
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "framework/tools/settingsfile.h"
+#include "framework/tools/toolboxes.h"
+#include "framework/tools/toolrun.h"
+#include "framework/tools/toolusage.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/com/variantarray.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/utilities.h"
+#include "platform/text/texttools.h"
+
+namespace qiro {
+namespace {
+
+// The status of a result whose tool has not ended.
+constexpr HRESULT kStillRunning = static_cast<HRESULT>(0x8000000A);
+
+class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeoprocessorExecution> {
+ public:
+  GeoProcessor()
+      : environments_(create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager)),
+        cancel_(create<ITrackCancel>(CLSID_TrackCancel)),
+        utilities_(create<IGPUtilities>(CLSID_GPUtilities)) {}
+
+  HRESULT get_EnvironmentManager(IGPEnvironmentManager** environments) override {
+    return environments_.copyTo(environments);
+  }
+  HRESULT putref_EnvironmentManager(IGPEnvironmentManager* environments) override {
+    return environments ? (environments_ = environments, S_OK) : E_POINTER;
+  }
+  HRESULT get_CancelTracker(ITrackCancel** cancel) override { return cancel_.copyTo(cancel); }
+
+  HRESULT FindTool(const wchar_t* name, IGPTool** tool) override {
+    if (!tool) return E_POINTER;
+    *tool = nullptr;
+    for (const auto& toolbox : toolboxes_) {
+      if (toolbox->OpenTool(name, tool) == S_OK && *tool) return S_OK;
+    }
+    const auto found = findTool(name, preferred_);
+    return found ? found.copyTo(tool) : S_FALSE;
+  }
+  HRESULT Execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPMessages** messages) override {
+    const auto list = create<IGPMessages>(CLSID_GPMessages);
+    if (!list) return E_FAIL;
+    const HRESULT hr =
+        runTool(tool, parameters, cancel ? cancel : cancel_.get(), environments_.get(), list.get());
+    if (messages) RETURN_IF_FAILED(list.copyTo(messages));
+    return hr;
+  }
+  HRESULT Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+              VARIANT_BOOL async, IGeoProcessorResult** result) override;
+  HRESULT GetTaskStatus(IGeoProcessorResult* result) override {
+    std::int32_t status = S_OK;
+    return result ? (result->get_Status(&status), status) : E_POINTER;
+  }
+  HRESULT Command(const wchar_t* command, BSTR* result) override;
+
+  HRESULT ListTools(const wchar_t* pattern, BSTR* names) override;
+  HRESULT ListEnvironments(const wchar_t* pattern, BSTR* names) override;
+  HRESULT ListToolboxes(const wchar_t* pattern, BSTR* names) override;
+  HRESULT GetToolUsage(const wchar_t* name, BSTR* usage) override {
+    ComPtr<IGPTool> tool;
+    RETURN_IF_FAILED(FindTool(name, tool.out()));
+    return answerText(usageOf(tool.get()).view(), usage);
+  }
+  HRESULT GetParameterUsage(IGPParameter* parameter, BSTR* usage) override {
+    return answerText(usageOf(parameter).view(), usage);
+  }
+
+  HRESULT get_Toolbox(BSTR* name) override { return answerText(preferred_.view(), name); }
+  HRESULT put_Toolbox(const wchar_t* name) override { return preferred_ = name, S_OK; }
+  HRESULT AddToolboxFile(const wchar_t* path) override {
+    if (String(path).EndsWithNoCase(L".so")) return loadToolboxLibrary(path);
+    ComPtr<IGPToolbox> toolbox;
+    RETURN_IF_FAILED(OpenToolbox(path, toolbox.out()));
+    return AddToolbox(toolbox.get());
+  }
+  HRESULT AddToolbox(IGPToolbox* toolbox) override {
+    return toolbox ? (toolboxes_.emplace_back(toolbox), S_OK) : E_POINTER;
+  }
+  HRESULT RemoveToolbox(const wchar_t* name) override {
+    const auto removed = std::erase_if(toolboxes_, [&](const auto& toolbox) {
+      BString own, alias;
+      toolbox->get_Name(own.out()), toolbox->get_Alias(alias.out());
+      return own.CompareNoCase(name) == 0 || alias.CompareNoCase(name) == 0;
+    });
+    return removed > 0 ? S_OK : S_FALSE;
+  }
+  HRESULT OpenToolbox(const wchar_t* path, IGPToolbox** toolbox) override {
+    if (!toolbox) return E_POINTER;
+    *toolbox = nullptr;
+    ComPtr<IUnknown> opened;
+    const auto data = query<IGPUtilitiesData>(utilities_);
+    if (!data) return E_FAIL;
+    RETURN_IF_FAILED(data->OpenToolbox(path, opened.out()));
+    return query<IGPToolbox>(opened).copyTo(toolbox);
+  }
+
+  HRESULT GetChoices(IArray*, IGPParameter* parameter, IGPCodedValueDomain** choices) override {
+    if (!parameter || !choices) return E_POINTER;
+    ComPtr<IGPDomain> domain;
+    *choices = nullptr;
+    RETURN_IF_FAILED(parameter->get_Domain(domain.out()));
+    return query<IGPCodedValueDomain>(domain).copyTo(choices);
+  }
+  HRESULT SubstituteValue(IGPValue*, IArray*, IGPParameter*, IGPValue** substitute) override {
+    return substitute ? (*substitute = nullptr, S_FALSE) : E_POINTER;
+  }
+  HRESULT OpenLocation(const wchar_t* path, IUnknown** object) override {
+    return utilities_ ? utilities_->OpenDatasetFromPath(path, object) : E_FAIL;
+  }
+
+  HRESULT AddMessage(IGPMessage* message) override {
+    const std::lock_guard lock(mutex_);
+    if (!messages_) messages_ = create<IGPMessages>(CLSID_GPMessages);
+    return messages_ ? messages_->Add(message) : E_FAIL;
+  }
+  HRESULT SaveSettings(const wchar_t* file) override { return saveSettings(environments_.get(), file); }
+  HRESULT LoadSettings(const wchar_t* file) override { return loadSettings(environments_.get(), file); }
+  HRESULT put_Scripting(VARIANT_BOOL) override { return S_OK; }
+  HRESULT put_WithinDispatchApplication(VARIANT_BOOL) override { return S_OK; }
+  HRESULT get_AddCommandLineToolToResult(VARIANT_BOOL* add) override { return give(addToResult_, add); }
+  HRESULT put_AddCommandLineToolToResult(VARIANT_BOOL add) override { return addToResult_ = add, S_OK; }
+  HRESULT CleanUp() override { return messages_.reset(), S_OK; }
+  HRESULT Shutdown() override { return toolboxes_.clear(), CleanUp(); }
+
+  HRESULT GetEnvironment(const wchar_t* name, VARIANT* value) override {
+    ComPtr<IGPEnvironment> setting;
+    RETURN_IF_FAILED(findSetting(name, setting));
+    return environments_->GetEnvironmentValue(setting.get(), value);
+  }
+  HRESULT SetEnvironment(const wchar_t* name, const VARIANT& value) override {
+    ComPtr<IGPEnvironment> setting;
+    RETURN_IF_FAILED(findSetting(name, setting));
+    return environments_->SetEnvironmentValue(setting.get(), value);
+  }
+  HRESULT Execute(const wchar_t* name, IVariantArray* values, ITrackCancel* cancel,
+                  IGeoProcessorResult** result) override;
+  HRESULT get_OverwriteOutput(VARIANT_BOOL* value) override { return flags()->get_OverwriteOutput(value); }
+  HRESULT put_OverwriteOutput(VARIANT_BOOL value) override { return flags()->put_OverwriteOutput(value); }
+  HRESULT get_AddOutputsToMap(VARIANT_BOOL* value) override { return flags()->get_AddOutputsToMap(value); }
+  HRESULT put_AddOutputsToMap(VARIANT_BOOL value) override { return flags()->put_AddOutputsToMap(value); }
+  HRESULT get_LogHistory(VARIANT_BOOL* value) override { return flags()->get_LogHistory(value); }
+  HRESULT put_LogHistory(VARIANT_BOOL value) override { return flags()->put_LogHistory(value); }
+
+  HRESULT CreateValue(IGPValue*, const wchar_t* text, IGPParameter* parameter, IGPValue** value) override {
+    if (!parameter || !value) return E_POINTER;
+    ComPtr<IGPDataType> type;
+    *value = nullptr;
+    RETURN_IF_FAILED(parameter->get_DataType(type.out()));
+    return utilities_->MakeValueForType(text, type.get(), value);
+  }
+  HRESULT get_CanRunAsync(VARIANT_BOOL* can) override { return give(VARIANT_TRUE, can); }
+  HRESULT get_KeepsProcess(VARIANT_BOOL* keeps) override { return give(VARIANT_TRUE, keeps); }
+
+ private:
+  static HRESULT give(VARIANT_BOOL value, VARIANT_BOOL* out) {
+    return out ? (*out = value, S_OK) : E_POINTER;
+  }
+  ComPtr<IGPEnvironmentManagerSettings> flags() const {
+    return query<IGPEnvironmentManagerSettings>(environments_);
+  }
+  HRESULT findSetting(const wchar_t* name, ComPtr<IGPEnvironment>& setting) {
+    RETURN_IF_FAILED(environments_->FindEnvironment(name, setting.out()));
+    return setting
+               ? S_OK
+               : reportError(E_INVALIDARG, L"There is no environment setting '" + String(name).str() + L"'.");
+  }
+  HRESULT run(IGPTool* tool, std::span<const Variant> values, ITrackCancel* cancel,
+              IGeoProcessorResult** result);
+
+  ComPtr<IGPEnvironmentManager> environments_;
+  ComPtr<ITrackCancel> cancel_;
+  ComPtr<IGPUtilities> utilities_;
+  std::vector<ComPtr<IGPToolbox>> toolboxes_;
+  String preferred_;
+  VARIANT_BOOL addToResult_ = VARIANT_TRUE;
+  std::mutex mutex_;
+  ComPtr<IGPMessages> messages_;
+};
+
+// The value of the first output is what a tool returns.
+Variant returnValueOf(IArray* parameters) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
+    ComPtr<IGPValue> value;
+    BString text;
+    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
+        direction == qiroGPParameterDirectionInput)
+      continue;
+    parameter->get_Value(value.out());
+    if (value) value->GetAsText(text.out());
+    return Variant(text);
+  }
+  return {};
+}
+
+ComPtr<IGeoProcessorResult> makeResult(HRESULT hr, IGPTool* tool, IArray* parameters, IGPMessages* messages) {
+  const auto result = create<IGeoProcessorResultEdit>(CLSID_GeoProcessorResult);
+  if (!result) return nullptr;
+  result->put_Status(hr);
+  result->put_ReturnValue(returnValueOf(parameters));
+  result->putref_Tool(tool);
+  result->putref_Parameters(parameters);
+  result->putref_Messages(messages);
+  return query<IGeoProcessorResult>(result);
+}
+
+HRESULT GeoProcessor::run(IGPTool* tool, std::span<const Variant> values, ITrackCancel* cancel,
+                          IGeoProcessorResult** result) {
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  ComPtr<IArray> parameters;
+  if (!messages) return E_FAIL;
+  HRESULT hr = fillParameters(tool, values, messages.get(), parameters);
+  if (SUCCEEDED(hr))
+    hr =
+        runTool(tool, parameters.get(), cancel ? cancel : cancel_.get(), environments_.get(), messages.get());
+  if (result) RETURN_IF_FAILED(makeResult(hr, tool, parameters.get(), messages.get()).copyTo(result));
+  return hr;
+}
+
+HRESULT GeoProcessor::Execute(const wchar_t* name, IVariantArray* values, ITrackCancel* cancel,
+                              IGeoProcessorResult** result) {
+  if (result) *result = nullptr;
+  ComPtr<IGPTool> tool;
+  std::vector<Variant> given;
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(FindTool(name, tool.out()));
+  if (!tool) return reportError(E_INVALIDARG, L"There is no tool '" + String(name).str() + L"'.");
+  if (values) RETURN_IF_FAILED(values->get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    given.emplace_back();
+    RETURN_IF_FAILED(values->get_Element(i, given.back().out()));
+  }
+  return run(tool.get(), given, cancel, result);
+}
+
+// "CountFeatures /data/roads.shp 'LANES > 2'"
+HRESULT GeoProcessor::Command(const wchar_t* command, BSTR* answer) {
+  const auto words = create<ITextTokenizer>(CLSID_TextUtility);
+  ComPtr<IGPTool> tool;
+  BString name;
+  std::vector<Variant> given;
+  if (!words) return E_FAIL;
+  RETURN_IF_FAILED(words->Start(command, L";"));
+  if (words->NextCell(name.out()) != S_OK) return E_INVALIDARG;
+  for (BString word; words->NextCell(word.out()) == S_OK;) given.emplace_back(word);
+  RETURN_IF_FAILED(FindTool(name, tool.out()));
+  if (!tool) return reportError(E_INVALIDARG, L"There is no tool '" + String(name.c_str()).str() + L"'.");
+  ComPtr<IGeoProcessorResult> result;
+  const HRESULT hr = run(tool.get(), given, nullptr, result.out());
+  ComPtr<IGPMessages> messages;
+  BString text;
+  if (result) result->get_Messages(messages.out());
+  if (const auto all = query<IGPMessage>(messages)) all->get_Description(text.out());
+  RETURN_IF_FAILED(answerText(text.view(), answer));
+  return hr;
+}
+
+HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                          VARIANT_BOOL async, IGeoProcessorResult** result) {
+  if (!process || !result) return E_POINTER;
+  *result = nullptr;
+  ComPtr<IGPTool> tool;
+  ComPtr<IArray> parameters;
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  RETURN_IF_FAILED(process->get_Tool(tool.out()));
+  RETURN_IF_FAILED(process->get_Parameters(parameters.out()));
+  if (!tool || !messages) return E_FAIL;
+  const ComPtr<IGPEnvironmentManager> settings(environments ? environments : environments_.get());
+  const ComPtr<ITrackCancel> tracker(cancel ? cancel : cancel_.get());
+  const ComPtr<IGeoProcessorResult> made =
+      makeResult(kStillRunning, tool.get(), parameters.get(), messages.get());
+  if (!made) return E_FAIL;
+  if (const auto keeper = query<IGeoProcessorResultProcess>(made)) keeper->putref_Process(process);
+
+  const auto work = [tool, parameters, tracker, settings, messages, made] {
+    const HRESULT hr = runTool(tool.get(), parameters.get(), tracker.get(), settings.get(), messages.get());
+    const auto edit = query<IGeoProcessorResultEdit>(made);
+    edit->put_ReturnValue(returnValueOf(parameters.get()));
+    edit->put_Status(hr);
+    return hr;
+  };
+  RETURN_IF_FAILED(made.copyTo(result));
+  if (!async) return work();
+  std::thread(work).detach();
+  return S_OK;
+}
+
+// Names that match, separated by ",".
+class NameList {
+ public:
+  NameList(IGPUtilities* utilities, const wchar_t* pattern) : utilities_(utilities), pattern_(pattern) {}
+  void add(const String& name) {
+    if (name.IsEmpty() || utilities_->MatchesWildCard(pattern_, name) != S_OK) return;
+    if (!names_.IsEmpty()) names_ += L',';
+    names_ += name;
+  }
+  HRESULT answer(BSTR* out) const { return answerText(names_.view(), out); }
+
+ private:
+  IGPUtilities* utilities_;
+  const wchar_t* pattern_;
+  String names_;
+};
+
+// Tools as "Name_alias", the form that finds them whatever else is installed.
+void addTools(NameList& list, IGPToolbox* toolbox) {
+  ComPtr<IEnumGPTool> tools;
+  BString alias;
+  toolbox->get_Alias(alias.out());
+  if (FAILED(toolbox->get_Tools(tools.out())) || !tools) return;
+  for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK;) {
+    BString name;
+    tool->get_Name(name.out());
+    list.add(alias.IsEmpty() ? String(name.c_str()) : String(name.c_str()) + L"_" + alias.c_str());
+  }
+}
+
+HRESULT GeoProcessor::ListTools(const wchar_t* pattern, BSTR* names) {
+  NameList list(utilities_.get(), pattern);
+  for (const auto& toolbox : toolboxes_) addTools(list, toolbox.get());
+  for (const auto& factory : functionFactories()) addTools(list, toolboxOf(factory.get()).get());
+  return list.answer(names);
+}
+
+HRESULT GeoProcessor::ListEnvironments(const wchar_t* pattern, BSTR* names) {
+  NameList list(utilities_.get(), pattern);
+  ComPtr<IArray> settings;
+  RETURN_IF_FAILED(environments_->GetEnvironments(settings.out()));
+  for (const auto& setting : elementsOf<IGPEnvironment>(settings)) {
+    BString name;
+    if (setting && SUCCEEDED(setting->get_Name(name.out()))) list.add(name.c_str());
+  }
+  return list.answer(names);
+}
+
+HRESULT GeoProcessor::ListToolboxes(const wchar_t* pattern, BSTR* names) {
+  NameList list(utilities_.get(), pattern);
+  const auto add = [&](IGPToolbox* toolbox) {
+    BString name, alias;
+    toolbox->get_Name(name.out()), toolbox->get_Alias(alias.out());
+    list.add(alias.IsEmpty() ? String(name.c_str()) : String(name.c_str()) + L"(" + alias.c_str() + L")");
+  };
+  for (const auto& toolbox : toolboxes_) add(toolbox.get());
+  for (const auto& factory : functionFactories()) add(toolboxOf(factory.get()).get());
+  return list.answer(names);
+}
+
+// The process has one geoprocessor for scripts; the first who asks owns it.
+class SharedGeoProcessor final : public Object<IGeoprocessorFactory> {
+ public:
+  HRESULT GetGeoprocessor(IGeoProcessorImpl** geoprocessor) override {
+    const std::lock_guard lock(mutex());
+    const bool first = !shared();
+    if (first) shared() = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+    RETURN_IF_FAILED(shared().copyTo(geoprocessor));
+    return first ? S_FALSE : S_OK;
+  }
+  HRESULT Shutdown() override {
+    const std::lock_guard lock(mutex());
+    return shared().reset(), S_OK;
+  }
+
+ private:
+  static std::mutex& mutex() {
+    static std::mutex instance;
+    return instance;
+  }
+  static ComPtr<IGeoProcessorImpl>& shared() {
+    static ComPtr<IGeoProcessorImpl> instance;
+    return instance;
+  }
+};
+
+const ClassRegistration geoprocessorClass =
+    registerClass<GeoProcessor>(CLSID_GeoProcessor, L"qiro.GeoProcessor");
+const ClassRegistration sharedClass =
+    registerClass<SharedGeoProcessor>(CLSID_SharedGeoProcessor, L"qiro.SharedGeoProcessor");
+
+}  // namespace
+}  // namespace qiro

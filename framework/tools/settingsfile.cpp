@@ -1,0 +1,42 @@
+#include "framework/tools/settingsfile.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/com/stream.h"
+#include "platform/os/files.h"
+#include "platform/text/objectstream.h"
+
+namespace qiro {
+
+HRESULT saveSettings(IGPEnvironmentManager* environments, const wchar_t* path) {
+  if (!environments || !path) return E_POINTER;
+  ComPtr<IStream> stream;
+  void* data = nullptr;
+  ULONG size = 0;
+  RETURN_IF_FAILED(CreateMemoryStream(stream.out()));
+  RETURN_IF_FAILED(SaveObject(environments, stream.get(), false));
+  RETURN_IF_FAILED(query<IMemoryBlob>(stream)->ExportToMemory(&data, &size));
+  if (writeFileWhole(path, {static_cast<const char*>(data), size})) return S_OK;
+  const HRESULT reason = lastErrorCode();
+  return reportError(reason, L"The settings cannot be written to '" + std::wstring(path) + L"'.");
+}
+
+HRESULT loadSettings(IGPEnvironmentManager* environments, const wchar_t* path) {
+  if (!environments || !path) return E_POINTER;
+  ComPtr<IStream> stream;
+  ComPtr<IGPEnvironmentManager> read;
+  ComPtr<IArray> settings;
+  RETURN_IF_FAILED(CreateMemoryStream(stream.out()));
+  if (FAILED(query<IMemoryBlobFile>(stream)->LoadFromFile(path)) || FAILED(LoadObject(read, stream.get())) ||
+      !read)
+    return reportError(E_FAIL, L"'" + std::wstring(path) + L"' holds no settings.");
+  RETURN_IF_FAILED(read->GetEnvironments(settings.out()));
+  for (const auto& setting : elementsOf<IGPEnvironment>(settings)) {
+    VARIANT_BOOL isSet = VARIANT_FALSE;
+    if (const auto flag = query<IGPEnvironmentSetFlag>(setting)) flag->get_IsSet(&isSet);
+    if (isSet) RETURN_IF_FAILED(environments->AddEnvironment(setting.get()));
+  }
+  return S_OK;
+}
+
+}  // namespace qiro
