@@ -11,6 +11,13 @@ struct IField;
 struct IFields;
 struct IWorkspace;
 
+// A field as a value. It answers IField too; only its name is known when it was made from a text.
+struct IGPField : IUnknown {
+  static constexpr GUID iid = "{560CF8A1-948F-45EF-B533-5212E5573148}"_guid;
+  virtual HRESULT get_Field(IField** field) = 0;  // a copy
+  virtual HRESULT putref_Field(IField* field) = 0;
+};
+
 // A list of field names.
 struct IGPFieldNameList : IUnknown {
   static constexpr GUID iid = "{3C5E7A90-4B6D-4E8F-9A1C-0B2D3F4E5A01}"_guid;
@@ -89,8 +96,8 @@ struct IGPFieldMap : IUnknown {
   virtual HRESULT get_InputFieldCount(std::int32_t* count) = 0;
   virtual HRESULT get_InputFieldName(std::int32_t index, BSTR* name) = 0;
   virtual HRESULT put_InputFieldName(std::int32_t index, const wchar_t* name) = 0;
-  virtual HRESULT get_InputTable(std::int32_t index, BSTR* catalogPath) = 0;
-  virtual HRESULT put_InputTable(std::int32_t index, const wchar_t* catalogPath) = 0;
+  // A table element; changing its text points the map to other data.
+  virtual HRESULT get_InputTable(std::int32_t index, IGPValue** table) = 0;
   // The characters that are taken of a text, counted from 0; -1 and -1 for all.
   virtual HRESULT get_TextRange(std::int32_t index, std::int32_t* start, std::int32_t* end) = 0;
   virtual HRESULT put_TextRange(std::int32_t index, std::int32_t start, std::int32_t end) = 0;
@@ -98,7 +105,7 @@ struct IGPFieldMap : IUnknown {
   virtual HRESULT RemoveInputField(std::int32_t index) = 0;
   virtual HRESULT FindInputField(const wchar_t* catalogPath, const wchar_t* name, std::int32_t* index) = 0;
 };
-// IGPFieldMap, IClone, IPersistStream, IXMLSerialize
+// IGPFieldMap, IGPValue, IClone, IPersistStream, IXMLSerialize
 inline constexpr CLSID CLSID_GPFieldMap = "{97644A51-3C73-4DF4-AE7D-AF257E4BF7D3}"_guid;
 
 // The fields of an output that is made from one or several inputs.

@@ -7,6 +7,9 @@
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/tables.h"
+#include "platform/os/files.h"
+#include "platform/text/variantvalue.h"
+#include "tests/support/storedform.h"
 #include "tests/support/valuecases.h"
 
 namespace qiro {
@@ -33,6 +36,14 @@ void describeRoads(IGPValue& value) {
     dataset->putref_Extent(makeEnvelope({1, 2, 3, 4}).get());
 }
 
+void giveWholeField(IGPValue& value) {
+  const auto field = create<IFieldEdit>(CLSID_Field);
+  field->put_Name(L"LANES");
+  field->put_Type(qiroFieldTypeSmallInteger);
+  field->put_DefaultValue(Variant(2));
+  query<IGPField>(&value)->putref_Field(query<IField>(field).get());
+}
+
 void describeBand(IGPValue& value) { query<IDERasterBand>(&value)->put_CellSizeX(2.5); }
 void describeRaster(IGPValue& value) { query<IDERasterDataset>(&value)->put_BandCount(3); }
 void describeDatabase(IGPValue& value) {
@@ -53,9 +64,15 @@ const ValueCase kValues[] = {
     {CLSID_GPEnvelope, L"GPEnvelope", L"1 2 3.5 4", L"1 2 3.5 5", L"1 2 3"},
     {CLSID_GPPoint, L"GPPoint", L"1.5 -2", L"1.5 2", L"1.5"},
     {CLSID_GPCellSize, L"analysis_cell_size", L"30", L"MINOF", L"-1"},
-    {CLSID_GPField, L"Field", L"LANES", L"NAME"},
-    {CLSID_GPFieldInfo, L"GPFieldInfo", L"'A' 'A' VISIBLE NONE;'B' 'C d' HIDDEN RATIO",
-     L"'A' 'A' VISIBLE NONE", L"A B C"},
+    {CLSID_GPField, L"Field", L"LANES", L"NAME", nullptr, giveWholeField},
+    {CLSID_GPFields, L"GPFields", L"LANES 'Lane count' SHORT 2 0 0;NAME NAME TEXT 50 0 0",
+     L"LANES LANES SHORT 2 0 0", L"LANES LANES TINY 1 0 0"},
+    {CLSID_GPFieldNameList, L"GPFieldNameList", L"LANES;'a;b'", L"LANES"},
+    {CLSID_GPFieldInfo, L"GPFieldInfo", L"A A VISIBLE NONE;B 'C d' HIDDEN RATIO", L"A A VISIBLE NONE",
+     L"A B C"},
+    {CLSID_GPFieldMapping, L"GPFieldMapping",
+     L"NAME Name TEXT 50 0 0 JOIN ', ' /a.gdb/roads STREET -1 -1 '/my data/b.shp' NAME 0 9",
+     L"NAME Name TEXT 50 0 0 JOIN ', ' /a.gdb/roads STREET -1 -1", L"NAME Name TEXT 50 0 0 JOIN"},
     {CLSID_GPMultiValue, L"GPMultiValue", L"one;'two three';'it''s'", L"one"},
 
     {CLSID_DETable, L"DETable", L"/data/a.gdb/lanes", L"/data/a.gdb/names", nullptr, describeRoads},
@@ -84,6 +101,69 @@ TEST_P(ValueClass, KeepsWhatItSaysOnEveryRoad) {
   test::expectCopiesAreTheirOwn(GetParam());
   test::expectStoredFormsGoRound(GetParam());
   test::expectDamagedStreamsAreRefused(GetParam());
+}
+
+ComPtr<IDETable> tableElement(const wchar_t* path, std::initializer_list<const wchar_t*> names) {
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  for (const wchar_t* name : names) {
+    const auto field = create<IFieldEdit>(CLSID_Field);
+    field->put_Name(name);
+    field->put_Type(std::wstring_view(name) == L"OID" ? qiroFieldTypeOID : qiroFieldTypeString);
+    fields->AddField(query<IField>(field).get());
+  }
+  const auto element = create<IDETable>(CLSID_DETable);
+  query<IDataElement>(element)->put_CatalogPath(path);
+  element->putref_Fields(query<IFields>(fields).get());
+  return element;
+}
+
+std::string inputOf(IGPFieldMapping& mapping, const wchar_t* outputField, std::int32_t input) {
+  std::int32_t index = -1;
+  mapping.FindFieldMap(outputField, &index);
+  ComPtr<IGPFieldMap> map;
+  ComPtr<IGPValue> table;
+  BString path;
+  if (FAILED(mapping.GetFieldMap(index, map.out())) || FAILED(map->get_InputTable(input, table.out())))
+    return {};
+  table->GetAsText(path.out());
+  return toUtf8(path.view());
+}
+
+TEST(FieldMapping, GathersFieldsOfOneNameAndFollowsItsInputs) {
+  const auto tables = create<IArray>(CLSID_Array);
+  tables->Add(tableElement(L"/a", {L"OID", L"Name", L"Lanes"}).get());
+  tables->Add(tableElement(L"/b", {L"OID", L"NAME"}).get());
+  const auto mapping = create<IGPFieldMapping>(CLSID_GPFieldMapping);
+  ASSERT_EQ(mapping->Initialize(tables.get(), nullptr), S_OK);
+  std::int32_t maps = 0;
+  mapping->get_FieldMapCount(&maps);
+  EXPECT_EQ(maps, 2);
+  EXPECT_EQ(inputOf(*mapping.get(), L"name", 0), "/a");
+  EXPECT_EQ(inputOf(*mapping.get(), L"name", 1), "/b");
+  EXPECT_EQ(inputOf(*mapping.get(), L"lanes", 1), "");
+
+  // Each input moves to where the next one was.
+  const auto inputs = query<IGPFieldMappingInputs>(mapping);
+  ComPtr<IArray> moved;
+  ASSERT_EQ(inputs->get_Inputs(moved.out()), S_OK);
+  elementAt<IDataElement>(moved.get(), 0)->put_CatalogPath(L"/b");
+  elementAt<IDataElement>(moved.get(), 1)->put_CatalogPath(L"/c");
+  EXPECT_EQ(inputOf(*mapping.get(), L"name", 0), "/a") << "the list that was handed out is no copy";
+  ASSERT_EQ(inputs->putref_Inputs(moved.get()), S_OK);
+  EXPECT_EQ(inputOf(*mapping.get(), L"name", 0), "/b");
+  EXPECT_EQ(inputOf(*mapping.get(), L"name", 1), "/c");
+}
+
+// Fields in documents stay fields, whatever values have fields too.
+TEST(Fields, StayFieldsInXml) {
+  const auto table = tableElement(L"/a", {L"Name"});
+  ComPtr<IFields> fields;
+  ComPtr<IField> field;
+  const auto copy = query<IDETable>(test::throughXml(table.get()));
+  ASSERT_TRUE(copy);
+  ASSERT_EQ(copy->get_Fields(fields.out()), S_OK);
+  ASSERT_EQ(fields->get_Field(0, field.out()), S_OK);
+  EXPECT_TRUE(query<IFieldEdit>(field));
 }
 
 INSTANTIATE_TEST_SUITE_P(All, ValueClass, testing::ValuesIn(kValues), [](const auto& test) {

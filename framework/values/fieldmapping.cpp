@@ -1,0 +1,226 @@
+// Which fields an output gets, and from which fields of its inputs. Text form: a field map a record.
+#include "framework/values/fieldmap.h"
+#include "framework/values/fieldtext.h"
+#include "framework/values/membervalue.h"
+#include "framework/values/pieces.h"
+#include "framework/values/textvalue.h"
+#include "framework/values/valueregistration.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/workspace.h"
+
+namespace qiro {
+namespace {
+
+// Outputs make their own object ids, shapes and measures of shapes.
+bool isMapped(IField* field) {
+  qiroFieldType type = qiroFieldTypeUnknown;
+  VARIANT_BOOL required = VARIANT_FALSE, editable = VARIANT_TRUE;
+  field->get_Type(&type);
+  field->get_Required(&required);
+  field->get_Editable(&editable);
+  if (type == qiroFieldTypeOID || type == qiroFieldTypeGeometry) return false;
+  return type == qiroFieldTypeGlobalID || !required || editable;
+}
+
+String pathOf(IUnknown* table) {
+  BString path;
+  if (const auto value = query<IGPValue>(table)) value->GetAsText(path.out());
+  return path.view();
+}
+
+class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFieldMappingInputs> {
+ public:
+  GPFieldMapping() : Object(CLSID_GPFieldMapping, L"GPFieldMapping") {}
+
+  HRESULT IsEmpty(VARIANT_BOOL* empty) override {
+    return give(count() == 0 ? VARIANT_TRUE : VARIANT_FALSE, empty);
+  }
+  HRESULT GetAsText(BSTR* text) override {
+    std::vector<String> records;
+    for (const auto& map : elementsOf<IGPFieldMap>(maps_)) records.push_back(textOfFieldMap(map.get()));
+    return answerText(joinRecords(records).view(), text);
+  }
+  HRESULT SetAsText(const wchar_t* text, IGPMessage** message) override {
+    if (message) *message = nullptr;
+    const auto maps = create<IArray>(CLSID_Array), inputs = create<IArray>(CLSID_Array);
+    if (!maps || !inputs) return E_FAIL;
+    for (const String& record : recordsIn(text)) {
+      const auto map = fieldMapFromText(record);
+      if (!map) return answerWrongValue(message);
+      RETURN_IF_FAILED(maps->Add(map.get()));
+      RETURN_IF_FAILED(addInputsOf(map.get(), inputs.get()));
+    }
+    Empty();
+    if (countOf(maps.get()) > 0) maps_ = maps, inputs_ = inputs;
+    return S_OK;
+  }
+
+  HRESULT Initialize(IArray* tables, IWorkspace* workspace) override {
+    if (!tables) return E_POINTER;
+    Empty();
+    inputs_ = tables;
+    for (const auto& table : elementsOf<IDETable>(tables)) {
+      if (table) RETURN_IF_FAILED(addFieldsOf(table.get()));
+    }
+    return workspace ? fitNamesTo(workspace) : S_OK;
+  }
+  HRESULT Reset() override { return Empty(); }
+
+  HRESULT get_Fields(IFields** fields) override {
+    if (!fields) return E_POINTER;
+    const auto all = create<IFieldsEdit>(CLSID_Fields);
+    if (!all) return *fields = nullptr, E_FAIL;
+    for (const auto& map : elementsOf<IGPFieldMap>(maps_)) {
+      ComPtr<IField> field;
+      if (SUCCEEDED(map->get_OutputField(field.out())) && field) all->AddField(field.get());
+    }
+    return query<IFields>(all).copyTo(fields);
+  }
+  HRESULT get_FieldMapCount(std::int32_t* result) override { return give(count(), result); }
+  HRESULT GetFieldMap(std::int32_t index, IGPFieldMap** map) override {
+    if (!map) return E_POINTER;
+    const auto found = elementAt<IGPFieldMap>(maps_.get(), index);
+    return found.copyTo(map), found ? S_OK : E_INVALIDARG;
+  }
+  HRESULT ReplaceFieldMap(std::int32_t index, IGPFieldMap* map) override {
+    if (!map) return E_POINTER;
+    if (index < 0 || index >= count()) return E_INVALIDARG;
+    SetModified();
+    return query<IArrayEdit>(maps_)->Replace(index, map);
+  }
+  HRESULT AddFieldMap(IGPFieldMap* map) override {
+    if (!map) return E_POINTER;
+    if (!maps_) maps_ = create<IArray>(CLSID_Array);
+    SetModified();
+    return maps_ ? maps_->Add(map) : E_FAIL;
+  }
+  HRESULT RemoveFieldMap(std::int32_t index) override {
+    if (index < 0 || index >= count()) return E_INVALIDARG;
+    SetModified();
+    RETURN_IF_FAILED(maps_->Remove(index));
+    if (count() == 0) maps_.reset();
+    return S_OK;
+  }
+  HRESULT FindFieldMap(const wchar_t* outputField, std::int32_t* index) override {
+    if (!index) return E_POINTER;
+    for (*index = count() - 1; *index >= 0; --*index) {
+      ComPtr<IField> field;
+      elementAt<IGPFieldMap>(maps_.get(), *index)->get_OutputField(field.out());
+      if (nameOfField(field.get()).CompareNoCase(outputField) == 0) break;
+    }
+    return S_OK;
+  }
+
+  // A copy of the list: changed and put back, it points the maps to where its tables lie now.
+  HRESULT get_Inputs(IArray** tables) override { return cloneOf(inputs_).copyTo(tables); }
+  HRESULT putref_Inputs(IArray* tables) override {
+    pointMapsTo(tables);
+    return put(inputs_, tables);
+  }
+  HRESULT get_OutputElement(IDataElement** element) override {
+    if (!element) return E_POINTER;
+    if (!output_) output_ = create<IDataElement>(CLSID_DETable);
+    ComPtr<IFields> fields;
+    RETURN_IF_FAILED(get_Fields(fields.out()));
+    if (const auto table = query<IDETable>(output_)) table->putref_Fields(fields.get());
+    return output_.copyTo(element);
+  }
+
+ protected:
+  void list(Members& members) override {
+    members.emplace_back(L"FieldMaps", maps_);
+    members.emplace_back(L"Inputs", inputs_, Member::uncompared);
+    members.emplace_back(L"Output", output_, Member::uncompared);
+  }
+
+ private:
+  std::int32_t count() const { return countOf(maps_.get()); }
+
+  // Fields of one name feed one output field, which looks like the first of them.
+  HRESULT addFieldsOf(IDETable* table) {
+    ComPtr<IFields> fields;
+    std::int32_t fieldCount = 0;
+    RETURN_IF_FAILED(table->get_Fields(fields.out()));
+    if (fields) fields->get_FieldCount(&fieldCount);
+    const String path = pathOf(table);
+    for (std::int32_t i = 0; i < fieldCount; ++i) {
+      ComPtr<IField> field;
+      RETURN_IF_FAILED(fields->get_Field(i, field.out()));
+      if (!isMapped(field.get())) continue;
+      const String name = nameOfField(field.get());
+      std::int32_t at = -1;
+      FindFieldMap(name, &at);
+      auto map = elementAt<IGPFieldMap>(maps_.get(), at);
+      if (!map) {
+        map = create<IGPFieldMap>(CLSID_GPFieldMap);
+        if (!map) return E_FAIL;
+        map->putref_OutputField(field.get());
+        map->put_MergeRule(qiroGPFieldMapMergeRuleFirst);
+        RETURN_IF_FAILED(AddFieldMap(map.get()));
+      }
+      RETURN_IF_FAILED(map->AddInputField(path, name));
+    }
+    return S_OK;
+  }
+
+  // Output names that the workspace can store.
+  HRESULT fitNamesTo(IWorkspace* workspace) {
+    const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+    ComPtr<IFields> wanted, fitting;
+    if (!checker) return E_FAIL;
+    RETURN_IF_FAILED(get_Fields(wanted.out()));
+    RETURN_IF_FAILED(checker->putref_ValidateWorkspace(workspace));
+    RETURN_IF_FAILED(checker->Validate(wanted.get(), nullptr, fitting.out()));
+    for (std::int32_t i = 0; fitting && i < count(); ++i) {
+      ComPtr<IField> field;
+      RETURN_IF_FAILED(fitting->get_Field(i, field.out()));
+      elementAt<IGPFieldMap>(maps_.get(), i)->putref_OutputField(field.get());
+    }
+    return S_OK;
+  }
+
+  // The tables that a map reads, each once.
+  static HRESULT addInputsOf(IGPFieldMap* map, IArray* inputs) {
+    std::int32_t fieldCount = 0;
+    map->get_InputFieldCount(&fieldCount);
+    for (std::int32_t i = 0; i < fieldCount; ++i) {
+      ComPtr<IGPValue> table;
+      RETURN_IF_FAILED(map->get_InputTable(i, table.out()));
+      bool known = false;
+      for (const auto& input : elementsOf<IUnknown>(inputs))
+        known = known || pathOf(input.get()).CompareNoCase(pathOf(table.get())) == 0;
+      if (!known) RETURN_IF_FAILED(inputs->Add(cloneOf(table).get()));
+    }
+    return S_OK;
+  }
+
+  // Where an input stands at another path in the new list, the maps follow.
+  void pointMapsTo(IArray* tables) {
+    for (const auto& map : elementsOf<IGPFieldMap>(maps_)) {
+      std::int32_t fieldCount = 0;
+      map->get_InputFieldCount(&fieldCount);
+      for (std::int32_t i = 0; i < fieldCount; ++i) {
+        ComPtr<IGPValue> table;
+        map->get_InputTable(i, table.out());
+        const auto moved = elementAt<IUnknown>(tables, inputAt(pathOf(table.get())));
+        if (table && moved) table->SetAsText(pathOf(moved.get()), nullptr);
+      }
+    }
+  }
+  std::int32_t inputAt(const String& path) const {
+    std::int32_t index = countOf(inputs_.get()) - 1;
+    while (index >= 0 && pathOf(elementAt<IUnknown>(inputs_.get(), index).get()).CompareNoCase(path) != 0)
+      --index;
+    return index;
+  }
+
+  ComPtr<IArray> maps_;  // null for none
+  ComPtr<IArray> inputs_;
+  ComPtr<IDataElement> output_;
+};
+
+const ValueRegistration<GPFieldMapping> registration(CLSID_GPFieldMapping, L"GPFieldMapping");
+
+}  // namespace
+}  // namespace qiro
