@@ -42,7 +42,7 @@ std::wstring withSubPath(std::wstring folder, const wchar_t* subPath, bool creat
 
 std::wstring configurationFolder(bool machine) {
   if (const std::wstring all = folderSetting("QIRO_CONFIG_HOME"); !all.empty()) return all;
-  if (machine) return L"/etc/qiro";
+  if (machine) return L"/etc/xdg/qiro";
   const std::wstring folder = folderSetting("XDG_CONFIG_HOME");
   return (folder.empty() ? homeFolder() + L"/.config" : folder) + L"/qiro";
 }

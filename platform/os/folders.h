@@ -6,7 +6,7 @@
 
 namespace qiro {
 
-// Settings of this system: ~/.config/qiro for the user, /etc/qiro for the machine.
+// Settings of this system: ~/.config/qiro for the user, /etc/xdg/qiro for the machine.
 std::wstring configurationFolder(bool machine);
 
 // Folders for data. A sub-path is appended; with `create` the folder that holds the result is made

@@ -135,4 +135,8 @@ void OutputDebugStringW(std::wstring_view text) {
   if (wanted) std::fputs(toUtf8(text).c_str(), stderr);
 }
 
+void ReportError(std::wstring_view text, std::wstring_view title) {
+  std::fprintf(stderr, "%s: %s\n", toUtf8(title).c_str(), toUtf8(text).c_str());
+}
+
 }  // namespace qiro

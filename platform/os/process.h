@@ -47,5 +47,7 @@ bool GlobalMemoryStatusEx(MEMORYSTATUSEX* status);
 
 // A line for developers: written to standard error when QIRO_TRACE is set, else nowhere.
 void OutputDebugStringW(std::wstring_view text);
+// Tells the user, on standard error, of a failure that no caller can be told of. Waits for no answer.
+void ReportError(std::wstring_view text, std::wstring_view title);
 
 }  // namespace qiro

@@ -7,7 +7,7 @@
 //   GetRegInt(L"Software\\QIRO\\ZRM", L"JobCount", 1);      // of the machine
 //
 // The trees are text files that may be edited by hand: ~/.config/qiro/user.settings and
-// /etc/qiro/machine.settings; the environment variable QIRO_CONFIG_HOME puts both in a folder of
+// /etc/xdg/qiro/machine.settings; the environment variable QIRO_CONFIG_HOME puts both in a folder of
 // its own. Values are read anew at every use and changed under a lock, so processes share them.
 #pragma once
 

@@ -15,7 +15,7 @@ class TemporaryFolder {
 
   const std::filesystem::path& path() const { return path_; }
   // The wide text of a path in the folder, as the library's functions take it.
-  std::wstring file(const std::wstring& name) const { return (path_ / name).wstring(); }
+  std::wstring file(const std::wstring& name) const { return path_.wstring() + L"/" + name; }
 
  private:
   std::filesystem::path path_;

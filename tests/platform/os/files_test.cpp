@@ -1,0 +1,39 @@
+#include "platform/os/files.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/support/environment.h"
+
+namespace qiro {
+namespace {
+
+TEST(Files, AreFoundWithEitherSeparatorAndAnyCase) {
+  const test::TemporaryFolder folder;
+  ASSERT_TRUE(CreateDirectories(folder.file(L"Data\\Städte")));
+  ASSERT_TRUE(writeFileWhole(folder.file(L"Data/Städte/Roads.TXT"), "abc"));
+  EXPECT_TRUE(FileExists(folder.file(L"data\\Städte\\roads.txt")));
+  EXPECT_EQ(fileSize(folder.file(L"DATA/Städte/ROADS.txt")), 3);
+  // A new file keeps the case that it is given, in the folder that is there.
+  ASSERT_TRUE(writeFileWhole(folder.file(L"data/New.txt"), ""));
+  EXPECT_TRUE(std::filesystem::exists(folder.path() / "Data" / "New.txt"));
+}
+
+TEST(Files, CopyAndMoveRespectWhatStands) {
+  const test::TemporaryFolder folder;
+  const std::wstring a = folder.file(L"a"), b = folder.file(L"b");
+  ASSERT_TRUE(writeFileWhole(a, "new") && writeFileWhole(b, "old"));
+  EXPECT_FALSE(CopyFileW(a, b, true));
+  EXPECT_FALSE(MoveFileW(a, b));
+  std::string bytes;
+  ASSERT_TRUE(readFile(b, bytes));
+  EXPECT_EQ(bytes, "old");
+  EXPECT_TRUE(CopyFileW(a, b, false));
+  ASSERT_TRUE(readFile(b, bytes));
+  EXPECT_EQ(bytes, "new");
+  EXPECT_FALSE(RemoveDirectoryW(folder.path().wstring()));
+  EXPECT_FALSE(CopyFileW(folder.file(L"none"), b, false));
+  EXPECT_EQ(errorText(lastError()), errorText(ENOENT));
+}
+
+}  // namespace
+}  // namespace qiro
