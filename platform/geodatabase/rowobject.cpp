@@ -22,6 +22,11 @@ RowLayout::RowLayout(std::shared_ptr<const store::TableInfo> table) : info(std::
   }
 }
 
+const ComPtr<IFields>& RowLayout::fields() const {
+  if (!fields_) fields_ = make<Fields>(info->fields);
+  return fields_;
+}
+
 RowObject::RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout)
     : table_(std::move(table)), layout_(std::move(layout)) {
   slots_.resize(layout_->info->fields.size());
@@ -149,7 +154,7 @@ void RowObject::writeChanges() {
 }
 
 HRESULT RowObject::get_Fields(IFields** fields) {
-  return answer([&] { return make<Fields>(layout_->info->fields).copyTo(fields); });
+  return answer([&] { return layout_->fields().copyTo(fields); });
 }
 
 HRESULT RowObject::get_Value(std::int32_t index, VARIANT* value) {
@@ -244,8 +249,7 @@ ComPtr<IGeometry> RowObject::decodeShape() {
   if (blob.isNull()) return nullptr;
   ComPtr<IGeometry> shape = store::decodeShape(blob.data, layout_->shape.reference.get());
   if (!shape) throw Failure{E_FAIL, L"The shape of row " + std::to_wstring(id_) + L" is damaged."};
-  const bool ownShape = slots_[static_cast<std::size_t>(layout_->info->shape)].changed;
-  if (layout_->output && !ownShape) check(shape->Project(layout_->output.get()));
+  if (layout_->output) check(shape->Project(layout_->output.get()));
   return shape;
 }
 
@@ -265,7 +269,17 @@ HRESULT RowObject::get_ShapeCopy(IGeometry** shape) {
 }
 
 HRESULT RowObject::putref_Shape(IGeometry* shape) {
-  return put(layout_->info->shape, shape ? Variant(static_cast<IUnknown*>(shape)) : Variant::null(), true);
+  if (!shape) return put(layout_->info->shape, Variant::null(), true);
+  // Where shapes come projected they are put back the same way.
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IGeometry> given(shape);
+  RETURN_IF_FAILED(shape->get_SpatialReference(reference.out()));
+  if (layout_->output && !reference) {
+    given = cloneOf(shape);
+    if (!given) return E_OUTOFMEMORY;
+    RETURN_IF_FAILED(given->putref_SpatialReference(layout_->output.get()));
+  }
+  return put(layout_->info->shape, Variant(static_cast<IUnknown*>(given.get())), true);
 }
 
 HRESULT RowObject::get_Extent(IEnvelope** extent) {

@@ -22,6 +22,10 @@ struct RowLayout {
   std::vector<std::int32_t> needed;  // fields that refuse null
 
   explicit RowLayout(std::shared_ptr<const store::TableInfo> table);
+  const ComPtr<IFields>& fields() const;  // one list for all rows
+
+ private:
+  mutable ComPtr<IFields> fields_;
 };
 
 class RowObject final : public Object<IFeature, IFeatureBuffer, IRowSubtypes, IRowBufferDirect,

@@ -227,6 +227,7 @@ int Database::authorize(void* self, int action, const char*, const char* name, c
 }
 
 Statement Database::prepare(std::string_view sql) {
+  const auto lock = guard();
   sqlite3_stmt* statement = nullptr;
   const char* rest = nullptr;
   const int result =
@@ -236,6 +237,7 @@ Statement Database::prepare(std::string_view sql) {
 }
 
 Statement Database::prepareReading(std::string_view sql) {
+  const auto lock = guard();
   onlyReading_ = true;
   try {
     Statement statement = prepare(sql);

@@ -9,6 +9,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -75,6 +76,9 @@ class Database {
   void run(std::string_view sql);  // one statement or several
   bool hasTable(std::string_view name);
 
+  // Several threads may share a connection: whoever keeps state beside it holds this meanwhile.
+  [[nodiscard]] std::unique_lock<std::recursive_mutex> guard() { return std::unique_lock(mutex_); }
+
   std::int64_t lastId() const;
   int changes() const;
   bool inTransaction() const;
@@ -86,6 +90,7 @@ class Database {
   static int authorize(void* self, int action, const char* a, const char* b, const char* c, const char* d);
 
   std::wstring file_;
+  std::recursive_mutex mutex_;
   sqlite3* handle_ = nullptr;
   bool onlyReading_ = false;
 };

@@ -45,6 +45,7 @@ void eraseDomain(Database& database, std::wstring_view name) {
 }  // namespace
 
 std::vector<ComPtr<IDomain>> GeoPackageStore::domains() {
+  const auto lock = database_.guard();
   std::vector<ComPtr<IDomain>> result;
   if (!hasOwnTables()) return result;
   Statement rows = database_.prepare(
@@ -75,6 +76,7 @@ std::vector<ComPtr<IDomain>> GeoPackageStore::domains() {
 }
 
 void GeoPackageStore::putDomain(IDomain* domain, bool replace) {
+  const auto lock = database_.guard();
   const Head head = headOf(domain);
   if (head.name.IsEmpty()) throw Failure{E_INVALIDARG, L"A domain needs a name."};
   change([&] {
@@ -111,6 +113,7 @@ void GeoPackageStore::putDomain(IDomain* domain, bool replace) {
 }
 
 void GeoPackageStore::deleteDomain(std::wstring_view name) {
+  const auto lock = database_.guard();
   change([&] {
     needOwnTables();
     Statement users = database_.prepare(

@@ -173,10 +173,19 @@ void createSpatialTriggers(Database& database, const SpatialIndexNames& names) {
   }
 }
 
-void dropSpatialTriggers(Database& database, const SpatialIndexNames& names) {
-  for (const SpatialTrigger& trigger : spatialTriggers) {
-    database.run("DROP TRIGGER IF EXISTS " + identifier(names.rtree() + "_" + trigger.suffix));
+std::vector<std::string> takeSpatialTriggers(Database& database, const SpatialIndexNames& names) {
+  std::vector<std::string> found, statements;
+  const std::string prefix = names.rtree() + "_";
+  Statement triggers = database.prepare(
+      "SELECT name, sql FROM sqlite_schema WHERE type = 'trigger' AND lower(tbl_name) = lower(?1) AND "
+      "lower(substr(name, 1, length(?2))) = lower(?2)");
+  triggers.bind(1, Cell::text(names.table)).bind(2, Cell::text(prefix));
+  while (triggers.step()) {
+    found.emplace_back(triggers.cell(0).data);
+    statements.emplace_back(triggers.cell(1).data);
   }
+  for (const std::string& name : found) database.run("DROP TRIGGER " + identifier(name));
+  return statements;
 }
 
 void createSpatialIndex(Database& database, const SpatialIndexNames& names) {
@@ -192,7 +201,7 @@ void createSpatialIndex(Database& database, const SpatialIndexNames& names) {
 }
 
 void dropSpatialIndex(Database& database, const SpatialIndexNames& names) {
-  dropSpatialTriggers(database, names);
+  takeSpatialTriggers(database, names);
   database.run(fill("DROP TABLE IF EXISTS %R", names));
   database
       .prepare(

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "platform/geodatabase/sqlite/database.h"
 
@@ -28,7 +29,8 @@ struct SpatialIndexNames {
 // The R-tree with its triggers, empty, and its registration.
 void createSpatialIndex(Database& database, const SpatialIndexNames& names);
 void createSpatialTriggers(Database& database, const SpatialIndexNames& names);
-void dropSpatialTriggers(Database& database, const SpatialIndexNames& names);
+// Drops the triggers and answers their statements, which make them again: other programs have their own.
+std::vector<std::string> takeSpatialTriggers(Database& database, const SpatialIndexNames& names);
 void dropSpatialIndex(Database& database, const SpatialIndexNames& names);
 
 }  // namespace qiro::store

@@ -56,6 +56,7 @@ GeoPackageStore::~GeoPackageStore() {
 }
 
 std::vector<DatasetInfo> GeoPackageStore::datasets() {
+  const auto lock = database_.guard();
   std::vector<DatasetInfo> result;
   const bool own = hasOwnTables();
   std::map<String, std::wstring, LessNoCase> groups;
@@ -93,6 +94,7 @@ std::vector<DatasetInfo> GeoPackageStore::datasets() {
 }
 
 std::shared_ptr<TableStore> GeoPackageStore::openTable(std::wstring_view name) {
+  const auto lock = database_.guard();
   std::weak_ptr<GeoPackageTable>& known = tables_[String(name)];
   if (auto table = known.lock()) return table;
   auto table = std::make_shared<GeoPackageTable>(shared_from_this(), name);
@@ -101,6 +103,7 @@ std::shared_ptr<TableStore> GeoPackageStore::openTable(std::wstring_view name) {
 }
 
 void GeoPackageStore::createTable(const TableInfo& given) {
+  const auto lock = database_.guard();
   const TableInfo info = withIdField(given);
   if (database_.hasTable(toUtf8(info.name))) {
     throw Failure{E_INVALIDARG, L"There is a table '" + info.name + L"' in '" + path_ + L"' already."};
@@ -112,6 +115,7 @@ void GeoPackageStore::createTable(const TableInfo& given) {
 }
 
 void GeoPackageStore::createFeatureDataset(std::wstring_view name, ISpatialReference* reference) {
+  const auto lock = database_.guard();
   for (const DatasetInfo& present : datasets()) {
     if (equalNoCase(present.name, name)) {
       throw Failure{E_INVALIDARG, L"There is a dataset '" + std::wstring(name) + L"' already."};
@@ -127,6 +131,7 @@ void GeoPackageStore::createFeatureDataset(std::wstring_view name, ISpatialRefer
 }
 
 ComPtr<ISpatialReference> GeoPackageStore::featureDatasetReference(std::wstring_view name) {
+  const auto lock = database_.guard();
   if (!hasOwnTables()) throwMissing(L"feature dataset", name);
   Statement find = database_.prepare("SELECT srs_id FROM qiro_feature_datasets WHERE name = ?");
   if (!find.bind(1, name).step()) throwMissing(L"feature dataset", name);
@@ -134,6 +139,7 @@ ComPtr<ISpatialReference> GeoPackageStore::featureDatasetReference(std::wstring_
 }
 
 void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
+  const auto lock = database_.guard();
   locks_.refuseExcluded(name);
   change([&] {
     if (type == qiroDTRelationshipClass) {
@@ -159,6 +165,7 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
 }
 
 void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) {
+  const auto lock = database_.guard();
   for (const DatasetInfo& present : datasets()) {
     if (equalNoCase(present.name, newName) && !equalNoCase(name, newName)) {
       throw Failure{E_INVALIDARG, L"There is a dataset '" + std::wstring(newName) + L"' already."};
@@ -201,6 +208,7 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
 }
 
 std::wstring GeoPackageStore::metadata(std::wstring_view dataset) {
+  const auto lock = database_.guard();
   if (!database_.hasTable("gpkg_metadata_reference")) return {};
   Statement find = database_.prepare(
       "SELECT m.metadata FROM gpkg_metadata m JOIN gpkg_metadata_reference r ON r.md_file_id = m.id "
@@ -210,6 +218,7 @@ std::wstring GeoPackageStore::metadata(std::wstring_view dataset) {
 }
 
 void GeoPackageStore::putMetadata(std::wstring_view dataset, std::wstring_view xml) {
+  const auto lock = database_.guard();
   change([&] {
     needMetadataTables(database_);
     Statement find = database_.prepare(
@@ -240,6 +249,7 @@ void GeoPackageStore::putMetadata(std::wstring_view dataset, std::wstring_view x
 }
 
 void GeoPackageStore::beginWriting() {
+  const auto lock = database_.guard();
   if (database_.inTransaction()) return;
   refuseLostTransaction();
   database_.run("BEGIN IMMEDIATE");
@@ -248,6 +258,7 @@ void GeoPackageStore::beginWriting() {
 // SQLite undoes a transaction by itself when the disk is full. Whoever thinks to be in one must hear
 // of it, or the rest of the work would be kept without its beginning.
 void GeoPackageStore::refuseLostTransaction() {
+  const auto lock = database_.guard();
   if (database_.inTransaction()) return;
   for (GeoPackageTable* table : std::vector(loading_)) table->abandon();
   if (depth_ == 0) return;
@@ -255,12 +266,14 @@ void GeoPackageStore::refuseLostTransaction() {
 }
 
 void GeoPackageStore::flush() {
+  const auto lock = database_.guard();
   if (depth_ > 0 || !database_.inTransaction()) return;
   settle();
   database_.run("COMMIT");
 }
 
 void GeoPackageStore::begin() {
+  const auto lock = database_.guard();
   flush();
   refuseLostTransaction();
   settle();
@@ -269,6 +282,7 @@ void GeoPackageStore::begin() {
 }
 
 void GeoPackageStore::commit() {
+  const auto lock = database_.guard();
   if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to commit."};
   refuseLostTransaction();
   settle();
@@ -280,6 +294,7 @@ void GeoPackageStore::commit() {
 }
 
 void GeoPackageStore::rollback() {
+  const auto lock = database_.guard();
   if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to undo."};
   for (GeoPackageTable* table : std::vector(loading_)) table->abandon();
   --depth_;
@@ -295,6 +310,7 @@ void GeoPackageStore::rollback() {
 }
 
 void GeoPackageStore::change(const std::function<void()>& steps) {
+  const auto lock = database_.guard();
   begin();
   try {
     steps();
@@ -307,12 +323,14 @@ void GeoPackageStore::change(const std::function<void()>& steps) {
 }
 
 void GeoPackageStore::execute(std::wstring_view sql) {
+  const auto lock = database_.guard();
   settle();
   database_.run(toUtf8(sql));
   touchSchema();
 }
 
 void GeoPackageStore::compact() {
+  const auto lock = database_.guard();
   flush();
   if (database_.inTransaction())
     throw Failure{E_UNEXPECTED, L"A geodatabase that is edited cannot be compacted."};
@@ -320,6 +338,7 @@ void GeoPackageStore::compact() {
 }
 
 void GeoPackageStore::lock(std::wstring_view table, bool exclusive) {
+  const auto lock = database_.guard();
   if (exclusive)
     locks_.exclude(table);
   else
@@ -327,6 +346,7 @@ void GeoPackageStore::lock(std::wstring_view table, bool exclusive) {
 }
 
 void GeoPackageStore::removeAll() {
+  const auto lock = database_.guard();
   if (type_ == qiroInMemoryWorkspace) {
     for (const DatasetInfo& dataset : datasets()) {
       if (dataset.type != qiroDTRelationshipClass && dataset.featureDataset.empty())
@@ -348,6 +368,7 @@ void GeoPackageStore::removeAll() {
 }
 
 void GeoPackageStore::settle() {
+  const auto lock = database_.guard();
   if (!database_.inTransaction()) return refuseLostTransaction();
   for (GeoPackageTable* table : std::vector(loading_)) table->settle();
 }
@@ -356,10 +377,12 @@ void GeoPackageStore::delist(GeoPackageTable* table) { std::erase(loading_, tabl
 
 bool GeoPackageStore::hasOwnTables() { return database_.hasTable("qiro_datasets"); }
 void GeoPackageStore::needOwnTables() {
+  const auto lock = database_.guard();
   if (!hasOwnTables()) createOwnTables(database_);
 }
 
 ComPtr<ISpatialReference> GeoPackageStore::reference(std::int32_t id) {
+  const auto lock = database_.guard();
   if (const auto known = references_.find(id); known != references_.end()) return known->second;
   ComPtr<ISpatialReference>& result = references_[id];
   Statement find = database_.prepare(
@@ -373,6 +396,7 @@ ComPtr<ISpatialReference> GeoPackageStore::reference(std::int32_t id) {
 }
 
 std::int32_t GeoPackageStore::referenceId(ISpatialReference* reference) {
+  const auto lock = database_.guard();
   constexpr std::int32_t undefined = -1;
   constexpr std::int64_t firstOwnId = 100'000;
   const ReferenceText text = describeReference(reference);

@@ -52,17 +52,20 @@ GeoPackageTable::GeoPackageTable(std::shared_ptr<GeoPackageStore> store, std::ws
 }
 
 GeoPackageTable::~GeoPackageTable() {
+  const auto lock = store_->database().guard();
   store_->delist(this);
   store_->schemaLocks().release(name_);
 }
 
 void GeoPackageTable::renamed(std::wstring_view name) {
+  const auto lock = store_->database().guard();
   store_->schemaLocks().release(name_);
   name_ = name;
   store_->schemaLocks().opened(name_);
 }
 
 std::shared_ptr<const TableSchema> GeoPackageTable::schema() {
+  const auto lock = store_->database().guard();
   if (!schema_ || generation_ != store_->generation()) {
     schema_ = std::make_shared<const TableSchema>(readTableSchema(*store_, name_));
     generation_ = store_->generation();
@@ -71,15 +74,18 @@ std::shared_ptr<const TableSchema> GeoPackageTable::schema() {
 }
 
 std::shared_ptr<const TableInfo> GeoPackageTable::info() {
+  const auto lock = store_->database().guard();
   const auto current = schema();
   return {current, &current->info};
 }
 
 std::unique_ptr<RowReader> GeoPackageTable::read(const RowQuery& query) {
+  const auto lock = store_->database().guard();
   if (query.box) settle();
   return openReader(*this, query);
 }
 std::int64_t GeoPackageTable::count(const RowQuery& query) {
+  const auto lock = store_->database().guard();
   if (query.box) settle();
   return countRows(*this, query);
 }
@@ -87,6 +93,7 @@ std::unique_ptr<RowWriter> GeoPackageTable::writer() { return openWriter(shared_
 
 void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fields,
                              std::span<const Cell> values) {
+  const auto lock = store_->database().guard();
   if (fields.empty()) return;
   settle();
   store_->beginWriting();
@@ -115,36 +122,57 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
 }
 
 void GeoPackageTable::remove(std::span<const std::int32_t> ids) {
+  const auto lock = store_->database().guard();
   settle();
   const auto current = schema();
   store_->beginWriting();
+  // When much of the table goes, what stays of the index is written anew.
+  const bool rewrite =
+      current->hasSpatialIndex && ids.size() >= rowsOfALoad && ids.size() * 4 > indexedRows(*current);
+  std::vector<std::string> triggers;
+  if (rewrite) triggers = takeSpatialTriggers(store_->database(), indexNames(*current));
   Statement erase = store_->database().prepare("DELETE FROM " + identifier(current->name) + " WHERE " +
                                                current->oid + " = ?");
   for (const std::int32_t id : ids) erase.bind(1, std::int64_t{id}).run();
+  if (rewrite) {
+    std::vector<std::int64_t> gone(ids.begin(), ids.end());
+    std::ranges::sort(gone);
+    std::vector<IndexEntry> entries = readIndex(store_->database(), current->rtree());
+    std::erase_if(entries,
+                  [&](const IndexEntry& entry) { return std::ranges::binary_search(gone, entry.id); });
+    writeIndex(store_->database(), current->rtree(), std::move(entries));
+    for (const std::string& trigger : triggers) store_->database().run(trigger);
+  }
   noteChange({});
 }
 
+std::size_t GeoPackageTable::indexedRows(const TableSchema& schema) {
+  Statement rows =
+      store_->database().prepare("SELECT count(*) FROM " + identifier(schema.rtree() + "_rowid"));
+  return rows.step() ? static_cast<std::size_t>(rows.integer(0)) : 0;
+}
+
 void GeoPackageTable::inserted(std::int64_t id, const Box& box) {
+  const auto lock = store_->database().guard();
   noteChange(box);
   if (loading_) {
     if (!box.empty()) loaded_.push_back(indexEntry(id, box));
     if (loaded_.size() >= mostWaitingRows) settle();
   } else if (++insertedInARow_ == rowsOfALoad && schema()->hasSpatialIndex) {
-    dropSpatialTriggers(store_->database(), indexNames(*schema()));
+    triggers_ = takeSpatialTriggers(store_->database(), indexNames(*schema()));
     loading_ = true;
     store_->enlist(this);
   }
 }
 
 void GeoPackageTable::settle() {
+  const auto lock = store_->database().guard();
   insertedInARow_ = 0;
   if (!loading_) return;
   const auto current = schema();
   const SpatialIndexNames names = indexNames(*current);
   Database& database = store_->database();
-  Statement rows = database.prepare("SELECT count(*) FROM " + identifier(names.rtree() + "_rowid"));
-  const auto known = rows.step() ? static_cast<std::size_t>(rows.integer(0)) : 0;
-  rows.reset();
+  const std::size_t known = indexedRows(*current);
   if (loaded_.size() * 4 > known) {
     std::vector<IndexEntry> entries = known ? readIndex(database, names.rtree()) : std::vector<IndexEntry>();
     entries.insert(entries.end(), loaded_.begin(), loaded_.end());
@@ -157,11 +185,12 @@ void GeoPackageTable::settle() {
       enter.bind(4, double{entry.minY}).bind(5, double{entry.maxY}).run();
     }
   }
-  createSpatialTriggers(database, names);
+  for (const std::string& trigger : triggers_) database.run(trigger);
   abandon();
 }
 
 void GeoPackageTable::abandon() {
+  const auto lock = store_->database().guard();
   loaded_.clear();
   loaded_.shrink_to_fit();
   loading_ = false;
@@ -170,17 +199,20 @@ void GeoPackageTable::abandon() {
 }
 
 void GeoPackageTable::noteChange(const Box& box) {
+  const auto lock = store_->database().guard();
   changed_ = true;
   grown_ = joined(grown_, box);
 }
 
 void GeoPackageTable::flush() {
+  const auto lock = store_->database().guard();
   if (changed_) writeContents();
   store_->flush();
 }
 
 // The list of contents says when a table changed and how far its shapes reach.
 void GeoPackageTable::writeContents() {
+  const auto lock = store_->database().guard();
   changed_ = false;
   const Box box = std::exchange(grown_, {});
   Statement contents = store_->database().prepare(
@@ -199,6 +231,7 @@ void GeoPackageTable::writeContents() {
 }
 
 Box GeoPackageTable::extent() {
+  const auto lock = store_->database().guard();
   const auto current = schema();
   if (current->info.shape < 0) return {};
   settle();
@@ -218,6 +251,7 @@ Box GeoPackageTable::extent() {
 }
 
 Box GeoPackageTable::exactExtent(const TableSchema& schema) {
+  const auto lock = store_->database().guard();
   const std::string& shape = schema.columns[static_cast<std::size_t>(schema.info.shape)];
   Statement sides = store_->database().prepare("SELECT min(ST_MinX(" + shape + ")), min(ST_MinY(" + shape +
                                                ")), max(ST_MaxX(" + shape + ")), max(ST_MaxY(" + shape +
@@ -227,6 +261,7 @@ Box GeoPackageTable::exactExtent(const TableSchema& schema) {
 }
 
 void GeoPackageTable::addField(const FieldInfo& field) {
+  const auto lock = store_->database().guard();
   const auto current = schema();
   if (current->info.find(field.name) >= 0) {
     throw Failure{E_INVALIDARG, L"The table '" + name_ + L"' has a field '" + field.name + L"' already."};
@@ -244,6 +279,7 @@ void GeoPackageTable::addField(const FieldInfo& field) {
 }
 
 void GeoPackageTable::deleteField(std::wstring_view name) {
+  const auto lock = store_->database().guard();
   const auto current = schema();
   const std::int32_t at = current->info.find(name);
   if (at < 0)
@@ -271,11 +307,13 @@ void GeoPackageTable::deleteField(std::wstring_view name) {
 }
 
 void GeoPackageTable::alter(const TableInfo& info) {
+  const auto lock = store_->database().guard();
   store_->change([&] { writeOwnSchema(*store_, info); });
 }
 
 // The id stands in every blob too.
 void GeoPackageTable::setReference(ISpatialReference* reference) {
+  const auto lock = store_->database().guard();
   const auto current = schema();
   if (current->info.shape < 0) throw Failure{E_FAIL, L"The table '" + name_ + L"' has no shapes."};
   settle();
@@ -299,6 +337,7 @@ void GeoPackageTable::setReference(ISpatialReference* reference) {
 }
 
 std::vector<IndexInfo> GeoPackageTable::indexes() {
+  const auto lock = store_->database().guard();
   const auto current = schema();
   Database& database = store_->database();
   std::vector<IndexInfo> result;
@@ -335,6 +374,7 @@ std::vector<IndexInfo> GeoPackageTable::indexes() {
 }
 
 void GeoPackageTable::addIndex(const IndexInfo& index) {
+  const auto lock = store_->database().guard();
   const auto current = schema();
   std::string columns;
   for (const std::wstring& field : index.fields) {
@@ -366,6 +406,7 @@ void GeoPackageTable::addIndex(const IndexInfo& index) {
 }
 
 void GeoPackageTable::buildSpatialIndex() {
+  const auto lock = store_->database().guard();
   const auto current = schema();
   if (current->info.oid < 0) throw Failure{E_NOTIMPL, L"A table without ids has no spatial index."};
   const SpatialIndexNames names = indexNames(*current);
@@ -384,6 +425,7 @@ void GeoPackageTable::buildSpatialIndex() {
 }
 
 void GeoPackageTable::deleteIndex(std::wstring_view name) {
+  const auto lock = store_->database().guard();
   const auto current = schema();
   store_->change([&] {
     if (current->hasSpatialIndex && equalNoCase(name, fromUtf8(current->rtree()))) {

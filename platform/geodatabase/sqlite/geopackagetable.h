@@ -44,6 +44,7 @@ class GeoPackageTable final : public TableStore, public std::enable_shared_from_
   void writeContents();
   Box exactExtent(const TableSchema& schema);
   void buildSpatialIndex();
+  std::size_t indexedRows(const TableSchema& schema);
 
   std::shared_ptr<GeoPackageStore> store_;
   std::wstring name_;
@@ -54,7 +55,8 @@ class GeoPackageTable final : public TableStore, public std::enable_shared_from_
   Statement updateStatement_;
   std::shared_ptr<const TableSchema> updateSchema_;
 
-  std::vector<IndexEntry> loaded_;  // rows that the spatial index does not know yet
+  std::vector<IndexEntry> loaded_;     // rows that the spatial index does not know yet
+  std::vector<std::string> triggers_;  // dropped while loading
   std::size_t insertedInARow_ = 0;
   bool loading_ = false;
   bool changed_ = false;

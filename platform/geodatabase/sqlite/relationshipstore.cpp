@@ -4,6 +4,7 @@
 namespace qiro::store {
 
 std::vector<RelationshipInfo> GeoPackageStore::relationships() {
+  const auto lock = database_.guard();
   std::vector<RelationshipInfo> result;
   if (!hasOwnTables()) return result;
   Statement rows = database_.prepare(
@@ -18,6 +19,7 @@ std::vector<RelationshipInfo> GeoPackageStore::relationships() {
 }
 
 void GeoPackageStore::createRelationship(const RelationshipInfo& relationship) {
+  const auto lock = database_.guard();
   for (const DatasetInfo& present : datasets()) {
     if (equalNoCase(present.name, relationship.name)) {
       throw Failure{E_INVALIDARG, L"There is a dataset '" + relationship.name + L"' already."};

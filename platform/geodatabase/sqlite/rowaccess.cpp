@@ -158,6 +158,7 @@ class Writer final : public RowWriter {
   }
 
   std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) override {
+    const auto lock = table_->store().database().guard();
     table_->store().beginWriting();
     const TableInfo& info = schema_->info;
     Box box;

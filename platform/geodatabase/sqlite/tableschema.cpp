@@ -420,7 +420,7 @@ void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_vi
                              toUtf8(schema.info.fields[static_cast<std::size_t>(schema.info.shape)].name),
                              toUtf8(schema.info.fields[static_cast<std::size_t>(schema.info.oid)].name)};
   };
-  dropSpatialTriggers(database, names(schema.name));
+  takeSpatialTriggers(database, names(schema.name));
   database.run("ALTER TABLE " + identifier(schema.name) + " RENAME TO " + identifier(newTable));
   database.run("ALTER TABLE " + identifier(names(schema.name).rtree()) + " RENAME TO " +
                identifier(names(newTable).rtree()));

@@ -51,6 +51,41 @@ TEST_F(GeoPackage, OfOthersIsReadAndCopiedAsItIs) {
     EXPECT_FALSE(std::filesystem::exists(file.string() + left)) << left;
 }
 
+TEST_F(GeoPackage, OfOthersIsWrittenByItsOwnRules) {
+  if (!std::filesystem::exists(countries)) GTEST_SKIP();
+  const std::filesystem::path path = folder.path() / "countries.gpkg";
+  std::filesystem::copy_file(countries, path);
+  std::filesystem::permissions(path, std::filesystem::perms::owner_all);
+  const std::string triggers =
+      "SELECT group_concat(sql, \"\n\") FROM (SELECT sql FROM sqlite_schema WHERE type = "
+      "\"trigger\" ORDER BY name)";
+  const std::string before = askSqlite(path, triggers);
+  const int known = std::stoi(askSqlite(path, "SELECT count(*) FROM countries"));
+  ComPtr<IWorkspace> foreign;
+  ComPtr<ITable> table;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory)
+                ->OpenFromFile(path.wstring().c_str(), 0, foreign.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(foreign)->OpenTable(L"countries", table.out()));
+  const auto transaction = query<IWorkspaceTransaction>(foreign);
+  ASSERT_OK(transaction->StartTransaction());  // enough at once for the index to be packed
+  for (int round = 0; round < 10; ++round) {  // each time all rows once more
+    ComPtr<ICursor> rows, inserts;
+    ComPtr<IRow> row;
+    ASSERT_OK(
+        table->Search(where((L"fid <= " + std::to_wstring(known)).c_str()).get(), VARIANT_TRUE, rows.out()));
+    ASSERT_OK(table->Insert(VARIANT_TRUE, inserts.out()));
+    while (rows->NextRow(row.out()) == S_OK) ASSERT_OK(inserts->InsertRow(row.get(), nullptr));
+    ASSERT_OK(inserts->Flush());
+  }
+  ASSERT_OK(transaction->CommitTransaction());
+  const std::string all = std::to_string(11 * known);
+  EXPECT_EQ(askSqlite(path, "SELECT feature_count FROM gpkg_ogr_contents"), all);
+  EXPECT_EQ(askSqlite(path, "SELECT count(*) FROM rtree_countries_geom"), all);
+  EXPECT_EQ(askSqlite(path, "SELECT rtreecheck(\"rtree_countries_geom\")"), "ok");
+  EXPECT_EQ(askSqlite(path, triggers), before);
+  EXPECT_EQ(askSqlite(path, "SELECT count(*) FROM sqlite_schema WHERE name LIKE \"qiro%\""), "0");
+}
+
 TEST_F(GeoPackage, OfOursIsReadByOtherPrograms) {
   auto table = createPoints(L"points", 2500);  // enough for the index to be packed
   table.reset();
