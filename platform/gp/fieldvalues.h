@@ -77,6 +77,12 @@ struct IGPFieldInfoMapping : IUnknown {
   virtual HRESULT get_Alias(std::int32_t index, BSTR* alias) = 0;
 };
 
+// Entries whose fields come out as whole numbers, whatever they are in the input.
+struct IGPFieldInfoType : IUnknown {
+  static constexpr GUID iid = "{84FB8C99-6A38-460F-9209-65F2C2D90ABC}"_guid;
+  virtual HRESULT get_AsLongInteger(std::int32_t index, VARIANT_BOOL* whole) = 0;
+};
+
 // A list of fields with all that they say of themselves, for new tables.
 struct IGPFieldsValue : IUnknown {
   static constexpr GUID iid = "{18BEDD73-1703-4650-9E28-F9F37929C091}"_guid;

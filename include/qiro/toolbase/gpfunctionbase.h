@@ -19,17 +19,31 @@
 #include "platform/raster/raster.h"
 #include "platform/text/format.h"
 #include "platform/text/variantvalue.h"
+#include "qiro/outputs/fieldmap.h"
 
 namespace qiro {
 
 struct IClass;
 struct IDatasetEditInfo;
+struct IDatasetName;
+struct IDomain;
+struct IEnumDataset;
+struct IEnumDatasetName;
+struct IFeatureClassName;
+struct IFeatureDataset;
+struct IFeatureWorkspace;
+struct IFieldsEdit;
 struct IGeographicCoordinateSystem;
 struct IGeometry;
 struct IGPFieldInfo;
 struct IPnt;
 struct IProjectedCoordinateSystem;
+struct IRasterCatalog;
 struct IRowBuffer;
+struct ITableName;
+struct IWorkspaceDomains;
+enum qiroFeatureType : std::int32_t;
+enum qiroGeometryType : std::int32_t;
 
 enum rstResamplingTypes : std::int32_t {
   RSP_NearestNeighbor = 0,
@@ -199,6 +213,152 @@ class GPFunctionBase : public IGPFunction2 {
   static HRESULT GetLeftMostWS(IDataset* dataset, IWorkspace** workspace);
   static bool HasPrivateEditSession(IDataset* dataset);
   static bool CanEdit(IDatasetEditInfo* dataset);
+
+  // --- New outputs by path ---------------------------------------------------------------------------
+  // `mode`, `listedCount` and `listed` choose the attributes (fieldmap.h); `inputs` are open tables,
+  // `fieldInfos` their field infos (either list may be shorter), `extra` one more table, `given` more
+  // fields. The records point at the fields that the output really has. What exists already is refused
+  // with GP_E_OUTPUT_EXISTS.
+  using GP_ATTRIBUTES = qiro::GP_ATTRIBUTES;
+  using FieldMapObject = qiro::FieldMapObject;
+  using AutoCleanupFieldMapObject = qiro::AutoCleanupFieldMapObject;
+  using FieldMap = BaseArray<FieldMapObject*>;
+
+  static HRESULT CreateFeatureClassFromString(
+      IGPUtilities* utilities, const wchar_t* path, GP_ATTRIBUTES mode, std::int32_t listedCount,
+      const std::int32_t* listed, IArray* inputs, ITable* extra, IFields* given, IFeatureClass** newClass,
+      qiroGeometryType geometryType, qiroFeatureType featureType, IGPEnvironmentManager* environments,
+      FieldMap& records, const wchar_t* keyword, double grid1, double grid2, double grid3,
+      bool transferRepresentations, IGPValue* xyTolerance);
+  // With the caller's spatial settings; without a reference they come from the inputs, but whether
+  // there are m and z stays the caller's word.
+  static HRESULT CreateFeatureClassFromStringEx(
+      IGPUtilities* utilities, const wchar_t* path, GP_ATTRIBUTES mode, std::int32_t listedCount,
+      const std::int32_t* listed, IArray* inputs, ITable* extra, IFields* given, IFeatureClass** newClass,
+      qiroGeometryType geometryType, qiroFeatureType featureType, IGPEnvironmentManager* environments,
+      FieldMap& records, ComPtr<ISpatialReference> reference, IEnvelope* extent, VARIANT_BOOL hasM,
+      double mMin, double mMax, VARIANT_BOOL hasZ, double zMin, double zMax, const wchar_t* keyword,
+      double grid1, double grid2, double grid3, bool transferRepresentations, IGPValue* xyTolerance);
+  static HRESULT CreateFeatureClassFromStringWithMapping(
+      IGPUtilities* utilities, const wchar_t* path, GP_ATTRIBUTES mode, std::int32_t listedCount,
+      const std::int32_t* listed, IArray* inputs, IArray* fieldInfos, ITable* extra, IGPFieldInfo* extraInfo,
+      IFields* given, IFeatureClass** newClass, qiroGeometryType geometryType, qiroFeatureType featureType,
+      IGPEnvironmentManager* environments, FieldMap& records, const wchar_t* keyword, double grid1,
+      double grid2, double grid3, bool transferRepresentations, IGPValue* xyTolerance);
+  static HRESULT CreateFeatureClassFromStringWithMappingEx(
+      IGPUtilities* utilities, const wchar_t* path, GP_ATTRIBUTES mode, std::int32_t listedCount,
+      const std::int32_t* listed, IArray* inputs, IArray* fieldInfos, ITable* extra, IGPFieldInfo* extraInfo,
+      IFields* given, IFeatureClass** newClass, qiroGeometryType geometryType, qiroFeatureType featureType,
+      IGPEnvironmentManager* environments, FieldMap& records, double derivation, VARIANT_BOOL hasM,
+      VARIANT_BOOL hasZ, const wchar_t* keyword, double grid1, double grid2, double grid3,
+      bool transferRepresentations, IGPValue* xyTolerance);
+  static HRESULT CreateTableFromString(IGPUtilities* utilities, const wchar_t* path, GP_ATTRIBUTES mode,
+                                       std::int32_t listedCount, const std::int32_t* listed, IArray* inputs,
+                                       ITable* extra, IFields* given, ITable** table,
+                                       IGPEnvironmentManager* environments, FieldMap& records,
+                                       const wchar_t* keyword);
+  static HRESULT CreateTableFromStringWithMapping(
+      IGPUtilities* utilities, const wchar_t* path, GP_ATTRIBUTES mode, std::int32_t listedCount,
+      const std::int32_t* listed, IArray* inputs, IArray* fieldInfos, ITable* extra, IGPFieldInfo* extraInfo,
+      IFields* given, ITable** table, IGPEnvironmentManager* environments, FieldMap& records,
+      const wchar_t* keyword);
+
+  // --- Existing outputs by path: opened, with records for the fields that they have --------------------
+  static HRESULT OpenFeatureClassFromString(IGPUtilities* utilities, const wchar_t* path, GP_ATTRIBUTES mode,
+                                            IArray* inputs, ITable* extra, IFeatureClass** featureClass,
+                                            FieldMap& records);
+  static HRESULT OpenFeatureClassFromStringWithMapping(IGPUtilities* utilities, const wchar_t* path,
+                                                       GP_ATTRIBUTES mode, IArray* inputs, IArray* fieldInfos,
+                                                       ITable* extra, IGPFieldInfo* extraInfo,
+                                                       IFeatureClass** featureClass, FieldMap& records);
+  static HRESULT OpenTableFromString(IGPUtilities* utilities, const wchar_t* path, GP_ATTRIBUTES mode,
+                                     IArray* inputs, ITable* extra, ITable** table, FieldMap& records);
+  static HRESULT OpenTableFromStringWithMapping(IGPUtilities* utilities, const wchar_t* path,
+                                                GP_ATTRIBUTES mode, IArray* inputs, IArray* fieldInfos,
+                                                ITable* extra, IGPFieldInfo* extraInfo, ITable** table,
+                                                FieldMap& records);
+  static HRESULT OpenRasterCatalogFromString(IGPUtilities* utilities, const wchar_t* path, GP_ATTRIBUTES mode,
+                                             IArray* inputs, IRasterCatalog** catalog, FieldMap& records);
+  // Records for an output that is open: 1 a table, 2 a feature class, 3 a raster catalog. Without an
+  // output it is the input at that index.
+  static HRESULT AssignMappingToOutput(IGPUtilities* utilities, std::int32_t kind, IDataset* output,
+                                       GP_ATTRIBUTES mode, IArray* inputs, IArray* fieldInfos, ITable* extra,
+                                       IGPFieldInfo* extraInfo, FieldMap& records);
+
+  // --- Fields of outputs ---------------------------------------------------------------------------
+  // All fields of an output, with names that its workspace takes. `kind`: 1 table, 2 feature class,
+  // 3 raster catalog; negative for an output that exists.
+  static HRESULT GenerateFields(IGPUtilities* utilities, IGPEnvironmentManager* environments,
+                                GP_ATTRIBUTES mode, std::int32_t listedCount, const std::int32_t* listed,
+                                IArray* inputs, IArray* fieldInfos, ITable* extra, IGPFieldInfo* extraInfo,
+                                IDatasetName* output, IFields* given, IFields** fields, FieldMap& records,
+                                std::int32_t kind, bool keepRepresentationFields);
+  // Adds the fields of one input to those of the output.
+  static HRESULT AddAdditionalFields(ITable* input, IGPFieldInfo* fieldInfo, IFieldsEdit* output,
+                                     std::int32_t inputIndex, GP_ATTRIBUTES mode, std::int32_t listedCount,
+                                     const std::int32_t* listed, FieldMap& records, std::int32_t kind,
+                                     VARIANT_BOOL targetIsDirectory, VARIANT_BOOL targetIsShapefile,
+                                     VARIANT_BOOL targetIsPld, bool keepRepresentationFields);
+  static HRESULT AddAdditionalFields2(IFields* inputFields, IGPFieldInfo* fieldInfo,
+                                      const wchar_t* shapeFieldName, const wchar_t* tableName,
+                                      std::int32_t rasterFieldIndex, IFieldsEdit* output,
+                                      std::int32_t inputIndex, GP_ATTRIBUTES mode, std::int32_t listedCount,
+                                      const std::int32_t* listed, FieldMap& records, std::int32_t kind,
+                                      VARIANT_BOOL makeNullable, VARIANT_BOOL targetIsDirectory,
+                                      VARIANT_BOOL targetIsShapefile, VARIANT_BOOL targetIsPld,
+                                      IFeatureClass* featureClass, bool keepRepresentationFields);
+  // Whether a database derives the field from the shapes: their areas or lengths.
+  static bool IsGeometryAttribute(IField* field, const wchar_t* shapeFieldName);
+  // Whether an index is in the list; a list of no entries holds all.
+  static bool TestFieldIndex(std::int32_t count, const std::int32_t* indexes, std::int32_t index);
+  // The fields that a kind of class must have, followed by the other ones of the list.
+  static HRESULT MergeFieldsWithRequiredFields(IFields* fields, GUID classDescription, IFields** merged);
+
+  // --- New outputs by name object ----------------------------------------------------------------------
+  // The first input gives the geometry type (for 0), and its metadata.
+  static HRESULT CreateFeatureClassFromNameEx(
+      IGPUtilities* utilities, IArray* inputs, ITable* extra, IFields* fields, qiroGeometryType geometryType,
+      qiroFeatureType featureType, IGPEnvironmentManager* environments, IFeatureClassName* name,
+      IFeatureClass** newClass, FieldMap& records, ISpatialReference* reference, IEnvelope* extent,
+      VARIANT_BOOL hasM, double mMin, double mMax, VARIANT_BOOL hasZ, double zMin, double zMax,
+      const wchar_t* keyword, double grid1, double grid2, double grid3, bool transferRepresentations,
+      IGPValue* xyTolerance);
+  static HRESULT CreateTableFromName(IFields* fields, ITableName* name, ITable** table,
+                                     IGPEnvironmentManager* environments, FieldMap& records,
+                                     const wchar_t* keyword);
+  // `source` may be null; otherwise subtypes, representations and annotation settings are its own.
+  // The domains of `fields` become those of the workspace.
+  static HRESULT CreateFeatureClass(IFeatureClass* source, IFeatureDataset* featureDataset,
+                                    IFeatureWorkspace* workspace, const wchar_t* name, IFields* fields,
+                                    qiroFeatureType featureType, const wchar_t* shapeFieldName,
+                                    const wchar_t* keyword, IFeatureClass** newClass,
+                                    bool transferRepresentations, FieldMap* records);
+
+  // --- Kinds of workspaces ---------------------------------------------------------------------------
+  static bool IsWorkspaceFactory(IDataset* dataset, GUID factoryClass);
+  static bool IsWorkspaceNameFactory(IDatasetName* name, const String& progIdPart);
+  static bool IsWorkspaceMarnet(IDataset* dataset);  // a workspace of coverages
+
+  // --- Domains and subtypes ----------------------------------------------------------------------------
+  // 1: an equal domain is there; -1: another one has the name; 0: neither.
+  static int DomainExist(IWorkspaceDomains* workspace, IDomain* domain);
+  // Gives the workspace a copy, under a numbered name where another domain has the name.
+  static HRESULT AddDomain(IWorkspaceDomains* workspace, IDomain* domain, IDomain** added);
+  static HRESULT AddDomainsFromFields(IFields* fields, IWorkspace* workspace);
+  static HRESULT TransferSubtypes(ITable* source, ITable* target);
+  static VARIANT_BOOL GetDomainPrecision(IFeatureWorkspace* workspace, IFeatureDataset* featureDataset);
+
+  // --- Representation classes: S_OK and null when there are none ---------------------------------------
+  static HRESULT GetRepresentationNames(IFeatureClass* featureClass, IEnumDatasetName** names);
+  static HRESULT GetRepresentationClasses(IFeatureClass* featureClass, IEnumDataset** classes);
+  static HRESULT ClearGeomOverrides(IFeatureClass* featureClass);
+  static bool IsRepresentationField(IFeatureClass* featureClass, const wchar_t* fieldName);
+  static void TransferRepClassProps(IFeatureClass* input, IFeatureClass* output, const FieldMap* records);
+  static HRESULT BlockRepresentationFieldsInDomain(IArray* parameters, std::int32_t input,
+                                                   std::int32_t fieldParameter);
+  // Null unless the output is a shapefile and there was something to strip.
+  static HRESULT StripRepresentationFields(IFeatureClass* input, IWorkspace* outputWorkspace, IFields* fields,
+                                           IFields** stripped);
 
  protected:
   static HRESULT CloneArray(IArray* source, IArray** copy);

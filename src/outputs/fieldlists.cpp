@@ -1,0 +1,51 @@
+#include "src/outputs/fieldlists.h"
+
+namespace qiro::outputs {
+
+std::vector<ComPtr<IField>> fieldsIn(IFields* fields) {
+  std::vector<ComPtr<IField>> result;
+  ComPtr<IField> field;
+  for (std::int32_t i = 0, count = countOf(fields); i < count; ++i) {
+    if (SUCCEEDED(fields->get_Field(i, field.out())) && field) result.push_back(field);
+  }
+  return result;
+}
+
+ComPtr<IFields> fieldsOf(IClass* table) {
+  ComPtr<IFields> fields;
+  return table && SUCCEEDED(table->get_Fields(fields.out())) ? fields : nullptr;
+}
+
+std::int32_t countOf(IFields* fields) {
+  std::int32_t count = 0;
+  return fields && SUCCEEDED(fields->get_FieldCount(&count)) ? count : 0;
+}
+
+std::int32_t findField(IFields* fields, const wchar_t* name) {
+  std::int32_t index = -1;
+  return fields && SUCCEEDED(fields->FindField(name, &index)) ? index : -1;
+}
+
+String nameOf(IField* field) {
+  BString name;
+  if (field) field->get_Name(name.out());
+  return name.c_str();
+}
+
+String aliasOf(IField* field) {
+  BString alias;
+  if (field) field->get_AliasName(alias.out());
+  return alias.c_str();
+}
+
+qiroFieldType typeOf(IField* field) {
+  qiroFieldType type = qiroFieldTypeUnknown;
+  return field && SUCCEEDED(field->get_Type(&type)) ? type : qiroFieldTypeUnknown;
+}
+
+String unqualified(const String& name) {
+  const int dot = name.ReverseFind(L'.');
+  return name.Mid((dot >= 0 ? dot : name.ReverseFind(L':')) + 1);
+}
+
+}  // namespace qiro::outputs

@@ -1,0 +1,28 @@
+// Short questions about fields and lists of fields, for code that builds the fields of an output.
+#pragma once
+
+#include <vector>
+
+#include "platform/geodatabase/table.h"
+#include "platform/text/string.h"
+
+namespace qiro::outputs {
+
+// The fields of a list; none for null.
+std::vector<ComPtr<IField>> fieldsIn(IFields* fields);
+inline std::vector<ComPtr<IField>> fieldsIn(const ComPtr<IFields>& fields) { return fieldsIn(fields.get()); }
+ComPtr<IFields> fieldsOf(IClass* table);
+
+std::int32_t countOf(IFields* fields);
+std::int32_t findField(IFields* fields, const wchar_t* name);  // -1 when missing
+
+String nameOf(IField* field);
+String aliasOf(IField* field);
+qiroFieldType typeOf(IField* field);  // qiroFieldTypeUnknown for null
+inline String nameOf(const ComPtr<IField>& field) { return nameOf(field.get()); }
+inline qiroFieldType typeOf(const ComPtr<IField>& field) { return typeOf(field.get()); }
+
+// "owner.roads.NAME" becomes "NAME"; without a dot, what follows the last colon counts.
+String unqualified(const String& name);
+
+}  // namespace qiro::outputs

@@ -1,0 +1,85 @@
+#include "src/outputs/workspaces.h"
+
+#include "platform/com/classid.h"
+#include "platform/text/catalogpath.h"
+
+namespace qiro::outputs {
+namespace {
+
+enum : std::int32_t { kInvalidCharacter = 354, kInvalidStart = 361 };
+
+bool containsAny(const String& text, const BString& characters) {
+  return !characters.IsEmpty() && text.FindOneOf(characters.view()) >= 0;
+}
+
+}  // namespace
+
+ComPtr<IWorkspace> workspaceOf(IUnknown* object) {
+  const auto dataset = query<IDataset>(object);
+  ComPtr<IWorkspace> workspace;
+  return dataset && SUCCEEDED(dataset->get_Workspace(workspace.out())) ? workspace : nullptr;
+}
+
+GUID factoryClassOf(IWorkspace* workspace) {
+  ComPtr<IWorkspaceFactory> factory;
+  ComPtr<IUID> classId;
+  if (workspace && SUCCEEDED(workspace->get_WorkspaceFactory(factory.out())) && factory) {
+    factory->get_ClassID(classId.out());
+  }
+  return guidOf(classId.get());
+}
+
+bool isShapefileWorkspace(IWorkspace* workspace) {
+  return factoryClassOf(workspace) == CLSID_ShapefileWorkspaceFactory;
+}
+
+bool isDirectory(IWorkspace* workspace) {
+  VARIANT_BOOL directory = VARIANT_FALSE;
+  return workspace && SUCCEEDED(workspace->IsDirectory(&directory)) && directory;
+}
+
+HRESULT openWorkspaceOf(IDatasetName* name, ComPtr<IWorkspace>& workspace) {
+  ComPtr<IWorkspaceName> workspaceName;
+  if (!name) return E_POINTER;
+  RETURN_IF_FAILED(name->get_WorkspaceName(workspaceName.out()));
+  const auto full = query<IName>(workspaceName);
+  ComPtr<IUnknown> opened;
+  if (!full) return E_FAIL;
+  RETURN_IF_FAILED(full->Open(opened.out()));
+  workspace = query<IWorkspace>(opened);
+  return workspace ? S_OK : E_FAIL;
+}
+
+String tablePart(IWorkspace* workspace, const String& name) {
+  BString database, owner, table;
+  const auto syntax = query<ISQLSyntax>(workspace);
+  const bool parsed =
+      syntax && SUCCEEDED(syntax->ParseTableName(name, database.out(), owner.out(), table.out()));
+  return parsed && !table.IsEmpty() ? String(table.c_str()) : name;
+}
+
+NameFlaw flawOfName(IWorkspace* workspace, const String& name) {
+  const auto syntax = query<ISQLSyntax>(workspace);
+  if (!syntax) return NameFlaw::none;
+  ComPtr<IWorkspaceFactory> factory;
+  workspace->get_WorkspaceFactory(factory.out());
+  const String tested = query<IWholeNameFactory>(factory) ? name : GPCatalogPath(name).GetBaseName();
+  BString invalid, invalidAtStart;
+  syntax->GetInvalidCharacters(invalid.out());
+  syntax->GetInvalidStartingCharacters(invalidAtStart.out());
+  const String start = tested.Left(1);
+  if (containsAny(tested, invalid)) return NameFlaw::invalidCharacter;
+  if (containsAny(start, invalidAtStart)) return NameFlaw::invalidStart;
+  if (!isShapefileWorkspace(workspace) && start.FindOneOf(L"0123456789") >= 0) return NameFlaw::digitAtStart;
+  return NameFlaw::none;
+}
+
+HRESULT checkName(IWorkspace* workspace, const String& name, IGPErrorService* errors) {
+  const NameFlaw flaw = flawOfName(workspace, name);
+  if (flaw == NameFlaw::none) return S_OK;
+  const std::int32_t code = flaw == NameFlaw::invalidCharacter ? kInvalidCharacter : kInvalidStart;
+  if (errors) errors->ReportByCode(qiroGPMessageTypeError, code);
+  return E_FAIL;
+}
+
+}  // namespace qiro::outputs

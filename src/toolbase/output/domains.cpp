@@ -1,0 +1,150 @@
+// Domains and subtypes carried from one workspace to another.
+#include "platform/com/clone.h"
+#include "platform/geometry/spatialreference.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/outputs/fieldlists.h"
+#include "src/outputs/workspaces.h"
+
+namespace qiro {
+namespace {
+
+using namespace outputs;
+
+constexpr int mostNumberedNames = 99999;
+
+String nameOf(IDomain* domain) {
+  BString name;
+  domain->get_Name(name.out());
+  return name.c_str();
+}
+
+// The default and the domain that a subtype gives to a field.
+void transferRule(ISubtypes& source, ISubtypes& target, IWorkspaceDomains* domains, IClassSchemaEdit* schema,
+                  std::int32_t code, const String& field) {
+  Variant value;
+  if (SUCCEEDED(source.get_DefaultValue(code, field, value.out())) && value.vt != VT_NULL &&
+      value.vt != VT_EMPTY) {
+    target.put_DefaultValue(code, field, value);
+  }
+  ComPtr<IDomain> domain, copy;
+  if (FAILED(source.get_Domain(code, field, domain.out())) || !domain) return;
+  GPFunctionBase::AddDomain(domains, domain.get(), copy.out());
+  if (!copy) return;
+  target.putref_Domain(code, field, copy.get());
+  if (schema) schema->AlterDomain(field, copy.get());
+}
+
+// The field that tells the subtypes apart must be in the target as it is in the source.
+HRESULT transferSubtypeField(const String& name, IFields* sourceFields, IFields* targetFields,
+                             ISubtypes& target) {
+  const std::int32_t from = findField(sourceFields, name);
+  if (name.IsEmpty() || from < 0) return S_OK;
+  const std::int32_t to = findField(targetFields, name);
+  ComPtr<IField> sourceField, targetField;
+  sourceFields->get_Field(from, sourceField.out());
+  if (to < 0 || FAILED(targetFields->get_Field(to, targetField.out())) ||
+      typeOf(sourceField) != typeOf(targetField)) {
+    return E_FAIL;
+  }
+  return target.put_SubtypeFieldName(name);
+}
+
+}  // namespace
+
+int GPFunctionBase::DomainExist(IWorkspaceDomains* workspace, IDomain* domain) {
+  ComPtr<IEnumDomain> known;
+  ComPtr<IDomain> each;
+  if (!workspace || !domain || FAILED(workspace->get_Domains(known.out())) || !known) return 0;
+  const String name = nameOf(domain);
+  while (known->Next(each.out()) == S_OK && each) {
+    if (isEqualObject(domain, each.get())) return 1;
+    if (name.CompareNoCase(nameOf(each.get())) == 0) return -1;
+  }
+  return 0;
+}
+
+HRESULT GPFunctionBase::AddDomain(IWorkspaceDomains* workspace, IDomain* domain, IDomain** added) {
+  if (!workspace || !domain || !added) return E_POINTER;
+  *added = nullptr;
+  const String name = nameOf(domain);
+  const auto copy = cloneOf(domain);
+  if (!copy) return E_FAIL;
+  int existing = DomainExist(workspace, copy.get());
+  for (int number = 1; existing < 0; ++number) {
+    if (number == mostNumberedNames) return E_FAIL;
+    copy->put_Name(String::formatted(L"%s_%d", name, number));
+    existing = DomainExist(workspace, copy.get());
+  }
+  // A field must never point at a domain that the workspace did not take.
+  if (existing == 0) RETURN_IF_FAILED(workspace->AddDomain(copy.get()));
+  return copy.copyTo(added);
+}
+
+HRESULT GPFunctionBase::AddDomainsFromFields(IFields* fields, IWorkspace* workspace) {
+  if (!fields) return E_POINTER;
+  const auto domains = query<IWorkspaceDomains>(workspace);
+  if (!domains) return E_FAIL;
+  for (const ComPtr<IField>& field : fieldsIn(fields)) {
+    ComPtr<IDomain> domain, copy;
+    if (FAILED(field->get_Domain(domain.out())) || !domain) continue;
+    AddDomain(domains.get(), domain.get(), copy.out());
+    if (const auto edit = query<IFieldEdit>(field)) edit->putref_Domain(copy.get());
+  }
+  return S_OK;
+}
+
+HRESULT GPFunctionBase::TransferSubtypes(ITable* source, ITable* target) {
+  if (!source || !target) return E_POINTER;
+  const auto from = query<ISubtypes>(source);
+  if (!from) return S_OK;
+  const auto to = query<ISubtypes>(target);
+  const auto sourceFields = fieldsOf(source), targetFields = fieldsOf(target);
+  if (!to || !sourceFields || !targetFields) return E_FAIL;
+  VARIANT_BOOL hasSubtypes = VARIANT_FALSE;
+  BString subtypeField;
+  from->get_HasSubtype(&hasSubtypes);
+  RETURN_IF_FAILED(from->get_SubtypeFieldName(subtypeField.out()));
+  RETURN_IF_FAILED(
+      transferSubtypeField(subtypeField.c_str(), sourceFields.get(), targetFields.get(), *to));
+
+  const auto domains = query<IWorkspaceDomains>(workspaceOf(target));
+  const auto schema = query<IClassSchemaEdit>(target);
+  ComPtr<IEnumSubtype> subtypes;
+  std::int32_t code = 0;
+  BString name;
+  from->get_Subtypes(subtypes.out());
+  while (subtypes && subtypes->Next(&code, name.out()) == S_OK) {
+    if (hasSubtypes) RETURN_IF_FAILED(to->AddSubtype(code, name));
+    for (const ComPtr<IField>& field : fieldsIn(sourceFields)) {
+      const String fieldName = outputs::nameOf(field);
+      if (findField(targetFields.get(), fieldName) < 0) continue;
+      transferRule(*from, *to, domains.get(), schema.get(), code, fieldName);
+    }
+  }
+  if (hasSubtypes && from->get_DefaultSubtypeCode(&code) == S_OK) return to->put_DefaultSubtypeCode(code);
+  return S_OK;
+}
+
+VARIANT_BOOL GPFunctionBase::GetDomainPrecision(IFeatureWorkspace* workspace,
+                                                IFeatureDataset* featureDataset) {
+  VARIANT_BOOL high = VARIANT_FALSE;
+  if (featureDataset) {
+    ComPtr<ISpatialReference> reference;
+    const auto dataset = query<IGeoDataset>(featureDataset);
+    if (dataset) dataset->get_SpatialReference(reference.out());
+    if (const auto precision = query<ISpatialReferencePrecision>(reference)) precision->get_IsHighPrecision(&high);
+    return high;
+  }
+  const auto properties = query<IWorkspaceProperties>(workspace);
+  ComPtr<IWorkspaceProperty> property;
+  if (properties && properties->get_Property(qiroWorkspacePropertyGroupWorkspace, qiroWorkspacePropHighPrecision,
+                                             property.out()) == S_OK &&
+      property) {
+    Variant value;
+    property->get_PropertyValue(value.out());
+    return SUCCEEDED(value.changeType(VT_BOOL)) ? value.boolVal : VARIANT_FALSE;
+  }
+  return isShapefileWorkspace(query<IWorkspace>(workspace).get()) ? VARIANT_TRUE : VARIANT_FALSE;
+}
+
+}  // namespace qiro
