@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "platform/geodatabase/table.h"
-#include "platform/text/string.h"
+#include "platform/text/bstring.h"
 
 namespace qiro::outputs {
 

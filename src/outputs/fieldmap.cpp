@@ -10,9 +10,12 @@ qiroJoinAttributes MapJoinAttribute(const wchar_t* keyword) {
 
 GP_ATTRIBUTES MapGPAttributes(const wchar_t* keyword) {
   switch (MapJoinAttribute(keyword)) {
-    case qiroJoinNoFID: return GP_NO_FID;
-    case qiroJoinOnlyFID: return GP_ONLY_FID;
-    default: return GP_ALL;
+    case qiroJoinNoFID:
+      return GP_NO_FID;
+    case qiroJoinOnlyFID:
+      return GP_ONLY_FID;
+    default:
+      return GP_ALL;
   }
 }
 

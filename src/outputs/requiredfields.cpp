@@ -22,7 +22,8 @@ HRESULT addMissing(IField* field, IFields* fields, IStringArray& names) {
 
 }  // namespace
 
-HRESULT PopulateRepresentationFields(IFeatureClass* featureClass, IFields* fields, IStringArray** addedNames) {
+HRESULT PopulateRepresentationFields(IFeatureClass* featureClass, IFields* fields,
+                                     IStringArray** addedNames) {
   if (!featureClass || !fields || !addedNames) return E_POINTER;
   *addedNames = nullptr;
   const auto added = create<IStringArray>(CLSID_StrArray);

@@ -4,7 +4,7 @@
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/messages.h"
-#include "platform/text/string.h"
+#include "platform/text/bstring.h"
 
 namespace qiro::outputs {
 

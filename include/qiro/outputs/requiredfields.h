@@ -11,6 +11,7 @@ struct IFields;
 // Add copies of the fields that `fields` lacks, and tell their names: the fields of representation
 // classes, and those that annotation and dimension classes require.
 HRESULT PopulateRepresentationFields(IFeatureClass* featureClass, IFields* fields, IStringArray** addedNames);
-HRESULT PopulateAnnoDimRequiredFields(IFeatureClass* featureClass, IFields* fields, IStringArray** addedNames);
+HRESULT PopulateAnnoDimRequiredFields(IFeatureClass* featureClass, IFields* fields,
+                                      IStringArray** addedNames);
 
 }  // namespace qiro

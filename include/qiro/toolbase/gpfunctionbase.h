@@ -257,11 +257,13 @@ class GPFunctionBase : public IGPFunction2 {
                                        ITable* extra, IFields* given, ITable** table,
                                        IGPEnvironmentManager* environments, FieldMap& records,
                                        const wchar_t* keyword);
-  static HRESULT CreateTableFromStringWithMapping(
-      IGPUtilities* utilities, const wchar_t* path, GP_ATTRIBUTES mode, std::int32_t listedCount,
-      const std::int32_t* listed, IArray* inputs, IArray* fieldInfos, ITable* extra, IGPFieldInfo* extraInfo,
-      IFields* given, ITable** table, IGPEnvironmentManager* environments, FieldMap& records,
-      const wchar_t* keyword);
+  static HRESULT CreateTableFromStringWithMapping(IGPUtilities* utilities, const wchar_t* path,
+                                                  GP_ATTRIBUTES mode, std::int32_t listedCount,
+                                                  const std::int32_t* listed, IArray* inputs,
+                                                  IArray* fieldInfos, ITable* extra, IGPFieldInfo* extraInfo,
+                                                  IFields* given, ITable** table,
+                                                  IGPEnvironmentManager* environments, FieldMap& records,
+                                                  const wchar_t* keyword);
 
   // --- Existing outputs by path: opened, with records for the fields that they have --------------------
   static HRESULT OpenFeatureClassFromString(IGPUtilities* utilities, const wchar_t* path, GP_ATTRIBUTES mode,

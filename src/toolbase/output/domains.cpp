@@ -104,8 +104,7 @@ HRESULT GPFunctionBase::TransferSubtypes(ITable* source, ITable* target) {
   BString subtypeField;
   from->get_HasSubtype(&hasSubtypes);
   RETURN_IF_FAILED(from->get_SubtypeFieldName(subtypeField.out()));
-  RETURN_IF_FAILED(
-      transferSubtypeField(subtypeField.c_str(), sourceFields.get(), targetFields.get(), *to));
+  RETURN_IF_FAILED(transferSubtypeField(subtypeField.c_str(), sourceFields.get(), targetFields.get(), *to));
 
   const auto domains = query<IWorkspaceDomains>(workspaceOf(target));
   const auto schema = query<IClassSchemaEdit>(target);
@@ -132,17 +131,19 @@ VARIANT_BOOL GPFunctionBase::GetDomainPrecision(IFeatureWorkspace* workspace,
     ComPtr<ISpatialReference> reference;
     const auto dataset = query<IGeoDataset>(featureDataset);
     if (dataset) dataset->get_SpatialReference(reference.out());
-    if (const auto precision = query<ISpatialReferencePrecision>(reference)) precision->get_IsHighPrecision(&high);
+    if (const auto precision = query<ISpatialReferencePrecision>(reference))
+      precision->get_IsHighPrecision(&high);
     return high;
   }
   const auto properties = query<IWorkspaceProperties>(workspace);
   ComPtr<IWorkspaceProperty> property;
-  if (properties && properties->get_Property(qiroWorkspacePropertyGroupWorkspace, qiroWorkspacePropHighPrecision,
-                                             property.out()) == S_OK &&
+  if (properties &&
+      properties->get_Property(qiroWorkspacePropertyGroupWorkspace, qiroWorkspacePropHighPrecision,
+                               property.out()) == S_OK &&
       property) {
     Variant value;
     property->get_PropertyValue(value.out());
-    return SUCCEEDED(value.changeType(VT_BOOL)) ? value.boolVal : VARIANT_FALSE;
+    return SUCCEEDED(value.ChangeType(VT_BOOL)) ? value.boolVal : VARIANT_FALSE;
   }
   return isShapefileWorkspace(query<IWorkspace>(workspace).get()) ? VARIANT_TRUE : VARIANT_FALSE;
 }

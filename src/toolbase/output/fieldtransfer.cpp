@@ -1,5 +1,6 @@
 // Which fields of an input reach an output, under which names, and the records that say so.
 #include <algorithm>
+#include <memory>
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
@@ -16,13 +17,38 @@ enum : std::int32_t { kFieldLeftOut = 592 };
 
 // What databases call the area and the length that they derive from a shape field: joined to its name,
 // or around it.
-constexpr const wchar_t* derivedSuffixes[] = {
-    L"_Area",         L".Area",        L"..Area()",     L"__Area()",      L"__Area__",       L"_Length",
-    L".Len",          L"_Len",         L"..Length()",   L"__Length()",    L"__Length__",     L"ZEQ_Length",
-    L"ZEQ_Area",      L".ZEQ_Length()", L".ZEQ_Area()", L"ZEQLength",     L"ZEQArea",        L".ZEQLength()",
-    L".ZEQArea()",    L"..ST_Area()",  L"ST_Area",      L"ST_Length",     L".ST_Area()",     L".ST_Length()",
-    L"STArea",        L"STLength",     L".STArea()",    L".STLength()",   L"..PldLength()",  L"DB2GSE.ST_Area",
-    L"DB2GSE.PldLength", L"st_perimeter"};
+constexpr const wchar_t* derivedSuffixes[] = {L"_Area",
+                                              L".Area",
+                                              L"..Area()",
+                                              L"__Area()",
+                                              L"__Area__",
+                                              L"_Length",
+                                              L".Len",
+                                              L"_Len",
+                                              L"..Length()",
+                                              L"__Length()",
+                                              L"__Length__",
+                                              L"ZEQ_Length",
+                                              L"ZEQ_Area",
+                                              L".ZEQ_Length()",
+                                              L".ZEQ_Area()",
+                                              L"ZEQLength",
+                                              L"ZEQArea",
+                                              L".ZEQLength()",
+                                              L".ZEQArea()",
+                                              L"..ST_Area()",
+                                              L"ST_Area",
+                                              L"ST_Length",
+                                              L".ST_Area()",
+                                              L".ST_Length()",
+                                              L"STArea",
+                                              L"STLength",
+                                              L".STArea()",
+                                              L".STLength()",
+                                              L"..PldLength()",
+                                              L"DB2GSE.ST_Area",
+                                              L"DB2GSE.PldLength",
+                                              L"st_perimeter"};
 
 // The entries of a field info, with what its optional interfaces add.
 class FieldInfoReader {
@@ -260,11 +286,14 @@ bool Transfer::isChosen(std::int32_t position) const {
     case GP_NO_FID:
     case GP_GIVEN_FIELDS:
     case GP_LEFT_RIGHT_ALL:
-    case GP_LEFT_RIGHT_NO_FID: return true;
-    case GP_ONLY_FID: return false;
+    case GP_LEFT_RIGHT_NO_FID:
+      return true;
+    case GP_ONLY_FID:
+      return false;
     case GP_LISTED_FIELDS:
       return inputIndex == 0 && GPFunctionBase::TestFieldIndex(listedCount, listed, position);
-    default: return inputIndex == 0;
+    default:
+      return inputIndex == 0;
   }
 }
 
@@ -343,15 +372,12 @@ void Transfer::addIdCarrier(const wchar_t* format, std::int32_t source) {
 
 }  // namespace
 
-HRESULT GPFunctionBase::AddAdditionalFields2(IFields* inputFields, IGPFieldInfo* fieldInfo,
-                                             const wchar_t* shapeFieldName, const wchar_t* tableName,
-                                             std::int32_t rasterFieldIndex, IFieldsEdit* output,
-                                             std::int32_t inputIndex, GP_ATTRIBUTES mode,
-                                             std::int32_t listedCount, const std::int32_t* listed,
-                                             FieldMap& records, std::int32_t kind, VARIANT_BOOL makeNullable,
-                                             VARIANT_BOOL targetIsDirectory, VARIANT_BOOL targetIsShapefile,
-                                             VARIANT_BOOL targetIsPld, IFeatureClass* featureClass,
-                                             bool keepRepresentationFields) {
+HRESULT GPFunctionBase::AddAdditionalFields2(
+    IFields* inputFields, IGPFieldInfo* fieldInfo, const wchar_t* shapeFieldName, const wchar_t* tableName,
+    std::int32_t rasterFieldIndex, IFieldsEdit* output, std::int32_t inputIndex, GP_ATTRIBUTES mode,
+    std::int32_t listedCount, const std::int32_t* listed, FieldMap& records, std::int32_t kind,
+    VARIANT_BOOL makeNullable, VARIANT_BOOL targetIsDirectory, VARIANT_BOOL targetIsShapefile,
+    VARIANT_BOOL targetIsPld, IFeatureClass* featureClass, bool keepRepresentationFields) {
   if (!inputFields) return S_OK;
   if (!output) return E_POINTER;
   return answer([&] {
@@ -392,7 +418,8 @@ bool GPFunctionBase::IsGeometryAttribute(IField* field, const wchar_t* shapeFiel
 }
 
 bool GPFunctionBase::TestFieldIndex(std::int32_t count, const std::int32_t* indexes, std::int32_t index) {
-  return count == 0 || (count > 0 && indexes && std::find(indexes, indexes + count, index) != indexes + count);
+  return count == 0 ||
+         (count > 0 && indexes && std::find(indexes, indexes + count, index) != indexes + count);
 }
 
 }  // namespace qiro

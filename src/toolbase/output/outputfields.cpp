@@ -1,4 +1,8 @@
 // All fields of an output, from its inputs, under names that its workspace takes.
+#include <algorithm>
+#include <optional>
+
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/annotation.h"
 #include "platform/geodatabase/failure.h"
@@ -32,7 +36,7 @@ std::optional<std::int32_t> longestFieldName(IWorkspace* workspace) {
       FAILED(properties->get_Property(qiroWorkspacePropertyGroupTable, qiroTablePropMaxFieldNameLength,
                                       property.out())) ||
       !property || FAILED(property->get_IsSupported(&supported)) || !supported ||
-      FAILED(property->get_PropertyValue(length.out())) || FAILED(length.changeType(VT_I4))) {
+      FAILED(property->get_PropertyValue(length.out())) || FAILED(length.ChangeType(VT_I4))) {
     return std::nullopt;
   }
   return length.lVal;
@@ -227,15 +231,17 @@ HRESULT GPFunctionBase::MergeFieldsWithRequiredFields(IFields* fields, GUID clas
     if (!isRequired && findField(fields, nameOf(field)) < 0) edit->DeleteField(field.get());
   }
   const auto kept = fieldsIn(required);
+  // There is one shape field and one id field, whatever they are called.
+  const auto isSame = [](const ComPtr<IField>& a, const ComPtr<IField>& b) {
+    const qiroFieldType type = typeOf(a);
+    return nameOf(a).CompareNoCase(nameOf(b)) == 0 ||
+           (type == typeOf(b) && (type == qiroFieldTypeGeometry || type == qiroFieldTypeOID));
+  };
   for (const ComPtr<IField>& field : fieldsIn(fields)) {
-    const bool isShape = typeOf(field) == qiroFieldTypeGeometry;
-    const auto match = std::ranges::find_if(kept, [&](const ComPtr<IField>& each) {
-      return nameOf(each).CompareNoCase(nameOf(field)) == 0 ||
-             (isShape && typeOf(each) == qiroFieldTypeGeometry);
-    });
+    const auto match = std::ranges::find_if(kept, [&](const auto& each) { return isSame(each, field); });
     if (match == kept.end()) {
       RETURN_IF_FAILED(edit->AddField(field.get()));
-    } else if (isShape) {
+    } else if (typeOf(field) == qiroFieldTypeGeometry) {
       RETURN_IF_FAILED(query<IClone>(*match)->Assign(query<IClone>(field).get()));
     }
   }

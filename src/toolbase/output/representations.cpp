@@ -1,4 +1,5 @@
 // Representation classes: drawing rules that are kept with a feature class, tied to two of its fields.
+#include "src/outputs/representations.h"
 #include "platform/carto/representation.h"
 #include "platform/com/classid.h"
 #include "platform/com/clone.h"
@@ -9,7 +10,6 @@
 #include "qiro/support/simpleenumerator.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldlists.h"
-#include "src/outputs/representations.h"
 #include "src/outputs/workspaces.h"
 
 namespace qiro {
@@ -38,7 +38,8 @@ ComPtr<IFeatureClass> sourceClassOf(IFeatureClass* featureClass) {
   auto table = query<ITable>(featureClass);
   ComPtr<ITable> source;
   for (auto join = query<IRelQueryTable>(table);
-       join && SUCCEEDED(join->get_SourceTable(source.out())) && source; join = query<IRelQueryTable>(table)) {
+       join && SUCCEEDED(join->get_SourceTable(source.out())) && source;
+       join = query<IRelQueryTable>(table)) {
     table = source;
   }
   return query<IFeatureClass>(table);
@@ -78,11 +79,10 @@ void copyRepresentationClass(IRepresentationClass& source, IFeatureClass* input,
   if (naming) naming->putref_FeatureClass(output);
   if (!naming || FAILED(naming->get_OutputName(ownName, outputName.out()))) return;
   ComPtr<IRepresentationClass> made;
-  target.CreateRepresentationClass(output, outputName, outputFieldName(input, rule, records),
-                                   outputFieldName(input, override, records), requireShape,
-                                   copyOf(source, &IRepresentationClass::get_Rules).get(),
-                                   copyOf(source, &IRepresentationClass::get_GraphicAttributes).get(),
-                                   made.out());
+  target.CreateRepresentationClass(
+      output, outputName, outputFieldName(input, rule, records), outputFieldName(input, override, records),
+      requireShape, copyOf(source, &IRepresentationClass::get_Rules).get(),
+      copyOf(source, &IRepresentationClass::get_GraphicAttributes).get(), made.out());
 }
 
 HRESULT clearOverrides(IRepresentationClass& representations, IFeatureClass* featureClass) {
@@ -137,8 +137,7 @@ bool belongsToRepresentation(IArray* children, const String& field) {
 ComPtr<IRepresentationWorkspaceExtension> outputs::representationsOf(IWorkspace* workspace) {
   const auto manager = query<IWorkspaceExtensionManager>(workspace);
   ComPtr<IUnknown> extension;
-  if (manager)
-    manager->FindExtension(makeUid(CLSID_RepresentationWorkspaceExtension).get(), extension.out());
+  if (manager) manager->FindExtension(makeUid(CLSID_RepresentationWorkspaceExtension).get(), extension.out());
   return query<IRepresentationWorkspaceExtension>(extension);
 }
 
