@@ -68,7 +68,7 @@ TEST_F(GeoPackage, OfOthersIsWrittenByItsOwnRules) {
   ASSERT_OK(query<IFeatureWorkspace>(foreign)->OpenTable(L"countries", table.out()));
   const auto transaction = query<IWorkspaceTransaction>(foreign);
   ASSERT_OK(transaction->StartTransaction());  // enough at once for the index to be packed
-  for (int round = 0; round < 10; ++round) {  // each time all rows once more
+  for (int round = 0; round < 10; ++round) {   // each time all rows once more
     ComPtr<ICursor> rows, inserts;
     ComPtr<IRow> row;
     ASSERT_OK(

@@ -1,0 +1,117 @@
+// Count Features: how many features there are for each value of a field, as a table.
+#include <map>
+
+#include "parameters.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/workspace.h"
+#include "toolbox.h"
+
+namespace sample {
+namespace {
+
+enum Parameter { kFeatures, kField, kOutput };
+using Counts = std::map<String, std::int32_t>;
+
+class CountFeatures final : public Object<GPFunctionBase> {
+ public:
+  CountFeatures() : Object(L"CountFeatures", CLSID_SampleToolbox) {}
+
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return parameters({{L"in_features", L"Input Features", L"GPFeatureLayer"},
+                       {L"field", L"Field", L"Field", kRequired, L"in_features"},
+                       {L"out_table", L"Output Table", L"DETable", Use::kOutput}},
+                      out);
+  }
+
+  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    ComPtr<IGPValue> features;
+    ComPtr<ITable> table;
+    ComPtr<IQueryFilter> filter;
+    BString field;
+    Counts counts;
+    RETURN_IF_FAILED(UnpackGPValue(values, kFeatures, features.out()));
+    RETURN_IF_FAILED(DecodeTableView(features.get(), utilities.get(), table.out(), filter.out()));
+    GetFieldNameValue(values, kField, field.out());
+    RETURN_IF_FAILED(count(table.get(), filter.get(), field, cancel, counts));
+    for (const auto& [value, number] : counts)
+      messages->AddMessage(String::formatted(L"%s: %d", value.IsEmpty() ? String(L"(none)") : value, number));
+
+    ComPtr<IDataElement> output;
+    RETURN_IF_FAILED(UnpackDataElement(values, Parameter::kOutput, output.out()));
+    RETURN_IF_FAILED(
+        DeleteOutput(output.get(), GetOverwriteOutputs(environments), utilities.get(), messages));
+    return write(counts, output.get(), utilities.get());
+  }
+
+ private:
+  // Only the field that counts is read.
+  static HRESULT count(ITable* table, IQueryFilter* given, const wchar_t* field, ITrackCancel* cancel,
+                       Counts& counts) {
+    const auto filter = given ? ComPtr<IQueryFilter>(given) : create<IQueryFilter>(CLSID_QueryFilter);
+    std::int32_t index = -1;
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    RETURN_IF_FAILED(table->FindField(field, &index));
+    RETURN_IF_FAILED(filter->put_SubFields(field));
+    RETURN_IF_FAILED(table->Search(filter.get(), VARIANT_TRUE, rows.out()));
+    HRESULT hr = S_OK;
+    while ((hr = rows->NextRow(row.out())) == S_OK) {
+      Variant value;
+      RETURN_IF_FAILED(CheckTrackCancel(cancel, nullptr));
+      RETURN_IF_FAILED(row->get_Value(index, value.out()));
+      ++counts[value.text()];
+    }
+    return FAILED(hr) ? hr : S_OK;
+  }
+
+  static HRESULT write(const Counts& counts, IDataElement* output, IGPUtilities* utilities) {
+    BString path, name;
+    ComPtr<IUnknown> container;
+    ComPtr<ITable> table;
+    RETURN_IF_FAILED(output->get_CatalogPath(path.out()));
+    RETURN_IF_FAILED(output->get_Name(name.out()));
+    RETURN_IF_FAILED(utilities->GetObjectForPath(path, container.out()));
+    const auto workspace = query<IFeatureWorkspace>(container);
+    if (!workspace) return GPChainOtherError(E_FAIL, String(L"There is no geodatabase for ") + path.c_str());
+    RETURN_IF_FAILED(workspace->CreateTable(name, fields().get(), nullptr, nullptr, L"", table.out()));
+
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> row;
+    std::int32_t value = -1, number = -1;
+    RETURN_IF_FAILED(table->FindField(L"VALUE", &value));
+    RETURN_IF_FAILED(table->FindField(L"FEATURES", &number));
+    RETURN_IF_FAILED(table->Insert(VARIANT_TRUE, cursor.out()));
+    RETURN_IF_FAILED(table->CreateRowBuffer(row.out()));
+    for (const auto& [text, count] : counts) {
+      Variant id;
+      RETURN_IF_FAILED(row->put_Value(value, Variant(text)));
+      RETURN_IF_FAILED(row->put_Value(number, Variant(count)));
+      RETURN_IF_FAILED(cursor->InsertRow(row.get(), id.out()));
+    }
+    return cursor->Flush();
+  }
+
+  static ComPtr<IFields> fields() {
+    const auto list = create<IFieldsEdit>(CLSID_Fields);
+    const auto add = [&](const wchar_t* name, qiroFieldType type) {
+      const auto field = create<IFieldEdit>(CLSID_Field);
+      field->put_Name(name);
+      field->put_Type(type);
+      list->AddField(query<IField>(field).get());
+    };
+    add(L"OBJECTID", qiroFieldTypeOID);
+    add(L"VALUE", qiroFieldTypeString);
+    add(L"FEATURES", qiroFieldTypeInteger);
+    return query<IFields>(list);
+  }
+};
+
+}  // namespace
+
+ComPtr<IGPFunction> makeCountFeatures() { return make<CountFeatures>(); }
+
+}  // namespace sample

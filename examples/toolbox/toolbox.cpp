@@ -1,0 +1,71 @@
+#include "toolbox.h"
+
+#include "platform/com/createinstance.h"
+
+namespace sample {
+namespace {
+
+struct ToolEntry {
+  const wchar_t* name;
+  const wchar_t* displayName;
+  const wchar_t* description;
+  ComPtr<IGPFunction> (*make)();
+};
+constexpr ToolEntry kTools[] = {
+    {L"CountFeatures", L"Count Features", L"Counts features by the values of a field, into a table.",
+     makeCountFeatures},
+    {L"DescribeDataset", L"Describe Dataset", L"Tells what a table or feature class holds.",
+     makeDescribeDataset},
+};
+
+const ToolEntry* findTool(const wchar_t* name) {
+  for (const ToolEntry& tool : kTools) {
+    if (String(name).CompareNoCase(tool.name) == 0) return &tool;
+  }
+  return nullptr;
+}
+
+class SampleToolbox final : public Object<IGPFunctionFactory> {
+ public:
+  HRESULT get_CLSID(CLSID* classId) override {
+    return classId ? (*classId = CLSID_SampleToolbox, S_OK) : E_POINTER;
+  }
+  HRESULT get_Name(BSTR* name) override { return answerText(L"Sample Tools", name); }
+  HRESULT get_Alias(BSTR* alias) override { return answerText(L"sample", alias); }
+
+  HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
+    if (!function) return E_POINTER;
+    const ToolEntry* const tool = findTool(name);
+    *function = nullptr;
+    return tool ? tool->make().copyTo(function) : S_FALSE;
+  }
+  HRESULT GetFunctionName(const wchar_t* name, IGPName** functionName) override {
+    if (!functionName) return E_POINTER;
+    const ToolEntry* const tool = findTool(name);
+    *functionName = nullptr;
+    if (!tool) return S_FALSE;
+    const auto made = create<IGPName>(CLSID_GPFunctionName);
+    if (!made) return E_FAIL;
+    made->put_Name(tool->name);
+    made->put_DisplayName(tool->displayName);
+    made->put_Description(tool->description);
+    made->putref_Factory(this);
+    return made.copyTo(functionName);
+  }
+  HRESULT GetFunctionNames(IArray** names) override {
+    const auto list = create<IArray>(CLSID_Array);
+    if (!list) return E_FAIL;
+    for (const ToolEntry& tool : kTools) {
+      ComPtr<IGPName> name;
+      RETURN_IF_FAILED(GetFunctionName(tool.name, name.out()));
+      RETURN_IF_FAILED(list->Add(name.get()));
+    }
+    return list.copyTo(names);
+  }
+};
+
+const ClassRegistration registration =
+    registerClass<SampleToolbox>(CLSID_SampleToolbox, L"sample.Toolbox", {CATID_GPFunctionFactories});
+
+}  // namespace
+}  // namespace sample

@@ -1,0 +1,15 @@
+// The sample toolbox. A new tool needs its class, and a line in the table in toolbox.cpp.
+#pragma once
+
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace sample {
+
+using namespace qiro;
+
+inline constexpr CLSID CLSID_SampleToolbox = "{5C0F7E7A-3D59-4E0B-9C0E-6B7A4D2F1E55}"_guid;
+
+ComPtr<IGPFunction> makeCountFeatures();
+ComPtr<IGPFunction> makeDescribeDataset();
+
+}  // namespace sample

@@ -1,0 +1,10 @@
+#!/usr/bin/env bash
+# Runs the tour with the programs of a build folder; its results lie in build/tour/ afterwards.
+set -euo pipefail
+cd "$(dirname "$0")/.."
+rm -rf build/tour
+mkdir -p build/tour
+"${1:?a build folder, such as build/release}/bin/tour" examples/data build/tour
+echo
+echo "The results: build/tour/tour.gdb. Any program that reads GeoPackages opens the file in it:"
+sqlite3 -header -column build/tour/tour.gdb/*.gpkg "SELECT value, features FROM landlocked_count"
