@@ -1,0 +1,89 @@
+#include "platform/com/clone.h"
+#include "platform/gp/environment.h"
+#include "platform/os/files.h"
+#include "tests/support/environment.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro {
+namespace {
+
+using test::environments;
+
+String settingOf(IGPEnvironmentManager* manager, const wchar_t* name) {
+  ComPtr<IGPEnvironment> setting;
+  ComPtr<IGPValue> value;
+  manager->FindEnvironment(name, setting.out());
+  if (setting) setting->get_Value(value.out());
+  return test::textOf(value);
+}
+
+TEST(EnvironmentManager, ShowsItsParentsSettingsAndKeepsItsOwn) {
+  const auto parent = environments({{L"autoCommit", L"500"}}), child = environments();
+  child->putref_Parent(parent.get());
+  ComPtr<IGPEnvironment> shown;
+  child->FindEnvironment(L"AUTOCOMMIT", shown.out());
+  EXPECT_EQ(settingOf(child.get(), L"autoCommit"), L"500");
+  EXPECT_EQ(child->SetEnvironmentValue(shown.get(), Variant(9)), S_OK);
+  EXPECT_EQ(settingOf(child.get(), L"autoCommit"), L"9");
+  EXPECT_EQ(settingOf(parent.get(), L"autoCommit"), L"500");
+
+  const auto copy = cloneOf(child);
+  child->FindEnvironment(L"autoCommit", shown.out());
+  child->SetEnvironmentValue(shown.get(), Variant(10));
+  EXPECT_EQ(settingOf(copy.get(), L"autoCommit"), L"9");
+}
+
+TEST(EnvironmentManager, GivesParametersTheirDefaults) {
+  const auto manager = environments({{L"cellSize", L"25"}});
+  const auto empty = test::parameterOf(L"cell", L"analysis_cell_size", nullptr);
+  const auto filled =
+      test::parameterOf(L"cell", L"analysis_cell_size", test::valueOf(L"analysis_cell_size", L"5"));
+  for (const auto& parameter : {empty, filled})
+    query<IGPParameterEdit>(parameter)->put_DefaultEnvironmentName(L"env.cellSize");
+  EXPECT_EQ(manager->ApplyTo(test::arrayOf<IGPParameter>({empty, filled}).get()), S_OK);
+  ComPtr<IGPValue> first, second;
+  empty->get_Value(first.out()), filled->get_Value(second.out());
+  EXPECT_EQ(test::textOf(first), L"25");
+  EXPECT_EQ(test::textOf(second), L"5");
+}
+
+TEST(VariableExpander, FillsWhatItKnowsAndLeavesTheRest) {
+  const test::TemporaryFolder folder;
+  const auto manager =
+      environments({{L"workspace", L"/data/a b.gdb"}, {L"scratchWorkspace", folder.file(L"").c_str()}});
+  const auto variables = query<IGPVariableManager>(manager);
+  const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
+  const std::pair<const wchar_t*, const wchar_t*> cases[] = {
+      {L"%workspace%/roads", L"/data/a b.gdb/roads"},
+      {L"100%workspace%", L"100/data/a b.gdb"},
+      {L"%unknown%workspace%", L"%unknown/data/a b.gdb"},
+      {L"50% of 60%", L"50% of 60%"},
+      {L"%%", L"%%"},
+      {L"", L""},
+  };
+  for (const auto& [text, expected] : cases) {
+    BString expanded;
+    EXPECT_EQ(expander->Expand(text, variables.get(), expanded.out()), S_OK);
+    EXPECT_EQ(expanded, expected);
+  }
+  BString scratch;
+  expander->Expand(L"%scratchGDB%", variables.get(), scratch.out());
+  EXPECT_TRUE(isFolder(scratch.view()));
+}
+
+TEST(RandomGenerator, RepeatsItselfForTheSameSeed) {
+  const auto numbers = [](std::int32_t seed, std::int32_t algorithm) {
+    const auto generator = create<IGPRandomNumberGenerator>(CLSID_GPRandomNumberGenerator);
+    generator->Initialise(seed, algorithm);
+    double a = 0, b = 0;
+    generator->Uniform(&a), generator->Uniform(&b);
+    EXPECT_TRUE(a >= 0 && a < 1 && a != b);
+    return std::pair{a, b};
+  };
+  EXPECT_EQ(numbers(7, 2), numbers(7, 2));
+  EXPECT_NE(numbers(7, 0), numbers(8, 0));
+  EXPECT_NE(numbers(7, 0), numbers(7, 1));
+}
+
+}  // namespace
+}  // namespace qiro

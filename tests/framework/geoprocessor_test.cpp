@@ -1,0 +1,170 @@
+// Running tools by name: what a caller may hand over, and how a run may end.
+#include <stdexcept>
+
+#include "platform/com/errorinfo.h"
+#include "platform/com/variantarray.h"
+#include "platform/gp/geoprocessor.h"
+#include "tests/support/geodatabase.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro {
+namespace {
+
+using test::summaryOf;
+
+constexpr CLSID kToolbox = "{0D3E6E1B-58C7-4E0C-8A5B-53B6A0D7C911}"_guid;
+int executions = 0;
+
+// in_table, field of it, count from 1 to 9, mode (A or B), output; mode "Throw" throws.
+class Probe final : public Object<GPFunctionBase> {
+ public:
+  Probe() : Object(L"Probe", kToolbox) {}
+  HRESULT get_ParameterInfo(IArray** out) override {
+    const auto field = test::parameterOf(L"field", L"Field", nullptr, qiroGPParameterTypeOptional);
+    const auto count = test::parameterOf(L"count", L"GPLong", nullptr, qiroGPParameterTypeOptional);
+    const auto mode = test::parameterOf(L"mode", L"GPString", nullptr, qiroGPParameterTypeOptional);
+    const auto output = test::parameterOf(L"output", L"DETable", nullptr, qiroGPParameterTypeOptional,
+                                          qiroGPParameterDirectionOutput);
+    const auto range = create<IGPRangeDomain>(CLSID_GPRangeDomain);
+    range->putref_MinValue(test::valueOf(L"GPLong", L"1").get());
+    range->putref_MaxValue(test::valueOf(L"GPLong", L"9").get());
+    query<IGPParameterEdit>(count)->putref_Domain(query<IGPDomain>(range).get());
+    query<IGPParameterEdit>(field)->AddDependency(L"in_table");
+    return test::arrayOf<IGPParameter>(
+               {test::parameterOf(L"in_table", L"GPTableView", nullptr), field, count, mode, output})
+        .copyTo(out);
+  }
+  HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override {
+    ++executions;
+    BString mode;
+    GetBSTRValue(values, 3, mode.out());
+    if (mode == L"Throw") throw std::runtime_error("out of ideas");
+    if (mode == L"Fail") return reportError(E_FAIL, L"The disk is full.");
+    return mode == L"Silent" ? E_FAIL : S_OK;
+  }
+};
+
+class ProbeToolbox final : public Object<IGPFunctionFactory> {
+ public:
+  HRESULT get_CLSID(CLSID* classId) override { return *classId = kToolbox, S_OK; }
+  HRESULT get_Name(BSTR* name) override { return answerText(L"Probes", name); }
+  HRESULT get_Alias(BSTR* alias) override { return answerText(L"probes", alias); }
+  HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
+    *function = nullptr;
+    return String(name).CompareNoCase(L"Probe") == 0 ? ComPtr<IGPFunction>(make<Probe>()).copyTo(function)
+                                                     : S_FALSE;
+  }
+  HRESULT GetFunctionName(const wchar_t* name, IGPName** functionName) override {
+    const auto made = create<IGPName>(CLSID_GPFunctionName);
+    made->put_Name(name);
+    made->put_DisplayName(L"Probe Tool");
+    made->putref_Factory(this);
+    return made.copyTo(functionName);
+  }
+  HRESULT GetFunctionNames(IArray** names) override {
+    ComPtr<IGPName> name;
+    GetFunctionName(L"Probe", name.out());
+    return test::arrayOf<IGPName>({name}).copyTo(names);
+  }
+};
+const ClassRegistration registration =
+    registerClass<ProbeToolbox>(kToolbox, L"test.Probes", {CATID_GPFunctionFactories});
+
+class Geoprocessing : public test::Geodatabase {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    createPoints(L"points", 3);
+    geoprocessor->SetEnvironment(L"workspace", Variant(folder.file(L"city.gdb").c_str()));
+    executions = 0;
+  }
+  HRESULT run(std::initializer_list<const wchar_t*> values, const wchar_t* tool = L"Probe_probes") {
+    const auto list = create<IVariantArray>(CLSID_VariantArray);
+    for (const wchar_t* value : values) list->Add(Variant(value));
+    ComPtr<IGeoProcessorResult> result;
+    const HRESULT hr = geoprocessor->Execute(tool, list.get(), nullptr, result.out());
+    messages.reset();
+    if (result) result->get_Messages(messages.out());
+    return hr;
+  }
+  std::string message(std::int32_t index) { return test::narrow(summaryOf(messages.get(), index).view()); }
+
+  ComPtr<IGeoProcessor> geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  ComPtr<IGPMessages> messages;
+};
+
+TEST_F(Geoprocessing, AToolRunsByAnyOfItsNames) {
+  for (const wchar_t* name : {L"Probe", L"probe_PROBES", L"probes.Probe"}) {
+    EXPECT_OK(run({L"points"}, name));
+    EXPECT_EQ(message(0), "0/0 Running Probe Tool...");
+  }
+  EXPECT_EQ(executions, 3);
+  EXPECT_TRUE(FAILED(run({L"points"}, L"Probe_elsewhere_toolbox")));
+}
+
+TEST_F(Geoprocessing, AWrongValueIsNamedAndTheToolDoesNotRun) {
+  const struct {
+    std::initializer_list<const wchar_t*> values;
+    const char* message;
+  } cases[] = {
+      {{}, "100/590 in_table needs a value."},
+      {{L"#"}, "100/590 in_table needs a value."},
+      {{L"nowhere"}, "100/110 nowhere does not exist or cannot be opened. Check the path."},
+      {{L"points", L"colour"}, "100/671 The table has no field named colour."},
+      {{L"points", L"#", L"seven"}, "100/591 The value of count must be of type Long."},
+      {{L"points", L"#", L"10"}, "100/192 10 is not one of the allowed values."},
+      {{L"points", L"#", L"#", L"#", L"points"},
+       "100/258 The output points already exists. Choose another name or allow existing outputs to be "
+       "overwritten."},
+  };
+  for (const auto& c : cases) {
+    EXPECT_TRUE(FAILED(run(c.values)));
+    EXPECT_EQ(message(0), "100/622 The parameters of the tool Probe Tool are not valid.");
+    EXPECT_EQ(message(1), c.message);
+  }
+  EXPECT_TRUE(FAILED(run({L"points", L"", L"", L"", L"", L"", L"one too many"})));
+  EXPECT_EQ(message(0), "100/857 The number of parameters must be between 0 and 5.");
+  EXPECT_EQ(executions, 0);
+}
+
+TEST_F(Geoprocessing, HoweverAToolFailsItsMessagesSayWhy) {
+  EXPECT_EQ(run({L"points", L"#", L"#", L"Throw"}), E_FAIL);
+  EXPECT_NE(message(1).find("Probe Tool stopped unexpectedly: out of ideas"), std::string::npos);
+  EXPECT_EQ(run({L"points", L"#", L"#", L"Fail"}), E_FAIL);
+  EXPECT_NE(message(1).find("The disk is full."), std::string::npos);
+  EXPECT_EQ(run({L"points", L"#", L"#", L"Silent"}), E_FAIL);
+  EXPECT_EQ(message(1), "100/582 The tool failed without saying why.");
+}
+
+TEST_F(Geoprocessing, KnowsItsToolsAndSettings) {
+  const auto main = query<IGeoProcessorImpl>(geoprocessor);
+  BString tools, usage, settings;
+  EXPECT_OK(main->ListTools(L"pro*_probes", tools.out()));
+  EXPECT_EQ(tools, L"Probe_probes");
+  EXPECT_OK(main->GetToolUsage(L"Probe", usage.out()));
+  EXPECT_EQ(usage, L"Probe <in_table> {field} {count} {mode} {output}");
+  EXPECT_OK(main->ListEnvironments(L"scratchw*", settings.out()));
+  EXPECT_EQ(settings, L"scratchWorkspace");
+  EXPECT_TRUE(FAILED(geoprocessor->SetEnvironment(L"autoCommit", Variant(L"often"))));
+  EXPECT_TRUE(FAILED(geoprocessor->SetEnvironment(L"noSuchSetting", Variant(1))));
+}
+
+// Settings survive in a file, but for the password.
+TEST_F(Geoprocessing, SavesSettingsWithoutSecrets) {
+  const auto main = query<IGeoProcessorImpl>(geoprocessor);
+  const std::wstring file = folder.file(L"settings.bin");
+  geoprocessor->SetEnvironment(L"autoCommit", Variant(77));
+  geoprocessor->SetEnvironment(L"processingServerPassword", Variant(L"s3cret"));
+  ASSERT_OK(main->SaveSettings(file.c_str()));
+  const auto other = create<IGeoProcessor>(CLSID_GeoProcessor);
+  ASSERT_OK(query<IGeoProcessorImpl>(other)->LoadSettings(file.c_str()));
+  Variant commit, password;
+  other->GetEnvironment(L"autoCommit", commit.out());
+  other->GetEnvironment(L"processingServerPassword", password.out());
+  EXPECT_EQ(commit.text(), L"77");
+  EXPECT_TRUE(password.isEmpty());
+  EXPECT_TRUE(FAILED(main->LoadSettings(folder.file(L"none.bin").c_str())));
+}
+
+}  // namespace
+}  // namespace qiro

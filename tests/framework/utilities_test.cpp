@@ -1,0 +1,144 @@
+#include "platform/carto/layer.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/layervalues.h"
+#include "tests/support/geodatabase.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro {
+namespace {
+
+using test::textOf;
+
+class Utilities : public test::Geodatabase {
+ protected:
+  void TearDown() override { utilities->put_CurrentWorkspace(L""); }
+  std::wstring path(const wchar_t* inner) { return folder.file(L"city.gdb/") + inner; }
+  ComPtr<IGPUtilities> utilities = create<IGPUtilities>(CLSID_GPUtilities);
+};
+
+TEST_F(Utilities, FindWhatLiesAtAPath) {
+  createPoints(L"points", 2);
+  const std::pair<std::wstring, CLSID> cases[] = {{path(L"points"), CLSID_DEFeatureClass},
+                                                  {path(L"POINTS"), CLSID_DEFeatureClass},
+                                                  {folder.file(L"city.gdb"), CLSID_DEWorkspace},
+                                                  {folder.path().wstring(), CLSID_DEFolder}};
+  for (const auto& [place, kind] : cases) {
+    ComPtr<IDataElement> element;
+    ASSERT_OK(utilities->MakeDataElement(place.c_str(), nullptr, element.out()));
+    CLSID found;
+    query<IPersistStream>(element)->GetClassID(&found);
+    EXPECT_EQ(found, kind);
+  }
+  for (const wchar_t* nothing : {L"", L"nowhere", L"/no/such.gdb/points", L"/no/such/file.shp"}) {
+    ComPtr<IName> name;
+    EXPECT_TRUE(SUCCEEDED(utilities->GetNameForPath(nothing, name.out())));
+    EXPECT_FALSE(name);
+  }
+}
+
+TEST_F(Utilities, DescribeAFeatureClassInItsElement) {
+  createPoints(L"points", 3);
+  ComPtr<IDataElement> element;
+  ASSERT_OK(utilities->MakeDataElement(path(L"points").c_str(), nullptr, element.out()));
+  const auto described = query<IDEFeatureClass>(element);
+  qiroGeometryType type = qiroGeometryNull;
+  ComPtr<IEnvelope> extent;
+  double xMin = -1, yMin = -1, xMax = -1, yMax = -1;
+  described->get_ShapeType(&type);
+  query<IDEGeoDataset>(element)->get_Extent(extent.out());
+  extent->QueryCoords(&xMin, &yMin, &xMax, &yMax);
+  EXPECT_EQ(type, qiroGeometryPoint);
+  EXPECT_EQ(xMax, 2);
+}
+
+TEST_F(Utilities, ALayerIsKnownByItsName) {
+  const auto points = createPoints(L"points", 10);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  layer->putref_FeatureClass(query<IFeatureClass>(points).get());
+  query<ILayer>(layer)->put_Name(L"My points");
+  query<ILayerDefinition>(layer)->put_DefinitionExpression(L"OBJECTID <= 4");
+  ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
+
+  ComPtr<IGPValue> value;
+  ComPtr<ITable> table;
+  ComPtr<IQueryFilter> filter;
+  ASSERT_OK(
+      utilities->MakeValueForType(L"'my POINTS'", dataTypeByName(L"GPFeatureLayer").get(), value.out()));
+  EXPECT_TRUE(query<IGPFeatureLayer>(value));
+  ASSERT_OK(utilities->DecodeTableView(value.get(), table.out(), filter.out()));
+  EXPECT_EQ(test::count(table.get(), filter.get()), 4);
+  EXPECT_OK(utilities->RemoveLayer(L"My points"));
+  EXPECT_EQ(utilities->RemoveLayer(L"My points"), S_FALSE);
+}
+
+TEST_F(Utilities, GiveOutputsAFreeNameInTheScratchWorkspace) {
+  createPoints(L"points_Buffer", 1);
+  const auto settings = test::environments({{L"scratchWorkspace", folder.file(L"city.gdb").c_str()}});
+  const auto output = test::parameterOf(L"out", L"DEFeatureClass", nullptr);
+  const auto input = test::valueOf(L"DEFeatureClass", L"/elsewhere/points.shp");
+  const auto next = [&] {
+    ComPtr<IGPValue> value;
+    utilities->GenerateDefaultOutputValue(settings.get(), L"Buffer", output.get(), input.get(), nullptr, 0,
+                                          value.out());
+    return textOf(value);
+  };
+  const String first = next();
+  EXPECT_EQ(first, path(L"points_Buffer2").c_str());
+  query<IGPClaimedOutputs>(settings)->Claim(first);
+  EXPECT_EQ(next(), path(L"points_Buffer3").c_str());
+}
+
+TEST_F(Utilities, TheSettingOrTheContainerDecidesAnOutputsReference) {
+  const auto settings =
+      test::environments({{L"outputCoordinateSystem", L"3857"}, {L"XYTolerance", L"2 Meters"}});
+  const auto input = spatialReferenceOf(4326);
+  ComPtr<IFeatureDataset> dataset;
+  ASSERT_OK(features->CreateFeatureDataset(L"transport", spatialReferenceOf(32632).get(), dataset.out()));
+  const auto codeFor = [&](IGPEnvironmentManager* environments, IUnknown* container) {
+    ComPtr<ISpatialReference> reference;
+    std::int32_t code = 0;
+    EXPECT_OK(utilities->GetOutputSpatialReference(environments, input.get(), nullptr, -1, -1, -1, -1,
+                                                   container, reference.out()));
+    if (reference) reference->get_FactoryCode(&code);
+    return code;
+  };
+  EXPECT_EQ(codeFor(nullptr, nullptr), 4326);
+  EXPECT_EQ(codeFor(settings.get(), nullptr), 3857);
+  EXPECT_EQ(codeFor(settings.get(), dataset.get()), 32632);
+
+  ComPtr<ISpatialReference> reference;
+  double tolerance = 0;
+  utilities->GetOutputSpatialReference(settings.get(), nullptr, nullptr, -1, -1, -1, -1, nullptr,
+                                       reference.out());
+  query<ISpatialReferenceTolerance>(reference)->get_XYTolerance(&tolerance);
+  EXPECT_EQ(tolerance, 2);
+}
+
+TEST_F(Utilities, DeleteAndCopyTheDataOfValues) {
+  createPoints(L"points", 5);
+  utilities->put_CurrentWorkspace(folder.file(L"city.gdb").c_str());
+  const auto from = test::valueOf(L"DEFeatureClass", L"points"),
+             to = test::valueOf(L"DEFeatureClass", L"copies");
+  VARIANT_BOOL exists = VARIANT_TRUE;
+  EXPECT_OK(query<IGPUtilitiesData>(utilities)->Copy(from.get(), to.get()));
+  EXPECT_OK(utilities->Delete(from.get()));
+  EXPECT_OK(utilities->Exists(from.get(), &exists));
+  EXPECT_FALSE(exists);
+  EXPECT_OK(utilities->Exists(to.get(), &exists));
+  EXPECT_TRUE(exists);
+  EXPECT_TRUE(FAILED(utilities->Delete(from.get())));
+}
+
+TEST(WildCards, MatchWholeTexts) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const struct {
+    const wchar_t *pattern, *text;
+    HRESULT result;
+  } cases[] = {{nullptr, L"any", S_OK},   {L"r*s", L"ROADS", S_OK},    {L"r*s", L"road", S_FALSE},
+               {L"?oad*", L"road", S_OK}, {L"*a*a*", L"banana", S_OK}, {L"a", L"", S_FALSE},
+               {L"*", L"", S_OK}};
+  for (const auto& c : cases) EXPECT_EQ(utilities->MatchesWildCard(c.pattern, c.text), c.result);
+}
+
+}  // namespace
+}  // namespace qiro

@@ -1,0 +1,95 @@
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/layervalues.h"
+#include "tests/support/geodatabase.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro {
+namespace {
+
+using test::PlainTool;
+using test::summaryOf;
+
+class ToolOutputs : public test::Geodatabase {
+ protected:
+  ComPtr<IDataElement> element(const wchar_t* name) {
+    const auto made = create<IDataElement>(CLSID_DEFeatureClass);
+    made->put_CatalogPath(folder.file(std::wstring(L"city.gdb/") + name).c_str());
+    return made;
+  }
+  bool exists(const wchar_t* name) {
+    VARIANT_BOOL there = VARIANT_FALSE;
+    query<IWorkspaceNames>(workspace)->NameExists(qiroDTAny, name, &there);
+    return there != VARIANT_FALSE;
+  }
+  ComPtr<IGPUtilities> utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<IGPMessages> messages = create<IGPMessages>(CLSID_GPMessages);
+};
+
+TEST_F(ToolOutputs, AreReplacedOnlyWhenThatIsAllowed) {
+  createPoints(L"roads", 3);
+  const auto output = element(L"roads");
+  EXPECT_EQ(GPFunctionBase::DeleteOutput(nullptr, VARIANT_TRUE, utilities.get(), messages.get()), S_OK);
+  EXPECT_EQ(GPFunctionBase::DeleteOutput(output.get(), VARIANT_FALSE, utilities.get(), messages.get()),
+            E_FAIL);
+  EXPECT_EQ(summaryOf(messages.get(), 0).Left(7), L"100/258");
+  EXPECT_TRUE(exists(L"roads"));
+  EXPECT_OK(GPFunctionBase::DeleteOutput(output.get(), VARIANT_TRUE, utilities.get(), messages.get()));
+  EXPECT_FALSE(exists(L"roads"));
+  EXPECT_OK(GPFunctionBase::DeleteOutput(output.get(), VARIANT_FALSE, utilities.get(), messages.get()));
+}
+
+TEST_F(ToolOutputs, ALayersQueryAndSelectionComeWithItsClass) {
+  const auto points = createPoints(L"points", 10);
+  const auto layer = create<IGPFeatureLayer>(CLSID_GPFeatureLayer);
+  query<IGPLayer>(layer)->put_NameString(folder.file(L"city.gdb/points").c_str());
+  layer->put_WhereClause(L"NUM > 2");
+  for (const std::int32_t id : {2, 5, 7}) layer->AddToFIDSet(id);
+  ComPtr<IFeatureClass> opened;
+  ComPtr<IQueryFilter> filter;
+  ASSERT_OK(GPFunctionBase::DecodeFeatureLayer(query<IGPValue>(layer).get(), utilities.get(), opened.out(),
+                                               filter.out()));
+  EXPECT_EQ(test::count(query<ITable>(opened).get(), filter.get()), 2);
+
+  ComPtr<ITable> table;
+  EXPECT_TRUE(FAILED(GPFunctionBase::DecodeTableView(test::valueOf(L"GPString", L"nowhere").get(),
+                                                     utilities.get(), table.out(), filter.out())));
+  EXPECT_FALSE(table);
+}
+
+// Edits that a tool makes through its session are kept or dropped as a whole, and once.
+TEST_F(ToolOutputs, AnEditSessionKeepsOrDropsTheToolsEdits) {
+  const auto points = createPoints(L"points", 2);
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  const auto rowClass = query<IClass>(points);
+  for (const bool abort : {true, false}) {
+    const auto tool = make<PlainTool>();
+    ASSERT_OK(tool->SetupEditSession(rowClass.get(), true));
+    VARIANT_BOOL editing = VARIANT_FALSE;
+    edit->IsBeingEdited(&editing);
+    EXPECT_TRUE(editing);
+    {
+      const auto copy = make<PlainTool>(*tool);  // goes at once, and leaves the session alone
+    }
+    ASSERT_OK(points->DeleteSearchedRows(nullptr));
+    EXPECT_OK(tool->CleanupEditSession(tool.get(), abort));
+    edit->IsBeingEdited(&editing);
+    EXPECT_FALSE(editing);
+    EXPECT_EQ(test::count(points.get()), abort ? 2 : 0);
+  }
+}
+
+TEST_F(ToolOutputs, AToolThatGoesDiscardsItsEdits) {
+  const auto points = createPoints(L"points", 2);
+  {
+    const auto tool = make<PlainTool>();
+    ASSERT_OK(tool->SetupEditSession(query<IClass>(points).get(), true));
+    ASSERT_OK(points->DeleteSearchedRows(nullptr));
+  }
+  VARIANT_BOOL editing = VARIANT_TRUE;
+  query<IWorkspaceEdit>(workspace)->IsBeingEdited(&editing);
+  EXPECT_FALSE(editing);
+  EXPECT_EQ(test::count(points.get()), 2);
+}
+
+}  // namespace
+}  // namespace qiro
