@@ -1,6 +1,7 @@
 // What a table of a GeoPackage is, read from and written to the file.
 #pragma once
 
+#include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
 
 namespace qiro::store {
@@ -18,11 +19,16 @@ struct TableSchema {
   std::string rtree() const;
 };
 
+// The names around the spatial index of a table with shapes and ids.
+SpatialIndexNames indexNames(const TableSchema& schema);
+
 // Throws when there is no such table.
 TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name);
 
 // Creates the table, its entries in the system tables and its spatial index.
 void writeTableSchema(GeoPackageStore& store, const TableInfo& info);
+// Adds what stands in tables of ours only.
+void readOwnSchema(GeoPackageStore& store, TableSchema& schema);
 // Writes what stands in tables of ours only: aliases, defaults, domains, subtypes, class ids.
 void writeOwnSchema(GeoPackageStore& store, const TableInfo& info);
 void writeOwnField(GeoPackageStore& store, std::wstring_view table, const FieldInfo& field);

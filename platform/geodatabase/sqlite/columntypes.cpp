@@ -1,0 +1,135 @@
+#include "platform/geodatabase/sqlite/columntypes.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "platform/geodatabase/utf8.h"
+
+namespace qiro::store {
+
+namespace {
+
+constexpr std::int32_t unlimitedText = 0x7FFFFFFF;
+
+// Columns of other programs, by the names that GeoPackage gives to types. Whole numbers of 64 bits
+// become doubles: a 32-bit field would lose them.
+struct ColumnType {
+  std::string_view name;
+  qiroFieldType type;
+  std::int32_t length;
+};
+constexpr ColumnType columnTypes[] = {
+    {"BOOLEAN", qiroFieldTypeSmallInteger, 0},
+    {"TINYINT", qiroFieldTypeSmallInteger, 0},
+    {"SMALLINT", qiroFieldTypeSmallInteger, 0},
+    {"MEDIUMINT", qiroFieldTypeInteger, 0},
+    {"INT", qiroFieldTypeDouble, 0},
+    {"INTEGER", qiroFieldTypeDouble, 0},
+    {"BIGINT", qiroFieldTypeDouble, 0},
+    {"FLOAT", qiroFieldTypeSingle, 0},
+    {"DOUBLE", qiroFieldTypeDouble, 0},
+    {"DOUBLE PRECISION", qiroFieldTypeDouble, 0},
+    {"REAL", qiroFieldTypeDouble, 0},
+    {"NUMERIC", qiroFieldTypeDouble, 0},
+    {"DATE", qiroFieldTypeDate, 0},
+    {"DATETIME", qiroFieldTypeDate, 0},
+    {"TIMESTAMP", qiroFieldTypeDate, 0},
+    {"BLOB", qiroFieldTypeBlob, 0},
+    {"TEXT", qiroFieldTypeString, unlimitedText},
+};
+
+struct ShapeType {
+  std::string_view name;
+  qiroGeometryType type;
+};
+constexpr ShapeType shapeTypes[] = {
+    // the first entry of a type is the one that new tables are given
+    {"POINT", qiroGeometryPoint},
+    {"MULTIPOINT", qiroGeometryMultipoint},
+    {"MULTILINESTRING", qiroGeometryPolyline},
+    {"MULTIPOLYGON", qiroGeometryPolygon},
+    {"GEOMETRY", qiroGeometryAny},
+    {"LINESTRING", qiroGeometryPolyline},
+    {"CURVE", qiroGeometryPolyline},
+    {"MULTICURVE", qiroGeometryPolyline},
+    {"CIRCULARSTRING", qiroGeometryPolyline},
+    {"COMPOUNDCURVE", qiroGeometryPolyline},
+    {"POLYGON", qiroGeometryPolygon},
+    {"CURVEPOLYGON", qiroGeometryPolygon},
+    {"SURFACE", qiroGeometryPolygon},
+    {"MULTISURFACE", qiroGeometryPolygon},
+    {"GEOMETRYCOLLECTION", qiroGeometryBag},
+    {"POLYHEDRALSURFACE", qiroGeometryMultiPatch},
+};
+
+}  // namespace
+
+std::string upper(std::wstring_view text) {
+  std::string result = toUtf8(text);
+  std::ranges::transform(result, result.begin(), [](char c) {
+    return static_cast<char>(std::toupper(static_cast<unsigned char>(c)));
+  });
+  return result;
+}
+
+qiroGeometryType shapeTypeNamed(const std::string& name) {
+  const auto found = std::ranges::find(shapeTypes, name, &ShapeType::name);
+  return found == std::end(shapeTypes) ? qiroGeometryAny : found->type;
+}
+std::string shapeTypeName(qiroGeometryType type) {
+  const auto found = std::ranges::find(shapeTypes, type, &ShapeType::type);
+  return std::string(found == std::end(shapeTypes) ? "GEOMETRY" : found->name);
+}
+
+// "TEXT(40)" in two parts.
+void readColumnType(std::wstring_view declared, FieldInfo& field) {
+  std::string name = upper(declared);
+  std::int32_t length = 0;
+  if (const std::size_t open = name.find('('); open != std::string::npos) {
+    length = std::atoi(name.c_str() + open + 1);
+    name.resize(open);
+  }
+  while (name.ends_with(' ')) name.pop_back();
+  const auto found = std::ranges::find(columnTypes, name, &ColumnType::name);
+  const bool isText = name.find("CHAR") != std::string::npos;
+  field.type = found != std::end(columnTypes) ? found->type
+               : isText                       ? qiroFieldTypeString
+                                              : qiroFieldTypeDouble;
+  field.length = length > 0                       ? length
+                 : found != std::end(columnTypes) ? found->length
+                 : isText                         ? unlimitedText
+                                                  : 0;
+}
+
+std::string declaredType(const FieldInfo& field, const ShapeColumn& shape) {
+  switch (field.type) {
+    case qiroFieldTypeSmallInteger:
+      return "SMALLINT";
+    case qiroFieldTypeInteger:
+      return "MEDIUMINT";
+    case qiroFieldTypeSingle:
+      return "FLOAT";
+    case qiroFieldTypeDouble:
+      return "DOUBLE";
+    case qiroFieldTypeDate:
+      return "DATETIME";
+    case qiroFieldTypeOID:
+      return "INTEGER PRIMARY KEY AUTOINCREMENT";
+    case qiroFieldTypeGeometry:
+      return shapeTypeName(shape.type);
+    case qiroFieldTypeBlob:
+    case qiroFieldTypeRaster:
+      return "BLOB";
+    case qiroFieldTypeGUID:
+    case qiroFieldTypeGlobalID:
+      return "TEXT(38)";
+    case qiroFieldTypeXML:
+      return "TEXT";
+    default:
+      break;
+  }
+  const std::int32_t length = field.length ? field.length : 255;
+  return length == unlimitedText ? "TEXT" : "TEXT(" + std::to_string(length) + ")";
+}
+
+}  // namespace qiro::store

@@ -1,0 +1,91 @@
+// Metadata documents and spatial references in the tables that GeoPackage has for them.
+#include "platform/geodatabase/sqlite/geopackageschema.h"
+#include "platform/geodatabase/sqlite/geopackagestore.h"
+
+namespace qiro::store {
+
+std::wstring GeoPackageStore::metadata(std::wstring_view dataset) {
+  const auto lock = database_.guard();
+  if (!database_.hasTable("gpkg_metadata_reference")) return {};
+  Statement find = database_.prepare(
+      "SELECT m.metadata FROM gpkg_metadata m JOIN gpkg_metadata_reference r ON r.md_file_id = m.id "
+      "WHERE r.reference_scope = 'table' AND lower(r.table_name) = lower(?) AND m.mime_type = 'text/xml' "
+      "ORDER BY m.id LIMIT 1");
+  return find.bind(1, dataset).step() ? find.text(0) : std::wstring();
+}
+
+void GeoPackageStore::putMetadata(std::wstring_view dataset, std::wstring_view xml) {
+  const auto lock = database_.guard();
+  change([&] {
+    needMetadataTables(database_);
+    Statement find = database_.prepare(
+        "SELECT m.id FROM gpkg_metadata m JOIN gpkg_metadata_reference r ON r.md_file_id = m.id "
+        "WHERE r.reference_scope = 'table' AND lower(r.table_name) = lower(?) AND m.mime_type = 'text/xml' "
+        "ORDER BY m.id LIMIT 1");
+    if (find.bind(1, dataset).step()) {
+      const std::int64_t id = find.integer(0);
+      find.reset();
+      database_.prepare("UPDATE gpkg_metadata SET metadata = ? WHERE id = ?").bind(1, xml).bind(2, id).run();
+      return;
+    }
+    database_
+        .prepare(
+            "INSERT INTO gpkg_metadata (md_scope, md_standard_uri, mime_type, metadata) "
+            "VALUES ('dataset', 'http://www.isotc211.org/2005/gmd', 'text/xml', ?)")
+        .bind(1, xml)
+        .run();
+    const std::int64_t id = database_.lastId();
+    database_
+        .prepare(
+            "INSERT INTO gpkg_metadata_reference (reference_scope, table_name, md_file_id) VALUES ('table', "
+            "?, ?)")
+        .bind(1, dataset)
+        .bind(2, id)
+        .run();
+  });
+}
+
+ComPtr<ISpatialReference> GeoPackageStore::reference(std::int32_t id) {
+  const auto lock = database_.guard();
+  if (const auto known = references_.find(id); known != references_.end()) return known->second;
+  ComPtr<ISpatialReference>& result = references_[id];
+  Statement find = database_.prepare(
+      "SELECT srs_name, organization, organization_coordsys_id, definition FROM gpkg_spatial_ref_sys WHERE "
+      "srs_id = ?");
+  if (id > 0 && find.bind(1, std::int64_t{id}).step()) {
+    result =
+        referenceOf({find.text(0), find.text(1), static_cast<std::int32_t>(find.integer(2)), find.text(3)});
+  }
+  return result;
+}
+
+std::int32_t GeoPackageStore::referenceId(ISpatialReference* reference) {
+  const auto lock = database_.guard();
+  constexpr std::int32_t undefined = -1;
+  constexpr std::int64_t firstOwnId = 100'000;
+  const ReferenceText text = describeReference(reference);
+  if (text.definition.empty()) return undefined;
+  Statement find = database_.prepare(
+      "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE (?1 > 0 AND organization = ?2 COLLATE NOCASE AND "
+      "organization_coordsys_id = ?1) OR definition = ?3");
+  find.bind(1, std::int64_t{text.code}).bind(2, text.organization).bind(3, text.definition);
+  if (find.step()) return static_cast<std::int32_t>(find.integer(0));
+
+  Statement free = database_.prepare(
+      "SELECT max(coalesce(max(srs_id), 0) + 1, ?1), "
+      "EXISTS (SELECT 1 FROM gpkg_spatial_ref_sys WHERE srs_id = ?2) "
+      "FROM gpkg_spatial_ref_sys");
+  free.bind(1, firstOwnId).bind(2, std::int64_t{text.code}).step();
+  const std::int64_t id = text.code > 0 && !free.integer(1) ? text.code : free.integer(0);
+  free.reset();
+  database_.prepare("INSERT INTO gpkg_spatial_ref_sys VALUES (?, ?, ?, ?, ?, NULL)")
+      .bind(1, text.name.empty() ? std::wstring(L"unnamed") : text.name)
+      .bind(2, id)
+      .bind(3, text.code > 0 ? text.organization : std::wstring(L"NONE"))
+      .bind(4, text.code > 0 ? std::int64_t{text.code} : id)
+      .bind(5, text.definition)
+      .run();
+  return static_cast<std::int32_t>(id);
+}
+
+}  // namespace qiro::store

@@ -1,0 +1,222 @@
+// Tables of a GeoPackage: changes of their fields and indexes.
+#include <algorithm>
+
+#include "platform/geodatabase/cellvalue.h"
+#include "platform/geodatabase/shapeblob.h"
+#include "platform/geodatabase/sqlite/geopackagetable.h"
+#include "platform/geodatabase/table.h"
+#include "platform/geodatabase/utf8.h"
+
+namespace qiro::store {
+
+namespace {
+
+// Names of indexes are one space in SQLite; ours carry their table's name in front.
+std::string indexPrefix(const TableSchema& schema) { return schema.name + "~"; }
+
+// What stands in the column of existing rows when a field is added that refuses null.
+std::string fillValue(const FieldInfo& field) {
+  const StoredValue value(field.defaultValue, field.type);
+  const Cell& cell = value.cell();
+  switch (cell.kind) {
+    case Cell::Kind::integer:
+      return std::to_string(cell.integer);
+    case Cell::Kind::real:
+      return std::to_string(cell.real);
+    case Cell::Kind::text:
+      return literal(fromUtf8(cell.data));
+    default:
+      break;
+  }
+  const bool isNumber = field.type <= qiroFieldTypeDouble;
+  return isNumber ? "0" : field.type == qiroFieldTypeDate ? "'1899-12-30T00:00:00.000Z'" : "''";
+}
+
+}  // namespace
+
+void GeoPackageTable::addField(const FieldInfo& field) {
+  const auto lock = store_->database().guard();
+  const auto current = schema();
+  if (current->info.find(field.name) >= 0) {
+    throw Failure{E_INVALIDARG, L"The table '" + name_ + L"' has a field '" + field.name + L"' already."};
+  }
+  if (field.type == qiroFieldTypeOID || field.type == qiroFieldTypeGeometry) {
+    throw Failure{E_INVALIDARG, L"A table gets its id and shape fields when it is created."};
+  }
+  store_->schemaLocks().refuseExcluded(name_);
+  store_->change([&] {
+    std::string declaration = columnDeclaration(field, {});
+    if (!field.nullable) declaration += " DEFAULT " + fillValue(field);
+    store_->database().run("ALTER TABLE " + identifier(current->name) + " ADD COLUMN " + declaration);
+    writeOwnField(*store_, name_, field);
+  });
+}
+
+void GeoPackageTable::deleteField(std::wstring_view name) {
+  const auto lock = store_->database().guard();
+  const auto current = schema();
+  const std::int32_t at = current->info.find(name);
+  if (at < 0)
+    throw Failure{E_INVALIDARG, L"The table '" + name_ + L"' has no field '" + std::wstring(name) + L"'."};
+  if (at == current->info.oid || at == current->info.shape) {
+    throw Failure{E_INVALIDARG, L"The field '" + std::wstring(name) + L"' belongs to the table itself."};
+  }
+  const std::wstring& field = current->info.fields[static_cast<std::size_t>(at)].name;
+  store_->schemaLocks().refuseExcluded(name_);
+  store_->change([&] {
+    for (const IndexInfo& index : indexes()) {
+      if (std::ranges::find(index.fields, field) != index.fields.end()) deleteIndex(index.name);
+    }
+    store_->database().run("ALTER TABLE " + identifier(current->name) + " DROP COLUMN " + identifier(field));
+    if (store_->hasOwnTables()) {
+      for (const char* table : {"qiro_fields", "qiro_subtype_rules"}) {
+        store_->database()
+            .prepare(std::string("DELETE FROM ") + table + " WHERE table_name = ? AND column_name = ?")
+            .bind(1, name_)
+            .bind(2, field)
+            .run();
+      }
+    }
+  });
+}
+
+void GeoPackageTable::alter(const TableInfo& info) {
+  const auto lock = store_->database().guard();
+  store_->change([&] { writeOwnSchema(*store_, info); });
+}
+
+// The id stands in every blob too.
+void GeoPackageTable::setReference(ISpatialReference* reference) {
+  const auto lock = store_->database().guard();
+  const auto current = schema();
+  if (current->info.shape < 0) throw Failure{E_FAIL, L"The table '" + name_ + L"' has no shapes."};
+  settle();
+  store_->schemaLocks().refuseExcluded(name_);
+  store_->change([&] {
+    const std::int64_t id = store_->referenceId(reference);
+    Database& database = store_->database();
+    for (const char* table : {"gpkg_contents", "gpkg_geometry_columns"}) {
+      database.prepare(std::string("UPDATE ") + table + " SET srs_id = ? WHERE lower(table_name) = lower(?)")
+          .bind(1, id)
+          .bind(2, name_)
+          .run();
+    }
+    const std::string& shape = current->columns[static_cast<std::size_t>(current->info.shape)];
+    database
+        .prepare("UPDATE " + identifier(current->name) + " SET " + shape + " = qiro_with_reference(" + shape +
+                 ", ?) WHERE " + shape + " IS NOT NULL")
+        .bind(1, id)
+        .run();
+  });
+}
+
+std::vector<IndexInfo> GeoPackageTable::indexes() {
+  const auto lock = store_->database().guard();
+  const auto current = schema();
+  Database& database = store_->database();
+  std::vector<IndexInfo> result;
+  if (current->info.oid >= 0) {
+    result.push_back({L"PK_" + current->info.fields[static_cast<std::size_t>(current->info.oid)].name,
+                      {current->info.fields[static_cast<std::size_t>(current->info.oid)].name},
+                      true,
+                      true});
+  }
+  if (current->hasSpatialIndex) {
+    result.push_back({fromUtf8(current->rtree()),
+                      {current->info.fields[static_cast<std::size_t>(current->info.shape)].name},
+                      false,
+                      true});
+  }
+  Statement list = database.prepare("SELECT name, \"unique\" FROM pragma_index_list(?)");
+  Statement columns =
+      database.prepare("SELECT name, \"desc\" FROM pragma_index_xinfo(?) WHERE key ORDER BY seqno");
+  list.bind(1, Cell::text(current->name));
+  while (list.step()) {
+    IndexInfo index;
+    const std::wstring name = list.text(0);
+    const std::wstring prefix = fromUtf8(indexPrefix(*current));
+    index.name = name.starts_with(prefix) ? name.substr(prefix.size()) : name;
+    index.unique = list.integer(1);
+    columns.bind(1, name);
+    while (columns.step()) {
+      index.fields.push_back(columns.text(0));
+      index.ascending = !columns.integer(1);
+    }
+    result.push_back(std::move(index));
+  }
+  return result;
+}
+
+void GeoPackageTable::addIndex(const IndexInfo& index) {
+  const auto lock = store_->database().guard();
+  const auto current = schema();
+  std::string columns;
+  for (const std::wstring& field : index.fields) {
+    const std::int32_t at = current->info.find(field);
+    if (at < 0)
+      throw Failure{E_INVALIDARG,
+                    L"The index '" + index.name + L"' names an unknown field '" + field + L"'."};
+    if (at == current->info.shape) {
+      if (index.fields.size() > 1)
+        throw Failure{E_INVALIDARG, L"A spatial index is of the shape field alone."};
+      if (current->hasSpatialIndex)
+        throw Failure{GDB_E_INDEX_ALREADY_EXISTS, L"The spatial index is there already."};
+      return buildSpatialIndex();
+    }
+    columns += (columns.empty() ? "" : ", ") + current->columns[static_cast<std::size_t>(at)] +
+               (index.ascending ? "" : " DESC");
+  }
+  if (columns.empty()) throw Failure{E_INVALIDARG, L"The index '" + index.name + L"' has no fields."};
+  for (const IndexInfo& present : indexes()) {
+    if (equalNoCase(present.name, index.name)) {
+      throw Failure{GDB_E_INDEX_ALREADY_EXISTS, L"The index '" + index.name + L"' is there already."};
+    }
+  }
+  store_->change([&] {
+    store_->database().run(std::string("CREATE ") + (index.unique ? "UNIQUE " : "") + "INDEX " +
+                           identifier(indexPrefix(*current) + toUtf8(index.name)) + " ON " +
+                           identifier(current->name) + " (" + columns + ")");
+  });
+}
+
+void GeoPackageTable::buildSpatialIndex() {
+  const auto lock = store_->database().guard();
+  const auto current = schema();
+  if (current->info.oid < 0) throw Failure{E_NOTIMPL, L"A table without ids has no spatial index."};
+  const SpatialIndexNames names = indexNames(*current);
+  store_->change([&] {
+    createSpatialIndex(store_->database(), names);
+    std::vector<IndexEntry> entries;
+    Statement shapes =
+        store_->database().prepare("SELECT " + identifier(names.oid) + ", " + identifier(names.shape) +
+                                   " FROM " + identifier(names.table));
+    while (shapes.step()) {
+      const Box box = readShapeBlob(shapes.cell(1).data).box;
+      if (!box.empty()) entries.push_back(indexEntry(shapes.integer(0), box));
+    }
+    writeIndex(store_->database(), names.rtree(), std::move(entries));
+  });
+}
+
+void GeoPackageTable::deleteIndex(std::wstring_view name) {
+  const auto lock = store_->database().guard();
+  const auto current = schema();
+  store_->change([&] {
+    if (current->hasSpatialIndex && equalNoCase(name, fromUtf8(current->rtree()))) {
+      return dropSpatialIndex(store_->database(), indexNames(*current));
+    }
+    Statement find = store_->database().prepare(
+        "SELECT name FROM pragma_index_list(?1) WHERE lower(name) IN (lower(?2), lower(?3))");
+    find.bind(1, Cell::text(current->name))
+        .bind(2, name)
+        .bind(3, fromUtf8(indexPrefix(*current)) + std::wstring(name));
+    if (!find.step()) {
+      throw Failure{E_INVALIDARG, L"The table '" + name_ + L"' has no index '" + std::wstring(name) + L"'."};
+    }
+    const std::wstring found = find.text(0);
+    find.reset();
+    store_->database().run("DROP INDEX " + identifier(found));
+  });
+}
+
+}  // namespace qiro::store
