@@ -24,4 +24,7 @@ ComPtr<IUnknown> throughXml(IUnknown* object);
 // Every beginning of a stored form must be refused, and no altered byte may do harm.
 void expectDamageIsHarmless(const Bytes& bytes);
 
+// The object is told of a write that fails, wherever it happens: it must answer a failure and stay dirty.
+void expectFailedWritesAreTold(IUnknown* object);
+
 }  // namespace qiro::test

@@ -126,6 +126,8 @@ TEST_P(StoredForm, ComesBackFromXmlAndFromACopy) {
 
 TEST_P(StoredForm, DamageIsHarmless) { expectDamageIsHarmless(storedForm(GetParam().make().get())); }
 
+TEST_P(StoredForm, FailedWritesAreTold) { expectFailedWritesAreTold(GetParam().make().get()); }
+
 INSTANTIATE_TEST_SUITE_P(
     Values, StoredForm,
     ::testing::Values(Case{"Parameter", &parameter}, Case{"Variable", &variable},
