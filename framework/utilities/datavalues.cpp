@@ -10,6 +10,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/texttools.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -26,14 +27,6 @@ bool accepts(IGPDataType* type, IGPValue* value) {
   const HRESULT hr = type->ValidateValue(value, nullptr, message.out());
   if (message) message->IsError(&error);
   return hr == S_OK && !error;
-}
-
-// A text that is quoted as a whole, without its quotes.
-String withoutQuotes(const String& text) {
-  const int last = text.GetLength() - 1;
-  const bool quoted =
-      last > 0 && (text.GetAt(0) == L'\'' || text.GetAt(0) == L'"') && text.GetAt(last) == text.GetAt(0);
-  return quoted && text.Find(text.GetAt(0), 1) == last ? text.Mid(1, last - 1) : text;
 }
 
 String safeName(const String& text) {
@@ -162,7 +155,7 @@ HRESULT GPUtilities::OpenLayerFile(const wchar_t* path, ILayer** layer) {
 HRESULT GPUtilities::MakeValueForType(const wchar_t* given, IGPDataType* type, IGPValue** value) {
   if (!value) return E_POINTER;
   *value = nullptr;
-  const String text = withoutQuotes(given);
+  const String text = textOfPiece(given);
   if (text.IsEmpty()) return type ? type->CreateValue(nullptr, value) : S_FALSE;
 
   VARIANT_BOOL namesData = VARIANT_TRUE;

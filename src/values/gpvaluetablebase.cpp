@@ -32,12 +32,11 @@ HRESULT countOfList(const std::vector<T>& list, std::int32_t* count) {
   return S_OK;
 }
 
-// The utilities also know layers and data by their names; where they are not installed the type makes
-// what it can.
+// The text may be quoted, as it stands in a record.
 HRESULT makeValue(IGPDataType* type, const wchar_t* text, IGPValue** value) {
   if (!type) return E_INVALIDARG;
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  return utilities ? utilities->MakeValueForType(text, type, value) : type->CreateValue(text, value);
+  return utilities ? utilities->MakeValueForType(text, type, value) : E_FAIL;
 }
 
 // An empty cell, and one whose text is "#", stand as "#".
@@ -126,9 +125,8 @@ HRESULT GPValueTableBase::ParseRecord(const wchar_t* text) {
   BString piece;
   HRESULT hr = S_OK;
   for (std::int32_t column = 0; (hr = pieces->NextCell(piece.out())) == S_OK; ++column) {
-    const String own = piece == L"#" ? String() : textOfPiece(piece.c_str());
     ComPtr<IGPValue> cell;
-    RETURN_IF_FAILED(CreateValue(column, own, cell.out()));
+    RETURN_IF_FAILED(CreateValue(column, piece == L"#" ? L"" : piece.c_str(), cell.out()));
     // The type has no value for this text: an empty cell in its place would lose it.
     if (!cell) return E_INVALIDARG;
     RETURN_IF_FAILED(cells->Add(cell.get()));
