@@ -141,6 +141,16 @@ HRESULT CLSIDFromProgID(const wchar_t* progId, CLSID* classId) {
              : REGDB_E_CLASSNOTREG;
 }
 
+std::vector<CLSID> registeredClasses() {
+  Registry& all = registry();
+  std::call_once(all.componentsLoaded, loadComponents);
+  const std::lock_guard lock(all.mutex);
+  std::vector<CLSID> ids;
+  for (const auto& [id, entry] : all.classes) ids.push_back(id);
+  std::sort(ids.begin(), ids.end(), [](REFCLSID a, REFCLSID b) { return std::memcmp(&a, &b, sizeof a) < 0; });
+  return ids;
+}
+
 void CoTaskMemFree(void* memory) { std::free(memory); }
 
 CategoryMgr::CategoryMgr(CATID category) {

@@ -39,6 +39,9 @@ HRESULT ProgIDFromCLSID(REFCLSID classId, wchar_t** progId);
 HRESULT CLSIDFromProgID(const wchar_t* progId, CLSID* classId);
 void CoTaskMemFree(void* memory);
 
+// Every class that can be made, those of all installed components among them.
+std::vector<CLSID> registeredClasses();
+
 // Keeps a class known for as long as this stands; a static object beside the class.
 class ClassRegistration {
  public:
