@@ -60,6 +60,13 @@ HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
              : reportError(E_FAIL, L"The layer file '" + path.str() + L"' names no data that is there.");
 }
 
+// An area is given itself or by the environments.
+ComPtr<IGeometry> areaIn(IUnknown* areaOfInterest) {
+  const auto environments = query<IGPEnvironmentManager>(areaOfInterest);
+  return environments ? query<IGeometry>(GPFunctionBase::GetAOI(environments.get(), nullptr))
+                      : query<IGeometry>(areaOfInterest);
+}
+
 HRESULT answerFilter(const DecodedValue& decoded, IQueryFilter** filter) {
   if (!filter) return S_OK;
   *filter = nullptr;
@@ -204,7 +211,7 @@ HRESULT GPUtilities::GetSelectionSet(IGPValue* value, IUnknown* areaOfInterest, 
   DecodedValue decoded;
   RETURN_IF_FAILED(decodeValue(value, decoded));
   const auto table = query<ITable>(decoded.data);
-  const auto area = query<IGeometry>(areaOfInterest);
+  const auto area = query<IFeatureClass>(table) ? areaIn(areaOfInterest) : nullptr;
   if (!table || (!decoded.ids && !area)) return S_OK;
   const auto filter = create<IQueryFilter>(area ? CLSID_SpatialFilter : CLSID_QueryFilter);
   if (!filter) return E_FAIL;

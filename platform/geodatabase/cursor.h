@@ -100,6 +100,20 @@ struct IRowValueSetter : IUnknown {
   virtual HRESULT SetValue(std::int32_t index, const VARIANT& value) = 0;
 };
 
+// Copies of values from row to row that leave them as they are stored: nothing is decoded.
+struct FieldPair {
+  std::int32_t source;
+  std::int32_t target;
+};
+struct IRowValueTransfer : IUnknown {
+  static constexpr GUID iid = "{7B0C7C44-4C0B-4C52-9A55-0E3D52D0B7A1}"_guid;
+  // S_OK when a value of the source's field fits this row's field as it is, S_FALSE when it has to be
+  // read, converted and put. The answer holds for all rows of the source's cursor.
+  virtual HRESULT CanTakeValue(IRowBuffer* source, const FieldPair& fields) = 0;
+  // Only for pairs that were asked for and fit.
+  virtual HRESULT TakeValues(IRowBuffer* source, std::int32_t count, const FieldPair* fields) = 0;
+};
+
 struct ICursor : IUnknown {
   static constexpr GUID iid = "{2A66D26E-6FB2-42D9-91C5-725591C8F794}"_guid;
   virtual HRESULT get_Fields(IFields** fields) = 0;

@@ -27,18 +27,13 @@ HRESULT InsertCursor::FindField(const wchar_t* name, std::int32_t* index) {
 void InsertCursor::matchFields(const RowLayout& source) {
   const store::TableInfo& from = *source.info;
   const store::TableInfo& to = *layout_->info;
-  const bool sameShapes = !source.output && source.shape.z == layout_->shape.z &&
-                          source.shape.m == layout_->shape.m && source.shape.type == layout_->shape.type &&
-                          store::sameReference(source.shape.reference.get(), layout_->shape.reference.get());
   sources_.assign(to.fields.size(), {});
   for (std::int32_t i = 0; i < static_cast<std::int32_t>(to.fields.size()); ++i) {
     const store::FieldInfo& target = to.fields[static_cast<std::size_t>(i)];
     Source& match = sources_[static_cast<std::size_t>(i)];
     match.field = i == to.shape ? from.shape : i == to.oid ? from.oid : from.find(target.name);
     if (match.field < 0) continue;
-    const store::FieldInfo& given = from.fields[static_cast<std::size_t>(match.field)];
-    match.asItIs = given.type == target.type && (i != to.shape || sameShapes) &&
-                   (target.type != qiroFieldTypeString || given.length <= target.length);
+    match.asItIs = fitsAsItIs(source, match.field, *layout_, i);
   }
   sourceInfo_ = source.info;
 }

@@ -1,8 +1,10 @@
 #include "platform/geodatabase/rowobject.h"
 
 #include <algorithm>
+#include <span>
 
 #include "platform/geodatabase/fieldobject.h"
+#include "platform/geodatabase/shapeblob.h"
 #include "platform/geodatabase/tableobject.h"
 #include "platform/geodatabase/utf8.h"
 
@@ -25,6 +27,20 @@ RowLayout::RowLayout(std::shared_ptr<const store::TableInfo> table) : info(std::
 const ComPtr<IFields>& RowLayout::fields() const {
   if (!fields_) fields_ = make<Fields>(info->fields);
   return fields_;
+}
+
+bool fitsAsItIs(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target) {
+  const store::FieldInfo& given = from.info->fields[static_cast<std::size_t>(source)];
+  const store::FieldInfo& wanted = to.info->fields[static_cast<std::size_t>(target)];
+  if (given.type != wanted.type) return false;
+  if (target == to.info->shape) {
+    return source == from.info->shape && !from.output && from.shape.z == to.shape.z &&
+           from.shape.m == to.shape.m && from.shape.type == to.shape.type &&
+           store::sameReference(from.shape.reference.get(), to.shape.reference.get());
+  }
+  const bool unlimited = wanted.length <= 0;
+  return given.type != qiroFieldTypeString || unlimited ||
+         (given.length > 0 && given.length <= wanted.length);
 }
 
 RowObject::RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout)
@@ -196,6 +212,31 @@ HRESULT RowObject::put(std::int32_t index, const VARIANT& value, bool checked) {
 
 HRESULT RowObject::put_Value(std::int32_t index, const VARIANT& value) { return put(index, value, true); }
 HRESULT RowObject::put_RawValue(std::int32_t index, const VARIANT& value) { return put(index, value, false); }
+
+HRESULT RowObject::CanTakeValue(IRowBuffer* source, const FieldPair& fields) {
+  const auto row = query<RowObject>(source);
+  if (!row || !row->isField(fields.source) || !isField(fields.target)) return S_FALSE;
+  const RowLayout& from = row->layout();
+  const bool refusesNull = !layout_->info->fields[static_cast<std::size_t>(fields.target)].nullable &&
+                           from.info->fields[static_cast<std::size_t>(fields.source)].nullable;
+  return !refusesNull && fitsAsItIs(from, fields.source, *layout_, fields.target) ? S_OK : S_FALSE;
+}
+
+HRESULT RowObject::TakeValues(IRowBuffer* source, std::int32_t count, const FieldPair* fields) {
+  const auto row = query<RowObject>(source);
+  if (!row) return reportError(E_INVALIDARG, L"The row does not come from a table of ours.");
+  return answer([&] {
+    for (const FieldPair& pair : std::span(fields, static_cast<std::size_t>(count))) {
+      const Cell value = row->cell(pair.source);
+      if (pair.target == layout_->info->shape && !value.isNull() &&
+          !store::isWholeWkb(store::readShapeBlob(value.data).wkb)) {
+        throw Failure{E_FAIL, L"The shape of row " + std::to_wstring(row->id()) + L" is damaged."};
+      }
+      setCell(pair.target, value);
+      changed(pair.target);
+    }
+  });
+}
 
 HRESULT RowObject::put_ObjectID(std::int32_t id) {
   if (layout_->info->oid < 0) return reportError(E_FAIL, L"The table has no object ids.");

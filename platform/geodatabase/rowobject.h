@@ -28,8 +28,12 @@ struct RowLayout {
   mutable ComPtr<IFields> fields_;
 };
 
-class RowObject final : public Object<IFeature, IFeatureBuffer, IRowSubtypes, IRowBufferDirect,
-                                      IRowValueSetter, IFeatureProject, IFeatureShapeInput> {
+// Whether cells of one table's field can stand in another's as they are.
+bool fitsAsItIs(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target);
+
+class RowObject final
+    : public Object<IFeature, IFeatureBuffer, IRowSubtypes, IRowBufferDirect, IRowValueSetter,
+                    IFeatureProject, IFeatureShapeInput, IRowValueTransfer> {
  public:
   // Asked for by this id, a row of ours gives itself: ComPtr<RowObject> own = query<RowObject>(buffer).
   static constexpr GUID iid = "{E42741C0-A400-4212-8972-9175FBE79C60}"_guid;
@@ -89,6 +93,8 @@ class RowObject final : public Object<IFeature, IFeatureBuffer, IRowSubtypes, IR
   HRESULT put_ObjectID(std::int32_t id) override;
   HRESULT put_GlobalID(std::int32_t index, const wchar_t* id) override;
   HRESULT SetValue(std::int32_t index, const VARIANT& value) override { return put_Value(index, value); }
+  HRESULT CanTakeValue(IRowBuffer* source, const FieldPair& fields) override;
+  HRESULT TakeValues(IRowBuffer* source, std::int32_t count, const FieldPair* fields) override;
 
  private:
   struct Slot {

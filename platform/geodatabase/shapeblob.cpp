@@ -62,21 +62,23 @@ struct Bounds {
   double minY = minX, maxX = -minX, maxY = -minX;
 };
 
-bool scanPoints(ByteReader& in, std::size_t count, std::size_t more, Bounds& bounds) {
+// Without bounds to widen, coordinates are passed over.
+bool scanPoints(ByteReader& in, std::size_t count, std::size_t more, Bounds* bounds) {
   if (in.left() / (16 + more) < count) return false;
+  if (!bounds) return in.skip(count * (16 + more)), true;
   for (; count > 0; --count) {
     const double x = in.real();
     const double y = in.real();
     in.skip(more);
-    bounds.minX = std::min(bounds.minX, x);  // a NaN coordinate (an empty point) changes nothing
-    bounds.maxX = std::max(bounds.maxX, x);
-    bounds.minY = std::min(bounds.minY, y);
-    bounds.maxY = std::max(bounds.maxY, y);
+    bounds->minX = std::min(bounds->minX, x);  // a NaN coordinate (an empty point) changes nothing
+    bounds->maxX = std::max(bounds->maxX, x);
+    bounds->minY = std::min(bounds->minY, y);
+    bounds->maxY = std::max(bounds->maxY, y);
   }
   return true;
 }
 
-bool scan(ByteReader& in, Bounds& bounds, int depth) {
+bool scan(ByteReader& in, Bounds* bounds, int depth) {
   if (depth > deepest || !in.has(5)) return false;
   in.order(in.byte() == 1);
   const WkbType type = typeOf(in.word());
@@ -101,8 +103,13 @@ bool scan(ByteReader& in, Bounds& bounds, int depth) {
 Box boxOfWkb(std::string_view wkb) {
   Bounds bounds;
   ByteReader in(wkb);
-  if (!scan(in, bounds, 0) || !(bounds.minX <= bounds.maxX)) return {};
+  if (!scan(in, &bounds, 0) || !(bounds.minX <= bounds.maxX)) return {};
   return {bounds.minX, bounds.minY, bounds.maxX, bounds.maxY};
+}
+
+bool isWholeWkb(std::string_view wkb) {
+  ByteReader in(wkb);
+  return scan(in, nullptr, 0);
 }
 
 Dimensions dimensionsOfWkb(std::string_view wkb) {

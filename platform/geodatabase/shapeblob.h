@@ -23,6 +23,9 @@ ShapeBlob readShapeBlob(std::string_view blob);
 // The envelope of well-known binary; empty for an empty geometry or damaged bytes.
 Box boxOfWkb(std::string_view wkb);
 
+// Whether all coordinates that it announces are there.
+bool isWholeWkb(std::string_view wkb);
+
 // The header for a geometry: points go without an envelope, as their coordinates say it all.
 void appendShapeHeader(std::string& blob, std::int32_t reference, const Box& box, bool withBox);
 

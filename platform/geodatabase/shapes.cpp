@@ -91,6 +91,21 @@ class PatternTest final : public ShapeTest {
   std::string pattern_;
 };
 
+// Whether a column for one kind of shapes takes another kind, or a part of its own.
+bool takes(qiroGeometryType column, qiroGeometryType shape) {
+  switch (column) {
+    case qiroGeometryPoint:
+    case qiroGeometryMultipoint:
+      return shape == column;
+    case qiroGeometryPolyline:
+      return shape == qiroGeometryPolyline || shape == qiroGeometryPath || shape == qiroGeometryLine;
+    case qiroGeometryPolygon:
+      return shape == qiroGeometryPolygon || shape == qiroGeometryRing || shape == qiroGeometryEnvelope;
+    default:
+      return true;
+  }
+}
+
 }  // namespace
 
 ShapeColumn shapeColumnOf(IGeometryDef* definition) {
@@ -134,6 +149,8 @@ void encodeShape(IGeometry* geometry, std::int32_t referenceId, const ShapeColum
   }
   const Shape* shape = shapeOf(brought.get());
   if (!shape) throw Failure{E_INVALIDARG, L"This kind of geometry cannot be stored."};
+  if (!takes(column.type, shape->type))
+    throw Failure{E_INVALIDARG, L"The feature class holds geometries of another kind."};
   Shape fitted;
   if (shape->hasZ != column.z || shape->hasM != column.m || shape->hasIds) {
     fitted = *shape;

@@ -1,0 +1,22 @@
+// Filters limited to an area of interest.
+#pragma once
+
+#include "platform/com/unknown.h"
+
+namespace qiro {
+
+struct IFeatureClass;
+struct IGeometry;
+struct IGPEnvironmentManager;
+struct IQueryFilter;
+struct ISpatialFilter;
+
+// The filter (which may be null) for the features that also meet the area; itself where there is no area.
+HRESULT UpdateQueryFilterByAOIEx(IFeatureClass* featureClass, IQueryFilter* filter, IGeometry* areaOfInterest,
+                                 IQueryFilter** result);
+HRESULT UpdateQueryFilterByAOI(IFeatureClass* featureClass, IQueryFilter* filter,
+                               IGPEnvironmentManager* environments, IQueryFilter** result);
+// Everything of the filter but where its shapes come out.
+void CopyQFtoSF(IQueryFilter* filter, ISpatialFilter** result);
+
+}  // namespace qiro

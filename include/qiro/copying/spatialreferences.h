@@ -1,0 +1,20 @@
+// Inputs in different coordinate systems: whether they share a datum, the way from one to the other, and
+// what a unit or a tolerance of one is.
+#pragma once
+
+#include "platform/com/unknown.h"
+
+namespace qiro {
+
+struct IGeometry;
+struct ISpatialReference;
+
+int CompareSRDatum(ISpatialReference* first, ISpatialReference* second);  // 1 for the same, else 0
+// In place, with the default transformation between the datums. E_FAIL when nothing is left of it.
+HRESULT ProjectFeature(IGeometry* geometry, ISpatialReference* target);
+// How many units of the first make one of the second.
+double ConversionFactor(ISpatialReference* first, ISpatialReference* second);
+// The smallest cluster tolerance that the reference allows; the usual one for null.
+double GetMinClusterTolerance(ISpatialReference* reference);
+
+}  // namespace qiro

@@ -1,0 +1,42 @@
+// The transaction around many writes to one dataset: it starts with the object, and is undone when the
+// object goes before Commit.
+//
+//   const auto transaction = startTransaction(dataset, environments);
+//   … write rows …
+//   return transaction->Commit();      // a failure: nothing of it was kept
+#pragma once
+
+#include "qiro/support/unknown.h"
+
+namespace qiro {
+
+struct IDataset;
+struct IGPEnvironmentManager;
+struct IWorkspaceTransaction;
+struct IWorkspaceTransactionOptions;
+
+struct ITransactionsObject : IUnknown {
+  static constexpr GUID iid = "{C89FF362-5ED6-4DA1-8522-3B542FFCA15B}"_guid;
+  virtual HRESULT Commit() = 0;  // once; later calls do nothing
+};
+
+class TransactionsObject final : public Implements<Unknown, ITransactionsObject> {
+ public:
+  // A null dataset, or one whose workspace knows no transactions, is written without one.
+  explicit TransactionsObject(IDataset* dataset, std::int32_t interval = 1000);
+  // The interval is the setting "autoCommit".
+  TransactionsObject(IDataset* dataset, IGPEnvironmentManager* environments);
+
+  const wchar_t* GetClassNameW() override { return L"TransactionsObject"; }
+  HRESULT Commit() override;
+
+ private:
+  ~TransactionsObject() override;
+
+  ComPtr<IWorkspaceTransaction> transactions_;
+  ComPtr<IWorkspaceTransactionOptions> autoCommitOptions_;
+};
+
+ComPtr<ITransactionsObject> startTransaction(IDataset* dataset, IGPEnvironmentManager* environments);
+
+}  // namespace qiro

@@ -1,0 +1,93 @@
+#include "qiro/copying/areafilters.h"
+
+#include <memory>
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/table.h"
+#include "platform/geometry/geometry.h"
+#include "qiro/copying/objectids.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+constexpr std::int32_t kRowsNotFound = 225;
+
+// A filter for exactly the rows that another one finds.
+HRESULT filterOfIds(IFeatureClass* featureClass, IQueryFilter* filter, ComPtr<ISpatialFilter>& result) {
+  std::int32_t count = 0;
+  std::int32_t* list = nullptr;
+  const HRESULT generated = GenerateOIDs(query<ITable>(featureClass).get(), filter, nullptr, &count, &list);
+  const std::unique_ptr<std::int32_t[]> ids(list);
+  if (FAILED(generated)) {
+    const auto service = create<IGPErrorService>(CLSID_GPUtilities);
+    if (service) service->ReportByCode(qiroGPMessageTypeError, kRowsNotFound);
+    return generated;
+  }
+  const auto set = create<IFIDSet>(CLSID_FIDSet);
+  result = create<ISpatialFilter>(CLSID_SpatialFilter);
+  if (!set || !result) return E_FAIL;
+  for (std::int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(set->Add(ids[static_cast<std::size_t>(i)]));
+  return query<IFilterFIDSet>(result)->putref_FIDSet(set.get());
+}
+
+bool carriesIds(IQueryFilter* filter) {
+  ComPtr<IFIDSet> set;
+  const auto carrier = query<IFilterFIDSet>(filter);
+  return carrier && SUCCEEDED(carrier->get_FIDSet(set.out())) && set;
+}
+
+}  // namespace
+
+HRESULT UpdateQueryFilterByAOIEx(IFeatureClass* featureClass, IQueryFilter* filter, IGeometry* areaOfInterest,
+                                 IQueryFilter** result) {
+  if (!featureClass || !result) return E_POINTER;
+  VARIANT_BOOL empty = VARIANT_TRUE;
+  if (areaOfInterest) areaOfInterest->IsEmpty(&empty);
+  if (empty) return filter ? ComPtr<IQueryFilter>(filter).copyTo(result) : S_OK;
+
+  BString shapeField;
+  ComPtr<ISpatialFilter> made;
+  RETURN_IF_FAILED(featureClass->get_ShapeFieldName(shapeField.out()));
+  if (!filter)
+    made = create<ISpatialFilter>(CLSID_SpatialFilter);
+  else if (query<ISpatialFilter>(filter) || carriesIds(filter))
+    RETURN_IF_FAILED(filterOfIds(featureClass, filter, made));
+  else
+    CopyQFtoSF(filter, made.out());
+  if (!made) return E_FAIL;
+  ComPtr<ISpatialReference> output;
+  if (filter && SUCCEEDED(filter->get_OutputSpatialReference(shapeField, output.out())))
+    made->putref_OutputSpatialReference(shapeField, output.get());
+  made->put_GeometryField(shapeField);
+  made->putref_Geometry(areaOfInterest);
+  made->put_SpatialRel(qiroSpatialRelIntersects);
+  return made.copyTo(result);
+}
+
+HRESULT UpdateQueryFilterByAOI(IFeatureClass* featureClass, IQueryFilter* filter,
+                               IGPEnvironmentManager* environments, IQueryFilter** result) {
+  const auto area = GPFunctionBase::GetAOI(environments, nullptr);
+  return UpdateQueryFilterByAOIEx(featureClass, filter, query<IGeometry>(area).get(), result);
+}
+
+void CopyQFtoSF(IQueryFilter* filter, ISpatialFilter** result) {
+  if (!result) return;
+  *result = nullptr;
+  const auto made = create<ISpatialFilter>(CLSID_SpatialFilter);
+  if (!made || !filter) return;
+  BString fields, clause;
+  if (SUCCEEDED(filter->get_SubFields(fields.out())) && !fields.IsEmpty()) made->put_SubFields(fields);
+  if (SUCCEEDED(filter->get_WhereClause(clause.out())) && !clause.IsEmpty()) made->put_WhereClause(clause);
+  const auto from = query<IFilterExtended>(filter), to = query<IFilterExtended>(made);
+  double tolerance = 0;
+  if (from && to && SUCCEEDED(from->get_FilterTolerance(&tolerance))) to->put_FilterTolerance(tolerance);
+  const auto source = query<IFilterFIDSet>(filter), target = query<IFilterFIDSet>(made);
+  ComPtr<IFIDSet> ids;
+  if (source) source->get_FIDSet(ids.out());
+  if (target) target->putref_FIDSet(ids.get());
+  made.copyTo(result);
+}
+
+}  // namespace qiro

@@ -1,0 +1,362 @@
+// The road of a copy: from a tool's values to open tables, through the rows, and back to what the user is
+// left with.
+#include "qiro/copying/copyfeatures.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/com/propertyset.h"
+#include "platform/geodatabase/domain.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/raster/rastercatalog.h"
+#include "qiro/copying/selections.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/copying/governingfields.h"
+
+namespace qiro {
+namespace {
+
+// The arguments of GPCopyDeleteFeaturesEx.
+struct CopyDeleteCall {
+  IGPUtilities* utilities;
+  IGPValue* input;
+  IUnknown* output;
+  const wchar_t* subtypeName;
+  bool deleteRows;
+  bool editing;
+  std::int32_t outputKind;
+  bool checkInputOutput;
+  ISelectionSet* selection;
+  IGPFieldInfo* fieldInfo;
+  const wchar_t* keyword;
+  double grid1, grid2, grid3;
+  IGPMessages* messages;
+  IGPEnvironmentManager* environments;
+  ITrackCancel* cancel;
+  IStepProgressor* progressor;
+  IPropertySet* options;
+};
+
+constexpr HRESULT kReadOnly = detail::code(0x80040551);
+enum : std::int32_t {
+  kNoOutput = 210,
+  kNoLayerOrTable = 229,
+  kInputIsReadOnly = 381,
+  kOtherOutput = 433,
+  kSameOutput = 572,
+  kOtherKind = 573
+};
+
+bool isWritable(ITable* table) {
+  VARIANT_BOOL can = VARIANT_TRUE;
+  if (const auto permission = query<ITableWritePermission>(table))
+    permission->get_CanWrite(&can);
+  else if (const auto edit = query<IDatasetEdit>(table))
+    edit->CanEdit(&can);
+  return can != VARIANT_FALSE;
+}
+
+String textOf(IGPValue* value) {
+  BString text;
+  if (value) value->GetAsText(text.out());
+  return text.c_str();
+}
+
+bool isCatalog(const ComPtr<ITable>& table) { return query<IRasterCatalog>(table) != nullptr; }
+
+class CopyDelete {
+ public:
+  explicit CopyDelete(const CopyDeleteCall& call)
+      : call_(call),
+        outputValue_(query<IGPValue>(call.output)),
+        errors_(query<IGPErrorService>(call.utilities)) {}
+  ~CopyDelete() { endEditing(); }
+
+  HRESULT run();
+
+ private:
+  HRESULT openInput();
+  HRESULT findOutput();
+  HRESULT checkPair();
+  HRESULT decodeFields();
+  HRESULT openOutput();
+  HRESULT createOutput(const String& path, IArray* inputs, IArray* infos);
+  HRESULT mapOutput(IArray* inputs, IArray* infos);
+  HRESULT startEditing();
+  HRESULT endEditing();
+  void chooseSubtype();
+  void addDescriptions();
+  HRESULT processRows();
+  HRESULT finish(HRESULT result);
+  bool deletesInPlace() const { return call_.deleteRows && isSameObject(output_, input_); }
+  bool needsOutput() const { return call_.output && !deletesInPlace(); }
+
+  HRESULT fail(std::int32_t code, HRESULT result) {
+    if (errors_) errors_->AddByCode(qiroGPMessageTypeError, code, call_.messages);
+    return result;
+  }
+  HRESULT fail(std::int32_t code, const String& insert, HRESULT result) {
+    if (errors_) errors_->AddWithInsert(qiroGPMessageTypeError, code, insert, call_.messages);
+    return result;
+  }
+
+  const CopyDeleteCall& call_;
+  ComPtr<IGPValue> outputValue_;
+  ComPtr<IGPErrorService> errors_;
+  ComPtr<ITable> input_;
+  ComPtr<IQueryFilter> filter_;
+  ComPtr<IGPFieldInfo> fields_;
+  ComPtr<ITable> output_;
+  bool outputExists_ = false;
+  bool created_ = false;
+  BaseArray<FieldMapObject*> records_;
+  AutoCleanupFieldMapObject cleanup_{records_};
+  ComPtr<IWorkspaceEdit> edited_;
+  bool startedEditing_ = false;
+  bool hasSubtype_ = false;
+  std::int32_t subtypeCode_ = 0;
+};
+
+HRESULT CopyDelete::run() {
+  RETURN_IF_FAILED(GPFunctionBase::CheckTrackCancel(call_.cancel, call_.messages));
+  RETURN_IF_FAILED(openInput());
+  RETURN_IF_FAILED(findOutput());
+  RETURN_IF_FAILED(checkPair());
+  RETURN_IF_FAILED(decodeFields());
+  if (needsOutput()) RETURN_IF_FAILED(openOutput());
+  HRESULT result = GPFunctionBase::CheckTrackCancel(call_.cancel, call_.messages);
+  if (SUCCEEDED(result)) result = startEditing();
+  if (SUCCEEDED(result)) {
+    addDescriptions();
+    result = processRows();
+  }
+  return finish(result);
+}
+
+HRESULT CopyDelete::openInput() {
+  RETURN_IF_FAILED(call_.utilities->DecodeTableView(call_.input, input_.out(), filter_.out()));
+  if ((!call_.deleteRows && !call_.editing) || isWritable(input_.get())) return S_OK;
+  return call_.messages ? fail(kInputIsReadOnly, textOf(call_.input), kReadOnly) : kReadOnly;
+}
+
+HRESULT CopyDelete::findOutput() {
+  if (!call_.output) return S_OK;
+  output_ = query<ITable>(call_.output);
+  outputExists_ = output_ != nullptr;
+  if (output_) return S_OK;
+  if (!outputValue_) return E_FAIL;
+  VARIANT_BOOL exists = VARIANT_FALSE;
+  RETURN_IF_FAILED(call_.utilities->Exists(outputValue_.get(), &exists));
+  outputExists_ = exists != VARIANT_FALSE;
+  return exists ? call_.utilities->DecodeTableView(outputValue_.get(), output_.out(), nullptr) : S_OK;
+}
+
+HRESULT CopyDelete::checkPair() {
+  if (!call_.checkInputOutput || !outputExists_) return S_OK;
+  const bool same = isSameObject(input_, output_);
+  if (same && !call_.deleteRows) return fail(kSameOutput, E_FAIL);
+  if (!same && call_.deleteRows) return fail(kOtherOutput, E_FAIL);
+  const bool intoFeatures = query<IFeatureClass>(output_) && !query<IFeatureClass>(input_);
+  return intoFeatures || isCatalog(input_) != isCatalog(output_) ? fail(kOtherKind, E_FAIL) : S_OK;
+}
+
+HRESULT CopyDelete::decodeFields() {
+  ComPtr<IFeatureClass> features;
+  ComPtr<IGPFieldInfo> ofInput;
+  if (SUCCEEDED(GPFunctionBase::DecodeFeatureLayerWithMapping(call_.input, call_.utilities, features.out(),
+                                                              nullptr, ofInput.out()))) {
+    input_ = query<ITable>(features);
+  } else if (const HRESULT decoded = GPFunctionBase::DecodeTableViewWithMapping(
+                 call_.input, call_.utilities, input_.out(), nullptr, ofInput.out());
+             FAILED(decoded)) {
+    return fail(kNoLayerOrTable, textOf(call_.input), decoded);
+  }
+  const bool appends = call_.output && outputExists_ && !call_.deleteRows;
+  fields_ = governingFields({ofInput, call_.fieldInfo, appends}, input_.get());
+  return S_OK;
+}
+
+HRESULT CopyDelete::openOutput() {
+  const auto inputs = create<IArray>(CLSID_Array), infos = create<IArray>(CLSID_Array);
+  if (!inputs || !infos) return E_FAIL;
+  inputs->Add(input_.get());
+  if (fields_) infos->Add(fields_.get());
+  const String name = textOf(outputValue_ ? outputValue_.get() : call_.input);
+  const bool fits = call_.outputKind == qiroCopyToTable ||
+                    (call_.outputKind == qiroCopyToFeatureClass && query<IFeatureClass>(input_)) ||
+                    (call_.outputKind == qiroCopyToRasterCatalog && isCatalog(input_));
+  if (!fits) return fail(kNoOutput, name, E_FAIL);
+  const HRESULT opened =
+      outputExists_ ? mapOutput(inputs.get(), infos.get()) : createOutput(name, inputs.get(), infos.get());
+  return FAILED(opened) ? fail(kNoOutput, name, opened) : S_OK;
+}
+
+HRESULT CopyDelete::mapOutput(IArray* inputs, IArray* infos) {
+  return GPFunctionBase::AssignMappingToOutput(call_.utilities, call_.outputKind,
+                                               query<IDataset>(output_).get(), GP_FIELD_MAPPING, inputs,
+                                               infos, nullptr, nullptr, records_);
+}
+
+HRESULT CopyDelete::createOutput(const String& path, IArray* inputs, IArray* infos) {
+  if (call_.outputKind == qiroCopyToRasterCatalog) return E_NOTIMPL;
+  if (call_.outputKind == qiroCopyToTable) {
+    RETURN_IF_FAILED(GPFunctionBase::CreateTableFromStringWithMapping(
+        call_.utilities, path, GP_FIELD_MAPPING, 0, nullptr, inputs, infos, nullptr, nullptr, nullptr,
+        output_.out(), call_.environments, records_, call_.keyword));
+  } else {
+    ComPtr<IFeatureClass> features;
+    qiroFeatureType type = qiroFTSimple;
+    query<IFeatureClass>(input_)->get_FeatureType(&type);
+    RETURN_IF_FAILED(GPFunctionBase::CreateFeatureClassFromStringWithMapping(
+        call_.utilities, path, GP_FIELD_MAPPING, 0, nullptr, inputs, infos, nullptr, nullptr, nullptr,
+        features.out(), static_cast<qiroGeometryType>(0), type, call_.environments, records_, call_.keyword,
+        call_.grid1, call_.grid2, call_.grid3, true, nullptr));
+    output_ = query<ITable>(features);
+  }
+  created_ = output_ != nullptr;
+  return created_ ? S_OK : E_FAIL;
+}
+
+// A session for outputs that can only be written in one, unless the caller has its own.
+HRESULT CopyDelete::startEditing() {
+  if (call_.editing) return chooseSubtype(), S_OK;
+  VARIANT_BOOL needed = VARIANT_FALSE, editing = VARIANT_FALSE;
+  const auto question = query<IClassInformation>(output_) ? query<IClassEditQuestion>(output_) : nullptr;
+  if (!question || FAILED(question->get_RequiresSessionForWrites(&needed)) || !needed) return S_OK;
+  ComPtr<IWorkspace> workspace;
+  RETURN_IF_FAILED(query<IDataset>(output_)->get_Workspace(workspace.out()));
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  if (!edit) return S_OK;
+  edit->IsBeingEdited(&editing);
+  if (!editing) RETURN_IF_FAILED(edit->StartEditing(VARIANT_FALSE));
+  if (const HRESULT started = edit->StartEditOperation(); FAILED(started)) {
+    if (!editing) edit->StopEditing(VARIANT_FALSE);
+    return started;
+  }
+  edited_ = edit;
+  startedEditing_ = !editing;
+  return S_OK;
+}
+
+HRESULT CopyDelete::endEditing() {
+  const auto edit = std::exchange(edited_, nullptr);
+  if (!edit) return S_OK;
+  const HRESULT stopped = edit->StopEditOperation();
+  const HRESULT saved = startedEditing_ ? edit->StopEditing(VARIANT_TRUE) : S_OK;
+  return FAILED(stopped) ? stopped : saved;
+}
+
+void CopyDelete::chooseSubtype() {
+  const auto subtypes = query<ISubtypes>(output_);
+  VARIANT_BOOL has = VARIANT_FALSE;
+  BString field, name;
+  ComPtr<IEnumSubtype> all;
+  const String wanted(call_.subtypeName);
+  if (!subtypes || wanted.IsEmpty() || FAILED(subtypes->get_HasSubtype(&has)) || !has) return;
+  hasSubtype_ = true;
+  subtypes->get_DefaultSubtypeCode(&subtypeCode_);
+  subtypes->get_SubtypeFieldName(field.out());
+  if (field.IsEmpty() || FAILED(subtypes->get_Subtypes(all.out()))) return;
+  for (std::int32_t code = 0; all->Next(&code, name.out()) == S_OK;) {
+    if (name.CompareNoCase(wanted) == 0) {
+      subtypeCode_ = code;
+      return;
+    }
+  }
+}
+
+// Fields that are there for the words behind coded values, "d_" and the name of the field itself.
+void CopyDelete::addDescriptions() {
+  if (!call_.options || !output_) return;
+  std::vector<std::pair<FieldMapObject*, ComPtr<ICodedValueDomain>>> described;
+  const auto names = create<IFieldsEdit>(CLSID_Fields);
+  for (FieldMapObject* record : records_) {
+    Variant domain;
+    if (FAILED(call_.options->GetProperty(record->sourceFieldName, domain.out()))) continue;
+    const auto field = create<IFieldEdit>(CLSID_Field);
+    if (!names || !field) return;
+    field->put_Type(qiroFieldTypeString);
+    field->put_Name(L"d_" + record->outputFieldName);
+    names->AddField(query<IField>(field).get());
+    described.emplace_back(record, query<ICodedValueDomain>(domain.object()));
+  }
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  ComPtr<IWorkspace> workspace;
+  ComPtr<IFields> fixed;
+  if (const auto dataset = query<IDataset>(output_)) dataset->get_Workspace(workspace.out());
+  if (checker) {
+    checker->putref_ValidateWorkspace(workspace.get());
+    checker->Validate(query<IFields>(names).get(), nullptr, fixed.out());
+  }
+  if (!fixed) fixed = query<IFields>(names);
+  for (std::size_t i = 0; i < described.size(); ++i) {
+    auto& [record, domain] = described[i];
+    ComPtr<IField> field;
+    BString name;
+    if (FAILED(fixed->get_Field(static_cast<std::int32_t>(i), field.out()))) continue;
+    field->get_Name(name.out());
+    output_->FindField(name, &record->descriptionFieldIndex);
+    record->descriptionDomain = domain;
+    record->descriptionSubtypes = query<ISubtypes>(input_);
+  }
+}
+
+HRESULT CopyDelete::processRows() {
+  ComPtr<IStepProgressor> progressor(call_.progressor);
+  if (!progressor) GetTableProgressor(call_.cancel, call_.input, call_.environments, progressor.out());
+  const HRESULT result =
+      call_.deleteRows
+          ? GPPerformDelete(call_.input, input_.get(), call_.selection,
+                            deletesInPlace() ? nullptr : output_.get(), records_, call_.messages,
+                            call_.environments, call_.cancel, progressor.get())
+          : GPPerformCopy(call_.input, input_.get(), call_.selection, filter_.get(), output_.get(),
+                          hasSubtype_ ? VARIANT_TRUE : VARIANT_FALSE, subtypeCode_, records_, call_.editing,
+                          call_.messages, call_.environments, call_.cancel, progressor.get());
+  if (progressor && !call_.progressor) progressor->Hide();
+  return result;
+}
+
+// What could not be saved is no success, and half an output is none.
+HRESULT CopyDelete::finish(HRESULT result) {
+  const HRESULT saved = endEditing();
+  if (SUCCEEDED(result) && FAILED(saved)) result = saved;
+  if (FAILED(result) && created_) DeleteOutputButKeepErrors(query<IDataset>(output_).get());
+  return result;
+}
+
+}  // namespace
+
+void DeleteOutputButKeepErrors(IDataset* dataset) {
+  if (!dataset) return;
+  ComPtr<IErrorInfo> first;
+  GetErrorInfo(0, first.out());
+  dataset->Delete();
+  SetErrorInfo(0, first.get());
+}
+
+HRESULT GPCopyDeleteFeaturesEx(IGPUtilities* utilities, IGPValue* input, IUnknown* output,
+                               const wchar_t* subtypeName, bool deleteRows, bool editing,
+                               std::int32_t outputKind, bool checkInputOutput, ISelectionSet* selection,
+                               IGPFieldInfo* fieldInfo, const wchar_t* keyword, double grid1, double grid2,
+                               double grid3, IGPMessages* messages, IGPEnvironmentManager* environments,
+                               ITrackCancel* cancel, IStepProgressor* progressor, IPropertySet* options) {
+  if (!input || (!output && !deleteRows)) return E_FAIL;
+  if (!utilities) return E_POINTER;
+  const CopyDeleteCall call{
+      utilities,        input,        output,    subtypeName, deleteRows, editing, outputKind,
+      checkInputOutput, selection,    fieldInfo, keyword,     grid1,      grid2,   grid3,
+      messages,         environments, cancel,    progressor,  options};
+  return CopyDelete(call).run();
+}
+
+HRESULT GPCopyDeleteFeatures(IGPUtilities* utilities, IGPValue* input, IGPValue* output, bool deleteRows,
+                             bool editing, std::int32_t outputKind, const wchar_t* keyword, double grid1,
+                             double grid2, double grid3, IGPMessages* messages,
+                             IGPEnvironmentManager* environments, ITrackCancel* cancel) {
+  return GPCopyDeleteFeaturesEx(utilities, input, output, nullptr, deleteRows, editing, outputKind, true,
+                                nullptr, nullptr, keyword, grid1, grid2, grid3, messages, environments,
+                                cancel, nullptr, nullptr);
+}
+
+}  // namespace qiro

@@ -1,0 +1,15 @@
+// Takes rows out of their table, many at a time.
+#pragma once
+
+#include "platform/geodatabase/selection.h"
+#include "platform/geodatabase/table.h"
+#include "platform/gp/messages.h"
+
+namespace qiro {
+
+// The selected rows, or all for null. Of a join, those of its left-most table.
+HRESULT DeleteRowsInPlace(ITable* table, ISelectionSet* selection, ITrackCancel* cancel);
+
+ComPtr<ITable> baseTableOf(ITable* table);  // a joined table's source, to its end
+
+}  // namespace qiro

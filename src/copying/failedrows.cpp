@@ -1,0 +1,52 @@
+#include "src/copying/failedrows.h"
+
+#include "platform/geodatabase/dataset.h"
+#include "platform/os/files.h"
+#include "qiro/support/library.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+enum : std::int32_t { kFailedWithReason = 594, kListLiesAt = 595, kRefusesNull = 596, kFailed = 597 };
+constexpr int kOutsideText = 5102;
+
+}  // namespace
+
+FailedRows::FailedRows(IDataset* input, IGPMessages* messages) : messages_(messages) {
+  BString name;
+  if (input) input->get_Name(name.out());
+  name_ = name.c_str();
+  name_.Replace(L'/', L'_');
+}
+
+void FailedRows::addFailed(std::int32_t id, const String& reason) {
+  if (messages_ && reason.IsEmpty())
+    GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kFailed, messages_, id);
+  else if (messages_)
+    GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kFailedWithReason, messages_, id, reason);
+  list(id);
+}
+
+void FailedRows::addOutside(std::int32_t id) {
+  if (any_) return list(id);
+  addFailed(id, String(kOutsideText, resourceModule()));
+}
+
+void FailedRows::addNull(std::int32_t id, const String& fields) {
+  if (messages_)
+    GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kRefusesNull, messages_, id, fields);
+  list(id);
+}
+
+void FailedRows::list(std::int32_t id) {
+  if (!std::exchange(any_, true)) {
+    const std::wstring path = GetTempFileNameW(temporaryFolder(), (name_ + L"fid").view());
+    if (!path.empty()) file_.reset(std::fopen(toSystemPath(path).c_str(), "w+"));
+    if (file_ && messages_)
+      GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kListLiesAt, messages_, path);
+  }
+  if (file_) std::fprintf(file_.get(), "%d\n", id);
+}
+
+}  // namespace qiro

@@ -1,0 +1,227 @@
+#include "src/copying/fieldtransfer.h"
+
+#include <algorithm>
+
+#include "qiro/copying/fieldrules.h"
+#include "qiro/support/library.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+constexpr int kIsNullText = 5101;
+constexpr int kShapefileTextLength = 254;
+
+std::int32_t idOf(IRow* row) {
+  std::int32_t id = -1;
+  row->get_OID(&id);
+  return id;
+}
+
+// What a source value is changed to before values are merged; VT_EMPTY for no change.
+VARTYPE kindOf(VARTYPE field) {
+  switch (field) {
+    case VT_I2:
+    case VT_I4:
+    case VT_R4:
+    case VT_R8:
+      return VT_R8;
+    case VT_DATE:
+    case VT_BSTR:
+      return field;
+    default:
+      return VT_EMPTY;
+  }
+}
+
+String nameOfCode(ICodedValueDomain& domain, const Variant& value, const String& otherwise) {
+  std::int32_t count = 0;
+  domain.get_CodeCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    Variant code;
+    BString name;
+    if (SUCCEEDED(domain.get_Value(i, code.out())) && code == value &&
+        SUCCEEDED(domain.get_Name(i, name.out())))
+      return name.c_str();
+  }
+  return otherwise;
+}
+
+}  // namespace
+
+FieldTransfer::FieldTransfer(const BaseArray<FieldMapObject*>& records, ComPtr<IRowBuffer> buffer,
+                             const Options& options)
+    : buffer_(std::move(buffer)), copier_(query<IRowValueTransfer>(buffer_)), options_(options) {
+  ComPtr<IFields> fields;
+  buffer_->get_Fields(fields.out());
+  std::vector<const FieldMapObject*> merged;  // into the field of an earlier record
+  for (std::int32_t i = 0; i < records.GetCount(); ++i) {
+    const FieldMapObject* const record = records[i];
+    if (!record || record->outputFieldIndex < 0 || record->outputFieldIndex == options_.subtypeField ||
+        std::ranges::find(merged, record) != merged.end()) {
+      continue;
+    }
+    if (record->sourceFieldIndex < 0) {
+      GPFunctionBase::SetDefaultValue(buffer_.get(), record->outputFieldIndex, false, false);
+      continue;
+    }
+    Target target = targetOf(record, fields.get());
+    for (std::int32_t j = i + 1; j < records.GetCount(); ++j) {
+      const FieldMapObject* const further = records[j];
+      if (!further || further->outputFieldIndex != target.field || further->sourceFieldIndex < 0) continue;
+      target.sources.push_back(further);
+      merged.push_back(further);
+    }
+    targets_.push_back(std::move(target));
+  }
+}
+
+FieldTransfer::Target FieldTransfer::targetOf(const FieldMapObject* first, IFields* fields) const {
+  Target target{first, {first}, first->outputFieldIndex};
+  ComPtr<IField> field;
+  if (fields && SUCCEEDED(fields->get_Field(target.field, field.out())) && field) {
+    VARIANT_BOOL editable = VARIANT_TRUE;
+    field->get_VarType(&target.type);
+    field->get_Editable(&editable);
+    target.editable = editable != VARIANT_FALSE;
+    if (target.type == VT_BSTR) field->get_Length(&target.length);
+  }
+  return target;
+}
+
+bool FieldTransfer::isCopyable(const Target& target, IRow* row) const {
+  const FieldMapObject& source = *target.first;
+  return copier_ && !options_.toShapefile && target.sources.size() == 1 && source.startTextPosition == -1 &&
+         source.mergeRule != qiroGPFieldMapMergeRuleCount && source.descriptionFieldIndex < 0 &&
+         copier_->CanTakeValue(row, {source.sourceFieldIndex, target.field}) == S_OK;
+}
+
+void FieldTransfer::divide(IRow* row) {
+  divided_ = true;
+  std::erase_if(targets_, [&](const Target& target) {
+    if (!isCopyable(target, row)) return false;
+    copied_.push_back({target.first->sourceFieldIndex, target.field});
+    return true;
+  });
+}
+
+HRESULT FieldTransfer::TransferMappedFields(IRow* row, String& notes) {
+  notes.Empty();
+  if (!divided_) divide(row);
+  if (!copied_.empty()) {
+    RETURN_IF_FAILED(copier_->TakeValues(row, static_cast<std::int32_t>(copied_.size()), copied_.data()));
+  }
+  for (Target& target : targets_) RETURN_IF_FAILED(transfer(target, row, notes));
+  return S_OK;
+}
+
+HRESULT FieldTransfer::transfer(Target& target, IRow* row, String& notes) {
+  const FieldMapObject& first = *target.first;
+  if (first.descriptionFieldIndex >= 0) describe(first, row);
+  // A single source is stored as it is under every rule but the count.
+  const bool single = target.sources.size() == 1 && first.mergeRule != qiroGPFieldMapMergeRuleCount;
+  Variant value;
+  if (single) {
+    RETURN_IF_FAILED(sourceValue(target, first, row, value));
+    return store(target, value, row, notes);
+  }
+  MergedValue merged(first.mergeRule, first.joinDelimiter, target.type == VT_BSTR);
+  for (const FieldMapObject* source : target.sources) {
+    RETURN_IF_FAILED(sourceValue(target, *source, row, value));
+    merged.add(value);
+  }
+  return store(target, merged.result(), row, notes);
+}
+
+// The value of one source, cut and changed to the kind of the output field.
+HRESULT FieldTransfer::sourceValue(const Target& target, const FieldMapObject& source, IRow* row,
+                                   Variant& value) const {
+  RETURN_IF_FAILED(row->get_Value(source.sourceFieldIndex, value.out()));
+  if (value.isEmpty()) return S_OK;
+  if (source.startTextPosition != -1) {
+    const int count =
+        source.endTextPosition == -1 ? -1 : source.endTextPosition - source.startTextPosition + 1;
+    value = Variant(ConvertVariantToString(value).Mid(source.startTextPosition, count));
+  }
+  const VARTYPE kind = kindOf(target.type);
+  if (kind == VT_EMPTY || value.vt == kind || SUCCEEDED(value.ChangeType(kind))) return S_OK;
+  return refuse(target, value, row);
+}
+
+HRESULT FieldTransfer::store(Target& target, const Variant& result, IRow* row, String& notes) {
+  Variant checked(result);
+  if (!checked.isEmpty() && checked.vt != target.type && kindOf(target.type) != VT_EMPTY &&
+      FAILED(checked.ChangeType(target.type))) {
+    return refuse(target, result, row);
+  }
+  const bool isNull = checked.isEmpty();
+  if (target.type == VT_BSTR && !isNull) {
+    if (options_.toShapefile) checked = Variant(checked.text().Left(kShapefileTextLength));
+    if (target.length > 0 && checked.text().GetLength() > target.length) return refuse(target, result, row);
+  }
+  if (isNull && options_.toShapefile) {
+    if (target.type != VT_DATE) return putDefault(target), S_OK;
+    if (!std::exchange(target.holdsDefault, true)) buffer_->put_Value(target.field, Variant::null());
+    return S_OK;
+  }
+  if (isNull && target.rejectsNull) {
+    note(target, notes);
+    return putDefault(target), S_OK;
+  }
+  const HRESULT stored = buffer_->put_Value(target.field, isNull ? Variant::null() : checked);
+  if (SUCCEEDED(stored)) {
+    target.holdsDefault = false;
+    return S_OK;
+  }
+  // A value must not turn into a default unseen, except where the output keeps the field itself.
+  if (!isNull && target.editable) return refuse(target, result, row);
+  if (stored == GDB_E_FIELD_NOT_NULLABLE) {
+    target.rejectsNull = true;
+    note(target, notes);
+  }
+  return putDefault(target), S_OK;
+}
+
+void FieldTransfer::putDefault(Target& target) {
+  if (!std::exchange(target.holdsDefault, true))
+    GPFunctionBase::SetDefaultValue(buffer_.get(), target.field, false, false);
+}
+
+void FieldTransfer::note(const Target& target, String& notes) const {
+  if (!options_.editing) return;
+  if (!notes.IsEmpty()) notes += L", ";
+  notes += String::formatted(String(kIsNullText, resourceModule()), target.first->sourceFieldName);
+}
+
+HRESULT FieldTransfer::refuse(const Target& target, const Variant& value, IRow* row) const {
+  return VariantChangeTypeError(value, idOf(row), target.first->outputFieldName, options_.messages);
+}
+
+// The words behind a coded value, or the name of the row's subtype, for the field beside it.
+void FieldTransfer::describe(const FieldMapObject& record, IRow* row) {
+  Variant value, description = Variant::null();
+  row->get_Value(record.sourceFieldIndex, value.out());
+  ComPtr<ICodedValueDomain> domain = record.descriptionDomain;
+  VARIANT_BOOL hasSubtypes = VARIANT_FALSE;
+  std::int32_t code = 0;
+  const auto subtypes = record.descriptionSubtypes;
+  const auto ofRow = query<IRowSubtypes>(row);
+  if (subtypes && SUCCEEDED(subtypes->get_HasSubtype(&hasSubtypes)) && hasSubtypes && ofRow &&
+      SUCCEEDED(ofRow->get_SubtypeCode(&code))) {
+    ComPtr<IDomain> own;
+    BString name;
+    if (!domain) {
+      if (SUCCEEDED(subtypes->get_SubtypeName(code, name.out()))) description = Variant(name);
+    } else if (SUCCEEDED(subtypes->get_Domain(code, record.sourceFieldName, own.out())) && own) {
+      domain = query<ICodedValueDomain>(own);
+    }
+  }
+  if (domain) {
+    const String name = nameOfCode(*domain, value, {});
+    if (!name.IsEmpty()) description = Variant(name);
+  }
+  if (FAILED(buffer_->put_Value(record.descriptionFieldIndex, description)))
+    GPFunctionBase::SetDefaultValue(buffer_.get(), record.descriptionFieldIndex, false, false);
+}
+
+}  // namespace qiro

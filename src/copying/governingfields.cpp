@@ -1,0 +1,130 @@
+#include "src/copying/governingfields.h"
+
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/copying/deleterows.h"
+#include "src/outputs/fieldlists.h"
+
+namespace qiro {
+namespace {
+
+std::int32_t findEntry(IGPFieldInfo& info, const String& name) {
+  std::int32_t index = -1;
+  if (info.FindByFieldName(name, &index) == S_OK && index >= 0) return index;
+  return info.FindByNewName(name, &index) == S_OK ? index : -1;
+}
+
+String textOf(IGPFieldInfo& info, std::int32_t index, HRESULT (IGPFieldInfo::*get)(std::int32_t, BSTR*)) {
+  BString text;
+  (info.*get)(index, text.out());
+  return text.c_str();
+}
+
+// How the entry's field is merged and cut; as it is where nothing says otherwise.
+void copyMapping(IGPFieldInfo& from, std::int32_t source, IGPFieldInfo& to, std::int32_t target) {
+  const auto given = query<IGPFieldInfoMapping>(&from), taken = query<IGPFieldInfoMapping>(&to);
+  if (!taken) return;
+  auto rule = qiroGPFieldMapMergeRuleNone;
+  BString delimiter;
+  std::int32_t start = -1, end = -1;
+  if (given) {
+    given->get_MergeRule(source, &rule);
+    given->get_JoinDelimiter(source, delimiter.out());
+    given->get_TextRange(source, &start, &end);
+  }
+  taken->put_MergeRule(target, rule);
+  taken->put_JoinDelimiter(target, delimiter);
+  taken->put_TextRange(target, start, end);
+}
+
+struct Entry {
+  String name, newName;
+  VARIANT_BOOL visible = VARIANT_TRUE;
+  std::int32_t splitRule = 0;
+};
+Entry entryOf(IGPFieldInfo& info, std::int32_t index) {
+  Entry entry{textOf(info, index, &IGPFieldInfo::get_FieldName),
+              textOf(info, index, &IGPFieldInfo::get_NewName)};
+  info.get_Visible(index, &entry.visible);
+  info.get_SplitRule(index, &entry.splitRule);
+  return entry;
+}
+std::int32_t add(IGPFieldInfo& info, const Entry& entry) {
+  std::int32_t count = 0;
+  info.AddField(entry.name, entry.newName, entry.visible, entry.splitRule);
+  info.get_Count(&count);
+  return count - 1;
+}
+
+// "owner.roads.NAME" in its two parts; coverages put a colon in between.
+struct QualifiedName {
+  QualifiedName(const String& name, bool ofCoverage) {
+    int separator = name.ReverseFind(L'.');
+    if (separator < 0 && ofCoverage) separator = name.ReverseFind(L':');
+    if (separator >= 0) qualifier = name.Left(separator);
+    shortName = name.Mid(separator + 1);
+  }
+  String qualifier, shortName;
+};
+
+String baseNameOf(ITable* input) {
+  BString name;
+  if (const auto dataset = query<IDataset>(baseTableOf(input))) dataset->get_Name(name.out());
+  return name.c_str();
+}
+
+// An entry for every field, with the settings that the input's own info has for it.
+ComPtr<IGPFieldInfo> rebuilt(ITable* input, IGPFieldInfo& settings) {
+  const auto fields = outputs::fieldsOf(input);
+  auto info = fields ? create<IGPFieldInfo>(CLSID_GPFieldInfo) : nullptr;
+  if (!info) return nullptr;
+  const bool ofCoverage = GPFunctionBase::IsWorkspaceMarnet(query<IDataset>(input).get());
+  const String base = baseNameOf(input);
+  for (const ComPtr<IField>& field : outputs::fieldsIn(fields)) {
+    const qiroFieldType type = outputs::typeOf(field);
+    if (type == qiroFieldTypeOID || type == qiroFieldTypeGeometry) continue;
+    const String name = outputs::nameOf(field);
+    const QualifiedName parts(name, ofCoverage);
+    std::int32_t known = findEntry(settings, name);
+    if (known < 0 && !parts.qualifier.IsEmpty() && parts.qualifier.CompareNoCase(base) == 0)
+      known = findEntry(settings, parts.shortName);
+    if (known < 0) {
+      add(*info, {name, parts.shortName});
+      continue;
+    }
+    Entry entry = entryOf(settings, known);
+    entry.name = name;
+    copyMapping(settings, known, *info, add(*info, entry));
+  }
+  return info;
+}
+
+void merge(IGPFieldInfo& given, IGPFieldInfo& into) {
+  std::int32_t count = 0;
+  given.get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    const Entry entry = entryOf(given, i);
+    const std::int32_t known = findEntry(into, entry.name);
+    if (known < 0) {
+      add(into, entry);
+      continue;
+    }
+    into.put_NewName(known, entry.newName);
+    into.put_Visible(known, entry.visible);
+    into.put_SplitRule(known, entry.splitRule);
+    copyMapping(given, i, into, known);
+  }
+}
+
+}  // namespace
+
+ComPtr<IGPFieldInfo> governingFields(const FieldInfoSources& sources, ITable* input) {
+  if ((sources.appends && sources.given) || !sources.ofInput) return sources.given;
+  if (!sources.given) return rebuilt(input, *sources.ofInput);
+  auto merged = cloneOf(sources.ofInput);  // the layer keeps its own
+  if (merged) merge(*sources.given, *merged);
+  return merged;
+}
+
+}  // namespace qiro

@@ -1,0 +1,183 @@
+#include "qiro/copying/objectids.h"
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/table.h"
+#include "platform/text/variantvalue.h"
+#include "src/outputs/fieldlists.h"
+
+namespace qiro {
+namespace {
+
+using Ids = std::vector<std::int32_t>;
+constexpr std::int32_t kNoRow = -1;
+
+ComPtr<IFIDSet> carriedSet(IQueryFilter* filter) {
+  ComPtr<IFIDSet> set;
+  if (const auto carrier = query<IFilterFIDSet>(filter)) carrier->get_FIDSet(set.out());
+  return set;
+}
+
+Ids idsIn(IFIDSet* set) {
+  Ids ids;
+  std::int32_t id = 0;
+  set->Reset();
+  while (set->Next(&id) == S_OK) ids.push_back(id);
+  std::ranges::sort(ids);
+  return ids;
+}
+
+Ids common(const Ids& a, const Ids& b) {
+  Ids result;
+  std::ranges::set_intersection(a, b, std::back_inserter(result));
+  return result;
+}
+
+// The filter without the ids that it carries; null when there is none to copy.
+ComPtr<IQueryFilter> withoutSet(IQueryFilter* filter) {
+  const auto copy = filter ? cloneOf(ComPtr<IQueryFilter>(filter)) : nullptr;
+  if (const auto carrier = query<IFilterFIDSet>(copy)) carrier->putref_FIDSet(nullptr);
+  return copy;
+}
+
+HRESULT searchIds(ITable* table, IQueryFilter* filter, Ids& ids) {
+  const auto search = withoutSet(filter);
+  if (!search) return E_INVALIDARG;
+  BString idField;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  RETURN_IF_FAILED(table->get_OIDFieldName(idField.out()));
+  RETURN_IF_FAILED(search->put_SubFields(idField));
+  RETURN_IF_FAILED(table->Search(search.get(), VARIANT_TRUE, cursor.out()));
+  HRESULT next = S_OK;
+  while ((next = cursor->NextRow(row.out())) == S_OK) {
+    std::int32_t id = kNoRow;
+    RETURN_IF_FAILED(row->get_OID(&id));
+    ids.push_back(id);
+  }
+  RETURN_IF_FAILED(next);
+  std::ranges::sort(ids);
+  return S_OK;
+}
+
+// The ids that a search has to be narrowed to, as an argument for fetching them; empty for none.
+HRESULT narrowed(ITable* table, IQueryFilter* filter, IFIDSet* idSet, Variant& ids) {
+  const ComPtr<IFIDSet> set = idSet ? ComPtr<IFIDSet>(idSet) : carriedSet(filter);
+  if (!set) return S_OK;
+  std::int32_t count = 0;
+  std::int32_t* list = nullptr;
+  const HRESULT generated = GenerateOIDs(table, withoutSet(filter).get(), set.get(), &count, &list);
+  const std::unique_ptr<std::int32_t[]> owned(list);
+  RETURN_IF_FAILED(generated);
+  ids = Variant::array(list, count);
+  return S_OK;
+}
+
+std::int32_t sortOnce(std::int32_t count, std::int32_t* ids) {
+  std::sort(ids, ids + count);
+  return static_cast<std::int32_t>(std::unique(ids, ids + count) - ids);
+}
+
+template <class Rows>
+HRESULT selectionOf(Rows* rows, std::int32_t count, std::int32_t* ids, ComPtr<ISelectionSet>& selection) {
+  const std::int32_t distinct = sortOnce(count, ids);
+  RETURN_IF_FAILED(
+      rows->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionEmpty, nullptr, selection.out()));
+  return selection->AddList(distinct, ids);
+}
+
+}  // namespace
+
+HRESULT GenerateOIDs(ITable* table, IQueryFilter* filter, IFIDSet* idSet, std::int32_t* count,
+                     std::int32_t** ids) {
+  if (!count || !ids) return E_POINTER;
+  *count = 0;
+  *ids = nullptr;
+  if (!table || (!filter && !idSet)) return S_OK;
+  std::optional<Ids> found;
+  const auto narrow = [&](Ids more) { found = found ? common(*found, more) : std::move(more); };
+  if (filter) {
+    Ids searched;
+    RETURN_IF_FAILED(searchIds(table, filter, searched));
+    narrow(std::move(searched));
+    if (const auto carried = carriedSet(filter)) narrow(idsIn(carried.get()));
+  }
+  if (idSet) narrow(idsIn(idSet));
+  if (found->empty()) found->push_back(kNoRow);
+  *ids = new std::int32_t[found->size()];
+  std::ranges::copy(*found, *ids);
+  *count = static_cast<std::int32_t>(found->size());
+  return S_OK;
+}
+
+void AddFIDSet2QF(ITable* table, IQueryFilter* filter, IFIDSet* idSet) {
+  if (!table || !filter) return;
+  const ComPtr<IFIDSet> set = idSet ? ComPtr<IFIDSet>(idSet) : carriedSet(filter);
+  if (!set) return;
+  BString idField;
+  table->get_OIDFieldName(idField.out());
+  std::wstring clause = std::wstring(idField.view()) + L" IN (";
+  const wchar_t* separator = L"";
+  for (const std::int32_t id : idsIn(set.get())) {
+    clause += separator + std::to_wstring(id);
+    separator = L",";
+  }
+  filter->put_WhereClause((clause + L")").c_str());
+}
+
+HRESULT GetTableSearchCursor(ITable* table, IQueryFilter* filter, IFIDSet* idSet, VARIANT_BOOL recycling,
+                             ICursor** cursor) {
+  if (!table || !cursor) return E_POINTER;
+  Variant ids;
+  RETURN_IF_FAILED(narrowed(table, filter, idSet, ids));
+  return ids.isEmpty() ? table->Search(filter, recycling, cursor) : table->GetRows(ids, recycling, cursor);
+}
+
+HRESULT GetFCSearchCursor(IFeatureClass* featureClass, IQueryFilter* filter, IFIDSet* idSet,
+                          VARIANT_BOOL recycling, IFeatureCursor** cursor) {
+  if (!featureClass || !cursor) return E_POINTER;
+  Variant ids;
+  RETURN_IF_FAILED(narrowed(query<ITable>(featureClass).get(), filter, idSet, ids));
+  return ids.isEmpty() ? featureClass->Search(filter, recycling, cursor)
+                       : featureClass->GetFeatures(ids, recycling, cursor);
+}
+
+HRESULT GetTableSearchCursorByID(ITable* table, std::int32_t count, std::int32_t* ids, VARIANT_BOOL recycling,
+                                 ICursor** cursor) {
+  if (!table || !cursor) return E_POINTER;
+  ComPtr<ISelectionSet> selection;
+  RETURN_IF_FAILED(selectionOf(table, count, ids, selection));
+  return selection->Search(nullptr, recycling, cursor);
+}
+
+HRESULT GetFCSearchCursorByID(IFeatureClass* featureClass, std::int32_t count, std::int32_t* ids,
+                              VARIANT_BOOL recycling, VARIANT_BOOL fetchDirectly, IFeatureCursor** cursor) {
+  if (!featureClass || !cursor) return E_POINTER;
+  if (fetchDirectly) {
+    const std::int32_t distinct = sortOnce(count, ids);
+    return featureClass->GetFeatures(Variant::array(ids, distinct), recycling, cursor);
+  }
+  ComPtr<ISelectionSet> selection;
+  RETURN_IF_FAILED(selectionOf(featureClass, count, ids, selection));
+  String names;
+  for (const ComPtr<IField>& field : outputs::fieldsIn(outputs::fieldsOf(featureClass))) {
+    if (outputs::typeOf(field) == qiroFieldTypeGeometry) continue;
+    if (!names.IsEmpty()) names += L", ";
+    names += outputs::nameOf(field);
+  }
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  ComPtr<ICursor> rows;
+  if (!filter) return E_FAIL;
+  RETURN_IF_FAILED(filter->put_SubFields(names));
+  RETURN_IF_FAILED(selection->Search(filter.get(), recycling, rows.out()));
+  const auto features = query<IFeatureCursor>(rows);
+  return features ? features.copyTo(cursor) : E_NOINTERFACE;
+}
+
+}  // namespace qiro

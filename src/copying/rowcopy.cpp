@@ -1,0 +1,198 @@
+#include "src/copying/rowcopy.h"
+
+#include <optional>
+
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/geodatabase/domain.h"
+#include "qiro/copying/transactions.h"
+#include "qiro/support/gpenvconstants.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/copying/failedrows.h"
+#include "src/copying/fieldtransfer.h"
+#include "src/copying/shapetransfer.h"
+
+namespace qiro {
+namespace {
+
+constexpr std::int32_t kNotWritten = 224;
+constexpr std::int32_t kRowsOfAFlush = 1000;
+
+String takePendingText() {
+  ComPtr<IErrorInfo> error;
+  BString text;
+  if (GetErrorInfo(0, error.out()) == S_OK && error) error->GetDescription(text.out());
+  return text.c_str();
+}
+
+// Whether the disk, the file or the memory has failed and not the row: the next row would fare no better,
+// and what was written before may be gone.
+bool isStoreFailure(HRESULT code) {
+  constexpr std::uint32_t storage = 3, system = 7;
+  const std::uint32_t facility = static_cast<std::uint32_t>(code) >> 16 & 0x7FF;
+  return FAILED(code) && (facility == storage || (facility == system && code != E_INVALIDARG));
+}
+
+class RowCopy {
+ public:
+  RowCopy(const CopyTask& task, bool attachments, bool keepIds)
+      : task_(task),
+        attachments_(attachments),
+        keepIds_(keepIds),
+        problems_(query<IDataset>(task.input).get(), task.messages) {}
+
+  HRESULT run();
+  const CopiedIds& ids() const { return ids_; }
+
+ private:
+  std::int32_t applySubtype();
+  HRESULT openInsert();
+  HRESULT copyAll(ICursor& rows);
+  HRESULT copyRow(IRow* row);
+  HRESULT insert(std::int32_t id);
+  HRESULT leaveOut(std::int32_t id, HRESULT code);
+  HRESULT flush();
+
+  const CopyTask& task_;
+  bool attachments_;
+  bool keepIds_;
+  FailedRows problems_;
+  ComPtr<ITransactionsObject> transaction_;  // ends after the cursor, which writes when it goes
+  ComPtr<IRowBuffer> buffer_;
+  ComPtr<ICursor> inserts_;
+  std::optional<FieldTransfer> fields_;
+  std::optional<ShapeTransfer> shapes_;  // of features
+  CopiedIds ids_;
+  std::int32_t done_ = 0;
+  String notes_;
+};
+
+HRESULT RowCopy::run() {
+  RETURN_IF_FAILED(task_.output->CreateRowBuffer(buffer_.out()));
+  const auto features = query<IFeatureClass>(task_.output);
+  const std::int32_t subtypeField = applySubtype();
+  transaction_ = startTransaction(query<IDataset>(task_.output).get(), task_.environments);
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(task_.selection ? task_.selection->Search(nullptr, VARIANT_FALSE, rows.out())
+                                   : task_.input->Search(task_.filter, VARIANT_FALSE, rows.out()));
+  RETURN_IF_FAILED(openInsert());
+
+  VARIANT_BOOL toShapefile = VARIANT_FALSE;
+  if (features) {
+    IsInShapefileWorkspace(features.get(), &toShapefile);
+    shapes_.emplace(query<IFeatureClass>(task_.input).get(), features.get(), buffer_, task_.environments,
+                    task_.editing);
+  }
+  fields_.emplace(
+      task_.records, buffer_,
+      FieldTransfer::Options{subtypeField, task_.editing, toShapefile != VARIANT_FALSE, task_.messages});
+  RETURN_IF_FAILED(copyAll(*rows));
+  RETURN_IF_FAILED(flush());
+  inserts_.reset();
+  // The rows stay when an attachment fails; the failure is told all the same.
+  const HRESULT attached =
+      attachments_ ? CopyAttachments(task_.input, task_.output, task_.messages, ids_) : S_OK;
+  RETURN_IF_FAILED(transaction_->Commit());
+  return attached;
+}
+
+// Once for all rows: the code and the defaults that go with it stay in the buffer.
+std::int32_t RowCopy::applySubtype() {
+  const auto subtypes = query<ISubtypes>(task_.output);
+  std::int32_t field = -1;
+  if (!task_.hasSubtype || !subtypes || FAILED(subtypes->get_SubtypeFieldIndex(&field))) return -1;
+  const auto row = query<IRowSubtypes>(buffer_);
+  if (row && SUCCEEDED(row->put_SubtypeCode(task_.subtypeCode))) row->InitDefaultValues();
+  return field;
+}
+
+HRESULT RowCopy::openInsert() {
+  const auto input = query<IFeatureClass>(task_.input);
+  const auto special = query<IAnnotationInsert>(task_.output);
+  qiroFeatureType type = qiroFTSimple;
+  if (input) input->get_FeatureType(&type);
+  if (!special || (type != qiroFTAnnotation && type != qiroFTDimension))
+    return task_.output->Insert(VARIANT_TRUE, inserts_.out());
+  ComPtr<IFeatureCursor> cursor;
+  RETURN_IF_FAILED(special->Insert(VARIANT_TRUE, cursor.out()));
+  inserts_ = query<ICursor>(cursor);
+  return inserts_ ? S_OK : E_NOINTERFACE;
+}
+
+HRESULT RowCopy::copyAll(ICursor& rows) {
+  ComPtr<IRow> row;
+  HRESULT next = S_OK;
+  while ((next = rows.NextRow(row.out())) == S_OK) {
+    RETURN_IF_FAILED(GPFunctionBase::CheckTrackCancel(task_.cancel, task_.messages));
+    RETURN_IF_FAILED(copyRow(row.get()));
+    if (task_.progressor) task_.progressor->Step();
+  }
+  return next;  // S_FALSE is the end, all else went wrong
+}
+
+HRESULT RowCopy::copyRow(IRow* row) {
+  std::int32_t id = -1;
+  row->get_OID(&id);
+  if (shapes_) {
+    if (const HRESULT stored = shapes_->put(row); FAILED(stored)) return leaveOut(id, stored);
+  }
+  RETURN_IF_FAILED(fields_->TransferMappedFields(row, notes_));
+  if (shapes_) shapes_->applyAnnotation();
+  if (notes_.IsEmpty())
+    RETURN_IF_FAILED(insert(id));
+  else
+    problems_.addNull(id, notes_);
+  return ++done_ % kRowsOfAFlush == 0 ? flush() : S_OK;
+}
+
+HRESULT RowCopy::insert(std::int32_t id) {
+  Variant newId;
+  VARIANT* const wanted = keepIds_ ? &newId : nullptr;
+  HRESULT inserted = inserts_->InsertRow(buffer_.get(), wanted);
+  if (FAILED(inserted)) {
+    if (!shapes_ || isStoreFailure(inserted)) return inserted;
+    const String reason = takePendingText();
+    const HRESULT repaired = shapes_->repair();
+    if (repaired == S_OK) inserted = inserts_->InsertRow(buffer_.get(), wanted);
+    if (FAILED(inserted)) {
+      if (repaired != S_OK) reportError(inserted, reason.view());
+      return leaveOut(id, inserted);
+    }
+  }
+  if (keepIds_) ids_.emplace_back(id, newId.integer());
+  return S_OK;
+}
+
+// A feature that cannot be stored does not keep the others from being copied.
+HRESULT RowCopy::leaveOut(std::int32_t id, HRESULT code) {
+  if (isStoreFailure(code)) return code;
+  if (isOutside(code))
+    problems_.addOutside(id);
+  else
+    problems_.addFailed(id, takePendingText());
+  return S_OK;
+}
+
+HRESULT RowCopy::flush() {
+  const HRESULT flushed = inserts_->Flush();
+  const auto service = FAILED(flushed) ? create<IGPErrorService>(CLSID_GPUtilities) : nullptr;
+  if (service) service->AddByCode(qiroGPMessageTypeError, kNotWritten, task_.messages);
+  return flushed;
+}
+
+}  // namespace
+
+HRESULT PerformCopyRows(const CopyTask& task) {
+  if (!task.input || !task.output) return E_POINTER;
+  const String globalIds = globalIdFieldToCarry(task.input, task.output);
+  const bool attachments =
+      GPFunctionBase::GetBooleanEnv(task.environments, GPEnvConstants::c_maintainAttachments) &&
+      hasAttachments(task.input);
+  RowCopy copy(task, attachments, attachments || !globalIds.IsEmpty());
+  const HRESULT copied = copy.run();
+  if (SUCCEEDED(copied) && !globalIds.IsEmpty())
+    CopyGlobalIDs(task.input, globalIds, task.output, copy.ids(), task.messages, task.environments);
+  return copied;
+}
+
+}  // namespace qiro

@@ -1,0 +1,34 @@
+// The copy of rows from one table into another: one buffer, one buffered insert cursor, one transaction.
+// Rows of a feature class come with their shapes, and one that cannot be stored is reported and left out;
+// in a plain table it ends the copy. What is reported as copied is in the output, or all of it is undone.
+#pragma once
+
+#include "platform/geodatabase/selection.h"
+#include "platform/geodatabase/table.h"
+#include "platform/gp/environment.h"
+#include "platform/gp/messages.h"
+#include "qiro/outputs/fieldmap.h"
+#include "src/copying/copiedids.h"
+
+namespace qiro {
+
+struct CopyTask {
+  ITable* input;
+  ISelectionSet* selection;  // may be null
+  IQueryFilter* filter;      // counts without a selection
+  ITable* output;
+  bool hasSubtype = false;  // every row gets this one
+  std::int32_t subtypeCode = 0;
+  const BaseArray<FieldMapObject*>& records;
+  bool editing = false;  // the caller runs the edit session
+  IGPMessages* messages;
+  IGPEnvironmentManager* environments;
+  ITrackCancel* cancel;
+  IStepProgressor* progressor;
+};
+
+// Copies the rows, then what belongs to them: attachments, and global ids where the output has no type
+// for them.
+HRESULT PerformCopyRows(const CopyTask& task);
+
+}  // namespace qiro

@@ -1,0 +1,203 @@
+#include "qiro/copying/selections.h"
+
+#include <algorithm>
+
+#include "platform/carto/layer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/geometry/geometry.h"
+#include "qiro/copying/areafilters.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+constexpr std::int32_t kNoObjectIds = 339;
+constexpr std::int32_t kUnknownCount = -1;
+
+ComPtr<IFIDSet> idsOf(IQueryFilter* filter) {
+  ComPtr<IFIDSet> ids;
+  if (const auto carrier = query<IFilterFIDSet>(filter)) carrier->get_FIDSet(ids.out());
+  return ids;
+}
+
+HRESULT emptySelection(ITable* table, ComPtr<ISelectionSet>& selection) {
+  return table->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionEmpty, nullptr, selection.out());
+}
+
+HRESULT addAll(IFIDSet* ids, ISelectionSet& selection) {
+  std::int32_t id = 0;
+  ids->Reset();
+  while (ids->Next(&id) == S_OK) RETURN_IF_FAILED(selection.Add(id));
+  return S_OK;
+}
+
+ComPtr<IFIDSet> idsOf(ISelectionSet* selection) {
+  auto set = create<IFIDSet>(CLSID_FIDSet);
+  ComPtr<IEnumIDs> ids;
+  std::int32_t id = 0;
+  if (!set || FAILED(selection->get_IDs(ids.out()))) return nullptr;
+  while (ids->Next(&id) == S_OK) set->Add(id);
+  return set;
+}
+
+// For selections that cannot be combined by themselves, as those of different kinds.
+HRESULT intersectByHand(ISelectionSet* first, ISelectionSet* second, ISelectionSet** result) {
+  const auto a = idsOf(first), b = idsOf(second);
+  const auto operations = query<IFIDSetOperations>(a);
+  ComPtr<IFIDSet> both;
+  ComPtr<ITable> table;
+  ComPtr<ISelectionSet> made;
+  if (!operations || !b) return E_FAIL;
+  RETURN_IF_FAILED(operations->Intersect(b.get(), both.out()));
+  RETURN_IF_FAILED(first->get_Target(table.out()));
+  RETURN_IF_FAILED(emptySelection(table.get(), made));
+  RETURN_IF_FAILED(addAll(both.get(), *made));
+  return made.copyTo(result);
+}
+
+std::int32_t countByReading(ITable* table, IQueryFilter* filter) {
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  std::int32_t count = 0;
+  if (table->Search(filter, VARIANT_TRUE, cursor.out()) != S_OK) return kUnknownCount;
+  while (cursor->NextRow(row.out()) == S_OK) ++count;
+  return count;
+}
+
+template <class Selectable>
+bool clear(const ComPtr<Selectable>& selectable) {
+  if (!selectable) return false;
+  selectable->Clear();
+  selectable->NotifySelectionChanged();
+  return true;
+}
+
+}  // namespace
+
+HRESULT MakeSelectionSet(ITable* table, IQueryFilter* filter, ISelectionSet** selection) {
+  if (!table || !selection) return E_POINTER;
+  VARIANT_BOOL hasIds = VARIANT_FALSE;
+  table->get_HasOID(&hasIds);
+  if (!hasIds) {
+    BString name;
+    if (const auto dataset = query<IDataset>(table)) dataset->get_Name(name.out());
+    const auto service = create<IGPErrorService>(CLSID_GPUtilities);
+    if (service) service->ReportWithInsert(qiroGPMessageTypeError, kNoObjectIds, name);
+    return E_FAIL;
+  }
+  *selection = nullptr;
+  if (!filter) return S_FALSE;
+  const auto ids = idsOf(filter);
+  if (!ids)
+    return table->Select(filter, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, selection);
+  ComPtr<ISelectionSet> made;
+  RETURN_IF_FAILED(emptySelection(table, made));
+  RETURN_IF_FAILED(addAll(ids.get(), *made));
+  return made.copyTo(selection);
+}
+
+HRESULT IntersectSelectionSets(ISelectionSet* first, ISelectionSet* second, ISelectionSet** result) {
+  if (!first || !second || !result) return E_POINTER;
+  const HRESULT combined = first->Combine(second, qiroSetIntersection, result);
+  if (SUCCEEDED(combined)) return combined;
+  *result = nullptr;
+  return intersectByHand(first, second, result);
+}
+
+void ClearSelection(IGPUtilities* utilities, IGPValue* value) {
+  ComPtr<ILayer> layer;
+  ComPtr<IStandaloneTable> table;
+  if (!utilities || !value) return;
+  if (SUCCEEDED(utilities->DecodeLayer(value, layer.out())) && clear(query<ILayerSelection>(layer))) return;
+  if (SUCCEEDED(utilities->DecodeStandaloneTable(value, table.out()))) clear(query<ITableSelection>(table));
+}
+
+bool HasSelection(ITable* table, IQueryFilter* filter) {
+  if (idsOf(filter)) return true;
+  ComPtr<IWorkspace> workspace;
+  VARIANT_BOOL editing = VARIANT_FALSE;
+  if (const auto dataset = query<IDataset>(table)) dataset->get_Workspace(workspace.out());
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  return edit && SUCCEEDED(edit->IsBeingEdited(&editing)) && editing == VARIANT_TRUE;
+}
+
+std::int32_t GetTableRowCount(ITable* table, IQueryFilter* filter, IUnknown* areaOfInterest, ITrackCancel*) {
+  if (!table) return kUnknownCount;
+  ComPtr<IQueryFilter> limited(filter);
+  if (const auto features = query<IFeatureClass>(table)) {
+    ComPtr<IQueryFilter> inArea;
+    if (const auto area = query<IEnvelope>(areaOfInterest))
+      UpdateQueryFilterByAOIEx(features.get(), filter, query<IGeometry>(area).get(), inArea.out());
+    else if (const auto environments = query<IGPEnvironmentManager>(areaOfInterest))
+      UpdateQueryFilterByAOI(features.get(), filter, environments.get(), inArea.out());
+    if (inArea) limited = inArea;
+  }
+  std::int32_t count = 0;
+  return SUCCEEDED(table->RowCount(limited.get(), &count)) ? count : countByReading(table, limited.get());
+}
+
+std::int32_t GetTableRowCount(IGPValue* value, IUnknown* areaOfInterest, ITrackCancel*) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<ISelectionSet> selection;
+  ComPtr<ITable> table;
+  ComPtr<IQueryFilter> filter;
+  std::int32_t count = kUnknownCount;
+  if (!utilities || FAILED(utilities->GetSelectionSet(value, areaOfInterest, selection.out())))
+    return kUnknownCount;
+  if (selection) return SUCCEEDED(selection->get_Count(&count)) ? count : kUnknownCount;
+  if (FAILED(utilities->DecodeTableView(value, table.out(), filter.out())) || !table) return kUnknownCount;
+  if (query<IRelQueryTable>(table)) return countByReading(table.get(), filter.get());
+  return SUCCEEDED(table->RowCount(filter.get(), &count)) ? count : kUnknownCount;
+}
+
+std::int32_t GetMaximumOID(ITable* table) {
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  BString idField;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  std::int32_t greatest = 0;
+  if (!table || !filter || FAILED(table->get_OIDFieldName(idField.out()))) return 0;
+  filter->put_SubFields(idField);
+  if (FAILED(table->Search(filter.get(), VARIANT_TRUE, cursor.out()))) return 0;
+  while (cursor->NextRow(row.out()) == S_OK) {
+    std::int32_t id = 0;
+    if (SUCCEEDED(row->get_OID(&id))) greatest = std::max(greatest, id);
+  }
+  return greatest;
+}
+
+HRESULT GetStepProgressor(ITrackCancel* cancel, std::int32_t steps, IStepProgressor** progressor) {
+  if (!progressor) return E_POINTER;
+  *progressor = nullptr;
+  ComPtr<IProgressor> shown;
+  if (cancel) cancel->get_Progressor(shown.out());
+  const auto stepped = query<IStepProgressor>(shown);
+  if (!stepped) return S_FALSE;
+  stepped->put_MinRange(0);
+  stepped->put_MaxRange(steps);
+  stepped->put_StepValue(1);
+  stepped->put_Position(0);
+  stepped->Show();
+  return stepped.copyTo(progressor);
+}
+
+HRESULT GetTableProgressor(ITrackCancel* cancel, ITable* table, IQueryFilter* filter,
+                           IUnknown* areaOfInterest, IStepProgressor** progressor) {
+  if (!progressor) return E_POINTER;
+  *progressor = nullptr;
+  if (!table) return S_FALSE;
+  return GetStepProgressor(cancel, GetTableRowCount(table, filter, areaOfInterest, nullptr), progressor);
+}
+
+HRESULT GetTableProgressor(ITrackCancel* cancel, IGPValue* value, IUnknown* areaOfInterest,
+                           IStepProgressor** progressor) {
+  if (!progressor) return E_POINTER;
+  *progressor = nullptr;
+  if (!value) return S_FALSE;
+  return GetStepProgressor(cancel, GetTableRowCount(value, areaOfInterest, nullptr), progressor);
+}
+
+}  // namespace qiro

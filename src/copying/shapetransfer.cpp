@@ -1,0 +1,88 @@
+#include "src/copying/shapetransfer.h"
+
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/text/variantvalue.h"
+
+namespace qiro {
+namespace {
+
+std::int32_t shapeFieldOf(IFeatureClass* features) {
+  BString name;
+  std::int32_t index = -1;
+  if (features && SUCCEEDED(features->get_ShapeFieldName(name.out()))) features->FindField(name, &index);
+  return index;
+}
+
+// By the operation of the geometry's own kind, else the general one. S_OK for one that has none.
+HRESULT simplify(IGeometry* shape) {
+  const auto known = query<IKnownSimple>(shape);
+  if (!known) return S_OK;
+  known->put_IsKnownSimple(VARIANT_FALSE);
+  if (const auto polygon = query<IPolygon>(shape)) return polygon->Simplify();
+  if (const auto line = query<IPolyline>(shape)) return line->Simplify();
+  if (const auto other = query<ITopologicalOperator>(shape)) return other->Simplify();
+  return S_OK;
+}
+
+}  // namespace
+
+bool isOutside(HRESULT code) {
+  return FAILED(code) && (code & 0xFFFF) == (GDB_E_COORDS_OUT_OF_BOUNDS & 0xFFFF);
+}
+
+ShapeTransfer::ShapeTransfer(IFeatureClass* input, IFeatureClass* output, ComPtr<IRowBuffer> buffer,
+                             IGPEnvironmentManager* environments, bool editing)
+    : buffer_(std::move(buffer)),
+      copier_(query<IRowValueTransfer>(buffer_)),
+      attributes_(output, environments),
+      field_{shapeFieldOf(input), shapeFieldOf(output)},
+      editing_(editing) {
+  ComPtr<IUnknown> extension;
+  output->get_Extension(extension.out());
+  annotation_ = query<IAnnotationClassExtension>(extension);
+  if (const auto dataset = query<IGeoDataset>(output)) dataset->get_SpatialReference(reference_.out());
+}
+
+HRESULT ShapeTransfer::put(IRow* row) {
+  if (std::exchange(first_, false)) {
+    // Heights may be missing among those that are there, so shapes with z are looked at.
+    asItIs_ = copier_ && !attributes_.hasZ() && copier_->CanTakeValue(row, field_) == S_OK;
+  }
+  if (asItIs_) return copier_->TakeValues(row, 1, &field_);
+  const auto feature = query<IFeature>(row);
+  return feature ? putDecoded(*feature) : S_OK;
+}
+
+HRESULT ShapeTransfer::putDecoded(IFeature& feature) {
+  ComPtr<IGeometry> shape;
+  RETURN_IF_FAILED(editing_ ? feature.get_ShapeCopy(shape.out()) : feature.get_Shape(shape.out()));
+  if (!shape) return buffer_->put_Value(field_.target, Variant::null());
+  attributes_.SetVertexAttributes(shape.get());
+  ComPtr<ISpatialReference> own;
+  shape->get_SpatialReference(own.out());
+  HRESULT stored = isSameSystem(own.get(), reference_.get()) ? S_OK : shape->Project(reference_.get());
+  if (SUCCEEDED(stored)) stored = buffer_->put_Value(field_.target, Variant(shape.get()));
+  if (SUCCEEDED(stored) || isOutside(stored)) return stored;
+
+  RETURN_IF_FAILED(shape->Project(reference_.get()));
+  RETURN_IF_FAILED(simplify(shape.get()));
+  return buffer_->put_Value(field_.target, Variant(shape.get()));
+}
+
+HRESULT ShapeTransfer::repair() {
+  Variant value;
+  RETURN_IF_FAILED(buffer_->get_Value(field_.target, value.out()));
+  const auto shape = query<IGeometry>(value.object());
+  if (!shape) return S_FALSE;
+  simplify(shape.get());
+  return buffer_->put_Value(field_.target, value);
+}
+
+void ShapeTransfer::applyAnnotation() {
+  const auto feature = annotation_ ? query<IAnnotationFeature>(buffer_) : nullptr;
+  ComPtr<IUnknown> element;
+  if (feature && SUCCEEDED(feature->get_Annotation(element.out())))
+    annotation_->ApplyElement(element.get(), buffer_.get());
+}
+
+}  // namespace qiro

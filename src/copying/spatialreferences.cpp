@@ -1,0 +1,110 @@
+#include "qiro/copying/spatialreferences.h"
+
+#include <cmath>
+
+#include "platform/com/createinstance.h"
+#include "platform/geometry/geometry.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
+#include "platform/geometry/units.h"
+
+namespace qiro {
+namespace {
+
+HRESULT projectWith(IGeometry* geometry, ISpatialReference* from, ISpatialReference* to,
+                    IGeoTransformation& transformation) {
+  ComPtr<ISpatialReference> first, second;
+  transformation.GetSpatialReferences(first.out(), second.out());
+  const bool reverse = !CompareSRDatum(from, first.get()) && CompareSRDatum(from, second.get());
+  const auto projected = query<IProjectWithTransformation>(geometry);
+  return projected ? projected->ProjectWith(to, reverse, &transformation, VARIANT_FALSE, 0, 0) : E_FAIL;
+}
+
+struct Unit {
+  double factor = 1;
+  qiroUnits unit = qiroMeters;
+};
+
+Unit unitOf(ISpatialReference* reference) {
+  double longitude = 0, latitude = 0;
+  if (const auto horizon = query<IGeographicHorizon>(reference)) {
+    const bool known = SUCCEEDED(horizon->GetHorizon(&longitude, &latitude)) && longitude != 0;
+    return {known ? 180 / longitude : 1, qiroDecimalDegrees};
+  }
+  ComPtr<ILinearUnit> linear;
+  Unit unit;
+  const auto projected = query<IProjectedCoordinateSystem>(reference);
+  if (projected && SUCCEEDED(projected->get_CoordinateUnit(linear.out())) && linear)
+    linear->get_MetersPerUnit(&unit.factor);
+  return unit;
+}
+
+double toleranceOf(ISpatialReference* reference) {
+  double tolerance = 0;
+  if (const auto owner = query<ISpatialReferenceTolerance>(reference)) owner->get_XYTolerance(&tolerance);
+  return tolerance;
+}
+
+// Changes the reference.
+double usualToleranceOf(ISpatialReference* reference) {
+  if (const auto owner = query<ISpatialReferenceTolerance>(reference)) owner->SetDefaultXYTolerance();
+  return toleranceOf(reference);
+}
+
+double smallestToleranceOf(ISpatialReference* reference) {
+  VARIANT_BOOL high = VARIANT_FALSE;
+  if (const auto precision = query<ISpatialReferencePrecision>(reference))
+    precision->get_IsHighPrecision(&high);
+  if (high) return toleranceOf(reference);
+  double tolerance = 0;
+  const auto calculator = create<IToleranceCalculator>(CLSID_ToleranceCalculator);
+  if (calculator) calculator->GetMinimumTolerance(reference, &tolerance);
+  return tolerance;
+}
+
+}  // namespace
+
+int CompareSRDatum(ISpatialReference* first, ISpatialReference* second) {
+  const auto a = query<ISpatialReferenceDatum>(first), b = query<ISpatialReferenceDatum>(second);
+  if (isSameObject(a, b)) return 1;
+  if (!a || !b) return 0;
+  VARIANT_BOOL same = VARIANT_FALSE;
+  a->SameDatum(second, &same);
+  return same ? 1 : 0;
+}
+
+HRESULT ProjectFeature(IGeometry* geometry, ISpatialReference* target) {
+  if (!geometry) return E_FAIL;
+  ComPtr<ISpatialReference> own;
+  geometry->get_SpatialReference(own.out());
+  VARIANT_BOOL equal = VARIANT_FALSE;
+  const auto comparable = query<IClone>(own), wanted = query<IClone>(target);
+  if (comparable && wanted && SUCCEEDED(comparable->IsEqual(wanted.get(), &equal)) && equal) return S_OK;
+
+  const auto defaults = create<ITransformationDefaults>(CLSID_SpatialReferenceEnvironment);
+  ComPtr<IGeoTransformation> transformation;
+  const HRESULT found =
+      defaults ? defaults->GetDefaultTransformation(own.get(), target, transformation.out()) : E_FAIL;
+  if (found == S_OK && transformation)
+    RETURN_IF_FAILED(projectWith(geometry, own.get(), target, *transformation));
+  else if (found == S_FALSE)
+    RETURN_IF_FAILED(geometry->Project(target));
+  else
+    return E_FAIL;
+  VARIANT_BOOL empty = VARIANT_FALSE;
+  geometry->IsEmpty(&empty);
+  return empty ? E_FAIL : S_OK;
+}
+
+double ConversionFactor(ISpatialReference* first, ISpatialReference* second) {
+  const Unit from = unitOf(first), to = unitOf(second);
+  return ConvertUnits(to.factor / from.factor, from.unit, to.unit);
+}
+
+double GetMinClusterTolerance(ISpatialReference* reference) {
+  if (!reference) return usualToleranceOf(unknownSpatialReference().get());
+  const double tolerance = smallestToleranceOf(reference);
+  if (!std::isnan(tolerance) && tolerance != 0) return tolerance;
+  return usualToleranceOf(cloneOf(ComPtr<ISpatialReference>(reference)).get());
+}
+
+}  // namespace qiro

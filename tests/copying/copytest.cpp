@@ -1,0 +1,64 @@
+#include "tests/copying/copytest.h"
+
+namespace qiro::test {
+
+void Copies::SetUp() {
+  Geodatabase::SetUp();
+  utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  environments = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  messages = create<IGPMessages>(CLSID_GPMessages);
+  cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  ASSERT_TRUE(utilities && environments && messages && cancel);
+}
+
+ComPtr<IGPValue> Copies::pathValue(const std::wstring& path) {
+  ComPtr<IGPValue> value;
+  if (const auto type = dataTypeByName(L"DETable")) type->CreateValue(path.c_str(), value.out());
+  EXPECT_TRUE(value);
+  return value;
+}
+
+HRESULT Copies::copy(const wchar_t* from, const std::wstring& to, std::int32_t kind) {
+  return GPCopyDeleteFeatures(utilities.get(), pathValue(inCity(from)).get(), pathValue(to).get(), false,
+                              false, kind, L"", -1, -1, -1, messages.get(), environments.get(), cancel.get());
+}
+
+HRESULT Copies::remove(const wchar_t* from) {
+  return GPCopyDeleteFeatures(utilities.get(), pathValue(inCity(from)).get(), nullptr, true, false,
+                              qiroCopyToFeatureClass, L"", -1, -1, -1, messages.get(), environments.get(),
+                              cancel.get());
+}
+
+ComPtr<ITable> Copies::open(const wchar_t* name) {
+  ComPtr<ITable> table;
+  return SUCCEEDED(features->OpenTable(name, table.out())) ? table : nullptr;
+}
+
+void Copies::set(const wchar_t* name, const wchar_t* text) {
+  ComPtr<IGPEnvironment> setting;
+  ASSERT_OK(environments->FindEnvironment(name, setting.out()));
+  ASSERT_TRUE(setting) << narrow(name);
+  ASSERT_OK(environments->SetEnvironmentValue(setting.get(), Variant(text)));
+}
+
+std::string Copies::codes() const {
+  std::int32_t count = 0, code = 0;
+  std::string text;
+  messages->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPMessage> message;
+    messages->get_Message(i, message.out());
+    message->get_ErrorCode(&code);
+    text += (text.empty() ? "" : " ") + std::to_string(code);
+  }
+  return text;
+}
+
+std::string Copies::textOf(std::int32_t index) const {
+  ComPtr<IGPMessage> message;
+  BString text;
+  if (SUCCEEDED(messages->get_Message(index, message.out())) && message) message->get_Description(text.out());
+  return narrow(text.view());
+}
+
+}  // namespace qiro::test

@@ -1,0 +1,136 @@
+// Values on their way into other fields: cut, converted, merged, described, refused.
+#include "qiro/copying/fieldrules.h"
+#include "tests/copying/copytest.h"
+
+namespace qiro::test {
+namespace {
+
+using Type = qiroFieldType;
+
+class FieldTransfer : public Copies {
+ protected:
+  // One input row of the values, all merged by the rule into one output field; its value, or the codes.
+  std::string merged(std::int32_t rule, Type from, std::initializer_list<Variant> values, Type to,
+                     const wchar_t* delimiter = L"", std::int32_t start = -1, std::int32_t end = -1) {
+    const auto table = std::to_wstring(++tables_);
+    const auto fields = create<IFieldsEdit>(CLSID_Fields);
+    fields->AddField(makeField(L"OBJECTID", qiroFieldTypeOID).get());
+    for (std::size_t i = 0; i < values.size(); ++i)
+      fields->AddField(makeField((L"F" + std::to_wstring(i)).c_str(), from, 50).get());
+    const auto input = createTable((L"in" + table).c_str(), query<IFields>(fields));
+    const auto output =
+        createTable((L"out" + table).c_str(),
+                    makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"OUT", to, 20)}));
+    ComPtr<IRow> row;
+    EXPECT_OK(input->CreateRow(row.out()));
+    for (std::int32_t i = 0; const Variant& value : values) EXPECT_OK(row->put_Value(++i, value));
+    EXPECT_OK(row->Store());
+
+    BaseArray<FieldMapObject*> records;
+    const AutoCleanupFieldMapObject cleanup(records);
+    for (std::int32_t i = 0; i < static_cast<std::int32_t>(values.size()); ++i)
+      records.Add(new FieldMapObject(L"F", 0, i + 1, 1, false, false, rule, delimiter, start, end));
+    messages->Clear();
+    const HRESULT copied =
+        GPPerformCopy(nullptr, input.get(), nullptr, nullptr, output.get(), VARIANT_FALSE, 0, records, false,
+                      messages.get(), environments.get(), nullptr, nullptr);
+    if (FAILED(copied)) {
+      EXPECT_EQ(count(output.get()), 0);
+      return "failed " + codes();
+    }
+    return valuesOf(output.get(), L"OUT");
+  }
+
+ private:
+  int tables_ = 0;
+};
+
+TEST_F(FieldTransfer, MergesByEveryRule) {
+  const Variant none = Variant::null();
+  struct Case {
+    std::int32_t rule;
+    Type from;
+    std::initializer_list<Variant> values;
+    Type to;
+    const char* result;
+  };
+  const Case cases[] = {
+      {qiroGPFieldMapMergeRuleMin, qiroFieldTypeInteger, {4, 2, 9}, qiroFieldTypeInteger, "2"},
+      {qiroGPFieldMapMergeRuleMax, qiroFieldTypeInteger, {4, none, 9}, qiroFieldTypeInteger, "9"},
+      {qiroGPFieldMapMergeRuleMean, qiroFieldTypeInteger, {4, 2, 9}, qiroFieldTypeDouble, "5"},
+      {qiroGPFieldMapMergeRuleMean, qiroFieldTypeInteger, {none, none}, qiroFieldTypeDouble, "0"},
+      {qiroGPFieldMapMergeRuleMedian, qiroFieldTypeInteger, {4, 2, 9, 5}, qiroFieldTypeDouble, "4.5"},
+      {qiroGPFieldMapMergeRuleSum, qiroFieldTypeInteger, {4, 2, 9}, qiroFieldTypeInteger, "15"},
+      {qiroGPFieldMapMergeRuleMode, qiroFieldTypeInteger, {4, 9, 2, 9}, qiroFieldTypeInteger, "9"},
+      {qiroGPFieldMapMergeRuleStdDev, qiroFieldTypeInteger, {2, 4}, qiroFieldTypeDouble, "1"},
+      {qiroGPFieldMapMergeRuleRange, qiroFieldTypeInteger, {4, 2, 9}, qiroFieldTypeInteger, "7"},
+      {qiroGPFieldMapMergeRuleCount, qiroFieldTypeInteger, {4, none, 9}, qiroFieldTypeInteger, "2"},
+      {qiroGPFieldMapMergeRuleFirst, qiroFieldTypeInteger, {none, 2, 9}, qiroFieldTypeInteger, "2"},
+      {qiroGPFieldMapMergeRuleLast, qiroFieldTypeInteger, {4, 2, none}, qiroFieldTypeInteger, "2"},
+      {qiroGPFieldMapMergeRuleMin, qiroFieldTypeString, {L"B", L"a"}, qiroFieldTypeString, "B"},
+      {qiroGPFieldMapMergeRuleMax, qiroFieldTypeString, {L"B", L"a"}, qiroFieldTypeString, "a"},
+      // One source stays what it is, except that it can be counted.
+      {qiroGPFieldMapMergeRuleRange, qiroFieldTypeInteger, {4}, qiroFieldTypeInteger, "4"},
+      {qiroGPFieldMapMergeRuleCount, qiroFieldTypeInteger, {none}, qiroFieldTypeInteger, "0"},
+      // All sources are null.
+      {qiroGPFieldMapMergeRuleMin, qiroFieldTypeInteger, {none, none}, qiroFieldTypeInteger, "-"},
+  };
+  for (const Case& each : cases)
+    EXPECT_EQ(merged(each.rule, each.from, each.values, each.to), each.result) << each.rule;
+}
+
+TEST_F(FieldTransfer, JoinsWithTheDelimiterBetweenValuesOnly) {
+  const Variant none = Variant::null();
+  const auto join = [&](std::initializer_list<Variant> values, const wchar_t* delimiter) {
+    return merged(qiroGPFieldMapMergeRuleJoin, qiroFieldTypeString, values, qiroFieldTypeString, delimiter);
+  };
+  EXPECT_EQ(join({L"A", none, L"B"}, L"/"), "A/B");
+  EXPECT_EQ(join({none, L"A", L"B"}, L"/"), "A/B");
+  EXPECT_EQ(join({L"A", L"B"}, L""), "AB");
+}
+
+TEST_F(FieldTransfer, CutsConvertsAndRefuses) {
+  const auto first = [&](Type from, const Variant& value, Type to, std::int32_t start = -1,
+                         std::int32_t end = -1) {
+    return merged(qiroGPFieldMapMergeRuleFirst, from, {value}, to, L"", start, end);
+  };
+  EXPECT_EQ(first(qiroFieldTypeString, L"abcdefgh", qiroFieldTypeString, 2, 4), "cde");
+  EXPECT_EQ(first(qiroFieldTypeString, L"abcdefgh", qiroFieldTypeString, 2, -1), "cdefgh");
+  EXPECT_EQ(first(qiroFieldTypeString, L"12", qiroFieldTypeInteger), "12");
+  EXPECT_EQ(first(qiroFieldTypeInteger, 12, qiroFieldTypeString), "12");
+  // Nothing is written of a copy that meets a value that does not fit.
+  EXPECT_EQ(first(qiroFieldTypeString, L"many", qiroFieldTypeInteger), "failed 1156");
+  EXPECT_EQ(first(qiroFieldTypeInteger, 70000, qiroFieldTypeSmallInteger), "failed 1156");
+  EXPECT_EQ(first(qiroFieldTypeString, L"longer than twenty letters", qiroFieldTypeString), "failed 1156");
+}
+
+TEST_F(FieldTransfer, KnowsWhichFieldsAMappingMayConnect) {
+  struct Case {
+    Type from;
+    qiroGPFieldMapMergeRule rule;
+    Type to;
+    const char* why;  // empty when accepted
+  };
+  const Case cases[] = {
+      {qiroFieldTypeInteger, qiroGPFieldMapMergeRuleSum, qiroFieldTypeDouble, ""},
+      {qiroFieldTypeInteger, qiroGPFieldMapMergeRuleJoin, qiroFieldTypeInteger, "merge rule"},
+      {qiroFieldTypeString, qiroGPFieldMapMergeRuleFirst, qiroFieldTypeDate, ""},
+      {qiroFieldTypeString, qiroGPFieldMapMergeRuleFirst, qiroFieldTypeGeometry,
+       "IN cannot be stored in the field OUT"},
+      {qiroFieldTypeDate, qiroGPFieldMapMergeRuleSum, qiroFieldTypeInteger, "merge rule"},
+      {qiroFieldTypeOID, qiroGPFieldMapMergeRuleFirst, qiroFieldTypeInteger, "merge rule"},
+      {qiroFieldTypeGUID, qiroGPFieldMapMergeRuleLast, qiroFieldTypeGUID, ""},
+      {qiroFieldTypeGUID, qiroGPFieldMapMergeRuleCount, qiroFieldTypeGUID, "merge rule"},
+  };
+  for (const Case& each : cases) {
+    messages->Clear();
+    const HRESULT answer = CheckFieldConversionRules(makeField(L"IN", each.from).get(), each.rule,
+                                                     makeField(L"OUT", each.to).get(), messages.get());
+    EXPECT_EQ(answer, *each.why ? E_FAIL : S_OK) << each.from << " " << each.rule;
+    EXPECT_EQ(codes(), *each.why ? "278" : "");
+    EXPECT_NE(textOf(0).find(each.why), std::string::npos) << textOf(0);
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test

@@ -1,0 +1,134 @@
+// Which rows a copy or a deletion takes, what goes with them, and what happens when one cannot be stored.
+#include "platform/geodatabase/relationship.h"
+#include "platform/os/files.h"
+#include "qiro/copying/transactions.h"
+#include "src/copying/copiedids.h"
+#include "tests/copying/copytest.h"
+
+namespace qiro::test {
+namespace {
+
+class CopyRows : public Copies {
+ protected:
+  static ComPtr<ISelectionSet> select(ITable* table, const wchar_t* clause) {
+    ComPtr<ISelectionSet> selection;
+    EXPECT_OK(table->Select(where(clause).get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr,
+                            selection.out()));
+    return selection;
+  }
+  HRESULT call(const wchar_t* input, IUnknown* output, bool deleteRows, ISelectionSet* selection,
+               bool check = true) {
+    return GPCopyDeleteFeaturesEx(utilities.get(), pathValue(inCity(input)).get(), output, nullptr,
+                                  deleteRows, false, qiroCopyToFeatureClass, check, selection, nullptr, L"",
+                                  -1, -1, -1, messages.get(), environments.get(), cancel.get(), nullptr,
+                                  nullptr);
+  }
+  static void attach(ITable* table, std::int32_t row, const wchar_t* name) {
+    ComPtr<IAttachmentManager> manager;
+    const auto attachments = query<ITableAttachments>(table);
+    ASSERT_OK(attachments->AddAttachments());
+    ASSERT_OK(attachments->get_AttachmentManager(manager.out()));
+    const auto attachment = create<IAttachment>(CLSID_Attachment);
+    query<IAttachmentEdit>(attachment)->put_Name(name);
+    query<IAttachmentEdit>(attachment)->put_ContentType(L"text/plain");
+    ASSERT_OK(manager->AddAttachment(row, attachment.get(), nullptr));
+  }
+};
+
+TEST_F(CopyRows, TakesTheChosenRows) {
+  const auto places = createPoints(L"places", 6);
+  const auto chosen = select(places.get(), L"NUM > 3");
+  ASSERT_OK(call(L"places", pathValue(inCity(L"copied")).get(), false, chosen.get())) << codes();
+  EXPECT_EQ(valuesOf(open(L"copied").get(), L"NUM"), "4 5");
+}
+
+TEST_F(CopyRows, DeletesTheChosenRowsInPlaceAlsoWhenTheOutputIsTheInput) {
+  const auto places = createPoints(L"places", 6);
+  ASSERT_OK(call(L"places", nullptr, true, select(places.get(), L"NUM = 0").get()));
+  ASSERT_OK(call(L"places", places.get(), true, select(places.get(), L"NUM = 1").get()));
+  ASSERT_OK(
+      call(L"places", pathValue(inCity(L"places")).get(), true, select(places.get(), L"NUM = 2").get()));
+  EXPECT_EQ(valuesOf(places.get(), L"NUM"), "3 4 5");
+}
+
+TEST_F(CopyRows, DeletesIntoANewOutput) {
+  const auto places = createPoints(L"places", 6);
+  ASSERT_OK(call(L"places", pathValue(inCity(L"kept")).get(), true, select(places.get(), L"NUM < 4").get()))
+      << codes();
+  EXPECT_EQ(valuesOf(open(L"kept").get(), L"NUM"), "4 5");
+  EXPECT_EQ(count(places.get()), 6);
+  createPoints(L"others", 1);
+  EXPECT_EQ(call(L"places", pathValue(inCity(L"others")).get(), true, nullptr), E_FAIL);
+  EXPECT_EQ(codes(), "433");
+  EXPECT_EQ(count(places.get()), 6);
+}
+
+TEST_F(CopyRows, CarriesAttachmentsToTheNewRows) {
+  const auto places = createPoints(L"places", 4);
+  attach(places.get(), 1, L"one.txt");
+  attach(places.get(), 2, L"two.txt");
+  attach(places.get(), 4, L"four.txt");
+  set(L"maintainAttachments", L"true");
+  ASSERT_OK(
+      call(L"places", pathValue(inCity(L"copied")).get(), false, select(places.get(), L"NUM > 0").get()))
+      << codes();
+  EXPECT_EQ(askSqlite(file(), "SELECT group_concat(REL_OBJECTID || ATT_NAME) FROM copied__ATTACH"),
+            "1two.txt,3four.txt");
+}
+
+TEST_F(CopyRows, ReportsFeaturesThatCannotBeStored) {
+  createPoints(L"places", 4);
+  // Half of a point.
+  askSqlite(file(),
+            "DROP TRIGGER rtree_places_Shape_update1; "
+            "UPDATE places SET Shape = substr(Shape, 1, 15) WHERE OBJECTID IN (2, 3)");
+  set(L"outputCoordinateSystem", L"3857");
+  ASSERT_OK(copy(L"places", inCity(L"copied"))) << codes();
+  EXPECT_EQ(valuesOf(open(L"copied").get(), L"NUM"), "0 3");
+  ASSERT_EQ(codes(), "594 595 594");
+  const std::string text = textOf(1);
+  std::string listed;
+  const std::string path = text.substr(text.find('/'), text.find_last_not_of('.') + 1 - text.find('/'));
+  ASSERT_TRUE(readFile(fromUtf8(path), listed)) << text;
+  EXPECT_EQ(listed, "2\n3\n");
+  DeleteFileW(fromUtf8(path));
+}
+
+TEST_F(CopyRows, WritesGlobalIdsBesideTheRowsTheyBelongTo) {
+  const auto ids =
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"GID", qiroFieldTypeGlobalID)});
+  const auto input = createTable(L"input", ids);
+  const auto output = createPoints(L"output", 4);
+  ComPtr<IRow> row;
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_OK(input->CreateRow(row.out()));
+    ASSERT_OK(row->Store());
+  }
+  row.reset();
+  // The first row of the output was there before, the second input row was left out.
+  ASSERT_OK(
+      CopyGlobalIDs(input.get(), L"GID", output.get(), {{1, 2}, {3, 3}}, messages.get(), environments.get()));
+  EXPECT_EQ(askSqlite(file(),
+                      "SELECT group_concat(input.OBJECTID || '>' || output.OBJECTID) "
+                      "FROM output JOIN input ON GID = GlobalID"),
+            "1>2,3>3");
+}
+
+TEST_F(CopyRows, UndoesATransactionThatIsNotCommitted) {
+  const auto places = createPoints(L"places", 1);
+  const auto write = [&](bool commit) {
+    const auto transaction = startTransaction(query<IDataset>(places).get(), environments.get());
+    ComPtr<IRow> row;
+    EXPECT_OK(places->CreateRow(row.out()));
+    EXPECT_OK(row->Store());
+    if (commit) EXPECT_OK(transaction->Commit());
+    if (commit) EXPECT_OK(transaction->Commit());
+  };
+  write(false);
+  EXPECT_EQ(count(places.get()), 1);
+  write(true);
+  EXPECT_EQ(count(places.get()), 2);
+}
+
+}  // namespace
+}  // namespace qiro::test
