@@ -23,6 +23,17 @@ class CopyRows : public Copies {
                                   -1, -1, -1, messages.get(), environments.get(), cancel.get(), nullptr,
                                   nullptr);
   }
+  // Two warnings, and the file that they tell of.
+  void expectListed(const std::string& ids) {
+    ASSERT_EQ(codes(), "594 595 594");
+    const std::string text = textOf(1);
+    const std::size_t start = text.find('/');
+    const std::wstring path = fromUtf8(text.substr(start, text.find_last_not_of('.') + 1 - start));
+    std::string listed;
+    ASSERT_TRUE(readFile(path, listed)) << text;
+    EXPECT_EQ(listed, ids);
+    DeleteFileW(path);
+  }
   static void attach(ITable* table, std::int32_t row, const wchar_t* name) {
     ComPtr<IAttachmentManager> manager;
     const auto attachments = query<ITableAttachments>(table);
@@ -79,19 +90,16 @@ TEST_F(CopyRows, CarriesAttachmentsToTheNewRows) {
 TEST_F(CopyRows, ReportsFeaturesThatCannotBeStored) {
   createPoints(L"places", 4);
   // Half of a point.
-  askSqlite(file(),
-            "DROP TRIGGER rtree_places_Shape_update1; "
-            "UPDATE places SET Shape = substr(Shape, 1, 15) WHERE OBJECTID IN (2, 3)");
-  set(L"outputCoordinateSystem", L"3857");
-  ASSERT_OK(copy(L"places", inCity(L"copied"))) << codes();
-  EXPECT_EQ(valuesOf(open(L"copied").get(), L"NUM"), "0 3");
-  ASSERT_EQ(codes(), "594 595 594");
-  const std::string text = textOf(1);
-  std::string listed;
-  const std::string path = text.substr(text.find('/'), text.find_last_not_of('.') + 1 - text.find('/'));
-  ASSERT_TRUE(readFile(fromUtf8(path), listed)) << text;
-  EXPECT_EQ(listed, "2\n3\n");
-  DeleteFileW(fromUtf8(path));
+  ASSERT_OK(
+      workspace->ExecuteSQL(L"UPDATE places SET Shape = substr(Shape, 1, 15) WHERE OBJECTID IN (2, 3)"));
+  for (const wchar_t* system : {L"4326", L"3857"}) {  // as they are, and projected
+    set(L"outputCoordinateSystem", system);
+    messages->Clear();
+    const std::wstring name = std::wstring(L"copied") + system;
+    ASSERT_OK(copy(L"places", inCity(name.c_str()))) << codes();
+    EXPECT_EQ(valuesOf(open(name.c_str()).get(), L"NUM"), "0 3");
+    expectListed("2\n3\n");
+  }
 }
 
 TEST_F(CopyRows, WritesGlobalIdsBesideTheRowsTheyBelongTo) {
@@ -121,8 +129,9 @@ TEST_F(CopyRows, UndoesATransactionThatIsNotCommitted) {
     ComPtr<IRow> row;
     EXPECT_OK(places->CreateRow(row.out()));
     EXPECT_OK(row->Store());
-    if (commit) EXPECT_OK(transaction->Commit());
-    if (commit) EXPECT_OK(transaction->Commit());
+    for (int again = 0; commit && again < 2; ++again) {
+      EXPECT_OK(transaction->Commit());
+    }
   };
   write(false);
   EXPECT_EQ(count(places.get()), 1);
