@@ -1,4 +1,5 @@
 // New feature classes from a path: their fields, their shapes, and where they may not be made.
+#include "src/outputs/fieldlists.h"
 #include "tests/outputs/outputstest.h"
 
 namespace qiro::test {
@@ -47,6 +48,149 @@ TEST_F(NewFeatureClasses, CarryTheAttributesThatTheModeAsksFor) {
     made->get_ShapeType(&type);
     EXPECT_EQ(type, qiroGeometryPolyline);
   }
+}
+
+// A place of each kind for outputs.
+TEST_F(NewFeatureClasses, ComeOutTheSameInEveryKindOfWorkspace) {
+  const auto sqlite = create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory);
+  ASSERT_OK(sqlite->Create(folder.path().wstring().c_str(), L"town", nullptr, 0, nullptr));
+  ComPtr<IFeatureDataset> group;
+  ASSERT_OK(features->CreateFeatureDataset(L"transport", spatialReferenceOf(3857).get(), group.out()));
+  const std::pair<std::wstring, std::int32_t> places[] = {
+      {inCity(L"copy"), 32633},
+      {inCity(L"transport/member"), 3857},  // the group's own reference binds
+      {folder.file(L"town.geodatabase") + L"/copy", 32633},
+      {L"in_memory/copy", 32633},
+  };
+  set(L"outputCoordinateSystem", L"32633");
+  set(L"outputZFlag", L"enabled");
+  for (const auto& [path, code] : places) {
+    const auto made = make(path, {roads}, GP_NO_FID);
+    ASSERT_OK(result) << narrow(path);
+    EXPECT_EQ(fieldsOf(made.get()), "NAME text 40") << narrow(path);
+    ComPtr<ISpatialReference> reference;
+    std::int32_t found = 0;
+    query<IGeoDataset>(made)->get_SpatialReference(reference.out());
+    reference->get_FactoryCode(&found);
+    EXPECT_EQ(found, code) << narrow(path);
+    ComPtr<IUnknown> opened;
+    EXPECT_OK(utilities->OpenDatasetFromPath(path.c_str(), opened.out())) << narrow(path);
+    EXPECT_TRUE(isSameObject(opened.get(), made.get())) << narrow(path);
+    make(path, {towns}, GP_ALL);
+    EXPECT_EQ(result, GP_E_OUTPUT_EXISTS) << narrow(path);
+    EXPECT_TRUE(records.IsEmpty());
+  }
+}
+
+TEST_F(NewFeatureClasses, RefuseWhatTheWorkspaceCannotTakeAndLeaveNothing) {
+  struct Case {
+    const wchar_t* name;
+    const char* words;
+  };
+  const Case cases[] = {
+      {L"two words", "contains a character"},
+      {L"2roads", "begins with a character"},
+      {L"missing/roads2", "missing"},  // there is no such feature dataset
+  };
+  for (const Case& each : cases) {
+    EXPECT_FALSE(make(inCity(each.name), {roads})) << narrow(each.name);
+    EXPECT_TRUE(FAILED(result)) << narrow(each.name);
+    EXPECT_NE(pendingError().find(each.words), std::string::npos) << narrow(each.name);
+  }
+  EXPECT_FALSE(make(folder.file(L"nowhere.gdb/roads"), {roads}));
+  EXPECT_TRUE(FAILED(result));
+  ComPtr<IEnumDataset> all;
+  ComPtr<IDataset> dataset;
+  workspace->get_Datasets(qiroDTAny, all.out());
+  int count = 0;
+  while (all->Next(dataset.out()) == S_OK) ++count;
+  EXPECT_EQ(count, 2);
+}
+
+TEST_F(NewFeatureClasses, TakeTheFieldsOfTheCaller) {
+  const auto given =
+      makeFields({makeField(L"note", qiroFieldTypeString, 12), makeField(L"SELECT", qiroFieldTypeDate)});
+  const auto made = make(inCity(L"own"), {towns}, GP_GIVEN_FIELDS, given.get());
+  // Without the inputs there is no shape field to begin with.
+  EXPECT_FALSE(made);
+  EXPECT_TRUE(FAILED(result));
+  const auto both = make(inCity(L"both"), {towns}, GP_ONLY_FID, given.get());
+  ASSERT_OK(result);
+  EXPECT_EQ(fieldsOf(both.get()), "FID_towns long, note text 12, SELECT_ date");
+  EXPECT_EQ(recordsOf(both.get()), "FID_towns<0.0 note<-2.-1 SELECT_<-2.-1");
+}
+
+// Everything that a class says about its values, in a workspace that has other ideas already.
+TEST_F(NewFeatureClasses, BringTheirDomainsAndSubtypes) {
+  const auto codes = [](const wchar_t* name, int first) {
+    const auto domain = create<IDomain>(CLSID_CodedValueDomain);
+    domain->put_Name(name);
+    domain->put_FieldType(qiroFieldTypeInteger);
+    query<ICodedValueDomain>(domain)->AddCode(Variant(first), L"first");
+    return domain;
+  };
+  const auto surface = codes(L"Surface", 1);
+  ASSERT_OK(query<IWorkspaceDomains>(workspace)->AddDomain(surface.get()));
+  const auto paved = makeField(L"PAVED", qiroFieldTypeInteger);
+  query<IFieldEdit>(paved)->putref_Domain(surface.get());
+  const auto streets =
+      addFeatures(L"streets", {makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolyline),
+                               paved, makeField(L"KIND", qiroFieldTypeInteger)});
+  const auto subtypes = query<ISubtypes>(streets);
+  ASSERT_OK(subtypes->put_SubtypeFieldName(L"KIND"));
+  ASSERT_OK(subtypes->AddSubtype(3, L"lane"));
+  ASSERT_OK(subtypes->AddSubtype(5, L"highway"));
+  ASSERT_OK(subtypes->put_DefaultSubtypeCode(5));
+  ASSERT_OK(subtypes->put_DefaultValue(5, L"PAVED", Variant(1)));
+
+  ComPtr<IWorkspace> other;
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"other", nullptr, 0, nullptr));
+  ASSERT_OK(factory->OpenFromFile(folder.file(L"other.gdb").c_str(), 0, other.out()));
+  ASSERT_OK(query<IWorkspaceDomains>(other)->AddDomain(codes(L"SURFACE", 7).get()));
+  const auto made = make(folder.file(L"other.gdb") + L"/streets", {streets});
+  ASSERT_OK(result);
+
+  ComPtr<IDomain> domain;
+  BString name;
+  Variant value;
+  std::int32_t code = 0;
+  outputs::fieldsIn(outputs::fieldsOf(made.get()))[3]->get_Domain(domain.out());
+  ASSERT_TRUE(domain);
+  domain->get_Name(name.out());
+  EXPECT_EQ(name, L"Surface_1");
+  query<ICodedValueDomain>(domain)->get_Value(0, value.out());
+  EXPECT_EQ(value.integer(), 1);
+  const auto copied = query<ISubtypes>(made);
+  copied->get_SubtypeName(3, name.out());
+  EXPECT_EQ(name, L"lane");
+  copied->get_DefaultSubtypeCode(&code);
+  EXPECT_EQ(code, 5);
+  copied->get_DefaultValue(5, L"PAVED", value.out());
+  EXPECT_EQ(value.integer(), 1);
+  // A second copy finds the domain that the first one brought.
+  make(folder.file(L"other.gdb") + L"/again", {streets});
+  ASSERT_OK(result);
+  ComPtr<IEnumDomain> all;
+  query<IWorkspaceDomains>(other)->get_Domains(all.out());
+  int count = 0;
+  while (all->Next(domain.out()) == S_OK) ++count;
+  EXPECT_EQ(count, 2);
+}
+
+TEST_F(NewFeatureClasses, TakeRealCountriesAsAnotherProgramWroteThem) {
+  constexpr const wchar_t* countries = L"/work/shared/data/countries.gpkg/countries";
+  ComPtr<IUnknown> opened;
+  if (FAILED(utilities->OpenDatasetFromPath(countries, opened.out()))) GTEST_SKIP() << pendingError();
+  set(L"outputCoordinateSystem", L"3035");
+  const auto made = make(inCity(L"countries"), {query<IFeatureClass>(opened)}, GP_NO_FID);
+  ASSERT_OK(result);
+  EXPECT_EQ(fieldsOf(made.get()),
+            "name text 2147483647, code text 2147483647, region text 2147483647, area_km2 double, landlocked "
+            "short");
+  EXPECT_EQ(askSqlite(file(),
+                      "SELECT column_name, geometry_type_name, srs_id, z, m FROM gpkg_geometry_columns "
+                      "WHERE table_name = 'countries'"),
+            "geom|GEOMETRY|3035|0|0");
 }
 
 }  // namespace

@@ -1,0 +1,65 @@
+#include "qiro/outputs/inputshapes.h"
+
+#include "platform/com/clone.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/dataset.h"
+#include "platform/geometry/geometry.h"
+#include "platform/gp/tables.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+ComPtr<IEnvelope> extentOfData(IGPValue* value) {
+  ComPtr<IEnvelope> extent;
+  if (const auto dataset = query<IGeoDataset>(value)) {
+    dataset->get_Extent(extent.out());
+  } else if (const auto element = query<IDEGeoDataset>(value)) {
+    element->get_Extent(extent.out());
+  }
+  return cloneOf(extent);
+}
+
+bool isRanked(qiroGeometryType type) { return type >= qiroGeometryPoint && type <= qiroGeometryPolygon; }
+
+}  // namespace
+
+HRESULT GetExtent(IGPEnvironmentManager* environments, IGPValue* value, IEnvelope** extent) {
+  if (!extent) return E_POINTER;
+  *extent = nullptr;
+  ComPtr<IEnvelope> found = GPFunctionBase::GetAOI(environments, nullptr);
+  if (!found) {
+    ComPtr<IGPValue> plain;
+    GPFunctionBase::UnpackGPValue(value, plain.out());
+    if (const auto given = query<IGPExtent>(plain)) {
+      auto kind = qiroGPExtentUnion;
+      given->GetExtent(&kind, extent);
+      return S_FALSE;
+    }
+    found = extentOfData(plain.get());
+  }
+  if (!found) return S_FALSE;
+  const auto reference = GPFunctionBase::GetOutputSpatialRef(environments);
+  if (reference) RETURN_IF_FAILED(query<IGeometry>(found)->Project(reference.get()));
+  return found.copyTo(extent);
+}
+
+qiroGeometryType DetermineGeometryType(IGPValueTable* inputs, bool highest, IGPUtilities* utilities) {
+  auto result = static_cast<qiroGeometryType>(0);
+  std::int32_t rows = 0;
+  if (!inputs || !utilities || FAILED(inputs->get_RecordCount(&rows))) return result;
+  for (std::int32_t row = 0; row < rows; ++row) {
+    ComPtr<IGPValue> value;
+    ComPtr<IDataElement> element;
+    auto type = static_cast<qiroGeometryType>(0);
+    inputs->GetValue(row, 0, value.out());
+    if (!value || FAILED(utilities->DecodeDataElement(value.get(), element.out()))) continue;
+    const auto features = query<IDEFeatureClass>(element);
+    if (!features || FAILED(features->get_ShapeType(&type))) continue;
+    const bool replaces = isRanked(result) && isRanked(type) && (highest ? type > result : type < result);
+    if (result == 0 || replaces) result = type;
+  }
+  return result;
+}
+
+}  // namespace qiro
