@@ -1,0 +1,239 @@
+// Folders as workspaces: of shapefiles and dBASE tables, and of delimited text. A dataset is called by its
+// file's name ("roads.shp"); the extension may be left out where it is clear.
+#include <algorithm>
+#include <map>
+
+#include "platform/com/classid.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/files/shapefiletable.h"
+#include "platform/geodatabase/files/texttable.h"
+#include "platform/geodatabase/workspaceobject.h"
+#include "platform/os/files.h"
+#include "platform/text/filesystempath.h"
+
+namespace qiro {
+namespace {
+
+using store::DatasetInfo;
+using store::RandomFile;
+using store::ShapefileTable;
+using store::TableStore;
+
+// Everything that belongs to one shapefile.
+constexpr const wchar_t* kShapefileParts[] = {L".shp", L".shx", L".dbf", L".prj",
+                                              L".cpg", L".sbn", L".sbx", L".qix"};
+
+class FolderStore : public store::WorkspaceStore {
+ public:
+  FolderStore(std::wstring path, CLSID factory) : path_(std::move(path)), factory_(factory) {}
+  std::wstring path() const override { return path_; }
+  qiroWorkspaceType type() const override { return qiroFileSystemWorkspace; }
+  CLSID factory() const override { return factory_; }
+  bool canWrite() const override { return isWritableFolder(path_); }
+
+ protected:
+  std::wstring file(std::wstring_view name) const { return path_ + L"/" + std::wstring(name); }
+  // The dataset with the name, with or without its extension.
+  DatasetInfo find(std::wstring_view name) {
+    const auto known = datasets();
+    for (const DatasetInfo& dataset : known) {
+      if (equalNoCase(dataset.name, name)) return dataset;
+    }
+    for (const DatasetInfo& dataset : known) {
+      if (equalNoCase(FileSystemPath(dataset.name).GetBaseName().view(), name)) return dataset;
+    }
+    throw Failure{STG_E_FILENOTFOUND,
+                  L"There is no dataset '" + std::wstring(name) + L"' in '" + path_ + L"'."};
+  }
+  template <class Visit>
+  void forEachFile(Visit visit) const {
+    std::error_code ignored;
+    for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(path_), ignored)) {
+      if (!entry.is_directory(ignored))
+        visit(FileSystemPath(fromUtf8(entry.path().filename().string()).c_str()));
+    }
+  }
+
+ private:
+  std::wstring path_;
+  CLSID factory_;
+};
+
+class ShapefileFolder final : public FolderStore {
+ public:
+  using FolderStore::FolderStore;
+  store::NameRules nameRules() const override {
+    store::NameRules rules;
+    rules.fieldLength = 10;
+    rules.reservedWords = false;
+    return rules;
+  }
+
+  std::vector<DatasetInfo> datasets() override {
+    std::vector<DatasetInfo> found;
+    forEachFile([&](const FileSystemPath& name) {
+      const bool shapes = name.EndsWithNoCase(L".shp");
+      if (!shapes && !name.EndsWithNoCase(L".dbf")) return;
+      if (!shapes && FileExists(file(name.GetBaseName().view()) + L".shp")) return;
+      found.push_back({name.str(), shapes ? qiroDTFeatureClass : qiroDTTable, L""});
+    });
+    std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
+    return found;
+  }
+  std::shared_ptr<TableStore> openTable(std::wstring_view name) override {
+    const DatasetInfo dataset = find(name);
+    return std::make_shared<ShapefileTable>(base(dataset.name), dataset.name, RandomFile::Mode::write);
+  }
+  void createTable(const store::TableInfo& info) override {
+    const std::wstring place = base(info.name);
+    for (const wchar_t* ending : {L".shp", L".dbf"}) {
+      if (FileExists(place + ending))
+        throw Failure{HRESULT_FROM_WIN32(80), L"'" + place + ending + L"' exists already."};
+    }
+    ShapefileTable::create(place, info);
+  }
+  void remove(std::wstring_view name, qiroDatasetType) override {
+    const std::wstring place = base(find(name).name);
+    for (const wchar_t* ending : kShapefileParts) {
+      if (FileExists(place + ending) && !DeleteFileW(place + ending))
+        throw Failure{lastErrorCode(), L"'" + place + ending + L"' cannot be deleted."};
+    }
+  }
+  void rename(std::wstring_view name, qiroDatasetType, std::wstring_view newName) override {
+    const std::wstring from = base(find(name).name), to = base(newName);
+    for (const wchar_t* ending : kShapefileParts) {
+      if (FileExists(from + ending) && !MoveFileW(from + ending, to + ending))
+        throw Failure{lastErrorCode(), L"'" + from + ending + L"' cannot be renamed."};
+    }
+  }
+
+ private:
+  std::wstring base(std::wstring_view name) const {
+    const FileSystemPath given(name);
+    const bool named = given.EndsWithNoCase(L".shp") || given.EndsWithNoCase(L".dbf");
+    return file(named ? given.GetBaseName().view() : name);
+  }
+};
+
+class TextFolder final : public FolderStore {
+ public:
+  using FolderStore::FolderStore;
+  bool canWrite() const override { return false; }
+  std::vector<DatasetInfo> datasets() override {
+    std::vector<DatasetInfo> found;
+    forEachFile([&](const FileSystemPath& name) {
+      for (const wchar_t* ending : {L".csv", L".txt", L".tab"}) {
+        if (name.EndsWithNoCase(ending)) found.push_back({name.str(), qiroDTTable, L""});
+      }
+    });
+    std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
+    return found;
+  }
+  std::shared_ptr<TableStore> openTable(std::wstring_view name) override {
+    const DatasetInfo dataset = find(name);
+    return std::make_shared<store::TextTable>(file(dataset.name), dataset.name);
+  }
+  void remove(std::wstring_view name, qiroDatasetType) override {
+    if (!DeleteFileW(file(find(name).name)))
+      throw Failure{lastErrorCode(), L"'" + std::wstring(name) + L"' cannot be deleted."};
+  }
+};
+
+template <class Store, const CLSID& kClassId>
+class FolderFactory final : public Object<IWorkspaceFactory, IClassID> {
+ public:
+  HRESULT get_ClassID(IUID** classId) override { return makeUid(kClassId).copyTo(classId); }
+  HRESULT GetClassID(CLSID* classId) override { return answerValue(kClassId, classId); }
+  HRESULT GetProgID(BSTR* progId) override { return answerText(progIdText(), progId); }
+  HRESULT get_WorkspaceType(qiroWorkspaceType* type) override {
+    return answerValue(qiroFileSystemWorkspace, type);
+  }
+  HRESULT get_WorkspaceDescription(VARIANT_BOOL plural, BSTR* text) override {
+    return answerText(plural ? L"Folders" : L"Folder", text);
+  }
+  HRESULT IsWorkspace(const wchar_t* path, VARIANT_BOOL* is) override {
+    return path ? answer([&] { return answerBool(isFolder(path), is); }) : E_POINTER;
+  }
+  HRESULT OpenFromFile(const wchar_t* path, std::int32_t, IWorkspace** workspace) override {
+    if (!path || !workspace) return E_POINTER;
+    *workspace = nullptr;
+    return answer([&] {
+      const std::wstring place = *path ? path : L".";
+      if (!isFolder(place)) throw Failure{STG_E_FILENOTFOUND, L"There is no folder '" + place + L"'."};
+      // A folder may be open as several kinds of workspace.
+      return openWorkspace(workspaceKey(place) + L"|" + progIdText(),
+                           [&] { return std::make_shared<Store>(place, kClassId); })
+          .copyTo(workspace);
+    });
+  }
+  HRESULT Open(IPropertySet* connection, std::int32_t window, IWorkspace** workspace) override {
+    Variant path;
+    if (!connection) return E_POINTER;
+    RETURN_IF_FAILED(connection->GetProperty(L"DATABASE", path.out()));
+    return OpenFromFile(path.text(), window, workspace);
+  }
+  HRESULT ReadConnectionPropertiesFromFile(const wchar_t* path, IPropertySet** connection) override {
+    const auto set = create<IPropertySet>(CLSID_PropertySet);
+    if (!set) return E_FAIL;
+    RETURN_IF_FAILED(set->SetProperty(L"DATABASE", Variant(path)));
+    return set.copyTo(connection);
+  }
+  HRESULT Create(const wchar_t* parentFolder, const wchar_t* name, IPropertySet*, std::int32_t,
+                 IWorkspaceName** workspace) override {
+    if (!name) return E_POINTER;
+    return answer([&] {
+      FileSystemPath place(parentFolder);
+      place.AppendFile(name);
+      if (!CreateDirectoryW(place.view()))
+        throw Failure{lastErrorCode(), L"The folder '" + place.str() + L"' cannot be created."};
+      if (workspace) check(query<IWorkspaceName>(makeWorkspaceName(place.str(), kClassId)).copyTo(workspace));
+    });
+  }
+  HRESULT Copy(IWorkspaceName* workspace, const wchar_t* folder, IWorkspaceName** copy,
+               VARIANT_BOOL* copied) override {
+    if (!workspace || !folder) return E_POINTER;
+    if (copied) *copied = VARIANT_FALSE;
+    return answer([&] {
+      BString from;
+      check(workspace->get_PathName(from.out()));
+      FileSystemPath to(folder);
+      to.AppendFile(FileSystemPath(from.c_str()).GetFile());
+      if (FileExists(to.view()) || !copyTree(from.view(), to.view()))
+        throw Failure{lastErrorCode(),
+                      L"'" + std::wstring(from.view()) + L"' cannot be copied to '" + to.str() + L"'."};
+      if (copied) *copied = VARIANT_TRUE;
+      if (copy) check(query<IWorkspaceName>(makeWorkspaceName(to.str(), kClassId)).copyTo(copy));
+    });
+  }
+  HRESULT Move(IWorkspaceName* workspace, const wchar_t* folder, VARIANT_BOOL* moved) override {
+    if (!workspace || !folder) return E_POINTER;
+    if (moved) *moved = VARIANT_FALSE;
+    return answer([&] {
+      BString from;
+      check(workspace->get_PathName(from.out()));
+      FileSystemPath to(folder);
+      to.AppendFile(FileSystemPath(from.c_str()).GetFile());
+      if (!MoveFileW(from.view(), to.view()))
+        throw Failure{lastErrorCode(),
+                      L"'" + std::wstring(from.view()) + L"' cannot be moved to '" + to.str() + L"'."};
+      if (moved) *moved = VARIANT_TRUE;
+    });
+  }
+
+ private:
+  static std::wstring progIdText() {
+    return std::is_same_v<Store, TextFolder> ? L"qiroDataSourcesFile.TextFileWorkspaceFactory"
+                                             : L"qiroDataSourcesFile.ShapefileWorkspaceFactory";
+  }
+};
+
+using ShapefileFactory = FolderFactory<ShapefileFolder, CLSID_ShapefileWorkspaceFactory>;
+using TextFactory = FolderFactory<TextFolder, CLSID_TextFileWorkspaceFactory>;
+const ClassRegistration shapefiles = registerClass<ShapefileFactory>(
+    CLSID_ShapefileWorkspaceFactory, L"qiroDataSourcesFile.ShapefileWorkspaceFactory");
+const ClassRegistration texts = registerClass<TextFactory>(CLSID_TextFileWorkspaceFactory,
+                                                           L"qiroDataSourcesFile.TextFileWorkspaceFactory");
+
+}  // namespace
+}  // namespace qiro

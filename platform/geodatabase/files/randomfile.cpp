@@ -1,0 +1,76 @@
+#include "platform/geodatabase/files/randomfile.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "platform/geodatabase/failure.h"
+#include "platform/os/files.h"
+
+namespace qiro::store {
+namespace {
+
+constexpr std::size_t kWindow = 1 << 18;
+
+[[noreturn]] void failWith(const std::wstring& path, const wchar_t* what) {
+  setLastError(static_cast<std::uint32_t>(errno));
+  throw Failure{lastErrorCode(), L"'" + path + L"' " + what + L": " + errorText(lastError())};
+}
+
+}  // namespace
+
+RandomFile::RandomFile(const std::wstring& path, Mode mode) : path_(path) {
+  const auto place = toSystemPath(path);
+  if (mode == Mode::create) {
+    file_ = ::open(place.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+  } else if (mode == Mode::write) {
+    file_ = ::open(place.c_str(), O_RDWR | O_CLOEXEC);
+  }
+  writable_ = file_ >= 0;
+  if (file_ < 0 && mode != Mode::create) file_ = ::open(place.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file_ < 0) failWith(path, L"cannot be opened");
+}
+
+RandomFile::~RandomFile() { ::close(file_); }
+
+std::uint64_t RandomFile::size() const {
+  struct stat status = {};
+  return fstat(file_, &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
+}
+
+std::string_view RandomFile::read(std::uint64_t offset, std::size_t bytes) {
+  const bool inside = offset >= windowStart_ && offset + bytes <= windowStart_ + window_.size();
+  if (!inside) {
+    window_.resize(std::max(bytes, kWindow));
+    windowStart_ = offset;
+    std::size_t filled = 0;
+    while (filled < window_.size()) {
+      const ssize_t got = ::pread(file_, window_.data() + filled, window_.size() - filled,
+                                  static_cast<off_t>(offset + filled));
+      if (got < 0 && errno == EINTR) continue;
+      if (got < 0) failWith(path_, L"cannot be read");
+      if (got == 0) break;
+      filled += static_cast<std::size_t>(got);
+    }
+    window_.resize(filled);
+    if (filled < bytes)
+      throw Failure{E_FAIL, L"'" + path_ + L"' ends too early: it is damaged or incomplete."};
+  }
+  return std::string_view(window_).substr(offset - windowStart_, bytes);
+}
+
+void RandomFile::write(std::uint64_t offset, std::string_view bytes) {
+  window_.clear();
+  while (!bytes.empty()) {
+    const ssize_t done = ::pwrite(file_, bytes.data(), bytes.size(), static_cast<off_t>(offset));
+    if (done < 0 && errno == EINTR) continue;
+    if (done <= 0) failWith(path_, L"cannot be written");
+    bytes.remove_prefix(static_cast<std::size_t>(done));
+    offset += static_cast<std::uint64_t>(done);
+  }
+}
+
+}  // namespace qiro::store

@@ -1,0 +1,294 @@
+#include "platform/geodatabase/files/shapefiletable.h"
+
+#include <algorithm>
+
+#include "platform/geodatabase/rowfilter.h"
+#include "platform/geodatabase/shapeblob.h"
+#include "platform/geodatabase/shapes.h"
+#include "platform/geodatabase/utf8.h"
+#include "platform/geometry/wkb.h"
+#include "platform/os/files.h"
+
+namespace qiro::store {
+namespace {
+
+constexpr const wchar_t* kFiles[] = {L".shp", L".shx", L".dbf", L".cpg"};
+
+ComPtr<ISpatialReference> readReference(const std::wstring& base) {
+  std::string text;
+  if (!readFile(base + L".prj", text)) return unknownSpatialReference();
+  const auto reference = spatialReferenceOf(fromUtf8(text));
+  return reference ? reference : unknownSpatialReference();
+}
+
+void writeReference(const std::wstring& base, ISpatialReference* reference) {
+  BString text;
+  if (!reference || FAILED(reference->ExportToText(text.out())) || text.IsEmpty()) {
+    DeleteFileW(base + L".prj");
+  } else if (!writeFileWhole(base + L".prj", toUtf8(text.view()))) {
+    throw Failure{lastErrorCode(), L"'" + base + L".prj' cannot be written."};
+  }
+}
+
+bool meets(const Box& a, const Box& b) {
+  return !a.empty() && a.minX <= b.maxX && a.maxX >= b.minX && a.minY <= b.maxY && a.maxY >= b.minY;
+}
+
+std::vector<FieldInfo> attributesOf(const TableInfo& info) {
+  std::vector<FieldInfo> attributes;
+  for (std::size_t i = 0; i < info.fields.size(); ++i) {
+    if (static_cast<std::int32_t>(i) != info.oid && static_cast<std::int32_t>(i) != info.shape)
+      attributes.push_back(info.fields[i]);
+  }
+  // A dBASE table has at least one field.
+  if (attributes.empty()) {
+    attributes.emplace_back();
+    attributes.back().name = L"Id";
+    attributes.back().type = qiroFieldTypeInteger;
+  }
+  return attributes;
+}
+
+}  // namespace
+
+class ShapefileReader final : public RowReader {
+ public:
+  ShapefileReader(std::shared_ptr<ShapefileTable> table, const RowQuery& query)
+      : table_(std::move(table)), end_(table_->rows()), box_(query.box), filter_(*table_->info_, query) {
+    if (filter_.hasOrder()) {
+      while (findNext()) filter_.note(row_, [this](std::int32_t field) { return cell(field); });
+      order_ = filter_.idsInOrder();
+    } else if (query.inOrderOfIds && query.ids) {
+      for (const std::int32_t id : *query.ids) {
+        if (id >= 0 && static_cast<std::uint32_t>(id) < end_ && passes(static_cast<std::uint32_t>(id)))
+          order_->push_back(id);
+      }
+    } else if (query.stable) {
+      order_.emplace();
+      while (findNext()) order_->push_back(row_);
+    }
+  }
+
+  bool next() override {
+    if (!order_) return findNext();
+    if (at_ >= order_->size()) return false;
+    row_ = static_cast<std::uint32_t>((*order_)[at_++]);
+    return true;
+  }
+  std::int64_t id() override { return row_; }
+  Cell cell(std::int32_t field) override { return table_->cell(row_, field); }
+
+ private:
+  bool findNext() {
+    while (next_ < end_) {
+      if (passes(next_++)) return true;
+    }
+    return false;
+  }
+  // The envelope in front of a shape decides before the shape is read.
+  bool passes(std::uint32_t row) {
+    row_ = row;
+    if (table_->attributes_.isDeleted(row)) return false;
+    if (box_ && table_->shapes_ && !meets(boxOfRecord(table_->shapes_->record(row)), *box_)) return false;
+    return filter_.passes(row, [this](std::int32_t field) { return cell(field); });
+  }
+
+  std::shared_ptr<ShapefileTable> table_;
+  std::uint32_t end_;
+  std::optional<Box> box_;
+  RowFilter filter_;
+  std::optional<std::vector<std::int64_t>> order_;
+  std::size_t at_ = 0;
+  std::uint32_t next_ = 0;
+  std::uint32_t row_ = 0;
+};
+
+class ShapefileWriter final : public RowWriter {
+ public:
+  explicit ShapefileWriter(std::shared_ptr<ShapefileTable> table) : table_(std::move(table)) {}
+  ~ShapefileWriter() override {
+    try {
+      flush();
+    } catch (...) {  // whoever wants to know calls flush
+    }
+  }
+  std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t>) override {
+    return table_->insert(row);
+  }
+  void flush() override { table_->flush(); }
+
+ private:
+  std::shared_ptr<ShapefileTable> table_;
+};
+
+ShapefileTable::ShapefileTable(const std::wstring& base, const std::wstring& name, RandomFile::Mode mode)
+    : base_(base), attributes_(base, mode), info_(std::make_shared<TableInfo>()) {
+  if (FileExists(base + L".shp")) shapes_ = std::make_unique<ShpFile>(base, mode);
+  info_->name = name;
+  FieldInfo id;
+  id.name = shapes_ ? L"FID" : L"OID";
+  id.type = qiroFieldTypeOID;
+  id.required = true, id.editable = false, id.nullable = false;
+  info_->fields.push_back(std::move(id));
+  info_->oid = 0;
+  if (shapes_) {
+    if (shapeTypeOf(shapes_->code()) == qiroGeometryNull)
+      throw Failure{E_FAIL, L"'" + base + L".shp' holds shapes of a kind that cannot be read."};
+    FieldInfo shape;
+    shape.name = L"Shape";
+    shape.type = qiroFieldTypeGeometry;
+    shape.required = true;
+    shape.geometry = definitionOf(
+        {shapeTypeOf(shapes_->code()), hasZ(shapes_->code()), hasM(shapes_->code()), readReference(base)});
+    info_->fields.push_back(std::move(shape));
+    info_->shape = 1;
+    firstAttribute_ = 2;
+    if (attributes_.count() > shapes_->count()) {
+      throw Failure{E_FAIL, L"'" + base + L".shp' is incomplete: there are more rows than shapes."};
+    }
+  }
+  info_->fields.insert(info_->fields.end(), attributes_.fields().begin(), attributes_.fields().end());
+}
+
+ShapefileTable::~ShapefileTable() {
+  try {
+    flush();
+    if (deleted_) pack();
+  } catch (...) {  // the marks of deleted rows stay, and count
+  }
+}
+
+void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
+  try {
+    if (info.shape >= 0) {
+      const ShapeColumn shape =
+          shapeColumnOf(info.fields[static_cast<std::size_t>(info.shape)].geometry.get());
+      const std::int32_t code = shapeCode(shape.type, shape.z, shape.m);
+      if (code == 0) throw Failure{E_INVALIDARG, L"A shapefile cannot keep shapes of this kind."};
+      ShpFile::create(base, code);
+      writeReference(base, shape.reference.get());
+    }
+    DbfFile::create(base, attributesOf(info));
+  } catch (...) {
+    for (const wchar_t* ending : {L".shp", L".shx", L".dbf", L".prj", L".cpg"}) DeleteFileW(base + ending);
+    throw;
+  }
+}
+
+std::uint32_t ShapefileTable::rows() const { return attributes_.count(); }
+
+Cell ShapefileTable::cell(std::uint32_t row, std::int32_t field) {
+  if (field == info_->oid) return Cell::of(std::int64_t{row});
+  if (field != info_->shape) return attributes_.cell(row, static_cast<std::size_t>(field - firstAttribute_));
+  const std::string_view record = shapes_->record(row);
+  const Shape shape = readShapeRecord(record);
+  if (shape.isEmpty()) return {};
+  blob_.clear();
+  appendShapeHeader(blob_, 0, boxOfRecord(record), shape.type != qiroGeometryPoint);
+  appendWkb(shape, blob_);
+  return Cell::bytes(blob_);
+}
+
+std::unique_ptr<RowReader> ShapefileTable::read(const RowQuery& query) {
+  return std::make_unique<ShapefileReader>(shared_from_this(), query);
+}
+
+std::int64_t ShapefileTable::count(const RowQuery& query) {
+  const auto reader = read(query);
+  std::int64_t rows = 0;
+  while (reader->next()) ++rows;
+  return rows;
+}
+
+Box ShapefileTable::extent() { return shapes_ ? shapes_->extent() : Box{}; }
+
+std::unique_ptr<RowWriter> ShapefileTable::writer() {
+  if (!attributes_.canWrite() || (shapes_ && !shapes_->canWrite()))
+    throw Failure{E_ACCESSDENIED, L"'" + base_ + L"' is write-protected."};
+  return std::make_unique<ShapefileWriter>(shared_from_this());
+}
+
+std::string ShapefileTable::recordOf(const Cell& cell) const {
+  Shape shape;
+  if (!cell.isNull() && !readWkb(readShapeBlob(cell.data).wkb, shape))
+    throw Failure{E_FAIL, L"A shape is damaged."};
+  const qiroGeometryType wanted = shapeTypeOf(shapes_->code());
+  if (!shape.isEmpty() && shape.type != wanted)
+    throw Failure{E_INVALIDARG, L"'" + info_->name + L"' holds shapes of another kind."};
+  return writeShapeRecord(std::move(shape), shapes_->code());
+}
+
+std::int64_t ShapefileTable::insert(std::span<const Cell> row) {
+  const std::uint32_t id = rows();
+  // The row counts once its attributes are there; the shape of one that they refuse is written over.
+  if (shapes_) shapes_->put(id, recordOf(row[static_cast<std::size_t>(info_->shape)]));
+  attributes_.append(row.subspan(static_cast<std::size_t>(firstAttribute_)));
+  return id;
+}
+
+void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> fields,
+                            std::span<const Cell> values) {
+  const auto row = static_cast<std::uint32_t>(id);
+  if (id < 0 || row >= rows())
+    throw Failure{E_INVALIDARG, L"There is no such row in '" + info_->name + L"'."};
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    if (fields[i] == info_->shape) {
+      shapes_->put(row, recordOf(values[i]));
+    } else if (fields[i] != info_->oid) {
+      attributes_.replace(row, static_cast<std::size_t>(fields[i] - firstAttribute_), values[i]);
+    }
+  }
+}
+
+void ShapefileTable::remove(std::span<const std::int32_t> ids) {
+  for (const std::int32_t id : ids) {
+    if (id < 0 || static_cast<std::uint32_t>(id) >= rows()) continue;
+    attributes_.markDeleted(static_cast<std::uint32_t>(id));
+    deleted_ = true;
+  }
+}
+
+// The attributes go last: their count says how many rows there are.
+void ShapefileTable::flush() {
+  if (shapes_) shapes_->flush(rows());
+  attributes_.flush();
+}
+
+void ShapefileTable::setReference(ISpatialReference* reference) {
+  if (!shapes_) return;
+  writeReference(base_, reference);
+  auto changed = std::make_shared<TableInfo>(*info_);
+  FieldInfo& shape = changed->fields[static_cast<std::size_t>(changed->shape)];
+  ShapeColumn column = shapeColumnOf(shape.geometry.get());
+  column.reference = reference;
+  shape.geometry = definitionOf(column);
+  info_ = std::move(changed);
+}
+
+// Writes the rows that are left into new files, which then take the place of the old ones.
+void ShapefileTable::pack() {
+  const std::wstring packed = base_ + L".packed";
+  create(packed, *info_);
+  {
+    const auto target = std::make_shared<ShapefileTable>(packed, info_->name, RandomFile::Mode::write);
+    std::vector<Cell> cells(info_->fields.size());
+    std::vector<std::string> bytes(cells.size());
+    for (std::uint32_t row = 0; row < rows(); ++row) {
+      if (attributes_.isDeleted(row)) continue;
+      for (std::size_t i = 0; i < cells.size(); ++i) {
+        cells[i] = cell(row, static_cast<std::int32_t>(i));
+        bytes[i] = cells[i].data;
+        cells[i].data = bytes[i];
+      }
+      target->insert(cells);
+    }
+    target->flush();
+  }
+  for (const wchar_t* ending : kFiles) {
+    if (!FileExists(packed + ending)) continue;
+    std::filesystem::rename(toSystemPath(packed + ending), toSystemPath(base_ + ending));
+  }
+  DeleteFileW(packed + L".prj");
+}
+
+}  // namespace qiro::store

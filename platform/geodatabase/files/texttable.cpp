@@ -1,0 +1,204 @@
+#include "platform/geodatabase/files/texttable.h"
+
+#include <algorithm>
+#include <charconv>
+#include <limits>
+
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/rowfilter.h"
+#include "platform/geodatabase/utf8.h"
+#include "platform/text/string.h"
+
+namespace qiro::store {
+namespace {
+
+constexpr std::size_t kBlock = 1 << 18;
+
+template <class T>
+bool isNumber(std::string_view text, T& number) {
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  return error == std::errc() && end == text.data() + text.size();
+}
+
+// What a field's values have all been so far. "007" is no number: it would not come out as it went in.
+struct Column {
+  bool integer = true;
+  bool real = true;
+  std::size_t length = 0;
+
+  void add(std::string_view text) {
+    if (text.empty()) return;
+    std::int32_t whole = 0;
+    double number = 0;
+    const bool padded = text.size() > 1 && text[0] == '0' && text[1] != '.';
+    integer = integer && !padded && isNumber(text, whole);
+    real = real && !padded && isNumber(text, number);
+    length = std::max(length, fromUtf8(text).size());
+  }
+  qiroFieldType type() const {
+    if (length == 0) return qiroFieldTypeString;
+    return integer ? qiroFieldTypeInteger : real ? qiroFieldTypeDouble : qiroFieldTypeString;
+  }
+};
+
+}  // namespace
+
+class TextReader final : public RowReader {
+ public:
+  TextReader(std::shared_ptr<TextTable> table, const RowQuery& query)
+      : table_(std::move(table)), filter_(*table_->info_, query) {
+    if (filter_.hasOrder()) {
+      while (findNext()) filter_.note(row_, [this](std::int32_t field) { return cell(field); });
+      order_ = filter_.idsInOrder();
+    } else if (query.inOrderOfIds && query.ids) {
+      order_.emplace(query.ids->begin(), query.ids->end());
+      std::erase_if(*order_, [&](std::int64_t id) { return id < 0 || id >= rows() || !passes(id); });
+    }
+  }
+
+  bool next() override {
+    if (!order_) return findNext();
+    if (at_ >= order_->size()) return false;
+    load((*order_)[at_++]);
+    return true;
+  }
+  std::int64_t id() override { return row_; }
+  Cell cell(std::int32_t field) override {
+    if (field == 0) return Cell::of(row_);
+    const auto index = static_cast<std::size_t>(field - 1);
+    if (index >= values_.size() || values_[index].empty()) return {};
+    const std::string& text = values_[index];
+    std::int64_t whole = 0;
+    double real = 0;
+    switch (table_->info_->fields[static_cast<std::size_t>(field)].type) {
+      case qiroFieldTypeInteger:
+        return isNumber(text, whole) ? Cell::of(whole) : Cell{};
+      case qiroFieldTypeDouble:
+        return isNumber(text, real) ? Cell::of(real) : Cell{};
+      default:
+        return Cell::text(text);
+    }
+  }
+
+ private:
+  std::int64_t rows() const { return static_cast<std::int64_t>(table_->starts_.size()) - 1; }
+  void load(std::int64_t row) {
+    const auto index = static_cast<std::size_t>(row);
+    const std::uint64_t start = table_->starts_[index], end = table_->starts_[index + 1];
+    values_ = table_->split(table_->file_.read(start, end - start));
+    row_ = row;
+  }
+  bool passes(std::int64_t row) {
+    load(row);
+    return filter_.passes(row, [this](std::int32_t field) { return cell(field); });
+  }
+  bool findNext() {
+    while (next_ < rows()) {
+      if (passes(next_++)) return true;
+    }
+    return false;
+  }
+
+  std::shared_ptr<TextTable> table_;
+  RowFilter filter_;
+  std::optional<std::vector<std::int64_t>> order_;
+  std::size_t at_ = 0;
+  std::int64_t next_ = 0;
+  std::int64_t row_ = -1;
+  std::vector<std::string> values_;
+};
+
+TextTable::TextTable(const std::wstring& path, const std::wstring& name)
+    : file_(path, RandomFile::Mode::read), info_(std::make_shared<TableInfo>()) {
+  info_->name = name;
+  FieldInfo id;
+  id.name = L"OID";
+  id.type = qiroFieldTypeOID;
+  id.required = true, id.editable = false, id.nullable = false;
+  info_->fields.push_back(std::move(id));
+  info_->oid = 0;
+  findRows();
+  if (starts_.size() < 2) throw Failure{E_FAIL, L"'" + path + L"' holds no table: it has no line of names."};
+
+  const std::string_view first = file_.read(starts_[0], starts_[1] - starts_[0]);
+  const bool tabs = String(path).EndsWithNoCase(L".tab") ||
+                    (!String(path).EndsWithNoCase(L".csv") && first.find('\t') != std::string_view::npos);
+  separator_ = tabs                                                                                     ? '\t'
+               : first.find(';') != std::string_view::npos && first.find(',') == std::string_view::npos ? ';'
+                                                                                                        : ',';
+  const std::vector<std::string> names = split(first);
+  std::vector<Column> columns(names.size());
+  for (std::size_t row = 1; row + 1 < starts_.size(); ++row) {
+    const auto values = split(file_.read(starts_[row], starts_[row + 1] - starts_[row]));
+    for (std::size_t i = 0; i < std::min(values.size(), columns.size()); ++i) columns[i].add(values[i]);
+  }
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    FieldInfo field;
+    field.name = names[i].empty() ? L"Field" + std::to_wstring(i + 1) : fromUtf8(names[i]);
+    field.type = columns[i].type();
+    if (field.type == qiroFieldTypeString)
+      field.length = static_cast<std::int32_t>(std::max<std::size_t>(columns[i].length, 1));
+    info_->fields.push_back(std::move(field));
+  }
+  starts_.erase(starts_.begin());
+}
+
+// A line end inside quotes belongs to its value. Empty lines are no rows.
+void TextTable::findRows() {
+  const std::uint64_t size = file_.size();
+  std::uint64_t at = size >= 3 && file_.read(0, 3) == "\xEF\xBB\xBF" ? 3 : 0;
+  std::uint64_t start = at;
+  bool quoted = false, content = false;
+  while (at < size) {
+    const std::string block(
+        file_.read(at, static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, size - at))));
+    for (std::size_t i = 0; i < block.size(); ++i) {
+      const char c = block[i];
+      if (c == '"') quoted = !quoted;
+      if (c != '\n' || quoted) {
+        content = content || (c != '\r' && c != '\n');
+        continue;
+      }
+      if (content) starts_.push_back(start);
+      start = at + i + 1;
+      content = false;
+    }
+    at += block.size();
+  }
+  if (content) starts_.push_back(start);
+  starts_.push_back(size);
+}
+
+std::vector<std::string> TextTable::split(std::string_view line) const {
+  std::vector<std::string> values(1);
+  bool quoted = false;
+  for (std::size_t i = 0; i < line.size(); ++i) {
+    const char c = line[i];
+    if (quoted && c == '"' && i + 1 < line.size() && line[i + 1] == '"') {
+      values.back() += '"', ++i;
+    } else if (c == '"') {
+      quoted = !quoted;
+    } else if (!quoted && c == separator_) {
+      values.emplace_back();
+    } else if (!quoted && (c == '\n' || c == '\r')) {
+      break;
+    } else {
+      values.back() += c;
+    }
+  }
+  return values;
+}
+
+std::unique_ptr<RowReader> TextTable::read(const RowQuery& query) {
+  return std::make_unique<TextReader>(shared_from_this(), query);
+}
+
+std::int64_t TextTable::count(const RowQuery& query) {
+  if (query.where.empty() && !query.ids) return static_cast<std::int64_t>(starts_.size()) - 1;
+  const auto reader = read(query);
+  std::int64_t rows = 0;
+  while (reader->next()) ++rows;
+  return rows;
+}
+
+}  // namespace qiro::store

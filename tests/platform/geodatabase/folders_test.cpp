@@ -1,0 +1,142 @@
+// Shapefiles and text tables: what other programs wrote comes out as it went in, what we write other
+// programs read, and damaged files say so.
+#include <fstream>
+
+#include "platform/os/files.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro {
+namespace {
+
+using namespace test;
+
+class Folders : public ::testing::Test {
+ protected:
+  ComPtr<IFeatureWorkspace> open(REFCLSID factory, const std::wstring& path) {
+    ComPtr<IWorkspace> workspace;
+    EXPECT_OK(create<IWorkspaceFactory>(factory)->OpenFromFile(path.c_str(), 0, workspace.out()));
+    return query<IFeatureWorkspace>(workspace);
+  }
+  ComPtr<IFeatureWorkspace> shapefiles() {
+    return open(CLSID_ShapefileWorkspaceFactory, folder.path().wstring());
+  }
+  ComPtr<ITable> createRoads(const ComPtr<IFeatureWorkspace>& workspace) {
+    ComPtr<IFeatureClass> roads;
+    EXPECT_OK(workspace->CreateFeatureClass(
+        L"roads.shp",
+        makeFields({shapeField(qiroGeometryPolyline), makeField(L"NAME_OF_STREET", qiroFieldTypeString, 20),
+                    makeField(L"LENGTH", qiroFieldTypeDouble), makeField(L"LANES", qiroFieldTypeInteger),
+                    makeField(L"BUILT", qiroFieldTypeDate)})
+            .get(),
+        nullptr, nullptr, qiroFTSimple, L"Shape", L"", roads.out()));
+    return query<ITable>(roads);
+  }
+  static Variant line(double length) {
+    const auto points = create<IPointCollection>(CLSID_Polyline);
+    for (const double x : {0.0, length}) {
+      const auto point = create<IPoint>(CLSID_Point);
+      point->PutCoords(x, 1);
+      points->AddPoint(point.get());
+    }
+    return Variant(query<IUnknown>(points).get());
+  }
+  static void insert(ITable* table, const wchar_t* name, double length, std::int32_t lanes) {
+    ComPtr<IRow> row;
+    ASSERT_OK(table->CreateRow(row.out()));
+    ASSERT_OK(setValue(row.get(), L"Shape", line(length)));
+    ASSERT_OK(setValue(row.get(), L"NAME_OF_ST", Variant(name)));
+    ASSERT_OK(setValue(row.get(), L"LENGTH", Variant(length)));
+    ASSERT_OK(setValue(row.get(), L"LANES", Variant(lanes)));
+    ASSERT_OK(row->Store());
+  }
+  void corrupt(const wchar_t* file, std::uintmax_t size) {
+    std::filesystem::resize_file(toSystemPath(folder.file(file)), size);
+  }
+  TemporaryFolder folder;
+};
+
+TEST_F(Folders, AShapefileKeepsItsRowsThroughChanges) {
+  {
+    const auto workspace = shapefiles();
+    const auto roads = createRoads(workspace);
+    ASSERT_TRUE(roads);
+    for (int i = 0; i < 5; ++i)
+      insert(roads.get(), i == 3 ? L"Große Straße" : L"Main", 0.1 * i + 1e-9, -2000000000 + i);
+    EXPECT_EQ(count(roads.get(), where(L"LANES > -1999999998").get()), 2);
+    EXPECT_OK(roads->DeleteSearchedRows(where(L"FID = 1 OR FID = 2").get()));
+    EXPECT_EQ(valuesOf(roads.get(), L"FID"), "0 3 4");
+
+    ComPtr<IRow> row;
+    ASSERT_OK(roads->GetRow(4, row.out()));
+    ASSERT_OK(setValue(row.get(), L"NAME_OF_ST", Variant(L"Last")));
+    EXPECT_OK(row->Store());
+    ASSERT_OK(roads->GetRow(3, row.out()));
+    EXPECT_TRUE(FAILED(setValue(row.get(), L"NAME_OF_ST", Variant(std::wstring(100, L'x').c_str()))) ||
+                FAILED(row->Store()));
+  }
+  const auto workspace = shapefiles();  // the deleted rows' places are gone
+  ComPtr<ITable> roads;
+  ASSERT_OK(workspace->OpenTable(L"roads", roads.out()));
+  EXPECT_EQ(valuesOf(roads.get(), L"FID"), "0 1 2");
+  EXPECT_EQ(valuesOf(roads.get(), L"FID", where(L"NAME_OF_ST = 'Große Straße'").get()), "1");
+  EXPECT_EQ(valuesOf(roads.get(), L"FID", where(L"NAME_OF_ST = 'Last'").get()), "2");
+  EXPECT_EQ(valuesOf(roads.get(), L"LANES"), "-2000000000 -1999999997 -1999999996");
+  ComPtr<ISpatialReference> reference;
+  std::int32_t code = 0;
+  query<IGeoDataset>(roads)->get_SpatialReference(reference.out());
+  reference->get_FactoryCode(&code);
+  EXPECT_EQ(code, 4326);
+}
+
+TEST_F(Folders, ASpatialFilterFindsShapesOfAShapefile) {
+  const auto roads = createRoads(shapefiles());
+  for (int i = 1; i <= 4; ++i) insert(roads.get(), L"Main", i, i);
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  const auto box = create<IEnvelope>(CLSID_Envelope);
+  box->PutCoords(2.5, 0, 9, 2);
+  filter->putref_Geometry(query<IGeometry>(box).get());
+  filter->put_SpatialRel(qiroSpatialRelIntersects);
+  filter->put_PostfixClause(L"ORDER BY LANES DESC");
+  EXPECT_EQ(valuesOf(roads.get(), L"LANES", filter.get()), "4 3");
+}
+
+TEST_F(Folders, DamagedFilesAreRefusedWithTheirName) {
+  const struct {
+    const wchar_t* file;
+    int cut;
+  } cases[] = {
+      {L"roads.shp", 40}, {L"roads.shx", 8}, {L"roads.dbf", 30}, {L"roads.dbf", 400}, {L"roads.shp", 100000}};
+  for (const auto& c : cases) {
+    {
+      const auto roads = createRoads(shapefiles());
+      for (int i = 0; i < 3; ++i) insert(roads.get(), L"Main", 1 + i, i);
+    }
+    const auto size = static_cast<std::uintmax_t>(fileSize(folder.file(c.file)));
+    corrupt(c.file,
+            size > static_cast<std::uintmax_t>(c.cut) ? size - static_cast<std::uintmax_t>(c.cut) : 0);
+    ComPtr<ITable> roads;
+    EXPECT_TRUE(FAILED(shapefiles()->OpenTable(L"roads", roads.out())));
+    EXPECT_NE(pendingError().find("roads."), std::string::npos);
+    for (const wchar_t* ending : {L"shp", L"shx", L"dbf", L"prj", L"cpg"})
+      DeleteFileW(folder.file(L"roads.") + ending);
+  }
+}
+
+TEST_F(Folders, ATextTableFindsTypesAndQuotedValues) {
+  std::ofstream(folder.path() / "places.csv") << "\xEF\xBB\xBF"
+                                                 "code,name,count,share\r\n007,\"Saint \"\"A\"\", "
+                                                 "the\nsecond\",3,0.5\r\n\r\n008,Bern,,1\n12,Köln,-4,2e3";
+  const auto workspace = open(CLSID_TextFileWorkspaceFactory, folder.path().wstring());
+  ComPtr<ITable> places;
+  ASSERT_OK(workspace->OpenTable(L"places.csv", places.out()));
+  EXPECT_EQ(count(places.get()), 3);
+  EXPECT_EQ(valuesOf(places.get(), L"code"), "007 008 12");
+  EXPECT_EQ(valuesOf(places.get(), L"name", where(L"\"count\" = 3").get()), "Saint \"A\", the\nsecond");
+  EXPECT_EQ(valuesOf(places.get(), L"share", where(L"\"count\" IS NOT NULL").get()), "0.5 2000");
+  ComPtr<ICursor> cursor;
+  EXPECT_TRUE(FAILED(places->Insert(VARIANT_TRUE, cursor.out())) ||
+              FAILED(places->DeleteSearchedRows(nullptr)));
+}
+
+}  // namespace
+}  // namespace qiro
