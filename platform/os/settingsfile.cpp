@@ -55,13 +55,24 @@ std::optional<SettingsValue> takeValue(std::wstring_view rest) {
   return number;
 }
 
+std::wstring_view trimmed(std::wstring_view text) {
+  const std::size_t begin = std::min(text.find_first_not_of(L" \t"), text.size());
+  return text.substr(begin, text.find_last_not_of(L" \t") + 1 - begin);
+}
+
+// People leave out quotes and blanks: 'JobCount=4' is read as '"JobCount" = 4'.
 SettingsFile::Line parseLine(const std::wstring& line) {
-  std::wstring_view rest = line;
-  const std::optional<std::wstring> name = takeQuoted(rest);
-  if (name && rest.starts_with(L" = ")) {
-    if (auto value = takeValue(rest.substr(3))) return {*name, std::move(value), {}};
-  }
-  return {{}, std::nullopt, line};
+  const SettingsFile::Line kept{{}, std::nullopt, line};
+  std::wstring_view rest = trimmed(line);
+  if (rest.starts_with(L'#') || rest.starts_with(L';')) return kept;
+  std::optional<std::wstring> name = takeQuoted(rest);
+  const std::size_t equals = rest.find(L'=');
+  if (equals == std::wstring_view::npos) return kept;
+  const std::wstring_view before = trimmed(rest.substr(0, equals));
+  if (name ? !before.empty() : before.empty()) return kept;
+  auto value = takeValue(trimmed(rest.substr(equals + 1)));
+  if (!value) return kept;
+  return {name ? std::move(*name) : std::wstring(before), std::move(value), {}};
 }
 
 bool isBelow(std::wstring_view key, std::wstring_view parent) {
@@ -78,8 +89,9 @@ void SettingsFile::parse(std::string_view bytes) {
     std::wstring line = fromUtf8(bytes.substr(0, end));
     bytes.remove_prefix(std::min(end + 1, bytes.size()));
     if (line.ends_with(L'\r')) line.pop_back();
-    if (line.size() > 2 && line.front() == L'[' && line.back() == L']') {
-      sections_.push_back({line.substr(1, line.size() - 2), {}});
+    const std::wstring_view header = trimmed(line);
+    if (header.size() > 2 && header.front() == L'[' && header.back() == L']') {
+      sections_.push_back({std::wstring(header.substr(1, header.size() - 2)), {}});
     } else if (!line.empty()) {
       sections_.back().lines.push_back(parseLine(line));
     }

@@ -4,8 +4,8 @@
 //   "My Toolboxes Folder" = "/home/ann/toolboxes"
 //   "CanEditMetadata" = 1
 //
-// "\" is written twice in quotes, a line end as \n. Lines that say something else, such as
-// comments, stay where they are when the file is changed.
+// "\" is written twice in quotes, a line end as \n. Names may stand without quotes. Lines that say something
+// else, such as comments, stay where they are when the file is changed.
 #pragma once
 
 #include <cstdint>

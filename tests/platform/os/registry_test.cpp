@@ -65,7 +65,7 @@ TEST_F(Registry, ValuesOfBothTypesComeBackByNameWithoutCase) {
 TEST_F(Registry, AFileWrittenByHandIsReadAndItsOtherLinesStay) {
   const std::wstring path = folder_.file(L"machine.settings");
   ASSERT_TRUE(writeFileWhole(path,
-                             "# Partitions\r\n[Software\\QIRO\\ZRM]\r\n# how many\r\n\"JobCount\" = 8\r\n"
+                             "# Partitions\r\n[Software\\QIRO\\ZRM] \r\n# how many = 9\r\n JobCount=8 \r\n"
                              "\"JobDir\" = \"/jobs/\"\r\nnonsense\r\n\"Huge\" = 99999999999\r\n"));
   EXPECT_EQ(GetRegInt(L"Software\\QIRO\\ZRM", L"jobcount", 1), 8);
   EXPECT_EQ(GetRegInt(L"Software\\QIRO\\ZRM", L"JobDir", -1), -1);
@@ -80,7 +80,7 @@ TEST_F(Registry, AFileWrittenByHandIsReadAndItsOtherLinesStay) {
   std::string bytes;
   readFile(path, bytes);
   EXPECT_EQ(bytes,
-            "# Partitions\n\n[Software\\QIRO\\ZRM]\n# how many\n\"JobCount\" = 8\nnonsense\n"
+            "# Partitions\n\n[Software\\QIRO\\ZRM]\n# how many = 9\n\"JobCount\" = 8\nnonsense\n"
             "\"Huge\" = 99999999999\n");
 }
 
