@@ -120,6 +120,27 @@ TEST_F(NewFeatureClasses, TakeTheFieldsOfTheCaller) {
   EXPECT_EQ(recordsOf(both.get()), "FID_towns<0.0 note<-2.-1 SELECT_<-2.-1");
 }
 
+// The tolerance is kept with the data, unless it is too small for steps of a tenth of a millimetre.
+TEST_F(NewFeatureClasses, KeepATolerance) {
+  set(L"outputCoordinateSystem", L"32633");
+  const auto tolerance = create<IGPLinearUnit>(CLSID_GPLinearUnit);
+  tolerance->put_Units(qiroMeters);
+  for (const auto& [metres, kept] : {std::pair{0.0002, 0.001}, std::pair{0.5, 0.5}}) {
+    tolerance->put_Value(metres);
+    ComPtr<IFeatureClass> made;
+    cleanup.FreeAll();
+    ASSERT_OK(GPFunctionBase::CreateFeatureClassFromString(
+        utilities.get(), inCity(metres < 0.1 ? L"fine" : L"coarse").c_str(), GP_ALL, 0, nullptr,
+        arrayOf({towns}).get(), nullptr, nullptr, made.out(), qiroGeometryPoint, qiroFTSimple,
+        environments.get(), records, L"", -1, -1, -1, true, query<IGPValue>(tolerance).get()));
+    ComPtr<ISpatialReference> reference;
+    double found = 0;
+    query<IGeoDataset>(made)->get_SpatialReference(reference.out());
+    query<ISpatialReferenceTolerance>(reference)->get_XYTolerance(&found);
+    EXPECT_DOUBLE_EQ(found, kept);
+  }
+}
+
 // Everything that a class says about its values, in a workspace that has other ideas already.
 TEST_F(NewFeatureClasses, BringTheirDomainsAndSubtypes) {
   const auto codes = [](const wchar_t* name, int first) {

@@ -4,6 +4,7 @@
 
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
+#include "platform/geodatabase/sqlite/referencesettings.h"
 #include "platform/geodatabase/utf8.h"
 #include "platform/geodatabase/workspace.h"
 
@@ -127,6 +128,7 @@ void GeoPackageStore::createFeatureDataset(std::wstring_view name, ISpatialRefer
         .bind(1, name)
         .bind(2, std::int64_t{referenceId(reference)})
         .run();
+    writeReferenceSettings(*this, name, reference);
   });
 }
 
@@ -135,7 +137,7 @@ ComPtr<ISpatialReference> GeoPackageStore::featureDatasetReference(std::wstring_
   if (!hasOwnTables()) throwMissing(L"feature dataset", name);
   Statement find = database_.prepare("SELECT srs_id FROM qiro_feature_datasets WHERE name = ?");
   if (!find.bind(1, name).step()) throwMissing(L"feature dataset", name);
-  return reference(static_cast<std::int32_t>(find.integer(0)));
+  return withReferenceSettings(*this, name, reference(static_cast<std::int32_t>(find.integer(0))));
 }
 
 void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
@@ -153,6 +155,7 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
         if (equalNoCase(member.featureDataset, name)) eraseTable(*this, member.name);
       }
       database_.prepare("DELETE FROM qiro_feature_datasets WHERE name = ?").bind(1, name).run();
+      writeReferenceSettings(*this, name, nullptr);
       return;
     }
     eraseTable(*this, name);
@@ -185,12 +188,14 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
     if (type == qiroDTRelationshipClass) return replace("qiro_relationships", "name");
     if (type == qiroDTFeatureDataset) {
       replace("qiro_feature_datasets", "name");
+      replace("qiro_references", "table_name");
       return replace("qiro_datasets", "feature_dataset");
     }
     renameTable(*this, name, newName);
-    for (const char* table : {"gpkg_contents", "gpkg_geometry_columns", "gpkg_extensions",
-                              "gpkg_metadata_reference", "gpkg_data_columns", "gpkg_ogr_contents",
-                              "qiro_datasets", "qiro_fields", "qiro_subtypes", "qiro_subtype_rules"}) {
+    for (const char* table :
+         {"gpkg_contents", "gpkg_geometry_columns", "gpkg_extensions", "gpkg_metadata_reference",
+          "gpkg_data_columns", "gpkg_ogr_contents", "qiro_datasets", "qiro_fields", "qiro_subtypes",
+          "qiro_subtype_rules", "qiro_references"}) {
       replace(table, "table_name");
     }
     replace("gpkg_contents", "identifier");

@@ -4,6 +4,7 @@
 #include "platform/geodatabase/cellvalue.h"
 #include "platform/geodatabase/shapeblob.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
+#include "platform/geodatabase/sqlite/referencesettings.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/utf8.h"
 
@@ -107,6 +108,7 @@ void GeoPackageTable::setReference(ISpatialReference* reference) {
                  ", ?) WHERE " + shape + " IS NOT NULL")
         .bind(1, id)
         .run();
+    writeReferenceSettings(*store_, name_, reference);
   });
 }
 

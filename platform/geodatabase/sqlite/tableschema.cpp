@@ -1,6 +1,7 @@
 #include "platform/geodatabase/sqlite/tableschema.h"
 
 #include "platform/geodatabase/sqlite/columntypes.h"
+#include "platform/geodatabase/sqlite/referencesettings.h"
 #include "platform/geodatabase/utf8.h"
 
 namespace qiro::store {
@@ -17,7 +18,7 @@ void readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   if (info.shape < 0) return;
   schema.referenceId = info.shapeReference = static_cast<std::int32_t>(columns.integer(2));
   schema.shape = {shapeTypeNamed(upper(columns.text(1))), columns.integer(3) != 0, columns.integer(4) != 0,
-                  store.reference(schema.referenceId)};
+                  withReferenceSettings(store, info.name, store.reference(schema.referenceId))};
   FieldInfo& field = info.fields[static_cast<std::size_t>(info.shape)];
   field.type = qiroFieldTypeGeometry;
   field.length = 0;
@@ -113,6 +114,7 @@ void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
                                   toUtf8(info.fields[static_cast<std::size_t>(info.oid)].name)});
   }
   writeOwnSchema(store, info);
+  if (shapeField) writeReferenceSettings(store, info.name, shape.reference.get());
 }
 
 void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_view newName) {
@@ -145,7 +147,7 @@ void eraseTable(GeoPackageStore& store, std::wstring_view name) {
   constexpr const char* mentions[] = {"gpkg_geometry_columns", "gpkg_extensions",   "gpkg_metadata_reference",
                                       "gpkg_data_columns",     "gpkg_ogr_contents", "gpkg_contents",
                                       "qiro_datasets",         "qiro_fields",       "qiro_subtypes",
-                                      "qiro_subtype_rules"};
+                                      "qiro_subtype_rules",    "qiro_references"};
   for (const char* table : mentions) {
     if (!database.hasTable(table)) continue;
     database.prepare(std::string("DELETE FROM ") + table + " WHERE lower(table_name) = lower(?)")
