@@ -6,7 +6,6 @@
 #include "platform/geodatabase/utf8.h"
 
 namespace qiro::store {
-
 namespace {
 
 constexpr std::int32_t unlimitedText = 0x7FFFFFFF;

@@ -5,7 +5,6 @@
 #include "platform/geodatabase/sqlite/tableschema.h"
 
 namespace qiro::store {
-
 namespace {
 
 GUID guidFrom(const std::wstring& text) {

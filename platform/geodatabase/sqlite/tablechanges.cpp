@@ -9,7 +9,6 @@
 #include "platform/geodatabase/utf8.h"
 
 namespace qiro::store {
-
 namespace {
 
 // Names of indexes are one space in SQLite; ours carry their table's name in front.
