@@ -97,8 +97,9 @@ WorkspaceObject::~WorkspaceObject() {
 
 HRESULT WorkspaceObject::QueryInterface(REFIID id, void** out) {
   const bool hidden =
-      (!store_->isDatabase() && (id == ISQLSyntax::iid || id == IWorkspaceDomains::iid ||
-                                 id == IDatabaseCompact::iid || id == ISpatialIndexWorkspace::iid)) ||
+      (!store_->isDatabase() &&
+       (id == ISQLSyntax::iid || id == IWorkspaceDomains::iid || id == IDatabaseCompact::iid ||
+        id == ISpatialIndexWorkspace::iid || id == IAnnotationWorkspace::iid)) ||
       (!store_->hasTransactions() && (id == IWorkspaceEdit::iid || id == IWorkspaceTransaction::iid ||
                                       id == IWorkspaceTransactionOptions::iid)) ||
       (id == IFileGeodatabaseWorkspace::iid && store_->factory() != CLSID_FileGeodatabaseWorkspaceFactory);

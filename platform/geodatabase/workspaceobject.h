@@ -5,6 +5,7 @@
 
 #include <map>
 
+#include "platform/geodatabase/annotation.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/rowstore.h"
 #include "platform/geodatabase/sharedobject.h"
@@ -20,7 +21,8 @@ class WorkspaceObject final
     : public SharedObject<IWorkspace, IFeatureWorkspace, IDataset, IWorkspaceEdit, IWorkspaceTransaction,
                           IWorkspaceTransactionOptions, IWorkspaceDomains, IWorkspaceProperties,
                           IDatabaseCompact, ISQLSyntax, IWorkspaceNames, IFeatureDatasetMemberNames,
-                          ISpatialIndexWorkspace, IFileGeodatabaseWorkspace, IWorkspacePath, ISchemaLock> {
+                          ISpatialIndexWorkspace, IFileGeodatabaseWorkspace, IWorkspacePath, ISchemaLock,
+                          IAnnotationWorkspace> {
  public:
   explicit WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store) : store_(std::move(store)) {}
   ~WorkspaceObject() override;
@@ -66,6 +68,13 @@ class WorkspaceObject final
                                   const wchar_t* forwardLabel, const wchar_t* backwardLabel,
                                   std::int32_t cardinality, const wchar_t* primaryKey,
                                   const wchar_t* foreignKey, IRelationshipClass** relationship) override;
+
+  // IAnnotationWorkspace
+  HRESULT CreateAnnotationClass(const wchar_t* name, IFields* fields, IUID* rowClass, IUID* extensionClass,
+                                const wchar_t* shapeField, const wchar_t* keyword, IFeatureDataset* dataset,
+                                IFeatureClass* linked, IUnknown* annotationClasses, IUnknown* referenceScale,
+                                IUnknown* symbols, VARIANT_BOOL requireSymbolFromTable,
+                                IFeatureClass** annotationClass) override;
 
   // IDataset
   HRESULT get_Name(BSTR* name) override { return get_PathName(name); }

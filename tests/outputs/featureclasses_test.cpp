@@ -61,13 +61,16 @@ TEST_F(NewFeatureClasses, ComeOutTheSameInEveryKindOfWorkspace) {
       {inCity(L"transport/member"), 3857},  // the group's own reference binds
       {folder.file(L"town.geodatabase") + L"/copy", 32633},
       {L"in_memory/copy", 32633},
+      {folder.file(L"copy.shp"), 32633},
   };
   set(L"outputCoordinateSystem", L"32633");
   set(L"outputZFlag", L"enabled");
   for (const auto& [path, code] : places) {
     const auto made = make(path, {roads}, GP_NO_FID);
     ASSERT_OK(result) << narrow(path);
-    EXPECT_EQ(fieldsOf(made.get()), "NAME text 40") << narrow(path);
+    // A file keeps the length as a number; databases derive it from the shapes.
+    EXPECT_EQ(fieldsOf(made.get()),
+              path.ends_with(L".shp") ? "NAME text 40, Shape_Leng double" : "NAME text 40");
     ComPtr<ISpatialReference> reference;
     std::int32_t found = 0;
     query<IGeoDataset>(made)->get_SpatialReference(reference.out());
@@ -118,6 +121,43 @@ TEST_F(NewFeatureClasses, TakeTheFieldsOfTheCaller) {
   ASSERT_OK(result);
   EXPECT_EQ(fieldsOf(both.get()), "FID_towns long, note text 12, SELECT_ date");
   EXPECT_EQ(recordsOf(both.get()), "FID_towns<0.0 note<-2.-1 SELECT_<-2.-1");
+}
+
+TEST_F(NewFeatureClasses, GiveAShapefileWhatItCanHold) {
+  const auto all = addFeatures(
+      L"all", {makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
+               makeField(L"population_2020", qiroFieldTypeInteger),
+               makeField(L"population_2021", qiroFieldTypeInteger), makeField(L"photo", qiroFieldTypeBlob),
+               makeField(L"key", qiroFieldTypeGUID), makeField(L"built", qiroFieldTypeDate)});
+  const auto made = make(folder.file(L"2021.shp"), {all}, GP_NO_FID);
+  ASSERT_OK(result);
+  EXPECT_EQ(fieldsOf(made.get()), "population long, populati_1 long, key text 38, built date");
+  EXPECT_EQ(recordsOf(made.get()), "population<0.2 populati_1<0.3 key<0.5 built<0.6");
+  // Back in a database the precision of numbers counts their decimals.
+  make(inCity(L"back"), {made}, GP_NO_FID);
+  EXPECT_OK(result);
+}
+
+// Their kinds have fields of their own, beside those of the inputs, and never z or m.
+TEST_F(NewFeatureClasses, HoldAnnotationAndDimensions) {
+  set(L"outputZFlag", L"Enabled");
+  for (const auto& [type, own] :
+       {std::pair{qiroFTAnnotation, "TextString"}, std::pair{qiroFTDimension, "StyleID"}}) {
+    ComPtr<IFeatureClass> made;
+    cleanup.FreeAll();
+    ASSERT_OK(GPFunctionBase::CreateFeatureClassFromString(
+        utilities.get(), inCity(type == qiroFTDimension ? L"dimensions" : L"labels").c_str(), GP_NO_FID, 0,
+        nullptr, arrayOf({towns}).get(), nullptr, nullptr, made.out(), qiroGeometryPolygon, type,
+        environments.get(), records, L"", -1, -1, -1, true, nullptr));
+    qiroFeatureType found{};
+    made->get_FeatureType(&found);
+    EXPECT_EQ(found, type);
+    EXPECT_NE(fieldsOf(made.get()).find(own), std::string::npos);
+    EXPECT_EQ(recordsOf(made.get()), "NAME<0.2 POP<0.3");
+  }
+  EXPECT_EQ(askSqlite(file(),
+                      "SELECT table_name, z FROM gpkg_geometry_columns WHERE table_name LIKE '%s' AND z > 0"),
+            "");
 }
 
 // The tolerance is kept with the data, unless it is too small for steps of a tenth of a millimetre.
