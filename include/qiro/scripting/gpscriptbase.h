@@ -1,0 +1,151 @@
+// GpScriptBase: the core of the object through which scripts run tools. A process has one; the object that
+// a script engine sees (an IDispatch) gets it here and calls its members.
+//
+//   ComPtr<GpScriptBase> script = GpScriptBase::GetGpScriptBase();
+//   ComPtr<IGPEnvironment> setting;
+//   ComPtr<IGPTool> tool;
+//   if (SUCCEEDED(script->CheckPropertyMethod(L"Buffer_analysis", setting.out(), tool.out()))) …
+//
+// Used on the script's thread only. Codes of a run: S_OK; S_FALSE when its messages hold warnings and no
+// error; E_FAIL when they hold an error.
+#pragma once
+
+#include <span>
+
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/utilities.h"
+#include "platform/text/variantvalue.h"
+#include "qiro/support/unknown.h"
+
+namespace qiro {
+
+class GpScriptBase : public Unknown {
+ public:
+  // The one of this process, made for the first who asks.
+  static ComPtr<GpScriptBase> GetGpScriptBase();
+  const wchar_t* GetClassNameW() override { return L"GpScriptBase"; }
+
+  void CheckInternals();
+  void ResetInternals();
+  HRESULT ResetGeoProcessorOPs(IGPEnvironmentManager* environments);  // null: a new one
+  HRESULT ResetEnvironments() { return ResetGeoProcessorOPs(nullptr); }
+  HRESULT RunASync(bool run, bool* previous);
+
+  // The text of the last name that was neither a setting nor a tool; kind 0 for none.
+  std::int32_t GetLastErrorKind() const { return m_lastErrorKind; }
+  const String& GetLastErrorText() const { return m_lastErrorText; }
+  IGeoProcessorImpl* GetGeoProcessor() const { return m_geoProcessor.get(); }
+
+  // --- Messages: a script's own, and those of the last run -----------------------------------------
+  HRESULT AddMessage(const wchar_t* text, std::int32_t code);
+  HRESULT AddWarning(const wchar_t* text, std::int32_t code);
+  HRESULT AddError(const wchar_t* text, std::int32_t code);
+  HRESULT AddReturnMessage(std::int32_t index);
+  HRESULT AddMessage(qiroGPMessageType type, std::int32_t code);
+  HRESULT AddMessage1Args(qiroGPMessageType type, std::int32_t code, const wchar_t* argument);
+  HRESULT AddMessage2Args(qiroGPMessageType type, std::int32_t code, const wchar_t* first,
+                          const wchar_t* second);
+  HRESULT GenerateMessage(qiroGPMessageType type, std::int32_t code, BSTR* text);
+  HRESULT GenerateMessage1Args(qiroGPMessageType type, std::int32_t code, const wchar_t* argument,
+                               BSTR* text);
+  HRESULT GenerateMessage2Args(qiroGPMessageType type, std::int32_t code, const wchar_t* first,
+                               const wchar_t* second, BSTR* text);
+  HRESULT GetReturnMessages(IGPMessages** messages);
+  HRESULT get_MessageCount(std::int32_t* count);
+  HRESULT GetMessage(std::int32_t index, BSTR* text);  // -1: the text of all
+  HRESULT GetSeverity(std::int32_t index, std::int32_t* severity);
+  HRESULT GetReturnCode(std::int32_t index, std::int32_t* code);
+  HRESULT GetMessages(VARIANT* severity, BSTR* text);  // 1 warnings, 2 errors, else all
+  HRESULT get_MaxSeverity(std::int32_t* severity);
+  HRESULT ClearMessages() { return m_returnMessages.reset(), S_OK; }
+  static std::int32_t InternalGetMaxSeverity(IGPMessages* messages);
+  static void WriteConsoleMessage(IGPMessage* message);
+  static HRESULT GenerateSystemErrors(HRESULT code, BSTR* text);
+  static HRESULT ChainError(HRESULT code, const wchar_t* text);
+
+  // --- Progress -------------------------------------------------------------------------------------
+  HRESULT SetProgressor(const wchar_t* type, const wchar_t* label, std::int32_t minimum, std::int32_t maximum,
+                        std::int32_t interval);
+  HRESULT ResetProgressor();
+  HRESULT SetProgressorLabel(const wchar_t* label);
+  HRESULT SetProgressorPosition(std::int32_t position);  // -1: one step
+  HRESULT GetTrackCancel(ITrackCancel** cancel);
+
+  // --- Names: settings as properties, tools as methods --------------------------------------------------
+  HRESULT CheckPropertyMethod(const String& name, IGPEnvironment** environment, IGPTool** tool);
+  HRESULT CheckProperty(const String& name, IGPEnvironment** environment);
+  HRESULT CheckMethod(const String& name, IGPTool** tool);
+  HRESULT ClearProperty(const String& name);
+  HRESULT GetProperty(IGPEnvironment* environment, VARIANT* value);
+  HRESULT PutProperty(IGPEnvironment* environment, const VARIANT& value);
+
+  // --- Runs -----------------------------------------------------------------------------------------
+  // Outputs come back into the arguments at their positions.
+  HRESULT InvokeMethod(IGPTool* tool, std::span<Variant> arguments, ITrackCancel* cancel,
+                       IUnknown* environments, VARIANT* returnValue);
+  // `asynchronous`: returns at once with a result that fills while the tool runs.
+  HRESULT InvokeMethodEx(IGPTool* tool, std::span<Variant> arguments, ITrackCancel* cancel,
+                         IUnknown* environments, bool asynchronous, IGeoProcessorResult** result);
+  HRESULT CreateResult(IGPTool* tool, const wchar_t* text, IGeoProcessorResult** result);
+  HRESULT ValidateDerivedOutputs(IGPTool* tool, IGPEnvironmentManager* environments, IArray* parameters);
+
+  // --- Arguments --------------------------------------------------------------------------------------
+  // S_FALSE for no value: empty, null, "" and "#".
+  HRESULT ScriptVariant2GPValue(const VARIANT* argument, IGPParameter* parameter, IArray* parameters,
+                                bool reportErrors, bool checkCodedDomain, const wchar_t* toolLabel,
+                                IGPValue* currentValue, IGPValue** newValue);
+  void Variant2GPValue(VARIANT* argument, IGPDataType* dataType, IGPValue** value);
+  HRESULT Variant2DataElement(VARIANT* argument, IDataElement** element);
+  HRESULT GetSpRef(const VARIANT* argument, ISpatialReference** reference);
+  HRESULT GetValueTable(VARIANT* argument, String& text);
+  void GetWorkspace(VARIANT* argument, IWorkspace** workspace);
+  HRESULT GetDataType(const wchar_t* name, IGPDataType** type);
+  static HRESULT MatchCodedValue(IGPCodedValueDomain* domain, const wchar_t* text, IGPValue** value);
+
+  // --- Data ---------------------------------------------------------------------------------------------
+  HRESULT Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exists);
+  HRESULT RefreshCatalog(VARIANT* data);
+  HRESULT GetDataElement(VARIANT* data, VARIANT* dataType, IDataElement** element);
+  HRESULT Open(IGPValue* value, IUnknown** object);
+  HRESULT OpenFromLocation(const wchar_t* path, IUnknown** object);
+  HRESULT TestSchemaLock(const wchar_t* path, BSTR* answer);  // "TRUE", "FALSE" or "ERROR"
+
+ protected:
+  GpScriptBase();
+  ~GpScriptBase() override;
+
+ private:
+  HRESULT deliver(qiroGPMessageType type, std::int32_t code, const wchar_t* text);
+  HRESULT addGenerated(qiroGPMessageType type, std::int32_t code, HRESULT generated, const BString& text);
+  HRESULT takeProgressor();
+  HRESULT failWithMessages(HRESULT result,
+                           std::initializer_list<std::pair<std::int32_t, const wchar_t*>> messages);
+  HRESULT refuseSetting(HRESULT result);
+  HRESULT setFromObject(IUnknown* object, IGPEnvironment* target);
+  HRESULT GenerateParameters(IGPTool* tool, std::span<const Variant> arguments, IArray** parameters);
+  HRESULT GenerateEnvOverride(IUnknown* environments, IGPEnvironmentManager** manager);
+  HRESULT fillDefaultOutputs(IGPTool* tool, std::span<const Variant> arguments, IArray* parameters,
+                             std::int32_t bound);
+  HRESULT valueFromText(const VARIANT& argument, IGPParameter* parameter, IArray* parameters,
+                        bool reportErrors, bool checkCodedDomain, const wchar_t* toolLabel,
+                        IGPValue* currentValue, ComPtr<IGPValue>& value);
+  HRESULT valueFromScriptObject(IUnknown* object, IGPParameter* parameter, IGPValue* currentValue,
+                                ComPtr<IGPValue>& value, std::int32_t& message);
+  HRESULT codeOfRun(HRESULT result);
+  ComPtr<IGPValue> valueOfArgument(VARIANT* data, VARIANT* dataType);
+  static void GPValue2Variant(IGPValue* value, VARIANT* variant);
+
+  ComPtr<IGeoprocessorFactory> m_geoProcessorFactory;
+  ComPtr<IGeoProcessorImpl> m_geoProcessor;
+  bool m_ownsGeoProcessor = false;
+  ComPtr<IGPEnvironmentManager> m_environmentManager;
+  ComPtr<IGPUtilities> m_utilities;
+  ComPtr<IProgressor> m_progressor;  // while the script has taken it
+  ComPtr<IGPMessages> m_returnMessages;
+  std::int32_t m_lastErrorKind = 0;
+  String m_lastErrorText;
+  bool m_runAsync = false;
+  std::int32_t m_invocationCount = 0;
+};
+
+}  // namespace qiro

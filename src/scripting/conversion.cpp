@@ -1,0 +1,247 @@
+// What a script hands over, as values of the framework: texts, numbers, objects, and the script's own objects
+// for tables, field information and coordinate systems.
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/geometry/spatialreference.h"
+#include "platform/gp/fieldvalues.h"
+#include "platform/gp/scripting.h"
+#include "platform/gp/tables.h"
+#include "qiro/scripting/gpscriptbase.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/scripting/parametervalues.h"
+
+namespace qiro {
+namespace {
+
+constexpr std::int32_t kInvalidParameters = 622;
+enum Message : std::int32_t {
+  kNoReference = 614,
+  kNoText = 620,
+  kNoCode = 621,
+  kWrongObject = 623,
+  kNotMade = 628
+};
+
+ComPtr<IUnknown> objectIn(const VARIANT& argument) {
+  const bool byReference = (argument.vt & VT_BYREF) != 0;
+  return ComPtr<IUnknown>(byReference ? *argument.ppunkVal : argument.punkVal);
+}
+bool isObject(const VARIANT& argument, VARTYPE kind) {
+  return argument.vt == kind || argument.vt == (kind | VT_BYREF);
+}
+
+// The text of an argument; converts it in place, as scripts expect.
+bool takeText(VARIANT* argument, String& text) {
+  if (!argument || FAILED(VariantChangeType(argument, argument, 0, VT_BSTR))) return false;
+  text = argument->bstrVal;
+  return true;
+}
+
+// A reference that was not built yet is built now.
+HRESULT referenceOf(IScriptSpatialReference* object, ComPtr<ISpatialReference>& reference) {
+  object->get_SpatialReference(reference.out());
+  if (reference) return S_OK;
+  RETURN_IF_FAILED(object->Build());
+  return object->get_SpatialReference(reference.out());
+}
+
+ComPtr<IGPValue> referenceValue(IGPParameter* parameter, ISpatialReference* reference) {
+  ComPtr<IGPDataType> type;
+  parameter->get_DataType(type.out());
+  if (query<IGPSpatialReferenceType>(type)) {
+    const auto value = create<IGPSpatialReference>(CLSID_GPSpatialReference);
+    if (value) value->putref_SpatialReference(reference);
+    return query<IGPValue>(value);
+  }
+  const auto value = create<IGPCoordinateSystem>(CLSID_GPCoordinateSystem);
+  if (value) value->putref_CoordinateSystem(reference);
+  return query<IGPValue>(value);
+}
+
+}  // namespace
+
+HRESULT GpScriptBase::ScriptVariant2GPValue(const VARIANT* argument, IGPParameter* parameter,
+                                            IArray* parameters, bool reportErrors, bool checkCodedDomain,
+                                            const wchar_t* toolLabel, IGPValue* currentValue,
+                                            IGPValue** newValue) {
+  if (!argument || !parameter || !newValue) return E_POINTER;
+  if (argument->vt == VT_EMPTY || argument->vt == VT_NULL) return S_FALSE;
+  const String name = scripting::nameOf(parameter);
+  ComPtr<IGPValue> value;
+
+  if (isObject(*argument, VT_DISPATCH)) {
+    std::int32_t message = kWrongObject;
+    const HRESULT hr =
+        valueFromScriptObject(objectIn(*argument).get(), parameter, currentValue, value, message);
+    if (FAILED(hr))
+      return reportErrors ? failWithMessages(hr, {{kInvalidParameters, toolLabel}, {message, name}}) : hr;
+  } else if (isObject(*argument, VT_UNKNOWN)) {
+    const auto object = objectIn(*argument);
+    value = query<IGPValue>(object);
+    const auto data = query<IGPUtilitiesData>(m_utilities);
+    if (const auto named = query<IName>(object); !value && named && data)
+      data->MakeValueFromName(named.get(), value.out());
+    if (!value)
+      return reportErrors ? failWithMessages(E_FAIL, {{kInvalidParameters, toolLabel}, {kWrongObject, name}})
+                          : E_FAIL;
+  } else {
+    const HRESULT hr = valueFromText(*argument, parameter, parameters, reportErrors, checkCodedDomain,
+                                     toolLabel, currentValue, value);
+    if (hr != S_OK) return hr;
+  }
+  return value ? value.copyTo(newValue) : E_FAIL;
+}
+
+HRESULT GpScriptBase::valueFromText(const VARIANT& argument, IGPParameter* parameter, IArray* parameters,
+                                    bool reportErrors, bool checkCodedDomain, const wchar_t* toolLabel,
+                                    IGPValue* currentValue, ComPtr<IGPValue>& value) {
+  const String name = scripting::nameOf(parameter);
+  const auto fail = [&](HRESULT hr, std::int32_t message) {
+    return reportErrors ? failWithMessages(hr, {{kInvalidParameters, toolLabel}, {message, name}}) : hr;
+  };
+  Variant copy(argument);
+  String text;
+  if (!takeText(&copy, text)) return fail(E_FAIL, kNoText);
+  if (text.IsEmpty() || text == L"#") return S_FALSE;
+
+  const auto execution = query<IGeoprocessorExecution>(m_geoProcessor);
+  if (!execution) return E_FAIL;
+  HRESULT hr = execution->CreateValue(currentValue, text, parameter, value.out());
+  if (FAILED(hr)) return fail(hr, kNotMade);
+  ComPtr<IGPValue> substitute;
+  if (value && parameters &&
+      m_geoProcessor->SubstituteValue(value.get(), parameters, parameter, substitute.out()) == S_OK &&
+      substitute)
+    value = substitute, hr = S_OK;
+  if (hr == S_OK && value) return S_OK;
+
+  ComPtr<IGPDomain> domain;
+  parameter->get_Domain(domain.out());
+  if (checkCodedDomain && query<IGPCodedValueDomain>(domain)) return fail(E_FAIL, kNoCode);
+  return value ? S_OK : fail(E_FAIL, kNotMade);
+}
+
+// What an object must be depends on what the parameter holds.
+HRESULT GpScriptBase::valueFromScriptObject(IUnknown* object, IGPParameter* parameter, IGPValue* currentValue,
+                                            ComPtr<IGPValue>& value, std::int32_t& message) {
+  if (query<IGPSpatialReference>(currentValue) || query<IGPCoordinateSystem>(currentValue)) {
+    const auto system = query<IScriptSpatialReference>(object);
+    ComPtr<ISpatialReference> reference;
+    if (!system) return E_FAIL;
+    if (const HRESULT hr = referenceOf(system.get(), reference); FAILED(hr))
+      return message = kNoReference, hr;
+    if (!reference) return E_FAIL;
+    value = referenceValue(parameter, reference.get());
+  } else if (const auto table = query<IGPValueTable>(currentValue)) {
+    const auto rows = query<IScriptValueTable>(object);
+    if (!rows) return E_FAIL;
+    RETURN_IF_FAILED(rows->FillValueTable(table.get()));
+    value = currentValue;
+  } else if (query<IGPFieldMapping>(currentValue)) {
+    const auto mappings = query<IScriptFieldMappings>(object);
+    if (!mappings) return DISP_E_TYPEMISMATCH;
+    RETURN_IF_FAILED(mappings->get_Value(value.out()));
+  } else if (query<IGPFieldInfo>(currentValue)) {
+    const auto info = query<IScriptFieldInfo>(object);
+    BString text;
+    ComPtr<IGPMessage> ignored;
+    if (!info) return E_FAIL;
+    RETURN_IF_FAILED(info->GetAsText(text.out()));
+    RETURN_IF_FAILED(currentValue->SetAsText(text, ignored.out()));
+    value = currentValue;
+  } else {
+    value = query<IGPValue>(object);
+  }
+  return value ? S_OK : E_FAIL;
+}
+
+void GpScriptBase::Variant2GPValue(VARIANT* argument, IGPDataType* dataType, IGPValue** value) {
+  if (!argument || !value) return;
+  *value = nullptr;
+  if (argument->vt == VT_UNKNOWN && query<IGPParameter>(argument->punkVal)) {
+    GPFunctionBase::UnpackGPValue(argument->punkVal, value);
+  } else if (argument->vt == VT_UNKNOWN || argument->vt == VT_DISPATCH) {
+    query<IGPValue>(argument->punkVal).copyTo(value);
+  } else if (String text; m_utilities && takeText(argument, text)) {
+    m_utilities->MakeValueForType(text, dataType, value);
+  }
+}
+
+HRESULT GpScriptBase::Variant2DataElement(VARIANT* argument, IDataElement** element) {
+  if (!element) return E_POINTER;
+  *element = nullptr;
+  if (!argument) return S_OK;
+  if (argument->vt == VT_UNKNOWN || argument->vt == VT_DISPATCH)
+    return query<IDataElement>(argument->punkVal).copyTo(element);
+  if (String text; m_utilities && takeText(argument, text))
+    m_utilities->MakeDataElement(text, nullptr, element);
+  return S_OK;
+}
+
+HRESULT GpScriptBase::GetSpRef(const VARIANT* argument, ISpatialReference** reference) {
+  if (!argument || argument->vt != VT_DISPATCH) return S_OK;
+  if (!reference) return E_POINTER;
+  const auto object = query<IScriptSpatialReference>(argument->punkVal);
+  ComPtr<ISpatialReference> found;
+  if (!object || FAILED(referenceOf(object.get(), found))) return DISP_E_TYPEMISMATCH;
+  if (!found) return S_OK;
+  VARIANT_BOOL precise = VARIANT_FALSE;
+  found->HasXYPrecision(&precise);
+  if (!precise) {
+    const auto precision = query<ISpatialReferencePrecision>(found);
+    const auto resolution = query<ISpatialReferenceResolution>(found);
+    const auto tolerance = query<ISpatialReferenceTolerance>(found);
+    if (precision) precision->put_IsHighPrecision(VARIANT_TRUE);
+    if (resolution) resolution->ConstructFromHorizon(), resolution->SetDefaultXYResolution();
+    if (tolerance) tolerance->SetDefaultXYTolerance();
+  }
+  return found.copyTo(reference);
+}
+
+HRESULT GpScriptBase::GetValueTable(VARIANT* argument, String& text) {
+  text = L"";
+  if (!argument) return S_OK;
+  if (argument->vt != VT_DISPATCH) return takeText(argument, text), S_OK;
+  const auto table = query<IScriptValueTable>(argument->punkVal);
+  BString content;
+  if (!table) return DISP_E_TYPEMISMATCH;
+  RETURN_IF_FAILED(table->GetAsText(content.out()));
+  return text = content.c_str(), S_OK;
+}
+
+void GpScriptBase::GetWorkspace(VARIANT* argument, IWorkspace** workspace) {
+  String path = GPFunctionBase::GetCurrentWorkspace(m_environmentManager.get()), given;
+  if (takeText(argument, given) && !given.IsEmpty()) path = given;
+  ComPtr<IName> name;
+  ComPtr<IUnknown> object;
+  ComPtr<IWorkspace> found;
+  if (m_utilities) m_utilities->GetNameForPath(path, name.out());
+  if (name) name->Open(object.out());
+  found = query<IWorkspace>(object);
+  if (const auto dataset = query<IDataset>(object); dataset && !found) dataset->get_Workspace(found.out());
+  // A folder is a workspace of shapefiles.
+  const auto folders = found ? nullptr : create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory);
+  if (folders && !path.IsEmpty()) folders->OpenFromFile(path, 0, found.out());
+  if (found) found.copyTo(workspace);
+}
+
+HRESULT GpScriptBase::GetDataType(const wchar_t* name, IGPDataType** type) {
+  if (!type) return E_POINTER;
+  return dataTypeByName(String(L"DE") + name).copyTo(type);
+}
+
+HRESULT GpScriptBase::MatchCodedValue(IGPCodedValueDomain* domain, const wchar_t* text, IGPValue** value) {
+  if (!domain || !value) return E_FAIL;
+  std::int32_t count = 0;
+  if (FAILED(domain->get_CodeCount(&count))) return S_FALSE;
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString name;
+    if (SUCCEEDED(domain->get_Name(i, name.out())) && String(name.c_str()).StartsWithNoCase(text) &&
+        SUCCEEDED(domain->get_Value(i, value)))
+      return S_OK;
+  }
+  return S_FALSE;
+}
+
+}  // namespace qiro

@@ -1,0 +1,131 @@
+// Names that scripts use like members: an environment setting first, then a tool.
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/geometry/spatialreference.h"
+#include "platform/gp/scripting.h"
+#include "qiro/scripting/gpscriptbase.h"
+#include "qiro/support/gpenvconstants.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+constexpr std::int32_t kUnknownName = 2;
+constexpr std::int32_t kSettingRefused = 578;
+
+void markSet(IGPEnvironment* environment, bool set) {
+  if (const auto flag = query<IGPEnvironmentSetFlag>(environment))
+    flag->put_IsSet(set ? VARIANT_TRUE : VARIANT_FALSE);
+}
+
+}  // namespace
+
+HRESULT GpScriptBase::CheckPropertyMethod(const String& name, IGPEnvironment** environment, IGPTool** tool) {
+  if (!environment || !tool) return E_POINTER;
+  *environment = nullptr, *tool = nullptr;
+  if (CheckProperty(name, environment) == S_OK) return S_OK;
+  m_lastErrorKind = 0;
+  m_lastErrorText = L"";
+  return CheckMethod(name, tool);
+}
+
+HRESULT GpScriptBase::CheckProperty(const String& given, IGPEnvironment** environment) {
+  if (!environment) return E_POINTER;
+  *environment = nullptr;
+  const bool alias = given.CompareNoCase(GPEnvConstants::c_clusterTolerance) == 0;
+  const String name = alias ? String(GPEnvConstants::c_XYTolerance) : given;
+  ComPtr<IGPEnvironment> found;
+  if (!m_environmentManager) return E_FAIL;
+  const HRESULT hr = m_environmentManager->FindEnvironment(name, found.out());
+  if (found) return SUCCEEDED(hr) ? found.copyTo(environment) : E_FAIL;
+  m_lastErrorKind = kUnknownName;
+  m_lastErrorText = String::formatted(L"Environment %s not found", name);
+  return E_FAIL;
+}
+
+HRESULT GpScriptBase::CheckMethod(const String& name, IGPTool** tool) {
+  if (!tool) return E_POINTER;
+  *tool = nullptr;
+  ComPtr<IGPTool> found;
+  if (m_geoProcessor && SUCCEEDED(m_geoProcessor->FindTool(name, found.out())) && found)
+    return found.copyTo(tool);
+  m_lastErrorKind = kUnknownName;
+  m_lastErrorText = String::formatted(L"Tool %s not found", name);
+  return E_FAIL;
+}
+
+HRESULT GpScriptBase::ClearProperty(const String& name) {
+  ComPtr<IGPEnvironment> environment;
+  ComPtr<IGPValue> value;
+  RETURN_IF_FAILED(CheckProperty(name, environment.out()));
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(environment.get(), value.out()));
+  if (!value) return E_FAIL;
+  RETURN_IF_FAILED(value->Empty());
+  const HRESULT hr = environment->putref_Value(value.get());
+  markSet(environment.get(), false);
+  return hr;
+}
+
+HRESULT GpScriptBase::GetProperty(IGPEnvironment* environment, VARIANT* value) {
+  if (!environment || !value) return E_POINTER;
+  VariantClear(value);
+  ComPtr<IGPValue> held;
+  HRESULT hr = environment->get_Value(held.out());
+  if (FAILED(hr)) return refuseSetting(hr);
+  if (query<IGPRandomNumberGenerator>(held)) return Variant(query<IUnknown>(held).get()).copyTo(value);
+  hr = m_environmentManager->GetEnvironmentValue(environment, value);
+  return FAILED(hr) ? refuseSetting(hr) : hr;
+}
+
+HRESULT GpScriptBase::refuseSetting(HRESULT result) {
+  m_returnMessages = create<IGPMessages>(CLSID_GPMessages);
+  const auto service = query<IGPErrorService>(m_utilities);
+  if (service) service->AddByCode(qiroGPMessageTypeError, kSettingRefused, m_returnMessages.get());
+  return result;
+}
+
+HRESULT GpScriptBase::PutProperty(IGPEnvironment* environment, const VARIANT& value) {
+  if (!environment) return E_POINTER;
+  if (value.vt == VT_NULL) {
+    m_lastErrorKind = kUnknownName;
+    m_lastErrorText = L"Input value not supplied";
+    return E_FAIL;
+  }
+  // A setting that is shown for the parent gets a copy of its own.
+  ComPtr<IGPEnvironment> target(environment);
+  ComPtr<IUnknown> owner;
+  const auto link = query<IGPEnvironmentLink>(environment);
+  if (link && SUCCEEDED(link->get_Link(owner.out())) && owner) {
+    target = cloneOf(target);
+    if (!target) return E_FAIL;
+    RETURN_IF_FAILED(m_environmentManager->AddEnvironment(target.get()));
+  }
+  const HRESULT hr = value.vt == VT_DISPATCH ? setFromObject(value.punkVal, target.get())
+                                             : m_environmentManager->SetEnvironmentValue(target.get(), value);
+  if (FAILED(hr)) return hr == DISP_E_TYPEMISMATCH && value.vt == VT_DISPATCH ? hr : refuseSetting(hr);
+  markSet(target.get(), true);
+  if (m_utilities)
+    m_utilities->put_CurrentWorkspace(GPFunctionBase::GetCurrentWorkspace(m_environmentManager.get()));
+  return hr;
+}
+
+// Script objects stand for values; one that stands for none is refused, so that nothing counts as set
+// that was not.
+HRESULT GpScriptBase::setFromObject(IUnknown* object, IGPEnvironment* target) {
+  if (const auto system = query<IScriptSpatialReference>(object)) {
+    ComPtr<ISpatialReference> reference;
+    system->get_SpatialReference(reference.out());
+    if (!reference && FAILED(system->Build())) return DISP_E_TYPEMISMATCH;
+    if (!reference) system->get_SpatialReference(reference.out());
+    const auto value = create<IGPCoordinateSystem>(CLSID_GPCoordinateSystem);
+    if (!reference || !value) return refuseSetting(DISP_E_TYPEMISMATCH);
+    RETURN_IF_FAILED(value->putref_CoordinateSystem(reference.get()));
+    return m_environmentManager->SetEnvironmentValue(target, Variant(query<IUnknown>(value).get()));
+  }
+  ComPtr<IUnknown> wrapped;
+  if (const auto wrapper = query<IScriptWrapper>(object)) wrapper->get_Object(wrapped.out());
+  if (!wrapped) return refuseSetting(DISP_E_TYPEMISMATCH);
+  return m_environmentManager->SetEnvironmentValue(target, Variant(wrapped.get()));
+}
+
+}  // namespace qiro

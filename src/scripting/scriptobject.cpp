@@ -1,0 +1,82 @@
+// The scripting object's life and its framework objects.
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "qiro/scripting/gpscriptbase.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+GpScriptBase* theOne = nullptr;  // of the script's thread
+
+struct ScriptObject final : GpScriptBase {};
+
+void updateCurrentWorkspace(IGPEnvironmentManager* environments, IGPUtilities* utilities) {
+  if (utilities) utilities->put_CurrentWorkspace(GPFunctionBase::GetCurrentWorkspace(environments));
+}
+
+}  // namespace
+
+ComPtr<GpScriptBase> GpScriptBase::GetGpScriptBase() {
+  if (theOne) return ComPtr<GpScriptBase>(theOne);
+  const ComPtr<ScriptObject> made = make<ScriptObject>();
+  theOne = made.get();
+  made->CheckInternals();
+  return ComPtr<GpScriptBase>(theOne);
+}
+
+GpScriptBase::GpScriptBase()
+    : m_geoProcessorFactory(create<IGeoprocessorFactory>(CLSID_SharedGeoProcessor)),
+      m_utilities(create<IGPUtilities>(CLSID_GPUtilities)) {
+  if (m_geoProcessorFactory)
+    m_ownsGeoProcessor = m_geoProcessorFactory->GetGeoprocessor(m_geoProcessor.out()) == S_FALSE;
+  CheckInternals();
+  ResetGeoProcessorOPs(nullptr);
+}
+
+GpScriptBase::~GpScriptBase() {
+  ResetInternals();
+  if (m_geoProcessor) {
+    m_geoProcessor->CleanUp();
+    if (m_ownsGeoProcessor) m_geoProcessor->Shutdown();
+  }
+  m_environmentManager.reset();
+  m_geoProcessor.reset();
+  if (m_ownsGeoProcessor && m_geoProcessorFactory) m_geoProcessorFactory->Shutdown();
+  if (theOne == this) theOne = nullptr;
+}
+
+void GpScriptBase::CheckInternals() {
+  if (m_geoProcessor) m_geoProcessor->put_Scripting(VARIANT_TRUE);
+}
+
+void GpScriptBase::ResetInternals() {
+  ResetProgressor();
+  if (!m_geoProcessor) return;
+  m_geoProcessor->put_Scripting(VARIANT_FALSE);
+  m_geoProcessor->put_WithinDispatchApplication(VARIANT_FALSE);
+}
+
+HRESULT GpScriptBase::ResetGeoProcessorOPs(IGPEnvironmentManager* environments) {
+  if (environments) {
+    m_environmentManager = environments;
+  } else {
+    ComPtr<IGPEnvironmentManager> parent;
+    m_environmentManager = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+    if (m_geoProcessor) m_geoProcessor->get_EnvironmentManager(parent.out());
+    if (m_environmentManager) m_environmentManager->putref_Parent(parent.get());
+  }
+  updateCurrentWorkspace(m_environmentManager.get(), m_utilities.get());
+  return S_OK;
+}
+
+HRESULT GpScriptBase::RunASync(bool run, bool* previous) {
+  if (previous) *previous = m_runAsync;
+  VARIANT_BOOL can = VARIANT_FALSE;
+  const auto execution = run ? query<IGeoprocessorExecution>(m_geoProcessor) : nullptr;
+  if (execution) execution->get_CanRunAsync(&can);
+  m_runAsync = can == VARIANT_TRUE;
+  return S_OK;
+}
+
+}  // namespace qiro

@@ -1,0 +1,192 @@
+// Tools and settings as a script engine uses them: by name, with plain values.
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/scripting.h"
+#include "platform/gp/scriptobject.h"
+#include "qiro/scripting/gpscriptbase.h"
+#include "tests/support/geodatabase.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro {
+namespace {
+
+constexpr CLSID kToolbox = "{C8E5B1A4-7E36-4B0D-8F54-6D1C2A9E7F33}"_guid;
+
+// Adds two numbers; the third parameter is the sum. 13 warns, 666 fails, and tells how often it ran.
+class Add final : public Object<GPFunctionBase> {
+ public:
+  Add() : Object(L"Add", kToolbox) {}
+  HRESULT get_ParameterInfo(IArray** out) override {
+    const auto value = [] { return test::valueOf(L"GPDouble", nullptr); };
+    return test::arrayOf<IGPParameter>(
+               {test::parameterOf(L"a", L"GPDouble", value()),
+                test::parameterOf(L"sum", L"GPDouble", value(), qiroGPParameterTypeDerived,
+                                  qiroGPParameterDirectionOutput),
+                test::parameterOf(L"b", L"GPDouble", test::valueOf(L"GPDouble", L"1"),
+                                  qiroGPParameterTypeOptional)})
+        .copyTo(out);
+  }
+  HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages* messages) override {
+    double a = 0, b = 0;
+    GetDoubleValue(values, 0, &a);
+    GetDoubleValue(values, 2, &b);
+    if (a == 13) messages->AddWarning(L"unlucky");
+    if (a == 666) return reportError(E_FAIL, L"Not with this number.");
+    SetDoubleValue(values, 1, a + b);
+    return S_OK;
+  }
+};
+
+class Toolbox final : public Object<IGPFunctionFactory> {
+ public:
+  HRESULT get_CLSID(CLSID* classId) override { return *classId = kToolbox, S_OK; }
+  HRESULT get_Name(BSTR* name) override { return answerText(L"Sums", name); }
+  HRESULT get_Alias(BSTR* alias) override { return answerText(L"sums", alias); }
+  HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
+    *function = nullptr;
+    return String(name).CompareNoCase(L"Add") == 0 ? ComPtr<IGPFunction>(make<Add>()).copyTo(function)
+                                                   : S_FALSE;
+  }
+  HRESULT GetFunctionName(const wchar_t*, IGPName** name) override { return *name = nullptr, S_FALSE; }
+  HRESULT GetFunctionNames(IArray** names) override { return create<IArray>(CLSID_Array).copyTo(names); }
+};
+const ClassRegistration registration =
+    registerClass<Toolbox>(kToolbox, L"test.Sums", {CATID_GPFunctionFactories});
+
+class ScriptObject : public ::testing::Test {
+ protected:
+  // Calls a member as an engine would: the name's number first, then the arguments from the last to the
+  // first.
+  HRESULT call(const wchar_t* name, std::vector<Variant> arguments, WORD flags = DISPATCH_METHOD) {
+    std::wstring text(name);
+    LPOLESTR names[] = {text.data()};
+    DISPID id = DISPID_UNKNOWN;
+    result = Variant();
+    thrown.clear();
+    RETURN_IF_FAILED(object->GetIDsOfNames(GUID_NULL, names, 1, 0, &id));
+    std::reverse(arguments.begin(), arguments.end());
+    DISPPARAMS params{arguments.data(), nullptr, static_cast<UINT>(arguments.size()), 0};
+    EXCEPINFO exception;
+    const HRESULT hr = object->Invoke(id, GUID_NULL, 0, flags, &params, result.out(), &exception, nullptr);
+    if (hr == DISP_E_EXCEPTION) thrown = test::narrow(exception.bstrDescription);
+    SysFreeString(exception.bstrDescription);
+    SysFreeString(exception.bstrSource);
+    return hr;
+  }
+  Variant returned() {
+    Variant value;
+    if (const auto run = query<IGeoProcessorResult>(result.object())) run->get_ReturnValue(value.out());
+    return value;
+  }
+  ComPtr<IDispatch> object = create<IDispatch>(CLSID_GeoprocessorObject);
+  Variant result;
+  std::string thrown;
+};
+
+TEST_F(ScriptObject, RunsToolsWithEveryKindOfArgument) {
+  const struct {
+    std::vector<Variant> arguments;
+    double sum;
+  } cases[] = {{{Variant(2), Variant(3)}, 5},
+               {{Variant(L"2.5"), Variant(3.0)}, 5.5},
+               {{Variant(2), Variant(L"#")}, 3},
+               {{Variant(2), Variant()}, 3},
+               {{Variant(2)}, 3}};
+  for (const auto& c : cases) {
+    ASSERT_EQ(call(L"add_SUMS", c.arguments), S_OK) << thrown;
+    EXPECT_EQ(returned(), Variant(c.sum));
+  }
+  Variant given = Variant(query<IUnknown>(test::valueOf(L"GPDouble", L"40")).get());
+  ASSERT_EQ(call(L"Add", {given, Variant(2)}), S_OK) << thrown;
+  EXPECT_EQ(returned(), Variant(42.0));
+}
+
+TEST_F(ScriptObject, AFailureIsThrownWithItsMessages) {
+  EXPECT_EQ(call(L"Add", {Variant(666)}), DISP_E_EXCEPTION);
+  EXPECT_NE(thrown.find("Not with this number."), std::string::npos);
+  EXPECT_EQ(call(L"MaxSeverity", {}, DISPATCH_PROPERTYGET), S_OK);
+  EXPECT_EQ(result, Variant(2));
+  EXPECT_EQ(call(L"GetMessages", {Variant(2)}), S_OK);
+  EXPECT_NE(test::narrow(result.text().view()).find("Not with this number."), std::string::npos);
+
+  EXPECT_EQ(call(L"Add", {Variant(L"many")}), DISP_E_EXCEPTION);
+  EXPECT_EQ(call(L"Add", {}), DISP_E_EXCEPTION);
+  EXPECT_NE(thrown.find("a needs a value."), std::string::npos);
+  EXPECT_EQ(call(L"Subtract", {}), DISP_E_UNKNOWNNAME);
+}
+
+TEST_F(ScriptObject, AWarningIsASuccessWithSeverityOne) {
+  EXPECT_EQ(call(L"Add", {Variant(13)}), S_OK);
+  EXPECT_EQ(call(L"MaxSeverity", {}, DISPATCH_PROPERTYGET), S_OK);
+  EXPECT_EQ(result, Variant(1));
+  EXPECT_EQ(call(L"GetMessages", {Variant(1)}), S_OK);
+  EXPECT_EQ(result.text(), L"unlucky\n");
+}
+
+TEST_F(ScriptObject, SettingsAreProperties) {
+  EXPECT_EQ(call(L"autocommit", {Variant(77)}, DISPATCH_PROPERTYPUT), S_OK);
+  EXPECT_EQ(call(L"AUTOCOMMIT", {}, DISPATCH_PROPERTYGET), S_OK);
+  EXPECT_EQ(result.text(), L"77");
+  EXPECT_EQ(call(L"ClusterTolerance", {Variant(L"2 Meters")}, DISPATCH_PROPERTYPUT), S_OK);
+  EXPECT_EQ(call(L"XYTolerance", {}, DISPATCH_PROPERTYGET), S_OK);
+  EXPECT_EQ(result.text(), L"2 Meters");
+  EXPECT_EQ(call(L"autoCommit", {Variant(L"often")}, DISPATCH_PROPERTYPUT), DISP_E_EXCEPTION);
+  EXPECT_EQ(call(L"autoCommit", {Variant::null()}, DISPATCH_PROPERTYPUT), DISP_E_EXCEPTION);
+  // An object that stands for no value sets nothing.
+  Variant object2(static_cast<IUnknown*>(object.get()));
+  object2.vt = VT_DISPATCH;
+  EXPECT_EQ(call(L"extent", {object2}, DISPATCH_PROPERTYPUT), DISP_E_EXCEPTION);
+  EXPECT_EQ(call(L"ClearEnvironment", {Variant(L"XYTolerance")}), S_OK);
+  EXPECT_EQ(call(L"XYTolerance", {}, DISPATCH_PROPERTYGET), S_OK);
+  EXPECT_TRUE(result.isEmpty());
+}
+
+TEST(ScriptBase, AProcessHasOneWhileSomebodyHoldsIt) {
+  auto first = GpScriptBase::GetGpScriptBase();
+  const auto second = GpScriptBase::GetGpScriptBase();
+  EXPECT_EQ(first.get(), second.get());
+}
+
+TEST(ScriptBase, TheProgressBarMovesByItsSteps) {
+  const auto script = GpScriptBase::GetGpScriptBase();
+  EXPECT_EQ(script->SetProgressor(L"STEP", L"Counting", 10, 20, 2), S_OK);
+  EXPECT_EQ(script->SetProgressorPosition(-1), S_OK);
+  ComPtr<ITrackCancel> tracker;
+  std::int32_t position = 0;
+  script->GetTrackCancel(tracker.out());
+  query<IStepProgressor>(tracker)->get_Position(&position);
+  EXPECT_EQ(position, 12);
+  EXPECT_EQ(script->ResetProgressor(), S_OK);
+  EXPECT_EQ(script->ResetProgressor(), S_FALSE);
+  EXPECT_EQ(script->SetProgressor(L"spinner", L"", 0, 1, 1), S_FALSE);
+  script->ResetProgressor();
+}
+
+class ScriptData : public test::Geodatabase {};
+
+TEST_F(ScriptData, ExistenceAndLocksAreAnswers) {
+  createPoints(L"points", 1);
+  const auto script = GpScriptBase::GetGpScriptBase();
+  const std::wstring path = folder.file(L"city.gdb/points");
+  const struct {
+    std::wstring path;
+    const wchar_t* type;
+    bool exists;
+  } cases[] = {{path, L"", true},
+               {path, L"FeatureClass", true},
+               {path, L"NoSuchType", true},
+               {path + L"2", L"", false}};
+  for (const auto& c : cases) {
+    Variant data(c.path.c_str()), type(c.type);
+    VARIANT_BOOL exists = VARIANT_FALSE;
+    EXPECT_OK(script->Exists(&data, &type, &exists));
+    EXPECT_EQ(exists != VARIANT_FALSE, c.exists);
+  }
+  BString answer;
+  EXPECT_OK(script->TestSchemaLock(path.c_str(), answer.out()));
+  EXPECT_EQ(answer, L"TRUE");
+  EXPECT_OK(script->TestSchemaLock(L"", answer.out()));
+  EXPECT_EQ(answer, L"ERROR");
+}
+
+}  // namespace
+}  // namespace qiro
