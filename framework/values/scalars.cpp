@@ -21,9 +21,10 @@ bool readNumber(const String& text, VARTYPE type, T VARIANT::*field, T& value) {
   return false;
 }
 
-class GPString final : public Object<TextValue, IGPString> {
+// A text that says itself: plain ones, and conditions over the fields of a table.
+class PlainText : public Object<TextValue, IGPString> {
  public:
-  GPString() : Object(CLSID_GPString, L"GPString") {}
+  using Object::Object;
   HRESULT get_Value(BSTR* value) override {
     return answerText(isEmpty() ? std::wstring_view() : value_.view(), value);
   }
@@ -36,21 +37,13 @@ class GPString final : public Object<TextValue, IGPString> {
  private:
   String value_;
 };
-
-class GPSQLExpression final : public Object<TextValue, IGPString> {
+class GPString final : public PlainText {
  public:
-  GPSQLExpression() : Object(CLSID_GPSQLExpression, L"GPSQLExpression") {}
-  HRESULT get_Value(BSTR* value) override {
-    return answerText(isEmpty() ? std::wstring_view() : value_.view(), value);
-  }
-  HRESULT put_Value(const wchar_t* value) override { return SetAsText(value, nullptr); }
-
- protected:
-  String format() const override { return value_; }
-  bool parse(const String& text) override { return value_ = text, true; }
-
- private:
-  String value_;
+  GPString() : PlainText(CLSID_GPString, L"GPString") {}
+};
+class GPSQLExpression final : public PlainText {
+ public:
+  GPSQLExpression() : PlainText(CLSID_GPSQLExpression, L"GPSQLExpression") {}
 };
 
 class GPLong final : public Object<TextValue, IGPLong> {

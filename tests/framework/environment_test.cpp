@@ -1,5 +1,5 @@
-#include "platform/com/clone.h"
 #include "platform/gp/environment.h"
+#include "platform/com/clone.h"
 #include "platform/os/files.h"
 #include "tests/support/environment.h"
 #include "tests/toolbase/fixture.h"
