@@ -263,6 +263,23 @@ std::wstring errorText(std::uint32_t error) {
   return fromUtf8(std::generic_category().message(static_cast<int>(error)));
 }
 
-HRESULT lastErrorCode() { return last ? HRESULT_FROM_WIN32(last) : E_FAIL; }
+// Files of other programs and peers number errors in their own way.
+std::uint32_t GetLastError() {
+  struct Number {
+    int here;
+    std::uint32_t there;
+  };
+  constexpr Number kNumbers[] = {
+      {ENOENT, 2},   {ENOTDIR, 3},  {EMFILE, 4},      {EACCES, 5},   {EPERM, 5},          {EBADF, 6},
+      {ENOMEM, 8},   {EXDEV, 17},   {EROFS, 19},      {EBUSY, 32},   {EINVAL, 87},        {EPIPE, 109},
+      {ENOSPC, 112}, {EDQUOT, 112}, {ENOTEMPTY, 145}, {EEXIST, 183}, {ENAMETOOLONG, 206},
+  };
+  for (const Number& number : kNumbers) {
+    if (static_cast<std::uint32_t>(number.here) == last) return number.there;
+  }
+  return last ? 31 : 0;  // "a device does not function"
+}
+
+HRESULT lastErrorCode() { return last ? HRESULT_FROM_WIN32(GetLastError()) : E_FAIL; }
 
 }  // namespace qiro

@@ -54,5 +54,7 @@ std::uint32_t lastError();
 void setLastError(std::uint32_t error);
 std::wstring errorText(std::uint32_t error);
 HRESULT lastErrorCode();
+// The same failure by the number that result codes, messages and peers use; 0 for none.
+std::uint32_t GetLastError();
 
 }  // namespace qiro

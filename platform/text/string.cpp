@@ -36,6 +36,12 @@ std::uint32_t HashProc(const wchar_t* text) {
 
 int String::GetByteLength() const { return static_cast<int>(toUtf8(text_).size()); }
 
+void String::TrimToByteLength(int most) {
+  for (int bytes = GetByteLength(); bytes > most && !text_.empty(); text_.pop_back()) {
+    bytes -= static_cast<int>(toUtf8(view().substr(text_.size() - 1)).size());
+  }
+}
+
 int String::Compare(const wchar_t* other) const { return text_.compare(other ? other : L""); }
 
 int String::CompareNoCase(const wchar_t* other) const {

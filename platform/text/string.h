@@ -66,6 +66,8 @@ class String {
   void TrimLeft();
   void TrimRight();
   void Trim() { TrimLeft(), TrimRight(); }
+  // Cuts the end off, between characters, until the multibyte form has at most so many bytes.
+  void TrimToByteLength(int most);
   void MakeLower();
   void MakeUpper();
 

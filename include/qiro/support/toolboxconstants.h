@@ -67,6 +67,13 @@ inline constexpr const wchar_t* c_sceneServicesMetadataFile = L"MarnetMain.chm";
 
 }  // namespace qiro::GPSceneServicesConstants
 
+namespace qiro::GPGlobeServicesConstants {
+
+inline constexpr const wchar_t* c_globeServicesFactoryAlias = L"globe";
+inline constexpr const wchar_t* c_globeServicesMetadataFile = L"MarnetMain.chm";
+
+}  // namespace qiro::GPGlobeServicesConstants
+
 namespace qiro::GPSearchConstants {
 
 inline constexpr const wchar_t* c_searchFactoryAlias = L"search";

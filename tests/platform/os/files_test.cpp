@@ -33,6 +33,10 @@ TEST(Files, CopyAndMoveRespectWhatStands) {
   EXPECT_FALSE(RemoveDirectoryW(folder.path().wstring()));
   EXPECT_FALSE(CopyFileW(folder.file(L"none"), b, false));
   EXPECT_EQ(errorText(lastError()), errorText(ENOENT));
+  setLastError(EACCES);
+  EXPECT_EQ(lastErrorCode(), E_ACCESSDENIED);
+  setLastError(ENOMEM);
+  EXPECT_EQ(lastErrorCode(), HRESULT_FROM_WIN32(8));
 }
 
 }  // namespace

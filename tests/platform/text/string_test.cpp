@@ -15,5 +15,15 @@ TEST(String, NamesMatchWithoutCaseInEveryLocale) {
   EXPECT_EQ(text.FindNoCase(L"Ö"), 8);
 }
 
+TEST(String, IsCutBetweenCharacters) {
+  const wchar_t* const cut[] = {L"",        L"a",       L"a",       L"a\u00E4",
+                                L"a\u00E4", L"a\u00E4", L"a\u00E4", L"a\u00E4\U0001F30D"};
+  for (int bytes = 0; bytes < 8; ++bytes) {
+    String text(L"a\u00E4\U0001F30D");
+    text.TrimToByteLength(bytes);
+    EXPECT_EQ(text, cut[bytes]) << bytes;
+  }
+}
+
 }  // namespace
 }  // namespace qiro
