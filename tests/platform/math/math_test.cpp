@@ -44,7 +44,7 @@ TEST(RandomGenerator, RisingValuesKeepTheirRangeAndGap) {
     for (std::int32_t i = 0; i < c.found; ++i) {
       const double value = values[static_cast<std::size_t>(i)];
       EXPECT_TRUE(value >= 0 && value <= c.largest);
-      if (i > 0) EXPECT_GE(value - values[static_cast<std::size_t>(i - 1)], c.gap - 1e-9);
+      EXPECT_TRUE(i == 0 || value - values[static_cast<std::size_t>(i - 1)] >= c.gap - 1e-9);
     }
   }
 }
