@@ -3,6 +3,7 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/object.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/parameter.h"

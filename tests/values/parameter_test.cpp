@@ -7,6 +7,7 @@
 #include "qiro/values/gpdomain.h"
 #include "qiro/values/gpschemabase.h"
 #include "qiro/values/gpvariablebase.h"
+#include "tests/support/environment.h"
 #include "tests/support/storedform.h"
 #include "tests/values/fixture.h"
 
@@ -218,6 +219,40 @@ TEST(Schema, ACopiedElementKeepsItsPlace) {
   EXPECT_EQ(path, L"/data/b.gdb/copy");
   EXPECT_EQ(field, L"ID");
   EXPECT_EQ(make<TestSchema>()->CloneTable(nullptr, source.get(), L""), E_POINTER);
+}
+
+TEST(Schema, ADerivedOutputGetsACopyOfTheInput) {
+  Parameter output;
+  const auto input = valueOf(L"GPLong", L"1");
+  EXPECT_EQ(make<TestSchema>()->UpdateDerivedOutputFromInput(output.get.get(), input.get()), S_OK);
+  query<IGPLong>(input)->put_Value(2);
+  ComPtr<IGPValue> value;
+  output.get->get_Value(value.out());
+  EXPECT_EQ(textOf(value), L"1");
+}
+
+TEST(Schema, AnOutputGetsAFreePathOfTheInputsType) {
+  const TemporaryFolder folder;
+  const auto environments = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  const auto input = valueOf(L"DEShapefile", folder.file(L"roads.shp").c_str());
+  const auto schema = make<TestSchema>();
+  const auto pathFor = [&](qiroGPParameterType kind, const wchar_t* extension, HRESULT expected = S_OK) {
+    Parameter output;
+    ComPtr<IGPValue> value;
+    output.edit->put_ParameterType(kind);
+    output.edit->putref_DataType(type(L"DEFeatureClass").get());
+    EXPECT_EQ(schema->GenerateDefaultOutputPath(L"Copy", environments.get(), output.get.get(), input.get(),
+                                                extension, 0),
+              expected);
+    output.get->get_Value(value.out());
+    return textOf(value);
+  };
+  EXPECT_EQ(pathFor(qiroGPParameterTypeRequired, L""), folder.file(L"roads_Copy.shp").c_str());
+  // The first path is taken by now, though nothing stands there.
+  EXPECT_EQ(pathFor(qiroGPParameterTypeRequired, L""), folder.file(L"roads_Copy2.shp").c_str());
+  EXPECT_EQ(pathFor(qiroGPParameterTypeRequired, L"txt"), folder.file(L"roads_Copy.txt").c_str());
+  EXPECT_EQ(pathFor(qiroGPParameterTypeRequired, L" "), folder.file(L"roads_Copy").c_str());
+  EXPECT_EQ(pathFor(qiroGPParameterTypeOptional, L""), L"");
 }
 
 }  // namespace
