@@ -1,6 +1,7 @@
 #include "qiro/outputs/inputshapes.h"
 
 #include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geometry/geometry.h"
@@ -14,8 +15,10 @@ ComPtr<IEnvelope> extentOfData(IGPValue* value) {
   ComPtr<IEnvelope> extent;
   if (const auto dataset = query<IGeoDataset>(value)) {
     dataset->get_Extent(extent.out());
-  } else if (const auto element = query<IDEGeoDataset>(value)) {
-    element->get_Extent(extent.out());
+  } else if (query<IDEGeoDataset>(value)) {
+    // An element may only know where its data is.
+    const auto utilities = create<IGPUtilities2>(CLSID_GPUtilities);
+    if (utilities) utilities->GetExtent(value, extent.out());
   }
   return cloneOf(extent);
 }

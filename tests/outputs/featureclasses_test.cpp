@@ -1,4 +1,6 @@
 // New feature classes from a path: their fields, their shapes, and where they may not be made.
+#include <regex>
+
 #include "src/outputs/fieldlists.h"
 #include "tests/outputs/outputstest.h"
 
@@ -238,20 +240,34 @@ TEST_F(NewFeatureClasses, BringTheirDomainsAndSubtypes) {
   EXPECT_EQ(count, 2);
 }
 
-TEST_F(NewFeatureClasses, TakeRealCountriesAsAnotherProgramWroteThem) {
-  constexpr const wchar_t* countries = L"/work/shared/data/countries.gpkg/countries";
-  ComPtr<IUnknown> opened;
-  if (FAILED(utilities->OpenDatasetFromPath(countries, opened.out()))) GTEST_SKIP() << pendingError();
+// Countries as other programs wrote them, in a package and in a shapefile, to every kind of place.
+TEST_F(NewFeatureClasses, TakeRealCountries) {
+  const auto sqlite = create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory);
+  ASSERT_OK(sqlite->Create(folder.path().wstring().c_str(), L"town", nullptr, 0, nullptr));
   set(L"outputCoordinateSystem", L"3035");
-  const auto made = make(inCity(L"countries"), {query<IFeatureClass>(opened)}, GP_NO_FID);
-  ASSERT_OK(result);
-  EXPECT_EQ(fieldsOf(made.get()),
-            "name text 2147483647, code text 2147483647, region text 2147483647, area_km2 double, landlocked "
-            "short");
-  EXPECT_EQ(askSqlite(file(),
-                      "SELECT column_name, geometry_type_name, srs_id, z, m FROM gpkg_geometry_columns "
-                      "WHERE table_name = 'countries'"),
-            "geom|GEOMETRY|3035|0|0");
+  const std::pair<const wchar_t*, const char*> sources[] = {
+      {L"/work/shared/data/countries.gpkg/countries", "GEOMETRY"},
+      {L"/work/shared/data/countries.shp", "MULTIPOLYGON"},
+  };
+  int number = 0;
+  for (const auto& [source, type] : sources) {
+    ComPtr<IUnknown> opened;
+    if (FAILED(utilities->OpenDatasetFromPath(source, opened.out()))) GTEST_SKIP() << pendingError();
+    const std::wstring name = L"countries" + std::to_wstring(++number);
+    for (const std::wstring& path : {inCity(name.c_str()), folder.file(L"town.geodatabase") + L"/" + name,
+                                     L"in_memory/" + name, folder.file(name + L".shp")}) {
+      const auto made = make(path, {query<IFeatureClass>(opened)}, GP_NO_FID);
+      ASSERT_OK(result) << narrow(path) << " from " << narrow(source);
+      const std::string fields = std::regex_replace(fieldsOf(made.get()), std::regex(" [0-9]+"), "");
+      EXPECT_EQ(fields, "name text, code text, region text, area_km2 double, landlocked short")
+          << narrow(path);
+    }
+    EXPECT_EQ(askSqlite(file(),
+                        "SELECT geometry_type_name, srs_id, z, m FROM gpkg_geometry_columns "
+                        "WHERE table_name = 'countries" +
+                            std::to_string(number) + "'"),
+              std::string(type) + "|3035|0|0");
+  }
 }
 
 }  // namespace

@@ -45,6 +45,19 @@ HRESULT openFeatureDataset(IFeatureClassName* name, ComPtr<IFeatureDataset>& dat
   return dataset ? S_OK : E_FAIL;
 }
 
+// A class of any shapes usually holds one kind. Files must know it: the first shape tells.
+qiroGeometryType typeOfShapes(IFeatureClass& featureClass) {
+  ComPtr<IFeatureCursor> cursor;
+  ComPtr<IFeature> feature;
+  auto type = qiroGeometryAny;
+  featureClass.Search(nullptr, VARIANT_TRUE, cursor.out());
+  while (cursor && type == qiroGeometryAny && cursor->NextFeature(feature.out()) == S_OK) {
+    ComPtr<IGeometry> shape;
+    if (SUCCEEDED(feature->get_Shape(shape.out())) && shape) shape->get_GeometryType(&type);
+  }
+  return type;
+}
+
 void applyTolerance(IGPValue* tolerance, ISpatialReference* reference) {
   VARIANT_BOOL empty = VARIANT_TRUE;
   if (!tolerance || !reference || FAILED(tolerance->IsEmpty(&empty)) || empty) return;
@@ -122,6 +135,7 @@ HRESULT GPFunctionBase::CreateFeatureClassFromNameEx(
   if (!first) return E_FAIL;
   const String metadata = metadataOf(first.get());
   if (geometryType == 0) first->get_ShapeType(&geometryType);
+  if (geometryType == qiroGeometryAny && isDirectory(workspace.get())) geometryType = typeOfShapes(*first);
   const auto shape = shapeFieldIn(fields);
   if (!shape) return reportError(E_INVALIDARG, L"The fields of the new feature class have no shape field.");
 

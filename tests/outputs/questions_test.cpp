@@ -1,0 +1,71 @@
+// What tools ask about the names, the values and the shapes of their inputs.
+#include "platform/geometry/geometry.h"
+#include "platform/gp/datatype.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/tables.h"
+#include "qiro/outputs/inputshapes.h"
+#include "qiro/outputs/tablefacts.h"
+#include "tests/outputs/outputstest.h"
+
+namespace qiro::test {
+namespace {
+
+class Questions : public Outputs {};
+
+TEST_F(Questions, FindTheFieldBehindAShownName) {
+  const auto info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+  info->AddField(L"PARCELS.AREA", L"Area", VARIANT_TRUE, 0);
+  info->AddField(L"PARCELS.OWNER", L"people.Holder", VARIANT_TRUE, 0);
+  ComPtr<IGPValue> layer;
+  ASSERT_OK(dataTypeByName(L"GPFeatureLayer")->CreateValue(L"parcels", layer.out()));
+  ASSERT_TRUE(query<IGPFeatureLayer>(layer));
+  ASSERT_OK(query<IGPFeatureLayer>(layer)->putref_FieldInfo(info.get()));
+  const std::pair<const wchar_t*, const wchar_t*> names[] = {
+      {L"AREA", L"PARCELS.AREA"},    {L"PARCELS.AREA", L"PARCELS.AREA"},
+      {L"holder", L"PARCELS.OWNER"}, {L"owner", L"PARCELS.OWNER"},
+      {L"height", L"height"},        {L"other.AREA", L"other.AREA"}};
+  for (const auto& [shown, expected] : names) {
+    BString found;
+    GetTrueFieldname(layer.get(), shown, found.out());
+    EXPECT_EQ(found, expected) << narrow(shown);
+  }
+  EXPECT_TRUE(MatchesUnqualifiedFieldName(L"owner", L"PARCELS.OWNER"));
+  EXPECT_TRUE(MatchesUnqualifiedFieldName(L"ID", L"cover_id"));
+  EXPECT_FALSE(MatchesUnqualifiedFieldName(L"NAME", L"dbo.parcels.NAME"));
+}
+
+TEST_F(Questions, TellValuesFromNothing) {
+  Variant blank(L"  "), word(L"abc"), number(L"12");
+  EXPECT_FALSE(IsValidFieldValue(blank, VT_BSTR));
+  EXPECT_TRUE(IsValidFieldValue(word, VT_I4));
+  EXPECT_EQ(word.text(), L"abc");
+  EXPECT_TRUE(IsValidFieldValue(number, VT_I4));
+  EXPECT_EQ(number.vt, VT_I4);
+}
+
+TEST_F(Questions, MeasureInputsWithoutChangingThem) {
+  const auto points = createPoints(L"points", 3);
+  addFeatures(L"areas", {makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon)});
+  const auto type = dataTypeByName(L"DEFeatureClass");
+  ComPtr<IGPValue> pointsValue, areasValue;
+  ASSERT_OK(type->CreateValue(inCity(L"points").c_str(), pointsValue.out()));
+  ASSERT_OK(type->CreateValue(inCity(L"areas").c_str(), areasValue.out()));
+  const auto inputs = create<IGPValueTable>(CLSID_GPValueTable);
+  inputs->AddDataType(type.get());
+  ASSERT_OK(inputs->AddRecord(arrayOf({pointsValue}).get()));
+  ASSERT_OK(inputs->AddRecord(arrayOf({areasValue}).get()));
+  EXPECT_EQ(DetermineGeometryType(inputs.get(), true, utilities.get()), qiroGeometryPolygon);
+  EXPECT_EQ(DetermineGeometryType(inputs.get(), false, utilities.get()), qiroGeometryPoint);
+
+  set(L"outputCoordinateSystem", L"3857");
+  for (int i = 0; i < 2; ++i) {  // what the first call projected is not what the second one reads
+    ComPtr<IEnvelope> extent;
+    double xMin = 0, yMin = 0, xMax = 0, yMax = 0;
+    ASSERT_OK(GetExtent(environments.get(), pointsValue.get(), extent.out()));
+    extent->QueryCoords(&xMin, &yMin, &xMax, &yMax);
+    EXPECT_NEAR(xMax, 222639, 1);
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
