@@ -165,9 +165,17 @@ class EnvironmentManager final
   HRESULT get_LogHistory(VARIANT_BOOL* value) override { return give(flags_.log, value); }
   HRESULT put_LogHistory(VARIANT_BOOL value) override { return flags_.log = value, S_OK; }
 
+  // Takes over what was set on the parents, so that the manager can go elsewhere without them.
   HRESULT Prepare() override {
-    ComPtr<IArray> all;
-    return GetEnvironments(all.out());
+    for (const SettingInfo& info : knownSettings()) {
+      ComPtr<IGPEnvironment> setting;
+      VARIANT_BOOL isSet = VARIANT_FALSE;
+      RETURN_IF_FAILED(FindEnvironment(info.name, setting.out()));
+      if (!setting || !isShown(setting.get())) continue;
+      query<IGPEnvironmentSetFlag>(setting)->get_IsSet(&isSet);
+      if (isSet) RETURN_IF_FAILED(AddEnvironment(cloneOf(setting).get()));
+    }
+    return S_OK;
   }
   HRESULT LookUp(const wchar_t* name, IGPEnvironment** environment) override {
     return FindEnvironment(name, environment);

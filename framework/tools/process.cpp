@@ -1,12 +1,16 @@
-// A tool with its own parameters, ready to run or to keep.
+// A tool with its own parameters and settings, ready to run, to keep, or to be handed to another process.
+// What is stored is the tool's name and the values: whoever loads it finds the tool among its own.
+#include "framework/tools/toolboxes.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/persistent.h"
 #include "platform/gp/result.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
 namespace {
 
-class Process final : public Object<IMdProcess, IMdProcessMessages> {
+class Process final
+    : public Object<IMdProcess, IMdProcessMessages, PersistentValue<Process, CLSID_MdProcess>> {
  public:
   HRESULT get_Tool(IGPTool** tool) override { return tool_.copyTo(tool); }
   HRESULT putref_Tool(IGPTool* tool) override {
@@ -35,6 +39,51 @@ class Process final : public Object<IMdProcess, IMdProcessMessages> {
   }
   HRESULT get_Messages(IGPMessages** messages) override { return messages_.copyTo(messages); }
   HRESULT putref_Messages(IGPMessages* messages) override { return messages_ = messages, S_OK; }
+
+  HRESULT saveState(IStream* stream) {
+    BString name, alias;
+    ComPtr<IGPToolbox> toolbox;
+    if (!tool_) return E_FAIL;
+    RETURN_IF_FAILED(tool_->get_Name(name.out()));
+    tool_->get_Toolbox(toolbox.out());
+    if (toolbox) toolbox->get_Alias(alias.out());
+    RETURN_IF_FAILED(WriteString(
+        stream, alias.IsEmpty() ? String(name.c_str()) : String(name.c_str()) + L"_" + alias.c_str()));
+    RETURN_IF_FAILED(SaveObject(environments_.get(), stream, false));
+    RETURN_IF_FAILED(KelStreamWrite(stream, countOf(parameters_.get())));
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters_)) {
+      ComPtr<IGPValue> value;
+      VARIANT_BOOL altered = VARIANT_FALSE;
+      parameter->get_Value(value.out());
+      parameter->get_Altered(&altered);
+      RETURN_IF_FAILED(KelStreamWrite(stream, altered));
+      RETURN_IF_FAILED(SaveObject(value.get(), stream, false));
+    }
+    return S_OK;
+  }
+  HRESULT loadState(IStream* stream, short) {
+    String name;
+    std::int32_t count = 0;
+    RETURN_IF_FAILED(ReadString(stream, name));
+    RETURN_IF_FAILED(LoadObject(environments_, stream));
+    RETURN_IF_FAILED(KelStreamRead(stream, &count));
+    const auto tool = findTool(name, L"");
+    if (!tool) return E_FAIL;
+    RETURN_IF_FAILED(putref_Tool(tool.get()));
+    if (count != countOf(parameters_.get())) return E_FAIL;
+    for (const auto& parameter : elementsOf<IGPParameterEdit>(parameters_)) {
+      ComPtr<IGPValue> value;
+      VARIANT_BOOL altered = VARIANT_FALSE;
+      RETURN_IF_FAILED(KelStreamRead(stream, &altered));
+      RETURN_IF_FAILED(LoadObject(value, stream));
+      RETURN_IF_FAILED(parameter->putref_Value(value.get()));
+      RETURN_IF_FAILED(parameter->put_Altered(altered));
+    }
+    return S_OK;
+  }
+  bool hasSameState(const Process& other) const {
+    return tool_ == other.tool_ && parameters_ == other.parameters_;
+  }
 
  private:
   ComPtr<IGPParameter> find(const wchar_t* wanted) const {

@@ -105,7 +105,11 @@ HRESULT GpScriptBase::fillDefaultOutputs(IGPTool* tool, std::span<const Variant>
     const auto copy = query<IGPValue>(cloneOf(value));
     if (copy) GPFunctionBase::PackGPValue(copy.get(), proposed.get(), p);
   }
-  tool->Validate(proposed.get(), VARIANT_TRUE, m_environmentManager.get(), ignored.out());
+  if (hasHost()) {
+    askForTool(true, tool, proposed.get(), m_environmentManager.get(), ignored);
+  } else {
+    tool->Validate(proposed.get(), VARIANT_TRUE, m_environmentManager.get(), ignored.out());
+  }
   return pairUp(parameters, arguments, [&](std::int32_t p, const auto& parameter, const Variant& given) {
     if (!isOutput(parameter.get()) || typeOf(parameter.get()) != qiroGPParameterTypeRequired ||
         !asksForDefault(given))

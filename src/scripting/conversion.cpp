@@ -5,11 +5,13 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/gpdatatype.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/tables.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/parametervalues.h"
+#include "src/scripting/pipedrequests.h"
 
 namespace qiro {
 namespace {
@@ -107,7 +109,9 @@ HRESULT GpScriptBase::valueFromText(const VARIANT& argument, IGPParameter* param
 
   const auto execution = query<IGeoprocessorExecution>(m_geoProcessor);
   if (!execution) return E_FAIL;
-  HRESULT hr = execution->CreateValue(currentValue, text, parameter, value.out());
+  HRESULT hr = hasHost()
+                   ? askForObject(PipeOperation::createValue, value, currentValue, text.c_str(), parameter)
+                   : execution->CreateValue(currentValue, text, parameter, value.out());
   if (FAILED(hr)) return fail(hr, kNotMade);
   ComPtr<IGPValue> substitute;
   if (value && parameters &&
@@ -164,7 +168,13 @@ void GpScriptBase::Variant2GPValue(VARIANT* argument, IGPDataType* dataType, IGP
   } else if (argument->vt == VT_UNKNOWN || argument->vt == VT_DISPATCH) {
     query<IGPValue>(argument->punkVal).copyTo(value);
   } else if (String text; m_utilities && takeText(argument, text)) {
-    m_utilities->MakeValueForType(text, dataType, value);
+    ComPtr<IGPValue> made;
+    if (!hasHost()) {
+      m_utilities->MakeValueForType(text, dataType, made.out());
+    } else {
+      askForObject(PipeOperation::createParameterValue, made, text.c_str(), dataTypeName(dataType).c_str());
+    }
+    made.copyTo(value);
   }
 }
 
@@ -174,9 +184,15 @@ HRESULT GpScriptBase::Variant2DataElement(VARIANT* argument, IDataElement** elem
   if (!argument) return S_OK;
   if (argument->vt == VT_UNKNOWN || argument->vt == VT_DISPATCH)
     return query<IDataElement>(argument->punkVal).copyTo(element);
-  if (String text; m_utilities && takeText(argument, text))
-    m_utilities->MakeDataElement(text, nullptr, element);
-  return S_OK;
+  String text;
+  ComPtr<IDataElement> made;
+  if (!m_utilities || !takeText(argument, text)) return S_OK;
+  if (hasHost()) {
+    askForObject(PipeOperation::makeDataElement, made, text.c_str());
+  } else {
+    m_utilities->MakeDataElement(text, nullptr, made.out());
+  }
+  return made.copyTo(element);
 }
 
 HRESULT GpScriptBase::GetSpRef(const VARIANT* argument, ISpatialReference** reference) {

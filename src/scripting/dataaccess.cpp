@@ -2,7 +2,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/workspace.h"
-#include "qiro/scripting/gpscriptbase.h"
+#include "src/scripting/pipedrequests.h"
 
 namespace qiro {
 
@@ -21,6 +21,13 @@ HRESULT GpScriptBase::Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exi
   if (!exists) return E_POINTER;
   *exists = VARIANT_FALSE;
   const auto value = valueOfArgument(data, dataType);
+  if (value && hasHost()) {
+    std::uint32_t status = 0;
+    m_operations->clear();
+    RETURN_IF_FAILED(m_operations->add(value.get()));
+    askForStatus(PipeOperation::exists, status);
+    return *exists = status == 1 ? VARIANT_TRUE : VARIANT_FALSE, S_OK;
+  }
   if (value && m_utilities && FAILED(m_utilities->Exists(value.get(), exists))) *exists = VARIANT_FALSE;
   return S_OK;
 }

@@ -139,8 +139,15 @@ HRESULT GpScriptBase::InvokeMethodEx(IGPTool* given, std::span<Variant> argument
       return recorder.record(tool.get(), parameters.get(), found.get(), E_FAIL), E_FAIL;
   }
 
+  ComPtr<IMdProcess> process;
+  if (hasHost()) {
+    m_returnMessages.reset();
+    hr = askForTool(false, tool.get(), parameters.get(), environments.get(), m_returnMessages);
+    return finish(tool.get(), arguments, parameters.get(), process.get(), codeOfRun(hr),
+                  recorder.result.get());
+  }
   ValidateDerivedOutputs(tool.get(), environments.get(), parameters.get());
-  const auto process = processOf(tool.get(), parameters.get());
+  process = processOf(tool.get(), parameters.get());
   if (!process) return E_FAIL;
   ComPtr<IGeoProcessorResult> run;
   ++m_invocationCount;
@@ -157,9 +164,12 @@ HRESULT GpScriptBase::InvokeMethodEx(IGPTool* given, std::span<Variant> argument
     run->get_Messages(m_returnMessages.out());
   }
   takeDerivedOutputs(process.get(), parameters.get());
-  hr = codeOfRun(hr);
+  return finish(tool.get(), arguments, parameters.get(), process.get(), codeOfRun(hr), recorder.result.get());
+}
 
-  // Outputs go back to the script: each to its argument, and all of them as the return value.
+// Outputs go back to the script: each to its argument, and all of them as the return value.
+HRESULT GpScriptBase::finish(IGPTool* tool, std::span<Variant> arguments, IArray* parameters,
+                             IMdProcess* process, HRESULT hr, IGeoProcessorResultEdit* result) {
   std::int32_t index = 0, outputs = 0;
   Variant single;
   String joined;
@@ -177,13 +187,13 @@ HRESULT GpScriptBase::InvokeMethodEx(IGPTool* given, std::span<Variant> argument
     joined = joined.IsEmpty() ? String(text.c_str()) : joined + L"; " + text.c_str();
   }
   if (outputs == 1) {
-    recorder.result->put_ReturnValue(single);
+    result->put_ReturnValue(single);
   } else if (!joined.IsEmpty()) {
-    recorder.result->put_ReturnValue(Variant(joined));
+    result->put_ReturnValue(Variant(joined));
   }
-  if (const auto keeper = query<IGeoProcessorResultProcess>(recorder.result))
-    keeper->putref_Process(process.get());
-  recorder.record(tool.get(), parameters.get(), m_returnMessages.get(), hr);
+  const auto keeper = query<IGeoProcessorResultProcess>(result);
+  if (keeper && process) keeper->putref_Process(process);
+  Recorder{ComPtr<IGeoProcessorResultEdit>(result)}.record(tool, parameters, m_returnMessages.get(), hr);
   return hr;
 }
 

@@ -6,6 +6,7 @@ namespace qiro {
 HRESULT GpScriptBase::GetTrackCancel(ITrackCancel** cancel) {
   if (!cancel) return E_POINTER;
   *cancel = nullptr;
+  if (m_messageChannel) return S_FALSE;  // cancelling is the host's matter
   return m_geoProcessor ? m_geoProcessor->get_CancelTracker(cancel) : E_FAIL;
 }
 
@@ -20,6 +21,13 @@ HRESULT GpScriptBase::takeProgressor() {
 HRESULT GpScriptBase::SetProgressor(const wchar_t* type, const wchar_t* label, std::int32_t minimum,
                                     std::int32_t maximum, std::int32_t interval) {
   ResetProgressor();
+  if (hasHost()) {
+    std::uint32_t status = 0;
+    m_operations->clear();
+    m_operations->add(type), m_operations->add(label);
+    for (const std::int32_t number : {minimum, maximum, interval}) m_operations->add(Variant(number));
+    return askForStatus(PipeOperation::setProgressor, status);
+  }
   if (takeProgressor() != S_OK) return S_FALSE;
   const String kind(type);
   if (kind.CompareNoCase(L"default") == 0) return m_progressor->put_Message(label), S_OK;
@@ -35,6 +43,10 @@ HRESULT GpScriptBase::SetProgressor(const wchar_t* type, const wchar_t* label, s
 }
 
 HRESULT GpScriptBase::ResetProgressor() {
+  if (hasHost()) {
+    m_operations->writeWord(static_cast<std::uint32_t>(PipeOperation::resetProgressor));
+    return m_operations->readStatus() == 1 ? S_OK : E_FAIL;
+  }
   if (!m_progressor) return S_FALSE;
   ComPtr<ITrackCancel> tracker;
   m_progressor->Hide();
@@ -45,11 +57,22 @@ HRESULT GpScriptBase::ResetProgressor() {
 }
 
 HRESULT GpScriptBase::SetProgressorLabel(const wchar_t* label) {
+  if (hasHost()) {
+    std::uint32_t status = 0;
+    m_operations->clear();
+    m_operations->add(label);
+    return askForStatus(PipeOperation::setProgressorLabel, status);
+  }
   if (!m_progressor && takeProgressor() != S_OK) return S_FALSE;
   return m_progressor->put_Message(label), S_OK;
 }
 
 HRESULT GpScriptBase::SetProgressorPosition(std::int32_t position) {
+  if (hasHost()) {
+    m_operations->writeWord(static_cast<std::uint32_t>(PipeOperation::setProgressorPosition));
+    m_operations->writeWord(static_cast<std::uint32_t>(position));
+    return m_operations->readStatus() == 1 ? S_OK : E_FAIL;
+  }
   const auto steps = query<IStepProgressor>(m_progressor);
   if (!steps) return S_FALSE;
   return position == -1 ? steps->Step() : steps->put_Position(position), S_OK;

@@ -100,6 +100,10 @@ HRESULT GpScriptBase::PutProperty(IGPEnvironment* environment, const VARIANT& va
     if (!target) return E_FAIL;
     RETURN_IF_FAILED(m_environmentManager->AddEnvironment(target.get()));
   }
+  if (hasHost() && value.vt != VT_DISPATCH) {
+    const HRESULT hr = putPipedProperty(target.get(), value);
+    return FAILED(hr) ? refuseSetting(hr) : hr;
+  }
   const HRESULT hr = value.vt == VT_DISPATCH ? setFromObject(value.punkVal, target.get())
                                              : m_environmentManager->SetEnvironmentValue(target.get(), value);
   if (FAILED(hr)) return hr == DISP_E_TYPEMISMATCH && value.vt == VT_DISPATCH ? hr : refuseSetting(hr);

@@ -67,6 +67,7 @@ HRESULT GpScriptBase::deliver(qiroGPMessageType type, std::int32_t code, const w
   message->put_ErrorCode(code);
   message->put_Description(text);
   const auto made = query<IGPMessage>(message);
+  if (m_messageChannel) return sendMessage(made.get());
   WriteConsoleMessage(made.get());
   return m_geoProcessor ? m_geoProcessor->AddMessage(made.get()) : E_FAIL;
 }
@@ -83,6 +84,7 @@ HRESULT GpScriptBase::AddError(const wchar_t* text, std::int32_t code) {
 HRESULT GpScriptBase::AddReturnMessage(std::int32_t index) {
   const auto message = messageAt(m_returnMessages.get(), index);
   if (!message) return E_FAIL;
+  if (m_messageChannel) return sendMessage(message.get());
   WriteConsoleMessage(message.get());
   return m_geoProcessor ? m_geoProcessor->AddMessage(message.get()) : E_FAIL;
 }

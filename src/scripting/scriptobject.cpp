@@ -1,6 +1,10 @@
 // The scripting object's life and its framework objects.
+#include <cstdlib>
+
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/os/files.h"
+#include "platform/os/pipe.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -31,11 +35,19 @@ GpScriptBase::GpScriptBase()
   if (m_geoProcessorFactory)
     m_ownsGeoProcessor = m_geoProcessorFactory->GetGeoprocessor(m_geoProcessor.out()) == S_FALSE;
   CheckInternals();
+  if (const char* const name = std::getenv("GP_PIPE_NAME")) m_pipe = openPipe(fromUtf8(name));
+  if (m_pipe != INVALID_HANDLE_VALUE) {
+    const char* const operations = std::getenv("GP_PROXY_OPS");
+    m_messageChannel = std::make_unique<PipeChannel>(m_pipe);
+    if (operations && String(fromUtf8(operations)).CompareNoCase(L"TRUE") == 0)
+      m_operations = m_messageChannel.get();
+  }
   ResetGeoProcessorOPs(nullptr);
 }
 
 GpScriptBase::~GpScriptBase() {
   ResetInternals();
+  if (m_pipe != INVALID_HANDLE_VALUE) CloseHandle(m_pipe);
   if (m_geoProcessor) {
     m_geoProcessor->CleanUp();
     if (m_ownsGeoProcessor) m_geoProcessor->Shutdown();

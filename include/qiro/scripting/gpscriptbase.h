@@ -6,15 +6,20 @@
 //   ComPtr<IGPTool> tool;
 //   if (SUCCEEDED(script->CheckPropertyMethod(L"Buffer_analysis", setting.out(), tool.out()))) …
 //
+// A script may run as a child of a host, which names a pipe in GP_PIPE_NAME: messages then go to the host,
+// and with GP_PROXY_OPS "TRUE" the host does the work as well.
+//
 // Used on the script's thread only. Codes of a run: S_OK; S_FALSE when its messages hold warnings and no
 // error; E_FAIL when they hold an error.
 #pragma once
 
+#include <memory>
 #include <span>
 
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/variantvalue.h"
+#include "qiro/scripting/pipechannel.h"
 #include "qiro/support/unknown.h"
 
 namespace qiro {
@@ -132,7 +137,20 @@ class GpScriptBase : public Unknown {
   HRESULT valueFromScriptObject(IUnknown* object, IGPParameter* parameter, IGPValue* currentValue,
                                 ComPtr<IGPValue>& value, std::int32_t& message);
   HRESULT codeOfRun(HRESULT result);
+  HRESULT finish(IGPTool* tool, std::span<Variant> arguments, IArray* parameters, IMdProcess* process,
+                 HRESULT hr, IGeoProcessorResultEdit* result);
   ComPtr<IGPValue> valueOfArgument(VARIANT* data, VARIANT* dataType);
+
+  // The same work, done by the host.
+  HRESULT askForStatus(PipeOperation operation, std::uint32_t& status);
+  template <class T, class... Items>
+  HRESULT askForObject(PipeOperation operation, ComPtr<T>& object, const Items&... items);
+  HRESULT askForTool(bool validateOnly, IGPTool* tool, IArray* parameters,
+                     IGPEnvironmentManager* environments, ComPtr<IGPMessages>& messages);
+  HRESULT sendMessage(IGPMessage* message);
+  HRESULT putPipedProperty(IGPEnvironment* environment, const VARIANT& value);
+  bool hasHost() const { return m_operations != nullptr; }
+
   static void GPValue2Variant(IGPValue* value, VARIANT* variant);
 
   ComPtr<IGeoprocessorFactory> m_geoProcessorFactory;
@@ -146,6 +164,9 @@ class GpScriptBase : public Unknown {
   String m_lastErrorText;
   bool m_runAsync = false;
   std::int32_t m_invocationCount = 0;
+  HANDLE m_pipe = INVALID_HANDLE_VALUE;
+  std::unique_ptr<PipeChannel> m_messageChannel;  // null without a host
+  PipeChannel* m_operations = nullptr;            // the same, when the host does the work
 };
 
 }  // namespace qiro

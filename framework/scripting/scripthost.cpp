@@ -1,0 +1,193 @@
+#include "framework/scripting/scripthost.h"
+
+#include "framework/tools/toolrun.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/text/variantvalue.h"
+#include "qiro/scripting/pipeframing.h"
+
+namespace qiro {
+namespace {
+
+enum Status : std::uint32_t { kFailed = 0, kDone = 1 };
+
+ComPtr<IStepProgressor> progressorOf(IGeoProcessorImpl* geoprocessor) {
+  ComPtr<ITrackCancel> tracker;
+  geoprocessor->get_CancelTracker(tracker.out());
+  return query<IStepProgressor>(tracker);
+}
+
+}  // namespace
+
+ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage)
+    : channel_(pipe),
+      onMessage_(std::move(onMessage)),
+      geoprocessor_(create<IGeoProcessorImpl>(CLSID_GeoProcessor)),
+      utilities_(create<IGPUtilities>(CLSID_GPUtilities)) {}
+
+ScriptHost::~ScriptHost() { CloseHandle(channel_.pipe()); }
+
+void ScriptHost::serve() {
+  while (geoprocessor_ && utilities_) {
+    const auto operation = static_cast<PipeOperation>(GeoprocessingUtil::ReadReturnType(channel_.pipe()));
+    if (!answer(operation)) return;
+  }
+}
+
+// False ends the talk: the script is gone, or speaks another language.
+bool ScriptHost::answer(PipeOperation operation) {
+  switch (operation) {
+    case PipeOperation::resetProgressor:
+    case PipeOperation::setProgressorPosition:
+      return moveProgress(operation);
+    case PipeOperation::runTool:
+    case PipeOperation::validateTool:
+      return SUCCEEDED(channel_.readBlob()) && runTool(operation == PipeOperation::validateTool);
+    case PipeOperation::message: {
+      const auto message = create<IGPMessage>(CLSID_GPMessage);
+      if (FAILED(channel_.readBlob()) || !message) return false;
+      if (SUCCEEDED(query<IPersistStream>(message)->Load(channel_.reply())) && onMessage_)
+        onMessage_(message.get());
+      return true;
+    }
+    case PipeOperation::exists:
+    case PipeOperation::refreshCatalog:
+    case PipeOperation::setProgressor:
+    case PipeOperation::setProgressorLabel:
+      return SUCCEEDED(channel_.readBlob()) &&
+             channel_.writeWord(makeAnswer(operation) == S_OK ? kDone : kFailed);
+    case PipeOperation::createValue:
+    case PipeOperation::makeDataElement:
+    case PipeOperation::createParameterValue:
+    case PipeOperation::openDataset:
+    case PipeOperation::nameOfLocation:
+    case PipeOperation::putEnvironment:
+    case PipeOperation::valueOfObject:
+      if (FAILED(channel_.readBlob())) return false;
+      channel_.clear();
+      return makeAnswer(operation) == S_OK ? channel_.writeWord(kDone) && channel_.writeBlob()
+                                           : channel_.writeWord(kFailed);
+    default:
+      return false;
+  }
+}
+
+template <class T>
+HRESULT ScriptHost::give(const ComPtr<T>& object) {
+  return object ? channel_.add(query<IUnknown>(object).get()) : E_FAIL;
+}
+
+HRESULT ScriptHost::makeAnswer(PipeOperation operation) {
+  BString text, second;
+  ComPtr<IGPValue> value, made;
+  switch (operation) {
+    case PipeOperation::createValue: {
+      ComPtr<IUnknown> current;  // may be null
+      ComPtr<IGPParameter> parameter;
+      RETURN_IF_FAILED(LoadObject(current, channel_.reply()));
+      RETURN_IF_FAILED(channel_.take(text));
+      RETURN_IF_FAILED(channel_.take(parameter));
+      RETURN_IF_FAILED(query<IGeoprocessorExecution>(geoprocessor_)
+                           ->CreateValue(query<IGPValue>(current).get(), text, parameter.get(), made.out()));
+      return give(made);
+    }
+    case PipeOperation::createParameterValue: {
+      RETURN_IF_FAILED(channel_.take(text));
+      RETURN_IF_FAILED(channel_.take(second));
+      RETURN_IF_FAILED(utilities_->MakeValueForType(text, dataTypeByName(second).get(), made.out()));
+      return give(made);
+    }
+    case PipeOperation::makeDataElement: {
+      ComPtr<IDataElement> element;
+      RETURN_IF_FAILED(channel_.take(text));
+      RETURN_IF_FAILED(utilities_->MakeDataElement(text, nullptr, element.out()));
+      return give(element);
+    }
+    case PipeOperation::nameOfLocation: {
+      ComPtr<IName> name;
+      RETURN_IF_FAILED(channel_.take(text));
+      RETURN_IF_FAILED(utilities_->GetNameForPath(text, name.out()));
+      return give(name);
+    }
+    case PipeOperation::valueOfObject:
+      RETURN_IF_FAILED(channel_.take(value));
+      return give(value);
+    case PipeOperation::putEnvironment: {
+      Variant content;
+      ComPtr<IGPEnvironmentManager> environments;
+      ComPtr<IGPEnvironment> setting;
+      RETURN_IF_FAILED(channel_.take(text));
+      RETURN_IF_FAILED(channel_.take(content.out()));
+      RETURN_IF_FAILED(channel_.take(environments));
+      RETURN_IF_FAILED(environments->FindEnvironment(text, setting.out()));
+      if (!setting) return E_FAIL;
+      RETURN_IF_FAILED(environments->SetEnvironmentValue(setting.get(), content));
+      return give(environments);
+    }
+    case PipeOperation::exists: {
+      VARIANT_BOOL exists = VARIANT_FALSE;
+      RETURN_IF_FAILED(channel_.take(value));
+      RETURN_IF_FAILED(utilities_->Exists(value.get(), &exists));
+      return exists ? S_OK : S_FALSE;
+    }
+    case PipeOperation::setProgressor: {
+      const auto steps = progressorOf(geoprocessor_.get());
+      Variant numbers[3];
+      RETURN_IF_FAILED(channel_.take(second));
+      RETURN_IF_FAILED(channel_.take(text));
+      for (Variant& number : numbers) RETURN_IF_FAILED(channel_.take(number.out()));
+      if (!steps) return E_FAIL;
+      steps->put_MinRange(numbers[0].lVal), steps->put_MaxRange(numbers[1].lVal);
+      steps->put_StepValue(numbers[2].lVal), steps->put_Position(numbers[0].lVal);
+      return steps->put_Message(text);
+    }
+    case PipeOperation::setProgressorLabel: {
+      const auto steps = progressorOf(geoprocessor_.get());
+      RETURN_IF_FAILED(channel_.take(text));
+      return steps ? steps->put_Message(text) : E_FAIL;
+    }
+    case PipeOperation::refreshCatalog:
+      return S_OK;  // nothing here keeps a catalog
+    default:
+      return E_NOTIMPL;  // open datasets do not travel
+  }
+}
+
+// The process goes back whole, also after a failure: its messages say why.
+bool ScriptHost::runTool(bool validateOnly) {
+  ComPtr<IMdProcess> process;
+  ComPtr<IGPTool> tool;
+  ComPtr<IArray> parameters;
+  ComPtr<IGPEnvironmentManager> environments;
+  auto messages = create<IGPMessages>(CLSID_GPMessages);
+  if (FAILED(channel_.take(process)) || !messages) return false;
+  process->get_Tool(tool.out());
+  process->get_Parameters(parameters.out());
+  process->get_EnvironmentManager(environments.out());
+  if (!environments) geoprocessor_->get_EnvironmentManager(environments.out());
+
+  HRESULT hr = S_OK;
+  if (validateOnly) {
+    messages.reset();
+    hr = tool->Validate(parameters.get(), VARIANT_TRUE, environments.get(), messages.out());
+  } else {
+    ComPtr<ITrackCancel> cancel;
+    geoprocessor_->get_CancelTracker(cancel.out());
+    hr = ::qiro::runTool(tool.get(), parameters.get(), cancel.get(), environments.get(), messages.get());
+  }
+  channel_.clear();
+  return messages && SUCCEEDED(channel_.add(process.get())) &&
+         SUCCEEDED(query<IPersistStream>(messages)->Save(channel_.request(), false)) &&
+         channel_.writeWord(SUCCEEDED(hr) ? kDone : kFailed) && channel_.writeBlob();
+}
+
+bool ScriptHost::moveProgress(PipeOperation operation) {
+  const auto steps = progressorOf(geoprocessor_.get());
+  if (operation == PipeOperation::setProgressorPosition) {
+    const auto position = static_cast<std::int32_t>(GeoprocessingUtil::ReadReturnType(channel_.pipe()));
+    if (steps) position == -1 ? steps->Step() : steps->put_Position(position);
+  }
+  return channel_.writeWord(steps ? kDone : kFailed);
+}
+
+}  // namespace qiro

@@ -1,0 +1,80 @@
+// PipeChannel: one side of the talk between a script and its host. The script asks, the host answers:
+//
+//   channel.clear();                          // script
+//   channel.add(value); channel.add(L"text");
+//   channel.ask(PipeOperation::createValue);
+//   if (channel.readStatus() == 1 && SUCCEEDED(channel.readBlob())) channel.take(answer);
+//
+// One request at a time, on one thread. The pipe belongs to whoever made the channel.
+#pragma once
+
+#include <vector>
+
+#include "platform/com/stream.h"
+#include "platform/com/variant.h"
+#include "platform/os/handle.h"
+#include "platform/text/bstring.h"
+#include "platform/text/objectstream.h"
+
+namespace qiro {
+
+enum class PipeOperation : std::uint32_t {
+  message = 1,
+  runTool = 2,
+  createValue = 12,
+  makeDataElement = 13,
+  createParameterValue = 14,
+  openDataset = 15,
+  nameOfLocation = 16,
+  putEnvironment = 17,
+  valueOfObject = 18,
+  exists = 19,
+  refreshCatalog = 28,
+  validateTool = 31,
+  open = 32,
+  openLocation = 33,
+  setProgressor = 39,
+  resetProgressor = 40,
+  setProgressorLabel = 41,
+  setProgressorPosition = 42,
+};
+
+class PipeChannel {
+ public:
+  explicit PipeChannel(HANDLE pipe);
+  HANDLE pipe() const { return pipe_; }
+
+  // What is sent next.
+  void clear();
+  IStream* request() const { return outgoing_.get(); }
+  HRESULT add(IUnknown* object) { return SaveObject(object, outgoing_.get(), true); }
+  HRESULT add(const wchar_t* text) { return WriteString(outgoing_.get(), text); }
+  HRESULT add(const VARIANT& value) { return Write(outgoing_.get(), value); }
+
+  // False when the other side is gone.
+  bool ask(PipeOperation operation);  // with the blob
+  bool writeWord(std::uint32_t word);
+  bool writeBlob();  // its size, then its bytes
+
+  std::uint32_t readStatus() const;
+  // Reads the next blob whole. E_FAIL for one that does not arrive, and for a size that nobody means.
+  HRESULT readBlob();
+  IStream* reply() const { return incoming_.get(); }
+  template <class T>
+  HRESULT take(ComPtr<T>& object) {
+    ComPtr<IUnknown> read;
+    RETURN_IF_FAILED(LoadObject(read, incoming_.get()));
+    object = query<T>(read);
+    return object ? S_OK : E_NOINTERFACE;
+  }
+  HRESULT take(BString& text) { return ReadString(incoming_.get(), text); }
+  HRESULT take(VARIANT* value) { return Read(incoming_.get(), value); }
+
+ private:
+  HANDLE pipe_;
+  ComPtr<IStream> outgoing_;
+  ComPtr<IStream> incoming_;
+  std::vector<unsigned char> buffer_;
+};
+
+}  // namespace qiro

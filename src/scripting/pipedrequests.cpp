@@ -1,0 +1,76 @@
+// What the scripting object asks its host to do.
+#include "src/scripting/pipedrequests.h"
+
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "src/scripting/parametervalues.h"
+
+namespace qiro {
+
+// A message has no answer: a broken pipe shows here or not at all.
+HRESULT GpScriptBase::sendMessage(IGPMessage* message) {
+  const auto copy = create<IClone>(CLSID_GPMessage);
+  if (!copy) return E_FAIL;
+  RETURN_IF_FAILED(copy->Assign(query<IClone>(message).get()));
+  m_messageChannel->clear();
+  RETURN_IF_FAILED(query<IPersistStream>(copy)->Save(m_messageChannel->request(), false));
+  return m_messageChannel->ask(PipeOperation::message) ? S_OK : E_FAIL;
+}
+
+HRESULT GpScriptBase::askForStatus(PipeOperation operation, std::uint32_t& status) {
+  m_operations->ask(operation);
+  status = m_operations->readStatus();
+  return status == 1 ? S_OK : E_FAIL;
+}
+
+// The tool comes back with what it made of its derived outputs, and with its messages.
+HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* parameters,
+                                 IGPEnvironmentManager* environments, ComPtr<IGPMessages>& messages) {
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  if (!process || !settings) return E_FAIL;
+  settings->putref_Parent(environments);
+  if (const auto own = query<IGPEnvironmentManagerPrepare>(settings)) own->Prepare();
+  RETURN_IF_FAILED(process->putref_Tool(tool));
+  process->putref_EnvironmentManager(settings.get());
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    if (parameter && SUCCEEDED(parameter->get_Value(value.out())))
+      process->PutValue(scripting::nameOf(parameter.get()), value.get());
+  }
+
+  std::uint32_t status = 0;
+  m_operations->clear();
+  RETURN_IF_FAILED(m_operations->add(process.get()));
+  const HRESULT hr =
+      askForStatus(validateOnly ? PipeOperation::validateTool : PipeOperation::runTool, status);
+  RETURN_IF_FAILED(m_operations->readBlob());
+  ComPtr<IMdProcess> done;
+  ComPtr<IArray> results;
+  RETURN_IF_FAILED(m_operations->take(done));
+  RETURN_IF_FAILED(done->get_Parameters(results.out()));
+  const auto edit = query<IArrayEdit>(parameters);
+  for (std::int32_t i = 0; i < std::min(countOf(parameters), countOf(results.get())); ++i) {
+    const auto result = elementAt<IGPParameter>(results.get(), i);
+    if (scripting::isOutput(result.get()) && scripting::isDerived(result.get()))
+      edit->Replace(i, result.get());
+  }
+  messages = create<IGPMessages>(CLSID_GPMessages);
+  if (!messages) return E_FAIL;
+  RETURN_IF_FAILED(query<IPersistStream>(messages)->Load(m_operations->reply()));
+  return hr;
+}
+
+HRESULT GpScriptBase::putPipedProperty(IGPEnvironment* environment, const VARIANT& value) {
+  BString name;
+  ComPtr<IGPEnvironmentManager> updated, parent;
+  RETURN_IF_FAILED(environment->get_Name(name.out()));
+  RETURN_IF_FAILED(
+      askForObject(PipeOperation::putEnvironment, updated, name.c_str(), value, m_environmentManager.get()));
+  if (m_geoProcessor) m_geoProcessor->get_EnvironmentManager(parent.out());
+  updated->putref_Parent(parent.get());
+  m_environmentManager = updated;
+  return S_OK;
+}
+
+}  // namespace qiro

@@ -1,0 +1,117 @@
+// A script whose work its host does: the answers are those of a script that works alone, and a host that is
+// broken gives an error, never a wait.
+#include <cstdlib>
+#include <thread>
+
+#include "framework/scripting/scripthost.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/os/files.h"
+#include "platform/os/pipe.h"
+#include "qiro/scripting/gpscriptbase.h"
+#include "tests/support/geodatabase.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro {
+namespace {
+
+class PipedScript : public test::Geodatabase {
+ protected:
+  // `serve` gets the host's end of the pipe.
+  template <class Serve>
+  void start(Serve serve) {
+    const std::wstring name = folder.file(L"pipe");
+    server.reset();  // the name must be free
+    server = std::make_unique<PipeServer>(name);
+    ASSERT_TRUE(server->isListening());
+    host = std::thread([this, serve] { serve(server->accept()); });
+    setenv("GP_PIPE_NAME", toUtf8(name).c_str(), 1);
+    setenv("GP_PROXY_OPS", "true", 1);
+    script = GpScriptBase::GetGpScriptBase();
+  }
+  void TearDown() override {
+    script.reset();
+    if (host.joinable()) host.join();
+    unsetenv("GP_PIPE_NAME");
+    unsetenv("GP_PROXY_OPS");
+    Geodatabase::TearDown();
+  }
+  std::unique_ptr<PipeServer> server;
+  std::thread host;
+  ComPtr<GpScriptBase> script;
+  std::string heard;
+};
+
+TEST_F(PipedScript, TheHostDoesTheWork) {
+  createPoints(L"points", 3);
+  start([this](HANDLE pipe) {
+    ScriptHost(pipe, [this](IGPMessage* message) {
+      BString text;
+      message->get_Description(text.out());
+      heard += test::narrow(text.view()) + "|";
+    }).serve();
+  });
+  EXPECT_OK(script->AddWarning(L"careful", 5));
+  EXPECT_OK(script->AddMessage(L"on it", 0));
+
+  ComPtr<IGPEnvironment> setting;
+  Variant value;
+  ASSERT_OK(script->CheckProperty(L"workspace", setting.out()));
+  ASSERT_OK(script->PutProperty(setting.get(), Variant(folder.file(L"city.gdb").c_str())));
+  ASSERT_OK(script->CheckProperty(L"workspace", setting.out()));
+  ASSERT_OK(script->GetProperty(setting.get(), value.out()));
+  EXPECT_EQ(value.text(), folder.file(L"city.gdb").c_str());
+
+  Variant data(folder.file(L"city.gdb/points").c_str()), type(L"");
+  VARIANT_BOOL exists = VARIANT_FALSE;
+  EXPECT_OK(script->Exists(&data, &type, &exists));
+  EXPECT_TRUE(exists);
+
+  ComPtr<IGPTool> tool;
+  ComPtr<IGeoProcessorResult> result;
+  std::vector<Variant> arguments{Variant(2), Variant(L"40")};
+  ASSERT_OK(script->CheckMethod(L"Add_sums", tool.out()));
+  ASSERT_OK(script->InvokeMethodEx(tool.get(), arguments, nullptr, nullptr, false, result.out()));
+  result->get_ReturnValue(value.out());
+  EXPECT_EQ(value, Variant(42.0));
+  arguments = {Variant(666)};
+  EXPECT_EQ(script->InvokeMethodEx(tool.get(), arguments, nullptr, nullptr, false, result.out()), E_FAIL);
+  BString text;
+  script->GetMessages(nullptr, text.out());
+  EXPECT_NE(test::narrow(text.view()).find("Not with this number."), std::string::npos);
+
+  EXPECT_OK(script->SetProgressor(L"step", L"Counting", 0, 9, 3));
+  EXPECT_OK(script->SetProgressorPosition(-1));
+  script.reset();
+  host.join();
+  EXPECT_EQ(heard, "careful|on it|");
+}
+
+TEST_F(PipedScript, ABrokenHostIsAnError) {
+  const std::uint32_t words[] = {1, 3u << 30, 7};
+  const std::function<void(HANDLE)> hosts[] = {[](HANDLE pipe) { CloseHandle(pipe); },
+                                               [&](HANDLE pipe) {  // promises a blob of 3 GB and goes
+                                                 DWORD done = 0;
+                                                 WriteFile(pipe, words, sizeof(words), &done);
+                                                 CloseHandle(pipe);
+                                               },
+                                               [&](HANDLE pipe) {  // closes half way through a word
+                                                 DWORD done = 0;
+                                                 WriteFile(pipe, words, 6, &done);
+                                                 CloseHandle(pipe);
+                                               }};
+  for (const auto& serve : hosts) {
+    start(serve);
+    Variant argument(L"text");
+    ComPtr<IGPValue> value;
+    script->Variant2GPValue(&argument, nullptr, value.out());
+    EXPECT_FALSE(value);
+    ComPtr<IDataElement> element;
+    script->Variant2DataElement(&argument, element.out());
+    EXPECT_FALSE(element);
+    script.reset();
+    host.join();
+  }
+}
+
+}  // namespace
+}  // namespace qiro
