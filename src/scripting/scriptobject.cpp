@@ -1,10 +1,8 @@
 // The scripting object's life and its framework objects.
-#include <cstdlib>
-
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
-#include "platform/os/files.h"
 #include "platform/os/pipe.h"
+#include "platform/os/process.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -35,11 +33,11 @@ GpScriptBase::GpScriptBase()
   if (m_geoProcessorFactory)
     m_ownsGeoProcessor = m_geoProcessorFactory->GetGeoprocessor(m_geoProcessor.out()) == S_FALSE;
   CheckInternals();
-  if (const char* const name = std::getenv("GP_PIPE_NAME")) m_pipe = openPipe(fromUtf8(name));
+  std::wstring name, operations;
+  if (readEnvironment("GP_PIPE_NAME", name)) m_pipe = openPipe(name);
   if (m_pipe != INVALID_HANDLE_VALUE) {
-    const char* const operations = std::getenv("GP_PROXY_OPS");
     m_messageChannel = std::make_unique<PipeChannel>(m_pipe);
-    if (operations && String(fromUtf8(operations)).CompareNoCase(L"TRUE") == 0)
+    if (readEnvironment("GP_PROXY_OPS", operations) && String(operations).CompareNoCase(L"TRUE") == 0)
       m_operations = m_messageChannel.get();
   }
   ResetGeoProcessorOPs(nullptr);
