@@ -5,6 +5,7 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/factorybase.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/utf8.h"
 #include "platform/geodatabase/workspaceobject.h"
@@ -33,16 +34,8 @@ bool hasExtension(const fs::path& path, std::string_view extension) {
 // The file and what SQLite keeps beside it.
 constexpr const char* sideFiles[] = {"", "-wal", "-shm", "-journal"};
 
-class GeodatabaseFactory : public IWorkspaceFactory, public IClassID {
+class GeodatabaseFactory : public FactoryBase {
  public:
-  using Interfaces = InterfaceList<IWorkspaceFactory, IClassID>;
-
-  HRESULT get_ClassID(IUID** classId) override { return makeUid(classId_).copyTo(classId); }
-  HRESULT GetClassID(CLSID* classId) override { return answerValue(classId_, classId); }
-  HRESULT GetProgID(BSTR* progId) override { return answerText(progId_, progId); }
-  HRESULT get_WorkspaceDescription(VARIANT_BOOL plural, BSTR* text) override {
-    return answer([&] { return answerText(description_ + std::wstring(plural ? L"s" : L""), text); });
-  }
   HRESULT get_WorkspaceType(qiroWorkspaceType* type) override {
     return answerValue(qiroLocalDatabaseWorkspace, type);
   }
@@ -66,20 +59,6 @@ class GeodatabaseFactory : public IWorkspaceFactory, public IClassID {
       };
       return openWorkspace(workspaceKey(path), open).copyTo(workspace);
     });
-  }
-
-  HRESULT Open(IPropertySet* connection, std::int32_t window, IWorkspace** workspace) override {
-    if (!connection || !workspace) return E_POINTER;
-    *workspace = nullptr;
-    Variant path;
-    RETURN_IF_FAILED(connection->GetProperty(L"DATABASE", path.out()));
-    return OpenFromFile(path.text(), window, workspace);
-  }
-  HRESULT ReadConnectionPropertiesFromFile(const wchar_t* path, IPropertySet** connection) override {
-    const auto set = create<IPropertySet>(CLSID_PropertySet);
-    if (!set) return E_FAIL;
-    RETURN_IF_FAILED(set->SetProperty(L"DATABASE", Variant(path)));
-    return set.copyTo(connection);
   }
 
   HRESULT Create(const wchar_t* parentFolder, const wchar_t* name, IPropertySet*, std::int32_t,
@@ -142,16 +121,11 @@ class GeodatabaseFactory : public IWorkspaceFactory, public IClassID {
   }
 
  protected:
-  GeodatabaseFactory(CLSID classId, const wchar_t* progId, const wchar_t* description)
-      : classId_(classId), progId_(progId), description_(description) {}
+  using FactoryBase::FactoryBase;
 
   virtual bool exists(const fs::path& place) = 0;
   virtual fs::path fileIn(const fs::path& place) = 0;
   virtual fs::path withExtension(std::wstring_view name) = 0;
-
-  CLSID classId_;
-  const wchar_t* progId_;
-  std::wstring description_;
 
  private:
   // A new empty geodatabase; nothing stays of one that cannot be made.

@@ -6,6 +6,7 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/factorybase.h"
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/files/texttable.h"
 #include "platform/geodatabase/workspaceobject.h"
@@ -140,17 +141,15 @@ class TextFolder final : public FolderStore {
   }
 };
 
-template <class Store, const CLSID& kClassId>
-class FolderFactory final : public Object<IWorkspaceFactory, IClassID> {
+constexpr wchar_t kShapefiles[] = L"qiroDataSourcesFile.ShapefileWorkspaceFactory";
+constexpr wchar_t kTexts[] = L"qiroDataSourcesFile.TextFileWorkspaceFactory";
+
+template <class Store, const CLSID& kClassId, const auto& kProgId>
+class FolderFactory final : public Object<FactoryBase> {
  public:
-  HRESULT get_ClassID(IUID** classId) override { return makeUid(kClassId).copyTo(classId); }
-  HRESULT GetClassID(CLSID* classId) override { return answerValue(kClassId, classId); }
-  HRESULT GetProgID(BSTR* progId) override { return answerText(progIdText(), progId); }
+  FolderFactory() : Object(kClassId, kProgId, L"Folder") {}
   HRESULT get_WorkspaceType(qiroWorkspaceType* type) override {
     return answerValue(qiroFileSystemWorkspace, type);
-  }
-  HRESULT get_WorkspaceDescription(VARIANT_BOOL plural, BSTR* text) override {
-    return answerText(plural ? L"Folders" : L"Folder", text);
   }
   HRESULT IsWorkspace(const wchar_t* path, VARIANT_BOOL* is) override {
     return path ? answer([&] { return answerBool(isFolder(path), is); }) : E_POINTER;
@@ -162,22 +161,10 @@ class FolderFactory final : public Object<IWorkspaceFactory, IClassID> {
       const std::wstring place = *path ? path : L".";
       if (!isFolder(place)) throw Failure{STG_E_FILENOTFOUND, L"There is no folder '" + place + L"'."};
       // A folder may be open as several kinds of workspace.
-      return openWorkspace(workspaceKey(place) + L"|" + progIdText(),
+      return openWorkspace(workspaceKey(place) + L"|" + kProgId,
                            [&] { return std::make_shared<Store>(place, kClassId); })
           .copyTo(workspace);
     });
-  }
-  HRESULT Open(IPropertySet* connection, std::int32_t window, IWorkspace** workspace) override {
-    Variant path;
-    if (!connection) return E_POINTER;
-    RETURN_IF_FAILED(connection->GetProperty(L"DATABASE", path.out()));
-    return OpenFromFile(path.text(), window, workspace);
-  }
-  HRESULT ReadConnectionPropertiesFromFile(const wchar_t* path, IPropertySet** connection) override {
-    const auto set = create<IPropertySet>(CLSID_PropertySet);
-    if (!set) return E_FAIL;
-    RETURN_IF_FAILED(set->SetProperty(L"DATABASE", Variant(path)));
-    return set.copyTo(connection);
   }
   HRESULT Create(const wchar_t* parentFolder, const wchar_t* name, IPropertySet*, std::int32_t,
                  IWorkspaceName** workspace) override {
@@ -220,20 +207,13 @@ class FolderFactory final : public Object<IWorkspaceFactory, IClassID> {
       if (moved) *moved = VARIANT_TRUE;
     });
   }
-
- private:
-  static std::wstring progIdText() {
-    return std::is_same_v<Store, TextFolder> ? L"qiroDataSourcesFile.TextFileWorkspaceFactory"
-                                             : L"qiroDataSourcesFile.ShapefileWorkspaceFactory";
-  }
 };
 
-using ShapefileFactory = FolderFactory<ShapefileFolder, CLSID_ShapefileWorkspaceFactory>;
-using TextFactory = FolderFactory<TextFolder, CLSID_TextFileWorkspaceFactory>;
-const ClassRegistration shapefiles = registerClass<ShapefileFactory>(
-    CLSID_ShapefileWorkspaceFactory, L"qiroDataSourcesFile.ShapefileWorkspaceFactory");
-const ClassRegistration texts = registerClass<TextFactory>(CLSID_TextFileWorkspaceFactory,
-                                                           L"qiroDataSourcesFile.TextFileWorkspaceFactory");
+using ShapefileFactory = FolderFactory<ShapefileFolder, CLSID_ShapefileWorkspaceFactory, kShapefiles>;
+using TextFactory = FolderFactory<TextFolder, CLSID_TextFileWorkspaceFactory, kTexts>;
+const ClassRegistration shapefiles =
+    registerClass<ShapefileFactory>(CLSID_ShapefileWorkspaceFactory, kShapefiles);
+const ClassRegistration texts = registerClass<TextFactory>(CLSID_TextFileWorkspaceFactory, kTexts);
 
 }  // namespace
 }  // namespace qiro
