@@ -3,12 +3,11 @@
 // SQLite needs for the same by itself: INSERT … SELECT of the rows, then of the spatial index. Prints
 // the times and their ratios; below 1 we are faster. Then the same with a projection, beside what
 // projecting the bare coordinates takes.
-#include <chrono>
 #include <cmath>
 #include <cstdio>
-#include <cstdlib>
 #include <filesystem>
 
+#include "benchmarks/measure.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/workspace.h"
@@ -21,18 +20,6 @@
 using namespace qiro;
 
 namespace {
-
-void need(HRESULT result, const char* what) {
-  if (result == S_OK) return;
-  std::fprintf(stderr, "%s failed: %08x\n", what, static_cast<unsigned>(result));
-  std::exit(1);
-}
-
-double seconds(const auto& work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 ComPtr<IFields> fieldsWith(qiroGeometryType shape) {
   struct Wanted {

@@ -1,11 +1,10 @@
 // Copies a million points with six attributes from one geodatabase into another, through cursors and a
 // row buffer, and compares with what SQLite needs for the same by itself: INSERT … SELECT of the rows,
 // then of the spatial index. Prints both times and their ratio; below 1 we are faster.
-#include <chrono>
 #include <cstdio>
-#include <cstdlib>
 #include <filesystem>
 
+#include "benchmarks/measure.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/workspace.h"
@@ -14,18 +13,6 @@
 using namespace qiro;
 
 namespace {
-
-void need(HRESULT result, const char* what) {
-  if (result == S_OK) return;
-  std::fprintf(stderr, "%s failed: %08x\n", what, static_cast<unsigned>(result));
-  std::exit(1);
-}
-
-double seconds(const auto& work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 ComPtr<IFields> pointFields() {
   const struct {
