@@ -139,6 +139,13 @@ class TextFolder final : public FolderStore {
     if (!DeleteFileW(file(find(name).name)))
       throw Failure{lastErrorCode(), L"'" + std::wstring(name) + L"' cannot be deleted."};
   }
+  void rename(std::wstring_view name, qiroDatasetType, std::wstring_view newName) override {
+    const FileSystemPath old(find(name).name);
+    FileSystemPath renamed{newName};
+    if (renamed.GetExtension().IsEmpty()) renamed.SetExtension(old.GetExtension());
+    if (!MoveFileW(file(old.view()), file(renamed.view())))
+      throw Failure{lastErrorCode(), L"'" + old.str() + L"' cannot be renamed to '" + renamed.str() + L"'."};
+  }
 };
 
 constexpr wchar_t kShapefiles[] = L"qiroDataSourcesFile.ShapefileWorkspaceFactory";
