@@ -6,7 +6,6 @@
 #include <cstring>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "platform/com/createinstance.h"
@@ -14,31 +13,26 @@
 #include "platform/os/files.h"
 #include "platform/text/variantvalue.h"
 #include "platform/xml/document.h"
+#include "platform/xml/typetable.h"
 
 namespace qiro {
-
-constexpr const wchar_t* kNamespace = L"http://schemas.qiro.example/types";
-const wchar_t* const c_xml_ns_qiro = kNamespace;
 
 namespace {
 
 constexpr const char* kSchemaInstance = "http://www.w3.org/2001/XMLSchema-instance";
 constexpr int kDeepest = 200;
 
-using TypeKey = std::pair<std::wstring, std::wstring>;  // namespace, name
-
-struct TypeTable {
-  std::mutex mutex;
-  std::map<TypeKey, CLSID> classes;
-};
-
-TypeTable& typeTable() {
-  static auto* const table = new TypeTable;
-  return *table;
-}
-
 const xmlChar* bytes(const std::string& text) { return reinterpret_cast<const xmlChar*>(text.c_str()); }
 std::string textOf(const xmlChar* text) { return text ? reinterpret_cast<const char*>(text) : ""; }
+
+// An attribute's text; empty when there is none.
+std::string attributeOf(xmlNode* element, const char* name, const char* uri = nullptr) {
+  xmlChar* const text =
+      uri ? xmlGetNsProp(element, BAD_CAST name, BAD_CAST uri) : xmlGetNoNsProp(element, BAD_CAST name);
+  std::string result = textOf(text);
+  xmlFree(text);
+  return result;
+}
 
 // Characters that no XML document can hold, written so that they come back: \xHHHHHH;
 std::string encoded(std::wstring_view text) {
@@ -228,7 +222,7 @@ class ElementData final : public Object<IXMLSerializeData> {
   HRESULT writeType() {
     if (typeName_.IsEmpty()) return S_OK;
     xmlSetNsProp(element_, context_.schemaInstance, BAD_CAST "type", bytes(toUtf8(typeName_.view())));
-    if (!typeNamespace_.IsEmpty() && typeNamespace_ != kNamespace) {
+    if (!typeNamespace_.IsEmpty() && typeNamespace_ != c_xml_ns_qiro) {
       xmlSetProp(element_, BAD_CAST "typens", bytes(toUtf8(typeNamespace_.view())));
     }
     return S_OK;
@@ -278,9 +272,7 @@ class ElementData final : public Object<IXMLSerializeData> {
     return S_OK;
   }
   HRESULT readVariant(xmlNode* child, VARIANT* value) {
-    xmlChar* const attribute = xmlGetProp(child, BAD_CAST "vt");
-    const auto type = static_cast<VARTYPE>(std::atoi(textOf(attribute).c_str()));
-    xmlFree(attribute);
+    const auto type = static_cast<VARTYPE>(std::atoi(attributeOf(child, "vt").c_str()));
     if (type & VT_ARRAY) return readArray(child, type & VT_TYPEMASK, value);
     if (type == VT_EMPTY || type == VT_NULL) return value->vt = type, S_OK;
     if (type == VT_UNKNOWN || type == VT_DISPATCH) {
@@ -331,90 +323,45 @@ HRESULT writeObject(Context& context, xmlNode* element, IUnknown* object) {
   return data->hasType() ? S_OK : reportError(E_FAIL, L"An object gave no type name for its XML element.");
 }
 
-HRESULT classOfElement(const Context& context, xmlNode* element, const wchar_t* typeNamespace,
-                       const wchar_t* typeName, CLSID& classId) {
-  (void)context;
-  xmlChar* const type = xmlGetNsProp(element, BAD_CAST "type", BAD_CAST kSchemaInstance);
-  xmlChar* const uri = xmlGetNoNsProp(element, BAD_CAST "typens");
-  TypeKey key{uri ? fromUtf8(textOf(uri)) : std::wstring(kNamespace), fromUtf8(textOf(type))};
-  if (const std::size_t colon = key.second.find(L':'); colon != std::wstring::npos)
-    key.second.erase(0, colon + 1);
-  if (!type) key = {typeNamespace && *typeNamespace ? typeNamespace : kNamespace, typeName ? typeName : L""};
-  xmlFree(type);
-  xmlFree(uri);
-  TypeTable& table = typeTable();
-  for (int attempt = 0; attempt < 2; ++attempt) {
-    {
-      const std::lock_guard lock(table.mutex);
-      if (const auto found = table.classes.find(key); found != table.classes.end()) {
-        classId = found->second;
-        return S_OK;
-      }
-      // Lists of anything share one class.
-      if (const auto array = table.classes.find({kNamespace, L"Array"});
-          key.second.starts_with(L"ArrayOf") && array != table.classes.end()) {
-        classId = array->second;
-        return S_OK;
-      }
-    }
-    // Asking for a class that nobody has makes the registry load every component.
-    CLSID ignored;
-    CLSIDFromProgID(L"qiro.NoSuchClass", &ignored);
-  }
-  return reportError(REGDB_E_CLASSNOTREG, L"The XML type '" + key.second + L"' is not known.");
+// The class of an element: of the type that it names, else of the one that the reader expects.
+HRESULT classOfElement(xmlNode* element, const wchar_t* typeNamespace, const wchar_t* typeName,
+                       CLSID& classId) {
+  const std::string type = attributeOf(element, "type", kSchemaInstance);
+  if (type.empty())
+    return classOfXmlType(typeNamespace ? typeNamespace : L"", typeName ? typeName : L"", classId);
+  const std::wstring uri = fromUtf8(attributeOf(element, "typens"));
+  return classOfXmlType(uri, fromUtf8(type.substr(type.find(':') + 1)), classId);
 }
 
 HRESULT readObject(Context& context, xmlNode* element, const wchar_t* typeNamespace, const wchar_t* typeName,
                    IUnknown** object) {
   const DepthGuard guard(context);
   if (guard.tooDeep()) return reportError(E_FAIL, L"The XML document is nested too deeply.");
-  if (xmlChar* const nil = xmlGetNsProp(element, BAD_CAST "nil", BAD_CAST kSchemaInstance)) {
-    xmlFree(nil);
-    return S_OK;
-  }
-  if (xmlChar* const reference = xmlGetNoNsProp(element, BAD_CAST "href")) {
-    const auto found = context.read.find(textOf(reference).substr(1));
-    xmlFree(reference);
+  if (!attributeOf(element, "nil", kSchemaInstance).empty()) return S_OK;
+  if (const std::string reference = attributeOf(element, "href"); !reference.empty()) {
+    const auto found = context.read.find(reference.substr(1));
     if (found == context.read.end())
       return reportError(E_FAIL, L"The XML document refers to an object that it does not hold.");
     return found->second.copyTo(object);
   }
   CLSID classId;
-  RETURN_IF_FAILED(classOfElement(context, element, typeNamespace, typeName, classId));
+  RETURN_IF_FAILED(classOfElement(element, typeNamespace, typeName, classId));
   const ComPtr<IXMLSerialize> made = create<IXMLSerialize>(classId);
   if (!made) return REGDB_E_CLASSNOTREG;
   const ComPtr<ElementData> data = make<ElementData>(context, element);
   RETURN_IF_FAILED(made->Deserialize(data.get()));
-  if (xmlChar* const id = xmlGetNoNsProp(element, BAD_CAST "id")) {
-    context.read.emplace(textOf(id), made);
-    xmlFree(id);
-  }
+  if (const std::string id = attributeOf(element, "id"); !id.empty()) context.read.emplace(id, made);
   return ComPtr<IUnknown>(query<IUnknown>(made)).copyTo(object);
 }
 
 }  // namespace
-
-XmlTypeRegistration::XmlTypeRegistration(const wchar_t* typeName, REFCLSID classId,
-                                         const wchar_t* typeNamespace) {
-  TypeTable& table = typeTable();
-  const std::lock_guard lock(table.mutex);
-  table.classes[{typeNamespace ? typeNamespace : kNamespace, typeName}] = classId;
-}
-
-std::vector<XmlType> registeredXmlTypes() {
-  TypeTable& table = typeTable();
-  const std::lock_guard lock(table.mutex);
-  std::vector<XmlType> types;
-  for (const auto& [key, classId] : table.classes) types.push_back({key.second, key.first, classId});
-  return types;
-}
 
 HRESULT objectToXmlBytes(IUnknown* object, const wchar_t* elementName, std::string& result) {
   const XmlDocument document(xmlNewDoc(BAD_CAST "1.0"));
   xmlNode* const root = xmlNewNode(nullptr, bytes(toUtf8(elementName ? elementName : L"Object")));
   if (!document || !root) return E_OUTOFMEMORY;
   xmlDocSetRootElement(document.get(), root);
-  xmlNewNs(root, bytes(toUtf8(kNamespace)), BAD_CAST "qiro");
+  xmlNewNs(root, bytes(toUtf8(c_xml_ns_qiro)), BAD_CAST "qiro");
   Context context;
   context.schemaInstance = xmlNewNs(root, BAD_CAST kSchemaInstance, BAD_CAST "xsi");
   RETURN_IF_FAILED(writeObject(context, root, object));

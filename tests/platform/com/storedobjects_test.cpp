@@ -14,6 +14,7 @@
 #include "platform/geometry/spatialreference.h"
 #include "platform/os/files.h"
 #include "platform/text/objectstream.h"
+#include "platform/xml/serializer.h"
 #include "platform/xml/xmlpropertyset.h"
 
 namespace qiro {
@@ -56,12 +57,15 @@ std::string nameOf(REFCLSID classId) {
   return text;
 }
 
-// One new object of every class that can be stored.
+// One new object of every class that can be stored. A few, such as a process without a tool, cannot
+// be before they are set up.
 std::vector<std::pair<std::string, ComPtr<IUnknown>>> newObjects() {
   std::vector<std::pair<std::string, ComPtr<IUnknown>>> objects;
   for (const CLSID& classId : registeredClasses()) {
     const auto object = create<IUnknown>(classId);
-    if (query<IPersistStream>(object) || query<IPersistStreamInit>(object))
+    Bytes bytes;
+    if ((query<IPersistStream>(object) || query<IPersistStreamInit>(object)) &&
+        SUCCEEDED(save(object.get(), bytes)))
       objects.emplace_back(nameOf(classId), object);
   }
   return objects;
@@ -127,7 +131,7 @@ TEST(StoredObjects, AGraphComesBackAsItWas) { roundTrip(sampleGraph().get()); }
 
 TEST(StoredObjects, EveryClassComesBackAsItWas) {
   const auto objects = newObjects();
-  EXPECT_GT(objects.size(), 10U);
+  EXPECT_GT(objects.size(), 50U);
   for (const auto& [name, object] : objects) {
     SCOPED_TRACE(name);
     // Loading completes some objects that are not set up yet, such as parameters without a type.
@@ -137,6 +141,27 @@ TEST(StoredObjects, EveryClassComesBackAsItWas) {
     ASSERT_EQ(load(bytes, bytes.size(), complete), S_OK);
     roundTrip(complete.get());
   }
+}
+
+TEST(StoredObjects, DocumentsGiveBackTheirObjectsAndDamagedOnesAnErrorOrASoundObject) {
+  std::mt19937 random(20261222);
+  int documents = 0;
+  for (const auto& [name, object] : newObjects()) {
+    SCOPED_TRACE(name);
+    std::string xml;
+    ComPtr<IUnknown> loaded;
+    // Some objects have no form in documents until they are set up.
+    if (!query<IXMLSerialize>(object) || FAILED(objectToXmlBytes(object.get(), L"Object", xml))) continue;
+    ++documents;
+    EXPECT_EQ(objectFromXmlBytes(xml, loaded.out()), S_OK) << xml;
+    for (int round = 0; round < 60; ++round) {
+      std::string altered = xml;
+      altered[random() % xml.size()] = "<>/\"=#09a\\"[random() % 10];
+      Bytes again;
+      if (SUCCEEDED(objectFromXmlBytes(altered, loaded.out())) && loaded) save(loaded.get(), again);
+    }
+  }
+  EXPECT_GT(documents, 10);
 }
 
 TEST(StoredObjects, EveryCutOfAStreamIsAnError) {

@@ -71,6 +71,7 @@ TEST(XmlSerializer, RefusesWhatIsUnknownUnsoundOrUnsafe) {
            L"<a xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\" xsi:type=\"NoSuchType\"/>",
            L"<!DOCTYPE a [<!ENTITY e SYSTEM \"file:///etc/hostname\">]><a>&e;</a>",
            L"<a href=\"#id7\"/>",
+           L"<a href=\"\"/>",
        }) {
     EXPECT_TRUE(FAILED(objectFromXml(xml, object.out()))) << toUtf8(xml);
     EXPECT_FALSE(object);
