@@ -54,6 +54,9 @@ void WorkspaceStore::rename(std::wstring_view, qiroDatasetType, std::wstring_vie
 void WorkspaceStore::putDomain(IDomain*, bool) { refuse(L"hold domains"); }
 void WorkspaceStore::deleteDomain(std::wstring_view) { refuse(L"hold domains"); }
 void WorkspaceStore::createRelationship(const RelationshipInfo&) { refuse(L"hold relationships"); }
+void WorkspaceStore::keepObject(std::wstring_view, const KeptObject&) {
+  refuse(L"keep drawings and settings");
+}
 void WorkspaceStore::lock(std::wstring_view, bool) {}
 std::wstring WorkspaceStore::metadata(std::wstring_view) { return {}; }
 void WorkspaceStore::putMetadata(std::wstring_view, std::wstring_view) { refuse(L"keep metadata"); }

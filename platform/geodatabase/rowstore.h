@@ -131,6 +131,14 @@ struct RelationshipInfo {
   bool attachments = false;
 };
 
+// Something that belongs to a table beside its rows, in its stored form: a drawing, the settings of a
+// class extension.
+struct KeptObject {
+  std::wstring name;  // the only one of its kind in the workspace
+  std::wstring table;
+  std::string bytes;
+};
+
 // A lock on a table's schema.
 struct LockInfo {
   std::wstring user;
@@ -226,6 +234,9 @@ class WorkspaceStore {
 
   virtual std::vector<RelationshipInfo> relationships() { return {}; }
   virtual void createRelationship(const RelationshipInfo& relationship);
+
+  virtual std::vector<KeptObject> keptObjects(std::wstring_view) { return {}; }  // of a kind
+  virtual void keepObject(std::wstring_view kind, const KeptObject& object);     // no bytes: it goes
 
   // Locks on schemas that other processes see. Whoever has a table open shares it; taking it alone
   // fails with the holder's name while others do. An empty name stands for the whole workspace.

@@ -15,6 +15,7 @@
 namespace qiro {
 
 struct IRelationshipClass;
+struct IStringArray;
 struct IWorkspaceFactory;
 
 struct IWorkspace : IUnknown {
@@ -119,6 +120,22 @@ struct IWorkspaceExtensionManager : IUnknown {
   virtual HRESULT get_ExtensionCount(std::int32_t* count) = 0;
   virtual HRESULT get_Extension(std::int32_t index, IUnknown** extension) = 0;
   virtual HRESULT FindExtension(IUID* classId, IUnknown** extension) = 0;  // null for none
+};
+// An extension lies in the category and is made anew for whoever asks; what it keeps is the workspace's.
+struct IWorkspaceExtension : IUnknown {
+  static constexpr GUID iid = "{B65E1DAE-9553-4647-98F6-3454DD9EAD5C}"_guid;
+  virtual HRESULT putref_Workspace(IWorkspace* workspace) = 0;
+};
+inline constexpr CATID CATID_WorkspaceExtensions = "{A7C98069-57DA-42B3-A795-0C5DB64DA7AA}"_guid;
+// Sets of properties that a workspace keeps for its extensions, by kind and name. One that belongs to a
+// table follows it when it is renamed, and goes with it.
+struct IWorkspaceKeptProperties : IUnknown {
+  static constexpr GUID iid = "{0A2E9A05-01CB-4ED0-8DAF-BC1F2FEF7B82}"_guid;
+  virtual HRESULT GetNames(const wchar_t* kind, const wchar_t* table, IStringArray** names) = 0;  // null: all
+  virtual HRESULT GetProperties(const wchar_t* kind, const wchar_t* name, IPropertySet** properties,
+                                BSTR* table) = 0;  // a failure when there is none
+  virtual HRESULT PutProperties(const wchar_t* kind, const wchar_t* name, const wchar_t* table,
+                                IPropertySet* properties) = 0;  // null removes them
 };
 struct IWorkspaceExtensionDatasets : IUnknown {
   static constexpr GUID iid = "{A3687E5F-34E4-4F25-8638-CFB9BC215506}"_guid;

@@ -99,7 +99,8 @@ HRESULT WorkspaceObject::QueryInterface(REFIID id, void** out) {
   const bool hidden =
       (!store_->isDatabase() &&
        (id == ISQLSyntax::iid || id == IWorkspaceDomains::iid || id == IDatabaseCompact::iid ||
-        id == ISpatialIndexWorkspace::iid || id == IAnnotationWorkspace::iid)) ||
+        id == ISpatialIndexWorkspace::iid || id == IAnnotationWorkspace::iid ||
+        id == IWorkspaceExtensionManager::iid || id == IWorkspaceKeptProperties::iid)) ||
       (!store_->hasTransactions() && (id == IWorkspaceEdit::iid || id == IWorkspaceTransaction::iid ||
                                       id == IWorkspaceTransactionOptions::iid)) ||
       (id == IFileGeodatabaseWorkspace::iid && store_->factory() != CLSID_FileGeodatabaseWorkspaceFactory);

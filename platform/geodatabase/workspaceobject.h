@@ -22,7 +22,7 @@ class WorkspaceObject final
                           IWorkspaceTransactionOptions, IWorkspaceDomains, IWorkspaceProperties,
                           IDatabaseCompact, ISQLSyntax, IWorkspaceNames, IFeatureDatasetMemberNames,
                           ISpatialIndexWorkspace, IFileGeodatabaseWorkspace, IWorkspacePath, ISchemaLock,
-                          IAnnotationWorkspace> {
+                          IAnnotationWorkspace, IWorkspaceExtensionManager, IWorkspaceKeptProperties> {
  public:
   explicit WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store) : store_(std::move(store)) {}
   ~WorkspaceObject() override;
@@ -75,6 +75,16 @@ class WorkspaceObject final
                                 IFeatureClass* linked, IUnknown* annotationClasses, IUnknown* referenceScale,
                                 IUnknown* symbols, VARIANT_BOOL requireSymbolFromTable,
                                 IFeatureClass** annotationClass) override;
+
+  // IWorkspaceExtensionManager, IWorkspaceKeptProperties
+  HRESULT get_ExtensionCount(std::int32_t* count) override;
+  HRESULT get_Extension(std::int32_t index, IUnknown** extension) override;
+  HRESULT FindExtension(IUID* classId, IUnknown** extension) override;
+  HRESULT GetNames(const wchar_t* kind, const wchar_t* table, IStringArray** names) override;
+  HRESULT GetProperties(const wchar_t* kind, const wchar_t* name, IPropertySet** properties,
+                        BSTR* table) override;
+  HRESULT PutProperties(const wchar_t* kind, const wchar_t* name, const wchar_t* table,
+                        IPropertySet* properties) override;
 
   // IDataset
   HRESULT get_Name(BSTR* name) override { return get_PathName(name); }

@@ -1,6 +1,10 @@
 // New feature classes from a path: their fields, their shapes, and where they may not be made.
 #include <regex>
 
+#include "platform/carto/representation.h"
+#include "platform/com/classid.h"
+#include "platform/com/propertyset.h"
+#include "platform/text/objectstream.h"
 #include "src/outputs/fieldlists.h"
 #include "tests/outputs/outputstest.h"
 
@@ -238,6 +242,70 @@ TEST_F(NewFeatureClasses, BringTheirDomainsAndSubtypes) {
   int count = 0;
   while (all->Next(domain.out()) == S_OK) ++count;
   EXPECT_EQ(count, 2);
+}
+
+// Drawing rules go along, tied to the fields as they are called in the output.
+TEST_F(NewFeatureClasses, BringTheirRepresentations) {
+  const auto drawn = addFeatures(
+      L"drawn", {makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
+                 makeField(L"RuleID", qiroFieldTypeInteger), makeField(L"Override", qiroFieldTypeBlob),
+                 makeField(L"NAME", qiroFieldTypeString, 10)});
+  const auto extensionOf = [](IWorkspace* holder) {
+    ComPtr<IUnknown> extension;
+    query<IWorkspaceExtensionManager>(holder)->FindExtension(
+        makeUid(CLSID_RepresentationWorkspaceExtension).get(), extension.out());
+    return query<IRepresentationWorkspaceExtension>(extension);
+  };
+  const auto rules = create<IPropertySet>(CLSID_PropertySet);
+  rules->SetProperty(L"Colour", Variant(L"red"));
+  ComPtr<IRepresentationClass> made;
+  ASSERT_OK(extensionOf(workspace.get())
+                ->CreateRepresentationClass(drawn.get(), L"drawn_Rep", L"RuleID", L"Override", VARIANT_TRUE,
+                                            rules.get(), nullptr, made.out()));
+  EXPECT_TRUE(GPFunctionBase::IsRepresentationField(drawn.get(), L"ruleid"));
+
+  const auto copy = make(inCity(L"copy"), {drawn}, GP_NO_FID);
+  ASSERT_OK(result);
+  ComPtr<IEnumDataset> classes;
+  ComPtr<IDataset> dataset;
+  ASSERT_OK(GPFunctionBase::GetRepresentationClasses(copy.get(), classes.out()));
+  ASSERT_EQ(classes->Next(dataset.out()), S_OK);
+  BString name;
+  dataset->get_Name(name.out());
+  EXPECT_EQ(name, L"drawn_Rep_1");
+  const auto copied = query<IRepresentationClass>(dataset);
+  std::int32_t rule = -1;
+  Variant colour;
+  ComPtr<IUnknown> copiedRules;
+  ASSERT_OK(copied->get_RuleIDFieldIndex(&rule));
+  EXPECT_EQ(rule, 2);
+  ASSERT_OK(copied->get_Rules(copiedRules.out()));
+  query<IPropertySet>(copiedRules)->GetProperty(L"Colour", colour.out());
+  EXPECT_EQ(colour.text(), L"red");
+
+  // A feature's own shape goes, its other exceptions stay.
+  const auto overrides = create<IPropertySet>(CLSID_PropertySet);
+  overrides->SetProperty(L"Shape", Variant(1));
+  overrides->SetProperty(L"Size", Variant(7));
+  ComPtr<IStream> stream;
+  CreateMemoryStream(stream.out());
+  SaveObject(overrides.get(), stream.get(), 0);
+  ComPtr<IFeature> feature;
+  ASSERT_OK(copy->CreateFeature(feature.out()));
+  ASSERT_OK(feature->put_Value(3, Variant(query<IUnknown>(stream).get())));
+  ASSERT_OK(feature->Store());
+  ASSERT_OK(GPFunctionBase::ClearGeomOverrides(copy.get()));
+  EXPECT_EQ(askSqlite(file(),
+                      "SELECT instr(hex(Override), '5300680061007000') > 0, "
+                      "instr(hex(Override), '530069007A006500') > 0 FROM copy"),
+            "0|1");
+
+  ASSERT_OK(make(folder.file(L"drawn.shp"), {drawn}, GP_NO_FID) ? result : E_FAIL);
+  ComPtr<IFields> fields, stripped;
+  drawn->get_Fields(fields.out());
+  ASSERT_OK(
+      GPFunctionBase::StripRepresentationFields(drawn.get(), workspace.get(), fields.get(), stripped.out()));
+  EXPECT_FALSE(stripped);
 }
 
 // Countries as other programs wrote them, in a package and in a shapefile, to every kind of place.

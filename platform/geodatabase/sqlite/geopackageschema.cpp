@@ -66,14 +66,17 @@ CREATE TABLE qiro_references (
   table_name TEXT NOT NULL PRIMARY KEY COLLATE NOCASE, x_min REAL, x_max REAL, y_min REAL, y_max REAL,
   z_min REAL, z_max REAL, m_min REAL, m_max REAL, xy_resolution REAL, z_resolution REAL, m_resolution REAL,
   xy_tolerance REAL, z_tolerance REAL, m_tolerance REAL);
+CREATE TABLE qiro_objects (
+  kind TEXT NOT NULL, name TEXT NOT NULL COLLATE NOCASE, table_name TEXT NOT NULL COLLATE NOCASE, value BLOB,
+  PRIMARY KEY (kind, name));
 CREATE TABLE qiro_relationships (
   name TEXT NOT NULL PRIMARY KEY COLLATE NOCASE, origin TEXT NOT NULL COLLATE NOCASE,
   destination TEXT NOT NULL COLLATE NOCASE, cardinality INTEGER NOT NULL, primary_key TEXT NOT NULL,
   foreign_key TEXT NOT NULL, forward_label TEXT, backward_label TEXT, attachments INTEGER NOT NULL DEFAULT 0);
 )";
-constexpr std::array ownTableNames = {"qiro_datasets",         "qiro_fields",        "qiro_subtypes",
-                                      "qiro_subtype_rules",    "qiro_domains",       "qiro_domain_codes",
-                                      "qiro_feature_datasets", "qiro_relationships", "qiro_references"};
+constexpr std::array ownTableNames = {
+    "qiro_datasets",     "qiro_fields",           "qiro_subtypes",      "qiro_subtype_rules", "qiro_domains",
+    "qiro_domain_codes", "qiro_feature_datasets", "qiro_relationships", "qiro_references",    "qiro_objects"};
 
 // %T table, %C shape column, %I id column, %R R-tree; each quoted.
 struct SpatialTrigger {

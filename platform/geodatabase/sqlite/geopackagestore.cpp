@@ -195,7 +195,7 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
     for (const char* table :
          {"gpkg_contents", "gpkg_geometry_columns", "gpkg_extensions", "gpkg_metadata_reference",
           "gpkg_data_columns", "gpkg_ogr_contents", "qiro_datasets", "qiro_fields", "qiro_subtypes",
-          "qiro_subtype_rules", "qiro_references"}) {
+          "qiro_subtype_rules", "qiro_references", "qiro_objects"}) {
       replace(table, "table_name");
     }
     replace("gpkg_contents", "identifier");

@@ -42,6 +42,8 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
 
   std::vector<RelationshipInfo> relationships() override;
   void createRelationship(const RelationshipInfo& relationship) override;
+  std::vector<KeptObject> keptObjects(std::wstring_view kind) override;
+  void keepObject(std::wstring_view kind, const KeptObject& object) override;
   std::vector<LockInfo> locks(std::wstring_view table) override { return locks_.holders(table); }
   void lock(std::wstring_view table, bool exclusive) override;
   SchemaLocks& schemaLocks() { return locks_; }

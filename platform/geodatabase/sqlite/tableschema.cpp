@@ -147,7 +147,7 @@ void eraseTable(GeoPackageStore& store, std::wstring_view name) {
   constexpr const char* mentions[] = {"gpkg_geometry_columns", "gpkg_extensions",   "gpkg_metadata_reference",
                                       "gpkg_data_columns",     "gpkg_ogr_contents", "gpkg_contents",
                                       "qiro_datasets",         "qiro_fields",       "qiro_subtypes",
-                                      "qiro_subtype_rules",    "qiro_references"};
+                                      "qiro_subtype_rules",    "qiro_references",   "qiro_objects"};
   for (const char* table : mentions) {
     if (!database.hasTable(table)) continue;
     database.prepare(std::string("DELETE FROM ") + table + " WHERE lower(table_name) = lower(?)")

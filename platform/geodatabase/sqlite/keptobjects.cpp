@@ -1,0 +1,37 @@
+// What extensions keep beside the tables of a geodatabase.
+#include "platform/geodatabase/sqlite/geopackagestore.h"
+
+namespace qiro::store {
+
+std::vector<KeptObject> GeoPackageStore::keptObjects(std::wstring_view kind) {
+  const auto lock = database_.guard();
+  std::vector<KeptObject> result;
+  if (!database_.hasTable("qiro_objects")) return result;
+  Statement find =
+      database_.prepare("SELECT name, table_name, value FROM qiro_objects WHERE kind = ? ORDER BY rowid");
+  find.bind(1, kind);
+  while (find.step()) result.push_back({find.text(0), find.text(1), std::string(find.cell(2).data)});
+  return result;
+}
+
+void GeoPackageStore::keepObject(std::wstring_view kind, const KeptObject& object) {
+  const auto lock = database_.guard();
+  change([&] {
+    needOwnTables();
+    if (object.bytes.empty()) {
+      database_.prepare("DELETE FROM qiro_objects WHERE kind = ? AND name = ?")
+          .bind(1, kind)
+          .bind(2, object.name)
+          .run();
+      return;
+    }
+    database_.prepare("INSERT OR REPLACE INTO qiro_objects VALUES (?, ?, ?, ?)")
+        .bind(1, kind)
+        .bind(2, object.name)
+        .bind(3, object.table)
+        .bind(4, Cell::bytes(object.bytes))
+        .run();
+  });
+}
+
+}  // namespace qiro::store
