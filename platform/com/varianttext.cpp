@@ -1,5 +1,6 @@
 #include "platform/com/varianttext.h"
 
+#include <algorithm>
 #include <charconv>
 #include <clocale>
 #include <cmath>
@@ -53,25 +54,27 @@ HRESULT parseNumber(const std::string& plain, T& value) {
                                                      : DISP_E_TYPEMISMATCH;
 }
 
-// Takes a time from the front of the text; false when none stands there.
+// Takes a time from the front of the text; false, and the text as it was, when none stands there.
 bool takeTime(std::wstring& text, SYSTEMTIME& time) {
-  int hour = 0, minute = 0, used = 0, more = 0;
-  double seconds = 0;
+  int hour = 0, minute = 0, seconds = 0, used = 0, more = 0;
   if (std::swscanf(text.c_str(), L" %2d:%2d%n", &hour, &minute, &used) != 2) return false;
-  if (std::swscanf(text.c_str() + used, L":%lf%n", &seconds, &more) == 1) used += more;
-  text.erase(0, static_cast<std::size_t>(used));
+  if (std::swscanf(text.c_str() + used, L":%2d%n", &seconds, &more) == 1) used += more;
+  std::wstring rest = text.substr(static_cast<std::size_t>(used));
+  // Dates hold whole seconds; a fraction has a point in every locale.
+  if (rest.starts_with(L'.')) rest.erase(0, std::min(rest.find_first_not_of(L"0123456789", 1), rest.size()));
 
-  const std::wstring_view half = trimmed(text);
+  const std::wstring_view half = trimmed(rest);
   const bool afternoon = equalNoCase(half, L"PM");
   if (afternoon || equalNoCase(half, L"AM")) {
     if (hour < 1 || hour > 12) return false;
     hour = hour % 12 + (afternoon ? 12 : 0);
-    text.clear();
+    rest.clear();
   }
-  if (hour < 0 || minute < 0 || !(seconds >= 0 && seconds < 60)) return false;
+  if (hour < 0 || hour > 23 || minute < 0 || minute > 59 || seconds < 0 || seconds > 59) return false;
   time.wHour = static_cast<std::uint16_t>(hour);
   time.wMinute = static_cast<std::uint16_t>(minute);
   time.wSecond = static_cast<std::uint16_t>(seconds);
+  text = rest;
   return true;
 }
 

@@ -37,6 +37,8 @@ TEST(VariantChangeType, FollowsTheStandardConversions) {
       {true, VT_I4, S_OK, -1},
       {L"True", VT_BOOL, S_OK, true},
       {L"2013/3/5 12:00:00", VT_DATE, S_OK, Variant::date(41338.5)},
+      {L"2013/3/5 12:00:00.75", VT_DATE, S_OK, Variant::date(41338.5)},
+      {L"2013/3/5 12:00:61", VT_DATE, DISP_E_TYPEMISMATCH, Variant()},
       {Variant::date(41338.5), VT_BSTR, S_OK, L"2013-03-05 12:00:00"},
       {L"2013-02-30", VT_DATE, DISP_E_TYPEMISMATCH, {}},
       {Variant(), VT_BSTR, S_OK, L""},
