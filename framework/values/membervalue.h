@@ -34,6 +34,7 @@ class Member {
   Member(const wchar_t* title, std::int32_t& value, Role role = whole)
       : title_(title), role_(role), at_(&value) {}
   Member(const wchar_t* title, double& value, Role role = whole) : title_(title), role_(role), at_(&value) {}
+  Member(const wchar_t* title, Variant& value, Role role = whole) : title_(title), role_(role), at_(&value) {}
   template <class T>
   Member(const wchar_t* title, ComPtr<T>& value, Role role = whole)
       : title_(title), role_(role), at_(Holder{&value, &held<T>, &hold<T>}) {}
@@ -68,7 +69,7 @@ class Member {
 
   const wchar_t* title_;
   Role role_;
-  std::variant<String*, VARIANT_BOOL*, std::int32_t*, double*, Holder> at_;
+  std::variant<String*, VARIANT_BOOL*, std::int32_t*, double*, Variant*, Holder> at_;
 };
 using Members = std::vector<Member>;
 

@@ -2,10 +2,10 @@
 // a separator, a blank or a quote.
 #include <vector>
 
+#include "framework/values/pieces.h"
 #include "framework/values/textvalue.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/gpdatatype.h"
-#include "platform/text/texttools.h"
 #include "qiro/values/clonecompare.h"
 
 namespace qiro {
@@ -28,32 +28,19 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
   }
   HRESULT Empty() override { return values_.clear(), GPValue::Empty(); }
   HRESULT GetAsText(BSTR* text) override {
-    String all;
+    std::vector<String> records;
     for (const auto& value : values_) {
       BString own;
-      value->GetAsText(own.out());
-      String piece(own.c_str());
-      if (piece.IsEmpty() || piece.FindOneOf(L"; '\"()") >= 0) {
-        piece.Replace(std::wstring_view(L"'"), L"''");
-        piece = String(L"'") + piece + L"'";
-      }
-      if (!all.IsEmpty()) all += L';';
-      all += piece;
+      RETURN_IF_FAILED(value->GetAsText(own.out()));
+      records.push_back(pieceOfText(own.view()));
     }
-    return answerText(all.view(), text);
+    return answerText(joinRecords(records).view(), text);
   }
   HRESULT SetAsText(const wchar_t* text, IGPMessage** message) override {
     if (message) *message = nullptr;
-    const auto pieces = create<ITextTokenizer>(CLSID_TextUtility);
-    if (!pieces) return E_FAIL;
-    RETURN_IF_FAILED(pieces->Start(text, L";"));
     std::vector<ComPtr<IGPValue>> values;
-    for (BString piece; pieces->NextRecord(piece.out()) == S_OK;) {
-      String own(piece.c_str());
-      if (own.GetLength() >= 2 && own.GetAt(0) == L'\'') {
-        own = own.Mid(1, own.GetLength() - 2);
-        own.Replace(std::wstring_view(L"''"), L"'");
-      }
+    for (const String& record : recordsIn(text)) {
+      const String own = textOfPiece(record);
       ComPtr<IGPValue> value;
       const auto type = member_ ? member_ : dataTypeByName(L"GPString");
       if (!type || type->CreateValue(own, value.out()) != S_OK || !value) return answerWrongValue(message);

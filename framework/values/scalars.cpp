@@ -1,15 +1,10 @@
 // Texts, numbers, dates, booleans and other single values.
+#include "framework/values/membervalue.h"
 #include "framework/values/textvalue.h"
-#include "platform/com/createinstance.h"
+#include "framework/values/valueregistration.h"
 
 namespace qiro {
 namespace {
-
-String numberText(double value) {
-  Variant text(value);
-  VariantChangeTypeEx(&text, &text, LOCALE_INVARIANT, 0, VT_BSTR);
-  return text.text();
-}
 
 // Numbers are read in the user's locale, and with a point.
 template <class T>
@@ -37,13 +32,30 @@ class PlainText : public Object<TextValue, IGPString> {
  private:
   String value_;
 };
-class GPString final : public PlainText {
+class TextHolder : public TextValue, public IGPString {
  public:
-  GPString() : PlainText(CLSID_GPString, L"GPString") {}
+  using Interfaces = InterfaceList<IGPValue, IGPDescribe, IClone, IPersistStream, IXMLSerialize, IGPString>;
+  using TextValue::TextValue;
+  HRESULT QueryInterface(REFIID id, void** out) override = 0;
+  ULONG AddRef() override = 0;
+  ULONG Release() override = 0;
+  HRESULT get_Value(BSTR* value) override { return GetAsText(value); }
+  HRESULT put_Value(const wchar_t* value) override { return SetAsText(value, nullptr); }
+
+ protected:
+  String format() const override { return value_; }
+  bool parse(const String& text) override { return value_ = text, true; }
+
+ private:
+  String value_;
 };
-class GPSQLExpression final : public PlainText {
+class GPString final : public Object<TextHolder> {
  public:
-  GPSQLExpression() : PlainText(CLSID_GPSQLExpression, L"GPSQLExpression") {}
+  GPString() : Object(CLSID_GPString, L"GPString") {}
+};
+class GPSQLExpression final : public Object<TextHolder> {
+ public:
+  GPSQLExpression() : Object(CLSID_GPSQLExpression, L"GPSQLExpression") {}
 };
 
 class GPLong final : public Object<TextValue, IGPLong> {
@@ -80,7 +92,7 @@ class GPDouble final : public Object<TextValue, IGPDouble> {
   HRESULT put_Value(double value) override { return value_ = value, setFilled(), S_OK; }
 
  protected:
-  String format() const override { return numberText(value_); }
+  String format() const override { return ToString(value_); }
   bool parse(const String& text) override { return readNumber(text, VT_R8, &VARIANT::dblVal, value_); }
 
  private:
@@ -126,58 +138,45 @@ class GPDate final : public Object<TextValue, IGPDate> {
     value_ = static_cast<const VARIANT&>(date).date;
     return true;
   }
-  String stored() const override { return numberText(value_); }
+  String stored() const override { return ToString(value_); }
   bool restore(const String& text) override { return readNumber(text, VT_R8, &VARIANT::dblVal, value_); }
 
  private:
   DATE value_ = 0;
 };
 
-// A value of any type that a script hands over; its text has the type in front when it is stored.
-class GPVariant final : public Object<TextValue, IGPVariant> {
+// A value of any type that a script hands over, objects and arrays included.
+class GPVariant final : public Object<MemberValue, IGPVariant> {
  public:
   GPVariant() : Object(CLSID_GPVariant, L"GPVariant") {}
-  HRESULT get_Value(VARIANT* value) override { return (isEmpty() ? Variant() : value_).copyTo(value); }
-  HRESULT put_Value(const VARIANT& value) override {
-    value_ = Variant(value);
-    if (value_.isEmpty()) return Empty();
-    setFilled();
-    return S_OK;
+  HRESULT IsEmpty(VARIANT_BOOL* empty) override {
+    return give(value_.isEmpty() ? VARIANT_TRUE : VARIANT_FALSE, empty);
   }
+  HRESULT GetAsText(BSTR* text) override {
+    if (const auto inner = query<IGPValue>(value_.object())) return inner->GetAsText(text);
+    return answerText(value_.text().view(), text);
+  }
+  HRESULT SetAsText(const wchar_t* text, IGPMessage** message) override {
+    if (message) *message = nullptr;
+    return put(value_, text && *text ? Variant(text) : Variant());
+  }
+  HRESULT get_Value(VARIANT* value) override { return value_.copyTo(value); }
+  HRESULT put_Value(const VARIANT& value) override { return put(value_, Variant(value)); }
 
  protected:
-  String format() const override { return value_.text(); }
-  bool parse(const String& text) override { return value_ = Variant(text), true; }
-  String stored() const override { return String::formatted(L"%d:%s", value_.vt, value_.text()); }
-  bool restore(const String& text) override {
-    const int colon = text.Find(L':');
-    if (colon < 1) return false;
-    Variant value(text.Mid(colon + 1));
-    const auto type = static_cast<VARTYPE>(text.Left(colon).AsLong());
-    if (type != VT_BSTR && FAILED(value.ChangeType(type))) return false;
-    value_ = value;
-    return true;
-  }
+  void list(Members& members) override { members.emplace_back(L"Value", value_); }
 
  private:
   Variant value_;
 };
 
-const ClassRegistration classes[] = {
-    registerClass<GPString>(CLSID_GPString, L"qiro.GPString"),
-    registerClass<GPSQLExpression>(CLSID_GPSQLExpression, L"qiro.GPSQLExpression"),
-    registerClass<GPLong>(CLSID_GPLong, L"qiro.GPLong"),
-    registerClass<GPDouble>(CLSID_GPDouble, L"qiro.GPDouble"),
-    registerClass<GPBoolean>(CLSID_GPBoolean, L"qiro.GPBoolean"),
-    registerClass<GPDate>(CLSID_GPDate, L"qiro.GPDate"),
-    registerClass<GPVariant>(CLSID_GPVariant, L"qiro.GPVariant"),
-};
-const XmlTypeRegistration xmlTypes[] = {
-    {L"GPString", CLSID_GPString},   {L"GPSQLExpression", CLSID_GPSQLExpression},
-    {L"GPLong", CLSID_GPLong},       {L"GPDouble", CLSID_GPDouble},
-    {L"GPBoolean", CLSID_GPBoolean}, {L"GPDate", CLSID_GPDate},
-    {L"GPVariant", CLSID_GPVariant},
-};
+const ValueRegistration<GPString> string(CLSID_GPString, L"GPString");
+const ValueRegistration<GPSQLExpression> expression(CLSID_GPSQLExpression, L"GPSQLExpression");
+const ValueRegistration<GPLong> whole(CLSID_GPLong, L"GPLong");
+const ValueRegistration<GPDouble> real(CLSID_GPDouble, L"GPDouble");
+const ValueRegistration<GPBoolean> boolean(CLSID_GPBoolean, L"GPBoolean");
+const ValueRegistration<GPDate> date(CLSID_GPDate, L"GPDate");
+const ValueRegistration<GPVariant> variant(CLSID_GPVariant, L"GPVariant");
 
 }  // namespace
 }  // namespace qiro

@@ -17,9 +17,9 @@ bool readNumbers(const String& text, std::vector<double>& numbers) {
   rest.Trim();
   while (!rest.IsEmpty()) {
     const int blank = rest.Find(L' ');
-    Variant value(blank < 0 ? rest : rest.Left(blank));
-    if (FAILED(VariantChangeTypeEx(&value, &value, LOCALE_INVARIANT, 0, VT_R8))) return false;
-    numbers.push_back(value.dblVal);
+    double number = 0;
+    if (!numberFrom(blank < 0 ? rest : rest.Left(blank), number)) return false;
+    numbers.push_back(number);
     rest = blank < 0 ? String() : rest.Mid(blank + 1);
     rest.TrimLeft();
   }
@@ -29,10 +29,8 @@ bool readNumbers(const String& text, std::vector<double>& numbers) {
 String writeNumbers(std::initializer_list<double> numbers) {
   String text;
   for (const double number : numbers) {
-    Variant value(number);
-    VariantChangeTypeEx(&value, &value, LOCALE_INVARIANT, 0, VT_BSTR);
     if (!text.IsEmpty()) text += L' ';
-    text += value.text();
+    text += ToString(number);
   }
   return text;
 }

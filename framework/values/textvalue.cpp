@@ -9,6 +9,13 @@ constexpr short kStreamVersion = 1;
 constexpr std::int32_t kWrongValue = 1;
 }  // namespace
 
+bool numberFrom(const String& text, double& number) {
+  Variant value(text);
+  if (FAILED(VariantChangeTypeEx(&value, &value, LOCALE_INVARIANT, 0, VT_R8))) return false;
+  number = value.dblVal;
+  return true;
+}
+
 HRESULT answerWrongValue(IGPMessage** message) {
   if (!message) return S_FALSE;
   const auto made = create<IGPMessageInit>(CLSID_GPMessage);

@@ -9,6 +9,7 @@
 #pragma once
 
 #include "platform/gp/gpvalue.h"
+#include "platform/text/numbers.h"
 
 namespace qiro {
 
@@ -49,6 +50,9 @@ class TextValue : public GPValue {
   bool set(const String& text);
   bool empty_ = true;
 };
+
+// The number that a text is, written with a point as ToString writes it; false when it is none.
+bool numberFrom(const String& text, double& number);
 
 // A message that a text or a value does not fit.
 HRESULT answerWrongValue(IGPMessage** message);

@@ -55,19 +55,13 @@ String areaName(std::int32_t code) {
 // "12.5 Name": the number, and what stands behind it; a bare number has the unknown unit.
 bool split(const String& text, double& number, String& unit) {
   const int blank = text.Find(L' ');
-  Variant value(blank < 0 ? text : text.Left(blank));
-  if (FAILED(VariantChangeTypeEx(&value, &value, LOCALE_INVARIANT, 0, VT_R8))) return false;
-  number = value.dblVal;
+  if (!numberFrom(blank < 0 ? text : text.Left(blank), number)) return false;
   unit = blank < 0 ? String(L"Unknown") : text.Mid(blank + 1);
   unit.Trim();
   return true;
 }
 
-String join(double number, const String& unit) {
-  Variant text(number);
-  VariantChangeTypeEx(&text, &text, LOCALE_INVARIANT, 0, VT_BSTR);
-  return text.text() + L" " + unit;
-}
+String join(double number, const String& unit) { return ToString(number) + L" " + unit; }
 
 class GPLinearUnit final : public Object<TextValue, IGPLinearUnit> {
  public:

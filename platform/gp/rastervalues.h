@@ -87,16 +87,6 @@ inline constexpr CLSID CLSID_GPRasterPyramid = "{93104E67-B0EC-48AE-88C6-C726CA0
 inline constexpr CLSID CLSID_GPRasterTileSize = "{1A39168F-C5B1-42B4-B72E-DF834D404B80}"_guid;
 inline constexpr CLSID CLSID_GPRasterStatisticsEnv = "{363DCA15-1A5F-4281-AE4B-21A6CC968A52}"_guid;
 
-// The coordinate ranges of outputs: "XYDomain", "ZDomain" and "MDomain".
-struct IGPCoordinateRange : IUnknown {
-  static constexpr GUID iid = "{DC3C3B52-11A9-499B-866A-A2DB7536ECCE}"_guid;
-  virtual HRESULT GetRange(double* xMin, double* yMin, double* xMax, double* yMax) = 0;
-  virtual HRESULT PutRange(double xMin, double yMin, double xMax, double yMax) = 0;
-};
-inline constexpr CLSID CLSID_GPXYDomain = "{53FFEDEB-DF43-4ACB-8C94-CE337CDF4F6B}"_guid;
-inline constexpr CLSID CLSID_GPZDomain = "{48FC7DA0-DB9C-49F2-BB95-195733451C38}"_guid;
-inline constexpr CLSID CLSID_GPMDomain = "{CF71C6CE-3FA3-4867-BA87-214A34FD15F1}"_guid;
-
 // What a raster tool takes as geographic data: rasters, features, numbers.
 struct IGPGSXGeoDataDomain : IUnknown {
   static constexpr GUID iid = "{C20FA807-C504-446C-8279-39A9170C8FFE}"_guid;

@@ -6,6 +6,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/rastervalues.h"
 #include "platform/gp/tables.h"
 #include "platform/os/files.h"
 #include "platform/text/variantvalue.h"
@@ -44,6 +45,13 @@ void giveWholeField(IGPValue& value) {
   query<IGPField>(&value)->putref_Field(query<IField>(field).get());
 }
 
+void holdDate(IGPValue& value) { query<IGPVariant>(&value)->put_Value(Variant::date(41338.1 + 1.0 / 3)); }
+void holdLength(IGPValue& value) {
+  const auto length = create<IGPValue>(CLSID_GPLinearUnit);
+  length->SetAsText(L"3 Feet", nullptr);
+  query<IGPVariant>(&value)->put_Value(Variant(length.get()));
+}
+
 void describeBand(IGPValue& value) { query<IDERasterBand>(&value)->put_CellSizeX(2.5); }
 void describeRaster(IGPValue& value) { query<IDERasterDataset>(&value)->put_BandCount(3); }
 void describeDatabase(IGPValue& value) {
@@ -58,12 +66,20 @@ const ValueCase kValues[] = {
     {CLSID_GPBoolean, L"GPBoolean", L"true", L"false", L"maybe"},
     {CLSID_GPDate, L"GPDate", L"2013-03-04 10:11:12", L"2013-03-04", L"yesterday"},
     {CLSID_GPVariant, L"GPVariant", L"text", L"Text"},
+    {CLSID_GPVariant, L"GPVariant", L"a date", L"text", nullptr, holdDate},
+    {CLSID_GPVariant, L"GPVariant", L"an object", L"text", nullptr, holdLength},
     {CLSID_GPLinearUnit, L"GPLinearUnit", L"2.5 Kilometers", L"2.5 Meters", L"2.5 Parsecs"},
     {CLSID_GPArealUnit, L"GPArealUnit", L"3 SquareMeters", L"3 Hectares", L"3 Meters"},
     {CLSID_GPExtent, L"GPExtent", L"1 2 3.5 4", L"MAXOF", L"4 3 2 1"},
     {CLSID_GPEnvelope, L"GPEnvelope", L"1 2 3.5 4", L"1 2 3.5 5", L"1 2 3"},
     {CLSID_GPPoint, L"GPPoint", L"1.5 -2", L"1.5 2", L"1.5"},
     {CLSID_GPCellSize, L"analysis_cell_size", L"30", L"MINOF", L"-1"},
+    {CLSID_GPRasterTileSize, L"GPGSXGDBEnvTileSize", L"128 64", L"128 128", L"0 64"},
+    {CLSID_GPRasterCompression, L"GPGSXGDBEnvCompression", L"LERC 0.001", L"JPEG 80", L"ZIP"},
+    {CLSID_GPRasterPyramid, L"GPGSXGDBEnvPyramid", L"PYRAMIDS 3 CUBIC JPEG 75 SKIP_FIRST",
+     L"PYRAMIDS -1 NEAREST DEFAULT 75 NO_SKIP", L"PYRAMIDS 3 QUARTIC"},
+    {CLSID_GPRasterStatisticsEnv, L"GPGSXGDBEnvStatistics", L"STATISTICS 2 3 '0;255'", L"NONE 1 1",
+     L"STATISTICS 0 1"},
     {CLSID_GPField, L"Field", L"LANES", L"NAME", nullptr, giveWholeField},
     {CLSID_GPFields, L"GPFields", L"LANES 'Lane count' SHORT 2 0 0;NAME NAME TEXT 50 0 0",
      L"LANES LANES SHORT 2 0 0", L"LANES LANES TINY 1 0 0"},
@@ -167,7 +183,7 @@ TEST(Fields, StayFieldsInXml) {
 }
 
 INSTANTIATE_TEST_SUITE_P(All, ValueClass, testing::ValuesIn(kValues), [](const auto& test) {
-  const std::wstring name(test.param.dataType);
+  const std::wstring name = test.param.dataType + std::to_wstring(test.index);
   return std::string(name.begin(), name.end());
 });
 

@@ -1,0 +1,210 @@
+// The environment settings for rasters that are written. Their texts:
+//   tile size "128 128", compression "JPEG 75", "LERC 0.01", "NONE",
+//   pyramids "PYRAMIDS -1 BILINEAR DEFAULT 75 NO_SKIP", statistics "STATISTICS 1 1 '0;255'".
+#include <iterator>
+
+#include "framework/values/pieces.h"
+#include "framework/values/textvalue.h"
+#include "framework/values/valueregistration.h"
+#include "platform/gp/rastervalues.h"
+
+namespace qiro {
+namespace {
+
+struct Keyword {
+  std::int32_t code;
+  const wchar_t* word;
+};
+constexpr Keyword kCompressions[] = {
+    {0, L"NONE"}, {1, L"LZ77"}, {2, L"JPEG"}, {3, L"JPEG2000"}, {12, L"LERC"}};
+constexpr std::int32_t kLerc = 12;
+constexpr Keyword kResamplings[] = {{1, L"NEAREST"}, {2, L"BILINEAR"}, {3, L"CUBIC"}};
+constexpr Keyword kPyramidCompressions[] = {{0, L"DEFAULT"}, {1, L"LZ77"}, {2, L"JPEG"}, {3, L"NONE"}};
+constexpr Keyword kSkips[] = {{VARIANT_FALSE, L"NO_SKIP"}, {VARIANT_TRUE, L"SKIP_FIRST"}};
+
+template <std::size_t kCount>
+bool read(const Keyword (&words)[kCount], const String& text, std::int32_t& code) {
+  for (const Keyword& row : words) {
+    if (text.CompareNoCase(row.word) == 0) return code = row.code, true;
+  }
+  return false;
+}
+template <std::size_t kCount>
+String wordOf(const Keyword (&words)[kCount], std::int32_t code) {
+  for (const Keyword& row : words) {
+    if (row.code == code) return row.word;
+  }
+  return std::to_wstring(code);
+}
+
+bool read(const String& text, std::int32_t least, std::int32_t& number) {
+  const std::int32_t value = text.AsLong();
+  if (std::to_wstring(value) != text.str() || value < least) return false;
+  number = value;
+  return true;
+}
+
+// A setting whose text is its state. `parse` works on a new state, so that a text that does not fit
+// changes nothing.
+template <class State, class Interface>
+class SettingValue : public TextValue, public Interface {
+ public:
+  using Interfaces = InterfaceList<IGPValue, IGPDescribe, IClone, IPersistStream, IXMLSerialize, Interface>;
+  using TextValue::TextValue;
+  HRESULT QueryInterface(REFIID id, void** out) override = 0;
+  ULONG AddRef() override = 0;
+  ULONG Release() override = 0;
+
+ protected:
+  String format() const override { return recordOf(state_.texts()); }
+  bool parse(const String& text) override {
+    State state;
+    if (!state.take(textsIn(text))) return false;
+    state_ = state;
+    return true;
+  }
+  template <class T, class U>
+  HRESULT put(T State::*member, const U& value) {
+    state_.*member = value;
+    setFilled();
+    return S_OK;
+  }
+  template <class T, class U>
+  HRESULT get(T State::*member, U* out) const {
+    return out ? (*out = static_cast<U>(state_.*member), S_OK) : E_POINTER;
+  }
+
+  State state_;
+};
+
+struct TileSize {
+  std::int32_t width = 128;
+  std::int32_t height = 128;
+  std::vector<String> texts() const { return {std::to_wstring(width), std::to_wstring(height)}; }
+  bool take(const std::vector<String>& texts) {
+    return texts.size() == 2 && read(texts[0], 1, width) && read(texts[1], 1, height);
+  }
+};
+class GPTileSize final : public Object<SettingValue<TileSize, IGPRasterGDBEnvTileSize>> {
+ public:
+  GPTileSize() : Object(CLSID_GPRasterTileSize, L"GPGSXGDBEnvTileSize") {}
+  HRESULT get_Width(std::int32_t* width) override { return get(&TileSize::width, width); }
+  HRESULT put_Width(std::int32_t width) override { return put(&TileSize::width, width); }
+  HRESULT get_Height(std::int32_t* height) override { return get(&TileSize::height, height); }
+  HRESULT put_Height(std::int32_t height) override { return put(&TileSize::height, height); }
+};
+
+struct Compression {
+  std::int32_t kind = 1;
+  std::int32_t quality = 75;
+  double precision = 0.01;  // of LERC alone
+  std::vector<String> texts() const {
+    std::vector<String> all = {wordOf(kCompressions, kind)};
+    if (kind == kLerc) all.push_back(ToString(precision));
+    if (kind == 2 || kind == 3) all.push_back(std::to_wstring(quality));
+    return all;
+  }
+  // Kinds without a word stand as their number.
+  bool take(const std::vector<String>& texts) {
+    if (texts.empty() || texts.size() > 2) return false;
+    if (!read(kCompressions, texts[0], kind) && !read(texts[0], 0, kind)) return false;
+    if (texts.size() == 1) return true;
+    return kind == kLerc ? numberFrom(texts[1], precision) : read(texts[1], 0, quality);
+  }
+};
+class GPCompression final : public Object<SettingValue<Compression, IGPRasterGDBEnvCompression>> {
+ public:
+  GPCompression() : Object(CLSID_GPRasterCompression, L"GPGSXGDBEnvCompression") {}
+  HRESULT get_Kind(std::int32_t* kind) override { return get(&Compression::kind, kind); }
+  HRESULT put_Kind(std::int32_t kind) override { return put(&Compression::kind, kind); }
+  HRESULT get_Quality(std::int32_t* quality) override { return get(&Compression::quality, quality); }
+  HRESULT put_Quality(std::int32_t quality) override { return put(&Compression::quality, quality); }
+  HRESULT get_Precision(double* precision) override { return get(&Compression::precision, precision); }
+  HRESULT put_Precision(double precision) override { return put(&Compression::precision, precision); }
+};
+
+struct Pyramid {
+  std::int32_t levels = -1;
+  std::int32_t resampling = 1;
+  std::int32_t compression = 0;
+  std::int32_t quality = 75;
+  std::int32_t skipFirst = VARIANT_FALSE;
+  std::vector<String> texts() const {
+    return {
+        levels == 0 ? L"NONE" : L"PYRAMIDS",       std::to_wstring(levels),  wordOf(kResamplings, resampling),
+        wordOf(kPyramidCompressions, compression), std::to_wstring(quality), wordOf(kSkips, skipFirst)};
+  }
+  // What is left out at the end keeps its default.
+  bool take(const std::vector<String>& texts) {
+    const std::size_t count = texts.size();
+    if (count == 0 || count > 6) return false;
+    const bool none = texts[0].CompareNoCase(L"NONE") == 0;
+    if (!none && texts[0].CompareNoCase(L"PYRAMIDS") != 0) return false;
+    const bool fits = (count < 2 || read(texts[1], -1, levels)) &&
+                      (count < 3 || read(kResamplings, texts[2], resampling)) &&
+                      (count < 4 || read(kPyramidCompressions, texts[3], compression)) &&
+                      (count < 5 || read(texts[4], 0, quality)) &&
+                      (count < 6 || read(kSkips, texts[5], skipFirst));
+    if (none) levels = 0;
+    return fits;
+  }
+};
+class GPPyramid final : public Object<SettingValue<Pyramid, IGPRasterGDBEnvPyramid>> {
+ public:
+  GPPyramid() : Object(CLSID_GPRasterPyramid, L"GPGSXGDBEnvPyramid") {}
+  HRESULT get_LevelCount(std::int32_t* count) override { return get(&Pyramid::levels, count); }
+  HRESULT put_LevelCount(std::int32_t count) override { return put(&Pyramid::levels, count); }
+  HRESULT get_Resampling(std::int32_t* method) override { return get(&Pyramid::resampling, method); }
+  HRESULT put_Resampling(std::int32_t method) override { return put(&Pyramid::resampling, method); }
+  HRESULT get_Compression(std::int32_t* kind) override { return get(&Pyramid::compression, kind); }
+  HRESULT put_Compression(std::int32_t kind) override { return put(&Pyramid::compression, kind); }
+  HRESULT get_Quality(std::int32_t* quality) override { return get(&Pyramid::quality, quality); }
+  HRESULT put_Quality(std::int32_t quality) override { return put(&Pyramid::quality, quality); }
+  HRESULT get_SkipFirst(VARIANT_BOOL* skip) override { return get(&Pyramid::skipFirst, skip); }
+  HRESULT put_SkipFirst(VARIANT_BOOL skip) override { return put(&Pyramid::skipFirst, skip); }
+};
+
+struct Statistics {
+  bool calculate = true;
+  std::int32_t skipX = 1;
+  std::int32_t skipY = 1;
+  String ignored;
+  std::vector<String> texts() const {
+    std::vector<String> all = {calculate ? L"STATISTICS" : L"NONE", std::to_wstring(skipX),
+                               std::to_wstring(skipY)};
+    if (!ignored.IsEmpty()) all.push_back(ignored);
+    return all;
+  }
+  bool take(const std::vector<String>& texts) {
+    const std::size_t count = texts.size();
+    if (count == 0 || count > 4) return false;
+    calculate = texts[0].CompareNoCase(L"STATISTICS") == 0;
+    if (!calculate && texts[0].CompareNoCase(L"NONE") != 0) return false;
+    if (count == 4) ignored = texts[3];
+    return (count < 2 || read(texts[1], 1, skipX)) && (count < 3 || read(texts[2], 1, skipY));
+  }
+};
+class GPStatistics final : public Object<SettingValue<Statistics, IGPRasterStatisticsEnv>> {
+ public:
+  GPStatistics() : Object(CLSID_GPRasterStatisticsEnv, L"GPGSXGDBEnvStatistics") {}
+  HRESULT get_Calculate(VARIANT_BOOL* calculate) override {
+    return calculate ? (*calculate = state_.calculate ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
+  }
+  HRESULT put_Calculate(VARIANT_BOOL calculate) override {
+    return put(&Statistics::calculate, calculate != VARIANT_FALSE);
+  }
+  HRESULT get_SkipX(std::int32_t* cells) override { return get(&Statistics::skipX, cells); }
+  HRESULT put_SkipX(std::int32_t cells) override { return put(&Statistics::skipX, cells); }
+  HRESULT get_SkipY(std::int32_t* cells) override { return get(&Statistics::skipY, cells); }
+  HRESULT put_SkipY(std::int32_t cells) override { return put(&Statistics::skipY, cells); }
+  HRESULT get_IgnoreValues(BSTR* values) override { return answerText(state_.ignored.view(), values); }
+  HRESULT put_IgnoreValues(const wchar_t* values) override { return put(&Statistics::ignored, values); }
+};
+
+const ValueRegistration<GPTileSize> tileSize(CLSID_GPRasterTileSize, L"GPGSXGDBEnvTileSize");
+const ValueRegistration<GPCompression> compression(CLSID_GPRasterCompression, L"GPGSXGDBEnvCompression");
+const ValueRegistration<GPPyramid> pyramid(CLSID_GPRasterPyramid, L"GPGSXGDBEnvPyramid");
+const ValueRegistration<GPStatistics> statistics(CLSID_GPRasterStatisticsEnv, L"GPGSXGDBEnvStatistics");
+
+}  // namespace
+}  // namespace qiro
