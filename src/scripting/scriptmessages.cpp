@@ -3,8 +3,8 @@
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
 #include "platform/os/handle.h"
-#include "platform/text/format.h"
 #include "qiro/scripting/gpscriptbase.h"
+#include "qiro/scripting/messagetexts.h"
 
 namespace qiro {
 namespace {
@@ -121,9 +121,7 @@ HRESULT GpScriptBase::GenerateMessage2Args(qiroGPMessageType type, std::int32_t 
                                            const wchar_t* second, BSTR* text) {
   BString unfilled;
   RETURN_IF_FAILED(GenerateMessage(type, code, unfilled.out()));
-  return answerText(
-      formatAny(unfilled.view(), std::initializer_list<FormatArg>{FormatArg(first), FormatArg(second)}),
-      text);
+  return GeoprocessingUtil::GenerateMessage2Args(unfilled, first, second, text);
 }
 
 HRESULT GpScriptBase::GetReturnMessages(IGPMessages** messages) {
