@@ -38,6 +38,16 @@ bool addressOf(const std::string& path, sockaddr_un& address) {
 
 int newSocket() { return ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0); }
 
+// A name in a folder that all can write to may have been taken by somebody else.
+bool isOwnPeer(int file) {
+  ucred peer{};
+  socklen_t size = sizeof peer;
+  const bool known = ::getsockopt(file, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0;
+  if (known && (peer.uid == ::geteuid() || peer.uid == 0)) return true;
+  errno = EACCES;
+  return false;
+}
+
 HANDLE failed(int file) {
   setLastError(static_cast<std::uint32_t>(errno));
   if (file >= 0) ::close(file);
@@ -50,8 +60,10 @@ HANDLE openPipe(std::wstring_view name) {
   sockaddr_un address;
   if (!addressOf(pathOf(name), address)) return INVALID_HANDLE_VALUE;
   const int file = newSocket();
-  if (file < 0 || ::connect(file, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
+  if (file < 0 || ::connect(file, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+      !isOwnPeer(file)) {
     return failed(file);
+  }
   return handleOf(file);
 }
 

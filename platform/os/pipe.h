@@ -13,7 +13,7 @@
 
 namespace qiro {
 
-// The invalid handle when nobody listens there.
+// The invalid handle when nobody listens there, or a process of another user does.
 HANDLE openPipe(std::wstring_view name);
 
 // Listens under a name for as long as it stands. Only processes of the same user can connect.

@@ -79,6 +79,8 @@ DWORD startProcess(std::wstring_view program, const std::vector<std::wstring>& a
   pointers.push_back(nullptr);
   Children& known = children();
   const std::lock_guard lock(known.mutex);
+  // Nobody may ask again after those that have ended; the system keeps their places until then.
+  for (auto child = known.exitCodes.begin(); child != known.exitCodes.end(); ++child) currentCode(child);
   pid_t id = 0;
   const int error = ::posix_spawn(&id, pointers[0], nullptr, nullptr, pointers.data(), environ);
   setLastError(static_cast<std::uint32_t>(error));
