@@ -5,10 +5,16 @@
 
 namespace qiro {
 
+// Told to a new class extension before anything is asked of it.
+struct IClassExtension : IUnknown {
+  static constexpr GUID iid = "{6FDC37F1-E950-4B05-BD8C-5DA8682EE39E}"_guid;
+  virtual HRESULT putref_Class(IClass* featureClass) = 0;
+};
+
 // What a class extension of annotation knows about its class.
 struct IAnnotationClassExtension : IUnknown {
   static constexpr GUID iid = "{129B8BF2-5D9D-45AE-864C-876F930A8CFB}"_guid;
-  virtual HRESULT get_AnnotationClasses(IUnknown** classes) = 0;  // pairs of class id and name
+  virtual HRESULT get_AnnotationClasses(IUnknown** classes) = 0;  // IEnumSubtype: class ids and names
   virtual HRESULT get_ReferenceScale(double* scale) = 0;
   virtual HRESULT get_ReferenceScaleUnits(std::int32_t* units) = 0;
   virtual HRESULT get_SymbolCollection(IUnknown** symbols) = 0;
@@ -67,7 +73,7 @@ struct IDimensionClassExtension : IUnknown {
   virtual HRESULT put_ReferenceScale(double scale) = 0;
   virtual HRESULT get_ReferenceScaleUnits(std::int32_t* units) = 0;
   virtual HRESULT put_ReferenceScaleUnits(std::int32_t units) = 0;
-  virtual HRESULT get_DimensionStyles(IUnknown** styles) = 0;
+  virtual HRESULT get_DimensionStyles(IUnknown** styles) = 0;  // IArray, the extension's own
   virtual HRESULT SaveProperties() = 0;
 };
 

@@ -3,6 +3,7 @@
 
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/annotation.h"
 #include "platform/geodatabase/indexobject.h"
 #include "platform/geodatabase/tableobject.h"
 #include "platform/geodatabase/workspaceobject.h"
@@ -122,8 +123,9 @@ HRESULT TableObject::get_Extension(IUnknown** extension) {
   return answer([&]() -> HRESULT {
     const GUID classId = info()->extensionClass;
     if (classId == GUID{}) return S_OK;
-    create<IUnknown>(classId).copyTo(extension);  // none when the component is not installed
-    return S_OK;
+    const auto made = create<IUnknown>(classId);  // none when the component is not installed
+    if (const auto own = query<IClassExtension>(made)) RETURN_IF_FAILED(own->putref_Class(objectClass().get()));
+    return made.copyTo(extension);
   });
 }
 HRESULT TableObject::get_ExtensionProperties(IPropertySet** properties) {

@@ -4,6 +4,7 @@
 #include "platform/carto/representation.h"
 #include "platform/com/classid.h"
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/annotation.h"
 #include "platform/text/objectstream.h"
 #include "src/outputs/fieldlists.h"
 #include "tests/outputs/outputstest.h"
@@ -164,6 +165,52 @@ TEST_F(NewFeatureClasses, HoldAnnotationAndDimensions) {
   EXPECT_EQ(askSqlite(file(),
                       "SELECT table_name, z FROM gpkg_geometry_columns WHERE table_name LIKE '%s' AND z > 0"),
             "");
+}
+
+TEST_F(NewFeatureClasses, ShowAnnotationAsItsSourceDoes) {
+  const auto kinds =
+      addFeatures(L"kinds", {makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
+                             makeField(L"KIND", qiroFieldTypeInteger)});
+  query<ISubtypes>(kinds)->put_SubtypeFieldName(L"KIND");
+  query<ISubtypes>(kinds)->AddSubtype(2, L"Large");
+  query<ISubtypes>(kinds)->AddSubtype(4, L"Small");
+  ComPtr<IEnumSubtype> classes;
+  query<ISubtypes>(kinds)->get_Subtypes(classes.out());
+  const auto scale = create<IReferenceScale>(CLSID_ReferenceScale);
+  scale->put_ReferenceScale(25000);
+  scale->put_Units(qiroMeters);
+  ComPtr<IFields> fields;
+  ComPtr<IFeatureClass> source, made;
+  create<IObjectClassDescription>(CLSID_AnnotationClassDescription)->get_RequiredFields(fields.out());
+  ASSERT_OK(query<IAnnotationWorkspace>(workspace)->CreateAnnotationClass(
+      L"texts", fields.get(), nullptr, makeUid(CLSID_AnnotationClassExtension).get(), L"SHAPE", L"", nullptr,
+      towns.get(), classes.get(), scale.get(), nullptr, VARIANT_TRUE, source.out()));
+
+  ASSERT_OK(GPFunctionBase::CreateFeatureClassFromString(
+      utilities.get(), inCity(L"copy").c_str(), GP_NO_FID, 0, nullptr, arrayOf({source}).get(), nullptr,
+      nullptr, made.out(), static_cast<qiroGeometryType>(0), qiroFTAnnotation, environments.get(), records,
+      L"", -1, -1, -1, true, nullptr));
+  ComPtr<IUnknown> object;
+  ComPtr<IFeatureClass> linked;
+  double found = 0;
+  BString name;
+  made->get_Extension(object.out());
+  const auto extension = query<IAnnotationClassExtension>(object);
+  ASSERT_TRUE(extension);
+  extension->get_ReferenceScale(&found);
+  EXPECT_EQ(found, 25000);
+  extension->get_LinkedFeatureClass(linked.out());
+  EXPECT_TRUE(isSameObject(linked, towns));
+  query<ISubtypes>(made)->get_SubtypeFieldName(name.out());
+  EXPECT_EQ(name, L"AnnotationClassID");
+  query<ISubtypes>(made)->get_SubtypeName(4, name.out());
+  EXPECT_EQ(name, L"Small");
+  ComPtr<IIndexes> indexes;
+  std::int32_t id = 0, position = -1;
+  made->get_ObjectClassID(&id);
+  made->get_Indexes(indexes.out());
+  indexes->FindIndex((L"Status_Index_" + std::to_wstring(id)).c_str(), &position);
+  EXPECT_GE(position, 0);
 }
 
 // The tolerance is kept with the data, unless it is too small for steps of a tenth of a millimetre.
