@@ -124,7 +124,8 @@ HRESULT TableObject::get_Extension(IUnknown** extension) {
     const GUID classId = info()->extensionClass;
     if (classId == GUID{}) return S_OK;
     const auto made = create<IUnknown>(classId);  // none when the component is not installed
-    if (const auto own = query<IClassExtension>(made)) RETURN_IF_FAILED(own->putref_Class(objectClass().get()));
+    if (const auto own = query<IClassExtension>(made))
+      RETURN_IF_FAILED(own->putref_Class(objectClass().get()));
     return made.copyTo(extension);
   });
 }
