@@ -52,5 +52,21 @@ TEST_F(CreateFeatureClass, ReplacesAnExistingOneOnlyWhereThatIsAllowedAndTheNewO
   EXPECT_EQ(count(query<ITable>(made).get()), 0);
 }
 
+TEST_F(CreateFeatureClass, WorksInAFolderToo) {
+  allowOverwriting(true);
+  const auto fields = makeFields({makeField(L"NOTE", qiroFieldTypeString, 30)});
+  for (int times = 0; times < 2; ++times) {
+    ComPtr<IFeatureClass> made;
+    ASSERT_OK(PerformCreateFeatureClass(folder.file(L"2024.shp"), L"POLYLINE", utilities.get(),
+                                        environments.get(), nullptr, made.out(), fields.get(),
+                                        spatialReferenceOf(3857).get(), nullptr, L"FID"));
+    qiroGeometryType type{};
+    made->get_ShapeType(&type);
+    EXPECT_EQ(type, qiroGeometryPolyline);
+    EXPECT_EQ(fieldsOf(made.get()), "NOTE text 30");
+  }
+  EXPECT_TRUE(std::filesystem::exists(folder.path() / "2024.prj"));
+}
+
 }  // namespace
 }  // namespace qiro::test

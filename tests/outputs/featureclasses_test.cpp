@@ -128,6 +128,14 @@ TEST_F(NewFeatureClasses, TakeTheFieldsOfTheCaller) {
   ASSERT_OK(result);
   EXPECT_EQ(fieldsOf(both.get()), "FID_towns long, note text 12, SELECT_ date");
   EXPECT_EQ(recordsOf(both.get()), "FID_towns<0.0 note<-2.-1 SELECT_<-2.-1");
+
+  const auto joined = makeFields({makeField(L"owner.parcels.AREA", qiroFieldTypeDouble)});
+  set(L"qualifiedFieldNames", L"false");
+  EXPECT_EQ(fieldsOf(make(inCity(L"bare"), {towns}, GP_ONLY_FID, joined.get()).get()),
+            "FID_towns long, AREA double");
+  set(L"qualifiedFieldNames", L"true");
+  EXPECT_EQ(fieldsOf(make(inCity(L"qualified"), {towns}, GP_ONLY_FID, joined.get()).get()),
+            "FID_towns long, owner_parcels_AREA double");
 }
 
 TEST_F(NewFeatureClasses, GiveAShapefileWhatItCanHold) {

@@ -78,8 +78,7 @@ TEST_F(FieldRecords, GiveTablesTheirOwnDomains) {
   query<IFieldEdit>(field)->putref_Domain(domainWith(99).get());
   const auto name = create<IDatasetName>(CLSID_TableName);
   ComPtr<IName> home;
-  query<IDataset>(workspace) ? query<IDataset>(workspace)->get_FullName(home.out()) : E_FAIL;
-  ASSERT_TRUE(home);
+  ASSERT_OK(query<IDataset>(workspace)->get_FullName(home.out()));
   name->put_Name(L"main.people");
   name->putref_WorkspaceName(query<IWorkspaceName>(home).get());
   ComPtr<ITable> made;

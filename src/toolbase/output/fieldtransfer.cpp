@@ -6,6 +6,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/failure.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/outputs/fieldinforeader.h"
 #include "src/outputs/fieldlists.h"
 
 namespace qiro {
@@ -14,118 +15,6 @@ namespace {
 using namespace outputs;
 
 enum : std::int32_t { kFieldLeftOut = 592 };
-
-// What databases call the area and the length that they derive from a shape field: joined to its name,
-// or around it.
-constexpr const wchar_t* derivedSuffixes[] = {L"_Area",
-                                              L".Area",
-                                              L"..Area()",
-                                              L"__Area()",
-                                              L"__Area__",
-                                              L"_Length",
-                                              L".Len",
-                                              L"_Len",
-                                              L"..Length()",
-                                              L"__Length()",
-                                              L"__Length__",
-                                              L"ZEQ_Length",
-                                              L"ZEQ_Area",
-                                              L".ZEQ_Length()",
-                                              L".ZEQ_Area()",
-                                              L"ZEQLength",
-                                              L"ZEQArea",
-                                              L".ZEQLength()",
-                                              L".ZEQArea()",
-                                              L"..ST_Area()",
-                                              L"ST_Area",
-                                              L"ST_Length",
-                                              L".ST_Area()",
-                                              L".ST_Length()",
-                                              L"STArea",
-                                              L"STLength",
-                                              L".STArea()",
-                                              L".STLength()",
-                                              L"..PldLength()",
-                                              L"DB2GSE.ST_Area",
-                                              L"DB2GSE.PldLength",
-                                              L"st_perimeter"};
-
-// The entries of a field info, with what its optional interfaces add.
-class FieldInfoReader {
- public:
-  struct Entry {
-    String newName;
-    bool visible = true;
-    bool hasSplitRule = false;
-    std::int32_t mergeRule = 0;
-    String delimiter;
-    std::int32_t textStart = -1, textEnd = -1;
-  };
-
-  explicit FieldInfoReader(IGPFieldInfo* info)
-      : info_(info), mapping_(query<IGPFieldInfoMapping>(info)), types_(query<IGPFieldInfoType>(info)) {}
-
-  explicit operator bool() const { return info_ != nullptr; }
-  std::int32_t count() const {
-    std::int32_t count = 0;
-    return info_ && SUCCEEDED(info_->get_Count(&count)) ? count : 0;
-  }
-  std::int32_t find(const String& field) const {
-    std::int32_t index = -1;
-    return info_ && info_->FindByFieldName(field, &index) == S_OK ? index : -1;
-  }
-  String fieldName(std::int32_t entry) const {
-    BString name;
-    info_->get_FieldName(entry, name.out());
-    return name.c_str();
-  }
-  String newName(std::int32_t entry) const {
-    BString name;
-    info_->get_NewName(entry, name.out());
-    return name.c_str();
-  }
-  // The position of the entry's field among those of the input; -1 when it is not there.
-  std::int32_t source(std::int32_t entry, IFields* input) const {
-    std::int32_t index = -1;
-    info_->get_SourceFieldIndex(entry, &index);
-    return index >= 0 && index < countOf(input) ? index : findField(input, fieldName(entry));
-  }
-  bool asLongInteger(std::int32_t entry) const {
-    VARIANT_BOOL whole = VARIANT_FALSE;
-    return types_ && SUCCEEDED(types_->get_AsLongInteger(entry, &whole)) && whole == VARIANT_TRUE;
-  }
-  Entry entry(std::int32_t index) const {
-    Entry entry;
-    VARIANT_BOOL visible = VARIANT_TRUE;
-    std::int32_t splitRule = 0;
-    entry.newName = newName(index);
-    info_->get_Visible(index, &visible);
-    info_->get_SplitRule(index, &splitRule);
-    entry.visible = visible != VARIANT_FALSE;
-    entry.hasSplitRule = splitRule == 1;
-    if (!mapping_) return entry;
-    auto rule = qiroGPFieldMapMergeRuleNone;
-    BString delimiter;
-    mapping_->get_MergeRule(index, &rule);
-    mapping_->get_JoinDelimiter(index, delimiter.out());
-    mapping_->get_TextRange(index, &entry.textStart, &entry.textEnd);
-    entry.mergeRule = rule;
-    entry.delimiter = delimiter.c_str();
-    return entry;
-  }
-  // What a renamed field is shown as: the entry's own words, else what it was shown as before.
-  String alias(std::int32_t index, IField* field) const {
-    BString given;
-    if (mapping_) mapping_->get_Alias(index, given.out());
-    const bool says = !given.IsEmpty() && newName(index).CompareNoCase(given.c_str()) != 0;
-    return says ? String(given.c_str()) : aliasOf(field);
-  }
-
- private:
-  IGPFieldInfo* info_;
-  ComPtr<IGPFieldInfoMapping> mapping_;
-  ComPtr<IGPFieldInfoType> types_;
-};
 
 // Everything that is known while the fields of one input are gone through.
 struct Transfer {
@@ -155,7 +44,6 @@ struct Transfer {
     qiroFieldType type;
     std::int32_t position;  // of the source in the input
     std::int32_t entry;     // in the field info, -1 for none
-    std::int32_t step;
   };
 
   bool actsAsFirst() const { return inputIndex == 0 || mode == GP_GIVEN_FIELDS; }
@@ -252,7 +140,6 @@ void Transfer::addIdAndShape() {
 }
 
 bool Transfer::takeSource(std::int32_t step, bool byEntries, Candidate& candidate) const {
-  candidate.step = step;
   candidate.position = byEntries ? info.source(step, input) : step;
   ComPtr<IField> source;
   if (candidate.position < 0 || FAILED(input->get_Field(candidate.position, source.out()))) return false;
@@ -401,25 +288,6 @@ HRESULT GPFunctionBase::AddAdditionalFields2(
              .keepRepresentations = keepRepresentationFields}
         .run();
   });
-}
-
-bool GPFunctionBase::IsGeometryAttribute(IField* field, const wchar_t* shapeFieldName) {
-  const String name = nameOf(field);
-  const int dot = name.Find(L'.');
-  const int qualifier = dot >= 0 ? dot : name.Find(L':');
-  const String bare = qualifier >= 0 ? name.Mid(qualifier + 1) : String();
-  const auto is = [&](const String& derived) {
-    return name.CompareNoCase(derived) == 0 || (!bare.IsEmpty() && bare.CompareNoCase(derived) == 0);
-  };
-  return std::ranges::any_of(derivedSuffixes, [&](const wchar_t* suffix) {
-    return is(String::formatted(L"%s%s", shapeFieldName, suffix)) ||
-           is(String::formatted(L"%s(%s)", suffix, shapeFieldName));
-  });
-}
-
-bool GPFunctionBase::TestFieldIndex(std::int32_t count, const std::int32_t* indexes, std::int32_t index) {
-  return count == 0 ||
-         (count > 0 && indexes && std::find(indexes, indexes + count, index) != indexes + count);
 }
 
 }  // namespace qiro
