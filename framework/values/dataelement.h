@@ -2,17 +2,13 @@
 // rows, what has shapes. An element's text is its catalog path.
 #pragma once
 
+#include "framework/values/extendedinterfaces.h"
 #include "framework/values/membervalue.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geometry/geometry.h"
 
 namespace qiro {
-
-template <class... I, class... More>
-InterfaceList<I..., More...> extended(InterfaceList<I...>, InterfaceList<More...>);
-template <class Base, class... More>
-using ExtendedInterfaces = decltype(extended(typename Base::Interfaces{}, InterfaceList<More...>{}));
 
 class DataElement : public MemberValue, public IDataElement, public IDataElementName {
  public:

@@ -3,6 +3,7 @@
 //   pyramids "PYRAMIDS -1 BILINEAR DEFAULT 75 NO_SKIP", statistics "STATISTICS 1 1 '0;255'".
 #include <iterator>
 
+#include "framework/values/extendedinterfaces.h"
 #include "framework/values/pieces.h"
 #include "framework/values/textvalue.h"
 #include "framework/values/valueregistration.h"
@@ -49,7 +50,7 @@ bool read(const String& text, std::int32_t least, std::int32_t& number) {
 template <class State, class Interface>
 class SettingValue : public TextValue, public Interface {
  public:
-  using Interfaces = InterfaceList<IGPValue, IGPDescribe, IClone, IPersistStream, IXMLSerialize, Interface>;
+  using Interfaces = ExtendedInterfaces<TextValue, Interface>;
   using TextValue::TextValue;
   HRESULT QueryInterface(REFIID id, void** out) override = 0;
   ULONG AddRef() override = 0;

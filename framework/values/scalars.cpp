@@ -1,4 +1,5 @@
 // Texts, numbers, dates, booleans and other single values.
+#include "framework/values/extendedinterfaces.h"
 #include "framework/values/membervalue.h"
 #include "framework/values/textvalue.h"
 #include "framework/values/valueregistration.h"
@@ -34,7 +35,7 @@ class PlainText : public Object<TextValue, IGPString> {
 };
 class TextHolder : public TextValue, public IGPString {
  public:
-  using Interfaces = InterfaceList<IGPValue, IGPDescribe, IClone, IPersistStream, IXMLSerialize, IGPString>;
+  using Interfaces = ExtendedInterfaces<TextValue, IGPString>;
   using TextValue::TextValue;
   HRESULT QueryInterface(REFIID id, void** out) override = 0;
   ULONG AddRef() override = 0;
