@@ -88,6 +88,7 @@ const std::vector<TypeEntry>& allTypes() {
       {{L"GPCoordinateSystem", L"Coordinate System", CLSID_GPCoordinateSystem, {}}, L"GPSpatialReference"},
       {{L"GPRandomNumberGenerator", L"Random Number Generator", CLSID_GPRandomNumberGenerator, {}}, L""},
       {{L"analysis_cell_size", L"Analysis Cell Size", CLSID_GPCellSize, {}}, L"GPDouble GPLong"},
+      {{L"GPCellSizeXY", L"Cell Size XY", CLSID_GPCellSizeXY, {}}, L""},
       {{L"GPGSXGDBEnvTileSize", L"Tile Size", CLSID_GPRasterTileSize, {}}, L""},
       {{L"GPGSXGDBEnvCompression", L"Compression", CLSID_GPRasterCompression, {}}, L""},
       {{L"GPGSXGDBEnvPyramid", L"Pyramid", CLSID_GPRasterPyramid, {}}, L""},

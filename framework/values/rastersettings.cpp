@@ -1,5 +1,5 @@
-// The environment settings for rasters that are written. Their texts:
-//   tile size "128 128", compression "JPEG 75", "LERC 0.01", "NONE",
+// The sizes of cells, and the environment settings for rasters that are written. Their texts:
+//   cells "30 20", tile size "128 128", compression "JPEG 75", "LERC 0.01", "NONE",
 //   pyramids "PYRAMIDS -1 BILINEAR DEFAULT 75 NO_SKIP", statistics "STATISTICS 1 1 '0;255'".
 #include <iterator>
 
@@ -76,6 +76,23 @@ class SettingValue : public TextValue, public Interface {
   }
 
   State state_;
+};
+
+struct CellSizeXY {
+  double x = 0;
+  double y = 0;
+  std::vector<String> texts() const { return {ToString(x), ToString(y)}; }
+  bool take(const std::vector<String>& texts) {
+    return texts.size() == 2 && numberFrom(texts[0], x) && numberFrom(texts[1], y) && x > 0 && y > 0;
+  }
+};
+class GPCellSizeXY final : public Object<SettingValue<CellSizeXY, IGPCellSizeXY>> {
+ public:
+  GPCellSizeXY() : Object(CLSID_GPCellSizeXY, L"GPCellSizeXY") {}
+  HRESULT get_X(double* x) override { return get(&CellSizeXY::x, x); }
+  HRESULT put_X(double x) override { return put(&CellSizeXY::x, x); }
+  HRESULT get_Y(double* y) override { return get(&CellSizeXY::y, y); }
+  HRESULT put_Y(double y) override { return put(&CellSizeXY::y, y); }
 };
 
 struct TileSize {
@@ -202,6 +219,7 @@ class GPStatistics final : public Object<SettingValue<Statistics, IGPRasterStati
   HRESULT put_IgnoreValues(const wchar_t* values) override { return put(&Statistics::ignored, values); }
 };
 
+const ValueRegistration<GPCellSizeXY> cellSize(CLSID_GPCellSizeXY, L"GPCellSizeXY");
 const ValueRegistration<GPTileSize> tileSize(CLSID_GPRasterTileSize, L"GPGSXGDBEnvTileSize");
 const ValueRegistration<GPCompression> compression(CLSID_GPRasterCompression, L"GPGSXGDBEnvCompression");
 const ValueRegistration<GPPyramid> pyramid(CLSID_GPRasterPyramid, L"GPGSXGDBEnvPyramid");

@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
+#include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/layervalues.h"
@@ -10,6 +13,7 @@
 #include "platform/gp/tables.h"
 #include "platform/os/files.h"
 #include "platform/text/variantvalue.h"
+#include "tests/support/environment.h"
 #include "tests/support/storedform.h"
 #include "tests/support/valuecases.h"
 
@@ -74,6 +78,7 @@ const ValueCase kValues[] = {
     {CLSID_GPEnvelope, L"GPEnvelope", L"1 2 3.5 4", L"1 2 3.5 5", L"1 2 3"},
     {CLSID_GPPoint, L"GPPoint", L"1.5 -2", L"1.5 2", L"1.5"},
     {CLSID_GPCellSize, L"analysis_cell_size", L"30", L"MINOF", L"-1"},
+    {CLSID_GPCellSizeXY, L"GPCellSizeXY", L"30 20.5", L"30 20", L"30"},
     {CLSID_GPRasterTileSize, L"GPGSXGDBEnvTileSize", L"128 64", L"128 128", L"0 64"},
     {CLSID_GPRasterCompression, L"GPGSXGDBEnvCompression", L"LERC 0.001", L"JPEG 80", L"ZIP"},
     {CLSID_GPRasterPyramid, L"GPGSXGDBEnvPyramid", L"PYRAMIDS 3 CUBIC JPEG 75 SKIP_FIRST",
@@ -168,6 +173,59 @@ TEST(FieldMapping, GathersFieldsOfOneNameAndFollowsItsInputs) {
   ASSERT_EQ(inputs->putref_Inputs(moved.get()), S_OK);
   EXPECT_EQ(inputOf(*mapping.get(), L"name", 0), "/b");
   EXPECT_EQ(inputOf(*mapping.get(), L"name", 1), "/c");
+}
+
+// Shapefiles take ten characters: the names of the output are cut, those of the input stay.
+TEST(FieldMapping, FitsOutputNamesToTheWorkspace) {
+  const test::TemporaryFolder folder;
+  ComPtr<IWorkspace> workspace;
+  ASSERT_EQ(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, workspace.out()),
+            S_OK);
+  const auto tables = create<IArray>(CLSID_Array);
+  tables->Add(tableElement(L"/a", {L"POPULATION_1990", L"POPULATION_2000"}).get());
+  const auto mapping = create<IGPFieldMapping>(CLSID_GPFieldMapping);
+  ASSERT_EQ(mapping->Initialize(tables.get(), workspace.get()), S_OK);
+  std::set<std::wstring> outputs;
+  for (std::int32_t i = 0; i < 2; ++i) {
+    ComPtr<IGPFieldMap> map;
+    ComPtr<IField> field;
+    BString output, input;
+    ASSERT_EQ(mapping->GetFieldMap(i, map.out()), S_OK);
+    map->get_OutputField(field.out());
+    field->get_Name(output.out());
+    map->get_InputFieldName(0, input.out());
+    EXPECT_LE(output.view().size(), 10u);
+    EXPECT_EQ(input.view().size(), 15u);
+    outputs.emplace(output.view());
+  }
+  EXPECT_EQ(outputs.size(), 2u);
+}
+
+TEST(DataElement, DescribesItselfByName) {
+  const auto roads = create<IGPValue>(CLSID_DEFeatureClass);
+  roads->SetAsText(L"/data/city.gdb/roads", nullptr);
+  describeRoads(*roads.get());
+  const struct {
+    const wchar_t* property;
+    Variant value;
+  } cases[] = {
+      {L"catalogPath", L"/data/city.gdb/roads"},
+      {L"Path", L"/data/city.gdb"},
+      {L"BaseName", L"roads"},
+      {L"DataElementType", L"DEFeatureClass"},
+      {L"shapetype", L"Polyline"},
+      {L"HasZ", true},
+      {L"OIDFieldName", L"FID"},
+      {L"HasM", false},
+  };
+  for (const auto& c : cases) {
+    Variant value;
+    EXPECT_EQ(query<IGPDescribe>(roads)->Describe(c.property, value.out()), S_OK) << toUtf8(c.property);
+    EXPECT_EQ(value, c.value) << toUtf8(c.property);
+  }
+  Variant none;
+  EXPECT_EQ(query<IGPDescribe>(roads)->Describe(L"Colour", none.out()), S_FALSE);
 }
 
 // Fields in documents stay fields, whatever values have fields too.
