@@ -92,6 +92,21 @@ int main(int argc, char** argv) {
   good &= expect(FAILED(run(geoprocessor.get(), L"CountFeatures_sample", {countries, L"colour", L"colours"})),
                  "a field that does not exist was accepted");
 
+  // Into a system where areas are true, some of them together, and a few away again.
+  geoprocessor->SetEnvironment(L"outputCoordinateSystem", Variant(L"6933"));
+  const struct {
+    const wchar_t* tool;
+    std::initializer_list<String> values;
+  } copies[] = {
+      {L"CopyFeatures_sample", {countries, L"inland", L"landlocked = 1"}},
+      {L"CopyFeatures_sample", {countries, L"large", L"landlocked = 0 AND area_km2 > 1000000"}},
+      {L"Append_sample", {L"inland", L"large"}},
+      {L"DeleteFeatures_sample", {L"large", L"area_km2 < 100000"}},
+      {L"DescribeDataset_sample", {L"large"}},
+  };
+  for (const auto& [tool, values] : copies)
+    good &= expect(run(geoprocessor.get(), tool, values) == S_OK, "copies");
+
   const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
   cancel->Cancel();
   good &= expect(run(geoprocessor.get(), L"CountFeatures_sample", {countries, L"name", L"names"},

@@ -12,8 +12,12 @@ struct ToolEntry {
   ComPtr<IGPFunction> (*make)();
 };
 constexpr ToolEntry kTools[] = {
+    {L"Append", L"Append", L"Adds features to a feature class that is there.", makeAppend},
+    {L"CopyFeatures", L"Copy Features", L"Copies features into a new feature class.", makeCopyFeatures},
     {L"CountFeatures", L"Count Features", L"Counts features by the values of a field, into a table.",
      makeCountFeatures},
+    {L"DeleteFeatures", L"Delete Features", L"Deletes features, all or those of an expression.",
+     makeDeleteFeatures},
     {L"DescribeDataset", L"Describe Dataset", L"Tells what a table or feature class holds.",
      makeDescribeDataset},
 };

@@ -25,7 +25,10 @@ class TrackCancel final : public Object<ITrackCancel, ICancelStatus, IStepProgre
   HRESULT get_Progressor(IProgressor** progressor) override {
     return (progressor_ ? progressor_ : ComPtr<IProgressor>(this)).copyTo(progressor);
   }
-  HRESULT putref_Progressor(IProgressor* progressor) override { return progressor_ = progressor, S_OK; }
+  HRESULT putref_Progressor(IProgressor* progressor) override {
+    // Holding itself, it would never go.
+    return progressor_ = progressor == this ? nullptr : progressor, S_OK;
+  }
   HRESULT get_Cancelled(VARIANT_BOOL* cancelled) override {
     return cancelled ? (*cancelled = cancelled_ ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
   }

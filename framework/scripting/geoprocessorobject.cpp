@@ -12,6 +12,7 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/text/stringarray.h"
 #include "qiro/scripting/gpscriptbase.h"
+#include "qiro/support/dispatch.h"
 
 namespace qiro {
 namespace {
@@ -33,6 +34,19 @@ VARIANT* variantAt(Arguments& arguments, std::size_t index) {
 }
 HRESULT give(HRESULT hr, const BString& text, VARIANT* result) {
   return FAILED(hr) || !result ? hr : Variant(text).copyTo(result);
+}
+
+template <class T>
+HRESULT give(HRESULT hr, const ComPtr<T>& object, VARIANT* result) {
+  return FAILED(hr) || !result ? hr : answerDispatch(object.get(), result);
+}
+
+template <auto kOpen>
+HRESULT openCursor(GpScriptBase& script, Arguments& a, VARIANT* result) {
+  ComPtr<IGpEnumObject> rows;
+  return give((script.*kOpen)(variantAt(a, 0), variantAt(a, 1), variantAt(a, 2), variantAt(a, 3),
+                              variantAt(a, 4), variantAt(a, 5), rows.out()),
+              rows, result);
 }
 
 struct Member {
@@ -93,6 +107,28 @@ constexpr Member kMembers[] = {
      [](GpScriptBase& s, Arguments& a, VARIANT* result) {
        BString answer;
        return give(s.TestSchemaLock(textAt(a, 0), answer.out()), answer, result);
+     }},
+    {L"Describe",
+     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
+       ComPtr<IGpDescribeData> data;
+       return give(s.Describe(variantAt(a, 0), variantAt(a, 1), data.out()), data, result);
+     }},
+    {L"ListFields",
+     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
+       ComPtr<IGpEnumObject> list;
+       return give(s.ListFields(variantAt(a, 0), variantAt(a, 1), variantAt(a, 2), list.out()), list, result);
+     }},
+    {L"ListIndexes",
+     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
+       ComPtr<IGpEnumObject> list;
+       return give(s.ListIndexes(variantAt(a, 0), variantAt(a, 1), list.out()), list, result);
+     }},
+    {L"SearchCursor", openCursor<&GpScriptBase::SearchCursor>},
+    {L"UpdateCursor", openCursor<&GpScriptBase::UpdateCursor>},
+    {L"InsertCursor",
+     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
+       ComPtr<IGpEnumObject> rows;
+       return give(s.InsertCursor(variantAt(a, 0), variantAt(a, 1), rows.out()), rows, result);
      }},
     {L"ListTools",
      [](GpScriptBase& s, Arguments& a, VARIANT* result) {

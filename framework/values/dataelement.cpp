@@ -1,5 +1,6 @@
 #include "framework/values/dataelement.h"
 
+#include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
@@ -25,6 +26,20 @@ const wchar_t* shapeName(std::int32_t type) {
     default:
       return L"Any";
   }
+}
+
+// A collection as the array that descriptions answer; null for none.
+template <class Collection, class Item>
+ComPtr<IArray> listed(Collection* collection, HRESULT (Collection::*count)(std::int32_t*),
+                      HRESULT (Collection::*get)(std::int32_t, Item**)) {
+  const auto list = collection ? create<IArray>(CLSID_Array) : nullptr;
+  std::int32_t size = 0;
+  if (!list || FAILED((collection->*count)(&size))) return list;
+  for (std::int32_t i = 0; i < size; ++i) {
+    ComPtr<Item> item;
+    if (SUCCEEDED((collection->*get)(i, item.out()))) list->Add(item.get());
+  }
+  return list;
 }
 
 }  // namespace
@@ -93,8 +108,12 @@ template <class Base>
 HRESULT RowsElement<Base>::Describe(const wchar_t* property, VARIANT* value) {
   if (is(property, L"HasOID")) return this->describeFlag(hasOid_, value);
   if (is(property, L"OIDFieldName")) return this->DescribeString(oidField_, value);
-  if (is(property, L"Fields")) return this->DescribeUnknown(fields_.get(), value);
-  if (is(property, L"Indexes")) return this->DescribeUnknown(indexes_.get(), value);
+  if (is(property, L"Fields"))
+    return this->DescribeUnknown(listed(fields_.get(), &IFields::get_FieldCount, &IFields::get_Field).get(),
+                                 value);
+  if (is(property, L"Indexes"))
+    return this->DescribeUnknown(
+        listed(indexes_.get(), &IIndexes::get_IndexCount, &IIndexes::get_Index).get(), value);
   return Base::Describe(property, value);
 }
 template class RowsElement<DataElement>;

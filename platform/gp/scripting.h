@@ -56,8 +56,8 @@ struct IGpDescribeIndex : IDispatch {
   using Base = IDispatch;
   static constexpr GUID iid = "{B6DA9AD5-C907-403A-A1B6-7CF2CCBA0D54}"_guid;
   virtual HRESULT get_Name(BSTR* name) = 0;
-  virtual HRESULT get_IsAscending(VARIANT_BOOL* ascending) = 0;
-  virtual HRESULT get_IsUnique(VARIANT_BOOL* unique) = 0;
+  virtual HRESULT get_IsAscending(BSTR* answer) = 0;  // "TRUE" or "FALSE"
+  virtual HRESULT get_IsUnique(BSTR* answer) = 0;
   virtual HRESULT get_Fields(IDispatch** fields) = 0;
 };
 

@@ -2,9 +2,19 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/workspace.h"
+#include "src/scripting/describe/gpdescribedata.h"
 #include "src/scripting/pipedrequests.h"
+#include "src/scripting/rows/gpenumobject.h"
 
 namespace qiro {
+namespace {
+
+// The text of an argument, which becomes one; empty for what has none.
+String takeText(VARIANT* argument) {
+  return argument && SUCCEEDED(VariantChangeType(argument, argument, 0, VT_BSTR)) ? argument->bstrVal : L"";
+}
+
+}  // namespace
 
 // The data type is named without its "DE"; none, or an unknown one, takes whatever the text names.
 ComPtr<IGPValue> GpScriptBase::valueOfArgument(VARIANT* data, VARIANT* dataType) {
@@ -48,6 +58,49 @@ HRESULT GpScriptBase::GetDataElement(VARIANT* data, VARIANT* dataType, IDataElem
   if (!value || !m_utilities) return E_FAIL;
   if (!found) m_utilities->DecodeDataElement(value.get(), found.out());
   return found ? found.copyTo(element) : E_FAIL;
+}
+
+HRESULT GpScriptBase::Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData** description) {
+  if (!description) return E_POINTER;
+  *description = nullptr;
+  const auto value = valueOfArgument(data, dataType);
+  if (!value) return E_FAIL;
+  const auto made = make<GpDescribeData>(value.get());
+  if (hasHost()) made->SetPipe(this);
+  return made.copyTo(description);
+}
+
+HRESULT GpScriptBase::decodeTable(VARIANT* data, ComPtr<IDETable>& table) {
+  ComPtr<IGPValue> value;
+  Variant2GPValue(data, nullptr, value.out());
+  if (!value || !m_utilities) return E_FAIL;
+  RETURN_IF_FAILED(hasHost() ? askForObject(PipeOperation::decodeTable, table, value.get())
+                             : m_utilities->DecodeDETable(value.get(), table.out()));
+  return table ? S_OK : E_FAIL;
+}
+
+HRESULT GpScriptBase::ListFields(VARIANT* data, VARIANT* wildCard, VARIANT* fieldType, IGpEnumObject** list) {
+  if (!list) return E_POINTER;
+  *list = nullptr;
+  ComPtr<IDETable> table;
+  ComPtr<IFields> fields;
+  RETURN_IF_FAILED(decodeTable(data, table));
+  RETURN_IF_FAILED(table->get_Fields(fields.out()));
+  const auto made = make<GpEnumObject>();
+  RETURN_IF_FAILED(made->SetFields(fields.get(), takeText(wildCard).c_str(), takeText(fieldType).c_str()));
+  return made.copyTo(list);
+}
+
+HRESULT GpScriptBase::ListIndexes(VARIANT* data, VARIANT* wildCard, IGpEnumObject** list) {
+  if (!list) return E_POINTER;
+  *list = nullptr;
+  ComPtr<IDETable> table;
+  ComPtr<IIndexes> indexes;
+  RETURN_IF_FAILED(decodeTable(data, table));
+  RETURN_IF_FAILED(table->get_Indexes(indexes.out()));
+  const auto made = make<GpEnumObject>();
+  RETURN_IF_FAILED(made->SetIndexes(indexes.get(), takeText(wildCard).c_str()));
+  return made.copyTo(list);
 }
 
 HRESULT GpScriptBase::Open(IGPValue* value, IUnknown** object) {

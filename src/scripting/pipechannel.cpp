@@ -39,6 +39,15 @@ bool PipeChannel::ask(PipeOperation operation) {
 
 std::uint32_t PipeChannel::readStatus() const { return GeoprocessingUtil::ReadReturnType(pipe_); }
 
+HRESULT PipeChannel::readResult() const {
+  const std::uint32_t status = readStatus();
+  return status == 1 ? S_OK : status == 2 ? S_FALSE : E_FAIL;
+}
+
+bool PipeChannel::readDouble(double& value) const {
+  return GeoprocessingUtil::ReadBlobMemory(pipe_, reinterpret_cast<unsigned char*>(&value), sizeof(value));
+}
+
 // The buffer grows with what arrives, not with what is promised.
 HRESULT PipeChannel::readBlob() {
   const std::uint32_t size = GeoprocessingUtil::ReadBlobSize(pipe_);

@@ -111,4 +111,14 @@ HRESULT Dispatch::GetClassInfo(ITypeInfo** info) {
   return describe(GetClass().coclass, info);
 }
 
+HRESULT answerDispatch(IUnknown* object, VARIANT* result) {
+  if (!result) return E_POINTER;
+  VariantClear(result);
+  if (auto callable = query<IDispatch>(object)) {
+    result->vt = VT_DISPATCH;
+    result->pdispVal = callable.detach();
+  }
+  return S_OK;
+}
+
 }  // namespace qiro

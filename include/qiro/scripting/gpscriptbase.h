@@ -24,6 +24,10 @@
 
 namespace qiro {
 
+struct ICursor;
+struct IGpDescribeData;
+struct IGpEnumObject;
+
 class GpScriptBase : public Unknown {
  public:
   // The one of this process, made for the first who asks.
@@ -40,6 +44,7 @@ class GpScriptBase : public Unknown {
   std::int32_t GetLastErrorKind() const { return m_lastErrorKind; }
   const String& GetLastErrorText() const { return m_lastErrorText; }
   IGeoProcessorImpl* GetGeoProcessor() const { return m_geoProcessor.get(); }
+  PipeChannel* GetOperationsChannel() const { return m_operations; }  // null unless a host does the work
 
   // --- Messages: a script's own, and those of the last run -----------------------------------------
   HRESULT AddMessage(const wchar_t* text, std::int32_t code);
@@ -114,6 +119,18 @@ class GpScriptBase : public Unknown {
   HRESULT Open(IGPValue* value, IUnknown** object);
   HRESULT OpenFromLocation(const wchar_t* path, IUnknown** object);
   HRESULT TestSchemaLock(const wchar_t* path, BSTR* answer);  // "TRUE", "FALSE" or "ERROR"
+  HRESULT Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData** description);
+  HRESULT ListFields(VARIANT* data, VARIANT* wildCard, VARIANT* fieldType, IGpEnumObject** fields);
+  HRESULT ListIndexes(VARIANT* data, VARIANT* wildCard, IGpEnumObject** indexes);
+
+  // --- Rows ---------------------------------------------------------------------------------------------
+  // Fields and sort fields are separated by ";": "NAME D;POP". Without a reference rows come in that of the
+  // data; `area` is an envelope. Releasing the rows ends the cursor.
+  HRESULT SearchCursor(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields, VARIANT* sort,
+                       VARIANT* area, IGpEnumObject** rows);
+  HRESULT UpdateCursor(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields, VARIANT* sort,
+                       VARIANT* area, IGpEnumObject** rows);
+  HRESULT InsertCursor(VARIANT* data, VARIANT* reference, IGpEnumObject** rows);
 
  protected:
   GpScriptBase();
@@ -140,6 +157,15 @@ class GpScriptBase : public Unknown {
   HRESULT finish(IGPTool* tool, std::span<Variant> arguments, IArray* parameters, IMdProcess* process,
                  HRESULT hr, IGeoProcessorResultEdit* result);
   ComPtr<IGPValue> valueOfArgument(VARIANT* data, VARIANT* dataType);
+  struct RowQuery;
+  struct RowSource;
+  HRESULT readRowQuery(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields, VARIANT* sort,
+                       VARIANT* area, RowQuery& rows);
+  HRESULT decodeRows(const RowQuery& rows, RowSource& source);
+  HRESULT openLocalCursor(bool update, const RowQuery& rows, IGpEnumObject** result);
+  HRESULT sortCursor(const RowQuery& rows, RowSource& source, bool update, ComPtr<ICursor>& cursor);
+  HRESULT openPipedCursor(PipeOperation operation, const RowQuery& rows, IGpEnumObject** result);
+  HRESULT decodeTable(VARIANT* data, ComPtr<IDETable>& table);
 
   // The same work, done by the host.
   HRESULT askForStatus(PipeOperation operation, std::uint32_t& status);

@@ -21,6 +21,15 @@ namespace qiro {
 enum class PipeOperation : std::uint32_t {
   message = 1,
   runTool = 2,
+  describe = 3,
+  searchCursor = 4,
+  nextRow = 5,
+  clearCursor = 6,
+  updateCursor = 7,
+  insertRow = 8,
+  updateRow = 9,
+  deleteRow = 10,
+  insertCursor = 11,
   createValue = 12,
   makeDataElement = 13,
   createParameterValue = 14,
@@ -29,6 +38,7 @@ enum class PipeOperation : std::uint32_t {
   putEnvironment = 17,
   valueOfObject = 18,
   exists = 19,
+  decodeTable = 26,
   refreshCatalog = 28,
   validateTool = 31,
   open = 32,
@@ -57,6 +67,8 @@ class PipeChannel {
   bool writeBlob();  // its size, then its bytes
 
   std::uint32_t readStatus() const;
+  HRESULT readResult() const;  // S_OK for 1, S_FALSE for 2, else a failure
+  bool readDouble(double& value) const;
   // Reads the next blob whole. E_FAIL for one that does not arrive, and for a size that nobody means.
   HRESULT readBlob();
   IStream* reply() const { return incoming_.get(); }

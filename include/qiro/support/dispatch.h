@@ -80,4 +80,7 @@ class DispatchObject : public Implements<Base, Dual> {
   ~DispatchObject() override = default;
 };
 
+// Hands an object to a script; an object that scripts cannot call, and none, come as an empty value.
+HRESULT answerDispatch(IUnknown* object, VARIANT* result);
+
 }  // namespace qiro

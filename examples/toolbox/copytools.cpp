@@ -1,0 +1,117 @@
+// Copy Features, Append and Delete Features: tools whose work is done by the copy engine.
+#include "parameters.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/table.h"
+#include "qiro/copying/copyfeatures.h"
+#include "qiro/copying/selections.h"
+#include "toolbox.h"
+
+namespace sample {
+namespace {
+
+// What every call of the engine needs beside its values.
+struct Run {
+  ComPtr<IGPUtilities> utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ITrackCancel* cancel;
+  IGPEnvironmentManager* environments;
+  IGPMessages* messages;
+
+  HRESULT copy(IGPValue* input, IGPValue* output, ISelectionSet* selection = nullptr) const {
+    return work(input, output, false, selection);
+  }
+  HRESULT remove(IGPValue* input, ISelectionSet* selection) const {
+    return work(input, nullptr, true, selection);
+  }
+
+ private:
+  HRESULT work(IGPValue* input, IGPValue* output, bool deletes, ISelectionSet* selection) const {
+    return GPCopyDeleteFeaturesEx(utilities.get(), input, output, nullptr, deletes, false,
+                                  qiroCopyToFeatureClass, true, selection, nullptr, L"", -1, -1, -1, messages,
+                                  environments, cancel, nullptr, nullptr);
+  }
+};
+
+// The rows of the input that fulfil an expression; null for no expression.
+HRESULT selectRows(IGPValue* input, IGPUtilities* utilities, IArray* values, std::int32_t expression,
+                   ComPtr<ISelectionSet>& selection) {
+  BString clause;
+  ComPtr<ITable> table;
+  if (!GPFunctionBase::GetBSTRValue(values, expression, clause.out())) return S_OK;
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  RETURN_IF_FAILED(filter->put_WhereClause(clause));
+  RETURN_IF_FAILED(GPFunctionBase::DecodeTableView(input, utilities, table.out(), nullptr));
+  return MakeSelectionSet(table.get(), filter.get(), selection.out());
+}
+
+class CopyFeatures final : public Object<GPFunctionBase> {
+ public:
+  CopyFeatures() : Object(L"CopyFeatures", CLSID_SampleToolbox) {}
+
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return parameters({{L"in_features", L"Input Features", L"GPFeatureLayer"},
+                       {L"out_features", L"Output Feature Class", L"DEFeatureClass", kOutput},
+                       {L"where", L"Expression", L"GPSQLExpression", kOptional, L"in_features"}},
+                      out);
+  }
+  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    const Run run{.cancel = cancel, .environments = environments, .messages = messages};
+    ComPtr<IGPValue> input, output;
+    ComPtr<ISelectionSet> selection;
+    RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
+    RETURN_IF_FAILED(UnpackGPValue(values, 1, output.out()));
+    RETURN_IF_FAILED(selectRows(input.get(), run.utilities.get(), values, 2, selection));
+    RETURN_IF_FAILED(DeleteOutput(query<IDataElement>(output).get(), GetOverwriteOutputs(environments),
+                                  run.utilities.get(), messages));
+    return run.copy(input.get(), output.get(), selection.get());
+  }
+};
+
+class Append final : public Object<GPFunctionBase> {
+ public:
+  Append() : Object(L"Append", CLSID_SampleToolbox) {}
+
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return parameters({{L"in_features", L"Input Features", L"GPFeatureLayer"},
+                       {L"target", L"Target Features", L"GPFeatureLayer"}},
+                      out);
+  }
+  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    const Run run{.cancel = cancel, .environments = environments, .messages = messages};
+    ComPtr<IGPValue> input, target;
+    RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
+    RETURN_IF_FAILED(UnpackGPValue(values, 1, target.out()));
+    return run.copy(input.get(), target.get());
+  }
+};
+
+class DeleteFeatures final : public Object<GPFunctionBase> {
+ public:
+  DeleteFeatures() : Object(L"DeleteFeatures", CLSID_SampleToolbox) {}
+
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return parameters({{L"in_features", L"Input Features", L"GPFeatureLayer"},
+                       {L"where", L"Expression", L"GPSQLExpression", kOptional, L"in_features"}},
+                      out);
+  }
+  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    const Run run{.cancel = cancel, .environments = environments, .messages = messages};
+    ComPtr<IGPValue> input;
+    ComPtr<ISelectionSet> selection;
+    RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
+    RETURN_IF_FAILED(selectRows(input.get(), run.utilities.get(), values, 1, selection));
+    return run.remove(input.get(), selection.get());
+  }
+};
+
+}  // namespace
+
+ComPtr<IGPFunction> makeCopyFeatures() { return make<CopyFeatures>(); }
+ComPtr<IGPFunction> makeAppend() { return make<Append>(); }
+ComPtr<IGPFunction> makeDeleteFeatures() { return make<DeleteFeatures>(); }
+
+}  // namespace sample

@@ -1,0 +1,100 @@
+// Points, and lists of objects, as scripts make them and get them.
+#include <vector>
+
+#include "platform/com/createinstance.h"
+#include "platform/com/typelibrary.h"
+#include "platform/geometry/geometry.h"
+#include "platform/gp/scripting.h"
+#include "qiro/support/dispatch.h"
+
+namespace qiro {
+namespace {
+
+constexpr TypeMember kPointMembers[] = {
+    getterOf<&IGpPointObject::get_X>(L"X", 1),   putterOf<&IGpPointObject::put_X>(L"X", 1),
+    getterOf<&IGpPointObject::get_Y>(L"Y", 2),   putterOf<&IGpPointObject::put_Y>(L"Y", 2),
+    getterOf<&IGpPointObject::get_Z>(L"Z", 3),   putterOf<&IGpPointObject::put_Z>(L"Z", 3),
+    getterOf<&IGpPointObject::get_M>(L"M", 4),   putterOf<&IGpPointObject::put_M>(L"M", 4),
+    getterOf<&IGpPointObject::get_ID>(L"ID", 5), putterOf<&IGpPointObject::put_ID>(L"ID", 5),
+};
+const TypeRegistration pointMembers = describeInterface<IGpPointObject>(scriptingLibrary, kPointMembers);
+
+constexpr TypeMember kArrayMembers[] = {
+    methodOf<&IGpObjectArray::Add>(L"Add", 1, 1),          getterOf<&IGpObjectArray::get_Count>(L"Count", 2),
+    methodOf<&IGpObjectArray::GetObject>(L"GetObject", 3), methodOf<&IGpObjectArray::Reset>(L"Reset", 4),
+    methodOf<&IGpObjectArray::Next>(L"Next", 5),
+};
+const TypeRegistration arrayMembers = describeInterface<IGpObjectArray>(scriptingLibrary, kArrayMembers);
+
+template <class T>
+HRESULT give(const T& value, T* out) {
+  return out ? (*out = value, S_OK) : E_POINTER;
+}
+
+class GpPointObject final : public DispatchObject<IGpPointObject> {
+ public:
+  DispatchClass& GetClass() override {
+    static DispatchClass type{L"GpPointObject", scriptingLibrary.id, IGpPointObject::iid};
+    return type;
+  }
+  HRESULT get_X(double* x) override { return give(x_, x); }
+  HRESULT put_X(double x) override { return x_ = x, S_OK; }
+  HRESULT get_Y(double* y) override { return give(y_, y); }
+  HRESULT put_Y(double y) override { return y_ = y, S_OK; }
+  HRESULT get_Z(double* z) override { return give(z_, z); }
+  HRESULT put_Z(double z) override { return z_ = z, S_OK; }
+  HRESULT get_M(double* m) override { return give(m_, m); }
+  HRESULT put_M(double m) override { return m_ = m, S_OK; }
+  HRESULT get_ID(std::int32_t* id) override { return give(id_, id); }
+  HRESULT put_ID(std::int32_t id) override { return id_ = id, S_OK; }
+  HRESULT SetPoint(IPoint* point) override {
+    if (!point) return E_POINTER;
+    point->QueryCoords(&x_, &y_);
+    point->get_Z(&z_), point->get_M(&m_), point->get_ID(&id_);
+    return S_OK;
+  }
+
+ private:
+  double x_ = 0, y_ = 0, z_ = kNoValue, m_ = kNoValue;
+  std::int32_t id_ = 0;
+};
+
+class GpObjectArray final : public DispatchObject<IGpObjectArray> {
+ public:
+  DispatchClass& GetClass() override {
+    static DispatchClass type{L"GpObjectArray", scriptingLibrary.id, IGpObjectArray::iid};
+    return type;
+  }
+  HRESULT Add(IDispatch* item) override { return items_.emplace_back(item), S_OK; }
+  HRESULT get_Count(std::int32_t* count) override {
+    return give(static_cast<std::int32_t>(items_.size()), count);
+  }
+  HRESULT GetObject(std::int32_t index, IDispatch** item) override {
+    if (!item) return E_POINTER;
+    *item = nullptr;
+    if (index < 0 || static_cast<std::size_t>(index) >= items_.size()) return E_INVALIDARG;
+    return copy(items_[static_cast<std::size_t>(index)], item);
+  }
+  HRESULT Reset() override { return next_ = 0, S_OK; }
+  HRESULT Next(IDispatch** item) override {
+    if (!item) return E_POINTER;
+    *item = nullptr;
+    return next_ < items_.size() ? copy(items_[next_++], item) : S_FALSE;
+  }
+
+ private:
+  static HRESULT copy(const ComPtr<IDispatch>& item, IDispatch** out) {
+    return item ? item.copyTo(out) : S_OK;
+  }
+
+  std::vector<ComPtr<IDispatch>> items_;
+  std::size_t next_ = 0;
+};
+
+const ClassRegistration pointClass =
+    registerClass<GpPointObject>(CLSID_GpPointObject, L"qiroGeoprocessing.Point");
+const ClassRegistration arrayClass =
+    registerClass<GpObjectArray>(CLSID_GpObjectArray, L"qiroGeoprocessing.Array");
+
+}  // namespace
+}  // namespace qiro

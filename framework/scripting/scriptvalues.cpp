@@ -1,0 +1,147 @@
+// What scripts hand to tools beside texts and numbers: coordinate systems, tables of values, and what a layer
+// does with its fields.
+#include "platform/com/createinstance.h"
+#include "platform/com/typelibrary.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
+#include "platform/gp/messages.h"
+#include "platform/gp/scripting.h"
+#include "platform/gp/tables.h"
+#include "platform/gp/value.h"
+#include "platform/text/bstring.h"
+#include "qiro/support/dispatch.h"
+
+namespace qiro {
+namespace {
+
+struct ISpatialReferenceMembers : IDispatch {
+  using Base = IDispatch;
+  static constexpr GUID iid = "{0B6A1F52-3C0E-4E57-9E0A-5D1C7A2F8E01}"_guid;
+  virtual HRESULT get_Name(BSTR* name) = 0;
+  virtual HRESULT get_Type(BSTR* type) = 0;  // "Geographic", "Projected" or "Unknown"
+  virtual HRESULT get_FactoryCode(std::int32_t* code) = 0;
+  virtual HRESULT put_FactoryCode(std::int32_t code) = 0;
+  virtual HRESULT ExportToString(BSTR* text) = 0;
+  virtual HRESULT LoadFromString(const wchar_t* text) = 0;
+};
+constexpr TypeMember kReferenceMembers[] = {
+    getterOf<&ISpatialReferenceMembers::get_Name>(L"Name", 1),
+    getterOf<&ISpatialReferenceMembers::get_Type>(L"Type", 2),
+    getterOf<&ISpatialReferenceMembers::get_FactoryCode>(L"FactoryCode", 3),
+    putterOf<&ISpatialReferenceMembers::put_FactoryCode>(L"FactoryCode", 3),
+    methodOf<&ISpatialReferenceMembers::ExportToString>(L"ExportToString", 4),
+    methodOf<&ISpatialReferenceMembers::LoadFromString>(L"LoadFromString", 5),
+};
+const TypeRegistration referenceMembers =
+    describeInterface<ISpatialReferenceMembers>(scriptingLibrary, kReferenceMembers);
+
+// The reference is built when somebody first needs it.
+class ScriptSpatialReference final
+    : public DispatchObject<ISpatialReferenceMembers, Implements<Dispatch, IScriptSpatialReference>> {
+ public:
+  DispatchClass& GetClass() override {
+    static DispatchClass type{L"SpatialReference", scriptingLibrary.id, ISpatialReferenceMembers::iid};
+    return type;
+  }
+
+  HRESULT get_SpatialReference(ISpatialReference** reference) override {
+    if (!reference) return E_POINTER;
+    *reference = nullptr;
+    return reference_ ? reference_.copyTo(reference) : S_OK;
+  }
+  HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+    code_ = 0, text_ = L"";
+    return reference_ = reference, S_OK;
+  }
+  HRESULT Build() override {
+    const auto factory = create<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment);
+    if (!factory || (code_ == 0 && text_.IsEmpty())) return E_FAIL;
+    return code_ != 0 ? factory->CreateSpatialReference(code_, reference_.out())
+                      : factory->CreateFromText(text_, reference_.out());
+  }
+
+  HRESULT get_Name(BSTR* name) override {
+    return built() ? reference_->get_Name(name) : answerText(L"", name);
+  }
+  HRESULT get_Type(BSTR* type) override {
+    const wchar_t* const name = !built()                                         ? L"Unknown"
+                                : query<IProjectedCoordinateSystem>(reference_)  ? L"Projected"
+                                : query<IGeographicCoordinateSystem>(reference_) ? L"Geographic"
+                                                                                 : L"Unknown";
+    return answerText(name, type);
+  }
+  HRESULT get_FactoryCode(std::int32_t* code) override {
+    return built() ? reference_->get_FactoryCode(code) : (*code = 0, S_OK);
+  }
+  HRESULT put_FactoryCode(std::int32_t code) override {
+    reference_.reset();
+    return code_ = code, text_ = L"", S_OK;
+  }
+  HRESULT ExportToString(BSTR* text) override {
+    return built() ? reference_->ExportToText(text) : answerText(L"", text);
+  }
+  HRESULT LoadFromString(const wchar_t* text) override {
+    code_ = 0, text_ = text;
+    return Build();
+  }
+
+ private:
+  bool built() { return reference_ || SUCCEEDED(Build()); }
+
+  ComPtr<ISpatialReference> reference_;
+  std::int32_t code_ = 0;
+  String text_;
+};
+
+// The text form that all values have, for scripts to read and set.
+struct ITextMembers : IDispatch {
+  using Base = IDispatch;
+  static constexpr GUID iid = "{0B6A1F52-3C0E-4E57-9E0A-5D1C7A2F8E02}"_guid;
+  virtual HRESULT ExportToString(BSTR* text) = 0;
+  virtual HRESULT LoadFromString(const wchar_t* text) = 0;
+};
+constexpr TypeMember kTextMembers[] = {
+    methodOf<&ITextMembers::ExportToString>(L"ExportToString", 1),
+    methodOf<&ITextMembers::LoadFromString>(L"LoadFromString", 2),
+};
+const TypeRegistration textMembers = describeInterface<ITextMembers>(scriptingLibrary, kTextMembers);
+
+DispatchClass& textClass() {
+  static DispatchClass type{L"ScriptValue", scriptingLibrary.id, ITextMembers::iid};
+  return type;
+}
+
+template <class Wrapped>
+class TextValue : public DispatchObject<ITextMembers, Implements<Dispatch, Wrapped>> {
+ public:
+  DispatchClass& GetClass() override { return textClass(); }
+  HRESULT ExportToString(BSTR* text) override { return GetAsText(text); }
+  HRESULT LoadFromString(const wchar_t* text) override { return SetAsText(text); }
+  HRESULT GetAsText(BSTR* text) override { return answerText(text_.view(), text); }
+  HRESULT SetAsText(const wchar_t* text) override { return text_ = text, S_OK; }
+
+ protected:
+  String text_;
+};
+
+class ScriptValueTable final : public TextValue<IScriptValueTable> {
+ public:
+  // The table's own data types say what the cells are.
+  HRESULT FillValueTable(IGPValueTable* table) override {
+    const auto value = query<IGPValue>(table);
+    ComPtr<IGPMessage> refusal;
+    return value ? value->SetAsText(text_, refusal.out()) : E_POINTER;
+  }
+  HRESULT put_ColumnCount(std::int32_t) override { return S_OK; }  // the text has its cells
+};
+
+class ScriptFieldInfo final : public TextValue<IScriptFieldInfo> {};
+
+const ClassRegistration referenceClass = registerClass<ScriptSpatialReference>(
+    CLSID_ScriptSpatialReference, L"qiroGeoprocessing.SpatialReference");
+const ClassRegistration tableClass =
+    registerClass<ScriptValueTable>(CLSID_ScriptValueTable, L"qiroGeoprocessing.ValueTable");
+const ClassRegistration infoClass =
+    registerClass<ScriptFieldInfo>(CLSID_ScriptFieldInfo, L"qiroGeoprocessing.FieldInfo");
+
+}  // namespace
+}  // namespace qiro

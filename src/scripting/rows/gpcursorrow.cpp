@@ -1,0 +1,225 @@
+#include "src/scripting/rows/gpcursorrow.h"
+
+#include "platform/com/typelibrary.h"
+#include "qiro/outputs/tablefacts.h"
+#include "qiro/scripting/scriptgeometry.h"
+
+namespace qiro {
+namespace {
+
+constexpr TypeMember kMembers[] = {
+    methodOf<&IGpCursorRow::SetValue>(L"SetValue", 4),
+    methodOf<&IGpCursorRow::GetValue>(L"GetValue", 5),
+    methodOf<&IGpCursorRow::SetNull>(L"SetNull", 6),
+    methodOf<&IGpCursorRow::get_IsNull>(L"IsNull", 7),
+};
+const TypeRegistration registration = describeInterface<IGpCursorRow2>(scriptingLibrary, kMembers);
+
+constexpr DISPID kFirstField = 1000;
+constexpr std::int32_t kInsertsPerFlush = 1000;
+
+}  // namespace
+
+DispatchClass GpCursorRow::s_class{L"GpCursorRow", scriptingLibrary.id, IGpCursorRow2::iid};
+
+GpCursorRow::GpCursorRow(CursorTraits traits) : traits_(std::move(traits)) {
+  std::int32_t count = 0;
+  traits_.fields->get_FieldCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    Column& added = columns_.emplace_back();
+    if (FAILED(traits_.fields->get_Field(i, field.out()))) continue;
+    VARIANT_BOOL nullable = VARIANT_FALSE;
+    field->get_Name(name.out()), field->get_Type(&added.type), field->get_IsNullable(&nullable);
+    added.name = name.c_str();
+    added.nullable = nullable != VARIANT_FALSE;
+    if (added.type == qiroFieldTypeGeometry && geometryColumn_ < 0) geometryColumn_ = i;
+  }
+}
+
+HRESULT GpCursorRow::SetRow(IRowBuffer* buffer, IPropertySet* pipedValues) {
+  buffer_ = buffer;
+  pipedValues_ = pipedValues;
+  if (pipedValues) set_.assign(columns_.size(), false);
+  return S_OK;
+}
+
+// --- Fields as properties ---------------------------------------------------------------------------
+
+HRESULT GpCursorRow::GetIDsOfNames(REFIID id, LPOLESTR* names, UINT count, LCID locale, DISPID* ids) {
+  const HRESULT own = DispatchObject::GetIDsOfNames(id, names, count, locale, ids);
+  std::int32_t index = -1;
+  if (SUCCEEDED(own) || !names || !ids || count == 0 || !column(names[0], index)) return own;
+  return ids[0] = kFirstField + index, S_OK;
+}
+
+HRESULT GpCursorRow::Invoke(DISPID id, REFIID riid, LCID locale, WORD flags, DISPPARAMS* params,
+                            VARIANT* result, EXCEPINFO* exception, UINT* argumentError) {
+  if (id < kFirstField)
+    return DispatchObject::Invoke(id, riid, locale, flags, params, result, exception, argumentError);
+  if ((flags & DISPATCH_PROPERTYGET) && result) return InternalGetValue(id - kFirstField, result);
+  if ((flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF)) && canWrite() && params && params->cArgs > 0)
+    return InternalSetValue(id - kFirstField, params->rgvarg[0]);
+  return DISP_E_MEMBERNOTFOUND;
+}
+
+const GpCursorRow::Column* GpCursorRow::column(const wchar_t* name, std::int32_t& index) const {
+  if (!name || FAILED(traits_.fields->FindField(name, &index)) || index < 0 ||
+      static_cast<std::size_t>(index) >= columns_.size())
+    return nullptr;
+  return &columns_[static_cast<std::size_t>(index)];
+}
+
+// --- Values -------------------------------------------------------------------------------------------
+
+HRESULT GpCursorRow::read(std::int32_t index, VARIANT* value) const {
+  if (pipedValues_) return pipedValues_->GetProperty(columns_[static_cast<std::size_t>(index)].name, value);
+  return buffer_ ? buffer_->get_Value(index, value) : E_FAIL;
+}
+
+HRESULT GpCursorRow::write(std::int32_t index, const VARIANT& value) {
+  if (!pipedValues_) return buffer_ ? buffer_->put_Value(index, value) : E_FAIL;
+  set_[static_cast<std::size_t>(index)] = true;
+  return pipedValues_->SetProperty(columns_[static_cast<std::size_t>(index)].name, value);
+}
+
+HRESULT GpCursorRow::SetValue(const wchar_t* field, const VARIANT& value) {
+  std::int32_t index = -1;
+  return column(field, index) ? InternalSetValue(index, value) : E_FAIL;
+}
+
+HRESULT GpCursorRow::GetValue(const wchar_t* field, VARIANT* value) {
+  std::int32_t index = -1;
+  return column(field, index) ? InternalGetValue(index, value) : E_FAIL;
+}
+
+HRESULT GpCursorRow::SetNull(const wchar_t* field) {
+  std::int32_t index = -1;
+  const Column* const found = column(field, index);
+  if (!found || found->type == qiroFieldTypeGeometry || !canWrite()) return E_FAIL;
+  return write(index, found->nullable ? Variant::null() : Variant());
+}
+
+HRESULT GpCursorRow::get_IsNull(const wchar_t* field, VARIANT_BOOL* null) {
+  if (!null) return E_POINTER;
+  *null = VARIANT_FALSE;
+  std::int32_t index = -1;
+  Variant value;
+  if (!column(field, index) || traits_.insert) return E_FAIL;
+  const HRESULT hr = read(index, value.out());
+  if (SUCCEEDED(hr) && value.vt == VT_NULL) *null = VARIANT_TRUE;
+  return hr;
+}
+
+HRESULT GpCursorRow::InternalSetValue(std::int32_t index, const VARIANT& value) {
+  if (index < 0 || static_cast<std::size_t>(index) >= columns_.size() || !canWrite()) return E_FAIL;
+  if (columns_[static_cast<std::size_t>(index)].type != qiroFieldTypeGeometry) return write(index, value);
+  return value.vt == VT_DISPATCH ? CreateSetGeometry(value.pdispVal) : E_FAIL;
+}
+
+HRESULT GpCursorRow::InternalGetValue(std::int32_t index, VARIANT* value) {
+  if (!value) return E_POINTER;
+  if (index < 0 || static_cast<std::size_t>(index) >= columns_.size() || traits_.insert) return E_FAIL;
+  VariantClear(value);
+  const HRESULT hr = read(index, value);
+  return columns_[static_cast<std::size_t>(index)].type == qiroFieldTypeGeometry ? showGeometry(value) : hr;
+}
+
+// All geometries of a cursor come in one object, which shows the newest.
+HRESULT GpCursorRow::showGeometry(VARIANT* value) {
+  const auto geometry = value->vt == VT_UNKNOWN ? query<IGeometry>(value->punkVal) : nullptr;
+  if (!geometry) {
+    VariantClear(value);
+    value->vt = VT_NULL;
+    return S_FALSE;
+  }
+  if (traits_.access == RowAccess::byItself && traits_.reference)
+    RETURN_IF_FAILED(geometry->Project(traits_.reference.get()));
+  if (shown_) {
+    shown_->setGeometry(geometry.get(), false);
+  } else {
+    shown_ = make<GpDescribeGeometry>(geometry.get(), false);
+  }
+  return answerDispatch(query<IUnknown>(shown_).get(), value);
+}
+
+// Whichever geometry field the script named, the shape is the first one.
+HRESULT GpCursorRow::CreateSetGeometry(IDispatch* source) {
+  if (traits_.geometryType == qiroGeometryNull || geometryColumn_ < 0) return E_FAIL;
+  ComPtr<IGeometry> geometry;
+  RETURN_IF_FAILED(GeoprocessingUtil::CreateGeometryFromDispatch(traits_.geometryType, traits_.hasM,
+                                                                 traits_.hasZ, traits_.reference.get(),
+                                                                 traits_.defaultZ, source, geometry.out()));
+  if (pipedValues_) return write(geometryColumn_, Variant(query<IUnknown>(geometry).get()));
+  if (const auto feature = query<IFeature>(buffer_)) return feature->putref_Shape(geometry.get());
+  const auto buffer = query<IFeatureBuffer>(buffer_);
+  return buffer ? buffer->putref_Shape(geometry.get()) : E_FAIL;
+}
+
+// --- Writing ------------------------------------------------------------------------------------------
+
+HRESULT GpCursorRow::UpdateRow(ICursor* cursor, std::int32_t pipedCursor) {
+  if (!cursor && pipedCursor == 0) return E_POINTER;
+  if (!traits_.update) return E_FAIL;
+  if (pipedCursor != 0) return ReturnPipedRow(pipedCursor, false);
+  const auto row = query<IRow>(buffer_);
+  if (!row) return E_FAIL;
+  return traits_.access == RowAccess::throughCursor ? cursor->UpdateRow(row.get()) : row->Store();
+}
+
+HRESULT GpCursorRow::DeleteRow(ICursor* cursor, std::int32_t pipedCursor) {
+  if (!cursor && pipedCursor == 0) return E_POINTER;
+  if (!traits_.update) return E_FAIL;
+  if (pipedCursor != 0) {
+    PipeChannel* const channel = traits_.script->GetOperationsChannel();
+    channel->writeWord(static_cast<std::uint32_t>(PipeOperation::deleteRow));
+    channel->writeWord(static_cast<std::uint32_t>(pipedCursor));
+    return channel->readResult();
+  }
+  const auto row = query<IRow>(buffer_);
+  if (!row) return E_FAIL;
+  return traits_.access == RowAccess::throughCursor ? cursor->DeleteRow() : row->Delete();
+}
+
+HRESULT GpCursorRow::InsertRow(ICursor* cursor, std::int32_t pipedCursor) {
+  if (!cursor && pipedCursor == 0) return E_POINTER;
+  if (!traits_.insert) return E_FAIL;
+  if (pipedCursor != 0) return ReturnPipedRow(pipedCursor, true);
+  InfoTableNoNullValues(traits_.table.get(), buffer_.get());
+  if (++inserted_ % kInsertsPerFlush == 0) RETURN_IF_FAILED(cursor->Flush());
+  Variant id;
+  return cursor->InsertRow(buffer_.get(), &id);
+}
+
+// One value a field; an empty one for what the script did not set.
+HRESULT GpCursorRow::ReturnPipedRow(std::int32_t cursor, bool insert) {
+  PipeChannel* const channel = traits_.script->GetOperationsChannel();
+  channel->clear();
+  for (std::size_t i = 0; i < columns_.size(); ++i) {
+    Variant value;
+    if (set_[i]) pipedValues_->GetProperty(columns_[i].name, value.out());
+    RETURN_IF_FAILED(channel->add(value));
+  }
+  channel->writeWord(
+      static_cast<std::uint32_t>(insert ? PipeOperation::insertRow : PipeOperation::updateRow));
+  channel->writeWord(static_cast<std::uint32_t>(cursor));
+  channel->writeBlob();
+  return channel->readResult();
+}
+
+HRESULT GpCursorRow::get_IsInsertCursor(VARIANT_BOOL* insert) {
+  return insert ? (*insert = traits_.insert ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
+}
+
+HRESULT GpCursorRow::GetOIDandGeomFieldNames(BSTR* oidField, BSTR* geometryField) {
+  String id, geometry;
+  for (const Column& each : columns_) {
+    if (each.type == qiroFieldTypeOID) id = each.name;
+    if (each.type == qiroFieldTypeGeometry) geometry = each.name;
+  }
+  RETURN_IF_FAILED(answerText(id.view(), oidField));
+  return answerText(geometry.view(), geometryField);
+}
+
+}  // namespace qiro

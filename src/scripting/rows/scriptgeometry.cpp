@@ -1,0 +1,178 @@
+#include "qiro/scripting/scriptgeometry.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/text/variantvalue.h"
+#include "qiro/copying/awareness.h"
+
+namespace qiro::GeoprocessingUtil {
+namespace {
+
+// What every new geometry gets, whatever it is made of.
+struct Frame {
+  VARIANT_BOOL hasM;
+  VARIANT_BOOL hasZ;
+  double defaultZ;
+  ISpatialReference* reference;
+
+  void applyTo(IUnknown* object) const {
+    if (const auto aware = query<IMAware>(object)) aware->put_MAware(hasM);
+    if (const auto aware = query<IZAware>(object)) aware->put_ZAware(hasZ);
+    const auto geometry = query<IGeometry>(object);
+    if (geometry && reference) geometry->putref_SpatialReference(reference);
+  }
+  void fillHeights(IGeometry* geometry) const {
+    if (hasZ) SetNaNZsToDefault(geometry, defaultZ);
+  }
+};
+
+// The geometry of another row, projected, when it is of the type wanted; else its parts take its place.
+HRESULT takeOver(IGpDescribeGeometry* described, qiroGeometryType type, const Frame& frame,
+                 ComPtr<IGeometry>& geometry, ComPtr<IDispatch>& parts) {
+  ComPtr<IGeometry> copy;
+  qiroGeometryType found = qiroGeometryNull;
+  RETURN_IF_FAILED(described->GetGeometry(copy.out()));
+  if (copy) copy->get_GeometryType(&found);
+  if (found != type) {
+    Variant all(-1);
+    return described->GetPart(&all, parts.out());
+  }
+  if (frame.reference) RETURN_IF_FAILED(copy->Project(frame.reference));
+  frame.applyTo(copy.get());
+  frame.fillHeights(copy.get());
+  return geometry = copy, S_OK;
+}
+
+HRESULT addParts(qiroGeometryType type, const Frame& frame, IGpObjectArray* points, bool all,
+                 IGeometryCollection* target) {
+  for (;;) {
+    ComPtr<IGeometry> part;
+    const HRESULT hr = CreatePointCollection(type, frame.hasM, frame.hasZ, frame.defaultZ, points,
+                                             frame.reference, part.out());
+    if (hr != S_OK) return FAILED(hr) ? hr : S_OK;
+    RETURN_IF_FAILED(target->AddGeometry(part.get()));
+    if (!all) return S_OK;
+  }
+}
+
+HRESULT fillFromList(qiroGeometryType type, const Frame& frame, IGpObjectArray* list, IGeometry* geometry) {
+  const auto target = query<IGeometryCollection>(geometry);
+  ComPtr<IDispatch> first;
+  if (!target) return E_FAIL;
+  RETURN_IF_FAILED(list->GetObject(0, first.out()));
+  RETURN_IF_FAILED(list->Reset());
+  if (query<IGpPointObject>(first))
+    return type == qiroGeometryMultipoint ? CreateMultiPointCollection(frame.hasM, frame.hasZ, frame.defaultZ,
+                                                                       list, frame.reference, target.get())
+                                          : addParts(type, frame, list, false, target.get());
+  for (ComPtr<IDispatch> item; list->Next(item.out()) == S_OK;) {
+    const auto points = query<IGpObjectArray>(item);
+    if (!points) continue;
+    points->Reset();
+    RETURN_IF_FAILED(addParts(type, frame, points.get(), true, target.get()));
+  }
+  return S_OK;
+}
+
+// A point in a field of lines or areas adds nothing.
+HRESULT fillFromPoint(qiroGeometryType type, const Frame& frame, IGpPointObject* source,
+                      ComPtr<IGeometry>& geometry) {
+  ComPtr<IPoint> point;
+  RETURN_IF_FAILED(CreatePoint(frame.hasM, frame.hasZ, frame.defaultZ, source, frame.reference, point.out()));
+  if (type == qiroGeometryPoint) return geometry = query<IGeometry>(point), S_OK;
+  return type == qiroGeometryMultipoint ? query<IPointCollection>(geometry)->AddPoint(point.get()) : S_OK;
+}
+
+HRESULT makeSimple(qiroGeometryType type, IGeometry* geometry) {
+  VARIANT_BOOL simple = VARIANT_TRUE;
+  const auto topology = query<ITopologicalOperator>(geometry);
+  if ((type != qiroGeometryPolygon && type != qiroGeometryPolyline) || !topology) return S_OK;
+  return SUCCEEDED(topology->get_IsSimple(&simple)) && simple ? S_OK : topology->Simplify();
+}
+
+}  // namespace
+
+HRESULT CreatePoint(VARIANT_BOOL hasM, VARIANT_BOOL hasZ, double defaultZ, IGpPointObject* point,
+                    ISpatialReference* spatialReference, IPoint** result) {
+  if (!point || !result) return E_POINTER;
+  double x = 0, y = 0, z = 0, m = 0;
+  std::int32_t id = 0;
+  point->get_X(&x), point->get_Y(&y), point->get_Z(&z), point->get_M(&m), point->get_ID(&id);
+  const auto made = create<IPoint>(CLSID_Point);
+  if (!made) return E_FAIL;
+  Frame{hasM, hasZ, defaultZ, spatialReference}.applyTo(made.get());
+  made->PutCoords(x, y);
+  made->put_Z(isMissingZ(z) ? defaultZ : z);
+  made->put_M(m);
+  made->put_ID(id);
+  return made.copyTo(result);
+}
+
+HRESULT CreatePointCollection(qiroGeometryType type, VARIANT_BOOL hasM, VARIANT_BOOL hasZ, double defaultZ,
+                              IGpObjectArray* points, ISpatialReference* spatialReference, IGeometry** part) {
+  if (!points || !part) return E_POINTER;
+  *part = nullptr;
+  const Frame frame{hasM, hasZ, defaultZ, spatialReference};
+  const auto made = create<IPointCollection>(type == qiroGeometryPolygon    ? CLSID_Ring
+                                             : type == qiroGeometryPolyline ? CLSID_Path
+                                                                            : CLSID_Multipoint);
+  if (!made) return E_FAIL;
+  frame.applyTo(made.get());
+  bool any = false;
+  for (ComPtr<IDispatch> item; points->Next(item.out()) == S_OK;) {
+    const auto source = query<IGpPointObject>(item);
+    ComPtr<IPoint> point;
+    if (!source) break;
+    RETURN_IF_FAILED(CreatePoint(hasM, hasZ, defaultZ, source.get(), spatialReference, point.out()));
+    RETURN_IF_FAILED(made->AddPoint(point.get()));
+    any = true;
+  }
+  if (!any) return S_FALSE;
+  const auto geometry = query<IGeometry>(made);
+  if (const auto ring = query<IRing>(made)) ring->Close();
+  frame.fillHeights(geometry.get());
+  return geometry.copyTo(part);
+}
+
+HRESULT CreateMultiPointCollection(VARIANT_BOOL hasM, VARIANT_BOOL hasZ, double defaultZ,
+                                   IGpObjectArray* points, ISpatialReference* spatialReference,
+                                   IGeometryCollection* target) {
+  if (!points || !target) return E_POINTER;
+  for (ComPtr<IDispatch> item; points->Next(item.out()) == S_OK;) {
+    const auto source = query<IGpPointObject>(item);
+    ComPtr<IPoint> point;
+    if (!source) return E_FAIL;
+    RETURN_IF_FAILED(CreatePoint(hasM, hasZ, defaultZ, source.get(), spatialReference, point.out()));
+    RETURN_IF_FAILED(target->AddGeometry(query<IGeometry>(point).get()));
+  }
+  return S_OK;
+}
+
+HRESULT CreateGeometryFromDispatch(qiroGeometryType type, VARIANT_BOOL hasM, VARIANT_BOOL hasZ,
+                                   ISpatialReference* spatialReference, double defaultZ, IDispatch* source,
+                                   IGeometry** geometry) {
+  if (!geometry) return E_POINTER;
+  *geometry = nullptr;
+  const Frame frame{hasM, hasZ, defaultZ, spatialReference};
+  ComPtr<IGeometry> made;
+  ComPtr<IDispatch> parts(source);
+  if (const auto described = query<IGpDescribeGeometry>(source))
+    RETURN_IF_FAILED(takeOver(described.get(), type, frame, made, parts));
+  if (!made) {
+    const auto factory = create<IGeometryFactory>(CLSID_GeometryFactory);
+    if (!factory) return E_FAIL;
+    RETURN_IF_FAILED(factory->CreateEmptyGeometry(type, made.out()));
+    frame.applyTo(made.get());
+    if (const auto list = query<IGpObjectArray>(parts)) {
+      RETURN_IF_FAILED(fillFromList(type, frame, list.get(), made.get()));
+    } else if (const auto point = query<IGpPointObject>(parts)) {
+      RETURN_IF_FAILED(fillFromPoint(type, frame, point.get(), made));
+    }
+    if (const auto collection = query<IGeometryCollection>(made)) collection->GeometriesChanged();
+    frame.applyTo(made.get());
+    frame.fillHeights(made.get());
+  }
+  RETURN_IF_FAILED(makeSimple(type, made.get()));
+  return made.copyTo(geometry);
+}
+
+}  // namespace qiro::GeoprocessingUtil

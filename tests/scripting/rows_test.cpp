@@ -1,0 +1,165 @@
+// Data as scripts read and write it: everything by name, as an engine calls it.
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/scripting.h"
+#include "platform/gp/scriptobject.h"
+#include "qiro/scripting/gpscriptbase.h"
+#include "tests/scripting/latebound.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro {
+namespace {
+
+using test::LateBound;
+
+class ScriptRows : public test::Geodatabase {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    table = createPoints(L"points", 4);
+  }
+  String path() const { return folder.file(L"city.gdb/points"); }
+  std::string names(LateBound rows, const wchar_t* field = L"name") {
+    std::string all;
+    while (LateBound row = rows.call(L"Next")) all += test::narrow(row.get(field).text().view()) + " ";
+    return all;
+  }
+
+  ComPtr<ITable> table;
+  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+};
+
+TEST_F(ScriptRows, AreFoundSortedAndLimited) {
+  const auto area = create<IEnvelope>(CLSID_Envelope);
+  area->PutCoords(0.5, 0.5, 2.5, 2.5);
+  const struct {
+    std::vector<Variant> arguments;
+    const char* names;
+  } cases[] = {
+      {{path()}, "p0 p1 p2 p3 "},
+      {{path(), L"NUM > 1"}, "p2 p3 "},
+      {{path(), L"", L"", L"name;NUM"}, "p0 p1 p2 p3 "},
+      {{path(), L"NUM <> 2", L"", L"", L"NUM D"}, "p3 p1 p0 "},
+      {{path(), L"", L"", L"", L"", Variant(query<IUnknown>(area).get())}, "p1 p2 "},
+  };
+  for (const auto& c : cases) EXPECT_EQ(names(gp.call(L"SearchCursor", c.arguments)), c.names);
+  EXPECT_TRUE(FAILED(gp.tryCall(L"SearchCursor", {path() + L"2"})));
+  EXPECT_TRUE(FAILED(gp.tryCall(L"SearchCursor", {path(), L"", L"", L"", L"nothing"})));
+}
+
+TEST_F(ScriptRows, AreChangedDeletedAndAdded) {
+  for (const wchar_t* const order : {L"", L"NUM D"}) {  // through the cursor, and each by itself
+    LateBound rows = gp.call(L"UpdateCursor", {path(), L"NUM < 2", L"", L"", order});
+    while (LateBound row = rows.call(L"Next")) {
+      row.put(L"name", Variant(row.get(L"NAME").text() + L"!"));
+      rows.call(L"UpdateRow", {row.variant()});
+    }
+  }
+  EXPECT_EQ(names(gp.call(L"SearchCursor", {path()})), "p0!! p1!! p2 p3 ");
+  {
+    LateBound rows = gp.call(L"UpdateCursor", {path(), L"NUM = 2"});
+    rows.call(L"DeleteRow", {LateBound(rows.call(L"Next")).variant()});
+    EXPECT_FALSE(rows.call(L"Next").isObject());
+    EXPECT_EQ(rows.tryCall(L"NewRow"), DISP_E_EXCEPTION);
+  }
+  {
+    LateBound rows = gp.call(L"InsertCursor", {path()});
+    for (const int number : {7, 8}) {
+      LateBound row = rows.call(L"NewRow");
+      const auto point = create<IGpPointObject>(CLSID_GpPointObject);
+      point->put_X(number), point->put_Y(-number);
+      row.put(L"NUM", Variant(number));
+      row.call(L"SetValue", {L"name", L"new"});
+      row.put(L"shape", LateBound(query<IDispatch>(point)).variant());
+      rows.call(L"InsertRow", {row.variant()});
+      EXPECT_EQ(row.tryGet(L"name"), E_FAIL);  // a new row is only written
+    }
+    // A row of another cursor, with its shape.
+    LateBound others = gp.call(L"SearchCursor", {path(), L"NUM = 3"});
+    rows.call(L"InsertRow", {LateBound(others.call(L"Next")).variant()});
+  }
+  LateBound rows = gp.call(L"SearchCursor", {path()});
+  std::string shapes;
+  while (LateBound row = rows.call(L"Next"))
+    shapes += test::narrow(
+        (row.get(L"name").text() + L" " + LateBound(row.get(L"Shape")).get(L"FirstPoint").text() + L"; ")
+            .view());
+  EXPECT_EQ(shapes, "p0!! 0 0; p1!! 1 1; p3 3 3; new 7 -7; new 8 -8; p3 3 3; ");
+}
+
+TEST_F(ScriptRows, ComeInTheSystemThatIsAskedFor) {
+  LateBound system{create<IDispatch>(CLSID_ScriptSpatialReference)};
+  system.put(L"FactoryCode", Variant(3857));
+  for (const wchar_t* const order : {L"", L"NUM"}) {
+    LateBound rows = gp.call(L"SearchCursor", {path(), L"NUM = 1", system.variant(), L"", order});
+    LateBound shape(LateBound(rows.call(L"Next")).get(L"Shape"));
+    EXPECT_TRUE(shape.get(L"FirstPoint").text().StartsWith(L"111319.49"));
+  }
+}
+
+TEST_F(ScriptRows, ValuesMayBeNull) {
+  LateBound rows = gp.call(L"UpdateCursor", {path(), L"NUM = 0"});
+  LateBound row = rows.call(L"Next");
+  EXPECT_FALSE(row.call(L"IsNull", {L"name"}).boolean());
+  row.call(L"SetNull", {L"name"});
+  rows.call(L"UpdateRow", {row.variant()});
+  EXPECT_TRUE(row.call(L"IsNull", {L"name"}).boolean());
+  EXPECT_TRUE(FAILED(row.tryCall(L"SetNull", {L"Shape"})));
+  EXPECT_EQ(row.tryPut(L"Shape", Variant(5)), E_FAIL);
+  EXPECT_EQ(row.tryGet(L"nothing"), DISP_E_UNKNOWNNAME);
+}
+
+TEST_F(ScriptRows, PolygonsKeepTheirHoles) {
+  const auto fields = test::makeFields(
+      {test::makeField(L"OBJECTID", qiroFieldTypeOID), test::shapeField(qiroGeometryPolygon)});
+  ComPtr<IFeatureClass> created;
+  ASSERT_OK(features->CreateFeatureClass(L"areas", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                         L"", created.out()));
+  const String areas = folder.file(L"city.gdb/areas");
+  const auto list = [] { return LateBound(create<IDispatch>(CLSID_GpObjectArray)); };
+  const auto addRing = [](LateBound& ring, double from, double to) {
+    for (const auto& [x, y] : {std::pair{from, from}, {from, to}, {to, to}, {to, from}}) {
+      LateBound point(create<IDispatch>(CLSID_GpPointObject));
+      point.put(L"X", Variant(x)), point.put(L"Y", Variant(y));
+      ring.call(L"Add", {point.variant()});
+    }
+  };
+  LateBound ring = list(), parts = list();
+  addRing(ring, 0, 10);
+  ring.call(L"Add");
+  addRing(ring, 4, 6);
+  parts.call(L"Add", {ring.variant()});
+  LateBound other = list();
+  addRing(other, 20, 21);
+  parts.call(L"Add", {other.variant()});
+  {
+    LateBound rows = gp.call(L"InsertCursor", {areas});
+    LateBound row = rows.call(L"NewRow");
+    row.put(L"Shape", parts.variant());
+    rows.call(L"InsertRow", {row.variant()});
+  }
+  LateBound rows = gp.call(L"SearchCursor", {areas});
+  LateBound shape(LateBound(rows.call(L"Next")).get(L"Shape"));
+  EXPECT_EQ(shape.get(L"Area"), Variant(97.0));
+  EXPECT_EQ(shape.get(L"PartCount"), Variant(2));
+  EXPECT_EQ(shape.get(L"IsMultipart").text(), L"TRUE");
+  EXPECT_EQ(shape.get(L"Extent").text(), L"0 0 21 21");
+  LateBound first(shape.call(L"GetPart", {Variant(0)}));
+  EXPECT_EQ(first.get(L"Count"), Variant(11));  // 5, a null, 5
+  EXPECT_TRUE(FAILED(shape.tryCall(L"GetPart", {Variant(2)})));
+}
+
+TEST_F(ScriptRows, DescriptionsAnswerByName) {
+  LateBound data(gp.call(L"Describe", {path()}));
+  EXPECT_EQ(data.get(L"shapetype").text(), L"Point");
+  EXPECT_EQ(data.get(L"Extent").text(), L"0 0 3 3");
+  EXPECT_EQ(LateBound(data.get(L"SpatialReference")).get(L"FactoryCode"), Variant(4326));
+  EXPECT_EQ(names(data.get(L"Fields"), L"Name"), names(gp.call(L"ListFields", {path()}), L"Name"));
+  EXPECT_EQ(names(gp.call(L"ListFields", {path(), L"n*", L"string"}), L"Name"), "NAME ");
+  LateBound indexes(data.get(L"Indexes"));
+  EXPECT_FALSE(LateBound(indexes.call(L"Next")).get(L"Name").text().IsEmpty());
+  EXPECT_TRUE(data.get(L"NoSuchThing").isEmpty());
+  EXPECT_EQ(data.tryPut(L"Extent", Variant(1)), DISP_E_MEMBERNOTFOUND);
+}
+
+}  // namespace
+}  // namespace qiro
