@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/text/variantvalue.h"
+#include "qiro/scripting/describedata.h"
 #include "qiro/scripting/pipeframing.h"
 
 namespace qiro {
@@ -23,7 +24,8 @@ ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage)
     : channel_(pipe),
       onMessage_(std::move(onMessage)),
       geoprocessor_(create<IGeoProcessorImpl>(CLSID_GeoProcessor)),
-      utilities_(create<IGPUtilities>(CLSID_GPUtilities)) {}
+      utilities_(create<IGPUtilities>(CLSID_GPUtilities)),
+      rows_(channel_, utilities_) {}
 
 ScriptHost::~ScriptHost() { CloseHandle(channel_.pipe()); }
 
@@ -40,6 +42,17 @@ bool ScriptHost::answer(PipeOperation operation) {
     case PipeOperation::resetProgressor:
     case PipeOperation::setProgressorPosition:
       return moveProgress(operation);
+    case PipeOperation::searchCursor:
+    case PipeOperation::nextRow:
+    case PipeOperation::clearCursor:
+    case PipeOperation::updateCursor:
+    case PipeOperation::insertRow:
+    case PipeOperation::updateRow:
+    case PipeOperation::deleteRow:
+    case PipeOperation::insertCursor:
+      return rows_.answer(operation);
+    case PipeOperation::describe:
+      return SUCCEEDED(channel_.readBlob()) && describe();
     case PipeOperation::runTool:
     case PipeOperation::validateTool:
       return SUCCEEDED(channel_.readBlob()) && runTool(operation == PipeOperation::validateTool);
@@ -63,6 +76,7 @@ bool ScriptHost::answer(PipeOperation operation) {
     case PipeOperation::nameOfLocation:
     case PipeOperation::putEnvironment:
     case PipeOperation::valueOfObject:
+    case PipeOperation::decodeTable:
       if (FAILED(channel_.readBlob())) return false;
       channel_.clear();
       return makeAnswer(operation) == S_OK ? channel_.writeWord(kDone) && channel_.writeBlob()
@@ -112,6 +126,12 @@ HRESULT ScriptHost::makeAnswer(PipeOperation operation) {
     case PipeOperation::valueOfObject:
       RETURN_IF_FAILED(channel_.take(value));
       return give(value);
+    case PipeOperation::decodeTable: {
+      ComPtr<IDETable> table;
+      RETURN_IF_FAILED(channel_.take(value));
+      RETURN_IF_FAILED(utilities_->DecodeDETable(value.get(), table.out()));
+      return give(table);
+    }
     case PipeOperation::putEnvironment: {
       Variant content;
       ComPtr<IGPEnvironmentManager> environments;
@@ -151,6 +171,30 @@ HRESULT ScriptHost::makeAnswer(PipeOperation operation) {
     default:
       return E_NOTIMPL;  // open datasets do not travel
   }
+}
+
+// A list goes as its objects, one after the other.
+bool ScriptHost::describe() {
+  constexpr std::int32_t kSingle = 0, kList = 1;
+  ComPtr<IUnknown> described;
+  BString property;
+  Variant value;
+  if (FAILED(channel_.take(described)) || FAILED(channel_.take(property)) ||
+      describeData(described.get(), property, value.out()) != S_OK)
+    return channel_.writeWord(kFailed);
+  channel_.clear();
+  const auto list = query<IArray>(value.object());
+  HRESULT hr = channel_.add(Variant(list ? kList : kSingle));
+  if (list) {
+    std::int32_t count = 0;
+    list->get_Count(&count);
+    hr = channel_.add(Variant(count));
+    for (const auto& item : elementsOf<IUnknown>(list))
+      if (SUCCEEDED(hr)) hr = channel_.add(item.get());
+  } else if (SUCCEEDED(hr)) {
+    hr = channel_.add(value);
+  }
+  return SUCCEEDED(hr) ? channel_.writeWord(kDone) && channel_.writeBlob() : channel_.writeWord(kFailed);
 }
 
 // The process goes back whole, also after a failure: its messages say why.

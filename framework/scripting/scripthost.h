@@ -10,6 +10,7 @@
 
 #include <functional>
 
+#include "framework/scripting/hostrows.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
 #include "qiro/scripting/pipechannel.h"
@@ -36,10 +37,13 @@ class ScriptHost {
   template <class T>
   HRESULT give(const ComPtr<T>& object);
 
+  bool describe();
+
   PipeChannel channel_;
   OnMessage onMessage_;
   ComPtr<IGeoProcessorImpl> geoprocessor_;
   ComPtr<IGPUtilities> utilities_;
+  HostRows rows_;
 };
 
 }  // namespace qiro

@@ -24,6 +24,11 @@ bool PipeChannel::writeWord(std::uint32_t word) {
                                             sizeof(word));
 }
 
+bool PipeChannel::writeDouble(double value) {
+  return GeoprocessingUtil::WriteBlobMemory(pipe_, reinterpret_cast<const unsigned char*>(&value),
+                                            sizeof(value));
+}
+
 bool PipeChannel::writeBlob() {
   void* data = nullptr;
   ULONG size = 0;

@@ -24,7 +24,8 @@
 
 namespace qiro {
 
-struct ICursor;
+enum class RowPurpose;
+struct RowQuery;
 struct IGpDescribeData;
 struct IGpEnumObject;
 
@@ -157,14 +158,10 @@ class GpScriptBase : public Unknown {
   HRESULT finish(IGPTool* tool, std::span<Variant> arguments, IArray* parameters, IMdProcess* process,
                  HRESULT hr, IGeoProcessorResultEdit* result);
   ComPtr<IGPValue> valueOfArgument(VARIANT* data, VARIANT* dataType);
-  struct RowQuery;
-  struct RowSource;
   HRESULT readRowQuery(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields, VARIANT* sort,
-                       VARIANT* area, RowQuery& rows);
-  HRESULT decodeRows(const RowQuery& rows, RowSource& source);
-  HRESULT openLocalCursor(bool update, const RowQuery& rows, IGpEnumObject** result);
-  HRESULT sortCursor(const RowQuery& rows, RowSource& source, bool update, ComPtr<ICursor>& cursor);
-  HRESULT openPipedCursor(PipeOperation operation, const RowQuery& rows, IGpEnumObject** result);
+                       VARIANT* area, RowQuery& query);
+  HRESULT openCursor(RowPurpose purpose, const RowQuery& query, IGpEnumObject** result);
+  HRESULT openPipedCursor(RowPurpose purpose, const RowQuery& query, IGpEnumObject** result);
   HRESULT decodeTable(VARIANT* data, ComPtr<IDETable>& table);
 
   // The same work, done by the host.

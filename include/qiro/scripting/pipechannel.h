@@ -64,6 +64,7 @@ class PipeChannel {
   // False when the other side is gone.
   bool ask(PipeOperation operation);  // with the blob
   bool writeWord(std::uint32_t word);
+  bool writeDouble(double value);
   bool writeBlob();  // its size, then its bytes
 
   std::uint32_t readStatus() const;

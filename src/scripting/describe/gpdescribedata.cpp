@@ -9,6 +9,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/tables.h"
+#include "qiro/scripting/describedata.h"
 #include "src/scripting/describe/gpdescribegeometry.h"
 #include "src/scripting/describe/textlist.h"
 #include "src/scripting/rows/gpenumobject.h"
@@ -143,20 +144,23 @@ HRESULT GpDescribeData::Describe(const wchar_t* property, VARIANT* value) {
   } else if (!describes) {
     return S_FALSE;
   } else {
-    const HRESULT hr = script_ && script_->GetOperationsChannel() ? PipedDescribe(property, value)
-                                                                  : describeHere(property, value);
+    const HRESULT hr = script_ && script_->GetOperationsChannel()
+                           ? PipedDescribe(property, value)
+                           : describeData(described_.get(), property, value);
     if (hr != S_OK) return VariantClear(value), hr;
   }
   return convert(property, value);
 }
 
-HRESULT GpDescribeData::describeHere(const wchar_t* property, VARIANT* value) {
-  if (const auto element = query<IDataElement>(described_)) {
+HRESULT describeData(IUnknown* described, const wchar_t* property, VARIANT* value) {
+  const auto description = query<IGPDescribe>(described);
+  if (!description) return S_FALSE;
+  if (const auto element = query<IDataElement>(described)) {
     if (is(property, L"Children")) expandChildren(element.get());
     if (is(property, L"GeometryStorage") && query<IDEFeatureClass>(element))
-      return describeStorage(described_.get(), value);
+      return describeStorage(described, value);
   }
-  return query<IGPDescribe>(described_)->Describe(property, value);
+  return description->Describe(property, value);
 }
 
 // A list comes as its objects, one after the other.

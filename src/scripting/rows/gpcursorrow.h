@@ -10,16 +10,10 @@
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/table.h"
 #include "qiro/scripting/gpscriptbase.h"
+#include "qiro/scripting/openrows.h"
 #include "src/scripting/describe/gpdescribegeometry.h"
 
 namespace qiro {
-
-// Where a row is written, and how its geometries are read.
-enum class RowAccess : std::int32_t {
-  insert = 0,  // and everything behind a host
-  throughCursor = 1,
-  byItself = 2,  // selected or sorted rows; geometries are projected when they are read
-};
 
 // What all rows of a cursor have in common.
 struct CursorTraits {

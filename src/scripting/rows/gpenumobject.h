@@ -8,9 +8,6 @@
 // The cursor ends when the object goes or is filled anew: what was written is then kept.
 #pragma once
 
-#include "platform/gp/utilities.h"
-#include "qiro/copying/transactions.h"
-#include "src/scripting/rows/editbracket.h"
 #include "src/scripting/rows/gpcursorrow.h"
 
 namespace qiro {

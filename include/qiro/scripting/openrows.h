@@ -1,0 +1,58 @@
+// Cursors as scripts ask for them: rows of whatever a value stands for, limited, sorted and projected.
+//
+//   OpenedRows rows;
+//   RETURN_IF_FAILED(openRows(RowPurpose::update, {.value = value, .where = L"POP > 5"}, utilities,
+//                             environments, rows));
+//   rows.cursor->NextRow(…) …
+//   return closeRows(rows);         // without it, what was written may be undone
+#pragma once
+
+#include "platform/geodatabase/table.h"
+#include "platform/geometry/geometry.h"
+#include "platform/gp/fieldvalues.h"
+#include "platform/gp/utilities.h"
+#include "platform/text/string.h"
+#include "qiro/copying/transactions.h"
+#include "qiro/scripting/editbracket.h"
+
+namespace qiro {
+
+enum class RowPurpose { search, update, insert };
+
+// Where a row is written, and how its geometries are read.
+enum class RowAccess : std::int32_t {
+  insert = 0,  // and everything behind a host
+  throughCursor = 1,
+  byItself = 2,  // selected or sorted rows; geometries are projected when they are read
+};
+
+struct RowQuery {
+  ComPtr<IGPValue> value;
+  String where;
+  String fields;                        // separated by commas; empty for all
+  String sort;                          // "NAME D;POP"
+  ComPtr<ISpatialReference> reference;  // null for that of the data
+  ComPtr<IEnvelope> area;               // null for everywhere
+};
+
+struct OpenedRows {
+  ComPtr<ITable> table;
+  ComPtr<ICursor> cursor;
+  ComPtr<IFields> fields;
+  ComPtr<IGPFieldInfo> fieldInfo;  // of a layer; may be null
+  ComPtr<ISpatialReference> reference;
+  RowAccess access = RowAccess::insert;
+  qiroGeometryType geometryType = qiroGeometryNull;
+  VARIANT_BOOL hasZ = VARIANT_FALSE;
+  VARIANT_BOOL hasM = VARIANT_FALSE;
+  double defaultZ = 0;
+  ComPtr<ITransactionsObject> transactions;
+  EditBracket edits;
+  std::int32_t message = 0;  // that tells more of a failure; 0 for none
+};
+
+HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilities,
+                 IGPEnvironmentManager* environments, OpenedRows& rows);
+HRESULT closeRows(OpenedRows& rows);
+
+}  // namespace qiro

@@ -1,0 +1,192 @@
+#include "qiro/scripting/openrows.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/gp/layervalues.h"
+#include "platform/text/stringarray.h"
+#include "qiro/copying/areafilters.h"
+#include "qiro/copying/awareness.h"
+#include "qiro/copying/objectids.h"
+#include "qiro/copying/selections.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+enum Message : std::int32_t { kNoTableToSort = 972, kOutOfMemory = 426 };
+
+IQueryFilter* needFilter(ComPtr<IQueryFilter>& filter) {
+  if (!filter) filter = create<IQueryFilter>(CLSID_QueryFilter);
+  return filter.get();
+}
+
+String shapeFieldOf(const ComPtr<IFeatureClass>& features) {
+  BString name;
+  if (features) features->get_ShapeFieldName(name.out());
+  return name.c_str();
+}
+
+String idFieldOf(ITable* table) {
+  BString name;
+  table->get_OIDFieldName(name.out());
+  return name.c_str();
+}
+
+void addName(String& list, const String& name) {
+  if (name.IsEmpty()) return;
+  if (!list.IsEmpty()) list += L",";
+  list += name;
+}
+
+// A row that is written back needs more than the script asked for: in a folder of files its id and its
+// shape, elsewhere the measures that go with the shape.
+String fieldsToUpdate(ITable* table, const ComPtr<IFeatureClass>& features, String names) {
+  ComPtr<IWorkspace> workspace;
+  qiroWorkspaceType type = qiroLocalDatabaseWorkspace;
+  const String shape = shapeFieldOf(features);
+  if (const auto dataset = query<IDataset>(table)) dataset->get_Workspace(workspace.out());
+  if (workspace) workspace->get_Type(&type);
+  if (type == qiroFileSystemWorkspace) {
+    addName(names, shape);
+    addName(names, idFieldOf(table));
+    return names;
+  }
+  ComPtr<IFields> fields;
+  std::int32_t count = 0;
+  if (!features || names.FindNoCase(shape.view()) < 0 || FAILED(table->get_Fields(fields.out())))
+    return names;
+  fields->get_FieldCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    if (FAILED(fields->get_Field(i, field.out())) || !GPFunctionBase::IsGeometryAttribute(field.get(), shape))
+      continue;
+    field->get_Name(name.out());
+    addName(names, name.c_str());
+  }
+  return names;
+}
+
+// "( new )", or "( ( old ) AND ( new ) )".
+void UpdateQueryFilter(IQueryFilter* filter, const String& where) {
+  BString old;
+  filter->get_WhereClause(old.out());
+  const String before(old.c_str());
+  filter->put_WhereClause(before.IsEmpty() ? L"( " + where + L" )"
+                                           : L"( ( " + before + L" ) AND ( " + where + L" ) )");
+}
+
+// The table behind the value; of features also what their shapes are like.
+HRESULT decodeValue(const RowQuery& query, IGPUtilities* utilities, IGPEnvironmentManager* environments,
+                    OpenedRows& rows, ComPtr<IFeatureClass>& features, ComPtr<IQueryFilter>& filter) {
+  if (SUCCEEDED(utilities->DecodeFeatureLayer(query.value.get(), features.out(), filter.out())) && features) {
+    rows.table = qiro::query<ITable>(features);
+    if (const auto layer = qiro::query<IGPFeatureLayer>(query.value))
+      layer->get_FieldInfo(rows.fieldInfo.out());
+    features->get_ShapeType(&rows.geometryType);
+    RETURN_IF_FAILED(FeatureClassHasZM(features.get(), &rows.hasZ, &rows.hasM));
+    rows.defaultZ = GetDefaultZ(environments, features.get());
+    const auto dataset = qiro::query<IGeoDataset>(features);
+    if (dataset && !query.reference) dataset->get_SpatialReference(rows.reference.out());
+  } else {
+    RETURN_IF_FAILED(utilities->DecodeTableView(query.value.get(), rows.table.out(), filter.out()));
+    if (const auto view = qiro::query<IGPTableView>(query.value)) view->get_FieldInfo(rows.fieldInfo.out());
+  }
+  if (query.reference) rows.reference = query.reference;
+  return rows.table ? rows.table->get_Fields(rows.fields.out()) : E_FAIL;
+}
+
+HRESULT limit(const RowQuery& query, bool update, const OpenedRows& rows,
+              const ComPtr<IFeatureClass>& features, ComPtr<IQueryFilter>& filter) {
+  if (!query.where.IsEmpty()) UpdateQueryFilter(needFilter(filter), query.where);
+  if (query.area && features) {
+    ComPtr<IQueryFilter> inArea;
+    RETURN_IF_FAILED(UpdateQueryFilterByAOIEx(features.get(), filter.get(),
+                                              qiro::query<IGeometry>(query.area).get(), inArea.out()));
+    filter = inArea;
+  }
+  if (!query.fields.IsEmpty()) {
+    String names =
+        update ? fieldsToUpdate(rows.table.get(), features, query.fields) : idFieldOf(rows.table.get());
+    if (!update) addName(names, query.fields);
+    needFilter(filter)->put_SubFields(names);
+  }
+  if (features && rows.reference)
+    needFilter(filter)->putref_OutputSpatialReference(shapeFieldOf(features), rows.reference.get());
+  return S_OK;
+}
+
+HRESULT sortRows(const String& order, IQueryFilter* filter, OpenedRows& rows) {
+  const auto sorter = create<ITableSort>(CLSID_TableSort);
+  if (!sorter) return E_FAIL;
+  HRESULT hr = sorter->putref_Table(rows.table.get());
+  if (FAILED(hr)) return rows.message = kNoTableToSort, hr;
+  RETURN_IF_FAILED(sorter->putref_Cursor(rows.cursor.get()));
+  if (filter) RETURN_IF_FAILED(sorter->putref_QueryFilter(filter));
+
+  struct Item {
+    String field;
+    String direction;
+  };
+  std::vector<Item> items;
+  String names;
+  for (const String& item : DelimitedList(order.view(), L';')) {
+    const int blank = item.Find(L' ');
+    items.push_back({blank < 0 ? item : item.Left(blank), blank < 0 ? L"A" : item.Mid(blank + 1)});
+    addName(names, items.back().field);
+  }
+  RETURN_IF_FAILED(sorter->put_Fields(names));
+  for (const Item& item : items) {
+    if (item.direction.StartsWithNoCase(L"A")) sorter->put_Ascending(item.field, VARIANT_TRUE);
+    if (item.direction.StartsWithNoCase(L"D")) sorter->put_Ascending(item.field, VARIANT_FALSE);
+    sorter->put_CaseSensitive(item.field, VARIANT_TRUE);
+  }
+  hr = sorter->Sort(nullptr);
+  if (hr == E_OUTOFMEMORY) rows.message = kOutOfMemory;
+  RETURN_IF_FAILED(hr);
+  return sorter->get_Rows(rows.cursor.out());
+}
+
+}  // namespace
+
+HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilities,
+                 IGPEnvironmentManager* environments, OpenedRows& rows) {
+  const bool update = purpose == RowPurpose::update;
+  ComPtr<IFeatureClass> features;
+  ComPtr<IQueryFilter> filter;  // may stay null
+  if (!utilities || !query.value) return E_FAIL;
+  RETURN_IF_FAILED(decodeValue(query, utilities, environments, rows, features, filter));
+  if (purpose != RowPurpose::search) rows.edits = EditBracket(utilities, rows.table.get());
+  if (purpose == RowPurpose::insert) {
+    rows.transactions = startTransaction(qiro::query<IDataset>(rows.table).get(), environments);
+    return rows.table->Insert(VARIANT_FALSE, rows.cursor.out());
+  }
+
+  RETURN_IF_FAILED(limit(query, update, rows, features, filter));
+  const bool selected = HasSelection(rows.table.get(), filter.get());
+  const VARIANT_BOOL recycling = update ? VARIANT_FALSE : VARIANT_TRUE;
+  rows.access =
+      selected || (update && !query.sort.IsEmpty()) ? RowAccess::byItself : RowAccess::throughCursor;
+  if (rows.access == RowAccess::byItself) {
+    if (update) needFilter(filter)->put_SubFields(L"*");
+    RETURN_IF_FAILED(
+        GetTableSearchCursor(rows.table.get(), filter.get(), nullptr, recycling, rows.cursor.out()));
+  } else {
+    RETURN_IF_FAILED(update ? rows.table->Update(filter.get(), recycling, rows.cursor.out())
+                            : rows.table->Search(filter.get(), recycling, rows.cursor.out()));
+  }
+  return query.sort.IsEmpty() ? S_OK : sortRows(query.sort, update ? nullptr : filter.get(), rows);
+}
+
+HRESULT closeRows(OpenedRows& rows) {
+  const auto cursor = std::exchange(rows.cursor, nullptr);
+  if (!cursor) return S_OK;
+  HRESULT hr = cursor->Flush();
+  if (const auto transactions = std::exchange(rows.transactions, nullptr); transactions && SUCCEEDED(hr))
+    hr = transactions->Commit();
+  const HRESULT closed = rows.edits.close();
+  return FAILED(hr) ? hr : closed;
+}
+
+}  // namespace qiro
