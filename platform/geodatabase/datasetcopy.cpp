@@ -22,13 +22,14 @@ ComPtr<IFields> fieldsFor(ITable& source, IWorkspace& target) {
 }
 
 // The field is a copy already; its definition is shared with the source until here.
-void setReference(IField& field, ISpatialReference* reference) {
+template <class Change>
+void changeDefinition(IField& field, Change change) {
   ComPtr<IGeometryDef> definition;
   check(field.get_GeometryDef(definition.out()));
   const auto own = cloneOf(definition);
   const auto edit = query<IGeometryDefEdit>(own);
   if (!edit) return;
-  check(edit->putref_SpatialReference(reference));
+  check(change(*edit));
   check(query<IFieldEdit>(&field)->putref_GeometryDef(own.get()));
 }
 
@@ -59,7 +60,20 @@ ComPtr<ITable> createLike(ITable& source, const std::wstring& name, IWorkspace& 
   check(fields->get_Field(shape, shapeField.out()));
   check(shapeField->get_Name(shapeName.out()));
   ComPtr<IFeatureClass> copy;
-  if (options.reference) setReference(*shapeField, options.reference);
+  if (options.reference) {
+    changeDefinition(*shapeField, [&](IGeometryDefEdit& definition) {
+      return definition.putref_SpatialReference(options.reference);
+    });
+  }
+  VARIANT_BOOL ofFiles = VARIANT_FALSE;
+  auto kind = qiroGeometryNull;
+  target.IsDirectory(&ofFiles);
+  check(features->get_ShapeType(&kind));
+  if (ofFiles && kind == qiroGeometryAny) {
+    changeDefinition(*shapeField, [&](IGeometryDefEdit& definition) {
+      return definition.put_GeometryType(kindOfShapes(*features));
+    });
+  }
   check(options.dataset
             ? options.dataset->CreateFeatureClass(name.c_str(), fields.get(), rowClass.get(), extension.get(),
                                                   type, shapeName, L"", copy.out())
@@ -122,6 +136,18 @@ class KeepIds {
 };
 
 }  // namespace
+
+qiroGeometryType kindOfShapes(IFeatureClass& featureClass) {
+  ComPtr<IFeatureCursor> cursor;
+  ComPtr<IFeature> feature;
+  auto type = qiroGeometryAny;
+  featureClass.Search(nullptr, VARIANT_TRUE, cursor.out());
+  while (cursor && type == qiroGeometryAny && cursor->NextFeature(feature.out()) == S_OK) {
+    ComPtr<IGeometry> shape;
+    if (SUCCEEDED(feature->get_Shape(shape.out())) && shape) shape->get_GeometryType(&type);
+  }
+  return type;
+}
 
 void appendRows(ICursor& rows, ITable& table) {
   ComPtr<IWorkspace> workspace;

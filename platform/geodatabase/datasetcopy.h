@@ -5,6 +5,7 @@
 
 #include "platform/com/comptr.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/geometry/geometry.h"
 
 namespace qiro {
 
@@ -19,6 +20,9 @@ struct CopyOptions {
 // corrected for the target; object ids stay. Nothing is left behind by a copy that fails.
 ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& target,
                          const CopyOptions& options = {});
+
+// A class of any shapes usually holds one kind. Shapefiles must know it: the first shape tells.
+qiroGeometryType kindOfShapes(IFeatureClass& featureClass);
 
 // Appends the rows of a cursor to a table in one transaction where the workspace has them.
 void appendRows(ICursor& rows, ITable& table);

@@ -58,9 +58,10 @@ qiroFieldType typeOf(char type, std::size_t width, std::size_t decimals) {
   return width <= 4 ? qiroFieldTypeSmallInteger : qiroFieldTypeInteger;
 }
 
-std::string_view trimmed(std::string_view text) {
+// Blanks fill up texts at their end and numbers in front; those in front of a text are its own.
+std::string_view trimmed(std::string_view text, bool inFront) {
   while (!text.empty() && (text.back() == ' ' || text.back() == '\0')) text.remove_suffix(1);
-  while (!text.empty() && text.front() == ' ') text.remove_prefix(1);
+  while (inFront && !text.empty() && text.front() == ' ') text.remove_prefix(1);
   return text;
 }
 
@@ -184,7 +185,7 @@ bool DbfFile::isDeleted(std::uint32_t row) { return file_.read(placeOf(row), 1)[
 Cell DbfFile::cell(std::uint32_t row, std::size_t field) {
   Column& column = columns_[field];
   const std::string_view text =
-      trimmed(file_.read(placeOf(row), rowSize_).substr(column.start, column.width));
+      trimmed(file_.read(placeOf(row), rowSize_).substr(column.start, column.width), column.type != 'C');
   if (text.empty())
     return column.type == 'C' && infos_[field].type == qiroFieldTypeString && !infos_[field].nullable
                ? Cell::text("")
@@ -225,7 +226,13 @@ void DbfFile::encode(const Cell& cell, std::size_t field, char* place) const {
       std::erase(text, '-');
     } else if (latin1_) {
       std::string narrow;
-      for (const wchar_t c : fromUtf8(text)) narrow += c < 256 ? static_cast<char>(c) : '?';
+      for (const wchar_t c : fromUtf8(text)) {
+        if (c > 255) {
+          throw Failure{E_INVALIDARG, L"The field '" + infos_[field].name +
+                                          L"' cannot keep all letters of a text: its table is in Latin-1."};
+        }
+        narrow += static_cast<char>(c);
+      }
       text = narrow;
     }
     if (text.size() > column.width) doesNotFit(infos_[field]);
@@ -254,10 +261,11 @@ void DbfFile::append(std::span<const Cell> cells) {
   changed_ = true;
 }
 
-void DbfFile::replace(std::uint32_t row, std::size_t field, const Cell& cell) {
-  std::string bytes(columns_[field].width, ' ');
-  encode(cell, field, bytes.data());
-  file_.write(placeOf(row) + columns_[field].start, bytes);
+void DbfFile::replace(std::uint32_t row, std::span<const std::size_t> fields, std::span<const Cell> cells) {
+  std::string bytes(file_.read(placeOf(row), rowSize_));
+  for (std::size_t i = 0; i < fields.size(); ++i)
+    encode(cells[i], fields[i], bytes.data() + columns_[fields[i]].start);
+  file_.write(placeOf(row), bytes);
 }
 
 void DbfFile::markDeleted(std::uint32_t row) { file_.write(placeOf(row), "*"); }
@@ -269,6 +277,27 @@ void DbfFile::flush() {
   appendLittle(count, count_);
   file_.write(4, count);
   changed_ = false;
+}
+
+void DbfFile::copyKept(const std::wstring& base) {
+  constexpr std::size_t kBlock = 1 << 18;
+  RandomFile target(base + L".dbf", RandomFile::Mode::create);
+  std::string block(file_.read(0, headerSize_));
+  std::uint64_t written = 0;
+  std::uint32_t kept = 0;
+  for (std::uint32_t row = 0; row < count_; ++row) {
+    if (isDeleted(row)) continue;
+    block += file_.read(placeOf(row), rowSize_);
+    ++kept;
+    if (block.size() < kBlock) continue;
+    target.write(written, block);
+    written += block.size();
+    block.clear();
+  }
+  target.write(written, block + '\x1A');
+  std::string count;
+  appendLittle(count, kept);
+  target.write(4, count);
 }
 
 }  // namespace qiro::store

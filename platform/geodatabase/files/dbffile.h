@@ -27,9 +27,12 @@ class DbfFile {
   Cell cell(std::uint32_t row, std::size_t field);
 
   void append(std::span<const Cell> cells);
-  void replace(std::uint32_t row, std::size_t field, const Cell& cell);
+  // All of the fields, or none when one of them cannot take its value.
+  void replace(std::uint32_t row, std::span<const std::size_t> fields, std::span<const Cell> cells);
   void markDeleted(std::uint32_t row);
   void flush();
+  // Writes a table like this one, without the deleted rows.
+  void copyKept(const std::wstring& base);
 
  private:
   struct Column {

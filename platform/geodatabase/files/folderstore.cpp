@@ -76,6 +76,7 @@ class ShapefileFolder final : public FolderStore {
     forEachFile([&](const FileSystemPath& name) {
       const bool shapes = name.EndsWithNoCase(L".shp");
       if (!shapes && !name.EndsWithNoCase(L".dbf")) return;
+      if (ShapefileTable::isOfPacking(name.view())) return;
       if (!shapes && FileExists(file(name.GetBaseName().view()) + L".shp")) return;
       found.push_back({name.str(), shapes ? qiroDTFeatureClass : qiroDTTable, L""});
     });

@@ -63,11 +63,22 @@ std::string_view RandomFile::read(std::uint64_t offset, std::size_t bytes) {
 }
 
 void RandomFile::write(std::uint64_t offset, std::string_view bytes) {
-  window_.clear();
+  // A write inside the window changes it too, so that reading on costs nothing.
+  const bool inside = offset >= windowStart_ && offset + bytes.size() <= windowStart_ + window_.size();
+  const bool apart = offset >= windowStart_ + window_.size() || offset + bytes.size() <= windowStart_;
+  if (inside) {
+    std::copy(bytes.begin(), bytes.end(),
+              window_.begin() + static_cast<std::ptrdiff_t>(offset - windowStart_));
+  } else if (!apart) {
+    window_.clear();
+  }
   while (!bytes.empty()) {
     const ssize_t done = ::pwrite(file_, bytes.data(), bytes.size(), static_cast<off_t>(offset));
     if (done < 0 && errno == EINTR) continue;
-    if (done <= 0) failWith(path_, L"cannot be written");
+    if (done <= 0) {
+      window_.clear();
+      failWith(path_, L"cannot be written");
+    }
     bytes.remove_prefix(static_cast<std::size_t>(done));
     offset += static_cast<std::uint64_t>(done);
   }

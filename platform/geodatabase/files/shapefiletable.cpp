@@ -12,7 +12,26 @@
 namespace qiro::store {
 namespace {
 
-constexpr const wchar_t* kFiles[] = {L".shp", L".shx", L".dbf", L".cpg"};
+// Packing writes new files beside the old ones, the attributes last, and then puts them in their place in
+// this order. So files that a killed program left behind tell how far it came.
+constexpr const wchar_t* kPacked[] = {L".shp", L".shx", L".dbf"};
+constexpr wchar_t kPacking[] = L".packing~";
+
+void takePacked(const std::wstring& base) {
+  for (const wchar_t* ending : kPacked) {
+    if (FileExists(base + kPacking + ending))
+      std::filesystem::rename(toSystemPath(base + kPacking + ending), toSystemPath(base + ending));
+  }
+}
+void dropPacked(const std::wstring& base) {
+  for (const wchar_t* ending : {L".dbf", L".shp", L".shx"}) DeleteFileW(base + kPacking + ending);
+}
+const std::wstring& withPackingEnded(const std::wstring& base) {
+  const bool written = FileExists(base + kPacking + L".dbf");
+  const bool begunToTake = FileExists(base + L".shp") && !FileExists(base + kPacking + L".shp");
+  written&& begunToTake ? takePacked(base) : dropPacked(base);
+  return base;
+}
 
 ComPtr<ISpatialReference> readReference(const std::wstring& base) {
   std::string text;
@@ -59,6 +78,7 @@ class ShapefileReader final : public RowReader {
       while (findNext()) filter_.note(row_, [this](std::int32_t field) { return cell(field); });
       order_ = filter_.idsInOrder();
     } else if (query.inOrderOfIds && query.ids) {
+      order_.emplace();
       for (const std::int32_t id : *query.ids) {
         if (id >= 0 && static_cast<std::uint32_t>(id) < end_ && passes(static_cast<std::uint32_t>(id)))
           order_->push_back(id);
@@ -122,7 +142,7 @@ class ShapefileWriter final : public RowWriter {
 };
 
 ShapefileTable::ShapefileTable(const std::wstring& base, const std::wstring& name, RandomFile::Mode mode)
-    : base_(base), attributes_(base, mode), info_(std::make_shared<TableInfo>()) {
+    : base_(withPackingEnded(base)), attributes_(base, mode), info_(std::make_shared<TableInfo>()) {
   if (FileExists(base + L".shp")) shapes_ = std::make_unique<ShpFile>(base, mode);
   info_->name = name;
   FieldInfo id;
@@ -152,6 +172,7 @@ ShapefileTable::ShapefileTable(const std::wstring& base, const std::wstring& nam
 
 ShapefileTable::~ShapefileTable() {
   try {
+    if (extentIsOld_) findExtent();
     flush();
     if (deleted_) pack();
   } catch (...) {  // the marks of deleted rows stay, and count
@@ -200,7 +221,19 @@ std::int64_t ShapefileTable::count(const RowQuery& query) {
   return rows;
 }
 
-Box ShapefileTable::extent() { return shapes_ ? shapes_->extent() : Box{}; }
+Box ShapefileTable::extent() {
+  if (extentIsOld_) findExtent();
+  return shapes_ ? shapes_->extent() : Box{};
+}
+
+void ShapefileTable::findExtent() {
+  Box extent;
+  for (std::uint32_t row = 0; row < rows(); ++row) {
+    if (!attributes_.isDeleted(row)) extent = joined(extent, boxOfRecord(shapes_->record(row)));
+  }
+  shapes_->setExtent(extent);
+  extentIsOld_ = false;
+}
 
 std::unique_ptr<RowWriter> ShapefileTable::writer() {
   if (!attributes_.canWrite() || (shapes_ && !shapes_->canWrite()))
@@ -231,13 +264,22 @@ void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> field
   const auto row = static_cast<std::uint32_t>(id);
   if (id < 0 || row >= rows())
     throw Failure{E_INVALIDARG, L"There is no such row in '" + info_->name + L"'."};
+  // A value that does not fit must not leave half of a change.
+  std::optional<std::string> shape;
+  std::vector<std::size_t> changed;
+  std::vector<Cell> cells;
   for (std::size_t i = 0; i < fields.size(); ++i) {
     if (fields[i] == info_->shape) {
-      shapes_->put(row, recordOf(values[i]));
+      shape = recordOf(values[i]);
     } else if (fields[i] != info_->oid) {
-      attributes_.replace(row, static_cast<std::size_t>(fields[i] - firstAttribute_), values[i]);
+      changed.push_back(static_cast<std::size_t>(fields[i] - firstAttribute_));
+      cells.push_back(values[i]);
     }
   }
+  if (!changed.empty()) attributes_.replace(row, changed, cells);
+  if (!shape) return;
+  shapes_->put(row, *shape);
+  extentIsOld_ = true;
 }
 
 void ShapefileTable::remove(std::span<const std::int32_t> ids) {
@@ -245,6 +287,7 @@ void ShapefileTable::remove(std::span<const std::int32_t> ids) {
     if (id < 0 || static_cast<std::uint32_t>(id) >= rows()) continue;
     attributes_.markDeleted(static_cast<std::uint32_t>(id));
     deleted_ = true;
+    extentIsOld_ = shapes_ != nullptr;
   }
 }
 
@@ -265,30 +308,29 @@ void ShapefileTable::setReference(ISpatialReference* reference) {
   info_ = std::move(changed);
 }
 
-// Writes the rows that are left into new files, which then take the place of the old ones.
+bool ShapefileTable::isOfPacking(std::wstring_view name) {
+  return name.find(kPacking) != std::wstring_view::npos;
+}
+
+// Rows are copied as they are: packing changes no type, no width and no encoding of files of others.
 void ShapefileTable::pack() {
-  const std::wstring packed = base_ + L".packed";
-  create(packed, *info_);
-  {
-    const auto target = std::make_shared<ShapefileTable>(packed, info_->name, RandomFile::Mode::write);
-    std::vector<Cell> cells(info_->fields.size());
-    std::vector<std::string> bytes(cells.size());
-    for (std::uint32_t row = 0; row < rows(); ++row) {
-      if (attributes_.isDeleted(row)) continue;
-      for (std::size_t i = 0; i < cells.size(); ++i) {
-        cells[i] = cell(row, static_cast<std::int32_t>(i));
-        bytes[i] = cells[i].data;
-        cells[i].data = bytes[i];
+  const std::wstring packed = base_ + kPacking;
+  try {
+    if (shapes_) {
+      ShpFile::create(packed, shapes_->code());
+      ShpFile target(packed, RandomFile::Mode::write);
+      std::uint32_t kept = 0;
+      for (std::uint32_t row = 0; row < rows(); ++row) {
+        if (!attributes_.isDeleted(row)) target.put(kept++, shapes_->record(row));
       }
-      target->insert(cells);
+      target.flush(kept);
     }
-    target->flush();
+    attributes_.copyKept(packed);
+  } catch (...) {
+    dropPacked(base_);
+    throw;
   }
-  for (const wchar_t* ending : kFiles) {
-    if (!FileExists(packed + ending)) continue;
-    std::filesystem::rename(toSystemPath(packed + ending), toSystemPath(base_ + ending));
-  }
-  DeleteFileW(packed + L".prj");
+  takePacked(base_);
 }
 
 }  // namespace qiro::store

@@ -15,6 +15,8 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   ~ShapefileTable() override;
 
   static void create(const std::wstring& base, const TableInfo& info);
+  // Whether a file is one that packing writes, and no dataset.
+  static bool isOfPacking(std::wstring_view name);
 
   std::shared_ptr<const TableInfo> info() override { return info_; }
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
@@ -35,6 +37,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   std::int64_t insert(std::span<const Cell> row);
   std::string recordOf(const Cell& shape) const;
   void pack();
+  void findExtent();
 
   std::wstring base_;
   DbfFile attributes_;
@@ -43,6 +46,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   std::int32_t firstAttribute_ = 1;
   std::string blob_;
   bool deleted_ = false;
+  bool extentIsOld_ = false;
 };
 
 }  // namespace qiro::store

@@ -67,11 +67,14 @@ void ShpFile::put(std::uint32_t number, std::string_view bytes) {
     ++count_;
     return;
   }
+  // The system writes a page whole or not at all.
+  constexpr std::uint64_t kPage = 4096;
   const std::size_t before = record(number).size();
   const auto offset = std::uint64_t{static_cast<std::uint32_t>(
                           bigAt(index_.read(kHeader + std::uint64_t{number} * 8, 8), 0))} *
                       2;
-  writeRecord(number, before == bytes.size() ? offset : end_, bytes);
+  const bool atOneGo = offset / kPage == (offset + 8 + bytes.size() - 1) / kPage;
+  writeRecord(number, before == bytes.size() && atOneGo ? offset : end_, bytes);
 }
 
 void ShpFile::writeRecord(std::uint32_t number, std::uint64_t offset, std::string_view record) {
@@ -82,19 +85,24 @@ void ShpFile::writeRecord(std::uint32_t number, std::uint64_t offset, std::strin
   appendBig(bytes, static_cast<std::int32_t>(record.size() / 2));
   bytes.append(record);
   shapes_.write(offset, bytes);
+  const bool moved = number < count_ && offset == end_;
+  end_ = std::max(end_, offset + bytes.size());
+  extent_ = joined(extent_, boxOfRecord(record));
+  changed_ = true;
+  // Before the index leads there, the file must say that it reaches so far: the next writer goes on behind.
+  if (moved) writeHeader();
   std::string entry;
   appendBig(entry, static_cast<std::int32_t>(static_cast<std::uint32_t>(offset / 2)));
   appendBig(entry, static_cast<std::int32_t>(record.size() / 2));
   index_.write(kHeader + std::uint64_t{number} * 8, entry);
-  end_ = std::max(end_, offset + bytes.size());
-  extent_ = joined(extent_, boxOfRecord(record));
-  changed_ = true;
 }
+
+void ShpFile::writeHeader() { shapes_.write(0, header(end_, code_, extent_)); }
 
 void ShpFile::flush(std::uint32_t count) {
   if (!changed_) return;
   count_ = count;
-  shapes_.write(0, header(end_, code_, extent_));
+  writeHeader();
   index_.write(0, header(kHeader + std::uint64_t{count_} * 8, code_, extent_));
   changed_ = false;
 }

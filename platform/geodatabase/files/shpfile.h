@@ -1,7 +1,8 @@
 // The shapes of a shapefile: ROADS.shp with the records, ROADS.shx with their places.
 //
-// New records count for readers once flush has written the headers. A record whose size changes moves to
-// the end of the file; its place in the index says where it is.
+// New records count for readers once flush has written the headers. A changed record moves to the end
+// of the file, unless it fits its place and is written at one go: a writer that is killed leaves the old one
+// or the new one. Its place in the index says where it is.
 #pragma once
 
 #include <memory>
@@ -20,7 +21,8 @@ class ShpFile {
   std::int32_t code() const { return code_; }
   std::uint32_t count() const { return count_; }
   bool canWrite() const { return shapes_.canWrite() && index_.canWrite(); }
-  Box extent() const { return extent_; }
+  Box extent() const { return extent_; }  // at least; exact once somebody has set it
+  void setExtent(const Box& extent) { extent_ = extent, changed_ = true; }
 
   std::string_view record(std::uint32_t number);  // good until the next call
   // The next number adds a record; one that is there already gets a new one.
@@ -29,6 +31,7 @@ class ShpFile {
 
  private:
   void writeRecord(std::uint32_t number, std::uint64_t offset, std::string_view record);
+  void writeHeader();
 
   RandomFile shapes_;
   RandomFile index_;

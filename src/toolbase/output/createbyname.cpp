@@ -2,6 +2,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/coverage.h"
+#include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/failure.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/spatialreference.h"
@@ -43,19 +44,6 @@ HRESULT openFeatureDataset(IFeatureClassName* name, ComPtr<IFeatureDataset>& dat
   RETURN_IF_FAILED(full->Open(opened.out()));
   dataset = query<IFeatureDataset>(opened);
   return dataset ? S_OK : E_FAIL;
-}
-
-// A class of any shapes usually holds one kind. Files must know it: the first shape tells.
-qiroGeometryType typeOfShapes(IFeatureClass& featureClass) {
-  ComPtr<IFeatureCursor> cursor;
-  ComPtr<IFeature> feature;
-  auto type = qiroGeometryAny;
-  featureClass.Search(nullptr, VARIANT_TRUE, cursor.out());
-  while (cursor && type == qiroGeometryAny && cursor->NextFeature(feature.out()) == S_OK) {
-    ComPtr<IGeometry> shape;
-    if (SUCCEEDED(feature->get_Shape(shape.out())) && shape) shape->get_GeometryType(&type);
-  }
-  return type;
 }
 
 void applyTolerance(IGPValue* tolerance, ISpatialReference* reference) {
@@ -135,7 +123,7 @@ HRESULT GPFunctionBase::CreateFeatureClassFromNameEx(
   if (!first) return E_FAIL;
   const String metadata = metadataOf(first.get());
   if (geometryType == 0) first->get_ShapeType(&geometryType);
-  if (geometryType == qiroGeometryAny && isDirectory(workspace.get())) geometryType = typeOfShapes(*first);
+  if (geometryType == qiroGeometryAny && isDirectory(workspace.get())) geometryType = kindOfShapes(*first);
   const auto shape = shapeFieldIn(fields);
   if (!shape) return reportError(E_INVALIDARG, L"The fields of the new feature class have no shape field.");
 

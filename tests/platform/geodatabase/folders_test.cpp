@@ -49,6 +49,13 @@ class Folders : public ::testing::Test {
     ASSERT_OK(setValue(row.get(), L"LANES", Variant(lanes)));
     ASSERT_OK(row->Store());
   }
+  static double xMax(ITable* table) {
+    ComPtr<IEnvelope> extent;
+    double low = 0, x = 0, y = 0;
+    EXPECT_OK(query<IGeoDataset>(table)->get_Extent(extent.out()));
+    extent->QueryCoords(&low, &low, &x, &y);
+    return x;
+  }
   void corrupt(const wchar_t* file, std::uintmax_t size) {
     std::filesystem::resize_file(toSystemPath(folder.file(file)), size);
   }
@@ -86,6 +93,97 @@ TEST_F(Folders, AShapefileKeepsItsRowsThroughChanges) {
   query<IGeoDataset>(roads)->get_SpatialReference(reference.out());
   reference->get_FactoryCode(&code);
   EXPECT_EQ(code, 4326);
+}
+
+TEST_F(Folders, AShapefileSortsByFields) {
+  const auto roads = createRoads(shapefiles());
+  for (int i = 1; i <= 3; ++i) insert(roads.get(), L" Main", i, 10 - i);
+  const auto sort = create<ITableSort>(CLSID_TableSort);
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  sort->putref_Table(roads.get());
+  sort->put_Fields(L"LANES");
+  ASSERT_OK(sort->Sort(nullptr));
+  ASSERT_OK(sort->get_Rows(rows.out()));
+  std::string found;
+  while (rows->NextRow(row.out()) == S_OK) {
+    found += narrow(valueOf(row.get(), L"NAME_OF_ST").text().view()) +
+             narrow(valueOf(row.get(), L"LANES").text().view());
+  }
+  EXPECT_EQ(found, " Main7 Main8 Main9");
+}
+
+TEST_F(Folders, AChangeThatFailsLeavesAShapefilesRowAsItWas) {
+  const auto roads = createRoads(shapefiles());
+  insert(roads.get(), L"Main", 1, 1);
+  ComPtr<IRowBuffer> change;
+  ASSERT_OK(roads->CreateRowBuffer(change.out()));
+  ASSERT_OK(setValue(change.get(), L"Shape", line(7)));
+  ASSERT_OK(setValue(change.get(), L"LENGTH", Variant(7.0)));
+  // Twenty letters, but too many bytes.
+  ASSERT_OK(setValue(change.get(), L"NAME_OF_ST", Variant(std::wstring(20, L'\u9053').c_str())));
+  EXPECT_TRUE(FAILED(roads->UpdateSearchedRows(nullptr, change.get())));
+  EXPECT_EQ(valuesOf(roads.get(), L"LENGTH"), "1");
+  EXPECT_EQ(xMax(roads.get()), 1);
+}
+
+TEST_F(Folders, AShapefileKnowsItsExtentAfterChanges) {
+  const auto roads = createRoads(shapefiles());
+  for (const double length : {1, 5, 9}) insert(roads.get(), L"Main", length, 1);
+  EXPECT_EQ(xMax(roads.get()), 9);
+  ASSERT_OK(roads->DeleteSearchedRows(where(L"LENGTH = 9").get()));
+  EXPECT_EQ(xMax(roads.get()), 5);
+  ComPtr<IRow> row;
+  ASSERT_OK(roads->GetRow(1, row.out()));
+  ASSERT_OK(setValue(row.get(), L"Shape", line(2)));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(xMax(roads.get()), 2);
+}
+
+// The files as a program leaves them that was killed while it packed: new shapes, and the rest beside.
+TEST_F(Folders, PackingThatWasCutShortIsEnded) {
+  const auto copyFiles = [&](const wchar_t* from, const wchar_t* to,
+                             std::initializer_list<const wchar_t*> of) {
+    for (const wchar_t* ending : of) {
+      std::filesystem::copy_file(toSystemPath(folder.file(from) + ending),
+                                 toSystemPath(folder.file(to) + ending),
+                                 std::filesystem::copy_options::overwrite_existing);
+    }
+  };
+  {
+    const auto roads = createRoads(shapefiles());
+    for (int i = 1; i <= 3; ++i) insert(roads.get(), L"Main", i, i);
+    copyFiles(L"roads", L"old", {L".shp", L".shx", L".dbf"});
+    ASSERT_OK(roads->DeleteSearchedRows(where(L"LANES = 1").get()));
+  }
+  copyFiles(L"roads", L"roads.packing~", {L".shx", L".dbf"});
+  copyFiles(L"old", L"roads", {L".shx", L".dbf"});
+  ComPtr<ITable> roads;
+  ASSERT_OK(shapefiles()->OpenTable(L"roads", roads.out()));
+  EXPECT_EQ(valuesOf(roads.get(), L"LANES"), "2 3");
+  EXPECT_EQ(xMax(roads.get()), 3);
+  EXPECT_FALSE(FileExists(folder.file(L"roads.packing~.dbf")));
+}
+
+TEST_F(Folders, AClassOfAnyShapesBecomesAShapefileOfItsKind) {
+  ComPtr<IWorkspace> memory;
+  ComPtr<IFeatureClass> any;
+  ComPtr<IDataset> copy;
+  ASSERT_OK(
+      create<IWorkspaceFactory>(CLSID_InMemoryWorkspaceFactory)->OpenFromFile(L"in_memory", 0, memory.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(memory)->CreateFeatureClass(
+      L"any", makeFields({shapeField(qiroGeometryAny)}).get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
+      any.out()));
+  ComPtr<IRow> row;
+  ASSERT_OK(query<ITable>(any)->CreateRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"Shape", line(4)));
+  ASSERT_OK(row->Store());
+  ASSERT_OK(query<IDataset>(any)->Copy(L"lines", query<IWorkspace>(shapefiles()).get(), copy.out()));
+  auto kind = qiroGeometryNull;
+  query<IFeatureClass>(copy)->get_ShapeType(&kind);
+  EXPECT_EQ(kind, qiroGeometryPolyline);
+  EXPECT_EQ(xMax(query<ITable>(copy).get()), 4);
+  EXPECT_OK(query<IDataset>(any)->Delete());
 }
 
 TEST_F(Folders, ASpatialFilterFindsShapesOfAShapefile) {
