@@ -1,16 +1,16 @@
-// The tour: lists the sample toolbox, runs its tools on real data, and shows how a wrong value and a
-// cancelled run end.
+// The tour: lists the sample toolbox, runs its tools on real data and reads their results, all through the
+// object that scripts use; and shows how a wrong value and a cancelled run end.
 //
 //   tour DATA RESULTS     the folder of the sample data, and one for the results
 #include <cstdio>
 
 #include "platform/com/createinstance.h"
-#include "platform/com/variantarray.h"
 #include "platform/geodatabase/workspace.h"
-#include "platform/gp/geoprocessor.h"
+#include "platform/gp/scriptobject.h"
 #include "platform/os/files.h"
 #include "platform/text/stringarray.h"
-#include "platform/text/variantvalue.h"
+#include "qiro/scripting/gpscriptbase.h"
+#include "qiro/support/latebound.h"
 
 using namespace qiro;
 
@@ -19,81 +19,63 @@ namespace {
 void print(const String& text) { std::printf("%s\n", toUtf8(text.view()).c_str()); }
 void printTitle(const String& title) { print(L"\n== " + title); }
 
-void printMessages(IGeoProcessorResult* result) {
-  ComPtr<IGPMessages> messages;
-  std::int32_t count = 0;
-  if (result) result->get_Messages(messages.out());
-  if (messages) messages->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPMessage> message;
-    BString text;
-    std::int32_t code = 0;
-    VARIANT_BOOL error = VARIANT_FALSE;
-    messages->get_Message(i, message.out());
-    message->get_Description(text.out());
-    message->get_ErrorCode(&code);
-    message->IsError(&error);
-    const String mark = !error ? L"" : code > 0 ? String::formatted(L"ERROR %06d: ", code) : L"ERROR: ";
-    print(L"  " + mark + text.c_str());
-  }
-}
-
-HRESULT run(IGeoProcessor* geoprocessor, const wchar_t* tool, std::initializer_list<String> values,
-            ITrackCancel* cancel = nullptr) {
-  const auto list = create<IVariantArray>(CLSID_VariantArray);
-  String call(tool);
-  for (const String& value : values) {
-    list->Add(Variant(value));
-    call += L" " + value;
-  }
-  printTitle(call);
-  ComPtr<IGeoProcessorResult> result;
-  const HRESULT hr = geoprocessor->Execute(tool, list.get(), cancel, result.out());
-  printMessages(result.get());
-  return hr;
-}
-
-void listTools(IGeoProcessorImpl* geoprocessor) {
-  BString names;
-  printTitle(L"The tools of the sample toolbox");
-  geoprocessor->ListTools(L"*_sample", names.out());
-  for (const String& name : DelimitedList(names.view(), L',')) {
-    BString usage;
-    geoprocessor->GetToolUsage(name, usage.out());
-    print(L"  " + String(usage.c_str()));
-  }
-}
-
 bool expect(bool fulfilled, const char* what) {
   if (!fulfilled) std::fprintf(stderr, "The tour did not go as it should: %s\n", what);
   return fulfilled;
 }
 
-}  // namespace
+String ask(LateBound object, const wchar_t* name, std::vector<Variant> arguments = {}) {
+  Variant answer;
+  object.call(name, std::move(arguments), answer);
+  return answer.text();
+}
 
-int main(int argc, char** argv) {
-  if (argc != 3) return std::fprintf(stderr, "usage: tour DATA RESULTS\n"), 2;
-  const String data(fromUtf8(argv[1]).c_str()), results(fromUtf8(argv[2]).c_str());
-  const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
-  const auto geodatabases = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
-  if (!expect(geoprocessor && geodatabases, "the framework is not there")) return 1;
-  listTools(query<IGeoProcessorImpl>(geoprocessor).get());
+void listTools(LateBound gp) {
+  printTitle(L"The tools of the sample toolbox");
+  for (const String& name : DelimitedList(ask(gp, L"ListTools", {L"*_sample"}).view(), L','))
+    print(L"  " + ask(gp, L"Usage", {name}));
+}
 
-  if (!expect(SUCCEEDED(geodatabases->Create(results, L"tour", nullptr, 0, nullptr)), "no geodatabase"))
-    return 1;
-  geoprocessor->SetEnvironment(L"workspace", Variant(results + L"/tour.gdb"));
-  geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
+bool run(LateBound gp, const wchar_t* tool, std::initializer_list<String> values) {
+  String title(tool);
+  std::vector<Variant> arguments;
+  for (const String& value : values) {
+    arguments.emplace_back(value);
+    title += L" " + value;
+  }
+  printTitle(title);
+  Variant result;
+  const bool good = gp.call(tool, std::move(arguments), result) == S_OK;
+  for (const String& message : DelimitedList(ask(gp, L"GetMessages").view(), L'\n')) print(L"  " + message);
+  return good;
+}
+
+// The largest countries of a class, and where they are.
+bool printLargest(LateBound gp, const wchar_t* countries) {
+  printTitle(String(L"The largest of ") + countries);
+  Variant rows, row, value, shape;
+  if (FAILED(gp.call(L"SearchCursor", {countries, L"", L"", L"", L"area_km2 D"}, rows))) return false;
+  for (int i = 0; i < 3; ++i) {
+    if (FAILED(LateBound(rows).call(L"Next", {}, row)) || !row.isObject()) return false;
+    LateBound country(row);
+    country.get(L"geom", shape);
+    country.get(L"name", value);
+    print(L"  " + value.text() + L", around " + ask(LateBound(shape), L"Centroid"));
+  }
+  return true;
+}
+
+bool tour(LateBound gp, const String& data, const String& results) {
+  listTools(gp);
   const String countries = data + L"/africa.gpkg/countries";
-
-  bool good = expect(run(geoprocessor.get(), L"DescribeDataset_sample", {countries}) == S_OK, "describe");
-  good &= expect(run(geoprocessor.get(), L"CountFeatures_sample",
-                     {countries, L"landlocked", L"landlocked_count"}) == S_OK,
-                 "count");
-  good &= expect(FAILED(run(geoprocessor.get(), L"CountFeatures_sample", {countries, L"colour", L"colours"})),
+  gp.put(L"workspace", results + L"/tour.gdb");
+  bool good = expect(run(gp, L"DescribeDataset_sample", {countries}), "describe");
+  good &= expect(run(gp, L"CountFeatures_sample", {countries, L"landlocked", L"landlocked_count"}), "count");
+  good &= expect(!run(gp, L"CountFeatures_sample", {countries, L"colour", L"colours"}),
                  "a field that does not exist was accepted");
 
   // Into a system where areas are true, some of them together, and a few away again.
-  geoprocessor->SetEnvironment(L"outputCoordinateSystem", Variant(L"6933"));
+  gp.put(L"outputCoordinateSystem", L"6933");
   const struct {
     const wchar_t* tool;
     std::initializer_list<String> values;
@@ -104,13 +86,26 @@ int main(int argc, char** argv) {
       {L"DeleteFeatures_sample", {L"large", L"area_km2 < 100000"}},
       {L"DescribeDataset_sample", {L"large"}},
   };
-  for (const auto& [tool, values] : copies)
-    good &= expect(run(geoprocessor.get(), tool, values) == S_OK, "copies");
+  for (const auto& [tool, values] : copies) good &= expect(run(gp, tool, values), "copies");
+  good &= expect(printLargest(gp, L"large"), "rows");
 
-  const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  ComPtr<ITrackCancel> cancel;
+  GpScriptBase::GetGpScriptBase()->GetTrackCancel(cancel.out());
+  if (!cancel) return good;  // the host's matter, when there is one
   cancel->Cancel();
-  good &= expect(run(geoprocessor.get(), L"CountFeatures_sample", {countries, L"name", L"names"},
-                     cancel.get()) == E_ABORT,
-                 "a cancelled run went on");
-  return good ? 0 : 1;
+  return good &
+         expect(!run(gp, L"CountFeatures_sample", {countries, L"name", L"names"}), "a cancelled run went on");
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc != 3) return std::fprintf(stderr, "usage: tour DATA RESULTS\n"), 2;
+  const String data(fromUtf8(argv[1]).c_str()), results(fromUtf8(argv[2]).c_str());
+  const LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
+  const auto geodatabases = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  if (!expect(gp && geodatabases, "the framework is not there") ||
+      !expect(SUCCEEDED(geodatabases->Create(results, L"tour", nullptr, 0, nullptr)), "no geodatabase"))
+    return 1;
+  return tour(gp, data, results) ? 0 : 1;
 }

@@ -6,6 +6,7 @@
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/describedata.h"
 #include "qiro/scripting/pipeframing.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
@@ -142,6 +143,8 @@ HRESULT ScriptHost::makeAnswer(PipeOperation operation) {
       RETURN_IF_FAILED(environments->FindEnvironment(text, setting.out()));
       if (!setting) return E_FAIL;
       RETURN_IF_FAILED(environments->SetEnvironmentValue(setting.get(), content));
+      // Names without a folder are looked for there.
+      utilities_->put_CurrentWorkspace(GPFunctionBase::GetCurrentWorkspace(environments.get()));
       return give(environments);
     }
     case PipeOperation::exists: {

@@ -3,6 +3,7 @@
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "qiro/scripting/gpscriptbase.h"
+#include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -54,22 +55,10 @@ const ClassRegistration registration =
 
 class ScriptObject : public ::testing::Test {
  protected:
-  // Calls a member as an engine would: the name's number first, then the arguments from the last to the
-  // first.
   HRESULT call(const wchar_t* name, std::vector<Variant> arguments, WORD flags = DISPATCH_METHOD) {
-    std::wstring text(name);
-    LPOLESTR names[] = {text.data()};
-    DISPID id = DISPID_UNKNOWN;
-    result = Variant();
-    thrown.clear();
-    RETURN_IF_FAILED(object->GetIDsOfNames(GUID_NULL, names, 1, 0, &id));
-    std::reverse(arguments.begin(), arguments.end());
-    DISPPARAMS params{arguments.data(), nullptr, static_cast<UINT>(arguments.size()), 0};
-    EXCEPINFO exception;
-    const HRESULT hr = object->Invoke(id, GUID_NULL, 0, flags, &params, result.out(), &exception, nullptr);
-    if (hr == DISP_E_EXCEPTION) thrown = test::narrow(exception.bstrDescription);
-    SysFreeString(exception.bstrDescription);
-    SysFreeString(exception.bstrSource);
+    const HRESULT hr = flags == DISPATCH_PROPERTYPUT ? object.put(name, arguments[0])
+                                                     : object.call(name, std::move(arguments), result);
+    thrown = test::narrow(object.thrown().view());
     return hr;
   }
   Variant returned() {
@@ -77,7 +66,7 @@ class ScriptObject : public ::testing::Test {
     if (const auto run = query<IGeoProcessorResult>(result.object())) run->get_ReturnValue(value.out());
     return value;
   }
-  ComPtr<IDispatch> object = create<IDispatch>(CLSID_GeoprocessorObject);
+  LateBound object{create<IDispatch>(CLSID_GeoprocessorObject)};
   Variant result;
   std::string thrown;
 };
@@ -132,9 +121,7 @@ TEST_F(ScriptObject, SettingsAreProperties) {
   EXPECT_EQ(call(L"autoCommit", {Variant(L"often")}, DISPATCH_PROPERTYPUT), DISP_E_EXCEPTION);
   EXPECT_EQ(call(L"autoCommit", {Variant::null()}, DISPATCH_PROPERTYPUT), DISP_E_EXCEPTION);
   // An object that stands for no value sets nothing.
-  Variant object2(static_cast<IUnknown*>(object.get()));
-  object2.vt = VT_DISPATCH;
-  EXPECT_EQ(call(L"extent", {object2}, DISPATCH_PROPERTYPUT), DISP_E_EXCEPTION);
+  EXPECT_EQ(call(L"extent", {object.argument()}, DISPATCH_PROPERTYPUT), DISP_E_EXCEPTION);
   EXPECT_EQ(call(L"ClearEnvironment", {Variant(L"XYTolerance")}), S_OK);
   EXPECT_EQ(call(L"XYTolerance", {}, DISPATCH_PROPERTYGET), S_OK);
   EXPECT_TRUE(result.isEmpty());

@@ -10,14 +10,14 @@
 #include "platform/os/files.h"
 #include "platform/os/pipe.h"
 #include "qiro/scripting/gpscriptbase.h"
-#include "tests/scripting/latebound.h"
+#include "tests/scripting/script.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
 namespace qiro {
 namespace {
 
-using test::LateBound;
+using test::Script;
 
 class PipedScript : public test::Geodatabase {
  protected:
@@ -96,38 +96,38 @@ TEST_F(PipedScript, RowsAndDescriptionsComeFromTheHost) {
   const String path = folder.file(L"city.gdb/points");
   start([](HANDLE pipe) { ScriptHost(pipe, nullptr).serve(); });
   {
-    LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
+    Script gp(create<IDispatch>(CLSID_GeoprocessorObject));
     {
-      LateBound rows = gp.call(L"UpdateCursor", {path, L"NUM = 1"});
-      LateBound row = rows.call(L"Next");
+      Script rows = gp.call(L"UpdateCursor", {path, L"NUM = 1"});
+      Script row = rows.call(L"Next");
       row.put(L"NAME", L"changed");
       rows.call(L"UpdateRow", {row.variant()});
     }
     {
-      LateBound rows = gp.call(L"UpdateCursor", {path, L"NUM = 0"});
-      rows.call(L"DeleteRow", {LateBound(rows.call(L"Next")).variant()});
+      Script rows = gp.call(L"UpdateCursor", {path, L"NUM = 0"});
+      rows.call(L"DeleteRow", {Script(rows.call(L"Next")).variant()});
     }
     {
-      LateBound rows = gp.call(L"InsertCursor", {path});
-      LateBound row = rows.call(L"NewRow");
-      LateBound point(create<IDispatch>(CLSID_GpPointObject));
+      Script rows = gp.call(L"InsertCursor", {path});
+      Script row = rows.call(L"NewRow");
+      Script point(create<IDispatch>(CLSID_GpPointObject));
       point.put(L"X", Variant(5)), point.put(L"Y", Variant(6));
       row.put(L"Shape", point.variant()), row.put(L"NAME", L"new");
       rows.call(L"InsertRow", {row.variant()});
     }
     std::string found;
-    LateBound rows = gp.call(L"SearchCursor", {path, L"", L"", L"", L"NAME D"});
-    while (LateBound row = rows.call(L"Next"))
+    Script rows = gp.call(L"SearchCursor", {path, L"", L"", L"", L"NAME D"});
+    while (Script row = rows.call(L"Next"))
       found += test::narrow(
-          (row.get(L"NAME").text() + L" " + LateBound(row.get(L"Shape")).get(L"FirstPoint").text() + L"; ")
+          (row.get(L"NAME").text() + L" " + Script(row.get(L"Shape")).get(L"FirstPoint").text() + L"; ")
               .view());
     EXPECT_EQ(found, "p2 2 2; new 5 6; changed 1 1; ");
 
-    LateBound data(gp.call(L"Describe", {path}));
+    Script data(gp.call(L"Describe", {path}));
     EXPECT_EQ(data.get(L"ShapeType").text(), L"Point");
-    LateBound fields(data.get(L"Fields"));
-    EXPECT_EQ(LateBound(fields.call(L"Next")).get(L"Name").text(), L"OBJECTID");
-    EXPECT_TRUE(LateBound(gp.call(L"ListFields", {path, L"NA*"})).call(L"Next").isObject());
+    Script fields(data.get(L"Fields"));
+    EXPECT_EQ(Script(fields.call(L"Next")).get(L"Name").text(), L"OBJECTID");
+    EXPECT_TRUE(Script(gp.call(L"ListFields", {path, L"NA*"})).call(L"Next").isObject());
     EXPECT_TRUE(FAILED(gp.tryCall(L"SearchCursor", {path + L"2"})));
   }
 }

@@ -3,13 +3,13 @@
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "qiro/scripting/gpscriptbase.h"
-#include "tests/scripting/latebound.h"
+#include "tests/scripting/script.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro {
 namespace {
 
-using test::LateBound;
+using test::Script;
 
 class ScriptRows : public test::Geodatabase {
  protected:
@@ -18,14 +18,14 @@ class ScriptRows : public test::Geodatabase {
     table = createPoints(L"points", 4);
   }
   String path() const { return folder.file(L"city.gdb/points"); }
-  std::string names(LateBound rows, const wchar_t* field = L"name") {
+  std::string names(Script rows, const wchar_t* field = L"name") {
     std::string all;
-    while (LateBound row = rows.call(L"Next")) all += test::narrow(row.get(field).text().view()) + " ";
+    while (Script row = rows.call(L"Next")) all += test::narrow(row.get(field).text().view()) + " ";
     return all;
   }
 
   ComPtr<ITable> table;
-  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+  Script gp{create<IDispatch>(CLSID_GeoprocessorObject)};
 };
 
 TEST_F(ScriptRows, AreFoundSortedAndLimited) {
@@ -48,57 +48,57 @@ TEST_F(ScriptRows, AreFoundSortedAndLimited) {
 
 TEST_F(ScriptRows, AreChangedDeletedAndAdded) {
   for (const wchar_t* const order : {L"", L"NUM D"}) {  // through the cursor, and each by itself
-    LateBound rows = gp.call(L"UpdateCursor", {path(), L"NUM < 2", L"", L"", order});
-    while (LateBound row = rows.call(L"Next")) {
+    Script rows = gp.call(L"UpdateCursor", {path(), L"NUM < 2", L"", L"", order});
+    while (Script row = rows.call(L"Next")) {
       row.put(L"name", Variant(row.get(L"NAME").text() + L"!"));
       rows.call(L"UpdateRow", {row.variant()});
     }
   }
   EXPECT_EQ(names(gp.call(L"SearchCursor", {path()})), "p0!! p1!! p2 p3 ");
   {
-    LateBound rows = gp.call(L"UpdateCursor", {path(), L"NUM = 2"});
-    rows.call(L"DeleteRow", {LateBound(rows.call(L"Next")).variant()});
+    Script rows = gp.call(L"UpdateCursor", {path(), L"NUM = 2"});
+    rows.call(L"DeleteRow", {Script(rows.call(L"Next")).variant()});
     EXPECT_FALSE(rows.call(L"Next").isObject());
     EXPECT_EQ(rows.tryCall(L"NewRow"), DISP_E_EXCEPTION);
   }
   {
-    LateBound rows = gp.call(L"InsertCursor", {path()});
+    Script rows = gp.call(L"InsertCursor", {path()});
     for (const int number : {7, 8}) {
-      LateBound row = rows.call(L"NewRow");
+      Script row = rows.call(L"NewRow");
       const auto point = create<IGpPointObject>(CLSID_GpPointObject);
       point->put_X(number), point->put_Y(-number);
       row.put(L"NUM", Variant(number));
       row.call(L"SetValue", {L"name", L"new"});
-      row.put(L"shape", LateBound(query<IDispatch>(point)).variant());
+      row.put(L"shape", Script(query<IDispatch>(point)).variant());
       rows.call(L"InsertRow", {row.variant()});
       EXPECT_EQ(row.tryGet(L"name"), E_FAIL);  // a new row is only written
     }
     // A row of another cursor, with its shape.
-    LateBound others = gp.call(L"SearchCursor", {path(), L"NUM = 3"});
-    rows.call(L"InsertRow", {LateBound(others.call(L"Next")).variant()});
+    Script others = gp.call(L"SearchCursor", {path(), L"NUM = 3"});
+    rows.call(L"InsertRow", {Script(others.call(L"Next")).variant()});
   }
-  LateBound rows = gp.call(L"SearchCursor", {path()});
+  Script rows = gp.call(L"SearchCursor", {path()});
   std::string shapes;
-  while (LateBound row = rows.call(L"Next"))
+  while (Script row = rows.call(L"Next"))
     shapes += test::narrow(
-        (row.get(L"name").text() + L" " + LateBound(row.get(L"Shape")).get(L"FirstPoint").text() + L"; ")
+        (row.get(L"name").text() + L" " + Script(row.get(L"Shape")).get(L"FirstPoint").text() + L"; ")
             .view());
   EXPECT_EQ(shapes, "p0!! 0 0; p1!! 1 1; p3 3 3; new 7 -7; new 8 -8; p3 3 3; ");
 }
 
 TEST_F(ScriptRows, ComeInTheSystemThatIsAskedFor) {
-  LateBound system{create<IDispatch>(CLSID_ScriptSpatialReference)};
+  Script system{create<IDispatch>(CLSID_ScriptSpatialReference)};
   system.put(L"FactoryCode", Variant(3857));
   for (const wchar_t* const order : {L"", L"NUM"}) {
-    LateBound rows = gp.call(L"SearchCursor", {path(), L"NUM = 1", system.variant(), L"", order});
-    LateBound shape(LateBound(rows.call(L"Next")).get(L"Shape"));
+    Script rows = gp.call(L"SearchCursor", {path(), L"NUM = 1", system.variant(), L"", order});
+    Script shape(Script(rows.call(L"Next")).get(L"Shape"));
     EXPECT_TRUE(shape.get(L"FirstPoint").text().StartsWith(L"111319.49"));
   }
 }
 
 TEST_F(ScriptRows, ValuesMayBeNull) {
-  LateBound rows = gp.call(L"UpdateCursor", {path(), L"NUM = 0"});
-  LateBound row = rows.call(L"Next");
+  Script rows = gp.call(L"UpdateCursor", {path(), L"NUM = 0"});
+  Script row = rows.call(L"Next");
   EXPECT_FALSE(row.call(L"IsNull", {L"name"}).boolean());
   row.call(L"SetNull", {L"name"});
   rows.call(L"UpdateRow", {row.variant()});
@@ -115,48 +115,48 @@ TEST_F(ScriptRows, PolygonsKeepTheirHoles) {
   ASSERT_OK(features->CreateFeatureClass(L"areas", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
                                          L"", created.out()));
   const String areas = folder.file(L"city.gdb/areas");
-  const auto list = [] { return LateBound(create<IDispatch>(CLSID_GpObjectArray)); };
-  const auto addRing = [](LateBound& ring, double from, double to) {
+  const auto list = [] { return Script(create<IDispatch>(CLSID_GpObjectArray)); };
+  const auto addRing = [](Script& ring, double from, double to) {
     for (const auto& [x, y] : {std::pair{from, from}, {from, to}, {to, to}, {to, from}}) {
-      LateBound point(create<IDispatch>(CLSID_GpPointObject));
+      Script point(create<IDispatch>(CLSID_GpPointObject));
       point.put(L"X", Variant(x)), point.put(L"Y", Variant(y));
       ring.call(L"Add", {point.variant()});
     }
   };
-  LateBound ring = list(), parts = list();
+  Script ring = list(), parts = list();
   addRing(ring, 0, 10);
   ring.call(L"Add");
   addRing(ring, 4, 6);
   parts.call(L"Add", {ring.variant()});
-  LateBound other = list();
+  Script other = list();
   addRing(other, 20, 21);
   parts.call(L"Add", {other.variant()});
   {
-    LateBound rows = gp.call(L"InsertCursor", {areas});
-    LateBound row = rows.call(L"NewRow");
+    Script rows = gp.call(L"InsertCursor", {areas});
+    Script row = rows.call(L"NewRow");
     row.put(L"Shape", parts.variant());
     rows.call(L"InsertRow", {row.variant()});
   }
-  LateBound rows = gp.call(L"SearchCursor", {areas});
-  LateBound shape(LateBound(rows.call(L"Next")).get(L"Shape"));
+  Script rows = gp.call(L"SearchCursor", {areas});
+  Script shape(Script(rows.call(L"Next")).get(L"Shape"));
   EXPECT_EQ(shape.get(L"Area"), Variant(97.0));
   EXPECT_EQ(shape.get(L"PartCount"), Variant(2));
   EXPECT_EQ(shape.get(L"IsMultipart").text(), L"TRUE");
   EXPECT_EQ(shape.get(L"Extent").text(), L"0 0 21 21");
-  LateBound first(shape.call(L"GetPart", {Variant(0)}));
+  Script first(shape.call(L"GetPart", {Variant(0)}));
   EXPECT_EQ(first.get(L"Count"), Variant(11));  // 5, a null, 5
   EXPECT_TRUE(FAILED(shape.tryCall(L"GetPart", {Variant(2)})));
 }
 
 TEST_F(ScriptRows, DescriptionsAnswerByName) {
-  LateBound data(gp.call(L"Describe", {path()}));
+  Script data(gp.call(L"Describe", {path()}));
   EXPECT_EQ(data.get(L"shapetype").text(), L"Point");
   EXPECT_EQ(data.get(L"Extent").text(), L"0 0 3 3");
-  EXPECT_EQ(LateBound(data.get(L"SpatialReference")).get(L"FactoryCode"), Variant(4326));
+  EXPECT_EQ(Script(data.get(L"SpatialReference")).get(L"FactoryCode"), Variant(4326));
   EXPECT_EQ(names(data.get(L"Fields"), L"Name"), names(gp.call(L"ListFields", {path()}), L"Name"));
   EXPECT_EQ(names(gp.call(L"ListFields", {path(), L"n*", L"string"}), L"Name"), "NAME ");
-  LateBound indexes(data.get(L"Indexes"));
-  EXPECT_FALSE(LateBound(indexes.call(L"Next")).get(L"Name").text().IsEmpty());
+  Script indexes(data.get(L"Indexes"));
+  EXPECT_FALSE(Script(indexes.call(L"Next")).get(L"Name").text().IsEmpty());
   EXPECT_TRUE(data.get(L"NoSuchThing").isEmpty());
   EXPECT_EQ(data.tryPut(L"Extent", Variant(1)), DISP_E_MEMBERNOTFOUND);
 }

@@ -1,0 +1,112 @@
+// Rows that a script reads, beside the same rows through the plain cursor, and over the pipe of a host.
+#include <filesystem>
+#include <thread>
+
+#include "benchmarks/measure.h"
+#include "framework/scripting/scripthost.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/gp/scripting.h"
+#include "platform/os/files.h"
+#include "platform/os/pipe.h"
+#include "platform/os/process.h"
+#include "platform/text/variantvalue.h"
+#include "qiro/scripting/gpscriptbase.h"
+
+using namespace qiro;
+
+namespace {
+
+constexpr std::int32_t kRows = 1000000;
+constexpr std::int32_t kPipedRows = 50000;
+
+ComPtr<ITable> makeTable(const std::filesystem::path& folder) {
+  const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  ComPtr<IWorkspace> workspace;
+  ComPtr<ITable> table;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowBuffer> row;
+  need(factory->Create(folder.wstring().c_str(), L"rows", nullptr, 0, nullptr), "making a geodatabase");
+  need(factory->OpenFromFile((folder / "rows.gdb").wstring().c_str(), 0, workspace.out()), "opening it");
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  for (const auto& [name, type] : {std::pair{L"OBJECTID", qiroFieldTypeOID},
+                                   {L"NUM", qiroFieldTypeInteger},
+                                   {L"NAME", qiroFieldTypeString}}) {
+    const auto field = create<IFieldEdit>(CLSID_Field);
+    field->put_Name(name), field->put_Type(type), field->put_Length(20);
+    need(fields->AddField(query<IField>(field).get()), "adding a field");
+  }
+  need(query<IFeatureWorkspace>(workspace)->CreateTable(L"rows", query<IFields>(fields).get(), nullptr,
+                                                        nullptr, L"", table.out()),
+       "making a table");
+  need(table->CreateRowBuffer(row.out()), "making a row");
+  need(table->Insert(VARIANT_TRUE, cursor.out()), "opening an insert cursor");
+  for (std::int32_t i = 0; i < kRows; ++i) {
+    row->put_Value(1, Variant(i)), row->put_Value(2, Variant(L"somewhere"));
+    need(cursor->InsertRow(row.get(), nullptr), "inserting");
+  }
+  need(cursor->Flush(), "writing");
+  return table;
+}
+
+void readPlainly(ITable* table) {
+  ComPtr<ICursor> cursor;
+  need(table->Search(nullptr, VARIANT_TRUE, cursor.out()), "searching");
+  for (ComPtr<IRow> row; cursor->NextRow(row.out()) == S_OK;) {
+    Variant number, name;
+    row->get_Value(1, number.out()), row->get_Value(2, name.out());
+  }
+}
+
+DISPID idOf(IDispatch* object, const wchar_t* name) {
+  std::wstring text(name);
+  LPOLESTR names[] = {text.data()};
+  DISPID id = DISPID_UNKNOWN;
+  need(object->GetIDsOfNames(GUID_NULL, names, 1, 0, &id), "finding a name");
+  return id;
+}
+
+// As an engine does that remembers the numbers of names.
+std::int32_t readAsScript(const std::filesystem::path& folder, std::int32_t most) {
+  const auto script = GpScriptBase::GetGpScriptBase();
+  Variant path((folder / "rows.gdb" / "rows").wstring().c_str());
+  ComPtr<IGpEnumObject> rows;
+  need(script->SearchCursor(&path, nullptr, nullptr, nullptr, nullptr, nullptr, rows.out()),
+       "opening a cursor");
+  DISPPARAMS none{};
+  DISPID next = idOf(rows.get(), L"Next"), number = 0, name = 0;
+  std::int32_t count = 0;
+  for (; count < most; ++count) {
+    Variant row, value;
+    need(rows->Invoke(next, GUID_NULL, 0, DISPATCH_METHOD, &none, row.out(), nullptr, nullptr),
+         "reading a row");
+    if (!row.isObject()) break;
+    if (count == 0) number = idOf(row.pdispVal, L"NUM"), name = idOf(row.pdispVal, L"NAME");
+    for (const DISPID field : {number, name})
+      row.pdispVal->Invoke(field, GUID_NULL, 0, DISPATCH_PROPERTYGET, &none, value.out(), nullptr, nullptr);
+  }
+  return count;
+}
+
+}  // namespace
+
+int main() {
+  const auto folder =
+      std::filesystem::temp_directory_path() / ("scriptrows" + std::to_string(GetCurrentProcessId()));
+  std::filesystem::create_directories(folder);
+  const auto table = makeTable(folder);
+  const double plain = seconds([&] { readPlainly(table.get()); });
+  const double scripted =
+      seconds([&] { need(readAsScript(folder, kRows + 1) == kRows ? S_OK : E_FAIL, "all rows"); });
+
+  PipeServer server((folder / "pipe").wstring());
+  std::thread host([&] { ScriptHost(server.accept(), nullptr).serve(); });
+  setenv("GP_PIPE_NAME", (folder / "pipe").c_str(), 1);
+  setenv("GP_PROXY_OPS", "TRUE", 1);
+  const double piped = seconds([&] { readAsScript(folder, kPipedRows); });
+  host.join();
+  std::filesystem::remove_all(folder);
+  std::printf(
+      "a million rows: plain cursor %.2f s, script %.2f s (%.1f times); over the pipe %.0f rows a second\n",
+      plain, scripted, scripted / plain, kPipedRows / piped);
+}
