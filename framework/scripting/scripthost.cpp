@@ -182,9 +182,17 @@ bool ScriptHost::describe() {
   ComPtr<IUnknown> described;
   BString property;
   Variant value;
-  if (FAILED(channel_.take(described)) || FAILED(channel_.take(property)) ||
-      describeData(described.get(), property, value.out()) != S_OK)
-    return channel_.writeWord(kFailed);
+  if (FAILED(channel_.take(described)) || FAILED(channel_.take(property))) return channel_.writeWord(kFailed);
+  // A table that travels leaves its indexes behind.
+  if (const auto element = query<IDataElement>(described);
+      element && String(property.c_str()).CompareNoCase(L"Indexes") == 0) {
+    BString path;
+    ComPtr<IDataElement> whole;
+    element->get_CatalogPath(path.out());
+    if (SUCCEEDED(utilities_->MakeDataElement(path, nullptr, whole.out())) && whole)
+      described = query<IUnknown>(whole);
+  }
+  if (describeData(described.get(), property, value.out()) != S_OK) return channel_.writeWord(kFailed);
   channel_.clear();
   const auto list = query<IArray>(value.object());
   HRESULT hr = channel_.add(Variant(list ? kList : kSingle));

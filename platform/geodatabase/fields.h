@@ -132,7 +132,7 @@ struct IIndexEdit : IUnknown {
   virtual HRESULT putref_Fields(IFields* fields) = 0;
 };
 
-// IIndex, IIndexEdit, IClone. An index of the shape field alone is a spatial index.
+// IIndex, IIndexEdit, IClone, IPersistStream. An index of the shape field alone is a spatial index.
 inline constexpr CLSID CLSID_Index = "{826E2701-4DA6-11D1-8824-0000F877762D}"_guid;
 
 struct IIndexes : IUnknown {

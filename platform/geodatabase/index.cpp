@@ -1,6 +1,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/indexobject.h"
+#include "platform/text/objectstream.h"
 
 namespace qiro {
 namespace {
@@ -30,6 +31,28 @@ HRESULT Index::putref_Fields(IFields* fields) {
   if (!fields) return E_POINTER;
   fields_ = fields;
   return S_OK;
+}
+
+HRESULT Index::Save(IStream* stream, BOOL clearDirty) {
+  RETURN_IF_FAILED(WriteString(stream, name_.c_str()));
+  RETURN_IF_FAILED(KelStreamWrite(stream, unique_));
+  RETURN_IF_FAILED(KelStreamWrite(stream, ascending_));
+  return SaveObject(fields_.get(), stream, clearDirty);
+}
+
+HRESULT Index::Load(IStream* stream) {
+  BString name;
+  bool unique = false, ascending = false;
+  ComPtr<IFields> fields;
+  RETURN_IF_FAILED(ReadString(stream, name));
+  RETURN_IF_FAILED(KelStreamRead(stream, &unique));
+  RETURN_IF_FAILED(KelStreamRead(stream, &ascending));
+  RETURN_IF_FAILED(LoadObject(fields, stream));
+  if (!fields) return E_FAIL;
+  return answer([&] {
+    name_ = name.view();
+    unique_ = unique, ascending_ = ascending, fields_ = fields;
+  });
 }
 
 Indexes::Indexes(const std::vector<store::IndexInfo>& indexes, const store::TableInfo& table) {

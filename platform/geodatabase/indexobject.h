@@ -5,7 +5,7 @@
 
 namespace qiro {
 
-class Index final : public ValueObject<Index, IIndex, IIndexEdit> {
+class Index final : public ValueObject<Index, IIndex, IIndexEdit, IPersistStream> {
  public:
   Index() = default;
   Index(std::wstring name, bool unique, bool ascending, ComPtr<IFields> fields)
@@ -21,6 +21,12 @@ class Index final : public ValueObject<Index, IIndex, IIndexEdit> {
   HRESULT put_IsUnique(VARIANT_BOOL unique) override;
   HRESULT put_IsAscending(VARIANT_BOOL ascending) override;
   HRESULT putref_Fields(IFields* fields) override;
+
+  HRESULT GetClassID(CLSID* classId) override { return answerValue(CLSID_Index, classId); }
+  HRESULT IsDirty() override { return S_FALSE; }
+  HRESULT Load(IStream* stream) override;
+  HRESULT Save(IStream* stream, BOOL clearDirty) override;
+  HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
 
  private:
   std::wstring name_;

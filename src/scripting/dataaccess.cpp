@@ -96,10 +96,30 @@ HRESULT GpScriptBase::ListIndexes(VARIANT* data, VARIANT* wildCard, IGpEnumObjec
   *list = nullptr;
   ComPtr<IDETable> table;
   ComPtr<IIndexes> indexes;
+  if (hasHost()) return listPipedIndexes(data, takeText(wildCard), list);
   RETURN_IF_FAILED(decodeTable(data, table));
   RETURN_IF_FAILED(table->get_Indexes(indexes.out()));
   const auto made = make<GpEnumObject>();
   RETURN_IF_FAILED(made->SetIndexes(indexes.get(), takeText(wildCard).c_str()));
+  return made.copyTo(list);
+}
+
+// A table that travels leaves its indexes behind; its description has them.
+HRESULT GpScriptBase::listPipedIndexes(VARIANT* data, const String& pattern, IGpEnumObject** list) {
+  ComPtr<IGpDescribeData> description;
+  Variant all;
+  const auto matching = create<IArray>(CLSID_Array);
+  if (!matching || !m_utilities) return E_FAIL;
+  RETURN_IF_FAILED(Describe(data, nullptr, description.out()));
+  RETURN_IF_FAILED(description->Describe(L"Indexes", all.out()));
+  const auto indexes = query<IGpEnumObject>(all.object());
+  for (ComPtr<IDispatch> item; indexes && indexes->Next(item.out()) == S_OK;) {
+    BString name;
+    if (const auto index = query<IGpDescribeIndex>(item)) index->get_Name(name.out());
+    if (pattern.IsEmpty() || m_utilities->MatchesWildCard(pattern, name) == S_OK) matching->Add(item.get());
+  }
+  const auto made = make<GpEnumObject>();
+  RETURN_IF_FAILED(made->SetArray(matching.get()));
   return made.copyTo(list);
 }
 

@@ -128,6 +128,8 @@ TEST_F(PipedScript, RowsAndDescriptionsComeFromTheHost) {
     Script fields(data.get(L"Fields"));
     EXPECT_EQ(Script(fields.call(L"Next")).get(L"Name").text(), L"OBJECTID");
     EXPECT_TRUE(Script(gp.call(L"ListFields", {path, L"NA*"})).call(L"Next").isObject());
+    Script indexes(gp.call(L"ListIndexes", {path, L"*Shape*"}));
+    EXPECT_FALSE(Script(indexes.call(L"Next")).get(L"Name").text().IsEmpty());
     EXPECT_TRUE(FAILED(gp.tryCall(L"SearchCursor", {path + L"2"})));
   }
 }

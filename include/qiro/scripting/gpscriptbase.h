@@ -163,6 +163,7 @@ class GpScriptBase : public Unknown {
   HRESULT openCursor(RowPurpose purpose, const RowQuery& query, IGpEnumObject** result);
   HRESULT openPipedCursor(RowPurpose purpose, const RowQuery& query, IGpEnumObject** result);
   HRESULT decodeTable(VARIANT* data, ComPtr<IDETable>& table);
+  HRESULT listPipedIndexes(VARIANT* data, const String& pattern, IGpEnumObject** list);
 
   // The same work, done by the host.
   HRESULT askForStatus(PipeOperation operation, std::uint32_t& status);
