@@ -2,6 +2,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/gp/layervalues.h"
 #include "src/scripting/describe/gpdescribedata.h"
 #include "src/scripting/pipedrequests.h"
 #include "src/scripting/rows/gpenumobject.h"
@@ -12,6 +13,12 @@ namespace {
 // The text of an argument, which becomes one; empty for what has none.
 String takeText(VARIANT* argument) {
   return argument && SUCCEEDED(VariantChangeType(argument, argument, 0, VT_BSTR)) ? argument->bstrVal : L"";
+}
+
+// Objects that can be described although nothing is found behind them.
+bool standsForItself(const VARIANT& data) {
+  return data.vt == VT_UNKNOWN && (query<IDataElement>(data.punkVal) || query<IGPLayer>(data.punkVal) ||
+                                   query<IGPTableView>(data.punkVal) || query<IGPParameter>(data.punkVal));
 }
 
 }  // namespace
@@ -64,7 +71,10 @@ HRESULT GpScriptBase::Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData
   if (!description) return E_POINTER;
   *description = nullptr;
   const auto value = valueOfArgument(data, dataType);
-  if (!value) return E_FAIL;
+  VARIANT_BOOL exists = VARIANT_FALSE;
+  if (!value || !m_utilities) return E_FAIL;
+  if (!standsForItself(*data) && (FAILED(m_utilities->Exists(value.get(), &exists)) || !exists))
+    return E_FAIL;
   const auto made = make<GpDescribeData>(value.get());
   if (hasHost()) made->SetPipe(this);
   return made.copyTo(description);

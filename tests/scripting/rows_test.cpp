@@ -158,6 +158,7 @@ TEST_F(ScriptRows, DescriptionsAnswerByName) {
   Script indexes(data.get(L"Indexes"));
   EXPECT_FALSE(Script(indexes.call(L"Next")).get(L"Name").text().IsEmpty());
   EXPECT_TRUE(data.get(L"NoSuchThing").isEmpty());
+  EXPECT_TRUE(FAILED(gp.tryCall(L"Describe", {path() + L"2"})));
   EXPECT_EQ(data.tryPut(L"Extent", Variant(1)), DISP_E_MEMBERNOTFOUND);
 }
 
