@@ -3,6 +3,7 @@
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "qiro/scripting/gpscriptbase.h"
+#include "src/scripting/rows/gpenumobject.h"
 #include "tests/scripting/script.h"
 #include "tests/support/geodatabase.h"
 
@@ -39,6 +40,8 @@ TEST_F(ScriptRows, AreFoundSortedAndLimited) {
       {{path(), L"NUM > 1"}, "p2 p3 "},
       {{path(), L"", L"", L"name;NUM"}, "p0 p1 p2 p3 "},
       {{path(), L"NUM <> 2", L"", L"", L"NUM D"}, "p3 p1 p0 "},
+      {{path(), L"", L"", L"name", L"NUM d"}, "p3 p2 p1 p0 "},  // by what the script does not read
+      {{path(), L"", L"", L"name;NUM", L"NUM d;name"}, "p3 p2 p1 p0 "},
       {{path(), L"", L"", L"", L"", Variant(query<IUnknown>(area).get())}, "p1 p2 "},
   };
   for (const auto& c : cases) EXPECT_EQ(names(gp.call(L"SearchCursor", c.arguments)), c.names);
@@ -94,6 +97,91 @@ TEST_F(ScriptRows, ComeInTheSystemThatIsAskedFor) {
     Script shape(Script(rows.call(L"Next")).get(L"Shape"));
     EXPECT_TRUE(shape.get(L"FirstPoint").text().StartsWith(L"111319.49"));
   }
+}
+
+// Shapes come and go in the system that the script asked for; the data keep theirs.
+TEST_F(ScriptRows, GoBackInTheSystemOfTheData) {
+  Script system{create<IDispatch>(CLSID_ScriptSpatialReference)};
+  system.put(L"FactoryCode", Variant(3857));
+  Script point{create<IDispatch>(CLSID_GpPointObject)};
+  point.put(L"X", Variant(222638.98158654713)), point.put(L"Y", Variant(0));  // 2 degrees east
+  for (const wchar_t* const order : {L"", L"NUM"}) {
+    Script rows = gp.call(L"UpdateCursor", {path(), L"NUM < 2", system.variant(), L"", order});
+    Script first = rows.call(L"Next");
+    first.put(L"Shape", point.variant());
+    rows.call(L"UpdateRow", {first.variant()});
+    Script second = rows.call(L"Next");
+    second.get(L"Shape");
+    second.put(L"NAME", L"seen");
+    rows.call(L"UpdateRow", {second.variant()});
+  }
+  {
+    Script rows = gp.call(L"InsertCursor", {path(), system.variant()});
+    Script row = rows.call(L"NewRow");
+    row.put(L"Shape", point.variant());
+    rows.call(L"InsertRow", {row.variant()});
+  }
+  const double expected[][2] = {{2, 0}, {1, 1}, {2, 2}, {3, 3}, {2, 0}};
+  Script rows = gp.call(L"SearchCursor", {path()});
+  for (const auto& [x, y] : expected) {
+    Script row = rows.call(L"Next");
+    const Variant shape = row.get(L"Shape");
+    ComPtr<IGeometry> geometry;
+    ASSERT_OK(query<IGpDescribeGeometry>(shape.object())->GetGeometry(geometry.out()));
+    double foundX = 0, foundY = 0;
+    ASSERT_OK(query<IPoint>(geometry)->QueryCoords(&foundX, &foundY));
+    EXPECT_NEAR(foundX, x, 1e-6);
+    EXPECT_NEAR(foundY, y, 1e-6);
+  }
+}
+
+// Gives one row, then fails; counts what is asked of it.
+class BrokenCursor final : public Object<ICursor> {
+ public:
+  explicit BrokenCursor(ComPtr<ICursor> rows) : rows_(std::move(rows)) {}
+  HRESULT get_Fields(IFields** fields) override { return rows_->get_Fields(fields); }
+  HRESULT FindField(const wchar_t* name, std::int32_t* index) override {
+    return rows_->FindField(name, index);
+  }
+  HRESULT NextRow(IRow** row) override { return read++ == 0 ? rows_->NextRow(row) : E_ACCESSDENIED; }
+  HRESULT UpdateRow(IRow*) override { return S_OK; }
+  HRESULT DeleteRow() override { return S_OK; }
+  HRESULT InsertRow(IRowBuffer*, VARIANT*) override { return ++inserted, S_OK; }
+  HRESULT Flush() override { return ++flushed, E_ACCESSDENIED; }
+  int read = 0, inserted = 0, flushed = 0;
+
+ private:
+  ComPtr<ICursor> rows_;
+};
+
+TEST_F(ScriptRows, FailuresOfACursorAreTold) {
+  ComPtr<ICursor> cursor;
+  ComPtr<IFields> fields;
+  ASSERT_OK(table->Search(nullptr, VARIANT_FALSE, cursor.out()));
+  ASSERT_OK(table->get_Fields(fields.out()));
+  const auto broken = make<BrokenCursor>(cursor);
+  const auto open = [&](IRowBuffer* buffer) {
+    auto rows = make<GpEnumObject>();
+    EXPECT_OK(rows->SetPipeAndTable(nullptr, table.get(), nullptr));
+    EXPECT_OK(rows->SetCursor(broken.get(), 0, fields.get(), nullptr, buffer, nullptr, VARIANT_TRUE, 1,
+                              qiroGeometryPoint, nullptr, VARIANT_FALSE, VARIANT_FALSE, 0));
+    return rows;
+  };
+  ComPtr<IDispatch> row;
+  const auto updates = open(nullptr);
+  EXPECT_OK(updates->Next(row.out()));
+  EXPECT_EQ(updates->Next(row.out()), E_ACCESSDENIED);  // not the end
+  EXPECT_FALSE(row);
+  EXPECT_EQ(updates->SetFields(fields.get(), L"", L""), E_ACCESSDENIED);  // the cursor ends here
+  EXPECT_EQ(broken->flushed, 1);
+
+  ComPtr<IRowBuffer> buffer;
+  ASSERT_OK(table->CreateRowBuffer(buffer.out()));
+  const auto inserts = open(buffer.get());
+  ASSERT_OK(inserts->NewRow(row.out()));
+  for (int i = 1; i < 1000; ++i) ASSERT_OK(inserts->InsertRow(row.get()));
+  EXPECT_EQ(inserts->InsertRow(row.get()), E_ACCESSDENIED);
+  EXPECT_EQ(broken->inserted, 999);
 }
 
 TEST_F(ScriptRows, ValuesMayBeNull) {
@@ -160,6 +248,18 @@ TEST_F(ScriptRows, DescriptionsAnswerByName) {
   EXPECT_TRUE(data.get(L"NoSuchThing").isEmpty());
   EXPECT_TRUE(FAILED(gp.tryCall(L"Describe", {path() + L"2"})));
   EXPECT_EQ(data.tryPut(L"Extent", Variant(1)), DISP_E_MEMBERNOTFOUND);
+}
+
+TEST_F(ScriptRows, DescriptionsTellWhatPeopleWrote) {
+  EXPECT_TRUE(Script(gp.call(L"Describe", {path()})).get(L"Title").isEmpty());
+  ASSERT_OK(query<IMetadataAccess>(table)->put_Metadata(
+      L"<metadata><dataIdInfo><idCitation><resTitle>Wells</resTitle></idCitation>"
+      L"<idAbs>All wells &amp; springs</idAbs></dataIdInfo></metadata>"));
+  Script data(gp.call(L"Describe", {path()}));
+  EXPECT_EQ(data.get(L"title").text(), L"Wells");
+  EXPECT_EQ(data.get(L"Description"), data.get(L"Comments"));
+  EXPECT_EQ(data.get(L"Comments").text(), L"All wells & springs");
+  EXPECT_EQ(data.get(L"Credits"), Variant(L""));
 }
 
 }  // namespace

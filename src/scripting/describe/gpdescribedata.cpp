@@ -10,6 +10,7 @@
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/tables.h"
 #include "qiro/scripting/describedata.h"
+#include "src/scripting/describe/documentation.h"
 #include "src/scripting/describe/gpdescribegeometry.h"
 #include "src/scripting/describe/textlist.h"
 #include "src/scripting/rows/gpenumobject.h"
@@ -159,6 +160,9 @@ HRESULT describeData(IUnknown* described, const wchar_t* property, VARIANT* valu
     if (is(property, L"Children")) expandChildren(element.get());
     if (is(property, L"GeometryStorage") && query<IDEFeatureClass>(element))
       return describeStorage(described, value);
+    if (isDocumentation(property) &&
+        describeDocumentation(datasetOf<IUnknown>(described).get(), property, value) == S_OK)
+      return S_OK;
   }
   return description->Describe(property, value);
 }

@@ -97,6 +97,20 @@ HRESULT decodeValue(const RowQuery& query, IGPUtilities* utilities, IGPEnvironme
   return rows.table ? rows.table->get_Fields(rows.fields.out()) : E_FAIL;
 }
 
+struct SortItem {
+  String field;
+  String direction;
+};
+
+std::vector<SortItem> sortItems(const String& order) {
+  std::vector<SortItem> items;
+  for (const String& item : DelimitedList(order.view(), L';')) {
+    const int blank = item.Find(L' ');
+    items.push_back({blank < 0 ? item : item.Left(blank), blank < 0 ? L"A" : item.Mid(blank + 1)});
+  }
+  return items;
+}
+
 HRESULT limit(const RowQuery& query, bool update, const OpenedRows& rows,
               const ComPtr<IFeatureClass>& features, ComPtr<IQueryFilter>& filter) {
   if (!query.where.IsEmpty()) UpdateQueryFilter(needFilter(filter), query.where);
@@ -109,7 +123,11 @@ HRESULT limit(const RowQuery& query, bool update, const OpenedRows& rows,
   if (!query.fields.IsEmpty()) {
     String names =
         update ? fieldsToUpdate(rows.table.get(), features, query.fields) : idFieldOf(rows.table.get());
-    if (!update) addName(names, query.fields);
+    if (!update) {
+      addName(names, query.fields);
+      // Rows can only be sorted by what is read.
+      for (const SortItem& item : sortItems(query.sort)) addName(names, item.field);
+    }
     needFilter(filter)->put_SubFields(names);
   }
   if (features && rows.reference)
@@ -125,19 +143,11 @@ HRESULT sortRows(const String& order, IQueryFilter* filter, OpenedRows& rows) {
   RETURN_IF_FAILED(sorter->putref_Cursor(rows.cursor.get()));
   if (filter) RETURN_IF_FAILED(sorter->putref_QueryFilter(filter));
 
-  struct Item {
-    String field;
-    String direction;
-  };
-  std::vector<Item> items;
+  const std::vector<SortItem> items = sortItems(order);
   String names;
-  for (const String& item : DelimitedList(order.view(), L';')) {
-    const int blank = item.Find(L' ');
-    items.push_back({blank < 0 ? item : item.Left(blank), blank < 0 ? L"A" : item.Mid(blank + 1)});
-    addName(names, items.back().field);
-  }
+  for (const SortItem& item : items) addName(names, item.field);
   RETURN_IF_FAILED(sorter->put_Fields(names));
-  for (const Item& item : items) {
+  for (const SortItem& item : items) {
     if (item.direction.StartsWithNoCase(L"A")) sorter->put_Ascending(item.field, VARIANT_TRUE);
     if (item.direction.StartsWithNoCase(L"D")) sorter->put_Ascending(item.field, VARIANT_FALSE);
     sorter->put_CaseSensitive(item.field, VARIANT_TRUE);
