@@ -1,4 +1,5 @@
 // Data as scripts read and write it: everything by name, as an engine calls it.
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
@@ -182,6 +183,26 @@ TEST_F(ScriptRows, FailuresOfACursorAreTold) {
   for (int i = 1; i < 1000; ++i) ASSERT_OK(inserts->InsertRow(row.get()));
   EXPECT_EQ(inserts->InsertRow(row.get()), E_ACCESSDENIED);
   EXPECT_EQ(broken->inserted, 999);
+}
+
+TEST_F(ScriptRows, OfLayersHaveTheNamesOfTheLayer) {
+  ComPtr<ICursor> cursor;
+  ComPtr<IFields> fields;
+  const auto info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+  ASSERT_OK(info->AddField(L"NAME", L"Title", VARIANT_TRUE, 0));
+  for (const wchar_t* const hidden : {L"OBJECTID", L"NUM"})
+    ASSERT_OK(info->AddField(hidden, hidden, VARIANT_FALSE, 0));
+  ASSERT_OK(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
+  ASSERT_OK(table->get_Fields(fields.out()));
+  const auto list = make<GpEnumObject>();
+  ASSERT_OK(list->SetCursor(cursor.get(), 0, fields.get(), info.get(), nullptr, nullptr, VARIANT_FALSE, 1,
+                            qiroGeometryPoint, nullptr, VARIANT_FALSE, VARIANT_FALSE, 0));
+  Script rows(query<IDispatch>(list));
+  Script row = rows.call(L"Next");
+  EXPECT_EQ(row.get(L"title").text(), L"p0");
+  EXPECT_TRUE(row.get(L"Shape").isObject());
+  for (const wchar_t* const gone : {L"NAME", L"NUM", L"OBJECTID"})
+    EXPECT_EQ(row.tryGet(gone), DISP_E_UNKNOWNNAME);
 }
 
 TEST_F(ScriptRows, ValuesMayBeNull) {
