@@ -275,11 +275,13 @@ TEST_F(ScriptRows, DescriptionsTellWhatPeopleWrote) {
   EXPECT_TRUE(Script(gp.call(L"Describe", {path()})).get(L"Title").isEmpty());
   ASSERT_OK(query<IMetadataAccess>(table)->put_Metadata(
       L"<metadata><dataIdInfo><idCitation><resTitle>Wells</resTitle></idCitation>"
-      L"<idAbs>All wells &amp; springs</idAbs></dataIdInfo></metadata>"));
+      L"<idAbs>All wells &amp; springs</idAbs>"
+      L"<descKeys><keyword>water</keyword><keyword>city</keyword></descKeys></dataIdInfo></metadata>"));
   Script data(gp.call(L"Describe", {path()}));
   EXPECT_EQ(data.get(L"title").text(), L"Wells");
   EXPECT_EQ(data.get(L"Description"), data.get(L"Comments"));
   EXPECT_EQ(data.get(L"Comments").text(), L"All wells & springs");
+  EXPECT_EQ(data.get(L"Tags").text(), L"water, city");
   EXPECT_EQ(data.get(L"Credits"), Variant(L""));
 }
 

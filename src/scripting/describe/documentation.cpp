@@ -33,6 +33,18 @@ const wchar_t* elementOf(const wchar_t* property) {
   return nullptr;
 }
 
+// An element may come several times, as keywords do. The document is our own copy: what was read is taken
+// out, and the next one shows.
+String allTexts(IPropertySet* document, const wchar_t* element) {
+  String all;
+  for (Variant text; SUCCEEDED(document->GetProperty(element, text.out()));) {
+    if (!all.IsEmpty()) all += L", ";
+    all += text.text();
+    if (FAILED(document->RemoveProperty(element))) break;
+  }
+  return all;
+}
+
 }  // namespace
 
 bool isDocumentation(const wchar_t* property) { return elementOf(property) != nullptr; }
@@ -45,9 +57,7 @@ HRESULT describeDocumentation(IUnknown* dataset, const wchar_t* property, VARIAN
   if (!element || !access || !document || FAILED(access->get_Metadata(xml.out())) || !xml.c_str() ||
       !*xml.c_str() || FAILED(document->SetXml(xml)))
     return S_FALSE;
-  Variant text;
-  if (FAILED(query<IPropertySet>(document)->GetProperty(element, text.out()))) text = Variant(L"");
-  return text.copyTo(value);
+  return Variant(allTexts(query<IPropertySet>(document).get(), element)).copyTo(value);
 }
 
 }  // namespace qiro
