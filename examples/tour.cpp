@@ -3,6 +3,7 @@
 //
 //   tour DATA RESULTS     the folder of the sample data, and one for the results
 #include <cstdio>
+#include <filesystem>
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/workspace.h"
@@ -74,6 +75,11 @@ bool tour(LateBound gp, const String& data, const String& results) {
   good &= expect(!run(gp, L"CountFeatures_sample", {countries, L"colour", L"colours"}),
                  "a field that does not exist was accepted");
 
+  // A folder takes shapefiles.
+  good &= expect(run(gp, L"CopyFeatures_sample",
+                     {data + L"/africa.gpkg/cities", results + L"/egypt.shp", L"country = 'Egypt'"}),
+                 "a shapefile");
+
   // Into a system where areas are true, some of them together, and a few away again.
   gp.put(L"outputCoordinateSystem", L"6933");
   const struct {
@@ -101,7 +107,9 @@ bool tour(LateBound gp, const String& data, const String& results) {
 
 int main(int argc, char** argv) {
   if (argc != 3) return std::fprintf(stderr, "usage: tour DATA RESULTS\n"), 2;
-  const String data(fromUtf8(argv[1]).c_str()), results(fromUtf8(argv[2]).c_str());
+  const String data(fromUtf8(argv[1]).c_str());
+  // Outputs without a root go into the workspace.
+  const String results(std::filesystem::absolute(argv[2]).wstring());
   const LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
   const auto geodatabases = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
   if (!expect(gp && geodatabases, "the framework is not there") ||

@@ -8,3 +8,4 @@ mkdir -p build/tour
 echo
 echo "The results: build/tour/tour.gdb. Any program that reads GeoPackages opens the file in it:"
 sqlite3 -header -column build/tour/tour.gdb/*.gpkg "SELECT value, features FROM landlocked_count"
+echo "The shapefile egypt.shp beside it has$(od -An -tu4 -j4 -N4 build/tour/egypt.dbf) places."

@@ -31,7 +31,7 @@ constexpr SettingInfo kSettings[] = {
     {c_spatialGrid1, L"Output Spatial Grid 1", L"GPDouble", L"0"},
     {c_spatialGrid2, L"Output Spatial Grid 2", L"GPDouble", L"0"},
     {c_spatialGrid3, L"Output Spatial Grid 3", L"GPDouble", L"0"},
-    {c_qualifiedFieldNames, L"Maintain fully qualified field names", L"GPBoolean", L"true"},
+    {c_qualifiedFieldNames, L"Maintain fully qualified field names", L"GPBoolean", L"false"},
     {c_transferDomains, L"Transfer field domain descriptions", L"GPBoolean", L"false"},
     {c_maintainAttachments, L"Maintain Attachments", L"GPBoolean", L"true"},
     {c_preserveNulls, L"Preserve Nulls", L"GPBoolean", L"false"},
