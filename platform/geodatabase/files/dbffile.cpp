@@ -279,6 +279,11 @@ void DbfFile::flush() {
   changed_ = false;
 }
 
+void DbfFile::refresh() {
+  file_.forget();
+  count_ = littleAt<std::uint32_t>(file_.read(4, 4), 0);
+}
+
 void DbfFile::copyKept(const std::wstring& base) {
   constexpr std::size_t kBlock = 1 << 18;
   RandomFile target(base + L".dbf", RandomFile::Mode::create);

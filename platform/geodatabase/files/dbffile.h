@@ -31,6 +31,7 @@ class DbfFile {
   void replace(std::uint32_t row, std::span<const std::size_t> fields, std::span<const Cell> cells);
   void markDeleted(std::uint32_t row);
   void flush();
+  void refresh();  // sees the rows that other programs have added
   // Writes a table like this one, without the deleted rows.
   void copyKept(const std::wstring& base);
 

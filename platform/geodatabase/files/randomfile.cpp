@@ -13,6 +13,7 @@
 namespace qiro::store {
 namespace {
 
+constexpr std::size_t kSmallWindow = 1 << 12;
 constexpr std::size_t kWindow = 1 << 18;
 
 [[noreturn]] void failWith(const std::wstring& path, const wchar_t* what) {
@@ -44,7 +45,10 @@ std::uint64_t RandomFile::size() const {
 std::string_view RandomFile::read(std::uint64_t offset, std::size_t bytes) {
   const bool inside = offset >= windowStart_ && offset + bytes <= windowStart_ + window_.size();
   if (!inside) {
-    window_.resize(std::max(bytes, kWindow));
+    // Who reads on gets a larger window, who jumps a small one.
+    const bool readsOn = offset >= windowStart_ && offset <= windowStart_ + window_.size() + kSmallWindow;
+    window_.resize(
+        std::max(bytes, readsOn ? std::clamp(window_.size() * 4, kSmallWindow, kWindow) : kSmallWindow));
     windowStart_ = offset;
     std::size_t filled = 0;
     while (filled < window_.size()) {
@@ -61,6 +65,8 @@ std::string_view RandomFile::read(std::uint64_t offset, std::size_t bytes) {
   }
   return std::string_view(window_).substr(offset - windowStart_, bytes);
 }
+
+void RandomFile::forget() { window_.clear(); }
 
 void RandomFile::write(std::uint64_t offset, std::string_view bytes) {
   // A write inside the window changes it too, so that reading on costs nothing.

@@ -24,6 +24,7 @@ class RandomFile {
 
   // Good until the next call. Throws when the file ends before.
   std::string_view read(std::uint64_t offset, std::size_t bytes);
+  void forget();  // the next read sees what other programs wrote
   void write(std::uint64_t offset, std::string_view bytes);
 
  private:

@@ -26,10 +26,13 @@ void takePacked(const std::wstring& base) {
 void dropPacked(const std::wstring& base) {
   for (const wchar_t* ending : {L".dbf", L".shp", L".shx"}) DeleteFileW(base + kPacking + ending);
 }
-const std::wstring& withPackingEnded(const std::wstring& base) {
+// The files are opened after this.
+const std::wstring& withPackingEnded(const std::wstring& base, TableLock& lock) {
   const bool written = FileExists(base + kPacking + L".dbf");
+  if ((!written && !FileExists(base + kPacking + L".shp")) || !lock.takeAlone()) return base;
   const bool begunToTake = FileExists(base + L".shp") && !FileExists(base + kPacking + L".shp");
   written&& begunToTake ? takePacked(base) : dropPacked(base);
+  lock.share();
   return base;
 }
 
@@ -142,7 +145,10 @@ class ShapefileWriter final : public RowWriter {
 };
 
 ShapefileTable::ShapefileTable(const std::wstring& base, const std::wstring& name, RandomFile::Mode mode)
-    : base_(withPackingEnded(base)), attributes_(base, mode), info_(std::make_shared<TableInfo>()) {
+    : base_(base),
+      lock_(base + L".dbf"),
+      attributes_(withPackingEnded(base, lock_), mode),
+      info_(std::make_shared<TableInfo>()) {
   if (FileExists(base + L".shp")) shapes_ = std::make_unique<ShpFile>(base, mode);
   info_->name = name;
   FieldInfo id;
@@ -172,9 +178,16 @@ ShapefileTable::ShapefileTable(const std::wstring& base, const std::wstring& nam
 
 ShapefileTable::~ShapefileTable() {
   try {
-    if (extentIsOld_) findExtent();
+    if (shapesChanged_) {
+      startChanging();
+      findExtent();
+    }
     flush();
-    if (deleted_) pack();
+    // While others use the table, its deleted rows stay where they are.
+    if (deleted_ && lock_.takeAlone()) {
+      refresh();
+      pack();
+    }
   } catch (...) {  // the marks of deleted rows stay, and count
   }
 }
@@ -210,7 +223,44 @@ Cell ShapefileTable::cell(std::uint32_t row, std::int32_t field) {
   return Cell::bytes(blob_);
 }
 
+// One change, flushed at its end unless it is one of several.
+class ShapefileTable::Changing {
+ public:
+  explicit Changing(ShapefileTable& table) : table_(table), alone_(!table.changing_) {
+    table.startChanging();
+  }
+  ~Changing() {
+    if (!alone_) return;
+    try {
+      table_.flush();
+    } catch (...) {  // the next flush tries again, and says so
+    }
+  }
+  Changing(const Changing&) = delete;
+  Changing& operator=(const Changing&) = delete;
+
+ private:
+  ShapefileTable& table_;
+  bool alone_;
+};
+
+void ShapefileTable::startChanging() {
+  if (changing_) return;
+  lock_.startWriting();
+  refresh();
+  changing_ = true;
+}
+
+// The attributes go first: whoever adds rows writes their count last.
+void ShapefileTable::refresh() {
+  attributes_.refresh();
+  if (!shapes_) return;
+  shapes_->refresh();
+  extentIsOld_ = shapesChanged_;
+}
+
 std::unique_ptr<RowReader> ShapefileTable::read(const RowQuery& query) {
+  if (!changing_) refresh();
   return std::make_unique<ShapefileReader>(shared_from_this(), query);
 }
 
@@ -252,6 +302,7 @@ std::string ShapefileTable::recordOf(const Cell& cell) const {
 }
 
 std::int64_t ShapefileTable::insert(std::span<const Cell> row) {
+  startChanging();
   const std::uint32_t id = rows();
   // The row counts once its attributes are there; the shape of one that they refuse is written over.
   if (shapes_) shapes_->put(id, recordOf(row[static_cast<std::size_t>(info_->shape)]));
@@ -261,6 +312,7 @@ std::int64_t ShapefileTable::insert(std::span<const Cell> row) {
 
 void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> fields,
                             std::span<const Cell> values) {
+  const Changing change(*this);
   const auto row = static_cast<std::uint32_t>(id);
   if (id < 0 || row >= rows())
     throw Failure{E_INVALIDARG, L"There is no such row in '" + info_->name + L"'."};
@@ -279,22 +331,26 @@ void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> field
   if (!changed.empty()) attributes_.replace(row, changed, cells);
   if (!shape) return;
   shapes_->put(row, *shape);
-  extentIsOld_ = true;
+  extentIsOld_ = shapesChanged_ = true;
 }
 
 void ShapefileTable::remove(std::span<const std::int32_t> ids) {
+  const Changing change(*this);
   for (const std::int32_t id : ids) {
     if (id < 0 || static_cast<std::uint32_t>(id) >= rows()) continue;
     attributes_.markDeleted(static_cast<std::uint32_t>(id));
     deleted_ = true;
-    extentIsOld_ = shapes_ != nullptr;
+    extentIsOld_ = shapesChanged_ = shapes_ != nullptr;
   }
 }
 
 // The attributes go last: their count says how many rows there are.
 void ShapefileTable::flush() {
+  if (!changing_) return;
   if (shapes_) shapes_->flush(rows());
   attributes_.flush();
+  changing_ = false;
+  lock_.endWriting();
 }
 
 void ShapefileTable::setReference(ISpatialReference* reference) {

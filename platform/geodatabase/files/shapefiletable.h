@@ -5,6 +5,7 @@
 
 #include "platform/geodatabase/files/dbffile.h"
 #include "platform/geodatabase/files/shpfile.h"
+#include "platform/geodatabase/files/tablelock.h"
 
 namespace qiro::store {
 
@@ -39,13 +40,21 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   void pack();
   void findExtent();
 
+  // Changes see what other programs have written, and keep them out until they are flushed.
+  class Changing;
+  void startChanging();
+  void refresh();
+
   std::wstring base_;
+  TableLock lock_;
   DbfFile attributes_;
   std::unique_ptr<ShpFile> shapes_;  // null for a table without
   std::shared_ptr<TableInfo> info_;
   std::int32_t firstAttribute_ = 1;
   std::string blob_;
+  bool changing_ = false;
   bool deleted_ = false;
+  bool shapesChanged_ = false;
   bool extentIsOld_ = false;
 };
 

@@ -30,6 +30,12 @@ std::uint64_t lengthIn(std::string_view head) {
 
 ShpFile::ShpFile(const std::wstring& base, RandomFile::Mode mode)
     : shapes_(base + L".shp", mode), index_(base + L".shx", mode) {
+  refresh();
+}
+
+void ShpFile::refresh() {
+  shapes_.forget();
+  index_.forget();
   const std::string head(shapes_.read(0, kHeader));
   const std::string indexHead(index_.read(0, kHeader));
   if (bigAt(head, 0) != kFileCode || bigAt(indexHead, 0) != kFileCode)
@@ -41,6 +47,7 @@ ShpFile::ShpFile(const std::wstring& base, RandomFile::Mode mode)
     throw Failure{E_FAIL, L"'" + shapes_.path() + L"' is incomplete: it is shorter than it says of itself."};
   }
   count_ = static_cast<std::uint32_t>((indexEnd - kHeader) / 8);
+  extent_ = {};
   if (count_ > 0) {
     extent_ = {littleAt<double>(head, 36), littleAt<double>(head, 44), littleAt<double>(head, 52),
                littleAt<double>(head, 60)};

@@ -28,6 +28,7 @@ class ShpFile {
   // The next number adds a record; one that is there already gets a new one.
   void put(std::uint32_t number, std::string_view record);
   void flush(std::uint32_t count);  // records that count from now on
+  void refresh();                   // sees the records that other programs have added
 
  private:
   void writeRecord(std::uint32_t number, std::uint64_t offset, std::string_view record);

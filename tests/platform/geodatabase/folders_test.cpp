@@ -1,5 +1,8 @@
 // Shapefiles and text tables: what other programs wrote comes out as it went in, what we write other
 // programs read, and damaged files say so.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <fstream>
 
 #include "platform/os/files.h"
@@ -138,6 +141,32 @@ TEST_F(Folders, AShapefileKnowsItsExtentAfterChanges) {
   ASSERT_OK(setValue(row.get(), L"Shape", line(2)));
   ASSERT_OK(row->Store());
   EXPECT_EQ(xMax(roads.get()), 2);
+}
+
+TEST_F(Folders, SeveralProcessesAddRowsToAShapefile) {
+  ASSERT_TRUE(createRoads(shapefiles()));
+  std::vector<pid_t> children;
+  for (int child = 0; child < 4; ++child) {
+    const pid_t id = fork();
+    if (id != 0) {
+      children.push_back(id);
+      continue;
+    }
+    ComPtr<ITable> roads;
+    shapefiles()->OpenTable(L"roads", roads.out());
+    for (int i = 0; roads && i < 100; ++i) insert(roads.get(), L"Main", 1 + i, i);
+    _exit(roads && !HasFailure() ? 0 : 1);
+  }
+  for (const pid_t child : children) {
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  ComPtr<ITable> roads;
+  ASSERT_OK(shapefiles()->OpenTable(L"roads", roads.out()));
+  EXPECT_EQ(count(roads.get()), 400);
+  EXPECT_EQ(count(roads.get(), where(L"LANES = 99").get()), 4);
+  EXPECT_EQ(xMax(roads.get()), 100);
 }
 
 // The files as a program leaves them that was killed while it packed: new shapes, and the rest beside.

@@ -1,0 +1,77 @@
+#include "platform/geodatabase/files/tablelock.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <thread>
+
+#include "platform/geodatabase/failure.h"
+#include "platform/os/files.h"
+
+namespace qiro::store {
+namespace {
+
+// Two bytes far behind any content stand for the two things that can be locked.
+constexpr off_t kOpen = 0x7FFFFFFF00000000;
+constexpr off_t kWriting = kOpen + 1;
+constexpr auto kPatience = std::chrono::seconds(60);
+
+// A file system without locks lets everybody pass, as it did before.
+bool setLock(int file, int command, off_t place, short kind) {
+  struct flock lock = {};
+  lock.l_type = kind;
+  lock.l_whence = SEEK_SET;
+  lock.l_start = place;
+  lock.l_len = 1;
+  int result = 0;
+  while ((result = ::fcntl(file, command, &lock)) != 0 && errno == EINTR) {
+  }
+  return result == 0 || (errno != EAGAIN && errno != EACCES);
+}
+
+}  // namespace
+
+TableLock::TableLock(const std::wstring& path) : path_(path) { share(); }
+TableLock::~TableLock() { close(); }
+
+void TableLock::open() {
+  const auto place = toSystemPath(path_);
+  file_ = ::open(place.c_str(), O_RDWR | O_CLOEXEC);
+  if (file_ < 0) file_ = ::open(place.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file_ >= 0) return;
+  setLastError(static_cast<std::uint32_t>(errno));
+  throw Failure{lastErrorCode(), L"'" + path_ + L"' cannot be opened: " + errorText(lastError())};
+}
+
+void TableLock::close() {
+  if (file_ >= 0) ::close(file_);  // takes its locks with it
+  file_ = -1;
+}
+
+void TableLock::share() {
+  for (;;) {
+    if (file_ < 0) open();
+    setLock(file_, F_OFD_SETLKW, kOpen, F_RDLCK);
+    struct stat status = {};
+    if (fstat(file_, &status) != 0 || status.st_nlink > 0) return;
+    close();
+  }
+}
+
+bool TableLock::takeAlone() { return setLock(file_, F_OFD_SETLK, kOpen, F_WRLCK); }
+
+void TableLock::startWriting() {
+  const auto end = std::chrono::steady_clock::now() + kPatience;
+  while (!setLock(file_, F_OFD_SETLK, kWriting, F_WRLCK)) {
+    if (std::chrono::steady_clock::now() > end)
+      throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' is being changed by another program."};
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
+void TableLock::endWriting() { setLock(file_, F_OFD_SETLK, kWriting, F_UNLCK); }
+
+}  // namespace qiro::store

@@ -1,0 +1,32 @@
+// What keeps programs apart that use one shapefile or dBASE table at once: all may have it open, one at a
+// time changes it, and whoever puts new files in place of the old ones must be alone with it.
+#pragma once
+
+#include <string>
+
+namespace qiro::store {
+
+class TableLock {
+ public:
+  // Waits while another program replaces the file.
+  explicit TableLock(const std::wstring& path);
+  ~TableLock();
+  TableLock(const TableLock&) = delete;
+  TableLock& operator=(const TableLock&) = delete;
+
+  // Whether nobody else has the table open; nobody can open it then, until `share`.
+  bool takeAlone();
+  void share();  // opens the file anew where it was replaced
+
+  void startWriting();  // waits for other writers, and throws when that takes too long
+  void endWriting();
+
+ private:
+  void open();
+  void close();
+
+  std::wstring path_;
+  int file_ = -1;
+};
+
+}  // namespace qiro::store
