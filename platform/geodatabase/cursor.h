@@ -100,7 +100,8 @@ struct IRowValueSetter : IUnknown {
   virtual HRESULT SetValue(std::int32_t index, const VARIANT& value) = 0;
 };
 
-// Copies of values from row to row that leave them as they are stored: nothing is decoded.
+// Copies of values from row to row that leave them as they are stored. Only shapes in another coordinate
+// system are decoded, to be projected.
 struct FieldPair {
   std::int32_t source;
   std::int32_t target;

@@ -29,18 +29,23 @@ const ComPtr<IFields>& RowLayout::fields() const {
   return fields_;
 }
 
-bool fitsAsItIs(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target) {
+bool fitsProjected(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target) {
   const store::FieldInfo& given = from.info->fields[static_cast<std::size_t>(source)];
   const store::FieldInfo& wanted = to.info->fields[static_cast<std::size_t>(target)];
   if (given.type != wanted.type) return false;
   if (target == to.info->shape) {
     return source == from.info->shape && !from.output && from.shape.z == to.shape.z &&
-           from.shape.m == to.shape.m && from.shape.type == to.shape.type &&
-           store::sameReference(from.shape.reference.get(), to.shape.reference.get());
+           from.shape.m == to.shape.m && from.shape.type == to.shape.type;
   }
   const bool unlimited = wanted.length <= 0;
   return given.type != qiroFieldTypeString || unlimited ||
          (given.length > 0 && given.length <= wanted.length);
+}
+
+bool fitsAsItIs(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target) {
+  return fitsProjected(from, source, to, target) &&
+         (target != to.info->shape ||
+          store::sameReference(from.shape.reference.get(), to.shape.reference.get()));
 }
 
 RowObject::RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout)
@@ -219,7 +224,7 @@ HRESULT RowObject::CanTakeValue(IRowBuffer* source, const FieldPair& fields) {
   const RowLayout& from = row->layout();
   const bool refusesNull = !layout_->info->fields[static_cast<std::size_t>(fields.target)].nullable &&
                            from.info->fields[static_cast<std::size_t>(fields.source)].nullable;
-  return !refusesNull && fitsAsItIs(from, fields.source, *layout_, fields.target) ? S_OK : S_FALSE;
+  return !refusesNull && fitsProjected(from, fields.source, *layout_, fields.target) ? S_OK : S_FALSE;
 }
 
 HRESULT RowObject::TakeValues(IRowBuffer* source, std::int32_t count, const FieldPair* fields) {
@@ -228,14 +233,28 @@ HRESULT RowObject::TakeValues(IRowBuffer* source, std::int32_t count, const Fiel
   return answer([&] {
     for (const FieldPair& pair : std::span(fields, static_cast<std::size_t>(count))) {
       const Cell value = row->cell(pair.source);
-      if (pair.target == layout_->info->shape && !value.isNull() &&
-          !store::isWholeWkb(store::readShapeBlob(value.data).wkb)) {
-        throw Failure{E_FAIL, L"The shape of row " + std::to_wstring(row->id()) + L" is damaged."};
+      if (pair.target == layout_->info->shape && !value.isNull()) {
+        takeShape(*row, value.data);
+      } else {
+        setCell(pair.target, value);
       }
-      setCell(pair.target, value);
       changed(pair.target);
     }
   });
+}
+
+// As it is stored, or projected without making an object of it.
+void RowObject::takeShape(const RowObject& source, std::string_view blob) {
+  const store::ShapeBlob stored = store::readShapeBlob(blob);
+  if (!stored.valid || !store::isWholeWkb(stored.wkb))
+    throw Failure{E_FAIL, L"The shape of row " + std::to_wstring(source.id()) + L" is damaged."};
+  const std::int32_t index = layout_->info->shape;
+  ISpatialReference* const from = source.layout().shape.reference.get();
+  if (store::sameReference(from, layout_->shape.reference.get())) return setCell(index, Cell::bytes(blob));
+  const auto at = static_cast<std::size_t>(index);
+  slots_[at].bytes.clear();
+  store::projectShape(stored.wkb, from, layout_->info->shapeReference, layout_->shape, slots_[at].bytes);
+  cells_[at] = Cell::bytes(slots_[at].bytes);
 }
 
 HRESULT RowObject::put_ObjectID(std::int32_t id) {

@@ -28,7 +28,9 @@ struct RowLayout {
   mutable ComPtr<IFields> fields_;
 };
 
-// Whether cells of one table's field can stand in another's as they are.
+// Whether cells of one table's field can stand in another's: shapes once they are projected, or all as they
+// are.
+bool fitsProjected(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target);
 bool fitsAsItIs(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target);
 
 class RowObject final
@@ -103,6 +105,7 @@ class RowObject final
     bool changed = false;
   };
 
+  void takeShape(const RowObject& source, std::string_view blob);
   bool isField(std::int32_t index) const {
     return index >= 0 && static_cast<std::size_t>(index) < slots_.size();
   }

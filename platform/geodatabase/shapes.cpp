@@ -161,6 +161,19 @@ void encodeShape(IGeometry* geometry, std::int32_t referenceId, const ShapeColum
   appendWkb(*shape, blob);
 }
 
+void projectShape(std::string_view wkb, ISpatialReference* from, std::int32_t referenceId,
+                  const ShapeColumn& column, std::string& bytes) {
+  Shape shape;
+  if (!readWkb(wkb, shape)) throw Failure{E_FAIL, L"A shape is damaged."};
+  try {
+    transformed(shape, *coordinateSystemOf(from), *coordinateSystemOf(column.reference.get()));
+  } catch (const GeometryError& error) {
+    throw Failure{E_FAIL, error.text()};
+  }
+  appendShapeHeader(bytes, referenceId, boxOf(shape.extent()), shape.type != qiroGeometryPoint);
+  appendWkb(shape, bytes);
+}
+
 ComPtr<IEnvelope> envelopeOf(const Box& box, ISpatialReference* reference) {
   const WKSEnvelope envelope =
       box.empty() ? WKSEnvelope() : WKSEnvelope{box.minX, box.minY, box.maxX, box.maxY};

@@ -25,6 +25,11 @@ ComPtr<IGeometry> decodeShape(std::string_view blob, ISpatialReference* referenc
 // Appends the geometry as a blob for a column; `referenceId` goes into its header.
 void encodeShape(IGeometry* geometry, std::int32_t referenceId, const ShapeColumn& column, std::string& blob);
 
+// Appends the blob of a shape that comes as well-known binary, projected into the column's system. Throws
+// when it has no place there.
+void projectShape(std::string_view wkb, ISpatialReference* from, std::int32_t referenceId,
+                  const ShapeColumn& column, std::string& bytes);
+
 Box boxOf(IGeometry* geometry);
 ComPtr<IEnvelope> envelopeOf(const Box& box, ISpatialReference* reference);
 

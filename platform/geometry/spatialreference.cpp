@@ -399,8 +399,9 @@ ComPtr<ISpatialReference> spatialReferenceOf(const std::wstring& text) {
 ComPtr<ISpatialReference> unknownSpatialReference() { return make<SpatialReference>(); }
 
 std::shared_ptr<const CoordinateSystem> coordinateSystemOf(ISpatialReference* reference) {
-  const auto* const own = dynamic_cast<SpatialReference*>(reference);
-  return own ? own->system() : nullptr;
+  // Asked for every shape that is projected; a dynamic_cast walks all the interfaces of the class.
+  if (!reference || typeid(*reference) != typeid(SpatialReference)) return nullptr;
+  return static_cast<const SpatialReference*>(reference)->system();
 }
 
 bool isSameSystem(ISpatialReference* a, ISpatialReference* b) {
