@@ -9,6 +9,7 @@
 #include "platform/xml/serializer.h"
 #include "qiro/values/gpcompositelayerbase.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/storedform.h"
 
 namespace qiro::test {
 namespace {
@@ -171,44 +172,7 @@ TEST_P(LayerValues, AssigningAValueToItselfChangesNothing) {
   EXPECT_EQ(query<IClone>(value)->Assign(create<IClone>(CLSID_FIDSet).get()), E_INVALIDARG);
 }
 
-// Takes a number of elements, then fails.
-class LimitedXml final : public Object<IXMLSerializeData> {
- public:
-  explicit LimitedXml(int room) : room_(room) {}
-  int writes() const { return writes_; }
-  HRESULT SetTypeName(const wchar_t*) override { return take(); }
-  HRESULT SetTypeNamespace(const wchar_t*) override { return take(); }
-  HRESULT AddText(const wchar_t*, const wchar_t*) override { return take(); }
-  HRESULT AddInteger(const wchar_t*, std::int32_t) override { return take(); }
-  HRESULT AddDouble(const wchar_t*, double) override { return take(); }
-  HRESULT AddBoolean(const wchar_t*, VARIANT_BOOL) override { return take(); }
-  HRESULT AddObject(const wchar_t*, IUnknown*) override { return take(); }
-  HRESULT AddVariant(const wchar_t*, const VARIANT&) override { return take(); }
-  HRESULT Find(const wchar_t*, std::int32_t*) override { return E_NOTIMPL; }
-  HRESULT get_Count(std::int32_t*) override { return E_NOTIMPL; }
-  HRESULT GetName(std::int32_t, BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetText(std::int32_t, BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetInteger(std::int32_t, std::int32_t*) override { return E_NOTIMPL; }
-  HRESULT GetDouble(std::int32_t, double*) override { return E_NOTIMPL; }
-  HRESULT GetBoolean(std::int32_t, VARIANT_BOOL*) override { return E_NOTIMPL; }
-  HRESULT GetObject(std::int32_t, const wchar_t*, const wchar_t*, IUnknown**) override { return E_NOTIMPL; }
-  HRESULT GetVariant(std::int32_t, VARIANT*) override { return E_NOTIMPL; }
-
- private:
-  HRESULT take() { return writes_++ < room_ ? S_OK : STG_E_WRITEFAULT; }
-  int room_;
-  int writes_ = 0;
-};
-
-TEST_P(LayerValues, EveryFailedXmlWriteIsAnswered) {
-  const auto value = query<IXMLSerialize>(filled(GetParam()));
-  const auto all = make<LimitedXml>(1000);
-  ASSERT_OK(value->Serialize(all.get()));
-  ASSERT_GT(all->writes(), 4);
-  for (int room = 0; room < all->writes(); ++room) {
-    EXPECT_EQ(value->Serialize(make<LimitedXml>(room).get()), STG_E_WRITEFAULT) << room;
-  }
-}
+TEST_P(LayerValues, EveryFailedWriteIsAnswered) { test::expectFailedWritesAreTold(filled(GetParam()).get()); }
 
 TEST(LayerValue, TakesTheTextWhenNoLayerIsKnownByIt) {
   for (const CLSID& kind : {CLSID_GPLayer, CLSID_GPFeatureLayer, CLSID_GPTableView}) {
