@@ -1,0 +1,77 @@
+// Copies under bad conditions: what cannot be finished leaves nothing that looks whole, and the failure is
+// told.
+#include <sys/resource.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+
+#include "tests/copying/copytest.h"
+
+namespace qiro::test {
+namespace {
+
+class BadDays : public Copies {
+ protected:
+  void SetUp() override {
+    Copies::SetUp();
+    createPoints(L"places", kRows);
+    ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"output", nullptr, 0, nullptr));
+  }
+  std::string outputFile() const { return (folder.path() / "output.gdb" / "geodatabase.gpkg").string(); }
+  std::string tablesOfOutput() const {
+    return askSqlite(outputFile(), "SELECT count(*) FROM gpkg_contents WHERE table_name='copied'");
+  }
+  HRESULT copyOut() { return copy(L"places", folder.file(L"output.gdb/copied")); }
+
+  static constexpr int kRows = 20000;
+};
+
+TEST_F(BadDays, AFullDiskLeavesNoHalfOutput) {
+  const auto size = std::filesystem::file_size(outputFile());
+  rlimit before{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const auto ignored =
+      std::signal(SIGXFSZ, SIG_IGN);  // a write beyond the limit then fails as on a full disk
+  const rlimit small{size + 300000, before.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &small);
+  const HRESULT hr = copyOut();
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, ignored);
+  EXPECT_TRUE(FAILED(hr));
+  EXPECT_NE(pendingError(), "");
+  EXPECT_EQ(tablesOfOutput(), "0");
+  EXPECT_EQ(askSqlite(outputFile(), "PRAGMA integrity_check"), "ok");
+}
+
+TEST_F(BadDays, AnInputThatCannotBeReadToItsEndIsAFailure) {
+  const std::string leaf =
+      "FROM dbstat WHERE name='places' AND pagetype='leaf' ORDER BY path LIMIT 1 OFFSET 100";
+  const int page = std::stoi(askSqlite(file(), "SELECT pageno " + leaf));
+  const int pageSize = std::stoi(askSqlite(file(), "PRAGMA page_size"));
+  features.reset();
+  workspace.reset();
+  askSqlite(file(), "PRAGMA wal_checkpoint(TRUNCATE)");
+  std::fstream(file(), std::ios::in | std::ios::out | std::ios::binary)
+      .seekp(static_cast<std::streamoff>(page - 1) * pageSize)
+      .write(std::string(64, '\xff').data(), 64);
+  EXPECT_TRUE(FAILED(copyOut()));
+  EXPECT_NE(pendingError(), "");
+  EXPECT_EQ(tablesOfOutput(), "0");
+}
+
+TEST_F(BadDays, ANullThatTheOutputRefusesBecomesAnEmptyText) {
+  ASSERT_OK(workspace->ExecuteSQL(L"UPDATE places SET NAME = NULL WHERE NUM = 7"));
+  const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
+                                  makeField(L"NAME", qiroFieldTypeString, 40, false)});
+  ComPtr<IFeatureClass> strict;
+  ASSERT_OK(features->CreateFeatureClass(L"strict", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                         L"", strict.out()));
+  EXPECT_OK(copy(L"places", inCity(L"strict"))) << codes();
+  const auto copied = query<ITable>(strict);
+  EXPECT_EQ(count(copied.get()), kRows);
+  EXPECT_EQ(valuesOf(copied.get(), L"NAME", where(L"OBJECTID IN (7, 8, 9)").get()), "p6  p8");
+}
+
+}  // namespace
+}  // namespace qiro::test
