@@ -5,7 +5,10 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
+#include "platform/os/files.h"
+#include "platform/os/process.h"
 #include "tests/copying/copytest.h"
 
 namespace qiro::test {
@@ -71,6 +74,35 @@ TEST_F(BadDays, ANullThatTheOutputRefusesBecomesAnEmptyText) {
   const auto copied = query<ITable>(strict);
   EXPECT_EQ(count(copied.get()), kRows);
   EXPECT_EQ(valuesOf(copied.get(), L"NAME", where(L"OBJECTID IN (7, 8, 9)").get()), "p6  p8");
+}
+
+// The other process of the next test.
+TEST_F(Copies, DISABLED_CopiesUntilItIsKilled) {
+  const std::wstring there = fromUtf8(std::getenv("BAD_DAY"));
+  GPCopyDeleteFeatures(utilities.get(), pathValue(there + L"/city.gdb/places").get(),
+                       pathValue(there + L"/output.gdb/copied").get(), false, false, qiroCopyToFeatureClass,
+                       L"", -1, -1, -1, messages.get(), environments.get(), cancel.get());
+}
+
+TEST_F(BadDays, AKilledProcessLeavesAllRowsOrNone) {
+  setenv("BAD_DAY", folder.path().c_str(), 1);
+  const auto before = std::filesystem::file_size(outputFile());
+  const DWORD victim = startProcess(
+      std::filesystem::read_symlink("/proc/self/exe").wstring(),
+      {L"--gtest_also_run_disabled_tests", L"--gtest_filter=Copies.DISABLED_CopiesUntilItIsKilled"});
+  ASSERT_NE(victim, 0u);
+  const auto written = [&] {
+    std::error_code none;
+    const auto log = std::filesystem::file_size(outputFile() + "-wal", none);
+    return std::filesystem::file_size(outputFile()) - before + (none ? 0 : log);
+  };
+  while (exitCodeOf(victim) == STILL_ACTIVE && written() < 400000) std::this_thread::yield();
+  terminateProcess(victim);
+  while (exitCodeOf(victim) == STILL_ACTIVE) std::this_thread::yield();
+  EXPECT_EQ(askSqlite(outputFile(), "PRAGMA integrity_check"), "ok");
+  if (tablesOfOutput() == "0") return;
+  const int rows = std::stoi(askSqlite(outputFile(), "SELECT count(*) FROM copied"));
+  EXPECT_TRUE(rows == 0 || rows == kRows) << rows;
 }
 
 }  // namespace
