@@ -5,6 +5,7 @@
 
 #include "framework/scripting/scripthost.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geometry/geometry.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/os/files.h"
@@ -122,6 +123,12 @@ TEST_F(PipedScript, RowsAndDescriptionsComeFromTheHost) {
           (row.get(L"NAME").text() + L" " + Script(row.get(L"Shape")).get(L"FirstPoint").text() + L"; ")
               .view());
     EXPECT_EQ(found, "p2 2 2; new 5 6; changed 1 1; ");
+
+    const auto area = create<IEnvelope>(CLSID_Envelope);
+    area->PutCoords(4, 4, 7, 7);
+    Script near(gp.call(L"SearchCursor", {path, L"", L"", L"NAME", L"", Variant(area.get())}));
+    EXPECT_EQ(Script(near.call(L"Next")).get(L"NAME").text(), L"new");
+    EXPECT_FALSE(near.call(L"Next").isObject());
 
     Script data(gp.call(L"Describe", {path}));
     EXPECT_EQ(data.get(L"ShapeType").text(), L"Point");

@@ -1,4 +1,5 @@
 // Cursors for scripts: from the script's arguments to rows, here or in the host.
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "src/scripting/rows/gpenumobject.h"
 
@@ -69,7 +70,7 @@ HRESULT GpScriptBase::openPipedCursor(RowPurpose purpose, const RowQuery& query,
   if (!insert) {
     RETURN_IF_FAILED(channel.add(query.where.c_str()));
     RETURN_IF_FAILED(channel.add(query.reference.get()));
-    RETURN_IF_FAILED(channel.add(query.fields.c_str()));
+    RETURN_IF_FAILED(channel.add(query.area ? L"" : query.fields.c_str()));  // the shape is needed
     RETURN_IF_FAILED(channel.add(query.sort.c_str()));
   }
   RETURN_IF_FAILED(channel.add(m_environmentManager.get()));
@@ -99,6 +100,11 @@ HRESULT GpScriptBase::openPipedCursor(RowPurpose purpose, const RowQuery& query,
       nullptr, values.get(), search ? VARIANT_FALSE : VARIANT_TRUE,
       static_cast<std::int32_t>(search ? RowAccess::throughCursor : RowAccess::insert), geometryType,
       own.get(), hasM, hasZ, defaultZ));
+  if (query.area) {
+    const auto area = cloneOf(qiro::query<IGeometry>(query.area));
+    if (own) RETURN_IF_FAILED(area->Project(own.get()));
+    list->SetArea(area);
+  }
   return list.copyTo(result);
 }
 

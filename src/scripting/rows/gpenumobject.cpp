@@ -207,7 +207,7 @@ HRESULT GpEnumObject::Next(IDispatch** object) {
   if (traits_.insert) return E_FAIL;
   ComPtr<IRow> row;
   ComPtr<IPropertySet> values;
-  const HRESULT hr = cursor_ ? cursor_->NextRow(row.out()) : PipedNextRow(values);
+  const HRESULT hr = cursor_ ? cursor_->NextRow(row.out()) : pipedNextRowInArea(values);
   return hr == S_OK ? show(row.get(), values.get(), object) : hr;
 }
 
@@ -270,7 +270,19 @@ HRESULT GpEnumObject::CopyRow(IGpCursorRow2* source, IDispatch** copy) {
   return S_OK;
 }
 
-HRESULT GpEnumObject::PipedNextRow(ComPtr<IPropertySet>& values) {
+HRESULT GpEnumObject::pipedNextRowInArea(ComPtr<IPropertySet>& values) {
+  for (;;) {
+    ComPtr<IGeometry> shape;
+    const HRESULT hr = PipedNextRow(values, shape);
+    if (hr != S_OK || !area_) return hr;
+    VARIANT_BOOL outside = VARIANT_TRUE;
+    if (const auto relation = query<IRelationalOperator>(shape))
+      RETURN_IF_FAILED(relation->Disjoint(area_.get(), &outside));
+    if (!outside) return S_OK;
+  }
+}
+
+HRESULT GpEnumObject::PipedNextRow(ComPtr<IPropertySet>& values, ComPtr<IGeometry>& shape) {
   PipeChannel* const channel = traits_.script ? traits_.script->GetOperationsChannel() : nullptr;
   if (!channel) return E_FAIL;
   channel->writeWord(static_cast<std::uint32_t>(PipeOperation::nextRow));
@@ -288,6 +300,7 @@ HRESULT GpEnumObject::PipedNextRow(ComPtr<IPropertySet>& values) {
     Variant value;
     RETURN_IF_FAILED(traits_.fields->get_Field(i, field.out()));
     RETURN_IF_FAILED(channel->take(value.out()));
+    if (!shape) shape = query<IGeometry>(value.object());
     field->get_Name(name.out());
     RETURN_IF_FAILED(values->SetProperty(name, value));
   }

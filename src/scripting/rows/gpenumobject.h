@@ -23,6 +23,8 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   // edits are closed, when the cursor ends.
   HRESULT SetPipeAndTable(GpScriptBase* script, ITable* table, ITransactionsObject* transactions);
   void SetEdits(EditBracket edits) { edits_ = std::move(edits); }
+  // For the rows of a host, which is not told of an area: those outside are passed over here.
+  void SetArea(ComPtr<IGeometry> area) { area_ = std::move(area); }
   HRESULT SetArray(IArray* array);
 
   HRESULT Reset() override { return next_ = 0, S_OK; }  // of a list; a cursor does not go back
@@ -48,7 +50,8 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   HRESULT closeCursor();
   HRESULT show(IRowBuffer* buffer, IPropertySet* pipedValues, IDispatch** row);
   HRESULT CopyRow(IGpCursorRow2* source, IDispatch** copy);
-  HRESULT PipedNextRow(ComPtr<IPropertySet>& values);
+  HRESULT PipedNextRow(ComPtr<IPropertySet>& values, ComPtr<IGeometry>& shape);
+  HRESULT pipedNextRowInArea(ComPtr<IPropertySet>& values);
 
   ComPtr<IGPUtilities> utilities_;
   std::vector<ComPtr<IUnknown>> items_;
@@ -59,6 +62,7 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   std::int32_t pipedCursor_ = 0;
   ComPtr<ITransactionsObject> transactions_;
   EditBracket edits_;
+  ComPtr<IGeometry> area_;
   ComPtr<GpCursorRow> row_;
 };
 
