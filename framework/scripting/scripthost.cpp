@@ -68,6 +68,8 @@ bool ScriptHost::answer(PipeOperation operation) {
     case PipeOperation::refreshCatalog:
     case PipeOperation::setProgressor:
     case PipeOperation::setProgressorLabel:
+    case PipeOperation::setSymbologyLayer:
+    case PipeOperation::getSymbologyLayer:  // no tool is validated by scripts here
       return SUCCEEDED(channel_.readBlob()) &&
              channel_.writeWord(makeAnswer(operation) == S_OK ? kDone : kFailed);
     case PipeOperation::createValue:

@@ -133,6 +133,27 @@ TEST(ScriptBase, AProcessHasOneWhileSomebodyHoldsIt) {
   EXPECT_EQ(first.get(), second.get());
 }
 
+TEST(ScriptBase, ValidationGivesValuesBackAndKeepsFailures) {
+  const auto script = GpScriptBase::GetGpScriptBase();
+  ComPtr<IGPTool> tool;
+  ASSERT_EQ(script->CheckMethod(L"Add_sums", tool.out()), S_OK);
+  std::vector<Variant> arguments{Variant(2), Variant(L"40")};
+  EXPECT_EQ(script->ValidateMethod(tool.get(), arguments, nullptr), S_OK);
+  const auto first = query<IGPDouble>(arguments[0].object());
+  double value = 0;
+  ASSERT_TRUE(first);
+  first->get_Value(&value);
+  EXPECT_EQ(value, 2);
+  EXPECT_TRUE(query<IGPDouble>(arguments[1].object()));  // that of the sum, which is the second parameter
+
+  std::vector<Variant> wrong{Variant(L"many")};
+  EXPECT_TRUE(FAILED(script->ValidateMethod(tool.get(), wrong, nullptr)));
+  ComPtr<IGPMessages> messages;
+  BString layer;
+  EXPECT_EQ(script->GetValidateMessages(messages.out()), E_FAIL);
+  EXPECT_EQ(script->GetSymbologyLayer(tool.get(), L"a", layer.out()), E_FAIL);
+}
+
 TEST(ScriptBase, TheProgressBarMovesByItsSteps) {
   const auto script = GpScriptBase::GetGpScriptBase();
   EXPECT_EQ(script->SetProgressor(L"STEP", L"Counting", 10, 20, 2), S_OK);

@@ -28,6 +28,7 @@ enum class RowPurpose;
 struct RowQuery;
 struct IGpDescribeData;
 struct IGpEnumObject;
+struct IGPToolSymbology;
 
 class GpScriptBase : public Unknown {
  public:
@@ -100,6 +101,16 @@ class GpScriptBase : public Unknown {
   HRESULT CreateResult(IGPTool* tool, const wchar_t* text, IGeoProcessorResult** result);
   HRESULT ValidateDerivedOutputs(IGPTool* tool, IGPEnvironmentManager* environments, IArray* parameters);
 
+  // --- Validation: without a run, and for script code that takes part in one ---------------------------
+  HRESULT ValidateMethod(IGPTool* tool, std::span<Variant> arguments, IUnknown* environments);
+  HRESULT SetValidateParameters(IArray* parameters, IGPTool* tool);
+  HRESULT GetValidateParameters(IArray** parameters, IGPTool** tool);
+  HRESULT SetValidateMessages(IGPMessages* messages);
+  HRESULT GetValidateMessages(IGPMessages** messages);
+  HRESULT SetSymbologyLayer(IGPTool* tool, const wchar_t* parameter, const wchar_t* layer);
+  HRESULT GetSymbologyLayer(IGPTool* tool, const wchar_t* parameter, BSTR* layer);
+  HRESULT GenerateChoiceList(IArray* values, IGPParameter* parameter, IGPCodedValueDomain** domain);
+
   // --- Arguments --------------------------------------------------------------------------------------
   // S_FALSE for no value: empty, null, "" and "#".
   HRESULT ScriptVariant2GPValue(const VARIANT* argument, IGPParameter* parameter, IArray* parameters,
@@ -165,6 +176,8 @@ class GpScriptBase : public Unknown {
   HRESULT decodeTable(VARIANT* data, ComPtr<IDETable>& table);
   HRESULT listPipedIndexes(VARIANT* data, const String& pattern, IGpEnumObject** list);
 
+  ComPtr<IGPToolSymbology> symbologyOf(IGPTool* tool) const;
+
   // The same work, done by the host.
   HRESULT askForStatus(PipeOperation operation, std::uint32_t& status);
   template <class T, class... Items>
@@ -184,6 +197,9 @@ class GpScriptBase : public Unknown {
   ComPtr<IGPUtilities> m_utilities;
   ComPtr<IProgressor> m_progressor;  // while the script has taken it
   ComPtr<IGPMessages> m_returnMessages;
+  ComPtr<IArray> m_validateParameters;
+  ComPtr<IGPTool> m_validateTool;
+  ComPtr<IGPMessages> m_validateMessages;
   std::int32_t m_lastErrorKind = 0;
   String m_lastErrorText;
   bool m_runAsync = false;

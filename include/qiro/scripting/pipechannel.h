@@ -47,6 +47,8 @@ enum class PipeOperation : std::uint32_t {
   resetProgressor = 40,
   setProgressorLabel = 41,
   setProgressorPosition = 42,
+  setSymbologyLayer = 43,
+  getSymbologyLayer = 44,
 };
 
 class PipeChannel {
