@@ -41,17 +41,19 @@ std::vector<Ring> ringsOf(const Shape& polygon) {
   return rings;
 }
 
-// Rings may share a corner: the one that is not on the other's outline tells.
+// Rings may share corners, and damaged ones cross: what most of some places along the ring say holds.
 bool liesIn(const Shape& polygon, const Ring& inner, const Ring& outer) {
+  constexpr std::size_t kPlaces = 9;
   if (outer.area <= inner.area || !outer.box.Contains(inner.box)) return false;
+  const std::size_t count = inner.to - inner.from, places = std::min(count, kPlaces);
   std::size_t votes = 0;
-  const std::size_t count = inner.to - inner.from;
-  for (std::size_t i = 0; i < count; ++i) {
+  for (std::size_t place = 0; place < places; ++place) {
+    const std::size_t i = place * count / places;
     const WKSPoint a = polygon.xy[inner.from + i];
     const WKSPoint b = polygon.xy[inner.from + (i + 1) % count];
     votes += insideRing(polygon, outer.from, outer.to, {(a.X + b.X) / 2, (a.Y + b.Y) / 2});
   }
-  return votes * 2 > count;
+  return votes * 2 > places;
 }
 
 }  // namespace
@@ -104,11 +106,22 @@ void Shape::add(WKSPoint at, double zValue, double mValue, std::int32_t id) {
 }
 
 void Shape::append(const Shape& source, std::size_t from, std::size_t to) {
-  xy.reserve(xy.size() + (to - from));
-  for (std::size_t i = from; i < to; ++i) {
-    add(source.xy[i], source.hasZ ? source.z[i] : kNoValue, source.hasM ? source.m[i] : kNoValue,
-        source.hasIds ? source.ids[i] : 0);
-  }
+  // Growing is left to the arrays: room for exactly these would be made anew at every call.
+  const auto take = [&](auto& own, const auto& theirs, bool wanted, bool there, auto missing) {
+    if (!wanted) return;
+    if (there && &own == &theirs) {
+      for (std::size_t i = from; i < to; ++i) own.push_back(decltype(missing)(own[i]));
+    } else if (there) {
+      own.insert(own.end(), theirs.begin() + static_cast<std::ptrdiff_t>(from),
+                 theirs.begin() + static_cast<std::ptrdiff_t>(to));
+    } else {
+      own.resize(own.size() + (to - from), missing);
+    }
+  };
+  take(xy, source.xy, true, true, WKSPoint());
+  take(z, source.z, hasZ, source.hasZ, kNoValue);
+  take(m, source.m, hasM, source.hasM, kNoValue);
+  take(ids, source.ids, hasIds, source.hasIds, std::int32_t{0});
 }
 
 void Shape::append(const Shape& source) {
