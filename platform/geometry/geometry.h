@@ -10,6 +10,7 @@
 namespace qiro {
 
 struct IEnvelope;
+struct IName;
 
 struct IGeometry : IUnknown {
   static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A01}"_guid;
@@ -131,6 +132,13 @@ struct IPolygon : IUnknown {
   virtual HRESULT Close() = 0;
   virtual HRESULT Simplify() = 0;
 };
+// Makes a polygon, in place, from the outline of another. A negative distance goes outwards. Corners
+// stay sharp up to the limit, as a multiple of the distance; the other arguments are not looked at.
+struct IConstructBuffered : IUnknown {
+  static constexpr GUID iid = "{448A9468-D7FB-4446-8914-771160C24B68}"_guid;
+  virtual HRESULT ConstructBuffered(IPolygon* source, double distance, double deviation, std::int32_t corners,
+                                    std::int32_t ends, double limit) = 0;
+};
 // One ring of a polygon, as IGeometryCollection hands it out.
 struct IRing : IUnknown {
   static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A0B}"_guid;
@@ -168,6 +176,19 @@ struct IRelationalOperator : IUnknown {
   virtual HRESULT Overlaps(IGeometry* other, VARIANT_BOOL* answer) = 0;
   virtual HRESULT Touches(IGeometry* other, VARIANT_BOOL* answer) = 0;
   virtual HRESULT Within(IGeometry* other, VARIANT_BOOL* answer) = 0;
+};
+
+// Whether what lies on an outline alone counts as inside.
+enum qiroSpatialRelationExEnum : std::int32_t {
+  qiroSpatialRelationExBoundary = 0,  // it does
+  qiroSpatialRelationExClementini = 1,
+  qiroSpatialRelationExNone = 2,  // left to the relation: as with 0
+};
+struct IRelationalOperatorEx : IUnknown {
+  static constexpr GUID iid = "{839F5C7E-ED5F-4B3F-8F97-C0A9CC4817EE}"_guid;
+  virtual HRESULT Disjoint(IGeometry* other, VARIANT_BOOL* answer) = 0;
+  virtual HRESULT WithinEx(IGeometry* other, qiroSpatialRelationExEnum kind, VARIANT_BOOL* answer) = 0;
+  virtual HRESULT ContainsEx(IGeometry* other, qiroSpatialRelationExEnum kind, VARIANT_BOOL* answer) = 0;
 };
 
 struct ITopologicalOperator : IUnknown {
@@ -238,6 +259,12 @@ struct IKnownSimple : IUnknown {
 struct IRecomputeEnvelope : IUnknown {
   static constexpr GUID iid = "{9FA84F06-83F8-40E1-99AF-24662616A4E9}"_guid;
   virtual HRESULT RecomputeEnvelope() = 0;
+};
+
+// Keeps the geometries of one partition near at hand. Null and -1: of none.
+struct IOptimizerGeometryCache : IUnknown {
+  static constexpr GUID iid = "{96814BB4-9C2D-41B3-92B3-0507DED4B7B5}"_guid;
+  virtual HRESULT SetCurrentPartition(IName* partitions, std::int32_t id) = 0;
 };
 
 // The shape record of shapebuffer.h. `flags` tells what goes into it (ShapeExport there).

@@ -1,6 +1,8 @@
 // The kinds of geometry objects: point, multipoint, polyline, polygon and the parts of the last two.
+#include "platform/com/createinstance.h"
 #include "platform/geometry/geometryobject.h"
 #include "platform/geometry/operations.h"
+#include "platform/geometry/segments.h"
 
 namespace qiro {
 namespace {
@@ -241,6 +243,41 @@ class Multipoint final : public MultipointBase {};
 template <class Base>
 class Curve : public Base {
  public:
+  HRESULT get_SegmentCount(std::int32_t* count) override {
+    return count ? (*count = static_cast<std::int32_t>(segmentStart(SIZE_MAX).second), S_OK) : E_POINTER;
+  }
+  HRESULT get_Segment(std::int32_t index, ILine** segment) override {
+    if (!segment) return E_POINTER;
+    *segment = nullptr;
+    const auto [vertex, before] = segmentStart(index < 0 ? SIZE_MAX : static_cast<std::size_t>(index));
+    if (vertex == SIZE_MAX) return E_INVALIDARG;
+    ComPtr<IPoint> from, to;
+    RETURN_IF_FAILED(this->get_Point(static_cast<std::int32_t>(vertex), from.out()));
+    RETURN_IF_FAILED(this->get_Point(static_cast<std::int32_t>(vertex) + 1, to.out()));
+    const auto line = create<ILine>(CLSID_Line);
+    RETURN_IF_FAILED(line->PutCoords(from.get(), to.get()));
+    return line.copyTo(segment);
+  }
+  HRESULT AddSegment(ILine* segment) override {
+    ComPtr<IPoint> from, to;
+    if (!segment) return E_POINTER;
+    RETURN_IF_FAILED(segment->get_FromPoint(from.out()));
+    RETURN_IF_FAILED(segment->get_ToPoint(to.out()));
+    WKSPoint at;
+    if (!from || !to || FAILED(from->QueryCoords(&at.X, &at.Y))) return E_INVALIDARG;
+    Shape& shape = this->shape_;
+    if (shape.isEmpty() || !(shape.xy.back() == at)) {
+      const bool single = shape.type == qiroGeometryPath || shape.type == qiroGeometryRing;
+      if (single && !shape.isEmpty()) return E_INVALIDARG;
+      if (!shape.isEmpty()) shape.beginPart();
+      RETURN_IF_FAILED(this->AddPoint(from.get()));
+    }
+    return this->AddPoint(to.get());
+  }
+  HRESULT HasNonLinearSegments(VARIANT_BOOL* has) override {
+    return has ? (*has = VARIANT_FALSE, S_OK) : E_POINTER;
+  }
+
   HRESULT get_Length(double* length) override {
     return length ? (*length = lengthOf(this->shape_), S_OK) : E_POINTER;
   }
@@ -268,8 +305,23 @@ class Curve : public Base {
     return point->PutCoords(at.X, at.Y);
   }
   using Base::QueryPoint;
+
   HRESULT Generalize(double maximumOffset) override {
     return guardGeometry([&] { return this->shape_ = generalized(this->shape_, maximumOffset), S_OK; });
+  }
+
+ private:
+  // The vertex where a segment begins, and how many segments were passed on the way to it.
+  std::pair<std::size_t, std::size_t> segmentStart(std::size_t index) const {
+    const Shape& shape = this->shape_;
+    std::size_t passed = 0;
+    for (std::size_t part = 0; part < shape.parts.size(); ++part) {
+      const std::size_t from = shape.parts[part].start, count = shape.partEnd(part) - from;
+      const std::size_t segments = count ? count - 1 : 0;
+      if (index - passed < segments) return {from + index - passed, index};
+      passed += segments;
+    }
+    return {SIZE_MAX, passed};
   }
 };
 
@@ -302,13 +354,15 @@ class Area : public Curve<Base> {
   }
 };
 
-using PolylineBase = ManyParts<qiroGeometryPolyline, qiroGeometryPath, ICurve, ICurve3D, IPolyline>;
+using PolylineBase =
+    ManyParts<qiroGeometryPolyline, qiroGeometryPath, ICurve, ICurve3D, ISegmentCollection, IPolyline>;
 class Polyline final : public Curve<PolylineBase> {
  public:
   HRESULT Simplify() override { return GeometryObject::Simplify(); }
 };
 
-using PolygonBase = ManyParts<qiroGeometryPolygon, qiroGeometryRing, ICurve, ICurve3D, IPolygon, IArea>;
+using PolygonBase = ManyParts<qiroGeometryPolygon, qiroGeometryRing, ICurve, ICurve3D, ISegmentCollection,
+                              IPolygon, IArea, IConstructBuffered>;
 class Polygon final : public Area<PolygonBase> {
  public:
   HRESULT Simplify() override { return GeometryObject::Simplify(); }
@@ -318,11 +372,23 @@ class Polygon final : public Area<PolygonBase> {
     for (const Shape::Part& part : shape_.parts) *count += !part.hole;
     return S_OK;
   }
+  HRESULT ConstructBuffered(IPolygon* source, double distance, double, std::int32_t, std::int32_t,
+                            double limit) override {
+    const GeometryObject* const other = geometryObjectOf(source);
+    if (!other) return E_INVALIDARG;
+    return guardGeometry([&] {
+      shape_ = bufferedSharp(other->shape(), -distance, limit);
+      reference_ = other->reference();
+      return S_OK;
+    });
+  }
 };
 
 // One part of a line or a polygon alone.
-class Path final : public Curve<ManyPoints<qiroGeometryPath, qiroGeometryPoint, ICurve, ICurve3D>> {};
-using RingBase = ManyPoints<qiroGeometryRing, qiroGeometryPoint, ICurve, ICurve3D, IRing, IArea>;
+class Path final
+    : public Curve<ManyPoints<qiroGeometryPath, qiroGeometryPoint, ICurve, ICurve3D, ISegmentCollection>> {};
+using RingBase =
+    ManyPoints<qiroGeometryRing, qiroGeometryPoint, ICurve, ICurve3D, ISegmentCollection, IRing, IArea>;
 class Ring final : public Area<RingBase> {
  public:
   // Of the polygon that it was taken from; a ring of its own is one.

@@ -283,6 +283,15 @@ HRESULT GeometryObject::Within(IGeometry* o, VARIANT_BOOL* a) {
   return relate(*this, o, Relation::within, a);
 }
 
+HRESULT GeometryObject::WithinEx(IGeometry* o, qiroSpatialRelationExEnum kind, VARIANT_BOOL* a) {
+  const bool strict = kind == qiroSpatialRelationExClementini;
+  return relate(*this, o, strict ? Relation::within : Relation::coveredBy, a);
+}
+HRESULT GeometryObject::ContainsEx(IGeometry* o, qiroSpatialRelationExEnum kind, VARIANT_BOOL* a) {
+  const bool strict = kind == qiroSpatialRelationExClementini;
+  return relate(*this, o, strict ? Relation::contains : Relation::covers, a);
+}
+
 HRESULT GeometryObject::get_IsSimple(VARIANT_BOOL* simple) { return answer(isValidShape(shape_), simple); }
 
 HRESULT GeometryObject::Simplify() {

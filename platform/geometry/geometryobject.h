@@ -15,6 +15,7 @@ class GeometryObject : public IGeometry,
                        public IPersistStream,
                        public IXMLSerialize,
                        public IRelationalOperator,
+                       public IRelationalOperatorEx,
                        public ITopologicalOperator,
                        public IProximityOperator,
                        public IHitTest,
@@ -30,10 +31,11 @@ class GeometryObject : public IGeometry,
                        public IShapeExport,
                        public IProjectWithTransformation {
  public:
-  using Interfaces = InterfaceList<IGeometry, IClone, IPersistStream, IXMLSerialize, IRelationalOperator,
-                                   ITopologicalOperator, IProximityOperator, IHitTest, ITransform2D, IDensify,
-                                   IZAware, IMAware, IPointIDAware, IZValue, ICentroid, IKnownSimple,
-                                   IRecomputeEnvelope, IShapeExport, IProjectWithTransformation>;
+  using Interfaces =
+      InterfaceList<IGeometry, IClone, IPersistStream, IXMLSerialize, IRelationalOperator,
+                    IRelationalOperatorEx, ITopologicalOperator, IProximityOperator, IHitTest, ITransform2D,
+                    IDensify, IZAware, IMAware, IPointIDAware, IZValue, ICentroid, IKnownSimple,
+                    IRecomputeEnvelope, IShapeExport, IProjectWithTransformation>;
 
   explicit GeometryObject(qiroGeometryType type) : shape_(type) {}
 
@@ -76,6 +78,8 @@ class GeometryObject : public IGeometry,
   HRESULT Overlaps(IGeometry* other, VARIANT_BOOL* answer) override;
   HRESULT Touches(IGeometry* other, VARIANT_BOOL* answer) override;
   HRESULT Within(IGeometry* other, VARIANT_BOOL* answer) override;
+  HRESULT WithinEx(IGeometry* other, qiroSpatialRelationExEnum kind, VARIANT_BOOL* answer) override;
+  HRESULT ContainsEx(IGeometry* other, qiroSpatialRelationExEnum kind, VARIANT_BOOL* answer) override;
 
   HRESULT get_IsSimple(VARIANT_BOOL* simple) override;
   HRESULT put_IsKnownSimple(VARIANT_BOOL) override { return S_OK; }  // Simplify always looks

@@ -285,6 +285,12 @@ Shape buffered(const Shape& shape, double distance) {
   return fromGeos(made(GEOSBuffer_r(engine(), toGeos(shape).get(), distance, 16)), 2, false);
 }
 
+Shape bufferedSharp(const Shape& shape, double distance, double limit) {
+  return fromGeos(made(GEOSBufferWithStyle_r(engine(), toGeos(shape).get(), distance, 16, GEOSBUF_CAP_ROUND,
+                                             GEOSBUF_JOIN_MITRE, limit)),
+                  2, false);
+}
+
 Shape intersectionOf(const Shape& a, const Shape& b, int dimension) {
   if (dimension < 0) dimension = std::min(a.dimension(), b.dimension());
   const bool z = a.hasZ || b.hasZ;

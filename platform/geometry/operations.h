@@ -59,6 +59,8 @@ double distanceBetween(const Shape& a, const Shape& b, WKSPoint* nearestOnA = nu
                        WKSPoint* nearestOnB = nullptr);
 
 Shape buffered(const Shape& shape, double distance);
+// With sharp corners, cut where they reach farther than `limit` times the distance.
+Shape bufferedSharp(const Shape& shape, double distance, double limit);
 // `dimension`: 0 points, 1 lines, 2 areas of what they share; -1: the smaller one of theirs.
 Shape intersectionOf(const Shape& a, const Shape& b, int dimension = -1);
 Shape unionOf(const Shape& a, const Shape& b);

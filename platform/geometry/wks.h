@@ -12,6 +12,12 @@ inline constexpr double kNoValue = std::numeric_limits<double>::quiet_NaN();
 struct WKSPoint {
   double X = 0;
   double Y = 0;
+
+  double Norm() const { return std::hypot(X, Y); }
+  double Distance(const WKSPoint& other) const { return std::hypot(X - other.X, Y - other.Y); }
+  friend WKSPoint operator+(const WKSPoint& a, const WKSPoint& b) { return {a.X + b.X, a.Y + b.Y}; }
+  friend WKSPoint operator-(const WKSPoint& a, const WKSPoint& b) { return {a.X - b.X, a.Y - b.Y}; }
+  friend WKSPoint operator*(double factor, const WKSPoint& at) { return {factor * at.X, factor * at.Y}; }
   friend bool operator==(const WKSPoint&, const WKSPoint&) = default;
 };
 

@@ -4,8 +4,10 @@
 #include <cstring>
 
 #include "platform/com/createinstance.h"
+#include "platform/geometry/distance.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/operations.h"
+#include "platform/geometry/segments.h"
 #include "platform/geometry/shapebuffer.h"
 #include "platform/geometry/wkb.h"
 #include "platform/text/objectstream.h"
@@ -166,6 +168,61 @@ TEST(GeometryBag, HoldsProjectsAndKeepsItsMembers) {
   EXPECT_NEAR(envelopeOf(copy.get()).XMin, 10, 1e-9);  // the system's own origin: 10 E, 52 N
   EXPECT_NEAR(envelopeOf(copy.get()).YMin, 52, 1e-9);
   EXPECT_EQ(envelopeOf(first.get()).XMin, 4321000);  // the copy had members of its own
+}
+
+TEST(Segments, RunOverAllPartsAndBuildLines) {
+  const auto source =
+      query<ISegmentCollection>(geometry("MULTILINESTRING Z ((0 0 1, 3 4 2, 3 9 3), (5 5 4, 5 4 5))"));
+  const auto rebuilt = create<ISegmentCollection>(CLSID_Polyline);
+  std::int32_t count = 0;
+  ASSERT_EQ(source->get_SegmentCount(&count), S_OK);
+  ASSERT_EQ(count, 3);
+  const double lengths[] = {5, 5, 1};
+  ComPtr<ILine> segment;
+  for (std::int32_t i = 0; i < count; ++i) {
+    double length = 0;
+    ASSERT_EQ(source->get_Segment(i, segment.out()), S_OK);
+    segment->get_Length(&length);
+    EXPECT_EQ(length, lengths[i]);
+    EXPECT_EQ(rebuilt->AddSegment(segment.get()), S_OK);
+  }
+  EXPECT_EQ(source->get_Segment(3, segment.out()), E_INVALIDARG);
+  EXPECT_EQ(source->get_Segment(-1, segment.out()), E_INVALIDARG);
+  EXPECT_TRUE(*shapeOf(query<IGeometry>(rebuilt).get()) == *shapeOf(query<IGeometry>(source).get()));
+}
+
+TEST(Distances, ComeWithTheirPlaces) {
+  const auto service = create<IDistanceService>(CLSID_DistanceService);
+  const auto onA = create<IPoint>(CLSID_Point), onB = create<IPoint>(CLSID_Point);
+  const auto lines = geometry("MULTILINESTRING ((0 50, 9 50), (0 0, 10 0))"), point = geometry("POINT (5 3)");
+  double distance = 0, x = 0, y = 0;
+  std::int32_t part = -1;
+  ASSERT_EQ(
+      service->GetDistance(-1, lines.get(), point.get(), onA.get(), onB.get(), &part, nullptr, &distance),
+      S_OK);
+  onA->QueryCoords(&x, &y);
+  EXPECT_EQ(std::tuple(distance, x, y, part), std::tuple(3.0, 5.0, 0.0, 1));
+  VARIANT_BOOL within = VARIANT_TRUE;
+  EXPECT_EQ(query<IWithinDistance>(service)->IsWithin(lines.get(), point.get(), 2.9, &within), S_OK);
+  EXPECT_FALSE(within);
+}
+
+TEST(Relations, MayCountOutlinesAsInside) {
+  const auto square = query<IRelationalOperatorEx>(geometry("POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))"));
+  const auto corner = geometry("POINT (9 9)");
+  VARIANT_BOOL loose = VARIANT_FALSE, strict = VARIANT_TRUE;
+  EXPECT_EQ(square->ContainsEx(corner.get(), qiroSpatialRelationExBoundary, &loose), S_OK);
+  EXPECT_EQ(square->ContainsEx(corner.get(), qiroSpatialRelationExClementini, &strict), S_OK);
+  EXPECT_TRUE(loose && !strict);
+}
+
+TEST(ConstructBuffered, GoesOutwardsWithSharpCorners) {
+  const auto result = create<IConstructBuffered>(CLSID_Polygon);
+  const auto square = query<IPolygon>(geometry("POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))"));
+  ASSERT_EQ(result->ConstructBuffered(square.get(), -1, 0, 2, 2, 4), S_OK);
+  double area = 0;
+  query<IArea>(result)->get_Area(&area);
+  EXPECT_DOUBLE_EQ(area, 121);
 }
 
 TEST(GeometryFactory, MakesEveryKind) {
