@@ -192,7 +192,8 @@ HRESULT TableObject::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer
   const auto values = query<RowObject>(buffer);
   if (!values) return reportError(E_INVALIDARG, L"The buffer does not come from this table.");
   return answer([&] {
-    for (const std::int32_t id : idsOf(*this, filter).list()) values->writeChangesTo(id);
+    const SortedIds ids = idsOf(*this, filter);
+    for (const std::int32_t id : ids.list()) values->writeChangesTo(id);
     store_->flush();
   });
 }
