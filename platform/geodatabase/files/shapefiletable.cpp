@@ -165,7 +165,7 @@ ShapefileTable::ShapefileTable(const std::wstring& base, const std::wstring& nam
     shape.type = qiroFieldTypeGeometry;
     shape.required = true;
     shape.geometry = definitionOf(
-        {shapeTypeOf(shapes_->code()), hasZ(shapes_->code()), hasM(shapes_->code()), readReference(base)});
+        {shapeTypeOf(shapes_->code()), hasZ(shapes_->code()), shapes_->hasMeasures(), readReference(base)});
     info_->fields.push_back(std::move(shape));
     info_->shape = 1;
     firstAttribute_ = 2;
@@ -199,7 +199,7 @@ void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
           shapeColumnOf(info.fields[static_cast<std::size_t>(info.shape)].geometry.get());
       const std::int32_t code = shapeCode(shape.type, shape.z, shape.m);
       if (code == 0) throw Failure{E_INVALIDARG, L"A shapefile cannot keep shapes of this kind."};
-      ShpFile::create(base, code);
+      ShpFile::create(base, code, shape.m);
       writeReference(base, shape.reference.get());
     }
     DbfFile::create(base, attributesOf(info));
@@ -373,7 +373,7 @@ void ShapefileTable::pack() {
   const std::wstring packed = base_ + kPacking;
   try {
     if (shapes_) {
-      ShpFile::create(packed, shapes_->code());
+      ShpFile::create(packed, shapes_->code(), shapes_->hasMeasures());
       ShpFile target(packed, RandomFile::Mode::write);
       std::uint32_t kept = 0;
       for (std::uint32_t row = 0; row < rows(); ++row) {

@@ -9,10 +9,14 @@ constexpr std::int32_t kFileCode = 9994;
 constexpr std::size_t kHeader = 100;
 constexpr std::uint64_t kLargest = 0xFFFFFFFEull;  // what every program reads
 
-std::string header(std::uint64_t fileSize, std::int32_t code, const Box& extent) {
+// Bytes that mean nothing to others: they say that shapes with z have measures too.
+constexpr std::string_view kMeasures = "qim";
+
+std::string header(std::uint64_t fileSize, std::int32_t code, const Box& extent, bool measures) {
   std::string bytes;
   appendBig(bytes, kFileCode);
-  bytes.append(20, '\0');
+  if (measures) bytes += kMeasures;
+  bytes.resize(24, '\0');
   appendBig(bytes, static_cast<std::int32_t>(static_cast<std::uint32_t>(fileSize / 2)));
   appendLittle(bytes, std::int32_t{1000});
   appendLittle(bytes, code);
@@ -20,6 +24,13 @@ std::string header(std::uint64_t fileSize, std::int32_t code, const Box& extent)
   for (const double value : {box.minX, box.minY, box.maxX, box.maxY, 0.0, 0.0, 0.0, 0.0})
     appendLittle(bytes, value);
   return bytes;
+}
+
+// Files of others have a range of measures where there are any.
+bool measuresIn(std::string_view head, std::int32_t code) {
+  const auto low = littleAt<double>(head, 84), high = littleAt<double>(head, 92);
+  return hasM(code) || head.substr(4, kMeasures.size()) == kMeasures ||
+         (hasZ(code) && low > -1e38 && high >= low && (low != 0 || high != 0));
 }
 
 std::uint64_t lengthIn(std::string_view head) {
@@ -41,6 +52,7 @@ void ShpFile::refresh() {
   if (bigAt(head, 0) != kFileCode || bigAt(indexHead, 0) != kFileCode)
     throw Failure{E_FAIL, L"'" + shapes_.path() + L"' is no shapefile."};
   code_ = littleAt<std::int32_t>(head, 32);
+  measures_ = measuresIn(head, code_);
   end_ = lengthIn(head);
   const std::uint64_t indexEnd = lengthIn(indexHead);
   if (end_ < kHeader || end_ > shapes_.size() || indexEnd < kHeader || indexEnd > index_.size()) {
@@ -54,9 +66,9 @@ void ShpFile::refresh() {
   }
 }
 
-void ShpFile::create(const std::wstring& base, std::int32_t code) {
+void ShpFile::create(const std::wstring& base, std::int32_t code, bool measures) {
   for (const wchar_t* ending : {L".shp", L".shx"})
-    RandomFile(base + ending, RandomFile::Mode::create).write(0, header(kHeader, code, {}));
+    RandomFile(base + ending, RandomFile::Mode::create).write(0, header(kHeader, code, {}, measures));
 }
 
 std::string_view ShpFile::record(std::uint32_t number) {
@@ -104,13 +116,13 @@ void ShpFile::writeRecord(std::uint32_t number, std::uint64_t offset, std::strin
   index_.write(kHeader + std::uint64_t{number} * 8, entry);
 }
 
-void ShpFile::writeHeader() { shapes_.write(0, header(end_, code_, extent_)); }
+void ShpFile::writeHeader() { shapes_.write(0, header(end_, code_, extent_, measures_)); }
 
 void ShpFile::flush(std::uint32_t count) {
   if (!changed_) return;
   count_ = count;
   writeHeader();
-  index_.write(0, header(kHeader + std::uint64_t{count_} * 8, code_, extent_));
+  index_.write(0, header(kHeader + std::uint64_t{count_} * 8, code_, extent_, measures_));
   changed_ = false;
 }
 

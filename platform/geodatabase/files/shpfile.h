@@ -16,9 +16,11 @@ class ShpFile {
  public:
   // `base`: the path without its extension.
   ShpFile(const std::wstring& base, RandomFile::Mode mode);
-  static void create(const std::wstring& base, std::int32_t code);
+  static void create(const std::wstring& base, std::int32_t code, bool measures);
 
   std::int32_t code() const { return code_; }
+  // Shapes with z may have measures too, which their code does not tell.
+  bool hasMeasures() const { return measures_; }
   std::uint32_t count() const { return count_; }
   bool canWrite() const { return shapes_.canWrite() && index_.canWrite(); }
   Box extent() const { return extent_; }  // at least; exact once somebody has set it
@@ -37,6 +39,7 @@ class ShpFile {
   RandomFile shapes_;
   RandomFile index_;
   std::int32_t code_ = 0;
+  bool measures_ = false;
   std::uint32_t count_ = 0;
   std::uint64_t end_ = 100;  // of the records
   Box extent_;

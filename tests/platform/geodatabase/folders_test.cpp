@@ -98,6 +98,42 @@ TEST_F(Folders, AShapefileKeepsItsRowsThroughChanges) {
   EXPECT_EQ(code, 4326);
 }
 
+TEST_F(Folders, AShapefileKeepsHeightsAndMeasures) {
+  for (const bool z : {false, true}) {
+    const wchar_t* name = z ? L"both" : L"measured";
+    {
+      const auto field = shapeField(qiroGeometryPoint);
+      const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+      definition->put_GeometryType(qiroGeometryPoint);
+      definition->put_HasZ(z ? VARIANT_TRUE : VARIANT_FALSE);
+      definition->put_HasM(VARIANT_TRUE);
+      query<IFieldEdit>(field)->putref_GeometryDef(query<IGeometryDef>(definition).get());
+      ComPtr<IFeatureClass> points;
+      ComPtr<IRow> row;
+      ASSERT_OK(shapefiles()->CreateFeatureClass(name, makeFields({field}).get(), nullptr, nullptr,
+                                                 qiroFTSimple, L"Shape", L"", points.out()));
+      const Variant shape = pointAt(1, 2);
+      query<IMAware>(shape.punkVal)->put_MAware(VARIANT_TRUE);
+      query<IPoint>(shape.punkVal)->put_M(7.5);
+      if (z) query<IZAware>(shape.punkVal)->put_ZAware(VARIANT_TRUE);
+      if (z) query<IPoint>(shape.punkVal)->put_Z(3);
+      ASSERT_OK(query<ITable>(points)->CreateRow(row.out()));
+      ASSERT_OK(setValue(row.get(), L"Shape", shape));
+      ASSERT_OK(row->Store());
+    }
+    ComPtr<ITable> points;
+    ComPtr<IRow> row;
+    double height = 0, measure = 0;
+    ASSERT_OK(shapefiles()->OpenTable(name, points.out()));
+    ASSERT_OK(points->GetRow(0, row.out()));
+    const Variant shape = valueOf(row.get(), L"Shape");
+    query<IPoint>(shape.punkVal)->get_M(&measure);
+    EXPECT_EQ(measure, 7.5);
+    if (z) query<IPoint>(shape.punkVal)->get_Z(&height);
+    EXPECT_EQ(height, z ? 3 : 0);
+  }
+}
+
 TEST_F(Folders, AShapefileSortsByFields) {
   const auto roads = createRoads(shapefiles());
   for (int i = 1; i <= 3; ++i) insert(roads.get(), L" Main", i, 10 - i);
