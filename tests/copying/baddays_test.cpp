@@ -30,6 +30,30 @@ class BadDays : public Copies {
   static constexpr int kRows = 20000;
 };
 
+// The user cancels when so many rows have been asked about.
+class CancelLater final : public Object<ITrackCancel> {
+ public:
+  explicit CancelLater(int rows) : left_(rows) {}
+  HRESULT Cancel() override { return left_ = 0, S_OK; }
+  HRESULT Reset() override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL* goOn) override {
+    const bool goes = left_ > 0 && left_-- > 0;
+    if (goOn) *goOn = goes ? VARIANT_TRUE : VARIANT_FALSE;
+    return goes ? S_OK : S_FALSE;
+  }
+  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
+  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
+
+ private:
+  int left_;
+};
+
+TEST_F(BadDays, ACancelHalfWayRemovesTheOutput) {
+  cancel = make<CancelLater>(5000);
+  EXPECT_EQ(copyOut(), E_ABORT);
+  EXPECT_EQ(tablesOfOutput(), "0");
+}
+
 TEST_F(BadDays, AFullDiskLeavesNoHalfOutput) {
   const auto size = std::filesystem::file_size(outputFile());
   rlimit before{};

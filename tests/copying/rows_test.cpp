@@ -74,6 +74,17 @@ TEST_F(CopyRows, DeletesIntoANewOutput) {
   EXPECT_EQ(count(places.get()), 6);
 }
 
+TEST_F(CopyRows, KeptRowsKeepTheirSubtypes) {
+  const auto places = createPoints(L"places", 6);
+  const auto subtypes = query<ISubtypes>(places);
+  ASSERT_OK(subtypes->put_SubtypeFieldName(L"NUM"));
+  for (int code = 0; code < 6; ++code) ASSERT_OK(subtypes->AddSubtype(code, std::to_wstring(code).c_str()));
+  ASSERT_OK(subtypes->put_DefaultSubtypeCode(1));
+  ASSERT_OK(call(L"places", pathValue(inCity(L"kept")).get(), true, select(places.get(), L"NUM < 3").get()))
+      << codes();
+  EXPECT_EQ(valuesOf(open(L"kept").get(), L"NUM"), "3 4 5");
+}
+
 TEST_F(CopyRows, CarriesAttachmentsToTheNewRows) {
   const auto places = createPoints(L"places", 4);
   attach(places.get(), 1, L"one.txt");
