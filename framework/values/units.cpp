@@ -1,6 +1,4 @@
 // Lengths and areas with their units: "10 Kilometers", "2.5 SquareMiles".
-#include <cmath>
-#include <numbers>
 
 #include "framework/values/textvalue.h"
 #include "platform/com/createinstance.h"
@@ -8,30 +6,28 @@
 namespace qiro {
 namespace {
 
-struct UnitRow {
-  std::int32_t code;
+struct UnitName {
+  qiroUnits code;
   const wchar_t* name;
-  double metres;  // of a side, for areas
 };
-// A degree of arc is taken on the earth's equator.
-constexpr UnitRow kLengths[] = {
-    {qiroUnknownUnits, L"Unknown", 0},
-    {qiroInches, L"Inches", 0.0254},
-    {qiroPoints, L"Points", 0.0254 / 72},
-    {qiroFeet, L"Feet", 0.3048},
-    {qiroYards, L"Yards", 0.9144},
-    {qiroMiles, L"Miles", 1609.344},
-    {qiroNauticalMiles, L"NauticalMiles", 1852},
-    {qiroMillimeters, L"Millimeters", 0.001},
-    {qiroCentimeters, L"Centimeters", 0.01},
-    {qiroMeters, L"Meters", 1},
-    {qiroKilometers, L"Kilometers", 1000},
-    {qiroDecimalDegrees, L"DecimalDegrees", 6378137.0 * std::numbers::pi / 180},
-    {qiroDecimeters, L"Decimeters", 0.1},
+constexpr UnitName kLengths[] = {
+    {qiroUnknownUnits, L"Unknown"},
+    {qiroInches, L"Inches"},
+    {qiroPoints, L"Points"},
+    {qiroFeet, L"Feet"},
+    {qiroYards, L"Yards"},
+    {qiroMiles, L"Miles"},
+    {qiroNauticalMiles, L"NauticalMiles"},
+    {qiroMillimeters, L"Millimeters"},
+    {qiroCentimeters, L"Centimeters"},
+    {qiroMeters, L"Meters"},
+    {qiroKilometers, L"Kilometers"},
+    {qiroDecimalDegrees, L"DecimalDegrees"},
+    {qiroDecimeters, L"Decimeters"},
 };
 
-const UnitRow* lengthUnit(std::int32_t code) {
-  for (const UnitRow& row : kLengths) {
+const UnitName* lengthUnit(std::int32_t code) {
+  for (const UnitName& row : kLengths) {
     if (row.code == code) return &row;
   }
   return nullptr;
@@ -41,14 +37,15 @@ const UnitRow* lengthUnit(std::int32_t code) {
 double squareMetres(std::int32_t code) {
   if (code == qiroAcres) return 4046.8564224;
   if (code == qiroHectares) return 10000;
-  const UnitRow* const side = lengthUnit(code);
-  return side ? side->metres * side->metres : 0;
+  const UnitName* const side = lengthUnit(code);
+  const double metres = side ? metresOf(side->code) : 0;
+  return metres * metres;
 }
 
 String areaName(std::int32_t code) {
   if (code == qiroAcres) return L"Acres";
   if (code == qiroHectares) return L"Hectares";
-  const UnitRow* const side = lengthUnit(code);
+  const UnitName* const side = lengthUnit(code);
   return code == qiroUnknownAreaUnits || !side ? String(L"Unknown") : String(L"Square") + side->name;
 }
 
@@ -77,9 +74,8 @@ class GPLinearUnit final : public Object<TextValue, IGPLinearUnit> {
   }
   HRESULT ConvertTo(qiroUnits units, double* value) override {
     if (!value) return E_POINTER;
-    const UnitRow *const from = lengthUnit(units_), *const to = lengthUnit(units);
-    if (!from || !to || from->metres == 0 || to->metres == 0) return E_FAIL;
-    *value = units == units_ ? value_ : value_ * from->metres / to->metres;
+    if (metresOf(units_) == 0 || metresOf(units) == 0) return E_FAIL;
+    *value = ConvertUnits(value_, units_, units);
     return S_OK;
   }
 
@@ -89,7 +85,7 @@ class GPLinearUnit final : public Object<TextValue, IGPLinearUnit> {
     double number = 0;
     String unit;
     if (!split(text, number, unit)) return false;
-    for (const UnitRow& row : kLengths) {
+    for (const UnitName& row : kLengths) {
       if (unit.CompareNoCase(row.name) != 0) continue;
       value_ = number;
       units_ = static_cast<qiroUnits>(row.code);
@@ -136,7 +132,7 @@ class GPArealUnit final : public Object<TextValue, IGPArealUnit> {
       return true;
     };
     if (take(qiroAcres) || take(qiroHectares)) return true;
-    for (const UnitRow& row : kLengths) {
+    for (const UnitName& row : kLengths) {
       if (take(row.code)) return true;
     }
     return false;
