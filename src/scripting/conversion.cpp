@@ -16,6 +16,8 @@
 namespace qiro {
 namespace {
 
+using scripting::takeText;
+
 constexpr std::int32_t kInvalidParameters = 622;
 enum Message : std::int32_t {
   kNoReference = 614,
@@ -31,13 +33,6 @@ ComPtr<IUnknown> objectIn(const VARIANT& argument) {
 }
 bool isObject(const VARIANT& argument, VARTYPE kind) {
   return argument.vt == kind || argument.vt == (kind | VT_BYREF);
-}
-
-// The text of an argument; converts it in place, as scripts expect.
-bool takeText(VARIANT* argument, String& text) {
-  if (!argument || FAILED(VariantChangeType(argument, argument, 0, VT_BSTR))) return false;
-  text = argument->bstrVal;
-  return true;
 }
 
 // A reference that was not built yet is built now.

@@ -4,15 +4,18 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/layervalues.h"
 #include "src/scripting/describe/gpdescribedata.h"
+#include "src/scripting/parametervalues.h"
 #include "src/scripting/pipedrequests.h"
 #include "src/scripting/rows/gpenumobject.h"
 
 namespace qiro {
 namespace {
 
-// The text of an argument, which becomes one; empty for what has none.
-String takeText(VARIANT* argument) {
-  return argument && SUCCEEDED(VariantChangeType(argument, argument, 0, VT_BSTR)) ? argument->bstrVal : L"";
+// Empty for an argument that has no text.
+String textOf(VARIANT* argument) {
+  String text;
+  scripting::takeText(argument, text);
+  return text;
 }
 
 // Objects that can be described although nothing is found behind them.
@@ -27,9 +30,7 @@ bool standsForItself(const VARIANT& data) {
 ComPtr<IGPValue> GpScriptBase::valueOfArgument(VARIANT* data, VARIANT* dataType) {
   ComPtr<IGPDataType> type;
   ComPtr<IGPValue> value;
-  if (dataType && SUCCEEDED(VariantChangeType(dataType, dataType, 0, VT_BSTR)) && dataType->bstrVal &&
-      *dataType->bstrVal)
-    GetDataType(dataType->bstrVal, type.out());
+  if (const String name = textOf(dataType); !name.IsEmpty()) GetDataType(name, type.out());
   Variant2GPValue(data, type.get(), value.out());
   return value;
 }
@@ -97,7 +98,7 @@ HRESULT GpScriptBase::ListFields(VARIANT* data, VARIANT* wildCard, VARIANT* fiel
   RETURN_IF_FAILED(decodeTable(data, table));
   RETURN_IF_FAILED(table->get_Fields(fields.out()));
   const auto made = make<GpEnumObject>();
-  RETURN_IF_FAILED(made->SetFields(fields.get(), takeText(wildCard).c_str(), takeText(fieldType).c_str()));
+  RETURN_IF_FAILED(made->SetFields(fields.get(), textOf(wildCard).c_str(), textOf(fieldType).c_str()));
   return made.copyTo(list);
 }
 
@@ -106,11 +107,11 @@ HRESULT GpScriptBase::ListIndexes(VARIANT* data, VARIANT* wildCard, IGpEnumObjec
   *list = nullptr;
   ComPtr<IDETable> table;
   ComPtr<IIndexes> indexes;
-  if (hasHost()) return listPipedIndexes(data, takeText(wildCard), list);
+  if (hasHost()) return listPipedIndexes(data, textOf(wildCard), list);
   RETURN_IF_FAILED(decodeTable(data, table));
   RETURN_IF_FAILED(table->get_Indexes(indexes.out()));
   const auto made = make<GpEnumObject>();
-  RETURN_IF_FAILED(made->SetIndexes(indexes.get(), takeText(wildCard).c_str()));
+  RETURN_IF_FAILED(made->SetIndexes(indexes.get(), textOf(wildCard).c_str()));
   return made.copyTo(list);
 }
 

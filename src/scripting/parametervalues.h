@@ -1,10 +1,17 @@
-// Short ways to what parameters say.
+// Short ways to what parameters say, and to the texts that scripts hand over for them.
 #pragma once
 
 #include "platform/gp/parameter.h"
-#include "platform/text/bstring.h"
+#include "platform/text/variantvalue.h"
 
 namespace qiro::scripting {
+
+// The text of an argument; converts it in place, as scripts expect.
+inline bool takeText(VARIANT* argument, String& text) {
+  if (!argument || FAILED(VariantChangeType(argument, argument, 0, VT_BSTR))) return false;
+  text = argument->bstrVal;
+  return true;
+}
 
 inline String nameOf(IGPParameter* parameter) {
   BString name;

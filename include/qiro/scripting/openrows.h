@@ -54,5 +54,7 @@ struct OpenedRows {
 HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilities,
                  IGPEnvironmentManager* environments, OpenedRows& rows);
 HRESULT closeRows(OpenedRows& rows);
+// The same for a cursor whose rows belong to somebody else. Answers the first failure.
+HRESULT endCursor(ICursor& cursor, bool writes, ComPtr<ITransactionsObject> transactions, EditBracket& edits);
 
 }  // namespace qiro

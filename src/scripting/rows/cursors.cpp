@@ -1,6 +1,7 @@
 // Cursors for scripts: from the script's arguments to rows, here or in the host.
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "src/scripting/parametervalues.h"
 #include "src/scripting/rows/gpenumobject.h"
 
 namespace qiro {
@@ -12,7 +13,7 @@ HRESULT GpScriptBase::readRowQuery(VARIANT* data, VARIANT* where, VARIANT* refer
   RETURN_IF_FAILED(GetSpRef(reference, query.reference.out()));
   if (area && (area->vt == VT_UNKNOWN || area->vt == VT_DISPATCH))
     query.area = qiro::query<IEnvelope>(area->punkVal);
-  if (where && SUCCEEDED(VariantChangeType(where, where, 0, VT_BSTR))) query.where = where->bstrVal;
+  scripting::takeText(where, query.where);
   RETURN_IF_FAILED(GetValueTable(fields, query.fields));
   query.fields.Replace(L";", L",");
   return GetValueTable(sort, query.sort);

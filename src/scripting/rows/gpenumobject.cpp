@@ -179,13 +179,9 @@ HRESULT GpEnumObject::closeCursor() {
   const auto cursor = std::exchange(cursor_, nullptr);
   const std::int32_t piped = std::exchange(pipedCursor_, 0);
   row_.reset();
-  if (cursor) {
-    HRESULT hr = traits_.insert || traits_.update ? cursor->Flush() : S_OK;
-    if (const auto transactions = std::exchange(transactions_, nullptr); transactions && SUCCEEDED(hr))
-      hr = transactions->Commit();
-    const HRESULT closed = edits_.close();
-    return FAILED(hr) ? hr : closed;
-  }
+  if (cursor)
+    return endCursor(*cursor, traits_.insert || traits_.update, std::exchange(transactions_, nullptr),
+                     edits_);
   if (piped == 0 || !traits_.script) return S_OK;
   PipeChannel* const channel = traits_.script->GetOperationsChannel();
   const bool told = channel->writeWord(static_cast<std::uint32_t>(PipeOperation::clearCursor)) &&

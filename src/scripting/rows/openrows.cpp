@@ -189,14 +189,17 @@ HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilit
   return query.sort.IsEmpty() ? S_OK : sortRows(query.sort, update ? nullptr : filter.get(), rows);
 }
 
+HRESULT endCursor(ICursor& cursor, bool writes, ComPtr<ITransactionsObject> transactions,
+                  EditBracket& edits) {
+  HRESULT hr = writes ? cursor.Flush() : S_OK;
+  if (transactions && SUCCEEDED(hr)) hr = transactions->Commit();
+  const HRESULT closed = edits.close();
+  return FAILED(hr) ? hr : closed;
+}
+
 HRESULT closeRows(OpenedRows& rows) {
   const auto cursor = std::exchange(rows.cursor, nullptr);
-  if (!cursor) return S_OK;
-  HRESULT hr = cursor->Flush();
-  if (const auto transactions = std::exchange(rows.transactions, nullptr); transactions && SUCCEEDED(hr))
-    hr = transactions->Commit();
-  const HRESULT closed = rows.edits.close();
-  return FAILED(hr) ? hr : closed;
+  return cursor ? endCursor(*cursor, true, std::exchange(rows.transactions, nullptr), rows.edits) : S_OK;
 }
 
 }  // namespace qiro
