@@ -9,6 +9,7 @@
 
 #include "framework/environment/environment.h"
 #include "framework/environment/scratch.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/gp/messages.h"
@@ -156,13 +157,15 @@ class EnvironmentManager final
     return S_OK;
   }
 
-  HRESULT get_OverwriteOutput(VARIANT_BOOL* value) override { return give(flags_.overwrite, value); }
+  HRESULT get_OverwriteOutput(VARIANT_BOOL* value) override { return answerValue(flags_.overwrite, value); }
   HRESULT put_OverwriteOutput(VARIANT_BOOL value) override { return flags_.overwrite = value, S_OK; }
-  HRESULT get_AddOutputsToMap(VARIANT_BOOL* value) override { return give(flags_.addToMap, value); }
+  HRESULT get_AddOutputsToMap(VARIANT_BOOL* value) override { return answerValue(flags_.addToMap, value); }
   HRESULT put_AddOutputsToMap(VARIANT_BOOL value) override { return flags_.addToMap = value, S_OK; }
-  HRESULT get_TemporaryMapLayers(VARIANT_BOOL* value) override { return give(flags_.temporary, value); }
+  HRESULT get_TemporaryMapLayers(VARIANT_BOOL* value) override {
+    return answerValue(flags_.temporary, value);
+  }
   HRESULT put_TemporaryMapLayers(VARIANT_BOOL value) override { return flags_.temporary = value, S_OK; }
-  HRESULT get_LogHistory(VARIANT_BOOL* value) override { return give(flags_.log, value); }
+  HRESULT get_LogHistory(VARIANT_BOOL* value) override { return answerValue(flags_.log, value); }
   HRESULT put_LogHistory(VARIANT_BOOL value) override { return flags_.log = value, S_OK; }
 
   // Takes over what was set on the parents, so that the manager can go elsewhere without them.
@@ -245,9 +248,6 @@ class EnvironmentManager final
     VARIANT_BOOL log = VARIANT_TRUE;
   };
 
-  static HRESULT give(VARIANT_BOOL value, VARIANT_BOOL* out) {
-    return out ? (*out = value, S_OK) : E_POINTER;
-  }
   Settings::iterator position(const wchar_t* name) {
     const String wanted(name);
     return std::find_if(settings_.begin(), settings_.end(), [&](const auto& setting) {

@@ -1,5 +1,6 @@
 // The value of a raster layer, and its data type: a layer value that also knows the map's layer, the
 // field that stands for the cells, and what the cells are like.
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/rastervalues.h"
@@ -61,12 +62,12 @@ class GPRasterLayer final : public Object<GPLayerBase, IGPRasterLayer> {
     ComPtr<IDataElement> element;
     get_DataElement(element.out());
     const auto dataset = query<IDERasterDataset>(element);
-    return dataset && count ? dataset->get_BandCount(count) : give(cells_.bandCount, count);
+    return dataset && count ? dataset->get_BandCount(count) : answerValue(cells_.bandCount, count);
   }
   HRESULT put_BandCount(std::int32_t count) override { return cells_.bandCount = count, changed(); }
-  HRESULT get_IsInteger(VARIANT_BOOL* integer) override { return give(cells_.isInteger, integer); }
+  HRESULT get_IsInteger(VARIANT_BOOL* integer) override { return answerValue(cells_.isInteger, integer); }
   HRESULT put_IsInteger(VARIANT_BOOL integer) override { return cells_.isInteger = integer, changed(); }
-  HRESULT get_HasTable(VARIANT_BOOL* has) override { return give(cells_.hasTable, has); }
+  HRESULT get_HasTable(VARIANT_BOOL* has) override { return answerValue(cells_.hasTable, has); }
   HRESULT put_HasTable(VARIANT_BOOL has) override { return cells_.hasTable = has, changed(); }
   HRESULT GetCellSize(double* x, double* y) override {
     return x && y ? (*x = cells_.cellSizeX, *y = cells_.cellSizeY, S_OK) : E_POINTER;
@@ -135,10 +136,6 @@ class GPRasterLayer final : public Object<GPLayerBase, IGPRasterLayer> {
   }
 
  private:
-  template <class T>
-  static HRESULT give(const T& value, T* out) {
-    return out ? (*out = value, S_OK) : E_POINTER;
-  }
   HRESULT changed() { return SetModified(), S_OK; }
 
   String field_;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/object.h"
 #include "platform/gp/messages.h"
@@ -44,21 +45,17 @@ class TrackCancel final : public Object<ITrackCancel, ICancelStatus, IStepProgre
   HRESULT Show() override { return S_OK; }
   HRESULT Hide() override { return S_OK; }
 
-  HRESULT get_MinRange(std::int32_t* value) override { return give(low_, value); }
+  HRESULT get_MinRange(std::int32_t* value) override { return answerValue(low_, value); }
   HRESULT put_MinRange(std::int32_t value) override { return low_ = value, S_OK; }
-  HRESULT get_MaxRange(std::int32_t* value) override { return give(high_, value); }
+  HRESULT get_MaxRange(std::int32_t* value) override { return answerValue(high_, value); }
   HRESULT put_MaxRange(std::int32_t value) override { return high_ = value, S_OK; }
-  HRESULT get_StepValue(std::int32_t* value) override { return give(step_, value); }
+  HRESULT get_StepValue(std::int32_t* value) override { return answerValue(step_, value); }
   HRESULT put_StepValue(std::int32_t value) override { return step_ = value, S_OK; }
-  HRESULT get_Position(std::int32_t* value) override { return give(position_, value); }
+  HRESULT get_Position(std::int32_t* value) override { return answerValue(position_, value); }
   HRESULT put_Position(std::int32_t value) override { return position_ = value, S_OK; }
   HRESULT Step() override { return position_ = std::min(position_ + step_, high_.load()), S_OK; }
 
  private:
-  static HRESULT give(const std::atomic<std::int32_t>& value, std::int32_t* out) {
-    return out ? (*out = value, S_OK) : E_POINTER;
-  }
-
   std::atomic<bool> cancelled_ = false;
   std::atomic<std::int32_t> low_ = 0, high_ = 100, step_ = 1, position_ = 0;
   ComPtr<IProgressor> progressor_;

@@ -1,6 +1,7 @@
 // Points, and lists of objects, as scripts make them and get them.
 #include <vector>
 
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/typelibrary.h"
 #include "platform/geometry/geometry.h"
@@ -26,26 +27,21 @@ constexpr TypeMember kArrayMembers[] = {
 };
 const TypeRegistration arrayMembers = describeInterface<IGpObjectArray>(scriptingLibrary, kArrayMembers);
 
-template <class T>
-HRESULT give(const T& value, T* out) {
-  return out ? (*out = value, S_OK) : E_POINTER;
-}
-
 class GpPointObject final : public DispatchObject<IGpPointObject> {
  public:
   DispatchClass& GetClass() override {
     static DispatchClass type{L"GpPointObject", scriptingLibrary.id, IGpPointObject::iid};
     return type;
   }
-  HRESULT get_X(double* x) override { return give(x_, x); }
+  HRESULT get_X(double* x) override { return answerValue(x_, x); }
   HRESULT put_X(double x) override { return x_ = x, S_OK; }
-  HRESULT get_Y(double* y) override { return give(y_, y); }
+  HRESULT get_Y(double* y) override { return answerValue(y_, y); }
   HRESULT put_Y(double y) override { return y_ = y, S_OK; }
-  HRESULT get_Z(double* z) override { return give(z_, z); }
+  HRESULT get_Z(double* z) override { return answerValue(z_, z); }
   HRESULT put_Z(double z) override { return z_ = z, S_OK; }
-  HRESULT get_M(double* m) override { return give(m_, m); }
+  HRESULT get_M(double* m) override { return answerValue(m_, m); }
   HRESULT put_M(double m) override { return m_ = m, S_OK; }
-  HRESULT get_ID(std::int32_t* id) override { return give(id_, id); }
+  HRESULT get_ID(std::int32_t* id) override { return answerValue(id_, id); }
   HRESULT put_ID(std::int32_t id) override { return id_ = id, S_OK; }
   HRESULT SetPoint(IPoint* point) override {
     if (!point) return E_POINTER;
@@ -67,7 +63,7 @@ class GpObjectArray final : public DispatchObject<IGpObjectArray> {
   }
   HRESULT Add(IDispatch* item) override { return items_.emplace_back(item), S_OK; }
   HRESULT get_Count(std::int32_t* count) override {
-    return give(static_cast<std::int32_t>(items_.size()), count);
+    return answerValue(static_cast<std::int32_t>(items_.size()), count);
   }
   HRESULT GetObject(std::int32_t index, IDispatch** item) override {
     if (!item) return E_POINTER;

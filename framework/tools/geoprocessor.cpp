@@ -7,6 +7,7 @@
 #include "framework/tools/toolboxes.h"
 #include "framework/tools/toolrun.h"
 #include "framework/tools/toolusage.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/variantarray.h"
@@ -124,7 +125,9 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
   HRESULT LoadSettings(const wchar_t* file) override { return loadSettings(environments_.get(), file); }
   HRESULT put_Scripting(VARIANT_BOOL) override { return S_OK; }
   HRESULT put_WithinDispatchApplication(VARIANT_BOOL) override { return S_OK; }
-  HRESULT get_AddCommandLineToolToResult(VARIANT_BOOL* add) override { return give(addToResult_, add); }
+  HRESULT get_AddCommandLineToolToResult(VARIANT_BOOL* add) override {
+    return answerValue(addToResult_, add);
+  }
   HRESULT put_AddCommandLineToolToResult(VARIANT_BOOL add) override { return addToResult_ = add, S_OK; }
   HRESULT CleanUp() override { return messages_.reset(), S_OK; }
   HRESULT Shutdown() override { return toolboxes_.clear(), CleanUp(); }
@@ -155,13 +158,10 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
     RETURN_IF_FAILED(parameter->get_DataType(type.out()));
     return utilities_->MakeValueForType(text, type.get(), value);
   }
-  HRESULT get_CanRunAsync(VARIANT_BOOL* can) override { return give(VARIANT_TRUE, can); }
-  HRESULT get_KeepsProcess(VARIANT_BOOL* keeps) override { return give(VARIANT_TRUE, keeps); }
+  HRESULT get_CanRunAsync(VARIANT_BOOL* can) override { return answerValue(VARIANT_TRUE, can); }
+  HRESULT get_KeepsProcess(VARIANT_BOOL* keeps) override { return answerValue(VARIANT_TRUE, keeps); }
 
  private:
-  static HRESULT give(VARIANT_BOOL value, VARIANT_BOOL* out) {
-    return out ? (*out = value, S_OK) : E_POINTER;
-  }
   ComPtr<IGPEnvironmentManagerSettings> flags() const {
     return query<IGPEnvironmentManagerSettings>(environments_);
   }

@@ -20,7 +20,7 @@ class DataElement : public MemberValue, public IDataElement, public IDataElement
   ULONG Release() override = 0;
 
   HRESULT IsEmpty(VARIANT_BOOL* empty) override {
-    return give(path_.IsEmpty() ? VARIANT_TRUE : VARIANT_FALSE, empty);
+    return answerValue(path_.IsEmpty() ? VARIANT_TRUE : VARIANT_FALSE, empty);
   }
   HRESULT GetAsText(BSTR* text) override { return answerText(path_.view(), text); }
   HRESULT SetAsText(const wchar_t* text, IGPMessage** message) override;
@@ -32,11 +32,11 @@ class DataElement : public MemberValue, public IDataElement, public IDataElement
   HRESULT get_Type(BSTR* type) override { return answerText(kind_.view(), type); }
   HRESULT get_Children(IArray** children) override { return children_.copyTo(children); }
   HRESULT putref_Children(IArray* children) override { return put(children_, children); }
-  HRESULT get_ChildrenExpanded(VARIANT_BOOL* value) override { return give(expanded_, value); }
+  HRESULT get_ChildrenExpanded(VARIANT_BOOL* value) override { return answerValue(expanded_, value); }
   HRESULT put_ChildrenExpanded(VARIANT_BOOL value) override { return put(expanded_, value); }
-  HRESULT get_FullPropsRetrieved(VARIANT_BOOL* value) override { return give(described_, value); }
+  HRESULT get_FullPropsRetrieved(VARIANT_BOOL* value) override { return answerValue(described_, value); }
   HRESULT put_FullPropsRetrieved(VARIANT_BOOL value) override { return put(described_, value); }
-  HRESULT get_MetadataRetrieved(VARIANT_BOOL* value) override { return give(metadata_, value); }
+  HRESULT get_MetadataRetrieved(VARIANT_BOOL* value) override { return answerValue(metadata_, value); }
   HRESULT put_MetadataRetrieved(VARIANT_BOOL value) override { return put(metadata_, value); }
   HRESULT get_NameObject(IName** name) override { return nameObject_.copyTo(name); }
   HRESULT putref_NameObject(IName* name) override { return put(nameObject_, name); }
@@ -101,7 +101,7 @@ class RowsElement : public Base, public IDETable {
   ULONG AddRef() override = 0;
   ULONG Release() override = 0;
 
-  HRESULT get_HasOID(VARIANT_BOOL* has) override { return this->give(hasOid_, has); }
+  HRESULT get_HasOID(VARIANT_BOOL* has) override { return answerValue(hasOid_, has); }
   HRESULT put_HasOID(VARIANT_BOOL has) override { return this->put(hasOid_, has); }
   HRESULT get_OIDFieldName(BSTR* name) override { return answerText(oidField_.view(), name); }
   HRESULT put_OIDFieldName(const wchar_t* name) override { return this->put(oidField_, name); }
@@ -130,17 +130,17 @@ class FeatureClassElement : public RowsElement<GeoElement>, public IDEFeatureCla
   ULONG AddRef() override = 0;
   ULONG Release() override = 0;
 
-  HRESULT get_FeatureType(qiroFeatureType* type) override { return give(featureType_, type); }
+  HRESULT get_FeatureType(qiroFeatureType* type) override { return answerValue(featureType_, type); }
   HRESULT put_FeatureType(qiroFeatureType type) override { return put(featureType_, type); }
-  HRESULT get_ShapeType(qiroGeometryType* type) override { return give(shapeType_, type); }
+  HRESULT get_ShapeType(qiroGeometryType* type) override { return answerValue(shapeType_, type); }
   HRESULT put_ShapeType(qiroGeometryType type) override { return put(shapeType_, type); }
   HRESULT get_ShapeFieldName(BSTR* name) override { return answerText(shapeField_.view(), name); }
   HRESULT put_ShapeFieldName(const wchar_t* name) override { return put(shapeField_, name); }
-  HRESULT get_HasZ(VARIANT_BOOL* has) override { return give(hasZ_, has); }
+  HRESULT get_HasZ(VARIANT_BOOL* has) override { return answerValue(hasZ_, has); }
   HRESULT put_HasZ(VARIANT_BOOL has) override { return put(hasZ_, has); }
-  HRESULT get_HasM(VARIANT_BOOL* has) override { return give(hasM_, has); }
+  HRESULT get_HasM(VARIANT_BOOL* has) override { return answerValue(hasM_, has); }
   HRESULT put_HasM(VARIANT_BOOL has) override { return put(hasM_, has); }
-  HRESULT get_HasSpatialIndex(VARIANT_BOOL* has) override { return give(hasSpatialIndex_, has); }
+  HRESULT get_HasSpatialIndex(VARIANT_BOOL* has) override { return answerValue(hasSpatialIndex_, has); }
   HRESULT put_HasSpatialIndex(VARIANT_BOOL has) override { return put(hasSpatialIndex_, has); }
 
   HRESULT Describe(const wchar_t* property, VARIANT* value) override;

@@ -78,7 +78,7 @@ class DERepresentationClass final : public Object<FeatureClassElement, IDERepres
 class DERasterDataset final : public Object<GeoElement, IDERasterDataset> {
  public:
   DERasterDataset() : Object(CLSID_DERasterDataset, L"DERasterDataset") {}
-  HRESULT get_BandCount(std::int32_t* count) override { return give(bandCount_, count); }
+  HRESULT get_BandCount(std::int32_t* count) override { return answerValue(bandCount_, count); }
   HRESULT put_BandCount(std::int32_t count) override { return put(bandCount_, count); }
   HRESULT get_Format(BSTR* format) override { return answerText(format_.view(), format); }
   HRESULT put_Format(const wchar_t* format) override { return put(format_, format); }
@@ -103,19 +103,19 @@ class DERasterDataset final : public Object<GeoElement, IDERasterDataset> {
 class DERasterBand final : public Object<GeoElement, IDERasterBand> {
  public:
   DERasterBand() : Object(CLSID_DERasterBand, L"DERasterBand") {}
-  HRESULT get_IsInteger(VARIANT_BOOL* integer) override { return give(integer_, integer); }
+  HRESULT get_IsInteger(VARIANT_BOOL* integer) override { return answerValue(integer_, integer); }
   HRESULT put_IsInteger(VARIANT_BOOL integer) override { return put(integer_, integer); }
-  HRESULT get_CellSizeX(double* size) override { return give(cellX_, size); }
+  HRESULT get_CellSizeX(double* size) override { return answerValue(cellX_, size); }
   HRESULT put_CellSizeX(double size) override { return put(cellX_, size); }
-  HRESULT get_CellSizeY(double* size) override { return give(cellY_, size); }
+  HRESULT get_CellSizeY(double* size) override { return answerValue(cellY_, size); }
   HRESULT put_CellSizeY(double size) override { return put(cellY_, size); }
-  HRESULT get_Height(std::int32_t* rows) override { return give(height_, rows); }
+  HRESULT get_Height(std::int32_t* rows) override { return answerValue(height_, rows); }
   HRESULT put_Height(std::int32_t rows) override { return put(height_, rows); }
-  HRESULT get_Width(std::int32_t* columns) override { return give(width_, columns); }
+  HRESULT get_Width(std::int32_t* columns) override { return answerValue(width_, columns); }
   HRESULT put_Width(std::int32_t columns) override { return put(width_, columns); }
-  HRESULT get_HasTable(VARIANT_BOOL* has) override { return give(hasTable_, has); }
+  HRESULT get_HasTable(VARIANT_BOOL* has) override { return answerValue(hasTable_, has); }
   HRESULT put_HasTable(VARIANT_BOOL has) override { return put(hasTable_, has); }
-  HRESULT get_TableKind(std::int32_t* kind) override { return give(tableKind_, kind); }
+  HRESULT get_TableKind(std::int32_t* kind) override { return answerValue(tableKind_, kind); }
   HRESULT put_TableKind(std::int32_t kind) override { return put(tableKind_, kind); }
   HRESULT Describe(const wchar_t* property, VARIANT* value) override {
     const String wanted(property);
@@ -152,7 +152,7 @@ class DERasterBand final : public Object<GeoElement, IDERasterBand> {
 class DEWorkspace final : public Object<DataElement, IDEWorkspace> {
  public:
   DEWorkspace() : Object(CLSID_DEWorkspace, L"DEWorkspace") {}
-  HRESULT get_WorkspaceType(qiroWorkspaceType* type) override { return give(type_, type); }
+  HRESULT get_WorkspaceType(qiroWorkspaceType* type) override { return answerValue(type_, type); }
   HRESULT put_WorkspaceType(qiroWorkspaceType type) override { return put(type_, type); }
   HRESULT get_ConnectionProperties(IPropertySet** properties) override {
     return connection_.copyTo(properties);

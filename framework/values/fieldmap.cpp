@@ -24,7 +24,7 @@ class FieldMapInput final : public Object<MemberValue> {
  public:
   FieldMapInput() : Object(CLSID_GPFieldMapInput, L"GPFieldMapInput") {}
   HRESULT IsEmpty(VARIANT_BOOL* empty) override {
-    return give(name.IsEmpty() ? VARIANT_TRUE : VARIANT_FALSE, empty);
+    return answerValue(name.IsEmpty() ? VARIANT_TRUE : VARIANT_FALSE, empty);
   }
   HRESULT GetAsText(BSTR* text) override { return answerText(name.view(), text); }
   HRESULT SetAsText(const wchar_t* text, IGPMessage**) override { return put(name, text); }
@@ -47,7 +47,9 @@ class FieldMap final : public Object<MemberValue, IGPFieldMap> {
  public:
   FieldMap() : Object(CLSID_GPFieldMap, L"GPFieldMap") {}
 
-  HRESULT IsEmpty(VARIANT_BOOL* empty) override { return give(field_ ? VARIANT_FALSE : VARIANT_TRUE, empty); }
+  HRESULT IsEmpty(VARIANT_BOOL* empty) override {
+    return answerValue(field_ ? VARIANT_FALSE : VARIANT_TRUE, empty);
+  }
   HRESULT GetAsText(BSTR* text) override { return answerText(textOfFieldMap(this).view(), text); }
   HRESULT SetAsText(const wchar_t* text, IGPMessage** message) override {
     if (message) *message = nullptr;
@@ -58,14 +60,16 @@ class FieldMap final : public Object<MemberValue, IGPFieldMap> {
 
   HRESULT get_OutputField(IField** field) override { return cloneOf(field_).copyTo(field); }
   HRESULT putref_OutputField(IField* field) override { return put(field_, cloneOf(field)); }
-  HRESULT get_MergeRule(qiroGPFieldMapMergeRule* rule) override { return give(rule_, rule); }
+  HRESULT get_MergeRule(qiroGPFieldMapMergeRule* rule) override { return answerValue(rule_, rule); }
   HRESULT put_MergeRule(qiroGPFieldMapMergeRule rule) override {
     return rule >= 0 && static_cast<std::size_t>(rule) < std::size(kRules) ? put(rule_, rule) : E_INVALIDARG;
   }
   HRESULT get_JoinDelimiter(BSTR* delimiter) override { return answerText(delimiter_.view(), delimiter); }
   HRESULT put_JoinDelimiter(const wchar_t* delimiter) override { return put(delimiter_, delimiter); }
 
-  HRESULT get_InputFieldCount(std::int32_t* count) override { return give(countOf(inputs_.get()), count); }
+  HRESULT get_InputFieldCount(std::int32_t* count) override {
+    return answerValue(countOf(inputs_.get()), count);
+  }
   HRESULT get_InputFieldName(std::int32_t index, BSTR* name) override {
     const auto* const found = input(index);
     return found ? answerText(found->name.view(), name) : E_INVALIDARG;
@@ -82,8 +86,8 @@ class FieldMap final : public Object<MemberValue, IGPFieldMap> {
   HRESULT get_TextRange(std::int32_t index, std::int32_t* start, std::int32_t* end) override {
     const auto* const found = input(index);
     if (!found) return E_INVALIDARG;
-    RETURN_IF_FAILED(give(found->start, start));
-    return give(found->end, end);
+    RETURN_IF_FAILED(answerValue(found->start, start));
+    return answerValue(found->end, end);
   }
   HRESULT put_TextRange(std::int32_t index, std::int32_t start, std::int32_t end) override {
     auto* const found = input(index);

@@ -34,7 +34,7 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
   GPFieldMapping() : Object(CLSID_GPFieldMapping, L"GPFieldMapping") {}
 
   HRESULT IsEmpty(VARIANT_BOOL* empty) override {
-    return give(count() == 0 ? VARIANT_TRUE : VARIANT_FALSE, empty);
+    return answerValue(count() == 0 ? VARIANT_TRUE : VARIANT_FALSE, empty);
   }
   HRESULT GetAsText(BSTR* text) override {
     std::vector<String> records;
@@ -77,7 +77,7 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
     }
     return query<IFields>(all).copyTo(fields);
   }
-  HRESULT get_FieldMapCount(std::int32_t* result) override { return give(count(), result); }
+  HRESULT get_FieldMapCount(std::int32_t* result) override { return answerValue(count(), result); }
   HRESULT GetFieldMap(std::int32_t index, IGPFieldMap** map) override {
     if (!map) return E_POINTER;
     const auto found = elementAt<IGPFieldMap>(maps_.get(), index);

@@ -16,7 +16,7 @@ class GPField final : public Object<MemberValue, IField, IGPField> {
   GPField() : Object(CLSID_GPField, L"Field") {}
 
   HRESULT IsEmpty(VARIANT_BOOL* empty) override {
-    return give(nameOfField(field_.get()).IsEmpty() ? VARIANT_TRUE : VARIANT_FALSE, empty);
+    return answerValue(nameOfField(field_.get()).IsEmpty() ? VARIANT_TRUE : VARIANT_FALSE, empty);
   }
   HRESULT GetAsText(BSTR* text) override { return answerText(nameOfField(field_.get()).view(), text); }
   HRESULT SetAsText(const wchar_t* text, IGPMessage** message) override {
@@ -115,7 +115,7 @@ class GPFields final : public Object<MemberValue, IGPFieldsValue> {
   GPFields() : Object(CLSID_GPFields, L"GPFields") {}
 
   HRESULT IsEmpty(VARIANT_BOOL* empty) override {
-    return give(count() == 0 ? VARIANT_TRUE : VARIANT_FALSE, empty);
+    return answerValue(count() == 0 ? VARIANT_TRUE : VARIANT_FALSE, empty);
   }
   HRESULT GetAsText(BSTR* text) override {
     std::vector<String> records;

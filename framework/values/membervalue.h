@@ -15,6 +15,7 @@
 #include <variant>
 #include <vector>
 
+#include "platform/com/answer.h"
 #include "platform/gp/gpvalue.h"
 
 namespace qiro {
@@ -102,10 +103,6 @@ class MemberValue : public GPValue {
     member = value;
     SetModified();
     return S_OK;
-  }
-  template <class T, class U>
-  static HRESULT give(const T& member, U* out) {
-    return out ? (*out = static_cast<U>(member), S_OK) : E_POINTER;
   }
 
  private:

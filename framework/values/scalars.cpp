@@ -151,7 +151,7 @@ class GPVariant final : public Object<MemberValue, IGPVariant> {
  public:
   GPVariant() : Object(CLSID_GPVariant, L"GPVariant") {}
   HRESULT IsEmpty(VARIANT_BOOL* empty) override {
-    return give(value_.isEmpty() ? VARIANT_TRUE : VARIANT_FALSE, empty);
+    return answerValue(value_.isEmpty() ? VARIANT_TRUE : VARIANT_FALSE, empty);
   }
   HRESULT GetAsText(BSTR* text) override {
     if (const auto inner = query<IGPValue>(value_.object())) return inner->GetAsText(text);

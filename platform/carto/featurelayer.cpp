@@ -1,6 +1,7 @@
 // A layer of features, and a standalone table.
 #include "platform/carto/datalayer.h"
 #include "platform/carto/renderer.h"
+#include "platform/com/answer.h"
 #include "platform/com/persistent.h"
 
 namespace qiro {
@@ -36,13 +37,15 @@ class FeatureLayer final : public Object<ILayer, IFeatureLayer, IGeoFeatureLayer
     *valid = query<IFeatureClass>(source_.table()) ? VARIANT_TRUE : VARIANT_FALSE;
     return S_OK;
   }
-  HRESULT get_Visible(VARIANT_BOOL* visible) override { return give(effects_.visible, visible); }
+  HRESULT get_Visible(VARIANT_BOOL* visible) override { return answerValue(effects_.visible, visible); }
   HRESULT put_Visible(VARIANT_BOOL visible) override { return effects_.visible = visible, S_OK; }
-  HRESULT get_Transparency(std::int16_t* percent) override { return give(effects_.transparency, percent); }
+  HRESULT get_Transparency(std::int16_t* percent) override {
+    return answerValue(effects_.transparency, percent);
+  }
   HRESULT put_Transparency(std::int16_t percent) override { return effects_.transparency = percent, S_OK; }
-  HRESULT get_Brightness(std::int16_t* percent) override { return give(effects_.brightness, percent); }
+  HRESULT get_Brightness(std::int16_t* percent) override { return answerValue(effects_.brightness, percent); }
   HRESULT put_Brightness(std::int16_t percent) override { return effects_.brightness = percent, S_OK; }
-  HRESULT get_Contrast(std::int16_t* percent) override { return give(effects_.contrast, percent); }
+  HRESULT get_Contrast(std::int16_t* percent) override { return answerValue(effects_.contrast, percent); }
   HRESULT put_Contrast(std::int16_t percent) override { return effects_.contrast = percent, S_OK; }
 
   HRESULT get_FeatureClass(IFeatureClass** out) override {
@@ -102,10 +105,6 @@ class FeatureLayer final : public Object<ILayer, IFeatureLayer, IGeoFeatureLayer
   }
 
  private:
-  template <class T>
-  static HRESULT give(T value, T* out) {
-    return out ? (*out = value, S_OK) : E_POINTER;
-  }
   void copyState(const FeatureLayer& other) {
     name_ = other.name_;
     description_ = other.description_;

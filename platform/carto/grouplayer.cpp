@@ -1,5 +1,6 @@
 // A layer that holds others: the very objects that were added.
 #include "platform/carto/layer.h"
+#include "platform/com/answer.h"
 #include "platform/com/persistent.h"
 
 namespace qiro {
@@ -18,10 +19,10 @@ class GroupLayer final
 
   HRESULT get_Name(BSTR* name) override { return answerText(name_.view(), name); }
   HRESULT put_Name(const wchar_t* name) override { return name_ = name, S_OK; }
-  HRESULT get_Valid(VARIANT_BOOL* valid) override { return give(VARIANT_TRUE, valid); }
-  HRESULT get_Visible(VARIANT_BOOL* visible) override { return give(visible_, visible); }
+  HRESULT get_Valid(VARIANT_BOOL* valid) override { return answerValue(VARIANT_TRUE, valid); }
+  HRESULT get_Visible(VARIANT_BOOL* visible) override { return answerValue(visible_, visible); }
   HRESULT put_Visible(VARIANT_BOOL visible) override { return visible_ = visible, S_OK; }
-  HRESULT get_Expanded(VARIANT_BOOL* expanded) override { return give(expanded_, expanded); }
+  HRESULT get_Expanded(VARIANT_BOOL* expanded) override { return answerValue(expanded_, expanded); }
   HRESULT put_Expanded(VARIANT_BOOL expanded) override { return expanded_ = expanded, S_OK; }
 
   HRESULT get_Count(std::int32_t* count) override {
@@ -73,9 +74,6 @@ class GroupLayer final
   }
 
  private:
-  static HRESULT give(VARIANT_BOOL value, VARIANT_BOOL* out) {
-    return out ? (*out = value, S_OK) : E_POINTER;
-  }
   // Whether a layer is the group, or has it somewhere among its layers.
   static bool holds(ILayer* layer, ILayer* group) {
     if (isSameObject(layer, group)) return true;

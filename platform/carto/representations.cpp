@@ -2,14 +2,14 @@
 // exceptions lie in its override field, as a stored set of properties.
 #include "platform/carto/representation.h"
 
+#include "platform/com/answer.h"
 #include "platform/com/array.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
 #include "platform/com/stream.h"
+#include "platform/com/valueobject.h"
 #include "platform/geodatabase/datasetname.h"
-#include "platform/geodatabase/failure.h"
 #include "platform/geodatabase/table.h"
-#include "platform/geodatabase/valueobject.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/text/objectstream.h"
 

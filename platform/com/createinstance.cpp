@@ -90,18 +90,6 @@ ClassRegistration::~ClassRegistration() {
   std::erase_if(all.categories, [this](const auto& entry) { return entry.second == classId_; });
 }
 
-HRESULT detail::codeOfCurrentException() noexcept {
-  try {
-    throw;
-  } catch (HRESULT code) {
-    return FAILED(code) ? code : E_FAIL;
-  } catch (const std::bad_alloc&) {
-    return E_OUTOFMEMORY;
-  } catch (...) {
-    return E_UNEXPECTED;
-  }
-}
-
 HRESULT KelCreateInstance(REFCLSID classId, IUnknown* outer, DWORD, REFIID id, void** out) {
   if (!out) return E_POINTER;
   *out = nullptr;

@@ -13,6 +13,7 @@
 #include <initializer_list>
 #include <vector>
 
+#include "platform/com/answer.h"
 #include "platform/com/comptr.h"
 #include "platform/com/object.h"
 
@@ -58,22 +59,13 @@ class ClassRegistration {
   CLSID classId_;
 };
 
-namespace detail {
-// Runs a factory's body; a thrown code or a failed allocation becomes the answer.
-HRESULT codeOfCurrentException() noexcept;
-}  // namespace detail
-
 template <class T>
 ClassRegistration registerClass(REFCLSID classId, const wchar_t* progId,
                                 std::initializer_list<CATID> categories = {}) {
   return ClassRegistration(
       classId, progId,
       [](REFIID id, void** out) -> HRESULT {
-        try {
-          return make<T>()->QueryInterface(id, out);
-        } catch (...) {
-          return detail::codeOfCurrentException();
-        }
+        return answer([&] { return make<T>()->QueryInterface(id, out); });
       },
       categories);
 }

@@ -20,12 +20,12 @@ class PersistentValue : public IClone, public IPersistStream {
   using Interfaces = InterfaceList<IClone, IPersistStream>;
 
   HRESULT Clone(IClone** clone) override {
-    return guarded([&] { return ComPtr<IClone>(make<Self>(self())).copyTo(clone); });
+    return answer([&] { return ComPtr<IClone>(make<Self>(self())).copyTo(clone); });
   }
   HRESULT Assign(IClone* source) override {
     auto* const other = dynamic_cast<Self*>(source);
     if (!other) return source ? E_INVALIDARG : E_POINTER;
-    return guarded([&] {
+    return answer([&] {
       if (other != &self()) self() = *other;
       return S_OK;
     });
@@ -52,7 +52,7 @@ class PersistentValue : public IClone, public IPersistStream {
     short version = 0;
     RETURN_IF_FAILED(KelStreamRead(stream, &version));
     if (version < 1 || version > kVersion) return E_FAIL;
-    return guarded([&] {
+    return answer([&] {
       // Read into a new object, so that a damaged stream leaves this one as it was.
       const ComPtr<Self> loaded = make<Self>();
       RETURN_IF_FAILED(loaded->loadState(stream, version));
@@ -73,14 +73,6 @@ class PersistentValue : public IClone, public IPersistStream {
   void setDirty() { dirty_ = true; }
 
  private:
-  template <class Body>
-  static HRESULT guarded(Body body) {
-    try {
-      return body();
-    } catch (...) {
-      return detail::codeOfCurrentException();
-    }
-  }
   Self& self() { return static_cast<Self&>(*this); }
 
   bool dirty_ = false;

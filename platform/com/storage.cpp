@@ -167,13 +167,11 @@ HRESULT StgOpenStorage(const wchar_t* path, IStorage*, DWORD mode, void*, DWORD,
   *storage = nullptr;
   if (!path || !*path) return E_INVALIDARG;
   if (!FileExists(path) || isFolder(path)) return STG_E_FILENOTFOUND;
-  try {
+  return answer([&] {
     const ComPtr<Storage> opened = make<Storage>(path, (mode & (STGM_WRITE | STGM_READWRITE)) != 0);
     RETURN_IF_FAILED(opened->load());
     return ComPtr<IStorage>(opened).copyTo(storage);
-  } catch (...) {
-    return detail::codeOfCurrentException();
-  }
+  });
 }
 
 }  // namespace qiro

@@ -148,7 +148,7 @@ class InterfaceDescription final : public Object<ITypeInfo> {
       fillException(hr, exception);
       return DISP_E_EXCEPTION;
     } catch (...) {
-      return detail::codeOfCurrentException();
+      return answerException();
     }
   }
 

@@ -1,7 +1,7 @@
 // Names of workspaces and of the datasets in them.
 #pragma once
 
-#include "platform/geodatabase/rowstore.h"
+#include "platform/geodatabase/store/rowstore.h"
 #include "platform/geodatabase/workspace.h"
 
 namespace qiro {

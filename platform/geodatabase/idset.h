@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "platform/com/stream.h"
+#include "platform/com/valueobject.h"
 #include "platform/geodatabase/selection.h"
-#include "platform/geodatabase/valueobject.h"
 #include "platform/xml/xmlserialize.h"
 
 namespace qiro {

@@ -95,7 +95,7 @@ PJ* wayBetween(const CoordinateSystem& from, const CoordinateSystem& to) {
 geod_geodesic ellipsoidOf(const CoordinateSystem& system) {
   const double a = system.semiMajorAxis(), b = system.semiMinorAxis();
   if (std::isnan(a) || std::isnan(b)) {
-    throw GeometryError(L"Distances on the ellipsoid need a coordinate system with a datum.");
+    throw Failure{E_FAIL, L"Distances on the ellipsoid need a coordinate system with a datum."};
   }
   geod_geodesic ellipsoid;
   geod_init(&ellipsoid, a, (a - b) / a);
@@ -253,8 +253,8 @@ void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSys
   if (shape.isEmpty() || from.sameAs(to)) return;
   PJ* const way = wayBetween(from, to);
   if (!way) {
-    throw GeometryError(L"There is no way from the coordinate system '" + fromUtf8(from.name()) + L"' to '" +
-                        fromUtf8(to.name()) + L"'.");
+    throw Failure{E_FAIL, L"There is no way from the coordinate system '" + fromUtf8(from.name()) +
+                              L"' to '" + fromUtf8(to.name()) + L"'."};
   }
   std::vector<WKSPoint> xy = shape.xy;
   constexpr std::size_t stride = sizeof(WKSPoint);
@@ -263,9 +263,9 @@ void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSys
                      nullptr, 0, 0);
   for (std::size_t i = 0; i < xy.size(); ++i) {
     if (std::isfinite(xy[i].X) && std::isfinite(xy[i].Y)) continue;
-    throw GeometryError(L"The place (" + std::to_wstring(shape.xy[i].X) + L", " +
-                        std::to_wstring(shape.xy[i].Y) + L") cannot be shown in '" + fromUtf8(to.name()) +
-                        L"'.");
+    throw Failure{E_FAIL, L"The place (" + std::to_wstring(shape.xy[i].X) + L", " +
+                              std::to_wstring(shape.xy[i].Y) + L") cannot be shown in '" +
+                              fromUtf8(to.name()) + L"'."};
   }
   shape.xy = std::move(xy);
 }

@@ -76,7 +76,7 @@ class CoordinateSystem {
   WKSEnvelope areaOfUse_;
 };
 
-// Throws a GeometryError for coordinates that the target cannot show; the shape is as it was then.
+// Throws a Failure for coordinates that the target cannot show; the shape is as it was then.
 void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to);
 
 // On the ellipsoid of a geographic system, whose coordinates the shapes have.

@@ -19,7 +19,7 @@ class DistanceService final : public Object<IDistanceService, IWithinDistance> {
                       std::int32_t* partOfA, std::int32_t* partOfB, double* distance) override {
     const Shape *const first = shapeOf(a), *const second = shapeOf(b);
     if (!first || !second || !distance) return E_INVALIDARG;
-    return guardGeometry([&]() -> HRESULT {
+    return answer([&]() -> HRESULT {
       WKSPoint onA, onB;
       const double between = distanceBetween(*first, *second, &onA, &onB);
       if (between < 0) return E_FAIL;
@@ -38,8 +38,7 @@ class DistanceService final : public Object<IDistanceService, IWithinDistance> {
     if (!first || !second || !distance || !system || first->isEmpty() || second->isEmpty())
       return E_INVALIDARG;
     if (first->type != qiroGeometryPoint || second->type != qiroGeometryPoint) return E_NOTIMPL;
-    return guardGeometry(
-        [&] { return *distance = geodesicDistance(first->xy[0], second->xy[0], *system), S_OK; });
+    return answer([&] { return *distance = geodesicDistance(first->xy[0], second->xy[0], *system), S_OK; });
   }
   HRESULT IsWithin(IGeometry* a, IGeometry* b, double distance, VARIANT_BOOL* within) override {
     if (!within) return E_POINTER;

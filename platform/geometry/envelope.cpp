@@ -1,3 +1,4 @@
+#include "platform/com/answer.h"
 #include "platform/com/persistent.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometryobject.h"
@@ -17,24 +18,24 @@ class Envelope final : public Object<IEnvelope, IGeometry, IRelationalOperator, 
     return rectangle_;
   }
 
-  HRESULT get_XMin(double* value) override { return read(box_.XMin, value); }
+  HRESULT get_XMin(double* value) override { return answerValue(box_.XMin, value); }
   HRESULT put_XMin(double value) override { return write(box_.XMin, value); }
-  HRESULT get_YMin(double* value) override { return read(box_.YMin, value); }
+  HRESULT get_YMin(double* value) override { return answerValue(box_.YMin, value); }
   HRESULT put_YMin(double value) override { return write(box_.YMin, value); }
-  HRESULT get_XMax(double* value) override { return read(box_.XMax, value); }
+  HRESULT get_XMax(double* value) override { return answerValue(box_.XMax, value); }
   HRESULT put_XMax(double value) override { return write(box_.XMax, value); }
-  HRESULT get_YMax(double* value) override { return read(box_.YMax, value); }
+  HRESULT get_YMax(double* value) override { return answerValue(box_.YMax, value); }
   HRESULT put_YMax(double value) override { return write(box_.YMax, value); }
-  HRESULT get_ZMin(double* value) override { return read(z_[0], value); }
+  HRESULT get_ZMin(double* value) override { return answerValue(z_[0], value); }
   HRESULT put_ZMin(double value) override { return write(z_[0], value); }
-  HRESULT get_ZMax(double* value) override { return read(z_[1], value); }
+  HRESULT get_ZMax(double* value) override { return answerValue(z_[1], value); }
   HRESULT put_ZMax(double value) override { return write(z_[1], value); }
-  HRESULT get_MMin(double* value) override { return read(m_[0], value); }
+  HRESULT get_MMin(double* value) override { return answerValue(m_[0], value); }
   HRESULT put_MMin(double value) override { return write(m_[0], value); }
-  HRESULT get_MMax(double* value) override { return read(m_[1], value); }
+  HRESULT get_MMax(double* value) override { return answerValue(m_[1], value); }
   HRESULT put_MMax(double value) override { return write(m_[1], value); }
-  HRESULT get_Width(double* width) override { return read(box_.Width(), width); }
-  HRESULT get_Height(double* height) override { return read(box_.Height(), height); }
+  HRESULT get_Width(double* width) override { return answerValue(box_.Width(), width); }
+  HRESULT get_Height(double* height) override { return answerValue(box_.Height(), height); }
   HRESULT PutCoords(double xMin, double yMin, double xMax, double yMax) override {
     return PutWKSCoords(
         {std::min(xMin, xMax), std::min(yMin, yMax), std::max(xMin, xMax), std::max(yMin, yMax)});
@@ -80,7 +81,7 @@ class Envelope final : public Object<IEnvelope, IGeometry, IRelationalOperator, 
   HRESULT putref_SpatialReference(ISpatialReference* reference) override {
     return reference_ = reference, S_OK;
   }
-  HRESULT IsEmpty(VARIANT_BOOL* empty) override { return flag(box_.IsEmpty(), empty); }
+  HRESULT IsEmpty(VARIANT_BOOL* empty) override { return answerBool(box_.IsEmpty(), empty); }
   HRESULT SetEmpty() override { return PutWKSCoords({}); }
   HRESULT get_Envelope(IEnvelope** envelope) override { return cloneOf<IEnvelope>(this).copyTo(envelope); }
   HRESULT QueryEnvelope(IEnvelope* envelope) override {
@@ -88,7 +89,7 @@ class Envelope final : public Object<IEnvelope, IGeometry, IRelationalOperator, 
   }
   // The box around the projected outline; sides bend, so they are cut into pieces first.
   HRESULT Project(ISpatialReference* reference) override {
-    return guardGeometry([&] {
+    return answer([&] {
       const auto from = coordinateSystemOf(reference_.get()), to = coordinateSystemOf(reference);
       if (from && to && !box_.IsEmpty() && !from->sameAs(*to)) {
         Shape outline = densified(Shape::envelope(box_), std::max(box_.MaxDimension() / 20, 1e-12));
@@ -122,14 +123,14 @@ class Envelope final : public Object<IEnvelope, IGeometry, IRelationalOperator, 
     return asPolygon()->Within(other, answer);
   }
 
-  HRESULT get_ZAware(VARIANT_BOOL* aware) override { return flag(hasZ_, aware); }
+  HRESULT get_ZAware(VARIANT_BOOL* aware) override { return answerBool(hasZ_, aware); }
   HRESULT put_ZAware(VARIANT_BOOL aware) override { return hasZ_ = aware != VARIANT_FALSE, S_OK; }
-  HRESULT get_ZSimple(VARIANT_BOOL* complete) override { return flag(!std::isnan(z_[0]), complete); }
+  HRESULT get_ZSimple(VARIANT_BOOL* complete) override { return answerBool(!std::isnan(z_[0]), complete); }
   HRESULT DropZs() override { return hasZ_ = false, z_[0] = z_[1] = kNoValue, S_OK; }
   HRESULT SetConstantZ(double z) override { return hasZ_ = true, z_[0] = z_[1] = z, S_OK; }
-  HRESULT get_MAware(VARIANT_BOOL* aware) override { return flag(hasM_, aware); }
+  HRESULT get_MAware(VARIANT_BOOL* aware) override { return answerBool(hasM_, aware); }
   HRESULT put_MAware(VARIANT_BOOL aware) override { return hasM_ = aware != VARIANT_FALSE, S_OK; }
-  HRESULT get_MSimple(VARIANT_BOOL* complete) override { return flag(!std::isnan(m_[0]), complete); }
+  HRESULT get_MSimple(VARIANT_BOOL* complete) override { return answerBool(!std::isnan(m_[0]), complete); }
   HRESULT DropMs() override { return hasM_ = false, m_[0] = m_[1] = kNoValue, S_OK; }
   HRESULT SetConstantM(double m) override { return hasM_ = true, m_[0] = m_[1] = m, S_OK; }
 
@@ -194,10 +195,6 @@ class Envelope final : public Object<IEnvelope, IGeometry, IRelationalOperator, 
              {L"ZMax", &z_[1]},
              {L"MMin", &m_[0]},
              {L"MMax", &m_[1]}}};
-  }
-  static HRESULT read(double value, double* out) { return out ? (*out = value, S_OK) : E_POINTER; }
-  static HRESULT flag(bool value, VARIANT_BOOL* out) {
-    return out ? (*out = value ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
   }
   HRESULT write(double& field, double value) {
     field = value;

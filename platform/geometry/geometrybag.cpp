@@ -76,7 +76,7 @@ class GeometryBag final : public Object<IGeometryBag, IGeometry, IGeometryCollec
   }
   // All members or none.
   HRESULT Project(ISpatialReference* reference) override {
-    return guardGeometry([&] {
+    return answer([&] {
       Members projected = members_;
       for (const auto& member : projected.list) RETURN_IF_FAILED(member->Project(reference));
       members_ = std::move(projected);

@@ -307,7 +307,7 @@ class Curve : public Base {
   using Base::QueryPoint;
 
   HRESULT Generalize(double maximumOffset) override {
-    return guardGeometry([&] { return this->shape_ = generalized(this->shape_, maximumOffset), S_OK; });
+    return answer([&] { return this->shape_ = generalized(this->shape_, maximumOffset), S_OK; });
   }
 
  private:
@@ -347,7 +347,7 @@ class Area : public Curve<Base> {
     if (!point) return E_POINTER;
     *point = nullptr;
     if (this->shape_.isEmpty()) return E_FAIL;
-    return guardGeometry([&] {
+    return answer([&] {
       const WKSPoint at = labelPointOf(this->shape_);
       return makePoint(at.X, at.Y, this->reference_.get()).copyTo(point);
     });
@@ -376,7 +376,7 @@ class Polygon final : public Area<PolygonBase> {
                             double limit) override {
     const GeometryObject* const other = geometryObjectOf(source);
     if (!other) return E_INVALIDARG;
-    return guardGeometry([&] {
+    return answer([&] {
       shape_ = bufferedSharp(other->shape(), -distance, limit);
       reference_ = other->reference();
       return S_OK;

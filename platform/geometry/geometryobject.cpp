@@ -12,16 +12,10 @@
 namespace qiro {
 namespace {
 
-HRESULT answer(bool value, VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
-  *out = value ? VARIANT_TRUE : VARIANT_FALSE;
-  return S_OK;
-}
-
 // The other geometry's shape in this one's system.
 Shape shapeIn(IGeometry* other, ISpatialReference* reference) {
   const Shape* const shape = shapeOf(other);
-  if (!shape) throw GeometryError(L"The other geometry has no shape.");
+  if (!shape) throw Failure{E_FAIL, L"The other geometry has no shape."};
   Shape result = *shape;
   ComPtr<ISpatialReference> theirs;
   other->get_SpatialReference(theirs.out());
@@ -57,16 +51,6 @@ constexpr short kStreamVersion = 1;
 
 }  // namespace
 
-HRESULT geometryFailure() noexcept {
-  try {
-    throw;
-  } catch (const GeometryError& error) {
-    return reportError(E_FAIL, error.text());
-  } catch (...) {
-    return detail::codeOfCurrentException();
-  }
-}
-
 HRESULT GeometryObject::get_GeometryType(qiroGeometryType* type) {
   return type ? (*type = shape_.type, S_OK) : E_POINTER;
 }
@@ -79,7 +63,7 @@ HRESULT GeometryObject::get_SpatialReference(ISpatialReference** reference) {
 HRESULT GeometryObject::putref_SpatialReference(ISpatialReference* reference) {
   return reference_ = reference, S_OK;
 }
-HRESULT GeometryObject::IsEmpty(VARIANT_BOOL* empty) { return answer(shape_.isEmpty(), empty); }
+HRESULT GeometryObject::IsEmpty(VARIANT_BOOL* empty) { return answerBool(shape_.isEmpty(), empty); }
 HRESULT GeometryObject::SetEmpty() { return shape_.clear(), S_OK; }
 
 HRESULT GeometryObject::get_Envelope(IEnvelope** envelope) {
@@ -103,7 +87,7 @@ HRESULT GeometryObject::QueryEnvelope(IEnvelope* envelope) {
 }
 
 HRESULT GeometryObject::Project(ISpatialReference* reference) {
-  return guardGeometry([&] {
+  return answer([&] {
     const auto from = coordinateSystemOf(reference_.get()), to = coordinateSystemOf(reference);
     if (from && to) transformed(shape_, *from, *to);
     reference_ = reference;
@@ -122,11 +106,11 @@ HRESULT GeometryObject::Assign(IClone* source) {
 }
 HRESULT GeometryObject::IsEqual(IClone* other, VARIANT_BOOL* equal) {
   const GeometryObject* const same = geometryObjectOf(other);
-  return answer(same && shape_ == same->shape_ && isSameSystem(reference_.get(), same->reference_.get()),
-                equal);
+  return answerBool(same && shape_ == same->shape_ && isSameSystem(reference_.get(), same->reference_.get()),
+                    equal);
 }
 HRESULT GeometryObject::IsIdentical(IClone* other, VARIANT_BOOL* identical) {
-  return answer(other == this, identical);
+  return answerBool(other == this, identical);
 }
 
 HRESULT GeometryObject::GetClassID(CLSID* classId) {
@@ -173,7 +157,7 @@ HRESULT GeometryObject::Save(IStream* stream, BOOL) {
 }
 
 HRESULT GeometryObject::Load(IStream* stream) {
-  return guardGeometry([&]() -> HRESULT {
+  return answer([&]() -> HRESULT {
     short version = 0;
     std::uint8_t aware = 0;
     std::uint32_t count = 0, parts = 0;
@@ -255,8 +239,8 @@ HRESULT GeometryObject::Deserialize(IXMLSerializeData* data) {
 namespace {
 HRESULT relate(GeometryObject& self, IGeometry* other, Relation relation, VARIANT_BOOL* result) {
   if (!other || !result) return E_POINTER;
-  return guardGeometry([&] {
-    return answer(related(self.shape(), shapeIn(other, self.reference().get()), relation), result);
+  return answer([&] {
+    return answerBool(related(self.shape(), shapeIn(other, self.reference().get()), relation), result);
   });
 }
 }  // namespace
@@ -292,42 +276,43 @@ HRESULT GeometryObject::ContainsEx(IGeometry* o, qiroSpatialRelationExEnum kind,
   return relate(*this, o, strict ? Relation::contains : Relation::covers, a);
 }
 
-HRESULT GeometryObject::get_IsSimple(VARIANT_BOOL* simple) { return answer(isValidShape(shape_), simple); }
+HRESULT GeometryObject::get_IsSimple(VARIANT_BOOL* simple) {
+  return answerBool(isValidShape(shape_), simple);
+}
 
 HRESULT GeometryObject::Simplify() {
-  return guardGeometry([&] { return shape_ = simplified(shape_), S_OK; });
+  return answer([&] { return shape_ = simplified(shape_), S_OK; });
 }
 HRESULT GeometryObject::get_Boundary(IGeometry** boundary) {
-  return guardGeometry([&] { return hand(boundaryOf(shape_), reference_, boundary); });
+  return answer([&] { return hand(boundaryOf(shape_), reference_, boundary); });
 }
 HRESULT GeometryObject::Buffer(double distance, IGeometry** result) {
-  return guardGeometry([&] { return hand(buffered(shape_, distance), reference_, result); });
+  return answer([&] { return hand(buffered(shape_, distance), reference_, result); });
 }
 HRESULT GeometryObject::ConvexHull(IGeometry** result) {
-  return guardGeometry([&] { return hand(convexHull(shape_), reference_, result); });
+  return answer([&] { return hand(convexHull(shape_), reference_, result); });
 }
 HRESULT GeometryObject::Union(IGeometry* other, IGeometry** result) {
-  return guardGeometry(
-      [&] { return hand(unionOf(shape_, shapeIn(other, reference_.get())), reference_, result); });
+  return answer([&] { return hand(unionOf(shape_, shapeIn(other, reference_.get())), reference_, result); });
 }
 HRESULT GeometryObject::Intersect(IGeometry* other, std::int32_t dimension, IGeometry** result) {
   const int wanted = dimension == 1 ? 0 : dimension == 2 ? 1 : dimension == 4 ? 2 : -1;
-  return guardGeometry([&] {
+  return answer([&] {
     return hand(intersectionOf(shape_, shapeIn(other, reference_.get()), wanted), reference_, result);
   });
 }
 HRESULT GeometryObject::Difference(IGeometry* other, IGeometry** result) {
-  return guardGeometry(
+  return answer(
       [&] { return hand(differenceOf(shape_, shapeIn(other, reference_.get())), reference_, result); });
 }
 HRESULT GeometryObject::SymmetricDifference(IGeometry* other, IGeometry** result) {
-  return guardGeometry([&] {
+  return answer([&] {
     return hand(symmetricDifferenceOf(shape_, shapeIn(other, reference_.get())), reference_, result);
   });
 }
 HRESULT GeometryObject::Clip(IEnvelope* envelope) {
   if (!envelope) return E_POINTER;
-  return guardGeometry([&] {
+  return answer([&] {
     Shape clipped = intersectionOf(shape_, Shape::envelope(envelopeOf(envelope)), shape_.dimension());
     clipped.type = shape_.type;  // a point that is kept comes back as a multipoint of one
     shape_ = std::move(clipped);
@@ -337,14 +322,14 @@ HRESULT GeometryObject::Clip(IEnvelope* envelope) {
 
 HRESULT GeometryObject::ReturnDistance(IGeometry* other, double* distance) {
   if (!other || !distance) return E_POINTER;
-  return guardGeometry([&] {
+  return answer([&] {
     *distance = distanceBetween(shape_, shapeIn(other, reference_.get()));
     return *distance < 0 ? E_FAIL : S_OK;
   });
 }
 HRESULT GeometryObject::ReturnNearestPoint(IPoint* point, IPoint** nearest) {
   if (!point || !nearest) return E_POINTER;
-  return guardGeometry([&]() -> HRESULT {
+  return answer([&]() -> HRESULT {
     WKSPoint at;
     if (distanceBetween(shape_, shapeIn(query<IGeometry>(point).get(), reference_.get()), &at) < 0)
       return E_FAIL;
@@ -364,39 +349,39 @@ HRESULT GeometryObject::HitTest(IPoint* from, double radius, std::int32_t, IPoin
     if (distance) *distance = hit.distance;
     if (part) *part = hit.part;
     if (segment) *segment = hit.segment;
-    if (rightSide) answer(hit.rightSide, rightSide);
+    if (rightSide) answerBool(hit.rightSide, rightSide);
   }
-  return answer(any, found);
+  return answerBool(any, found);
 }
 HRESULT GeometryObject::Move(double dx, double dy) {
   for (WKSPoint& at : shape_.xy) at.X += dx, at.Y += dy;
   return S_OK;
 }
 HRESULT GeometryObject::Densify(double maximumLength, double) {
-  return guardGeometry([&] { return shape_ = densified(shape_, maximumLength), S_OK; });
+  return answer([&] { return shape_ = densified(shape_, maximumLength), S_OK; });
 }
 
-HRESULT GeometryObject::get_ZAware(VARIANT_BOOL* aware) { return answer(shape_.hasZ, aware); }
+HRESULT GeometryObject::get_ZAware(VARIANT_BOOL* aware) { return answerBool(shape_.hasZ, aware); }
 HRESULT GeometryObject::put_ZAware(VARIANT_BOOL aware) {
   return shape_.setAware(aware != VARIANT_FALSE, shape_.hasM, shape_.hasIds), S_OK;
 }
-HRESULT GeometryObject::get_ZSimple(VARIANT_BOOL* simple) { return answer(complete(shape_.z), simple); }
+HRESULT GeometryObject::get_ZSimple(VARIANT_BOOL* simple) { return answerBool(complete(shape_.z), simple); }
 HRESULT GeometryObject::SetConstantZ(double z) {
   put_ZAware(VARIANT_TRUE);
   std::fill(shape_.z.begin(), shape_.z.end(), z);
   return S_OK;
 }
-HRESULT GeometryObject::get_MAware(VARIANT_BOOL* aware) { return answer(shape_.hasM, aware); }
+HRESULT GeometryObject::get_MAware(VARIANT_BOOL* aware) { return answerBool(shape_.hasM, aware); }
 HRESULT GeometryObject::put_MAware(VARIANT_BOOL aware) {
   return shape_.setAware(shape_.hasZ, aware != VARIANT_FALSE, shape_.hasIds), S_OK;
 }
-HRESULT GeometryObject::get_MSimple(VARIANT_BOOL* simple) { return answer(complete(shape_.m), simple); }
+HRESULT GeometryObject::get_MSimple(VARIANT_BOOL* simple) { return answerBool(complete(shape_.m), simple); }
 HRESULT GeometryObject::SetConstantM(double m) {
   put_MAware(VARIANT_TRUE);
   std::fill(shape_.m.begin(), shape_.m.end(), m);
   return S_OK;
 }
-HRESULT GeometryObject::get_PointIDAware(VARIANT_BOOL* aware) { return answer(shape_.hasIds, aware); }
+HRESULT GeometryObject::get_PointIDAware(VARIANT_BOOL* aware) { return answerBool(shape_.hasIds, aware); }
 HRESULT GeometryObject::put_PointIDAware(VARIANT_BOOL aware) {
   return shape_.setAware(shape_.hasZ, shape_.hasM, aware != VARIANT_FALSE), S_OK;
 }
@@ -411,7 +396,7 @@ HRESULT GeometryObject::get_TrueCentroid(IPoint** centroid) {
   if (!centroid) return E_POINTER;
   *centroid = nullptr;
   if (shape_.isEmpty()) return E_FAIL;
-  return guardGeometry([&] {
+  return answer([&] {
     const WKSPoint at = centroidOf(shape_);
     return makePoint(at.X, at.Y, reference_.get()).copyTo(centroid);
   });
@@ -419,7 +404,7 @@ HRESULT GeometryObject::get_TrueCentroid(IPoint** centroid) {
 
 HRESULT exportSize(const Shape& shape, std::int32_t flags, std::int32_t* size) {
   if (!size) return E_POINTER;
-  return guardGeometry([&] {
+  return answer([&] {
     const std::size_t length = toShapeBuffer(shape, flags).size();
     *size = static_cast<std::int32_t>(length);
     return length <= INT32_MAX ? S_OK : E_OUTOFMEMORY;
@@ -427,7 +412,7 @@ HRESULT exportSize(const Shape& shape, std::int32_t flags, std::int32_t* size) {
 }
 HRESULT exportToBuffer(const Shape& shape, std::int32_t flags, std::int32_t size, std::uint8_t* buffer) {
   if (!buffer) return E_POINTER;
-  return guardGeometry([&] {
+  return answer([&] {
     const std::string bytes = toShapeBuffer(shape, flags);
     if (size < 0 || bytes.size() > static_cast<std::size_t>(size)) return E_INVALIDARG;
     std::copy(bytes.begin(), bytes.end(), buffer);
@@ -442,7 +427,7 @@ HRESULT GeometryObject::ExportToBuffer(std::int32_t flags, std::int32_t size, st
 }
 HRESULT GeometryObject::ImportFromBuffer(std::int32_t size, const std::uint8_t* buffer) {
   if (!buffer || size < 0) return E_INVALIDARG;
-  return guardGeometry([&] {
+  return answer([&] {
     Shape read;
     const std::string_view bytes(reinterpret_cast<const char*>(buffer), static_cast<std::size_t>(size));
     if (!readShapeBuffer(bytes, read) || read.type != shape_.type) return E_INVALIDARG;
@@ -455,7 +440,7 @@ HRESULT GeometryObject::ProjectWith(ISpatialReference* reference, std::int32_t,
                                     IGeoTransformation* transformation, VARIANT_BOOL, double maximumLength,
                                     double) {
   if (transformation) return E_NOTIMPL;
-  return guardGeometry([&] {
+  return answer([&] {
     if (!(maximumLength > 0)) return Project(reference);
     const Shape before = shape_;
     shape_ = densified(shape_, maximumLength);

@@ -2,6 +2,7 @@
 // Each kind (point, polyline, …) derives from it and adds its own interfaces.
 #pragma once
 
+#include "platform/com/answer.h"
 #include "platform/com/persistent.h"
 #include "platform/com/stream.h"
 #include "platform/geometry/geometry.h"
@@ -131,19 +132,6 @@ class GeometryObject : public IGeometry,
 // Writes a shape's record where a caller keeps room for it.
 HRESULT exportSize(const Shape& shape, std::int32_t flags, std::int32_t* size);
 HRESULT exportToBuffer(const Shape& shape, std::int32_t flags, std::int32_t size, std::uint8_t* buffer);
-
-// The code, and the words, of the exception being handled.
-HRESULT geometryFailure() noexcept;
-
-// Runs the body of an interface method; what it throws becomes the answer.
-template <class Body>
-HRESULT guardGeometry(Body body) {
-  try {
-    return body();
-  } catch (...) {
-    return geometryFailure();
-  }
-}
 
 // The base behind a geometry object; null for an envelope, a bag, or none.
 GeometryObject* geometryObjectOf(IUnknown* geometry);

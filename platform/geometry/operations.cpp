@@ -29,7 +29,7 @@ GEOSContextHandle_t engine() {
 
 [[noreturn]] void fail() {
   const std::string reason = lastMessage.empty() ? "no reason given" : lastMessage;
-  throw GeometryError(L"The geometry operation failed: " + fromUtf8(reason));
+  throw Failure{E_FAIL, L"The geometry operation failed: " + fromUtf8(reason)};
 }
 
 struct Destroy {
@@ -90,10 +90,10 @@ std::wstring placeText(WKSPoint at) {
 
 Geometry ringOf(const Shape& shape, std::size_t part) {
   const std::size_t from = shape.parts[part].start, to = shape.partEnd(part);
-  if (from == to) throw GeometryError(L"A ring of the polygon has no points.");
+  if (from == to) throw Failure{E_FAIL, L"A ring of the polygon has no points."};
   if (to - from - (shape.xy[from] == shape.xy[to - 1]) < 3) {
-    throw GeometryError(L"The polygon's ring at " + placeText(shape.xy[from]) +
-                        L" has fewer than three corners.");
+    throw Failure{E_FAIL,
+                  L"The polygon's ring at " + placeText(shape.xy[from]) + L" has fewer than three corners."};
   }
   return made(GEOSGeom_createLinearRing_r(engine(), sequence(shape, from, to, true)));
 }
@@ -129,7 +129,7 @@ Geometry toGeos(const Shape& shape) {
       }
       return collected(GEOS_MULTIPOLYGON, members);
     default:
-      throw GeometryError(L"This kind of geometry takes no part in geometry operations.");
+      throw Failure{E_FAIL, L"This kind of geometry takes no part in geometry operations."};
   }
 }
 
@@ -152,8 +152,8 @@ Geometry toValidGeos(const Shape& shape) {
   const std::wstring why = fromUtf8(reason ? reason : "");
   GEOSFree_r(engine(), reason);
   if (answer(valid)) return geometry;
-  throw GeometryError(L"The polygon is not valid: " + why + L" at " +
-                      (where ? placeText(xyOf(where)) : std::wstring(L"an unknown place")) + L".");
+  throw Failure{E_FAIL, L"The polygon is not valid: " + why + L" at " +
+                            (where ? placeText(xyOf(where)) : std::wstring(L"an unknown place")) + L"."};
 }
 
 void appendRun(const GEOSGeometry* geometry, Shape& shape) {
@@ -373,8 +373,8 @@ bool isValidShape(const Shape& shape, std::wstring* reason) {
       *reason = fromUtf8(text ? text : "");
       GEOSFree_r(engine(), text);
     }
-  } catch (const GeometryError& error) {
-    if (reason) *reason = error.text();
+  } catch (const Failure& error) {
+    if (reason) *reason = error.words;
   }
   return false;
 }

@@ -1,7 +1,7 @@
 // Relations, measures and set operations on shapes. They look at x and y; results take z by
 // interpolation where the inputs have it.
 //
-// A set operation on a polygon that is not valid throws a GeometryError whose text names the place;
+// A set operation on a polygon that is not valid throws a Failure whose text names the place;
 // simplified() repairs it. Relations, measures and buffers take polygons as they are.
 #pragma once
 
@@ -9,18 +9,10 @@
 #include <memory>
 #include <string>
 
+#include "platform/com/answer.h"
 #include "platform/geometry/shape.h"
 
 namespace qiro {
-
-class GeometryError {
- public:
-  explicit GeometryError(std::wstring text) : text_(std::move(text)) {}
-  const std::wstring& text() const { return text_; }
-
- private:
-  std::wstring text_;
-};
 
 enum class Relation {
   intersects,

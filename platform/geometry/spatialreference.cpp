@@ -1,4 +1,5 @@
 #include "platform/geometry/spatialreference.h"
+#include "platform/com/answer.h"
 
 #include <numbers>
 
@@ -11,6 +12,12 @@
 
 namespace qiro {
 namespace {
+
+// What a coordinate system does not say is not a number, and an error.
+HRESULT answerNumber(double value, double* out) {
+  RETURN_IF_FAILED(answerValue(value, out));
+  return std::isnan(value) ? E_FAIL : S_OK;
+}
 
 using System = std::shared_ptr<const CoordinateSystem>;
 
@@ -47,19 +54,18 @@ class Datum final : public Object<IDatum, ISpheroid> {
   explicit Datum(System system) : system_(std::move(system)) {}
   HRESULT get_Name(BSTR* name) override { return answerText(fromUtf8(system_->datumName()), name); }
   HRESULT get_Spheroid(ISpheroid** spheroid) override { return ComPtr<ISpheroid>(this).copyTo(spheroid); }
-  HRESULT get_SemiMajorAxis(double* metres) override { return number(system_->semiMajorAxis(), metres); }
-  HRESULT get_SemiMinorAxis(double* metres) override { return number(system_->semiMinorAxis(), metres); }
+  HRESULT get_SemiMajorAxis(double* metres) override {
+    return answerNumber(system_->semiMajorAxis(), metres);
+  }
+  HRESULT get_SemiMinorAxis(double* metres) override {
+    return answerNumber(system_->semiMinorAxis(), metres);
+  }
   HRESULT get_Flattening(double* flattening) override {
-    return number((system_->semiMajorAxis() - system_->semiMinorAxis()) / system_->semiMajorAxis(),
-                  flattening);
+    return answerNumber((system_->semiMajorAxis() - system_->semiMinorAxis()) / system_->semiMajorAxis(),
+                        flattening);
   }
 
  private:
-  static HRESULT number(double value, double* out) {
-    if (!out) return E_POINTER;
-    *out = value;
-    return std::isnan(value) ? E_FAIL : S_OK;
-  }
   System system_;
 };
 
@@ -103,7 +109,7 @@ class SpatialReference final
     *code = system_ ? system_->code() : 0;
     return S_OK;
   }
-  HRESULT get_IsUnknown(VARIANT_BOOL* unknown) override { return flag(!system_, unknown); }
+  HRESULT get_IsUnknown(VARIANT_BOOL* unknown) override { return answerBool(!system_, unknown); }
 
   HRESULT GetDomain(double* xMin, double* xMax, double* yMin, double* yMax) override {
     RETURN_IF_FAILED(range(x_, xMin, xMax));
@@ -120,9 +126,9 @@ class SpatialReference final
   HRESULT SetZDomain(double low, double high) override { return setRange(z_, low, high, 0.0001); }
   HRESULT GetMDomain(double* low, double* high) override { return range(m_, low, high); }
   HRESULT SetMDomain(double low, double high) override { return setRange(m_, low, high, 0.0001); }
-  HRESULT HasXYPrecision(VARIANT_BOOL* has) override { return flag(!std::isnan(x_.low), has); }
-  HRESULT HasZPrecision(VARIANT_BOOL* has) override { return flag(!std::isnan(z_.low), has); }
-  HRESULT HasMPrecision(VARIANT_BOOL* has) override { return flag(!std::isnan(m_.low), has); }
+  HRESULT HasXYPrecision(VARIANT_BOOL* has) override { return answerBool(!std::isnan(x_.low), has); }
+  HRESULT HasZPrecision(VARIANT_BOOL* has) override { return answerBool(!std::isnan(z_.low), has); }
+  HRESULT HasMPrecision(VARIANT_BOOL* has) override { return answerBool(!std::isnan(m_.low), has); }
   HRESULT GetFalseOriginAndUnits(double* falseX, double* falseY, double* xyUnits) override {
     if (!falseX || !falseY || !xyUnits) return E_POINTER;
     *falseX = x_.low, *falseY = y_.low, *xyUnits = 1 / x_.resolution;
@@ -132,11 +138,13 @@ class SpatialReference final
     return answerText(system_ ? fromUtf8(system_->wkt1()) : std::wstring(), text);
   }
 
-  HRESULT get_XYResolution(VARIANT_BOOL, double* value) override { return number(x_.resolution, value); }
+  HRESULT get_XYResolution(VARIANT_BOOL, double* value) override {
+    return answerNumber(x_.resolution, value);
+  }
   HRESULT put_XYResolution(VARIANT_BOOL, double value) override { return setStep(x_.resolution, value); }
-  HRESULT get_ZResolution(VARIANT_BOOL, double* value) override { return number(z_.resolution, value); }
+  HRESULT get_ZResolution(VARIANT_BOOL, double* value) override { return answerNumber(z_.resolution, value); }
   HRESULT put_ZResolution(VARIANT_BOOL, double value) override { return setStep(z_.resolution, value); }
-  HRESULT get_MResolution(double* value) override { return number(m_.resolution, value); }
+  HRESULT get_MResolution(double* value) override { return answerNumber(m_.resolution, value); }
   HRESULT put_MResolution(double value) override { return setStep(m_.resolution, value); }
   HRESULT ConstructFromHorizon() override {
     // Room for the whole earth and a good deal around it, in steps of a tenth of a millimetre.
@@ -151,28 +159,28 @@ class SpatialReference final
   HRESULT SetDefaultZResolution() override { return z_.resolution = 0.0001, S_OK; }
   HRESULT SetDefaultMResolution() override { return m_.resolution = 0.0001, S_OK; }
 
-  HRESULT get_XYTolerance(double* value) override { return number(x_.tolerance, value); }
+  HRESULT get_XYTolerance(double* value) override { return answerNumber(x_.tolerance, value); }
   HRESULT put_XYTolerance(double value) override { return setStep(x_.tolerance, value); }
-  HRESULT get_ZTolerance(double* value) override { return number(z_.tolerance, value); }
+  HRESULT get_ZTolerance(double* value) override { return answerNumber(z_.tolerance, value); }
   HRESULT put_ZTolerance(double value) override { return setStep(z_.tolerance, value); }
-  HRESULT get_MTolerance(double* value) override { return number(m_.tolerance, value); }
+  HRESULT get_MTolerance(double* value) override { return answerNumber(m_.tolerance, value); }
   HRESULT put_MTolerance(double value) override { return setStep(m_.tolerance, value); }
   HRESULT SetDefaultXYTolerance() override { return x_.tolerance = metre() * 0.001, S_OK; }
   HRESULT SetDefaultZTolerance() override { return z_.tolerance = 0.001, S_OK; }
   HRESULT SetDefaultMTolerance() override { return m_.tolerance = 0.001, S_OK; }
 
-  HRESULT get_IsHighPrecision(VARIANT_BOOL* high) override { return flag(highPrecision_, high); }
+  HRESULT get_IsHighPrecision(VARIANT_BOOL* high) override { return answerBool(highPrecision_, high); }
   HRESULT put_IsHighPrecision(VARIANT_BOOL high) override {
     return highPrecision_ = high != VARIANT_FALSE, S_OK;
   }
 
   HRESULT SameDatum(ISpatialReference* reference, VARIANT_BOOL* same) override {
     const System theirs = coordinateSystemOf(reference);
-    if (!system_ || !theirs) return flag(false, same);
-    if (system_->datumName() == theirs->datumName()) return flag(true, same);
+    if (!system_ || !theirs) return answerBool(false, same);
+    if (system_->datumName() == theirs->datumName()) return answerBool(true, same);
     // One datum has several names: the systems on it tell.
     const System mine = system_->geographic(), other = theirs->geographic();
-    return flag(mine && other && mine->sameAs(*other), same);
+    return answerBool(mine && other && mine->sameAs(*other), same);
   }
 
   // Geographic.
@@ -305,17 +313,9 @@ class SpatialReference final
   }
   HRESULT parameter(std::int32_t code, double* value) const {
     for (const CoordinateSystem::Parameter& each : system_->parameters()) {
-      if (each.code == code) return number(each.value, value);
+      if (each.code == code) return answerNumber(each.value, value);
     }
-    return number(kNoValue, value);
-  }
-  static HRESULT flag(bool value, VARIANT_BOOL* out) {
-    return out ? (*out = value ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
-  }
-  static HRESULT number(double value, double* out) {
-    if (!out) return E_POINTER;
-    *out = value;
-    return std::isnan(value) ? E_FAIL : S_OK;
+    return answerNumber(kNoValue, value);
   }
   static HRESULT range(const Axis& axis, double* low, double* high) {
     if (!low || !high) return E_POINTER;

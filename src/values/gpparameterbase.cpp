@@ -1,5 +1,6 @@
 #include "qiro/values/gpparameterbase.h"
 
+#include "platform/com/answer.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "qiro/support/enumbstr.h"
@@ -7,13 +8,6 @@
 
 namespace qiro {
 namespace {
-
-template <class T>
-HRESULT give(const T& field, T* out) {
-  if (!out) return E_POINTER;
-  *out = field;
-  return S_OK;
-}
 
 bool sameNoCase(const String& mine, HRESULT (IGPParameter3::*get)(BSTR*), IGPParameter3& other) {
   BString theirs;
@@ -52,20 +46,22 @@ HRESULT GPParameterBase::get_DefaultEnvironmentName(BSTR* name) {
 }
 HRESULT GPParameterBase::get_SymbologyLayer(BSTR* layer) { return answerText(symbologyLayer_.view(), layer); }
 HRESULT GPParameterBase::get_Direction(qiroGPParameterDirection* direction) {
-  return give(direction_, direction);
+  return answerValue(direction_, direction);
 }
-HRESULT GPParameterBase::get_ParameterType(qiroGPParameterType* type) { return give(type_, type); }
-HRESULT GPParameterBase::get_Enabled(VARIANT_BOOL* enabled) { return give(enabled_, enabled); }
-HRESULT GPParameterBase::get_DisplayOrder(std::int32_t* order) { return give(displayOrder_, order); }
-HRESULT GPParameterBase::get_HasBeenValidated(VARIANT_BOOL* validated) { return give(validated_, validated); }
-HRESULT GPParameterBase::get_Managed(VARIANT_BOOL* managed) { return give(managed_, managed); }
+HRESULT GPParameterBase::get_ParameterType(qiroGPParameterType* type) { return answerValue(type_, type); }
+HRESULT GPParameterBase::get_Enabled(VARIANT_BOOL* enabled) { return answerValue(enabled_, enabled); }
+HRESULT GPParameterBase::get_DisplayOrder(std::int32_t* order) { return answerValue(displayOrder_, order); }
+HRESULT GPParameterBase::get_HasBeenValidated(VARIANT_BOOL* validated) {
+  return answerValue(validated_, validated);
+}
+HRESULT GPParameterBase::get_Managed(VARIANT_BOOL* managed) { return answerValue(managed_, managed); }
 HRESULT GPParameterBase::get_DataType(IGPDataType** type) { return dataType_.copyTo(type); }
 HRESULT GPParameterBase::get_Domain(IGPDomain** domain) { return domain_.copyTo(domain); }
 HRESULT GPParameterBase::get_Value(IGPValue** value) { return value_.copyTo(value); }
 HRESULT GPParameterBase::get_ChoiceList(IGPChoiceList** choices) { return choices_.copyTo(choices); }
 HRESULT GPParameterBase::get_Schema(IGPSchema** schema) { return schema_.copyTo(schema); }
 HRESULT GPParameterBase::get_Altered(VARIANT_BOOL* altered) {
-  return give(managed_ ? VARIANT_FALSE : altered_, altered);
+  return answerValue(managed_ ? VARIANT_FALSE : altered_, altered);
 }
 
 HRESULT GPParameterBase::get_ParameterDependencies(IEnumBSTR** names) {

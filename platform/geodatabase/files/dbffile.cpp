@@ -4,10 +4,10 @@
 #include <cmath>
 #include <ctime>
 
-#include "platform/geodatabase/celldate.h"
 #include "platform/geodatabase/files/bytes.h"
 #include "platform/geodatabase/geometrydef.h"
-#include "platform/geodatabase/utf8.h"
+#include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/utf8.h"
 #include "platform/os/files.h"
 #include "platform/text/string.h"
 

@@ -7,7 +7,7 @@
 #include <span>
 
 #include "platform/geodatabase/files/randomfile.h"
-#include "platform/geodatabase/rowstore.h"
+#include "platform/geodatabase/store/rowstore.h"
 
 namespace qiro::store {
 

@@ -6,10 +6,10 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
-#include "platform/geodatabase/factorybase.h"
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/files/texttable.h"
-#include "platform/geodatabase/workspaceobject.h"
+#include "platform/geodatabase/workspace/factorybase.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/files.h"
 #include "platform/text/filesystempath.h"
 

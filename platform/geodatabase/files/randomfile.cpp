@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "platform/geodatabase/failure.h"
+#include "platform/com/answer.h"
 #include "platform/os/files.h"
 
 namespace qiro::store {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "platform/geodatabase/rowfilter.h"
-#include "platform/geodatabase/shapeblob.h"
-#include "platform/geodatabase/shapes.h"
-#include "platform/geodatabase/utf8.h"
+#include "platform/geodatabase/store/rowfilter.h"
+#include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/store/shapes.h"
+#include "platform/geodatabase/store/utf8.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/files.h"
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/geodatabase/rowstore.h"
+#include "platform/geodatabase/store/rowstore.h"
 #include "platform/geometry/shape.h"
 
 namespace qiro::store {

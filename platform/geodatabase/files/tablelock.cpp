@@ -8,7 +8,7 @@
 #include <chrono>
 #include <thread>
 
-#include "platform/geodatabase/failure.h"
+#include "platform/com/answer.h"
 #include "platform/os/files.h"
 
 namespace qiro::store {

@@ -5,8 +5,8 @@
 #include <limits>
 
 #include "platform/geodatabase/geometrydef.h"
-#include "platform/geodatabase/rowfilter.h"
-#include "platform/geodatabase/utf8.h"
+#include "platform/geodatabase/store/rowfilter.h"
+#include "platform/geodatabase/store/utf8.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {

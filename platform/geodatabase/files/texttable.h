@@ -4,7 +4,7 @@
 #pragma once
 
 #include "platform/geodatabase/files/randomfile.h"
-#include "platform/geodatabase/rowstore.h"
+#include "platform/geodatabase/store/rowstore.h"
 
 namespace qiro::store {
 

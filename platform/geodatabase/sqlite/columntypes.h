@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "platform/geodatabase/shapes.h"
+#include "platform/geodatabase/store/shapes.h"
 
 namespace qiro::store {
 

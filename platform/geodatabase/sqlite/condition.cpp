@@ -3,12 +3,12 @@
 #include <cwctype>
 
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/celldate.h"
-#include "platform/geodatabase/fieldobject.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/sqlsyntax.h"
-#include "platform/geodatabase/utf8.h"
+#include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/utf8.h"
 
 namespace qiro::store {
 namespace {

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
-#include "platform/geodatabase/utf8.h"
+#include "platform/geodatabase/store/utf8.h"
 
 namespace qiro::store {
 namespace {

@@ -13,7 +13,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/geodatabase/rowstore.h"
+#include "platform/geodatabase/store/rowstore.h"
 
 struct sqlite3;
 struct sqlite3_stmt;

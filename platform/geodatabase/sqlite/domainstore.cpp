@@ -1,7 +1,7 @@
 // The domains of a geodatabase in its tables.
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/cellvalue.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
+#include "platform/geodatabase/store/cellvalue.h"
 
 namespace qiro::store {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "platform/geodatabase/utf8.h"
+#include "platform/geodatabase/store/utf8.h"
 
 namespace qiro::store {
 namespace {

@@ -5,7 +5,7 @@
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
-#include "platform/geodatabase/utf8.h"
+#include "platform/geodatabase/store/utf8.h"
 #include "platform/geodatabase/workspace.h"
 
 namespace qiro::store {

@@ -7,9 +7,9 @@
 
 #include <map>
 
-#include "platform/geodatabase/shapes.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/sqlite/schemalocks.h"
+#include "platform/geodatabase/store/shapes.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "platform/geodatabase/shapeblob.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/rowaccess.h"
-#include "platform/geodatabase/utf8.h"
+#include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/store/utf8.h"
 
 namespace qiro::store {
 namespace {

@@ -1,8 +1,8 @@
 // What the tables of ours know about a table: aliases, defaults, domains, subtypes, class ids.
 #include <algorithm>
 
-#include "platform/geodatabase/cellvalue.h"
 #include "platform/geodatabase/sqlite/tableschema.h"
+#include "platform/geodatabase/store/cellvalue.h"
 
 namespace qiro::store {
 namespace {

@@ -1,8 +1,8 @@
 #include "platform/geodatabase/sqlite/rowaccess.h"
 
-#include "platform/geodatabase/shapeblob.h"
 #include "platform/geodatabase/sqlite/condition.h"
-#include "platform/geodatabase/utf8.h"
+#include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/store/utf8.h"
 
 namespace qiro::store {
 namespace {

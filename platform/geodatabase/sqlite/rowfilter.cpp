@@ -1,11 +1,11 @@
-#include "platform/geodatabase/rowfilter.h"
+#include "platform/geodatabase/store/rowfilter.h"
 
 #include <algorithm>
 
-#include "platform/geodatabase/shapeblob.h"
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/sqlite/database.h"
-#include "platform/geodatabase/utf8.h"
+#include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/store/utf8.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {

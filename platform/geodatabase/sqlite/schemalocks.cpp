@@ -5,7 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "platform/geodatabase/utf8.h"
+#include "platform/geodatabase/store/utf8.h"
 
 namespace qiro::store {
 namespace {

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/geodatabase/rowstore.h"
+#include "platform/geodatabase/store/rowstore.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {

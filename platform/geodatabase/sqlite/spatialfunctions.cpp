@@ -2,7 +2,7 @@
 
 #include <sqlite3.h>
 
-#include "platform/geodatabase/shapeblob.h"
+#include "platform/geodatabase/store/shapeblob.h"
 
 namespace qiro::store {
 namespace {

@@ -1,12 +1,12 @@
 // Tables of a GeoPackage: changes of their fields and indexes.
 #include <algorithm>
 
-#include "platform/geodatabase/cellvalue.h"
-#include "platform/geodatabase/shapeblob.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
+#include "platform/geodatabase/store/cellvalue.h"
+#include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/store/utf8.h"
 #include "platform/geodatabase/table.h"
-#include "platform/geodatabase/utf8.h"
 
 namespace qiro::store {
 namespace {

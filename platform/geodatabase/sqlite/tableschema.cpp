@@ -2,7 +2,7 @@
 
 #include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
-#include "platform/geodatabase/utf8.h"
+#include "platform/geodatabase/store/utf8.h"
 
 namespace qiro::store {
 namespace {

@@ -1,9 +1,9 @@
 // Feature classes and tables made from a name object, with the settings of the call.
+#include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/coverage.h"
 #include "platform/geodatabase/datasetcopy.h"
-#include "platform/geodatabase/failure.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/spatialreference.h"
 #include "qiro/support/gpenvconstants.h"

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <memory>
 
+#include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/failure.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldinforeader.h"
 #include "src/outputs/fieldlists.h"

@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <optional>
 
+#include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/annotation.h"
-#include "platform/geodatabase/failure.h"
 #include "platform/raster/rastercatalog.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"

@@ -1,4 +1,4 @@
-#include "platform/geodatabase/rowfilter.h"
+#include "platform/geodatabase/store/rowfilter.h"
 
 #include <gtest/gtest.h>
 

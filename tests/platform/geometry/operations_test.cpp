@@ -72,8 +72,8 @@ TEST(SetOperations, RefuseInvalidPolygonsByPlace) {
   const auto words = [](auto operation) -> std::wstring {
     try {
       operation();
-    } catch (const GeometryError& error) {
-      return error.text();
+    } catch (const Failure& error) {
+      return error.words;
     }
     return L"no error";
   };

@@ -1,0 +1,148 @@
+#include <algorithm>
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/schema/domainobject.h"
+#include "platform/text/objectstream.h"
+
+namespace qiro {
+namespace {
+
+const ClassRegistration codedRegistration =
+    registerClass<CodedValueDomain>(CLSID_CodedValueDomain, L"qiro.CodedValueDomain");
+const ClassRegistration rangeRegistration =
+    registerClass<RangeDomain>(CLSID_RangeDomain, L"qiro.RangeDomain");
+
+constexpr std::uint16_t streamVersion = 1;
+constexpr std::int32_t mostCodes = 1 << 20;
+
+}  // namespace
+
+HRESULT DomainBase::put_Name(const wchar_t* name) {
+  return answer([&] { name_ = name ? name : L""; });
+}
+HRESULT DomainBase::put_Description(const wchar_t* description) {
+  return answer([&] { description_ = description ? description : L""; });
+}
+HRESULT DomainBase::put_FieldType(qiroFieldType type) {
+  fieldType_ = type;
+  return S_OK;
+}
+HRESULT DomainBase::put_MergePolicy(std::int32_t policy) {
+  mergePolicy_ = policy;
+  return S_OK;
+}
+HRESULT DomainBase::put_SplitPolicy(std::int32_t policy) {
+  splitPolicy_ = policy;
+  return S_OK;
+}
+
+bool DomainBase::sameHead(const DomainBase& other) const {
+  return equalNoCase(name_, other.name_) && description_ == other.description_ &&
+         fieldType_ == other.fieldType_ && mergePolicy_ == other.mergePolicy_ &&
+         splitPolicy_ == other.splitPolicy_;
+}
+
+HRESULT DomainBase::saveHead(IStream* stream) const {
+  RETURN_IF_FAILED(KelStreamWrite(stream, streamVersion));
+  RETURN_IF_FAILED(WriteString(stream, name_.c_str()));
+  RETURN_IF_FAILED(WriteString(stream, description_.c_str()));
+  RETURN_IF_FAILED(KelStreamWrite(stream, fieldType_));
+  RETURN_IF_FAILED(KelStreamWrite(stream, mergePolicy_));
+  return KelStreamWrite(stream, splitPolicy_);
+}
+
+HRESULT DomainBase::loadHead(IStream* stream) {
+  std::uint16_t version = 0;
+  BString name, description;
+  RETURN_IF_FAILED(KelStreamRead(stream, &version));
+  if (version != streamVersion) return reportError(E_FAIL, L"The domain comes from a newer release.");
+  RETURN_IF_FAILED(ReadString(stream, name));
+  RETURN_IF_FAILED(ReadString(stream, description));
+  RETURN_IF_FAILED(KelStreamRead(stream, &fieldType_));
+  RETURN_IF_FAILED(KelStreamRead(stream, &mergePolicy_));
+  RETURN_IF_FAILED(KelStreamRead(stream, &splitPolicy_));
+  RETURN_IF_FAILED(put_Name(name));
+  return put_Description(description);
+}
+
+std::vector<CodedValueDomain::Code>::iterator CodedValueDomain::find(const VARIANT& code) {
+  const Variant wanted(code);
+  return std::ranges::find_if(codes_, [&](const Code& own) { return own.value == wanted; });
+}
+
+bool CodedValueDomain::equals(const CodedValueDomain& other) const {
+  return sameHead(other) && std::ranges::equal(codes_, other.codes_, [](const Code& a, const Code& b) {
+           return a.value == b.value && a.name == b.name;
+         });
+}
+
+HRESULT CodedValueDomain::MemberOf(const VARIANT& value, VARIANT_BOOL* member) {
+  return answerBool(find(value) != codes_.end(), member);
+}
+HRESULT CodedValueDomain::get_Value(std::int32_t index, VARIANT* code) {
+  if (index < 0 || static_cast<std::size_t>(index) >= codes_.size()) return E_INVALIDARG;
+  return codes_[static_cast<std::size_t>(index)].value.copyTo(code);
+}
+HRESULT CodedValueDomain::get_Name(std::int32_t index, BSTR* name) {
+  if (index < 0 || static_cast<std::size_t>(index) >= codes_.size()) return E_INVALIDARG;
+  return answerText(codes_[static_cast<std::size_t>(index)].name, name);
+}
+HRESULT CodedValueDomain::AddCode(const VARIANT& code, const wchar_t* name) {
+  if (find(code) != codes_.end()) return reportError(E_INVALIDARG, L"The domain has this code already.");
+  return answer([&] { codes_.push_back({Variant(code), name ? name : L""}); });
+}
+HRESULT CodedValueDomain::DeleteCode(const VARIANT& code) {
+  const auto found = find(code);
+  if (found == codes_.end()) return reportError(E_INVALIDARG, L"The domain does not have this code.");
+  codes_.erase(found);
+  return S_OK;
+}
+
+HRESULT CodedValueDomain::Save(IStream* stream, BOOL) {
+  RETURN_IF_FAILED(saveHead(stream));
+  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::int32_t>(codes_.size())));
+  for (const Code& code : codes_) {
+    RETURN_IF_FAILED(Write(stream, code.value));
+    RETURN_IF_FAILED(WriteString(stream, code.name.c_str()));
+  }
+  return S_OK;
+}
+HRESULT CodedValueDomain::Load(IStream* stream) {
+  RETURN_IF_FAILED(loadHead(stream));
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(KelStreamRead(stream, &count));
+  if (count < 0 || count > mostCodes) return reportError(E_FAIL, L"The stream holds no domain.");
+  return answer([&] {
+    std::vector<Code> codes;
+    for (std::int32_t i = 0; i < count; ++i) {
+      Code code;
+      BString name;
+      check(Read(stream, code.value.out()));
+      check(ReadString(stream, name));
+      code.name = name.view();
+      codes.push_back(std::move(code));
+    }
+    codes_ = std::move(codes);
+  });
+}
+
+bool RangeDomain::equals(const RangeDomain& other) const {
+  return sameHead(other) && minimum_ == other.minimum_ && maximum_ == other.maximum_;
+}
+HRESULT RangeDomain::MemberOf(const VARIANT& value, VARIANT_BOOL* member) {
+  Variant number;
+  if (FAILED(VariantChangeType(&number, &value, 0, VT_R8))) return answerBool(false, member);
+  return answerBool(minimum_.number() <= number.dblVal && number.dblVal <= maximum_.number(), member);
+}
+HRESULT RangeDomain::Save(IStream* stream, BOOL) {
+  RETURN_IF_FAILED(saveHead(stream));
+  RETURN_IF_FAILED(Write(stream, minimum_));
+  return Write(stream, maximum_);
+}
+HRESULT RangeDomain::Load(IStream* stream) {
+  RETURN_IF_FAILED(loadHead(stream));
+  RETURN_IF_FAILED(Read(stream, minimum_.out()));
+  return Read(stream, maximum_.out());
+}
+
+}  // namespace qiro

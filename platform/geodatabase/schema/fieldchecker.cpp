@@ -1,0 +1,116 @@
+// Names of fields and tables, checked against the rules of a workspace and corrected.
+#include <algorithm>
+#include <set>
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
+
+namespace qiro {
+namespace {
+
+// Words that SQL would read as its own.
+constexpr std::wstring_view reservedWords[] = {
+    L"ADD",      L"ALL",     L"ALTER",  L"AND",    L"AS",         L"BETWEEN", L"BY",      L"CASE",
+    L"CHECK",    L"COLLATE", L"COLUMN", L"COMMIT", L"CONSTRAINT", L"CREATE",  L"DEFAULT", L"DELETE",
+    L"DISTINCT", L"DROP",    L"ELSE",   L"ESCAPE", L"EXISTS",     L"FOREIGN", L"FROM",    L"GROUP",
+    L"HAVING",   L"IN",      L"INDEX",  L"INSERT", L"INTERSECT",  L"INTO",    L"IS",      L"JOIN",
+    L"LIMIT",    L"NOT",     L"NULL",   L"ON",     L"OR",         L"ORDER",   L"PRIMARY", L"REFERENCES",
+    L"SELECT",   L"SET",     L"TABLE",  L"THEN",   L"TO",         L"UNION",   L"UNIQUE",  L"UPDATE",
+    L"USING",    L"VALUES",  L"WHEN",   L"WHERE"};
+
+class FieldError final : public Object<IFieldError> {
+ public:
+  FieldError(qiroFieldNameErrorType error, std::int32_t index) : error_(error), index_(index) {}
+  HRESULT get_FieldError(qiroFieldNameErrorType* error) override { return answerValue(error_, error); }
+  HRESULT get_FieldIndex(std::int32_t* index) override { return answerValue(index_, index); }
+
+ private:
+  qiroFieldNameErrorType error_;
+  std::int32_t index_;
+};
+
+struct Correction {
+  std::wstring name;
+  qiroFieldNameErrorType error = qiroNoFieldError;
+};
+
+Correction corrected(std::wstring name, const store::NameRules& rules, std::size_t longest) {
+  Correction result{std::move(name)};
+  std::wstring& text = result.name;
+  const auto note = [&](qiroFieldNameErrorType error) {
+    if (result.error == qiroNoFieldError) result.error = error;
+  };
+  const bool reserved =
+      std::ranges::any_of(reservedWords, [&](std::wstring_view word) { return equalNoCase(word, text); });
+  for (wchar_t& c : text) {
+    if (c < L' ' || rules.invalidCharacters.find(c) != std::wstring::npos)
+      c = L'_', note(qiroInvalidCharacter);
+  }
+  const bool badStart =
+      text.empty() || (!rules.digitFirst && ((text[0] >= L'0' && text[0] <= L'9') || text[0] == L'_'));
+  if (badStart) text.insert(0, L"F"), note(qiroInvalidCharacter);
+  if (rules.reservedWords && reserved) text += L"_", note(qiroSQLReservedWord);
+  if (text.size() > longest) text.resize(longest), note(qiroInvalidFieldNameLength);
+  return result;
+}
+
+class FieldChecker final : public Object<IFieldChecker> {
+ public:
+  HRESULT putref_ValidateWorkspace(IWorkspace* workspace) override {
+    const auto* own = dynamic_cast<WorkspaceObject*>(workspace);
+    rules_ = own ? const_cast<WorkspaceObject*>(own)->store().nameRules() : store::NameRules{};
+    return S_OK;
+  }
+
+  HRESULT Validate(IFields* fields, IEnumFieldError** errors, IFields** fixed) override {
+    if (!fields) return E_POINTER;
+    if (errors) *errors = nullptr;
+    if (fixed) *fixed = nullptr;
+    return answer([&] {
+      std::vector<store::FieldInfo> infos = infosOf(fields);
+      std::vector<ComPtr<IFieldError>> found;
+      std::set<String, LessNoCase> taken;
+      for (std::size_t i = 0; i < infos.size(); ++i) {
+        Correction correction = corrected(infos[i].name, rules_, rules_.fieldLength);
+        if (taken.contains(String(correction.name))) {
+          correction.name = freeName(correction.name, taken);
+          if (correction.error == qiroNoFieldError) correction.error = qiroDuplicatedFieldName;
+        }
+        taken.insert(String(correction.name));
+        if (correction.error == qiroNoFieldError) continue;
+        found.emplace_back(make<FieldError>(correction.error, static_cast<std::int32_t>(i)));
+        if (infos[i].alias.empty()) infos[i].alias = infos[i].name;  // the old name is still shown
+        infos[i].name = correction.name;
+      }
+      if (errors && !found.empty()) check(enumerate<IEnumFieldError>(std::move(found)).copyTo(errors));
+      if (fixed) check(make<Fields>(infos).copyTo(fixed));
+    });
+  }
+
+  HRESULT ValidateTableName(const wchar_t* name, BSTR* fixed, std::int32_t* error) override {
+    if (!fixed) return E_POINTER;
+    *fixed = nullptr;
+    return answer([&] {
+      const Correction correction = corrected(name ? name : L"", rules_, rules_.tableLength);
+      if (error) *error = correction.error;
+      return answerText(correction.error == qiroNoFieldError ? std::wstring() : correction.name, fixed);
+    });
+  }
+
+ private:
+  std::wstring freeName(const std::wstring& name, const std::set<String, LessNoCase>& taken) const {
+    for (int number = 1;; ++number) {
+      const std::wstring ending = L"_" + std::to_wstring(number);
+      const std::wstring candidate = name.substr(0, rules_.fieldLength - ending.size()) + ending;
+      if (!taken.contains(String(candidate))) return candidate;
+    }
+  }
+
+  store::NameRules rules_;
+};
+const ClassRegistration registration = registerClass<FieldChecker>(CLSID_FieldChecker, L"qiro.FieldChecker");
+
+}  // namespace
+}  // namespace qiro

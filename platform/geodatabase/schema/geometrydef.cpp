@@ -1,0 +1,125 @@
+#include "platform/geodatabase/geometrydef.h"
+
+#include <array>
+
+#include "platform/com/createinstance.h"
+#include "platform/com/stream.h"
+#include "platform/com/valueobject.h"
+#include "platform/geodatabase/fields.h"
+#include "platform/text/objectstream.h"
+
+namespace qiro {
+namespace {
+
+class GeometryDef final : public ValueObject<GeometryDef, IGeometryDef, IGeometryDefEdit, IPersistStream> {
+ public:
+  bool equals(const GeometryDef& other) const {
+    return type_ == other.type_ && z_ == other.z_ && m_ == other.m_ &&
+           isSameSystem(reference_.get(), other.reference_.get());
+  }
+
+  HRESULT get_GeometryType(qiroGeometryType* type) override { return answerValue(type_, type); }
+  HRESULT get_HasZ(VARIANT_BOOL* has) override { return answerBool(z_, has); }
+  HRESULT get_HasM(VARIANT_BOOL* has) override { return answerBool(m_, has); }
+  HRESULT get_SpatialReference(ISpatialReference** reference) override {
+    return reference_.copyTo(reference);
+  }
+  HRESULT get_AvgNumPoints(std::int32_t* count) override { return answerValue(points_, count); }
+  HRESULT get_GridCount(std::int32_t* count) override { return answerValue(gridCount_, count); }
+  HRESULT get_GridSize(std::int32_t index, double* size) override {
+    return isGrid(index) ? answerValue(grids_[static_cast<std::size_t>(index)], size) : E_INVALIDARG;
+  }
+
+  HRESULT put_GeometryType(qiroGeometryType type) override {
+    type_ = type;
+    return S_OK;
+  }
+  HRESULT put_HasZ(VARIANT_BOOL has) override {
+    z_ = has;
+    return S_OK;
+  }
+  HRESULT put_HasM(VARIANT_BOOL has) override {
+    m_ = has;
+    return S_OK;
+  }
+  HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+    reference_ = reference;
+    return S_OK;
+  }
+  HRESULT put_AvgNumPoints(std::int32_t count) override {
+    points_ = count;
+    return S_OK;
+  }
+  HRESULT put_GridCount(std::int32_t count) override {
+    if (count < 0 || static_cast<std::size_t>(count) > grids_.size()) return E_INVALIDARG;
+    gridCount_ = count;
+    return S_OK;
+  }
+  HRESULT put_GridSize(std::int32_t index, double size) override {
+    if (!isGrid(index)) return E_INVALIDARG;
+    grids_[static_cast<std::size_t>(index)] = size;
+    return S_OK;
+  }
+
+  HRESULT GetClassID(CLSID* classId) override { return answerValue(CLSID_GeometryDef, classId); }
+  HRESULT IsDirty() override { return S_FALSE; }
+  HRESULT Save(IStream* stream, BOOL clearDirty) override {
+    RETURN_IF_FAILED(KelStreamWrite(stream, type_));
+    RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint8_t>((z_ ? 1 : 0) | (m_ ? 2 : 0))));
+    return SaveObject(reference_.get(), stream, clearDirty);
+  }
+  HRESULT Load(IStream* stream) override {
+    std::uint8_t aware = 0;
+    RETURN_IF_FAILED(KelStreamRead(stream, &type_));
+    RETURN_IF_FAILED(KelStreamRead(stream, &aware));
+    z_ = aware & 1;
+    m_ = aware & 2;
+    return LoadObject(reference_, stream);
+  }
+  HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
+
+ private:
+  static constexpr std::int32_t mostGrids = 3;
+  bool isGrid(std::int32_t index) const { return index >= 0 && index < mostGrids; }
+
+  qiroGeometryType type_ = qiroGeometryAny;
+  bool z_ = false;
+  bool m_ = false;
+  ComPtr<ISpatialReference> reference_;
+  std::int32_t points_ = 0;
+  std::int32_t gridCount_ = 1;
+  std::array<double, mostGrids> grids_{};
+};
+const ClassRegistration registration = registerClass<GeometryDef>(CLSID_GeometryDef, L"qiro.GeometryDef");
+
+class RasterDef final : public ValueObject<RasterDef, IRasterDef> {
+ public:
+  bool equals(const RasterDef& other) const {
+    return managed_ == other.managed_ && description_ == other.description_;
+  }
+  HRESULT get_Description(BSTR* description) override { return answerText(description_, description); }
+  HRESULT put_Description(const wchar_t* description) override {
+    return answer([&] { description_ = description ? description : L""; });
+  }
+  HRESULT get_IsManaged(VARIANT_BOOL* managed) override { return answerBool(managed_, managed); }
+  HRESULT put_IsManaged(VARIANT_BOOL managed) override {
+    managed_ = managed;
+    return S_OK;
+  }
+  HRESULT get_SpatialReference(ISpatialReference** reference) override {
+    return reference_.copyTo(reference);
+  }
+  HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+    reference_ = reference;
+    return S_OK;
+  }
+
+ private:
+  std::wstring description_;
+  bool managed_ = true;
+  ComPtr<ISpatialReference> reference_;
+};
+const ClassRegistration rasterRegistration = registerClass<RasterDef>(CLSID_RasterDef, L"qiro.RasterDef");
+
+}  // namespace
+}  // namespace qiro

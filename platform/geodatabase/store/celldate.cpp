@@ -1,0 +1,97 @@
+#include "platform/geodatabase/store/celldate.h"
+
+#include <array>
+#include <chrono>
+#include <cmath>
+
+namespace qiro::store {
+namespace {
+
+using std::chrono::sys_days;
+using std::chrono::year_month_day;
+
+constexpr sys_days dayZero = std::chrono::year{1899} / 12 / 30;
+constexpr std::int64_t millisecondsADay = 86'400'000;
+
+// Behind the comma a DATE counts forwards also before day zero: -1.25 is six o'clock of day -1.
+std::int64_t millisecondsOf(DATE date) {
+  const double day = std::trunc(date);
+  return static_cast<std::int64_t>(day) * millisecondsADay +
+         std::llround(std::fabs(date - day) * millisecondsADay);
+}
+DATE dateOf(std::int64_t days, std::int64_t milliseconds) {
+  const double part = static_cast<double>(milliseconds) / millisecondsADay;
+  return days < 0 ? static_cast<double>(days) - part : static_cast<double>(days) + part;
+}
+
+void writeDigits(char* at, int digits, std::int64_t value) {
+  for (int i = digits; i-- > 0; value /= 10) at[i] = static_cast<char>('0' + value % 10);
+}
+
+// Takes `digits` digits off the front of the text; -1 when it does not begin with them.
+int takeDigits(std::string_view& text, int digits) {
+  if (text.size() < static_cast<std::size_t>(digits)) return -1;
+  int value = 0;
+  for (int i = 0; i < digits; ++i) {
+    const char c = text[static_cast<std::size_t>(i)];
+    if (c < '0' || c > '9') return -1;
+    value = value * 10 + (c - '0');
+  }
+  text.remove_prefix(static_cast<std::size_t>(digits));
+  return value;
+}
+bool take(std::string_view& text, char c) {
+  if (text.empty() || text.front() != c) return false;
+  text.remove_prefix(1);
+  return true;
+}
+
+}  // namespace
+
+std::string formatDate(DATE date) {
+  const std::int64_t all = millisecondsOf(date);
+  const std::int64_t days =
+      all >= 0 ? all / millisecondsADay : -((-all + millisecondsADay - 1) / millisecondsADay);
+  std::int64_t rest = all - days * millisecondsADay;
+  const year_month_day day{dayZero + std::chrono::days(days)};
+  std::string text = "0000-00-00T00:00:00.000Z";
+  writeDigits(&text[0], 4, static_cast<int>(day.year()));
+  writeDigits(&text[5], 2, static_cast<unsigned>(day.month()));
+  writeDigits(&text[8], 2, static_cast<unsigned>(day.day()));
+  writeDigits(&text[20], 3, rest % 1000);
+  rest /= 1000;
+  writeDigits(&text[17], 2, rest % 60);
+  writeDigits(&text[14], 2, rest / 60 % 60);
+  writeDigits(&text[11], 2, rest / 3600);
+  return text;
+}
+
+std::optional<DATE> parseDate(std::string_view text) {
+  const int year = takeDigits(text, 4);
+  if (!take(text, '-')) return {};
+  const int month = takeDigits(text, 2);
+  if (!take(text, '-')) return {};
+  const int day = takeDigits(text, 2);
+  if (year < 0 || month < 0 || day < 0) return {};
+  const year_month_day date = std::chrono::year{year} / month / day;
+  if (!date.ok()) return {};
+  const std::int64_t days = (sys_days(date) - dayZero).count();
+  if (text.empty()) return dateOf(days, 0);
+
+  if (!take(text, 'T') && !take(text, ' ')) return {};
+  const int hour = takeDigits(text, 2);
+  if (!take(text, ':')) return {};
+  const int minute = takeDigits(text, 2);
+  const int second = take(text, ':') ? takeDigits(text, 2) : 0;
+  if (hour < 0 || hour > 23 || minute < 0 || minute > 59 || second < 0 || second > 60) return {};
+  int milliseconds = 0;
+  if (take(text, '.')) {
+    int weight = 100;
+    for (int digit; (digit = takeDigits(text, 1)) >= 0; weight /= 10) milliseconds += digit * weight;
+  }
+  take(text, 'Z');
+  if (!text.empty()) return {};
+  return dateOf(days, ((hour * 60 + minute) * 60 + second) * std::int64_t{1000} + milliseconds);
+}
+
+}  // namespace qiro::store

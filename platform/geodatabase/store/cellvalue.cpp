@@ -1,0 +1,277 @@
+#include "platform/geodatabase/store/cellvalue.h"
+
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "platform/com/stream.h"
+#include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/utf8.h"
+
+namespace qiro::store {
+namespace {
+
+[[noreturn]] void refuse(const FieldInfo& field, HRESULT code, const wchar_t* reason) {
+  throw Failure{code, L"The field '" + field.name + L"' cannot hold the value: " + reason};
+}
+
+double realOf(const Cell& cell) {
+  if (cell.kind == Cell::Kind::integer) return static_cast<double>(cell.integer);
+  if (cell.kind == Cell::Kind::real) return cell.real;
+  double value = 0;  // a text in a column of numbers, which SQLite allows
+  std::from_chars(cell.data.data(), cell.data.data() + cell.data.size(), value);
+  return value;
+}
+
+template <class Number>
+Number numberOf(const Cell& cell) {
+  const double value = cell.kind == Cell::Kind::integer ? 0 : realOf(cell);
+  const std::int64_t whole = cell.kind == Cell::Kind::integer ? cell.integer
+                             : std::fabs(value) < 9e18        ? std::llround(value)
+                                                              : std::numeric_limits<std::int64_t>::max();
+  if (whole < std::numeric_limits<Number>::min() || whole > std::numeric_limits<Number>::max()) {
+    throw Failure{DISP_E_OVERFLOW, L"The number " + std::to_wstring(whole) + L" is too large for its field."};
+  }
+  return static_cast<Number>(whole);
+}
+
+BSTR textOf(const Cell& cell) {
+  if (cell.kind == Cell::Kind::integer)
+    return BString(std::wstring_view(std::to_wstring(cell.integer))).detach();
+  if (cell.kind == Cell::Kind::real) return BString(Variant(cell.real).text()).detach();
+  // Most texts are plain ASCII: they are widened in place.
+  const std::string_view bytes = cell.data;
+  BSTR text = SysAllocStringLen(nullptr, static_cast<std::uint32_t>(bytes.size()));
+  if (!text) throw std::bad_alloc();
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    const auto c = static_cast<unsigned char>(bytes[i]);
+    if (c >= 0x80) {
+      SysFreeString(text);
+      return BString(std::wstring_view(fromUtf8(bytes))).detach();
+    }
+    text[i] = static_cast<wchar_t>(c);
+  }
+  return text;
+}
+
+SAFEARRAY* bytesOf(const Cell& cell) {
+  SAFEARRAY* array = SafeArrayCreateVector(VT_UI1, 0, static_cast<std::uint32_t>(cell.data.size()));
+  void* data = nullptr;
+  if (!array || FAILED(SafeArrayAccessData(array, &data))) throw std::bad_alloc();
+  if (!cell.data.empty()) std::memcpy(data, cell.data.data(), cell.data.size());
+  SafeArrayUnaccessData(array);
+  return array;
+}
+
+Variant converted(const VARIANT& value, const FieldInfo& field, VARTYPE type) {
+  Variant result;
+  const HRESULT code = VariantChangeType(&result, &value, 0, type);
+  if (FAILED(code)) refuse(field, code, L"it is of another type.");
+  return result;
+}
+
+std::int64_t wholeNumber(const VARIANT& value, const FieldInfo& field, std::int64_t least,
+                         std::int64_t most) {
+  std::int64_t number = 0;
+  switch (value.vt) {
+    case VT_I2:
+      number = value.iVal;
+      break;
+    case VT_I4:
+    case VT_INT:
+      number = value.lVal;
+      break;
+    case VT_UI1:
+      number = value.bVal;
+      break;
+    case VT_I8:
+      number = value.llVal;
+      break;
+    case VT_BOOL:
+      number = value.boolVal ? 1 : 0;
+      break;
+    default: {
+      const double real = converted(value, field, VT_R8).dblVal;
+      if (!(std::fabs(real) < 9e18)) refuse(field, DISP_E_OVERFLOW, L"it is too large.");
+      number = std::llrint(real);
+    }
+  }
+  if (number < least || number > most) refuse(field, DISP_E_OVERFLOW, L"it is too large.");
+  return number;
+}
+
+double realNumber(const VARIANT& value, const FieldInfo& field) {
+  switch (value.vt) {
+    case VT_R8:
+      return value.dblVal;
+    case VT_R4:
+      return static_cast<double>(value.fltVal);
+    case VT_I4:
+      return value.lVal;
+    default:
+      return converted(value, field, VT_R8).dblVal;
+  }
+}
+
+Cell textCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) {
+  const auto append = [&](std::wstring_view text) {
+    if (field.type == qiroFieldTypeString && field.length > 0 &&
+        text.size() > static_cast<std::size_t>(field.length)) {
+      refuse(field, E_INVALIDARG, L"the text is too long.");
+    }
+    appendUtf8(bytes, text);
+  };
+  if (value.vt == VT_BSTR)
+    append(qiro::textOf(value.bstrVal));
+  else
+    append(qiro::textOf(converted(value, field, VT_BSTR).bstrVal));
+  return Cell::text(bytes);
+}
+
+Cell guidCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) {
+  std::wstring text(qiro::textOf(converted(value, field, VT_BSTR).bstrVal));
+  if (!text.empty() && text.front() != L'{') text = L'{' + text + L'}';
+  GUID guid;
+  wchar_t canonical[39];
+  if (FAILED(CLSIDFromString(text.c_str(), &guid)) || !StringFromGUID2(guid, canonical, 39)) {
+    refuse(field, CO_E_CLASSSTRING, L"it is no identifier.");
+  }
+  appendUtf8(bytes, canonical);
+  return Cell::text(bytes);
+}
+
+Cell dateCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) {
+  if (value.vt == VT_BSTR) {
+    if (const auto date = parseDate(toUtf8(qiro::textOf(value.bstrVal)))) {
+      bytes = formatDate(*date);
+      return Cell::text(bytes);
+    }
+  }
+  bytes = formatDate(
+      value.vt == VT_DATE ? value.date : static_cast<const VARIANT&>(converted(value, field, VT_DATE)).date);
+  return Cell::text(bytes);
+}
+
+Cell blobCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) {
+  if (value.vt == (VT_ARRAY | VT_UI1) && value.parray) {
+    std::int32_t lower = 0, upper = -1;
+    void* data = nullptr;
+    check(SafeArrayGetLBound(value.parray, 1, &lower));
+    check(SafeArrayGetUBound(value.parray, 1, &upper));
+    check(SafeArrayAccessData(value.parray, &data));
+    bytes.assign(static_cast<const char*>(data), static_cast<std::size_t>(upper - lower + 1));
+    SafeArrayUnaccessData(value.parray);
+    return Cell::bytes(bytes);
+  }
+  const Variant object(value);
+  if (const auto blob = query<IMemoryBlob>(object.object())) {
+    void* data = nullptr;
+    ULONG size = 0;
+    check(blob->ExportToMemory(&data, &size));
+    bytes.assign(static_cast<const char*>(data), size);
+    return Cell::bytes(bytes);
+  }
+  refuse(field, DISP_E_TYPEMISMATCH, L"it is no block of bytes.");
+}
+
+Cell shapeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn& shape,
+               std::int32_t referenceId, std::string& bytes) {
+  if ((value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH) && !value.punkVal) return {};
+  const auto geometry = query<IGeometry>(Variant(value).object());
+  if (!geometry) refuse(field, DISP_E_TYPEMISMATCH, L"it is no geometry.");
+  encodeShape(geometry.get(), referenceId, shape, bytes);
+  return Cell::bytes(bytes);
+}
+
+}  // namespace
+
+void decodeCell(const Cell& cell, qiroFieldType type, ISpatialReference* reference, VARIANT* value) {
+  VARIANT result;
+  if (cell.isNull()) {
+    result.vt = VT_NULL;
+  } else {
+    switch (type) {
+      case qiroFieldTypeSmallInteger:
+        result.iVal = numberOf<std::int16_t>(cell), result.vt = VT_I2;
+        break;
+      case qiroFieldTypeInteger:
+      case qiroFieldTypeOID:
+        result.lVal = numberOf<std::int32_t>(cell), result.vt = VT_I4;
+        break;
+      case qiroFieldTypeSingle:
+        result.fltVal = static_cast<float>(realOf(cell)), result.vt = VT_R4;
+        break;
+      case qiroFieldTypeDouble:
+        result.dblVal = realOf(cell), result.vt = VT_R8;
+        break;
+      case qiroFieldTypeDate: {
+        const auto date = parseDate(cell.data);
+        if (!date) throw Failure{DISP_E_TYPEMISMATCH, L"'" + fromUtf8(cell.data) + L"' is no date."};
+        result.date = *date, result.vt = VT_DATE;
+        break;
+      }
+      case qiroFieldTypeGeometry:
+        result.punkVal = decodeShape(cell.data, reference).detach(), result.vt = VT_UNKNOWN;
+        if (!result.punkVal) throw Failure{E_FAIL, L"The shape is damaged."};
+        break;
+      case qiroFieldTypeBlob:
+      case qiroFieldTypeRaster:
+        result.parray = bytesOf(cell), result.vt = VT_ARRAY | VT_UI1;
+        break;
+      default:
+        result.bstrVal = textOf(cell), result.vt = VT_BSTR;
+        break;
+    }
+  }
+  VariantClear(value);
+  *value = result;
+}
+
+Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn& shape,
+                std::int32_t referenceId, std::string& bytes) {
+  bytes.clear();
+  if (value.vt & VT_BYREF) {
+    Variant plain;
+    check(VariantCopyInd(&plain, &value));
+    return encodeCell(plain, field, shape, referenceId, bytes);
+  }
+  if (value.vt == VT_EMPTY || value.vt == VT_NULL) return {};
+  switch (field.type) {
+    case qiroFieldTypeSmallInteger:
+      return Cell::of(wholeNumber(value, field, INT16_MIN, INT16_MAX));
+    case qiroFieldTypeInteger:
+    case qiroFieldTypeOID:
+      return Cell::of(wholeNumber(value, field, INT32_MIN, INT32_MAX));
+    case qiroFieldTypeSingle:
+      return Cell::of(static_cast<double>(static_cast<float>(realNumber(value, field))));
+    case qiroFieldTypeDouble:
+      return Cell::of(realNumber(value, field));
+    case qiroFieldTypeDate:
+      return dateCell(value, field, bytes);
+    case qiroFieldTypeGeometry:
+      return shapeCell(value, field, shape, referenceId, bytes);
+    case qiroFieldTypeBlob:
+    case qiroFieldTypeRaster:
+      return blobCell(value, field, bytes);
+    case qiroFieldTypeGUID:
+    case qiroFieldTypeGlobalID:
+      return guidCell(value, field, bytes);
+    default:
+      return textCell(value, field, bytes);
+  }
+}
+
+StoredValue::StoredValue(const VARIANT& value, qiroFieldType type) {
+  FieldInfo field;
+  field.type = type;
+  cell_ = encodeCell(value, field, {}, 0, bytes_);
+}
+
+Variant valueFromCell(const Cell& cell, qiroFieldType type) {
+  Variant value;
+  if (!cell.isNull()) decodeCell(cell, type, nullptr, &value);
+  return value;
+}
+
+}  // namespace qiro::store

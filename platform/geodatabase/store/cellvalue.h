@@ -1,0 +1,32 @@
+// Between the values that callers see and the cells that stores keep.
+#pragma once
+
+#include <string>
+
+#include "platform/geodatabase/store/shapes.h"
+
+namespace qiro::store {
+
+// Decodes a cell of a field. Shapes come in `reference`, which may be null.
+void decodeCell(const Cell& cell, qiroFieldType type, ISpatialReference* reference, VARIANT* value);
+
+// Converts a value for a field. The bytes of texts, blobs and shapes go into `bytes`, to which the
+// cell points. Throws when the field refuses the value.
+Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn& shape,
+                std::int32_t referenceId, std::string& bytes);
+
+// A default or a code as a cell that owns its bytes.
+class StoredValue {
+ public:
+  StoredValue(const VARIANT& value, qiroFieldType type);
+  StoredValue(const StoredValue&) = delete;
+  StoredValue& operator=(const StoredValue&) = delete;
+  const Cell& cell() const { return cell_; }
+
+ private:
+  std::string bytes_;
+  Cell cell_;
+};
+Variant valueFromCell(const Cell& cell, qiroFieldType type);
+
+}  // namespace qiro::store

@@ -1,0 +1,69 @@
+// What a kind of workspace need not be able to do.
+#include "platform/geodatabase/store/rowstore.h"
+
+#include <algorithm>
+
+#include "platform/text/string.h"
+
+namespace qiro::store {
+namespace {
+
+[[noreturn]] void refuse(const wchar_t* what) {
+  throw Failure{E_NOTIMPL, std::wstring(L"This kind of workspace cannot ") + what + L"."};
+}
+
+}  // namespace
+
+Box joined(const Box& a, const Box& b) {
+  if (a.empty()) return b;
+  if (b.empty()) return a;
+  return {std::min(a.minX, b.minX), std::min(a.minY, b.minY), std::max(a.maxX, b.maxX),
+          std::max(a.maxY, b.maxY)};
+}
+
+std::int32_t TableInfo::find(std::wstring_view field) const {
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    if (equalNoCase(fields[i].name, field)) return static_cast<std::int32_t>(i);
+  }
+  return -1;
+}
+
+std::unique_ptr<RowWriter> TableStore::writer() { refuse(L"insert rows"); }
+void TableStore::update(std::int64_t, std::span<const std::int32_t>, std::span<const Cell>) {
+  refuse(L"change rows");
+}
+void TableStore::remove(std::span<const std::int32_t>) { refuse(L"delete rows"); }
+void TableStore::addField(const FieldInfo&) { refuse(L"add fields"); }
+void TableStore::deleteField(std::wstring_view) { refuse(L"delete fields"); }
+void TableStore::alter(const TableInfo&) { refuse(L"change what it knows about tables"); }
+void TableStore::setReference(ISpatialReference*) { refuse(L"change spatial references"); }
+void TableStore::addIndex(const IndexInfo&) { refuse(L"build indexes"); }
+void TableStore::deleteIndex(std::wstring_view) { refuse(L"delete indexes"); }
+
+void WorkspaceStore::createTable(const TableInfo&) { refuse(L"create tables"); }
+void WorkspaceStore::createFeatureDataset(std::wstring_view, ISpatialReference*) {
+  refuse(L"hold feature datasets");
+}
+ComPtr<ISpatialReference> WorkspaceStore::featureDatasetReference(std::wstring_view) {
+  refuse(L"hold feature datasets");
+}
+void WorkspaceStore::remove(std::wstring_view, qiroDatasetType) { refuse(L"delete datasets"); }
+void WorkspaceStore::rename(std::wstring_view, qiroDatasetType, std::wstring_view) {
+  refuse(L"rename datasets");
+}
+void WorkspaceStore::putDomain(IDomain*, bool) { refuse(L"hold domains"); }
+void WorkspaceStore::deleteDomain(std::wstring_view) { refuse(L"hold domains"); }
+void WorkspaceStore::createRelationship(const RelationshipInfo&) { refuse(L"hold relationships"); }
+void WorkspaceStore::keepObject(std::wstring_view, const KeptObject&) {
+  refuse(L"keep drawings and settings");
+}
+void WorkspaceStore::lock(std::wstring_view, bool) {}
+std::wstring WorkspaceStore::metadata(std::wstring_view) { return {}; }
+void WorkspaceStore::putMetadata(std::wstring_view, std::wstring_view) { refuse(L"keep metadata"); }
+void WorkspaceStore::begin() { refuse(L"undo changes"); }
+void WorkspaceStore::commit() { refuse(L"undo changes"); }
+void WorkspaceStore::rollback() { refuse(L"undo changes"); }
+void WorkspaceStore::execute(std::wstring_view) { refuse(L"run SQL"); }
+void WorkspaceStore::removeAll() { refuse(L"be deleted"); }
+
+}  // namespace qiro::store

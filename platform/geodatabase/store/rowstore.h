@@ -1,0 +1,261 @@
+// The seam between the objects that callers see (Workspace, Table, Row, Cursor) and the files that
+// keep the rows. A kind of workspace is a WorkspaceStore and its TableStores; everything with an
+// interface id is written once, above this seam, and shared by all kinds.
+//
+// To add a kind: derive both classes, then write a factory that hands the store to openWorkspace
+// (workspaceobject.h). Conditions and orders are SQL: a kind without a database has them evaluated by
+// a RowFilter (rowfilter.h). What a kind cannot do it leaves to the base class, which refuses with words.
+//
+// Contracts
+// - Failures are thrown (failure.h). The end of the rows is no failure.
+// - Names are found without regard to letter case, and stay as they were given.
+// - Cells hold what the file holds; a value is decoded when somebody asks for it. Texts are UTF-8.
+//   A date is text, "2024-05-31T10:20:30.000Z" (the time may be missing). A GUID is text in braces.
+//   A geometry is a GeoPackage geometry blob: header, envelope, well-known binary.
+// - A store and what comes from it are kept alive by shared pointers: a reader outlives its table's
+//   last caller.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/com/answer.h"
+#include "platform/com/comptr.h"
+#include "platform/geodatabase/cursor.h"
+#include "platform/geodatabase/dataset.h"
+#include "platform/geodatabase/domain.h"
+#include "platform/geodatabase/name.h"
+#include "platform/text/variantvalue.h"
+
+namespace qiro::store {
+
+// One value of a row. The bytes belong to whoever made the cell: a reader's are good until its next
+// row, a row buffer's until it changes.
+struct Cell {
+  enum class Kind : std::uint8_t { null, integer, real, text, bytes };
+
+  Kind kind = Kind::null;
+  union {
+    std::int64_t integer = 0;
+    double real;
+  };
+  std::string_view data;  // of texts and bytes
+
+  static Cell of(std::int64_t value) { return {Kind::integer, {.integer = value}, {}}; }
+  static Cell of(double value) { return {Kind::real, {.real = value}, {}}; }
+  static Cell text(std::string_view value) { return {Kind::text, {}, value}; }
+  static Cell bytes(std::string_view value) { return {Kind::bytes, {}, value}; }
+  bool isNull() const { return kind == Kind::null; }
+};
+
+struct Box {
+  double minX = 0, minY = 0, maxX = -1, maxY = -1;
+  bool empty() const { return !(maxX >= minX && maxY >= minY); }
+  friend bool operator==(const Box&, const Box&) = default;
+};
+Box joined(const Box& a, const Box& b);
+
+// What a field is; the state behind IField.
+struct FieldInfo {
+  std::wstring name;
+  std::wstring alias;  // empty: the name
+  qiroFieldType type = qiroFieldTypeString;
+  std::int32_t length = 0;
+  std::int32_t precision = 0;
+  std::int32_t scale = 0;
+  bool nullable = true;
+  bool editable = true;
+  bool required = false;
+  bool domainFixed = false;
+  Variant defaultValue;
+  ComPtr<IDomain> domain;
+  ComPtr<IGeometryDef> geometry;
+  ComPtr<IRasterDef> raster;
+};
+
+struct SubtypeInfo {
+  struct FieldRule {
+    std::wstring field;
+    Variant defaultValue;
+    ComPtr<IDomain> domain;
+  };
+  std::int32_t code = 0;
+  std::wstring name;
+  std::vector<FieldRule> rules;
+};
+
+struct IndexInfo {
+  std::wstring name;
+  std::vector<std::wstring> fields;
+  bool unique = false;
+  bool ascending = true;
+};
+
+// What a table is. Positions are those in `fields`; -1 for none.
+struct TableInfo {
+  std::int32_t id = -1;
+  std::wstring name;
+  std::wstring alias;
+  std::vector<FieldInfo> fields;
+  std::int32_t oid = -1;
+  std::int32_t shape = -1;
+  std::int32_t shapeReference = 0;  // the id that the blobs of its shapes carry
+  qiroFeatureType featureType = qiroFTSimple;
+  std::wstring featureDataset;
+  GUID rowClass{};
+  GUID extensionClass{};
+  std::wstring subtypeField;
+  std::int32_t defaultSubtype = 0;
+  std::vector<SubtypeInfo> subtypes;
+
+  std::int32_t find(std::wstring_view name) const;  // a field's position, or -1
+};
+
+// An entry in a workspace's list of datasets.
+struct DatasetInfo {
+  std::wstring name;
+  qiroDatasetType type = qiroDTTable;
+  std::wstring featureDataset;
+};
+
+struct RelationshipInfo {
+  std::wstring name;
+  std::wstring origin, destination;  // tables
+  std::int32_t cardinality = 2;
+  std::wstring primaryKey, foreignKey;  // a field of the origin, and one of the destination
+  std::wstring forwardLabel, backwardLabel;
+  bool attachments = false;
+};
+
+// Something that belongs to a table beside its rows, in its stored form: a drawing, the settings of a
+// class extension.
+struct KeptObject {
+  std::wstring name;  // the only one of its kind in the workspace
+  std::wstring table;
+  std::string bytes;
+};
+
+// A lock on a table's schema.
+struct LockInfo {
+  std::wstring user;
+  std::wstring table;
+  bool exclusive = false;
+};
+
+// Which rows, and what of them.
+struct RowQuery {
+  std::vector<std::int32_t> fields;              // wanted ones; empty for all
+  std::wstring where;                            // a checked condition, empty for none
+  std::wstring order;                            // "ORDER BY …", empty for none
+  std::optional<Box> box;                        // only shapes whose envelope meets it
+  std::optional<std::vector<std::int32_t>> ids;  // only these
+  bool inOrderOfIds = false;                     // the rows come as `ids` lists them
+  bool stable = false;  // rows are changed on the way: choose them all before the first one
+};
+
+// Goes over rows once. Rows inserted after the start do not turn up.
+class RowReader {
+ public:
+  virtual ~RowReader() = default;
+  virtual bool next() = 0;  // false at the end
+  virtual std::int64_t id() = 0;
+  virtual Cell cell(std::int32_t field) = 0;  // null for a field that was not asked for
+};
+
+// Appends rows. What is written counts for others after flush.
+class RowWriter {
+ public:
+  virtual ~RowWriter() = default;  // flushes what is left
+  // One cell a field of the table; the id is the store's to choose unless one is given.
+  virtual std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) = 0;
+  virtual void flush() = 0;
+};
+
+class TableStore {
+ public:
+  virtual ~TableStore() = default;
+
+  // What the table is now. The answer stays as it is when the schema changes: ask again.
+  virtual std::shared_ptr<const TableInfo> info() = 0;
+  virtual std::unique_ptr<RowReader> read(const RowQuery& query) = 0;
+  virtual std::int64_t count(const RowQuery& query) = 0;
+  virtual Box extent() = 0;
+
+  virtual std::unique_ptr<RowWriter> writer();
+  virtual void update(std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values);
+  virtual void remove(std::span<const std::int32_t> ids);
+  virtual void flush() {}  // makes buffered updates and deletes count for others
+
+  virtual void addField(const FieldInfo& field);
+  virtual void deleteField(std::wstring_view name);
+  // Takes over alias, default, domain, subtypes and class ids; fields stay the same.
+  virtual void alter(const TableInfo& info);
+  virtual void setReference(ISpatialReference* reference);  // coordinates stay
+  virtual std::vector<IndexInfo> indexes() { return {}; }
+  virtual void addIndex(const IndexInfo& index);
+  virtual void deleteIndex(std::wstring_view name);
+};
+
+// The names that a kind of workspace accepts.
+struct NameRules {
+  std::size_t fieldLength = 64;
+  std::size_t tableLength = 128;
+  bool digitFirst = false;
+  bool reservedWords = true;
+  std::wstring invalidCharacters = L" `~!@#$%^&*()-+=|\\,<>?/{}.;:'[]\"\t\r\n";
+};
+
+class WorkspaceStore {
+ public:
+  virtual ~WorkspaceStore() = default;
+
+  virtual std::wstring path() const = 0;
+  virtual qiroWorkspaceType type() const = 0;
+  virtual CLSID factory() const = 0;
+  virtual bool isDatabase() const { return type() != qiroFileSystemWorkspace; }  // speaks SQL
+  virtual bool canWrite() const { return true; }
+  virtual NameRules nameRules() const { return {}; }
+
+  virtual std::vector<DatasetInfo> datasets() = 0;
+  virtual std::shared_ptr<TableStore> openTable(std::wstring_view name) = 0;  // throws when missing
+  virtual void createTable(const TableInfo& info);
+  virtual void createFeatureDataset(std::wstring_view name, ISpatialReference* reference);
+  virtual ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name);
+  virtual void remove(std::wstring_view name, qiroDatasetType type);
+  virtual void rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName);
+
+  virtual std::vector<ComPtr<IDomain>> domains() { return {}; }
+  virtual void putDomain(IDomain* domain, bool replace);
+  virtual void deleteDomain(std::wstring_view name);
+
+  virtual std::vector<RelationshipInfo> relationships() { return {}; }
+  virtual void createRelationship(const RelationshipInfo& relationship);
+
+  virtual std::vector<KeptObject> keptObjects(std::wstring_view) { return {}; }  // of a kind
+  virtual void keepObject(std::wstring_view kind, const KeptObject& object);     // no bytes: it goes
+
+  // Locks on schemas that other processes see. Whoever has a table open shares it; taking it alone
+  // fails with the holder's name while others do. An empty name stands for the whole workspace.
+  virtual std::vector<LockInfo> locks(std::wstring_view) { return {}; }
+  virtual void lock(std::wstring_view table, bool exclusive);
+
+  virtual std::wstring metadata(std::wstring_view dataset);
+  virtual void putMetadata(std::wstring_view dataset, std::wstring_view xml);
+
+  // Transactions: the first level is kept or undone as a whole, deeper ones inside it.
+  virtual bool hasTransactions() const { return false; }
+  virtual void begin();
+  virtual void commit();
+  virtual void rollback();
+  virtual int depth() const { return 0; }
+
+  virtual void execute(std::wstring_view sql);
+  virtual void compact() {}
+  virtual void removeAll();  // deletes the workspace itself
+};
+
+}  // namespace qiro::store

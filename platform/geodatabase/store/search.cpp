@@ -1,0 +1,105 @@
+#include "platform/geodatabase/store/search.h"
+
+#include <algorithm>
+
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/table/tableobject.h"
+
+namespace qiro {
+namespace {
+
+// The positions of the fields in "a, b"; nothing for "*".
+std::vector<std::int32_t> fieldsNamed(const store::TableInfo& info, std::wstring_view names) {
+  std::vector<std::int32_t> result;
+  while (!names.empty()) {
+    const std::size_t comma = names.find(L',');
+    std::wstring_view name = names.substr(0, comma);
+    names = comma == std::wstring_view::npos ? std::wstring_view() : names.substr(comma + 1);
+    while (!name.empty() && name.front() <= L' ') name.remove_prefix(1);
+    while (!name.empty() && name.back() <= L' ') name.remove_suffix(1);
+    if (name == L"*") return {};
+    if (name.empty()) continue;
+    std::int32_t field = info.find(name);
+    if (field < 0 && name.rfind(L'.') != std::wstring_view::npos) {
+      field = info.find(name.substr(name.rfind(L'.') + 1));
+    }
+    if (field < 0) {
+      throw Failure{E_INVALIDARG,
+                    L"The table '" + info.name + L"' has no field '" + std::wstring(name) + L"'."};
+    }
+    if (std::ranges::find(result, field) == result.end()) result.push_back(field);
+  }
+  return result;
+}
+
+}  // namespace
+
+Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filter, const SortedIds* ids)
+    : layout(std::make_shared<RowLayout>(std::move(info))) {
+  const store::TableInfo& table = *layout->info;
+  if (ids) query.ids = ids->list();
+  if (!filter) return;
+
+  BString names, where, order;
+  check(filter->get_SubFields(names.out()));
+  check(filter->get_WhereClause(where.out()));
+  check(filter->get_PostfixClause(order.out()));
+  query.fields = fieldsNamed(table, names.view());
+  query.where = where.view();
+  query.order = order.view();
+
+  if (const auto carrier = qiro::query<IFilterFIDSet>(filter)) {
+    ComPtr<IFIDSet> set;
+    check(carrier->get_FIDSet(set.out()));
+    if (set) {
+      const SortedIds wanted = idsOf(set.get());
+      query.ids = ids ? SortedIds::combine(*ids, wanted, qiroSetIntersection).list() : wanted.list();
+    }
+  }
+  if (table.shape < 0) return;
+
+  const std::wstring& shapeName = table.fields[static_cast<std::size_t>(table.shape)].name;
+  ComPtr<ISpatialReference> output;
+  check(filter->get_OutputSpatialReference(shapeName.c_str(), output.out()));
+  if (output && layout->shape.reference &&
+      !store::sameReference(output.get(), layout->shape.reference.get())) {
+    layout->output = output;
+  }
+  const auto spatial = qiro::query<ISpatialFilter>(filter);
+  ComPtr<IGeometry> geometry;
+  if (spatial) check(spatial->get_Geometry(geometry.out()));
+  if (!geometry) return;
+
+  qiroSpatialRelEnum relation = qiroSpatialRelUndefined;
+  BString matrix;
+  check(spatial->get_SpatialRel(&relation));
+  check(spatial->get_SpatialRelDescription(matrix.out()));
+  store::ShapeProbe probe =
+      store::shapeProbe(geometry.get(), relation, std::wstring(matrix.view()), layout->shape.reference.get());
+  query.box = probe.box;
+  test = std::move(probe.test);
+  if (test && !query.fields.empty() && std::ranges::find(query.fields, table.shape) == query.fields.end()) {
+    query.fields.push_back(table.shape);
+  }
+}
+
+bool Search::passes(store::RowReader& reader) const {
+  if (!test) return true;
+  const store::Cell shape = reader.cell(layout->info->shape);
+  return !shape.isNull() && test->passes(shape.data);
+}
+
+SortedIds idsOf(TableObject& table, IQueryFilter* filter, const SortedIds* within) {
+  Search search(table.info(), filter, within);
+  if (search.layout->info->oid < 0) throw Failure{E_FAIL, L"The table has no object ids."};
+  search.query.fields = {search.test ? search.layout->info->shape : search.layout->info->oid};
+  search.query.order.clear();
+  SortedIds ids;
+  const auto reader = table.store().read(search.query);
+  while (reader->next()) {
+    if (search.passes(*reader)) ids.add(static_cast<std::int32_t>(reader->id()));
+  }
+  return ids;
+}
+
+}  // namespace qiro

@@ -1,0 +1,24 @@
+// A filter turned into what a store understands and what is left to test row by row.
+#pragma once
+
+#include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/table/rowobject.h"
+
+namespace qiro {
+
+struct Search {
+  store::RowQuery query;
+  std::unique_ptr<store::ShapeTest> test;  // null when the query says it all
+  std::shared_ptr<RowLayout> layout;
+
+  // `ids` narrows the search to a selection.
+  Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filter, const SortedIds* ids = nullptr);
+
+  // Whether the row at which a reader stands belongs to the result.
+  bool passes(store::RowReader& reader) const;
+};
+
+// The ids of the rows that a filter selects.
+SortedIds idsOf(TableObject& table, IQueryFilter* filter, const SortedIds* within = nullptr);
+
+}  // namespace qiro

@@ -1,0 +1,162 @@
+#include "platform/geodatabase/store/shapeblob.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+namespace qiro::store {
+namespace {
+
+constexpr std::size_t fixedHeader = 8;
+constexpr std::size_t envelopeBytes[] = {0, 32, 48, 48, 64};  // by the flags' envelope kind
+enum : std::uint8_t { littleEndianFlag = 1, emptyFlag = 0x10 };
+
+// Reads numbers in either byte order; stays inside the bytes.
+class ByteReader {
+ public:
+  explicit ByteReader(std::string_view bytes) : bytes_(bytes) {}
+  bool has(std::size_t count) const { return bytes_.size() - at_ >= count; }
+  std::size_t left() const { return bytes_.size() - at_; }
+  void order(bool little) { swap_ = little != (std::endian::native == std::endian::little); }
+  void skip(std::size_t count) { at_ += count; }
+  std::uint8_t byte() { return static_cast<std::uint8_t>(bytes_[at_++]); }
+  std::uint32_t word() { return read<std::uint32_t>(); }
+  double real() { return std::bit_cast<double>(read<std::uint64_t>()); }
+
+ private:
+  template <class T>
+  T read() {
+    T value;
+    std::memcpy(&value, bytes_.data() + at_, sizeof value);
+    at_ += sizeof value;
+    if (!swap_) return value;
+    if constexpr (sizeof value == 4)
+      return __builtin_bswap32(value);
+    else
+      return __builtin_bswap64(value);
+  }
+  std::string_view bytes_;
+  std::size_t at_ = 0;
+  bool swap_ = false;
+};
+
+struct WkbType {
+  std::uint32_t kind;
+  Dimensions dimensions;
+};
+// Both spellings: thousands, and the high bits that some writers use.
+WkbType typeOf(std::uint32_t word) {
+  const std::uint32_t plain = word & 0x0FFFFFFF;
+  const std::uint32_t thousands = plain / 1000;
+  return {plain % 1000,
+          {(word & 0x80000000) || thousands == 1 || thousands == 3, (word & 0x40000000) || thousands >= 2}};
+}
+
+enum : std::uint32_t { wkbPoint = 1, wkbLine = 2, wkbPolygon = 3, wkbCircular = 8, wkbTriangle = 17 };
+constexpr int deepest = 32;
+
+struct Bounds {
+  double minX = std::numeric_limits<double>::infinity();
+  double minY = minX, maxX = -minX, maxY = -minX;
+};
+
+// Without bounds to widen, coordinates are passed over.
+bool scanPoints(ByteReader& in, std::size_t count, std::size_t more, Bounds* bounds) {
+  if (in.left() / (16 + more) < count) return false;
+  if (!bounds) return in.skip(count * (16 + more)), true;
+  for (; count > 0; --count) {
+    const double x = in.real();
+    const double y = in.real();
+    in.skip(more);
+    bounds->minX = std::min(bounds->minX, x);  // a NaN coordinate (an empty point) changes nothing
+    bounds->maxX = std::max(bounds->maxX, x);
+    bounds->minY = std::min(bounds->minY, y);
+    bounds->maxY = std::max(bounds->maxY, y);
+  }
+  return true;
+}
+
+bool scan(ByteReader& in, Bounds* bounds, int depth) {
+  if (depth > deepest || !in.has(5)) return false;
+  in.order(in.byte() == 1);
+  const WkbType type = typeOf(in.word());
+  const std::size_t more = (type.dimensions.z ? 8 : 0) + (type.dimensions.m ? 8 : 0);
+  if (type.kind == wkbPoint) return scanPoints(in, 1, more, bounds);
+  if (!in.has(4)) return false;
+  std::uint32_t count = in.word();
+  if (type.kind == wkbLine || type.kind == wkbCircular) return scanPoints(in, count, more, bounds);
+  const bool rings = type.kind == wkbPolygon || type.kind == wkbTriangle;
+  for (; count > 0; --count) {
+    if (rings) {
+      if (!in.has(4) || !scanPoints(in, in.word(), more, bounds)) return false;
+    } else if (!scan(in, bounds, depth + 1)) {
+      return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+Box boxOfWkb(std::string_view wkb) {
+  Bounds bounds;
+  ByteReader in(wkb);
+  if (!scan(in, &bounds, 0) || !(bounds.minX <= bounds.maxX)) return {};
+  return {bounds.minX, bounds.minY, bounds.maxX, bounds.maxY};
+}
+
+bool isWholeWkb(std::string_view wkb) {
+  ByteReader in(wkb);
+  return scan(in, nullptr, 0);
+}
+
+Dimensions dimensionsOfWkb(std::string_view wkb) {
+  ByteReader in(wkb);
+  if (!in.has(5)) return {};
+  in.order(in.byte() == 1);
+  return typeOf(in.word()).dimensions;
+}
+
+ShapeBlob readShapeBlob(std::string_view blob) {
+  ShapeBlob result;
+  if (blob.size() < fixedHeader || blob[0] != 'G' || blob[1] != 'P') return result;
+  ByteReader in(blob);
+  in.skip(3);
+  const std::uint8_t flags = in.byte();
+  const std::size_t envelope = (flags >> 1) & 7;
+  if (envelope >= std::size(envelopeBytes) || blob.size() < fixedHeader + envelopeBytes[envelope])
+    return result;
+  in.order(flags & littleEndianFlag);
+  result.valid = true;
+  result.reference = static_cast<std::int32_t>(in.word());
+  result.wkb = blob.substr(fixedHeader + envelopeBytes[envelope]);
+  if (flags & emptyFlag) return result;
+  if (envelope > 0) {
+    const double minX = in.real(), maxX = in.real(), minY = in.real(), maxY = in.real();
+    result.box = {minX, minY, maxX, maxY};
+  } else {
+    result.box = boxOfWkb(result.wkb);
+  }
+  result.empty = result.box.empty();
+  return result;
+}
+
+void appendShapeHeader(std::string& blob, std::int32_t reference, const Box& box, bool withBox) {
+  const bool envelope = withBox && !box.empty();
+  const auto flags = static_cast<char>(littleEndianFlag | (envelope ? 2 : 0) | (box.empty() ? emptyFlag : 0));
+  const auto append = [&](const auto& value) {
+    blob.append(reinterpret_cast<const char*>(&value), sizeof value);
+  };
+  static_assert(std::endian::native == std::endian::little);
+  blob += {'G', 'P', '\0', flags};
+  append(reference);
+  if (!envelope) return;
+  append(box.minX);
+  append(box.maxX);
+  append(box.minY);
+  append(box.maxY);
+}
+
+}  // namespace qiro::store

@@ -1,0 +1,232 @@
+#include "platform/geodatabase/store/shapes.h"
+
+#include <cmath>
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/store/utf8.h"
+#include "platform/geometry/coordinatesystem.h"
+#include "platform/geometry/operations.h"
+#include "platform/geometry/wkb.h"
+
+namespace qiro::store {
+namespace {
+
+constexpr double infinity = std::numeric_limits<double>::infinity();
+
+Box boxOf(const WKSEnvelope& envelope) {
+  return envelope.IsEmpty() ? Box{} : Box{envelope.XMin, envelope.YMin, envelope.XMax, envelope.YMax};
+}
+
+// The filter's geometry stands on the left: it touches, contains, … the row's.
+struct RelationOf {
+  qiroSpatialRelEnum asked;
+  Relation relation;
+};
+constexpr RelationOf relations[] = {
+    {qiroSpatialRelUndefined, Relation::intersects}, {qiroSpatialRelIntersects, Relation::intersects},
+    {qiroSpatialRelTouches, Relation::touches},      {qiroSpatialRelOverlaps, Relation::overlaps},
+    {qiroSpatialRelCrosses, Relation::crosses},      {qiroSpatialRelWithin, Relation::within},
+    {qiroSpatialRelContains, Relation::contains},
+};
+
+bool isRectangle(const Shape& shape, const Box& box) {
+  if (shape.type == qiroGeometryEnvelope) return true;
+  if (shape.type != qiroGeometryPolygon || shape.parts.size() != 1 || shape.size() != 5) return false;
+  for (std::size_t i = 0; i < 4; ++i) {
+    const WKSPoint& at = shape.xy[i];
+    const WKSPoint& next = shape.xy[i + 1];
+    const bool corner = (at.X == box.minX || at.X == box.maxX) && (at.Y == box.minY || at.Y == box.maxY);
+    if (!corner || (at.X != next.X && at.Y != next.Y)) return false;
+  }
+  return true;
+}
+
+class EnvelopeTest final : public ShapeTest {
+ public:
+  explicit EnvelopeTest(const Box& box) : box_(box) {}
+  bool passes(std::string_view blob) override {
+    const Box box = readShapeBlob(blob).box;
+    return !box.empty() && box.minX <= box_.maxX && box.maxX >= box_.minX && box.minY <= box_.maxY &&
+           box.maxY >= box_.minY;
+  }
+
+ private:
+  Box box_;
+};
+
+class RelationTest final : public ShapeTest {
+ public:
+  RelationTest(const Shape& shape, const Box& box, Relation relation)
+      : probe_(shape), box_(box), relation_(relation), rectangle_(isRectangle(shape, box)) {}
+  bool passes(std::string_view blob) override {
+    const ShapeBlob row = readShapeBlob(blob);
+    if (row.empty) return false;
+    const bool inside = row.box.minX >= box_.minX && row.box.maxX <= box_.maxX && row.box.minY >= box_.minY &&
+                        row.box.maxY <= box_.maxY;
+    if (relation_ == Relation::intersects && rectangle_ && inside) return true;
+    Shape shape;
+    if (!readWkb(row.wkb, shape)) throw Failure{E_FAIL, L"A shape is damaged."};
+    return probe_.related(shape, relation_);
+  }
+
+ private:
+  PreparedShape probe_;
+  Box box_;
+  Relation relation_;
+  bool rectangle_;
+};
+
+class PatternTest final : public ShapeTest {
+ public:
+  PatternTest(Shape shape, std::string pattern) : probe_(std::move(shape)), pattern_(std::move(pattern)) {}
+  bool passes(std::string_view blob) override {
+    Shape shape;
+    if (!readWkb(readShapeBlob(blob).wkb, shape)) throw Failure{E_FAIL, L"A shape is damaged."};
+    return relatedByPattern(probe_, shape, pattern_);
+  }
+
+ private:
+  Shape probe_;
+  std::string pattern_;
+};
+
+// Whether a column for one kind of shapes takes another kind, or a part of its own.
+bool takes(qiroGeometryType column, qiroGeometryType shape) {
+  switch (column) {
+    case qiroGeometryPoint:
+    case qiroGeometryMultipoint:
+      return shape == column;
+    case qiroGeometryPolyline:
+      return shape == qiroGeometryPolyline || shape == qiroGeometryPath || shape == qiroGeometryLine;
+    case qiroGeometryPolygon:
+      return shape == qiroGeometryPolygon || shape == qiroGeometryRing || shape == qiroGeometryEnvelope;
+    default:
+      return true;
+  }
+}
+
+}  // namespace
+
+ShapeColumn shapeColumnOf(IGeometryDef* definition) {
+  ShapeColumn column{qiroGeometryAny, false, false, nullptr};
+  if (!definition) return column;
+  VARIANT_BOOL z = VARIANT_FALSE, m = VARIANT_FALSE;
+  check(definition->get_GeometryType(&column.type));
+  check(definition->get_HasZ(&z));
+  check(definition->get_HasM(&m));
+  check(definition->get_SpatialReference(column.reference.out()));
+  column.z = z;
+  column.m = m;
+  return column;
+}
+
+ComPtr<IGeometryDef> definitionOf(const ShapeColumn& column) {
+  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  if (!definition) throw E_FAIL;
+  check(definition->put_GeometryType(column.type));
+  check(definition->put_HasZ(column.z ? VARIANT_TRUE : VARIANT_FALSE));
+  check(definition->put_HasM(column.m ? VARIANT_TRUE : VARIANT_FALSE));
+  check(definition->putref_SpatialReference(column.reference.get()));
+  return query<IGeometryDef>(definition);
+}
+
+ComPtr<IGeometry> decodeShape(std::string_view blob, ISpatialReference* reference) {
+  const ShapeBlob stored = readShapeBlob(blob);
+  Shape shape;
+  if (!stored.valid || !readWkb(stored.wkb, shape)) return nullptr;
+  return makeGeometry(std::move(shape), reference);
+}
+
+void encodeShape(IGeometry* geometry, std::int32_t referenceId, const ShapeColumn& column,
+                 std::string& blob) {
+  ComPtr<IGeometry> brought(geometry);
+  ComPtr<ISpatialReference> reference;
+  check(geometry->get_SpatialReference(reference.out()));
+  if (reference && column.reference && !sameReference(reference.get(), column.reference.get())) {
+    brought = cloneOf(geometry);
+    check(brought->Project(column.reference.get()));
+  }
+  const Shape* shape = shapeOf(brought.get());
+  if (!shape) throw Failure{E_INVALIDARG, L"This kind of geometry cannot be stored."};
+  if (!takes(column.type, shape->type))
+    throw Failure{E_INVALIDARG, L"The feature class holds geometries of another kind."};
+  Shape fitted;
+  if (shape->hasZ != column.z || shape->hasM != column.m || shape->hasIds) {
+    fitted = *shape;
+    fitted.setAware(column.z, column.m, false);
+    shape = &fitted;
+  }
+  appendShapeHeader(blob, referenceId, boxOf(shape->extent()), shape->type != qiroGeometryPoint);
+  appendWkb(*shape, blob);
+}
+
+void projectShape(std::string_view wkb, ISpatialReference* from, std::int32_t referenceId,
+                  const ShapeColumn& column, std::string& bytes) {
+  Shape shape;
+  if (!readWkb(wkb, shape)) throw Failure{E_FAIL, L"A shape is damaged."};
+  try {
+    transformed(shape, *coordinateSystemOf(from), *coordinateSystemOf(column.reference.get()));
+  } catch (const Failure& error) {
+    throw Failure{E_FAIL, error.words};
+  }
+  appendShapeHeader(bytes, referenceId, boxOf(shape.extent()), shape.type != qiroGeometryPoint);
+  appendWkb(shape, bytes);
+}
+
+ComPtr<IEnvelope> envelopeOf(const Box& box, ISpatialReference* reference) {
+  const WKSEnvelope envelope =
+      box.empty() ? WKSEnvelope() : WKSEnvelope{box.minX, box.minY, box.maxX, box.maxY};
+  return makeEnvelope(envelope, reference);
+}
+
+ReferenceText describeReference(ISpatialReference* reference) {
+  const auto system = coordinateSystemOf(reference);
+  if (!system) return {};
+  return {fromUtf8(system->name()), fromUtf8(system->authority()), system->code(), fromUtf8(system->wkt1())};
+}
+
+ComPtr<ISpatialReference> referenceOf(const ReferenceText& text) {
+  ComPtr<ISpatialReference> reference;
+  if (equalNoCase(text.organization, L"EPSG")) reference = spatialReferenceOf(text.code);
+  return reference ? reference : spatialReferenceOf(text.definition);
+}
+
+bool sameReference(ISpatialReference* a, ISpatialReference* b) { return isSameSystem(a, b); }
+
+ShapeProbe shapeProbe(IGeometry* geometry, qiroSpatialRelEnum relation, const std::wstring& matrix,
+                      ISpatialReference* rowReference) {
+  ComPtr<IGeometry> brought(geometry);
+  ComPtr<ISpatialReference> reference;
+  check(geometry->get_SpatialReference(reference.out()));
+  if (reference && rowReference && !sameReference(reference.get(), rowReference)) {
+    brought = cloneOf(geometry);
+    check(brought->Project(rowReference));
+  }
+  const Shape* shape = shapeOf(brought.get());
+  if (!shape) throw Failure{E_INVALIDARG, L"This kind of geometry cannot be searched with."};
+  const Box box = boxOf(shape->extent());
+  switch (relation) {
+    case qiroSpatialRelIndexIntersects:
+      return {box, nullptr};
+    // The index keeps floats: a few rows beside the envelope pass it.
+    case qiroSpatialRelEnvelopeIntersects:
+      return {box, std::make_unique<EnvelopeTest>(box)};
+    case qiroSpatialRelRelation: {
+      std::string pattern(matrix.begin(), matrix.end());
+      if (pattern.size() != 9 || pattern.find_first_not_of("TF*012") != std::string::npos) {
+        throw Failure{E_INVALIDARG, L"'" + matrix + L"' describes no relation."};
+      }
+      return {{-infinity, -infinity, infinity, infinity},
+              std::make_unique<PatternTest>(*shape, std::move(pattern))};
+    }
+    default:
+      break;
+  }
+  for (const RelationOf& each : relations) {
+    if (each.asked == relation) return {box, std::make_unique<RelationTest>(*shape, box, each.relation)};
+  }
+  throw Failure{E_INVALIDARG, L"Unknown spatial relation."};
+}
+
+}  // namespace qiro::store

@@ -1,0 +1,81 @@
+// Cursors. A ReadCursor goes over rows and, when it was opened for that, changes them on the way; an
+// InsertCursor appends.
+#pragma once
+
+#include "platform/geodatabase/store/search.h"
+#include "platform/geodatabase/table/tableobject.h"
+
+namespace qiro {
+
+class ReadCursor final : public Object<ICursor, IFeatureCursor> {
+ public:
+  ReadCursor(ComPtr<TableObject> table, Search search, bool recycling, bool updating);
+  ~ReadCursor() override;
+
+  HRESULT QueryInterface(REFIID id, void** out) override;
+  HRESULT get_Fields(IFields** fields) override;
+  HRESULT FindField(const wchar_t* name, std::int32_t* index) override;
+  HRESULT NextRow(IRow** row) override;
+  HRESULT NextFeature(IFeature** feature) override;
+  HRESULT UpdateRow(IRow* row) override;
+  HRESULT UpdateFeature(IFeature* feature) override { return UpdateRow(feature); }
+  HRESULT DeleteRow() override;
+  HRESULT DeleteFeature() override { return DeleteRow(); }
+  HRESULT InsertRow(IRowBuffer* buffer, VARIANT* id) override;
+  HRESULT InsertFeature(IFeatureBuffer*, VARIANT* id) override { return InsertRow(nullptr, id); }
+  HRESULT Flush() override;
+
+ private:
+  template <class Row>
+  HRESULT next(Row** row);
+  void letGo();
+
+  ComPtr<TableObject> table_;
+  Search search_;
+  std::unique_ptr<store::RowReader> reader_;
+  ComPtr<RowObject> row_;
+  bool recycling_;
+  bool updating_;
+  bool ended_ = false;
+};
+
+class InsertCursor final : public Object<ICursor, IFeatureCursor, IGlobalIdInsertCursor> {
+ public:
+  InsertCursor(ComPtr<TableObject> table, bool buffered);
+
+  HRESULT QueryInterface(REFIID id, void** out) override;
+  HRESULT get_Fields(IFields** fields) override;
+  HRESULT FindField(const wchar_t* name, std::int32_t* index) override;
+  HRESULT InsertRow(IRowBuffer* buffer, VARIANT* id) override { return insert(buffer, id, false); }
+  HRESULT InsertFeature(IFeatureBuffer* buffer, VARIANT* id) override { return insert(buffer, id, false); }
+  HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* id) override { return insert(buffer, id, true); }
+  HRESULT Flush() override;
+
+  HRESULT NextRow(IRow** row) override;
+  HRESULT NextFeature(IFeature** feature) override;
+  HRESULT UpdateRow(IRow*) override { return refuse(); }
+  HRESULT UpdateFeature(IFeature*) override { return refuse(); }
+  HRESULT DeleteRow() override { return refuse(); }
+  HRESULT DeleteFeature() override { return refuse(); }
+
+ private:
+  HRESULT insert(IUnknown* buffer, VARIANT* id, bool keepGlobalId);
+  HRESULT refuse();
+  ComPtr<RowObject> ownRow(IUnknown* buffer);
+
+  ComPtr<TableObject> table_;
+  std::shared_ptr<RowLayout> layout_;
+  std::unique_ptr<store::RowWriter> writer_;
+  // Rows of other tables come field by field: equal ones as they are, others through their value.
+  struct Source {
+    std::int32_t field = -1;  // -1: nothing comes
+    bool asItIs = false;
+  };
+  void matchFields(const RowLayout& source);
+  std::vector<Source> sources_;
+  std::shared_ptr<const store::TableInfo> sourceInfo_;  // what sources_ was made for
+  ComPtr<RowObject> converted_;
+  bool buffered_;
+};
+
+}  // namespace qiro

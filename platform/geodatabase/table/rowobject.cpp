@@ -1,0 +1,395 @@
+#include "platform/geodatabase/table/rowobject.h"
+
+#include <algorithm>
+#include <span>
+
+#include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/store/utf8.h"
+#include "platform/geodatabase/table/tableobject.h"
+
+namespace qiro {
+
+using store::Cell;
+
+RowLayout::RowLayout(std::shared_ptr<const store::TableInfo> table) : info(std::move(table)) {
+  if (info->shape >= 0)
+    shape = store::shapeColumnOf(info->fields[static_cast<std::size_t>(info->shape)].geometry.get());
+  for (std::int32_t i = 0; i < static_cast<std::int32_t>(info->fields.size()); ++i) {
+    const store::FieldInfo& field = info->fields[static_cast<std::size_t>(i)];
+    if (field.type == qiroFieldTypeGlobalID)
+      globalId = i;
+    else if (!field.nullable && i != info->oid && i != info->shape)
+      needed.push_back(i);
+  }
+}
+
+const ComPtr<IFields>& RowLayout::fields() const {
+  if (!fields_) fields_ = make<Fields>(info->fields);
+  return fields_;
+}
+
+bool fitsProjected(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target) {
+  const store::FieldInfo& given = from.info->fields[static_cast<std::size_t>(source)];
+  const store::FieldInfo& wanted = to.info->fields[static_cast<std::size_t>(target)];
+  if (given.type != wanted.type) return false;
+  if (target == to.info->shape) {
+    return source == from.info->shape && !from.output && from.shape.z == to.shape.z &&
+           from.shape.m == to.shape.m && from.shape.type == to.shape.type;
+  }
+  const bool unlimited = wanted.length <= 0;
+  return given.type != qiroFieldTypeString || unlimited ||
+         (given.length > 0 && given.length <= wanted.length);
+}
+
+bool fitsAsItIs(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target) {
+  return fitsProjected(from, source, to, target) &&
+         (target != to.info->shape ||
+          store::sameReference(from.shape.reference.get(), to.shape.reference.get()));
+}
+
+RowObject::RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout)
+    : table_(std::move(table)), layout_(std::move(layout)) {
+  slots_.resize(layout_->info->fields.size());
+  cells_.resize(slots_.size());
+  for (Slot& slot : slots_) slot.read = true;
+  InitDefaultValues();
+  for (Slot& slot : slots_) slot.changed = false;  // nobody has put them
+}
+
+RowObject::RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout,
+                     store::RowReader& reader)
+    : table_(std::move(table)), layout_(std::move(layout)) {
+  slots_.resize(layout_->info->fields.size());
+  cells_.resize(slots_.size());
+  show(reader);
+}
+
+RowObject::~RowObject() = default;
+
+HRESULT RowObject::QueryInterface(REFIID id, void** out) {
+  if (out && id == RowObject::iid) {
+    *out = this;
+    AddRef();
+    return S_OK;
+  }
+  const bool ofShapes = id == IFeature::iid || id == IFeatureBuffer::iid || id == IFeatureProject::iid ||
+                        id == IFeatureShapeInput::iid;
+  if (ofShapes && layout_->info->shape < 0) {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return E_NOINTERFACE;
+  }
+  return Object::QueryInterface(id, out);
+}
+
+void RowObject::show(store::RowReader& reader) {
+  reader_ = &reader;
+  id_ = reader.id();
+  shape_.reset();
+  for (Slot& slot : slots_) slot.read = slot.changed = false;
+}
+
+void RowObject::keepValues() {
+  if (!reader_) return;
+  for (std::int32_t i = 0; i < static_cast<std::int32_t>(slots_.size()); ++i) {
+    if (!slots_[static_cast<std::size_t>(i)].read) setCell(i, reader_->cell(i));
+  }
+  reader_ = nullptr;
+}
+
+void RowObject::leave() {
+  reader_ = nullptr;
+  for (std::size_t i = 0; i < slots_.size(); ++i) {
+    if (!slots_[i].read) cells_[i] = {};
+  }
+}
+
+bool RowObject::isHeldByOthers() {
+  AddRef();
+  return Release() > 1;
+}
+
+Cell RowObject::cell(std::int32_t index) {
+  const auto at = static_cast<std::size_t>(index);
+  return slots_[at].read || !reader_ ? cells_[at] : reader_->cell(index);
+}
+
+void RowObject::setCell(std::int32_t index, const Cell& cell) {
+  const auto at = static_cast<std::size_t>(index);
+  cells_[at] = cell;
+  if (cell.kind == Cell::Kind::text || cell.kind == Cell::Kind::bytes) {
+    slots_[at].bytes.assign(cell.data);
+    cells_[at].data = slots_[at].bytes;
+  }
+  slots_[at].read = true;
+}
+
+void RowObject::borrowCell(std::int32_t index, const Cell& cell) {
+  cells_[static_cast<std::size_t>(index)] = cell;
+  slots_[static_cast<std::size_t>(index)].read = true;
+}
+
+std::span<const Cell> RowObject::cells() {
+  if (reader_) {
+    for (std::int32_t i = 0; i < static_cast<std::int32_t>(cells_.size()); ++i) {
+      if (!slots_[static_cast<std::size_t>(i)].read) cells_[static_cast<std::size_t>(i)] = reader_->cell(i);
+    }
+  }
+  return cells_;
+}
+
+std::optional<std::int64_t> RowObject::givenId() const {
+  const std::int32_t oid = layout_->info->oid;
+  if (oid < 0 || !slots_[static_cast<std::size_t>(oid)].changed) return {};
+  const Cell& cell = cells_[static_cast<std::size_t>(oid)];
+  return cell.kind == Cell::Kind::integer && cell.integer > 0 ? std::optional(cell.integer) : std::nullopt;
+}
+
+void RowObject::inserted(std::int64_t id) {
+  id_ = id;
+  if (layout_->info->oid >= 0) setCell(layout_->info->oid, Cell::of(id));
+  for (Slot& slot : slots_) slot.changed = false;
+}
+
+std::optional<std::int64_t> RowObject::cellId() {
+  if (layout_->info->oid < 0) return {};
+  const Cell id = cell(layout_->info->oid);
+  return id.kind == Cell::Kind::integer ? std::optional(id.integer) : std::nullopt;
+}
+
+void RowObject::writeChangesTo(std::int64_t id) const {
+  std::vector<std::int32_t> fields;
+  std::vector<Cell> values;
+  for (std::int32_t i = 0; i < static_cast<std::int32_t>(slots_.size()); ++i) {
+    if (!slots_[static_cast<std::size_t>(i)].changed || i == layout_->info->oid) continue;
+    fields.push_back(i);
+    values.push_back(cells_[static_cast<std::size_t>(i)]);
+  }
+  if (!fields.empty()) table_->store().update(id, fields, values);
+}
+
+void RowObject::writeChanges() {
+  writeChangesTo(id_);
+  for (Slot& slot : slots_) slot.changed = false;
+}
+
+HRESULT RowObject::get_Fields(IFields** fields) {
+  return answer([&] { return layout_->fields().copyTo(fields); });
+}
+
+HRESULT RowObject::get_Value(std::int32_t index, VARIANT* value) {
+  if (!value) return E_POINTER;
+  if (!isField(index)) return reportError(E_INVALIDARG, L"The row has no field at this position.");
+  return answer([&] {
+    if (index == layout_->info->shape && (layout_->output || shape_)) {
+      const ComPtr<IGeometry> shape = shape_ ? cloneOf(shape_) : decodeShape();
+      Variant result = shape ? Variant(static_cast<IUnknown*>(shape.get())) : Variant::null();
+      VariantClear(value);
+      *value = result.detach();
+      return;
+    }
+    store::decodeCell(cell(index), layout_->info->fields[static_cast<std::size_t>(index)].type,
+                      layout_->shape.reference.get(), value);
+  });
+}
+
+void RowObject::changed(std::int32_t index) {
+  slots_[static_cast<std::size_t>(index)].read = true;
+  slots_[static_cast<std::size_t>(index)].changed = true;
+  if (index == layout_->info->shape) shape_.reset();
+}
+
+HRESULT RowObject::put(std::int32_t index, const VARIANT& value, bool checked) {
+  if (!isField(index)) return reportError(E_INVALIDARG, L"The row has no field at this position.");
+  return answer([&] {
+    const auto at = static_cast<std::size_t>(index);
+    const store::FieldInfo& field = layout_->info->fields[at];
+    const Cell cell =
+        store::encodeCell(value, field, layout_->shape, layout_->info->shapeReference, slots_[at].bytes);
+    if (checked && cell.isNull() && !field.nullable && field.type != qiroFieldTypeOID) {
+      throw Failure{GDB_E_FIELD_NOT_NULLABLE, L"The field '" + field.name + L"' needs a value."};
+    }
+    cells_[at] = cell;
+    changed(index);
+  });
+}
+
+HRESULT RowObject::put_Value(std::int32_t index, const VARIANT& value) { return put(index, value, true); }
+HRESULT RowObject::put_RawValue(std::int32_t index, const VARIANT& value) { return put(index, value, false); }
+
+HRESULT RowObject::CanTakeValue(IRowBuffer* source, const FieldPair& fields) {
+  const auto row = query<RowObject>(source);
+  if (!row || !row->isField(fields.source) || !isField(fields.target)) return S_FALSE;
+  const RowLayout& from = row->layout();
+  const bool refusesNull = !layout_->info->fields[static_cast<std::size_t>(fields.target)].nullable &&
+                           from.info->fields[static_cast<std::size_t>(fields.source)].nullable;
+  return !refusesNull && fitsProjected(from, fields.source, *layout_, fields.target) ? S_OK : S_FALSE;
+}
+
+HRESULT RowObject::TakeValues(IRowBuffer* source, std::int32_t count, const FieldPair* fields) {
+  const auto row = query<RowObject>(source);
+  if (!row) return reportError(E_INVALIDARG, L"The row does not come from a table of ours.");
+  return answer([&] {
+    for (const FieldPair& pair : std::span(fields, static_cast<std::size_t>(count))) {
+      const Cell value = row->cell(pair.source);
+      if (pair.target == layout_->info->shape && !value.isNull()) {
+        takeShape(*row, value.data);
+      } else {
+        setCell(pair.target, value);
+      }
+      changed(pair.target);
+    }
+  });
+}
+
+// As it is stored, or projected without making an object of it.
+void RowObject::takeShape(const RowObject& source, std::string_view blob) {
+  const store::ShapeBlob stored = store::readShapeBlob(blob);
+  if (!stored.valid || !store::isWholeWkb(stored.wkb))
+    throw Failure{E_FAIL, L"The shape of row " + std::to_wstring(source.id()) + L" is damaged."};
+  const std::int32_t index = layout_->info->shape;
+  ISpatialReference* const from = source.layout().shape.reference.get();
+  if (store::sameReference(from, layout_->shape.reference.get())) return setCell(index, Cell::bytes(blob));
+  const auto at = static_cast<std::size_t>(index);
+  slots_[at].bytes.clear();
+  store::projectShape(stored.wkb, from, layout_->info->shapeReference, layout_->shape, slots_[at].bytes);
+  cells_[at] = Cell::bytes(slots_[at].bytes);
+}
+
+HRESULT RowObject::put_ObjectID(std::int32_t id) {
+  if (layout_->info->oid < 0) return reportError(E_FAIL, L"The table has no object ids.");
+  return put(layout_->info->oid, Variant(id), false);
+}
+
+HRESULT RowObject::put_GlobalID(std::int32_t index, const wchar_t* id) {
+  RETURN_IF_FAILED(put(index, Variant(id), false));
+  globalIdGiven_ = true;
+  return S_OK;
+}
+
+HRESULT RowObject::get_OID(std::int32_t* id) {
+  if (!id) return E_POINTER;
+  if (layout_->info->oid < 0) return reportError(E_FAIL, L"The table has no object ids.");
+  if (id_ > INT32_MAX) return reportError(DISP_E_OVERFLOW, L"The object id is too large.");
+  *id = static_cast<std::int32_t>(id_);
+  return S_OK;
+}
+
+HRESULT RowObject::get_Table(IClass** table) {
+  return ComPtr<IClass>(static_cast<ITable*>(table_.get())).copyTo(table);
+}
+
+HRESULT RowObject::Store() {
+  return answer([&] {
+    if (id_ >= 0) {
+      writeChanges();
+    } else {
+      const auto writer = table_->store().writer();
+      inserted(table_->insert(*writer, *this, false));
+      writer->flush();
+    }
+    table_->store().flush();
+  });
+}
+
+HRESULT RowObject::Delete() {
+  if (id_ < 0) return reportError(E_FAIL, L"The row is not in its table.");
+  return answer([&] {
+    keepValues();
+    const auto id = static_cast<std::int32_t>(id_);
+    table_->store().remove({&id, 1});
+    table_->store().flush();
+    id_ = -1;
+  });
+}
+
+ComPtr<IGeometry> RowObject::decodeShape() {
+  const Cell blob = cell(layout_->info->shape);
+  if (blob.isNull()) return nullptr;
+  ComPtr<IGeometry> shape = store::decodeShape(blob.data, layout_->shape.reference.get());
+  if (!shape) throw Failure{E_FAIL, L"The shape of row " + std::to_wstring(id_) + L" is damaged."};
+  if (layout_->output) check(shape->Project(layout_->output.get()));
+  return shape;
+}
+
+HRESULT RowObject::get_Shape(IGeometry** shape) {
+  if (!shape) return E_POINTER;
+  *shape = nullptr;
+  return answer([&] {
+    if (!shape_) shape_ = decodeShape();
+    return shape_.copyTo(shape);
+  });
+}
+
+HRESULT RowObject::get_ShapeCopy(IGeometry** shape) {
+  if (!shape) return E_POINTER;
+  *shape = nullptr;
+  return answer([&] { return (shape_ ? cloneOf(shape_) : decodeShape()).copyTo(shape); });
+}
+
+HRESULT RowObject::putref_Shape(IGeometry* shape) {
+  if (!shape) return put(layout_->info->shape, Variant::null(), true);
+  // Where shapes come projected they are put back the same way.
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IGeometry> given(shape);
+  RETURN_IF_FAILED(shape->get_SpatialReference(reference.out()));
+  if (layout_->output && !reference) {
+    given = cloneOf(shape);
+    if (!given) return E_OUTOFMEMORY;
+    RETURN_IF_FAILED(given->putref_SpatialReference(layout_->output.get()));
+  }
+  return put(layout_->info->shape, Variant(static_cast<IUnknown*>(given.get())), true);
+}
+
+HRESULT RowObject::get_Extent(IEnvelope** extent) {
+  return answer([&] {
+    ComPtr<IGeometry> shape;
+    check(get_Shape(shape.out()));
+    if (!shape) return store::envelopeOf({}, nullptr).copyTo(extent);
+    return shape->get_Envelope(extent);
+  });
+}
+
+HRESULT RowObject::Project(ISpatialReference* reference) {
+  ComPtr<IGeometry> shape;
+  RETURN_IF_FAILED(get_ShapeCopy(shape.out()));
+  if (!shape) return S_OK;
+  RETURN_IF_FAILED(shape->Project(reference));
+  return putref_Shape(shape.get());
+}
+
+HRESULT RowObject::get_SubtypeCode(std::int32_t* code) {
+  const std::int32_t field = layout_->info->find(layout_->info->subtypeField);
+  if (field < 0) return reportError(E_FAIL, L"The table has no subtypes.");
+  Variant value;
+  RETURN_IF_FAILED(get_Value(field, value.out()));
+  return answerValue(value.isEmpty() ? layout_->info->defaultSubtype : value.integer(), code);
+}
+
+HRESULT RowObject::put_SubtypeCode(std::int32_t code) {
+  const std::int32_t field = layout_->info->find(layout_->info->subtypeField);
+  if (field < 0) return reportError(E_FAIL, L"The table has no subtypes.");
+  return put_Value(field, Variant(code));
+}
+
+HRESULT RowObject::InitDefaultValues() {
+  const store::TableInfo& info = *layout_->info;
+  for (std::int32_t i = 0; i < static_cast<std::int32_t>(info.fields.size()); ++i) {
+    const Variant& value = info.fields[static_cast<std::size_t>(i)].defaultValue;
+    if (!value.isEmpty()) RETURN_IF_FAILED(put_Value(i, value));
+  }
+  if (info.subtypes.empty()) return S_OK;
+  std::int32_t code = info.defaultSubtype;
+  get_SubtypeCode(&code);
+  const auto subtype = std::ranges::find(info.subtypes, code, &store::SubtypeInfo::code);
+  if (subtype == info.subtypes.end()) return S_OK;
+  RETURN_IF_FAILED(put_SubtypeCode(code));
+  for (const store::SubtypeInfo::FieldRule& rule : subtype->rules) {
+    const std::int32_t field = info.find(rule.field);
+    if (field >= 0 && !rule.defaultValue.isEmpty()) RETURN_IF_FAILED(put_Value(field, rule.defaultValue));
+  }
+  return S_OK;
+}
+
+}  // namespace qiro

@@ -1,0 +1,126 @@
+// A row: of a search or update cursor, new in a table, or a buffer for inserts. All three are the same
+// object; they differ in where values come from and in whether the row has an id.
+//
+// Values stay as the store gave them until somebody asks. A row that its cursor reuses reads them from
+// the cursor's place in the file; before the cursor moves on, a row that is still held takes its own
+// copies (keepValues).
+#pragma once
+
+#include "platform/com/valueobject.h"
+#include "platform/geodatabase/store/cellvalue.h"
+
+namespace qiro {
+
+class TableObject;
+
+// What the rows of a cursor have in common.
+struct RowLayout {
+  std::shared_ptr<const store::TableInfo> info;
+  store::ShapeColumn shape;
+  ComPtr<ISpatialReference> output;  // shapes come in it; null for the table's own
+  std::int32_t globalId = -1;        // the field that gets an identifier by itself
+  std::vector<std::int32_t> needed;  // fields that refuse null
+
+  explicit RowLayout(std::shared_ptr<const store::TableInfo> table);
+  const ComPtr<IFields>& fields() const;  // one list for all rows
+
+ private:
+  mutable ComPtr<IFields> fields_;
+};
+
+// Whether cells of one table's field can stand in another's: shapes once they are projected, or all as they
+// are.
+bool fitsProjected(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target);
+bool fitsAsItIs(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target);
+
+class RowObject final
+    : public Object<IFeature, IFeatureBuffer, IRowSubtypes, IRowBufferDirect, IRowValueSetter,
+                    IFeatureProject, IFeatureShapeInput, IRowValueTransfer> {
+ public:
+  // Asked for by this id, a row of ours gives itself: ComPtr<RowObject> own = query<RowObject>(buffer).
+  static constexpr GUID iid = "{E42741C0-A400-4212-8972-9175FBE79C60}"_guid;
+
+  // A new row or buffer with the defaults of its fields.
+  RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout);
+  // A row that `reader` stands at.
+  RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout, store::RowReader& reader);
+  ~RowObject() override;
+
+  HRESULT QueryInterface(REFIID id, void** out) override;
+
+  // For cursors.
+  void show(store::RowReader& reader);  // the reader has moved to another row
+  void keepValues();
+  void leave();  // the reader has nothing more to show
+  bool isHeldByOthers();
+  std::int64_t id() const { return id_; }
+  const RowLayout& layout() const { return *layout_; }
+  // The row as an insert takes it; good until the row changes.
+  std::span<const store::Cell> cells();
+  std::optional<std::int64_t> givenId() const;  // an id that was put into a new row
+  std::optional<std::int64_t> cellId();         // whatever stands in the id field
+  bool keepsGlobalId() const { return globalIdGiven_; }
+  store::Cell cell(std::int32_t index);
+  void setCell(std::int32_t index, const store::Cell& cell);     // copies the bytes
+  void borrowCell(std::int32_t index, const store::Cell& cell);  // for an insert that follows at once
+  // Writes the fields that changed since the row came or was last written.
+  void writeChanges();
+  void writeChangesTo(std::int64_t id) const;
+  void inserted(std::int64_t id);
+
+  HRESULT get_Fields(IFields** fields) override;
+  HRESULT get_Value(std::int32_t index, VARIANT* value) override;
+  HRESULT put_Value(std::int32_t index, const VARIANT& value) override;
+  HRESULT get_HasOID(VARIANT_BOOL* has) override { return answerBool(layout_->info->oid >= 0, has); }
+  HRESULT get_OID(std::int32_t* id) override;
+  HRESULT get_Table(IClass** table) override;
+  HRESULT Store() override;
+  HRESULT Delete() override;
+
+  HRESULT get_Shape(IGeometry** shape) override;
+  HRESULT get_ShapeCopy(IGeometry** shape) override;
+  HRESULT putref_Shape(IGeometry* shape) override;
+  HRESULT get_Extent(IEnvelope** extent) override;
+  HRESULT get_FeatureType(qiroFeatureType* type) override {
+    return answerValue(layout_->info->featureType, type);
+  }
+  HRESULT SetShape(IGeometry* shape) override { return putref_Shape(shape); }
+  HRESULT Project(ISpatialReference* reference) override;
+
+  HRESULT get_SubtypeCode(std::int32_t* code) override;
+  HRESULT put_SubtypeCode(std::int32_t code) override;
+  HRESULT InitDefaultValues() override;
+
+  HRESULT put_RawValue(std::int32_t index, const VARIANT& value) override;
+  HRESULT put_ObjectID(std::int32_t id) override;
+  HRESULT put_GlobalID(std::int32_t index, const wchar_t* id) override;
+  HRESULT SetValue(std::int32_t index, const VARIANT& value) override { return put_Value(index, value); }
+  HRESULT CanTakeValue(IRowBuffer* source, const FieldPair& fields) override;
+  HRESULT TakeValues(IRowBuffer* source, std::int32_t count, const FieldPair* fields) override;
+
+ private:
+  struct Slot {
+    std::string bytes;
+    bool read = false;
+    bool changed = false;
+  };
+
+  void takeShape(const RowObject& source, std::string_view blob);
+  bool isField(std::int32_t index) const {
+    return index >= 0 && static_cast<std::size_t>(index) < slots_.size();
+  }
+  HRESULT put(std::int32_t index, const VARIANT& value, bool checked);
+  void changed(std::int32_t index);
+  ComPtr<IGeometry> decodeShape();
+
+  ComPtr<TableObject> table_;
+  std::shared_ptr<const RowLayout> layout_;
+  store::RowReader* reader_ = nullptr;  // while the cursor stands at this row
+  std::vector<Slot> slots_;
+  std::vector<store::Cell> cells_;
+  ComPtr<IGeometry> shape_;  // decoded once for get_Shape
+  std::int64_t id_ = -1;
+  bool globalIdGiven_ = false;
+};
+
+}  // namespace qiro

@@ -1,0 +1,70 @@
+#include "platform/geodatabase/table/cursorobject.h"
+#include "platform/geodatabase/table/selectionobject.h"
+
+namespace qiro {
+
+HRESULT SelectionSet::get_IDs(IEnumIDs** ids) {
+  return answer([&] { return make<IdEnumeration>(ids_.list()).copyTo(ids); });
+}
+
+HRESULT SelectionSet::Add(std::int32_t id) { return AddList(1, &id); }
+
+HRESULT SelectionSet::AddList(std::int32_t count, const std::int32_t* ids) {
+  if (!ids && count > 0) return E_POINTER;
+  return answer([&] {
+    for (std::int32_t i = 0; i < count; ++i) ids_.add(ids[i]);
+  });
+}
+
+HRESULT SelectionSet::RemoveList(std::int32_t count, const std::int32_t* ids) {
+  if (!ids && count > 0) return E_POINTER;
+  return answer([&] {
+    const SortedIds gone(std::vector<std::int32_t>(ids, ids + std::max(count, 0)));
+    ids_ = SortedIds::combine(ids_, gone, qiroSetDifference);
+  });
+}
+
+HRESULT SelectionSet::open(IQueryFilter* filter, bool recycling, bool updating, ICursor** cursor) {
+  return answer([&] {
+    return make<ReadCursor>(table_, qiro::Search(table_->info(), filter, &ids_), recycling, updating)
+        .copyTo(cursor);
+  });
+}
+HRESULT SelectionSet::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) {
+  return open(filter, recycling, false, cursor);
+}
+HRESULT SelectionSet::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) {
+  return open(filter, recycling, true, cursor);
+}
+
+HRESULT SelectionSet::Select(IQueryFilter* filter, qiroSelectionType, qiroSelectionOption option, IUnknown*,
+                             ISelectionSet** result) {
+  return answer([&] {
+    SortedIds ids = option == qiroSelectionOptionEmpty ? SortedIds()
+                    : filter                           ? idsOf(*table_, filter, &ids_)
+                                                       : ids_;
+    return make<SelectionSet>(table_, std::move(ids)).copyTo(result);
+  });
+}
+
+HRESULT SelectionSet::Combine(ISelectionSet* other, qiroSetOperation operation, ISelectionSet** result) {
+  if (!other || !result) return E_POINTER;
+  return answer([&] {
+    return make<SelectionSet>(table_, SortedIds::combine(ids_, idsOf(other), operation)).copyTo(result);
+  });
+}
+
+HRESULT SelectionSet::Refresh() {
+  return answer([&] { ids_ = idsOf(*table_, nullptr, &ids_); });
+}
+
+SortedIds idsOf(ISelectionSet* selection) {
+  SortedIds result;
+  ComPtr<IEnumIDs> ids;
+  check(selection->get_IDs(ids.out()));
+  std::int32_t id = 0;
+  while (ids->Next(&id) == S_OK) result.add(id);
+  return result;
+}
+
+}  // namespace qiro

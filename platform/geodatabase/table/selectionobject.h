@@ -1,0 +1,36 @@
+// A selection: a table and the ids of some of its rows.
+#pragma once
+
+#include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/table/tableobject.h"
+
+namespace qiro {
+
+class SelectionSet final : public Object<ISelectionSet, ISelectionSetUpdate> {
+ public:
+  SelectionSet(ComPtr<TableObject> table, SortedIds ids) : table_(std::move(table)), ids_(std::move(ids)) {}
+
+  HRESULT get_Count(std::int32_t* count) override { return answerValue(ids_.list().size(), count); }
+  HRESULT get_Target(ITable** table) override { return table_.copyTo(table); }
+  HRESULT get_IDs(IEnumIDs** ids) override;
+  HRESULT Add(std::int32_t id) override;
+  HRESULT AddList(std::int32_t count, const std::int32_t* ids) override;
+  HRESULT RemoveList(std::int32_t count, const std::int32_t* ids) override;
+  HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) override;
+  HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) override;
+  HRESULT Select(IQueryFilter* filter, qiroSelectionType type, qiroSelectionOption option,
+                 IUnknown* container, ISelectionSet** result) override;
+  HRESULT Combine(ISelectionSet* other, qiroSetOperation operation, ISelectionSet** result) override;
+  HRESULT Refresh() override;
+
+ private:
+  HRESULT open(IQueryFilter* filter, bool recycling, bool updating, ICursor** cursor);
+
+  ComPtr<TableObject> table_;
+  SortedIds ids_;
+};
+
+// The ids of any selection.
+SortedIds idsOf(ISelectionSet* selection);
+
+}  // namespace qiro

@@ -1,0 +1,166 @@
+// Rows in order: by several fields, each up or down.
+#include <algorithm>
+#include <map>
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/store/valueorder.h"
+#include "platform/geodatabase/table/cursorobject.h"
+#include "platform/geodatabase/table/tableobject.h"
+
+namespace qiro {
+namespace {
+
+struct SortField {
+  std::int32_t index = -1;
+  bool ascending = true;
+  bool caseSensitive = false;
+};
+
+// Rows that are kept in memory, for cursors whose rows cannot be fetched again.
+class KeptRows final : public Object<ICursor> {
+ public:
+  KeptRows(ComPtr<IFields> fields, std::vector<ComPtr<IRow>> rows)
+      : fields_(std::move(fields)), rows_(std::move(rows)) {}
+  HRESULT get_Fields(IFields** fields) override { return fields_.copyTo(fields); }
+  HRESULT FindField(const wchar_t* name, std::int32_t* index) override {
+    return fields_->FindField(name, index);
+  }
+  HRESULT NextRow(IRow** row) override {
+    if (!row) return E_POINTER;
+    *row = nullptr;
+    return next_ == rows_.size() ? S_FALSE : rows_[next_++].copyTo(row);
+  }
+  HRESULT UpdateRow(IRow* row) override { return row ? row->Store() : E_POINTER; }
+  HRESULT DeleteRow() override { return next_ == 0 ? E_FAIL : rows_[next_ - 1]->Delete(); }
+  HRESULT InsertRow(IRowBuffer*, VARIANT*) override { return E_NOTIMPL; }
+  HRESULT Flush() override { return S_OK; }
+
+ private:
+  ComPtr<IFields> fields_;
+  std::vector<ComPtr<IRow>> rows_;
+  std::size_t next_ = 0;
+};
+
+class TableSort final : public Object<ITableSort> {
+ public:
+  HRESULT putref_Table(ITable* table) override {
+    table_ = table;
+    return S_OK;
+  }
+  HRESULT putref_Cursor(ICursor* cursor) override {
+    cursor_ = cursor;
+    return S_OK;
+  }
+  HRESULT putref_QueryFilter(IQueryFilter* filter) override {
+    filter_ = filter;
+    return S_OK;
+  }
+  HRESULT put_Fields(const wchar_t* names) override {
+    return answer([&] {
+      order_.clear();
+      std::wstring name;
+      for (const wchar_t c : std::wstring(names ? names : L"") + L",") {
+        if (c != L',') {
+          if (c > L' ' || !name.empty()) name += c;
+          continue;
+        }
+        while (!name.empty() && name.back() <= L' ') name.pop_back();
+        if (!name.empty()) order_.push_back(String(std::exchange(name, {})));
+      }
+    });
+  }
+  HRESULT put_Ascending(const wchar_t* field, VARIANT_BOOL ascending) override {
+    return answer([&] { fields_[String(field)].ascending = ascending; });
+  }
+  HRESULT put_CaseSensitive(const wchar_t* field, VARIANT_BOOL sensitive) override {
+    return answer([&] { fields_[String(field)].caseSensitive = sensitive; });
+  }
+
+  HRESULT Sort(ITrackCancel*) override {
+    if (!cursor_ && !table_) return reportError(E_UNEXPECTED, L"There is nothing to sort.");
+    return answer([&] {
+      ComPtr<ICursor> rows = cursor_;
+      if (!rows) check(table_->Search(filter_.get(), VARIANT_FALSE, rows.out()));
+      sorted_ = sortedRows(*rows);
+    });
+  }
+  HRESULT get_Rows(ICursor** rows) override {
+    if (!sorted_) return reportError(E_UNEXPECTED, L"The rows are not sorted yet.");
+    return sorted_.copyTo(rows);
+  }
+
+ private:
+  struct Entry {
+    std::vector<Variant> keys;
+    std::int32_t id = -1;
+    ComPtr<IRow> row;
+  };
+
+  std::vector<SortField> sortFields(ICursor& rows) {
+    std::vector<SortField> result;
+    for (const String& name : order_) {
+      SortField field = fields_[name];
+      check(rows.FindField(name, &field.index));
+      if (field.index < 0) throw Failure{E_INVALIDARG, L"The rows have no field '" + name.str() + L"'."};
+      result.push_back(field);
+    }
+    return result;
+  }
+
+  ComPtr<ICursor> sortedRows(ICursor& rows) {
+    const std::vector<SortField> fields = sortFields(rows);
+    auto* const own = dynamic_cast<TableObject*>(table_.get());
+    const bool byId = own && own->info()->oid >= 0;
+    std::vector<Entry> entries;
+    ComPtr<IRow> row;
+    HRESULT result = S_OK;
+    while ((result = rows.NextRow(row.out())) == S_OK) {
+      Entry entry;
+      for (const SortField& field : fields)
+        check(row->get_Value(field.index, entry.keys.emplace_back().out()));
+      if (byId)
+        check(row->get_OID(&entry.id));
+      else
+        entry.row = row;
+      entries.push_back(std::move(entry));
+    }
+    check(result);
+    std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {
+      for (std::size_t i = 0; i < fields.size(); ++i) {
+        const int order = compareValues(a.keys[i], b.keys[i], fields[i].caseSensitive);
+        if (order != 0) return (order < 0) == fields[i].ascending;
+      }
+      return false;
+    });
+    if (byId) return rowsOf(*own, entries);
+    std::vector<ComPtr<IRow>> kept;
+    for (Entry& entry : entries) kept.push_back(std::move(entry.row));
+    ComPtr<IFields> columns;
+    check(rows.get_Fields(columns.out()));
+    return make<KeptRows>(columns, std::move(kept));
+  }
+
+  // The rows of a table are read again in their order, so that none must stay in memory.
+  ComPtr<ICursor> rowsOf(TableObject& table, const std::vector<Entry>& entries) {
+    Search search(table.info(), filter_.get());
+    search.query.where.clear();
+    search.query.order.clear();
+    search.query.box.reset();
+    search.test.reset();
+    search.query.ids.emplace();
+    for (const Entry& entry : entries) search.query.ids->push_back(entry.id);
+    search.query.inOrderOfIds = true;
+    return make<ReadCursor>(ComPtr<TableObject>(&table), std::move(search), false, false);
+  }
+
+  ComPtr<ITable> table_;
+  ComPtr<ICursor> cursor_;
+  ComPtr<IQueryFilter> filter_;
+  std::vector<String> order_;
+  std::map<String, SortField, LessNoCase> fields_;
+  ComPtr<ICursor> sorted_;
+};
+const ClassRegistration registration = registerClass<TableSort>(CLSID_TableSort, L"qiro.TableSort");
+
+}  // namespace
+}  // namespace qiro

@@ -1,0 +1,51 @@
+#include "platform/geodatabase/transfer/namemapping.h"
+
+#include "platform/text/string.h"
+
+namespace qiro {
+
+std::wstring nameOf(IDatasetName* dataset) {
+  BString name;
+  if (dataset) check(dataset->get_Name(name.out()));
+  return std::wstring(name.view());
+}
+qiroDatasetType typeOf(IDatasetName* dataset) {
+  qiroDatasetType type = qiroDTAny;
+  if (dataset) check(dataset->get_Type(&type));
+  return type;
+}
+
+ComPtr<IDatasetName> sourceOf(INameMapping& mapping) {
+  ComPtr<IUnknown> source;
+  check(mapping.get_SourceObject(source.out()));
+  return query<IDatasetName>(source);
+}
+
+HRESULT MappingList::FindMapping(const wchar_t* name, qiroDatasetType type, INameMapping** mapping) {
+  if (!name || !mapping) return E_POINTER;
+  *mapping = nullptr;
+  return answer([&]() -> HRESULT {
+    for (const ComPtr<INameMapping>& each : mappings_) {
+      const auto source = sourceOf(*each);
+      if (equalNoCase(nameOf(source.get()), name) && (type == qiroDTAny || type == typeOf(source.get()))) {
+        return each.copyTo(mapping);
+      }
+      ComPtr<IEnumNameMapping> children;
+      check(each->get_Children(children.out()));
+      if (children && children->FindMapping(name, type, mapping) == S_OK) return S_OK;
+    }
+    return S_FALSE;
+  });
+}
+
+HRESULT MappingList::Add(IName* source, VARIANT_BOOL, INameMapping** mapping) {
+  const auto dataset = query<IDatasetName>(source);
+  if (!dataset) return E_INVALIDARG;
+  return answer([&] {
+    const ComPtr<INameMapping> added = make<NameMapping>(dataset);
+    add(added);
+    if (mapping) added.copyTo(mapping);
+  });
+}
+
+}  // namespace qiro

@@ -1,0 +1,107 @@
+// Name mappings: which datasets a transfer copies, and what they will be called.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/com/valueobject.h"
+#include "platform/geodatabase/transfer.h"
+#include "platform/text/bstring.h"
+
+namespace qiro {
+
+std::wstring nameOf(IDatasetName* dataset);
+qiroDatasetType typeOf(IDatasetName* dataset);
+
+// A list of mappings that can be edited while it is walked.
+class MappingList final : public Object<IEnumNameMapping, IEnumNameMappingEdit> {
+ public:
+  const std::vector<ComPtr<INameMapping>>& mappings() const { return mappings_; }
+  void add(ComPtr<INameMapping> mapping) { mappings_.push_back(std::move(mapping)); }
+
+  HRESULT Next(INameMapping** mapping) override {
+    if (!mapping) return E_POINTER;
+    *mapping = nullptr;
+    return next_ >= mappings_.size() ? S_FALSE : mappings_[next_++].copyTo(mapping);
+  }
+  HRESULT Reset() override {
+    next_ = 0;
+    return S_OK;
+  }
+  HRESULT FindMapping(const wchar_t* name, qiroDatasetType type, INameMapping** mapping) override;
+  HRESULT Remove(INameMapping* mapping) override {
+    const auto found =
+        std::ranges::find_if(mappings_, [&](const auto& each) { return each.get() == mapping; });
+    if (found == mappings_.end()) return E_INVALIDARG;
+    if (static_cast<std::size_t>(found - mappings_.begin()) < next_) --next_;
+    mappings_.erase(found);
+    return S_OK;
+  }
+  HRESULT Add(IName* source, VARIANT_BOOL withRelated, INameMapping** mapping) override;
+
+ private:
+  std::vector<ComPtr<INameMapping>> mappings_;
+  std::size_t next_ = 0;
+};
+
+class NameMapping final : public Object<INameMapping, INameMappingContainer> {
+ public:
+  explicit NameMapping(ComPtr<IDatasetName> source) : source_(std::move(source)), target_(unqualified()) {
+    const auto container = query<IDatasetContainer>(source_);
+    if (!container) return;
+    children_ = make<MappingList>();
+    ComPtr<IEnumDatasetName> members;
+    ComPtr<IDatasetName> member;
+    check(container->get_DatasetNames(qiroDTAny, members.out()));
+    while (members->Next(member.out()) == S_OK) children_->add(make<NameMapping>(member));
+  }
+
+  HRESULT get_SourceObject(IUnknown** name) override { return source_.copyTo(name); }
+  HRESULT get_TargetName(BSTR* name) override { return answerText(target_, name); }
+  HRESULT put_TargetName(const wchar_t* name) override {
+    return answer([&] { target_ = name ? name : L""; });
+  }
+  HRESULT get_ConfigKeyword(BSTR* keyword) override { return answerText(keyword_, keyword); }
+  HRESULT put_ConfigKeyword(const wchar_t* keyword) override {
+    return answer([&] { keyword_ = keyword ? keyword : L""; });
+  }
+  HRESULT get_NameConflicts(VARIANT_BOOL* conflicts) override { return answerBool(conflicts_, conflicts); }
+  HRESULT get_Children(IEnumNameMapping** children) override { return children_.copyTo(children); }
+  HRESULT AddChild(IDatasetName* source, VARIANT_BOOL, INameMapping** child) override {
+    if (!source) return E_POINTER;
+    return answer([&] {
+      if (!children_) children_ = make<MappingList>();
+      const ComPtr<INameMapping> mapping = make<NameMapping>(ComPtr<IDatasetName>(source));
+      children_->add(mapping);
+      if (child) mapping.copyTo(child);
+    });
+  }
+
+  // Takes a name that the target does not have yet.
+  void avoidNames(IWorkspaceNames& present) {
+    const std::wstring wanted = target_;
+    for (int number = 1;; ++number) {
+      VARIANT_BOOL exists = VARIANT_FALSE;
+      check(present.NameExists(qiroDTAny, target_.c_str(), &exists));
+      if (!exists) return;
+      conflicts_ = true;
+      target_ = wanted + L"_" + std::to_wstring(number);
+    }
+  }
+
+ private:
+  std::wstring unqualified() const {
+    const std::wstring name = nameOf(source_.get());
+    return name.substr(name.rfind(L'.') + 1);  // npos + 1 is 0
+  }
+
+  ComPtr<IDatasetName> source_;
+  std::wstring target_;
+  std::wstring keyword_;
+  bool conflicts_ = false;
+  ComPtr<MappingList> children_;
+};
+
+ComPtr<IDatasetName> sourceOf(INameMapping& mapping);
+
+}  // namespace qiro

@@ -1,0 +1,233 @@
+#include "platform/geodatabase/datasetname.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/com/stream.h"
+#include "platform/com/valueobject.h"
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/relationship.h"
+#include "platform/text/objectstream.h"
+
+namespace qiro {
+namespace {
+
+struct NameKind {
+  qiroDatasetType type;
+  CLSID classId;
+  const wchar_t* progId;
+  const wchar_t* category;
+};
+constexpr NameKind kinds[] = {
+    {qiroDTTable, CLSID_TableName, L"qiro.TableName", L"Table"},
+    {qiroDTFeatureClass, CLSID_FeatureClassName, L"qiro.FeatureClassName", L"Feature Class"},
+    {qiroDTFeatureDataset, CLSID_FeatureDatasetName, L"qiro.FeatureDatasetName", L"Feature Dataset"},
+    {qiroDTRelationshipClass, CLSID_RelationshipClassName, L"qiro.RelationshipClassName",
+     L"Relationship Class"},
+    {qiroDTAny, CLSID_OtherDatasetName, L"qiro.OtherDatasetName", L""},
+};
+const NameKind& kindOf(qiroDatasetType type) {
+  for (const NameKind& kind : kinds) {
+    if (kind.type == type) return kind;
+  }
+  return kinds[4];
+}
+
+// One class for all kinds; each answers the interfaces of its own kind only.
+class DatasetName final : public ValueObject<DatasetName, IDatasetName, IName, IFeatureClassName, ITableName,
+                                             IDatasetContainer, IRelationshipClassName, IPersistStream> {
+ public:
+  explicit DatasetName(qiroDatasetType type) : type_(type) {}
+
+  bool equals(const DatasetName& other) const {
+    VARIANT_BOOL sameWorkspace = VARIANT_FALSE;
+    if (const auto workspace = query<IClone>(workspace_)) {
+      workspace->IsEqual(query<IClone>(other.workspace_).get(), &sameWorkspace);
+    }
+    return type_ == other.type_ && equalNoCase(name_, other.name_) &&
+           (sameWorkspace || workspace_ == other.workspace_);
+  }
+
+  HRESULT QueryInterface(REFIID id, void** out) override {
+    const bool foreign = (id == IFeatureClassName::iid && type_ != qiroDTFeatureClass) ||
+                         (id == ITableName::iid && type_ != qiroDTTable) ||
+                         (id == IDatasetContainer::iid && type_ != qiroDTFeatureDataset) ||
+                         (id == IRelationshipClassName::iid && type_ != qiroDTRelationshipClass);
+    if (foreign && out) {
+      *out = nullptr;
+      return E_NOINTERFACE;
+    }
+    return Object::QueryInterface(id, out);
+  }
+
+  HRESULT get_Name(BSTR* name) override { return answerText(name_, name); }
+  HRESULT put_Name(const wchar_t* name) override {
+    return answer([&] { name_ = name ? name : L""; });
+  }
+  HRESULT get_Type(qiroDatasetType* type) override { return answerValue(type_, type); }
+  HRESULT get_Category(BSTR* category) override {
+    return answerText(category_.empty() ? kindOf(type_).category : category_, category);
+  }
+  HRESULT put_Category(const wchar_t* category) override {
+    return answer([&] { category_ = category ? category : L""; });
+  }
+  HRESULT get_WorkspaceName(IWorkspaceName** workspace) override { return workspace_.copyTo(workspace); }
+  HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override {
+    workspace_ = workspace;
+    return S_OK;
+  }
+  HRESULT get_SubsetNames(IEnumDatasetName** names) override { return get_DatasetNames(qiroDTAny, names); }
+
+  HRESULT get_FeatureType(qiroFeatureType* type) override { return answerValue(featureType_, type); }
+  HRESULT put_FeatureType(qiroFeatureType type) override {
+    featureType_ = type;
+    return S_OK;
+  }
+  HRESULT get_ShapeType(qiroGeometryType* type) override { return answerValue(shapeType_, type); }
+  HRESULT put_ShapeType(qiroGeometryType type) override {
+    shapeType_ = type;
+    return S_OK;
+  }
+  HRESULT get_ShapeFieldName(BSTR* name) override { return answerText(shapeField_, name); }
+  HRESULT put_ShapeFieldName(const wchar_t* name) override {
+    return answer([&] { shapeField_ = name ? name : L""; });
+  }
+  HRESULT get_FeatureDatasetName(IDatasetName** dataset) override { return featureDataset_.copyTo(dataset); }
+  HRESULT putref_FeatureDatasetName(IDatasetName* dataset) override {
+    featureDataset_ = dataset;
+    return S_OK;
+  }
+
+  HRESULT get_Members(IEnumDataset** datasets) override { return get_Datasets(qiroDTAny, datasets); }
+  HRESULT get_Datasets(qiroDatasetType type, IEnumDataset** datasets) override {
+    return ofOpenContainer(
+        datasets, [&](IDatasetContainer& container) { return container.get_Datasets(type, datasets); });
+  }
+  HRESULT get_DatasetNames(qiroDatasetType type, IEnumDatasetName** names) override {
+    return ofOpenContainer(
+        names, [&](IDatasetContainer& container) { return container.get_DatasetNames(type, names); });
+  }
+
+  HRESULT put_NameString(const wchar_t* text) override { return put_Name(text); }
+  HRESULT get_NameString(BSTR* text) override {
+    return answer([&] {
+      BString path;
+      if (workspace_) workspace_->get_PathName(path.out());
+      return answerText(L"file:" + std::wstring(path.view()) + L"/" + name_, text);
+    });
+  }
+  HRESULT Open(IUnknown** object) override;
+
+  HRESULT GetClassID(CLSID* classId) override { return answerValue(kindOf(type_).classId, classId); }
+  HRESULT IsDirty() override { return S_FALSE; }
+  HRESULT Save(IStream* stream, BOOL clearDirty) override;
+  HRESULT Load(IStream* stream) override;
+  HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
+
+ private:
+  template <class Enum, class Call>
+  HRESULT ofOpenContainer(Enum** list, Call call) {
+    if (!list) return E_POINTER;
+    *list = nullptr;
+    ComPtr<IUnknown> object;
+    RETURN_IF_FAILED(Open(object.out()));
+    const auto container = query<IDatasetContainer>(object);
+    return container ? call(*container) : enumerateNothing(list);
+  }
+  static HRESULT enumerateNothing(IEnumDataset** list) {
+    return enumerate<IEnumDataset, IDataset>({}).copyTo(list);
+  }
+  static HRESULT enumerateNothing(IEnumDatasetName** list) {
+    return enumerate<IEnumDatasetName, IDatasetName>({}).copyTo(list);
+  }
+
+  qiroDatasetType type_;
+  std::wstring name_;
+  std::wstring category_;
+  std::wstring shapeField_;
+  qiroFeatureType featureType_ = qiroFTUnknown;
+  qiroGeometryType shapeType_ = qiroGeometryNull;
+  ComPtr<IWorkspaceName> workspace_;
+  ComPtr<IDatasetName> featureDataset_;
+};
+
+template <std::size_t kind>
+HRESULT makeName(REFIID id, void** out) {
+  return answer([&] { return make<DatasetName>(kinds[kind].type)->QueryInterface(id, out); });
+}
+const ClassRegistration registrations[] = {
+    {kinds[0].classId, kinds[0].progId, makeName<0>}, {kinds[1].classId, kinds[1].progId, makeName<1>},
+    {kinds[2].classId, kinds[2].progId, makeName<2>}, {kinds[3].classId, kinds[3].progId, makeName<3>},
+    {kinds[4].classId, kinds[4].progId, makeName<4>},
+};
+
+HRESULT DatasetName::Open(IUnknown** object) {
+  if (!object) return E_POINTER;
+  *object = nullptr;
+  const auto workspaceName = query<IName>(workspace_);
+  if (!workspaceName) return reportError(E_FAIL, L"The name '" + name_ + L"' belongs to no workspace.");
+  ComPtr<IUnknown> opened;
+  RETURN_IF_FAILED(workspaceName->Open(opened.out()));
+  const auto workspace = query<IFeatureWorkspace>(opened);
+  if (!workspace) return reportError(E_FAIL, L"The workspace of '" + name_ + L"' holds no tables.");
+  switch (type_) {
+    case qiroDTFeatureDataset: {
+      ComPtr<IFeatureDataset> dataset;
+      RETURN_IF_FAILED(workspace->OpenFeatureDataset(name_.c_str(), dataset.out()));
+      return dataset.copyTo(object);
+    }
+    case qiroDTRelationshipClass: {
+      ComPtr<IRelationshipClass> relationship;
+      RETURN_IF_FAILED(workspace->OpenRelationshipClass(name_.c_str(), relationship.out()));
+      return relationship.copyTo(object);
+    }
+    default: {
+      ComPtr<ITable> table;
+      RETURN_IF_FAILED(workspace->OpenTable(name_.c_str(), table.out()));
+      return table.copyTo(object);
+    }
+  }
+}
+
+HRESULT DatasetName::Save(IStream* stream, BOOL clearDirty) {
+  RETURN_IF_FAILED(WriteString(stream, name_.c_str()));
+  RETURN_IF_FAILED(WriteString(stream, category_.c_str()));
+  RETURN_IF_FAILED(WriteString(stream, shapeField_.c_str()));
+  RETURN_IF_FAILED(KelStreamWrite(stream, featureType_));
+  RETURN_IF_FAILED(KelStreamWrite(stream, shapeType_));
+  RETURN_IF_FAILED(SaveObject(workspace_.get(), stream, clearDirty));
+  return SaveObject(featureDataset_.get(), stream, clearDirty);
+}
+
+HRESULT DatasetName::Load(IStream* stream) {
+  BString name, category, shapeField;
+  RETURN_IF_FAILED(ReadString(stream, name));
+  RETURN_IF_FAILED(ReadString(stream, category));
+  RETURN_IF_FAILED(ReadString(stream, shapeField));
+  RETURN_IF_FAILED(KelStreamRead(stream, &featureType_));
+  RETURN_IF_FAILED(KelStreamRead(stream, &shapeType_));
+  RETURN_IF_FAILED(LoadObject(workspace_, stream));
+  RETURN_IF_FAILED(LoadObject(featureDataset_, stream));
+  return answer([&] { name_ = name.view(), category_ = category.view(), shapeField_ = shapeField.view(); });
+}
+
+}  // namespace
+
+ComPtr<IDatasetName> makeDatasetName(IWorkspaceName* workspace, const store::DatasetInfo& dataset) {
+  const auto name = make<DatasetName>(dataset.type);
+  check(name->put_Name(dataset.name.c_str()));
+  check(name->putref_WorkspaceName(workspace));
+  if (!dataset.featureDataset.empty()) {
+    const auto container = make<DatasetName>(qiroDTFeatureDataset);
+    check(container->put_Name(dataset.featureDataset.c_str()));
+    check(container->putref_WorkspaceName(workspace));
+    check(name->putref_FeatureDatasetName(container.get()));
+  }
+  return name;
+}
+
+std::wstring datasetNameOf(IUnknown* object) {
+  BString name;
+  if (const auto dataset = query<IDataset>(object)) dataset->get_Name(name.out());
+  return std::wstring(name.view());
+}
+
+}  // namespace qiro

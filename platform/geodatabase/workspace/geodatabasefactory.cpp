@@ -1,0 +1,267 @@
+// The factories of geodatabases: folders (.gdb), files (.geodatabase, .gpkg) and memory.
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/com/classid.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/sqlite/geopackagestore.h"
+#include "platform/geodatabase/store/utf8.h"
+#include "platform/geodatabase/workspace/factorybase.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
+
+namespace qiro {
+namespace {
+
+namespace fs = std::filesystem;
+using store::Database;
+using store::GeoPackageStore;
+
+constexpr const wchar_t* inMemory = L"in_memory";
+constexpr const char* fileInFolder = "geodatabase.gpkg";
+
+fs::path pathOf(std::wstring_view text) {
+  std::string name = store::toUtf8(text);
+  std::ranges::replace(name, '\\', '/');
+  while (name.size() > 1 && name.back() == '/') name.pop_back();
+  return name;
+}
+std::wstring textOf(const fs::path& path) { return store::fromUtf8(path.string()); }
+bool hasExtension(const fs::path& path, std::string_view extension) {
+  return equalNoCase(textOf(path.extension()), store::fromUtf8(extension));
+}
+
+// The file and what SQLite keeps beside it.
+constexpr const char* sideFiles[] = {"", "-wal", "-shm", "-journal"};
+
+class GeodatabaseFactory : public FactoryBase {
+ public:
+  HRESULT get_WorkspaceType(qiroWorkspaceType* type) override {
+    return answerValue(qiroLocalDatabaseWorkspace, type);
+  }
+
+  HRESULT IsWorkspace(const wchar_t* path, VARIANT_BOOL* is) override {
+    if (!path) return E_POINTER;
+    return answer([&] { return answerBool(exists(pathOf(path)), is); });
+  }
+
+  HRESULT OpenFromFile(const wchar_t* path, std::int32_t, IWorkspace** workspace) override {
+    if (!path || !workspace) return E_POINTER;
+    *workspace = nullptr;
+    return answer([&] {
+      const fs::path place = pathOf(path);
+      const auto open = [&] {
+        if (!exists(place)) {
+          throw Failure{STG_E_FILENOTFOUND, L"'" + std::wstring(path) + L"' is no " + description_ + L"."};
+        }
+        return std::make_shared<GeoPackageStore>(textOf(place), textOf(fileIn(place)), Database::Mode::open,
+                                                 classId_);
+      };
+      return openWorkspace(workspaceKey(path), open).copyTo(workspace);
+    });
+  }
+
+  HRESULT Create(const wchar_t* parentFolder, const wchar_t* name, IPropertySet*, std::int32_t,
+                 IWorkspaceName** workspace) override {
+    if (!name || !*name) return E_INVALIDARG;
+    return answer([&] {
+      const fs::path place = pathOf(parentFolder ? parentFolder : L"") / withExtension(name);
+      if (fs::exists(place))
+        throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(place) + L"' exists already."};
+      if (!fs::is_directory(place.parent_path())) {
+        throw Failure{HRESULT_FROM_WIN32(3),
+                      L"The folder '" + textOf(place.parent_path()) + L"' does not exist."};
+      }
+      make(place);
+      if (workspace)
+        check(query<IWorkspaceName>(makeWorkspaceName(textOf(place), classId_)).copyTo(workspace));
+    });
+  }
+
+  HRESULT Copy(IWorkspaceName* workspace, const wchar_t* folder, IWorkspaceName** copy,
+               VARIANT_BOOL* copied) override {
+    if (!workspace || !folder) return E_POINTER;
+    if (copied) *copied = VARIANT_FALSE;
+    return answer([&] {
+      const fs::path source = sourceOf(*workspace);
+      const fs::path target = pathOf(folder) / source.filename();
+      if (fs::exists(target))
+        throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target) + L"' exists already."};
+      // SQLite copies what is committed, also while others write.
+      const fs::path file = fileIn(target);
+      if (file != target) fs::create_directory(target);
+      try {
+        Database(textOf(fileIn(source)), Database::Mode::open)
+            .run("VACUUM INTO " + store::literal(textOf(file)));
+      } catch (...) {
+        fs::remove_all(target);
+        throw;
+      }
+      if (copied) *copied = VARIANT_TRUE;
+      if (copy) check(query<IWorkspaceName>(makeWorkspaceName(textOf(target), classId_)).copyTo(copy));
+    });
+  }
+
+  HRESULT Move(IWorkspaceName* workspace, const wchar_t* folder, VARIANT_BOOL* moved) override {
+    if (!workspace || !folder) return E_POINTER;
+    if (moved) *moved = VARIANT_FALSE;
+    return answer([&] {
+      const fs::path source = sourceOf(*workspace);
+      const fs::path target = pathOf(folder) / source.filename();
+      if (fs::exists(target))
+        throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target) + L"' exists already."};
+      if (isWorkspaceOpen(textOf(source)))
+        throw Failure{E_ACCESSDENIED, L"'" + textOf(source) + L"' is in use."};
+      for (const char* ending : sideFiles) {
+        const fs::path part = source.string() + ending;
+        if (fs::exists(part)) fs::rename(part, target.string() + ending);
+      }
+      if (moved) *moved = VARIANT_TRUE;
+    });
+  }
+
+ protected:
+  using FactoryBase::FactoryBase;
+
+  virtual bool exists(const fs::path& place) = 0;
+  virtual fs::path fileIn(const fs::path& place) = 0;
+  virtual fs::path withExtension(std::wstring_view name) = 0;
+
+ private:
+  // A new empty geodatabase; nothing stays of one that cannot be made.
+  void make(const fs::path& place) {
+    const fs::path file = fileIn(place);
+    try {
+      if (file != place) fs::create_directory(place);
+      GeoPackageStore(textOf(place), textOf(file), Database::Mode::create, classId_);
+    } catch (const fs::filesystem_error& error) {
+      throw Failure{E_ACCESSDENIED, L"'" + textOf(place) + L"' cannot be created: " +
+                                        store::fromUtf8(error.code().message())};
+    } catch (...) {
+      std::error_code ignored;
+      fs::remove_all(place, ignored);
+      throw;
+    }
+  }
+
+  fs::path sourceOf(IWorkspaceName& name) {
+    BString path;
+    check(name.get_PathName(path.out()));
+    const fs::path place = pathOf(path.view());
+    if (!exists(place))
+      throw Failure{STG_E_FILENOTFOUND, L"There is no geodatabase '" + textOf(place) + L"'."};
+    return place;
+  }
+};
+
+class FileGeodatabaseFactoryBase : public GeodatabaseFactory {
+ public:
+  FileGeodatabaseFactoryBase()
+      : GeodatabaseFactory(CLSID_FileGeodatabaseWorkspaceFactory,
+                           L"qiroDataSourcesGDB.FileGDBWorkspaceFactory", L"File Geodatabase") {}
+
+ private:
+  bool exists(const fs::path& place) override {
+    return hasExtension(place, ".gdb") && fs::exists(fileIn(place));
+  }
+  fs::path fileIn(const fs::path& place) override { return place / fileInFolder; }
+  fs::path withExtension(std::wstring_view name) override {
+    const fs::path path = pathOf(name);
+    return hasExtension(path, ".gdb") ? path : fs::path(path.string() + ".gdb");
+  }
+};
+
+class SqliteFactoryBase : public GeodatabaseFactory {
+ public:
+  SqliteFactoryBase()
+      : GeodatabaseFactory(CLSID_SqliteWorkspaceFactory, L"qiroDataSourcesGDB.SqliteWorkspaceFactory",
+                           L"SQLite Geodatabase") {}
+
+ private:
+  static bool known(const fs::path& path) {
+    return hasExtension(path, ".geodatabase") || hasExtension(path, ".gpkg") || hasExtension(path, ".sqlite");
+  }
+  bool exists(const fs::path& place) override { return known(place) && fs::is_regular_file(place); }
+  fs::path fileIn(const fs::path& place) override { return place; }
+  fs::path withExtension(std::wstring_view name) override {
+    const fs::path path = pathOf(name);
+    return known(path) ? path : fs::path(path.string() + ".geodatabase");
+  }
+};
+
+// The workspace in memory lives as long as the process.
+class InMemoryFactoryBase : public GeodatabaseFactory {
+ public:
+  InMemoryFactoryBase()
+      : GeodatabaseFactory(CLSID_InMemoryWorkspaceFactory, L"qiroDataSourcesGDB.InMemoryWorkspaceFactory",
+                           L"In-Memory Workspace") {}
+
+  HRESULT get_WorkspaceType(qiroWorkspaceType* type) override {
+    return answerValue(qiroInMemoryWorkspace, type);
+  }
+  HRESULT IsWorkspace(const wchar_t* path, VARIANT_BOOL* is) override {
+    return answerBool(path && equalNoCase(path, inMemory), is);
+  }
+  HRESULT OpenFromFile(const wchar_t* path, std::int32_t, IWorkspace** workspace) override {
+    if (!path || !workspace) return E_POINTER;
+    *workspace = nullptr;
+    if (!equalNoCase(path, inMemory))
+      return reportError(STG_E_FILENOTFOUND, L"This is no workspace in memory.");
+    return answer([&] {
+      const std::lock_guard lock(sharedObjectsMutex());
+      static auto& kept = *new ComPtr<IWorkspace>;
+      if (!kept) kept = openWorkspace(inMemory, [] { return memoryStore(inMemory); });
+      return kept.copyTo(workspace);
+    });
+  }
+  HRESULT Create(const wchar_t*, const wchar_t*, IPropertySet*, std::int32_t,
+                 IWorkspaceName** workspace) override {
+    if (!workspace) return S_OK;
+    return answer(
+        [&] { return query<IWorkspaceName>(makeWorkspaceName(inMemory, classId_)).copyTo(workspace); });
+  }
+  HRESULT Copy(IWorkspaceName*, const wchar_t*, IWorkspaceName**, VARIANT_BOOL*) override {
+    return E_NOTIMPL;
+  }
+  HRESULT Move(IWorkspaceName*, const wchar_t*, VARIANT_BOOL*) override { return E_NOTIMPL; }
+
+  static std::shared_ptr<GeoPackageStore> memoryStore(std::wstring path) {
+    return std::make_shared<GeoPackageStore>(path, path, Database::Mode::memory,
+                                             CLSID_InMemoryWorkspaceFactory);
+  }
+
+ private:
+  bool exists(const fs::path&) override { return true; }
+  fs::path fileIn(const fs::path& place) override { return place; }
+  fs::path withExtension(std::wstring_view name) override { return pathOf(name); }
+};
+
+class FileGeodatabaseFactory final : public Object<FileGeodatabaseFactoryBase> {};
+class SqliteFactory final : public Object<SqliteFactoryBase> {};
+class InMemoryFactory final : public Object<InMemoryFactoryBase> {};
+
+class ScratchWorkspaceFactory final : public Object<IScratchWorkspaceFactory> {
+ public:
+  HRESULT CreateNewScratchWorkspace(IWorkspace** workspace) override {
+    if (!workspace) return E_POINTER;
+    *workspace = nullptr;
+    return answer([&] {
+      const std::lock_guard lock(sharedObjectsMutex());
+      static int number = 0;
+      const std::wstring name = L"scratch" + std::to_wstring(++number);
+      return openWorkspace(name, [&] { return InMemoryFactory::memoryStore(name); }).copyTo(workspace);
+    });
+  }
+};
+
+const ClassRegistration folders = registerClass<FileGeodatabaseFactory>(
+    CLSID_FileGeodatabaseWorkspaceFactory, L"qiroDataSourcesGDB.FileGDBWorkspaceFactory");
+const ClassRegistration files =
+    registerClass<SqliteFactory>(CLSID_SqliteWorkspaceFactory, L"qiroDataSourcesGDB.SqliteWorkspaceFactory");
+const ClassRegistration memory = registerClass<InMemoryFactory>(
+    CLSID_InMemoryWorkspaceFactory, L"qiroDataSourcesGDB.InMemoryWorkspaceFactory");
+const ClassRegistration scratch = registerClass<ScratchWorkspaceFactory>(
+    CLSID_ScratchWorkspaceFactory, L"qiroDataSourcesGDB.ScratchWorkspaceFactory");
+
+}  // namespace
+}  // namespace qiro

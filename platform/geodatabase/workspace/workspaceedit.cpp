@@ -1,0 +1,124 @@
+// Workspaces: edit sessions, transactions, domains.
+#include "platform/geodatabase/store/schemalock.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
+
+namespace qiro {
+
+HRESULT WorkspaceObject::StartEditing(VARIANT_BOOL) {
+  if (editing_) return reportError(E_UNEXPECTED, L"The workspace is being edited already.");
+  return answer([&] {
+    store_->begin();
+    editing_ = true;
+    inOperation_ = hasEdits_ = false;
+  });
+}
+
+HRESULT WorkspaceObject::StopEditing(VARIANT_BOOL saveEdits) {
+  if (!editing_) return reportError(E_UNEXPECTED, L"The workspace is not being edited.");
+  if (inOperation_) RETURN_IF_FAILED(saveEdits ? StopEditOperation() : AbortEditOperation());
+  return answer([&] {
+    if (saveEdits)
+      store_->commit();  // a failure leaves the session open, so that it can be tried again
+    else
+      store_->rollback();
+    editing_ = false;
+  });
+}
+
+HRESULT WorkspaceObject::StartEditOperation() {
+  if (!editing_) return reportError(E_UNEXPECTED, L"The workspace is not being edited.");
+  if (inOperation_) return reportError(E_UNEXPECTED, L"An edit operation is running already.");
+  return answer([&] {
+    store_->begin();
+    inOperation_ = true;
+  });
+}
+
+HRESULT WorkspaceObject::StopEditOperation() {
+  if (!inOperation_) return reportError(E_UNEXPECTED, L"No edit operation is running.");
+  return answer([&] {
+    store_->commit();
+    inOperation_ = false;
+    hasEdits_ = true;
+  });
+}
+
+HRESULT WorkspaceObject::AbortEditOperation() {
+  if (!inOperation_) return reportError(E_UNEXPECTED, L"No edit operation is running.");
+  return answer([&] {
+    inOperation_ = false;
+    store_->rollback();
+  });
+}
+
+HRESULT WorkspaceObject::StartTransaction() {
+  return answer([&] { store_->begin(); });
+}
+// Nobody comes back to a transaction that could not be kept: it is undone.
+HRESULT WorkspaceObject::CommitTransaction() {
+  return answer([&] {
+    try {
+      store_->commit();
+    } catch (...) {
+      if (store_->depth() > 0) store_->rollback();
+      throw;
+    }
+  });
+}
+HRESULT WorkspaceObject::AbortTransaction() {
+  return answer([&] { store_->rollback(); });
+}
+// A transaction here has no log that would run full: it is kept or undone as a whole whatever the
+// interval says.
+HRESULT WorkspaceObject::put_AutoCommitInterval(std::int32_t rows) {
+  autoCommit_ = rows;
+  return S_OK;
+}
+
+HRESULT WorkspaceObject::get_Domains(IEnumDomain** domains) {
+  if (!domains) return E_POINTER;
+  *domains = nullptr;
+  return answer([&] { return enumerate<IEnumDomain>(store_->domains()).copyTo(domains); });
+}
+
+HRESULT WorkspaceObject::get_DomainByName(const wchar_t* name, IDomain** domain) {
+  if (!name || !domain) return E_POINTER;
+  *domain = nullptr;
+  return answer([&]() -> HRESULT {
+    for (const ComPtr<IDomain>& known : store_->domains()) {
+      BString own;
+      check(known->get_Name(own.out()));
+      if (equalNoCase(own.view(), name)) return known.copyTo(domain);
+    }
+    return S_OK;
+  });
+}
+
+HRESULT WorkspaceObject::AddDomain(IDomain* domain, std::int32_t* id) {
+  if (!domain) return E_POINTER;
+  return answer([&] {
+    store_->putDomain(domain, false);
+    if (id) *id = static_cast<std::int32_t>(store_->domains().size());
+  });
+}
+HRESULT WorkspaceObject::AlterDomain(IDomain* domain) {
+  if (!domain) return E_POINTER;
+  return answer([&] { store_->putDomain(domain, true); });
+}
+HRESULT WorkspaceObject::DeleteDomain(const wchar_t* name) {
+  if (!name) return E_POINTER;
+  return answer([&] { store_->deleteDomain(name); });
+}
+
+HRESULT WorkspaceObject::ChangeSchemaLock(qiroSchemaLock lock) {
+  return changeSchemaLock(*store_, L"", lock);
+}
+HRESULT WorkspaceObject::GetCurrentSchemaLocks(IEnumSchemaLockInfo** locks) {
+  return currentSchemaLocks(*store_, L"", locks);
+}
+
+HRESULT WorkspaceObject::Compact() {
+  return answer([&] { store_->compact(); });
+}
+
+}  // namespace qiro

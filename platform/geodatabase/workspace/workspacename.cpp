@@ -1,0 +1,143 @@
+#include "platform/com/classid.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/stream.h"
+#include "platform/com/valueobject.h"
+#include "platform/geodatabase/datasetname.h"
+#include "platform/text/objectstream.h"
+
+namespace qiro {
+namespace {
+
+class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, IName, IPersistStream> {
+ public:
+  WorkspaceName() = default;
+  WorkspaceName(std::wstring_view path, std::wstring_view progId) : path_(path), progId_(progId) {}
+
+  bool equals(const WorkspaceName& other) const {
+    return equalNoCase(path_, other.path_) && equalNoCase(progId_, other.progId_) &&
+           connection_ == other.connection_;
+  }
+
+  HRESULT get_PathName(BSTR* path) override { return answerText(path_, path); }
+  HRESULT put_PathName(const wchar_t* path) override {
+    return answer([&] { path_ = path ? path : L""; });
+  }
+  HRESULT get_BrowseName(BSTR* name) override {
+    if (!browseName_.empty()) return answerText(browseName_, name);
+    const std::size_t slash = path_.find_last_of(L"/\\");
+    return answerText(std::wstring_view(path_).substr(slash == std::wstring::npos ? 0 : slash + 1), name);
+  }
+  HRESULT put_BrowseName(const wchar_t* name) override {
+    return answer([&] { browseName_ = name ? name : L""; });
+  }
+  HRESULT get_Type(qiroWorkspaceType* type) override {
+    if (!type) return E_POINTER;
+    *type = qiroFileSystemWorkspace;
+    ComPtr<IWorkspaceFactory> factory;
+    RETURN_IF_FAILED(get_WorkspaceFactory(factory.out()));
+    return factory->get_WorkspaceType(type);
+  }
+  HRESULT get_Category(BSTR* category) override {
+    ComPtr<IWorkspaceFactory> factory;
+    RETURN_IF_FAILED(get_WorkspaceFactory(factory.out()));
+    return factory->get_WorkspaceDescription(VARIANT_FALSE, category);
+  }
+  HRESULT get_WorkspaceFactoryProgID(BSTR* progId) override { return answerText(progId_, progId); }
+  HRESULT put_WorkspaceFactoryProgID(const wchar_t* progId) override {
+    return answer([&] { progId_ = progId ? progId : L""; });
+  }
+  HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) override {
+    if (!factory) return E_POINTER;
+    *factory = nullptr;
+    CLSID classId;
+    if (FAILED(CLSIDFromProgID(progId_.c_str(), &classId))) {
+      return reportError(REGDB_E_CLASSNOTREG, L"Unknown kind of workspace '" + progId_ + L"'.");
+    }
+    const auto made = create<IWorkspaceFactory>(classId);
+    return made ? made.copyTo(factory) : REGDB_E_CLASSNOTREG;
+  }
+  HRESULT get_ConnectionProperties(IPropertySet** properties) override {
+    if (connection_) return connection_.copyTo(properties);
+    const auto set = create<IPropertySet>(CLSID_PropertySet);
+    if (!set) return E_FAIL;
+    RETURN_IF_FAILED(set->SetProperty(L"DATABASE", Variant(std::wstring_view(path_))));
+    return set.copyTo(properties);
+  }
+  HRESULT putref_ConnectionProperties(IPropertySet* properties) override {
+    connection_ = properties;
+    Variant database;
+    if (properties && SUCCEEDED(properties->GetProperty(L"DATABASE", database.out())) && path_.empty()) {
+      path_ = database.text().str();
+    }
+    return S_OK;
+  }
+  HRESULT get_ConnectionString(BSTR* text) override {
+    return answer([&] { return answerText(path_.empty() ? path_ : L"DATABASE=" + path_, text); });
+  }
+  HRESULT put_ConnectionString(const wchar_t* text) override {
+    return answer([&] {
+      const std::wstring value = text ? text : L"";
+      if (String(value).StartsWithNoCase(L"DATABASE=")) path_ = value.substr(9, value.find(L';') - 9);
+    });
+  }
+
+  HRESULT put_NameString(const wchar_t* text) override {
+    return answer([&] {
+      const std::wstring value = text ? text : L"";
+      path_ = String(value).StartsWithNoCase(L"file:") ? value.substr(5) : value;
+    });
+  }
+  HRESULT get_NameString(BSTR* text) override {
+    return answer([&] { return answerText(L"file:" + path_, text); });
+  }
+  HRESULT Open(IUnknown** object) override {
+    if (!object) return E_POINTER;
+    *object = nullptr;
+    ComPtr<IWorkspaceFactory> factory;
+    ComPtr<IWorkspace> workspace;
+    RETURN_IF_FAILED(get_WorkspaceFactory(factory.out()));
+    if (path_.empty() && connection_)
+      RETURN_IF_FAILED(factory->Open(connection_.get(), 0, workspace.out()));
+    else
+      RETURN_IF_FAILED(factory->OpenFromFile(path_.c_str(), 0, workspace.out()));
+    return workspace.copyTo(object);
+  }
+
+  HRESULT GetClassID(CLSID* classId) override { return answerValue(CLSID_WorkspaceName, classId); }
+  HRESULT IsDirty() override { return S_FALSE; }
+  HRESULT Save(IStream* stream, BOOL clearDirty) override {
+    RETURN_IF_FAILED(WriteString(stream, path_.c_str()));
+    RETURN_IF_FAILED(WriteString(stream, progId_.c_str()));
+    RETURN_IF_FAILED(WriteString(stream, browseName_.c_str()));
+    return SaveObject(connection_.get(), stream, clearDirty);
+  }
+  HRESULT Load(IStream* stream) override {
+    BString path, progId, browseName;
+    RETURN_IF_FAILED(ReadString(stream, path));
+    RETURN_IF_FAILED(ReadString(stream, progId));
+    RETURN_IF_FAILED(ReadString(stream, browseName));
+    RETURN_IF_FAILED(LoadObject(connection_, stream));
+    return answer([&] { path_ = path.view(), progId_ = progId.view(), browseName_ = browseName.view(); });
+  }
+  HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
+
+ private:
+  std::wstring path_;
+  std::wstring progId_;
+  std::wstring browseName_;
+  ComPtr<IPropertySet> connection_;
+};
+const ClassRegistration registration =
+    registerClass<WorkspaceName>(CLSID_WorkspaceName, L"qiro.WorkspaceName");
+
+}  // namespace
+
+ComPtr<IName> makeWorkspaceName(std::wstring_view path, REFCLSID factory) {
+  wchar_t* progId = nullptr;
+  check(ProgIDFromCLSID(factory, &progId));
+  const std::wstring name = progId;
+  CoTaskMemFree(progId);
+  return make<WorkspaceName>(path, name);
+}
+
+}  // namespace qiro

@@ -1,0 +1,293 @@
+// Workspaces: their datasets.
+#include "platform/geodatabase/workspace/workspaceobject.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/com/classid.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/store/utf8.h"
+#include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/workspace/featuredataset.h"
+#include "platform/geodatabase/workspace/relationshipobject.h"
+
+namespace qiro {
+namespace {
+
+std::map<String, WorkspaceObject*, LessNoCase>& openWorkspaces() {
+  static std::map<String, WorkspaceObject*, LessNoCase> workspaces;
+  return workspaces;
+}
+
+std::filesystem::path fileSystemPath(std::wstring_view path) {
+  std::string name = store::toUtf8(path);
+  std::ranges::replace(name, '\\', '/');
+  return name;
+}
+
+// Opens the datasets of a list one after the other; those that are gone are passed over.
+class DatasetEnumeration final : public Object<IEnumDataset> {
+ public:
+  DatasetEnumeration(ComPtr<WorkspaceObject> workspace, std::vector<store::DatasetInfo> datasets)
+      : workspace_(std::move(workspace)), datasets_(std::move(datasets)) {}
+
+  HRESULT Next(IDataset** dataset) override {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    while (next_ < datasets_.size()) {
+      const HRESULT result =
+          answer([&] { return workspace_->openDataset(datasets_[next_++]).copyTo(dataset); });
+      if (*dataset) return result;
+    }
+    return S_FALSE;
+  }
+  HRESULT Reset() override {
+    next_ = 0;
+    return S_OK;
+  }
+
+ private:
+  ComPtr<WorkspaceObject> workspace_;
+  std::vector<store::DatasetInfo> datasets_;
+  std::size_t next_ = 0;
+};
+
+}  // namespace
+
+std::recursive_mutex& sharedObjectsMutex() {
+  static auto& mutex = *new std::recursive_mutex;  // outlives objects that are released at the very end
+  return mutex;
+}
+
+std::wstring workspaceKey(std::wstring_view path) {
+  if (equalNoCase(path, L"in_memory")) return L"in_memory";
+  std::error_code error;
+  const std::filesystem::path canonical = std::filesystem::weakly_canonical(fileSystemPath(path), error);
+  std::wstring key = store::fromUtf8((error ? fileSystemPath(path) : canonical).string());
+  while (key.size() > 1 && key.back() == L'/') key.pop_back();
+  return key;
+}
+
+ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
+                                 const std::function<std::shared_ptr<store::WorkspaceStore>()>& open) {
+  const std::lock_guard lock(sharedObjectsMutex());
+  if (const auto known = openWorkspaces().find(String(key)); known != openWorkspaces().end()) {
+    return ComPtr<IWorkspace>(known->second);
+  }
+  const auto workspace = make<WorkspaceObject>(open());
+  workspace->key_ = String(key);
+  openWorkspaces()[workspace->key_] = workspace.get();
+  return workspace;
+}
+
+bool isWorkspaceOpen(std::wstring_view path) {
+  const std::lock_guard lock(sharedObjectsMutex());
+  return openWorkspaces().contains(String(workspaceKey(path)));
+}
+
+WorkspaceObject::~WorkspaceObject() {
+  const std::lock_guard lock(sharedObjectsMutex());
+  if (const auto known = openWorkspaces().find(key_);
+      known != openWorkspaces().end() && known->second == this) {
+    openWorkspaces().erase(known);
+  }
+}
+
+HRESULT WorkspaceObject::QueryInterface(REFIID id, void** out) {
+  const bool hidden =
+      (!store_->isDatabase() &&
+       (id == ISQLSyntax::iid || id == IWorkspaceDomains::iid || id == IDatabaseCompact::iid ||
+        id == ISpatialIndexWorkspace::iid || id == IAnnotationWorkspace::iid ||
+        id == IWorkspaceExtensionManager::iid || id == IWorkspaceKeptProperties::iid)) ||
+      (!store_->hasTransactions() && (id == IWorkspaceEdit::iid || id == IWorkspaceTransaction::iid ||
+                                      id == IWorkspaceTransactionOptions::iid)) ||
+      (id == IFileGeodatabaseWorkspace::iid && store_->factory() != CLSID_FileGeodatabaseWorkspaceFactory);
+  if (hidden && out) {
+    *out = nullptr;
+    return E_NOINTERFACE;
+  }
+  return Object::QueryInterface(id, out);
+}
+
+ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
+  const std::lock_guard lock(sharedObjectsMutex());
+  if (const auto known = tables_.find(String(name)); known != tables_.end()) {
+    return ComPtr<TableObject>(known->second);
+  }
+  const std::size_t dot = name.rfind(L'.');
+  std::shared_ptr<store::TableStore> found;
+  try {
+    found = store_->openTable(name);
+  } catch (const Failure&) {
+    if (dot == std::wstring_view::npos || !store_->isDatabase()) throw;
+    return openTable(name.substr(dot + 1));  // "database.owner.table"
+  }
+  auto table = make<TableObject>(ComPtr<WorkspaceObject>(this), std::move(found));
+  tables_[String(name)] = table.get();
+  return table;
+}
+
+void WorkspaceObject::tableGone(TableObject* table) {
+  const std::lock_guard lock(sharedObjectsMutex());
+  std::erase_if(tables_, [&](const auto& entry) { return entry.second == table; });
+}
+
+void WorkspaceObject::tableRenamed(TableObject* table, std::wstring_view name) {
+  const std::lock_guard lock(sharedObjectsMutex());
+  tableGone(table);
+  tables_[String(name)] = table;
+}
+
+std::vector<store::DatasetInfo> WorkspaceObject::datasets(qiroDatasetType type,
+                                                          std::wstring_view featureDataset) {
+  std::vector<store::DatasetInfo> result = store_->datasets();
+  std::erase_if(result, [&](const store::DatasetInfo& dataset) {
+    const bool wanted =
+        type == qiroDTAny || type == dataset.type ||
+        (type == qiroDTGeo && (dataset.type == qiroDTFeatureClass || dataset.type == qiroDTFeatureDataset));
+    return !wanted || !equalNoCase(dataset.featureDataset, featureDataset);
+  });
+  return result;
+}
+
+ComPtr<IDataset> WorkspaceObject::openDataset(const store::DatasetInfo& dataset) {
+  switch (dataset.type) {
+    case qiroDTFeatureDataset:
+      return make<FeatureDatasetObject>(ComPtr<WorkspaceObject>(this), dataset.name);
+    case qiroDTRelationshipClass:
+      return query<IDataset>(openRelationship(*this, dataset.name));
+    default:
+      return ComPtr<IDataset>(openTable(dataset.name).get());
+  }
+}
+
+ComPtr<IDatasetName> WorkspaceObject::nameOf(const store::DatasetInfo& dataset) {
+  ComPtr<IName> name;
+  check(get_FullName(name.out()));
+  auto result = makeDatasetName(query<IWorkspaceName>(name).get(), dataset);
+  if (const auto features = query<IFeatureClassName>(result)) {
+    const auto info = store_->openTable(dataset.name)->info();
+    const store::FieldInfo& shape = info->fields.at(static_cast<std::size_t>(info->shape));
+    check(features->put_FeatureType(info->featureType));
+    check(features->put_ShapeType(store::shapeColumnOf(shape.geometry.get()).type));
+    check(features->put_ShapeFieldName(shape.name.c_str()));
+  }
+  return result;
+}
+
+HRESULT WorkspaceObject::get_PathName(BSTR* path) { return answerText(store_->path(), path); }
+
+HRESULT WorkspaceObject::get_WorkspaceFactory(IWorkspaceFactory** factory) {
+  return create<IWorkspaceFactory>(store_->factory()).copyTo(factory);
+}
+
+HRESULT WorkspaceObject::get_ConnectionProperties(IPropertySet** properties) {
+  const auto set = create<IPropertySet>(CLSID_PropertySet);
+  if (!set) return E_FAIL;
+  RETURN_IF_FAILED(set->SetProperty(L"DATABASE", Variant(std::wstring_view(store_->path()))));
+  return set.copyTo(properties);
+}
+
+HRESULT WorkspaceObject::get_Datasets(qiroDatasetType type, IEnumDataset** list) {
+  if (!list) return E_POINTER;
+  *list = nullptr;
+  return answer(
+      [&] { return make<DatasetEnumeration>(ComPtr<WorkspaceObject>(this), datasets(type)).copyTo(list); });
+}
+
+HRESULT WorkspaceObject::get_DatasetNames(qiroDatasetType type, IEnumDatasetName** names) {
+  if (!names) return E_POINTER;
+  *names = nullptr;
+  return answer([&] {
+    std::vector<ComPtr<IDatasetName>> list;
+    for (const store::DatasetInfo& dataset : datasets(type)) list.push_back(nameOf(dataset));
+    return enumerate<IEnumDatasetName>(std::move(list)).copyTo(names);
+  });
+}
+
+HRESULT WorkspaceObject::IsDirectory(VARIANT_BOOL* directory) {
+  return answerBool(store_->type() == qiroFileSystemWorkspace, directory);
+}
+
+HRESULT WorkspaceObject::Exists(VARIANT_BOOL* exists) {
+  std::error_code error;
+  const bool inMemory = store_->type() == qiroInMemoryWorkspace;
+  return answerBool(inMemory || std::filesystem::exists(fileSystemPath(store_->path()), error), exists);
+}
+
+HRESULT WorkspaceObject::ExecuteSQL(const wchar_t* statement) {
+  if (!statement) return E_POINTER;
+  return answer([&] { store_->execute(statement); });
+}
+
+HRESULT WorkspaceObject::OpenTable(const wchar_t* name, ITable** table) {
+  if (!name || !table) return E_POINTER;
+  *table = nullptr;
+  return answer([&] { return openTable(name).copyTo(table); });
+}
+
+HRESULT WorkspaceObject::OpenFeatureClass(const wchar_t* name, IFeatureClass** featureClass) {
+  if (!name || !featureClass) return E_POINTER;
+  *featureClass = nullptr;
+  return answer([&] {
+    const auto found = query<IFeatureClass>(openTable(name));
+    if (!found) throw Failure{E_INVALIDARG, L"'" + std::wstring(name) + L"' is a table without shapes."};
+    return found.copyTo(featureClass);
+  });
+}
+
+HRESULT WorkspaceObject::OpenFeatureDataset(const wchar_t* name, IFeatureDataset** dataset) {
+  if (!name || !dataset) return E_POINTER;
+  *dataset = nullptr;
+  return answer([&] {
+    for (const store::DatasetInfo& known : datasets(qiroDTFeatureDataset)) {
+      if (equalNoCase(known.name, name)) return query<IFeatureDataset>(openDataset(known)).copyTo(dataset);
+    }
+    throw Failure{STG_E_FILENOTFOUND, L"There is no feature dataset '" + std::wstring(name) + L"'."};
+  });
+}
+
+HRESULT WorkspaceObject::OpenRelationshipClass(const wchar_t* name, IRelationshipClass** relationship) {
+  if (!name || !relationship) return E_POINTER;
+  *relationship = nullptr;
+  return answer([&] { return openRelationship(*this, name).copyTo(relationship); });
+}
+
+HRESULT WorkspaceObject::get_BrowseName(BSTR* name) {
+  return answerText(store::fromUtf8(fileSystemPath(store_->path()).stem().string()), name);
+}
+HRESULT WorkspaceObject::put_BrowseName(const wchar_t*) { return E_NOTIMPL; }
+
+HRESULT WorkspaceObject::get_FullName(IName** name) {
+  if (!name) return E_POINTER;
+  *name = nullptr;
+  return answer([&] { return makeWorkspaceName(store_->path(), store_->factory()).copyTo(name); });
+}
+
+HRESULT WorkspaceObject::get_Category(BSTR* category) {
+  ComPtr<IWorkspaceFactory> factory;
+  RETURN_IF_FAILED(get_WorkspaceFactory(factory.out()));
+  return factory ? factory->get_WorkspaceDescription(VARIANT_FALSE, category) : answerText(L"", category);
+}
+HRESULT WorkspaceObject::get_Workspace(IWorkspace** workspace) {
+  return ComPtr<IWorkspace>(this).copyTo(workspace);
+}
+
+HRESULT WorkspaceObject::Copy(const wchar_t*, IWorkspace*, IDataset**) {
+  return reportError(E_NOTIMPL, L"A workspace is copied by its factory.");
+}
+HRESULT WorkspaceObject::Rename(const wchar_t*) {
+  return reportError(E_NOTIMPL, L"A workspace that is open cannot be renamed.");
+}
+HRESULT WorkspaceObject::Delete() {
+  return answer([&] {
+    const std::lock_guard lock(sharedObjectsMutex());
+    if (!tables_.empty())
+      throw Failure{E_ACCESSDENIED, L"A table of '" + store_->path() + L"' is still in use."};
+    store_->removeAll();
+  });
+}
+
+}  // namespace qiro

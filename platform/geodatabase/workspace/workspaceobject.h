@@ -1,0 +1,185 @@
+// A workspace of any kind: the datasets of a store as objects, edit sessions, domains, names.
+//
+// Kinds without a database do not answer what only databases can do (SQL syntax, domains, edits).
+#pragma once
+
+#include <map>
+
+#include "platform/com/valueobject.h"
+#include "platform/geodatabase/annotation.h"
+#include "platform/geodatabase/connection.h"
+#include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/store/rowstore.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/geodatabase/workspace/sharedobject.h"
+
+namespace qiro {
+
+class TableObject;
+
+class WorkspaceObject final
+    : public SharedObject<IWorkspace, IFeatureWorkspace, IDataset, IWorkspaceEdit, IWorkspaceTransaction,
+                          IWorkspaceTransactionOptions, IWorkspaceDomains, IWorkspaceProperties,
+                          IDatabaseCompact, ISQLSyntax, IWorkspaceNames, IFeatureDatasetMemberNames,
+                          ISpatialIndexWorkspace, IFileGeodatabaseWorkspace, IWorkspacePath, ISchemaLock,
+                          IAnnotationWorkspace, IWorkspaceExtensionManager, IWorkspaceKeptProperties> {
+ public:
+  explicit WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store) : store_(std::move(store)) {}
+  ~WorkspaceObject() override;
+
+  HRESULT QueryInterface(REFIID id, void** out) override;
+
+  store::WorkspaceStore& store() { return *store_; }
+  ComPtr<TableObject> openTable(std::wstring_view name);  // throws when missing
+  ComPtr<IDataset> openDataset(const store::DatasetInfo& dataset);
+  ComPtr<IDatasetName> nameOf(const store::DatasetInfo& dataset);
+  ComPtr<ITable> createTable(const wchar_t* name, IFields* fields, IUID* rowClass, IUID* extensionClass,
+                             qiroFeatureType type, const wchar_t* shapeField,
+                             std::wstring_view featureDataset);
+  // The datasets of a type (qiroDTAny for all) at the root, or in a feature dataset.
+  std::vector<store::DatasetInfo> datasets(qiroDatasetType type, std::wstring_view featureDataset = {});
+  void tableGone(TableObject* table);
+  void tableRenamed(TableObject* table, std::wstring_view name);
+
+  // IWorkspace
+  HRESULT get_PathName(BSTR* path) override;
+  HRESULT get_Type(qiroWorkspaceType* type) override { return answerValue(store_->type(), type); }
+  HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) override;
+  HRESULT get_ConnectionProperties(IPropertySet** properties) override;
+  HRESULT get_Datasets(qiroDatasetType type, IEnumDataset** datasets) override;
+  HRESULT get_DatasetNames(qiroDatasetType type, IEnumDatasetName** names) override;
+  HRESULT IsDirectory(VARIANT_BOOL* directory) override;
+  HRESULT Exists(VARIANT_BOOL* exists) override;
+  HRESULT ExecuteSQL(const wchar_t* statement) override;
+
+  // IFeatureWorkspace
+  HRESULT OpenTable(const wchar_t* name, ITable** table) override;
+  HRESULT OpenFeatureClass(const wchar_t* name, IFeatureClass** featureClass) override;
+  HRESULT OpenFeatureDataset(const wchar_t* name, IFeatureDataset** dataset) override;
+  HRESULT OpenRelationshipClass(const wchar_t* name, IRelationshipClass** relationship) override;
+  HRESULT CreateTable(const wchar_t* name, IFields* fields, IUID* rowClass, IUID* extensionClass,
+                      const wchar_t* keyword, ITable** table) override;
+  HRESULT CreateFeatureClass(const wchar_t* name, IFields* fields, IUID* rowClass, IUID* extensionClass,
+                             qiroFeatureType type, const wchar_t* shapeField, const wchar_t* keyword,
+                             IFeatureClass** featureClass) override;
+  HRESULT CreateFeatureDataset(const wchar_t* name, ISpatialReference* reference,
+                               IFeatureDataset** dataset) override;
+  HRESULT CreateRelationshipClass(const wchar_t* name, IObjectClass* origin, IObjectClass* destination,
+                                  const wchar_t* forwardLabel, const wchar_t* backwardLabel,
+                                  std::int32_t cardinality, const wchar_t* primaryKey,
+                                  const wchar_t* foreignKey, IRelationshipClass** relationship) override;
+
+  // IAnnotationWorkspace
+  HRESULT CreateAnnotationClass(const wchar_t* name, IFields* fields, IUID* rowClass, IUID* extensionClass,
+                                const wchar_t* shapeField, const wchar_t* keyword, IFeatureDataset* dataset,
+                                IFeatureClass* linked, IUnknown* annotationClasses, IUnknown* referenceScale,
+                                IUnknown* symbols, VARIANT_BOOL requireSymbolFromTable,
+                                IFeatureClass** annotationClass) override;
+
+  // IWorkspaceExtensionManager, IWorkspaceKeptProperties
+  HRESULT get_ExtensionCount(std::int32_t* count) override;
+  HRESULT get_Extension(std::int32_t index, IUnknown** extension) override;
+  HRESULT FindExtension(IUID* classId, IUnknown** extension) override;
+  HRESULT GetNames(const wchar_t* kind, const wchar_t* table, IStringArray** names) override;
+  HRESULT GetProperties(const wchar_t* kind, const wchar_t* name, IPropertySet** properties,
+                        BSTR* table) override;
+  HRESULT PutProperties(const wchar_t* kind, const wchar_t* name, const wchar_t* table,
+                        IPropertySet* properties) override;
+
+  // IDataset
+  HRESULT get_Name(BSTR* name) override { return get_PathName(name); }
+  HRESULT get_BrowseName(BSTR* name) override;
+  HRESULT put_BrowseName(const wchar_t* name) override;
+  HRESULT get_FullName(IName** name) override;
+  HRESULT get_Type(qiroDatasetType* type) override { return answerValue(qiroDTContainer, type); }
+  HRESULT get_Category(BSTR* category) override;
+  HRESULT get_Workspace(IWorkspace** workspace) override;
+  HRESULT get_Subsets(IEnumDataset** subsets) override { return get_Datasets(qiroDTAny, subsets); }
+  HRESULT CanCopy(VARIANT_BOOL* can) override { return answerBool(true, can); }
+  HRESULT CanDelete(VARIANT_BOOL* can) override { return answerBool(true, can); }
+  HRESULT CanRename(VARIANT_BOOL* can) override { return answerBool(false, can); }
+  HRESULT Copy(const wchar_t* name, IWorkspace* workspace, IDataset** copy) override;
+  HRESULT Delete() override;
+  HRESULT Rename(const wchar_t* name) override;
+
+  // IWorkspaceEdit
+  HRESULT StartEditing(VARIANT_BOOL withUndoRedo) override;
+  HRESULT StopEditing(VARIANT_BOOL saveEdits) override;
+  HRESULT IsBeingEdited(VARIANT_BOOL* editing) override { return answerBool(editing_, editing); }
+  HRESULT HasEdits(VARIANT_BOOL* has) override { return answerBool(editing_ && hasEdits_, has); }
+  HRESULT StartEditOperation() override;
+  HRESULT StopEditOperation() override;
+  HRESULT AbortEditOperation() override;
+  HRESULT IsInEditOperation(VARIANT_BOOL* inOperation) override {
+    return answerBool(inOperation_, inOperation);
+  }
+
+  // IWorkspaceTransaction and its options
+  HRESULT StartTransaction() override;
+  HRESULT CommitTransaction() override;
+  HRESULT AbortTransaction() override;
+  HRESULT get_InTransaction(VARIANT_BOOL* inside) override { return answerBool(store_->depth() > 0, inside); }
+  HRESULT get_AutoCommitInterval(std::int32_t* rows) override { return answerValue(autoCommit_, rows); }
+  HRESULT put_AutoCommitInterval(std::int32_t rows) override;
+
+  // IWorkspaceDomains
+  HRESULT get_Domains(IEnumDomain** domains) override;
+  HRESULT get_DomainByName(const wchar_t* name, IDomain** domain) override;
+  HRESULT AddDomain(IDomain* domain, std::int32_t* id) override;
+  HRESULT AlterDomain(IDomain* domain) override;
+  HRESULT DeleteDomain(const wchar_t* name) override;
+
+  // IWorkspaceProperties, IDatabaseCompact
+  HRESULT get_Property(qiroWorkspacePropertyGroup group, std::int32_t type,
+                       IWorkspaceProperty** property) override;
+  HRESULT CanCompact(VARIANT_BOOL* can) override { return answerBool(store_->isDatabase(), can); }
+  HRESULT Compact() override;
+
+  // ISQLSyntax
+  HRESULT ParseTableName(const wchar_t* full, BSTR* database, BSTR* owner, BSTR* table) override;
+  HRESULT ParseColumnName(const wchar_t* full, BSTR* database, BSTR* owner, BSTR* table,
+                          BSTR* column) override;
+  HRESULT QualifyTableName(const wchar_t* database, const wchar_t* owner, const wchar_t* table,
+                           BSTR* full) override;
+  HRESULT QualifyColumnName(const wchar_t* table, const wchar_t* column, BSTR* full) override;
+  HRESULT GetFunctionName(qiroSQLFunctionName function, BSTR* name) override;
+  HRESULT GetSpecialCharacter(qiroSQLSpecialCharacters character, BSTR* text) override;
+  HRESULT GetInvalidCharacters(BSTR* characters) override;
+  HRESULT GetInvalidStartingCharacters(BSTR* characters) override;
+  HRESULT GetStringComparisonCase(VARIANT_BOOL* caseSensitive) override {
+    return answerBool(true, caseSensitive);
+  }
+
+  // IWorkspaceNames and the like
+  HRESULT NameExists(qiroDatasetType type, const wchar_t* name, VARIANT_BOOL* exists) override;
+  HRESULT FindNames(const wchar_t* container, const wchar_t* name, IEnumName** names) override;
+  HRESULT GetName(qiroDatasetType type, const wchar_t* name, IDatasetName** found) override;
+  HRESULT DeleteByName(IDatasetName* name) override;
+  HRESULT ChangeSchemaLock(qiroSchemaLock lock) override;
+  HRESULT GetCurrentSchemaLocks(IEnumSchemaLockInfo** locks) override;
+  HRESULT get_MemberNames(IDatasetName* dataset, IEnumDatasetName** names) override;
+
+ private:
+  friend ComPtr<IWorkspace> openWorkspace(
+      std::wstring_view key, const std::function<std::shared_ptr<store::WorkspaceStore>()>& open);
+
+  std::shared_ptr<store::WorkspaceStore> store_;
+  String key_;  // under which it is found while it is open
+  std::map<String, TableObject*, LessNoCase> tables_;
+  bool editing_ = false;
+  bool inOperation_ = false;
+  bool hasEdits_ = false;
+  std::int32_t autoCommit_ = 1000;
+};
+
+// The workspace that is open under the key, or a new one around the store that `open` makes.
+ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
+                                 const std::function<std::shared_ptr<store::WorkspaceStore>()>& open);
+
+// The key of a path: the same for all ways to write it.
+std::wstring workspaceKey(std::wstring_view path);
+
+// Whether somebody holds the workspace of a path.
+bool isWorkspaceOpen(std::wstring_view path);
+
+}  // namespace qiro

@@ -1,0 +1,181 @@
+// Workspaces: what their SQL looks like, what they can do, and datasets by name.
+#include <algorithm>
+
+#include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
+
+namespace qiro {
+namespace {
+
+class WorkspaceProperty final : public Object<IWorkspaceProperty> {
+ public:
+  explicit WorkspaceProperty(Variant value) : value_(std::move(value)) {}
+  HRESULT get_IsSupported(VARIANT_BOOL* supported) override {
+    return answerBool(!value_.isEmpty(), supported);
+  }
+  HRESULT get_IsReadOnly(VARIANT_BOOL* readOnly) override { return answerBool(true, readOnly); }
+  HRESULT get_PropertyValue(VARIANT* value) override { return value_.copyTo(value); }
+
+ private:
+  Variant value_;
+};
+
+struct FunctionName {
+  qiroSQLFunctionName function;
+  const wchar_t* name;
+};
+constexpr FunctionName functionNames[] = {
+    {qiroSQLAvg, L"avg"},     {qiroSQLMin, L"min"},          {qiroSQLMax, L"max"},
+    {qiroSQLSum, L"sum"},     {qiroSQLCount, L"count"},      {qiroSQLAbs, L"abs"},
+    {qiroSQLUpper, L"upper"}, {qiroSQLRound, L"round"},      {qiroSQLLength, L"length"},
+    {qiroSQLLower, L"lower"}, {qiroSQLSubstring, L"substr"}, {qiroSQLTrim, L"trim"},
+    {qiroSQLCast, L"cast"},
+};
+
+struct SpecialCharacter {
+  qiroSQLSpecialCharacters character;
+  const wchar_t* text;
+};
+constexpr SpecialCharacter specialCharacters[] = {
+    {qiroSQLWildcardManyMatch, L"%"},
+    {qiroSQLWildcardSingleMatch, L"_"},
+    {qiroSQLDelimitedIdentifierPrefix, L"\""},
+    {qiroSQLDelimitedIdentifierSuffix, L"\""},
+};
+
+// The parts of "a.b.c" from behind; missing ones stay empty.
+std::vector<std::wstring> partsFromBehind(std::wstring_view name, std::size_t count) {
+  std::vector<std::wstring> parts(count);
+  for (std::size_t i = 0; i < count && !name.empty(); ++i) {
+    const std::size_t dot = i + 1 == count ? std::wstring_view::npos : name.rfind(L'.');
+    parts[i] = name.substr(dot == std::wstring_view::npos ? 0 : dot + 1);
+    name = dot == std::wstring_view::npos ? std::wstring_view() : name.substr(0, dot);
+  }
+  return parts;
+}
+
+HRESULT answerParts(const std::vector<std::wstring>& parts, std::initializer_list<BSTR*> out) {
+  std::size_t i = 0;
+  for (BSTR* text : out) RETURN_IF_FAILED(answerText(parts[i++], text));
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT WorkspaceObject::ParseTableName(const wchar_t* full, BSTR* database, BSTR* owner, BSTR* table) {
+  if (!full) return E_POINTER;
+  return answer([&] { return answerParts(partsFromBehind(full, 3), {table, owner, database}); });
+}
+HRESULT WorkspaceObject::ParseColumnName(const wchar_t* full, BSTR* database, BSTR* owner, BSTR* table,
+                                         BSTR* column) {
+  if (!full) return E_POINTER;
+  return answer([&] { return answerParts(partsFromBehind(full, 4), {column, table, owner, database}); });
+}
+// There is one database and no owner here: a table's name is its full name.
+HRESULT WorkspaceObject::QualifyTableName(const wchar_t*, const wchar_t*, const wchar_t* table, BSTR* full) {
+  return answerText(table ? table : L"", full);
+}
+HRESULT WorkspaceObject::QualifyColumnName(const wchar_t* table, const wchar_t* column, BSTR* full) {
+  return answer([&] {
+    const std::wstring name = column ? column : L"";
+    return answerText(table && *table ? std::wstring(table) + L"." + name : name, full);
+  });
+}
+HRESULT WorkspaceObject::GetFunctionName(qiroSQLFunctionName function, BSTR* name) {
+  const auto found = std::ranges::find(functionNames, function, &FunctionName::function);
+  if (found != std::end(functionNames)) return answerText(found->name, name);
+  answerText(L"", name);
+  return E_NOTIMPL;
+}
+HRESULT WorkspaceObject::GetSpecialCharacter(qiroSQLSpecialCharacters character, BSTR* text) {
+  const auto found = std::ranges::find(specialCharacters, character, &SpecialCharacter::character);
+  if (found != std::end(specialCharacters)) return answerText(found->text, text);
+  answerText(L"", text);
+  return E_FAIL;
+}
+HRESULT WorkspaceObject::GetInvalidCharacters(BSTR* characters) {
+  return answerText(store_->nameRules().invalidCharacters, characters);
+}
+HRESULT WorkspaceObject::GetInvalidStartingCharacters(BSTR* characters) {
+  return answerText(store_->nameRules().digitFirst ? L"" : L"0123456789_", characters);
+}
+
+HRESULT WorkspaceObject::get_Property(qiroWorkspacePropertyGroup group, std::int32_t type,
+                                      IWorkspaceProperty** property) {
+  if (!property) return E_POINTER;
+  *property = nullptr;
+  return answer([&] {
+    Variant value;
+    if (group == qiroWorkspacePropertyGroupTable) {
+      if (type == qiroTablePropMaxFieldNameLength)
+        value = Variant(static_cast<std::int32_t>(store_->nameRules().fieldLength));
+    } else if (type == qiroWorkspacePropCanEdit) {
+      value = Variant(store_->canWrite());
+    } else if (type == qiroWorkspacePropPrivateEditSession || type == qiroWorkspacePropHighPrecision) {
+      value = Variant(store_->isDatabase());
+    }
+    return make<WorkspaceProperty>(std::move(value)).copyTo(property);
+  });
+}
+
+HRESULT WorkspaceObject::NameExists(qiroDatasetType type, const wchar_t* name, VARIANT_BOOL* exists) {
+  if (!name || !exists) return E_POINTER;
+  return answer([&] {
+    const auto known = store_->datasets();
+    const auto matches = [&](const store::DatasetInfo& dataset) {
+      return equalNoCase(dataset.name, name) && (type == qiroDTAny || type == dataset.type);
+    };
+    return answerBool(std::ranges::any_of(known, matches), exists);
+  });
+}
+
+HRESULT WorkspaceObject::FindNames(const wchar_t* container, const wchar_t* name, IEnumName** names) {
+  if (!names) return E_POINTER;
+  *names = nullptr;
+  return answer([&] {
+    std::vector<ComPtr<IName>> found;
+    for (const store::DatasetInfo& dataset : datasets(qiroDTAny, container ? container : L"")) {
+      if (!name || !*name || equalNoCase(dataset.name, name)) found.push_back(query<IName>(nameOf(dataset)));
+    }
+    return enumerate<IEnumName>(std::move(found)).copyTo(names);
+  });
+}
+
+HRESULT WorkspaceObject::GetName(qiroDatasetType type, const wchar_t* name, IDatasetName** found) {
+  if (!name || !found) return E_POINTER;
+  *found = nullptr;
+  return answer([&] {
+    for (const store::DatasetInfo& dataset : store_->datasets()) {
+      if (equalNoCase(dataset.name, name) && (type == qiroDTAny || type == dataset.type)) {
+        return nameOf(dataset).copyTo(found);
+      }
+    }
+    throw Failure{STG_E_FILENOTFOUND, L"There is no dataset '" + std::wstring(name) + L"'."};
+  });
+}
+
+HRESULT WorkspaceObject::DeleteByName(IDatasetName* name) {
+  if (!name) return E_POINTER;
+  return answer([&] {
+    BString text;
+    qiroDatasetType type = qiroDTTable;
+    check(name->get_Name(text.out()));
+    check(name->get_Type(&type));
+    store_->remove(text.view(), type);
+  });
+}
+
+HRESULT WorkspaceObject::get_MemberNames(IDatasetName* dataset, IEnumDatasetName** names) {
+  if (!dataset || !names) return E_POINTER;
+  *names = nullptr;
+  return answer([&] {
+    BString container;
+    check(dataset->get_Name(container.out()));
+    std::vector<ComPtr<IDatasetName>> members;
+    for (const store::DatasetInfo& member : datasets(qiroDTAny, container.view()))
+      members.push_back(nameOf(member));
+    return enumerate<IEnumDatasetName>(std::move(members)).copyTo(names);
+  });
+}
+
+}  // namespace qiro
