@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "platform/com/hresult.h"
+#include "platform/base/hresult.h"
 
 inline void need(qiro::HRESULT result, const char* what) {
   if (result == qiro::S_OK) return;

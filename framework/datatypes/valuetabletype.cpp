@@ -2,9 +2,9 @@
 #include <vector>
 
 #include "platform/com/createinstance.h"
-#include "platform/com/persistent.h"
 #include "platform/geodatabase/name.h"
 #include "platform/gp/tables.h"
+#include "platform/objects/persistent.h"
 #include "platform/xml/xmlserialize.h"
 #include "qiro/values/gpvaluetabletypebase.h"
 

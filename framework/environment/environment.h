@@ -2,8 +2,8 @@
 #pragma once
 
 #include "framework/environment/settings.h"
-#include "platform/com/persistent.h"
 #include "platform/gp/environment.h"
+#include "platform/objects/persistent.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {

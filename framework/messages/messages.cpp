@@ -5,7 +5,7 @@
 
 #include "framework/messages/runningmessages.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/persistent.h"
+#include "platform/objects/persistent.h"
 #include "platform/text/bstring.h"
 #include "platform/text/stringtable.h"
 

@@ -1,9 +1,9 @@
 // A field as scripts see it.
 #include "platform/com/createinstance.h"
-#include "platform/com/typelibrary.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/gp/scripting.h"
+#include "platform/objects/typelibrary.h"
 #include "platform/text/bstring.h"
 #include "qiro/support/dispatch.h"
 

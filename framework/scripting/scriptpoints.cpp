@@ -3,9 +3,9 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/typelibrary.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/scripting.h"
+#include "platform/objects/typelibrary.h"
 #include "qiro/support/dispatch.h"
 
 namespace qiro {

@@ -1,12 +1,12 @@
 // What scripts hand to tools beside texts and numbers: coordinate systems, tables of values, and what a layer
 // does with its fields.
 #include "platform/com/createinstance.h"
-#include "platform/com/typelibrary.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/value.h"
+#include "platform/objects/typelibrary.h"
 #include "platform/text/bstring.h"
 #include "qiro/support/dispatch.h"
 

@@ -1,8 +1,8 @@
 // The name of a tool: what lists of tools show before any tool is made.
 #include "platform/com/createinstance.h"
-#include "platform/com/persistent.h"
 #include "platform/geodatabase/name.h"
 #include "platform/gp/function.h"
+#include "platform/objects/persistent.h"
 
 namespace qiro {
 namespace {

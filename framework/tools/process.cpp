@@ -2,8 +2,8 @@
 // What is stored is the tool's name and the values: whoever loads it finds the tool among its own.
 #include "framework/tools/toolboxes.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/persistent.h"
 #include "platform/gp/result.h"
+#include "platform/objects/persistent.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {

@@ -2,7 +2,7 @@
 #include "platform/carto/datalayer.h"
 #include "platform/carto/renderer.h"
 #include "platform/com/answer.h"
-#include "platform/com/persistent.h"
+#include "platform/objects/persistent.h"
 
 namespace qiro {
 namespace {

@@ -1,7 +1,7 @@
 // A layer that holds others: the very objects that were added.
 #include "platform/carto/layer.h"
 #include "platform/com/answer.h"
-#include "platform/com/persistent.h"
+#include "platform/objects/persistent.h"
 
 namespace qiro {
 namespace {

@@ -13,7 +13,7 @@
 #include <string>
 #include <unordered_map>
 
-#include "platform/text/string.h"
+#include "platform/base/characters.h"
 
 namespace qiro {
 namespace {

@@ -10,7 +10,7 @@
 #include <cstdint>
 #include <functional>
 
-#include "platform/com/hresult.h"
+#include "platform/base/hresult.h"
 
 namespace qiro {
 

@@ -4,10 +4,10 @@
 #include <string>
 #include <utility>
 
+#include "platform/base/characters.h"
 #include "platform/com/comptr.h"
 #include "platform/com/dispatch.h"
 #include "platform/com/varianttext.h"
-#include "platform/text/string.h"
 
 namespace qiro {
 namespace {

@@ -6,8 +6,7 @@
 #include <cmath>
 #include <cwchar>
 
-#include "platform/text/characters.h"
-#include "platform/text/string.h"
+#include "platform/base/characters.h"
 
 namespace qiro::variant {
 namespace {

@@ -1,8 +1,8 @@
 #include "platform/com/answer.h"
-#include "platform/com/persistent.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometryobject.h"
 #include "platform/geometry/operations.h"
+#include "platform/objects/persistent.h"
 #include "platform/xml/xmlserialize.h"
 
 namespace qiro {

@@ -1,7 +1,7 @@
 // The geometry that holds others, of any kind, by reference.
-#include "platform/com/persistent.h"
 #include "platform/geometry/geometryobject.h"
 #include "platform/geometry/operations.h"
+#include "platform/objects/persistent.h"
 
 namespace qiro {
 namespace {

@@ -3,10 +3,10 @@
 #pragma once
 
 #include "platform/com/answer.h"
-#include "platform/com/persistent.h"
 #include "platform/com/stream.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
+#include "platform/objects/persistent.h"
 #include "platform/xml/xmlserialize.h"
 
 namespace qiro {

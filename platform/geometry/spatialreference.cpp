@@ -4,9 +4,9 @@
 #include <numbers>
 
 #include "platform/com/errorinfo.h"
-#include "platform/com/persistent.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/projection.h"
+#include "platform/objects/persistent.h"
 #include "platform/os/files.h"
 #include "platform/xml/xmlserialize.h"
 

@@ -1,11 +1,11 @@
 #include "platform/gp/gpdatatype.h"
 
 #include "platform/com/createinstance.h"
-#include "platform/com/persistent.h"
 #include "platform/geodatabase/name.h"
 #include "platform/gp/environment.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/parameter.h"
+#include "platform/objects/persistent.h"
 #include "platform/xml/xmlserialize.h"
 
 namespace qiro {

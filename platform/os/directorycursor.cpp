@@ -2,8 +2,8 @@
 
 #include <dirent.h>
 
+#include "platform/base/characters.h"
 #include "platform/os/files.h"
-#include "platform/text/string.h"
 
 namespace qiro {
 namespace {

@@ -13,7 +13,7 @@
 #include <sstream>
 #include <system_error>
 
-#include "platform/text/string.h"
+#include "platform/base/characters.h"
 
 namespace qiro {
 namespace {

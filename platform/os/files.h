@@ -10,7 +10,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/com/hresult.h"
+#include "platform/base/hresult.h"
 
 namespace qiro {
 

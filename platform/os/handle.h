@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-#include "platform/com/hresult.h"
+#include "platform/base/hresult.h"
 
 namespace qiro {
 

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/com/hresult.h"
+#include "platform/base/hresult.h"
 
 namespace qiro {
 

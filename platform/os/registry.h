@@ -15,7 +15,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/com/hresult.h"
+#include "platform/base/hresult.h"
 
 namespace qiro {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "platform/base/characters.h"
 #include "platform/os/files.h"
-#include "platform/text/string.h"
 
 namespace qiro {
 namespace {

@@ -4,8 +4,8 @@
 #include <charconv>
 #include <cwchar>
 
+#include "platform/base/characters.h"
 #include "platform/os/files.h"
-#include "platform/text/characters.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/stringtable.h"
 
@@ -15,13 +15,7 @@ namespace {
 int position(std::size_t found) { return found == std::wstring::npos ? -1 : static_cast<int>(found); }
 std::size_t start(int from) { return static_cast<std::size_t>(std::max(from, 0)); }
 
-bool sameNoCase(wchar_t a, wchar_t b) { return a == b || lowerOf(a) == lowerOf(b); }
-
 }  // namespace
-
-bool equalNoCase(std::wstring_view a, std::wstring_view b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(), sameNoCase);
-}
 
 bool LessNoCase::operator()(std::wstring_view a, std::wstring_view b) const {
   return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(),

@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/base/characters.h"
 #include "platform/com/bstr.h"
 #include "platform/com/comptr.h"
 #include "platform/com/stream.h"
@@ -110,9 +111,6 @@ class String {
  private:
   std::wstring text_;
 };
-
-// Whether two texts are the same apart from letter case.
-bool equalNoCase(std::wstring_view a, std::wstring_view b);
 
 // Orders keys of maps without regard to letter case: std::map<String, X, LessNoCase>.
 struct LessNoCase {

@@ -4,8 +4,8 @@
 #include <numeric>
 #include <vector>
 
+#include "platform/base/characters.h"
 #include "platform/com/createinstance.h"
-#include "platform/text/characters.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/com/typelibrary.h"
+#include "platform/objects/typelibrary.h"
 
 namespace qiro {
 namespace {

@@ -2,9 +2,9 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataset.h"
+#include "platform/objects/xmlpropertyset.h"
 #include "platform/text/string.h"
 #include "platform/text/variantvalue.h"
-#include "platform/xml/xmlpropertyset.h"
 
 namespace qiro {
 namespace {

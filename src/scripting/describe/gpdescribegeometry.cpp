@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "platform/com/createinstance.h"
-#include "platform/com/typelibrary.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/shapebuffer.h"
+#include "platform/objects/typelibrary.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {

@@ -1,4 +1,4 @@
-#include "platform/com/typelibrary.h"
+#include "platform/objects/typelibrary.h"
 #include "src/scripting/describe/gpdescribedata.h"
 #include "src/scripting/rows/gpenumobject.h"
 

@@ -1,6 +1,6 @@
 #include "src/scripting/describe/textlist.h"
 
-#include "platform/com/typelibrary.h"
+#include "platform/objects/typelibrary.h"
 
 namespace qiro {
 namespace {

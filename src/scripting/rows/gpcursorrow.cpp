@@ -1,6 +1,6 @@
 #include "src/scripting/rows/gpcursorrow.h"
 
-#include "platform/com/typelibrary.h"
+#include "platform/objects/typelibrary.h"
 #include "qiro/outputs/tablefacts.h"
 #include "qiro/scripting/scriptgeometry.h"
 

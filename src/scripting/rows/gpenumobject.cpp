@@ -1,8 +1,8 @@
 #include "src/scripting/rows/gpenumobject.h"
 
 #include "platform/com/clone.h"
-#include "platform/com/typelibrary.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/objects/typelibrary.h"
 #include "src/scripting/describe/gpdescribedata.h"
 
 namespace qiro {

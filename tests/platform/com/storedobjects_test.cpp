@@ -12,10 +12,10 @@
 #include "platform/geodatabase/fields.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/objects/xmlpropertyset.h"
 #include "platform/os/files.h"
 #include "platform/text/objectstream.h"
 #include "platform/xml/serializer.h"
-#include "platform/xml/xmlpropertyset.h"
 
 namespace qiro {
 namespace {

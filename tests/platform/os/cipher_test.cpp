@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/os/encrypt.h"
+#include "platform/objects/encrypt.h"
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
 #include "platform/text/bstring.h"

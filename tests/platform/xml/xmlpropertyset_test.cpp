@@ -1,4 +1,4 @@
-#include "platform/xml/xmlpropertyset.h"
+#include "platform/objects/xmlpropertyset.h"
 
 #include <gtest/gtest.h>
 

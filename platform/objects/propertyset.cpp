@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "platform/com/persistent.h"
-#include "platform/com/property.h"
+#include "platform/objects/persistent.h"
+#include "platform/text/property.h"
 #include "platform/xml/xmlserialize.h"
 
 namespace qiro {

@@ -1,4 +1,4 @@
-#include "platform/com/typelibrary.h"
+#include "platform/objects/typelibrary.h"
 
 #include <algorithm>
 #include <map>

@@ -1,6 +1,6 @@
 #include "platform/com/classid.h"
 
-#include "platform/com/persistent.h"
+#include "platform/objects/persistent.h"
 #include "platform/xml/xmlserialize.h"
 
 namespace qiro {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "platform/com/persistent.h"
+#include "platform/objects/persistent.h"
 #include "platform/text/bstring.h"
 #include "platform/xml/xmlserialize.h"
 

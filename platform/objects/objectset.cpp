@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "platform/com/array.h"
-#include "platform/com/persistent.h"
+#include "platform/objects/persistent.h"
 
 namespace qiro {
 namespace {

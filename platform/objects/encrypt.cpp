@@ -1,4 +1,4 @@
-#include "platform/os/encrypt.h"
+#include "platform/objects/encrypt.h"
 
 #include <sys/random.h>
 

@@ -1,7 +1,8 @@
-#include "platform/text/characters.h"
+#include "platform/base/characters.h"
 
 #include <locale.h>
 #include <wctype.h>
+#include <algorithm>
 
 namespace qiro {
 namespace {
@@ -33,5 +34,9 @@ wchar_t upperOf(wchar_t c) {
 bool isSpace(wchar_t c) { return ::iswspace_l(wide(c), unicode()); }
 bool isLetter(wchar_t c) { return ::iswalpha_l(wide(c), unicode()); }
 bool isLetterOrDigit(wchar_t c) { return ::iswalnum_l(wide(c), unicode()); }
+
+bool equalNoCase(std::wstring_view a, std::wstring_view b) {
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), sameNoCase);
+}
 
 }  // namespace qiro

@@ -1,12 +1,12 @@
-#include "platform/xml/xmlpropertyset.h"
+#include "platform/objects/xmlpropertyset.h"
 
 #include <libxml/tree.h>
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/property.h"
 #include "platform/os/files.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/property.h"
 #include "platform/xml/stylesheet.h"
 #include "platform/xml/xmltree.h"
 
