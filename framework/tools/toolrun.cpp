@@ -6,6 +6,7 @@
 #include "framework/messages/runningmessages.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/gp/arguments.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/files.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -19,10 +20,6 @@ String labelOf(IGPTool* tool) {
   BString label;
   if (FAILED(tool->get_DisplayName(label.out())) || label.IsEmpty()) tool->get_Name(label.out());
   return label.c_str();
-}
-
-bool isLeftOut(const Variant& value) {
-  return value.isEmpty() || value.text().IsEmpty() || value.text() == L"#";
 }
 
 HRESULT valueFor(IGPUtilities* utilities, IGPParameter* parameter, const Variant& given,
@@ -117,22 +114,15 @@ HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessag
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   if (!utilities) return E_FAIL;
   RETURN_IF_FAILED(tool->get_ParameterInfo(parameters.out()));
-  const auto expected = static_cast<std::size_t>(countOf(parameters.get()));
-  if (values.size() > expected) {
-    GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kTooManyValues, messages, 0,
-                                   static_cast<std::int32_t>(expected));
+  const std::int32_t expected = argumentCountOf(parameters.get());
+  if (std::ssize(values) > expected) {
+    GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kTooManyValues, messages, 0, expected);
     return E_INVALIDARG;
   }
-  for (std::size_t i = 0; i < values.size(); ++i) {
-    const auto parameter = elementAt<IGPParameter>(parameters.get(), static_cast<std::int32_t>(i));
-    if (!parameter || isLeftOut(values[i])) continue;
-    ComPtr<IGPValue> value;
-    RETURN_IF_FAILED(valueFor(utilities.get(), parameter.get(), values[i], value));
-    const auto edit = query<IGPParameterEdit>(parameter);
-    RETURN_IF_FAILED(edit->putref_Value(value.get()));
-    RETURN_IF_FAILED(edit->put_Altered(VARIANT_TRUE));
-  }
-  return S_OK;
+  return bindArguments(parameters.get(), values, [&](const Argument& argument, ComPtr<IGPValue>& value) {
+    if (isLeftOut(argument.given)) return S_FALSE;
+    return valueFor(utilities.get(), argument.parameter.get(), argument.given, value);
+  });
 }
 
 HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,

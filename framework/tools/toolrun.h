@@ -9,8 +9,8 @@
 
 namespace qiro {
 
-// The tool's parameters with the given values, in order. A missing value, an empty text and "#" leave a
-// parameter as it is; a text that does not fit stays as text, for the validation to name.
+// The tool's parameters with the given values, bound as platform/gp/arguments.h says. A text that does not
+// fit stays as text, for the validation to name.
 HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessages* messages,
                        ComPtr<IArray>& parameters);
 

@@ -1,4 +1,5 @@
 // From the positional arguments of a script to the parameters of a tool.
+#include "platform/gp/arguments.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
@@ -33,26 +34,11 @@ bool isEmptyText(IGPValue* value) {
   return !value || FAILED(value->GetAsText(text.out())) || text.IsEmpty();
 }
 
-bool asksForDefault(const Variant& argument) { return argument.text() == L"#"; }
-
-void setState(IGPParameter* parameter, bool altered) {
-  const auto edit = query<IGPParameterEdit>(parameter);
-  if (!edit) return;
-  edit->put_HasBeenValidated(VARIANT_FALSE);
-  edit->put_Altered(altered ? VARIANT_TRUE : VARIANT_FALSE);
-}
-
-// Calls `visit(position, parameter, argument)` for every argument and its parameter: derived outputs take
-// none.
-template <class Visit>
-HRESULT pairUp(IArray* parameters, std::span<const Variant> arguments, Visit visit) {
-  std::size_t argument = 0;
-  for (std::int32_t p = 0; p < countOf(parameters) && argument < arguments.size(); ++p) {
-    const auto parameter = elementAt<IGPParameter>(parameters, p);
-    if (!parameter) return E_FAIL;
-    if (!isDerived(parameter.get())) RETURN_IF_FAILED(visit(p, parameter, arguments[argument++]));
-  }
-  return S_OK;
+// "#" for a required output.
+bool asksForDefault(const Argument& argument) {
+  IGPParameter* const parameter = argument.parameter.get();
+  return isOutput(parameter) && typeOf(parameter) == qiroGPParameterTypeRequired &&
+         argument.given.text() == L"#";
 }
 
 }  // namespace
@@ -68,38 +54,34 @@ HRESULT GpScriptBase::GenerateParameters(IGPTool* tool, std::span<const Variant>
     return failWithMessages(E_FAIL, {{kNoParameters, label}});
   if (m_environmentManager) m_environmentManager->ApplyTo(parameters.get());
 
-  std::int32_t bound = -1;
   bool wantsDefaults = false;
-  const auto bind = [&](std::int32_t p, const auto& parameter, const Variant& given) {
-    ComPtr<IGPValue> value, converted;
-    GPFunctionBase::UnpackGPValue(parameters.get(), p, value.out());
-    const HRESULT hr = ScriptVariant2GPValue(&given, parameter.get(), parameters.get(), true, false, label,
+  const auto convert = [&](const Argument& argument, ComPtr<IGPValue>& value) {
+    IGPParameter* const parameter = argument.parameter.get();
+    ComPtr<IGPValue> converted;
+    const HRESULT hr = ScriptVariant2GPValue(&argument.given, parameter, parameters.get(), true, false, label,
                                              value.get(), converted.out());
     RETURN_IF_FAILED(hr);
     if (hr == S_OK) value = converted;
-    const bool required = typeOf(parameter.get()) == qiroGPParameterTypeRequired;
-    if (required && isEmptyText(value.get()) && !mayBeEmpty(name.c_str(), p))
-      return failWithMessages(E_FAIL, {{kInvalidParameters, label}, {kNoValue, nameOf(parameter.get())}});
-    wantsDefaults = wantsDefaults || (required && isOutput(parameter.get()) && asksForDefault(given));
-    setState(parameter.get(), hr == S_OK);
-    bound = p;
-    return query<IGPParameterEdit>(parameter)->putref_Value(value.get());
+    const bool required = typeOf(parameter) == qiroGPParameterTypeRequired;
+    if (required && isEmptyText(value.get()) && !mayBeEmpty(name.c_str(), argument.position))
+      return failWithMessages(E_FAIL, {{kInvalidParameters, label}, {kNoValue, nameOf(parameter)}});
+    wantsDefaults = wantsDefaults || asksForDefault(argument);
+    return hr;
   };
-  RETURN_IF_FAILED(pairUp(parameters.get(), arguments, bind));
-  for (std::int32_t p = bound + 1; p < countOf(parameters.get()); ++p)
-    setState(elementAt<IGPParameter>(parameters.get(), p).get(), false);
-  if (wantsDefaults) RETURN_IF_FAILED(fillDefaultOutputs(tool, arguments, parameters.get(), bound));
+  RETURN_IF_FAILED(bindArguments(parameters.get(), arguments, convert));
+  if (wantsDefaults) RETURN_IF_FAILED(fillDefaultOutputs(tool, arguments, parameters.get()));
   return parameters.copyTo(out);
 }
 
 // "#" for a required output: the value that the tool's own validation proposes. A second array is validated,
 // so that nothing else in the first one changes.
 HRESULT GpScriptBase::fillDefaultOutputs(IGPTool* tool, std::span<const Variant> arguments,
-                                         IArray* parameters, std::int32_t bound) {
+                                         IArray* parameters) {
+  const std::vector<Argument> bound = pairArguments(parameters, arguments);
   ComPtr<IArray> proposed;
   ComPtr<IGPMessages> ignored;
   RETURN_IF_FAILED(tool->get_ParameterInfo(proposed.out()));
-  for (std::int32_t p = 0; p <= bound; ++p) {
+  for (std::int32_t p = 0; p <= bound.back().position; ++p) {
     ComPtr<IGPValue> value;
     GPFunctionBase::UnpackGPValue(parameters, p, value.out());
     const auto copy = query<IGPValue>(cloneOf(value));
@@ -110,16 +92,17 @@ HRESULT GpScriptBase::fillDefaultOutputs(IGPTool* tool, std::span<const Variant>
   } else {
     tool->Validate(proposed.get(), VARIANT_TRUE, m_environmentManager.get(), ignored.out());
   }
-  return pairUp(parameters, arguments, [&](std::int32_t p, const auto& parameter, const Variant& given) {
-    if (!isOutput(parameter.get()) || typeOf(parameter.get()) != qiroGPParameterTypeRequired ||
-        !asksForDefault(given))
-      return S_OK;
+  for (const Argument& argument : bound) {
+    if (!asksForDefault(argument)) continue;
     ComPtr<IGPValue> value;
-    GPFunctionBase::UnpackGPValue(proposed.get(), p, value.out());
-    if (!value) return S_OK;
-    RETURN_IF_FAILED(GPFunctionBase::PackGPValue(value.get(), parameter.get()));
-    return setState(parameter.get(), true), S_OK;
-  });
+    GPFunctionBase::UnpackGPValue(proposed.get(), argument.position, value.out());
+    if (!value) continue;
+    RETURN_IF_FAILED(GPFunctionBase::PackGPValue(value.get(), argument.parameter.get()));
+    const auto edit = query<IGPParameterEdit>(argument.parameter);
+    RETURN_IF_FAILED(edit->put_Altered(VARIANT_TRUE));
+    RETURN_IF_FAILED(edit->put_HasBeenValidated(VARIANT_FALSE));
+  }
+  return S_OK;
 }
 
 HRESULT GpScriptBase::GenerateEnvOverride(IUnknown* override, IGPEnvironmentManager** manager) {

@@ -4,6 +4,8 @@
 #include "platform/com/errorinfo.h"
 #include "platform/com/variantarray.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/scriptobject.h"
+#include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -44,6 +46,28 @@ class Probe final : public Object<GPFunctionBase> {
   }
 };
 
+// text, a derived output, condition: keeps both inputs as they arrived.
+String echoed;
+class Echo final : public Object<GPFunctionBase> {
+ public:
+  Echo() : Object(L"Echo", kToolbox) {}
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return test::arrayOf<IGPParameter>(
+               {test::parameterOf(L"text", L"GPString", nullptr),
+                test::parameterOf(L"echo", L"GPString", nullptr, qiroGPParameterTypeDerived,
+                                  qiroGPParameterDirectionOutput),
+                test::parameterOf(L"condition", L"GPSQLExpression", nullptr, qiroGPParameterTypeOptional)})
+        .copyTo(out);
+  }
+  HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override {
+    BString text, condition;
+    GetBSTRValue(values, 0, text.out());
+    GetBSTRValue(values, 2, condition.out());
+    echoed = String(text.c_str()) + L"|" + condition.c_str();
+    return S_OK;
+  }
+};
+
 class ProbeToolbox final : public Object<IGPFunctionFactory> {
  public:
   HRESULT get_CLSID(CLSID* classId) override { return *classId = kToolbox, S_OK; }
@@ -51,8 +75,9 @@ class ProbeToolbox final : public Object<IGPFunctionFactory> {
   HRESULT get_Alias(BSTR* alias) override { return answerText(L"probes", alias); }
   HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
     *function = nullptr;
-    return String(name).CompareNoCase(L"Probe") == 0 ? ComPtr<IGPFunction>(make<Probe>()).copyTo(function)
-                                                     : S_FALSE;
+    if (String(name).CompareNoCase(L"Probe") == 0) return ComPtr<IGPFunction>(make<Probe>()).copyTo(function);
+    if (String(name).CompareNoCase(L"Echo") == 0) return ComPtr<IGPFunction>(make<Echo>()).copyTo(function);
+    return S_FALSE;
   }
   HRESULT GetFunctionName(const wchar_t* name, IGPName** functionName) override {
     const auto made = create<IGPName>(CLSID_GPFunctionName);
@@ -125,6 +150,21 @@ TEST_F(Geoprocessing, AWrongValueIsNamedAndTheToolDoesNotRun) {
   EXPECT_TRUE(FAILED(run({L"points", L"", L"", L"", L"", L"", L"one too many"})));
   EXPECT_EQ(message(0), "100/857 The number of parameters must be between 0 and 5.");
   EXPECT_EQ(executions, 0);
+}
+
+// Derived parameters take no argument, and a value may come as an object: for programs as for scripts.
+TEST_F(Geoprocessing, ProgramsAndScriptsGiveAToolTheSameValues) {
+  const auto condition = test::valueOf(L"GPSQLExpression", L"name = 'Chad'");
+  const Variant values[] = {Variant(L"a"), Variant(query<IUnknown>(condition).get())};
+  const auto list = create<IVariantArray>(CLSID_VariantArray);
+  for (const Variant& value : values) list->Add(value);
+  EXPECT_OK(geoprocessor->Execute(L"Echo_probes", list.get(), nullptr, nullptr));
+  EXPECT_EQ(std::exchange(echoed, L""), L"a|name = 'Chad'");
+
+  LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
+  Variant answer;
+  EXPECT_OK(script.call(L"Echo_probes", {values[0], values[1]}, answer));
+  EXPECT_EQ(echoed, L"a|name = 'Chad'");
 }
 
 TEST_F(Geoprocessing, HoweverAToolFailsItsMessagesSayWhy) {

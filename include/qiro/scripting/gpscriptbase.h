@@ -158,8 +158,7 @@ class GpScriptBase : public Unknown {
   HRESULT setFromObject(IUnknown* object, IGPEnvironment* target);
   HRESULT GenerateParameters(IGPTool* tool, std::span<const Variant> arguments, IArray** parameters);
   HRESULT GenerateEnvOverride(IUnknown* environments, IGPEnvironmentManager** manager);
-  HRESULT fillDefaultOutputs(IGPTool* tool, std::span<const Variant> arguments, IArray* parameters,
-                             std::int32_t bound);
+  HRESULT fillDefaultOutputs(IGPTool* tool, std::span<const Variant> arguments, IArray* parameters);
   HRESULT valueFromText(const VARIANT& argument, IGPParameter* parameter, IArray* parameters,
                         bool reportErrors, bool checkCodedDomain, const wchar_t* toolLabel,
                         IGPValue* currentValue, ComPtr<IGPValue>& value);
