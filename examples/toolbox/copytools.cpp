@@ -55,6 +55,10 @@ class CopyFeatures final : public Object<GPFunctionBase> {
                        {L"where", L"Expression", L"GPSQLExpression", kOptional, L"in_features"}},
                       out);
   }
+  // The tool does not begin when its output would take the place of its input.
+  HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
+    return CheckOutputIsNotInput(values, 0, 1, messages);
+  }
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                   IGPMessages* messages) override {
     const Run run{.cancel = cancel, .environments = environments, .messages = messages};

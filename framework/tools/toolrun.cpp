@@ -10,6 +10,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/os/files.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/replacedoutputs.h"
 
 namespace qiro {
 namespace {
@@ -134,8 +135,10 @@ HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
 
   const auto start = std::chrono::steady_clock::now();
   messages->AddMessage(String::formatted(L"Running %s...", labelOf(tool)));
+  ReplacedOutputs replaced;
   HRESULT hr = execute(tool, parameters, cancel, environments, messages);
   if (SUCCEEDED(hr) && GPFunctionBase::CheckTrackCancel(cancel, messages) != S_OK) hr = E_ABORT;
+  replaced.finish(hr, messages);
 
   const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
   if (hr == E_ABORT) {

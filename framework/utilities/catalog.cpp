@@ -57,6 +57,16 @@ ComPtr<IName> nameInWorkspace(const CatalogPlace& place) {
   return query<IName>(found);
 }
 
+// Outputs in folders may be named without the extension that their file has.
+ComPtr<IName> shapefileNamed(const String& path) {
+  for (const wchar_t* extension : {L".shp", L".dbf"}) {
+    if (!FileExists((path + extension).view())) continue;
+    const GPCatalogPath file(path + extension);
+    return nameInWorkspace({CLSID_ShapefileWorkspaceFactory, file.GetPath(), L"", file.GetFile()});
+  }
+  return nullptr;
+}
+
 // A failed look-up is an answer: its sentence must not be taken for somebody's error later.
 class QuietLookup {
  public:
@@ -104,7 +114,7 @@ ComPtr<IName> existingName(const String& path) {
   const QuietLookup quiet;
   if (path.IsEmpty()) return nullptr;
   const CatalogPlace place = catalogPlace(path);
-  if (place.factory == CLSID_NULL) return FileExists(path.view()) ? fileName(path) : nullptr;
+  if (place.factory == CLSID_NULL) return FileExists(path.view()) ? fileName(path) : shapefileNamed(path);
   if (!place.name.IsEmpty()) {
     const auto name = nameInWorkspace(place);
     // A text file that is no table is still a file.

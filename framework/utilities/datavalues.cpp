@@ -44,6 +44,13 @@ HRESULT removeWorkspace(const String& path) {
   return S_OK;
 }
 
+bool isOfRows(IName* name) {
+  qiroDatasetType type = qiroDTAny;
+  const auto dataset = query<IDatasetName>(name);
+  return dataset && SUCCEEDED(dataset->get_Type(&type)) &&
+         (type == qiroDTTable || type == qiroDTFeatureClass);
+}
+
 HRESULT deleteNamed(IName* name) {
   const String path = catalogPathOf(name);
   if (query<IFileName>(name) || query<IWorkspaceName>(name)) return removeWorkspace(path);
@@ -231,6 +238,9 @@ HRESULT GPUtilities::Delete(IGPValue* value) {
   const String path = textOfValue(plain.get());
   if (!query<IDataElement>(plain) && removeKnownLayer(path)) return S_OK;
   const auto name = existingName(fullPath(path));
+  // Who asks for a table to go must not lose a folder, or a geodatabase with all that is in it.
+  if (name && query<IDETable>(plain) && !isOfRows(name.get()))
+    return reportError(E_INVALIDARG, L"'" + path.str() + L"' is no table or feature class.");
   return name ? deleteNamed(name.get())
               : reportError(STG_E_FILENOTFOUND, L"'" + path.str() + L"' does not exist.");
 }

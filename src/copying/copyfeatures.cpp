@@ -327,6 +327,24 @@ HRESULT CopyDelete::finish(HRESULT result) {
 
 }  // namespace
 
+HRESULT CheckOutputIsNotInput(IArray* values, std::int32_t input, std::int32_t output,
+                              IGPMessages* messages) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const auto errors = query<IGPErrorService>(utilities);
+  ComPtr<IGPValue> from, to;
+  ComPtr<IUnknown> source, target;
+  VARIANT_BOOL exists = VARIANT_FALSE;
+  if (!errors) return E_FAIL;
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(values, input, from.out()));
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(values, output, to.out()));
+  // What is not there, or not yet, is the matter of other tests.
+  if (!from || !to || FAILED(utilities->Exists(to.get(), &exists)) || !exists ||
+      FAILED(utilities->OpenDataset(from.get(), source.out())) ||
+      FAILED(utilities->OpenDataset(to.get(), target.out())) || !isSameObject(source, target))
+    return S_OK;
+  return errors->ReplaceByCode(qiroGPMessageTypeError, kSameOutput, output, messages);
+}
+
 void DeleteOutputButKeepErrors(IDataset* dataset) {
   if (!dataset) return;
   ComPtr<IErrorInfo> first;

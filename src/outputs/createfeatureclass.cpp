@@ -12,6 +12,7 @@
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/support/library.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/replacedoutputs.h"
 #include "src/outputs/fieldlists.h"
 #include "src/outputs/workspaces.h"
 
@@ -59,11 +60,14 @@ HRESULT findPlace(const String& path, IGPUtilities& utilities, IGPEnvironmentMan
   utilities.QualifyOutputDataElement(query<IGPValue>(place.element).get(), environments);
   BString qualified;
   place.element->get_CatalogPath(qualified.out());
-  place.baseName = GPCatalogPath(qualified.c_str()).GetBaseName();
   RETURN_IF_FAILED(utilities.MakeFeatureClassName(qualified, place.name.out()));
   const auto features = query<IFeatureClassName>(place.name);
   if (!features) return E_FAIL;
-  RETURN_IF_FAILED(openWorkspaceOf(query<IDatasetName>(place.name).get(), place.workspace));
+  const auto named = query<IDatasetName>(place.name);
+  BString name;
+  RETURN_IF_FAILED(openWorkspaceOf(named.get(), place.workspace));
+  RETURN_IF_FAILED(named->get_Name(name.out()));
+  place.baseName = newTableName(place.workspace.get(), name.c_str());
   place.features = query<IFeatureWorkspace>(place.workspace);
   ComPtr<IDatasetName> datasetName;
   ComPtr<IUnknown> dataset;
@@ -134,19 +138,22 @@ ComPtr<IField> makeField(const wchar_t* name, qiroFieldType type, VARIANT_BOOL n
   return query<IField>(field);
 }
 
-ComPtr<IFields> fieldsFrom(IFields* templateFields, const String& idField, IGeometryDef* definition) {
+// The template's fields are copies, with domains of the new class's workspace.
+ComPtr<IFields> fieldsFrom(IFields* templateFields, const String& idField, IGeometryDef* definition,
+                           IWorkspace* workspace) {
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
   if (!fields) return nullptr;
   fields->AddField(makeField(idField, qiroFieldTypeOID, VARIANT_FALSE).get());
   fields->AddField(makeField(shapeName, qiroFieldTypeGeometry, VARIANT_TRUE, definition).get());
   for (const ComPtr<IField>& field : fieldsIn(templateFields)) {
     const qiroFieldType type = typeOf(field);
-    if (type != qiroFieldTypeGeometry && type != qiroFieldTypeOID) fields->AddField(field.get());
+    if (type != qiroFieldTypeGeometry && type != qiroFieldTypeOID) fields->AddField(cloneOf(field).get());
   }
+  GPFunctionBase::AddDomainsFromFields(query<IFields>(fields).get(), workspace);
   return query<IFields>(fields);
 }
 
-// Removes what is in the way. Everything else that can fail was tried before.
+// Sets aside what is in the way.
 HRESULT makeRoom(const Place& place, const String& path, IGPUtilities* utilities, IGPErrorService* errors,
                  IGPEnvironmentManager* environments) {
   const VARIANT_BOOL overwrite = GPFunctionBase::GetOverwriteOutputs(environments);
@@ -189,8 +196,9 @@ HRESULT PerformCreateFeatureClass(const String& path, const wchar_t* geometry, I
   const auto finished = query<IGeometryDef>(definition);
   utilities->PrepareGeometryDef(environments, nullptr, -1, -1, -1, place.workspace.get(), finished.get());
 
-  return guardCreation(errors.get(), [&]() -> HRESULT {
-    const auto fields = fieldsFrom(templateFields, idField, finished.get());
+  ReplacedOutputs replaced;  // what was there stays when the new class is refused
+  const HRESULT created = guardCreation(errors.get(), [&]() -> HRESULT {
+    const auto fields = fieldsFrom(templateFields, idField, finished.get(), place.workspace.get());
     if (!fields) return E_FAIL;
     RETURN_IF_FAILED(makeRoom(place, path, utilities, errors.get(), environments));
     const String keyword = GPFunctionBase::GetCONFIGKeyword(environments);
@@ -201,6 +209,7 @@ HRESULT PerformCreateFeatureClass(const String& path, const wchar_t* geometry, I
                : place.features->CreateFeatureClass(place.baseName, fields.get(), rowClass.get(), nullptr,
                                                     qiroFTSimple, shapeName, keyword, featureClass);
   });
+  return replaced.finish(created, nullptr);
 }
 
 }  // namespace qiro

@@ -51,6 +51,7 @@ HRESULT openWorkspaceOf(IDatasetName* name, ComPtr<IWorkspace>& workspace) {
 }
 
 String tablePart(IWorkspace* workspace, const String& name) {
+  if (isDirectory(workspace)) return FileSystemPath(name).GetBaseName();
   BString database, owner, table;
   const auto syntax = query<ISQLSyntax>(workspace);
   const bool parsed =
@@ -58,12 +59,20 @@ String tablePart(IWorkspace* workspace, const String& name) {
   return parsed && !table.IsEmpty() ? String(table.c_str()) : name;
 }
 
+String newTableName(IWorkspace* workspace, const String& name) {
+  qiroWorkspaceType type = qiroFileSystemWorkspace;
+  if (!workspace || FAILED(workspace->get_Type(&type)) || type == qiroFileSystemWorkspace) return name;
+  if (type == qiroRemoteDatabaseWorkspace) return tablePart(workspace, name);
+  return name.StartsWithNoCase(L"main.") ? name.Mid(5) : name;
+}
+
 NameFlaw flawOfName(IWorkspace* workspace, const String& name) {
   const auto syntax = query<ISQLSyntax>(workspace);
   if (!syntax) return NameFlaw::none;
   ComPtr<IWorkspaceFactory> factory;
   workspace->get_WorkspaceFactory(factory.out());
-  const String tested = query<IWholeNameFactory>(factory) ? name : GPCatalogPath(name).GetBaseName();
+  const bool whole = query<IWholeNameFactory>(factory) || !isDirectory(workspace);
+  const String tested = whole ? name : GPCatalogPath(name).GetBaseName();
   BString invalid, invalidAtStart;
   syntax->GetInvalidCharacters(invalid.out());
   syntax->GetInvalidStartingCharacters(invalidAtStart.out());

@@ -18,6 +18,9 @@ HRESULT openWorkspaceOf(IDatasetName* name, ComPtr<IWorkspace>& workspace);
 
 // "database.owner.roads" becomes "roads" where the workspace has such names.
 String tablePart(IWorkspace* workspace, const String& name);
+// What a new table gets called. Only a server's database has owners to put in front of a name; elsewhere a
+// dot belongs to the name, and checkName refuses it.
+String newTableName(IWorkspace* workspace, const String& name);
 
 enum class NameFlaw { none, invalidCharacter, invalidStart, digitAtStart };
 // What keeps a new dataset from having this name. Where the workspace says so the name counts whole,

@@ -2,9 +2,12 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/dataset.h"
+#include "platform/geodatabase/name.h"
+#include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
 #include "qiro/support/texthelpers.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/replacedoutputs.h"
 
 namespace qiro {
 namespace {
@@ -62,6 +65,18 @@ bool mayNotBeDeleted(IUnknown* dataset) {
   return info && SUCCEEDED(info->get_IsInUse(&inUse)) && inUse;
 }
 
+// An output takes the place of its like: a table or feature class that of another one, anything else that of
+// a single thing, never that of a folder or a geodatabase with all that is in it.
+bool mayReplace(IDataElement& output, IUnknown* existing) {
+  if (query<IDETable>(&output)) return query<ITable>(existing) != nullptr;
+  if (query<IDEWorkspace>(&output) || query<IDEFolder>(&output)) return true;
+  const auto file = query<IFileName>(existing);
+  BString path;
+  if (file) file->get_Path(path.out());
+  return !query<IWorkspace>(existing) && !query<IDatasetContainer>(existing) &&
+         !(file && FileSystemPath(path.c_str()).IsDirectory());
+}
+
 // Proves that nobody else holds the dataset, by having it alone for a moment.
 HRESULT tryExclusiveLock(IUnknown* dataset) {
   const auto lock = query<ISchemaLock>(dataset);
@@ -92,21 +107,24 @@ String GPFunctionBase::GetParentFromString(const String& path, bool withoutSepar
   return catalog.GetPath(!withoutSeparator);
 }
 
-HRESULT GPFunctionBase::DoesFileExistInWorkspace(const wchar_t* path, IGPUtilities* utilities,
+HRESULT GPFunctionBase::DoesFileExistInWorkspace(const wchar_t* givenPath, IGPUtilities* utilities,
                                                  IGPMessages* messages, IName** existing) {
-  if (!path || !utilities) return E_POINTER;
+  if (!givenPath || !utilities) return E_POINTER;
   FileSystemPath database;
   bool exists = false;
-  BString folder, name, container, level;
+  BString path, folder, name, container, level;
+  if (const auto data = query<IGPUtilitiesData>(utilities)) data->QualifyPath(givenPath, path.out());
+  if (path.IsEmpty()) path = BString(givenPath);
   GeoprocessingUtil::ParseCatalogPath(path, database, exists, folder, name, container, level);
   const bool inFeatureDataset = !level.IsEmpty() && level.CompareNoCase(L"in_memory") != 0;
   FileSystemPath atRoot(database);
   atRoot.AppendFile(name);
   ComPtr<IWorkspace> workspace;
-  RETURN_IF_FAILED(workspaceOfPath(path, inFeatureDataset ? atRoot : FileSystemPath(), utilities, workspace));
+  RETURN_IF_FAILED(
+      workspaceOfPath(path.c_str(), inFeatureDataset ? atRoot : FileSystemPath(), utilities, workspace));
   if (!workspace) return S_OK;
 
-  const String baseName = GPCatalogPath(path).GetFile();
+  const String baseName = GPCatalogPath(path.c_str()).GetFile();
   BString place;
   workspace->get_PathName(place.out());
   ComPtr<IEnumDataset> datasets;
@@ -166,7 +184,8 @@ HRESULT GPFunctionBase::DeleteOutput(IDataElement* output, VARIANT_BOOL overwrit
     if (folder) addFileExtension(*output);
   }
   if (!overwrite) return fail(kOutputExists, E_FAIL);
-  if (mayNotBeDeleted(dataset.get())) return fail(kMayNotBeDeleted, E_FAIL);
+  if (!mayReplace(*output, dataset.get()) || mayNotBeDeleted(dataset.get()))
+    return fail(kMayNotBeDeleted, E_FAIL);
 
   VARIANT_BOOL wantsLock = VARIANT_FALSE;
   if (const auto options = query<IGPUtilitiesOptions>(utilities))
@@ -176,6 +195,11 @@ HRESULT GPFunctionBase::DeleteOutput(IDataElement* output, VARIANT_BOOL overwrit
       if (service && messages) service->AddByCode(qiroGPMessageTypeError, kNoExclusiveLock, messages);
       return hr;
     }
+  }
+  const auto replaced = ReplacedOutputs::current();
+  if (replaced && query<ITable>(dataset)) {
+    const HRESULT hr = replaced->setAside(query<IDataset>(dataset).get());
+    return FAILED(hr) ? fail(kDeletionFailed, hr) : S_OK;
   }
   if (exists) {
     dataset.reset();

@@ -52,6 +52,57 @@ TEST_F(CreateFeatureClass, ReplacesAnExistingOneOnlyWhereThatIsAllowedAndTheNewO
   EXPECT_EQ(count(query<ITable>(made).get()), 0);
 }
 
+// The class gets the name that was asked for, or none; what was there stays when the new one is refused.
+TEST_F(CreateFeatureClass, RefusesWhatItCannotMakeAndLosesNothing) {
+  allowOverwriting(true);
+  EXPECT_FALSE(create(L"roads.v2", L"POINT"));
+  EXPECT_NE(pendingError().find("not allowed"), std::string::npos);
+  EXPECT_TRUE(create(L"main.lots", L"POINT"));
+  EXPECT_EQ(askSqlite(file(), "SELECT table_name FROM gpkg_contents"), "lots");
+
+  createPoints(L"sites", 3);
+  const auto doubled =
+      makeFields({makeField(L"NOTE", qiroFieldTypeString), makeField(L"shape", qiroFieldTypeString)});
+  EXPECT_FALSE(create(L"sites", L"POINT", nullptr, doubled.get()));
+  EXPECT_NE(pendingError().find("shape"), std::string::npos);
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM sites"), "3");
+}
+
+TEST_F(CreateFeatureClass, TakesOverDomainsAndKnowsWhenThereIsNoReference) {
+  const auto domain = [](double most) {
+    const auto range = qiro::create<IRangeDomain>(CLSID_RangeDomain);
+    range->put_MinValue(Variant(0.0));
+    range->put_MaxValue(Variant(most));
+    query<IDomain>(range)->put_Name(L"Depth");
+    query<IDomain>(range)->put_FieldType(qiroFieldTypeDouble);
+    return query<IDomain>(range);
+  };
+  ASSERT_OK(query<IWorkspaceDomains>(workspace)->AddDomain(domain(10).get()));
+  const auto field = makeField(L"DEPTH", qiroFieldTypeDouble);
+  query<IFieldEdit>(field)->putref_Domain(domain(99).get());
+  const auto made = create(L"wells", L"POINT", nullptr, makeFields({field}).get());
+  ASSERT_OK(result);
+  ComPtr<IFields> fields;
+  ComPtr<IField> own;
+  ComPtr<IDomain> given;
+  BString name;
+  std::int32_t index = -1;
+  made->get_Fields(fields.out());
+  fields->FindField(L"DEPTH", &index);
+  fields->get_Field(index, own.out());
+  own->get_Domain(given.out());
+  ASSERT_TRUE(given);
+  given->get_Name(name.out());
+  EXPECT_EQ(name, L"Depth_1");
+
+  ComPtr<ISpatialReference> reference;
+  ASSERT_OK(query<IGeoDataset>(made)->get_SpatialReference(reference.out()));
+  ASSERT_TRUE(reference);
+  VARIANT_BOOL precise = VARIANT_FALSE;
+  reference->HasXYPrecision(&precise);
+  EXPECT_TRUE(precise);
+}
+
 TEST_F(CreateFeatureClass, WorksInAFolderToo) {
   allowOverwriting(true);
   const auto fields = makeFields({makeField(L"NOTE", qiroFieldTypeString, 30)});

@@ -1,5 +1,7 @@
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/gp/layervalues.h"
+#include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -36,6 +38,44 @@ TEST_F(ToolOutputs, AreReplacedOnlyWhenThatIsAllowed) {
   EXPECT_OK(GPFunctionBase::DeleteOutput(output.get(), VARIANT_TRUE, utilities.get(), messages.get()));
   EXPECT_FALSE(exists(L"roads"));
   EXPECT_OK(GPFunctionBase::DeleteOutput(output.get(), VARIANT_FALSE, utilities.get(), messages.get()));
+}
+
+// With everything that belongs to it: rows, shapes, indexes, attachments.
+TEST_F(ToolOutputs, ComeBackWholeWhenTheToolFails) {
+  const auto addIndex = [](ITable* table) {
+    const auto fields = create<IFieldsEdit>(CLSID_Fields);
+    const auto index = create<IIndexEdit>(CLSID_Index);
+    fields->AddField(test::makeField(L"NAME", qiroFieldTypeString).get());
+    index->put_Name(L"byname");
+    index->putref_Fields(query<IFields>(fields).get());
+    return table->AddIndex(query<IIndex>(index).get());
+  };
+  auto roads = createPoints(L"roads", 3);
+  ASSERT_OK(addIndex(roads.get()));
+  ASSERT_OK(query<ITableAttachments>(roads)->AddAttachments());
+  roads.reset();
+  for (const HRESULT result : {E_FAIL, S_OK}) {
+    ReplacedOutputs replaced;
+    ASSERT_OK(
+        GPFunctionBase::DeleteOutput(element(L"roads").get(), VARIANT_TRUE, utilities.get(), messages.get()));
+    EXPECT_FALSE(exists(L"roads"));
+    const auto made = createPoints(L"roads", 7);
+    ASSERT_OK(addIndex(made.get()));
+    ASSERT_OK(query<ITableAttachments>(made)->AddAttachments());
+    EXPECT_EQ(replaced.finish(result, messages.get()), result);
+    ComPtr<ITable> left;
+    ASSERT_OK(features->OpenTable(L"roads", left.out()));
+    EXPECT_EQ(test::count(left.get()), result == S_OK ? 7 : 3);
+    EXPECT_EQ(test::askSqlite(file(),
+                              "SELECT group_concat(name) FROM (SELECT name FROM sqlite_schema "
+                              "WHERE name LIKE 'roads%' ORDER BY name)"),
+              "roads,roads__ATTACH,roads~byname");
+    EXPECT_EQ(test::askSqlite(file(), "SELECT name, origin, destination FROM qiro_relationships"),
+              "roads__ATTACHREL|roads|roads__ATTACH");
+  }
+  std::int32_t told = 0;
+  messages->get_Count(&told);
+  EXPECT_EQ(told, 0);
 }
 
 TEST_F(ToolOutputs, ALayersQueryAndSelectionComeWithItsClass) {

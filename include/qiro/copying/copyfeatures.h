@@ -48,6 +48,10 @@ HRESULT GPPerformDelete(IGPValue* input, ITable* inputTable, ISelectionSet* sele
                         IGPEnvironmentManager* environments, ITrackCancel* cancel,
                         IStepProgressor* progressor);
 
+// Error 572, at the output's message, when two values of a tool name the same data. For UpdateMessages of a
+// tool that copies: its output would take the place of what it has to read.
+HRESULT CheckOutputIsNotInput(IArray* values, std::int32_t input, std::int32_t output, IGPMessages* messages);
+
 // For an output that a failed call has made. The error that is pending stays the first one.
 void DeleteOutputButKeepErrors(IDataset* dataset);
 

@@ -158,13 +158,25 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
       writeReferenceSettings(*this, name, nullptr);
       return;
     }
+    // Attachments go with what they are attached to.
+    if (const auto attached = attachmentsOf(name)) eraseTable(*this, attached->destination);
     eraseTable(*this, name);
     if (hasOwnTables()) {
-      database_.prepare("DELETE FROM qiro_relationships WHERE origin = ?1 OR destination = ?1")
+      database_
+          .prepare(
+              "DELETE FROM qiro_relationships WHERE lower(origin) = lower(?1) OR lower(destination) = "
+              "lower(?1)")
           .bind(1, name)
           .run();
     }
   });
+}
+
+std::optional<RelationshipInfo> GeoPackageStore::attachmentsOf(std::wstring_view table) {
+  for (RelationshipInfo& relationship : relationships()) {
+    if (relationship.attachments && equalNoCase(relationship.origin, table)) return std::move(relationship);
+  }
+  return {};
 }
 
 void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) {
@@ -201,6 +213,18 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
     replace("gpkg_contents", "identifier");
     replace("qiro_relationships", "origin");
     replace("qiro_relationships", "destination");
+    // The names of attachments are made of their table's: the next table of the old name needs them.
+    if (const auto attached = attachmentsOf(newName)) {
+      const auto renamed = [&](const std::wstring& own) {
+        return equalNoCase(std::wstring_view(own).substr(0, name.size()), name)
+                   ? std::wstring(newName) + own.substr(name.size())
+                   : own;
+      };
+      if (renamed(attached->destination) != attached->destination)
+        rename(attached->destination, qiroDTTable, renamed(attached->destination));
+      if (renamed(attached->name) != attached->name)
+        rename(attached->name, qiroDTRelationshipClass, renamed(attached->name));
+    }
   });
   if (const auto open = tables_.find(String(name)); open != tables_.end()) {
     const auto table = open->second.lock();

@@ -84,6 +84,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
 
  private:
   void refuseLostTransaction();
+  std::optional<RelationshipInfo> attachmentsOf(std::wstring_view table);
 
   std::wstring path_;
   CLSID factory_;

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
 #include "platform/geometry/spatialreference.h"
 
 namespace qiro::store {
@@ -89,7 +90,7 @@ void writeReferenceSettings(GeoPackageStore& store, std::wstring_view dataset, I
 
 ComPtr<ISpatialReference> withReferenceSettings(GeoPackageStore& store, std::wstring_view dataset,
                                                 const ComPtr<ISpatialReference>& reference) {
-  if (!reference || !store.database().hasTable("qiro_references")) return reference;
+  if (!store.database().hasTable("qiro_references")) return reference;
   Statement find = store.database().prepare("SELECT * FROM qiro_references WHERE table_name = ?");
   if (!find.bind(1, dataset).step()) return reference;
   Settings settings;
@@ -98,7 +99,8 @@ ComPtr<ISpatialReference> withReferenceSettings(GeoPackageStore& store, std::wst
     const Cell cell = find.cell(column++);
     if (cell.kind == Cell::Kind::real) *value = cell.real;
   }
-  auto own = cloneOf(reference);
+  // Shapes of no known place on earth have a range and a precision too.
+  auto own = reference ? cloneOf(reference) : create<ISpatialReference>(CLSID_UnknownCoordinateSystem);
   if (own) apply(settings, own.get());
   return own ? own : reference;
 }

@@ -11,9 +11,6 @@
 namespace qiro::store {
 namespace {
 
-// Names of indexes are one space in SQLite; ours carry their table's name in front.
-std::string indexPrefix(const TableSchema& schema) { return schema.name + "~"; }
-
 // What stands in the column of existing rows when a field is added that refuses null.
 std::string fillValue(const FieldInfo& field) {
   const StoredValue value(field.defaultValue, field.type);
@@ -135,7 +132,7 @@ std::vector<IndexInfo> GeoPackageTable::indexes() {
   while (list.step()) {
     IndexInfo index;
     const std::wstring name = list.text(0);
-    const std::wstring prefix = fromUtf8(indexPrefix(*current));
+    const std::wstring prefix = fromUtf8(indexPrefix(current->name));
     index.name = name.starts_with(prefix) ? name.substr(prefix.size()) : name;
     index.unique = list.integer(1);
     columns.bind(1, name);
@@ -175,7 +172,7 @@ void GeoPackageTable::addIndex(const IndexInfo& index) {
   }
   store_->change([&] {
     store_->database().run(std::string("CREATE ") + (index.unique ? "UNIQUE " : "") + "INDEX " +
-                           identifier(indexPrefix(*current) + toUtf8(index.name)) + " ON " +
+                           identifier(indexPrefix(current->name) + toUtf8(index.name)) + " ON " +
                            identifier(current->name) + " (" + columns + ")");
   });
 }
@@ -210,7 +207,7 @@ void GeoPackageTable::deleteIndex(std::wstring_view name) {
         "SELECT name FROM pragma_index_list(?1) WHERE lower(name) IN (lower(?2), lower(?3))");
     find.bind(1, Cell::text(current->name))
         .bind(2, name)
-        .bind(3, fromUtf8(indexPrefix(*current)) + std::wstring(name));
+        .bind(3, fromUtf8(indexPrefix(current->name)) + std::wstring(name));
     if (!find.step()) {
       throw Failure{E_INVALIDARG, L"The table '" + name_ + L"' has no index '" + std::wstring(name) + L"'."};
     }

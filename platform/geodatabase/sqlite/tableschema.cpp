@@ -25,6 +25,28 @@ void readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   field.required = true;
 }
 
+// SQLite has no way to rename an index: those with the table's name in theirs are made anew.
+void renameIndexes(Database& database, const std::string& table, const std::string& newTable) {
+  const std::string prefix = indexPrefix(table);
+  std::vector<std::pair<std::string, std::string>> indexes;  // names and statements
+  Statement list =
+      database.prepare("SELECT name, sql FROM sqlite_schema WHERE type = 'index' AND tbl_name = ?");
+  list.bind(1, Cell::text(newTable));
+  while (list.step()) {
+    const std::string_view name = list.cell(0).data;
+    if (name.starts_with(prefix)) indexes.emplace_back(name, list.cell(1).data);
+  }
+  list.reset();
+  for (auto& [name, statement] : indexes) {
+    const std::string quoted = identifier(name);
+    const std::size_t at = statement.find(quoted);
+    if (at == std::string::npos) continue;
+    statement.replace(at, quoted.size(), identifier(indexPrefix(newTable) + name.substr(prefix.size())));
+    database.run("DROP INDEX " + quoted);
+    database.run(statement);
+  }
+}
+
 }  // namespace
 
 std::string TableSchema::rtree() const {
@@ -123,7 +145,7 @@ void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_vi
   const std::string newTable = toUtf8(newName);
   if (!schema.hasSpatialIndex) {
     database.run("ALTER TABLE " + identifier(schema.name) + " RENAME TO " + identifier(newTable));
-    return;
+    return renameIndexes(database, schema.name, newTable);
   }
   const SpatialIndexNames names = indexNames(schema);
   SpatialIndexNames newNames = names;
@@ -132,6 +154,7 @@ void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_vi
   database.run("ALTER TABLE " + identifier(schema.name) + " RENAME TO " + identifier(newTable));
   database.run("ALTER TABLE " + identifier(names.rtree()) + " RENAME TO " + identifier(newNames.rtree()));
   createSpatialTriggers(database, newNames);
+  renameIndexes(database, schema.name, newTable);
 }
 
 void eraseTable(GeoPackageStore& store, std::wstring_view name) {

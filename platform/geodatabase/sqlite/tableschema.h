@@ -22,6 +22,9 @@ struct TableSchema {
 // The names around the spatial index of a table with shapes and ids.
 SpatialIndexNames indexNames(const TableSchema& schema);
 
+// Names of indexes are one space in SQLite; ours carry their table's name in front.
+inline std::string indexPrefix(const std::string& table) { return table + "~"; }
+
 // Throws when there is no such table.
 TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name);
 

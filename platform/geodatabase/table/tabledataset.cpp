@@ -66,7 +66,10 @@ HRESULT TableObject::Copy(const wchar_t* name, IWorkspace* workspace, IDataset**
 }
 
 HRESULT TableObject::Delete() {
-  return answer([&] { workspace_->store().remove(info()->name, qiroDTTable); });
+  return answer([&] {
+    workspace_->store().remove(info()->name, qiroDTTable);
+    workspace_->tableGone(this);  // somebody may hold this object while another table takes the name
+  });
 }
 
 HRESULT TableObject::Rename(const wchar_t* name) {
@@ -74,6 +77,7 @@ HRESULT TableObject::Rename(const wchar_t* name) {
   return answer([&] {
     workspace_->store().rename(info()->name, qiroDTTable, name);
     workspace_->tableRenamed(this, name);
+    if (!equalNoCase(info()->name, name)) store_ = workspace_->store().openTable(name);  // other files now
   });
 }
 

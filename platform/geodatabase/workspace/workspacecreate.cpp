@@ -26,6 +26,10 @@ ComPtr<ITable> WorkspaceObject::createTable(const wchar_t* name, IFields* fields
   if (store_->isDatabase()) {
     check(ParseTableName(name, database.out(), owner.out(), table.out()));
     info.name = table.view();
+    // "main" is what SQL calls the database itself; there are no owners.
+    if (!owner.IsEmpty() && (!database.IsEmpty() || !equalNoCase(owner.view(), L"main")))
+      throw Failure{E_INVALIDARG,
+                    L"A table cannot be called '" + std::wstring(name) + L"': a dot is no part of a name."};
   }
   info.fields = infosOf(fields);
   info.featureType = type;

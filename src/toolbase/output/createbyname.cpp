@@ -114,7 +114,7 @@ HRESULT GPFunctionBase::CreateFeatureClassFromNameEx(
   *newClass = nullptr;
   ComPtr<IWorkspace> workspace;
   RETURN_IF_FAILED(openWorkspaceOf(datasetName.get(), workspace));
-  const String tableName = tablePart(workspace.get(), nameOf(datasetName.get()));
+  const String tableName = newTableName(workspace.get(), nameOf(datasetName.get()));
   RETURN_IF_FAILED(checkName(workspace.get(), tableName, query<IGPErrorService>(utilities).get()));
   ComPtr<IFeatureDataset> featureDataset;
   RETURN_IF_FAILED(openFeatureDataset(name, featureDataset));
@@ -174,10 +174,7 @@ HRESULT GPFunctionBase::CreateTableFromName(IFields* fields, ITableName* name, I
   RETURN_IF_FAILED(openWorkspaceOf(datasetName.get(), workspace));
   const auto features = query<IFeatureWorkspace>(workspace);
   if (!features) return E_FAIL;
-  String tableName = nameOf(datasetName.get());
-  if (factoryClassOf(workspace.get()) != CLSID_TextFileWorkspaceFactory) {
-    tableName = tablePart(workspace.get(), tableName);
-  }
+  const String tableName = newTableName(workspace.get(), nameOf(datasetName.get()));
   RETURN_IF_FAILED(checkName(workspace.get(), tableName, errors.get()));
 
   return guardCreation(errors.get(), [&]() -> HRESULT {

@@ -1,0 +1,50 @@
+// The outputs that a running tool replaces. Until the tool has succeeded they are only set aside, under
+// another name in their own workspace; when it fails they are back where they were.
+//
+//   ReplacedOutputs replaced;                           // around everything that may make an output
+//   return replaced.finish(tool->Execute(…), messages);
+//
+// GPFunctionBase::DeleteOutput hands what it removes to the innermost object of its thread. Without one
+// it deletes at once. An inner object that succeeds leaves the last word to the outer one.
+#pragma once
+
+#include <vector>
+
+#include "platform/com/comptr.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+struct IDataset;
+struct IGPMessages;
+struct IWorkspace;
+
+class ReplacedOutputs {
+ public:
+  ReplacedOutputs();
+  ~ReplacedOutputs();  // without a finish everything comes back
+  ReplacedOutputs(const ReplacedOutputs&) = delete;
+  ReplacedOutputs& operator=(const ReplacedOutputs&) = delete;
+
+  static ReplacedOutputs* current();  // null outside of a run
+
+  // Frees the name of a table or feature class.
+  HRESULT setAside(IDataset* dataset);
+
+  // Deletes what was replaced, or brings it back after a failure, in place of what the tool has made of it.
+  // Answers the result that it was given. What can neither go nor come back is named in the messages.
+  HRESULT finish(HRESULT result, IGPMessages* messages);
+
+ private:
+  struct Entry {
+    ComPtr<IWorkspace> workspace;
+    String name, asideName;
+  };
+  void discard(IGPMessages* messages);
+  void restore(IGPMessages* messages);
+
+  ReplacedOutputs* outer_;
+  std::vector<Entry> entries_;
+};
+
+}  // namespace qiro

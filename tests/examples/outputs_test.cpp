@@ -1,0 +1,104 @@
+// What a tool's run does to data that lies where its output goes: the sample tools, called by name.
+#include <fstream>
+
+#include "platform/com/variantarray.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/os/files.h"
+#include "tests/support/geodatabase.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+class ToolRuns : public Geodatabase {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    createPoints(L"places", 3);
+    createPoints(L"old", 5);
+    set(L"workspace", folder.file(L"city.gdb"));
+    query<IGPEnvironmentManagerSettings>(environments())->put_OverwriteOutput(VARIANT_TRUE);
+  }
+  ComPtr<IGPEnvironmentManager> environments() {
+    ComPtr<IGPEnvironmentManager> found;
+    query<IGeoProcessorImpl>(geoprocessor)->get_EnvironmentManager(found.out());
+    return found;
+  }
+  void set(const wchar_t* name, const std::wstring& value) {
+    ASSERT_OK(geoprocessor->SetEnvironment(name, Variant(value.c_str())));
+  }
+  HRESULT run(const wchar_t* tool, std::initializer_list<std::wstring> values) {
+    const auto list = create<IVariantArray>(CLSID_VariantArray);
+    for (const std::wstring& value : values) list->Add(Variant(value.c_str()));
+    ComPtr<IGeoProcessorResult> result;
+    ComPtr<IGPMessages> messages;
+    const HRESULT hr = geoprocessor->Execute(tool, list.get(), nullptr, result.out());
+    if (result) result->get_Messages(messages.out());
+    told.clear();
+    std::int32_t count = 0;
+    if (messages) messages->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) told += narrow(summaryOf(messages.get(), i).view()) + "\n";
+    return hr;
+  }
+  bool tells(const char* text) const { return told.find(text) != std::string::npos; }
+  std::string rowsIn(const char* table) {
+    return askSqlite(file(), std::string("SELECT count(*) FROM \"") + table + "\"");
+  }
+
+  ComPtr<IGeoProcessor> geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  std::string told;
+};
+
+TEST_F(ToolRuns, AnOutputReplacesATableAndNothingElse) {
+  ComPtr<IFeatureDataset> transport;
+  ASSERT_OK(features->CreateFeatureDataset(L"transport", nullptr, transport.out()));
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"other", nullptr, 0, nullptr));
+  CreateDirectoryW(folder.file(L"papers"));
+  std::ofstream(folder.path() / "papers" / "letter.txt") << "kept";
+  std::ofstream(folder.path() / "plan.pdf") << "kept";
+  for (const wchar_t* place : {L"papers", L"plan.pdf", L"other.gdb", L"city.gdb/transport"}) {
+    EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", folder.file(place)}))) << narrow(place);
+    EXPECT_TRUE(tells(narrow(place).c_str())) << told;
+  }
+  EXPECT_TRUE(FileExists(folder.file(L"papers/letter.txt")));
+  EXPECT_TRUE(FileExists(folder.file(L"plan.pdf")));
+  EXPECT_TRUE(FileExists(folder.file(L"other.gdb/geodatabase.gpkg")));
+  EXPECT_OK(features->OpenFeatureDataset(L"transport", transport.out()));
+
+  // Under every name that an output may have.
+  for (const std::wstring& place : {std::wstring(L"old"), folder.file(L"city.gdb/old"), folder.file(L"roads"),
+                                    folder.file(L"roads"), folder.file(L"roads.shp")}) {
+    EXPECT_OK(run(L"CopyFeatures_sample", {L"places", place})) << narrow(place) << "\n" << told;
+  }
+  EXPECT_EQ(rowsIn("old"), "3");
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM gpkg_contents"), "2");
+}
+
+TEST_F(ToolRuns, AToolThatFailsLeavesTheOldOutput) {
+  ASSERT_OK(run(L"CopyFeatures_sample", {L"places", folder.file(L"roads.shp")})) << told;
+  createTable(L"plain", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID)}));
+  ASSERT_OK(workspace->ExecuteSQL(L"CREATE TABLE shapes (id INTEGER PRIMARY KEY)"));
+  const auto anyKind = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint)});
+  EXPECT_EQ(run(L"CopyFeatures_sample", {L"old", L"old"}), E_INVALIDARG);
+  EXPECT_TRUE(tells("100/572")) << told;
+  for (const std::wstring& place : {std::wstring(L"old"), folder.file(L"roads.shp")}) {
+    EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"plain", place}))) << told;
+  }
+  EXPECT_EQ(rowsIn("old"), "5");
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM rtree_old_Shape"), "5");
+  EXPECT_TRUE(FileExists(folder.file(L"roads.dbf")));
+  EXPECT_FALSE(FileExists(folder.file(L"roads_replaced.dbf")));
+}
+
+// A layer may show what is replaced; it is no reason to fail, nor to read from the new data.
+TEST_F(ToolRuns, AnOutputThatALayerHoldsIsReplaced) {
+  ComPtr<ITable> held;
+  ASSERT_OK(features->OpenTable(L"old", held.out()));
+  ASSERT_OK(run(L"CopyFeatures_sample", {L"places", L"old"})) << told;
+  ComPtr<ITable> made;
+  ASSERT_OK(features->OpenTable(L"old", made.out()));
+  EXPECT_EQ(count(made.get()), 3);
+}
+
+}  // namespace
+}  // namespace qiro::test
