@@ -4,19 +4,27 @@
 //   scripthost PROGRAM ARGUMENTS…
 #include <cstdio>
 #include <cstdlib>
-#include <thread>
 
 #include "framework/scripting/scripthost.h"
 #include "platform/os/files.h"
-#include "platform/os/pipe.h"
 #include "platform/os/process.h"
 
 using namespace qiro;
 
+namespace {
+
+void print(IGPMessage* message) {
+  BString text;
+  message->get_Description(text.out());
+  std::printf("script: %s\n", toUtf8(text.view()).c_str());
+}
+
+}  // namespace
+
 int main(int argc, char** argv) {
   if (argc < 2) return std::fprintf(stderr, "usage: scripthost PROGRAM ARGUMENTS...\n"), 2;
   const std::string name = "script" + std::to_string(GetCurrentProcessId());
-  PipeServer server(fromUtf8(name));
+  const ScriptServer server(fromUtf8(name), print);
   if (!server.isListening()) return std::fprintf(stderr, "The pipe cannot be opened.\n"), 1;
   setenv("GP_PIPE_NAME", name.c_str(), 1);
   setenv("GP_PROXY_OPS", "TRUE", 1);
@@ -27,15 +35,7 @@ int main(int argc, char** argv) {
   if (!script) return std::fprintf(stderr, "%s cannot be started.\n", argv[1]), 1;
   unsetenv("GP_PIPE_NAME");
 
-  std::thread([&] {
-    ScriptHost(server.accept(), [](IGPMessage* message) {
-      BString text;
-      message->get_Description(text.out());
-      std::printf("script: %s\n", toUtf8(text.view()).c_str());
-    }).serve();
-  }).detach();  // a program that never asks for anything ends all the same
   DWORD code = STILL_ACTIVE;
   while ((code = exitCodeOf(script)) == STILL_ACTIVE) Sleep(20);
-  std::fflush(stdout);
-  std::_Exit(static_cast<int>(code));
+  return static_cast<int>(code);
 }

@@ -5,11 +5,13 @@
 #include <map>
 #include <vector>
 
+#include "platform/com/answer.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
+#include "platform/text/errortext.h"
 #include "platform/text/stringarray.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/dispatch.h"
@@ -100,8 +102,8 @@ constexpr Member kMembers[] = {
     {L"Exists",
      [](GpScriptBase& s, Arguments& a, VARIANT* result) {
        VARIANT_BOOL exists = VARIANT_FALSE;
-       s.Exists(variantAt(a, 0), variantAt(a, 1), &exists);
-       return Variant(exists != VARIANT_FALSE).copyTo(result);
+       const HRESULT hr = s.Exists(variantAt(a, 0), variantAt(a, 1), &exists);
+       return FAILED(hr) ? hr : Variant(exists != VARIANT_FALSE).copyTo(result);
      }},
     {L"TestSchemaLock",
      [](GpScriptBase& s, Arguments& a, VARIANT* result) {
@@ -182,23 +184,35 @@ class GeoprocessorObject final : public Object<IDispatch> {
   HRESULT Invoke(DISPID id, REFIID, LCID, WORD flags, DISPPARAMS* params, VARIANT* result,
                  EXCEPINFO* exception, UINT*) override {
     Arguments arguments;
-    for (UINT i = params ? params->cArgs : 0; i > 0; --i) arguments.emplace_back(params->rgvarg[i - 1]);
-    HRESULT hr = DISP_E_MEMBERNOTFOUND;
-    if (id > 0 && static_cast<std::size_t>(id) <= std::size(kMembers)) {
-      hr = kMembers[id - 1].call(*script_, arguments, result);
-    } else if (id >= kFirstName && id - kFirstName < names_.GetCount()) {
-      hr = callName(names_[id - kFirstName], flags, arguments, result);
-      // Outputs come back through arguments that are passed by reference.
-      for (UINT i = 0; params && i < params->cArgs; ++i) {
-        VARIANT& target = params->rgvarg[params->cArgs - 1 - i];
-        if (target.vt == (VT_VARIANT | VT_BYREF)) arguments[i].copyTo(target.pvarVal);
-      }
-    }
-    if (SUCCEEDED(hr) || hr == DISP_E_MEMBERNOTFOUND) return SUCCEEDED(hr) ? S_OK : hr;
-    return explain(hr, exception);
+    RETURN_IF_FAILED(takeArguments(params, arguments));
+    takeErrorText();  // of an earlier call
+    const bool isMember = id > 0 && static_cast<std::size_t>(id) <= std::size(kMembers);
+    const bool isName = id >= kFirstName && id - kFirstName < names_.GetCount();
+    if (!isMember && !isName) return DISP_E_MEMBERNOTFOUND;
+    const HRESULT hr = answer([&] {
+      return isMember ? kMembers[id - 1].call(*script_, arguments, result)
+                      : callName(names_[id - kFirstName], flags, arguments, result);
+    });
+    if (isName && params) giveBack(arguments, *params);
+    if (SUCCEEDED(hr)) return takeErrorText(), S_OK;
+    return explain(hr, isMember ? String(kMembers[id - 1].name) : names_[id - kFirstName], exception);
   }
 
  private:
+  // The values themselves, also of arguments that are passed by reference.
+  static HRESULT takeArguments(const DISPPARAMS* params, Arguments& arguments) {
+    for (UINT i = params ? params->cArgs : 0; i > 0; --i)
+      RETURN_IF_FAILED(VariantCopyInd(arguments.emplace_back().out(), &params->rgvarg[i - 1]));
+    return S_OK;
+  }
+  // Outputs come back through arguments that are passed by reference.
+  static void giveBack(const Arguments& arguments, const DISPPARAMS& params) {
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+      const VARIANT& target = params.rgvarg[arguments.size() - 1 - i];
+      if (target.vt == (VT_VARIANT | VT_BYREF)) arguments[i].copyTo(target.pvarVal);
+    }
+  }
+
   HRESULT callName(const String& name, WORD flags, Arguments& arguments, VARIANT* result) {
     ComPtr<IGPEnvironment> setting;
     ComPtr<IGPTool> tool;
@@ -207,18 +221,23 @@ class GeoprocessorObject final : public Object<IDispatch> {
       ComPtr<IGeoProcessorResult> run;
       const HRESULT hr = script_->InvokeMethodEx(tool.get(), arguments, nullptr, nullptr, false, run.out());
       if (result) Variant(query<IUnknown>(run).get()).copyTo(result);
-      return hr;
+      return SUCCEEDED(hr) ? hr : reportError(hr, messagesOfRun().view());
     }
     if (flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF))
       return arguments.empty() ? DISP_E_BADPARAMCOUNT : script_->PutProperty(setting.get(), arguments[0]);
     return result ? script_->GetProperty(setting.get(), result) : S_OK;
   }
 
-  // The script's exception carries the messages of the run.
-  HRESULT explain(HRESULT hr, EXCEPINFO* exception) const {
+  String messagesOfRun() const {
     BString text;
     script_->GetMessages(nullptr, text.out());
-    const String words = text.IsEmpty() ? script_->GetLastErrorText() : String(text.c_str());
+    return text.c_str();
+  }
+
+  // The script's exception has the words of what failed.
+  static HRESULT explain(HRESULT hr, const String& name, EXCEPINFO* exception) {
+    String words = takeErrorText();
+    if (words.IsEmpty()) words = String::formatted(L"%s failed.", name);
     if (!exception) return reportError(hr, words.view());
     *exception = {};
     exception->scode = hr;

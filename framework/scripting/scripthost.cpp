@@ -3,6 +3,7 @@
 #include "framework/tools/toolrun.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/describedata.h"
 #include "qiro/scripting/pipeframing.h"
@@ -210,31 +211,45 @@ bool ScriptHost::describe() {
   return SUCCEEDED(hr) ? channel_.writeWord(kDone) && channel_.writeBlob() : channel_.writeWord(kFailed);
 }
 
-// The process goes back whole, also after a failure: its messages say why.
-bool ScriptHost::runTool(bool validateOnly) {
-  ComPtr<IMdProcess> process;
+HRESULT ScriptHost::runProcess(bool validateOnly, ComPtr<IMdProcess>& process,
+                               ComPtr<IGPMessages>& messages) {
   ComPtr<IGPTool> tool;
   ComPtr<IArray> parameters;
   ComPtr<IGPEnvironmentManager> environments;
-  auto messages = create<IGPMessages>(CLSID_GPMessages);
-  if (FAILED(channel_.take(process)) || !messages) return false;
+  RETURN_IF_FAILED(channel_.take(process));
   process->get_Tool(tool.out());
   process->get_Parameters(parameters.out());
   process->get_EnvironmentManager(environments.out());
   if (!environments) geoprocessor_->get_EnvironmentManager(environments.out());
-
-  HRESULT hr = S_OK;
   if (validateOnly) {
-    messages.reset();
-    hr = tool->Validate(parameters.get(), VARIANT_TRUE, environments.get(), messages.out());
-  } else {
-    ComPtr<ITrackCancel> cancel;
-    geoprocessor_->get_CancelTracker(cancel.out());
-    hr = ::qiro::runTool(tool.get(), parameters.get(), cancel.get(), environments.get(), messages.get());
+    ComPtr<IGPMessages> found;
+    RETURN_IF_FAILED(tool->Validate(parameters.get(), VARIANT_TRUE, environments.get(), found.out()));
+    return messages = found, S_OK;
   }
+  ComPtr<ITrackCancel> cancel;
+  geoprocessor_->get_CancelTracker(cancel.out());
+  return ::qiro::runTool(tool.get(), parameters.get(), cancel.get(), environments.get(), messages.get());
+}
+
+// The process goes back whole, also after a failure: its messages say why. One that could not be read, such
+// as that of a tool which only the script has, goes back as nothing.
+bool ScriptHost::runTool(bool validateOnly) {
+  ComPtr<IMdProcess> process;
+  auto messages = create<IGPMessages>(CLSID_GPMessages);
+  std::int32_t severity = 0;
+  if (!messages) return false;
+  HRESULT hr = runProcess(validateOnly, process, messages);
   channel_.clear();
-  return messages && SUCCEEDED(channel_.add(process.get())) &&
-         SUCCEEDED(query<IPersistStream>(messages)->Save(channel_.request(), false)) &&
+  if (process && FAILED(channel_.add(process.get()))) {
+    channel_.clear();
+    process.reset();
+    hr = E_FAIL;
+  }
+  if (!process) channel_.add(static_cast<IUnknown*>(nullptr));
+  messages->get_MaxSeverity(&severity);
+  if (const String reason = takeErrorText(); FAILED(hr) && severity < 2 && !reason.IsEmpty())
+    messages->AddError(hr, reason);
+  return SUCCEEDED(query<IPersistStream>(messages)->Save(channel_.request(), false)) &&
          channel_.writeWord(SUCCEEDED(hr) ? kDone : kFailed) && channel_.writeBlob();
 }
 
@@ -245,6 +260,23 @@ bool ScriptHost::moveProgress(PipeOperation operation) {
     if (steps) position == -1 ? steps->Step() : steps->put_Position(position);
   }
   return channel_.writeWord(steps ? kDone : kFailed);
+}
+
+ScriptServer::ScriptServer(std::wstring_view name, ScriptHost::OnMessage onMessage)
+    : server_(name), onMessage_(std::move(onMessage)) {
+  if (isListening()) listener_ = std::thread(&ScriptServer::listen, this);
+}
+
+ScriptServer::~ScriptServer() {
+  if (!listener_.joinable()) return;
+  server_.stop();
+  listener_.join();
+  for (std::thread& script : scripts_) script.join();
+}
+
+void ScriptServer::listen() {
+  for (HANDLE pipe; (pipe = server_.accept()) != INVALID_HANDLE_VALUE;)
+    scripts_.emplace_back([this, pipe] { ScriptHost(pipe, onMessage_).serve(); });
 }
 
 }  // namespace qiro

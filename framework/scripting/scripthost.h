@@ -1,18 +1,20 @@
 // ScriptHost: does for a script in another process what that script asks over a pipe.
 //
-//   PipeServer server(L"scripts");
-//   // start the script with GP_PIPE_NAME=scripts and GP_PROXY_OPS=TRUE, then
-//   ScriptHost(server.accept(), onMessage).serve();      // until the script goes
+//   ScriptServer server(L"scripts", onMessage);      // serves all that come, until it goes
+//   // start the script with GP_PIPE_NAME=scripts and GP_PROXY_OPS=TRUE, and wait for its end
 //
 // What arrives is taken as it comes from a process that may be broken: a request that cannot be read is
 // answered with a failure, and one that nobody knows ends the talk.
 #pragma once
 
 #include <functional>
+#include <thread>
+#include <vector>
 
 #include "framework/scripting/hostrows.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
+#include "platform/os/pipe.h"
 #include "qiro/scripting/pipechannel.h"
 
 namespace qiro {
@@ -33,6 +35,7 @@ class ScriptHost {
   bool answer(PipeOperation operation);
   HRESULT makeAnswer(PipeOperation operation);
   bool runTool(bool validateOnly);
+  HRESULT runProcess(bool validateOnly, ComPtr<IMdProcess>& process, ComPtr<IGPMessages>& messages);
   bool moveProgress(PipeOperation operation);
   template <class T>
   HRESULT give(const ComPtr<T>& object);
@@ -44,6 +47,27 @@ class ScriptHost {
   ComPtr<IGeoProcessorImpl> geoprocessor_;
   ComPtr<IGPUtilities> utilities_;
   HostRows rows_;
+};
+
+// Serves every script that opens the pipe of a name, each on a thread of its own: a script may let go of its
+// geoprocessor and make another, or start scripts itself. `onMessage` is called on those threads. At its end
+// it waits for the scripts that are still connected, so that what they wrote is kept.
+class ScriptServer {
+ public:
+  ScriptServer(std::wstring_view name, ScriptHost::OnMessage onMessage);
+  ~ScriptServer();
+  ScriptServer(const ScriptServer&) = delete;
+  ScriptServer& operator=(const ScriptServer&) = delete;
+
+  bool isListening() const { return server_.isListening(); }
+
+ private:
+  void listen();
+
+  PipeServer server_;
+  ScriptHost::OnMessage onMessage_;
+  std::thread listener_;
+  std::vector<std::thread> scripts_;
 };
 
 }  // namespace qiro

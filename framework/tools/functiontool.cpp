@@ -1,7 +1,11 @@
 #include "framework/tools/functiontool.h"
 
+#include <exception>
+
 #include "framework/tools/toolboxes.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/os/files.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -75,6 +79,37 @@ ComPtr<IGPToolbox> toolboxOf(IGPFunctionFactory* factory) {
   return factory ? ComPtr<IGPToolbox>(make<FunctionToolbox>(ComPtr<IGPFunctionFactory>(factory))) : nullptr;
 }
 
+template <class Call>
+HRESULT FunctionTool::guarded(Call&& call) {
+  const auto stopped = [this](const std::wstring& reason) {
+    BString label;
+    get_DisplayName(label.out());
+    return reportError(E_FAIL, String(label.c_str()).str() + L" stopped unexpectedly" + reason);
+  };
+  try {
+    return call();
+  } catch (const std::exception& error) {
+    return stopped(L": " + fromUtf8(error.what()));
+  } catch (...) {
+    return stopped(L".");
+  }
+}
+
+HRESULT FunctionTool::get_DisplayName(BSTR* name) {
+  BString label;
+  return SUCCEEDED(function_->get_DisplayName(label.out())) && !label.IsEmpty() ? label.copyTo(name)
+                                                                                : get_Name(name);
+}
+
+HRESULT FunctionTool::get_ParameterInfo(IArray** parameters) {
+  return guarded([&] { return function_->get_ParameterInfo(parameters); });
+}
+
+HRESULT FunctionTool::Execute(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                              IGPMessages* messages) {
+  return guarded([&] { return function_->Execute(parameters, cancel, environments, messages); });
+}
+
 HRESULT FunctionTool::get_Description(BSTR* text) {
   BString name;
   ComPtr<IGPName> described;
@@ -97,10 +132,12 @@ HRESULT FunctionTool::GetRenderer(IGPParameter* parameter, IUnknown** renderer) 
 // adds to their messages.
 HRESULT FunctionTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
                                IGPEnvironmentManager* environments, IGPMessages** messages) {
-  const auto own = query<IGPFunction2>(function_);
-  if (own && updateValues) RETURN_IF_FAILED(own->UpdateParameters(parameters, environments));
-  RETURN_IF_FAILED(function_->Validate(parameters, updateValues, environments, messages));
-  return own && *messages ? own->UpdateMessages(parameters, environments, *messages) : S_OK;
+  return guarded([&] {
+    const auto own = query<IGPFunction2>(function_);
+    if (own && updateValues) RETURN_IF_FAILED(own->UpdateParameters(parameters, environments));
+    RETURN_IF_FAILED(function_->Validate(parameters, updateValues, environments, messages));
+    return own && *messages ? own->UpdateMessages(parameters, environments, *messages) : S_OK;
+  });
 }
 
 }  // namespace qiro

@@ -1,5 +1,6 @@
 // A function of a library as a tool, and its factory as a toolbox. What the library fixed cannot be
-// changed through them: the setters answer S_FALSE.
+// changed through them: the setters answer S_FALSE. A function is somebody else's code: what it throws ends
+// the call, not the process.
 #pragma once
 
 #include "platform/com/object.h"
@@ -15,19 +16,17 @@ class FunctionTool final : public Object<IGPTool> {
 
   HRESULT get_Name(BSTR* name) override { return function_->get_Name(name); }
   HRESULT put_Name(const wchar_t*) override { return S_FALSE; }
-  HRESULT get_DisplayName(BSTR* name) override { return function_->get_DisplayName(name); }
+  HRESULT get_DisplayName(BSTR* name) override;  // the name when it has no other
   HRESULT put_DisplayName(const wchar_t*) override { return S_FALSE; }
   HRESULT get_Description(BSTR* text) override;
   HRESULT put_Description(const wchar_t*) override { return S_FALSE; }
   HRESULT get_Toolbox(IGPToolbox** toolbox) override;
-  HRESULT get_ParameterInfo(IArray** parameters) override { return function_->get_ParameterInfo(parameters); }
+  HRESULT get_ParameterInfo(IArray** parameters) override;
   HRESULT GetRenderer(IGPParameter* parameter, IUnknown** renderer) override;
   HRESULT Validate(IArray* parameters, VARIANT_BOOL updateValues, IGPEnvironmentManager* environments,
                    IGPMessages** messages) override;
   HRESULT Execute(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
-                  IGPMessages* messages) override {
-    return function_->Execute(parameters, cancel, environments, messages);
-  }
+                  IGPMessages* messages) override;
   HRESULT get_HelpFile(BSTR* file) override { return function_->get_HelpFile(file); }
   HRESULT put_HelpFile(const wchar_t*) override { return S_FALSE; }
   HRESULT get_HelpContext(std::int32_t* context) override { return function_->get_HelpContext(context); }
@@ -39,6 +38,9 @@ class FunctionTool final : public Object<IGPTool> {
   HRESULT Store() override { return S_FALSE; }
 
  private:
+  template <class Call>
+  HRESULT guarded(Call&& call);
+
   ComPtr<IGPFunction> function_;
   ComPtr<IGPFunctionFactory> factory_;
 };

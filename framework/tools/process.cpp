@@ -2,6 +2,7 @@
 // What is stored is the tool's name and the values: whoever loads it finds the tool among its own.
 #include "framework/tools/toolboxes.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/gp/result.h"
 #include "platform/objects/persistent.h"
 #include "platform/text/bstring.h"
@@ -68,9 +69,10 @@ class Process final
     RETURN_IF_FAILED(LoadObject(environments_, stream));
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
     const auto tool = findTool(name, L"");
-    if (!tool) return E_FAIL;
+    if (!tool) return reportError(E_FAIL, L"There is no tool '" + name.str() + L"' here.");
     RETURN_IF_FAILED(putref_Tool(tool.get()));
-    if (count != countOf(parameters_.get())) return E_FAIL;
+    if (count != countOf(parameters_.get()))
+      return reportError(E_FAIL, L"The tool '" + name.str() + L"' has other parameters here.");
     for (const auto& parameter : elementsOf<IGPParameterEdit>(parameters_)) {
       ComPtr<IGPValue> value;
       VARIANT_BOOL altered = VARIANT_FALSE;

@@ -1,14 +1,12 @@
 #include "framework/tools/toolrun.h"
 
 #include <chrono>
-#include <exception>
 
 #include "framework/messages/runningmessages.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/gp/arguments.h"
 #include "platform/gp/utilities.h"
-#include "platform/os/files.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
 
@@ -59,21 +57,6 @@ HRESULT validate(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* envir
       RETURN_IF_FAILED(messages->Add(message.get()));
   }
   return E_INVALIDARG;
-}
-
-// A tool is somebody else's code: what it throws ends the tool, not the process.
-HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
-                IGPMessages* messages) {
-  try {
-    return tool->Execute(parameters, cancel, environments, messages);
-  } catch (const std::exception& error) {
-    const String text =
-        String::formatted(L"%s stopped unexpectedly: %s", labelOf(tool), fromUtf8(error.what()));
-    messages->AddError(E_FAIL, text);
-  } catch (...) {
-    messages->AddError(E_FAIL, String::formatted(L"%s stopped unexpectedly.", labelOf(tool)));
-  }
-  return E_FAIL;
 }
 
 void explainFailure(HRESULT hr, IGPMessages* messages) {
@@ -131,12 +114,13 @@ HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   if (!tool || !parameters || !messages) return E_POINTER;
   const WorkspaceOfRun workspace(environments);
   const RunningMessages running(messages);
-  RETURN_IF_FAILED(validate(tool, parameters, environments, messages));
+  if (const HRESULT hr = validate(tool, parameters, environments, messages); FAILED(hr))
+    return explainFailure(hr, messages), hr;
 
   const auto start = std::chrono::steady_clock::now();
   messages->AddMessage(String::formatted(L"Running %s...", labelOf(tool)));
   ReplacedOutputs replaced;
-  HRESULT hr = execute(tool, parameters, cancel, environments, messages);
+  HRESULT hr = tool->Execute(parameters, cancel, environments, messages);
   if (SUCCEEDED(hr) && GPFunctionBase::CheckTrackCancel(cancel, messages) != S_OK) hr = E_ABORT;
   replaced.finish(hr, messages);
 

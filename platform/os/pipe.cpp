@@ -84,6 +84,10 @@ PipeServer::~PipeServer() {
   ::unlink(path_.c_str());
 }
 
+void PipeServer::stop() {
+  if (isListening()) ::shutdown(descriptorOf(listener_), SHUT_RDWR);
+}
+
 HANDLE PipeServer::accept() {
   int file = -1;
   do {

@@ -27,6 +27,8 @@ class PipeServer {
   bool isListening() const { return listener_ != INVALID_HANDLE_VALUE; }
   // Waits for the next process that opens the pipe; the handle is the caller's.
   HANDLE accept();
+  // From another thread: those who wait already are still accepted, then come invalid handles.
+  void stop();
 
  private:
   std::string path_;

@@ -3,6 +3,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
+#include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/safearray.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -50,8 +51,12 @@ HRESULT GpScriptBase::GenerateParameters(IGPTool* tool, std::span<const Variant>
   ComPtr<IArray> parameters;
   tool->get_Name(name.out());
   tool->get_DisplayName(label.out());
-  if (FAILED(tool->get_ParameterInfo(parameters.out())) || !parameters)
-    return failWithMessages(E_FAIL, {{kNoParameters, label}});
+  if (FAILED(tool->get_ParameterInfo(parameters.out())) || !parameters) {
+    const String reason = takeErrorText();
+    failWithMessages(E_FAIL, {{kNoParameters, label}});
+    if (!reason.IsEmpty()) m_returnMessages->AddError(E_FAIL, reason);
+    return E_FAIL;
+  }
   if (m_environmentManager) m_environmentManager->ApplyTo(parameters.get());
 
   bool wantsDefaults = false;

@@ -44,10 +44,11 @@ HRESULT GpScriptBase::Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exi
     m_operations->clear();
     RETURN_IF_FAILED(m_operations->add(value.get()));
     askForStatus(PipeOperation::exists, status);
-    return *exists = status == 1 ? VARIANT_TRUE : VARIANT_FALSE, S_OK;
+    *exists = status == 1 ? VARIANT_TRUE : VARIANT_FALSE;
+  } else if (value && m_utilities && FAILED(m_utilities->Exists(value.get(), exists))) {
+    *exists = VARIANT_FALSE;
   }
-  if (value && m_utilities && FAILED(m_utilities->Exists(value.get(), exists))) *exists = VARIANT_FALSE;
-  return S_OK;
+  return checkHost();
 }
 
 HRESULT GpScriptBase::RefreshCatalog(VARIANT* data) {

@@ -19,50 +19,51 @@ void PipeChannel::clear() {
   CreateMemoryStream(outgoing_.out());
 }
 
-bool PipeChannel::writeWord(std::uint32_t word) {
-  return GeoprocessingUtil::WriteBlobMemory(pipe_, reinterpret_cast<const unsigned char*>(&word),
-                                            sizeof(word));
+bool PipeChannel::read(void* bytes, std::uint32_t size) {
+  return open_ = open_ && GeoprocessingUtil::ReadBlobMemory(pipe_, static_cast<unsigned char*>(bytes), size);
+}
+bool PipeChannel::write(const void* bytes, std::uint32_t size) {
+  return open_ = open_ &&
+                 GeoprocessingUtil::WriteBlobMemory(pipe_, static_cast<const unsigned char*>(bytes), size);
 }
 
-bool PipeChannel::writeDouble(double value) {
-  return GeoprocessingUtil::WriteBlobMemory(pipe_, reinterpret_cast<const unsigned char*>(&value),
-                                            sizeof(value));
-}
+bool PipeChannel::writeWord(std::uint32_t word) { return write(&word, sizeof(word)); }
+bool PipeChannel::writeDouble(double value) { return write(&value, sizeof(value)); }
 
 bool PipeChannel::writeBlob() {
   void* data = nullptr;
   ULONG size = 0;
   if (FAILED(query<IMemoryBlob>(outgoing_)->ExportToMemory(&data, &size))) return false;
-  return writeWord(size) &&
-         GeoprocessingUtil::WriteBlobMemory(pipe_, static_cast<const unsigned char*>(data), size) &&
-         FlushFileBuffers(pipe_);
+  return writeWord(size) && write(data, size) && FlushFileBuffers(pipe_);
 }
 
 bool PipeChannel::ask(PipeOperation operation) {
   return writeWord(static_cast<std::uint32_t>(operation)) && writeBlob();
 }
 
-std::uint32_t PipeChannel::readStatus() const { return GeoprocessingUtil::ReadReturnType(pipe_); }
+std::uint32_t PipeChannel::readStatus() {
+  std::uint32_t word = 0;
+  return read(&word, sizeof(word)) ? word : 0;
+}
 
-HRESULT PipeChannel::readResult() const {
+HRESULT PipeChannel::readResult() {
   const std::uint32_t status = readStatus();
   return status == 1 ? S_OK : status == 2 ? S_FALSE : E_FAIL;
 }
 
-bool PipeChannel::readDouble(double& value) const {
-  return GeoprocessingUtil::ReadBlobMemory(pipe_, reinterpret_cast<unsigned char*>(&value), sizeof(value));
-}
+bool PipeChannel::readDouble(double& value) { return read(&value, sizeof(value)); }
 
 // The buffer grows with what arrives, not with what is promised.
 HRESULT PipeChannel::readBlob() {
-  const std::uint32_t size = GeoprocessingUtil::ReadBlobSize(pipe_);
-  if (size > kLargestBlob) return E_FAIL;
+  const std::uint32_t size = readStatus();
+  if (size > kLargestBlob) open_ = false;  // nobody means that
+  if (!open_) return E_FAIL;
   buffer_.clear();
   while (buffer_.size() < size) {
     const std::size_t before = buffer_.size();
     const std::uint32_t piece = std::min(kPiece, size - static_cast<std::uint32_t>(before));
     buffer_.resize(before + piece);
-    if (!GeoprocessingUtil::ReadBlobMemory(pipe_, buffer_.data() + before, piece)) return E_FAIL;
+    if (!read(buffer_.data() + before, piece)) return E_FAIL;
   }
   incoming_.reset();
   RETURN_IF_FAILED(CreateMemoryStream(incoming_.out()));

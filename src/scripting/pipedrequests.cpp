@@ -3,6 +3,7 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "src/scripting/parametervalues.h"
 
 namespace qiro {
@@ -20,10 +21,17 @@ HRESULT GpScriptBase::sendMessage(IGPMessage* message) {
 HRESULT GpScriptBase::askForStatus(PipeOperation operation, std::uint32_t& status) {
   m_operations->ask(operation);
   status = m_operations->readStatus();
+  RETURN_IF_FAILED(checkHost());
   return status == 1 ? S_OK : E_FAIL;
 }
 
-// The tool comes back with what it made of its derived outputs, and with its messages.
+HRESULT GpScriptBase::checkHost() const {
+  if (!hasHost() || m_operations->isOpen()) return S_OK;
+  return reportError(E_FAIL, L"The host that works for this script is gone.");
+}
+
+// The tool comes back with what it made of its derived outputs, and with its messages. A host that could not
+// read the request sends messages alone.
 HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* parameters,
                                  IGPEnvironmentManager* environments, ComPtr<IGPMessages>& messages) {
   const auto process = create<IMdProcess>(CLSID_MdProcess);
@@ -45,10 +53,10 @@ HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* param
   const HRESULT hr =
       askForStatus(validateOnly ? PipeOperation::validateTool : PipeOperation::runTool, status);
   RETURN_IF_FAILED(m_operations->readBlob());
-  ComPtr<IMdProcess> done;
+  ComPtr<IUnknown> done;
   ComPtr<IArray> results;
-  RETURN_IF_FAILED(m_operations->take(done));
-  RETURN_IF_FAILED(done->get_Parameters(results.out()));
+  RETURN_IF_FAILED(LoadObject(done, m_operations->reply()));
+  if (const auto run = query<IMdProcess>(done)) RETURN_IF_FAILED(run->get_Parameters(results.out()));
   const auto edit = query<IArrayEdit>(parameters);
   for (std::int32_t i = 0; i < std::min(countOf(parameters), countOf(results.get())); ++i) {
     const auto result = elementAt<IGPParameter>(results.get(), i);

@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/scripting.h"
+#include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -78,10 +79,11 @@ HRESULT GpScriptBase::GetProperty(IGPEnvironment* environment, VARIANT* value) {
 }
 
 HRESULT GpScriptBase::refuseSetting(HRESULT result) {
-  m_returnMessages = create<IGPMessages>(CLSID_GPMessages);
-  const auto service = query<IGPErrorService>(m_utilities);
-  if (service) service->AddByCode(qiroGPMessageTypeError, kSettingRefused, m_returnMessages.get());
-  return result;
+  const String reason = takeErrorText();
+  failWithMessages(result, {{kSettingRefused, L""}});
+  BString text;
+  GetMessage(-1, text.out());
+  return reportError(result, reason.IsEmpty() ? text.view() : reason.view());
 }
 
 HRESULT GpScriptBase::PutProperty(IGPEnvironment* environment, const VARIANT& value) {
@@ -89,7 +91,7 @@ HRESULT GpScriptBase::PutProperty(IGPEnvironment* environment, const VARIANT& va
   if (value.vt == VT_NULL) {
     m_lastErrorKind = kUnknownName;
     m_lastErrorText = L"Input value not supplied";
-    return E_FAIL;
+    return reportError(E_FAIL, m_lastErrorText.view());
   }
   // A setting that is shown for the parent gets a copy of its own.
   ComPtr<IGPEnvironment> target(environment);

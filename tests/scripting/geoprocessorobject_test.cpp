@@ -4,10 +4,14 @@
 #include "platform/gp/scriptobject.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/latebound.h"
+#include "tests/scripting/fragiletool.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
 namespace qiro {
+
+const char* throwsIn = "";
+
 namespace {
 
 constexpr CLSID kToolbox = "{C8E5B1A4-7E36-4B0D-8F54-6D1C2A9E7F33}"_guid;
@@ -37,6 +41,27 @@ class Add final : public Object<GPFunctionBase> {
   }
 };
 
+void throwIn(const std::string& operation) {
+  if (operation == throwsIn) throw std::runtime_error("out of luck");
+}
+class Fragile final : public Object<GPFunctionBase> {
+ public:
+  Fragile() : Object(L"Fragile", kToolbox) {}
+  HRESULT get_ParameterInfo(IArray** out) override {
+    throwIn("description");
+    return create<IArray>(CLSID_Array).copyTo(out);
+  }
+  HRESULT Validate(IArray* values, VARIANT_BOOL update, IGPEnvironmentManager* environments,
+                   IGPMessages** messages) override {
+    throwIn("validation");
+    return GPFunctionBase::Validate(values, update, environments, messages);
+  }
+  HRESULT Execute(IArray*, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override {
+    throwIn("run");
+    return S_OK;
+  }
+};
+
 class Toolbox final : public Object<IGPFunctionFactory> {
  public:
   HRESULT get_CLSID(CLSID* classId) override { return *classId = kToolbox, S_OK; }
@@ -44,8 +69,9 @@ class Toolbox final : public Object<IGPFunctionFactory> {
   HRESULT get_Alias(BSTR* alias) override { return answerText(L"sums", alias); }
   HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
     *function = nullptr;
-    return String(name).CompareNoCase(L"Add") == 0 ? ComPtr<IGPFunction>(make<Add>()).copyTo(function)
-                                                   : S_FALSE;
+    if (String(name).CompareNoCase(L"Add") == 0) return ComPtr<IGPFunction>(make<Add>()).copyTo(function);
+    return String(name).CompareNoCase(L"Fragile") == 0 ? ComPtr<IGPFunction>(make<Fragile>()).copyTo(function)
+                                                       : S_FALSE;
   }
   HRESULT GetFunctionName(const wchar_t*, IGPName** name) override { return *name = nullptr, S_FALSE; }
   HRESULT GetFunctionNames(IArray** names) override { return create<IArray>(CLSID_Array).copyTo(names); }
@@ -87,6 +113,29 @@ TEST_F(ScriptObject, RunsToolsWithEveryKindOfArgument) {
   Variant given = Variant(query<IUnknown>(test::valueOf(L"GPDouble", L"40")).get());
   ASSERT_EQ(call(L"Add", {given, Variant(2)}), S_OK) << thrown;
   EXPECT_EQ(returned(), Variant(42.0));
+}
+
+TEST_F(ScriptObject, ArgumentsByReferenceKeepInputsAndTakeOutputs) {
+  Variant a(2), sum;
+  for (const double expected : {3.0, 4.0}) {  // the second argument is that of b, and shows the sum
+    std::vector<Variant> arguments(2);
+    for (const auto& [argument, variable] : {std::pair{&arguments[0], &a}, {&arguments[1], &sum}})
+      argument->vt = VT_VARIANT | VT_BYREF, argument->pvarVal = variable;
+    ASSERT_EQ(call(L"Add", arguments), S_OK) << thrown;
+    EXPECT_EQ(sum, Variant(expected));
+    EXPECT_EQ(a, Variant(2));
+    sum = Variant(2);
+  }
+}
+
+TEST_F(ScriptObject, WhatAToolThrowsEndsTheCall) {
+  for (const char* const operation : {"description", "validation", "run"}) {
+    throwsIn = operation;
+    EXPECT_EQ(call(L"Fragile", {}), DISP_E_EXCEPTION) << operation;
+    EXPECT_NE(thrown.find("Fragile stopped unexpectedly: out of luck"), std::string::npos) << thrown;
+  }
+  throwsIn = "";
+  EXPECT_EQ(call(L"Fragile", {}), S_OK);
 }
 
 TEST_F(ScriptObject, AFailureIsThrownWithItsMessages) {

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "framework/scripting/scripthost.h"
+#include "framework/tools/toolboxes.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/scripting.h"
@@ -11,6 +12,7 @@
 #include "platform/os/files.h"
 #include "platform/os/pipe.h"
 #include "qiro/scripting/gpscriptbase.h"
+#include "tests/scripting/fragiletool.h"
 #include "tests/scripting/script.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
@@ -141,6 +143,39 @@ TEST_F(PipedScript, RowsAndDescriptionsComeFromTheHost) {
   }
 }
 
+// A toolbox that only the script knows.
+class OwnToolbox final : public Object<IGPFunctionFactory> {
+ public:
+  HRESULT get_CLSID(CLSID* classId) override { return *classId = CLSID_NULL, S_OK; }
+  HRESULT get_Name(BSTR* name) override { return answerText(L"Own", name); }
+  HRESULT get_Alias(BSTR* alias) override { return answerText(L"own", alias); }
+  HRESULT GetFunction(const wchar_t*, IGPFunction** function) override {
+    return ComPtr<IGPFunction>(make<test::PlainTool>()).copyTo(function);
+  }
+  HRESULT GetFunctionName(const wchar_t*, IGPName** name) override { return *name = nullptr, S_FALSE; }
+  HRESULT GetFunctionNames(IArray** names) override { return create<IArray>(CLSID_Array).copyTo(names); }
+};
+
+TEST_F(PipedScript, TheTalkGoesOnAfterWhatTheHostCannotDo) {
+  createPoints(L"points", 1);
+  const std::wstring name = folder.file(L"pipe");
+  ScriptServer scripts(name, nullptr);
+  ASSERT_TRUE(scripts.isListening());
+  setenv("GP_PIPE_NAME", toUtf8(name).c_str(), 1);
+  setenv("GP_PROXY_OPS", "true", 1);
+  for (int i = 0; i < 2; ++i) {  // a script may let go of its geoprocessor and make another
+    Script gp(create<IDispatch>(CLSID_GeoprocessorObject));
+    const auto own = make<OwnToolbox>();
+    ASSERT_OK(GpScriptBase::GetGpScriptBase()->GetGeoProcessor()->AddToolbox(toolboxOf(own.get()).get()));
+    EXPECT_EQ(gp.tryCall(L"Plain_own"), DISP_E_EXCEPTION);
+    EXPECT_NE(test::narrow(gp.thrown().view()).find("There is no tool 'Plain_own' here."), std::string::npos);
+    throwsIn = "validation";
+    EXPECT_EQ(gp.tryCall(L"Fragile"), DISP_E_EXCEPTION);
+    throwsIn = "";
+    EXPECT_TRUE(gp.call(L"Exists", {folder.file(L"city.gdb/points").c_str()}).boolean());
+  }
+}
+
 TEST_F(PipedScript, ABrokenHostIsAnError) {
   const std::uint32_t words[] = {1, 3u << 30, 7};
   const std::function<void(HANDLE)> hosts[] = {[](HANDLE pipe) { CloseHandle(pipe); },
@@ -165,6 +200,8 @@ TEST_F(PipedScript, ABrokenHostIsAnError) {
     EXPECT_FALSE(element);
     ComPtr<IGpEnumObject> rows;
     EXPECT_TRUE(FAILED(script->InsertCursor(&argument, nullptr, rows.out())));
+    VARIANT_BOOL exists = VARIANT_FALSE;
+    EXPECT_TRUE(FAILED(script->Exists(&argument, nullptr, &exists)));  // nobody knows
     script.reset();
     host.join();
   }

@@ -90,6 +90,52 @@ TEST_F(ScriptRows, AreChangedDeletedAndAdded) {
   EXPECT_EQ(shapes, "p0!! 0 0; p1!! 1 1; p3 3 3; new 7 -7; new 8 -8; p3 3 3; ");
 }
 
+// What the target refuses is told, and nothing is inserted without it.
+TEST_F(ScriptRows, OfOtherTablesFitOrAreRefused) {
+  createTable(L"short", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID),
+                                          test::makeField(L"NAME", qiroFieldTypeString, 3),
+                                          test::makeField(L"EXTRA", qiroFieldTypeString, 3)}));
+  const String target = folder.file(L"city.gdb/short");
+  {
+    Script update = gp.call(L"UpdateCursor", {path(), L"NUM = 1"});
+    Script row = update.call(L"Next");
+    row.put(L"NAME", L"much too long");
+    update.call(L"UpdateRow", {row.variant()});
+  }
+  {
+    Script source = gp.call(L"SearchCursor", {path(), L"NUM < 2"}),
+           inserts = gp.call(L"InsertCursor", {target});
+    inserts.call(L"InsertRow", {Script(source.call(L"Next")).variant()});
+    EXPECT_EQ(inserts.tryCall(L"InsertRow", {Script(source.call(L"Next")).variant()}), DISP_E_EXCEPTION);
+    EXPECT_NE(test::narrow(inserts.thrown().view()).find("'NAME'"), std::string::npos);
+  }
+  EXPECT_EQ(names(gp.call(L"SearchCursor", {target})), "p0 ");
+}
+
+// Other programs often leave open what kind of geometry a class has.
+TEST_F(ScriptRows, TakeShapesOfAnyKind) {
+  const auto fields =
+      test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID), test::shapeField(qiroGeometryAny)});
+  ComPtr<IFeatureClass> created;
+  ASSERT_OK(features->CreateFeatureClass(L"things", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                         L"", created.out()));
+  const String things = folder.file(L"city.gdb/things");
+  Script point(create<IDispatch>(CLSID_GpPointObject)), list(create<IDispatch>(CLSID_GpObjectArray));
+  point.put(L"X", Variant(5)), point.put(L"Y", Variant(6));
+  list.call(L"Add", {point.variant()});
+  {
+    Script source = gp.call(L"SearchCursor", {path(), L"NUM = 3"}), rows = gp.call(L"InsertCursor", {things});
+    rows.call(L"InsertRow", {Script(source.call(L"Next")).variant()});
+    Script row = rows.call(L"NewRow");
+    EXPECT_TRUE(FAILED(row.tryPut(L"Shape", list.variant())));
+    row.put(L"Shape", point.variant());
+    rows.call(L"InsertRow", {row.variant()});
+  }
+  Script rows = gp.call(L"SearchCursor", {things});
+  for (const wchar_t* const expected : {L"3 3", L"5 6"})
+    EXPECT_EQ(Script(Script(rows.call(L"Next")).get(L"Shape")).get(L"FirstPoint").text(), expected);
+}
+
 TEST_F(ScriptRows, ComeInTheSystemThatIsAskedFor) {
   Script system{create<IDispatch>(CLSID_ScriptSpatialReference)};
   system.put(L"FactoryCode", Variant(3857));

@@ -186,6 +186,7 @@ class GpScriptBase : public Unknown {
   HRESULT sendMessage(IGPMessage* message);
   HRESULT putPipedProperty(IGPEnvironment* environment, const VARIANT& value);
   bool hasHost() const { return m_operations != nullptr; }
+  HRESULT checkHost() const;  // a failure when there should be one and it is gone
 
   static void GPValue2Variant(IGPValue* value, VARIANT* variant);
 

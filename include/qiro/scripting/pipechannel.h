@@ -64,14 +64,15 @@ class PipeChannel {
   HRESULT add(const VARIANT& value) { return Write(outgoing_.get(), value); }
 
   // False when the other side is gone.
+  bool isOpen() const { return open_; }
   bool ask(PipeOperation operation);  // with the blob
   bool writeWord(std::uint32_t word);
   bool writeDouble(double value);
   bool writeBlob();  // its size, then its bytes
 
-  std::uint32_t readStatus() const;
-  HRESULT readResult() const;  // S_OK for 1, S_FALSE for 2, else a failure
-  bool readDouble(double& value) const;
+  std::uint32_t readStatus();  // 0 when the pipe fails
+  HRESULT readResult();        // S_OK for 1, S_FALSE for 2, else a failure
+  bool readDouble(double& value);
   // Reads the next blob whole. E_FAIL for one that does not arrive, and for a size that nobody means.
   HRESULT readBlob();
   IStream* reply() const { return incoming_.get(); }
@@ -86,7 +87,11 @@ class PipeChannel {
   HRESULT take(VARIANT* value) { return Read(incoming_.get(), value); }
 
  private:
+  bool read(void* bytes, std::uint32_t size);
+  bool write(const void* bytes, std::uint32_t size);
+
   HANDLE pipe_;
+  bool open_ = true;
   ComPtr<IStream> outgoing_;
   ComPtr<IStream> incoming_;
   std::vector<unsigned char> buffer_;

@@ -64,8 +64,9 @@ HRESULT GpCursorRow::Invoke(DISPID id, REFIID riid, LCID locale, WORD flags, DIS
   return DISP_E_MEMBERNOTFOUND;
 }
 
+// Hidden fields have no name.
 const GpCursorRow::Column* GpCursorRow::column(const wchar_t* name, std::int32_t& index) const {
-  if (!name || FAILED(traits_.fields->FindField(name, &index)) || index < 0 ||
+  if (!name || !*name || FAILED(traits_.fields->FindField(name, &index)) || index < 0 ||
       static_cast<std::size_t>(index) >= columns_.size())
     return nullptr;
   return &columns_[static_cast<std::size_t>(index)];

@@ -3,6 +3,7 @@
 #include "platform/com/clone.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/objects/typelibrary.h"
+#include "platform/text/errortext.h"
 #include "src/scripting/describe/gpdescribedata.h"
 
 namespace qiro {
@@ -245,7 +246,8 @@ HRESULT GpEnumObject::InsertRow(IDispatch* row) {
   return inserted->InsertRow(cursor_.get(), pipedCursor_);
 }
 
-// Fields by their names, the shape by its kind; what the source does not have stays empty.
+// Fields by their names, the shape by its kind. What the source does not have stays empty; a value that the
+// target refuses ends the copy.
 HRESULT GpEnumObject::CopyRow(IGpCursorRow2* source, IDispatch** copy) {
   BString id, shape;
   std::int32_t count = 0;
@@ -256,12 +258,16 @@ HRESULT GpEnumObject::CopyRow(IGpCursorRow2* source, IDispatch** copy) {
     ComPtr<IField> field;
     BString name;
     qiroFieldType type = qiroFieldTypeUnknown;
+    VARIANT_BOOL nullable = VARIANT_FALSE;
     Variant value;
     RETURN_IF_FAILED(traits_.fields->get_Field(i, field.out()));
-    field->get_Name(name.out()), field->get_Type(&type);
-    if (type == qiroFieldTypeOID) continue;
-    if (source->GetValue(type == qiroFieldTypeGeometry ? shape : name, value.out()) == S_OK)
-      row_->SetValue(name, value);
+    field->get_Name(name.out()), field->get_Type(&type), field->get_IsNullable(&nullable);
+    if (type == qiroFieldTypeOID || name.IsEmpty()) continue;
+    if (source->GetValue(type == qiroFieldTypeGeometry ? shape : name, value.out()) != S_OK) continue;
+    if (value.vt == VT_NULL && !nullable) continue;  // its default comes when the row is inserted
+    if (const HRESULT hr = row_->SetValue(name, value); FAILED(hr))
+      return reportError(hr, L"The field '" + std::wstring(name) + L"' does not take the value of the row. " +
+                                 takeErrorText().str());
   }
   return S_OK;
 }

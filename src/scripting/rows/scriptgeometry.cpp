@@ -1,6 +1,7 @@
 #include "qiro/scripting/scriptgeometry.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/copying/awareness.h"
 
@@ -32,7 +33,7 @@ HRESULT takeOver(IGpDescribeGeometry* described, qiroGeometryType type, const Fr
   qiroGeometryType found = qiroGeometryNull;
   RETURN_IF_FAILED(described->GetGeometry(copy.out()));
   if (copy) copy->get_GeometryType(&found);
-  if (found != type) {
+  if (found != type && type != qiroGeometryAny) {
     Variant all(-1);
     return described->GetPart(&all, parts.out());
   }
@@ -157,6 +158,15 @@ HRESULT CreateGeometryFromDispatch(qiroGeometryType type, VARIANT_BOOL hasM, VAR
   ComPtr<IDispatch> parts(source);
   if (const auto described = query<IGpDescribeGeometry>(source))
     RETURN_IF_FAILED(takeOver(described.get(), type, frame, made, parts));
+  if (made) made->get_GeometryType(&type);
+  if (!made && type == qiroGeometryAny) {
+    // A list of points may be a line, an area or just points.
+    if (source && !query<IGpPointObject>(source))
+      return reportError(E_INVALIDARG,
+                         L"A class of any kind of geometry takes points and the geometries of "
+                         L"other rows, not lists of points.");
+    type = qiroGeometryPoint;
+  }
   if (!made) {
     const auto factory = create<IGeometryFactory>(CLSID_GeometryFactory);
     if (!factory) return E_FAIL;
