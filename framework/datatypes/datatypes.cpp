@@ -9,6 +9,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/environment.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/gp/tables.h"
@@ -56,6 +57,20 @@ class LayerType final : public Object<Base> {
   explicit LayerType(const TypeEntry& entry) : Object<Base>(entry.info) {}
 };
 
+// Any layer, whatever it shows.
+class AnyLayerType final : public Object<GPLayerTypeBase> {
+ public:
+  explicit AnyLayerType(const TypeEntry& entry) : Object(entry.info) {}
+
+ protected:
+  bool AcceptsDataType(IGPDataType* type) override {
+    return query<IGPLayerType>(type) || query<IDELayerType>(type);
+  }
+  bool AcceptsValue(IGPValue* value) override {
+    return query<IGPLayer>(value) || Object::AcceptsValue(value);
+  }
+};
+
 template <class Type>
 ComPtr<IGPDataType> makeType(const TypeEntry& entry) {
   return make<Type>(entry);
@@ -99,7 +114,7 @@ const std::vector<TypeEntry>& allTypes() {
       {{L"GPFieldMapping", L"Field Mappings", CLSID_GPFieldMapping, {}}, L"", {IGPFieldType::iid}},
       {{L"GPFieldInfo", L"Field Info", CLSID_GPFieldInfo, {}}, L""},
 
-      {{L"GPLayer", L"Layer", CLSID_GPLayer, {}}, L"", {}, &makeType<LayerType<GPLayerTypeBase>>},
+      {{L"GPLayer", L"Layer", CLSID_GPLayer, {}}, L"", {}, &makeType<AnyLayerType>},
       {{L"GPGroupLayer", L"Group Layer", CLSID_GPGroupLayer, {}},
        L"",
        {},

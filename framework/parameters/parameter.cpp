@@ -1,5 +1,7 @@
 // The framework's parameter, model variable and schema, from the library's bases.
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/utilities.h"
 #include "qiro/values/gpparameterbase.h"
 #include "qiro/values/gpschemabase.h"
 #include "qiro/values/gpvariablebase.h"
@@ -75,12 +77,28 @@ class GPSchema final : public Object<GPSchemaBase> {
     VARIANT_BOOL flag = VARIANT_FALSE;
     if (SUCCEEDED(get_GenerateOutputCatalogPath(&flag)) && flag)
       RETURN_IF_FAILED(GenerateDefaultOutputPath(toolName, environments, output, input.get(), L"", 0));
-    if (SUCCEEDED(get_CloneDependency(&flag)) && flag && input)
-      return UpdateDerivedOutputFromInput(output, input.get());
-    return S_OK;
+    if (FAILED(get_CloneDependency(&flag)) || !flag || !input) return S_OK;
+    qiroGPParameterType kind = qiroGPParameterTypeRequired;
+    output->get_ParameterType(&kind);
+    return kind == qiroGPParameterTypeDerived ? UpdateDerivedOutputFromInput(output, input.get())
+                                              : describeLike(output, input.get());
   }
 
  private:
+  // An output of its own looks like the input, and stays where it is.
+  HRESULT describeLike(IGPParameter* output, IGPValue* input) {
+    ComPtr<IGPValue> held;
+    ComPtr<IDataElement> source;
+    BString path;
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    output->get_Value(held.out());
+    const auto target = query<IDataElement>(held);
+    if (!utilities || !target || FAILED(target->get_CatalogPath(path.out())) || path.IsEmpty()) return S_OK;
+    if (FAILED(utilities->DecodeDataElement(input, source.out())) || !source) return S_OK;
+    CloneTable(target.get(), source.get(), path);  // an output of another kind keeps its own description
+    return S_OK;
+  }
+
   static ComPtr<IGPValue> firstDependency(IGPParameter* output, IArray* parameters) {
     ComPtr<IEnumBSTR> names;
     BString wanted;

@@ -3,6 +3,7 @@
 #include <exception>
 
 #include "framework/tools/toolboxes.h"
+#include "framework/utilities/meantvalue.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
@@ -128,13 +129,35 @@ HRESULT FunctionTool::GetRenderer(IGPParameter* parameter, IUnknown** renderer) 
   return ComPtr<IUnknown>(answer.object()).copyTo(renderer);
 }
 
+namespace {
+
+// Outputs that nobody named are proposed, and described by what the inputs are.
+HRESULT describeOutputs(IArray* parameters, IGPEnvironmentManager* environments, const wchar_t* tool) {
+  for (const auto& output : elementsOf<IGPParameter3>(parameters)) {
+    ComPtr<IGPSchema> schema;
+    VARIANT_BOOL altered = VARIANT_FALSE;
+    if (!output || FAILED(output->get_Schema(schema.out())) || !schema) continue;
+    output->get_Altered(&altered);
+    if (!altered) RETURN_IF_FAILED(schema->UpdateSchema(output.get(), parameters, environments, tool));
+  }
+  return S_OK;
+}
+
+}  // namespace
+
 // The function's own word comes between the framework's tests: it completes the values before them, and
 // adds to their messages.
 HRESULT FunctionTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
                                IGPEnvironmentManager* environments, IGPMessages** messages) {
   return guarded([&] {
     const auto own = query<IGPFunction2>(function_);
-    if (own && updateValues) RETURN_IF_FAILED(own->UpdateParameters(parameters, environments));
+    if (updateValues) {
+      BString name;
+      get_Name(name.out());
+      RETURN_IF_FAILED(takeAsMeant(parameters, nullptr));
+      if (own) RETURN_IF_FAILED(own->UpdateParameters(parameters, environments));
+      RETURN_IF_FAILED(describeOutputs(parameters, environments, name));
+    }
     RETURN_IF_FAILED(function_->Validate(parameters, updateValues, environments, messages));
     return own && *messages ? own->UpdateMessages(parameters, environments, *messages) : S_OK;
   });

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "framework/messages/runningmessages.h"
+#include "framework/utilities/meantvalue.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/gp/arguments.h"
@@ -114,6 +115,7 @@ HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   if (!tool || !parameters || !messages) return E_POINTER;
   const WorkspaceOfRun workspace(environments);
   const RunningMessages running(messages);
+  RETURN_IF_FAILED(takeAsMeant(parameters, environments));
   if (const HRESULT hr = validate(tool, parameters, environments, messages); FAILED(hr))
     return explainFailure(hr, messages), hr;
 

@@ -3,6 +3,7 @@
 #include "framework/utilities/elements.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
+#include "framework/utilities/meantvalue.h"
 #include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
@@ -19,15 +20,6 @@ namespace {
 
 thread_local String workspaceOfThread;
 std::atomic<VARIANT_BOOL> lockBeforeDelete = VARIANT_TRUE;
-
-bool accepts(IGPDataType* type, IGPValue* value) {
-  ComPtr<IGPMessage> message;
-  VARIANT_BOOL error = VARIANT_FALSE;
-  if (!type) return true;
-  const HRESULT hr = type->ValidateValue(value, nullptr, message.out());
-  if (message) message->IsError(&error);
-  return hr == S_OK && !error;
-}
 
 String safeName(const String& text) {
   String name;
@@ -171,7 +163,7 @@ HRESULT GPUtilities::MakeValueForType(const wchar_t* given, IGPDataType* type, I
     ComPtr<IGPValue> known;
     RETURN_IF_FAILED(FindTableView(text, nullptr, known.out()));
     if (!known) known = query<IGPValue>(elementOfName(existingName(fullPath(text)).get()));
-    if (known && accepts(type, known.get())) return known.copyTo(value);
+    if (known && acceptsValue(type, known.get())) return known.copyTo(value);
   }
   const auto any = type ? ComPtr<IGPDataType>(type) : dataTypeByName(L"GPString");
   return any ? any->CreateValue(text, value) : E_FAIL;
@@ -184,7 +176,7 @@ HRESULT GPUtilities::MakeDataElement(const wchar_t* path, IGPDataType* type, IDa
   const auto name = existingName(full);
   if (!name) return E_FAIL;
   const auto found = elementOfName(name.get());
-  if (found && accepts(type, query<IGPValue>(found).get())) return found.copyTo(element);
+  if (found && acceptsValue(type, query<IGPValue>(found).get())) return found.copyTo(element);
   // A table in a text file is a file too, when that is what the caller asks for.
   ComPtr<IGPValue> value;
   if (!type || !FileExists(full.view())) return E_FAIL;

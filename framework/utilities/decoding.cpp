@@ -3,7 +3,7 @@
 #include "framework/utilities/elements.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
-#include "platform/carto/layer.h"
+#include "platform/carto/layerrows.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
@@ -15,17 +15,6 @@
 
 namespace qiro {
 namespace {
-
-ComPtr<IUnknown> dataOfLayer(IUnknown* layer) {
-  ComPtr<IFeatureClass> features;
-  ComPtr<ITable> rows;
-  if (const auto own = query<IFeatureLayer>(layer)) {
-    own->get_FeatureClass(features.out());
-    return query<IUnknown>(features);
-  }
-  if (const auto own = query<IStandaloneTable>(layer)) own->get_Table(rows.out());
-  return query<IUnknown>(rows);
-}
 
 ComPtr<IUnknown> layerNamed(const String& name) {
   if (const auto layer = knownLayer(name)) return query<IUnknown>(layer);
@@ -54,7 +43,7 @@ HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
   RETURN_IF_FAILED(openLayerFile(path, layer.out()));
   const auto value = valueOfLayer(query<IUnknown>(layer).get());
   if (const auto features = query<IGPFeatureLayer>(value)) takeRows(features.get(), decoded);
-  decoded.data = dataOfLayer(query<IUnknown>(layer).get());
+  decoded.data = dataOf(query<IUnknown>(layer).get());
   return decoded.data
              ? S_OK
              : reportError(E_FAIL, L"The layer file '" + path.str() + L"' names no data that is there.");
@@ -119,7 +108,7 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
 
   // The layer that the process knows has its data open already.
   if (!query<IDataElement>(value)) {
-    if (const auto known = layerNamed(name)) decoded.data = dataOfLayer(known.get());
+    if (const auto known = layerNamed(name)) decoded.data = dataOf(known.get());
     if (decoded.data) return S_OK;
   }
   if (name.EndsWithNoCase(L".lyr"))
@@ -235,7 +224,7 @@ HRESULT GPUtilities::OpenDataset(IGPValue* value, IUnknown** dataset) {
 HRESULT GPUtilities::OpenDatasetFromPath(const wchar_t* path, IUnknown** dataset) {
   if (!dataset) return E_POINTER;
   *dataset = nullptr;
-  if (const auto layer = layerNamed(path)) return dataOfLayer(layer.get()).copyTo(dataset);
+  if (const auto layer = layerNamed(path)) return dataOf(layer.get()).copyTo(dataset);
   ComPtr<IUnknown> opened;
   RETURN_IF_FAILED(openDatasetAt(fullPath(path), opened));
   return opened.copyTo(dataset);

@@ -6,81 +6,34 @@
 
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/elements.h"
-#include "platform/carto/layer.h"
+#include "platform/carto/layerrows.h"
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/layervalues.h"
-#include "platform/text/bstring.h"
 
 namespace qiro {
 namespace {
 
 std::mutex mutex;
-std::vector<ComPtr<IUnknown>> known;
-
-String nameOf(IUnknown* object) {
-  BString name;
-  if (const auto layer = query<ILayer>(object)) {
-    layer->get_Name(name.out());
-  } else if (const auto table = query<IStandaloneTable>(object)) {
-    table->get_Name(name.out());
-  }
-  return name.c_str();
-}
+// Never destroyed: at the end of the process the data behind the layers may be gone before the list is.
+std::vector<ComPtr<IUnknown>>& known = *new std::vector<ComPtr<IUnknown>>;
 
 template <class Kind>
 ComPtr<Kind> find(const String& name) {
   const std::lock_guard lock(mutex);
   for (const auto& object : known) {
-    if (const auto found = query<Kind>(object); found && nameOf(object.get()).CompareNoCase(name) == 0)
+    if (const auto found = query<Kind>(object); found && nameOfLayer(object.get()).CompareNoCase(name) == 0)
       return found;
   }
   return nullptr;
 }
 
 void add(IUnknown* object) {
-  const String name = nameOf(object);
+  const String name = nameOfLayer(object);
   const std::lock_guard lock(mutex);
-  std::erase_if(known, [&](const auto& other) { return nameOf(other.get()).CompareNoCase(name) == 0; });
+  std::erase_if(known, [&](const auto& other) { return nameOfLayer(other.get()).CompareNoCase(name) == 0; });
   known.emplace_back(object);
-}
-
-ComPtr<IFIDSet> selectedIds(IUnknown* object) {
-  ComPtr<ISelectionSet> selection;
-  ComPtr<IFIDSet> ids;
-  if (const auto layer = query<ILayerSelection>(object)) {
-    layer->get_SelectionSet(selection.out());
-  } else if (const auto table = query<ITableSelection>(object)) {
-    table->get_SelectionSet(selection.out());
-  }
-  std::int32_t count = 0;
-  if (!selection || FAILED(selection->get_Count(&count)) || count == 0) return nullptr;
-  ComPtr<IEnumIDs> all;
-  if (FAILED(selection->get_IDs(all.out())) || !all) return nullptr;
-  ids = create<IFIDSet>(CLSID_FIDSet);
-  for (std::int32_t id = 0; ids && all->Next(&id) == S_OK && id >= 0;) ids->Add(id);
-  return ids;
-}
-
-String definitionOf(IUnknown* object) {
-  BString text;
-  if (const auto layer = query<ILayerDefinition>(object)) {
-    layer->get_DefinitionExpression(text.out());
-  } else if (const auto table = query<ITableDefinition>(object)) {
-    table->get_DefinitionExpression(text.out());
-  }
-  return text.c_str();
-}
-
-ComPtr<IUnknown> dataOf(IUnknown* object) {
-  ComPtr<IFeatureClass> features;
-  ComPtr<ITable> rows;
-  if (const auto layer = query<IFeatureLayer>(object))
-    return layer->get_FeatureClass(features.out()), query<IUnknown>(features);
-  if (const auto table = query<IStandaloneTable>(object)) table->get_Table(rows.out());
-  return query<IUnknown>(rows);
 }
 
 // Layers of features and table views are filled through the same operations under two interfaces.
@@ -89,8 +42,20 @@ void fill(Value* value, IUnknown* source) {
   ComPtr<IGPFieldInfo> info;
   if (const auto holder = query<IFieldInfoHolder>(source)) holder->get_FieldInfo(info.out());
   if (info) value->putref_FieldInfo(info.get());
-  value->put_WhereClause(definitionOf(source));
-  if (const auto ids = selectedIds(source)) value->putref_FIDSet(ids.get());
+  const LayerRows rows = rowsOf(source);
+  value->put_WhereClause(rows.where);
+  value->putref_FIDSet(rows.ids.get());
+}
+
+void addMembers(IGPCompositeLayer& value, IUnknown* group) {
+  const auto members = query<ICompositeLayer>(group);
+  std::int32_t count = 0;
+  if (members) members->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<ILayer> member;
+    if (SUCCEEDED(members->get_Layer(i, member.out())) && member)
+      value.Add(query<IGPLayer>(valueOfLayer(query<IUnknown>(member).get())).get());
+  }
 }
 
 }  // namespace
@@ -99,8 +64,9 @@ void addKnownLayer(ILayer* layer) { add(query<IUnknown>(layer).get()); }
 void addKnownTable(IStandaloneTable* table) { add(query<IUnknown>(table).get()); }
 bool removeKnownLayer(const String& name) {
   const std::lock_guard lock(mutex);
-  return std::erase_if(known,
-                       [&](const auto& object) { return nameOf(object.get()).CompareNoCase(name) == 0; }) > 0;
+  return std::erase_if(known, [&](const auto& object) {
+           return nameOfLayer(object.get()).CompareNoCase(name) == 0;
+         }) > 0;
 }
 ComPtr<ILayer> knownLayer(const String& name) { return find<ILayer>(name); }
 ComPtr<IStandaloneTable> knownTable(const String& name) { return find<IStandaloneTable>(name); }
@@ -118,14 +84,15 @@ ComPtr<IGPValue> valueOfLayer(IUnknown* object) {
                                         : features                 ? CLSID_GPFeatureLayer
                                                                    : CLSID_GPLayer);
     if (!value) return nullptr;
-    value->put_NameString(nameOf(object));
+    value->put_NameString(nameOfLayer(object));
     if (element) value->putref_DataElement(element.get());
     if (const auto own = query<IGPFeatureLayer>(value)) fill(own.get(), object);
+    if (const auto group = query<IGPCompositeLayer>(value)) addMembers(*group, object);
     return query<IGPValue>(value);
   }
   const auto value = create<IGPTableView>(CLSID_GPTableView);
   if (!value) return nullptr;
-  value->put_NameString(nameOf(object));
+  value->put_NameString(nameOfLayer(object));
   if (const auto table = query<IDETable>(element)) value->putref_DETable(table.get());
   fill(value.get(), object);
   return query<IGPValue>(value);

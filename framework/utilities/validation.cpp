@@ -1,9 +1,16 @@
-// Testing the values of a tool against its parameters, with the standard messages.
+// Testing the values of a tool against its parameters, with the standard messages. Lists are tested member by
+// member and tables cell by cell, so that the message names what does not fit.
+#include "framework/utilities/catalog.h"
+#include "framework/utilities/elements.h"
 #include "framework/utilities/gputilities.h"
+#include "framework/utilities/meantvalue.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/fields.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/tables.h"
 #include "platform/text/format.h"
 #include "platform/text/stringtable.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -43,30 +50,43 @@ String labelOf(IGPParameter* parameter) {
   return label.c_str();
 }
 
-// Multivalues are tested member by member, so that the message names the one that does not fit.
-template <class Test>
-void forEachMember(IGPValue* value, Test test) {
-  const auto list = query<IGPMultiValue>(value);
-  std::int32_t count = 0;
-  if (!list) return test(value);
-  list->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> member;
-    if (SUCCEEDED(list->get_Value(i, member.out())) && member) test(member.get());
-  }
-}
-
-bool fitsType(IGPDataType* type, IGPValue* value) {
-  ComPtr<IGPMessage> message;
-  return !type || (type->ValidateValue(value, nullptr, message.out()) == S_OK && !isError(message.get()));
-}
-
 bool fitsDomain(IGPDomain* domain, IGPValue* value) {
   ComPtr<IGPMessage> message;
   return !domain || (domain->MemberOf(value, message.out()) == S_OK && !isError(message.get()));
 }
 
-bool isTable(IGPDataType* type) { return type && query<IGPValueTableType>(type); }
+// Whether a value describes its data already, as those do that were made from existing data.
+bool isDescribed(IGPValue* value) {
+  auto element = query<IDataElement>(value);
+  VARIANT_BOOL described = VARIANT_FALSE;
+  if (const auto layer = query<IGPLayer>(value)) layer->get_DataElement(element.out());
+  if (const auto view = query<IGPTableView>(value); view && !element) {
+    ComPtr<IDETable> table;
+    view->get_DETable(table.out());
+    element = query<IDataElement>(table);
+  }
+  return element && SUCCEEDED(element->get_FullPropsRetrieved(&described)) && described;
+}
+
+// The values of several tables that a field may come from: a list, the cells of a table, or one value.
+template <class Visit>
+void forEachData(IGPValue* value, Visit visit) {
+  std::int32_t count = 0, width = 0;
+  ComPtr<IGPValue> member;
+  if (const auto list = query<IGPMultiValue>(value)) {
+    list->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) {
+      if (SUCCEEDED(list->get_Value(i, member.out())) && member) visit(member.get());
+    }
+  } else if (const auto table = query<IGPValueTable>(value)) {
+    table->get_RecordCount(&count), table->get_DataTypeCount(&width);
+    for (std::int32_t cell = 0; cell < count * width; ++cell) {
+      if (SUCCEEDED(table->GetValue(cell / width, cell % width, member.out())) && member) visit(member.get());
+    }
+  } else if (value) {
+    visit(value);
+  }
+}
 
 // The value of the first parameter that this one depends on.
 ComPtr<IGPValue> valueOfDependency(IGPParameter* parameter, IArray* parameters, IArray* values) {
@@ -87,6 +107,172 @@ ComPtr<IGPValue> valueOfDependency(IGPParameter* parameter, IArray* parameters, 
   return nullptr;
 }
 
+// The tests of one parameter. The first fault is kept in the message.
+class ParameterTest {
+ public:
+  ParameterTest(GPUtilities& utilities, IGPParameter& parameter, IGPEnvironmentManager* environments,
+                IGPMessage& message)
+      : utilities_(utilities), parameter_(parameter), environments_(environments), message_(message) {
+    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
+    parameter.get_Direction(&direction);
+    isOutput_ = direction == qiroGPParameterDirectionOutput;
+  }
+
+  // What a model will have made by then does not exist yet.
+  bool checksData = true;
+  // Where the fields of field parameters come from; null when nobody says.
+  ComPtr<IGPValue> fieldSource;
+
+  void run(IGPValue* given) {
+    qiroGPParameterType need = qiroGPParameterTypeRequired;
+    ComPtr<IGPDataType> type;
+    ComPtr<IGPDomain> domain;
+    parameter_.get_ParameterType(&need);
+    parameter_.get_DataType(type.out());
+    parameter_.get_Domain(domain.out());
+    if (need == qiroGPParameterTypeDerived) return;
+    if (isFilled(given)) return test(type.get(), domain.get(), withVariables(given, environments_).get());
+    if (need == qiroGPParameterTypeRequired) setError(&message_, kNeedsValue, labelOf(&parameter_));
+  }
+
+ private:
+  void test(IGPDataType* type, IGPDomain* domain, IGPValue* value) {
+    if (isError(&message_) || !isFilled(value)) return;
+    if (const auto list = query<IGPMultiValueType>(type)) return testList(*list, domain, value);
+    if (const auto table = query<IGPValueTableType>(type)) return testTable(*table, type, domain, value);
+    if (!acceptsValue(type, value)) return refuseType(type);
+    VARIANT_BOOL namesData = VARIANT_FALSE;
+    if (type) utilities_.IsDatasetType(type, &namesData);
+    if (namesData) return testData(type, domain, value);
+    if (query<IGPFieldType>(type) && fieldSource) return testFields(domain, value);
+    if (!isOutput_ && !fitsDomain(domain, value)) setError(&message_, kNotInDomain, textOfValue(value));
+  }
+
+  void testList(IGPMultiValueType& type, IGPDomain* domain, IGPValue* value) {
+    ComPtr<IGPDataType> member;
+    type.get_MemberDataType(member.out());
+    const auto list = query<IGPMultiValue>(value);
+    if (!list) return test(member.get(), domain, value);
+    forEachData(value, [&](IGPValue* one) { test(member.get(), domain, one); });
+  }
+
+  // Fields of a record belong to the data that stands before them in it.
+  void testTable(IGPValueTableType& type, IGPDataType* own, IGPDomain* domain, IGPValue* value) {
+    const auto table = query<IGPValueTable>(value);
+    std::int32_t columns = 0, width = 0, height = 0;
+    type.get_Count(&columns);
+    if (!table) {
+      ComPtr<IGPDataType> first;
+      type.get_DataType(0, first.out());
+      return test(first.get(), partOf(domain, 0).get(), value);
+    }
+    table->get_DataTypeCount(&width), table->get_RecordCount(&height);
+    if (width != columns) return refuseType(own);
+    const ComPtr<IGPValue> outerSource = fieldSource;
+    for (std::int32_t record = 0; record < height; ++record) {
+      fieldSource = outerSource;
+      for (std::int32_t column = 0; column < width; ++column) {
+        ComPtr<IGPDataType> cellType;
+        ComPtr<IGPValue> cell;
+        VARIANT_BOOL namesData = VARIANT_FALSE;
+        type.get_DataType(column, cellType.out());
+        table->GetValue(record, column, cell.out());
+        test(cellType.get(), partOf(domain, column).get(), cell.get());
+        if (cellType) utilities_.IsDatasetType(cellType.get(), &namesData);
+        if (namesData && isFilled(cell.get())) fieldSource = cell;
+      }
+    }
+    fieldSource = outerSource;
+  }
+
+  void testData(IGPDataType* type, IGPDomain* domain, IGPValue* value) {
+    const String text = textOfValue(value);
+    if (isOutput_) {
+      VARIANT_BOOL exists = VARIANT_FALSE, overwrite = VARIANT_TRUE;
+      if (const auto settings = query<IGPEnvironmentManagerSettings>(environments_))
+        settings->get_OverwriteOutput(&overwrite);
+      if (checksData && !overwrite) utilities_.Exists(value, &exists);
+      if (exists) setError(&message_, kExistsAlready, text);
+      return;
+    }
+    ComPtr<IGPValue> data(value);
+    if (checksData) {
+      data = existingData(value);
+      if (!data) return setError(&message_, kDoesNotExist, text);
+      if (!isOfKind(type, data.get(), value)) return refuseType(type);
+    }
+    if (!fitsDomain(domain, data.get())) setError(&message_, kNotInDomain, text);
+  }
+
+  // The value itself when it knows its data, else a description of what lies at its path.
+  ComPtr<IGPValue> existingData(IGPValue* value) {
+    VARIANT_BOOL exists = VARIANT_FALSE;
+    const String text = textOfValue(value);
+    const bool isKnown = isDescribed(value) || query<IGPCompositeLayer>(value);
+    if (isKnown) return utilities_.Exists(value, &exists), exists ? ComPtr<IGPValue>(value) : nullptr;
+    ComPtr<IGPValue> known;
+    utilities_.FindTableView(text, nullptr, known.out());
+    if (known) return known;
+    return query<IGPValue>(elementOfName(existingName(fullCatalogPath(text, currentWorkspace())).get()));
+  }
+
+  // A path makes a value of every type that names data: what lies there decides. Files that the catalog has
+  // no description for are left to the tool.
+  static bool isOfKind(IGPDataType* type, IGPValue* data, IGPValue* value) {
+    ComPtr<IGPDataType> found;
+    ComPtr<IGPMessage> message;
+    if (acceptsValue(type, data)) return true;
+    data->get_DataType(found.out());
+    if (found && type->ValidateDataType(found.get(), message.out()) == S_OK && !isError(message.get()))
+      return true;
+    const bool wantsRows = query<IDETableType>(type) || query<IGPTableViewType>(type) ||
+                           query<IGPFeatureLayerType>(type) || dataTypeName(type) == L"GPLayer";
+    return query<IDEFile>(value) ? !query<IDEFolder>(data) && !query<IDEWorkspace>(data)
+                                 : query<IDEFile>(data) && !wantsRows;
+  }
+
+  // A field that is known by its name learns the rest from its table.
+  void testFields(IGPDomain* domain, IGPValue* value) {
+    const auto names = query<IGPFieldNameList>(value);
+    std::int32_t count = 0;
+    if (!names) return testField(domain, textOfValue(value), query<IGPField>(value).get());
+    names->get_Count(&count);
+    for (std::int32_t i = 0; i < count && !isError(&message_); ++i) {
+      BString name;
+      if (SUCCEEDED(names->get_Name(i, name.out()))) testField(domain, name.c_str(), nullptr);
+    }
+  }
+  void testField(IGPDomain* domain, const String& name, IGPField* own) {
+    ComPtr<IField> field;
+    bool anyTable = false;
+    forEachData(fieldSource.get(), [&](IGPValue* table) {
+      ComPtr<IFields> fields;
+      std::int32_t index = -1;
+      if (field || FAILED(utilities_.GetFields(table, fields.out())) || !fields) return;
+      anyTable = true;
+      if (SUCCEEDED(fields->FindField(name, &index)) && index >= 0) fields->get_Field(index, field.out());
+    });
+    if (!anyTable) return;  // its own parameter is at fault
+    if (!field) return setError(&message_, kNoSuchField, name);
+    if (own) own->putref_Field(field.get());
+    const auto whole = create<IGPField>(CLSID_GPField);
+    if (!whole || FAILED(whole->putref_Field(field.get()))) return;
+    if (!fitsDomain(domain, query<IGPValue>(whole).get())) setError(&message_, kNotInDomain, name);
+  }
+
+  void refuseType(IGPDataType* type) {
+    BString name;
+    if (type) type->get_DisplayName(name.out());
+    setError(&message_, kWrongType, labelOf(&parameter_), name);
+  }
+
+  GPUtilities& utilities_;
+  IGPParameter& parameter_;
+  IGPEnvironmentManager* environments_;
+  IGPMessage& message_;
+  bool isOutput_ = false;
+};
+
 }  // namespace
 
 HRESULT GPUtilities::ValidateParameter(IGPParameter* parameter, IUnknown* element,
@@ -94,49 +280,11 @@ HRESULT GPUtilities::ValidateParameter(IGPParameter* parameter, IUnknown* elemen
                                        IGPMessage* message) {
   if (!parameter || !message) return E_POINTER;
   ComPtr<IGPValue> value;
-  ComPtr<IGPDataType> type;
-  ComPtr<IGPDomain> domain;
   bool derived = false;
-  qiroGPParameterType need = qiroGPParameterTypeRequired;
-  qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element, value.out(), &derived));
-  parameter->get_ParameterType(&need);
-  parameter->get_Direction(&direction);
-  parameter->get_DataType(type.out());
-  parameter->get_Domain(domain.out());
-
-  if (need == qiroGPParameterTypeDerived) return S_OK;
-  if (!isFilled(value.get())) {
-    if (need == qiroGPParameterTypeRequired) setError(message, kNeedsValue, labelOf(parameter));
-    return S_OK;
-  }
-  if (!fitsType(type.get(), value.get())) {
-    BString typeName;
-    if (type) type->get_DisplayName(typeName.out());
-    return setError(message, kWrongType, labelOf(parameter), typeName), S_OK;
-  }
-  if (isTable(type.get())) {
-    if (!fitsDomain(domain.get(), value.get())) setError(message, kNotInDomain, textOfValue(value.get()));
-    return S_OK;
-  }
-  VARIANT_BOOL namesData = VARIANT_FALSE, overwrite = VARIANT_TRUE;
-  if (type) IsDatasetType(type.get(), &namesData);
-  if (const auto settings = query<IGPEnvironmentManagerSettings>(environments))
-    settings->get_OverwriteOutput(&overwrite);
-
-  forEachMember(value.get(), [&](IGPValue* member) {
-    if (isError(message)) return;
-    const String text = textOfValue(member);
-    VARIANT_BOOL exists = VARIANT_TRUE;
-    // What a model will have made by then does not exist yet.
-    if (namesData && checkExistence && !derived) Exists(member, &exists);
-    if (direction == qiroGPParameterDirectionInput && !exists) return setError(message, kDoesNotExist, text);
-    if (direction == qiroGPParameterDirectionOutput) {
-      if (namesData && checkExistence && exists && !overwrite) setError(message, kExistsAlready, text);
-      return;
-    }
-    if (!fitsDomain(domain.get(), member)) setError(message, kNotInDomain, text);
-  });
+  ParameterTest test(*this, *parameter, environments, *message);
+  test.checksData = checkExistence && !derived;
+  test.run(value.get());
   return S_OK;
 }
 
@@ -152,38 +300,16 @@ HRESULT GPUtilities::InternalValidate(IArray* parameters, IArray* values, VARIAN
   std::int32_t index = 0;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     const auto message = create<IGPMessage>(CLSID_GPMessage);
-    const auto element = elementAt<IUnknown>(values, index);
+    const auto element = elementAt<IUnknown>(values, index++);
     if (!parameter || !message) return E_FAIL;
-    RETURN_IF_FAILED(
-        ValidateParameter(parameter.get(), element.get(), checkExistence, environments, message.get()));
-
-    // A field must be one of the table that the parameter depends on.
-    ComPtr<IGPDataType> type;
     ComPtr<IGPValue> value;
-    parameter->get_DataType(type.out());
-    if (element) GPFunctionBase::UnpackGPValue(element.get(), value.out());
-    if (!isError(message.get()) && isFilled(value.get()) && dataTypeName(type.get()) == L"Field") {
-      ComPtr<IFields> fields;
-      const auto table = valueOfDependency(parameter.get(), parameters, values);
-      if (table && SUCCEEDED(GetFields(table.get(), fields.out())) && fields) {
-        std::int32_t found = -1;
-        const String name = textOfValue(value.get());
-        if (FAILED(fields->FindField(name, &found)) || found < 0) setError(message.get(), kNoSuchField, name);
-      }
-    }
+    bool derived = false;
+    if (element) RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element.get(), value.out(), &derived));
+    ParameterTest test(*this, *parameter, environments, *message);
+    test.checksData = checkExistence && !derived;
+    test.fieldSource = valueOfDependency(parameter.get(), parameters, values);
+    test.run(value.get());
     RETURN_IF_FAILED(list->Add(message.get()));
-    ++index;
-  }
-
-  // Outputs are described by what the valid inputs are.
-  if (updateValues) {
-    for (const auto& output : elementsOf<IGPParameter3>(values)) {
-      ComPtr<IGPSchema> schema;
-      VARIANT_BOOL altered = VARIANT_FALSE;
-      if (!output || FAILED(output->get_Schema(schema.out())) || !schema) continue;
-      output->get_Altered(&altered);
-      if (!altered) RETURN_IF_FAILED(schema->UpdateSchema(output.get(), values, environments, L""));
-    }
   }
   return list.copyTo(messages);
 }

@@ -6,6 +6,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/text/objectstream.h"
 
 namespace qiro {
@@ -49,14 +50,7 @@ const ComPtr<ISelectionSet>& KeptSelection::on(ITable* table) {
   return selection_;
 }
 
-ComPtr<IFIDSet> KeptSelection::ids() const {
-  if (!selection_) return cloneOf(ids_);
-  ComPtr<IEnumIDs> rows;
-  auto set = create<IFIDSet>(CLSID_FIDSet);
-  if (!set || FAILED(selection_->get_IDs(rows.out())) || !rows) return nullptr;
-  for (std::int32_t id = 0; rows->Next(&id) == S_OK;) set->Add(id);
-  return set;
-}
+ComPtr<IFIDSet> KeptSelection::ids() const { return selection_ ? idSetOf(selection_.get()) : cloneOf(ids_); }
 
 HRESULT KeptSelection::save(IStream* stream) const { return SaveObject(ids().get(), stream, false); }
 HRESULT KeptSelection::load(IStream* stream) {

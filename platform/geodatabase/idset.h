@@ -67,6 +67,8 @@ class FIDSet final : public ValueObject<FIDSet, IFIDSet, IFIDSetOperations, IPer
 
 // The ids of any set object, in ascending order. The set's own position is left at its start.
 SortedIds idsOf(IFIDSet* set);
+// The ids of a selection as a set of its own; null for no selection.
+ComPtr<IFIDSet> idSetOf(ISelectionSet* selection);
 
 class IdEnumeration final : public Object<IEnumIDs> {
  public:

@@ -50,6 +50,12 @@ struct IGPCompositeDomain : IUnknown {
   virtual HRESULT AddDomain(IGPDomain* domain) = 0;
 };
 inline constexpr CLSID CLSID_GPCompositeDomain = "{4D2C1B3A-8F6E-4B7D-A0C5-9E1F2D3C4B02}"_guid;
+// The part of a domain that belongs to an index; null when it is not divided.
+inline ComPtr<IGPDomain> partOf(IGPDomain* domain, std::int32_t index) {
+  ComPtr<IGPDomain> part;
+  if (const auto parts = query<IGPCompositeDomain>(domain)) parts->get_Domain(index, part.out());
+  return part;
+}
 
 struct IGPFileDomain : IUnknown {
   static constexpr GUID iid = "{137CBD70-2B0B-4549-AA65-B0490D774EA0}"_guid;

@@ -10,13 +10,6 @@
 namespace qiro {
 namespace {
 
-// The part of a domain that belongs to an index; null when it is not divided.
-ComPtr<IGPDomain> partOf(IGPDomain* domain, std::int32_t index) {
-  ComPtr<IGPDomain> part;
-  if (const auto parts = query<IGPCompositeDomain>(domain)) parts->get_Domain(index, part.out());
-  return part;
-}
-
 HRESULT handOutList(const ComPtr<IGPMessages>& list, IGPMessage** message) {
   return list->QueryInterface(IGPMessage::iid, reinterpret_cast<void**>(message));
 }

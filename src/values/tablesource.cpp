@@ -1,6 +1,6 @@
 #include "src/values/tablesource.h"
 
-#include "platform/carto/layer.h"
+#include "platform/carto/layerrows.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
@@ -41,34 +41,10 @@ String joinIds(Ids* ids) {
   return text;
 }
 
-// A layer may say that not its own selection counts, but the one that defines it.
-bool usesOwnSelection(IUnknown* mapTable) {
-  VARIANT_BOOL uses = VARIANT_TRUE;
-  if (const auto choice = query<ILayerSelectionUse>(mapTable)) choice->get_UsesLayerSelection(&uses);
-  return uses != VARIANT_FALSE;
-}
-
 String selectedIds(IUnknown* mapTable) {
-  ComPtr<ISelectionSet> selection;
-  if (const auto layer = query<ILayerSelection>(mapTable); layer && usesOwnSelection(mapTable)) {
-    layer->get_SelectionSet(selection.out());
-  } else if (const auto definition = query<ILayerDefinition>(mapTable)) {
-    definition->get_DefinitionSelectionSet(selection.out());
-  }
-  if (const auto table = query<ITableSelection>(mapTable)) table->get_SelectionSet(selection.out());
-  if (const auto table = query<ITableDefinition>(mapTable); table && !selection) {
-    table->get_DefinitionSelectionSet(selection.out());
-  }
   ComPtr<IEnumIDs> ids;
-  if (selection) selection->get_IDs(ids.out());
+  if (const auto selection = selectionOf(mapTable)) selection->get_IDs(ids.out());
   return joinIds(ids.get());
-}
-
-String definitionOf(IUnknown* mapTable) {
-  BString text;
-  if (const auto layer = query<ILayerDefinition>(mapTable)) layer->get_DefinitionExpression(text.out());
-  if (const auto table = query<ITableDefinition>(mapTable)) table->get_DefinitionExpression(text.out());
-  return text.c_str();
 }
 
 // Every field, visible, with its alias as its new name.

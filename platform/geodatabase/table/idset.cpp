@@ -172,6 +172,14 @@ HRESULT FIDSet::Deserialize(IXMLSerializeData* data) {
   });
 }
 
+ComPtr<IFIDSet> idSetOf(ISelectionSet* selection) {
+  ComPtr<IEnumIDs> ids;
+  if (!selection || FAILED(selection->get_IDs(ids.out())) || !ids) return nullptr;
+  std::vector<std::int32_t> list;
+  for (std::int32_t id = 0; ids->Next(&id) == S_OK;) list.push_back(id);
+  return ComPtr<IFIDSet>(make<FIDSet>(SortedIds(std::move(list))));
+}
+
 SortedIds idsOf(IFIDSet* set) {
   if (const auto* own = dynamic_cast<FIDSet*>(set)) return own->ids();
   SortedIds ids;

@@ -1,0 +1,105 @@
+#include "framework/utilities/meantvalue.h"
+
+#include <vector>
+
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/gp/gpdatatype.h"
+#include "platform/gp/messages.h"
+#include "platform/gp/tables.h"
+#include "platform/gp/utilities.h"
+#include "platform/text/bstring.h"
+
+namespace qiro {
+namespace {
+
+String textOf(IGPValue* value) {
+  BString text;
+  if (value) value->GetAsText(text.out());
+  return text.c_str();
+}
+
+bool isSameType(IGPDataType* type, IGPValue* value) {
+  ComPtr<IGPDataType> own;
+  value->get_DataType(own.out());
+  return own && dataTypeName(own.get()) == dataTypeName(type);
+}
+
+// Types whose values are used as they come: data, lists and tables, and those that hold anything.
+bool takesAnyForm(IGPDataType* type) {
+  VARIANT_BOOL namesData = VARIANT_FALSE;
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  if (query<IGPCompositeDataType>(type) || query<IGPValueTableType>(type) || !utilities) return true;
+  utilities->IsDatasetType(type, &namesData);
+  return namesData || dataTypeName(type) == L"GPVariant";
+}
+
+// The list with its members converted; itself when all are as they should be.
+ComPtr<IGPValue> listAsOwnOf(IGPDataType* member, IGPValue* value) {
+  ComPtr<IGPValue> changed;
+  std::int32_t count = 0;
+  const auto list = query<IGPMultiValue>(value);
+  if (!member || !list) return value;
+  list->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPValue> one;
+    if (FAILED(list->get_Value(i, one.out())) || !one) continue;
+    const auto own = asOwnOf(member, one.get());
+    if (own == one) continue;
+    if (!changed) changed = cloneOf(value);
+    if (const auto copy = query<IGPMultiValue>(changed)) copy->Replace(i, own.get());
+  }
+  return changed ? changed : value;
+}
+
+}  // namespace
+
+bool acceptsValue(IGPDataType* type, IGPValue* value) {
+  ComPtr<IGPMessage> message;
+  VARIANT_BOOL error = VARIANT_FALSE;
+  if (!type) return true;
+  const HRESULT hr = type->ValidateValue(value, nullptr, message.out());
+  if (message) message->IsError(&error);
+  return hr == S_OK && !error;
+}
+
+ComPtr<IGPValue> withVariables(IGPValue* value, IGPEnvironmentManager* environments) {
+  const auto variables = query<IGPVariableManager>(environments);
+  ComPtr<IGPDataType> type;
+  if (!variables || !value || textOf(value).Find(L'%') < 0) return value;
+  if (FAILED(value->get_DataType(type.out())) || query<IGPExpressionType>(type)) return value;
+  const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
+  ComPtr<IGPValue> resolved;
+  if (expander) expander->ResolveValue(value, variables.get(), resolved.out());
+  return resolved ? resolved : value;
+}
+
+ComPtr<IGPValue> asOwnOf(IGPDataType* type, IGPValue* value) {
+  VARIANT_BOOL empty = VARIANT_TRUE;
+  if (!type || !value || FAILED(value->IsEmpty(&empty)) || empty || isSameType(type, value)) return value;
+  if (const auto list = query<IGPMultiValueType>(type)) {
+    ComPtr<IGPDataType> member;
+    list->get_MemberDataType(member.out());
+    return query<IGPMultiValue>(value) ? listAsOwnOf(member.get(), value) : asOwnOf(member.get(), value);
+  }
+  if (takesAnyForm(type) || !acceptsValue(type, value)) return value;
+  ComPtr<IGPValue> own;
+  return type->CreateValue(textOf(value), own.out()) == S_OK && own ? own : value;
+}
+
+HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPDataType> type;
+    ComPtr<IGPValue> value;
+    if (!parameter) continue;
+    parameter->get_DataType(type.out());
+    parameter->get_Value(value.out());
+    // The variables of a model are shared: they stay what they are.
+    if (!value || query<IGPVariable>(value)) continue;
+    const auto meant = asOwnOf(type.get(), withVariables(value.get(), environments).get());
+    if (meant != value) RETURN_IF_FAILED(query<IGPParameterEdit>(parameter)->putref_Value(meant.get()));
+  }
+  return S_OK;
+}
+
+}  // namespace qiro

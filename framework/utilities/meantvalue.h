@@ -1,0 +1,24 @@
+// What a given value means: a path may hold variables, and a number may come as another type than its tool
+// reads.
+#pragma once
+
+#include "platform/gp/environment.h"
+#include "platform/gp/parameter.h"
+
+namespace qiro {
+
+// The value with the settings that its text names filled in ("%workspace%/roads"); itself when there are
+// none. Conditions stay as they are: in them "%" stands for any text.
+ComPtr<IGPValue> withVariables(IGPValue* value, IGPEnvironmentManager* environments);
+
+// The value as one of the type's own: a double for a parameter of doubles that was given a long. Values that
+// name data, and those that cannot be converted, stay what they are.
+ComPtr<IGPValue> asOwnOf(IGPDataType* type, IGPValue* value);
+
+// Whether a type takes a value, whatever its domain says.
+bool acceptsValue(IGPDataType* type, IGPValue* value);
+
+// Converts what the parameters hold. With `environments`, variables are filled in as well.
+HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments);
+
+}  // namespace qiro
