@@ -4,7 +4,8 @@
 // A setting that it shows for its parent answers IGPEnvironmentLink: whoever wants to change it copies it
 // and adds the copy, which SetEnvironmentValue does by itself.
 #include <algorithm>
-#include <mutex>
+#include <array>
+#include <optional>
 #include <vector>
 
 #include "framework/environment/environment.h"
@@ -12,8 +13,11 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/gpdatatype.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/parameter.h"
+#include "platform/gp/utilities.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/support/gpenvconstants.h"
 
@@ -31,6 +35,14 @@ bool isFilled(IGPValue* value) {
   return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty;
 }
 
+// The extent of a dataset is that of its element.
+ComPtr<IGPValue> placeOf(const wchar_t* path) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<IDataElement> element;
+  if (!utilities || FAILED(utilities->MakeDataElement(path, nullptr, element.out()))) return nullptr;
+  return query<IDEGeoDataset>(element) ? query<IGPValue>(element) : nullptr;
+}
+
 // A value object as it is, when the type takes it; anything else by its text.
 HRESULT valueFor(IGPDataType* type, const VARIANT& given, ComPtr<IGPValue>& value) {
   const Variant content(given);
@@ -42,8 +54,9 @@ HRESULT valueFor(IGPDataType* type, const VARIANT& given, ComPtr<IGPValue>& valu
     if (!error) return value = object, S_OK;
   }
   if (!type) return E_FAIL;
-  const HRESULT hr = type->CreateValue(content.text(), value.out());
-  return hr == S_OK && value ? S_OK : E_INVALIDARG;
+  if (type->CreateValue(content.text(), value.out()) == S_OK && value) return S_OK;
+  if (dataTypeName(type) == L"GPExtent") value = placeOf(content.text());
+  return value ? S_OK : E_INVALIDARG;
 }
 
 class EnvironmentManager final
@@ -157,19 +170,18 @@ class EnvironmentManager final
     return S_OK;
   }
 
-  HRESULT get_OverwriteOutput(VARIANT_BOOL* value) override { return answerValue(flags_.overwrite, value); }
-  HRESULT put_OverwriteOutput(VARIANT_BOOL value) override { return flags_.overwrite = value, S_OK; }
-  HRESULT get_AddOutputsToMap(VARIANT_BOOL* value) override { return answerValue(flags_.addToMap, value); }
-  HRESULT put_AddOutputsToMap(VARIANT_BOOL value) override { return flags_.addToMap = value, S_OK; }
-  HRESULT get_TemporaryMapLayers(VARIANT_BOOL* value) override {
-    return answerValue(flags_.temporary, value);
-  }
-  HRESULT put_TemporaryMapLayers(VARIANT_BOOL value) override { return flags_.temporary = value, S_OK; }
-  HRESULT get_LogHistory(VARIANT_BOOL* value) override { return answerValue(flags_.log, value); }
-  HRESULT put_LogHistory(VARIANT_BOOL value) override { return flags_.log = value, S_OK; }
+  HRESULT get_OverwriteOutput(VARIANT_BOOL* value) override { return getFlag(kOverwrite, value); }
+  HRESULT put_OverwriteOutput(VARIANT_BOOL value) override { return flags_[kOverwrite] = value, S_OK; }
+  HRESULT get_AddOutputsToMap(VARIANT_BOOL* value) override { return getFlag(kAddToMap, value); }
+  HRESULT put_AddOutputsToMap(VARIANT_BOOL value) override { return flags_[kAddToMap] = value, S_OK; }
+  HRESULT get_TemporaryMapLayers(VARIANT_BOOL* value) override { return getFlag(kTemporary, value); }
+  HRESULT put_TemporaryMapLayers(VARIANT_BOOL value) override { return flags_[kTemporary] = value, S_OK; }
+  HRESULT get_LogHistory(VARIANT_BOOL* value) override { return getFlag(kLog, value); }
+  HRESULT put_LogHistory(VARIANT_BOOL value) override { return flags_[kLog] = value, S_OK; }
 
   // Takes over what was set on the parents, so that the manager can go elsewhere without them.
   HRESULT Prepare() override {
+    for (std::size_t flag = 0; flag < flags_.size(); ++flag) flags_[flag] = shownFlag(flag);
     for (const SettingInfo& info : knownSettings()) {
       ComPtr<IGPEnvironment> setting;
       VARIANT_BOOL isSet = VARIANT_FALSE;
@@ -212,16 +224,15 @@ class EnvironmentManager final
   HRESULT Claim(const wchar_t* path) override { return claimed_.emplace_back(path), S_OK; }
 
   HRESULT saveState(IStream* stream) {
-    for (const VARIANT_BOOL flag : {flags_.overwrite, flags_.addToMap, flags_.temporary, flags_.log})
-      RETURN_IF_FAILED(KelStreamWrite(stream, flag));
+    for (std::size_t flag = 0; flag < flags_.size(); ++flag)
+      RETURN_IF_FAILED(KelStreamWrite(stream, shownFlag(flag)));
     RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(settings_.size())));
     for (const auto& setting : settings_) RETURN_IF_FAILED(SaveObject(setting.get(), stream, true));
     return S_OK;
   }
   HRESULT loadState(IStream* stream, short) {
     std::uint32_t count = 0;
-    for (VARIANT_BOOL* flag : {&flags_.overwrite, &flags_.addToMap, &flags_.temporary, &flags_.log})
-      RETURN_IF_FAILED(KelStreamRead(stream, flag));
+    for (auto& flag : flags_) RETURN_IF_FAILED(KelStreamRead(stream, &flag.emplace()));
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
     for (std::uint32_t i = 0; i < count; ++i) {
       ComPtr<IGPEnvironment> setting;
@@ -241,12 +252,20 @@ class EnvironmentManager final
 
  private:
   using Settings = std::vector<ComPtr<IGPEnvironment>>;
-  struct Flags {
-    VARIANT_BOOL overwrite = VARIANT_FALSE;
-    VARIANT_BOOL addToMap = VARIANT_TRUE;
-    VARIANT_BOOL temporary = VARIANT_TRUE;
-    VARIANT_BOOL log = VARIANT_TRUE;
-  };
+  enum Flag : std::size_t { kOverwrite, kAddToMap, kTemporary, kLog, kFlagCount };
+
+  // A flag that was not set here is the parent's.
+  VARIANT_BOOL shownFlag(std::size_t flag) const {
+    using Switches = IGPEnvironmentManagerSettings;
+    constexpr HRESULT (Switches::*parents[])(VARIANT_BOOL*) = {
+        &Switches::get_OverwriteOutput, &Switches::get_AddOutputsToMap, &Switches::get_TemporaryMapLayers,
+        &Switches::get_LogHistory};
+    VARIANT_BOOL value = flag == kOverwrite ? VARIANT_FALSE : VARIANT_TRUE;
+    if (flags_[flag]) return *flags_[flag];
+    if (const auto parent = query<Switches>(parent_)) (parent.get()->*parents[flag])(&value);
+    return value;
+  }
+  HRESULT getFlag(Flag flag, VARIANT_BOOL* value) const { return answerValue(shownFlag(flag), value); }
 
   Settings::iterator position(const wchar_t* name) {
     const String wanted(name);
@@ -283,7 +302,7 @@ class EnvironmentManager final
   }
 
   Settings settings_;
-  Flags flags_;
+  std::array<std::optional<VARIANT_BOOL>, kFlagCount> flags_;
   ComPtr<IGPEnvironmentManager> parent_;
   ComPtr<IGPVariableManager> enclosing_;
   std::vector<String> claimed_;

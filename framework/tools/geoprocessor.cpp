@@ -7,7 +7,9 @@
 #include "framework/tools/toolboxes.h"
 #include "framework/tools/toolrun.h"
 #include "framework/tools/toolusage.h"
+#include "framework/utilities/meantvalue.h"
 #include "platform/com/answer.h"
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/variantarray.h"
@@ -216,10 +218,8 @@ HRESULT GeoProcessor::run(IGPTool* tool, std::span<const Variant> values, ITrack
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   ComPtr<IArray> parameters;
   if (!messages) return E_FAIL;
-  HRESULT hr = fillParameters(tool, values, messages.get(), parameters);
-  if (SUCCEEDED(hr))
-    hr =
-        runTool(tool, parameters.get(), cancel ? cancel : cancel_.get(), environments_.get(), messages.get());
+  const HRESULT hr = runWithValues(tool, values, cancel ? cancel : cancel_.get(), environments_.get(),
+                                   messages.get(), parameters);
   if (result) RETURN_IF_FAILED(makeResult(hr, tool, parameters.get(), messages.get()).copyTo(result));
   return hr;
 }
@@ -262,6 +262,16 @@ HRESULT GeoProcessor::Command(const wchar_t* command, BSTR* answer) {
   return hr;
 }
 
+// The caller goes on changing its settings while the tool runs: the run gets all of them as they are now.
+ComPtr<IGPEnvironmentManager> ownSettings(const ComPtr<IGPEnvironmentManager>& callers) {
+  const auto own = cloneOf(callers);
+  const auto preparation = query<IGPEnvironmentManagerPrepare>(own);
+  if (!preparation || FAILED(preparation->Prepare())) return nullptr;
+  own->putref_Parent(nullptr);
+  query<IGPVariableManager>(own)->putref_Enclosing(nullptr);
+  return own;
+}
+
 HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                           VARIANT_BOOL async, IGeoProcessorResult** result) {
   if (!process || !result) return E_POINTER;
@@ -272,7 +282,12 @@ HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironm
   RETURN_IF_FAILED(process->get_Tool(tool.out()));
   RETURN_IF_FAILED(process->get_Parameters(parameters.out()));
   if (!tool || !messages) return E_FAIL;
-  const ComPtr<IGPEnvironmentManager> settings(environments ? environments : environments_.get());
+  ComPtr<IGPEnvironmentManager> settings(environments ? environments : environments_.get());
+  if (async) {
+    RETURN_IF_FAILED(takeAsMeant(parameters.get(), settings.get()));
+    settings = ownSettings(settings);
+  }
+  if (!settings) return E_FAIL;
   const ComPtr<ITrackCancel> tracker(cancel ? cancel : cancel_.get());
   const ComPtr<IGeoProcessorResult> made =
       makeResult(kStillRunning, tool.get(), parameters.get(), messages.get());

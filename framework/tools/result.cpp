@@ -1,5 +1,8 @@
 // What a run leaves: its status, the first output's value, and all messages.
 #include "platform/gp/result.h"
+
+#include <atomic>
+
 #include "platform/com/createinstance.h"
 #include "platform/text/variantvalue.h"
 
@@ -22,7 +25,7 @@ class Result final : public Object<IGeoProcessorResult, IGeoProcessorResultEdit,
   HRESULT putref_Process(IMdProcess* process) override { return process_ = process, S_OK; }
 
  private:
-  std::int32_t status_ = 0;
+  std::atomic<std::int32_t> status_ = 0;  // a running tool writes it last
   Variant value_;
   ComPtr<IGPTool> tool_;
   ComPtr<IArray> parameters_;

@@ -92,8 +92,6 @@ class WorkspaceOfRun {
   BString before_;
 };
 
-}  // namespace
-
 HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessages* messages,
                        ComPtr<IArray>& parameters) {
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
@@ -109,6 +107,8 @@ HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessag
     return valueFor(utilities.get(), argument.parameter.get(), argument.given, value);
   });
 }
+
+}  // namespace
 
 HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
@@ -136,6 +136,14 @@ HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
         String::formatted(L"%s succeeded after %.2f seconds.", labelOf(tool), taken.count()));
   }
   return hr;
+}
+
+HRESULT runWithValues(IGPTool* tool, std::span<const Variant> values, ITrackCancel* cancel,
+                      IGPEnvironmentManager* environments, IGPMessages* messages,
+                      ComPtr<IArray>& parameters) {
+  const WorkspaceOfRun workspace(environments);
+  RETURN_IF_FAILED(fillParameters(tool, values, messages, parameters));
+  return runTool(tool, parameters.get(), cancel, environments, messages);
 }
 
 }  // namespace qiro

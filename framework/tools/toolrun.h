@@ -9,14 +9,14 @@
 
 namespace qiro {
 
-// The tool's parameters with the given values, bound as platform/gp/arguments.h says. A text that does not
-// fit stays as text, for the validation to name.
-HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessages* messages,
-                       ComPtr<IArray>& parameters);
-
 // S_OK when the tool ran and succeeded, E_ABORT when it was cancelled, S_FALSE as the tool answers it
 // (done, with warnings). Invalid values fail it before it begins.
 HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                 IGPMessages* messages);
+
+// The same with values that are still to be put into the tool's parameters, bound as platform/gp/arguments.h
+// says. A text that does not fit stays as text, for the validation to name.
+HRESULT runWithValues(IGPTool* tool, std::span<const Variant> values, ITrackCancel* cancel,
+                      IGPEnvironmentManager* environments, IGPMessages* messages, ComPtr<IArray>& parameters);
 
 }  // namespace qiro

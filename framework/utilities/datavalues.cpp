@@ -27,13 +27,43 @@ String safeName(const String& text) {
   return name;
 }
 
-HRESULT removeWorkspace(const String& path) {
-  if (!removeTree(path.view()))
-    return reportError(lastErrorCode(), L"'" + path.str() + L"' could not be deleted.");
-  for (const wchar_t* side : {L"-wal", L"-shm", L"-journal"}) {
-    if (FileExists((path + side).view())) DeleteFileW((path + side).view());
+// Whoever has a geodatabase open would go on storing into nothing: it is refused with their name.
+HRESULT lockGeodatabase(IName* name, ComPtr<IUnknown>& workspace) {
+  RETURN_IF_FAILED(name->Open(workspace.out()));
+  const auto lock = query<ISchemaLock>(workspace);
+  return lock ? lock->ChangeSchemaLock(qiroExclusiveSchemaLock) : S_OK;
+}
+
+HRESULT removeGeodatabase(IName* name) {
+  ComPtr<IUnknown> workspace;
+  RETURN_IF_FAILED(lockGeodatabase(name, workspace));
+  const HRESULT hr = query<IDataset>(workspace)->Delete();
+  if (FAILED(hr)) query<ISchemaLock>(workspace)->ChangeSchemaLock(qiroSharedSchemaLock);
+  return hr;
+}
+
+// A folder goes with the geodatabases in it; all are locked before the first is gone.
+HRESULT removeGeodatabasesIn(const String& folder) {
+  std::vector<std::pair<ComPtr<IName>, ComPtr<IUnknown>>> found;
+  std::error_code error;
+  for (std::filesystem::recursive_directory_iterator entry(toSystemPath(folder.view()), error), end;
+       !error && entry != end; entry.increment(error)) {
+    if (!entry->is_directory(error) || entry->path().extension() != ".gdb") continue;
+    const auto name = existingName(fromUtf8(entry->path().string()).c_str());
+    if (!query<IWorkspaceName>(name)) continue;
+    entry.disable_recursion_pending();
+    found.emplace_back(name, nullptr);
+    RETURN_IF_FAILED(lockGeodatabase(name.get(), found.back().second));
   }
+  for (const auto& [name, workspace] : found) RETURN_IF_FAILED(removeGeodatabase(name.get()));
   return S_OK;
+}
+
+HRESULT removeFiles(const String& path) {
+  if (isFolder(path.view())) RETURN_IF_FAILED(removeGeodatabasesIn(path));
+  return removeTree(path.view())
+             ? S_OK
+             : reportError(lastErrorCode(), L"'" + path.str() + L"' could not be deleted.");
 }
 
 bool isOfRows(IName* name) {
@@ -44,8 +74,8 @@ bool isOfRows(IName* name) {
 }
 
 HRESULT deleteNamed(IName* name) {
-  const String path = catalogPathOf(name);
-  if (query<IFileName>(name) || query<IWorkspaceName>(name)) return removeWorkspace(path);
+  if (query<IFileName>(name)) return removeFiles(catalogPathOf(name));
+  if (query<IWorkspaceName>(name)) return removeGeodatabase(name);
   ComPtr<IUnknown> opened;
   RETURN_IF_FAILED(name->Open(opened.out()));
   const auto dataset = query<IDataset>(opened);

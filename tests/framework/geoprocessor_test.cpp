@@ -145,7 +145,10 @@ TEST_F(Geoprocessing, AWrongValueIsNamedAndTheToolDoesNotRun) {
   for (const auto& c : cases) {
     EXPECT_TRUE(FAILED(run(c.values)));
     EXPECT_EQ(message(0), "100/622 The parameters of the tool Probe Tool are not valid.");
-    EXPECT_EQ(message(1), c.message);
+    std::string found = message(1);
+    const std::string place = folder.path().string() + "/city.gdb/";
+    if (const auto at = found.find(place); at != std::string::npos) found.erase(at, place.size());
+    EXPECT_EQ(found, c.message);
   }
   EXPECT_TRUE(FAILED(run({L"points", L"", L"", L"", L"", L"", L"one too many"})));
   EXPECT_EQ(message(0), "100/857 The number of parameters must be between 0 and 5.");

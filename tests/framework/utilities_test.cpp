@@ -67,6 +67,7 @@ TEST_F(Utilities, ALayerIsKnownByItsName) {
   EXPECT_TRUE(query<IGPFeatureLayer>(value));
   ASSERT_OK(utilities->DecodeTableView(value.get(), table.out(), filter.out()));
   EXPECT_EQ(test::count(table.get(), filter.get()), 4);
+  EXPECT_EXIT(std::exit(0), ::testing::ExitedWithCode(0), "") << "a process may end while it knows layers";
   EXPECT_OK(utilities->RemoveLayer(L"My points"));
   EXPECT_EQ(utilities->RemoveLayer(L"My points"), S_FALSE);
 }

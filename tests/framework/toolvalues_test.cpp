@@ -1,0 +1,245 @@
+// What arrives at a tool: the rows of layers, data of the right kind, numbers, fields, settings in paths.
+#include <fstream>
+#include <functional>
+#include <thread>
+
+#include "platform/carto/layer.h"
+#include "platform/com/variantarray.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/selection.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/tables.h"
+#include "tests/support/geodatabase.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro {
+namespace {
+
+using test::parameterOf;
+
+constexpr CLSID kToolbox = "{0D3E6E1B-58C7-4E0C-8A5B-53B6A0D7C912}"_guid;
+
+// A tool whose parameters and work are the test's own.
+struct Given final : Object<GPFunctionBase> {
+  Given() : Object(L"Given", kToolbox) {}
+  HRESULT get_ParameterInfo(IArray** out) override { return parameters().copyTo(out); }
+  HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager* environments, IGPMessages*) override {
+    return work(values, environments), S_OK;
+  }
+  static inline std::function<ComPtr<IArray>()> parameters;
+  static inline std::function<void(IArray*, IGPEnvironmentManager*)> work;
+};
+
+class GivenToolbox final : public Object<IGPFunctionFactory> {
+ public:
+  HRESULT get_CLSID(CLSID* classId) override { return *classId = kToolbox, S_OK; }
+  HRESULT get_Name(BSTR* name) override { return answerText(L"Given", name); }
+  HRESULT get_Alias(BSTR* alias) override { return answerText(L"test", alias); }
+  HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
+    *function = nullptr;
+    return String(name) == L"Given" ? ComPtr<IGPFunction>(make<Given>()).copyTo(function) : S_FALSE;
+  }
+  HRESULT GetFunctionName(const wchar_t*, IGPName** name) override { return *name = nullptr, S_FALSE; }
+  HRESULT GetFunctionNames(IArray** names) override { return create<IArray>(CLSID_Array).copyTo(names); }
+};
+const ClassRegistration registration =
+    registerClass<GivenToolbox>(kToolbox, L"test.Given", {CATID_GPFunctionFactories});
+
+class ToolValues : public test::Geodatabase {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    geoprocessor->SetEnvironment(L"workspace", Variant(gdb().c_str()));
+  }
+  std::wstring gdb() const { return folder.file(L"city.gdb"); }
+
+  // Runs the tool with one parameter of a type; answers its first error, or nothing.
+  std::string run(ComPtr<IGPParameter> parameter, const Variant& value) {
+    Given::parameters = [parameter] { return test::arrayOf<IGPParameter>({cloneOf(parameter)}); };
+    return run({value});
+  }
+  std::string run(const std::vector<Variant>& values) {
+    const auto list = create<IVariantArray>(CLSID_VariantArray);
+    for (const Variant& value : values) list->Add(value);
+    ComPtr<IGeoProcessorResult> result;
+    ComPtr<IGPMessages> messages;
+    const HRESULT hr = geoprocessor->Execute(L"Given_test", list.get(), nullptr, result.out());
+    if (SUCCEEDED(hr)) return "";
+    result->get_Messages(messages.out());
+    return test::narrow(test::summaryOf(messages.get(), 1).view());
+  }
+
+  ComPtr<IGeoProcessor> geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  ComPtr<IGPUtilities> utilities = create<IGPUtilities>(CLSID_GPUtilities);
+};
+
+// A layer shows the rows of its definition; of them count those that are selected, be they none.
+TEST_F(ToolValues, AreTheRowsThatALayerShows) {
+  const auto table = createPoints(L"points", 5);
+  const auto select = [&](const wchar_t* clause) {
+    ComPtr<ISelectionSet> set;
+    EXPECT_OK(table->Select(test::where(clause).get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal,
+                            nullptr, set.out()));
+    return set;
+  };
+  const struct {
+    const wchar_t *defined, *selected;
+    int rows;
+  } cases[] = {{nullptr, nullptr, 5},
+               {L"NUM < 2", nullptr, 2},
+               {nullptr, L"NUM = 99", 0},
+               {L"NUM < 3", L"NUM > 1", 1},
+               {L"NUM < 2", L"NUM > 2", 0}};
+  int rows = -1;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    ComPtr<ITable> data;
+    ComPtr<IQueryFilter> filter;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    EXPECT_OK(utilities->DecodeTableView(value.get(), data.out(), filter.out()));
+    rows = test::count(data.get(), filter.get());
+  };
+  for (const auto& c : cases) {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    layer->putref_FeatureClass(query<IFeatureClass>(table).get());
+    query<ILayer>(layer)->put_Name(L"shown");
+    if (c.defined) query<ILayerDefinition>(layer)->putref_DefinitionSelectionSet(select(c.defined).get());
+    if (c.selected) query<ILayerSelection>(layer)->putref_SelectionSet(select(c.selected).get());
+    utilities->AddLayer(query<ILayer>(layer).get());
+    EXPECT_EQ(run(parameterOf(L"in", L"GPFeatureLayer", nullptr), L"shown"), "");
+    EXPECT_EQ(rows, c.rows);
+  }
+  utilities->RemoveLayer(L"shown");
+}
+
+TEST_F(ToolValues, AreDataOfTheRightKind) {
+  createPoints(L"points", 1);
+  std::ofstream(folder.path() / "list.csv") << "a,b\n1,2\n";
+  const std::wstring csv = folder.file(L"list.csv"), plain = folder.path().wstring();
+  Given::work = [](IArray*, IGPEnvironmentManager*) {};
+  const struct {
+    const wchar_t* type;
+    std::wstring value;
+    const char* error;
+  } cases[] = {
+      {L"GPFeatureLayer", L"points", ""},
+      {L"GPFeatureLayer", L"%workspace%/points", ""},
+      {L"GPTableView", csv, ""},
+      {L"DEFile", csv, ""},
+      {L"DEFolder", plain, ""},
+      {L"DEWorkspace", gdb(), ""},
+      {L"GPFeatureLayer", csv, "100/591 The value of in must be of type Feature Layer."},
+      {L"GPFeatureLayer", plain, "100/591 The value of in must be of type Feature Layer."},
+      {L"GPTableView", gdb(), "100/591 The value of in must be of type Table View."},
+      {L"DEFeatureClass", csv, "100/591 The value of in must be of type Feature Class."},
+      {L"GPLayer", csv, "100/591 The value of in must be of type Layer."},
+      {L"GPMultiValue(GPFeatureLayer)", L"points;" + csv,
+       "100/591 The value of in must be of type Feature Layer."},
+      {L"GPFeatureLayer", L"%workspace%/roads", ""},
+  };
+  for (const auto& c : cases) {
+    const std::string error = run(parameterOf(L"in", c.type, nullptr), c.value.c_str());
+    if (&c == std::end(cases) - 1) {
+      EXPECT_EQ(error.substr(0, 7), "100/110") << "a path is looked for where its settings lead";
+    } else {
+      EXPECT_EQ(error, c.error) << test::narrow(c.type) << " " << test::narrow(c.value);
+    }
+  }
+}
+
+TEST_F(ToolValues, AreOfTheTypeThatTheToolReads) {
+  double number = 0;
+  BString text;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    GPFunctionBase::GetDoubleValue(values, 0, &number);
+    GPFunctionBase::GetBSTRValue(values, 0, text.out());
+  };
+  const Variant seven(test::valueOf(L"GPLong", L"7").get());
+  EXPECT_EQ(run(parameterOf(L"in", L"GPDouble", nullptr), seven), "");
+  EXPECT_EQ(number, 7);
+  EXPECT_EQ(run(parameterOf(L"in", L"GPString", nullptr), seven), "");
+  EXPECT_EQ(text, L"7");
+}
+
+// An output that looks like its input must not take its place.
+TEST_F(ToolValues, AnUnnamedOutputDoesNotBecomeItsInput) {
+  createPoints(L"points", 1);
+  const auto output = [](qiroGPParameterType need, const wchar_t* path, bool generate) {
+    const auto parameter =
+        parameterOf(L"out", L"DEFeatureClass", path ? test::valueOf(L"DEFeatureClass", path) : nullptr, need,
+                    qiroGPParameterDirectionOutput);
+    const auto schema = create<IGPSchema>(CLSID_GPSchema);
+    schema->put_CloneDependency(VARIANT_TRUE);
+    schema->put_GenerateOutputCatalogPath(generate ? VARIANT_TRUE : VARIANT_FALSE);
+    query<IGPParameterEdit>(parameter)->AddDependency(L"in");
+    query<IGPParameterEdit3>(parameter)->putref_Schema(schema.get());
+    return parameter;
+  };
+  const std::wstring points = gdb() + L"/points";
+  String path;
+  std::int32_t fields = 0;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    ComPtr<IFields> found;
+    GPFunctionBase::UnpackGPValue(values, 1, value.out());
+    path = test::textOf(value);
+    if (const auto table = query<IDETable>(value)) table->get_Fields(found.out());
+    fields = 0;
+    if (found) found->get_FieldCount(&fields);
+  };
+  const struct {
+    ComPtr<IGPParameter> output;
+    std::wstring path;
+    bool described;
+  } cases[] = {
+      {output(qiroGPParameterTypeOptional, nullptr, false), L"", false},
+      {output(qiroGPParameterTypeOptional, L"/data/mine.gdb/copy", false), L"/data/mine.gdb/copy", true},
+      {output(qiroGPParameterTypeRequired, nullptr, true), gdb() + L"/points_Given", true},
+      {output(qiroGPParameterTypeDerived, nullptr, false), points, true},
+  };
+  for (const auto& c : cases) {
+    Given::parameters = [&] {
+      return test::arrayOf<IGPParameter>({parameterOf(L"in", L"GPFeatureLayer", nullptr), cloneOf(c.output)});
+    };
+    EXPECT_EQ(run({Variant(L"points")}), "");
+    EXPECT_EQ(test::narrow(path.view()), test::narrow(c.path));
+    EXPECT_EQ(fields > 0, c.described);
+  }
+}
+
+// A tool that runs beside its caller has settings of its own, as they were when it was started.
+TEST_F(ToolValues, ARunBesideItsCallerKeepsItsSettings) {
+  const auto main = query<IGeoProcessorImpl>(geoprocessor);
+  std::atomic<bool> changed = false;
+  std::string seen;
+  Given::parameters = [] { return test::arrayOf<IGPParameter>({parameterOf(L"in", L"GPLong", nullptr)}); };
+  Given::work = [&](IArray*, IGPEnvironmentManager* environments) {
+    while (!changed) std::this_thread::yield();
+    for (int i = 0; i < 1000; ++i)
+      seen = test::narrow(GPFunctionBase::GetStringEnv(environments, L"configKeyword").view());
+  };
+  ComPtr<IGPTool> tool;
+  ComPtr<IGeoProcessorResult> result;
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  geoprocessor->SetEnvironment(L"configKeyword", Variant(L"before"));
+  ASSERT_OK(main->FindTool(L"Given_test", tool.out()));
+  process->putref_Tool(tool.get());
+  process->PutValue(L"in", test::valueOf(L"GPLong", L"1").get());
+  ASSERT_OK(main->Run(process.get(), nullptr, nullptr, VARIANT_TRUE, result.out()));
+  geoprocessor->SetEnvironment(L"configKeyword", Variant(L"after"));
+  changed = true;
+  for (int i = 0; i < 1000; ++i) geoprocessor->SetEnvironment(L"extent", Variant(L"0 0 1 1"));
+  while (main->GetTaskStatus(result.get()) != S_OK) std::this_thread::yield();
+  EXPECT_EQ(seen, "before");
+}
+
+TEST_F(ToolValues, AGeodatabaseInUseStays) {
+  const auto table = createPoints(L"points", 1);
+  EXPECT_TRUE(FAILED(utilities->Delete(test::valueOf(L"DEWorkspace", gdb().c_str()).get())));
+  EXPECT_NE(test::pendingError().find("in use"), std::string::npos);
+  EXPECT_TRUE(FAILED(utilities->Delete(test::valueOf(L"DEFolder", folder.path().wstring().c_str()).get())));
+  EXPECT_EQ(test::count(table.get()), 1);
+}
+
+}  // namespace
+}  // namespace qiro
