@@ -122,6 +122,7 @@ HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   const auto start = std::chrono::steady_clock::now();
   messages->AddMessage(String::formatted(L"Running %s...", labelOf(tool)));
   ReplacedOutputs replaced;
+  SetErrorInfo(0, nullptr);  // what is pending now is not about this tool
   HRESULT hr = tool->Execute(parameters, cancel, environments, messages);
   if (SUCCEEDED(hr) && GPFunctionBase::CheckTrackCancel(cancel, messages) != S_OK) hr = E_ABORT;
   replaced.finish(hr, messages);
