@@ -249,25 +249,57 @@ bool CoordinateSystem::sameAs(const CoordinateSystem& other) const {
   });
 }
 
-void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to) {
-  if (shape.isEmpty() || from.sameAs(to)) return;
+namespace {
+
+// Places that the target cannot show come out as no finite numbers.
+void transformAll(std::vector<WKSPoint>& xy, const CoordinateSystem& from, const CoordinateSystem& to) {
   PJ* const way = wayBetween(from, to);
   if (!way) {
     throw Failure{E_FAIL, L"There is no way from the coordinate system '" + fromUtf8(from.name()) +
                               L"' to '" + fromUtf8(to.name()) + L"'."};
   }
-  std::vector<WKSPoint> xy = shape.xy;
   constexpr std::size_t stride = sizeof(WKSPoint);
   proj_errno_reset(way);
   proj_trans_generic(way, PJ_FWD, &xy[0].X, stride, xy.size(), &xy[0].Y, stride, xy.size(), nullptr, 0, 0,
                      nullptr, 0, 0);
+}
+
+[[noreturn]] void failToShow(WKSPoint at, const CoordinateSystem& to) {
+  throw Failure{E_FAIL, L"The place (" + std::to_wstring(at.X) + L", " + std::to_wstring(at.Y) +
+                            L") cannot be shown in '" + fromUtf8(to.name()) + L"'."};
+}
+
+bool isShown(WKSPoint at) { return std::isfinite(at.X) && std::isfinite(at.Y); }
+
+}  // namespace
+
+void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to) {
+  if (shape.isEmpty() || from.sameAs(to)) return;
+  std::vector<WKSPoint> xy = shape.xy;
+  transformAll(xy, from, to);
   for (std::size_t i = 0; i < xy.size(); ++i) {
-    if (std::isfinite(xy[i].X) && std::isfinite(xy[i].Y)) continue;
-    throw Failure{E_FAIL, L"The place (" + std::to_wstring(shape.xy[i].X) + L", " +
-                              std::to_wstring(shape.xy[i].Y) + L") cannot be shown in '" +
-                              fromUtf8(to.name()) + L"'."};
+    if (!isShown(xy[i])) failToShow(shape.xy[i], to);
   }
   shape.xy = std::move(xy);
+}
+
+// A grid over the whole area: its outline bends, and places inside may come to lie beyond it.
+WKSEnvelope transformed(const WKSEnvelope& area, const CoordinateSystem& from, const CoordinateSystem& to) {
+  if (area.IsEmpty() || from.sameAs(to)) return area;
+  constexpr int steps = 20;
+  std::vector<WKSPoint> grid;
+  for (int row = 0; row <= steps; ++row) {
+    for (int column = 0; column <= steps; ++column)
+      grid.push_back({std::lerp(area.XMin, area.XMax, 1.0 * column / steps),
+                      std::lerp(area.YMin, area.YMax, 1.0 * row / steps)});
+  }
+  transformAll(grid, from, to);
+  WKSEnvelope box;
+  for (const WKSPoint& at : grid) {
+    if (isShown(at)) box.Union(at.X, at.Y);
+  }
+  if (box.IsEmpty()) failToShow({area.XMin, area.YMin}, to);
+  return box;
 }
 
 double geodesicDistance(WKSPoint a, WKSPoint b, const CoordinateSystem& system) {

@@ -78,6 +78,9 @@ class CoordinateSystem {
 
 // Throws a Failure for coordinates that the target cannot show; the shape is as it was then.
 void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to);
+// The box around an area in another system. Places that the target cannot show are left out; throws when it
+// shows none.
+WKSEnvelope transformed(const WKSEnvelope& area, const CoordinateSystem& from, const CoordinateSystem& to);
 
 // On the ellipsoid of a geographic system, whose coordinates the shapes have.
 double geodesicDistance(WKSPoint a, WKSPoint b, const CoordinateSystem& system);  // metres

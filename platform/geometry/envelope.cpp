@@ -87,15 +87,10 @@ class Envelope final : public Object<IEnvelope, IGeometry, IRelationalOperator, 
   HRESULT QueryEnvelope(IEnvelope* envelope) override {
     return envelope ? envelope->PutWKSCoords(box_) : E_POINTER;
   }
-  // The box around the projected outline; sides bend, so they are cut into pieces first.
   HRESULT Project(ISpatialReference* reference) override {
     return answer([&] {
       const auto from = coordinateSystemOf(reference_.get()), to = coordinateSystemOf(reference);
-      if (from && to && !box_.IsEmpty() && !from->sameAs(*to)) {
-        Shape outline = densified(Shape::envelope(box_), std::max(box_.MaxDimension() / 20, 1e-12));
-        transformed(outline, *from, *to);
-        box_ = outline.extent();
-      }
+      if (from && to) box_ = transformed(box_, *from, *to);
       reference_ = reference;
       return S_OK;
     });

@@ -215,9 +215,24 @@ struct IProximityOperator : IUnknown {
 
 struct IHitTest : IUnknown {
   static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A06}"_guid;
+  // `hit` gets the place found, with the z, m and id that the shape has there.
   virtual HRESULT HitTest(IPoint* from, double radius, std::int32_t partKind, IPoint* hit, double* distance,
                           std::int32_t* part, std::int32_t* segment, VARIANT_BOOL* rightSide,
                           VARIANT_BOOL* found) = 0;
+};
+
+// What a vertex carries beside its place, taken from one point and given to another.
+struct VertexValues {
+  bool hasZ = false, hasM = false, hasId = false;
+  double z = 0;
+  double m = 0;
+  std::int32_t id = 0;
+};
+struct IVertexAttributes : IUnknown {  // of points
+  static constexpr GUID iid = "{7CC8C073-0FDF-11D3-9F37-00C04F6BDF0D}"_guid;
+  // `which`: -1 for all there are; `options`: none yet, 0.
+  virtual HRESULT GetAttributes(std::int32_t which, std::int32_t options, VertexValues* values) = 0;
+  virtual HRESULT PutAttributes(std::int32_t which, std::int32_t options, const VertexValues* values) = 0;
 };
 
 struct ITransform2D : IUnknown {

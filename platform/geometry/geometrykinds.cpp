@@ -36,7 +36,7 @@ class EnumVertex final : public Object<IEnumVertex> {
   std::size_t next_ = 0;
 };
 
-class Point final : public Object<GeometryObject, IPoint> {
+class Point final : public Object<GeometryObject, IPoint, IVertexAttributes> {
  public:
   Point() : Object(qiroGeometryPoint) {}
   HRESULT get_X(double* x) override {
@@ -68,6 +68,22 @@ class Point final : public Object<GeometryObject, IPoint> {
   HRESULT QueryCoords(double* x, double* y) override {
     RETURN_IF_FAILED(get_X(x));
     return get_Y(y);
+  }
+  HRESULT GetAttributes(std::int32_t, std::int32_t, VertexValues* values) override {
+    if (!values) return E_POINTER;
+    if (shape_.isEmpty()) return E_FAIL;
+    *values = {shape_.hasZ, shape_.hasM, shape_.hasIds};
+    if (shape_.hasZ) values->z = shape_.z[0];
+    if (shape_.hasM) values->m = shape_.m[0];
+    if (shape_.hasIds) values->id = shape_.ids[0];
+    return S_OK;
+  }
+  HRESULT PutAttributes(std::int32_t, std::int32_t, const VertexValues* values) override {
+    if (!values) return E_POINTER;
+    if (values->hasZ) put_Z(values->z);
+    if (values->hasM) put_M(values->m);
+    if (values->hasId) put_ID(values->id);
+    return S_OK;
   }
 
  private:

@@ -345,7 +345,7 @@ HRESULT GeometryObject::HitTest(IPoint* from, double radius, std::int32_t, IPoin
   Hit hit;
   const bool any = hitTest(shape_, at, radius, hit);
   if (any) {
-    if (hitPoint) hitPoint->PutCoords(hit.at.X, hit.at.Y);
+    if (GeometryObject* const own = geometryObjectOf(hitPoint)) own->shape() = placeOf(shape_, hit);
     if (distance) *distance = hit.distance;
     if (part) *part = hit.part;
     if (segment) *segment = hit.segment;

@@ -79,6 +79,23 @@ bool hitTest(const Shape& shape, WKSPoint from, double radius, Hit& hit) {
   return found;
 }
 
+Shape placeOf(const Shape& shape, const Hit& hit) {
+  const std::size_t start = shape.parts.empty() ? 0 : shape.parts[static_cast<std::size_t>(hit.part)].start;
+  const std::size_t from = start + static_cast<std::size_t>(hit.segment);
+  const std::size_t to = shape.hasParts() ? from + 1 : from;
+  const double length = distance(shape.xy[from], shape.xy[to]);
+  const double ratio = length > 0 ? distance(shape.xy[from], hit.at) / length : 0;
+  const auto between = [&](const std::vector<double>& values) {
+    return ratio == 0 ? values[from] : ratio == 1 ? values[to] : std::lerp(values[from], values[to], ratio);
+  };
+  Shape place = Shape::point(hit.at.X, hit.at.Y);
+  place.setAware(shape.hasZ, shape.hasM, shape.hasIds);
+  if (shape.hasZ) place.z[0] = between(shape.z);
+  if (shape.hasM) place.m[0] = between(shape.m);
+  if (shape.hasIds) place.ids[0] = ratio == 0 ? shape.ids[from] : ratio == 1 ? shape.ids[to] : 0;
+  return place;
+}
+
 WKSPoint pointAlong(const Shape& line, double ratio) {
   double left = lengthOf(line) * std::clamp(ratio, 0.0, 1.0);
   WKSPoint result = line.isEmpty() ? WKSPoint{kNoValue, kNoValue} : line.xy.back();

@@ -205,7 +205,10 @@ ShapeProbe shapeProbe(IGeometry* geometry, qiroSpatialRelEnum relation, const st
   }
   const Shape* shape = shapeOf(brought.get());
   if (!shape) throw Failure{E_INVALIDARG, L"This kind of geometry cannot be searched with."};
-  const Box box = boxOf(shape->extent());
+  WKSEnvelope extent = shape->extent();
+  // The sides of a projected box bend between the places that were looked at.
+  if (brought.get() != geometry && query<IEnvelope>(geometry)) extent.Expand(1.1, 1.1, true);
+  const Box box = boxOf(extent);
   switch (relation) {
     case qiroSpatialRelIndexIntersects:
       return {box, nullptr};

@@ -344,6 +344,11 @@ HRESULT RowObject::putref_Shape(IGeometry* shape) {
 
 HRESULT RowObject::get_Extent(IEnvelope** extent) {
   return answer([&] {
+    if (!shape_ && !layout_->output && !layout_->shape.z && !layout_->shape.m) {
+      // The stored shape tells it without being decoded.
+      const store::ShapeBlob blob = store::readShapeBlob(cell(layout_->info->shape).data);
+      if (blob.valid) return store::envelopeOf(blob.box, layout_->shape.reference.get()).copyTo(extent);
+    }
     ComPtr<IGeometry> shape;
     check(get_Shape(shape.out()));
     if (!shape) return store::envelopeOf({}, nullptr).copyTo(extent);
