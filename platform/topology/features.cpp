@@ -1,0 +1,58 @@
+#include "platform/topology/features.h"
+
+#include "platform/geometry/operations.h"
+
+namespace qiro::topology {
+
+void Features::find(std::int32_t input, const WKSEnvelope& box) {
+  checkClient(client_.Find(input, {box.XMin, box.YMin, box.XMax, box.YMax}));
+}
+
+bool Features::next(std::int32_t input) {
+  TE_Mbr box{};
+  const HRESULT found = client_.Next(input, &id_, &box);
+  checkClient(found);
+  box_ = {box.xMin, box.yMin, box.xMax, box.yMax};
+  return found == S_OK;
+}
+
+std::unique_ptr<Feature> Features::load(std::int32_t input) {
+  auto feature = std::make_unique<Feature>();
+  feature->input = input;
+  feature->id = id_;
+  feature->box = box_;
+  checkClient(client_.Load(input, *feature));
+  return feature;
+}
+
+const Operand* Features::ready(Feature& feature) {
+  if (feature.operand || feature.leftOut) return feature.operand.get();
+  geos::Geometry geometry;
+  try {
+    geometry = geos::toValidGeos(feature.shape);
+  } catch (const Failure& fault) {
+    repair(feature, fault.words);
+    if (!feature.shape.isEmpty()) geometry = geos::toGeos(feature.shape);
+  }
+  const GEOSGeom_t* const whole = geometry.get();
+  if (geometry) geometry = sets_.cleaned(std::move(geometry), feature.shape.dimension());
+  if (!geometry) return feature.leftOut = true, nullptr;
+  if (geometry.get() != whole)
+    feature.shape = geos::fromGeos(geometry, feature.shape.dimension(), feature.shape.hasZ);
+  feature.operand = std::make_shared<const Operand>(std::move(geometry));
+  return feature.operand.get();
+}
+
+// Leaves an empty shape where that does not work.
+void Features::repair(Feature& feature, const std::wstring& fault) {
+  try {
+    feature.shape = simplified(feature.shape);
+  } catch (const Failure&) {
+    feature.shape.clear();
+  }
+  const std::wstring outcome = feature.shape.isEmpty() ? L" It was left out." : L" It was repaired.";
+  if (told_.emplace(feature.input, feature.id).second)
+    client_.Complain(feature.input, feature.id, (fault + outcome).c_str());
+}
+
+}  // namespace qiro::topology

@@ -1,0 +1,102 @@
+#include "platform/topology/overlay.h"
+
+namespace qiro::topology {
+namespace {
+
+// A point as it is held for an overlay: its shape, its geometry, an index of segments, a result.
+constexpr std::size_t kBytesOfAPoint = 200;
+constexpr std::int32_t kLastStep = 15;
+constexpr int kDeepest = 20;
+
+// One of `count` equal parts of a range. Neighbours share the very same number.
+double partOf(double low, double high, std::int32_t index, std::int32_t count) {
+  return index == count ? high : low + (high - low) * index / count;
+}
+
+WKSEnvelope cellOf(const WKSEnvelope& box, std::int32_t column, std::int32_t row, std::int32_t side) {
+  return {partOf(box.XMin, box.XMax, column, side), partOf(box.YMin, box.YMax, row, side),
+          partOf(box.XMin, box.XMax, column + 1, side), partOf(box.YMin, box.YMax, row + 1, side)};
+}
+
+}  // namespace
+
+Overlay::Overlay(const TE_GraphParams& params, std::int32_t megabytes, std::int32_t inputs, int keep,
+                 TE_Client& client)
+    : extent_{params.extent.xMin, params.extent.yMin, params.extent.xMax, params.extent.yMax},
+      sets_(params.tolerance),
+      room_(static_cast<std::size_t>(megabytes) * 1024 * 1024 / kBytesOfAPoint),
+      client_(client),
+      features_(client, sets_),
+      crossing_(features_, sets_, room_, inputs, keep, client, [this] { tellStep(); }) {}
+
+void Overlay::run(std::int32_t level) {
+  const std::int32_t side = std::int32_t{1} << (std::clamp(level, 1, 16) - 1);
+  for (std::int32_t row = 0; row < side; ++row) {
+    for (std::int32_t column = 0; column < side; ++column) {
+      done_ = 0;
+      checkClient(client_.Stage(te_reading, 0, 0));
+      checkClient(client_.Stage(te_cracking, 1, kLastStep));
+      workTile(cellOf(extent_, column, row, side), 0);
+      checkClient(client_.Stage(te_cracking, kLastStep, kLastStep));
+    }
+  }
+}
+
+void Overlay::workTile(const WKSEnvelope& area, int depth) {
+  std::vector<std::unique_ptr<Feature>> begun;
+  std::size_t points = 0;
+  features_.find(0, area);
+  while (features_.next(0)) {
+    if (!beginsIn(features_.box(), area)) continue;
+    begun.push_back(features_.load(0));
+    points += begun.back()->shape.size();
+    if (points < room_) continue;
+    // Nothing is written yet: the quarters read their own. Only what lies in one place stays together.
+    if (depth < kDeepest) return workQuarters(area, depth);
+    overlay(begun, area);
+    begun.clear();
+    points = 0;
+  }
+  overlay(begun, area);
+  done_ += std::pow(0.25, depth);
+}
+
+void Overlay::workQuarters(const WKSEnvelope& area, int depth) {
+  for (const std::int32_t row : {0, 1}) {
+    for (const std::int32_t column : {0, 1}) workTile(cellOf(area, column, row, 2), depth + 1);
+  }
+}
+
+// Every feature that meets the extent begins in one place of it, and that place lies in its box.
+bool Overlay::beginsIn(const WKSEnvelope& box, const WKSEnvelope& area) const {
+  const auto within = [](double at, double low, double high, double first, double last) {
+    at = std::clamp(at, first, last);
+    return at >= low && (at < high || high == last);
+  };
+  return !box.IsEmpty() && within(box.XMin, area.XMin, area.XMax, extent_.XMin, extent_.XMax) &&
+         within(box.YMin, area.YMin, area.YMax, extent_.YMin, extent_.YMax);
+}
+
+// A feature that reaches far beyond its area goes alone: with the others it would make them read what lies
+// around it.
+void Overlay::overlay(std::vector<std::unique_ptr<Feature>>& features, const WKSEnvelope& area) {
+  std::vector<Piece> near;
+  for (const auto& feature : features) {
+    const WKSEnvelope& box = feature->box;
+    if (box.Width() <= area.Width() && box.Height() <= area.Height()) {
+      near.emplace_back(*feature);
+      continue;
+    }
+    std::vector<Piece> alone;
+    alone.emplace_back(*feature);
+    crossing_.cross(alone, 1);
+  }
+  crossing_.cross(near, 1);
+}
+
+void Overlay::tellStep() {
+  const auto step = static_cast<std::int32_t>(done_ * (kLastStep - 2));
+  checkClient(client_.Stage(te_cracking, std::min(step + 2, kLastStep - 1), kLastStep));
+}
+
+}  // namespace qiro::topology
