@@ -18,6 +18,16 @@ enum qiroCoverageFeatureClassType : std::int32_t {
   qiroCFCTLabel = 51,
 };
 
+// What a class is taken for when coverages are built from it; 0 for what it is.
+enum qiroBuildCoverageFeatureClassType : std::int32_t {
+  qiroBuildCoveragePoint = 1,
+  qiroBuildCoverageLine = 2,
+  qiroBuildCoveragePolygon = 3,
+  qiroBuildCoverageNode = 4,
+  qiroBuildCoverageTic = 5,
+  qiroBuildCoverageAnnotation = 6,
+};
+
 struct ICoverageClassTest : IUnknown {
   static constexpr GUID iid = "{36674B43-D8AF-11D2-9F5A-00C04F6BC724}"_guid;
   virtual HRESULT get_IsCoverageClass(VARIANT_BOOL* is) = 0;
