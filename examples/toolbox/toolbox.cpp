@@ -13,6 +13,7 @@ struct ToolEntry {
 };
 constexpr ToolEntry kTools[] = {
     {L"Append", L"Append", L"Adds features to a feature class that is there.", makeAppend},
+    {L"Clip", L"Clip", L"Keeps what lies inside of the overlay features.", makeClip},
     {L"CopyFeatures", L"Copy Features", L"Copies features into a new feature class.", makeCopyFeatures},
     {L"CountFeatures", L"Count Features", L"Counts features by the values of a field, into a table.",
      makeCountFeatures},
@@ -20,6 +21,12 @@ constexpr ToolEntry kTools[] = {
      makeDeleteFeatures},
     {L"DescribeDataset", L"Describe Dataset", L"Tells what a table or feature class holds.",
      makeDescribeDataset},
+    {L"Erase", L"Erase", L"Keeps what lies outside of the overlay features.", makeErase},
+    {L"Identity", L"Identity", L"Cuts features along the overlay features, which give them their attributes.",
+     makeIdentity},
+    {L"Intersect", L"Intersect", L"Keeps what features of both layers share, with the attributes of both.",
+     makeIntersect},
+    {L"Tabulate", L"Tabulate", L"Tells how much features of both layers share, as a table.", makeTabulate},
 };
 
 const ToolEntry* findTool(const wchar_t* name) {

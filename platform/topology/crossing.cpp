@@ -268,6 +268,10 @@ void Crossing::write(TE_Keep kind, const Piece& piece, const Geometry& geometry)
   } else {
     const Geometry& own = geometry ? geometry : piece.operand->geometry();
     shape = fromGeos(own, GEOSGeom_getDimensions_r(engine(), own.get()), true);
+    // Points are what the first input of points holds: single ones or many.
+    const auto points =
+        std::ranges::find(piece.from, 0, [](const Feature* each) { return each->shape.dimension(); });
+    if (shape.type == qiroGeometryMultipoint) shape.type = (*points)->shape.type;
   }
   const std::vector<const TE_Feature*> from(piece.from.begin(), piece.from.end());
   checkClient(client_.Write(kind, std::move(shape), from.data(), static_cast<std::int32_t>(from.size())));

@@ -88,7 +88,8 @@ struct TE_Client {
   virtual HRESULT Next(std::int32_t input, std::int32_t* id, TE_Mbr* box) = 0;
   // Shape and row of the one found last. Asked for those alone that take part.
   virtual HRESULT Load(std::int32_t input, TE_Feature& feature) = 0;
-  // `from`: one feature of every input for pieces, else that of input 0.
+  // `from`: one feature of every input for pieces, else that of input 0. A shape has the type of the first of
+  // them with its dimension.
   virtual HRESULT Write(TE_Keep kind, Shape&& shape, const TE_Feature* const* from, std::int32_t count) = 0;
   // Cracking has 15 steps for every tile; the last one ends it.
   virtual HRESULT Stage(TE_Stage stage, std::int32_t done, std::int32_t of) = 0;

@@ -1,0 +1,72 @@
+// OverlayRun: one run of an overlay tool. It drives the topology engine through its base, and is the engine's
+// client: rows of the inputs come through cursors, results go into the output.
+//
+//   const auto run = make<OverlayRun>(task);     // throws a TED_Status
+//   const HRESULT hr = run->execute(te_pieces);
+#pragma once
+
+#include <optional>
+
+#include "platform/geodatabase/filter.h"
+#include "qiro/copying/vertexattributes.h"
+#include "qiro/overlay/overlaybase.h"
+#include "recordedfields.h"
+
+namespace sample {
+
+struct OverlayLayer : InputObject {
+  ComPtr<IQueryFilter> filter;  // what the layer shows; may be null
+  // Where the engine is reading.
+  ComPtr<IFeatureCursor> rows;
+  ComPtr<IFeature> row;
+};
+
+struct OverlayTask {
+  const wchar_t* operation;
+  std::vector<OverlayLayer>& layers;
+  ITable* output;  // a feature class, or a table that takes a measure of each piece instead of its shape
+  const BaseArray<FieldMapObject*>& records;
+  IGPEnvironmentManager* environments;
+  ITrackCancel* cancel;
+  IGPMessages* messages;
+};
+
+class OverlayRun final : public OverlayBase, private TE_Client {
+ public:
+  explicit OverlayRun(const OverlayTask& task);
+
+  // `keep`: TE_Keep values. GP_E_EMPTY_OUTPUT when the inputs do not meet.
+  HRESULT execute(int keep);
+
+ private:
+  HRESULT Find(std::int32_t input, const TE_Mbr& box) override;
+  HRESULT Next(std::int32_t input, std::int32_t* id, TE_Mbr* box) override;
+  HRESULT Load(std::int32_t input, TE_Feature& feature) override;
+  HRESULT Write(TE_Keep kind, Shape&& shape, const TE_Feature* const* from, std::int32_t count) override;
+  HRESULT Stage(TE_Stage stage, std::int32_t done, std::int32_t of) override;
+  void Complain(std::int32_t input, std::int32_t id, const wchar_t* why) override;
+
+  HRESULT checkInputs();
+  HRESULT openOutput();
+  void leaveOutDerivedFields();
+  HRESULT runEngine(int keep);
+  HRESULT putShape(Shape&& shape, const TE_Feature& source);
+  HRESULT putMeasures(const Shape& shape, const TE_Feature& source);
+
+  OverlayTask task_;
+  ComPtr<ISpatialReference> reference_;
+  WKSEnvelope area_;  // features outside of it take no part; empty for everywhere
+  ComPtr<IRowBuffer> buffer_;
+  ComPtr<ICursor> inserts_;
+  std::optional<RecordedFields> fields_;
+  std::optional<VertexAttributes> vertices_;  // of a feature class
+  std::int32_t shapeField_ = -1;
+  bool carriesVertices_ = false;  // the output has m values
+};
+
+// The field of a table that tells how large a piece is, and the one that tells its share of the first
+// feature.
+const wchar_t* measureFieldName(std::int32_t dimension);
+inline constexpr wchar_t kPercentageField[] = L"PERCENTAGE";
+
+}  // namespace sample

@@ -1,0 +1,146 @@
+// Intersect, Clip, Identity, Erase and Tabulate: two layers of features laid over each other. The tools
+// differ in what they keep; OverlayRun does the work.
+#include "overlayrun.h"
+#include "parameters.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "qiro/copying/copyfeatures.h"
+#include "toolbox.h"
+
+namespace sample {
+namespace {
+
+struct OverlayKind {
+  const wchar_t* name;
+  const wchar_t* operation;
+  int keep;
+  bool bothAttributes;  // of the overlay features too, with the ids of both
+  bool toTable = false;
+};
+constexpr OverlayKind kIntersect{L"Intersect", L"INTERSECT", te_pieces, true};
+constexpr OverlayKind kClip{L"Clip", L"CLIP", te_covered, false};
+constexpr OverlayKind kIdentity{L"Identity", L"IDENTITY", te_pieces | te_rest, true};
+constexpr OverlayKind kErase{L"Erase", L"ERASE", te_rest, false};
+constexpr OverlayKind kTabulate{L"Tabulate", L"TABULATE", te_pieces, true, true};
+
+enum Parameter { kFeatures, kOverlayFeatures, kResult };
+
+std::int32_t dimensionOf(qiroGeometryType type) { return Shape(type).dimension(); }
+
+class OverlayTool final : public Object<GPFunctionBase> {
+ public:
+  explicit OverlayTool(const OverlayKind& kind) : Object(kind.name, CLSID_SampleToolbox), kind_(kind) {}
+
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return parameters({{L"in_features", L"Input Features", L"GPFeatureLayer"},
+                       {L"overlay_features", L"Overlay Features", L"GPFeatureLayer"},
+                       {kind_.toTable ? L"out_table" : L"out_features",
+                        kind_.toTable ? L"Output Table" : L"Output Feature Class",
+                        kind_.toTable ? L"DETable" : L"DEFeatureClass", kOutput}},
+                      out);
+  }
+
+  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    std::vector<OverlayLayer> layers(2);
+    BaseArray<FieldMapObject*> records;
+    const AutoCleanupFieldMapObject cleanup(records);
+    ComPtr<IGPValue> result;
+    ComPtr<ITable> output;
+    RETURN_IF_FAILED(openLayers(values, utilities.get(), layers));
+    RETURN_IF_FAILED(UnpackGPValue(values, kResult, result.out()));
+    RETURN_IF_FAILED(DeleteOutput(query<IDataElement>(result).get(), GetOverwriteOutputs(environments),
+                                  utilities.get(), messages));
+    RETURN_IF_FAILED(createOutput(result.get(), layers, utilities.get(), environments, output, records));
+    const HRESULT hr =
+        run({kind_.operation, layers, output.get(), records, environments, cancel, messages}, kind_.keep);
+    if (FAILED(hr) && hr != GP_E_EMPTY_OUTPUT) DeleteOutputButKeepErrors(query<IDataset>(output).get());
+    return CheckForEmptyOutput(hr, utilities.get(), result.get(), messages);
+  }
+
+ private:
+  HRESULT openLayers(IArray* values, IGPUtilities* utilities, std::vector<OverlayLayer>& layers) const {
+    std::int32_t dimensions[2] = {};
+    for (const std::int32_t i : {kFeatures, kOverlayFeatures}) {
+      OverlayLayer& layer = layers[static_cast<std::size_t>(i)];
+      ComPtr<IGPValue> value;
+      qiroGeometryType type = qiroGeometryNull;
+      RETURN_IF_FAILED(UnpackGPValue(values, i, value.out()));
+      RETURN_IF_FAILED(
+          DecodeFeatureLayer(value.get(), utilities, layer.featureClass.out(), layer.filter.out()));
+      RETURN_IF_FAILED(layer.featureClass->get_ShapeType(&type));
+      dimensions[i] = dimensionOf(type);
+    }
+    if (kind_.keep == te_pieces || dimensions[kOverlayFeatures] >= dimensions[kFeatures]) return S_OK;
+    return GPChainOtherError(
+        E_INVALIDARG,
+        L"Points cannot cover lines, nor lines polygons. Use overlay features of the same "
+        L"or a higher kind than the input features.");
+  }
+
+  // As the lower kind of both is: lines, where polygons and lines meet.
+  static qiroGeometryType lowestType(const std::vector<OverlayLayer>& layers) {
+    qiroGeometryType lowest = qiroGeometryPolygon;
+    for (const OverlayLayer& layer : layers) {
+      qiroGeometryType type = qiroGeometryNull;
+      layer.featureClass->get_ShapeType(&type);
+      if (&layer == &layers[0] || dimensionOf(type) < dimensionOf(lowest)) lowest = type;
+    }
+    return lowest;
+  }
+
+  HRESULT createOutput(IGPValue* result, const std::vector<OverlayLayer>& layers, IGPUtilities* utilities,
+                       IGPEnvironmentManager* environments, ComPtr<ITable>& output,
+                       BaseArray<FieldMapObject*>& records) const {
+    BString path;
+    const auto inputs = create<IArray>(CLSID_Array);
+    for (const OverlayLayer& layer : layers) {
+      if (&layer == &layers[0] || kind_.bothAttributes) inputs->Add(layer.featureClass.get());
+    }
+    RETURN_IF_FAILED(result->GetAsText(path.out()));
+    const GP_ATTRIBUTES attributes = kind_.bothAttributes ? GP_ALL : GP_NO_FID;
+    const qiroGeometryType type = lowestType(layers);
+    if (kind_.toTable)
+      return CreateTableFromString(utilities, path, attributes, 0, nullptr, inputs.get(), nullptr,
+                                   measureFields(dimensionOf(type)).get(), output.out(), environments,
+                                   records, L"");
+    ComPtr<IFeatureClass> made;
+    RETURN_IF_FAILED(CreateFeatureClassFromString(utilities, path, attributes, 0, nullptr, inputs.get(),
+                                                  nullptr, nullptr, made.out(), type, qiroFTSimple,
+                                                  environments, records, L"", -1, -1, -1, false, nullptr));
+    output = query<ITable>(made);
+    return S_OK;
+  }
+
+  static ComPtr<IFields> measureFields(std::int32_t dimension) {
+    const auto fields = create<IFieldsEdit>(CLSID_Fields);
+    for (const wchar_t* name : {measureFieldName(dimension), +kPercentageField}) {
+      const auto field = create<IFieldEdit>(CLSID_Field);
+      field->put_Name(name);
+      field->put_Type(qiroFieldTypeDouble);
+      fields->AddField(query<IField>(field).get());
+    }
+    return query<IFields>(fields);
+  }
+
+  static HRESULT run(const OverlayTask& task, int keep) {
+    try {
+      return make<OverlayRun>(task)->execute(keep);
+    } catch (const TED_Status&) {
+      return GPChainOtherError(E_FAIL, L"The coordinate system of an input cannot be read.");
+    }
+  }
+
+  const OverlayKind& kind_;
+};
+
+}  // namespace
+
+ComPtr<IGPFunction> makeIntersect() { return make<OverlayTool>(kIntersect); }
+ComPtr<IGPFunction> makeClip() { return make<OverlayTool>(kClip); }
+ComPtr<IGPFunction> makeIdentity() { return make<OverlayTool>(kIdentity); }
+ComPtr<IGPFunction> makeErase() { return make<OverlayTool>(kErase); }
+ComPtr<IGPFunction> makeTabulate() { return make<OverlayTool>(kTabulate); }
+
+}  // namespace sample
