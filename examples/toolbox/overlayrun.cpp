@@ -36,6 +36,20 @@ const wchar_t* measureFieldName(std::int32_t dimension) {
   return names[dimension];
 }
 
+// Tables of other programs often hold geometries of any kind: the first feature tells which it is.
+HRESULT OverlayLayer::open(IGPValue* value, IGPUtilities* utilities) {
+  RETURN_IF_FAILED(GPFunctionBase::DecodeFeatureLayer(value, utilities, featureClass.out(), filter.out()));
+  RETURN_IF_FAILED(featureClass->get_ShapeType(&type));
+  if (type != qiroGeometryAny) return S_OK;
+  ComPtr<IFeatureCursor> features;
+  ComPtr<IFeature> first;
+  ComPtr<IGeometry> shape;
+  RETURN_IF_FAILED(featureClass->Search(filter.get(), VARIANT_TRUE, features.out()));
+  while (!shape && features->NextFeature(first.out()) == S_OK)
+    RETURN_IF_FAILED(first->get_Shape(shape.out()));
+  return shape ? shape->get_GeometryType(&type) : S_OK;
+}
+
 OverlayRun::OverlayRun(const OverlayTask& task)
     : OverlayBase(inputsOf(task.layers), nullptr, task.output,
                   GPFunctionBase::GetOutputSpatialRef(task.environments).get(), task.operation, 0, 0, 0,
@@ -61,12 +75,15 @@ HRESULT OverlayRun::execute(int keep) {
 
 HRESULT OverlayRun::checkInputs() {
   for (const OverlayLayer& layer : task_.layers) {
-    TE_FTYPE type = te_noFeatures;
-    const HRESULT taken = CheckFeatureClass(layer.featureClass.get(), &type, {});
+    TE_FTYPE kind = te_noFeatures;
+    qiroGeometryType declared = qiroGeometryNull;
+    const HRESULT taken = CheckFeatureClass(layer.featureClass.get(), &kind, {});
     RETURN_IF_FAILED(taken);
-    if (taken != S_OK)
-      return GPFunctionBase::GPChainOtherError(
-          E_FAIL, L"The features of '" + nameOf(layer.featureClass.get()) + L"' cannot be overlaid.");
+    RETURN_IF_FAILED(layer.featureClass->get_ShapeType(&declared));
+    if (taken != S_OK && declared != qiroGeometryAny)
+      return reportError(
+          E_FAIL,
+          (L"The features of '" + nameOf(layer.featureClass.get()) + L"' cannot be overlaid.").view());
   }
   return S_OK;
 }
@@ -161,11 +178,17 @@ HRESULT OverlayRun::Next(std::int32_t input, std::int32_t* id, TE_Mbr* box) {
 
 HRESULT OverlayRun::Load(std::int32_t input, TE_Feature& feature) {
   ProcessInputFeatureCount();
-  IFeature* const row = task_.layers[static_cast<std::size_t>(input)].row.get();
+  const OverlayLayer& layer = task_.layers[static_cast<std::size_t>(input)];
+  IFeature* const row = layer.row.get();
   ComPtr<IGeometry> shape;
   RETURN_IF_FAILED(row->get_Shape(shape.out()));
   return answer([&] {
-    if (const Shape* const own = shapeOf(shape.get())) feature.shape = *own;
+    feature.shape = Shape(layer.type);
+    const Shape* const own = shapeOf(shape.get());
+    if (own && own->dimension() == feature.shape.dimension())
+      feature.shape = *own;
+    else
+      Complain(input, feature.id, L"It is of another kind than the others and was left out.");
     row->AddRef();
     feature.row = std::shared_ptr<void>(static_cast<IRow*>(row),
                                         [](void* held) { static_cast<IRow*>(held)->Release(); });

@@ -15,7 +15,10 @@
 namespace sample {
 
 struct OverlayLayer : InputObject {
+  HRESULT open(IGPValue* value, IGPUtilities* utilities);
+
   ComPtr<IQueryFilter> filter;  // what the layer shows; may be null
+  qiroGeometryType type = qiroGeometryNull;
   // Where the engine is reading.
   ComPtr<IFeatureCursor> rows;
   ComPtr<IFeature> row;

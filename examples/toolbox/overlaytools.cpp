@@ -61,33 +61,24 @@ class OverlayTool final : public Object<GPFunctionBase> {
 
  private:
   HRESULT openLayers(IArray* values, IGPUtilities* utilities, std::vector<OverlayLayer>& layers) const {
-    std::int32_t dimensions[2] = {};
     for (const std::int32_t i : {kFeatures, kOverlayFeatures}) {
-      OverlayLayer& layer = layers[static_cast<std::size_t>(i)];
       ComPtr<IGPValue> value;
-      qiroGeometryType type = qiroGeometryNull;
       RETURN_IF_FAILED(UnpackGPValue(values, i, value.out()));
-      RETURN_IF_FAILED(
-          DecodeFeatureLayer(value.get(), utilities, layer.featureClass.out(), layer.filter.out()));
-      RETURN_IF_FAILED(layer.featureClass->get_ShapeType(&type));
-      dimensions[i] = dimensionOf(type);
+      RETURN_IF_FAILED(layers[static_cast<std::size_t>(i)].open(value.get(), utilities));
     }
-    if (kind_.keep == te_pieces || dimensions[kOverlayFeatures] >= dimensions[kFeatures]) return S_OK;
-    return GPChainOtherError(
+    if (kind_.keep == te_pieces || dimensionOf(layers[1].type) >= dimensionOf(layers[0].type)) return S_OK;
+    return reportError(
         E_INVALIDARG,
-        L"Points cannot cover lines, nor lines polygons. Use overlay features of the same "
-        L"or a higher kind than the input features.");
+        L"Points cannot cover lines, nor lines polygons. Use overlay features of the same or a "
+        L"higher kind than the input features.");
   }
 
   // As the lower kind of both is: lines, where polygons and lines meet.
   static qiroGeometryType lowestType(const std::vector<OverlayLayer>& layers) {
-    qiroGeometryType lowest = qiroGeometryPolygon;
-    for (const OverlayLayer& layer : layers) {
-      qiroGeometryType type = qiroGeometryNull;
-      layer.featureClass->get_ShapeType(&type);
-      if (&layer == &layers[0] || dimensionOf(type) < dimensionOf(lowest)) lowest = type;
-    }
-    return lowest;
+    const auto lower = [](const OverlayLayer& a, const OverlayLayer& b) {
+      return dimensionOf(a.type) < dimensionOf(b.type);
+    };
+    return std::ranges::min_element(layers, lower)->type;
   }
 
   HRESULT createOutput(IGPValue* result, const std::vector<OverlayLayer>& layers, IGPUtilities* utilities,
@@ -128,7 +119,7 @@ class OverlayTool final : public Object<GPFunctionBase> {
     try {
       return make<OverlayRun>(task)->execute(keep);
     } catch (const TED_Status&) {
-      return GPChainOtherError(E_FAIL, L"The coordinate system of an input cannot be read.");
+      return reportError(E_FAIL, L"The coordinate system of an input cannot be read.");
     }
   }
 

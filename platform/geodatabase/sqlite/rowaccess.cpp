@@ -28,6 +28,8 @@ class Selection {
   Statement prepare(Database& database, const std::string& head, const std::string& tail,
                     std::wstring_view where) {
     try {
+      // The index makes statements of its own when it is first used; conditions of callers may make none.
+      if (!index_.empty()) database.prepare("SELECT id FROM " + index_);
       Statement statement = database.prepareReading(head + text_ + tail);
       int parameter = 0;
       for (const Cell& value : values_) statement.bind(++parameter, value);
@@ -45,7 +47,8 @@ class Selection {
       for (const double value : values) values_.push_back(Cell::of(value));
     };
     if (schema.hasSpatialIndex) {
-      add(schema.oid + " IN (SELECT id FROM " + identifier(schema.rtree()) +
+      index_ = identifier(schema.rtree());
+      add(schema.oid + " IN (SELECT id FROM " + index_ +
           " WHERE minx <= ? AND maxx >= ? AND miny <= ? AND maxy >= ?)");
       // The index keeps floats, and compares them with the values as floats.
       const IndexEntry rounded = indexEntry(0, box);
@@ -65,6 +68,7 @@ class Selection {
   }
 
   std::string text_;
+  std::string index_;  // the spatial index, where it is asked
   std::string ids_;
   std::vector<Cell> values_;
 };
