@@ -95,6 +95,11 @@ bool tour(LateBound gp, const String& data, const String& results) {
   for (const auto& [tool, values] : copies) good &= expect(run(gp, tool, values), "copies");
   good &= expect(printLargest(gp, L"large"), "rows");
 
+  // Two layers over each other: the countries cut by the zones of a map grid, and the areas of the pieces.
+  const String zones = data + L"/africa.gpkg/utmzones";
+  good &= expect(run(gp, L"Intersect_sample", {countries, zones, L"countries_by_zone"}), "intersect");
+  good &= expect(run(gp, L"Tabulate_sample", {countries, zones, L"zone_areas"}), "tabulate");
+
   ComPtr<ITrackCancel> cancel;
   GpScriptBase::GetGpScriptBase()->GetTrackCancel(cancel.out());
   if (!cancel) return good;  // the host's matter, when there is one

@@ -8,4 +8,9 @@ mkdir -p build/tour
 echo
 echo "The results: build/tour/tour.gdb. Any program that reads GeoPackages opens the file in it:"
 sqlite3 -header -column build/tour/tour.gdb/*.gpkg "SELECT value, features FROM landlocked_count"
+echo
+echo "Countries that lie in most zones, and how much of them is in the largest part:"
+sqlite3 -header -column build/tour/tour.gdb/*.gpkg "SELECT name, count(*) AS zones, zone AS largest,
+  round(max(AREA) / 1e6) AS km2, round(max(PERCENTAGE)) AS percent
+  FROM zone_areas GROUP BY name ORDER BY zones DESC, km2 DESC LIMIT 5"
 echo "The shapefile egypt.shp beside it has$(od -An -tu4 -j4 -N4 build/tour/egypt.dbf) places."

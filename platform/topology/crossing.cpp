@@ -138,7 +138,7 @@ void Crossing::narrow(std::vector<Pair>& pairs) const {
   }
 }
 
-void Crossing::narrow(const std::shared_ptr<const Operand>& large, std::span<Pair*> pairs, Side side) const {
+void Crossing::narrow(std::shared_ptr<const Operand> large, std::span<Pair*> pairs, Side side) const {
   for (Pair* pair : pairs) pair->*side = large;
   if (large->points() < kLarge || pairs.size() < 2) return;
   const auto partner = [&](const Pair* pair) -> const WKSEnvelope& {

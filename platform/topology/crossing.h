@@ -47,7 +47,7 @@ class Crossing {
   bool isReady(Piece& piece);
   void lay(std::vector<Pair>& pairs, std::int32_t input);
   void narrow(std::vector<Pair>& pairs) const;
-  void narrow(const std::shared_ptr<const Operand>& large, std::span<Pair*> pairs, Side side) const;
+  void narrow(std::shared_ptr<const Operand> large, std::span<Pair*> pairs, Side side) const;
   static void meet(Pair& pair);
   void share(const Pair& pair, std::vector<Piece>& shared);
   void subtract(std::span<const Pair> pairs);

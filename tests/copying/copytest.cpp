@@ -1,5 +1,7 @@
 #include "tests/copying/copytest.h"
 
+#include "tests/support/messages.h"
+
 namespace qiro::test {
 
 void Copies::SetUp() {
@@ -41,24 +43,7 @@ void Copies::set(const wchar_t* name, const wchar_t* text) {
   ASSERT_OK(environments->SetEnvironmentValue(setting.get(), Variant(text)));
 }
 
-std::string Copies::codes() const {
-  std::int32_t count = 0, code = 0;
-  std::string text;
-  messages->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPMessage> message;
-    messages->get_Message(i, message.out());
-    message->get_ErrorCode(&code);
-    text += (text.empty() ? "" : " ") + std::to_string(code);
-  }
-  return text;
-}
-
-std::string Copies::textOf(std::int32_t index) const {
-  ComPtr<IGPMessage> message;
-  BString text;
-  if (SUCCEEDED(messages->get_Message(index, message.out())) && message) message->get_Description(text.out());
-  return narrow(text.view());
-}
+std::string Copies::codes() const { return codesOf(messages.get()); }
+std::string Copies::textOf(std::int32_t message) const { return test::textOf(messages.get(), message); }
 
 }  // namespace qiro::test

@@ -20,7 +20,6 @@ class Copies : public Geodatabase {
   HRESULT remove(const wchar_t* from);
   ComPtr<ITable> open(const wchar_t* name);
   void set(const wchar_t* setting, const wchar_t* text);
-  // The codes of the messages in their order, joined by blanks.
   std::string codes() const;
   std::string textOf(std::int32_t message) const;
 

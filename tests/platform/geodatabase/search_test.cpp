@@ -143,6 +143,19 @@ TEST_F(Search, ProjectsShapesAndFilters) {
   EXPECT_EQ(valuesOf(table.get(), L"NUM", area.get()), "1");
 }
 
+// The index prepares statements of its own when a file is searched for the first time.
+TEST_F(Search, FindsPlacesInAFileJustOpened) {
+  createPoints(L"points", 3);
+  features.reset(), workspace.reset();
+  ASSERT_OK(factory->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, workspace.out()));
+  ComPtr<ITable> table;
+  ASSERT_OK(query<IFeatureWorkspace>(workspace)->OpenTable(L"points", table.out()));
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  ASSERT_OK(filter->putref_Geometry(makeGeometry(Shape::envelope({0.5, 0.5, 1.5, 1.5}), nullptr).get()));
+  ASSERT_OK(filter->put_SpatialRel(qiroSpatialRelEnvelopeIntersects));
+  EXPECT_EQ(valuesOf(table.get(), L"NUM", filter.get()), "1");
+}
+
 TEST_F(Search, HonoursSetsOfIdsAndSelections) {
   const auto table = createPoints(L"points", 10);
   const auto ids = create<IFIDSet>(CLSID_FIDSet);

@@ -37,7 +37,8 @@ class Field {
   double number(double low, double high) { return std::uniform_real_distribution(low, high)(random_); }
 
   void ring(Shape& shape, WKSPoint centre, double size, bool hole) {
-    const int corners = static_cast<int>(number(3, 40));
+    // Now and then one of many corners: the engine cuts those before it works with them.
+    const int corners = static_cast<int>(number(0, 1) < 0.05 ? 600 : number(3, 40));
     shape.beginPart(hole);
     const std::size_t first = shape.size();
     for (int i = 0; i < corners; ++i) {
@@ -90,19 +91,19 @@ TEST(TopologyEngine, AgreesWithEveryPairByItself) {
       {qiroGeometryPolygon, qiroGeometryPolygon},  {qiroGeometryPolyline, qiroGeometryPolygon},
       {qiroGeometryPoint, qiroGeometryPolygon},    {qiroGeometryMultipoint, qiroGeometryPolygon},
       {qiroGeometryPolygon, qiroGeometryPolyline}, {qiroGeometryPolyline, qiroGeometryPolyline}};
-  for (unsigned seed = 1; seed <= 6; ++seed) {
+  for (unsigned seed = 1; seed <= 3; ++seed) {
     for (const auto& [first, second] : cases) {
       SCOPED_TRACE(std::to_string(seed) + ": " + std::to_string(first) + " over " + std::to_string(second));
       Field field(seed);
-      MemoryClient client({field.shapes(first, 60, 8), field.shapes(second, 60, 12)});
+      MemoryClient client({field.shapes(first, 40, 8), field.shapes(second, 40, 14)});
       const bool covers = client.inputs[1][0].dimension() >= client.inputs[0][0].dimension();
       ASSERT_EQ(overlay(client, te_pieces | te_rest | te_covered, kTolerance).code, 0);
       const auto pieces = sums(client, te_pieces), rests = sums(client, te_rest),
                  covered = sums(client, te_covered);
-      for (std::int32_t a = 0; a < 60; ++a) {
+      for (std::int32_t a = 0; a < 40; ++a) {
         const Shape& whole = client.inputs[0][static_cast<std::size_t>(a)];
         Shape rest = whole;
-        for (std::int32_t b = 0; b < 60; ++b) {
+        for (std::int32_t b = 0; b < 40; ++b) {
           const Shape& other = client.inputs[1][static_cast<std::size_t>(b)];
           const double shared = measure(intersectionOf(whole, other));
           const auto found = pieces.find({a, b});

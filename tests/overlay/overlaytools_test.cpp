@@ -1,0 +1,140 @@
+// The overlay tools of the sample toolbox, as scripts call them.
+#include "platform/geometry/operations.h"
+#include "platform/gp/scriptobject.h"
+#include "qiro/support/latebound.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class OverlayTools : public Geodatabase {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    gp.put(L"workspace", folder.file(L"city.gdb").c_str());
+  }
+
+  ComPtr<IFeatureClass> createPolygons(const wchar_t* name, const wchar_t* field,
+                                       const std::vector<Shape>& shapes) {
+    ComPtr<IFeatureClass> made;
+    const auto fields =
+        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon, 32633),
+                    makeField(field, qiroFieldTypeInteger)});
+    EXPECT_OK(features->CreateFeatureClass(name, fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
+                                           made.out()));
+    for (std::size_t i = 0; i < shapes.size(); ++i) {
+      ComPtr<IFeature> feature;
+      EXPECT_OK(made->CreateFeature(feature.out()));
+      EXPECT_OK(feature->putref_Shape(makeGeometry(shapes[i]).get()));
+      EXPECT_OK(setValue(feature.get(), field, Variant(static_cast<std::int32_t>(i) * 10)));
+      EXPECT_OK(feature->Store());
+    }
+    return made;
+  }
+  // The messages of the run.
+  std::string run(const wchar_t* tool, const wchar_t* input, const wchar_t* over, const wchar_t* output) {
+    Variant result;
+    succeeded = gp.call(tool, {input, over, output}, result) == S_OK;
+    gp.call(L"GetMessages", {}, result);
+    return narrow(result.text().view());
+  }
+  ComPtr<ITable> open(const wchar_t* name) {
+    ComPtr<ITable> table;
+    EXPECT_OK(features->OpenTable(name, table.out()));
+    return table;
+  }
+  std::vector<Shape> shapesOf(const wchar_t* name) {
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    std::vector<Shape> shapes;
+    EXPECT_OK(open(name)->Search(nullptr, VARIANT_TRUE, rows.out()));
+    while (rows->NextRow(row.out()) == S_OK) {
+      ComPtr<IGeometry> shape;
+      EXPECT_OK(query<IFeature>(row)->get_Shape(shape.out()));
+      shapes.push_back(*shapeOf(shape.get()));
+    }
+    return shapes;
+  }
+  std::string areas(const wchar_t* name) {
+    std::string text;
+    for (const Shape& shape : shapesOf(name)) text += std::to_string(std::lround(areaOf(shape))) + " ";
+    return text;
+  }
+
+  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+  bool succeeded = false;
+};
+
+Shape box(double x, double y, double width, double height) {
+  return Shape::envelope({x, y, x + width, y + height});
+}
+
+TEST_F(OverlayTools, KeepWhatTheirNameSaysWithItsAttributes) {
+  createPolygons(L"fields", L"CROP", {box(0, 0, 10, 10), box(20, 0, 10, 10)});
+  createPolygons(L"soils", L"SOIL", {box(-5, -5, 10, 20), box(5, -5, 5, 20)});
+  const struct {
+    const wchar_t *tool, *output;
+    const char *areas, *crops, *soils;
+  } cases[] = {{L"Intersect_sample", L"shared", "50 50 ", "0 0", "0 10"},
+               {L"Identity_sample", L"cut", "50 50 100 ", "0 0 10", "0 10 -"},
+               {L"Clip_sample", L"inside", "100 ", "0", nullptr},
+               {L"Erase_sample", L"outside", "100 ", "10", nullptr}};
+  for (const auto& each : cases) {
+    const std::string messages = run(each.tool, L"fields", L"soils", each.output);
+    ASSERT_TRUE(succeeded) << messages;
+    EXPECT_EQ(areas(each.output), each.areas);
+    EXPECT_EQ(valuesOf(open(each.output).get(), L"CROP"), each.crops);
+    if (each.soils) {
+      EXPECT_EQ(valuesOf(open(each.output).get(), L"SOIL"), each.soils);
+    }
+  }
+  run(L"Tabulate_sample", L"fields", L"soils", L"shares");
+  EXPECT_EQ(valuesOf(open(L"shares").get(), L"AREA"), "50 50");
+  EXPECT_EQ(valuesOf(open(L"shares").get(), L"PERCENTAGE"), "50 50");
+}
+
+TEST_F(OverlayTools, SayWhenNothingIsLeftOrSomethingIsWrong) {
+  Shape crossed(qiroGeometryPolygon);
+  crossed.beginPart();
+  for (const WKSPoint at : {WKSPoint{0, 0}, {10, 10}, {10, 0}, {0, 10}, {0, 0}}) crossed.add(at);
+  createPolygons(L"fields", L"CROP", {crossed});
+  createPolygons(L"far", L"SOIL", {box(50, 50, 1, 1)});
+  createPolygons(L"all", L"SOIL", {box(-1, -1, 20, 20)});
+  createPoints(L"wells", 3);
+  EXPECT_NE(run(L"Intersect_sample", L"fields", L"far", L"nothing").find("The output is empty."),
+            std::string::npos);
+  EXPECT_TRUE(succeeded);
+  EXPECT_NE(run(L"Erase_sample", L"fields", L"all", L"none").find("The output is empty."), std::string::npos);
+  const std::string repaired = run(L"Intersect_sample", L"fields", L"all", L"repaired");
+  EXPECT_NE(repaired.find("Feature 1 of 'fields'"), std::string::npos) << repaired;
+  EXPECT_EQ(areas(L"repaired"), "50 ");
+  EXPECT_NE(run(L"Erase_sample", L"fields", L"wells", L"wrong").find("Points cannot cover"),
+            std::string::npos);
+  EXPECT_FALSE(succeeded);
+}
+
+// Every country is cut by the zones, and nothing of it is lost.
+TEST_F(OverlayTools, LoseNothingOfRealCountries) {
+  const auto data = std::filesystem::path(SAMPLE_DATA) / "africa.gpkg";
+  const std::wstring countries = (data / "countries").wstring(), zones = (data / "utmzones").wstring();
+  gp.put(L"outputCoordinateSystem", L"6933");
+  const auto areaLeftBy = [&](const wchar_t* tool, const wchar_t* output) {
+    const std::string messages = run(tool, countries.c_str(), zones.c_str(), output);
+    EXPECT_TRUE(succeeded) << messages;
+    double area = 0;
+    for (const Shape& shape : shapesOf(output)) area += areaOf(shape);
+    return area;
+  };
+  const double shared = areaLeftBy(L"Intersect_sample", L"shared");
+  const double inside = areaLeftBy(L"Clip_sample", L"inside"),
+               outside = areaLeftBy(L"Erase_sample", L"outside");
+  Variant result;
+  ASSERT_OK(gp.call(L"CopyFeatures_sample", {countries.c_str(), L"whole"}, result));
+  double whole = 0;
+  for (const Shape& shape : shapesOf(L"whole")) whole += areaOf(shape);
+  EXPECT_NEAR(shared, inside, whole * 1e-9);
+  EXPECT_NEAR(inside + outside, whole, whole * 1e-9);
+}
+
+}  // namespace
+}  // namespace qiro::test
