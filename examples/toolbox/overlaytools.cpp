@@ -40,6 +40,10 @@ class OverlayTool final : public Object<GPFunctionBase> {
                       out);
   }
 
+  HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
+    RETURN_IF_FAILED(CheckOutputIsNotInput(values, kFeatures, kResult, messages));
+    return CheckOutputIsNotInput(values, kOverlayFeatures, kResult, messages);
+  }
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                   IGPMessages* messages) override {
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);

@@ -13,7 +13,7 @@
 #include <cstddef>
 #include <memory>
 
-#include "platform/com/hresult.h"
+#include "platform/base/hresult.h"
 #include "platform/geometry/shape.h"
 
 namespace qiro {
