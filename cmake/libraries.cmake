@@ -6,6 +6,7 @@ find_package(LibXml2 REQUIRED)
 find_package(LibXslt REQUIRED)
 pkg_check_modules(GEOS REQUIRED IMPORTED_TARGET geos)
 pkg_check_modules(PROJ REQUIRED IMPORTED_TARGET proj)
+pkg_check_modules(GDAL REQUIRED IMPORTED_TARGET gdal)
 
 # qiro_library(NAME FOLDERS… LINK TARGETS…): a shared library from every .cpp below the folders.
 # Its string table lies beside it as resources/NAME.strings.en.txt.
@@ -27,6 +28,14 @@ function(qiro_resource file target)
 endfunction()
 
 qiro_library(qiroplatform FOLDERS platform)
+# GDAL takes long to load. Only what reads and writes raster files links it: a library of its own, which the
+# platform loads with the first raster (platform/raster/rasterengine.h).
+get_target_property(sources qiroplatform SOURCES)
+list(FILTER sources EXCLUDE REGEX /platform/raster/gdal/)
+set_target_properties(qiroplatform PROPERTIES SOURCES "${sources}")
+qiro_library(rasterengine FOLDERS platform/raster/gdal LINK qiroplatform)
+set_target_properties(rasterengine PROPERTIES PREFIX "")
+target_link_libraries(rasterengine PRIVATE PkgConfig::GDAL)
 target_link_libraries(qiroplatform PRIVATE
   SQLite::SQLite3 LibXml2::LibXml2 LibXslt::LibXslt PkgConfig::GEOS PkgConfig::PROJ ${CMAKE_DL_LIBS})
 

@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
+#include "platform/raster/formats.h"
 #include "platform/text/catalogpath.h"
 
 namespace qiro {
@@ -32,7 +33,13 @@ CLSID fileFactory(const GPCatalogPath& path) {
   for (const auto& kind : kDataFiles) {
     if (extension.CompareNoCase(kind.extension) == 0) return *kind.factory;
   }
-  return CLSID_NULL;
+  const bool isRaster = !extension.IsEmpty() && rasterFormatOfFile(path.view());
+  return isRaster ? CLSID_RasterWorkspaceFactory : CLSID_NULL;
+}
+
+// Files in the folder of another one; `factory` tells what kinds of files count.
+CatalogPlace placeInFolder(const GPCatalogPath& file, const CLSID& factory) {
+  return {factory, file.GetPath(), L"", file.GetFile()};
 }
 
 ComPtr<IName> fileName(const String& path) {
@@ -113,7 +120,10 @@ String fullCatalogPath(const String& text, const String& currentWorkspace) {
 ComPtr<IName> existingName(const String& path) {
   const QuietLookup quiet;
   if (path.IsEmpty()) return nullptr;
-  const CatalogPlace place = catalogPlace(path);
+  CatalogPlace place = catalogPlace(path);
+  // A raster may have any name.
+  if (place.factory == CLSID_NULL && isRasterFile(path.view()))
+    place = placeInFolder(path, CLSID_RasterWorkspaceFactory);
   if (place.factory == CLSID_NULL) return FileExists(path.view()) ? fileName(path) : shapefileNamed(path);
   if (!place.name.IsEmpty()) {
     const auto name = nameInWorkspace(place);
@@ -142,9 +152,10 @@ ComPtr<IName> newDatasetName(const String& path, REFCLSID kind) {
   CatalogPlace place = catalogPlace(path);
   if (place.factory == CLSID_NULL) {
     // A bare name in a folder: its datasets are shapefiles and the tables beside them.
-    const GPCatalogPath file(path);
-    place = {CLSID_ShapefileWorkspaceFactory, file.GetPath(), L"", file.GetFile()};
+    place = placeInFolder(path, CLSID_ShapefileWorkspaceFactory);
   }
+  const bool inFolder = GPCatalogPath(path).GetDatabase().IsEmpty();
+  if (kind == CLSID_RasterDatasetName && inFolder) place = placeInFolder(path, CLSID_RasterWorkspaceFactory);
   const auto name = create<IDatasetName>(kind);
   const auto workspace = query<IWorkspaceName>(workspaceName(place));
   if (!name || !workspace) return nullptr;

@@ -140,6 +140,12 @@ HRESULT GPUtilities::MakeTableName(const wchar_t* path, IName** name) {
 HRESULT GPUtilities::MakeDatasetName(const wchar_t* path, IName** name) {
   return newDatasetName(fullPath(path), CLSID_OtherDatasetName).copyTo(name);
 }
+HRESULT GPUtilities::MakeRasterDatasetName(const wchar_t* path, IName** name) {
+  return newDatasetName(fullPath(path), CLSID_RasterDatasetName).copyTo(name);
+}
+HRESULT GPUtilities::MakeRasterCatalogName(const wchar_t* path, IName** name) {
+  return newDatasetName(fullPath(path), CLSID_RasterCatalogName).copyTo(name);
+}
 HRESULT GPUtilities::GetObjectForPath(const wchar_t* path, IUnknown** object) {
   if (!object) return E_POINTER;
   ComPtr<IName> name;

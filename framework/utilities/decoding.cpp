@@ -10,7 +10,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/layervalues.h"
-#include "platform/raster/raster.h"
+#include "platform/raster/rasterdataset.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -235,7 +235,9 @@ HRESULT GPUtilities::OpenRaster(IGPValue* value, IRaster** raster) {
   *raster = nullptr;
   ComPtr<IUnknown> dataset;
   RETURN_IF_FAILED(OpenDataset(value, dataset.out()));
-  const auto found = query<IRaster>(dataset);
+  auto found = query<IRaster>(dataset);
+  if (const auto stored = query<IRasterDataset>(dataset); stored && !found)
+    RETURN_IF_FAILED(stored->CreateFullRaster(found.out()));
   return found ? found.copyTo(raster)
                : reportError(E_FAIL, L"'" + textOfValue(value).str() + L"' is no raster.");
 }

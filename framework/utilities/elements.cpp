@@ -3,7 +3,9 @@
 #include "framework/utilities/catalog.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
+#include "platform/raster/rasterdataset.h"
 #include "platform/text/catalogpath.h"
 
 namespace qiro {
@@ -35,6 +37,8 @@ CLSID elementClass(IName* name) {
       return CLSID_DEFeatureDataset;
     case qiroDTTable:
       return CLSID_DETable;
+    case qiroDTRasterDataset:
+      return CLSID_DERasterDataset;
     default:
       return CLSID_NULL;
   }
@@ -82,6 +86,50 @@ void describePlace(IGeoDataset* source, IDEGeoDataset* element) {
     element->putref_SpatialReference(reference.get());
 }
 
+void describeBand(IRasterBand* source, IDERasterBand* element) {
+  rstPixelType type = PixelUnknown;
+  ComPtr<ITable> table;
+  if (SUCCEEDED(source->get_PixelType(&type))) element->put_IsInteger(toVariantBool(isInteger(type)));
+  source->get_AttributeTable(table.out());
+  element->put_HasTable(toVariantBool(table != nullptr));
+  element->put_TableKind(table ? 1 : 99);
+  if (const auto rows = query<IClass>(table)) describeRows(rows.get(), query<IDETable>(element).get());
+  BString name;
+  query<IDataset>(source)->get_Name(name.out());
+  query<IDataElement>(element)->put_Name(name);
+}
+
+// The bands are the element's children, all with the grid of the raster.
+void describeRaster(IRasterDataset* source, IDERasterDataset* element) {
+  BString format;
+  std::int32_t count = 0, columns = 0, rows = 0;
+  ComPtr<IRaster> raster;
+  ComPtr<IPnt> cell;
+  double x = 0, y = 0;
+  const auto bands = query<IRasterBandCollection>(source);
+  if (SUCCEEDED(source->get_Format(format.out()))) element->put_Format(format);
+  if (FAILED(bands->get_Count(&count)) || FAILED(source->CreateFullRaster(raster.out()))) return;
+  element->put_BandCount(count);
+  const auto properties = query<IRasterProps>(raster);
+  properties->get_Width(&columns);
+  properties->get_Height(&rows);
+  if (SUCCEEDED(properties->get_MeanCellSize(cell.out()))) cell->get_X(&x), cell->get_Y(&y);
+  const auto children = create<IArray>(CLSID_Array);
+  for (std::int32_t index = 0; children && index < count; ++index) {
+    ComPtr<IRasterBand> band;
+    const auto child = create<IDERasterBand>(CLSID_DERasterBand);
+    if (!child || FAILED(bands->Item(index, band.out()))) return;
+    describeBand(band.get(), child.get());
+    describePlace(query<IGeoDataset>(source).get(), query<IDEGeoDataset>(child).get());
+    child->put_Width(columns);
+    child->put_Height(rows);
+    child->put_CellSizeX(x);
+    child->put_CellSizeY(y);
+    children->Add(child.get());
+  }
+  query<IDataElement>(element)->putref_Children(children.get());
+}
+
 HRESULT describeWorkspace(IWorkspace* source, IDEWorkspace* element) {
   qiroWorkspaceType type = qiroFileSystemWorkspace;
   ComPtr<IPropertySet> connection;
@@ -120,6 +168,8 @@ HRESULT describeDataset(IUnknown* dataset, IDataElement* element) {
     describeRows(rows.get(), query<IDETable>(element).get());
   if (const auto shapes = query<IFeatureClass>(dataset); shapes && query<IDEFeatureClass>(element))
     describeShapes(shapes.get(), query<IDEFeatureClass>(element).get());
+  if (const auto raster = query<IRasterDataset>(dataset); raster && query<IDERasterDataset>(element))
+    describeRaster(raster.get(), query<IDERasterDataset>(element).get());
   if (const auto place = query<IGeoDataset>(dataset); place && query<IDEGeoDataset>(element))
     describePlace(place.get(), query<IDEGeoDataset>(element).get());
   return element->put_FullPropsRetrieved(VARIANT_TRUE);

@@ -38,6 +38,8 @@ class GPUtilities final
   HRESULT MakeFeatureClassName(const wchar_t* path, IName** name) override;
   HRESULT MakeTableName(const wchar_t* path, IName** name) override;
   HRESULT MakeDatasetName(const wchar_t* path, IName** name) override;
+  HRESULT MakeRasterDatasetName(const wchar_t* path, IName** name) override;
+  HRESULT MakeRasterCatalogName(const wchar_t* path, IName** name) override;
   HRESULT GetObjectForPath(const wchar_t* path, IUnknown** object) override;
 
   HRESULT FindLayer(const wchar_t* name, ILayer** layer, IGPValue** value) override;

@@ -100,7 +100,7 @@ class DERasterDataset final : public Object<GeoElement, IDERasterDataset> {
   String format_;
 };
 
-class DERasterBand final : public Object<GeoElement, IDERasterBand> {
+class DERasterBand final : public Object<RowsElement<GeoElement>, IDERasterBand> {
  public:
   DERasterBand() : Object(CLSID_DERasterBand, L"DERasterBand") {}
   HRESULT get_IsInteger(VARIANT_BOOL* integer) override { return answerValue(integer_, integer); }
@@ -124,12 +124,12 @@ class DERasterBand final : public Object<GeoElement, IDERasterBand> {
     if (wanted.CompareNoCase(L"MeanCellHeight") == 0) return Variant(cellY_).copyTo(value);
     if (wanted.CompareNoCase(L"Height") == 0) return Variant(height_).copyTo(value);
     if (wanted.CompareNoCase(L"Width") == 0) return Variant(width_).copyTo(value);
-    return GeoElement::Describe(property, value);
+    return RowsElement::Describe(property, value);
   }
 
  protected:
   void list(Members& members) override {
-    GeoElement::list(members);
+    RowsElement::list(members);
     members.emplace_back(L"IsInteger", integer_);
     members.emplace_back(L"CellSizeX", cellX_);
     members.emplace_back(L"CellSizeY", cellY_);

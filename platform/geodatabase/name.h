@@ -135,6 +135,9 @@ inline constexpr CLSID CLSID_RelationshipClassName = "{9D2CC266-F0F4-43DB-9815-5
 // IDatasetName, IName: outputs of no kind of their own
 inline constexpr CLSID CLSID_OtherDatasetName = "{A4BC194C-3CEF-44FE-8E9A-4B9FC1B8D508}"_guid;
 
+// IRasterDatasetName, IDatasetName, IName, IClone, IPersistStream; the same with IRasterCatalogName
+inline constexpr CLSID CLSID_RasterDatasetName = "{6B0E2D51-8C43-4F7A-9D15-3E7A60C2B411}"_guid;
+inline constexpr CLSID CLSID_RasterCatalogName = "{6B0E2D51-8C43-4F7A-9D15-3E7A60C2B412}"_guid;
 struct IRasterDatasetName : IUnknown {
   static constexpr GUID iid = "{BC25E11E-168B-11D2-8D25-0000F8780535}"_guid;
 };

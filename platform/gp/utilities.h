@@ -54,6 +54,8 @@ struct IGPUtilities : IUnknown {
   virtual HRESULT MakeFeatureClassName(const wchar_t* path, IName** name) = 0;
   virtual HRESULT MakeTableName(const wchar_t* path, IName** name) = 0;
   virtual HRESULT MakeDatasetName(const wchar_t* path, IName** name) = 0;
+  virtual HRESULT MakeRasterDatasetName(const wchar_t* path, IName** name) = 0;
+  virtual HRESULT MakeRasterCatalogName(const wchar_t* path, IName** name) = 0;
   virtual HRESULT GetObjectForPath(const wchar_t* path,
                                    IUnknown** object) = 0;  // the container of a new dataset
 

@@ -7,6 +7,7 @@
 #include "platform/text/texttools.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/toolbase/settings.h"
 
 namespace qiro {
 namespace {
@@ -16,6 +17,14 @@ ComPtr<IGPEnvironment> findSetting(IGPEnvironmentManager* environments, const wc
   if (!environments || FAILED(environments->FindEnvironment(name, setting.out()))) return nullptr;
   return setting;
 }
+
+String textOfValue(IGPValue* value) {
+  BString text;
+  if (value) value->GetAsText(text.out());
+  return text.c_str();
+}
+
+}  // namespace
 
 ComPtr<IGPValue> settingValue(IGPEnvironmentManager* environments, const wchar_t* name) {
   ComPtr<IGPValue> value;
@@ -29,14 +38,6 @@ ComPtr<IGPValue> filledSetting(IGPEnvironmentManager* environments, const wchar_
   VARIANT_BOOL empty = VARIANT_TRUE;
   return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty ? value : nullptr;
 }
-
-String textOfValue(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
-}
-
-}  // namespace
 
 bool GPFunctionBase::GetBooleanEnv(IGPEnvironmentManager* environments, const wchar_t* name) {
   VARIANT_BOOL value = VARIANT_FALSE;

@@ -36,20 +36,20 @@ struct IFieldsEdit;
 struct IGeographicCoordinateSystem;
 struct IGeometry;
 struct IGPFieldInfo;
+struct IGPRasterGDBEnvCompression;
+struct IGPRasterGDBEnvPyramid;
+struct IGPRasterGDBEnvTileSize;
 struct IPnt;
 struct IProjectedCoordinateSystem;
+struct IPoint;
 struct IRasterCatalog;
+struct IRasterDataset;
+struct IRasterStorageDef;
 struct IRowBuffer;
 struct ITableName;
 struct IWorkspaceDomains;
 enum qiroFeatureType : std::int32_t;
 enum qiroGeometryType : std::int32_t;
-
-enum rstResamplingTypes : std::int32_t {
-  RSP_NearestNeighbor = 0,
-  RSP_BilinearInterpolation = 1,
-  RSP_CubicConvolution = 2
-};
 
 class GPFunctionBase : public IGPFunction2 {
  public:
@@ -361,6 +361,98 @@ class GPFunctionBase : public IGPFunction2 {
   // Null unless the output is a shapefile and there was something to strip.
   static HRESULT StripRepresentationFields(IFeatureClass* input, IWorkspace* outputWorkspace, IFields* fields,
                                            IFields** stripped);
+
+  // --- Raster outputs (more in rasters.h) --------------------------------------------------------------
+  // Saves what a tool computed as the dataset that its output names: clipped to the extent, aligned to the
+  // snap raster, in the reference, with the settings of the call. An old raster stays until the new one is
+  // whole. All pointers but the first, the output and the raster may be null; resampling -1 is that of the
+  // settings.
+  static HRESULT SaveRasterAsRasterDataset(IGPUtilities* utilities, IGPEnvironmentManager* environments,
+                                           IDataElement* output, IRaster* raster, IEnvelope* extent,
+                                           ISpatialReference* reference, IRaster* snapRaster,
+                                           const wchar_t* noData, std::int32_t resampling,
+                                           IGPMessages* messages, ITrackCancel* cancel);
+  // Both change what the raster delivers. S_FALSE, and no change, for an area that misses the raster.
+  static HRESULT SetClipArea(IRaster* raster, IEnvelope* area, IPnt* cellSize, ISpatialReference* reference);
+  static HRESULT SetClipArea(IRaster* raster, IEnvelope* area, ISpatialReference* reference);
+  static HRESULT SnapRaster(IRaster* raster, IRaster* snapRaster, IEnvelope* area,
+                            ISpatialReference* reference);
+
+  // Empty rasters at a path. S_FALSE when the format gave them another pixel type.
+  static HRESULT CreateRasterDatasetFromStringEx(IGPUtilities* utilities, const wchar_t* path,
+                                                 double cellSize, const wchar_t* pixelType,
+                                                 ISpatialReference* spatialReference, std::int32_t bandCount,
+                                                 IGPEnvironmentManager* environments,
+                                                 rstPixelType* pixelTypeOut, IRasterDataset** rasterDataset,
+                                                 IPoint* origin, std::int32_t rowCount,
+                                                 std::int32_t columnCount);
+  static HRESULT CreateRasterDatasetFromString(IGPUtilities* utilities, const wchar_t* path, double cellSize,
+                                               IGPPoint* originValue, const wchar_t* pixelType,
+                                               ISpatialReference* spatialReference, std::int32_t bandCount,
+                                               const wchar_t* configKeyword, IGPRasterGDBEnvPyramid* pyramid,
+                                               IGPRasterGDBEnvTileSize* tileSize,
+                                               IGPRasterGDBEnvCompression* compression,
+                                               IGPEnvironmentManager* environments,
+                                               rstPixelType* pixelTypeOut, IRasterDataset** rasterDataset);
+  static HRESULT CreateRasterDatasetFromStringImpl(
+      IGPUtilities* utilities, const wchar_t* path, IPoint* origin, double cellSize, std::int32_t rowCount,
+      std::int32_t columnCount, IGPPoint* originValue, const wchar_t* pixelType,
+      ISpatialReference* spatialReference, std::int32_t bandCount, const wchar_t* configKeyword,
+      IGPRasterGDBEnvPyramid* pyramid, IGPRasterGDBEnvTileSize* tileSize,
+      IGPRasterGDBEnvCompression* compression, IGPEnvironmentManager* environments,
+      rstPixelType* pixelTypeOut, IRasterDataset** rasterDataset);
+  // An empty raster of another one's shape, and a whole copy of it.
+  static HRESULT CreateRasterDatasetFromRaster(IGPUtilities* utilities, const wchar_t* path, IRaster* raster,
+                                               const wchar_t* configKeyword, bool toEightBitUnsigned,
+                                               bool expandColormap, IGPEnvironmentManager* environments,
+                                               IRasterDataset** rasterDataset, bool oneCell,
+                                               const wchar_t* format, IRasterStorageDef* storage);
+  static HRESULT ConvertRasterDatasetToRasterDataset(IGPUtilities* utilities, const wchar_t* path,
+                                                     IRaster* raster, IGPEnvironmentManager* environments,
+                                                     const wchar_t* configKeyword,
+                                                     IRasterDataset** rasterDataset, std::int32_t resampling,
+                                                     const wchar_t* format, IGPMessages* messages,
+                                                     ITrackCancel* cancel);
+
+  // Formats follow from paths: "TIFF" from ".tif", "GRID" from a path without extension.
+  static HRESULT DeriveRasterFormat(const wchar_t* path, BSTR* format);
+  static HRESULT UpdateRasterFormat(const wchar_t* path, IArray* parameters, std::int32_t index);
+  static bool IsCloudRasterDataset(IGPValue* value);
+  // The pixel type that the format would store; -1 when it cannot store such cells.
+  static HRESULT CanCreateCopyAs(const wchar_t* path, const wchar_t* format, rstPixelType pixelType,
+                                 std::int32_t bandCount, VARIANT_BOOL hasColorMap, rstPixelType& storedType);
+  static HRESULT InitializeStorageDefinition(IRasterStorageDef* storage, IPoint* origin,
+                                             const wchar_t* format, rstPixelType pixelType,
+                                             std::int32_t bandCount, std::int32_t columnCount,
+                                             std::int32_t rowCount);
+  static HRESULT ApplyRasterGDBEnvironmentToRasterStorageDef(IGPEnvironmentManager* environments,
+                                                             IRasterStorageDef* storage);
+  static HRESULT TestRasterGDBCompression(IRasterStorageDef* storage, rstPixelType pixelType);
+
+  // The NoData value of an output, and what the "nodata" setting makes of it and of the cells.
+  static HRESULT SetRasterNoData(IRaster* raster, IWorkspace* workspace, const wchar_t* noData,
+                                 const wchar_t* mapping, IRaster** result);
+  static void UpdateNoDataValue(IRaster* raster, double value);
+  static HRESULT AdjustSaveAsPixelTypeNoData(IRasterDataset* rasterDataset, IRaster* raster);
+  static Variant ParseIgnoreValueList(const wchar_t* list);  // "0;255"
+
+  static bool CanBuildRasterPyramid(IGPEnvironmentManager* environments);
+  static HRESULT BuildRasterPyramid(IRasterDataset* dataset, IGPEnvironmentManager* environments,
+                                    ITrackCancel* cancel);
+  static HRESULT CopyRasterDatasetMetadata(IRasterDataset* source, IRasterDataset* target);
+  static bool CanCalculateRasterStatistics(IGPEnvironmentManager* environments);
+  static HRESULT CalculateRasterStatistics(IRasterDataset* dataset, IGPEnvironmentManager* environments,
+                                           ITrackCancel* cancel);
+
+  // "4" instances or "50%" of the machine; -1, and a message, for what is no such factor.
+  static std::int32_t GetNumberOfInstances(IGPEnvironmentManager* environments, const wchar_t* defaultFactor,
+                                           IGPMessages* messages, IName* server);
+  static HRESULT GetImageProcessingServerObject(IGPEnvironmentManager* environments, IGPMessages* messages,
+                                                IName** server);
+  static HRESULT ReportParallelProcessingInstances(IGPMessages* messages, std::int32_t count);
+  static void UpdateCellSize(std::int32_t index, IArray* parameters, IEnvelope* extent, IPnt* cellSize,
+                             ISpatialReference* fromReference, ISpatialReference* toReference,
+                             IGPMessages* messages);
 
  protected:
   static HRESULT CloneArray(IArray* source, IArray** copy);

@@ -5,6 +5,7 @@
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/text/objectstream.h"
 
 namespace qiro {
@@ -22,18 +23,21 @@ constexpr NameKind kinds[] = {
     {qiroDTFeatureDataset, CLSID_FeatureDatasetName, L"qiro.FeatureDatasetName", L"Feature Dataset"},
     {qiroDTRelationshipClass, CLSID_RelationshipClassName, L"qiro.RelationshipClassName",
      L"Relationship Class"},
+    {qiroDTRasterDataset, CLSID_RasterDatasetName, L"qiro.RasterDatasetName", L"Raster Dataset"},
+    {qiroDTRasterCatalog, CLSID_RasterCatalogName, L"qiro.RasterCatalogName", L"Raster Catalog"},
     {qiroDTAny, CLSID_OtherDatasetName, L"qiro.OtherDatasetName", L""},
 };
 const NameKind& kindOf(qiroDatasetType type) {
   for (const NameKind& kind : kinds) {
     if (kind.type == type) return kind;
   }
-  return kinds[4];
+  return std::end(kinds)[-1];
 }
 
 // One class for all kinds; each answers the interfaces of its own kind only.
-class DatasetName final : public ValueObject<DatasetName, IDatasetName, IName, IFeatureClassName, ITableName,
-                                             IDatasetContainer, IRelationshipClassName, IPersistStream> {
+class DatasetName final
+    : public ValueObject<DatasetName, IDatasetName, IName, IFeatureClassName, ITableName, IDatasetContainer,
+                         IRelationshipClassName, IRasterDatasetName, IRasterCatalogName, IPersistStream> {
  public:
   explicit DatasetName(qiroDatasetType type) : type_(type) {}
 
@@ -50,7 +54,9 @@ class DatasetName final : public ValueObject<DatasetName, IDatasetName, IName, I
     const bool foreign = (id == IFeatureClassName::iid && type_ != qiroDTFeatureClass) ||
                          (id == ITableName::iid && type_ != qiroDTTable) ||
                          (id == IDatasetContainer::iid && type_ != qiroDTFeatureDataset) ||
-                         (id == IRelationshipClassName::iid && type_ != qiroDTRelationshipClass);
+                         (id == IRelationshipClassName::iid && type_ != qiroDTRelationshipClass) ||
+                         (id == IRasterDatasetName::iid && type_ != qiroDTRasterDataset) ||
+                         (id == IRasterCatalogName::iid && type_ != qiroDTRasterCatalog);
     if (foreign && out) {
       *out = nullptr;
       return E_NOINTERFACE;
@@ -94,6 +100,11 @@ class DatasetName final : public ValueObject<DatasetName, IDatasetName, IName, I
   HRESULT putref_FeatureDatasetName(IDatasetName* dataset) override {
     featureDataset_ = dataset;
     return S_OK;
+  }
+
+  HRESULT get_RasterFieldName(BSTR* name) override { return answerText(rasterField_, name); }
+  HRESULT put_RasterFieldName(const wchar_t* name) override {
+    return answer([&] { rasterField_ = name ? name : L""; });
   }
 
   HRESULT get_Members(IEnumDataset** datasets) override { return get_Datasets(qiroDTAny, datasets); }
@@ -143,6 +154,7 @@ class DatasetName final : public ValueObject<DatasetName, IDatasetName, IName, I
   std::wstring name_;
   std::wstring category_;
   std::wstring shapeField_;
+  std::wstring rasterField_ = L"Raster";
   qiroFeatureType featureType_ = qiroFTUnknown;
   qiroGeometryType shapeType_ = qiroGeometryNull;
   ComPtr<IWorkspaceName> workspace_;
@@ -156,7 +168,8 @@ HRESULT makeName(REFIID id, void** out) {
 const ClassRegistration registrations[] = {
     {kinds[0].classId, kinds[0].progId, makeName<0>}, {kinds[1].classId, kinds[1].progId, makeName<1>},
     {kinds[2].classId, kinds[2].progId, makeName<2>}, {kinds[3].classId, kinds[3].progId, makeName<3>},
-    {kinds[4].classId, kinds[4].progId, makeName<4>},
+    {kinds[4].classId, kinds[4].progId, makeName<4>}, {kinds[5].classId, kinds[5].progId, makeName<5>},
+    {kinds[6].classId, kinds[6].progId, makeName<6>},
 };
 
 HRESULT DatasetName::Open(IUnknown** object) {
@@ -178,6 +191,12 @@ HRESULT DatasetName::Open(IUnknown** object) {
       ComPtr<IRelationshipClass> relationship;
       RETURN_IF_FAILED(workspace->OpenRelationshipClass(name_.c_str(), relationship.out()));
       return relationship.copyTo(object);
+    }
+    case qiroDTRasterDataset:
+    case qiroDTRasterCatalog: {
+      auto* const own = dynamic_cast<WorkspaceObject*>(workspace.get());
+      if (!own) return E_INVALIDARG;
+      return answer([&] { return own->openDataset({name_, type_, L""}).copyTo(object); });
     }
     default: {
       ComPtr<ITable> table;

@@ -27,6 +27,11 @@ std::filesystem::path fileSystemPath(std::wstring_view path) {
   return name;
 }
 
+MakeWorkspacePart& partMaker() {
+  static MakeWorkspacePart maker = nullptr;
+  return maker;
+}
+
 // Opens the datasets of a list one after the other; those that are gone are passed over.
 class DatasetEnumeration final : public Object<IEnumDataset> {
  public:
@@ -87,6 +92,11 @@ bool isWorkspaceOpen(std::wstring_view path) {
   return openWorkspaces().contains(String(workspaceKey(path)));
 }
 
+WorkspacePartRegistration::WorkspacePartRegistration(MakeWorkspacePart make) { partMaker() = make; }
+
+WorkspaceObject::WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store)
+    : store_(std::move(store)), part_(partMaker() ? partMaker()(*this) : nullptr) {}
+
 WorkspaceObject::~WorkspaceObject() {
   const std::lock_guard lock(sharedObjectsMutex());
   if (const auto known = openWorkspaces().find(key_);
@@ -109,6 +119,11 @@ HRESULT WorkspaceObject::QueryInterface(REFIID id, void** out) {
     return E_NOINTERFACE;
   }
   return Object::QueryInterface(id, out);
+}
+
+bool WorkspaceObject::QueryExtra(REFIID id, void** out) {
+  *out = part_ ? part_->ask(id) : nullptr;
+  return *out != nullptr;
 }
 
 ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
@@ -140,9 +155,15 @@ void WorkspaceObject::tableRenamed(TableObject* table, std::wstring_view name) {
   tables_[String(name)] = table;
 }
 
+std::vector<store::DatasetInfo> WorkspaceObject::allDatasets() {
+  std::vector<store::DatasetInfo> result = store_->datasets();
+  if (part_) std::ranges::move(part_->datasets(), std::back_inserter(result));
+  return result;
+}
+
 std::vector<store::DatasetInfo> WorkspaceObject::datasets(qiroDatasetType type,
                                                           std::wstring_view featureDataset) {
-  std::vector<store::DatasetInfo> result = store_->datasets();
+  std::vector<store::DatasetInfo> result = allDatasets();
   std::erase_if(result, [&](const store::DatasetInfo& dataset) {
     const bool wanted =
         type == qiroDTAny || type == dataset.type ||
@@ -158,6 +179,10 @@ ComPtr<IDataset> WorkspaceObject::openDataset(const store::DatasetInfo& dataset)
       return make<FeatureDatasetObject>(ComPtr<WorkspaceObject>(this), dataset.name);
     case qiroDTRelationshipClass:
       return query<IDataset>(openRelationship(*this, dataset.name));
+    case qiroDTRasterDataset:
+    case qiroDTRasterCatalog:
+      if (!part_) throw Failure{E_INVALIDARG, L"'" + store_->path() + L"' holds no rasters."};
+      return part_->open(dataset);
     default:
       return ComPtr<IDataset>(openTable(dataset.name).get());
   }

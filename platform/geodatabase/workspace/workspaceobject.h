@@ -12,6 +12,7 @@
 #include "platform/geodatabase/store/rowstore.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geodatabase/workspace/sharedobject.h"
+#include "platform/geodatabase/workspace/workspacepart.h"
 
 namespace qiro {
 
@@ -24,7 +25,7 @@ class WorkspaceObject final
                           ISpatialIndexWorkspace, IFileGeodatabaseWorkspace, IWorkspacePath, ISchemaLock,
                           IAnnotationWorkspace, IWorkspaceExtensionManager, IWorkspaceKeptProperties> {
  public:
-  explicit WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store) : store_(std::move(store)) {}
+  explicit WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store);
   ~WorkspaceObject() override;
 
   HRESULT QueryInterface(REFIID id, void** out) override;
@@ -36,6 +37,7 @@ class WorkspaceObject final
   ComPtr<ITable> createTable(const wchar_t* name, IFields* fields, IUID* rowClass, IUID* extensionClass,
                              qiroFeatureType type, const wchar_t* shapeField,
                              std::wstring_view featureDataset);
+  std::vector<store::DatasetInfo> allDatasets();
   // The datasets of a type (qiroDTAny for all) at the root, or in a feature dataset.
   std::vector<store::DatasetInfo> datasets(qiroDatasetType type, std::wstring_view featureDataset = {});
   void tableGone(TableObject* table);
@@ -159,6 +161,9 @@ class WorkspaceObject final
   HRESULT GetCurrentSchemaLocks(IEnumSchemaLockInfo** locks) override;
   HRESULT get_MemberNames(IDatasetName* dataset, IEnumDatasetName** names) override;
 
+ protected:
+  bool QueryExtra(REFIID id, void** out) override;
+
  private:
   friend ComPtr<IWorkspace> openWorkspace(
       std::wstring_view key, const std::function<std::shared_ptr<store::WorkspaceStore>()>& open);
@@ -170,6 +175,7 @@ class WorkspaceObject final
   bool inOperation_ = false;
   bool hasEdits_ = false;
   std::int32_t autoCommit_ = 1000;
+  std::unique_ptr<WorkspacePart> part_;
 };
 
 // The workspace that is open under the key, or a new one around the store that `open` makes.

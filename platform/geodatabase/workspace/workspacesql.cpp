@@ -121,7 +121,7 @@ HRESULT WorkspaceObject::get_Property(qiroWorkspacePropertyGroup group, std::int
 HRESULT WorkspaceObject::NameExists(qiroDatasetType type, const wchar_t* name, VARIANT_BOOL* exists) {
   if (!name || !exists) return E_POINTER;
   return answer([&] {
-    const auto known = store_->datasets();
+    const auto known = allDatasets();
     const auto matches = [&](const store::DatasetInfo& dataset) {
       return equalNoCase(dataset.name, name) && (type == qiroDTAny || type == dataset.type);
     };
@@ -145,7 +145,7 @@ HRESULT WorkspaceObject::GetName(qiroDatasetType type, const wchar_t* name, IDat
   if (!name || !found) return E_POINTER;
   *found = nullptr;
   return answer([&] {
-    for (const store::DatasetInfo& dataset : store_->datasets()) {
+    for (const store::DatasetInfo& dataset : allDatasets()) {
       if (equalNoCase(dataset.name, name) && (type == qiroDTAny || type == dataset.type)) {
         return nameOf(dataset).copyTo(found);
       }
@@ -161,7 +161,10 @@ HRESULT WorkspaceObject::DeleteByName(IDatasetName* name) {
     qiroDatasetType type = qiroDTTable;
     check(name->get_Name(text.out()));
     check(name->get_Type(&type));
-    store_->remove(text.view(), type);
+    if (part_ && (type == qiroDTRasterDataset || type == qiroDTRasterCatalog))
+      part_->remove({std::wstring(text.view()), type, L""});
+    else
+      store_->remove(text.view(), type);
   });
 }
 

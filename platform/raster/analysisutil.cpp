@@ -1,0 +1,97 @@
+#include "platform/raster/analysisutil.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "platform/com/answer.h"
+#include "platform/geometry/geometry.h"
+#include "platform/raster/formats.h"
+
+namespace qiro {
+namespace {
+
+bool hasColorMap(IRaster* raster) {
+  ComPtr<IRasterColorMap> colors;
+  return SUCCEEDED(raster->get_ColorMap(colors.out())) && colors;
+}
+
+std::int32_t counted(double length, double cell) {
+  if (!(length > 0)) return 0;
+  const double cells = std::floor(length / cell + 0.5);
+  if (cells > std::numeric_limits<std::int32_t>::max())
+    throw Failure{E_INVALIDARG, L"The cell size is too small for the extent."};
+  return std::max(static_cast<std::int32_t>(cells), 1);
+}
+
+}  // namespace
+
+rstPixelType GEOUTIL_GetPixelTypeFromMinMax2(double minimum, double maximum, VARIANT_BOOL flag,
+                                             Variant& noData, VARIANT_BOOL) {
+  constexpr rstPixelType whole[] = {PixelU8, PixelS16, PixelU16, PixelS32, PixelU32, PixelF64};
+  constexpr rstPixelType real[] = {PixelF32, PixelF64};
+  const auto choose = [&](std::span<const rstPixelType> types) {
+    for (const rstPixelType type : types) {
+      if (const auto free = freeValue(type, minimum, maximum)) {
+        noData = pixelValue(*free, type);
+        return type;
+      }
+    }
+    noData = Variant();
+    return PixelF64;
+  };
+  return flag == VARIANT_FALSE ? choose(whole) : choose(real);
+}
+
+HRESULT GEOUTIL_SetSaveAsPixelTypeNoData(IRaster* raster, IWorkspace*, String& format, std::int32_t) {
+  const auto properties = query<IRasterProps>(raster);
+  if (!properties) return E_POINTER;
+  rstPixelType type = PixelUnknown;
+  std::int32_t bands = 1;
+  Variant noData;
+  RETURN_IF_FAILED(properties->get_PixelType(&type));
+  RETURN_IF_FAILED(properties->get_NoDataValue(noData.out()));
+  if (const auto collection = query<IRasterBandCollection>(raster)) collection->get_Count(&bands);
+  const rstPixelType stored = storedPixelType(format.view(), type, bands, hasColorMap(raster));
+  if (stored == PixelUnknown)
+    return reportError(E_INVALIDARG, L"'" + format.str() + L"' does not store such cells.");
+  if (noData.vt & VT_ARRAY) return properties->put_PixelType(stored);
+  // A value that the cells cannot have gives way to one that they can.
+  if (!noData.isEmpty() && ChangeType(&noData, stored) != 0) {
+    const PixelRange range = *rangeOf(stored);
+    noData = pixelValue(range.smallest == 0 ? range.largest : range.smallest, stored);
+  }
+  RETURN_IF_FAILED(properties->put_PixelType(stored));
+  return noData.isEmpty() ? S_OK : properties->put_NoDataValue(noData);
+}
+
+std::int32_t GEOUTIL_IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b) {
+  return a == b || isSameSystem(a, b);
+}
+std::int32_t GEOUTIL_IsRasterSpatialRefCompatiable(ISpatialReference* from, ISpatialReference* to) {
+  return GEOUTIL_IsSameSpatialReference(from, to);
+}
+
+HRESULT GEOUTIL_ProjectCellSize(IEnvelope* extent, ISpatialReference* from, double cellSize,
+                                ISpatialReference* to, double* result) {
+  if (!extent || !result) return E_POINTER;
+  return answer([&] {
+    double x = cellSize, y = cellSize;
+    check(ProjectCellSize(makeEnvelope(envelopeOf(extent), from).get(), to, x, y));
+    *result = x;
+  });
+}
+
+HRESULT GEOUTIL_GetRowColCountFromExtentCellSize(IEnvelope* extent, double cellX, double cellY,
+                                                 std::int32_t* rows, std::int32_t* columns) {
+  if (!extent || !rows || !columns) return E_POINTER;
+  *rows = *columns = 0;
+  if (!(cellX > 0 && cellY > 0)) return reportError(E_INVALIDARG, L"A cell size must be above 0.");
+  return answer([&] {
+    const WKSEnvelope box = envelopeOf(extent);
+    *columns = counted(box.Width(), cellX);
+    *rows = counted(box.Height(), cellY);
+  });
+}
+
+}  // namespace qiro

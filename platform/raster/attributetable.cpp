@@ -1,0 +1,122 @@
+#include "platform/raster/attributetable.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/os/files.h"
+#include "platform/raster/rasterstore.h"
+#include "platform/text/filesystempath.h"
+#include "platform/text/variantvalue.h"
+
+namespace qiro {
+namespace {
+
+ComPtr<IFeatureWorkspace> tablesIn(const String& folder) {
+  const auto factory = create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory);
+  ComPtr<IWorkspace> workspace;
+  if (!factory) throw Failure{REGDB_E_CLASSNOTREG, L"Attribute tables cannot be opened here."};
+  check(factory->OpenFromFile(folder, 0, workspace.out()));
+  return query<IFeatureWorkspace>(workspace);
+}
+
+struct Column {
+  std::int32_t from, to;
+};
+
+// The fields that a table of its own can have: ids and shapes are made anew.
+ComPtr<IFields> fieldsOf(ITable* table, std::vector<std::int32_t>& sources) {
+  ComPtr<IFields> fields;
+  std::int32_t count = 0;
+  check(table->get_Fields(fields.out()));
+  check(fields->get_FieldCount(&count));
+  const auto result = create<IFieldsEdit>(CLSID_Fields);
+  for (std::int32_t index = 0; index < count; ++index) {
+    ComPtr<IField> field;
+    qiroFieldType type = qiroFieldTypeString;
+    check(fields->get_Field(index, field.out()));
+    check(field->get_Type(&type));
+    if (type == qiroFieldTypeOID || type == qiroFieldTypeGeometry) continue;
+    check(result->AddField(field.get()));
+    sources.push_back(index);
+  }
+  return query<IFields>(result);
+}
+
+std::vector<Column> columnsOf(ITable* source, ITable* target, const std::vector<std::int32_t>& sources) {
+  ComPtr<IFields> from, to;
+  check(source->get_Fields(from.out()));
+  check(target->get_Fields(to.out()));
+  std::vector<Column> columns;
+  for (const std::int32_t index : sources) {
+    ComPtr<IField> field;
+    BString name;
+    std::int32_t place = -1;
+    check(from->get_Field(index, field.out()));
+    check(field->get_Name(name.out()));
+    check(to->FindField(name.c_str(), &place));
+    if (place >= 0) columns.push_back({index, place});
+  }
+  return columns;
+}
+
+std::int32_t find(ITable* table, const wchar_t* name) {
+  std::int32_t index = -1;
+  check(table->FindField(name, &index));
+  return index;
+}
+
+void copyRows(ITable* source, ITable* target, const std::vector<Column>& columns, const ValueCounts* counts) {
+  const std::int32_t value = find(source, L"VALUE"), count = find(target, L"COUNT");
+  ComPtr<ICursor> rows, cursor;
+  ComPtr<IRowBuffer> buffer;
+  check(source->Search(nullptr, VARIANT_TRUE, rows.out()));
+  check(target->Insert(VARIANT_TRUE, cursor.out()));
+  check(target->CreateRowBuffer(buffer.out()));
+  ComPtr<IRow> row;
+  while (rows->NextRow(row.out()) == S_OK && row) {
+    const auto from = query<IRowBuffer>(row);
+    Variant cell, id;
+    for (const Column& column : columns) {
+      check(from->get_Value(column.from, cell.out()));
+      check(buffer->put_Value(column.to, cell));
+    }
+    if (counts && value >= 0 && count >= 0) {
+      check(from->get_Value(value, cell.out()));
+      const auto found = counts->find(cell.number());
+      if (found == counts->end()) continue;
+      check(buffer->put_Value(count, Variant(static_cast<double>(found->second))));
+    }
+    check(cursor->InsertRow(buffer.get(), id.out()));
+  }
+  check(cursor->Flush());
+}
+
+}  // namespace
+
+ComPtr<ITable> attributeTableOf(IRasterDataset* dataset) {
+  BString path;
+  if (!dataset || FAILED(dataset->get_CompletePath(path.out()))) return nullptr;
+  const FileSystemPath file(std::wstring(path.view()) + kTableEnding + L".dbf");
+  if (!FileExists(file.view())) return nullptr;
+  ComPtr<ITable> table;
+  check(tablesIn(file.GetPath())->OpenTable(file.GetFile(), table.out()));
+  return table;
+}
+
+void writeAttributeTable(const std::wstring& raster, ITable* table, const ValueCounts* counts) {
+  if (raster.starts_with(L"/vsimem/")) return;
+  const FileSystemPath file(raster + kTableEnding);
+  for (const wchar_t* const ending : {L".dbf", L".cpg"}) {
+    if (FileExists(file.str() + ending) && !DeleteFileW(file.str() + ending))
+      throw Failure{lastErrorCode(), L"'" + file.str() + L"' cannot be replaced."};
+  }
+  if (!table) return;
+  std::vector<std::int32_t> sources;
+  const auto fields = fieldsOf(table, sources);
+  ComPtr<ITable> made;
+  check(
+      tablesIn(file.GetPath())->CreateTable(file.GetFile(), fields.get(), nullptr, nullptr, L"", made.out()));
+  copyRows(table, made.get(), columnsOf(table, made.get(), sources), counts);
+}
+
+}  // namespace qiro

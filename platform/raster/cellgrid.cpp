@@ -1,0 +1,68 @@
+#include "platform/raster/cellgrid.h"
+
+#include <cmath>
+
+#include "platform/com/answer.h"
+#include "platform/geometry/operations.h"
+
+namespace qiro::raster {
+namespace {
+
+constexpr double kTolerance = 1e-8;  // of a step
+constexpr double kAligned = 1e-3;    // of a cell
+
+Shape projectedShape(Shape shape, const CoordinateSystem& from, const CoordinateSystem& to) {
+  transformed(shape, from, to);
+  return shape;
+}
+
+}  // namespace
+
+double wholeStepsBelow(double distance, double step) { return std::floor(distance / step + kTolerance); }
+double wholeStepsAbove(double distance, double step) { return std::ceil(distance / step - kTolerance); }
+
+CellGrid CellGrid::over(const WKSEnvelope& extent, std::int32_t columns, std::int32_t rows) {
+  return {extent.XMin, extent.YMax, extent.Width() / columns, extent.Height() / rows, columns, rows};
+}
+
+bool CellGrid::isAligned(const CellGrid& other) const {
+  // Differences of the cell sizes add up over the whole width.
+  const auto same = [](double a, double b, std::int32_t cells) {
+    return std::abs(a - b) * std::max(cells, 1) < kAligned * a;
+  };
+  const auto onLine = [](double distance, double step) {
+    const double steps = distance / step;
+    return std::abs(steps - std::round(steps)) < kAligned;
+  };
+  return same(cellX, other.cellX, other.columns) && same(cellY, other.cellY, other.rows) &&
+         onLine(other.xMin - xMin, cellX) && onLine(yMax - other.yMax, cellY);
+}
+
+WKSEnvelope projected(const WKSEnvelope& extent, const CoordinateSystem* from, const CoordinateSystem* to) {
+  if (!from || !to || from->sameAs(*to) || extent.IsEmpty()) return extent;
+  // Sides bend, so they are cut into pieces first.
+  const double piece = std::max(extent.MaxDimension() / 20, 1e-12);
+  return projectedShape(densified(Shape::envelope(extent), piece), *from, *to).extent();
+}
+
+double projectedCellSize(const WKSEnvelope& extent, double cellX, double cellY, const CoordinateSystem& from,
+                         const CoordinateSystem& to) {
+  const WKSPoint low = projectedShape(Shape::point(extent.XMin, extent.YMin), from, to).xy.front();
+  const WKSPoint high = projectedShape(Shape::point(extent.XMax, extent.YMax), from, to).xy.front();
+  const double size = low.Distance(high) / std::hypot(extent.Width() / cellX, extent.Height() / cellY);
+  if (!(size > 0 && std::isfinite(size)))
+    throw Failure{E_INVALIDARG, L"The extent has no cell size in the other coordinate system."};
+  return size;
+}
+
+CellGrid projected(const CellGrid& grid, const CoordinateSystem* from, const CoordinateSystem* to) {
+  if (!from || !to || from->sameAs(*to)) return grid;
+  const WKSEnvelope extent = projected(grid.extent(), from, to);
+  const double cell = projectedCellSize(grid.extent(), grid.cellX, grid.cellY, *from, *to);
+  const auto count = [&](double length) {
+    return static_cast<std::int32_t>(std::clamp(std::round(length / cell), 1.0, 2147483647.0));
+  };
+  return {extent.XMin, extent.YMax, cell, cell, count(extent.Width()), count(extent.Height())};
+}
+
+}  // namespace qiro::raster

@@ -1,0 +1,35 @@
+// Where the cells of a raster lie: in rows from the north, each from the west.
+#pragma once
+
+#include "platform/geometry/coordinatesystem.h"
+#include "platform/geometry/wks.h"
+
+namespace qiro::raster {
+
+struct CellGrid {
+  double xMin = 0, yMax = 0;  // the upper left corner
+  double cellX = 1, cellY = 1;
+  std::int32_t columns = 0, rows = 0;
+
+  WKSEnvelope extent() const { return {xMin, yMax - rows * cellY, xMin + columns * cellX, yMax}; }
+  // So many cells between the sides of an extent.
+  static CellGrid over(const WKSEnvelope& extent, std::int32_t columns, std::int32_t rows);
+  // Whether the cells of the other lie on cells of this one, or would if it went on.
+  bool isAligned(const CellGrid& other) const;
+  friend bool operator==(const CellGrid&, const CellGrid&) = default;
+};
+
+// How many steps fit into a distance. A corner that is less than 1e-8 of a step off the grid lies on it:
+// its last digits do not move it by a cell.
+double wholeStepsBelow(double distance, double step);
+double wholeStepsAbove(double distance, double step);
+
+// The box around an extent in another system. What has no system stays as it is. Throws for places that the
+// target cannot show.
+WKSEnvelope projected(const WKSEnvelope& extent, const CoordinateSystem* from, const CoordinateSystem* to);
+// The size of square cells there: the distance of two opposite corners by the cells on the diagonal.
+double projectedCellSize(const WKSEnvelope& extent, double cellX, double cellY, const CoordinateSystem& from,
+                         const CoordinateSystem& to);
+CellGrid projected(const CellGrid& grid, const CoordinateSystem* from, const CoordinateSystem* to);
+
+}  // namespace qiro::raster

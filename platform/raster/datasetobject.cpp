@@ -1,0 +1,306 @@
+#include "platform/raster/datasetobject.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/com/propertyset.h"
+#include "platform/geodatabase/datasetname.h"
+#include "platform/os/files.h"
+#include "platform/raster/attributetable.h"
+#include "platform/raster/rasterworkspace.h"
+#include "platform/text/filesystempath.h"
+#include "platform/text/variantvalue.h"
+
+namespace qiro {
+namespace {
+
+constexpr struct {
+  const wchar_t* word;
+  qiroRasterCompression type;
+} kCompressions[] = {{L"JPEG", qiroCompressionJPEG}, {L"LERC", qiroCompressionLERC}};
+
+std::int32_t compressionNamed(const std::wstring& word) {
+  if (word.empty()) return qiroCompressionNone;
+  for (const auto& row : kCompressions) {
+    if (word.find(row.word) != std::wstring::npos) return row.type;
+  }
+  return qiroCompressionLZ77;
+}
+
+std::vector<std::int32_t> wholeNumbersIn(const VARIANT& array) {
+  std::vector<std::int32_t> numbers;
+  std::int32_t first = 0, last = -1;
+  if (!(array.vt & VT_ARRAY) || FAILED(SafeArrayGetLBound(array.parray, 1, &first)) ||
+      FAILED(SafeArrayGetUBound(array.parray, 1, &last)))
+    return numbers;
+  for (std::int32_t index = first; index <= last; ++index) {
+    std::int32_t number = 0;
+    check(SafeArrayGetElement(array.parray, &index, &number));
+    numbers.push_back(number);
+  }
+  return numbers;
+}
+
+}  // namespace
+
+RasterDatasetObject::RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstring name, bool permanent)
+    : workspace_(std::move(workspace)), name_(std::move(name)), permanent_(permanent) {}
+
+RasterDatasetObject::~RasterDatasetObject() {
+  if (!permanent_) answer([&] { rastersOf(workspace_.get()).remove(name_); });
+}
+
+std::shared_ptr<raster::RasterFile> RasterDatasetObject::file() {
+  if (!file_) file_ = raster::engine().open(path());
+  return file_;
+}
+void RasterDatasetObject::fileChanged() { file_ = nullptr; }
+HRESULT RasterDatasetObject::putNoData(const VARIANT& value) {
+  return change([&](const std::wstring& path) {
+    Variant number = value;
+    if (!number.isEmpty()) check(number.ChangeType(VT_R8));
+    raster::engine().putNoData(path, number.isEmpty() ? std::nullopt : std::optional(number.dblVal));
+  });
+}
+HRESULT RasterDatasetObject::putStatistics(const std::vector<raster::BandStatistics>& statistics) {
+  return change([&](const std::wstring& path) { raster::engine().putStatistics(path, statistics); });
+}
+
+HRESULT RasterDatasetObject::get_Format(BSTR* format) {
+  return answer([&] {
+    qiroWorkspaceType type = qiroFileSystemWorkspace;
+    check(workspace_->get_Type(&type));
+    if (type == qiroInMemoryWorkspace) return answerText(L"MEM", format);
+    if (type != qiroFileSystemWorkspace) return answerText(L"FGDBR", format);
+    const RasterFormat* const known = rasterFormatOfFile(name_);
+    return answerText(known ? known->keyword : L"GRID", format);
+  });
+}
+HRESULT RasterDatasetObject::get_CompletePath(BSTR* text) {
+  return answer([&] { return answerText(path(), text); });
+}
+HRESULT RasterDatasetObject::get_CompressionType(BSTR* type) {
+  return answer([&] { return answerText(file()->compression(), type); });
+}
+
+HRESULT RasterDatasetObject::get_StorageDef(IRasterStorageDef** definition) {
+  if (!definition) return E_POINTER;
+  *definition = nullptr;
+  return answer([&] {
+    if (storage_) return cloneOf(storage_).copyTo(definition);
+    const auto made = make<StorageDef>();
+    const raster::CellGrid& grid = file()->layout().grid;
+    // Rows that are stored one behind the other are no tiles.
+    const bool tiled = file()->tileWidth() < grid.columns || file()->tileWidth() == file()->tileHeight();
+    made->put_TileWidth(tiled ? file()->tileWidth() : 0);
+    made->put_TileHeight(tiled ? file()->tileHeight() : 0);
+    made->put_PyramidLevel(file()->pyramidLevels());
+    made->put_CompressionType(compressionNamed(file()->compression()));
+    return made.copyTo(definition);
+  });
+}
+
+HRESULT RasterDatasetObject::CreateFullRaster(IRaster** raster) {
+  if (!raster) return E_POINTER;
+  *raster = nullptr;
+  return answer([&] {
+    // A file of its own: the raster goes on when the dataset changes, and in another thread.
+    const auto source = raster::engine().open(path());
+    return make<RasterObject>(source, ComPtr<IRasterDataset>(this), source->extras()).copyTo(raster);
+  });
+}
+
+HRESULT RasterDatasetObject::get_FullName(IName** name) {
+  if (!name) return E_POINTER;
+  *name = nullptr;
+  return answer([&] {
+    ComPtr<IName> workspace;
+    check(query<IDataset>(workspace_)->get_FullName(workspace.out()));
+    const auto made =
+        makeDatasetName(query<IWorkspaceName>(workspace).get(), {name_, qiroDTRasterDataset, L""});
+    return query<IName>(made).copyTo(name);
+  });
+}
+HRESULT RasterDatasetObject::get_Subsets(IEnumDataset** subsets) {
+  return enumerate<IEnumDataset, IDataset>({}).copyTo(subsets);
+}
+
+HRESULT RasterDatasetObject::Copy(const wchar_t* name, IWorkspace* workspace, IDataset** copy) {
+  if (!copy) return E_POINTER;
+  *copy = nullptr;
+  BString format;
+  ComPtr<IRasterStorageDef> storage;
+  ComPtr<IRasterDataset> saved;
+  RETURN_IF_FAILED(get_Format(format.out()));
+  RETURN_IF_FAILED(get_StorageDef(storage.out()));
+  const wchar_t* const wanted = name && *name ? name : name_.c_str();
+  const RasterFormat* const named = rasterFormatOfFile(wanted);
+  RETURN_IF_FAILED(SaveAs(wanted, workspace ? workspace : workspace_.get(),
+                          named && *named->extension ? named->keyword : format.c_str(), storage.get(),
+                          saved.out()));
+  return query<IDataset>(saved).copyTo(copy);
+}
+HRESULT RasterDatasetObject::Delete() {
+  return answer([&] {
+    fileChanged();
+    rastersOf(workspace_.get()).remove(name_);
+    permanent_ = true;  // there is nothing left to remove
+  });
+}
+HRESULT RasterDatasetObject::Rename(const wchar_t* name) {
+  if (!name || !*name) return reportError(E_INVALIDARG, L"A raster needs a name.");
+  return answer([&] {
+    fileChanged();
+    RasterStore& store = rastersOf(workspace_.get());
+    store.rename(name_, name);
+    FileSystemPath renamed(name);
+    const String extension = FileSystemPath(name_).GetExtension();
+    if (renamed.GetExtension().IsEmpty() && query<IRasterFileWorkspace>(workspace_))
+      renamed.SetExtension(extension);
+    name_ = renamed.str();
+  });
+}
+
+HRESULT RasterDatasetObject::get_SpatialReference(ISpatialReference** reference) {
+  return answer([&] { return referenceOf(file()->layout()).copyTo(reference); });
+}
+HRESULT RasterDatasetObject::get_Extent(IEnvelope** extent) {
+  return answer([&] {
+    const raster::Layout& layout = file()->layout();
+    return makeEnvelope(layout.grid.extent(), referenceOf(layout).get()).copyTo(extent);
+  });
+}
+
+HRESULT RasterDatasetObject::get_Count(std::int32_t* count) {
+  return answer([&] { return answerValue(file()->layout().bands, count); });
+}
+HRESULT RasterDatasetObject::Item(std::int32_t index, IRasterBand** band) {
+  if (!band) return E_POINTER;
+  *band = nullptr;
+  return answer([&] {
+    const auto source = file();
+    if (index < 0 || index >= source->layout().bands)
+      throw Failure{E_INVALIDARG, L"'" + name_ + L"' has no band " + std::to_wstring(index + 1) + L"."};
+    const raster::Extras& extras = source->extras();
+    return makeBand({ComPtr<IUnknown>(unknown()), ComPtr<IRasterDataset>(this), source, index,
+                     bandName(extras, index), index == 0 && !extras.colors.empty()})
+        .copyTo(band);
+  });
+}
+HRESULT RasterDatasetObject::AppendBand(IRasterBand*) {
+  return reportError(E_NOTIMPL, L"Bands are added to rasters, which are saved then.");
+}
+
+HRESULT RasterDatasetObject::get_Metadata(BSTR* xml) {
+  return answer([&] {
+    std::string bytes;
+    readFile(path() + kMetadataEnding, bytes);
+    return answerText(fromUtf8(bytes), xml);
+  });
+}
+HRESULT RasterDatasetObject::put_Metadata(const wchar_t* xml) {
+  return answer([&] {
+    const std::wstring file = path() + kMetadataEnding;
+    if (!xml || !*xml) {
+      DeleteFileW(file);
+    } else if (!writeFileWhole(file, toUtf8(xml))) {
+      throw Failure{lastErrorCode(), L"'" + file + L"' cannot be written."};
+    }
+  });
+}
+HRESULT RasterDatasetObject::AlterSpatialReference(ISpatialReference* reference) {
+  return change([&](const std::wstring& path) {
+    raster::engine().putSystem(path, coordinateSystemOf(reference).get());
+  });
+}
+
+HRESULT RasterDatasetObject::putref_ColorMap(IRasterColorMap* colors) {
+  if (!colors) return E_POINTER;
+  return change([&](const std::wstring& path) {
+    raster::Extras extras;
+    std::int32_t count = 0;
+    check(colors->get_Count(&count));
+    extras.colors.resize(static_cast<std::size_t>(count));
+    for (std::int32_t value = 0; value < count; ++value)
+      check(colors->get_Color(value, &extras.colors[static_cast<std::size_t>(value)]));
+    raster::engine().putExtras(path, extras);
+  });
+}
+HRESULT RasterDatasetObject::putref_KeyProperties(IRasterKeyProperties* properties) {
+  if (!properties) return E_POINTER;
+  return change([&](const std::wstring& path) {
+    ComPtr<IPropertySet> set;
+    Variant names, values;
+    check(properties->get_Properties(set.out()));
+    std::int32_t count = 0;
+    check(set->get_Count(&count));
+    if (count == 0) return;
+    check(set->GetAllProperties(names.out(), values.out()));
+    raster::Extras extras;
+    for (std::int32_t index = 0; index < count; ++index) {
+      BString name;
+      Variant value;
+      check(SafeArrayGetElement(names.parray, &index, name.out()));
+      check(SafeArrayGetElement(values.parray, &index, value.out()));
+      extras.properties[toUtf8(name.view())] = toUtf8(value.text().view());
+    }
+    raster::engine().putExtras(path, extras);
+  });
+}
+
+HRESULT RasterDatasetObject::ComputeStatistics(VARIANT_BOOL) { return Compute(1, 1, VARIANT(), nullptr); }
+HRESULT RasterDatasetObject::DeleteStatistics() {
+  return change([](const std::wstring& path) { raster::engine().putStatistics(path, {}); });
+}
+HRESULT RasterDatasetObject::Compute(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
+                                     ITrackCancel* cancel) {
+  return change([&](const std::wstring& path) {
+    raster::engine().computeStatistics(
+        path, {std::max(skipX, 1), std::max(skipY, 1), wholeNumbersIn(ignored)}, progressOf(cancel));
+  });
+}
+
+HRESULT RasterDatasetObject::get_IsPresent(VARIANT_BOOL* present) {
+  return answer([&] { return answerBool(file()->pyramidLevels() > 0, present); });
+}
+HRESULT RasterDatasetObject::Build(std::int32_t levels, rstResamplingTypes resampling,
+                                   std::int32_t compression, std::int32_t quality, VARIANT_BOOL skipFirst,
+                                   ITrackCancel* cancel) {
+  return change([&](const std::wstring& path) {
+    raster::engine().buildPyramids(
+        path, {levels, resampling, compression, quality, skipFirst != VARIANT_FALSE}, progressOf(cancel));
+  });
+}
+
+HRESULT RasterDatasetObject::SaveAs(const wchar_t* name, IWorkspace* workspace, const wchar_t* format,
+                                    IRasterStorageDef* storage, IRasterDataset** saved) {
+  ComPtr<IRaster> raster;
+  RETURN_IF_FAILED(CreateFullRaster(raster.out()));
+  return copyRaster({raster.get(), name, workspace, format, storage}, saved);
+}
+
+HRESULT RasterDatasetObject::putref_AttributeTable(ITable* table) {
+  return answer([&] { writeAttributeTable(path(), table, nullptr); });
+}
+
+ComPtr<IRasterDataset> openRaster(IWorkspace* workspace, std::wstring_view name, bool permanent) {
+  auto dataset = make<RasterDatasetObject>(ComPtr<IWorkspace>(workspace), std::wstring(name), permanent);
+  dataset->file();  // what cannot be read is told at once
+  return dataset;
+}
+
+HRESULT fillRaster(IRaster* raster, IRasterDataset* target, std::int32_t instances, ITrackCancel* cancel) {
+  auto* const dataset = dynamic_cast<RasterDatasetObject*>(target);
+  if (!raster || !dataset) return E_INVALIDARG;
+  ComPtr<IRasterStorageDef> storage;
+  ComPtr<IWorkspace> workspace;
+  ComPtr<IRasterDataset> saved;
+  BString name, format;
+  RETURN_IF_FAILED(dataset->get_StorageDef(storage.out()));
+  RETURN_IF_FAILED(dataset->get_Workspace(workspace.out()));
+  RETURN_IF_FAILED(dataset->get_Name(name.out()));
+  RETURN_IF_FAILED(dataset->get_Format(format.out()));
+  dataset->fileChanged();
+  return copyRaster({raster, name.c_str(), workspace.get(), format.c_str(), storage.get(), instances, cancel},
+                    saved.out());
+}
+
+}  // namespace qiro

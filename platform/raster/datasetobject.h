@@ -1,0 +1,100 @@
+// A stored raster as an object. Its file is opened when somebody asks for what is in it, and let go before it
+// is changed.
+#pragma once
+
+#include "platform/raster/rasterfile.h"
+#include "platform/raster/storagedef.h"
+
+namespace qiro {
+
+class RasterDatasetObject final
+    : public Object<IRasterDataset, IDataset, IGeoDataset, IRasterBandCollection, IMetadataAccess,
+                    IDatasetSchemaEdit, IRasterDatasetEdit, IRasterPyramid, IRasterStatisticsCompute,
+                    IRasterSaveAs, ITemporaryDataset> {
+ public:
+  RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstring name, bool permanent);
+  ~RasterDatasetObject() override;
+
+  std::shared_ptr<raster::RasterFile> file();
+  // How it was made, for whoever writes its cells anew.
+  void setStorage(ComPtr<IRasterStorageDef> storage) { storage_ = std::move(storage); }
+  void fileChanged();
+  HRESULT putNoData(const VARIANT& value);
+  HRESULT putStatistics(const std::vector<raster::BandStatistics>& statistics);
+
+  HRESULT get_Format(BSTR* format) override;
+  HRESULT get_CompletePath(BSTR* path) override;
+  HRESULT get_CompressionType(BSTR* type) override;
+  HRESULT get_StorageDef(IRasterStorageDef** definition) override;
+  HRESULT CreateFullRaster(IRaster** raster) override;
+
+  HRESULT get_Name(BSTR* name) override { return answerText(name_, name); }
+  HRESULT get_BrowseName(BSTR* name) override { return get_Name(name); }
+  HRESULT put_BrowseName(const wchar_t*) override { return E_NOTIMPL; }
+  HRESULT get_FullName(IName** name) override;
+  HRESULT get_Type(qiroDatasetType* type) override { return answerValue(qiroDTRasterDataset, type); }
+  HRESULT get_Category(BSTR* category) override { return answerText(L"Raster Dataset", category); }
+  HRESULT get_Workspace(IWorkspace** workspace) override { return workspace_.copyTo(workspace); }
+  HRESULT get_Subsets(IEnumDataset** subsets) override;
+  HRESULT CanCopy(VARIANT_BOOL* can) override { return answerBool(true, can); }
+  HRESULT CanDelete(VARIANT_BOOL* can) override { return answerBool(true, can); }
+  HRESULT CanRename(VARIANT_BOOL* can) override { return answerBool(true, can); }
+  HRESULT Copy(const wchar_t* name, IWorkspace* workspace, IDataset** copy) override;
+  HRESULT Delete() override;
+  HRESULT Rename(const wchar_t* name) override;
+
+  HRESULT get_SpatialReference(ISpatialReference** reference) override;
+  HRESULT get_Extent(IEnvelope** extent) override;
+
+  HRESULT get_Count(std::int32_t* count) override;
+  HRESULT Item(std::int32_t index, IRasterBand** band) override;
+  HRESULT FindBand(const wchar_t* name, IRasterBand** band) override { return findBand(*this, name, band); }
+  HRESULT get_Bands(IEnumRasterBand** bands) override { return enumerateBands(*this, bands); }
+  HRESULT AppendBand(IRasterBand*) override;
+  HRESULT AppendBands(IRasterBandCollection*) override { return AppendBand(nullptr); }
+
+  HRESULT get_Metadata(BSTR* xml) override;
+  HRESULT put_Metadata(const wchar_t* xml) override;
+  HRESULT Synchronize(std::int32_t, std::int32_t) override { return S_OK; }  // the file describes itself
+  HRESULT AlterSpatialReference(ISpatialReference* reference) override;
+
+  HRESULT putref_ColorMap(IRasterColorMap* colors) override;
+  HRESULT putref_KeyProperties(IRasterKeyProperties* properties) override;
+  HRESULT ComputeStatistics(VARIANT_BOOL approximate) override;
+  HRESULT DeleteStatistics() override;
+  HRESULT putref_AttributeTable(ITable* table) override;
+
+  HRESULT get_IsPresent(VARIANT_BOOL* present) override;
+  HRESULT Build(std::int32_t levels, rstResamplingTypes resampling, std::int32_t compression,
+                std::int32_t quality, VARIANT_BOOL skipFirst, ITrackCancel* cancel) override;
+  HRESULT Compute(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
+                  ITrackCancel* cancel) override;
+
+  HRESULT SaveAs(const wchar_t* name, IWorkspace* workspace, const wchar_t* format,
+                 IRasterStorageDef* storage, IRasterDataset** saved) override;
+  HRESULT Flush() override { return S_OK; }  // every write is closed when it is done
+  HRESULT IsTemporary(VARIANT_BOOL* temporary) override { return answerBool(!permanent_, temporary); }
+  HRESULT MakePermanentAs(const wchar_t* name, IWorkspace* workspace, const wchar_t* format,
+                          IRasterDataset** saved) override {
+    return SaveAs(name, workspace, format, nullptr, saved);
+  }
+
+ private:
+  std::wstring path() { return rastersOf(workspace_.get()).pathOf(name_); }
+  // Works on the file by its path; whoever reads afterwards sees the new state.
+  template <class Change>
+  HRESULT change(Change change) {
+    return answer([&] {
+      change(path());
+      fileChanged();
+    });
+  }
+
+  ComPtr<IWorkspace> workspace_;
+  std::wstring name_;
+  bool permanent_;
+  ComPtr<IRasterStorageDef> storage_;
+  std::shared_ptr<raster::RasterFile> file_;
+};
+
+}  // namespace qiro

@@ -1,0 +1,122 @@
+#include "platform/raster/formats.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include "platform/os/files.h"
+#include "platform/text/filesystempath.h"
+
+namespace qiro {
+namespace {
+
+using Writing = RasterFormat::Writing;
+
+// Of formats with one keyword or extension the first counts.
+constexpr RasterFormat kFormats[] = {
+    {L"GRID", L"", "GTiff"},
+    {L"TIFF", L"tif", "GTiff"},
+    {L"IMAGINE Image", L"img", "HFA"},
+    {L"BMP", L"bmp", "BMP"},
+    {L"GIF", L"gif", "GIF", Writing::whole},
+    {L"PNG", L"png", "PNG", Writing::whole},
+    {L"JPEG", L"jpg", "JPEG", Writing::whole},
+    {L"JP2", L"jp2", "JP2OpenJPEG", Writing::whole, "QUALITY=100 REVERSIBLE=YES"},
+    {L"BIL", L"bil", "ENVI", Writing::cells, "INTERLEAVE=BIL SUFFIX=ADD", "EHdr"},
+    {L"BSQ", L"bsq", "ENVI", Writing::cells, "INTERLEAVE=BSQ SUFFIX=ADD", "EHdr"},
+    {L"BIP", L"bip", "ENVI", Writing::cells, "INTERLEAVE=BIP SUFFIX=ADD", "EHdr"},
+    {L"ENVI", L"dat", "ENVI", Writing::cells, "SUFFIX=ADD"},
+    {L"MRF", L"mrf", "MRF", Writing::cells, "COMPRESS=DEFLATE"},
+    {L"CACHE", L"crf", "GTiff"},
+    {L"CACHE", L"cache", "GTiff"},
+    {L"DTED", L"dt0", "DTED", Writing::whole},
+    {L"DTED", L"dt1", "DTED", Writing::whole},
+    {L"DTED", L"dt2", "DTED", Writing::whole},
+    {L"MEM", L"", "GTiff"},
+    {L"FGDBR", L"tif", "GTiff"},
+    {L"CRF", L"crf", "GTiff"},
+    {L"JPG", L"jpg", "JPEG", Writing::whole},
+    {L"GRID Stack", L"", "GTiff"},
+    {L"GRID Stack 7.x", L"", "GTiff"},
+    {L"TIFF", L"tiff", "GTiff"},
+    {L"JPEG", L"jpeg", "JPEG", Writing::whole},
+    {L"RPFTOC", L"toc", nullptr, Writing::never},
+    {L"PLR", L"", nullptr, Writing::never},
+};
+
+// The types that a format stores, where it does not store them all; the smallest that holds the cells is
+// taken.
+struct StoredTypes {
+  const char* driver;
+  std::initializer_list<rstPixelType> types;
+};
+const StoredTypes kStored[] = {
+    {"GIF", {PixelU8}},
+    {"BMP", {PixelU8}},
+    {"JPEG", {PixelU8}},
+    {"PNG", {PixelU8, PixelU16}},
+    {"JP2OpenJPEG", {PixelU8, PixelU16, PixelS16}},
+    {"DTED", {PixelS16}},
+};
+
+bool holds(rstPixelType stored, rstPixelType type) {
+  const auto outer = rangeOf(stored), inner = rangeOf(type);
+  return outer && inner && outer->smallest <= inner->smallest && outer->largest >= inner->largest &&
+         (isInteger(type) || !isInteger(stored));
+}
+
+bool startsLikeTiff(std::wstring_view path) {
+  char start[4] = {};
+  std::ifstream(toSystemPath(path), std::ios::binary).read(start, sizeof start);
+  const std::string_view mark(start, 4);
+  return mark == std::string_view("II*\0", 4) || mark == std::string_view("MM\0*", 4) ||
+         mark == std::string_view("II+\0", 4) || mark == std::string_view("MM\0+", 4);
+}
+
+}  // namespace
+
+const RasterFormat* rasterFormat(std::wstring_view keyword) {
+  if (keyword.empty()) return &kFormats[0];
+  const auto found = std::ranges::find_if(
+      kFormats, [&](const RasterFormat& format) { return equalNoCase(format.keyword, keyword); });
+  return found == std::end(kFormats) ? nullptr : found;
+}
+
+const RasterFormat* rasterFormatOfFile(std::wstring_view name) {
+  const String extension = FileSystemPath(name).GetExtension(false);
+  const auto found = std::ranges::find_if(
+      kFormats, [&](const RasterFormat& format) { return equalNoCase(format.extension, extension.view()); });
+  return found == std::end(kFormats) ? nullptr : found;
+}
+
+bool isRasterFile(std::wstring_view path) {
+  if (!FileExists(path) || isFolder(path)) return false;
+  const RasterFormat* format = rasterFormatOfFile(path);
+  if (!format || !*format->extension) return startsLikeTiff(path);
+  // "dat" is many things; a raster has a header beside it.
+  FileSystemPath header{path};
+  header.SetExtension(L"hdr");
+  return format->driver && (!equalNoCase(format->extension, L"dat") ||
+                            FileExists(std::wstring(path) + L".hdr") || FileExists(header.view()));
+}
+
+rstPixelType storedPixelType(std::wstring_view name, rstPixelType type, std::int32_t bands,
+                             bool hasColorMap) {
+  const RasterFormat* format = rasterFormat(name);
+  if (!format) format = rasterFormatOfFile(L"x." + std::wstring(name));
+  if (!format || format->writing == Writing::never || !rangeOf(type)) return PixelUnknown;
+  const std::string_view driver = format->driver;
+  if (hasColorMap && (driver == "JPEG" || driver == "ENVI" || driver == "DTED")) return PixelUnknown;
+  if (bands > 1 && (driver == "GIF" || driver == "DTED")) return PixelUnknown;
+  if (bands > 4 && (driver == "PNG" || driver == "JPEG" || driver == "BMP")) return PixelUnknown;
+  if (type == PixelS8) type = PixelS16;
+  const bool keepsBits = equalNoCase(format->keyword, L"TIFF") || driver == "HFA";
+  if (type < PixelU8 && !keepsBits) type = PixelU8;
+  for (const StoredTypes& limited : kStored) {
+    if (driver != limited.driver) continue;
+    const auto found = std::ranges::find_if(limited.types, [&](rstPixelType t) { return holds(t, type); });
+    return found == limited.types.end() ? PixelUnknown : *found;
+  }
+  return type;
+}
+
+}  // namespace qiro

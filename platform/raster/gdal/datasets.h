@@ -1,0 +1,40 @@
+// GDAL's datasets behind raster files, views and computed cells.
+#pragma once
+
+#include <memory>
+
+#include "platform/raster/rasterengine.h"
+
+namespace qiro::raster {
+
+using DatasetHandle = void*;  // GDALDatasetH
+struct CloseDataset {
+  void operator()(DatasetHandle dataset) const;
+};
+using Dataset = std::unique_ptr<void, CloseDataset>;
+
+std::int32_t dataTypeOf(rstPixelType type);  // a GDALDataType
+
+// Every source that this library makes has a dataset behind it.
+class DatasetSource {
+ public:
+  virtual ~DatasetSource() = default;
+  virtual DatasetHandle dataset() const = 0;
+};
+
+// A dataset that lies on the grid and in the system of its layout, whatever the file says: rotated rasters
+// are turned, signed bytes become numbers. Throws when it cannot be opened.
+std::shared_ptr<RasterFile> openFile(const std::wstring& path);
+Dataset openDataset(const std::wstring& path, bool update);
+
+// The source's own dataset, or one that asks the source for its cells; it lives as long as the answer.
+std::shared_ptr<void> datasetOf(const std::shared_ptr<CellSource>& source);
+
+// Reads a window as the type given, which cells of few bits share with whole bytes.
+void readCells(DatasetHandle dataset, std::int32_t band, const Window& window, rstPixelType type,
+               void* cells);
+
+void putLayout(DatasetHandle dataset, const Layout& layout);  // place, system and NoData value
+void putExtras(DatasetHandle dataset, const Extras& extras);
+
+}  // namespace qiro::raster

@@ -1,0 +1,89 @@
+// The library behind `engine`: it alone uses GDAL. Only the drivers of the table of formats are known to it.
+#include "platform/raster/rasterengine.h"
+
+#include <cpl_vsi.h>
+#include <gdal.h>
+#include <gdal_frmts.h>
+
+#include "platform/os/files.h"
+#include "platform/raster/gdal/views.h"
+#include "platform/raster/gdal/writing.h"
+
+namespace qiro::raster {
+namespace {
+
+constexpr GIntBig kBlockMemory = 128 << 20;
+
+class ViewCells final : public CellSource, public DatasetSource {
+ public:
+  explicit ViewCells(const View& view) : layout_(view.layout), dataset_(datasetOfView(view)) {}
+  const Layout& layout() const override { return layout_; }
+  GDALDatasetH dataset() const override { return dataset_.get(); }
+  void read(std::int32_t band, const Window& window, void* cells) override {
+    readCells(dataset_.get(), band, window, layout_.type, cells);
+  }
+
+ private:
+  Layout layout_;
+  std::shared_ptr<void> dataset_;
+};
+
+class GdalEngine final : public Engine {
+ public:
+  GdalEngine() {
+    for (const auto registerDriver :
+         {GDALRegister_VRT, GDALRegister_GTiff, GDALRegister_HFA, GDALRegister_BMP, GDALRegister_GIF,
+          GDALRegister_PNG, GDALRegister_JPEG, GDALRegister_JP2OpenJPEG, GDALRegister_ENVI, GDALRegister_EHdr,
+          GDALRegister_mrf, GDALRegister_DTED}) {
+      registerDriver();
+    }
+    GDALSetCacheMax64(kBlockMemory);
+  }
+
+  std::shared_ptr<RasterFile> open(const std::wstring& path) override { return openFile(path); }
+  std::shared_ptr<CellSource> evaluate(const View& view) override {
+    return std::make_shared<ViewCells>(view);
+  }
+
+  void create(const NewFile& file, const Layout& layout) override { createFile(file, layout); }
+  void save(const View& view, const NewFile& file, const Extras& extras, const Progress& progress) override {
+    saveFile(view, file, extras, progress);
+  }
+
+  void putExtras(const std::wstring& path, const Extras& extras) override {
+    changeFile(path, [&](GDALDatasetH dataset) { raster::putExtras(dataset, extras); });
+  }
+  void putNoData(const std::wstring& path, std::optional<double> noData) override {
+    changeFile(path, [&](GDALDatasetH dataset) {
+      for (int number = 1; number <= GDALGetRasterCount(dataset); ++number) {
+        const GDALRasterBandH band = GDALGetRasterBand(dataset, number);
+        noData ? GDALSetRasterNoDataValue(band, *noData) : GDALDeleteRasterNoDataValue(band);
+      }
+    });
+  }
+  void putSystem(const std::wstring& path, const CoordinateSystem* system) override {
+    changeFile(path, [&](GDALDatasetH dataset) {
+      GDALSetProjection(dataset, system ? system->wkt2().c_str() : "");
+    });
+  }
+  void buildPyramids(const std::wstring& path, const Pyramids& pyramids, const Progress& progress) override {
+    raster::buildPyramids(path, pyramids, progress);
+  }
+  void computeStatistics(const std::wstring& path, const StatisticsRequest& request,
+                         const Progress& progress) override {
+    raster::computeStatistics(path, request, progress);
+  }
+  void putStatistics(const std::wstring& path, const std::vector<BandStatistics>& statistics) override {
+    raster::putStatistics(path, statistics);
+  }
+  void removeFromMemory(const std::wstring& path) override {
+    for (const char* const ending : {"", ".aux.xml", ".ovr"}) VSIUnlink((toUtf8(path) + ending).c_str());
+  }
+};
+
+}  // namespace
+}  // namespace qiro::raster
+
+extern "C" __attribute__((visibility("default"))) qiro::raster::Engine* qiroMakeRasterEngine() {
+  return new qiro::raster::GdalEngine();
+}

@@ -1,0 +1,108 @@
+// Pyramids: smaller forms of a raster, in a file beside it.
+//
+// Readers use a pyramid that is not finished as if it were. So it is built in a hidden folder, around links
+// to the raster's own files, and moved when it is whole.
+#include <cpl_conv.h>
+#include <gdal.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/os/files.h"
+#include "platform/raster/gdal/errors.h"
+#include "platform/raster/gdal/views.h"
+#include "platform/raster/gdal/writing.h"
+
+namespace qiro::raster {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr int kSmallest = 256;  // no further level when one is as small as this
+
+std::vector<int> factorsOf(GDALDatasetH dataset, const Pyramids& pyramids) {
+  const int size = std::max(GDALGetRasterXSize(dataset), GDALGetRasterYSize(dataset));
+  std::vector<int> factors;
+  for (int factor = 2; static_cast<int>(factors.size()) != pyramids.levels; factor *= 2) {
+    const int above = (size + factor / 2 - 1) / (factor / 2);
+    if (above <= (pyramids.levels < 0 ? kSmallest : 1)) break;
+    factors.push_back(factor);
+  }
+  if (pyramids.skipFirst && !factors.empty()) factors.erase(factors.begin());
+  return factors;
+}
+
+// Settings of the library for this thread, as long as the object stands.
+class Setting {
+ public:
+  Setting(const char* name, const char* value) : name_(name) { CPLSetThreadLocalConfigOption(name, value); }
+  ~Setting() { CPLSetThreadLocalConfigOption(name_, nullptr); }
+  Setting(const Setting&) = delete;
+  Setting& operator=(const Setting&) = delete;
+
+ private:
+  const char* name_;
+};
+
+void build(const std::wstring& path, const Pyramids& pyramids, const Progress& progress) {
+  constexpr const char* compressions[] = {"NONE", "LZW", "JPEG", "NONE"};
+  constexpr const char* methods[] = {"NEAREST", "BILINEAR", "CUBIC"};
+  const Setting compression("COMPRESS_OVERVIEW", compressions[std::clamp(pyramids.compression, 0, 3)]);
+  const std::string quality = std::to_string(std::clamp(pyramids.quality, 1, 100));
+  const Setting jpeg("JPEG_QUALITY_OVERVIEW", quality.c_str());
+  const Setting size("BIGTIFF_OVERVIEW", "IF_SAFER");
+  const Errors errors;
+  Dataset dataset = openDataset(path, false);
+  std::vector<int> factors = factorsOf(dataset.get(), pyramids);
+  if (!factors.empty() &&
+      GDALBuildOverviews(dataset.get(), methods[std::clamp<int>(pyramids.resampling, 0, 2)],
+                         static_cast<int>(factors.size()), factors.data(), 0, nullptr, &tellProgress,
+                         const_cast<Progress*>(&progress)) != CE_None)
+    errors.fail(L"The pyramids of '" + path + L"' cannot be built");
+  dataset.reset();
+  errors.check(L"The pyramids of '" + path + L"' cannot be built");
+}
+
+// A folder with links to all files of a raster; it goes with the object.
+class Workshop {
+ public:
+  explicit Workshop(const std::wstring& path) : raster_(toSystemPath(path)) {
+    folder_ = toSystemPath(GetTempName(fromUtf8(raster_.parent_path().string()), L".pyramids"));
+    fs::create_directory(folder_);
+    for (const std::wstring& file : openFile(path)->files()) {
+      const fs::path source = fs::absolute(toSystemPath(file));
+      if (source.extension() != ".ovr") fs::create_symlink(source, folder_ / source.filename());
+    }
+  }
+  ~Workshop() {
+    std::error_code ignored;
+    fs::remove_all(folder_, ignored);
+  }
+  Workshop(const Workshop&) = delete;
+  Workshop& operator=(const Workshop&) = delete;
+
+  std::wstring raster() const { return fromUtf8((folder_ / raster_.filename()).string()); }
+  void deliver() const {
+    const fs::path made = raster().empty() ? fs::path() : fs::path(toUtf8(raster()) + ".ovr");
+    const fs::path place = raster_.string() + ".ovr";
+    if (fs::exists(made))
+      fs::rename(made, place);
+    else
+      fs::remove(place);
+  }
+
+ private:
+  fs::path raster_;
+  fs::path folder_;
+};
+
+}  // namespace
+
+void buildPyramids(const std::wstring& path, const Pyramids& pyramids, const Progress& progress) {
+  if (path.starts_with(L"/vsimem/")) return build(path, pyramids, progress);
+  const Workshop workshop(path);
+  build(workshop.raster(), pyramids, progress);
+  workshop.deliver();
+}
+
+}  // namespace qiro::raster

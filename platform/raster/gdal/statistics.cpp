@@ -1,0 +1,99 @@
+// Statistics of files. They are kept beside the file, so that every format has them.
+#include <cpl_string.h>
+#include <gdal.h>
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+#include "platform/raster/gdal/errors.h"
+#include "platform/raster/gdal/views.h"
+#include "platform/raster/gdal/writing.h"
+
+namespace qiro::raster {
+namespace {
+
+struct Sums {
+  double minimum = INFINITY, maximum = -INFINITY, mean = 0, squares = 0;
+  std::int64_t count = 0;
+
+  void add(double value) {
+    minimum = std::min(minimum, value), maximum = std::max(maximum, value);
+    const double distance = value - mean;
+    mean += distance / static_cast<double>(++count);
+    squares += distance * (value - mean);
+  }
+  BandStatistics result() const {
+    return {minimum, maximum, mean, std::sqrt(squares / static_cast<double>(count))};
+  }
+};
+
+// Looks at some of the cells, or passes over some values: row by row.
+Sums sumsOf(GDALRasterBandH band, const StatisticsRequest& request, const Progress& progress) {
+  const int columns = GDALGetRasterBandXSize(band), rows = GDALGetRasterBandYSize(band);
+  const std::set<double> ignored(request.ignored.begin(), request.ignored.end());
+  int hasMissing = FALSE;
+  const double missing = GDALGetRasterNoDataValue(band, &hasMissing);
+  std::vector<double> line(static_cast<std::size_t>(columns));
+  Sums sums;
+  for (int row = 0; row < rows; row += request.skipY) {
+    if (progress && !progress(static_cast<double>(row) / rows))
+      throw Failure{E_ABORT, L"The statistics were stopped."};
+    const Errors errors;
+    if (GDALRasterIO(band, GF_Read, 0, row, columns, 1, line.data(), columns, 1, GDT_Float64, 0, 0) !=
+        CE_None)
+      errors.fail(L"The cells cannot be read");
+    for (int column = 0; column < columns; column += request.skipX) {
+      const double value = line[static_cast<std::size_t>(column)];
+      if (std::isnan(value) || (hasMissing && value == missing) || ignored.contains(value)) continue;
+      sums.add(value);
+    }
+  }
+  return sums;
+}
+
+void computeAll(GDALRasterBandH band, const Progress& progress) {
+  const Errors errors;
+  double none = 0;
+  GDALComputeRasterStatistics(band, FALSE, &none, &none, &none, &none, &tellProgress,
+                              const_cast<Progress*>(&progress));
+  // A band without any valid cell has no statistics; that is no failure of the file.
+  if (progress && !progress(1)) errors.fail(L"The statistics cannot be computed");
+}
+
+}  // namespace
+
+void computeStatistics(const std::wstring& path, const StatisticsRequest& request, const Progress& progress) {
+  const bool all = request.skipX <= 1 && request.skipY <= 1 && request.ignored.empty();
+  const Errors errors;
+  Dataset dataset = openDataset(path, false);
+  for (int number = 1; number <= GDALGetRasterCount(dataset.get()); ++number) {
+    const GDALRasterBandH band = GDALGetRasterBand(dataset.get(), number);
+    if (all) {
+      computeAll(band, progress);
+      continue;
+    }
+    const Sums sums = sumsOf(band, request, progress);
+    if (sums.count == 0) continue;
+    const BandStatistics found = sums.result();
+    GDALSetRasterStatistics(band, found.minimum, found.maximum, found.mean, found.deviation);
+  }
+  dataset.reset();
+  errors.check(L"The statistics of '" + path + L"' cannot be kept");
+}
+
+void putStatistics(const std::wstring& path, const std::vector<BandStatistics>& statistics) {
+  const Errors errors;
+  Dataset dataset = openDataset(path, false);
+  if (statistics.empty()) GDALDatasetClearStatistics(dataset.get());
+  const std::size_t bands = static_cast<std::size_t>(GDALGetRasterCount(dataset.get()));
+  for (std::size_t band = 0; band < std::min(bands, statistics.size()); ++band) {
+    const BandStatistics& one = statistics[band];
+    GDALSetRasterStatistics(GDALGetRasterBand(dataset.get(), static_cast<int>(band) + 1), one.minimum,
+                            one.maximum, one.mean, one.deviation);
+  }
+  dataset.reset();
+  errors.check(L"The statistics of '" + path + L"' cannot be kept");
+}
+
+}  // namespace qiro::raster

@@ -1,0 +1,183 @@
+#include "platform/raster/gdal/views.h"
+
+#include <cpl_string.h>
+#include <gdal_utils.h>
+#include <gdal_vrt.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/raster/gdal/errors.h"
+
+namespace qiro::raster {
+namespace {
+
+std::string numberText(double value) { return CPLSPrintf("%.17g", value); }
+
+std::vector<std::int32_t> bandsOf(const View& view) {
+  std::vector<std::int32_t> bands = view.bands;
+  for (std::int32_t band = 0; view.bands.empty() && band < view.layout.bands; ++band) bands.push_back(band);
+  return bands;
+}
+
+// A run of cells on one axis, in the source and in the view.
+struct Run {
+  int from = 0, to = 0, count = 0;
+};
+Run common(double offset, int sourceCount, int viewCount) {
+  const int shift = static_cast<int>(std::lround(std::clamp(offset, -2e9, 2e9)));
+  Run run{std::max(shift, 0), std::max(-shift, 0), 0};
+  run.count = std::min(sourceCount - run.from, viewCount - run.to);
+  return run;
+}
+
+bool holds(rstPixelType type, double value) {
+  VARIANT number;
+  number.vt = VT_R8, number.dblVal = value;
+  return ChangeType(&number, type) == 0;
+}
+
+bool same(double a, double b) { return a == b || (std::isnan(a) && std::isnan(b)); }
+
+// The cells of one band, where missing ones may have to be told from others to get their new value.
+void showBand(GDALRasterBandH target, GDALRasterBandH source, const Run& x, const Run& y,
+              const Layout& wanted) {
+  int has = FALSE;
+  const double missing = GDALGetRasterNoDataValue(source, &has);
+  const bool renamed =
+      has && wanted.noData && (!same(missing, *wanted.noData) || !holds(wanted.type, missing));
+  if (renamed) {
+    VRTAddComplexSource(target, source, x.from, y.from, x.count, y.count, x.to, y.to, x.count, y.count, 0, 1,
+                        missing);
+  } else {
+    VRTAddSimpleSource(target, source, x.from, y.from, x.count, y.count, x.to, y.to, x.count, y.count, "near",
+                       VRT_NODATA_UNSET);
+  }
+}
+
+Dataset wholeCells(const View& view, GDALDatasetH source) {
+  const Layout& wanted = view.layout;
+  const CellGrid& from = view.source->layout().grid;
+  const Run x = common((wanted.grid.xMin - from.xMin) / from.cellX, from.columns, wanted.grid.columns);
+  const Run y = common((from.yMax - wanted.grid.yMax) / from.cellY, from.rows, wanted.grid.rows);
+
+  Dataset result(VRTCreate(wanted.grid.columns, wanted.grid.rows));
+  for (const std::int32_t band : bandsOf(view)) {
+    GDALAddBand(result.get(), static_cast<GDALDataType>(dataTypeOf(wanted.type)), nullptr);
+    const GDALRasterBandH target = GDALGetRasterBand(result.get(), GDALGetRasterCount(result.get()));
+    if (wanted.noData) GDALSetRasterNoDataValue(target, *wanted.noData);
+    if (x.count > 0 && y.count > 0) showBand(target, GDALGetRasterBand(source, band + 1), x, y, wanted);
+  }
+  putLayout(result.get(), wanted);
+  return result;
+}
+
+class Words {
+ public:
+  Words() = default;
+  ~Words() { CSLDestroy(list_); }
+  Words(const Words&) = delete;
+  Words& operator=(const Words&) = delete;
+  void add(std::initializer_list<std::string> words) {
+    for (const std::string& word : words) list_ = CSLAddString(list_, word.c_str());
+  }
+  char** get() const { return list_; }
+
+ private:
+  char** list_ = nullptr;
+};
+
+// Steps between source and target that are nearly whole cells would depend on the size of the blocks that are
+// computed at a time; so the scale is given.
+std::string scaleOf(double sourceCell, double targetCell) {
+  const double scale = sourceCell / targetCell;
+  return numberText(scale > 0.95 ? 1 : scale);
+}
+
+// What all ways of computing cells have in common. Pyramids of the source would change the values.
+void describeWarp(Words& words, const View& view) {
+  const Layout& wanted = view.layout;
+  const Layout& source = view.source->layout();
+  const CellGrid there = projected(source.grid, source.system.get(), wanted.system.get());
+  constexpr const char* methods[] = {"near", "bilinear", "cubic"};
+  words.add({"-r", methods[std::clamp<int>(view.resampling, 0, 2)], "-ovr", "NONE"});
+  words.add({"-wo", "XSCALE=" + scaleOf(there.cellX, wanted.grid.cellX)});
+  words.add({"-wo", "YSCALE=" + scaleOf(there.cellY, wanted.grid.cellY)});
+  if (wanted.noData) words.add({"-dstnodata", numberText(*wanted.noData)});
+}
+
+// A dataset together with the one that it reads from, which must outlive it.
+std::shared_ptr<void> above(std::shared_ptr<void> source, Dataset dataset) {
+  struct Pair {
+    std::shared_ptr<void> source;
+    Dataset dataset;
+  };
+  const auto pair = std::make_shared<Pair>(std::move(source), std::move(dataset));
+  return {pair, pair->dataset.get()};
+}
+
+// The warper takes all bands of a dataset; a choice of them is made before.
+std::shared_ptr<void> chosenBands(const View& view) {
+  auto source = datasetOf(view.source);
+  if (view.bands.empty()) return source;
+  View choice = view;
+  choice.layout = view.source->layout();
+  choice.layout.bands = view.layout.bands;
+  Dataset chosen = wholeCells(choice, source.get());
+  return above(std::move(source), std::move(chosen));
+}
+
+Dataset computedCells(const View& view, GDALDatasetH source) {
+  const Layout& wanted = view.layout;
+  const WKSEnvelope extent = wanted.grid.extent();
+  Words words;
+  words.add({"-of", "VRT", "-ot", GDALGetDataTypeName(static_cast<GDALDataType>(dataTypeOf(wanted.type)))});
+  words.add({"-te", numberText(extent.XMin), numberText(extent.YMin), numberText(extent.XMax),
+             numberText(extent.YMax)});
+  words.add({"-ts", std::to_string(wanted.grid.columns), std::to_string(wanted.grid.rows)});
+  if (wanted.system) words.add({"-t_srs", wanted.system->wkt2()});
+  describeWarp(words, view);
+  const Errors errors;
+  GDALWarpAppOptions* const options = GDALWarpAppOptionsNew(words.get(), nullptr);
+  Dataset result(GDALWarp("", nullptr, 1, &source, options, nullptr));
+  GDALWarpAppOptionsFree(options);
+  if (!result) errors.fail(L"The raster cannot be projected");
+  return result;
+}
+
+}  // namespace
+
+bool showsWholeCells(const View& view) {
+  const Layout& source = view.source->layout();
+  const bool sameSystem = !source.system || !view.layout.system || source.system->sameAs(*view.layout.system);
+  return sameSystem && source.grid.isAligned(view.layout.grid);
+}
+
+std::shared_ptr<void> datasetOfView(const View& view) {
+  const bool whole = showsWholeCells(view);
+  auto source = whole ? datasetOf(view.source) : chosenBands(view);
+  Dataset shown = whole ? wholeCells(view, source.get()) : computedCells(view, source.get());
+  return above(std::move(source), std::move(shown));
+}
+
+void warpInto(GDALDatasetH target, const View& view, std::int32_t threads, const Progress& progress) {
+  Words words;
+  describeWarp(words, view);
+  words.add({"-wo", view.layout.noData ? "INIT_DEST=NO_DATA" : "INIT_DEST=0"});
+  words.add({"-multi", "-wo", "NUM_THREADS=" + std::to_string(std::max(threads, 1))});
+  const std::shared_ptr<void> source = chosenBands(view);
+  GDALDatasetH from = source.get();
+  const Errors errors;
+  GDALWarpAppOptions* const options = GDALWarpAppOptionsNew(words.get(), nullptr);
+  GDALWarpAppOptionsSetProgress(options, &tellProgress, const_cast<Progress*>(&progress));
+  const bool done = GDALWarp(nullptr, target, 1, &from, options, nullptr) != nullptr;
+  GDALWarpAppOptionsFree(options);
+  if (!done || errors.any()) errors.fail(L"The raster cannot be projected");
+}
+
+int tellProgress(double done, const char*, void* arg) {
+  const auto& progress = *static_cast<const Progress*>(arg);
+  return !progress || progress(done);
+}
+
+}  // namespace qiro::raster

@@ -1,0 +1,20 @@
+// Views: how a source becomes cells in another grid, system or type.
+#pragma once
+
+#include "platform/raster/gdal/datasets.h"
+
+namespace qiro::raster {
+
+// Whether the view's cells are whole cells of the source: then they are copied, not computed.
+bool showsWholeCells(const View& view);
+
+// The view as a dataset, with all that it reads from.
+std::shared_ptr<void> datasetOfView(const View& view);
+
+// Computes the view's cells straight into a file, in several threads.
+void warpInto(DatasetHandle target, const View& view, std::int32_t threads, const Progress& progress);
+
+// Hands GDAL's progress on; `arg` is the Progress.
+int tellProgress(double done, const char* words, void* arg);
+
+}  // namespace qiro::raster

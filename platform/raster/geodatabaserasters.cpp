@@ -1,0 +1,118 @@
+// Rasters of a geodatabase: files in its folder, and a row for each that tells which file is the raster of a
+// name. No file name is used twice: whoever reads the old raster goes on reading it.
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+
+#include "platform/com/createinstance.h"
+#include "platform/com/propertyset.h"
+#include "platform/os/files.h"
+#include "platform/os/process.h"
+#include "platform/raster/rasterpart.h"
+#include "platform/text/stringarray.h"
+
+namespace qiro {
+namespace {
+
+constexpr wchar_t kKind[] = L"raster";
+constexpr wchar_t kFile[] = L"File";
+
+class GeodatabaseRasters final : public RasterStore {
+ public:
+  explicit GeodatabaseRasters(WorkspaceObject& workspace) : workspace_(workspace) {}
+
+  std::vector<std::wstring> names() override {
+    ComPtr<IStringArray> names;
+    check(workspace_.GetNames(kKind, nullptr, names.out()));
+    std::vector<std::wstring> found;
+    std::int32_t count = 0;
+    check(names->get_Count(&count));
+    for (std::int32_t index = 0; index < count; ++index) {
+      BString name;
+      check(names->get_Element(index, name.out()));
+      found.emplace_back(name.view());
+    }
+    return found;
+  }
+  std::wstring pathOf(std::wstring_view name) override { return place(fileOf(name)); }
+
+  std::wstring begin(std::wstring_view name, const RasterFormat&) override {
+    for (const store::DatasetInfo& table : workspace_.store().datasets()) {
+      if (equalNoCase(table.name, name))
+        throw Failure{HRESULT_FROM_WIN32(80), L"'" + std::wstring(name) + L"' exists and is no raster."};
+    }
+    return place(newName());
+  }
+
+  // File first, then the row. The old file goes when the row counts for all.
+  std::wstring keep(std::wstring_view name, const std::wstring& path) override {
+    const std::wstring old = FileExists(path) && contains(name) ? fileOf(name) : L"";
+    putFile(name, path.substr(path.rfind(L'/') + 1));
+    if (!old.empty()) removeFile(old);
+    return std::wstring(name);
+  }
+  void drop(const std::wstring& path) noexcept override {
+    answer([&] { removeFiles(path); });
+  }
+  void remove(std::wstring_view name) override {
+    const std::wstring file = fileOf(name);
+    check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, nullptr));
+    removeFile(file);
+  }
+  void rename(std::wstring_view name, std::wstring_view newName) override {
+    VARIANT_BOOL taken = VARIANT_FALSE;
+    check(workspace_.NameExists(qiroDTAny, std::wstring(newName).c_str(), &taken));
+    if (taken) throw Failure{HRESULT_FROM_WIN32(80), L"'" + std::wstring(newName) + L"' exists already."};
+    putFile(newName, fileOf(name));
+    check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, nullptr));
+  }
+
+ private:
+  std::wstring place(const std::wstring& file) const { return workspace_.store().path() + L"/" + file; }
+
+  static std::wstring newName() {
+    static std::atomic<int> number = 0;
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    const auto moment = std::chrono::duration_cast<std::chrono::microseconds>(now).count();
+    return L"r" + std::to_wstring(moment) + L"_" + std::to_wstring(GetCurrentProcessId()) + L"_" +
+           std::to_wstring(++number) + L".tif";
+  }
+
+  bool contains(std::wstring_view name) {
+    return std::ranges::any_of(names(), [&](const std::wstring& known) { return equalNoCase(known, name); });
+  }
+  std::wstring fileOf(std::wstring_view name) {
+    ComPtr<IPropertySet> row;
+    Variant file;
+    if (FAILED(workspace_.GetProperties(kKind, std::wstring(name).c_str(), row.out(), nullptr)) ||
+        FAILED(row->GetProperty(kFile, file.out())))
+      throw Failure{STG_E_FILENOTFOUND, L"There is no raster '" + std::wstring(name) + L"' in '" +
+                                            workspace_.store().path() + L"'."};
+    return file.text().str();
+  }
+  void putFile(std::wstring_view name, const std::wstring& file) {
+    const auto row = create<IPropertySet>(CLSID_PropertySet);
+    if (!row) throw E_FAIL;
+    check(row->SetProperty(kFile, Variant(std::wstring_view(file))));
+    check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, row.get()));
+  }
+
+  // What is undone later must find its file again: in a transaction it stays.
+  void removeFile(const std::wstring& file) {
+    if (workspace_.store().depth() == 0) removeFiles(place(file));
+  }
+  static void removeFiles(const std::wstring& path) {
+    if (!FileExists(path)) return;
+    for (const std::wstring& file : filesOfRaster(path)) DeleteFileW(file);
+  }
+
+  WorkspaceObject& workspace_;
+};
+
+}  // namespace
+
+std::unique_ptr<RasterStore> geodatabaseRasters(WorkspaceObject& workspace) {
+  return std::make_unique<GeodatabaseRasters>(workspace);
+}
+
+}  // namespace qiro

@@ -1,0 +1,129 @@
+// Bands of rasters and of raster datasets.
+#include "platform/com/createinstance.h"
+#include "platform/os/files.h"
+#include "platform/raster/rasterfile.h"
+#include "platform/raster/rasterobject.h"
+
+namespace qiro {
+namespace {
+
+class BandStatisticsObject final : public Object<IRasterStatistics> {
+ public:
+  explicit BandStatisticsObject(const raster::BandStatistics& values) : values_(values) {}
+  HRESULT get_Minimum(double* value) override { return answerValue(values_.minimum, value); }
+  HRESULT get_Maximum(double* value) override { return answerValue(values_.maximum, value); }
+  HRESULT get_Mean(double* value) override { return answerValue(values_.mean, value); }
+  HRESULT get_StandardDeviation(double* value) override { return answerValue(values_.deviation, value); }
+
+ private:
+  raster::BandStatistics values_;
+};
+
+class RasterBand final : public Object<IRasterBand, IDataset, IGeoDataset> {
+ public:
+  explicit RasterBand(BandOf band) : band_(std::move(band)) {}
+  const BandOf& band() const { return band_; }
+
+  HRESULT get_RasterDataset(IRasterDataset** dataset) override { return band_.dataset.copyTo(dataset); }
+  HRESULT get_AttributeTable(ITable** table) override {
+    if (!table) return E_POINTER;
+    *table = nullptr;
+    return answer([&] { return attributeTableOf(band_.dataset.get()).copyTo(table); });
+  }
+  HRESULT HasColorMap(VARIANT_BOOL* has) override { return answerBool(band_.hasColors, has); }
+  HRESULT HasStatistics(VARIANT_BOOL* has) override {
+    return answer([&] { return answerBool(statistics().has_value(), has); });
+  }
+  HRESULT get_Statistics(IRasterStatistics** found) override {
+    if (!found) return E_POINTER;
+    *found = nullptr;
+    return answer([&] {
+      const auto values = statistics();
+      return values ? make<BandStatisticsObject>(*values).copyTo(found) : S_OK;
+    });
+  }
+  HRESULT get_PixelType(rstPixelType* type) override { return answerValue(band_.cells->layout().type, type); }
+
+  HRESULT get_Name(BSTR* name) override { return answerText(band_.name, name); }
+  HRESULT get_BrowseName(BSTR* name) override { return get_Name(name); }
+  HRESULT put_BrowseName(const wchar_t*) override { return E_NOTIMPL; }
+  HRESULT get_FullName(IName** name) override { return name ? (*name = nullptr, E_NOTIMPL) : E_POINTER; }
+  HRESULT get_Type(qiroDatasetType* type) override { return answerValue(qiroDTRasterBand, type); }
+  HRESULT get_Category(BSTR* category) override { return answerText(L"Raster Band", category); }
+  HRESULT get_Workspace(IWorkspace** workspace) override {
+    const auto dataset = query<IDataset>(band_.dataset);
+    return dataset ? dataset->get_Workspace(workspace) : workspace ? (*workspace = nullptr, S_OK) : E_POINTER;
+  }
+  HRESULT get_Subsets(IEnumDataset** subsets) override {
+    return enumerate<IEnumDataset, IDataset>({}).copyTo(subsets);
+  }
+  HRESULT CanCopy(VARIANT_BOOL* can) override { return answerBool(false, can); }
+  HRESULT CanDelete(VARIANT_BOOL* can) override { return answerBool(false, can); }
+  HRESULT CanRename(VARIANT_BOOL* can) override { return answerBool(false, can); }
+  HRESULT Copy(const wchar_t*, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
+  HRESULT Delete() override { return E_NOTIMPL; }
+  HRESULT Rename(const wchar_t*) override { return E_NOTIMPL; }
+
+  HRESULT get_SpatialReference(ISpatialReference** reference) override {
+    return answer([&] { return referenceOf(band_.cells->layout()).copyTo(reference); });
+  }
+  HRESULT get_Extent(IEnvelope** extent) override {
+    return answer([&] {
+      const raster::Layout& layout = band_.cells->layout();
+      return makeEnvelope(layout.grid.extent(), referenceOf(layout).get()).copyTo(extent);
+    });
+  }
+
+ private:
+  std::optional<raster::BandStatistics> statistics() const {
+    const auto file = std::dynamic_pointer_cast<raster::RasterFile>(band_.cells);
+    return file ? file->statistics(band_.index) : std::nullopt;
+  }
+
+  BandOf band_;
+};
+
+}  // namespace
+
+ComPtr<IRasterBand> makeBand(BandOf band) { return make<RasterBand>(std::move(band)); }
+
+const BandOf* bandOf(IRasterBand* band) {
+  const auto* const own = dynamic_cast<RasterBand*>(band);
+  return own ? &own->band() : nullptr;
+}
+
+std::wstring bandName(const raster::Extras& extras, std::int32_t index) {
+  const auto place = static_cast<std::size_t>(index);
+  const bool named = place < extras.bandNames.size() && !extras.bandNames[place].empty();
+  return named ? fromUtf8(extras.bandNames[place]) : L"Band_" + std::to_wstring(index + 1);
+}
+
+HRESULT findBand(IRasterBandCollection& bands, const wchar_t* name, IRasterBand** found) {
+  if (!name || !found) return E_POINTER;
+  *found = nullptr;
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(bands.get_Count(&count));
+  for (std::int32_t index = 0; index < count; ++index) {
+    ComPtr<IRasterBand> band;
+    BString own;
+    RETURN_IF_FAILED(bands.Item(index, band.out()));
+    RETURN_IF_FAILED(query<IDataset>(band)->get_Name(own.out()));
+    if (equalNoCase(own.view(), name)) return band.copyTo(found);
+  }
+  return reportError(STG_E_FILENOTFOUND, L"The raster has no band '" + std::wstring(name) + L"'.");
+}
+
+HRESULT enumerateBands(IRasterBandCollection& bands, IEnumRasterBand** list) {
+  if (!list) return E_POINTER;
+  *list = nullptr;
+  return answer([&] {
+    std::int32_t count = 0;
+    check(bands.get_Count(&count));
+    std::vector<ComPtr<IRasterBand>> all(static_cast<std::size_t>(count));
+    for (std::int32_t index = 0; index < count; ++index)
+      check(bands.Item(index, all[static_cast<std::size_t>(index)].out()));
+    return enumerate<IEnumRasterBand>(std::move(all)).copyTo(list);
+  });
+}
+
+}  // namespace qiro

@@ -1,0 +1,113 @@
+// The seam between raster objects and the library that reads and writes raster files.
+//
+// That library is large, so it stands behind a shared library of its own, which `engine` loads when the first
+// raster is opened. Everything above (names, folders, catalogs, formats, rasters as objects) does without.
+//
+// Contracts
+// - Failures are thrown (platform/com/answer.h), also those that the disk tells only when a file is closed.
+// - Work that takes long asks `Progress` now and then; an answer of false ends it with E_ABORT.
+// - Nothing bigger than a few blocks is held in memory; all blocks together stay below 128 MB.
+// - Two threads may work at the same time, each with its own objects, also on the same files.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "platform/raster/cells.h"
+#include "platform/raster/formats.h"
+#include "platform/raster/raster.h"
+
+namespace qiro::raster {
+
+using Progress = std::function<bool(double done)>;  // from 0 to 1; may be empty
+
+// A source, and how its cells are wanted: in another grid, system or type, with another NoData value.
+struct View {
+  std::shared_ptr<CellSource> source;
+  std::vector<std::int32_t> bands;  // of the source; empty for all
+  Layout layout;
+  rstResamplingTypes resampling = RSP_NearestNeighbor;
+};
+
+struct BandStatistics {
+  double minimum = 0, maximum = 0, mean = 0, deviation = 0;
+};
+
+// What a file has beside its cells, and new files get from their source.
+struct Extras {
+  std::vector<std::uint32_t> colors;  // of the first band, 0xAABBGGRR; empty for none
+  std::map<std::string, std::string> properties;
+  std::vector<std::string> bandNames;
+};
+
+class RasterFile : public CellSource {
+ public:
+  virtual const std::wstring& path() const = 0;
+  virtual const Extras& extras() const = 0;
+  virtual std::optional<BandStatistics> statistics(std::int32_t band) const = 0;
+  virtual std::int32_t pyramidLevels() const = 0;
+  virtual std::wstring compression() const = 0;  // "LZW"; empty for none
+  virtual std::int32_t tileWidth() const = 0;
+  virtual std::int32_t tileHeight() const = 0;
+  virtual std::vector<std::wstring> files() const = 0;  // all that belong to it, itself first
+};
+
+struct NewFile {
+  std::wstring path;
+  const RasterFormat* format = nullptr;
+  std::int32_t tileWidth = 0, tileHeight = 0;  // 0: as the format likes it
+  std::int32_t compression = 0;                // qiroRasterCompression
+  std::int32_t quality = 0;
+  std::int32_t threads = 1;
+};
+
+struct Pyramids {
+  std::int32_t levels = -1;  // -1 for as many as make sense, 0 removes them
+  rstResamplingTypes resampling = RSP_NearestNeighbor;
+  std::int32_t compression = 0;
+  std::int32_t quality = 0;
+  bool skipFirst = false;
+};
+
+struct StatisticsRequest {
+  std::int32_t skipX = 1, skipY = 1;
+  std::vector<std::int32_t> ignored;
+};
+
+class Engine {
+ public:
+  virtual ~Engine() = default;
+
+  virtual std::shared_ptr<RasterFile> open(const std::wstring& path) = 0;
+  // What the view shows, to be read block by block.
+  virtual std::shared_ptr<CellSource> evaluate(const View& view) = 0;
+
+  // A raster without cells: all are missing, or 0 where there is no NoData value.
+  virtual void create(const NewFile& file, const Layout& layout) = 0;
+  virtual void save(const View& view, const NewFile& file, const Extras& extras,
+                    const Progress& progress) = 0;
+
+  virtual void putExtras(const std::wstring& path, const Extras& extras) = 0;
+  virtual void putNoData(const std::wstring& path, std::optional<double> noData) = 0;
+  virtual void putSystem(const std::wstring& path, const CoordinateSystem* system) = 0;
+  virtual void buildPyramids(const std::wstring& path, const Pyramids& pyramids,
+                             const Progress& progress) = 0;
+  virtual void computeStatistics(const std::wstring& path, const StatisticsRequest& request,
+                                 const Progress& progress) = 0;
+  // One entry a band; none removes them.
+  virtual void putStatistics(const std::wstring& path, const std::vector<BandStatistics>& statistics) = 0;
+
+  // Rasters in memory have paths like files; all else is told by their names alone.
+  virtual void removeFromMemory(const std::wstring& path) = 0;
+};
+
+// Throws when the library cannot be loaded.
+Engine& engine();
+
+// What the engine's library exports, by name.
+using MakeEngine = Engine* (*)();
+inline constexpr const char* kMakeEngine = "qiroMakeRasterEngine";
+
+}  // namespace qiro::raster

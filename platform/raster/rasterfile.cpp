@@ -1,0 +1,181 @@
+#include "platform/raster/rasterfile.h"
+
+#include <algorithm>
+
+#include "platform/com/createinstance.h"
+#include "platform/os/files.h"
+#include "platform/raster/rasterutil.h"
+#include "platform/raster/storagedef.h"
+#include "platform/text/filesystempath.h"
+#include "platform/text/variantvalue.h"
+
+namespace qiro {
+namespace {
+
+using raster::CellGrid;
+using raster::Layout;
+using raster::View;
+
+const RasterFormat& writtenFormat(std::wstring_view keyword) {
+  const RasterFormat* const format = rasterFormat(keyword);
+  if (!format || format->writing == RasterFormat::Writing::never)
+    throw Failure{E_INVALIDARG,
+                  L"'" + std::wstring(keyword) + L"' is no format that rasters are written in."};
+  return *format;
+}
+
+// Gives the cells a type that the format stores.
+void fitType(Layout& layout, const RasterFormat& format, bool hasColors) {
+  const rstPixelType stored = storedPixelType(format.keyword, layout.type, layout.bands, hasColors);
+  if (stored == PixelUnknown)
+    throw Failure{E_INVALIDARG,
+                  L"The format '" + std::wstring(format.keyword) + L"' cannot store such cells."};
+  layout.type = stored;
+}
+
+struct Range {
+  double smallest = HUGE_VAL, largest = -HUGE_VAL;
+};
+// Missing cells do not count.
+Range valuesOf(raster::CellSource& source) {
+  constexpr std::int32_t kCells = 1 << 20;
+  const CellGrid& grid = source.layout().grid;
+  const std::int32_t height = std::max(kCells / grid.columns, 1);
+  std::vector<double> cells(static_cast<std::size_t>(std::min(height, grid.rows)) *
+                            static_cast<std::size_t>(grid.columns));
+  Range range;
+  for (std::int32_t band = 0; band < source.layout().bands; ++band) {
+    for (std::int32_t row = 0; row < grid.rows; row += height) {
+      const raster::Window window{0, row, grid.columns, std::min(height, grid.rows - row)};
+      raster::readNumbers(source, band, window, cells.data());
+      for (std::size_t at = 0; at < window.cells(); ++at) {
+        if (cells[at] == source.layout().noData) continue;
+        range = {std::min(range.smallest, cells[at]), std::max(range.largest, cells[at])};
+      }
+    }
+  }
+  return range;
+}
+
+bool covers(const CellGrid& source, const CellGrid& wanted) {
+  WKSEnvelope room = source.extent();
+  room.Expand(source.cellX / 2, source.cellY / 2, false);
+  return room.Contains(wanted.extent());
+}
+
+bool holds(rstPixelType type, double value) {
+  Variant number(value);
+  return ChangeType(&number, type) == 0;
+}
+
+// Missing cells, and places that the source does not reach, must not pass for data: the raster gets a NoData
+// value that its cells can have and that no other cell has. A picture that uses all its values keeps zeros
+// there.
+void markMissing(View& view) {
+  const Layout& source = view.source->layout();
+  std::optional<double>& noData = view.layout.noData;
+  const rstPixelType type = view.layout.type;
+  const bool projected = source.system && view.layout.system && !source.system->sameAs(*view.layout.system);
+  if (noData && !holds(type, *noData)) noData.reset();
+  if (!noData && source.noData && holds(type, *source.noData)) noData = source.noData;
+  if (noData || (!source.noData && !projected && covers(source.grid, view.layout.grid))) return;
+  if (isInteger(type)) {
+    const Range range = valuesOf(*view.source);
+    noData = freeValue(type, range.smallest, range.largest);
+  } else {
+    noData = rangeOf(type)->smallest;
+  }
+}
+
+// Writes a new file with `write` and makes it the raster of the name.
+template <class Write>
+std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const RasterFormat& format, Write write) {
+  RasterStore& store = rastersOf(workspace);
+  const std::wstring path = store.begin(name, format);
+  try {
+    write(path);
+    return store.keep(name, path);
+  } catch (...) {
+    store.drop(path);
+    throw;
+  }
+}
+
+}  // namespace
+
+RasterStore& rastersOf(IWorkspace* workspace) {
+  if (const auto holder = query<IRasterStoreHolder>(workspace)) return holder->rasters();
+  BString path;
+  if (workspace) workspace->get_PathName(path.out());
+  throw Failure{E_INVALIDARG, L"'" + std::wstring(path.view()) + L"' holds no rasters."};
+}
+
+std::vector<std::wstring> filesOfRaster(const std::wstring& path) {
+  std::vector<std::wstring> files = {path};
+  // One that is damaged is deleted and replaced like others.
+  answer([&] { files = raster::engine().open(path)->files(); });
+  SetErrorInfo(0, nullptr);
+  for (const wchar_t* const ending : {L".vat.dbf", L".vat.cpg", L".xml", L".aux.xml", L".ovr"}) {
+    if (FileExists(path + ending) && std::ranges::find(files, path + ending) == files.end())
+      files.push_back(path + ending);
+  }
+  return files;
+}
+
+ComPtr<IRasterDataset> saveRaster(SaveRaster request) {
+  const RasterFormat& format = writtenFormat(request.format);
+  View& view = request.view;
+  fitType(view.layout, format, !request.extras.colors.empty());
+  markMissing(view);
+  raster::NewFile file = newFile(format, request.storage);
+  file.threads = request.threads;
+  const std::wstring name = writeAs(request.workspace, request.name, format, [&](const std::wstring& path) {
+    file.path = path;
+    raster::engine().save(view, file, request.extras, request.progress);
+  });
+  return openRaster(request.workspace, name);
+}
+
+ComPtr<IRasterDataset> createRaster(const CreateRaster& request) {
+  const RasterFormat& format = writtenFormat(request.format);
+  Layout layout = request.layout;
+  fitType(layout, format, false);
+  raster::NewFile file = newFile(format, request.storage);
+  const std::wstring name = writeAs(request.workspace, request.name, format, [&](const std::wstring& path) {
+    file.path = path;
+    raster::engine().create(file, layout);
+  });
+  return openRaster(request.workspace, name, request.permanent);
+}
+
+HRESULT copyRaster(const RasterCopy& copy, IRasterDataset** saved) {
+  auto* const source = dynamic_cast<RasterObject*>(copy.raster);
+  if (!copy.name || !saved) return E_POINTER;
+  *saved = nullptr;
+  if (!source) return reportError(E_INVALIDARG, L"There is no raster to copy.");
+  return answer([&] {
+    auto dataset = saveRaster({source->view(), source->extras(), copy.name, copy.workspace,
+                               copy.format ? copy.format : L"", copy.storage, std::max(copy.instances, 1),
+                               progressOf(copy.cancel)});
+    ComPtr<ITable> table;
+    if (SUCCEEDED(source->get_AttributeTable(table.out())) && table)
+      CopyVAT(table.get(), source, dataset.get());
+    return dataset.copyTo(saved);
+  });
+}
+
+Variant firstOf(const VARIANT& array) {
+  VARTYPE type = VT_EMPTY;
+  std::int32_t first = 0;
+  Variant value;
+  if (FAILED(SafeArrayGetVartype(array.parray, &type)) || FAILED(SafeArrayGetLBound(array.parray, 1, &first)))
+    return value;
+  if (type == VT_VARIANT) {
+    SafeArrayGetElement(array.parray, &first, value.out());
+  } else if (SUCCEEDED(SafeArrayGetElement(array.parray, &first, &value.llVal))) {
+    value.vt = type;
+  }
+  return value;
+}
+
+}  // namespace qiro

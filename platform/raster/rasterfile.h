@@ -1,0 +1,42 @@
+// Stored rasters: opening them, and writing new ones into a workspace.
+#pragma once
+
+#include "platform/raster/attributetable.h"
+#include "platform/raster/rasterobject.h"
+#include "platform/raster/rasterstore.h"
+#include "platform/text/variantvalue.h"
+
+namespace qiro {
+
+// The raster of a name; throws when there is none. One that is not permanent goes with its last reference.
+ComPtr<IRasterDataset> openRaster(IWorkspace* workspace, std::wstring_view name, bool permanent = true);
+
+struct SaveRaster {
+  raster::View view;
+  raster::Extras extras;
+  std::wstring name;
+  IWorkspace* workspace = nullptr;
+  std::wstring format;  // a keyword
+  IRasterStorageDef* storage = nullptr;
+  std::int32_t threads = 1;
+  raster::Progress progress = {};
+};
+ComPtr<IRasterDataset> saveRaster(SaveRaster request);
+
+// An empty one, of which all cells are missing.
+struct CreateRaster {
+  raster::Layout layout;
+  std::wstring name;
+  IWorkspace* workspace = nullptr;
+  std::wstring format;
+  IRasterStorageDef* storage = nullptr;
+  bool permanent = true;
+};
+ComPtr<IRasterDataset> createRaster(const CreateRaster& request);
+
+Variant firstOf(const VARIANT& array);
+
+HRESULT findBand(IRasterBandCollection& bands, const wchar_t* name, IRasterBand** found);
+HRESULT enumerateBands(IRasterBandCollection& bands, IEnumRasterBand** list);
+
+}  // namespace qiro

@@ -1,0 +1,128 @@
+// Rasters as files of a folder. A new one is written in a hidden folder beside its place, under its final
+// name: some formats keep that name in their headers.
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/os/files.h"
+#include "platform/raster/rasterpart.h"
+#include "platform/text/filesystempath.h"
+
+namespace qiro {
+namespace {
+
+namespace fs = std::filesystem;
+
+class RasterFolder final : public RasterStore {
+ public:
+  explicit RasterFolder(std::wstring folder) : folder_(std::move(folder)) {}
+
+  std::vector<std::wstring> names() override {
+    std::vector<std::wstring> found;
+    std::error_code ignored;
+    for (const auto& entry : fs::directory_iterator(toSystemPath(folder_), ignored)) {
+      const std::wstring name = fromUtf8(entry.path().filename().string());
+      if (entry.is_regular_file(ignored) && name.front() != L'.' && isRasterFile(place(name)))
+        found.push_back(name);
+    }
+    std::ranges::sort(found);
+    return found;
+  }
+
+  std::wstring pathOf(std::wstring_view name) override {
+    const std::wstring path = place(name);
+    if (name.empty() || !isRasterFile(path))
+      throw Failure{STG_E_FILENOTFOUND,
+                    L"There is no raster '" + std::wstring(name) + L"' in '" + folder_ + L"'."};
+    return fromUtf8(toSystemPath(path).string());
+  }
+
+  std::wstring begin(std::wstring_view name, const RasterFormat& format) override {
+    const std::wstring full = fileName(name, format);
+    refuseForeign(full);
+    const std::wstring hidden = GetTempName(folder_, L".raster");
+    if (!CreateDirectoryW(hidden))
+      throw Failure{lastErrorCode(), L"Nothing can be written into '" + folder_ + L"'."};
+    return hidden + L"/" + full;
+  }
+
+  std::wstring keep(std::wstring_view, const std::wstring& path) override {
+    const fs::path made = toUtf8(path);
+    const std::wstring name = fromUtf8(made.filename().string());
+    const fs::path target = toSystemPath(place(name));
+    refuseForeign(name);
+    try {
+      // Whoever reads meanwhile sees the old raster or the new one, at worst without what lies beside it.
+      if (fs::exists(target)) removeBeside(target);
+      fs::rename(made, target);
+      for (const auto& entry : fs::directory_iterator(made.parent_path()))
+        fs::rename(entry.path(), target.parent_path() / entry.path().filename());
+    } catch (const fs::filesystem_error& error) {
+      throw Failure{E_ACCESSDENIED,
+                    L"'" + place(name) + L"' cannot be replaced: " + fromUtf8(error.code().message())};
+    }
+    drop(path);
+    return name;
+  }
+  void drop(const std::wstring& path) noexcept override {
+    std::error_code ignored;
+    fs::remove_all(fs::path(toUtf8(path)).parent_path(), ignored);
+  }
+
+  void remove(std::wstring_view name) override {
+    for (const std::wstring& file : filesOfRaster(pathOf(name))) {
+      if (FileExists(file) && !DeleteFileW(file))
+        throw Failure{lastErrorCode(), L"'" + file + L"' cannot be deleted."};
+    }
+  }
+
+  // What lies beside a raster has its name, with or without the extension, and something behind it.
+  void rename(std::wstring_view name, std::wstring_view newName) override {
+    const std::wstring from = pathOf(name);
+    const FileSystemPath old(from);
+    FileSystemPath renamed{newName};
+    if (renamed.GetExtension().IsEmpty()) renamed.SetExtension(old.GetExtension());
+    if (FileExists(place(renamed.view())))
+      throw Failure{HRESULT_FROM_WIN32(80), L"'" + place(renamed.view()) + L"' exists already."};
+    const std::wstring oldName = old.GetFile().str(), oldBase = old.GetBaseName().str();
+    for (const std::wstring& file : filesOfRaster(from)) {
+      const std::wstring part = FileSystemPath(file).GetFile().str();
+      const std::wstring moved = part.starts_with(oldName)
+                                     ? renamed.str() + part.substr(oldName.size())
+                                     : renamed.GetBaseName().str() + part.substr(oldBase.size());
+      if (!MoveFileW(file, place(moved)))
+        throw Failure{lastErrorCode(), L"'" + file + L"' cannot be renamed."};
+    }
+  }
+
+ private:
+  std::wstring place(std::wstring_view name) const { return folder_ + L"/" + std::wstring(name); }
+
+  static std::wstring fileName(std::wstring_view name, const RasterFormat& format) {
+    FileSystemPath full{name};
+    if (name.empty() || name.find_first_of(L"/\\") != std::wstring_view::npos)
+      throw Failure{E_INVALIDARG, L"'" + std::wstring(name) + L"' is no name for a raster."};
+    if (full.GetExtension().IsEmpty() && *format.extension) full.SetExtension(format.extension);
+    return full.str();
+  }
+  // A raster takes the place of a raster and of nothing else.
+  void refuseForeign(std::wstring_view name) const {
+    if (FileExists(place(name)) && !isRasterFile(place(name)))
+      throw Failure{HRESULT_FROM_WIN32(80), L"'" + place(name) + L"' exists and is no raster."};
+  }
+  static void removeBeside(const fs::path& raster) {
+    const std::wstring path = fromUtf8(raster.string());
+    for (const std::wstring& file : filesOfRaster(path)) {
+      if (file != path) fs::remove(toUtf8(file));
+    }
+  }
+
+  std::wstring folder_;
+};
+
+}  // namespace
+
+std::unique_ptr<RasterStore> rasterFolder(std::wstring folder) {
+  return std::make_unique<RasterFolder>(std::move(folder));
+}
+
+}  // namespace qiro

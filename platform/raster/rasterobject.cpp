@@ -1,0 +1,256 @@
+#include "platform/raster/rasterobject.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/com/createinstance.h"
+#include "platform/com/propertyset.h"
+#include "platform/com/trackcancel.h"
+#include "platform/os/files.h"
+#include "platform/raster/rasterfile.h"
+#include "platform/text/variantvalue.h"
+
+namespace qiro {
+namespace {
+
+using raster::CellSource;
+using raster::Layout;
+using raster::Window;
+
+class KeyProperties final : public Object<IRasterKeyProperties> {
+ public:
+  explicit KeyProperties(ComPtr<IPropertySet> properties) : properties_(std::move(properties)) {}
+  HRESULT get_Properties(IPropertySet** properties) override { return properties_.copyTo(properties); }
+
+ private:
+  ComPtr<IPropertySet> properties_;
+};
+
+class ColorMap final : public Object<IRasterColorMap> {
+ public:
+  explicit ColorMap(std::vector<std::uint32_t> colors) : colors_(std::move(colors)) {}
+  HRESULT get_Count(std::int32_t* count) override { return answerValue(colors_.size(), count); }
+  HRESULT get_Color(std::int32_t value, std::uint32_t* color) override {
+    if (value < 0 || static_cast<std::size_t>(value) >= colors_.size()) return E_INVALIDARG;
+    return answerValue(colors_[static_cast<std::size_t>(value)], color);
+  }
+
+ private:
+  std::vector<std::uint32_t> colors_;
+};
+
+// Bands of several rasters, one behind the other, on the grid of the first.
+class StackedBands final : public CellSource {
+ public:
+  explicit StackedBands(std::shared_ptr<CellSource> first) : layout_(first->layout()) {
+    layout_.bands = 0;
+    for (std::int32_t band = 0; band < first->layout().bands; ++band) add(first, band);
+  }
+  StackedBands(const StackedBands&) = default;
+
+  void add(const std::shared_ptr<CellSource>& source, std::int32_t band) {
+    raster::View view{source, {band}, layout_};
+    view.layout.bands = 1;
+    bands_.push_back(raster::engine().evaluate(view));
+    ++layout_.bands;
+  }
+  const Layout& layout() const override { return layout_; }
+  void read(std::int32_t band, const Window& window, void* cells) override {
+    bands_.at(static_cast<std::size_t>(band))->read(0, window, cells);
+  }
+
+ private:
+  Layout layout_;
+  std::vector<std::shared_ptr<CellSource>> bands_;
+};
+
+}  // namespace
+
+RasterObject::RasterObject(std::shared_ptr<CellSource> source, ComPtr<IRasterDataset> dataset,
+                           raster::Extras extras)
+    : extras_(std::move(extras)), dataset_(std::move(dataset)), reference_(referenceOf(source->layout())) {
+  view_.layout = source->layout();
+  view_.source = std::move(source);
+}
+
+std::shared_ptr<CellSource> RasterObject::cells() {
+  if (!cells_) cells_ = showsOtherCells() ? raster::engine().evaluate(view_) : view_.source;
+  return cells_;
+}
+
+bool RasterObject::showsOtherCells() const {
+  const Layout& source = view_.source->layout();
+  const Layout& wanted = view_.layout;
+  const bool sameSystem = source.system == wanted.system ||
+                          (source.system && wanted.system && source.system->sameAs(*wanted.system));
+  return !(source.grid == wanted.grid && sameSystem && source.type == wanted.type &&
+           source.noData == wanted.noData && source.bands == wanted.bands && view_.bands.empty());
+}
+
+HRESULT RasterObject::put_ResampleMethod(rstResamplingTypes method) {
+  return change([&] { view_.resampling = method; });
+}
+
+HRESULT RasterObject::get_AttributeTable(ITable** table) {
+  if (!table) return E_POINTER;
+  *table = nullptr;
+  return answer([&] { return attributeTableOf(dataset_.get()).copyTo(table); });
+}
+HRESULT RasterObject::get_KeyProperties(IRasterKeyProperties** properties) {
+  return answer([&] { return keyPropertiesOf(extras_).copyTo(properties); });
+}
+HRESULT RasterObject::get_ColorMap(IRasterColorMap** colors) {
+  return answer([&] { return colorMapOf(extras_).copyTo(colors); });
+}
+
+HRESULT RasterObject::get_Extent(IEnvelope** extent) {
+  return answer([&] { return makeEnvelope(grid().extent(), reference_.get()).copyTo(extent); });
+}
+HRESULT RasterObject::putref_Extent(IEnvelope* extent) {
+  const WKSEnvelope box = envelopeOf(extent);
+  if (!(box.Area() > 0)) return reportError(E_INVALIDARG, L"A raster needs an extent with an area.");
+  return change([&] { grid() = raster::CellGrid::over(box, grid().columns, grid().rows); });
+}
+// The extent stays: more columns make smaller cells.
+HRESULT RasterObject::put_Width(std::int32_t columns) {
+  if (columns < 1) return reportError(E_INVALIDARG, L"A raster needs at least one column.");
+  return change([&] { grid() = raster::CellGrid::over(grid().extent(), columns, grid().rows); });
+}
+HRESULT RasterObject::put_Height(std::int32_t rows) {
+  if (rows < 1) return reportError(E_INVALIDARG, L"A raster needs at least one row.");
+  return change([&] { grid() = raster::CellGrid::over(grid().extent(), grid().columns, rows); });
+}
+HRESULT RasterObject::putref_SpatialReference(ISpatialReference* reference) {
+  return change([&] {
+    const auto system = coordinateSystemOf(reference);
+    grid() = raster::projected(grid(), view_.layout.system.get(), system.get());
+    view_.layout.system = system;
+    reference_ = reference;
+  });
+}
+HRESULT RasterObject::put_PixelType(rstPixelType type) {
+  if (!rangeOf(type)) return reportError(E_INVALIDARG, L"A raster cannot have such cells.");
+  return change([&] { view_.layout.type = type; });
+}
+
+HRESULT RasterObject::get_NoDataValue(VARIANT* value) {
+  if (!value) return E_POINTER;
+  VariantClear(value);
+  if (!view_.layout.noData) return S_OK;
+  value->vt = VT_R8, value->dblVal = *view_.layout.noData;
+  ChangeType(value, view_.layout.type);  // one that the cells cannot have stays a number
+  return S_OK;
+}
+HRESULT RasterObject::put_NoDataValue(const VARIANT& value) {
+  return change([&] {
+    Variant number = value;
+    if (value.vt & VT_ARRAY) number = firstOf(value);
+    if (number.isEmpty()) {
+      view_.layout.noData.reset();
+    } else {
+      check(number.ChangeType(VT_R8));
+      view_.layout.noData = number.dblVal;
+    }
+  });
+}
+
+HRESULT RasterObject::get_MeanCellSize(IPnt** size) {
+  if (!size) return E_POINTER;
+  const auto point = create<IPnt>(CLSID_Pnt);
+  if (!point) return E_FAIL;
+  RETURN_IF_FAILED(point->SetCoords(grid().cellX, grid().cellY));
+  return point.copyTo(size);
+}
+
+HRESULT RasterObject::Item(std::int32_t index, IRasterBand** band) {
+  if (!band) return E_POINTER;
+  *band = nullptr;
+  if (index < 0 || index >= view_.layout.bands)
+    return reportError(E_INVALIDARG, L"The raster has no band " + std::to_wstring(index + 1) + L".");
+  return answer([&] {
+    return makeBand({ComPtr<IUnknown>(unknown()), dataset_, cells(), index, bandName(extras_, index),
+                     index == 0 && !extras_.colors.empty()})
+        .copyTo(band);
+  });
+}
+HRESULT RasterObject::FindBand(const wchar_t* name, IRasterBand** band) {
+  return findBand(*this, name, band);
+}
+HRESULT RasterObject::get_Bands(IEnumRasterBand** bands) { return enumerateBands(*this, bands); }
+
+HRESULT RasterObject::AppendBand(IRasterBand* band) {
+  const BandOf* const given = bandOf(band);
+  if (!given) return E_INVALIDARG;
+  return change([&] {
+    const auto known = std::dynamic_pointer_cast<StackedBands>(cells());
+    const auto stack =
+        known ? std::make_shared<StackedBands>(*known) : std::make_shared<StackedBands>(cells());
+    stack->add(given->cells, given->index);
+    extras_.bandNames.resize(static_cast<std::size_t>(view_.layout.bands));
+    extras_.bandNames.push_back(toUtf8(given->name));
+    extras_.colors.clear();
+    view_ = {stack, {}, stack->layout(), view_.resampling};
+  });
+}
+HRESULT RasterObject::AppendBands(IRasterBandCollection* bands) {
+  if (!bands) return E_POINTER;
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(bands->get_Count(&count));
+  for (std::int32_t index = 0; index < count; ++index) {
+    ComPtr<IRasterBand> band;
+    RETURN_IF_FAILED(bands->Item(index, band.out()));
+    RETURN_IF_FAILED(AppendBand(band.get()));
+  }
+  return S_OK;
+}
+
+HRESULT RasterObject::SaveAs(const wchar_t* name, IWorkspace* workspace, const wchar_t* format,
+                             IRasterStorageDef* storage, IRasterDataset** saved) {
+  return copyRaster({this, name, workspace, format, storage}, saved);
+}
+
+ComPtr<ISpatialReference> referenceOf(const Layout& layout) {
+  return layout.system ? spatialReferenceOf(fromUtf8(layout.system->wkt2())) : unknownSpatialReference();
+}
+
+ComPtr<IRasterKeyProperties> keyPropertiesOf(const raster::Extras& extras) {
+  const auto properties = create<IPropertySet>(CLSID_PropertySet);
+  if (!properties) throw Failure{E_FAIL, L""};
+  for (const auto& [name, value] : extras.properties)
+    check(properties->SetProperty(fromUtf8(name).c_str(), Variant(std::wstring_view(fromUtf8(value)))));
+  return make<KeyProperties>(properties);
+}
+ComPtr<IRasterColorMap> colorMapOf(const raster::Extras& extras) {
+  return extras.colors.empty() ? nullptr : ComPtr<IRasterColorMap>(make<ColorMap>(extras.colors));
+}
+
+raster::Progress progressOf(ITrackCancel* cancel) {
+  if (!cancel) return {};
+  return [cancel](double) {
+    VARIANT_BOOL goOn = VARIANT_TRUE;
+    return cancel->Continue(&goOn) == S_OK && goOn;
+  };
+}
+
+std::shared_ptr<CellSource> cellsOf(IUnknown* object) {
+  if (const auto band = query<IRasterBand>(object)) {
+    const BandOf* const own = bandOf(band.get());
+    if (!own) return nullptr;
+    raster::View view{own->cells, {own->index}, own->cells->layout()};
+    view.layout.bands = 1;
+    return raster::engine().evaluate(view);
+  }
+  const auto raster = query<IRaster>(object);
+  auto* const own = dynamic_cast<RasterObject*>(raster.get());
+  return own ? own->cells() : nullptr;
+}
+
+ComPtr<IRaster> rasterOf(std::shared_ptr<CellSource> cells, IRaster* origin) {
+  const auto* const source = dynamic_cast<RasterObject*>(origin);
+  ComPtr<IRasterDataset> dataset;
+  if (origin) origin->get_RasterDataset(dataset.out());
+  return make<RasterObject>(std::move(cells), std::move(dataset),
+                            source ? source->extras() : raster::Extras());
+}
+
+}  // namespace qiro

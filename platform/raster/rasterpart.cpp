@@ -1,0 +1,172 @@
+#include "platform/raster/rasterpart.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/files/folderfactory.h"
+#include "platform/raster/rasterfile.h"
+
+namespace qiro {
+namespace {
+
+// What a caller of a creation names one by one.
+raster::Layout layoutFor(IPoint* origin, bool originIsUpper, std::int32_t columns, std::int32_t rows,
+                         double cellX, double cellY, std::int32_t bands, rstPixelType type,
+                         ISpatialReference* reference) {
+  if (columns < 1 || rows < 1 || bands < 1 || !(cellX > 0) || !(cellY > 0))
+    throw Failure{E_INVALIDARG, L"A raster needs columns, rows, bands and cells of some size."};
+  double x = 0, y = 0;
+  if (origin) check(origin->QueryCoords(&x, &y));
+  raster::Layout layout;
+  layout.grid = {x, originIsUpper ? y : y + rows * cellY, cellX, cellY, columns, rows};
+  layout.system = coordinateSystemOf(reference);
+  layout.type = type;
+  layout.bands = bands;
+  return layout;
+}
+
+// The interfaces lie in one object, whose identity and life are the workspace's.
+class RasterPart final : public WorkspacePart,
+                         public IRasterStoreHolder,
+                         public IRasterFileWorkspace,
+                         public IRasterStorageDefWorkspace,
+                         public IRasterWorkspaceEx {
+ public:
+  RasterPart(WorkspaceObject& workspace, std::unique_ptr<RasterStore> store, bool isDatabase)
+      : workspace_(workspace), store_(std::move(store)), isDatabase_(isDatabase) {}
+
+  HRESULT QueryInterface(REFIID id, void** out) override { return workspace_.QueryInterface(id, out); }
+  ULONG AddRef() override { return workspace_.AddRef(); }
+  ULONG Release() override { return workspace_.Release(); }
+
+  void* ask(REFIID id) override {
+    if (id == IRasterStoreHolder::iid) return static_cast<IRasterStoreHolder*>(this);
+    if (id == IRasterStorageDefWorkspace::iid) return static_cast<IRasterStorageDefWorkspace*>(this);
+    if (id == IRasterFileWorkspace::iid && !isDatabase_) return static_cast<IRasterFileWorkspace*>(this);
+    if (id == IRasterWorkspaceEx::iid && isDatabase_) return static_cast<IRasterWorkspaceEx*>(this);
+    return nullptr;
+  }
+  RasterStore& rasters() override { return *store_; }
+
+  std::vector<store::DatasetInfo> datasets() override {
+    std::vector<store::DatasetInfo> found;
+    for (std::wstring& name : store_->names()) found.push_back({std::move(name), qiroDTRasterDataset, L""});
+    return found;
+  }
+  ComPtr<IDataset> open(const store::DatasetInfo& dataset) override {
+    return query<IDataset>(openRaster(&workspace_, dataset.name));
+  }
+  void remove(const store::DatasetInfo& dataset) override { store_->remove(dataset.name); }
+
+  HRESULT OpenRasterDataset(const wchar_t* name, IRasterDataset** dataset) override {
+    if (!name || !dataset) return E_POINTER;
+    *dataset = nullptr;
+    return answer([&] { return openRaster(&workspace_, name).copyTo(dataset); });
+  }
+
+  // IRasterFileWorkspace
+  HRESULT CreateRasterDataset(const wchar_t* name, const wchar_t* format, IPoint* origin,
+                              std::int32_t columns, std::int32_t rows, double cellX, double cellY,
+                              std::int32_t bands, rstPixelType type, ISpatialReference* reference,
+                              VARIANT_BOOL permanent, IRasterDataset** dataset) override {
+    return CreateRasterDataset(name, format, origin, columns, rows, cellX, cellY, bands, type, reference,
+                               permanent, nullptr, nullptr, dataset);
+  }
+  // IRasterStorageDefWorkspace
+  HRESULT CreateRasterDataset(const wchar_t* name, const wchar_t* format, IPoint* origin,
+                              std::int32_t columns, std::int32_t rows, double cellX, double cellY,
+                              std::int32_t bands, rstPixelType type, ISpatialReference* reference,
+                              VARIANT_BOOL permanent, IRasterStorageDef* storage, const wchar_t*,
+                              IRasterDataset** dataset) override {
+    if (!name || !dataset) return E_POINTER;
+    *dataset = nullptr;
+    return answer([&] {
+      const std::wstring keyword = format ? format : L"";
+      const bool cache = equalNoCase(keyword, L"CACHE");
+      return createRaster({layoutFor(origin, cache, columns, rows, cellX, cellY, bands, type, reference),
+                           name, &workspace_, keyword, storage, permanent != VARIANT_FALSE})
+          .copyTo(dataset);
+    });
+  }
+
+  // IRasterWorkspaceEx
+  HRESULT CreateRasterDataset(const wchar_t* name, std::int32_t bands, rstPixelType type,
+                              IRasterStorageDef* storage, const wchar_t*, IRasterDef* definition,
+                              IGeometryDef*, IRasterDataset** dataset) override {
+    if (!name || !dataset) return E_POINTER;
+    *dataset = nullptr;
+    return answer([&] {
+      ComPtr<ISpatialReference> reference;
+      if (definition) check(definition->get_SpatialReference(reference.out()));
+      return createWithoutSize(name, bands, type, storage, reference.get()).copyTo(dataset);
+    });
+  }
+  HRESULT OpenRasterCatalog(const wchar_t* name, IRasterCatalog** catalog) override {
+    if (!name || !catalog) return E_POINTER;
+    *catalog = nullptr;
+    return E_NOTIMPL;
+  }
+  HRESULT CreateRasterCatalog(const wchar_t* name, IFields* fields, const wchar_t*, const wchar_t*,
+                              const wchar_t*, IRasterCatalog** catalog) override {
+    if (!name || !fields || !catalog) return E_POINTER;
+    *catalog = nullptr;
+    return E_NOTIMPL;
+  }
+
+ private:
+  // One cell stands for the raster until somebody gives it a size.
+  ComPtr<IRasterDataset> createWithoutSize(const wchar_t* name, std::int32_t bands, rstPixelType type,
+                                           IRasterStorageDef* storage, ISpatialReference* reference) {
+    ComPtr<IPoint> origin;
+    ComPtr<IPnt> size;
+    double cellX = 1, cellY = 1;
+    if (storage) {
+      check(storage->get_Origin(origin.out()));
+      check(storage->get_CellSize(size.out()));
+    }
+    if (size) check(size->get_X(&cellX)), check(size->get_Y(&cellY));
+    return createRaster({layoutFor(origin.get(), true, 1, 1, cellX, cellY, bands, type, reference), name,
+                         &workspace_, L"FGDBR", storage, true});
+  }
+
+  WorkspaceObject& workspace_;
+  std::unique_ptr<RasterStore> store_;
+  bool isDatabase_;
+};
+
+// Folders of rasters hold no tables: the part above does it all.
+class RasterFolderStore final : public store::WorkspaceStore {
+ public:
+  RasterFolderStore(std::wstring path, CLSID factory) : path_(std::move(path)), factory_(factory) {}
+  std::wstring path() const override { return path_; }
+  qiroWorkspaceType type() const override { return qiroFileSystemWorkspace; }
+  CLSID factory() const override { return factory_; }
+  bool canWrite() const override { return isWritableFolder(path_); }
+  std::vector<store::DatasetInfo> datasets() override { return {}; }
+  std::shared_ptr<store::TableStore> openTable(std::wstring_view name) override {
+    throw Failure{STG_E_FILENOTFOUND, L"'" + std::wstring(name) + L"' is no table."};
+  }
+
+ private:
+  std::wstring path_;
+  CLSID factory_;
+};
+
+std::unique_ptr<WorkspacePart> partOf(WorkspaceObject& workspace) {
+  store::WorkspaceStore& store = workspace.store();
+  const auto part = [&](std::unique_ptr<RasterStore> rasters, bool isDatabase) {
+    return std::make_unique<RasterPart>(workspace, std::move(rasters), isDatabase);
+  };
+  if (store.factory() == CLSID_RasterWorkspaceFactory) return part(rasterFolder(store.path()), false);
+  if (store.type() == qiroInMemoryWorkspace) return part(rastersInMemory(), false);
+  if (store.factory() == CLSID_FileGeodatabaseWorkspaceFactory)
+    return part(geodatabaseRasters(workspace), true);
+  return nullptr;
+}
+const WorkspacePartRegistration partRegistration(&partOf);
+
+constexpr wchar_t kRasters[] = L"qiroDataSourcesRaster.RasterWorkspaceFactory";
+using RasterFactory = FolderFactory<RasterFolderStore, CLSID_RasterWorkspaceFactory, kRasters>;
+const ClassRegistration factoryRegistration =
+    registerClass<RasterFactory>(CLSID_RasterWorkspaceFactory, kRasters);
+
+}  // namespace
+}  // namespace qiro

@@ -1,0 +1,43 @@
+// Where a workspace keeps its rasters: the files of a folder, files in memory, files of a geodatabase with a
+// row each. Datasets, and all ways of making them, stand above this and are the same for all.
+//
+// A new raster is written under a path that nobody looks at. `keep` makes it the raster of its name: only
+// then an old one goes, so whatever fails before leaves it as it was.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/geodatabase/workspace.h"
+#include "platform/raster/formats.h"
+
+namespace qiro {
+
+class RasterStore {
+ public:
+  virtual ~RasterStore() = default;
+  virtual std::vector<std::wstring> names() = 0;
+  virtual std::wstring pathOf(std::wstring_view name) = 0;  // throws when there is none
+  virtual std::wstring begin(std::wstring_view name, const RasterFormat& format) = 0;
+  virtual std::wstring keep(std::wstring_view name, const std::wstring& path) = 0;  // answers its name
+  virtual void drop(const std::wstring& path) noexcept = 0;
+  virtual void remove(std::wstring_view name) = 0;
+  virtual void rename(std::wstring_view name, std::wstring_view newName) = 0;
+};
+
+// Answered by workspaces that hold rasters.
+struct IRasterStoreHolder : IUnknown {
+  static constexpr GUID iid = "{6B0E2D51-8C43-4F7A-9D15-3E7A60C2B40B}"_guid;
+  virtual RasterStore& rasters() = 0;
+};
+// Throws for a workspace that holds none.
+RasterStore& rastersOf(IWorkspace* workspace);
+
+// Files beside a raster that the library below knows nothing of: its attribute table and its metadata.
+inline constexpr const wchar_t* kTableEnding = L".vat";  // and ".dbf"
+inline constexpr const wchar_t* kMetadataEnding = L".xml";
+
+// All files of a raster that is there, itself first.
+std::vector<std::wstring> filesOfRaster(const std::wstring& path);
+
+}  // namespace qiro

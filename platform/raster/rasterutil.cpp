@@ -1,0 +1,138 @@
+#include "platform/raster/rasterutil.h"
+
+#include <cmath>
+
+#include "platform/com/createinstance.h"
+#include "platform/geometry/geometry.h"
+#include "platform/raster/attributetable.h"
+#include "platform/raster/datasetobject.h"
+#include "platform/text/catalogpath.h"
+
+namespace qiro {
+namespace {
+
+// How often each value occurs: needed when a raster shows other cells than the table was made from.
+ValueCounts countValues(raster::CellSource& source) {
+  constexpr std::int32_t kCells = 1 << 20;
+  const raster::Layout& layout = source.layout();
+  const std::int32_t height = std::clamp(kCells / layout.grid.columns, 1, layout.grid.rows);
+  std::vector<double> cells(static_cast<std::size_t>(height) * static_cast<std::size_t>(layout.grid.columns));
+  ValueCounts counts;
+  for (std::int32_t row = 0; row < layout.grid.rows; row += height) {
+    const raster::Window window{0, row, layout.grid.columns, std::min(height, layout.grid.rows - row)};
+    raster::readNumbers(source, 0, window, cells.data());
+    for (std::size_t at = 0; at < window.cells();) {
+      // Neighbours are often alike: one look-up for a run of them.
+      std::size_t end = at + 1;
+      while (end < window.cells() && cells[end] == cells[at]) ++end;
+      if (!layout.noData || cells[at] != *layout.noData)
+        counts[cells[at]] += static_cast<std::int64_t>(end - at);
+      at = end;
+    }
+  }
+  return counts;
+}
+
+}  // namespace
+
+HRESULT ProjectCellSize(IEnvelope* extent, ISpatialReference* target, double& cellX, double& cellY) {
+  if (!extent) return E_POINTER;
+  return answer([&] {
+    ComPtr<ISpatialReference> reference;
+    check(query<IGeometry>(extent)->get_SpatialReference(reference.out()));
+    const auto from = coordinateSystemOf(reference.get()), to = coordinateSystemOf(target);
+    if (!from || !to || from->sameAs(*to)) return;
+    cellX = cellY = raster::projectedCellSize(envelopeOf(extent), cellX, cellY, *from, *to);
+  });
+}
+
+HRESULT AlterRasterProperties(IRaster* raster, IRasterDataset* dataset) {
+  const auto properties = query<IRasterProps>(raster);
+  auto* const own = dynamic_cast<RasterDatasetObject*>(dataset);
+  if (!properties || !own) return E_INVALIDARG;
+  Variant noData;
+  RETURN_IF_FAILED(properties->get_NoDataValue(noData.out()));
+  return own->putNoData(noData);
+}
+
+HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* dataset) {
+  const auto edit = query<IRasterDatasetEdit>(dataset);
+  return source && edit ? edit->putref_KeyProperties(source) : E_INVALIDARG;
+}
+
+HRESULT CopyVAT(ITable* table, IRaster* raster, IRasterDataset* dataset) {
+  auto* const target = dynamic_cast<RasterDatasetObject*>(dataset);
+  if (!target) return E_INVALIDARG;
+  if (!table) return S_OK;
+  const auto* const source = dynamic_cast<RasterObject*>(raster);
+  return answer([&] {
+    BString path;
+    check(target->get_CompletePath(path.out()));
+    if (!source || !source->showsOtherCells())
+      return writeAttributeTable(std::wstring(path.view()), table, nullptr);
+    const ValueCounts counts = countValues(*target->file());
+    writeAttributeTable(std::wstring(path.view()), table, &counts);
+  });
+}
+
+HRESULT CopyStatsHistogram(IRasterDataset* source, IRasterDataset* target) {
+  auto* const from = dynamic_cast<RasterDatasetObject*>(source);
+  auto* const to = dynamic_cast<RasterDatasetObject*>(target);
+  if (!from || !to) return E_INVALIDARG;
+  return answer([&] {
+    std::vector<raster::BandStatistics> all;
+    for (std::int32_t band = 0; band < from->file()->layout().bands; ++band) {
+      if (const auto one = from->file()->statistics(band)) all.push_back(*one);
+    }
+    if (!all.empty()) check(to->putStatistics(all));
+  });
+}
+
+int RasterUtil::CanCopyStats(IRasterDataset* source, IRasterDataset* target) {
+  auto* const from = dynamic_cast<RasterDatasetObject*>(source);
+  auto* const to = dynamic_cast<RasterDatasetObject*>(target);
+  bool can = false;
+  if (from && to)
+    answer([&] {
+      const raster::Layout &a = from->file()->layout(), &b = to->file()->layout();
+      can = a.grid.columns == b.grid.columns && a.grid.rows == b.grid.rows && a.grid.isAligned(b.grid) &&
+            a.bands == b.bands && a.type == b.type && a.noData == b.noData && from->file()->statistics(0);
+    });
+  return can;
+}
+
+HRESULT RasterUtil::OpenRasterDataset(const wchar_t* path, IRasterDataset** dataset) {
+  if (!path || !dataset) return E_POINTER;
+  *dataset = nullptr;
+  return answer([&] {
+    const GPCatalogPath place(path);
+    const String database = place.GetDatabase();
+    const bool inMemory = database.CompareNoCase(L"in_memory") == 0;
+    const auto factory = create<IWorkspaceFactory>(database.IsEmpty() ? CLSID_RasterWorkspaceFactory
+                                                   : inMemory         ? CLSID_InMemoryWorkspaceFactory
+                                                              : CLSID_FileGeodatabaseWorkspaceFactory);
+    ComPtr<IWorkspace> workspace;
+    check(factory->OpenFromFile(database.IsEmpty() ? place.GetPath() : database, 0, workspace.out()));
+    return openRaster(workspace.get(), place.GetFile().view()).copyTo(dataset);
+  });
+}
+
+int RasterUtil::IsImageServiceURL(const wchar_t* url) {
+  const String text(url);
+  if (!text.StartsWithNoCase(L"http://") && !text.StartsWithNoCase(L"https://")) return 0;
+  const String path(text.view().substr(0, text.view().find(L'?')));
+  const int at = path.FindNoCase(L"/ImageServer");
+  if (at < 0) return 0;
+  const std::wstring_view rest = path.view().substr(static_cast<std::size_t>(at) + 12);
+  return rest.empty() || rest.front() == L'/';  // a whole part of the path, not the beginning of one
+}
+
+HRESULT RasterUtil::GetImageProcessingServerObject(const wchar_t*, const wchar_t*, const wchar_t*,
+                                                   const wchar_t*, IName** name) {
+  return name ? (*name = nullptr, S_FALSE) : E_POINTER;
+}
+HRESULT RasterUtil::GetImageProcessingServerObject(IPropertySet*, const wchar_t*, IName** name) {
+  return name ? (*name = nullptr, S_FALSE) : E_POINTER;
+}
+
+}  // namespace qiro

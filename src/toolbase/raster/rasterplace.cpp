@@ -1,0 +1,60 @@
+#include "src/toolbase/raster/rasterplace.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/geometry/geometry.h"
+#include "platform/text/catalogpath.h"
+#include "src/outputs/workspaces.h"
+#include "src/toolbase/raster/rastersettings.h"
+
+namespace qiro::raster {
+
+HRESULT findPlace(IGPUtilities* utilities, const wchar_t* path, RasterPlace& place) {
+  if (!utilities || !path) return E_POINTER;
+  ComPtr<IName> name;
+  RETURN_IF_FAILED(utilities->MakeRasterDatasetName(path, name.out()));
+  RETURN_IF_FAILED(outputs::openWorkspaceOf(query<IDatasetName>(name).get(), place.workspace));
+  qiroWorkspaceType type = qiroFileSystemWorkspace;
+  RETURN_IF_FAILED(place.workspace->get_Type(&type));
+  place.inMemory = type == qiroInMemoryWorkspace;
+  place.inDatabase = !place.inMemory && query<ISQLSyntax>(place.workspace);
+  place.name = GPCatalogPath(path).GetFile();
+  if (place.inDatabase) place.name = outputs::tablePart(place.workspace.get(), place.name);
+  return S_OK;
+}
+
+bool isTaken(const RasterPlace& place) {
+  const auto names = query<IWorkspaceNames>(place.workspace);
+  VARIANT_BOOL exists = VARIANT_FALSE;
+  return names && SUCCEEDED(names->NameExists(qiroDTAny, place.name, &exists)) && exists;
+}
+
+VARIANT_BOOL hasColorMap(IRaster* raster) {
+  ComPtr<IRasterColorMap> colors;
+  return raster && SUCCEEDED(raster->get_ColorMap(colors.out())) && colors ? VARIANT_TRUE : VARIANT_FALSE;
+}
+
+HRESULT readShape(IRaster* raster, RasterShape& shape) {
+  const auto properties = query<IRasterProps>(raster);
+  const auto bands = query<IRasterBandCollection>(raster);
+  ComPtr<IPnt> cell;
+  if (!properties || !bands) return E_POINTER;
+  RETURN_IF_FAILED(properties->get_Extent(shape.extent.out()));
+  RETURN_IF_FAILED(properties->get_SpatialReference(shape.reference.out()));
+  RETURN_IF_FAILED(properties->get_MeanCellSize(cell.out()));
+  RETURN_IF_FAILED(properties->get_Width(&shape.columns));
+  RETURN_IF_FAILED(properties->get_Height(&shape.rows));
+  RETURN_IF_FAILED(properties->get_PixelType(&shape.type));
+  RETURN_IF_FAILED(bands->get_Count(&shape.bands));
+  cell->get_X(&shape.cellX);
+  cell->get_Y(&shape.cellY);
+  shape.box = envelopeOf(shape.extent.get());
+  shape.hasColors = hasColorMap(raster);
+  return S_OK;
+}
+
+HRESULT reportCode(std::int32_t code) {
+  const auto errors = create<IGPErrorService>(CLSID_GPErrorService);
+  return errors ? errors->ReportByCode(qiroGPMessageTypeError, code) : E_FAIL;
+}
+
+}  // namespace qiro::raster

@@ -1,0 +1,64 @@
+// The one operation through which a raster tool turns what it computed into the dataset that its output
+// names.
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/toolbase/raster/rastersettings.h"
+#include "src/toolbase/raster/writeoutput.h"
+
+namespace qiro {
+namespace {
+
+using namespace raster;
+
+enum : std::int32_t { kClipFailed = 964 };
+
+}  // namespace
+
+HRESULT GPFunctionBase::SaveRasterAsRasterDataset(IGPUtilities* utilities,
+                                                  IGPEnvironmentManager* environments, IDataElement* output,
+                                                  IRaster* raster, IEnvelope* extent,
+                                                  ISpatialReference* reference, IRaster* snapRaster,
+                                                  const wchar_t* noData, std::int32_t resampling,
+                                                  IGPMessages* messages, ITrackCancel* cancel) {
+  if (!utilities || !output || !raster) return E_POINTER;
+  const HRESULT clipped = snapRaster ? SnapRaster(raster, snapRaster, extent, reference)
+                                     : SetClipArea(raster, extent, nullptr, reference);
+  if (FAILED(clipped)) return reportCode(kClipFailed);
+
+  BString path, format;
+  RasterPlace place;
+  const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+  if (!storage) return E_FAIL;
+  RETURN_IF_FAILED(output->get_CatalogPath(path.out()));
+  RETURN_IF_FAILED(findPlace(utilities, path, place));
+  ApplyRasterGDBEnvironmentToRasterStorageDef(environments, storage.get());
+  RETURN_IF_FAILED(raster->put_ResampleMethod(resampling == -1
+                                                  ? GetRasterEnvResampleType(environments)
+                                                  : static_cast<rstResamplingTypes>(resampling)));
+
+  ComPtr<IRaster> written;
+  RETURN_IF_FAILED(SetRasterNoData(raster, place.workspace.get(), noData, GetRasterEnvNoData(environments),
+                                   written.out()));
+  RETURN_IF_FAILED(DeriveRasterFormat(path, format.out()));
+  const OutputRaster wanted{path.c_str(),
+                            written.get(),
+                            place,
+                            place.formatOr(String(format.view())),
+                            storage.get(),
+                            environments,
+                            messages,
+                            cancel,
+                            {L"TIFF", L"GRID", L"CACHE", L"MRF", L"IMAGINE Image"}};
+  RETURN_IF_FAILED(fitToPlace(wanted));
+  ComPtr<IRasterDataset> saved, source;
+  RETURN_IF_FAILED(writeOutput(wanted, saved));
+
+  buildPyramids(wanted, saved.get());
+  written->get_RasterDataset(source.out());
+  CopyRasterDatasetMetadata(source.get(), saved.get());
+  CalculateRasterStatistics(saved.get(), environments, nullptr);
+  return S_OK;
+}
+
+}  // namespace qiro

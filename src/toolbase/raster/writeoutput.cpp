@@ -1,0 +1,73 @@
+#include "src/toolbase/raster/writeoutput.h"
+
+#include <algorithm>
+
+#include "platform/com/answer.h"
+#include "qiro/support/library.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/toolbase/raster/rastersettings.h"
+
+namespace qiro::raster {
+namespace {
+
+enum : std::int32_t { kNoMemory = 426, kUnsuitedPixelType = 446, kPyramidsText = 400 };
+constexpr std::int32_t kLargeRaster = 2048;  // columns and rows
+
+// How many parts of the machine write; -1 after a message for a setting that is no number.
+std::int32_t instancesFor(const OutputRaster& output) {
+  RasterShape shape;
+  ComPtr<IName> server;
+  if (FAILED(readShape(output.raster, shape))) return -1;
+  GPFunctionBase::GetImageProcessingServerObject(output.environments, output.messages, server.out());
+  const std::int32_t asked =
+      GPFunctionBase::GetNumberOfInstances(output.environments, L"0", output.messages, server.get());
+  const bool known = std::ranges::any_of(
+      output.inParts, [&](const wchar_t* format) { return output.format.CompareNoCase(format) == 0; });
+  const bool large = shape.columns >= kLargeRaster && shape.rows >= kLargeRaster;
+  return asked < 0 || (known && large) ? asked : 0;
+}
+
+void addConfigKeyword(const OutputRaster& output) {
+  const String keyword = GPFunctionBase::GetCONFIGKeyword(output.environments);
+  if (output.place.inDatabase && !keyword.IsEmpty())
+    output.storage->put_CreationOptions(String::formatted(L"CONFIG_KEYWORD=%s", keyword.c_str()));
+}
+
+}  // namespace
+
+HRESULT fitToPlace(const OutputRaster& output) {
+  RasterShape shape;
+  RETURN_IF_FAILED(readShape(output.raster, shape));
+  if (output.place.inDatabase) return GPFunctionBase::TestRasterGDBCompression(output.storage, shape.type);
+  GPFunctionBase::InitializeStorageDefinition(output.storage, nullptr, output.format, shape.type, shape.bands,
+                                              shape.columns, shape.rows);
+  rstPixelType stored = PixelUnknown;
+  GPFunctionBase::CanCreateCopyAs(output.path, output.format, shape.type, shape.bands, shape.hasColors,
+                                  stored);
+  if (stored == PixelUnknown) return reportCode(kUnsuitedPixelType);
+  return stored == shape.type ? S_OK : query<IRasterProps>(output.raster)->put_PixelType(stored);
+}
+
+HRESULT writeOutput(const OutputRaster& output, ComPtr<IRasterDataset>& saved) {
+  const std::int32_t instances = instancesFor(output);
+  if (instances < 0) return E_FAIL;
+  if (!query<IRasterStorageDefWorkspace>(output.place.workspace))
+    return reportError(E_FAIL, L"'" + String(output.path).str() + L"' lies where no rasters are kept.");
+  addConfigKeyword(output);
+  GPFunctionBase::ReportParallelProcessingInstances(output.messages, instances);
+  const String format = output.place.inDatabase ? String(L"FGDBR") : output.format;
+  const HRESULT hr = copyRaster({output.raster, output.place.name, output.place.workspace.get(), format,
+                                 output.storage, instances, output.cancel},
+                                saved.out());
+  if (hr == E_OUTOFMEMORY) return reportCode(kNoMemory);
+  RETURN_IF_FAILED(hr);
+  return GPFunctionBase::CheckTrackCancel(output.cancel, output.messages);
+}
+
+void buildPyramids(const OutputRaster& output, IRasterDataset* saved) {
+  if (!GPFunctionBase::CanBuildRasterPyramid(output.environments)) return;
+  if (output.messages) output.messages->AddMessage(String(kPyramidsText, resourceModule()));
+  GPFunctionBase::BuildRasterPyramid(saved, output.environments, output.cancel);
+}
+
+}  // namespace qiro::raster

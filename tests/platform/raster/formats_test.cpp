@@ -1,0 +1,54 @@
+// Rasters in all formats: written here, read by gdalinfo, and read back cell by cell.
+#include "platform/raster/formats.h"
+#include "tests/support/rasters.h"
+
+namespace qiro::test {
+namespace {
+
+struct FormatCase {
+  const wchar_t* name;
+  const wchar_t* format;
+  const char* driver;
+  rstPixelType type;
+  std::optional<double> noData;
+};
+void PrintTo(const FormatCase& test, std::ostream* out) { *out << narrow(test.name); }
+
+class Formats : public RasterFolderTest, public ::testing::WithParamInterface<FormatCase> {};
+
+TEST_P(Formats, KeepCellsAndPlace) {
+  const FormatCase& test = GetParam();
+  Relief wanted{.type = test.type, .noData = test.noData};
+  const auto raster = relief(wanted);
+  const auto saved = save(raster.get(), test.name, test.format);
+  ASSERT_TRUE(saved);
+  const std::string info = run("gdalinfo " + file(narrow(test.name)));
+  EXPECT_NE(info.find(std::string("Driver: ") + test.driver + "/"), std::string::npos) << info;
+  EXPECT_NE(info.find("Size is 60, 40"), std::string::npos) << info;
+  EXPECT_NE(info.find("Origin = (500000.0"), std::string::npos) << info;
+
+  const auto read = open(test.name);
+  ASSERT_TRUE(read);
+  EXPECT_EQ(numbersOf(read.get()), numbersOf(raster.get()));
+  ComPtr<IEnvelope> extent, expected;
+  ASSERT_OK(query<IRasterProps>(read)->get_Extent(extent.out()));
+  ASSERT_OK(query<IRasterProps>(raster)->get_Extent(expected.out()));
+  EXPECT_NEAR(envelopeOf(extent.get()).YMin, envelopeOf(expected.get()).YMin, 1e-6);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, Formats,
+                         ::testing::Values(FormatCase{L"a.tif", L"TIFF", "GTiff", PixelS16, -9999},
+                                           FormatCase{L"grid", L"GRID", "GTiff", PixelF32, -1e30f},
+                                           FormatCase{L"a.img", L"IMAGINE Image", "HFA", PixelS16, -9999},
+                                           FormatCase{L"a.crf", L"CACHE", "GTiff", PixelS16, -9999},
+                                           FormatCase{L"a.bil", L"BIL", "ENVI", PixelS16, -9999},
+                                           FormatCase{L"a.dat", L"ENVI", "ENVI", PixelF64, -9999},
+                                           FormatCase{L"a.mrf", L"MRF", "MRF", PixelS16, -9999},
+                                           FormatCase{L"a.png", L"PNG", "PNG", PixelU8, std::nullopt},
+                                           FormatCase{L"a.gif", L"GIF", "GIF", PixelU8, std::nullopt},
+                                           FormatCase{L"a.bmp", L"BMP", "BMP", PixelU8, std::nullopt},
+                                           FormatCase{L"a.jp2", L"JP2", "JP2OpenJPEG", PixelU16,
+                                                      std::nullopt}));
+
+}  // namespace
+}  // namespace qiro::test
