@@ -22,13 +22,13 @@ class TrackCancel final : public Object<ITrackCancel, ICancelStatus, IStepProgre
     if (goOn) *goOn = cancelled ? VARIANT_FALSE : VARIANT_TRUE;
     return cancelled ? S_FALSE : S_OK;
   }
-  // Its own progress bar, until another one is set.
+  // Its own progress bar, until another one is set, or none.
   HRESULT get_Progressor(IProgressor** progressor) override {
-    return (progressor_ ? progressor_ : ComPtr<IProgressor>(this)).copyTo(progressor);
+    return (ownShown_ ? ComPtr<IProgressor>(this) : progressor_).copyTo(progressor);
   }
   HRESULT putref_Progressor(IProgressor* progressor) override {
-    // Holding itself, it would never go.
-    return progressor_ = progressor == this ? nullptr : progressor, S_OK;
+    ownShown_ = progressor == this;
+    return progressor_ = ownShown_ ? nullptr : progressor, S_OK;  // holding itself, it would never go
   }
   HRESULT get_Cancelled(VARIANT_BOOL* cancelled) override {
     return cancelled ? (*cancelled = cancelled_ ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
@@ -58,6 +58,7 @@ class TrackCancel final : public Object<ITrackCancel, ICancelStatus, IStepProgre
  private:
   std::atomic<bool> cancelled_ = false;
   std::atomic<std::int32_t> low_ = 0, high_ = 100, step_ = 1, position_ = 0;
+  bool ownShown_ = true;
   ComPtr<IProgressor> progressor_;
   std::mutex mutex_;
   String message_;

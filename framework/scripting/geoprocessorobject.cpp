@@ -2,9 +2,9 @@
 //
 // Names are the object's own members first (those in the table below), then environment settings, then
 // tools. A name keeps the number that it was given while the object lives.
-#include <map>
 #include <vector>
 
+#include "framework/scripting/scriptresult.h"
 #include "platform/com/answer.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
@@ -49,6 +49,15 @@ HRESULT openCursor(GpScriptBase& script, Arguments& a, VARIANT* result) {
   return give((script.*kOpen)(variantAt(a, 0), variantAt(a, 1), variantAt(a, 2), variantAt(a, 3),
                               variantAt(a, 4), variantAt(a, 5), rows.out()),
               rows, result);
+}
+
+// A property of the script itself: read without an argument, written with one.
+template <auto kGet, auto kPut>
+HRESULT property(GpScriptBase& script, Arguments& a, VARIANT* result) {
+  if (!a.empty()) return (script.*kPut)(a[0].number());
+  double value = 0;
+  const HRESULT hr = (script.*kGet)(&value);
+  return FAILED(hr) ? hr : Variant(value).copyTo(result);
 }
 
 struct Member {
@@ -142,6 +151,7 @@ constexpr Member kMembers[] = {
        BString usage;
        return give(s.GetGeoProcessor()->GetToolUsage(textAt(a, 0), usage.out()), usage, result);
      }},
+    {L"ScriptVersion", property<&GpScriptBase::get_ScriptVersion, &GpScriptBase::put_ScriptVersion>},
     {L"SetProgressor",
      [](GpScriptBase& s, Arguments& a, VARIANT*) {
        return s.SetProgressor(textAt(a, 0), textAt(a, 1), numberAt(a, 2), numberAt(a, 3, 100),
@@ -220,7 +230,7 @@ class GeoprocessorObject final : public Object<IDispatch> {
     if (tool) {
       ComPtr<IGeoProcessorResult> run;
       const HRESULT hr = script_->InvokeMethodEx(tool.get(), arguments, nullptr, nullptr, false, run.out());
-      if (result) Variant(query<IUnknown>(run).get()).copyTo(result);
+      if (result) answerDispatch(scriptResultOf(run).get(), result);
       return SUCCEEDED(hr) ? hr : reportError(hr, messagesOfRun().view());
     }
     if (flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF))

@@ -103,7 +103,7 @@ HRESULT HostRows::takeValues(const Cursor& cursor, IRowBuffer* row) {
 
 HRESULT HostRows::insert(Cursor& cursor) {
   ComPtr<IRowBuffer> row;
-  if (!cursor.rows.transactions) return E_FAIL;  // opened for something else
+  if (cursor.rows.access != RowAccess::insert) return E_FAIL;  // opened for something else
   RETURN_IF_FAILED(cursor.rows.table->CreateRowBuffer(row.out()));
   RETURN_IF_FAILED(takeValues(cursor, row.get()));
   InfoTableNoNullValues(cursor.rows.table.get(), row.get());

@@ -6,19 +6,15 @@
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/describedata.h"
-#include "qiro/scripting/pipeframing.h"
+#include "qiro/scripting/objectvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
 
-enum Status : std::uint32_t { kFailed = 0, kDone = 1 };
+enum Status : std::uint32_t { kFailed = 0, kDone = 1, kNothing = 2 };
 
-ComPtr<IStepProgressor> progressorOf(IGeoProcessorImpl* geoprocessor) {
-  ComPtr<ITrackCancel> tracker;
-  geoprocessor->get_CancelTracker(tracker.out());
-  return query<IStepProgressor>(tracker);
-}
+std::uint32_t statusOf(HRESULT hr) { return hr == S_OK ? kDone : hr == S_FALSE ? kNothing : kFailed; }
 
 }  // namespace
 
@@ -33,7 +29,7 @@ ScriptHost::~ScriptHost() { CloseHandle(channel_.pipe()); }
 
 void ScriptHost::serve() {
   while (geoprocessor_ && utilities_) {
-    const auto operation = static_cast<PipeOperation>(GeoprocessingUtil::ReadReturnType(channel_.pipe()));
+    const auto operation = static_cast<PipeOperation>(channel_.readStatus());
     if (!answer(operation)) return;
   }
 }
@@ -42,8 +38,9 @@ void ScriptHost::serve() {
 bool ScriptHost::answer(PipeOperation operation) {
   switch (operation) {
     case PipeOperation::resetProgressor:
+      return channel_.writeWord(statusOf(progress_.giveBack(tracker().get())));
     case PipeOperation::setProgressorPosition:
-      return moveProgress(operation);
+      return channel_.writeWord(statusOf(progress_.moveTo(static_cast<std::int32_t>(channel_.readStatus()))));
     case PipeOperation::searchCursor:
     case PipeOperation::nextRow:
     case PipeOperation::clearCursor:
@@ -71,8 +68,7 @@ bool ScriptHost::answer(PipeOperation operation) {
     case PipeOperation::setProgressorLabel:
     case PipeOperation::setSymbologyLayer:
     case PipeOperation::getSymbologyLayer:  // no tool is validated by scripts here
-      return SUCCEEDED(channel_.readBlob()) &&
-             channel_.writeWord(makeAnswer(operation) == S_OK ? kDone : kFailed);
+      return SUCCEEDED(channel_.readBlob()) && channel_.writeWord(statusOf(makeAnswer(operation)));
     case PipeOperation::createValue:
     case PipeOperation::makeDataElement:
     case PipeOperation::createParameterValue:
@@ -98,6 +94,7 @@ HRESULT ScriptHost::give(const ComPtr<T>& object) {
 HRESULT ScriptHost::makeAnswer(PipeOperation operation) {
   BString text, second;
   ComPtr<IGPValue> value, made;
+  ComPtr<IUnknown> object;
   switch (operation) {
     case PipeOperation::createValue: {
       ComPtr<IUnknown> current;  // may be null
@@ -128,8 +125,8 @@ HRESULT ScriptHost::makeAnswer(PipeOperation operation) {
       return give(name);
     }
     case PipeOperation::valueOfObject:
-      RETURN_IF_FAILED(channel_.take(value));
-      return give(value);
+      RETURN_IF_FAILED(channel_.take(object));
+      return give(valueOfObject(object.get(), nullptr));
     case PipeOperation::decodeTable: {
       ComPtr<IDETable> table;
       RETURN_IF_FAILED(channel_.take(value));
@@ -157,21 +154,16 @@ HRESULT ScriptHost::makeAnswer(PipeOperation operation) {
       return exists ? S_OK : S_FALSE;
     }
     case PipeOperation::setProgressor: {
-      const auto steps = progressorOf(geoprocessor_.get());
       Variant numbers[3];
+      RETURN_IF_FAILED(channel_.take(text));
       RETURN_IF_FAILED(channel_.take(second));
-      RETURN_IF_FAILED(channel_.take(text));
       for (Variant& number : numbers) RETURN_IF_FAILED(channel_.take(number.out()));
-      if (!steps) return E_FAIL;
-      steps->put_MinRange(numbers[0].lVal), steps->put_MaxRange(numbers[1].lVal);
-      steps->put_StepValue(numbers[2].lVal), steps->put_Position(numbers[0].lVal);
-      return steps->put_Message(text);
+      return progress_.start(tracker().get(), text, second,
+                             {numbers[0].integer(), numbers[1].integer(), numbers[2].integer()});
     }
-    case PipeOperation::setProgressorLabel: {
-      const auto steps = progressorOf(geoprocessor_.get());
+    case PipeOperation::setProgressorLabel:
       RETURN_IF_FAILED(channel_.take(text));
-      return steps ? steps->put_Message(text) : E_FAIL;
-    }
+      return progress_.setLabel(tracker().get(), text);
     case PipeOperation::refreshCatalog:
       return S_OK;  // nothing here keeps a catalog
     default:
@@ -195,7 +187,9 @@ bool ScriptHost::describe() {
     if (SUCCEEDED(utilities_->MakeDataElement(path, nullptr, whole.out())) && whole)
       described = query<IUnknown>(whole);
   }
-  if (describeData(described.get(), property, value.out()) != S_OK) return channel_.writeWord(kFailed);
+  const HRESULT found = describeData(described.get(), property, value.out());
+  if (FAILED(found)) return channel_.writeWord(kFailed);
+  if (found != S_OK) value = Variant();  // no such property
   channel_.clear();
   const auto list = query<IArray>(value.object());
   HRESULT hr = channel_.add(Variant(list ? kList : kSingle));
@@ -226,9 +220,7 @@ HRESULT ScriptHost::runProcess(bool validateOnly, ComPtr<IMdProcess>& process,
     RETURN_IF_FAILED(tool->Validate(parameters.get(), VARIANT_TRUE, environments.get(), found.out()));
     return messages = found, S_OK;
   }
-  ComPtr<ITrackCancel> cancel;
-  geoprocessor_->get_CancelTracker(cancel.out());
-  return ::qiro::runTool(tool.get(), parameters.get(), cancel.get(), environments.get(), messages.get());
+  return ::qiro::runTool(tool.get(), parameters.get(), tracker().get(), environments.get(), messages.get());
 }
 
 // The process goes back whole, also after a failure: its messages say why. One that could not be read, such
@@ -253,13 +245,10 @@ bool ScriptHost::runTool(bool validateOnly) {
          channel_.writeWord(SUCCEEDED(hr) ? kDone : kFailed) && channel_.writeBlob();
 }
 
-bool ScriptHost::moveProgress(PipeOperation operation) {
-  const auto steps = progressorOf(geoprocessor_.get());
-  if (operation == PipeOperation::setProgressorPosition) {
-    const auto position = static_cast<std::int32_t>(GeoprocessingUtil::ReadReturnType(channel_.pipe()));
-    if (steps) position == -1 ? steps->Step() : steps->put_Position(position);
-  }
-  return channel_.writeWord(steps ? kDone : kFailed);
+ComPtr<ITrackCancel> ScriptHost::tracker() const {
+  ComPtr<ITrackCancel> cancel;
+  geoprocessor_->get_CancelTracker(cancel.out());
+  return cancel;
 }
 
 ScriptServer::ScriptServer(std::wstring_view name, ScriptHost::OnMessage onMessage)

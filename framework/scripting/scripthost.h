@@ -16,6 +16,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/os/pipe.h"
 #include "qiro/scripting/pipechannel.h"
+#include "qiro/scripting/scriptprogress.h"
 
 namespace qiro {
 
@@ -36,7 +37,7 @@ class ScriptHost {
   HRESULT makeAnswer(PipeOperation operation);
   bool runTool(bool validateOnly);
   HRESULT runProcess(bool validateOnly, ComPtr<IMdProcess>& process, ComPtr<IGPMessages>& messages);
-  bool moveProgress(PipeOperation operation);
+  ComPtr<ITrackCancel> tracker() const;
   template <class T>
   HRESULT give(const ComPtr<T>& object);
 
@@ -47,6 +48,7 @@ class ScriptHost {
   ComPtr<IGeoProcessorImpl> geoprocessor_;
   ComPtr<IGPUtilities> utilities_;
   HostRows rows_;
+  ScriptProgress progress_;
 };
 
 // Serves every script that opens the pipe of a name, each on a thread of its own: a script may let go of its

@@ -12,6 +12,15 @@
 namespace qiro {
 namespace {
 
+ComPtr<IGPParameter> parameterNamed(IArray* parameters, const wchar_t* wanted) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    BString name;
+    if (parameter && SUCCEEDED(parameter->get_Name(name.out())) && name.CompareNoCase(wanted) == 0)
+      return parameter;
+  }
+  return nullptr;
+}
+
 class ToolList final : public Object<IEnumGPTool> {
  public:
   explicit ToolList(std::vector<ComPtr<IGPTool>> tools) : tools_(std::move(tools)) {}
@@ -103,7 +112,31 @@ HRESULT FunctionTool::get_DisplayName(BSTR* name) {
 }
 
 HRESULT FunctionTool::get_ParameterInfo(IArray** parameters) {
-  return guarded([&] { return function_->get_ParameterInfo(parameters); });
+  RETURN_IF_FAILED(guarded([&] { return function_->get_ParameterInfo(parameters); }));
+  for (const auto& [name, layer] : symbologyLayers_) {
+    if (const auto edit = query<IGPParameterEdit3>(parameterNamed(*parameters, name)))
+      edit->put_SymbologyLayer(layer);
+  }
+  return S_OK;
+}
+
+HRESULT FunctionTool::SetSymbologyLayer(const wchar_t* parameter, const wchar_t* layerFile) {
+  ComPtr<IArray> parameters;
+  RETURN_IF_FAILED(get_ParameterInfo(parameters.out()));
+  if (!parameterNamed(parameters.get(), parameter))
+    return reportError(E_INVALIDARG, L"The tool has no parameter '" + String(parameter).str() + L"'.");
+  symbologyLayers_.emplace_back(parameter, layerFile);  // the last one holds
+  return S_OK;
+}
+
+HRESULT FunctionTool::GetSymbologyLayer(const wchar_t* parameter, BSTR* layerFile) {
+  if (!layerFile) return E_POINTER;
+  *layerFile = nullptr;
+  ComPtr<IArray> parameters;
+  RETURN_IF_FAILED(get_ParameterInfo(parameters.out()));
+  const auto found = query<IGPParameter3>(parameterNamed(parameters.get(), parameter));
+  return found ? found->get_SymbologyLayer(layerFile)
+               : reportError(E_INVALIDARG, L"The tool has no parameter '" + String(parameter).str() + L"'.");
 }
 
 HRESULT FunctionTool::Execute(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,

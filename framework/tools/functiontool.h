@@ -3,13 +3,17 @@
 // the call, not the process.
 #pragma once
 
+#include <utility>
+#include <vector>
+
 #include "platform/com/object.h"
 #include "platform/gp/toolbox.h"
 #include "platform/text/bstring.h"
+#include "platform/text/string.h"
 
 namespace qiro {
 
-class FunctionTool final : public Object<IGPTool> {
+class FunctionTool final : public Object<IGPTool, IGPToolSymbology> {
  public:
   FunctionTool(ComPtr<IGPFunction> function, ComPtr<IGPFunctionFactory> factory)
       : function_(std::move(function)), factory_(std::move(factory)) {}
@@ -37,12 +41,17 @@ class FunctionTool final : public Object<IGPTool> {
   HRESULT put_StoreRelativePaths(VARIANT_BOOL) override { return S_FALSE; }
   HRESULT Store() override { return S_FALSE; }
 
+  // Given once, a layer stands at the parameter whenever the tool is asked for them.
+  HRESULT SetSymbologyLayer(const wchar_t* parameter, const wchar_t* layerFile) override;
+  HRESULT GetSymbologyLayer(const wchar_t* parameter, BSTR* layerFile) override;
+
  private:
   template <class Call>
   HRESULT guarded(Call&& call);
 
   ComPtr<IGPFunction> function_;
   ComPtr<IGPFunctionFactory> factory_;
+  std::vector<std::pair<String, String>> symbologyLayers_;  // by parameter
 };
 
 }  // namespace qiro

@@ -126,9 +126,9 @@ String GeoprocessingUtil::GenerateCommandLine(IGPUtilities* utilities, IGPTool* 
       line += defaultArgument(utilities, own.get(), i, scriptSyntax);
       continue;
     }
-    String text = quotedArgument(contentOf(parameter.get(), value.get()), scriptSyntax);
+    String text = withLineFeeds(contentOf(parameter.get(), value.get()));
     if (scriptSyntax && holdsPaths(value.get())) text.Replace(std::wstring_view(L"\\"), L"/");
-    line += withLineFeeds(text);
+    line += quotedArgument(text, scriptSyntax);
   }
   return scriptSyntax ? line + L")" : line;
 }

@@ -9,6 +9,7 @@
 #include "platform/gp/scripting.h"
 #include "platform/gp/tables.h"
 #include "qiro/scripting/gpscriptbase.h"
+#include "qiro/scripting/objectvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/parametervalues.h"
 #include "src/scripting/pipedrequests.h"
@@ -43,17 +44,10 @@ HRESULT referenceOf(IScriptSpatialReference* object, ComPtr<ISpatialReference>& 
   return object->get_SpatialReference(reference.out());
 }
 
-ComPtr<IGPValue> referenceValue(IGPParameter* parameter, ISpatialReference* reference) {
+ComPtr<IGPDataType> typeOf(IGPParameter* parameter) {
   ComPtr<IGPDataType> type;
-  parameter->get_DataType(type.out());
-  if (query<IGPSpatialReferenceType>(type)) {
-    const auto value = create<IGPSpatialReference>(CLSID_GPSpatialReference);
-    if (value) value->putref_SpatialReference(reference);
-    return query<IGPValue>(value);
-  }
-  const auto value = create<IGPCoordinateSystem>(CLSID_GPCoordinateSystem);
-  if (value) value->putref_CoordinateSystem(reference);
-  return query<IGPValue>(value);
+  if (parameter) parameter->get_DataType(type.out());
+  return type;
 }
 
 }  // namespace
@@ -74,11 +68,7 @@ HRESULT GpScriptBase::ScriptVariant2GPValue(const VARIANT* argument, IGPParamete
     if (FAILED(hr))
       return reportErrors ? failWithMessages(hr, {{kInvalidParameters, toolLabel}, {message, name}}) : hr;
   } else if (isObject(*argument, VT_UNKNOWN)) {
-    const auto object = objectIn(*argument);
-    value = query<IGPValue>(object);
-    const auto data = query<IGPUtilitiesData>(m_utilities);
-    if (const auto named = query<IName>(object); !value && named && data)
-      data->MakeValueFromName(named.get(), value.out());
+    value = valueFromObject(objectIn(*argument).get(), parameter);
     if (!value)
       return reportErrors ? failWithMessages(E_FAIL, {{kInvalidParameters, toolLabel}, {kWrongObject, name}})
                           : E_FAIL;
@@ -131,7 +121,7 @@ HRESULT GpScriptBase::valueFromScriptObject(IUnknown* object, IGPParameter* para
     if (const HRESULT hr = referenceOf(system.get(), reference); FAILED(hr))
       return message = kNoReference, hr;
     if (!reference) return E_FAIL;
-    value = referenceValue(parameter, reference.get());
+    value = valueOfObject(reference.get(), typeOf(parameter).get());
   } else if (const auto table = query<IGPValueTable>(currentValue)) {
     const auto rows = query<IScriptValueTable>(object);
     if (!rows) return E_FAIL;
@@ -150,9 +140,18 @@ HRESULT GpScriptBase::valueFromScriptObject(IUnknown* object, IGPParameter* para
     RETURN_IF_FAILED(currentValue->SetAsText(text, ignored.out()));
     value = currentValue;
   } else {
-    value = query<IGPValue>(object);
+    value = valueFromObject(object, parameter);
   }
   return value ? S_OK : E_FAIL;
+}
+
+// The host knows best what lies behind a name.
+ComPtr<IGPValue> GpScriptBase::valueFromObject(IUnknown* object, IGPParameter* parameter) {
+  const auto plain = travellingForm(object);
+  ComPtr<IGPValue> value;
+  if (!hasHost() || !query<IName>(plain)) return valueOfObject(plain.get(), typeOf(parameter).get());
+  askForObject(PipeOperation::valueOfObject, value, plain.get());
+  return value;
 }
 
 void GpScriptBase::Variant2GPValue(VARIANT* argument, IGPDataType* dataType, IGPValue** value) {
@@ -161,15 +160,9 @@ void GpScriptBase::Variant2GPValue(VARIANT* argument, IGPDataType* dataType, IGP
   if (argument->vt == VT_UNKNOWN && query<IGPParameter>(argument->punkVal)) {
     GPFunctionBase::UnpackGPValue(argument->punkVal, value);
   } else if (argument->vt == VT_UNKNOWN || argument->vt == VT_DISPATCH) {
-    query<IGPValue>(argument->punkVal).copyTo(value);
+    valueFromObject(argument->punkVal, nullptr).copyTo(value);
   } else if (String text; m_utilities && takeText(argument, text)) {
-    ComPtr<IGPValue> made;
-    if (!hasHost()) {
-      m_utilities->MakeValueForType(text, dataType, made.out());
-    } else {
-      askForObject(PipeOperation::createParameterValue, made, text.c_str(), dataTypeName(dataType).c_str());
-    }
-    made.copyTo(value);
+    CreateParameterValue(text, dataType, qiroGPParameterDirectionInput, value);
   }
 }
 
@@ -190,6 +183,42 @@ HRESULT GpScriptBase::Variant2DataElement(VARIANT* argument, IDataElement** elem
   return made.copyTo(element);
 }
 
+HRESULT GpScriptBase::CreateParameterValue(const wchar_t* text, IGPDataType* type, qiroGPParameterDirection,
+                                           IGPValue** value) {
+  if (!value) return E_POINTER;
+  *value = nullptr;
+  if (!m_utilities) return E_FAIL;
+  if (!hasHost()) return m_utilities->MakeValueForType(text, type, value);
+  ComPtr<IGPValue> made;
+  RETURN_IF_FAILED(
+      askForObject(PipeOperation::createParameterValue, made, text, type ? dataTypeName(type).c_str() : L""));
+  return made.copyTo(value);
+}
+
+HRESULT GpScriptBase::DecodeDETable(IGPValue* value, IDETable** table) {
+  if (!table) return E_POINTER;
+  *table = nullptr;
+  if (!value || !m_utilities) return E_FAIL;
+  if (!hasHost()) return m_utilities->DecodeDETable(value, table);
+  ComPtr<IDETable> decoded;
+  RETURN_IF_FAILED(askForObject(PipeOperation::decodeTable, decoded, value));
+  return decoded.copyTo(table);
+}
+
+HRESULT GpScriptBase::GetNameObjectFromLocation(const wchar_t* path, IName** name) {
+  if (!name) return E_POINTER;
+  *name = nullptr;
+  if (!m_utilities) return E_FAIL;
+  if (!hasHost()) return m_utilities->GetNameForPath(path, name);
+  ComPtr<IName> found;
+  RETURN_IF_FAILED(askForObject(PipeOperation::nameOfLocation, found, path));
+  return found.copyTo(name);
+}
+
+HRESULT GpScriptBase::FindEnvironment(const wchar_t* name, IGPEnvironment** environment) {
+  return m_environmentManager ? m_environmentManager->FindEnvironment(name, environment) : E_FAIL;
+}
+
 HRESULT GpScriptBase::GetSpRef(const VARIANT* argument, ISpatialReference** reference) {
   if (!argument || argument->vt != VT_DISPATCH) return S_OK;
   if (!reference) return E_POINTER;
@@ -197,9 +226,13 @@ HRESULT GpScriptBase::GetSpRef(const VARIANT* argument, ISpatialReference** refe
   ComPtr<ISpatialReference> found;
   if (!object || FAILED(referenceOf(object.get(), found))) return DISP_E_TYPEMISMATCH;
   if (!found) return S_OK;
+  // The range that references had before coordinates were stored with high precision.
+  constexpr double kOldOrigin = -10000, kOldUnits = 100000;
   VARIANT_BOOL precise = VARIANT_FALSE;
+  double x = 0, y = 0, units = 0;
   found->HasXYPrecision(&precise);
-  if (!precise) {
+  found->GetFalseOriginAndUnits(&x, &y, &units);
+  if (!precise || (x == kOldOrigin && y == kOldOrigin && units == kOldUnits)) {
     const auto precision = query<ISpatialReferencePrecision>(found);
     const auto resolution = query<ISpatialReferenceResolution>(found);
     const auto tolerance = query<ISpatialReferenceTolerance>(found);

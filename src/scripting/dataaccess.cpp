@@ -1,5 +1,6 @@
 // Questions of a script about data: whether it is there, what it is, whether it can be locked.
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/layervalues.h"
@@ -25,6 +26,14 @@ bool standsForItself(const VARIANT& data) {
 }
 
 }  // namespace
+
+// Names what the script asked for, where nothing else tells more.
+HRESULT GpScriptBase::noSuchData(VARIANT* data) const {
+  RETURN_IF_FAILED(checkHost());
+  const String name = textOf(data);
+  return name.IsEmpty() ? reportError(E_FAIL, L"The argument names no data.")
+                        : reportError(E_FAIL, L"'" + name.str() + L"' does not exist, or cannot be read.");
+}
 
 // The data type is named without its "DE"; none, or an unknown one, takes whatever the text names.
 ComPtr<IGPValue> GpScriptBase::valueOfArgument(VARIANT* data, VARIANT* dataType) {
@@ -54,7 +63,14 @@ HRESULT GpScriptBase::Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exi
 HRESULT GpScriptBase::RefreshCatalog(VARIANT* data) {
   ComPtr<IDataElement> element;
   Variant2DataElement(data, element.out());
-  if (!element) return E_FAIL;
+  if (!element) return noSuchData(data);
+  if (hasHost()) {
+    std::uint32_t ignored = 0;
+    m_operations->clear();
+    RETURN_IF_FAILED(m_operations->add(element.get()));
+    askForStatus(PipeOperation::refreshCatalog, ignored);
+    return checkHost();
+  }
   if (const auto catalog = query<IGPUtilitiesCatalog>(m_utilities)) catalog->RefreshCatalog(element.get());
   return S_OK;
 }
@@ -64,9 +80,9 @@ HRESULT GpScriptBase::GetDataElement(VARIANT* data, VARIANT* dataType, IDataElem
   *element = nullptr;
   const auto value = valueOfArgument(data, dataType);
   ComPtr<IDataElement> found = query<IDataElement>(value);
-  if (!value || !m_utilities) return E_FAIL;
+  if (!value || !m_utilities) return noSuchData(data);
   if (!found) m_utilities->DecodeDataElement(value.get(), found.out());
-  return found ? found.copyTo(element) : E_FAIL;
+  return found ? found.copyTo(element) : noSuchData(data);
 }
 
 HRESULT GpScriptBase::Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData** description) {
@@ -74,10 +90,11 @@ HRESULT GpScriptBase::Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData
   *description = nullptr;
   const auto value = valueOfArgument(data, dataType);
   VARIANT_BOOL exists = VARIANT_FALSE;
-  if (!value || !m_utilities) return E_FAIL;
+  if (!value || !m_utilities) return noSuchData(data);
   if (!standsForItself(*data) && (FAILED(m_utilities->Exists(value.get(), &exists)) || !exists))
-    return E_FAIL;
+    return noSuchData(data);
   const auto made = make<GpDescribeData>(value.get());
+  made->SetScriptVersion(m_scriptVersion);
   if (hasHost()) made->SetPipe(this);
   return made.copyTo(description);
 }
@@ -85,10 +102,8 @@ HRESULT GpScriptBase::Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData
 HRESULT GpScriptBase::decodeTable(VARIANT* data, ComPtr<IDETable>& table) {
   ComPtr<IGPValue> value;
   Variant2GPValue(data, nullptr, value.out());
-  if (!value || !m_utilities) return E_FAIL;
-  RETURN_IF_FAILED(hasHost() ? askForObject(PipeOperation::decodeTable, table, value.get())
-                             : m_utilities->DecodeDETable(value.get(), table.out()));
-  return table ? S_OK : E_FAIL;
+  RETURN_IF_FAILED(DecodeDETable(value.get(), table.out()));
+  return table ? S_OK : noSuchData(data);
 }
 
 HRESULT GpScriptBase::ListFields(VARIANT* data, VARIANT* wildCard, VARIANT* fieldType, IGpEnumObject** list) {

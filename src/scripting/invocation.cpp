@@ -4,6 +4,7 @@
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/parametervalues.h"
+#include "src/scripting/toolprocess.h"
 
 namespace qiro {
 namespace {
@@ -24,30 +25,6 @@ struct Recorder {
   }
 };
 
-ComPtr<IMdProcess> processOf(IGPTool* tool, IArray* parameters) {
-  const auto process = create<IMdProcess>(CLSID_MdProcess);
-  if (!process || FAILED(process->putref_Tool(tool))) return nullptr;
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    ComPtr<IGPValue> value;
-    if (parameter && SUCCEEDED(parameter->get_Value(value.out())))
-      process->PutValue(nameOf(parameter.get()), value.get());
-  }
-  return process;
-}
-
-// Derived outputs have the values that the run gave them.
-void takeDerivedOutputs(IMdProcess* process, IArray* parameters) {
-  ComPtr<IArray> run;
-  const auto edit = query<IArrayEdit>(parameters);
-  if (FAILED(process->get_Parameters(run.out())) || !run || !edit) return;
-  std::int32_t index = 0;
-  for (const auto& parameter : elementsOf<IGPParameter>(run)) {
-    if (index < countOf(parameters) && isOutput(parameter.get()) && isDerived(parameter.get()))
-      edit->Replace(index, parameter.get());
-    ++index;
-  }
-}
-
 bool needsValidation(IGPParameter* parameter) {
   VARIANT_BOOL altered = VARIANT_FALSE;
   if (!parameter) return false;
@@ -66,6 +43,8 @@ void GpScriptBase::GPValue2Variant(IGPValue* value, VARIANT* variant) {
   if (!value) return;
   if (const auto own = query<IGPVariantContent>(value)) {
     own->GetContent(variant);
+  } else if (const auto any = query<IGPVariant>(value)) {
+    any->get_Value(variant);
   } else if (const auto number = query<IGPDouble>(value); number && SUCCEEDED(number->get_Value(&real))) {
     Variant(real).copyTo(variant);
   } else if (const auto integer = query<IGPLong>(value); integer && SUCCEEDED(integer->get_Value(&whole))) {
@@ -163,7 +142,7 @@ HRESULT GpScriptBase::InvokeMethodEx(IGPTool* given, std::span<Variant> argument
     m_returnMessages.reset();
     run->get_Messages(m_returnMessages.out());
   }
-  takeDerivedOutputs(process.get(), parameters.get());
+  takeOutputs(process.get(), parameters.get(), false);
   return finish(tool.get(), arguments, parameters.get(), process.get(), codeOfRun(hr), recorder.result.get());
 }
 

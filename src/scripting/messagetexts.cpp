@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cwctype>
+#include <vector>
 
 #include "platform/text/format.h"
 
@@ -25,19 +26,23 @@ Wanted wantedBy(wchar_t letter) {
   }
 }
 
-// What each of the two arguments must be, by the directives that take them: "%d" in order, "%2!d!" by number.
+bool isNumbered(const String& format) { return format.Find(std::wstring_view(L"%1")) >= 0; }
+
+// What each argument must be, by the directives that take them: "%d" in order, "%2!d!" by number.
 std::array<Wanted, 2> wantedIn(const String& format) {
   std::array<Wanted, 2> wanted{Wanted::text, Wanted::text};
+  const bool numbered = isNumbered(format);
   std::size_t next = 0;
   const std::wstring_view text = format.view();
   for (std::size_t at = text.find(L'%'); at != text.npos && at + 1 < text.size();
        at = text.find(L'%', at + 1)) {
-    const wchar_t digit = text[at + 1];
-    if (digit == L'%') {
+    const wchar_t first = text[at + 1];
+    if (first == L'%') {
       ++at;
-    } else if ((digit == L'1' || digit == L'2') && at + 3 < text.size() && text[at + 2] == L'!') {
-      wanted[static_cast<std::size_t>(digit - L'1')] = wantedBy(text[at + 3]);
-    } else if (format.Find(std::wstring_view(L"%1")) < 0 && next < wanted.size()) {
+    } else if (numbered) {
+      if ((first == L'1' || first == L'2') && at + 3 < text.size() && text[at + 2] == L'!')
+        wanted[static_cast<std::size_t>(first - L'1')] = wantedBy(text[at + 3]);
+    } else if (next < wanted.size()) {
       const std::size_t letter = text.find_first_not_of(L"0123456789.+-# lh", at + 1);
       if (letter != text.npos) wanted[next++] = wantedBy(text[letter]);
     }
@@ -50,26 +55,39 @@ FormatArg argumentFor(Wanted wanted, const String& text) {
   return wanted == Wanted::real ? FormatArg(text.AsDouble()) : FormatArg(text);
 }
 
+// Directives without an argument of their own show 0.
+HRESULT fill(const String& format, std::initializer_list<const wchar_t*> given, BSTR* message) {
+  const auto wanted = wantedIn(format);
+  const std::vector<String> texts(given.begin(), given.end());
+  std::vector<FormatArg> arguments;
+  for (std::size_t i = 0; i < texts.size(); ++i) arguments.push_back(argumentFor(wanted[i], texts[i]));
+  arguments.insert(arguments.end(), 8, FormatArg(0));
+  return answerText(
+      isNumbered(format) ? formatMessageWith(format.view(), arguments) : formatWith(format.view(), arguments),
+      message);
+}
+
 constexpr const wchar_t* kDays[] = {L"Mon", L"Tue", L"Wed", L"Thu", L"Fri", L"Sat", L"Sun"};
 constexpr const wchar_t* kMonths[] = {L"Jan", L"Feb", L"Mar", L"Apr", L"May", L"Jun",
                                       L"Jul", L"Aug", L"Sep", L"Oct", L"Nov"};
 
 }  // namespace
 
-HRESULT GeoprocessingUtil::GenerateMessage1Args(const wchar_t* format, const wchar_t* argument,
+HRESULT GeoprocessingUtil::GenerateMessage1Args(const wchar_t* given, const wchar_t* argument,
                                                 BSTR* message) {
-  return GenerateMessage2Args(format, argument, L"", message);
+  const String format(given);
+  if (isNumbered(format)) return GenerateMessage2Args(given, argument, L"", message);
+  if (!message) return E_POINTER;
+  *message = nullptr;
+  return format.IsEmpty() ? S_FALSE : fill(format, {argument}, message);
 }
 
 HRESULT GeoprocessingUtil::GenerateMessage2Args(const wchar_t* given, const wchar_t* first,
                                                 const wchar_t* second, BSTR* message) {
   if (!message) return E_POINTER;
   *message = nullptr;
-  const String format(given), one(first), two(second);
-  if (format.IsEmpty()) return S_FALSE;
-  const auto wanted = wantedIn(format);
-  const FormatArg arguments[] = {argumentFor(wanted[0], one), argumentFor(wanted[1], two)};
-  return answerText(formatAny(format.view(), arguments), message);
+  const String format(given);
+  return format.IsEmpty() ? S_FALSE : fill(format, {first, second}, message);
 }
 
 bool GeoprocessingUtil::ExtractMessageTime(IGPMessage* message, Variant& time, bool) {

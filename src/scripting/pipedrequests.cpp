@@ -4,7 +4,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
-#include "src/scripting/parametervalues.h"
+#include "src/scripting/toolprocess.h"
 
 namespace qiro {
 
@@ -34,18 +34,12 @@ HRESULT GpScriptBase::checkHost() const {
 // read the request sends messages alone.
 HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* parameters,
                                  IGPEnvironmentManager* environments, ComPtr<IGPMessages>& messages) {
-  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  const auto process = scripting::processOf(tool, parameters);
   const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
   if (!process || !settings) return E_FAIL;
   settings->putref_Parent(environments);
   if (const auto own = query<IGPEnvironmentManagerPrepare>(settings)) own->Prepare();
-  RETURN_IF_FAILED(process->putref_Tool(tool));
   process->putref_EnvironmentManager(settings.get());
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    ComPtr<IGPValue> value;
-    if (parameter && SUCCEEDED(parameter->get_Value(value.out())))
-      process->PutValue(scripting::nameOf(parameter.get()), value.get());
-  }
 
   std::uint32_t status = 0;
   m_operations->clear();
@@ -54,21 +48,15 @@ HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* param
       askForStatus(validateOnly ? PipeOperation::validateTool : PipeOperation::runTool, status);
   RETURN_IF_FAILED(m_operations->readBlob());
   ComPtr<IUnknown> done;
-  ComPtr<IArray> results;
   RETURN_IF_FAILED(LoadObject(done, m_operations->reply()));
-  if (const auto run = query<IMdProcess>(done)) RETURN_IF_FAILED(run->get_Parameters(results.out()));
-  const auto edit = query<IArrayEdit>(parameters);
-  for (std::int32_t i = 0; i < std::min(countOf(parameters), countOf(results.get())); ++i) {
-    const auto result = elementAt<IGPParameter>(results.get(), i);
-    if (scripting::isOutput(result.get()) && scripting::isDerived(result.get()))
-      edit->Replace(i, result.get());
-  }
+  scripting::takeOutputs(query<IMdProcess>(done).get(), parameters, validateOnly);
   messages = create<IGPMessages>(CLSID_GPMessages);
   if (!messages) return E_FAIL;
   RETURN_IF_FAILED(query<IPersistStream>(messages)->Load(m_operations->reply()));
   return hr;
 }
 
+// The host looks names up in the workspace that it is told here.
 HRESULT GpScriptBase::putPipedProperty(IGPEnvironment* environment, const VARIANT& value) {
   BString name;
   ComPtr<IGPEnvironmentManager> updated, parent;

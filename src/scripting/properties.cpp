@@ -7,6 +7,7 @@
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/scripting/pipedrequests.h"
 
 namespace qiro {
 namespace {
@@ -56,15 +57,36 @@ HRESULT GpScriptBase::CheckMethod(const String& name, IGPTool** tool) {
 }
 
 HRESULT GpScriptBase::ClearProperty(const String& name) {
-  ComPtr<IGPEnvironment> environment;
+  ComPtr<IGPEnvironment> environment, own;
   ComPtr<IGPValue> value;
   RETURN_IF_FAILED(CheckProperty(name, environment.out()));
-  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(environment.get(), value.out()));
+  RETURN_IF_FAILED(ownSetting(environment.get(), own));
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(own.get(), value.out()));
   if (!value) return E_FAIL;
   RETURN_IF_FAILED(value->Empty());
-  const HRESULT hr = environment->putref_Value(value.get());
-  markSet(environment.get(), false);
-  return hr;
+  const HRESULT hr = own->putref_Value(value.get());
+  markSet(own.get(), false);
+  return SUCCEEDED(hr) ? updateWorkspace() : hr;
+}
+
+// A setting that is shown for the parent gets a copy here.
+HRESULT GpScriptBase::ownSetting(IGPEnvironment* shown, ComPtr<IGPEnvironment>& own) {
+  ComPtr<IUnknown> owner;
+  const auto link = query<IGPEnvironmentLink>(shown);
+  own = shown;
+  if (!link || FAILED(link->get_Link(owner.out())) || !owner) return S_OK;
+  own = cloneOf(own);
+  return own ? m_environmentManager->AddEnvironment(own.get()) : E_FAIL;
+}
+
+// Names without a folder are looked for in the current workspace: here and in the host.
+HRESULT GpScriptBase::updateWorkspace() {
+  const String workspace = GPFunctionBase::GetCurrentWorkspace(m_environmentManager.get());
+  if (m_utilities) m_utilities->put_CurrentWorkspace(workspace);
+  ComPtr<IGPEnvironmentManager> ignored;
+  return hasHost() ? askForObject(PipeOperation::putEnvironment, ignored, GPEnvConstants::c_workspace,
+                                  Variant(workspace), m_environmentManager.get())
+                   : S_OK;
 }
 
 HRESULT GpScriptBase::GetProperty(IGPEnvironment* environment, VARIANT* value) {
@@ -93,15 +115,8 @@ HRESULT GpScriptBase::PutProperty(IGPEnvironment* environment, const VARIANT& va
     m_lastErrorText = L"Input value not supplied";
     return reportError(E_FAIL, m_lastErrorText.view());
   }
-  // A setting that is shown for the parent gets a copy of its own.
-  ComPtr<IGPEnvironment> target(environment);
-  ComPtr<IUnknown> owner;
-  const auto link = query<IGPEnvironmentLink>(environment);
-  if (link && SUCCEEDED(link->get_Link(owner.out())) && owner) {
-    target = cloneOf(target);
-    if (!target) return E_FAIL;
-    RETURN_IF_FAILED(m_environmentManager->AddEnvironment(target.get()));
-  }
+  ComPtr<IGPEnvironment> target;
+  RETURN_IF_FAILED(ownSetting(environment, target));
   if (hasHost() && value.vt != VT_DISPATCH) {
     const HRESULT hr = putPipedProperty(target.get(), value);
     return FAILED(hr) ? refuseSetting(hr) : hr;
@@ -110,8 +125,7 @@ HRESULT GpScriptBase::PutProperty(IGPEnvironment* environment, const VARIANT& va
                                              : m_environmentManager->SetEnvironmentValue(target.get(), value);
   if (FAILED(hr)) return hr == DISP_E_TYPEMISMATCH && value.vt == VT_DISPATCH ? hr : refuseSetting(hr);
   markSet(target.get(), true);
-  if (m_utilities)
-    m_utilities->put_CurrentWorkspace(GPFunctionBase::GetCurrentWorkspace(m_environmentManager.get()));
+  updateWorkspace();
   return hr;
 }
 

@@ -115,7 +115,9 @@ HRESULT GpScriptBase::GenerateMessage(qiroGPMessageType, std::int32_t code, BSTR
 }
 HRESULT GpScriptBase::GenerateMessage1Args(qiroGPMessageType type, std::int32_t code, const wchar_t* argument,
                                            BSTR* text) {
-  return GenerateMessage2Args(type, code, argument, L"", text);
+  BString unfilled;
+  RETURN_IF_FAILED(GenerateMessage(type, code, unfilled.out()));
+  return GeoprocessingUtil::GenerateMessage1Args(unfilled, argument, text);
 }
 HRESULT GpScriptBase::GenerateMessage2Args(qiroGPMessageType type, std::int32_t code, const wchar_t* first,
                                            const wchar_t* second, BSTR* text) {

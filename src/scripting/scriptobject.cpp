@@ -13,10 +13,6 @@ GpScriptBase* theOne = nullptr;  // of the script's thread
 
 struct ScriptObject final : GpScriptBase {};
 
-void updateCurrentWorkspace(IGPEnvironmentManager* environments, IGPUtilities* utilities) {
-  if (utilities) utilities->put_CurrentWorkspace(GPFunctionBase::GetCurrentWorkspace(environments));
-}
-
 }  // namespace
 
 ComPtr<GpScriptBase> GpScriptBase::GetGpScriptBase() {
@@ -76,8 +72,14 @@ HRESULT GpScriptBase::ResetGeoProcessorOPs(IGPEnvironmentManager* environments) 
     if (m_geoProcessor) m_geoProcessor->get_EnvironmentManager(parent.out());
     if (m_environmentManager) m_environmentManager->putref_Parent(parent.get());
   }
-  updateCurrentWorkspace(m_environmentManager.get(), m_utilities.get());
+  if (m_utilities)
+    m_utilities->put_CurrentWorkspace(GPFunctionBase::GetCurrentWorkspace(m_environmentManager.get()));
   return S_OK;
+}
+
+HRESULT GpScriptBase::ResetEnvironments() {
+  RETURN_IF_FAILED(ResetGeoProcessorOPs(nullptr));
+  return updateWorkspace();
 }
 
 HRESULT GpScriptBase::RunASync(bool run, bool* previous) {

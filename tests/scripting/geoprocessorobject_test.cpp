@@ -41,6 +41,43 @@ class Add final : public Object<GPFunctionBase> {
   }
 };
 
+// Says what it was given, and what of it the caller chose: "in=…/city.gdb/points mode=plain*" and so on. What
+// it returns is a number in a value of any kind. Names an output that is left to it.
+class Tell final : public Object<GPFunctionBase> {
+ public:
+  Tell() : Object(L"Tell", kToolbox) {}
+  HRESULT get_ParameterInfo(IArray** out) override {
+    const auto optional = [](const wchar_t* name, const wchar_t* type, const wchar_t* text) {
+      return test::parameterOf(name, type, test::valueOf(type, text), qiroGPParameterTypeOptional);
+    };
+    return test::arrayOf<IGPParameter>(
+               {optional(L"in", L"GPTableView", L""), optional(L"place", L"GPExtent", L""),
+                optional(L"system", L"GPCoordinateSystem", L""), optional(L"mode", L"GPString", L"plain"),
+                test::parameterOf(L"told", L"GPVariant", test::valueOf(L"GPVariant", L""),
+                                  qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput)})
+        .copyTo(out);
+  }
+  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager*,
+                  IGPMessages* messages) override {
+    ComPtr<IProgressor> progress;
+    cancel->get_Progressor(progress.out());
+    String told = progress ? L"with progress" : L"without progress";
+    for (std::int32_t i = 0; i < 4; ++i) {
+      const auto parameter = elementAt<IGPParameter>(values, i);
+      ComPtr<IGPValue> value;
+      BString name;
+      UnpackGPValue(values, i, value.out());
+      VARIANT_BOOL altered = VARIANT_FALSE;
+      parameter->get_Name(name.out()), parameter->get_Altered(&altered);
+      told += L" " + String(name.c_str()) + L"=" + test::textOf(value) + (altered ? L"*" : L"");
+    }
+    messages->AddMessage(told);
+    const auto any = create<IGPVariant>(CLSID_GPVariant);
+    any->put_Value(Variant(2.5));
+    return PackGPValue(query<IGPValue>(any).get(), values, 4);
+  }
+};
+
 void throwIn(const std::string& operation) {
   if (operation == throwsIn) throw std::runtime_error("out of luck");
 }
@@ -70,6 +107,7 @@ class Toolbox final : public Object<IGPFunctionFactory> {
   HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
     *function = nullptr;
     if (String(name).CompareNoCase(L"Add") == 0) return ComPtr<IGPFunction>(make<Add>()).copyTo(function);
+    if (String(name).CompareNoCase(L"Tell") == 0) return ComPtr<IGPFunction>(make<Tell>()).copyTo(function);
     return String(name).CompareNoCase(L"Fragile") == 0 ? ComPtr<IGPFunction>(make<Fragile>()).copyTo(function)
                                                        : S_FALSE;
   }
@@ -200,7 +238,10 @@ TEST(ScriptBase, ValidationGivesValuesBackAndKeepsFailures) {
   ComPtr<IGPMessages> messages;
   BString layer;
   EXPECT_EQ(script->GetValidateMessages(messages.out()), E_FAIL);
-  EXPECT_EQ(script->GetSymbologyLayer(tool.get(), L"a", layer.out()), E_FAIL);
+  EXPECT_EQ(script->SetSymbologyLayer(tool.get(), L"A", L"/maps/sums.lyr"), S_OK);
+  EXPECT_EQ(script->GetSymbologyLayer(tool.get(), L"a", layer.out()), S_OK);
+  EXPECT_EQ(layer, L"/maps/sums.lyr");
+  EXPECT_TRUE(FAILED(script->SetSymbologyLayer(tool.get(), L"c", L"x.lyr")));
 }
 
 TEST(ScriptBase, TheProgressBarMovesByItsSteps) {

@@ -27,6 +27,7 @@ class Script {
   HRESULT tryCall(const wchar_t* name, std::vector<Variant> arguments = {}) {
     return object_.call(name, std::move(arguments), result_);
   }
+  const Variant& answer() const { return result_; }  // of the last call
   const String& thrown() const { return object_.thrown(); }
   HRESULT tryGet(const wchar_t* name) { return object_.get(name, result_); }
   HRESULT tryPut(const wchar_t* name, const Variant& value) { return object_.put(name, value); }

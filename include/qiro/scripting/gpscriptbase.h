@@ -16,10 +16,12 @@
 #include <memory>
 #include <span>
 
+#include "platform/com/answer.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/pipechannel.h"
+#include "qiro/scripting/scriptprogress.h"
 #include "qiro/support/unknown.h"
 
 namespace qiro {
@@ -39,7 +41,7 @@ class GpScriptBase : public Unknown {
   void CheckInternals();
   void ResetInternals();
   HRESULT ResetGeoProcessorOPs(IGPEnvironmentManager* environments);  // null: a new one
-  HRESULT ResetEnvironments() { return ResetGeoProcessorOPs(nullptr); }
+  HRESULT ResetEnvironments();
   HRESULT RunASync(bool run, bool* previous);
 
   // The text of the last name that was neither a setting nor a tool; kind 0 for none.
@@ -118,11 +120,20 @@ class GpScriptBase : public Unknown {
                                 IGPValue* currentValue, IGPValue** newValue);
   void Variant2GPValue(VARIANT* argument, IGPDataType* dataType, IGPValue** value);
   HRESULT Variant2DataElement(VARIANT* argument, IDataElement** element);
+  HRESULT CreateParameterValue(const wchar_t* text, IGPDataType* type, qiroGPParameterDirection direction,
+                               IGPValue** value);
+  HRESULT DecodeDETable(IGPValue* value, IDETable** table);
+  HRESULT GetNameObjectFromLocation(const wchar_t* path, IName** name);
+  HRESULT FindEnvironment(const wchar_t* name, IGPEnvironment** environment);
   HRESULT GetSpRef(const VARIANT* argument, ISpatialReference** reference);
   HRESULT GetValueTable(VARIANT* argument, String& text);
   void GetWorkspace(VARIANT* argument, IWorkspace** workspace);
   HRESULT GetDataType(const wchar_t* name, IGPDataType** type);
   static HRESULT MatchCodedValue(IGPCodedValueDomain* domain, const wchar_t* text, IGPValue** value);
+
+  // How scripts see answers: from 9.25 on extents come as envelopes, before as texts.
+  HRESULT put_ScriptVersion(double version) { return m_scriptVersion = version, S_OK; }
+  HRESULT get_ScriptVersion(double* version) const { return answerValue(m_scriptVersion, version); }
 
   // --- Data ---------------------------------------------------------------------------------------------
   HRESULT Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exists);
@@ -151,10 +162,12 @@ class GpScriptBase : public Unknown {
  private:
   HRESULT deliver(qiroGPMessageType type, std::int32_t code, const wchar_t* text);
   HRESULT addGenerated(qiroGPMessageType type, std::int32_t code, HRESULT generated, const BString& text);
-  HRESULT takeProgressor();
+  ComPtr<ITrackCancel> tracker();  // null with a host
   HRESULT failWithMessages(HRESULT result,
                            std::initializer_list<std::pair<std::int32_t, const wchar_t*>> messages);
   HRESULT refuseSetting(HRESULT result);
+  HRESULT ownSetting(IGPEnvironment* shown, ComPtr<IGPEnvironment>& own);
+  HRESULT updateWorkspace();
   HRESULT setFromObject(IUnknown* object, IGPEnvironment* target);
   HRESULT GenerateParameters(IGPTool* tool, std::span<const Variant> arguments, IArray** parameters);
   HRESULT GenerateEnvOverride(IUnknown* environments, IGPEnvironmentManager** manager);
@@ -162,17 +175,20 @@ class GpScriptBase : public Unknown {
   HRESULT valueFromText(const VARIANT& argument, IGPParameter* parameter, IArray* parameters,
                         bool reportErrors, bool checkCodedDomain, const wchar_t* toolLabel,
                         IGPValue* currentValue, ComPtr<IGPValue>& value);
+  ComPtr<IGPValue> valueFromObject(IUnknown* object, IGPParameter* parameter);
   HRESULT valueFromScriptObject(IUnknown* object, IGPParameter* parameter, IGPValue* currentValue,
                                 ComPtr<IGPValue>& value, std::int32_t& message);
   HRESULT codeOfRun(HRESULT result);
   HRESULT finish(IGPTool* tool, std::span<Variant> arguments, IArray* parameters, IMdProcess* process,
                  HRESULT hr, IGeoProcessorResultEdit* result);
   ComPtr<IGPValue> valueOfArgument(VARIANT* data, VARIANT* dataType);
+  HRESULT noSuchData(VARIANT* data) const;
   HRESULT readRowQuery(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields, VARIANT* sort,
                        VARIANT* area, RowQuery& query);
   HRESULT openCursor(RowPurpose purpose, const RowQuery& query, IGpEnumObject** result);
+  static HRESULT explainRefusedRows(const RowQuery& query);
   HRESULT openPipedCursor(RowPurpose purpose, const RowQuery& query, IGpEnumObject** result);
-  HRESULT decodeTable(VARIANT* data, ComPtr<IDETable>& table);
+  HRESULT decodeTable(VARIANT* data, ComPtr<IDETable>& table);  // S_OK: there is one
   HRESULT listPipedIndexes(VARIANT* data, const String& pattern, IGpEnumObject** list);
 
   ComPtr<IGPToolSymbology> symbologyOf(IGPTool* tool) const;
@@ -195,13 +211,14 @@ class GpScriptBase : public Unknown {
   bool m_ownsGeoProcessor = false;
   ComPtr<IGPEnvironmentManager> m_environmentManager;
   ComPtr<IGPUtilities> m_utilities;
-  ComPtr<IProgressor> m_progressor;  // while the script has taken it
+  ScriptProgress m_progress;
   ComPtr<IGPMessages> m_returnMessages;
   ComPtr<IArray> m_validateParameters;
   ComPtr<IGPTool> m_validateTool;
   ComPtr<IGPMessages> m_validateMessages;
   std::int32_t m_lastErrorKind = 0;
   String m_lastErrorText;
+  double m_scriptVersion = 9.0;
   bool m_runAsync = false;
   std::int32_t m_invocationCount = 0;
   HANDLE m_pipe = INVALID_HANDLE_VALUE;

@@ -52,11 +52,8 @@ HRESULT describeStorage(IUnknown* described, VARIANT* value) {
 void expandChildren(IDataElement* element) {
   VARIANT_BOOL expanded = VARIANT_FALSE;
   if (FAILED(element->get_ChildrenExpanded(&expanded)) || expanded) return;
-  const auto options = create<IDataElementOptions>(CLSID_DataElementOptions);
   const auto utilities = create<IGPUtilitiesData>(CLSID_GPUtilities);
-  if (!options || !utilities) return;
-  options->put_FullProperties(VARIANT_TRUE), options->put_Depth(1);
-  if (SUCCEEDED(utilities->ExpandChildren(element, options.get())))
+  if (utilities && SUCCEEDED(utilities->ExpandChildren(element, nullptr)))
     element->put_ChildrenExpanded(VARIANT_TRUE);
 }
 
@@ -66,7 +63,8 @@ BString textOf(IUnknown* value) {
   return text;
 }
 
-// Script objects for what scripts hand back to tools; null for other objects.
+// Script objects for what scripts hand back to tools; null for other objects. They come before descriptions:
+// values say little of themselves.
 ComPtr<IUnknown> scriptValueOf(IUnknown* object) {
   if (const auto table = query<IGPValueTable>(object)) {
     const auto made = create<IScriptValueTable>(CLSID_ScriptValueTable);
@@ -182,7 +180,8 @@ HRESULT GpDescribeData::PipedDescribe(const wchar_t* property, VARIANT* value) {
   RETURN_IF_FAILED(channel->take(kind.out()));
   if (kind != Variant(kList)) {
     RETURN_IF_FAILED(channel->take(value));
-    return status == 1 ? S_OK : E_FAIL;
+    if (status != 1) return E_FAIL;
+    return value->vt == VT_EMPTY ? S_FALSE : S_OK;  // the data has no such property
   }
   const auto list = create<IArray>(CLSID_Array);
   if (!list) return E_FAIL;
@@ -199,6 +198,7 @@ HRESULT GpDescribeData::PipedDescribe(const wchar_t* property, VARIANT* value) {
 HRESULT GpDescribeData::convert(const wchar_t* property, VARIANT* value) const {
   if (value->vt != VT_UNKNOWN || !value->punkVal) return S_OK;
   const ComPtr<IUnknown> object(value->punkVal);
+  if (const auto made = scriptValueOf(object.get())) return answerDispatch(made.get(), value);
   if (query<IGPDescribe>(object) || query<IPropertySet>(object))
     return answerDispatch(query<IUnknown>(make<GpDescribeData>(object.get())).get(), value);
   if (const auto array = query<IArray>(object)) {
@@ -208,7 +208,6 @@ HRESULT GpDescribeData::convert(const wchar_t* property, VARIANT* value) const {
     RETURN_IF_FAILED(list->SetArray(array.get()));
     return answerDispatch(query<IUnknown>(list).get(), value);
   }
-  if (const auto made = scriptValueOf(object.get())) return answerDispatch(made.get(), value);
   if (const auto envelope = query<IEnvelope>(object); envelope && scriptVersion_ < 9.25) {
     BString text;
     RETURN_IF_FAILED(describeEnvelope(envelope.get(), text.out()));

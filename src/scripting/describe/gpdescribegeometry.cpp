@@ -145,8 +145,11 @@ String joinNumbers(std::initializer_list<double> numbers) {
   return text;
 }
 
+// Nothing to tell of an empty one.
 HRESULT describeEnvelope(IEnvelope* envelope, BSTR* text) {
-  if (!envelope) return answerText(L"", text);
+  VARIANT_BOOL empty = VARIANT_TRUE;
+  if (const auto geometry = query<IGeometry>(envelope)) geometry->IsEmpty(&empty);
+  if (empty) return answerText(L"", text);
   double xMin = 0, yMin = 0, xMax = 0, yMax = 0;
   RETURN_IF_FAILED(envelope->QueryCoords(&xMin, &yMin, &xMax, &yMax));
   return answerText(joinNumbers({xMin, yMin, xMax, yMax}).view(), text);
@@ -267,6 +270,14 @@ HRESULT GpDescribeGeometry::get_Length(double* value) {
   *value = 0;
   const auto curve = query<ICurve>(geometry_);
   return curve ? curve->get_Length(value) : S_OK;
+}
+
+double GpDescribeGeometry::length3d() const {
+  double length = 0;
+  const auto curve3D = query<ICurve3D>(geometry_);
+  if (curve3D && SUCCEEDED(curve3D->get_Length3D(&length))) return length;
+  const auto curve = query<ICurve>(geometry_);
+  return curve && SUCCEEDED(curve->get_Length(&length)) ? length : 0;
 }
 
 HRESULT GpDescribeGeometry::get_IsMultipart(BSTR* answer) {

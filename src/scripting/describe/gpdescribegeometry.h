@@ -13,6 +13,7 @@ class GpDescribeGeometry final : public DispatchObject<IGpDescribeGeometry> {
   GpDescribeGeometry(IGeometry* geometry, bool copy) { setGeometry(geometry, copy); }
   void setGeometry(IGeometry* geometry, bool copy);
   IGeometry* geometry() const { return geometry_.get(); }
+  double length3d() const;  // in the plane where heights are missing
 
   const wchar_t* GetClassNameW() override { return L"GpDescribeGeometry"; }
   DispatchClass& GetClass() override { return s_class; }

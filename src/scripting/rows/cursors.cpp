@@ -1,6 +1,7 @@
 // Cursors for scripts: from the script's arguments to rows, here or in the host.
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "src/scripting/parametervalues.h"
 #include "src/scripting/rows/gpenumobject.h"
 
@@ -9,7 +10,7 @@ namespace qiro {
 HRESULT GpScriptBase::readRowQuery(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields,
                                    VARIANT* sort, VARIANT* area, RowQuery& query) {
   Variant2GPValue(data, nullptr, query.value.out());
-  if (!query.value) return E_FAIL;
+  if (!query.value) return noSuchData(data);
   RETURN_IF_FAILED(GetSpRef(reference, query.reference.out()));
   if (area && (area->vt == VT_UNKNOWN || area->vt == VT_DISPATCH))
     query.area = qiro::query<IEnvelope>(area->punkVal);
@@ -61,6 +62,15 @@ HRESULT GpScriptBase::openCursor(RowPurpose purpose, const RowQuery& query, IGpE
   return list.copyTo(result);
 }
 
+// The host answers no more than that it failed.
+HRESULT GpScriptBase::explainRefusedRows(const RowQuery& query) {
+  BString data;
+  query.value->GetAsText(data.out());
+  std::wstring words = L"The rows of '" + std::wstring(data) + L"' cannot be opened";
+  if (!query.where.IsEmpty()) words += L" with the condition '" + query.where.str() + L"'";
+  return reportError(E_FAIL, words + L".");
+}
+
 // The host keeps the cursor; its number and what its rows are like come back.
 HRESULT GpScriptBase::openPipedCursor(RowPurpose purpose, const RowQuery& query, IGpEnumObject** result) {
   const bool insert = purpose == RowPurpose::insert;
@@ -79,7 +89,8 @@ HRESULT GpScriptBase::openPipedCursor(RowPurpose purpose, const RowQuery& query,
               : search ? PipeOperation::searchCursor
                        : PipeOperation::updateCursor);
   const std::uint32_t status = channel.readStatus();
-  if (status == 0) return E_FAIL;
+  RETURN_IF_FAILED(checkHost());
+  if (status == 0) return explainRefusedRows(query);
   const auto cursor = static_cast<std::int32_t>(channel.readStatus());
   const VARIANT_BOOL hasZ = channel.readStatus() == 1 ? VARIANT_TRUE : VARIANT_FALSE;
   const VARIANT_BOOL hasM = channel.readStatus() == 1 ? VARIANT_TRUE : VARIANT_FALSE;

@@ -1,5 +1,6 @@
 #include "src/scripting/rows/gpcursorrow.h"
 
+#include "platform/com/errorinfo.h"
 #include "platform/objects/typelibrary.h"
 #include "qiro/outputs/tablefacts.h"
 #include "qiro/scripting/scriptgeometry.h"
@@ -99,7 +100,9 @@ HRESULT GpCursorRow::SetNull(const wchar_t* field) {
   std::int32_t index = -1;
   const Column* const found = column(field, index);
   if (!found || found->type == qiroFieldTypeGeometry || !canWrite()) return E_FAIL;
-  return write(index, found->nullable ? Variant::null() : Variant());
+  if (!found->nullable)
+    return reportError(E_INVALIDARG, L"The field '" + found->name.str() + L"' needs a value.");
+  return write(index, Variant::null());
 }
 
 HRESULT GpCursorRow::get_IsNull(const wchar_t* field, VARIANT_BOOL* null) {
@@ -115,7 +118,10 @@ HRESULT GpCursorRow::get_IsNull(const wchar_t* field, VARIANT_BOOL* null) {
 
 HRESULT GpCursorRow::InternalSetValue(std::int32_t index, const VARIANT& value) {
   if (index < 0 || static_cast<std::size_t>(index) >= columns_.size() || !canWrite()) return E_FAIL;
-  if (columns_[static_cast<std::size_t>(index)].type != qiroFieldTypeGeometry) return write(index, value);
+  const Column& field = columns_[static_cast<std::size_t>(index)];
+  if (field.type == qiroFieldTypeOID)
+    return reportError(E_INVALIDARG, L"'" + field.name.str() + L"' is given by the table, and stays.");
+  if (field.type != qiroFieldTypeGeometry) return write(index, value);
   return value.vt == VT_DISPATCH ? CreateSetGeometry(value.pdispVal) : E_FAIL;
 }
 

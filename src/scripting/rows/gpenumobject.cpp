@@ -161,8 +161,8 @@ HRESULT GpEnumObject::SetCursor(ICursor* cursor, std::int32_t pipedCursor, IFiel
                                 VARIANT_BOOL update, std::int32_t mode, qiroGeometryType geometryType,
                                 ISpatialReference* reference, VARIANT_BOOL hasM, VARIANT_BOOL hasZ,
                                 double defaultZ) {
-  if ((!cursor && pipedCursor == -1) || !fields) return E_POINTER;
   RETURN_IF_FAILED(clear());
+  if ((!cursor && pipedCursor == -1) || !fields) return E_POINTER;
   traits_.access = static_cast<RowAccess>(mode);
   traits_.insert = buffer || pipedValues;
   traits_.update = update && !traits_.insert;
@@ -219,16 +219,23 @@ HRESULT GpEnumObject::NewRow(IDispatch** row) {
   return show(buffer.get(), values.get(), row);
 }
 
-HRESULT GpEnumObject::UpdateRow(IDispatch* row) {
+// A cursor changes the row that it stands on; given a row of another one, it would change its own.
+HRESULT GpEnumObject::checkCurrent(IDispatch* row) const {
   if (!row) return E_POINTER;
-  const auto written = query<IGpCursorRow2>(row);
-  return traits_.update && written ? written->UpdateRow(cursor_.get(), pipedCursor_) : E_FAIL;
+  if (!traits_.update || !query<IGpCursorRow2>(row)) return E_FAIL;
+  return query<IDispatch>(row_).get() == row
+             ? S_OK
+             : reportError(E_INVALIDARG, L"The row belongs to another cursor.");
+}
+
+HRESULT GpEnumObject::UpdateRow(IDispatch* row) {
+  RETURN_IF_FAILED(checkCurrent(row));
+  return row_->UpdateRow(cursor_.get(), pipedCursor_);
 }
 
 HRESULT GpEnumObject::DeleteRow(IDispatch* row) {
-  if (!row) return E_POINTER;
-  const auto deleted = query<IGpCursorRow2>(row);
-  return traits_.update && deleted ? deleted->DeleteRow(cursor_.get(), pipedCursor_) : E_FAIL;
+  RETURN_IF_FAILED(checkCurrent(row));
+  return row_->DeleteRow(cursor_.get(), pipedCursor_);
 }
 
 // A row of another cursor that reads is copied; one of another insert cursor goes in as it is.

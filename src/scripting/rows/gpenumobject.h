@@ -49,6 +49,7 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   HRESULT clear();
   HRESULT closeCursor();
   HRESULT show(IRowBuffer* buffer, IPropertySet* pipedValues, IDispatch** row);
+  HRESULT checkCurrent(IDispatch* row) const;
   HRESULT CopyRow(IGpCursorRow2* source, IDispatch** copy);
   HRESULT PipedNextRow(ComPtr<IPropertySet>& values, ComPtr<IGeometry>& shape);
   HRESULT pipedNextRowInArea(ComPtr<IPropertySet>& values);

@@ -104,7 +104,8 @@ struct SortItem {
 
 std::vector<SortItem> sortItems(const String& order) {
   std::vector<SortItem> items;
-  for (const String& item : DelimitedList(order.view(), L';')) {
+  for (String item : DelimitedList(order.view(), L';')) {
+    item.Trim();
     const int blank = item.Find(L' ');
     items.push_back({blank < 0 ? item : item.Left(blank), blank < 0 ? L"A" : item.Mid(blank + 1)});
   }
@@ -180,6 +181,8 @@ HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilit
       selected || (update && !query.sort.IsEmpty()) ? RowAccess::byItself : RowAccess::throughCursor;
   if (rows.access == RowAccess::byItself) {
     if (update) needFilter(filter)->put_SubFields(L"*");
+    // Rows that store themselves would be written to the disk one by one.
+    if (update) rows.transactions = startTransaction(qiro::query<IDataset>(rows.table).get(), environments);
     RETURN_IF_FAILED(
         GetTableSearchCursor(rows.table.get(), filter.get(), nullptr, recycling, rows.cursor.out()));
   } else {

@@ -1,0 +1,84 @@
+#include "framework/scripting/scriptresult.h"
+
+#include "platform/com/answer.h"
+#include "platform/objects/typelibrary.h"
+#include "qiro/support/dispatch.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+struct IScriptResult : IDispatch {
+  using Base = IDispatch;
+  static constexpr GUID iid = "{0B6A1F52-3C0E-4E57-9E0A-5D1C7A2F8E0A}"_guid;
+  virtual HRESULT get_Value(VARIANT* value) = 0;
+  virtual HRESULT get_ResultStatus(std::int32_t* status) = 0;
+  virtual HRESULT GetMessages(BSTR* text) = 0;
+  virtual HRESULT get_OutputCount(std::int32_t* count) = 0;
+  virtual HRESULT GetOutput(std::int32_t index, BSTR* text) = 0;
+};
+constexpr TypeMember kMembers[] = {
+    getterOf<&IScriptResult::get_Value>(L"ReturnValue", DISPID_VALUE),
+    getterOf<&IScriptResult::get_ResultStatus>(L"Status", 1),
+    methodOf<&IScriptResult::GetMessages>(L"GetMessages", 2),
+    getterOf<&IScriptResult::get_OutputCount>(L"OutputCount", 3),
+    methodOf<&IScriptResult::GetOutput>(L"GetOutput", 4),
+};
+const TypeRegistration members = describeInterface<IScriptResult>(scriptingLibrary, kMembers);
+
+class ScriptResult final : public DispatchObject<IScriptResult, Implements<Dispatch, IGeoProcessorResult>> {
+ public:
+  explicit ScriptResult(ComPtr<IGeoProcessorResult> result) : result_(std::move(result)) {}
+  DispatchClass& GetClass() override {
+    static DispatchClass type{L"Result", scriptingLibrary.id, IScriptResult::iid};
+    return type;
+  }
+
+  HRESULT get_Status(std::int32_t* status) override { return result_->get_Status(status); }
+  HRESULT get_ReturnValue(VARIANT* value) override { return result_->get_ReturnValue(value); }
+  HRESULT get_Tool(IGPTool** tool) override { return result_->get_Tool(tool); }
+  HRESULT get_Parameters(IArray** parameters) override { return result_->get_Parameters(parameters); }
+  HRESULT get_Messages(IGPMessages** messages) override { return result_->get_Messages(messages); }
+
+  HRESULT get_Value(VARIANT* value) override { return get_ReturnValue(value); }
+  HRESULT get_ResultStatus(std::int32_t* status) override { return get_Status(status); }
+  HRESULT GetMessages(BSTR* text) override {
+    ComPtr<IGPMessages> messages;
+    result_->get_Messages(messages.out());
+    const auto all = query<IGPMessage>(messages);
+    return all ? all->get_Description(text) : answerText({}, text);
+  }
+  HRESULT get_OutputCount(std::int32_t* count) override {
+    return answerValue(static_cast<std::int32_t>(outputs().size()), count);
+  }
+  HRESULT GetOutput(std::int32_t index, BSTR* text) override {
+    const auto all = outputs();
+    ComPtr<IGPValue> value;
+    if (index < 0 || static_cast<std::size_t>(index) >= all.size()) return E_INVALIDARG;
+    GPFunctionBase::UnpackGPValue(all[static_cast<std::size_t>(index)].get(), value.out());
+    return value ? value->GetAsText(text) : answerText({}, text);
+  }
+
+ private:
+  std::vector<ComPtr<IGPParameter>> outputs() const {
+    std::vector<ComPtr<IGPParameter>> found;
+    ComPtr<IArray> parameters;
+    result_->get_Parameters(parameters.out());
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
+      if (parameter) parameter->get_Direction(&direction);
+      if (direction == qiroGPParameterDirectionOutput) found.push_back(parameter);
+    }
+    return found;
+  }
+
+  ComPtr<IGeoProcessorResult> result_;
+};
+
+}  // namespace
+
+ComPtr<IDispatch> scriptResultOf(ComPtr<IGeoProcessorResult> result) {
+  return result ? query<IDispatch>(make<ScriptResult>(std::move(result))) : nullptr;
+}
+
+}  // namespace qiro

@@ -1,0 +1,40 @@
+#include "src/scripting/toolprocess.h"
+
+#include <algorithm>
+
+#include "platform/com/createinstance.h"
+#include "src/scripting/parametervalues.h"
+
+namespace qiro::scripting {
+
+ComPtr<IMdProcess> processOf(IGPTool* tool, IArray* parameters) {
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  ComPtr<IArray> own;
+  if (!process || FAILED(process->putref_Tool(tool)) || FAILED(process->get_Parameters(own.out())))
+    return nullptr;
+  std::int32_t index = 0;
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    const auto target = elementAt<IGPParameterEdit>(own.get(), index++);
+    ComPtr<IGPValue> value;
+    VARIANT_BOOL altered = VARIANT_FALSE;
+    if (!parameter || !target || FAILED(parameter->get_Value(value.out()))) continue;
+    parameter->get_Altered(&altered);
+    target->putref_Value(value.get());
+    target->put_Altered(altered);
+  }
+  return process;
+}
+
+void takeOutputs(IMdProcess* process, IArray* parameters, bool validated) {
+  ComPtr<IArray> run;
+  const auto edit = query<IArrayEdit>(parameters);
+  if (!process || !edit || FAILED(process->get_Parameters(run.out()))) return;
+  const std::int32_t count = std::min(countOf(parameters), countOf(run.get()));
+  for (std::int32_t i = 0; i < count; ++i) {
+    const auto parameter = elementAt<IGPParameter>(run.get(), i);
+    if (validated || (isOutput(parameter.get()) && isDerived(parameter.get())))
+      edit->Replace(i, parameter.get());
+  }
+}
+
+}  // namespace qiro::scripting

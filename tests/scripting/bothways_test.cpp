@@ -1,0 +1,211 @@
+// One script, run in its own process and behind a host: it gets the same answers.
+#include <cstdlib>
+
+#include "framework/scripting/scripthost.h"
+#include "platform/gp/scripting.h"
+#include "platform/gp/scriptobject.h"
+#include "platform/os/files.h"
+#include "tests/scripting/script.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro {
+namespace {
+
+using test::Script;
+
+// Writes down what every call answers.
+class Session {
+ public:
+  explicit Session(std::string folder) : folder_(std::move(folder)) {}
+
+  Variant call(const wchar_t* name, std::vector<Variant> arguments = {}) {
+    std::string line = test::narrow(name) + "(";
+    for (const Variant& argument : arguments) line += shown(argument) + ", ";
+    const HRESULT hr = gp.tryCall(name, std::move(arguments));
+    const Variant answer = SUCCEEDED(hr) ? gp.answer() : Variant();
+    write(line + ") = " + (SUCCEEDED(hr) ? shown(answer) : "! " + test::narrow(gp.thrown().view())));
+    return answer;
+  }
+  void put(const wchar_t* name, const Variant& value) {
+    const HRESULT hr = gp.tryPut(name, value);
+    write(test::narrow(name) + " := " + shown(value) +
+          (SUCCEEDED(hr) ? "" : " ! " + test::narrow(gp.thrown().view())));
+  }
+  // A property of an object that a call answered.
+  Variant get(const Variant& object, const wchar_t* name) {
+    Script script(object);
+    const HRESULT hr = script.tryGet(name);
+    const Variant answer = SUCCEEDED(hr) ? script.answer() : Variant();
+    write("  ." + test::narrow(name) + " = " + (SUCCEEDED(hr) ? shown(answer) : "!"));
+    return answer;
+  }
+  // A property of each object in a list.
+  void list(const Variant& objects, const wchar_t* name) {
+    Script script(objects);
+    while (script && script.tryCall(L"Next") == S_OK && script.answer().isObject())
+      get(script.answer(), name);
+  }
+
+  Script gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+  std::vector<std::string> lines;
+
+ private:
+  static std::string shown(const Variant& value) {
+    if (value.isObject()) return "an object";
+    return std::to_string(value.vt) + ":" + test::narrow(value.text().view());
+  }
+  // Folders and times are not the script's.
+  void write(std::string line) {
+    for (std::size_t at; (at = line.find(folder_)) != line.npos;) line.replace(at, folder_.size(), "DATA");
+    if (const std::size_t at = line.find(" after "); at != line.npos) line.replace(at, 11, " after");
+    lines.push_back(std::move(line));
+  }
+
+  std::string folder_;
+};
+
+class BothWays : public test::Geodatabase {
+ protected:
+  std::wstring at(const wchar_t* name) const { return folder.file(name); }
+
+  // The lines of the script in its own process, after they were compared with those behind a host.
+  std::string run(const std::function<void(Session&)>& script) {
+    std::vector<std::string> alone, hosted;
+    {
+      Session session(folder.path().string());
+      script(session);
+      alone = session.lines;
+    }
+    {
+      const ScriptServer server(at(L"pipe"), nullptr);
+      setenv("GP_PIPE_NAME", toUtf8(at(L"pipe")).c_str(), 1);
+      setenv("GP_PROXY_OPS", "TRUE", 1);
+      Session session(folder.path().string());
+      unsetenv("GP_PIPE_NAME");
+      unsetenv("GP_PROXY_OPS");
+      script(session);
+      hosted = session.lines;
+    }
+    // The words of a failure do not travel; the script's side has its own.
+    const auto known = [](const std::string& line) { return line.substr(0, line.find("! ")); };
+    EXPECT_EQ(alone.size(), hosted.size());
+    std::string all;
+    for (std::size_t i = 0; i < alone.size(); ++i) {
+      EXPECT_EQ(known(alone[i]), i < hosted.size() ? known(hosted[i]) : "");
+      all += alone[i] + "\n";
+    }
+    return all;
+  }
+};
+
+#define EXPECT_HAS(text, part) EXPECT_NE((text).find(part), std::string::npos) << (text)
+
+TEST_F(BothWays, ToolsGetWhatTheScriptGave) {
+  const auto table = createPoints(L"points", 3);
+  const std::string told = run([&](Session& s) {
+    s.call(L"Tell", {at(L"city.gdb/points").c_str()});
+    s.call(L"GetMessages");
+    s.call(L"Tell", {L"#", L"1 2 3 4", L"4326", L"loud"});
+    s.call(L"GetMessages");
+    // Open data, a system, an envelope, and the result of another run.
+    const auto box = create<IEnvelope>(CLSID_Envelope);
+    box->PutCoords(1, 2, 3, 4);
+    const auto system = spatialReferenceOf(4326);
+    const Variant result =
+        s.call(L"Tell", {Variant(query<IUnknown>(table).get()), Variant(query<IUnknown>(box).get()),
+                         Variant(query<IUnknown>(system).get())});
+    s.call(L"GetMessages");
+    s.get(result, L"ReturnValue");
+    s.get(result, L"Status");
+    s.call(L"Tell", {L"", L"", L"", result});
+    s.call(L"GetMessages");
+    s.call(L"Tell", {L"", L"all of it"});  // no extent
+    s.call(L"Tell", {at(L"city.gdb/lines").c_str()});
+    // Its own progress bar stays the script's.
+    s.call(L"SetProgressor", {L"step", L"Counting", Variant(0), Variant(10), Variant(1)});
+    s.call(L"Tell");
+    s.call(L"GetMessages");
+    s.call(L"ResetProgressor");
+  });
+  EXPECT_HAS(told, "with progress in=DATA/city.gdb/points* place= system= mode=plain\n");
+  EXPECT_HAS(told, "place=1 2 3 4* system=");
+  EXPECT_HAS(told, "mode=loud*");
+  EXPECT_HAS(told, ".ReturnValue = 5:2.5");
+  EXPECT_HAS(told, "mode=2.5*");
+  EXPECT_HAS(told, "without progress in= place= system= mode=plain\n");
+}
+
+TEST_F(BothWays, SettingsHoldUntilTheyAreCleared) {
+  createPoints(L"points", 1);
+  const std::string told = run([&](Session& s) {
+    s.call(L"Exists", {L"points"});
+    s.put(L"workspace", at(L"city.gdb").c_str());
+    s.call(L"Exists", {L"points"});
+    s.call(L"ClearEnvironment", {L"workspace"});
+    s.call(L"workspace");
+    s.call(L"Exists", {L"points"});
+    s.put(L"workspace", at(L"city.gdb").c_str());
+    s.call(L"ResetEnvironments");
+    s.call(L"Exists", {L"points"});
+    s.put(L"autoCommit", L"often");
+  });
+  EXPECT_HAS(told, "Exists(8:points, ) = 11:True");
+  EXPECT_EQ(told.find("Exists(8:points, ) = 11:True"), told.rfind("Exists(8:points, ) = 11:True"));
+}
+
+TEST_F(BothWays, DataIsDescribed) {
+  createPoints(L"points", 2);
+  createPoints(L"nothing", 0);
+  createTable(L"plain", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID)}));
+  const std::string told = run([&](Session& s) {
+    const Variant database = s.call(L"Describe", {at(L"city.gdb").c_str()});
+    s.get(database, L"DataElementType");
+    s.list(s.get(database, L"Children"), L"Name");
+    s.get(s.call(L"Describe", {at(L"city.gdb/nothing").c_str()}), L"Extent");
+    const Variant points = s.call(L"Describe", {at(L"city.gdb/points").c_str()});
+    for (const wchar_t* const name : {L"ShapeType", L"Extent", L"IsArchived", L"GeometryStorage", L"Title",
+                                      L"NoSuchThing", L"Children", L"HasZ", L"CatalogPath"})
+      s.get(points, name);
+    s.list(s.get(points, L"Fields"), L"Name");
+    s.list(s.get(points, L"Indexes"), L"Name");
+    s.get(s.get(points, L"SpatialReference"), L"FactoryCode");
+    s.put(L"ScriptVersion", Variant(10.0));
+    s.get(s.call(L"Describe", {at(L"city.gdb/points").c_str()}), L"Extent");
+    s.call(L"Describe", {at(L"city.gdb/lines").c_str()});
+    s.call(L"Describe", {L""});
+    s.list(s.call(L"ListFields", {at(L"city.gdb/points").c_str(), L"N*"}), L"Name");
+    s.list(s.call(L"ListIndexes", {at(L"city.gdb/points").c_str()}), L"Name");
+  });
+  EXPECT_HAS(told, ".Name = 8:nothing");
+  EXPECT_HAS(told, ".Extent = 8:0 0 1 1");
+  EXPECT_HAS(told, ".Extent = an object");
+  EXPECT_HAS(told, "'DATA/city.gdb/lines' does not exist");
+}
+
+TEST_F(BothWays, RowsAreReadAndWritten) {
+  createPoints(L"points", 4);
+  const std::string told = run([&](Session& s) {
+    const String points = at(L"city.gdb/points").c_str();
+    const auto names = [&](std::vector<Variant> arguments) {
+      s.list(s.call(L"SearchCursor", std::move(arguments)), L"NAME");
+    };
+    names({points});
+    names({points, L"NUM > 0", L"", L"", L"NUM D; NAME"});
+    names({points, L"NUMBER > 0"});
+    names({points + L"2"});
+    {
+      Script rows(s.call(L"UpdateCursor", {points, L"NUM < 2"}));
+      Script others(s.call(L"UpdateCursor", {points, L"NUM > 1", L"", L"", L"NUM D"}));
+      Script row(rows.call(L"Next")), other(others.call(L"Next"));
+      EXPECT_TRUE(FAILED(rows.tryCall(L"DeleteRow", {other.variant()})));  // that is not where it stands
+      EXPECT_TRUE(FAILED(row.tryPut(L"OBJECTID", Variant(77))));
+      EXPECT_TRUE(FAILED(row.tryCall(L"SetNull", {L"OBJECTID"})));
+    }
+    names({points});
+  });
+  EXPECT_HAS(told, "NUMBER");
+  EXPECT_HAS(told, "points2' does not exist");
+}
+
+}  // namespace
+}  // namespace qiro
