@@ -82,9 +82,8 @@ class ShapefileReader final : public RowReader {
       order_ = filter_.idsInOrder();
     } else if (query.inOrderOfIds && query.ids) {
       order_.emplace();
-      for (const std::int32_t id : *query.ids) {
-        if (id >= 0 && static_cast<std::uint32_t>(id) < end_ && passes(static_cast<std::uint32_t>(id)))
-          order_->push_back(id);
+      for (const std::int64_t id : *query.ids) {
+        if (id >= 0 && id < end_ && passes(static_cast<std::uint32_t>(id))) order_->push_back(id);
       }
     } else if (query.stable) {
       order_.emplace();
@@ -334,10 +333,10 @@ void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> field
   extentIsOld_ = shapesChanged_ = true;
 }
 
-void ShapefileTable::remove(std::span<const std::int32_t> ids) {
+void ShapefileTable::remove(std::span<const std::int64_t> ids) {
   const Changing change(*this);
-  for (const std::int32_t id : ids) {
-    if (id < 0 || static_cast<std::uint32_t>(id) >= rows()) continue;
+  for (const std::int64_t id : ids) {
+    if (id < 0 || id >= rows()) continue;
     attributes_.markDeleted(static_cast<std::uint32_t>(id));
     deleted_ = true;
     extentIsOld_ = shapesChanged_ = shapes_ != nullptr;

@@ -25,7 +25,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   Box extent() override;
   std::unique_ptr<RowWriter> writer() override;
   void update(std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values) override;
-  void remove(std::span<const std::int32_t> ids) override;
+  void remove(std::span<const std::int64_t> ids) override;
   void flush() override;
   void setReference(ISpatialReference* reference) override;
 

@@ -82,6 +82,7 @@ HRESULT Field::put_AliasName(const wchar_t* alias) {
   return answer([&] { info_.alias = alias ? alias : L""; });
 }
 HRESULT Field::put_Type(qiroFieldType type) {
+  if (type != info_.type) info_.column = store::ColumnKind::plain;
   info_.type = type;
   return S_OK;
 }

@@ -10,31 +10,33 @@ namespace {
 
 constexpr std::int32_t unlimitedText = 0x7FFFFFFF;
 
-// Columns of other programs, by the names that GeoPackage gives to types. Whole numbers of 64 bits
-// become doubles: a 32-bit field would lose them.
+// Columns of other programs, by the names that GeoPackage gives to types. Whole numbers of 64 bits are
+// doubles to callers: a 32-bit field would lose more of them.
 struct ColumnType {
   std::string_view name;
   qiroFieldType type;
-  std::int32_t length;
+  ColumnKind kind = ColumnKind::plain;
+  std::int32_t length = 0;
 };
 constexpr ColumnType columnTypes[] = {
-    {"BOOLEAN", qiroFieldTypeSmallInteger, 0},
-    {"TINYINT", qiroFieldTypeSmallInteger, 0},
-    {"SMALLINT", qiroFieldTypeSmallInteger, 0},
-    {"MEDIUMINT", qiroFieldTypeInteger, 0},
-    {"INT", qiroFieldTypeDouble, 0},
-    {"INTEGER", qiroFieldTypeDouble, 0},
-    {"BIGINT", qiroFieldTypeDouble, 0},
-    {"FLOAT", qiroFieldTypeSingle, 0},
-    {"DOUBLE", qiroFieldTypeDouble, 0},
-    {"DOUBLE PRECISION", qiroFieldTypeDouble, 0},
-    {"REAL", qiroFieldTypeDouble, 0},
-    {"NUMERIC", qiroFieldTypeDouble, 0},
-    {"DATE", qiroFieldTypeDate, 0},
-    {"DATETIME", qiroFieldTypeDate, 0},
-    {"TIMESTAMP", qiroFieldTypeDate, 0},
-    {"BLOB", qiroFieldTypeBlob, 0},
-    {"TEXT", qiroFieldTypeString, unlimitedText},
+    // the first entry of a kind is the one that new tables are given
+    {"BOOLEAN", qiroFieldTypeSmallInteger, ColumnKind::boolean},
+    {"TINYINT", qiroFieldTypeSmallInteger},
+    {"SMALLINT", qiroFieldTypeSmallInteger},
+    {"MEDIUMINT", qiroFieldTypeInteger},
+    {"INTEGER", qiroFieldTypeDouble, ColumnKind::bigInteger},
+    {"INT", qiroFieldTypeDouble, ColumnKind::bigInteger},
+    {"BIGINT", qiroFieldTypeDouble, ColumnKind::bigInteger},
+    {"FLOAT", qiroFieldTypeSingle},
+    {"DOUBLE", qiroFieldTypeDouble},
+    {"DOUBLE PRECISION", qiroFieldTypeDouble},
+    {"REAL", qiroFieldTypeDouble},
+    {"NUMERIC", qiroFieldTypeDouble},
+    {"DATE", qiroFieldTypeDate, ColumnKind::day},
+    {"DATETIME", qiroFieldTypeDate},
+    {"TIMESTAMP", qiroFieldTypeDate},
+    {"BLOB", qiroFieldTypeBlob},
+    {"TEXT", qiroFieldTypeString, ColumnKind::plain, unlimitedText},
 };
 
 struct ShapeType {
@@ -94,6 +96,7 @@ void readColumnType(std::wstring_view declared, FieldInfo& field) {
   field.type = found != std::end(columnTypes) ? found->type
                : isText                       ? qiroFieldTypeString
                                               : qiroFieldTypeDouble;
+  field.column = found != std::end(columnTypes) ? found->kind : ColumnKind::plain;
   field.length = length > 0                       ? length
                  : found != std::end(columnTypes) ? found->length
                  : isText                         ? unlimitedText
@@ -101,6 +104,10 @@ void readColumnType(std::wstring_view declared, FieldInfo& field) {
 }
 
 std::string declaredType(const FieldInfo& field, const ShapeColumn& shape) {
+  if (field.column != ColumnKind::plain) {
+    const auto kind = std::ranges::find(columnTypes, field.column, &ColumnType::kind);
+    if (kind != std::end(columnTypes) && kind->type == field.type) return std::string(kind->name);
+  }
   switch (field.type) {
     case qiroFieldTypeSmallInteger:
       return "SMALLINT";

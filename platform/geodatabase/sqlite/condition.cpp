@@ -27,7 +27,7 @@ class ExpressionScanner {
 
   std::wstring scan() {
     while (at_ < clause_.size()) takeToken();
-    if (open_ != 0) refuse(clause_, L"a parenthesis is not closed.");
+    if (!lists_.empty()) refuse(clause_, L"a parenthesis is not closed.");
     return std::move(result_);
   }
 
@@ -46,8 +46,12 @@ class ExpressionScanner {
       if ((c == L'-' && next == L'-') || (c == L'/' && next == L'*')) refuse(clause_, L"it has a comment.");
       if (c == L'?' || c == L':' || c == L'@' || c == L'$' || c == L'\0')
         refuse(clause_, L"it has a parameter.");
-      if (c == L'(') ++open_;
-      if (c == L')' && --open_ < 0) refuse(clause_, L"a parenthesis closes that was not opened.");
+      if (c == L'(') lists_.push_back(equalNoCase(lastWord_, L"IN"));
+      if (c == L')') {
+        if (lists_.empty()) refuse(clause_, L"a parenthesis closes that was not opened.");
+        lists_.pop_back();
+      }
+      if (!std::iswspace(static_cast<wint_t>(c))) lastWord_ = {};
       result_ += c;
       ++at_;
     }
@@ -68,7 +72,7 @@ class ExpressionScanner {
   void takeWord() {
     const std::size_t start = at_;
     while (at_ < clause_.size() && isNameCharacter(clause_[at_])) ++at_;
-    const std::wstring_view word = clause_.substr(start, at_ - start);
+    const std::wstring_view word = lastWord_ = clause_.substr(start, at_ - start);
     if (ownRowsOnly_ && equalNoCase(word, L"SELECT")) refuse(clause_, L"it has a query of its own.");
     std::size_t next = at_;
     while (next < clause_.size() && std::iswspace(static_cast<wint_t>(clause_[next]))) ++next;
@@ -78,17 +82,31 @@ class ExpressionScanner {
       const std::wstring_view text = quotedPart(L'\'');
       const auto date = parseDate(toUtf8(text.substr(1, text.size() - 2)));
       if (!date) refuse(clause_, L"a date is not written as yyyy-mm-dd hh:mm:ss.");
-      result_ += L'\'' + fromUtf8(formatDate(*date)) + L'\'';
+      addDate(formatDate(*date));
     } else {
       result_ += word;
     }
+  }
+
+  // The members of a list are compared as texts, whatever order they ask for: there a date stands in all
+  // the forms that it may be stored in.
+  void addDate(const std::string& date) {
+    const auto quoted = [](std::string_view text) { return L'\'' + fromUtf8(text) + L'\''; };
+    result_ += quoted(date);
+    if (lists_.empty() || !lists_.back()) {
+      result_ += L" COLLATE qiro_date";
+      return;
+    }
+    if (date.ends_with(".000Z")) result_ += L", " + quoted(date.substr(0, 19) + "Z");
+    if (date.ends_with("T00:00:00.000Z")) result_ += L", " + quoted(date.substr(0, 10));
   }
 
   std::wstring_view clause_;
   bool ownRowsOnly_;
   std::wstring result_;
   std::size_t at_ = 0;
-  int open_ = 0;
+  std::vector<bool> lists_;  // the open parentheses: whether IN stands before them
+  std::wstring_view lastWord_;
 };
 
 bool isBlank(std::wstring_view text) { return text.find_first_not_of(L" \t\r\n") == std::wstring_view::npos; }

@@ -1,9 +1,11 @@
 #include "platform/geodatabase/sqlite/database.h"
 
 #include <sqlite3.h>
+#include <sys/stat.h>
 
 #include <utility>
 
+#include "platform/geodatabase/sqlite/dateorder.h"
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
 #include "platform/geodatabase/store/utf8.h"
 
@@ -182,19 +184,25 @@ std::wstring Statement::text(int column) const {
 }
 bool Statement::isNull(int column) const { return sqlite3_column_type(statement_, column) == SQLITE_NULL; }
 
-Database::Database(std::wstring file, Mode mode) : file_(std::move(file)) {
+Database::Database(std::wstring file, Mode mode) : file_(std::move(file)) { open(mode); }
+Database::~Database() { close(); }
+
+void Database::open(Mode mode) {
   const std::string name = mode == Mode::memory ? ":memory:" : toUtf8(file_);
   int result = SQLITE_OK;
   handle_ = openHandle(name, SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE), result);
-  if (mode == Mode::open && (result == SQLITE_CANTOPEN || result == SQLITE_READONLY)) {
+  const bool needsSideFiles = result == SQLITE_CANTOPEN || result == SQLITE_READONLY;
+  // What a log holds would be missing: then SQLite's refusal stands.
+  if (const Look now = look(); mode == Mode::open && needsSideFiles && !now.hasLog) {
     sqlite3_close(handle_);
     handle_ = openHandle(immutableAddress(file_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI, result);
+    lookWhenOpened_ = now;
   }
   if (result != SQLITE_OK) {
     try {
       throwSqliteFailure(handle_, result, file_);
     } catch (...) {
-      sqlite3_close(handle_);
+      sqlite3_close(std::exchange(handle_, nullptr));
       throw;
     }
   }
@@ -203,12 +211,50 @@ Database::Database(std::wstring file, Mode mode) : file_(std::move(file)) {
   sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);
   sqlite3_set_authorizer(handle_, &Database::authorize, this);
   registerSpatialFunctions(handle_);
-  // Lists of ids are read through this function, which makes itself a table when it is first used;
-  // conditions of callers may make none.
-  run("SELECT value FROM json_each('[]')");
+  registerDateOrder(handle_);
+  dataVersion_ = prepare("PRAGMA data_version");
+  schemaVersion_ = prepare("PRAGMA schema_version");
+  changesOfOthers();
 }
 
-Database::~Database() { sqlite3_close_v2(handle_); }
+// Statements that are still in use keep the connection until they are done.
+void Database::close() {
+  dataVersion_ = {};
+  schemaVersion_ = {};
+  lookWhenOpened_.reset();
+  sqlite3_close_v2(std::exchange(handle_, nullptr));
+}
+
+Database::Look Database::look() const {
+  Look result;
+  const std::string name = toUtf8(file_);
+  struct stat file {
+  }, log{};
+  if (stat(name.c_str(), &file) != 0) return result;
+  result.size = file.st_size;
+  result.time = file.st_mtim.tv_sec * std::int64_t{1'000'000'000} + file.st_mtim.tv_nsec;
+  result.hasLog = stat((name + "-wal").c_str(), &log) == 0 && log.st_size > 0;
+  return result;
+}
+
+bool Database::isAsOpened() const { return !lookWhenOpened_ || *lookWhenOpened_ == look(); }
+
+Database::Changes Database::changesOfOthers() {
+  const auto lock = guard();
+  if (!isAsOpened()) {
+    close();
+    open(Mode::open);
+    return {true, true};
+  }
+  const auto changed = [](Statement& version, std::int64_t& known) {
+    version.step();
+    const std::int64_t before = std::exchange(known, version.integer(0));
+    version.reset();
+    return before != known;
+  };
+  if (!changed(dataVersion_, knownData_)) return {};
+  return {changed(schemaVersion_, knownSchema_), true};
+}
 
 bool Database::readOnly() const { return sqlite3_db_readonly(handle_, "main") == 1; }
 
@@ -236,22 +282,35 @@ Statement Database::prepare(std::string_view sql) {
   return {statement, &file_};
 }
 
+// Virtual tables, such as the R-tree, declare themselves where a connection first names them, and that
+// creates tables: when a statement is refused, one that is never run has them do it.
 Statement Database::prepareReading(std::string_view sql) {
   const auto lock = guard();
+  if (Statement statement = tryPrepareReading(sql)) return statement;
+  prepare(sql);
+  if (Statement statement = tryPrepareReading(sql)) return statement;
+  refuse();
+}
+
+Statement Database::tryPrepareReading(std::string_view sql) {
+  sqlite3_stmt* statement = nullptr;
   onlyReading_ = true;
-  try {
-    Statement statement = prepare(sql);
-    onlyReading_ = false;
-    return statement;
-  } catch (...) {
-    onlyReading_ = false;
-    throw;
-  }
+  sqlite3_prepare_v3(handle_, sql.data(), static_cast<int>(sql.size()), 0, &statement, nullptr);
+  onlyReading_ = false;
+  return {statement, &file_};
 }
 
 void Database::run(std::string_view sql) {
   const int result = sqlite3_exec(handle_, std::string(sql).c_str(), nullptr, nullptr, nullptr);
   if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file_);
+}
+
+void Database::refuse() const { throwSqliteFailure(handle_, sqlite3_errcode(handle_), file_); }
+
+bool Database::tryRun(std::string_view sql) {
+  const int result = sqlite3_exec(handle_, std::string(sql).c_str(), nullptr, nullptr, nullptr);
+  if (result != SQLITE_OK && (result & 0xFF) != SQLITE_BUSY) throwSqliteFailure(handle_, result, file_);
+  return result == SQLITE_OK;
 }
 
 bool Database::hasTable(std::string_view name) {
@@ -263,11 +322,5 @@ bool Database::hasTable(std::string_view name) {
 std::int64_t Database::lastId() const { return sqlite3_last_insert_rowid(handle_); }
 int Database::changes() const { return sqlite3_changes(handle_); }
 bool Database::inTransaction() const { return sqlite3_get_autocommit(handle_) == 0; }
-
-void Database::close() {
-  if (const int result = sqlite3_close(handle_); result != SQLITE_OK)
-    throwSqliteFailure(handle_, result, file_);
-  handle_ = nullptr;
-}
 
 }  // namespace qiro::store

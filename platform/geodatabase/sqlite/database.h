@@ -73,26 +73,48 @@ class Database {
   Statement prepare(std::string_view sql);
   // As prepare, for a statement with a condition from a caller: it can only read.
   Statement prepareReading(std::string_view sql);
-  void run(std::string_view sql);  // one statement or several
+  void run(std::string_view sql);     // one statement or several
+  bool tryRun(std::string_view sql);  // false when others stand in the way
+  [[noreturn]] void refuse() const;   // throws what SQLite said last
   bool hasTable(std::string_view name);
 
   // Several threads may share a connection: whoever keeps state beside it holds this meanwhile.
-  [[nodiscard]] std::unique_lock<std::recursive_mutex> guard() { return std::unique_lock(mutex_); }
+  [[nodiscard]] std::unique_lock<std::recursive_mutex> guard() const { return std::unique_lock(mutex_); }
 
   std::int64_t lastId() const;
   int changes() const;
   bool inTransaction() const;
 
-  // Closes for good; fails while statements are open.
-  void close();
+  // Whether others have changed tables or rows since the last call, in this order.
+  struct Changes {
+    bool tables = false, rows = false;
+  };
+  Changes changesOfOthers();
+
+  // A file in a folder where SQLite cannot keep its side files is read as if nobody wrote to it. What was
+  // read counts while this says so; changesOfOthers opens the file again.
+  bool isAsOpened() const;
 
  private:
+  // How a file that nobody should change looked when it was opened.
+  struct Look {
+    std::int64_t size = -1, time = 0;
+    bool hasLog = false;
+    friend bool operator==(const Look&, const Look&) = default;
+  };
+  Look look() const;
+  void open(Mode mode);
+  void close();
+  Statement tryPrepareReading(std::string_view sql);
   static int authorize(void* self, int action, const char* a, const char* b, const char* c, const char* d);
 
   std::wstring file_;
-  std::recursive_mutex mutex_;
+  mutable std::recursive_mutex mutex_;
   sqlite3* handle_ = nullptr;
   bool onlyReading_ = false;
+  std::optional<Look> lookWhenOpened_;  // of a file that is read as if nobody wrote to it
+  Statement dataVersion_, schemaVersion_;
+  std::int64_t knownData_ = 0, knownSchema_ = 0;
 };
 
 // Turns SQLite's last failure into a code and a sentence that names the file.

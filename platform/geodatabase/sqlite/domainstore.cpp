@@ -76,7 +76,7 @@ std::vector<ComPtr<IDomain>> GeoPackageStore::domains() {
 }
 
 void GeoPackageStore::putDomain(IDomain* domain, bool replace) {
-  const auto lock = database_.guard();
+  const auto lock = turn();
   const Head head = headOf(domain);
   if (head.name.IsEmpty()) throw Failure{E_INVALIDARG, L"A domain needs a name."};
   change([&] {
@@ -113,7 +113,7 @@ void GeoPackageStore::putDomain(IDomain* domain, bool replace) {
 }
 
 void GeoPackageStore::deleteDomain(std::wstring_view name) {
-  const auto lock = database_.guard();
+  const auto lock = turn();
   change([&] {
     needOwnTables();
     Statement users = database_.prepare(

@@ -1,8 +1,9 @@
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 
-#include <array>
+#include <algorithm>
+#include <initializer_list>
 
-#include "platform/geodatabase/store/utf8.h"
+#include "platform/text/string.h"
 
 namespace qiro::store {
 namespace {
@@ -38,115 +39,9 @@ INSERT INTO gpkg_spatial_ref_sys VALUES
    'longitude/latitude coordinates in decimal degrees on the WGS 84 spheroid');
 )";
 
-constexpr const char* ownTables = R"(
-CREATE TABLE qiro_datasets (
-  id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL UNIQUE COLLATE NOCASE, alias TEXT,
-  feature_dataset TEXT COLLATE NOCASE, feature_type INTEGER, row_class TEXT, extension_class TEXT,
-  subtype_field TEXT, default_subtype INTEGER, attachment_table TEXT);
-CREATE TABLE qiro_fields (
-  table_name TEXT NOT NULL COLLATE NOCASE, column_name TEXT NOT NULL COLLATE NOCASE, field_type INTEGER NOT NULL,
-  alias TEXT, length INTEGER, precision INTEGER, scale INTEGER, editable INTEGER, required INTEGER,
-  domain TEXT COLLATE NOCASE, domain_fixed INTEGER, default_value, geometry_type INTEGER,
-  PRIMARY KEY (table_name, column_name));
-CREATE TABLE qiro_subtypes (
-  table_name TEXT NOT NULL COLLATE NOCASE, code INTEGER NOT NULL, name TEXT NOT NULL,
-  PRIMARY KEY (table_name, code));
-CREATE TABLE qiro_subtype_rules (
-  table_name TEXT NOT NULL COLLATE NOCASE, code INTEGER NOT NULL, column_name TEXT NOT NULL COLLATE NOCASE,
-  default_value, domain TEXT COLLATE NOCASE, PRIMARY KEY (table_name, code, column_name));
-CREATE TABLE qiro_domains (
-  id INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE COLLATE NOCASE, description TEXT, kind INTEGER NOT NULL,
-  field_type INTEGER NOT NULL, merge_policy INTEGER, split_policy INTEGER, minimum, maximum);
-CREATE TABLE qiro_domain_codes (
-  domain TEXT NOT NULL COLLATE NOCASE, position INTEGER NOT NULL, code, name TEXT,
-  PRIMARY KEY (domain, position));
-CREATE TABLE qiro_feature_datasets (
-  name TEXT NOT NULL PRIMARY KEY COLLATE NOCASE, srs_id INTEGER NOT NULL);
-CREATE TABLE qiro_references (
-  table_name TEXT NOT NULL PRIMARY KEY COLLATE NOCASE, x_min REAL, x_max REAL, y_min REAL, y_max REAL,
-  z_min REAL, z_max REAL, m_min REAL, m_max REAL, xy_resolution REAL, z_resolution REAL, m_resolution REAL,
-  xy_tolerance REAL, z_tolerance REAL, m_tolerance REAL);
-CREATE TABLE qiro_objects (
-  kind TEXT NOT NULL, name TEXT NOT NULL COLLATE NOCASE, table_name TEXT NOT NULL COLLATE NOCASE, value BLOB,
-  PRIMARY KEY (kind, name));
-CREATE TABLE qiro_relationships (
-  name TEXT NOT NULL PRIMARY KEY COLLATE NOCASE, origin TEXT NOT NULL COLLATE NOCASE,
-  destination TEXT NOT NULL COLLATE NOCASE, cardinality INTEGER NOT NULL, primary_key TEXT NOT NULL,
-  foreign_key TEXT NOT NULL, forward_label TEXT, backward_label TEXT, attachments INTEGER NOT NULL DEFAULT 0);
-)";
-constexpr std::array ownTableNames = {
-    "qiro_datasets",     "qiro_fields",           "qiro_subtypes",      "qiro_subtype_rules", "qiro_domains",
-    "qiro_domain_codes", "qiro_feature_datasets", "qiro_relationships", "qiro_references",    "qiro_objects"};
-
-// %T table, %C shape column, %I id column, %R R-tree; each quoted.
-struct SpatialTrigger {
-  const char* suffix;
-  const char* body;
-};
-constexpr const char* nodeValues =
-    "VALUES (NEW.%I, ST_MinX(NEW.%C), ST_MaxX(NEW.%C), ST_MinY(NEW.%C), ST_MaxY(NEW.%C))";
-constexpr SpatialTrigger spatialTriggers[] = {
-    {"insert",
-     "AFTER INSERT ON %T WHEN (new.%C NOT NULL AND NOT ST_IsEmpty(NEW.%C)) "
-     "BEGIN INSERT OR REPLACE INTO %R %V; END"},
-    {"update1",
-     "AFTER UPDATE OF %C ON %T WHEN OLD.%I = NEW.%I AND (NEW.%C NOTNULL AND NOT ST_IsEmpty(NEW.%C)) "
-     "BEGIN INSERT OR REPLACE INTO %R %V; END"},
-    {"update2",
-     "AFTER UPDATE OF %C ON %T WHEN OLD.%I = NEW.%I AND (NEW.%C ISNULL OR ST_IsEmpty(NEW.%C)) "
-     "BEGIN DELETE FROM %R WHERE id = OLD.%I; END"},
-    {"update3",
-     "AFTER UPDATE ON %T WHEN OLD.%I != NEW.%I AND (NEW.%C NOTNULL AND NOT ST_IsEmpty(NEW.%C)) "
-     "BEGIN DELETE FROM %R WHERE id = OLD.%I; INSERT OR REPLACE INTO %R %V; END"},
-    {"update4",
-     "AFTER UPDATE ON %T WHEN OLD.%I != NEW.%I AND (NEW.%C ISNULL OR ST_IsEmpty(NEW.%C)) "
-     "BEGIN DELETE FROM %R WHERE id IN (OLD.%I, NEW.%I); END"},
-    {"delete", "AFTER DELETE ON %T WHEN old.%C NOT NULL BEGIN DELETE FROM %R WHERE id = OLD.%I; END"},
-};
-
-std::string fill(std::string_view pattern, const SpatialIndexNames& names) {
-  std::string result;
-  for (std::size_t i = 0; i < pattern.size(); ++i) {
-    if (pattern[i] != '%') {
-      result += pattern[i];
-      continue;
-    }
-    switch (pattern[++i]) {
-      case 'T':
-        result += identifier(names.table);
-        break;
-      case 'C':
-        result += identifier(names.shape);
-        break;
-      case 'I':
-        result += identifier(names.oid);
-        break;
-      case 'R':
-        result += identifier(names.rtree());
-        break;
-      case 'V':
-        result += fill(nodeValues, names);
-        break;
-    }
-  }
-  return result;
-}
-
 }  // namespace
 
 void createGeoPackage(Database& database) { database.run(geoPackageTables); }
-
-void createOwnTables(Database& database) {
-  database.run(ownTables);
-  database.run(
-      "CREATE TABLE IF NOT EXISTS gpkg_extensions ("
-      "table_name TEXT, column_name TEXT, extension_name TEXT NOT NULL, definition TEXT NOT NULL, "
-      "scope TEXT NOT NULL, CONSTRAINT ge_tce UNIQUE (table_name, column_name, extension_name))");
-  Statement enter = database.prepare(
-      "INSERT INTO gpkg_extensions VALUES (?, NULL, 'qiro_geodatabase', "
-      "'Domains, subtypes, aliases, relationships and groups of the tables in this file.', 'read-write')");
-  for (const char* name : ownTableNames) enter.bind(1, Cell::text(name)).run();
-}
 
 void needMetadataTables(Database& database) {
   if (database.hasTable("gpkg_metadata")) return;
@@ -166,56 +61,22 @@ INSERT INTO gpkg_extensions VALUES
 )");
 }
 
-bool isSystemTable(std::string_view name) {
-  for (const std::string_view prefix : {"sqlite_", "gpkg_", "rtree_", "qiro_"}) {
-    if (name.starts_with(prefix)) return true;
-  }
-  return false;
+bool isSystemTable(std::wstring_view name) {
+  return std::ranges::any_of(
+      std::initializer_list<std::wstring_view>{L"sqlite_", L"gpkg_", L"rtree_", L"qiro_"},
+      [&](std::wstring_view prefix) { return equalNoCase(name.substr(0, prefix.size()), prefix); });
 }
 
-void createSpatialTriggers(Database& database, const SpatialIndexNames& names) {
-  for (const SpatialTrigger& trigger : spatialTriggers) {
-    database.run("CREATE TRIGGER " + identifier(names.rtree() + "_" + trigger.suffix) + " " +
-                 fill(trigger.body, names));
-  }
-}
-
-std::vector<std::string> takeSpatialTriggers(Database& database, const SpatialIndexNames& names) {
-  std::vector<std::string> found, statements;
-  const std::string prefix = names.rtree() + "_";
-  Statement triggers = database.prepare(
-      "SELECT name, sql FROM sqlite_schema WHERE type = 'trigger' AND lower(tbl_name) = lower(?1) AND "
-      "lower(substr(name, 1, length(?2))) = lower(?2)");
-  triggers.bind(1, Cell::text(names.table)).bind(2, Cell::text(prefix));
-  while (triggers.step()) {
-    found.emplace_back(triggers.cell(0).data);
-    statements.emplace_back(triggers.cell(1).data);
-  }
-  for (const std::string& name : found) database.run("DROP TRIGGER " + identifier(name));
-  return statements;
-}
-
-void createSpatialIndex(Database& database, const SpatialIndexNames& names) {
-  database.run(fill("CREATE VIRTUAL TABLE %R USING rtree(id, minx, maxx, miny, maxy)", names));
-  createSpatialTriggers(database, names);
-  database
-      .prepare(
-          "INSERT OR REPLACE INTO gpkg_extensions VALUES (?, ?, 'gpkg_rtree_index', "
-          "'http://www.geopackage.org/spec120/#extension_rtree', 'write-only')")
-      .bind(1, Cell::text(names.table))
-      .bind(2, Cell::text(names.shape))
-      .run();
-}
-
-void dropSpatialIndex(Database& database, const SpatialIndexNames& names) {
-  takeSpatialTriggers(database, names);
-  database.run(fill("DROP TABLE IF EXISTS %R", names));
-  database
-      .prepare(
-          "DELETE FROM gpkg_extensions WHERE extension_name = 'gpkg_rtree_index' AND lower(table_name) = "
-          "lower(?)")
-      .bind(1, Cell::text(names.table))
-      .run();
+std::span<const Mention> mentionsOfTables() {
+  static constexpr Mention mentions[] = {
+      {"gpkg_contents", "table_name"},     {"gpkg_geometry_columns", "table_name"},
+      {"gpkg_extensions", "table_name"},   {"gpkg_metadata_reference", "table_name"},
+      {"gpkg_data_columns", "table_name"}, {"gpkg_ogr_contents", "table_name"},
+      {"qiro_datasets", "table_name"},     {"qiro_fields", "table_name"},
+      {"qiro_subtypes", "table_name"},     {"qiro_subtype_rules", "table_name"},
+      {"qiro_references", "table_name"},   {"qiro_objects", "table_name"},
+      {"qiro_relationships", "origin"},    {"qiro_relationships", "destination"}};
+  return mentions;
 }
 
 }  // namespace qiro::store

@@ -4,6 +4,7 @@
 
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
+#include "platform/geodatabase/sqlite/owntables.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
 #include "platform/geodatabase/store/utf8.h"
 #include "platform/geodatabase/workspace.h"
@@ -42,7 +43,7 @@ GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database:
     if (mode == Database::Mode::create) database_.run("PRAGMA journal_mode = WAL");
     database_.run("BEGIN IMMEDIATE");
     createGeoPackage(database_);
-    createOwnTables(database_);
+    store::needOwnTables(database_);
     database_.run("COMMIT");
   }
   database_.run("PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = OFF; PRAGMA cache_size = -65536");
@@ -58,40 +59,61 @@ GeoPackageStore::~GeoPackageStore() {
 
 std::vector<DatasetInfo> GeoPackageStore::datasets() {
   const auto lock = database_.guard();
+  generation();
+  if (!datasets_) datasets_ = readDatasets();
+  return *datasets_;
+}
+
+// Each list is read once and matched here: what SQLite would compare name by name takes minutes for ten
+// thousand tables.
+std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
   std::vector<DatasetInfo> result;
+  using ValueByTable = std::map<String, std::wstring, LessNoCase>;
+  const auto readPairs = [&](const char* table, const char* columns) {
+    ValueByTable values;
+    if (!database_.hasTable(table)) return values;
+    Statement rows = database_.prepare(std::string("SELECT ") + columns + " FROM " + table);
+    while (rows.step()) values[String(rows.text(0))] = rows.text(1);
+    return values;
+  };
+  const auto valueFor = [](const ValueByTable& values, const std::wstring& table) {
+    const auto found = values.find(String(table));
+    return found == values.end() ? std::wstring() : found->second;
+  };
+  const auto addAll = [&](const char* table, qiroDatasetType type) {
+    Statement names = database_.prepare(std::string("SELECT name FROM ") + table + " ORDER BY name");
+    while (names.step()) result.push_back({names.text(0), type, L""});
+  };
+
   const bool own = hasOwnTables();
-  std::map<String, std::wstring, LessNoCase> groups;
-  if (own) {
-    Statement datasets = database_.prepare("SELECT name FROM qiro_feature_datasets ORDER BY name");
-    while (datasets.step()) result.push_back({datasets.text(0), qiroDTFeatureDataset, L""});
-    Statement members = database_.prepare(
-        "SELECT table_name, feature_dataset FROM qiro_datasets WHERE feature_dataset IS NOT NULL");
-    while (members.step()) groups[String(members.text(0))] = members.text(1);
-  }
-  const bool shapes = database_.hasTable("gpkg_geometry_columns");
-  const bool contents = database_.hasTable("gpkg_contents");
-  // Tiles and rasters are tables too, but none of rows.
+  if (own) addAll("qiro_feature_datasets", qiroDTFeatureDataset);
+  const ValueByTable groups =
+      own ? readPairs("qiro_datasets", "table_name, feature_dataset") : ValueByTable();
+  const ValueByTable kinds = readPairs("gpkg_contents", "table_name, data_type");
+  const ValueByTable shapes = readPairs("gpkg_geometry_columns", "table_name, column_name");
   Statement tables = database_.prepare(
-      std::string("SELECT t.name, ") +
-      (shapes ? "EXISTS (SELECT 1 FROM gpkg_geometry_columns g WHERE lower(g.table_name) = lower(t.name))"
-              : "0") +
-      " FROM sqlite_schema t WHERE t.type IN ('table','view') AND t.sql NOT LIKE 'CREATE VIRTUAL%'" +
-      (contents ? " AND NOT EXISTS (SELECT 1 FROM gpkg_contents c WHERE lower(c.table_name) = lower(t.name) "
-                  "AND c.data_type NOT IN ('features', 'attributes', 'aspatial'))"
-                : "") +
-      " ORDER BY t.name COLLATE NOCASE");
+      "SELECT name FROM sqlite_schema WHERE type IN ('table','view') AND sql NOT LIKE 'CREATE VIRTUAL%' "
+      "ORDER BY name COLLATE NOCASE");
   while (tables.step()) {
-    if (isSystemTable(tables.cell(0).data)) continue;
     const std::wstring name = tables.text(0);
-    const auto group = groups.find(String(name));
-    result.push_back({name, tables.integer(1) ? qiroDTFeatureClass : qiroDTTable,
-                      group == groups.end() ? std::wstring() : group->second});
+    // Tiles and rasters are tables too, but none of rows.
+    const std::wstring kind = valueFor(kinds, name);
+    const bool hasRows = kind.empty() || kind == L"features" || kind == L"attributes" || kind == L"aspatial";
+    if (isSystemTable(name) || !hasRows) continue;
+    const bool hasShapes = !valueFor(shapes, name).empty();
+    result.push_back({name, hasShapes ? qiroDTFeatureClass : qiroDTTable, valueFor(groups, name)});
   }
-  if (own) {
-    Statement relationships = database_.prepare("SELECT name FROM qiro_relationships ORDER BY name");
-    while (relationships.step()) result.push_back({relationships.text(0), qiroDTRelationshipClass, L""});
-  }
+  if (own) addAll("qiro_relationships", qiroDTRelationshipClass);
   return result;
+}
+
+void GeoPackageStore::refuseTakenName(std::wstring_view name) {
+  if (name.empty() || isSystemTable(name))
+    throw Failure{E_INVALIDARG, L"A dataset cannot be called '" + std::wstring(name) + L"'."};
+  for (const DatasetInfo& present : datasets()) {
+    if (equalNoCase(present.name, name))
+      throw Failure{E_INVALIDARG, L"There is a dataset '" + std::wstring(name) + L"' already."};
+  }
 }
 
 std::shared_ptr<TableStore> GeoPackageStore::openTable(std::wstring_view name) {
@@ -104,24 +126,15 @@ std::shared_ptr<TableStore> GeoPackageStore::openTable(std::wstring_view name) {
 }
 
 void GeoPackageStore::createTable(const TableInfo& given) {
-  const auto lock = database_.guard();
+  const auto lock = turn();
   const TableInfo info = withIdField(given);
-  if (database_.hasTable(toUtf8(info.name))) {
-    throw Failure{E_INVALIDARG, L"There is a table '" + info.name + L"' in '" + path_ + L"' already."};
-  }
-  if (info.name.empty() || isSystemTable(toUtf8(info.name))) {
-    throw Failure{E_INVALIDARG, L"A table cannot be called '" + info.name + L"'."};
-  }
+  refuseTakenName(info.name);
   change([&] { writeTableSchema(*this, info); });
 }
 
 void GeoPackageStore::createFeatureDataset(std::wstring_view name, ISpatialReference* reference) {
-  const auto lock = database_.guard();
-  for (const DatasetInfo& present : datasets()) {
-    if (equalNoCase(present.name, name)) {
-      throw Failure{E_INVALIDARG, L"There is a dataset '" + std::wstring(name) + L"' already."};
-    }
-  }
+  const auto lock = turn();
+  refuseTakenName(name);
   change([&] {
     needOwnTables();
     database_.prepare("INSERT INTO qiro_feature_datasets VALUES (?, ?)")
@@ -141,8 +154,9 @@ ComPtr<ISpatialReference> GeoPackageStore::featureDatasetReference(std::wstring_
 }
 
 void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
-  const auto lock = database_.guard();
+  const auto lock = turn();
   locks_.refuseExcluded(name);
+  stopReaders();
   change([&] {
     if (type == qiroDTRelationshipClass) {
       database_.prepare("DELETE FROM qiro_relationships WHERE name = ?").bind(1, name).run();
@@ -161,14 +175,6 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
     // Attachments go with what they are attached to.
     if (const auto attached = attachmentsOf(name)) eraseTable(*this, attached->destination);
     eraseTable(*this, name);
-    if (hasOwnTables()) {
-      database_
-          .prepare(
-              "DELETE FROM qiro_relationships WHERE lower(origin) = lower(?1) OR lower(destination) = "
-              "lower(?1)")
-          .bind(1, name)
-          .run();
-    }
   });
 }
 
@@ -180,12 +186,8 @@ std::optional<RelationshipInfo> GeoPackageStore::attachmentsOf(std::wstring_view
 }
 
 void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) {
-  const auto lock = database_.guard();
-  for (const DatasetInfo& present : datasets()) {
-    if (equalNoCase(present.name, newName) && !equalNoCase(name, newName)) {
-      throw Failure{E_INVALIDARG, L"There is a dataset '" + std::wstring(newName) + L"' already."};
-    }
-  }
+  const auto lock = turn();
+  if (!equalNoCase(name, newName)) refuseTakenName(newName);
   const auto replace = [&](const char* table, const char* column) {
     if (!database_.hasTable(table)) return;
     database_
@@ -196,6 +198,7 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
         .run();
   };
   locks_.refuseExcluded(name);
+  stopReaders();
   change([&] {
     if (type == qiroDTRelationshipClass) return replace("qiro_relationships", "name");
     if (type == qiroDTFeatureDataset) {
@@ -204,15 +207,8 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
       return replace("qiro_datasets", "feature_dataset");
     }
     renameTable(*this, name, newName);
-    for (const char* table :
-         {"gpkg_contents", "gpkg_geometry_columns", "gpkg_extensions", "gpkg_metadata_reference",
-          "gpkg_data_columns", "gpkg_ogr_contents", "qiro_datasets", "qiro_fields", "qiro_subtypes",
-          "qiro_subtype_rules", "qiro_references", "qiro_objects"}) {
-      replace(table, "table_name");
-    }
+    for (const Mention& mention : mentionsOfTables()) replace(mention.table, mention.column);
     replace("gpkg_contents", "identifier");
-    replace("qiro_relationships", "origin");
-    replace("qiro_relationships", "destination");
     // The names of attachments are made of their table's: the next table of the old name needs them.
     if (const auto attached = attachmentsOf(newName)) {
       const auto renamed = [&](const std::wstring& own) {
@@ -237,15 +233,17 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
 }
 
 void GeoPackageStore::execute(std::wstring_view sql) {
-  const auto lock = database_.guard();
+  const auto lock = turn();
   settle();
+  stopReaders();
   database_.run(toUtf8(sql));
   touchSchema();
 }
 
 void GeoPackageStore::compact() {
-  const auto lock = database_.guard();
+  const auto lock = turn();
   flush();
+  stopReaders();
   if (database_.inTransaction())
     throw Failure{E_UNEXPECTED, L"A geodatabase that is edited cannot be compacted."};
   database_.run("VACUUM; PRAGMA wal_checkpoint(TRUNCATE)");
@@ -270,7 +268,7 @@ void GeoPackageStore::removeAll() {
   }
   if (depth_ > 0) throw Failure{E_ACCESSDENIED, L"A geodatabase that is edited cannot be deleted."};
   flush();
-  beginWriting();  // nobody else writes now
+  { const auto writing = beginWriting(); }  // nobody else writes now
   database_.run("COMMIT");
   std::error_code error;
   const std::string file = toUtf8(database_.file());
@@ -281,10 +279,16 @@ void GeoPackageStore::removeAll() {
     throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' cannot be deleted: " + fromUtf8(error.message())};
 }
 
-bool GeoPackageStore::hasOwnTables() { return database_.hasTable("qiro_datasets"); }
+bool GeoPackageStore::hasOwnTables() {
+  const auto lock = database_.guard();
+  if (!hasOwnTables_) hasOwnTables_ = store::hasOwnTables(database_);
+  return *hasOwnTables_;
+}
 void GeoPackageStore::needOwnTables() {
   const auto lock = database_.guard();
-  if (!hasOwnTables()) createOwnTables(database_);
+  if (ownTablesAreGood_) return;
+  store::needOwnTables(database_);
+  hasOwnTables_ = ownTablesAreGood_ = true;
 }
 
 }  // namespace qiro::store

@@ -3,18 +3,41 @@
 //
 // What GeoPackage knows stands where GeoPackage says. What it has no place for stands in tables named
 // qiro_…, made when first needed; files of other programs stay as they are until something is written.
+//
+// Threads share one connection. A transaction belongs to the thread that began it: others that want to
+// write wait until it ends.
 #pragma once
 
+#include <condition_variable>
 #include <map>
+#include <thread>
 
 #include "platform/geodatabase/sqlite/database.h"
+#include "platform/geodatabase/sqlite/pending.h"
 #include "platform/geodatabase/sqlite/schemalocks.h"
+#include "platform/geodatabase/store/keptcells.h"
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {
 
 class GeoPackageTable;
+
+// A reader whose statement holds the state of the file that it began with. Nobody can begin to write while
+// that is not the newest one, and no table can go: then readers let go of it and read on by ids.
+class OpenReader {
+ public:
+  virtual void letGo() = 0;
+  bool holds() const { return holds_; }
+  bool isOfThisThread() const { return thread_ == std::this_thread::get_id(); }
+  void askToLetGo() { asked_ = true; }  // for another thread's: it does so at its next row
+
+ protected:
+  ~OpenReader() = default;
+  std::atomic<std::thread::id> thread_ = std::this_thread::get_id();
+  std::atomic<bool> holds_ = false;
+  std::atomic<bool> asked_ = false;
+};
 
 class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_from_this<GeoPackageStore> {
  public:
@@ -55,25 +78,39 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   void begin() override;
   void commit() override;
   void rollback() override;
-  int depth() const override { return depth_; }
+  int depth() const override {
+    const auto lock = database_.guard();
+    return depth_;
+  }
   void execute(std::wstring_view sql) override;
   void compact() override;
   void removeAll() override;
 
-  // Writes of cursors run in a transaction that begins by itself and is kept by flush.
-  void beginWriting();
+  // Whoever changes something holds this meanwhile, and takes it before any other lock: it waits while
+  // another thread has a transaction open.
+  using Lock = std::unique_lock<std::recursive_mutex>;
+  [[nodiscard]] Lock turn();
+  // The same for rows. Writes of cursors run in a transaction that begins by itself and is kept by flush.
+  [[nodiscard]] Lock beginWriting();
+  // For cells that may be those of a reader: when it has to let go, `kept` takes them over.
+  [[nodiscard]] Lock beginWriting(std::span<const Cell>& cells, KeptCells& kept);
   void flush();
   // A change of schema or of several rows that is done as a whole or not at all.
   void change(const std::function<void()>& steps);
 
-  // Counts up when tables may have changed; what was read about them before is stale.
-  std::uint64_t generation() const { return generation_; }
-  void touchSchema() { ++generation_; }
+  // Counts up when tables may have changed, here or in another process; what was read about them before is
+  // stale.
+  std::uint64_t generation();
+  void touchSchema();
 
-  // Tables that are being loaded without their spatial index; settled before anything reads it.
+  // What waits to be written behind the rows.
   void settle();
-  void enlist(GeoPackageTable* table);
-  void delist(GeoPackageTable* table);
+  void enlist(std::shared_ptr<Pending> pending);
+
+  void enter(OpenReader& reader);
+  void leave(OpenReader& reader);
+  // Before a table goes and before rows are undone; readers read on behind that.
+  void stopReaders();
 
   // Makes sure that the tables for what GeoPackage has no place for are there.
   void needOwnTables();
@@ -83,7 +120,14 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   ComPtr<ISpatialReference> reference(std::int32_t id);
 
  private:
+  void beginTransaction();
+  bool isOwnTurn() const;
+  bool isRead() const;
+  void endLevel();
+  void abandonPending();
   void refuseLostTransaction();
+  std::vector<DatasetInfo> readDatasets();
+  void refuseTakenName(std::wstring_view name);
   std::optional<RelationshipInfo> attachmentsOf(std::wstring_view table);
 
   std::wstring path_;
@@ -91,10 +135,18 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   qiroWorkspaceType type_;
   Database database_;
   SchemaLocks locks_;
-  int depth_ = 0;
+  int depth_ = 0;            // of transactions that somebody began
+  std::thread::id owner_;    // who did, while there are any
+  std::uint64_t turns_ = 0;  // counts what the owner does
+  std::condition_variable_any turnEnds_;
   std::uint64_t generation_ = 1;
-  std::vector<GeoPackageTable*> loading_;
+  std::vector<std::shared_ptr<Pending>> pending_;
+  std::vector<OpenReader*> readers_;
   std::map<std::int32_t, ComPtr<ISpatialReference>> references_;
+  // What was read about the file as a whole, until the schema changes.
+  std::optional<bool> hasOwnTables_;
+  bool ownTablesAreGood_ = false;
+  std::optional<std::vector<DatasetInfo>> datasets_;
   std::map<String, std::weak_ptr<GeoPackageTable>, LessNoCase> tables_;
 };
 

@@ -1,7 +1,7 @@
-// One table of a GeoPackage: reading, writing, and the spatial index that goes with it.
+// One table of a GeoPackage: reading, writing, and what goes with its rows.
 #pragma once
 
-#include "platform/geodatabase/sqlite/packedindex.h"
+#include "platform/geodatabase/sqlite/contentsentry.h"
 #include "platform/geodatabase/sqlite/tableschema.h"
 
 namespace qiro::store {
@@ -18,7 +18,7 @@ class GeoPackageTable final : public TableStore, public std::enable_shared_from_
 
   std::unique_ptr<RowWriter> writer() override;
   void update(std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values) override;
-  void remove(std::span<const std::int32_t> ids) override;
+  void remove(std::span<const std::int64_t> ids) override;
   void flush() override;
 
   void addField(const FieldInfo& field) override;
@@ -33,34 +33,22 @@ class GeoPackageTable final : public TableStore, public std::enable_shared_from_
   std::shared_ptr<const TableSchema> schema();
   void renamed(std::wstring_view name);
 
-  // Told of every row that a writer inserts. Once there are many of them the triggers that keep the
-  // spatial index are dropped, and the index is written in one go by settle.
-  void inserted(std::int64_t id, const Box& box);
-  void settle();
-  void abandon();  // the transaction is undone, and the triggers are back
+  // Told of every row that a writer inserts, with the box of its shape.
+  void inserted(const TableSchema& schema, std::int64_t id, const Box& box);
 
  private:
   void noteChange(const Box& box);
-  void writeContents();
   Box exactExtent(const TableSchema& schema);
-  void buildSpatialIndex();
-  std::size_t indexedRows(const TableSchema& schema);
 
   std::shared_ptr<GeoPackageStore> store_;
   std::wstring name_;
   std::shared_ptr<const TableSchema> schema_;
   std::uint64_t generation_ = 0;
+  std::shared_ptr<ContentsEntry> contents_;
 
   std::vector<std::int32_t> updatedFields_;  // what updateStatement_ was made for
   Statement updateStatement_;
   std::shared_ptr<const TableSchema> updateSchema_;
-
-  std::vector<IndexEntry> loaded_;     // rows that the spatial index does not know yet
-  std::vector<std::string> triggers_;  // dropped while loading
-  std::size_t insertedInARow_ = 0;
-  bool loading_ = false;
-  bool changed_ = false;
-  Box grown_;
 };
 
 }  // namespace qiro::store

@@ -6,7 +6,7 @@ namespace qiro::store {
 std::vector<KeptObject> GeoPackageStore::keptObjects(std::wstring_view kind) {
   const auto lock = database_.guard();
   std::vector<KeptObject> result;
-  if (!database_.hasTable("qiro_objects")) return result;
+  if (!hasOwnTables()) return result;
   Statement find =
       database_.prepare("SELECT name, table_name, value FROM qiro_objects WHERE kind = ? ORDER BY rowid");
   find.bind(1, kind);
@@ -15,7 +15,7 @@ std::vector<KeptObject> GeoPackageStore::keptObjects(std::wstring_view kind) {
 }
 
 void GeoPackageStore::keepObject(std::wstring_view kind, const KeptObject& object) {
-  const auto lock = database_.guard();
+  const auto lock = turn();
   change([&] {
     needOwnTables();
     if (object.bytes.empty()) {

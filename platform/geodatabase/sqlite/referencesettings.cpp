@@ -73,7 +73,7 @@ bool isSame(Settings a, Settings b) {
 
 void writeReferenceSettings(GeoPackageStore& store, std::wstring_view dataset, ISpatialReference* reference) {
   Database& database = store.database();
-  if (!database.hasTable("qiro_references")) return;
+  if (!store.hasOwnTables()) return;
   database.prepare("DELETE FROM qiro_references WHERE table_name = ?").bind(1, dataset).run();
   Settings settings = settingsOf(reference);
   if (!reference || isSame(settings, settingsOf(store.reference(store.referenceId(reference)).get()))) return;
@@ -90,11 +90,13 @@ void writeReferenceSettings(GeoPackageStore& store, std::wstring_view dataset, I
 
 ComPtr<ISpatialReference> withReferenceSettings(GeoPackageStore& store, std::wstring_view dataset,
                                                 const ComPtr<ISpatialReference>& reference) {
-  if (!store.database().hasTable("qiro_references")) return reference;
-  Statement find = store.database().prepare("SELECT * FROM qiro_references WHERE table_name = ?");
+  if (!store.hasOwnTables()) return reference;
+  Statement find = store.database().prepare(
+      "SELECT x_min, x_max, y_min, y_max, z_min, z_max, m_min, m_max, xy_resolution, z_resolution, "
+      "m_resolution, xy_tolerance, z_tolerance, m_tolerance FROM qiro_references WHERE table_name = ?");
   if (!find.bind(1, dataset).step()) return reference;
   Settings settings;
-  int column = 1;
+  int column = 0;
   for (double* value : settings.all()) {
     const Cell cell = find.cell(column++);
     if (cell.kind == Cell::Kind::real) *value = cell.real;

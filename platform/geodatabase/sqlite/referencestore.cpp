@@ -15,7 +15,7 @@ std::wstring GeoPackageStore::metadata(std::wstring_view dataset) {
 }
 
 void GeoPackageStore::putMetadata(std::wstring_view dataset, std::wstring_view xml) {
-  const auto lock = database_.guard();
+  const auto lock = turn();
   change([&] {
     needMetadataTables(database_);
     Statement find = database_.prepare(

@@ -19,7 +19,7 @@ std::vector<RelationshipInfo> GeoPackageStore::relationships() {
 }
 
 void GeoPackageStore::createRelationship(const RelationshipInfo& relationship) {
-  const auto lock = database_.guard();
+  const auto lock = turn();
   for (const DatasetInfo& present : datasets()) {
     if (equalNoCase(present.name, relationship.name)) {
       throw Failure{E_INVALIDARG, L"There is a dataset '" + relationship.name + L"' already."};

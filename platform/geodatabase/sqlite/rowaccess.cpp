@@ -1,5 +1,7 @@
 #include "platform/geodatabase/sqlite/rowaccess.h"
 
+#include <deque>
+
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/store/utf8.h"
@@ -28,8 +30,6 @@ class Selection {
   Statement prepare(Database& database, const std::string& head, const std::string& tail,
                     std::wstring_view where) {
     try {
-      // The index makes statements of its own when it is first used; conditions of callers may make none.
-      if (!index_.empty()) database.prepare("SELECT id FROM " + index_);
       Statement statement = database.prepareReading(head + text_ + tail);
       int parameter = 0;
       for (const Cell& value : values_) statement.bind(++parameter, value);
@@ -43,41 +43,34 @@ class Selection {
 
  private:
   void addBox(const TableSchema& schema, const Box& box) {
-    const auto wanted = [&](std::initializer_list<double> values) {
-      for (const double value : values) values_.push_back(Cell::of(value));
-    };
-    if (schema.hasSpatialIndex) {
-      index_ = identifier(schema.rtree());
-      add(schema.oid + " IN (SELECT id FROM " + index_ +
-          " WHERE minx <= ? AND maxx >= ? AND miny <= ? AND maxy >= ?)");
-      // The index keeps floats, and compares them with the values as floats.
-      const IndexEntry rounded = indexEntry(0, box);
-      wanted({rounded.maxX, rounded.minX, rounded.maxY, rounded.minY});
+    if (schema.index) {
+      const BoxCondition meets = schema.index->meets(box);
+      add(meets.text);
+      values_.insert(values_.end(), meets.values.begin(), meets.values.end());
     } else if (schema.info.shape >= 0) {
       add("qiro_meets(" + schema.columns[static_cast<std::size_t>(schema.info.shape)] + ", ?, ?, ?, ?)");
-      wanted({box.minX, box.minY, box.maxX, box.maxY});
+      for (const double side : {box.minX, box.minY, box.maxX, box.maxY}) values_.push_back(Cell::of(side));
     }
   }
 
-  void addIds(const TableSchema& schema, const std::vector<std::int32_t>& ids) {
+  void addIds(const TableSchema& schema, const std::vector<std::int64_t>& ids) {
     ids_ = "[";
-    for (const std::int32_t id : ids) ids_ += (ids_.size() > 1 ? "," : "") + std::to_string(id);
+    for (const std::int64_t id : ids) ids_ += (ids_.size() > 1 ? "," : "") + std::to_string(id);
     ids_ += "]";
-    add(schema.oid + " IN (SELECT value FROM json_each(?))");
+    add(schema.key + " IN (SELECT value FROM json_each(?))");
     values_.push_back(Cell::text(ids_));
   }
 
   std::string text_;
-  std::string index_;  // the spatial index, where it is asked
   std::string ids_;
   std::vector<Cell> values_;
 };
 
-class Reader final : public RowReader {
+class Reader final : public RowReader, public OpenReader {
  public:
   Reader(GeoPackageTable& table, const RowQuery& query)
       : store_(table.store().shared_from_this()), schema_(table.schema()), selection_(*schema_, query) {
-    std::string columns = schema_->info.oid < 0 ? "0" : schema_->oid;
+    std::string columns = hasKey() ? schema_->key : "0";
     positions_.assign(schema_->columns.size(), -1);
     const auto want = [&](std::size_t field) {
       if (positions_[field] >= 0) return;
@@ -91,54 +84,114 @@ class Reader final : public RowReader {
     Database& database = store_->database();
     const std::string from = " FROM " + identifier(schema_->name);
     const std::string order = query.order.empty() ? "" : "\n" + checkedOrder(query.order);
-    const bool hasIds = schema_->info.oid >= 0;
-    if (hasIds && (query.stable || query.inOrderOfIds)) {
+    if (hasKey()) selectById_ = "SELECT " + columns + from + " WHERE " + schema_->key + " = ?";
+    if (hasKey() && (query.stable || query.inOrderOfIds)) {
       if (query.inOrderOfIds) {
-        chosen_.assign(query.ids->begin(), query.ids->end());
+        chosen_ = *query.ids;
       } else {
-        Statement ids = selection_.prepare(database, "SELECT " + schema_->oid + from, order, query.where);
+        Statement ids = selection_.prepare(database, "SELECT " + schema_->key + from, order, query.where);
         while (ids.step()) chosen_.push_back(ids.integer(0));
       }
-      statement_ = database.prepare("SELECT " + columns + from + " WHERE " + schema_->oid + " = ?");
-      byId_ = true;
+      readById();
     } else {
-      if (hasIds) leaveOutLaterRows(database, from, !query.where.empty());
+      if (hasKey()) leaveOutLaterRows(database, from, !query.where.empty());
       statement_ = selection_.prepare(database, "SELECT " + columns + from, order, query.where);
     }
+    store_->enter(*this);
   }
+  ~Reader() { store_->leave(*this); }
 
   bool next() override {
-    if (!byId_) return !ended_ && !(ended_ = !statement_.step());
+    thread_.store(std::this_thread::get_id(), std::memory_order_relaxed);
+    if (asked_.load(std::memory_order_relaxed)) {
+      asked_ = false;
+      letGo();
+    }
+    kept_.reset();
+    if (!rest_.empty()) {
+      kept_ = std::move(rest_.front());
+      rest_.pop_front();
+      return true;
+    }
+    return holds_ = findNext();
+  }
+  std::int64_t id() override {
+    return !hasKey() ? noId : kept_ ? kept_->cells()[0].integer : statement_.integer(0);
+  }
+  Cell cell(std::int32_t field) override {
+    const int position = positions_[static_cast<std::size_t>(field)];
+    if (position < 0) return {};
+    return kept_ ? kept_->cells()[static_cast<std::size_t>(position)] : statement_.cell(position);
+  }
+
+  // The row at which the reader stands is kept, and the ids of those that follow. Rows that have none are
+  // all kept.
+  void letGo() override {
+    if (!holds_) return;
+    kept_ = keptRow();
+    if (!byId_) {
+      while (statement_.step()) {
+        if (hasKey())
+          chosen_.push_back(statement_.integer(0));
+        else
+          rest_.push_back(keptRow());
+      }
+      if (hasKey()) readById();
+    }
+    statement_.reset();
+    isScanOver_ = true;
+    holds_ = false;
+  }
+
+ private:
+  bool hasKey() const { return !schema_->key.empty(); }
+
+  bool findNext() {
+    if (!byId_ && !isScanOver_) {
+      isScanOver_ = !statement_.step();
+      if (isScanOver_ && !store_->database().isAsOpened())
+        throw Failure{E_FAIL, L"'" + store_->path() + L"' was changed while it was read; read it again."};
+      return !isScanOver_;
+    }
     while (nextChosen_ < chosen_.size()) {
       statement_.reset();
       if (statement_.bind(1, chosen_[nextChosen_++]).step()) return true;  // else deleted meanwhile
     }
     return false;
   }
-  std::int64_t id() override { return schema_->info.oid < 0 ? -1 : statement_.integer(0); }
-  Cell cell(std::int32_t field) override {
-    const int position = positions_[static_cast<std::size_t>(field)];
-    return position < 0 ? Cell{} : statement_.cell(position);
+
+  void readById() {
+    statement_ = store_->database().prepare(selectById_);
+    byId_ = true;
   }
 
- private:
+  std::unique_ptr<KeptCells> keptRow() const {
+    auto row = std::make_unique<KeptCells>();
+    for (int column = 0; column <= wanted_; ++column) row->add(statement_.cell(column));
+    return row;
+  }
+
   // A scan would meet the rows that are appended while it runs, without end when a table is copied
   // into itself.
   void leaveOutLaterRows(Database& database, const std::string& from, bool conditional) {
-    Statement last = database.prepare("SELECT max(" + schema_->oid + ")" + from);
-    if (last.step()) selection_.add((conditional ? "+" : "") + schema_->oid + " <= ?", last.integer(0));
+    Statement last = database.prepare("SELECT max(" + schema_->key + ")" + from);
+    if (last.step() && !last.isNull(0))
+      selection_.add((conditional ? "+" : "") + schema_->key + " <= ?", last.integer(0));
   }
 
   std::shared_ptr<GeoPackageStore> store_;
   std::shared_ptr<const TableSchema> schema_;
   Selection selection_;
   Statement statement_;
-  std::vector<int> positions_;  // of fields among the statement's columns
+  std::string selectById_;
+  std::vector<int> positions_;  // of fields among the statement's columns; the first is the key
   int wanted_ = 0;
   bool byId_ = false;
-  bool ended_ = false;
+  bool isScanOver_ = false;
   std::vector<std::int64_t> chosen_;
   std::size_t nextChosen_ = 0;
+  std::unique_ptr<KeptCells> kept_;              // the row of a reader that has let go
+  std::deque<std::unique_ptr<KeptCells>> rest_;  // rows behind it that have no id
 };
 
 class Writer final : public RowWriter {
@@ -162,8 +215,8 @@ class Writer final : public RowWriter {
   }
 
   std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) override {
-    const auto lock = table_->store().database().guard();
-    table_->store().beginWriting();
+    KeptCells kept;
+    const auto turn = table_->store().beginWriting(row, kept);
     const TableInfo& info = schema_->info;
     Box box;
     for (std::int32_t i = 0; i < static_cast<std::int32_t>(row.size()); ++i) {
@@ -173,11 +226,11 @@ class Writer final : public RowWriter {
       else if (i == info.shape && !cell.isNull())
         box = bindShape(i + 1, cell);
       else
-        statement_.bind(i + 1, cell);
+        statement_.bind(i + 1, schema_->asStored(i, cell));
     }
     statement_.run();
     const std::int64_t newId = table_->store().database().lastId();
-    table_->inserted(newId, box);
+    table_->inserted(*schema_, newId, box);
     return newId;
   }
 

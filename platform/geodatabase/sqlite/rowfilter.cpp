@@ -34,7 +34,7 @@ struct RowFilter::Impl {
   Database database{L"", Database::Mode::memory};
   std::int32_t shape = -1;
   std::optional<Box> box;
-  std::optional<std::vector<std::int32_t>> ids;  // in ascending order
+  std::optional<std::vector<std::int64_t>> ids;  // in ascending order
   std::vector<std::int32_t> conditionFields, orderFields;
   Statement condition, noteRow, ordered;
 

@@ -7,6 +7,7 @@
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/store/utf8.h"
 #include "platform/geodatabase/table.h"
+#include "platform/text/numbers.h"
 
 namespace qiro::store {
 namespace {
@@ -19,7 +20,7 @@ std::string fillValue(const FieldInfo& field) {
     case Cell::Kind::integer:
       return std::to_string(cell.integer);
     case Cell::Kind::real:
-      return std::to_string(cell.real);
+      return toUtf8(ToString(cell.real).view());
     case Cell::Kind::text:
       return literal(fromUtf8(cell.data));
     default:
@@ -32,7 +33,7 @@ std::string fillValue(const FieldInfo& field) {
 }  // namespace
 
 void GeoPackageTable::addField(const FieldInfo& field) {
-  const auto lock = store_->database().guard();
+  const auto lock = store_->turn();
   const auto current = schema();
   if (current->info.find(field.name) >= 0) {
     throw Failure{E_INVALIDARG, L"The table '" + name_ + L"' has a field '" + field.name + L"' already."};
@@ -50,7 +51,7 @@ void GeoPackageTable::addField(const FieldInfo& field) {
 }
 
 void GeoPackageTable::deleteField(std::wstring_view name) {
-  const auto lock = store_->database().guard();
+  const auto lock = store_->turn();
   const auto current = schema();
   const std::int32_t at = current->info.find(name);
   if (at < 0)
@@ -60,6 +61,7 @@ void GeoPackageTable::deleteField(std::wstring_view name) {
   }
   const std::wstring& field = current->info.fields[static_cast<std::size_t>(at)].name;
   store_->schemaLocks().refuseExcluded(name_);
+  store_->stopReaders();
   store_->change([&] {
     for (const IndexInfo& index : indexes()) {
       if (std::ranges::find(index.fields, field) != index.fields.end()) deleteIndex(index.name);
@@ -78,16 +80,15 @@ void GeoPackageTable::deleteField(std::wstring_view name) {
 }
 
 void GeoPackageTable::alter(const TableInfo& info) {
-  const auto lock = store_->database().guard();
+  const auto lock = store_->turn();
   store_->change([&] { writeOwnSchema(*store_, info); });
 }
 
 // The id stands in every blob too.
 void GeoPackageTable::setReference(ISpatialReference* reference) {
-  const auto lock = store_->database().guard();
+  const auto lock = store_->turn();
   const auto current = schema();
   if (current->info.shape < 0) throw Failure{E_FAIL, L"The table '" + name_ + L"' has no shapes."};
-  settle();
   store_->schemaLocks().refuseExcluded(name_);
   store_->change([&] {
     const std::int64_t id = store_->referenceId(reference);
@@ -119,8 +120,8 @@ std::vector<IndexInfo> GeoPackageTable::indexes() {
                       true,
                       true});
   }
-  if (current->hasSpatialIndex) {
-    result.push_back({fromUtf8(current->rtree()),
+  if (current->index) {
+    result.push_back({fromUtf8(current->index->rtree()),
                       {current->info.fields[static_cast<std::size_t>(current->info.shape)].name},
                       false,
                       true});
@@ -146,7 +147,7 @@ std::vector<IndexInfo> GeoPackageTable::indexes() {
 }
 
 void GeoPackageTable::addIndex(const IndexInfo& index) {
-  const auto lock = store_->database().guard();
+  const auto lock = store_->turn();
   const auto current = schema();
   std::string columns;
   for (const std::wstring& field : index.fields) {
@@ -157,9 +158,9 @@ void GeoPackageTable::addIndex(const IndexInfo& index) {
     if (at == current->info.shape) {
       if (index.fields.size() > 1)
         throw Failure{E_INVALIDARG, L"A spatial index is of the shape field alone."};
-      if (current->hasSpatialIndex)
-        throw Failure{GDB_E_INDEX_ALREADY_EXISTS, L"The spatial index is there already."};
-      return buildSpatialIndex();
+      if (current->index) throw Failure{GDB_E_INDEX_ALREADY_EXISTS, L"The spatial index is there already."};
+      if (current->info.oid < 0) throw Failure{E_NOTIMPL, L"A table without ids has no spatial index."};
+      return store_->change([&] { spatialIndexOf(store_->database(), current->info)->build(); });
     }
     columns += (columns.empty() ? "" : ", ") + current->columns[static_cast<std::size_t>(at)] +
                (index.ascending ? "" : " DESC");
@@ -177,32 +178,12 @@ void GeoPackageTable::addIndex(const IndexInfo& index) {
   });
 }
 
-void GeoPackageTable::buildSpatialIndex() {
-  const auto lock = store_->database().guard();
-  const auto current = schema();
-  if (current->info.oid < 0) throw Failure{E_NOTIMPL, L"A table without ids has no spatial index."};
-  const SpatialIndexNames names = indexNames(*current);
-  store_->change([&] {
-    createSpatialIndex(store_->database(), names);
-    std::vector<IndexEntry> entries;
-    Statement shapes =
-        store_->database().prepare("SELECT " + identifier(names.oid) + ", " + identifier(names.shape) +
-                                   " FROM " + identifier(names.table));
-    while (shapes.step()) {
-      const Box box = readShapeBlob(shapes.cell(1).data).box;
-      if (!box.empty()) entries.push_back(indexEntry(shapes.integer(0), box));
-    }
-    writeIndex(store_->database(), names.rtree(), std::move(entries));
-  });
-}
-
 void GeoPackageTable::deleteIndex(std::wstring_view name) {
-  const auto lock = store_->database().guard();
+  const auto lock = store_->turn();
   const auto current = schema();
+  store_->stopReaders();
   store_->change([&] {
-    if (current->hasSpatialIndex && equalNoCase(name, fromUtf8(current->rtree()))) {
-      return dropSpatialIndex(store_->database(), indexNames(*current));
-    }
+    if (current->index && equalNoCase(name, fromUtf8(current->index->rtree()))) return current->index->drop();
     Statement find = store_->database().prepare(
         "SELECT name FROM pragma_index_list(?1) WHERE lower(name) IN (lower(?2), lower(?3))");
     find.bind(1, Cell::text(current->name))

@@ -1,6 +1,7 @@
 #include "platform/geodatabase/sqlite/tableschema.h"
 
 #include "platform/geodatabase/sqlite/columntypes.h"
+#include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
 #include "platform/geodatabase/store/utf8.h"
 
@@ -23,6 +24,40 @@ void readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   field.type = qiroFieldTypeGeometry;
   field.length = 0;
   field.required = true;
+}
+
+// The id field is a whole-number key of one column that stands for SQLite's own number of the row. Other
+// keys have an index of their own.
+void readColumns(Database& database, TableSchema& schema) {
+  Statement keys = database.prepare(
+      "SELECT (SELECT count(*) FROM pragma_table_info(?1) WHERE pk > 0) = 1 AND "
+      "NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk')");
+  const bool keyIsId = keys.bind(1, Cell::text(schema.name)).step() && keys.integer(0);
+  Statement columns = database.prepare("SELECT name, type, \"notnull\", pk FROM pragma_table_info(?)");
+  columns.bind(1, Cell::text(schema.name));
+  while (columns.step()) {
+    FieldInfo field;
+    field.name = columns.text(0);
+    field.nullable = columns.integer(2) == 0;
+    readColumnType(columns.text(1), field);
+    if (keyIsId && columns.integer(3) == 1) {
+      field.type = qiroFieldTypeOID;
+      field.column = ColumnKind::plain;
+      field.nullable = field.editable = false;
+      field.required = true;
+      schema.info.oid = static_cast<std::int32_t>(schema.info.fields.size());
+    }
+    schema.columns.push_back(identifier(field.name));
+    schema.info.fields.push_back(std::move(field));
+  }
+}
+
+// SQLite answers to three names for the number of a row; a column may have taken one.
+std::string nameOfRowNumber(const TableInfo& info) {
+  for (const wchar_t* name : {L"rowid", L"_rowid_", L"oid"}) {
+    if (info.find(name) < 0) return toUtf8(name);
+  }
+  return {};
 }
 
 // SQLite has no way to rename an index: those with the table's name in theirs are made anew.
@@ -49,50 +84,46 @@ void renameIndexes(Database& database, const std::string& table, const std::stri
 
 }  // namespace
 
-std::string TableSchema::rtree() const {
-  return "rtree_" + name + "_" + toUtf8(info.fields[static_cast<std::size_t>(info.shape)].name);
+Cell TableSchema::asStored(std::int32_t field, const Cell& cell) const {
+  constexpr std::size_t dayLength = 10;  // of "2024-05-31"
+  const bool isDay = info.fields[static_cast<std::size_t>(field)].column == ColumnKind::day;
+  return isDay && cell.kind == Cell::Kind::text ? Cell::text(cell.data.substr(0, dayLength)) : cell;
 }
 
-SpatialIndexNames indexNames(const TableSchema& schema) {
-  return {schema.name, toUtf8(schema.info.fields[static_cast<std::size_t>(schema.info.shape)].name),
-          toUtf8(schema.info.fields[static_cast<std::size_t>(schema.info.oid)].name)};
+std::shared_ptr<SpatialIndex> spatialIndexOf(Database& database, const TableInfo& info) {
+  const auto nameOf = [&](std::int32_t field) {
+    return toUtf8(info.fields[static_cast<std::size_t>(field)].name);
+  };
+  return std::make_shared<SpatialIndex>(
+      database, SpatialIndex::Names{toUtf8(info.name), nameOf(info.shape), nameOf(info.oid)});
 }
 
 TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name) {
   Database& database = store.database();
   TableSchema schema;
   Statement find = database.prepare(
-      "SELECT name FROM sqlite_schema WHERE type IN ('table','view') AND lower(name) = lower(?)");
-  if (!find.bind(1, name).step() || isSystemTable(toUtf8(find.text(0)))) {
+      "SELECT t.name, l.type, l.wr FROM sqlite_schema t JOIN pragma_table_list(t.name) l ON l.schema = "
+      "'main' "
+      "WHERE t.type IN ('table','view') AND lower(t.name) = lower(?)");
+  if (isSystemTable(name) || !find.bind(1, name).step()) {
     throw Failure{STG_E_FILENOTFOUND,
                   L"There is no table '" + std::wstring(name) + L"' in '" + store.path() + L"'."};
   }
   schema.info.name = find.text(0);
   schema.name = toUtf8(schema.info.name);
-  schema.oid = "rowid";
-
-  Statement columns = database.prepare("SELECT name, type, \"notnull\", pk FROM pragma_table_info(?)");
-  columns.bind(1, Cell::text(schema.name));
-  while (columns.step()) {
-    FieldInfo field;
-    field.name = columns.text(0);
-    field.nullable = columns.integer(2) == 0;
-    readColumnType(columns.text(1), field);
-    if (columns.integer(3) == 1 && upper(columns.text(1)) == "INTEGER" && schema.info.oid < 0) {
-      field.type = qiroFieldTypeOID;
-      field.nullable = field.editable = false;
-      field.required = true;
-      schema.info.oid = static_cast<std::int32_t>(schema.info.fields.size());
-      schema.oid = identifier(field.name);
-    }
-    schema.columns.push_back(identifier(field.name));
-    schema.info.fields.push_back(std::move(field));
-  }
+  schema.isView = find.cell(1).data == "view";
+  const bool hasNumbers = !schema.isView && find.integer(2) == 0;
+  readColumns(database, schema);
+  if (schema.info.oid >= 0)
+    schema.key = schema.columns[static_cast<std::size_t>(schema.info.oid)];
+  else if (hasNumbers)
+    schema.key = nameOfRowNumber(schema.info);
   readShapeColumn(store, schema);
   if (store.hasOwnTables()) readOwnSchema(store, schema);
   if (schema.info.shape >= 0) {
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);
-    schema.hasSpatialIndex = schema.info.oid >= 0 && database.hasTable(schema.rtree());
+    if (schema.info.oid >= 0) schema.index = spatialIndexOf(database, schema.info);
+    if (schema.index && !database.hasTable(schema.index->rtree())) schema.index.reset();
   }
   return schema;
 }
@@ -132,48 +163,52 @@ void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
         .bind(5, std::int64_t{shape.z})
         .bind(6, std::int64_t{shape.m})
         .run();
-    createSpatialIndex(database, {toUtf8(info.name), toUtf8(shapeField->name),
-                                  toUtf8(info.fields[static_cast<std::size_t>(info.oid)].name)});
+    spatialIndexOf(database, info)->create();
   }
   writeOwnSchema(store, info);
   if (shapeField) writeReferenceSettings(store, info.name, shape.reference.get());
+}
+
+// Programs that keep a count of the rows name the table in the triggers that do.
+void renameRowCounts(Database& database, const std::string& table, const std::string& newTable) {
+  struct Count {
+    const char* change;
+    const char* step;
+  };
+  for (const Count& count : {Count{"insert", "+"}, Count{"delete", "-"}}) {
+    const std::string prefix = std::string("trigger_") + count.change + "_feature_count_";
+    Statement find = database.prepare("SELECT name FROM sqlite_schema WHERE type = 'trigger' AND name = ?");
+    if (!find.bind(1, Cell::text(prefix + table)).step()) continue;
+    find.reset();
+    database.run("DROP TRIGGER " + identifier(prefix + table) + "; CREATE TRIGGER " +
+                 identifier(prefix + newTable) + " AFTER " + count.change + " ON " + identifier(newTable) +
+                 " BEGIN UPDATE gpkg_ogr_contents SET feature_count = feature_count " + count.step +
+                 " 1 WHERE lower(table_name) = lower(" + literal(fromUtf8(newTable)) + "); END");
+  }
 }
 
 void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_view newName) {
   Database& database = store.database();
   const TableSchema schema = readTableSchema(store, name);
   const std::string newTable = toUtf8(newName);
-  if (!schema.hasSpatialIndex) {
+  if (schema.index)
+    schema.index->rename(newTable);
+  else
     database.run("ALTER TABLE " + identifier(schema.name) + " RENAME TO " + identifier(newTable));
-    return renameIndexes(database, schema.name, newTable);
-  }
-  const SpatialIndexNames names = indexNames(schema);
-  SpatialIndexNames newNames = names;
-  newNames.table = newTable;
-  takeSpatialTriggers(database, names);
-  database.run("ALTER TABLE " + identifier(schema.name) + " RENAME TO " + identifier(newTable));
-  database.run("ALTER TABLE " + identifier(names.rtree()) + " RENAME TO " + identifier(newNames.rtree()));
-  createSpatialTriggers(database, newNames);
   renameIndexes(database, schema.name, newTable);
+  renameRowCounts(database, schema.name, newTable);
 }
 
 void eraseTable(GeoPackageStore& store, std::wstring_view name) {
   Database& database = store.database();
   const TableSchema schema = readTableSchema(store, name);
-  if (schema.hasSpatialIndex) {
-    dropSpatialIndex(
-        database, {schema.name, toUtf8(schema.info.fields[static_cast<std::size_t>(schema.info.shape)].name),
-                   toUtf8(schema.info.fields[static_cast<std::size_t>(schema.info.oid)].name)});
-  }
-  database.run("DROP TABLE " + identifier(schema.name));
-  // Every system table that knows tables by name, ours and those of GeoPackage and its extensions.
-  constexpr const char* mentions[] = {"gpkg_geometry_columns", "gpkg_extensions",   "gpkg_metadata_reference",
-                                      "gpkg_data_columns",     "gpkg_ogr_contents", "gpkg_contents",
-                                      "qiro_datasets",         "qiro_fields",       "qiro_subtypes",
-                                      "qiro_subtype_rules",    "qiro_references",   "qiro_objects"};
-  for (const char* table : mentions) {
-    if (!database.hasTable(table)) continue;
-    database.prepare(std::string("DELETE FROM ") + table + " WHERE lower(table_name) = lower(?)")
+  if (schema.index) schema.index->drop();
+  database.run((schema.isView ? "DROP VIEW " : "DROP TABLE ") + identifier(schema.name));
+  for (const Mention& mention : mentionsOfTables()) {
+    if (!database.hasTable(mention.table)) continue;
+    database
+        .prepare(std::string("DELETE FROM ") + mention.table + " WHERE lower(" + mention.column +
+                 ") = lower(?)")
         .bind(1, Cell::text(schema.name))
         .run();
   }

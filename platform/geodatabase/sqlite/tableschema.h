@@ -1,26 +1,30 @@
 // What a table of a GeoPackage is, read from and written to the file.
 #pragma once
 
-#include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
+#include "platform/geodatabase/sqlite/spatialindex.h"
 
 namespace qiro::store {
 
 // Everything about a table, and what its rows are read with.
 struct TableSchema {
   TableInfo info;
-  std::string name;                  // as SQL has it
+  std::string name;  // as SQL has it
+  bool isView = false;
   std::vector<std::string> columns;  // quoted, one a field
-  std::string oid;                   // quoted; "rowid" when the table has no id column of its own
+  // What tells the rows apart: the id field, else the number that SQLite itself gives to rows. Empty for
+  // views and for tables that have none.
+  std::string key;
   ShapeColumn shape;
   std::int32_t referenceId = 0;
-  bool hasSpatialIndex = false;
+  std::shared_ptr<SpatialIndex> index;  // null for none
 
-  std::string rtree() const;
+  // The cell as the column of a field takes it.
+  Cell asStored(std::int32_t field, const Cell& cell) const;
 };
 
-// The names around the spatial index of a table with shapes and ids.
-SpatialIndexNames indexNames(const TableSchema& schema);
+// The spatial index that a table with shapes and ids has or could have.
+std::shared_ptr<SpatialIndex> spatialIndexOf(Database& database, const TableInfo& info);
 
 // Names of indexes are one space in SQLite; ours carry their table's name in front.
 inline std::string indexPrefix(const std::string& table) { return table + "~"; }

@@ -1,23 +1,96 @@
 // Transactions of a geodatabase: those that callers begin, and those that writing begins by itself.
 #include <algorithm>
+#include <chrono>
 
-#include "platform/geodatabase/sqlite/geopackagetable.h"
+#include "platform/geodatabase/sqlite/geopackagestore.h"
 
 namespace qiro::store {
+namespace {
 
-void GeoPackageStore::beginWriting() {
-  const auto lock = database_.guard();
-  if (database_.inTransaction()) return;
+using namespace std::chrono_literals;
+// So long does somebody wait for others who do nothing.
+constexpr auto patience = 30s;
+// A reader of another thread that does not come to its next row keeps what it holds.
+constexpr auto patienceWithReaders = 1s;
+
+}  // namespace
+
+bool GeoPackageStore::isOwnTurn() const { return depth_ == 0 || owner_ == std::this_thread::get_id(); }
+
+GeoPackageStore::Lock GeoPackageStore::turn() {
+  Lock lock = database_.guard();
+  if (isOwnTurn()) {
+    ++turns_;
+    return lock;
+  }
+  stopReaders();  // the other thread may need it
+  std::uint64_t seen = turns_;
+  auto deadline = std::chrono::steady_clock::now() + patience;
+  while (depth_ > 0) {
+    turnEnds_.wait_for(lock, 50ms);
+    const auto now = std::chrono::steady_clock::now();
+    if (std::exchange(seen, turns_) != turns_) deadline = now + patience;
+    if (now > deadline) {
+      throw Failure{HRESULT_FROM_WIN32(33),
+                    L"The geodatabase '" + path_ + L"' is being edited by another part of this program."};
+    }
+  }
+  return lock;
+}
+
+GeoPackageStore::Lock GeoPackageStore::beginWriting() {
+  Lock lock = turn();
+  if (database_.inTransaction()) return lock;
   refuseLostTransaction();
-  database_.run("BEGIN IMMEDIATE");
+  beginTransaction();
+  return lock;
+}
+
+GeoPackageStore::Lock GeoPackageStore::beginWriting(std::span<const Cell>& cells, KeptCells& kept) {
+  if (Lock lock = database_.guard(); database_.inTransaction() && isOwnTurn()) return lock;
+  for (const Cell& cell : cells) kept.add(cell);
+  cells = kept.cells();
+  return beginWriting();
+}
+
+// SQLite waits for writers of other processes, but not while a reader of this connection holds an older
+// state: then it refuses at once.
+void GeoPackageStore::beginTransaction() {
+  const auto deadline = std::chrono::steady_clock::now() + patience;
+  while (!database_.tryRun("BEGIN IMMEDIATE")) {
+    if (!isRead() || std::chrono::steady_clock::now() > deadline) database_.refuse();
+    stopReaders();
+  }
+  generation();
+}
+
+void GeoPackageStore::enter(OpenReader& reader) {
+  const auto lock = database_.guard();
+  readers_.push_back(&reader);
+}
+void GeoPackageStore::leave(OpenReader& reader) {
+  const auto lock = database_.guard();
+  std::erase(readers_, &reader);
+}
+bool GeoPackageStore::isRead() const { return std::ranges::any_of(readers_, &OpenReader::holds); }
+
+void GeoPackageStore::stopReaders() {
+  const auto lock = database_.guard();
+  for (OpenReader* reader : readers_) {
+    if (reader->isOfThisThread())
+      reader->letGo();
+    else
+      reader->askToLetGo();
+  }
+  const auto deadline = std::chrono::steady_clock::now() + patienceWithReaders;
+  while (isRead() && std::chrono::steady_clock::now() < deadline) std::this_thread::sleep_for(1ms);
 }
 
 // SQLite undoes a transaction by itself when the disk is full. Whoever thinks to be in one must hear
 // of it, or the rest of the work would be kept without its beginning.
 void GeoPackageStore::refuseLostTransaction() {
-  const auto lock = database_.guard();
   if (database_.inTransaction()) return;
-  for (GeoPackageTable* table : std::vector(loading_)) table->abandon();
+  abandonPending();
   if (depth_ == 0) return;
   throw Failure{STG_E_MEDIUMFULL, L"The changes to '" + path_ + L"' were undone when the disk was full."};
 }
@@ -30,11 +103,16 @@ void GeoPackageStore::flush() {
 }
 
 void GeoPackageStore::begin() {
-  const auto lock = database_.guard();
+  const Lock lock = turn();
   flush();
   refuseLostTransaction();
-  settle();
-  database_.run(depth_ == 0 ? "BEGIN IMMEDIATE" : "SAVEPOINT level" + std::to_string(depth_));
+  if (depth_ == 0) {
+    beginTransaction();
+  } else {
+    settle();
+    database_.run("SAVEPOINT level" + std::to_string(depth_));
+  }
+  owner_ = std::this_thread::get_id();
   ++depth_;
 }
 
@@ -47,14 +125,15 @@ void GeoPackageStore::commit() {
     database_.run("COMMIT");
   else
     database_.run("RELEASE level" + std::to_string(depth_ - 1));
-  --depth_;
+  endLevel();
 }
 
 void GeoPackageStore::rollback() {
   const auto lock = database_.guard();
   if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to undo."};
-  for (GeoPackageTable* table : std::vector(loading_)) table->abandon();
-  --depth_;
+  abandonPending();
+  stopReaders();
+  endLevel();
   touchSchema();
   references_.clear();
   if (!database_.inTransaction()) return;  // a full disk has undone it already
@@ -66,25 +145,51 @@ void GeoPackageStore::rollback() {
   }
 }
 
+void GeoPackageStore::endLevel() {
+  if (--depth_ == 0) turnEnds_.notify_all();
+}
+
 void GeoPackageStore::change(const std::function<void()>& steps) {
-  const auto lock = database_.guard();
-  begin();
-  try {
+  together([&] {
     steps();
+    // What stands in tables of ours is read again by other processes too when the schema has a new version.
+    Statement version = database_.prepare("PRAGMA schema_version");
+    version.step();
+    const std::int64_t next = version.integer(0) + 1;
+    version.reset();
+    database_.run("PRAGMA schema_version = " + std::to_string(next));
     touchSchema();
-    commit();
-  } catch (...) {
-    if (depth_ > 0) rollback();
-    throw;
-  }
+  });
 }
 
 void GeoPackageStore::settle() {
   const auto lock = database_.guard();
   if (!database_.inTransaction()) return refuseLostTransaction();
-  for (GeoPackageTable* table : std::vector(loading_)) table->settle();
+  for (const auto& pending : std::vector(pending_)) pending->settle();
+  pending_.clear();
 }
-void GeoPackageStore::enlist(GeoPackageTable* table) { loading_.push_back(table); }
-void GeoPackageStore::delist(GeoPackageTable* table) { std::erase(loading_, table); }
+void GeoPackageStore::abandonPending() {
+  for (const auto& pending : std::exchange(pending_, {})) pending->abandon();
+}
+void GeoPackageStore::enlist(std::shared_ptr<Pending> pending) {
+  const auto lock = database_.guard();
+  if (std::ranges::find(pending_, pending) == pending_.end()) pending_.push_back(std::move(pending));
+}
+
+std::uint64_t GeoPackageStore::generation() {
+  const auto lock = database_.guard();
+  if (database_.changesOfOthers().tables) {
+    touchSchema();
+    references_.clear();
+  }
+  return generation_;
+}
+void GeoPackageStore::touchSchema() {
+  const auto lock = database_.guard();
+  ++generation_;
+  hasOwnTables_.reset();
+  ownTablesAreGood_ = false;
+  datasets_.reset();
+}
 
 }  // namespace qiro::store

@@ -19,6 +19,9 @@ std::int64_t millisecondsOf(DATE date) {
   return static_cast<std::int64_t>(day) * millisecondsADay +
          std::llround(std::fabs(date - day) * millisecondsADay);
 }
+std::int64_t daysOf(std::int64_t moment) {
+  return moment >= 0 ? moment / millisecondsADay : -((-moment + millisecondsADay - 1) / millisecondsADay);
+}
 DATE dateOf(std::int64_t days, std::int64_t milliseconds) {
   const double part = static_cast<double>(milliseconds) / millisecondsADay;
   return days < 0 ? static_cast<double>(days) - part : static_cast<double>(days) + part;
@@ -46,12 +49,21 @@ bool take(std::string_view& text, char c) {
   return true;
 }
 
+// "Z", "+02:00" or nothing: minutes before UTC.
+int takeZone(std::string_view& text) {
+  const bool east = take(text, '+');
+  if (!east && !take(text, '-')) return take(text, 'Z'), 0;
+  const int hours = takeDigits(text, 2);
+  const int minutes = take(text, ':') ? takeDigits(text, 2) : 0;
+  if (hours < 0 || minutes < 0) text = "?";  // no zone, and no date
+  return (east ? 1 : -1) * (hours * 60 + minutes);
+}
+
 }  // namespace
 
 std::string formatDate(DATE date) {
   const std::int64_t all = millisecondsOf(date);
-  const std::int64_t days =
-      all >= 0 ? all / millisecondsADay : -((-all + millisecondsADay - 1) / millisecondsADay);
+  const std::int64_t days = daysOf(all);
   std::int64_t rest = all - days * millisecondsADay;
   const year_month_day day{dayZero + std::chrono::days(days)};
   std::string text = "0000-00-00T00:00:00.000Z";
@@ -66,7 +78,7 @@ std::string formatDate(DATE date) {
   return text;
 }
 
-std::optional<DATE> parseDate(std::string_view text) {
+std::optional<std::int64_t> parseMoment(std::string_view text) {
   const int year = takeDigits(text, 4);
   if (!take(text, '-')) return {};
   const int month = takeDigits(text, 2);
@@ -75,8 +87,8 @@ std::optional<DATE> parseDate(std::string_view text) {
   if (year < 0 || month < 0 || day < 0) return {};
   const year_month_day date = std::chrono::year{year} / month / day;
   if (!date.ok()) return {};
-  const std::int64_t days = (sys_days(date) - dayZero).count();
-  if (text.empty()) return dateOf(days, 0);
+  const std::int64_t start = (sys_days(date) - dayZero).count() * millisecondsADay;
+  if (text.empty()) return start;
 
   if (!take(text, 'T') && !take(text, ' ')) return {};
   const int hour = takeDigits(text, 2);
@@ -89,9 +101,16 @@ std::optional<DATE> parseDate(std::string_view text) {
     int weight = 100;
     for (int digit; (digit = takeDigits(text, 1)) >= 0; weight /= 10) milliseconds += digit * weight;
   }
-  take(text, 'Z');
+  const int zone = takeZone(text);
   if (!text.empty()) return {};
-  return dateOf(days, ((hour * 60 + minute) * 60 + second) * std::int64_t{1000} + milliseconds);
+  return start + ((hour * 60 + minute - zone) * 60 + second) * std::int64_t{1000} + milliseconds;
+}
+
+std::optional<DATE> parseDate(std::string_view text) {
+  const auto moment = parseMoment(text);
+  if (!moment) return {};
+  const std::int64_t day = daysOf(*moment);
+  return dateOf(day, *moment - day * millisecondsADay);
 }
 
 }  // namespace qiro::store

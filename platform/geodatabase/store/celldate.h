@@ -12,5 +12,8 @@ namespace qiro::store {
 std::string formatDate(DATE date);
 // Also without the time, and with a blank in place of the T; nothing for any other text.
 std::optional<DATE> parseDate(std::string_view text);
+// The same as milliseconds since day zero, which can be compared: before it the numbers of dates run
+// backwards within a day.
+std::optional<std::int64_t> parseMoment(std::string_view text);
 
 }  // namespace qiro::store

@@ -32,7 +32,7 @@ std::unique_ptr<RowWriter> TableStore::writer() { refuse(L"insert rows"); }
 void TableStore::update(std::int64_t, std::span<const std::int32_t>, std::span<const Cell>) {
   refuse(L"change rows");
 }
-void TableStore::remove(std::span<const std::int32_t>) { refuse(L"delete rows"); }
+void TableStore::remove(std::span<const std::int64_t>) { refuse(L"delete rows"); }
 void TableStore::addField(const FieldInfo&) { refuse(L"add fields"); }
 void TableStore::deleteField(std::wstring_view) { refuse(L"delete fields"); }
 void TableStore::alter(const TableInfo&) { refuse(L"change what it knows about tables"); }
@@ -63,6 +63,18 @@ void WorkspaceStore::putMetadata(std::wstring_view, std::wstring_view) { refuse(
 void WorkspaceStore::begin() { refuse(L"undo changes"); }
 void WorkspaceStore::commit() { refuse(L"undo changes"); }
 void WorkspaceStore::rollback() { refuse(L"undo changes"); }
+void WorkspaceStore::together(const std::function<void()>& steps) {
+  if (!hasTransactions()) return steps();
+  begin();
+  const int level = depth();
+  try {
+    steps();
+    commit();
+  } catch (...) {
+    if (depth() >= level) rollback();
+    throw;
+  }
+}
 void WorkspaceStore::execute(std::wstring_view) { refuse(L"run SQL"); }
 void WorkspaceStore::removeAll() { refuse(L"be deleted"); }
 

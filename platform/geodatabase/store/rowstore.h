@@ -16,6 +16,8 @@
 //   last caller.
 #pragma once
 
+#include <functional>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <span>
@@ -59,11 +61,20 @@ struct Box {
 };
 Box joined(const Box& a, const Box& b);
 
+// What a column says beyond the type of its field. Copies keep it.
+enum class ColumnKind : std::uint8_t {
+  plain,
+  bigInteger,  // whole numbers of 64 bits, in a field of doubles: callers get the nearest double
+  day,         // dates without a time
+  boolean,     // in a field of small integers
+};
+
 // What a field is; the state behind IField.
 struct FieldInfo {
   std::wstring name;
   std::wstring alias;  // empty: the name
   qiroFieldType type = qiroFieldTypeString;
+  ColumnKind column = ColumnKind::plain;
   std::int32_t length = 0;
   std::int32_t precision = 0;
   std::int32_t scale = 0;
@@ -152,16 +163,20 @@ struct RowQuery {
   std::wstring where;                            // a checked condition, empty for none
   std::wstring order;                            // "ORDER BY …", empty for none
   std::optional<Box> box;                        // only shapes whose envelope meets it
-  std::optional<std::vector<std::int32_t>> ids;  // only these
+  std::optional<std::vector<std::int64_t>> ids;  // only these
   bool inOrderOfIds = false;                     // the rows come as `ids` lists them
   bool stable = false;  // rows are changed on the way: choose them all before the first one
 };
+
+// The id of a row that its table cannot tell from others: it can be read and not changed.
+inline constexpr std::int64_t noId = std::numeric_limits<std::int64_t>::min();
 
 // Goes over rows once. Rows inserted after the start do not turn up.
 class RowReader {
  public:
   virtual ~RowReader() = default;
   virtual bool next() = 0;  // false at the end
+  // What the row is changed and deleted by; also tables without an id field have it. May be negative.
   virtual std::int64_t id() = 0;
   virtual Cell cell(std::int32_t field) = 0;  // null for a field that was not asked for
 };
@@ -187,7 +202,7 @@ class TableStore {
 
   virtual std::unique_ptr<RowWriter> writer();
   virtual void update(std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values);
-  virtual void remove(std::span<const std::int32_t> ids);
+  virtual void remove(std::span<const std::int64_t> ids);
   virtual void flush() {}  // makes buffered updates and deletes count for others
 
   virtual void addField(const FieldInfo& field);
@@ -252,6 +267,8 @@ class WorkspaceStore {
   virtual void commit();
   virtual void rollback();
   virtual int depth() const { return 0; }
+  // Runs steps that are kept as a whole or not at all, where the kind of workspace can undo.
+  void together(const std::function<void()>& steps);
 
   virtual void execute(std::wstring_view sql);
   virtual void compact() {}

@@ -37,7 +37,7 @@ std::vector<std::int32_t> fieldsNamed(const store::TableInfo& info, std::wstring
 Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filter, const SortedIds* ids)
     : layout(std::make_shared<RowLayout>(std::move(info))) {
   const store::TableInfo& table = *layout->info;
-  if (ids) query.ids = ids->list();
+  if (ids) query.ids.emplace(ids->list().begin(), ids->list().end());
   if (!filter) return;
 
   BString names, where, order;
@@ -52,8 +52,9 @@ Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filte
     ComPtr<IFIDSet> set;
     check(carrier->get_FIDSet(set.out()));
     if (set) {
-      const SortedIds wanted = idsOf(set.get());
-      query.ids = ids ? SortedIds::combine(*ids, wanted, qiroSetIntersection).list() : wanted.list();
+      SortedIds wanted = idsOf(set.get());
+      if (ids) wanted = SortedIds::combine(*ids, wanted, qiroSetIntersection);
+      query.ids.emplace(wanted.list().begin(), wanted.list().end());
     }
   }
   if (table.shape < 0) return;
@@ -89,16 +90,25 @@ bool Search::passes(store::RowReader& reader) const {
   return !shape.isNull() && test->passes(shape.data);
 }
 
-SortedIds idsOf(TableObject& table, IQueryFilter* filter, const SortedIds* within) {
+std::vector<std::int64_t> rowsFound(TableObject& table, IQueryFilter* filter, const SortedIds* within) {
   Search search(table.info(), filter, within);
-  if (search.layout->info->oid < 0) throw Failure{E_FAIL, L"The table has no object ids."};
-  search.query.fields = {search.test ? search.layout->info->shape : search.layout->info->oid};
+  const store::TableInfo& info = *search.layout->info;
+  search.query.fields = {search.test ? info.shape : std::max(info.oid, 0)};
   search.query.order.clear();
-  SortedIds ids;
+  std::vector<std::int64_t> rows;
   const auto reader = table.store().read(search.query);
   while (reader->next()) {
-    if (search.passes(*reader)) ids.add(static_cast<std::int32_t>(reader->id()));
+    if (!search.passes(*reader)) continue;
+    if (reader->id() == store::noId) refuseWithoutKey(info);
+    rows.push_back(reader->id());
   }
+  return rows;
+}
+
+SortedIds idsOf(TableObject& table, IQueryFilter* filter, const SortedIds* within) {
+  if (table.info()->oid < 0) throw Failure{E_FAIL, L"The table has no object ids."};
+  SortedIds ids;
+  for (const std::int64_t row : rowsFound(table, filter, within)) ids.add(objectIdOf(row));
   return ids;
 }
 

@@ -18,7 +18,10 @@ struct Search {
   bool passes(store::RowReader& reader) const;
 };
 
-// The ids of the rows that a filter selects.
+// What the rows that a filter selects are changed and deleted by.
+std::vector<std::int64_t> rowsFound(TableObject& table, IQueryFilter* filter,
+                                    const SortedIds* within = nullptr);
+// The same as object ids; refused when one has no place in a selection.
 SortedIds idsOf(TableObject& table, IQueryFilter* filter, const SortedIds* within = nullptr);
 
 }  // namespace qiro

@@ -122,7 +122,8 @@ class AttachmentManager final : public Object<IAttachmentManager> {
 
   HRESULT DeleteAttachment(std::int32_t id) override {
     return answer([&] {
-      table_->store().remove({&id, 1});
+      const std::int64_t row = id;
+      table_->store().remove({&row, 1});
       table_->store().flush();
     });
   }

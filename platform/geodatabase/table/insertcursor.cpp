@@ -83,8 +83,10 @@ HRESULT InsertCursor::insert(IUnknown* buffer, VARIANT* id, bool keepGlobalId) {
     if (!buffered_) writer_->flush();
     if (!id) return;
     VariantClear(id);
-    id->vt = VT_I4;
-    id->lVal = static_cast<std::int32_t>(newId);
+    if (newId >= INT32_MIN && newId <= INT32_MAX)
+      id->lVal = static_cast<std::int32_t>(newId), id->vt = VT_I4;
+    else
+      id->llVal = newId, id->vt = VT_I8;
   });
 }
 

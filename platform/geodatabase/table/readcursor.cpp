@@ -79,7 +79,8 @@ HRESULT ReadCursor::DeleteRow() {
   if (!updating_) return reportError(E_FAIL, L"The cursor was opened for reading.");
   if (!row_ || ended_) return reportError(E_FAIL, L"The cursor stands at no row.");
   return answer([&] {
-    const auto id = static_cast<std::int32_t>(row_->id());
+    const std::int64_t id = row_->id();
+    if (id == store::noId) refuseWithoutKey(*search_.layout->info);
     table_->store().remove({&id, 1});
   });
 }

@@ -29,6 +29,16 @@ const ComPtr<IFields>& RowLayout::fields() const {
   return fields_;
 }
 
+std::int32_t objectIdOf(std::int64_t row) {
+  if (row >= INT32_MIN && row <= INT32_MAX) return static_cast<std::int32_t>(row);
+  throw Failure{DISP_E_OVERFLOW, L"The object id " + std::to_wstring(row) + L" is too large."};
+}
+
+void refuseWithoutKey(const store::TableInfo& table) {
+  throw Failure{E_FAIL, L"The rows of '" + table.name +
+                            L"' cannot be changed or deleted: it has no key that tells them apart."};
+}
+
 bool fitsProjected(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target) {
   const store::FieldInfo& given = from.info->fields[static_cast<std::size_t>(source)];
   const store::FieldInfo& wanted = to.info->fields[static_cast<std::size_t>(target)];
@@ -86,6 +96,7 @@ HRESULT RowObject::QueryInterface(REFIID id, void** out) {
 void RowObject::show(store::RowReader& reader) {
   reader_ = &reader;
   id_ = reader.id();
+  inTable_ = true;
   shape_.reset();
   for (Slot& slot : slots_) slot.read = slot.changed = false;
 }
@@ -96,6 +107,14 @@ void RowObject::keepValues() {
     if (!slots_[static_cast<std::size_t>(i)].read) setCell(i, reader_->cell(i));
   }
   reader_ = nullptr;
+}
+
+ComPtr<RowObject> RowObject::copy() {
+  auto result = make<RowObject>(table_, layout_);
+  for (std::int32_t i = 0; i < static_cast<std::int32_t>(slots_.size()); ++i) result->setCell(i, cell(i));
+  result->id_ = id_;
+  result->inTable_ = inTable_;
+  return result;
 }
 
 void RowObject::leave() {
@@ -148,6 +167,7 @@ std::optional<std::int64_t> RowObject::givenId() const {
 
 void RowObject::inserted(std::int64_t id) {
   id_ = id;
+  inTable_ = true;
   if (layout_->info->oid >= 0) setCell(layout_->info->oid, Cell::of(id));
   for (Slot& slot : slots_) slot.changed = false;
 }
@@ -170,6 +190,7 @@ void RowObject::writeChangesTo(std::int64_t id) const {
 }
 
 void RowObject::writeChanges() {
+  if (id_ == store::noId) refuseWithoutKey(*layout_->info);
   writeChangesTo(id_);
   for (Slot& slot : slots_) slot.changed = false;
 }
@@ -271,9 +292,10 @@ HRESULT RowObject::put_GlobalID(std::int32_t index, const wchar_t* id) {
 HRESULT RowObject::get_OID(std::int32_t* id) {
   if (!id) return E_POINTER;
   if (layout_->info->oid < 0) return reportError(E_FAIL, L"The table has no object ids.");
-  if (id_ > INT32_MAX) return reportError(DISP_E_OVERFLOW, L"The object id is too large.");
-  *id = static_cast<std::int32_t>(id_);
-  return S_OK;
+  *id = -1;
+  return answer([&] {
+    if (inTable_) *id = objectIdOf(id_);
+  });
 }
 
 HRESULT RowObject::get_Table(IClass** table) {
@@ -282,7 +304,7 @@ HRESULT RowObject::get_Table(IClass** table) {
 
 HRESULT RowObject::Store() {
   return answer([&] {
-    if (id_ >= 0) {
+    if (inTable_) {
       writeChanges();
     } else {
       const auto writer = table_->store().writer();
@@ -294,13 +316,13 @@ HRESULT RowObject::Store() {
 }
 
 HRESULT RowObject::Delete() {
-  if (id_ < 0) return reportError(E_FAIL, L"The row is not in its table.");
+  if (!inTable_) return reportError(E_FAIL, L"The row is not in its table.");
   return answer([&] {
+    if (id_ == store::noId) refuseWithoutKey(*layout_->info);
     keepValues();
-    const auto id = static_cast<std::int32_t>(id_);
-    table_->store().remove({&id, 1});
+    table_->store().remove({&id_, 1});
     table_->store().flush();
-    id_ = -1;
+    inTable_ = false;
   });
 }
 

@@ -28,6 +28,10 @@ struct RowLayout {
   mutable ComPtr<IFields> fields_;
 };
 
+// A row's id for interfaces that have room for 32 bits; one that does not fit is refused.
+std::int32_t objectIdOf(std::int64_t row);
+[[noreturn]] void refuseWithoutKey(const store::TableInfo& table);
+
 // Whether cells of one table's field can stand in another's: shapes once they are projected, or all as they
 // are.
 bool fitsProjected(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target);
@@ -51,7 +55,8 @@ class RowObject final
   // For cursors.
   void show(store::RowReader& reader);  // the reader has moved to another row
   void keepValues();
-  void leave();  // the reader has nothing more to show
+  ComPtr<RowObject> copy();  // the same row in an object that no cursor moves on
+  void leave();              // the reader has nothing more to show
   bool isHeldByOthers();
   std::int64_t id() const { return id_; }
   const RowLayout& layout() const { return *layout_; }
@@ -119,7 +124,8 @@ class RowObject final
   std::vector<Slot> slots_;
   std::vector<store::Cell> cells_;
   ComPtr<IGeometry> shape_;  // decoded once for get_Shape
-  std::int64_t id_ = -1;
+  std::int64_t id_ = store::noId;
+  bool inTable_ = false;  // else it is new, or deleted
   bool globalIdGiven_ = false;
 };
 

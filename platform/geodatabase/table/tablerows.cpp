@@ -62,7 +62,7 @@ std::int64_t TableObject::insert(store::RowWriter& writer, RowObject& row, bool 
 
 bool TableObject::hasRow(std::int64_t id) {
   store::RowQuery query;
-  query.ids = std::vector{static_cast<std::int32_t>(id)};
+  query.ids = std::vector{id};
   return store_->count(query) > 0;
 }
 
@@ -183,8 +183,10 @@ HRESULT TableObject::Select(IQueryFilter* filter, qiroSelectionType, qiroSelecti
 
 HRESULT TableObject::DeleteSearchedRows(IQueryFilter* filter) {
   return answer([&] {
-    store_->remove(idsOf(*this, filter).list());
-    store_->flush();
+    workspace_->store().together([&] {
+      store_->remove(rowsFound(*this, filter));
+      store_->flush();
+    });
   });
 }
 
@@ -192,9 +194,10 @@ HRESULT TableObject::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer
   const auto values = query<RowObject>(buffer);
   if (!values) return reportError(E_INVALIDARG, L"The buffer does not come from this table.");
   return answer([&] {
-    const SortedIds ids = idsOf(*this, filter);
-    for (const std::int32_t id : ids.list()) values->writeChangesTo(id);
-    store_->flush();
+    workspace_->store().together([&] {
+      for (const std::int64_t row : rowsFound(*this, filter)) values->writeChangesTo(row);
+      store_->flush();
+    });
   });
 }
 
@@ -213,8 +216,11 @@ HRESULT TableObject::DeleteRows(IUnknown* rows) {
     } else {
       throw Failure{E_INVALIDARG, L"This is no set of rows."};
     }
-    store_->remove(ids.list());
-    store_->flush();
+    const std::vector<std::int64_t> gone(ids.list().begin(), ids.list().end());
+    workspace_->store().together([&] {
+      store_->remove(gone);
+      store_->flush();
+    });
   });
 }
 

@@ -92,7 +92,7 @@ class TableSort final : public Object<ITableSort> {
  private:
   struct Entry {
     std::vector<Variant> keys;
-    std::int32_t id = -1;
+    std::int64_t id = store::noId;
     ComPtr<IRow> row;
   };
 
@@ -110,7 +110,6 @@ class TableSort final : public Object<ITableSort> {
   ComPtr<ICursor> sortedRows(ICursor& rows) {
     const std::vector<SortField> fields = sortFields(rows);
     auto* const own = dynamic_cast<TableObject*>(table_.get());
-    const bool byId = own && own->info()->oid >= 0;
     std::vector<Entry> entries;
     ComPtr<IRow> row;
     HRESULT result = S_OK;
@@ -118,10 +117,10 @@ class TableSort final : public Object<ITableSort> {
       Entry entry;
       for (const SortField& field : fields)
         check(row->get_Value(field.index, entry.keys.emplace_back().out()));
-      if (byId)
-        check(row->get_OID(&entry.id));
-      else
-        entry.row = row;
+      const auto ownRow = query<RowObject>(row);
+      if (own && ownRow) entry.id = ownRow->id();
+      // A row that cannot be read again is kept; cursors may show all rows through one object.
+      if (entry.id == store::noId) entry.row = ownRow ? query<IRow>(ownRow->copy()) : row;
       entries.push_back(std::move(entry));
     }
     check(result);
@@ -132,7 +131,9 @@ class TableSort final : public Object<ITableSort> {
       }
       return false;
     });
-    if (byId) return rowsOf(*own, entries);
+    const bool areKept =
+        std::ranges::any_of(entries, [](const Entry& entry) { return entry.row.get() != nullptr; });
+    if (own && !areKept) return rowsOf(*own, entries);
     std::vector<ComPtr<IRow>> kept;
     for (Entry& entry : entries) kept.push_back(std::move(entry.row));
     ComPtr<IFields> columns;

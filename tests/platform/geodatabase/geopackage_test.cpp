@@ -170,24 +170,43 @@ TEST_F(GeoPackage, ExtentIsExactAfterDeletesToo) {
   EXPECT_TRUE(extent().IsEmpty());
 }
 
+// Who may only read sees nevertheless what others write meanwhile.
 TEST_F(GeoPackage, InAFolderThatCannotBeWrittenIsRead) {
   createPoints(L"points", 3);
+  createTable(L"notes", makeFields({makeField(L"N", qiroFieldTypeInteger)}));
   features.reset();
   workspace.reset();
   const std::filesystem::path place = folder.path() / "city.gdb";
-  chmod(file().c_str(), 0444);
-  chmod(place.c_str(), 0555);
+  const auto allow = [&](bool writing) {
+    chmod(file().c_str(), writing ? 0666 : 0444);
+    chmod(place.c_str(), writing ? 0777 : 0555);
+  };
+  allow(false);
+  chmod(folder.path().c_str(), 0755);
+  const uid_t user = geteuid();
+  constexpr uid_t nobody = 65534;
+  const uid_t reader = user == 0 ? nobody : user;  // root may write whatever the folder says
+  ASSERT_EQ(seteuid(reader), 0);
   ASSERT_OK(factory->OpenFromFile(place.wstring().c_str(), 0, workspace.out()));
   features = query<IFeatureWorkspace>(workspace);
-  ComPtr<ITable> table;
+  ComPtr<ITable> table, notes;
   ASSERT_OK(features->OpenTable(L"points", table.out()));
+  ASSERT_OK(features->OpenTable(L"notes", notes.out()));
+  EXPECT_EQ(count(notes.get()), 0);
   EXPECT_EQ(count(table.get()), 3);
-  if (geteuid() != 0) {
-    ComPtr<IRow> row;
-    ASSERT_OK(table->CreateRow(row.out()));
-    EXPECT_EQ(row->Store(), E_ACCESSDENIED);
-  }
-  chmod(place.c_str(), 0755);
+  ComPtr<IRow> row;
+  ASSERT_OK(table->CreateRow(row.out()));
+  EXPECT_EQ(row->Store(), E_ACCESSDENIED);
+
+  allow(true);
+  ASSERT_EQ(seteuid(user), 0);
+  EXPECT_EQ(askSqlite(file(), "INSERT INTO notes (N) VALUES (7), (8)"), "");
+  allow(false);
+  ASSERT_EQ(seteuid(reader), 0);
+  EXPECT_EQ(count(notes.get()), 2);
+  EXPECT_EQ(valuesOf(notes.get(), L"N"), "7 8");
+  ASSERT_EQ(seteuid(user), 0);
+  allow(true);
 }
 
 }  // namespace

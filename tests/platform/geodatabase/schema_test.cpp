@@ -142,7 +142,7 @@ TEST_F(Schema, RenamesAndDeletesEverythingOfATable) {
   EXPECT_EQ(askSqlite(file(),
                       "SELECT count(*) FROM sqlite_schema WHERE name LIKE '%places%' OR sql LIKE '%places%'"),
             "0");
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM gpkg_contents"), "0");
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM gpkg_contents WHERE data_type <> \"qiro\""), "0");
   EXPECT_LT(table->CreateRow(row.out()), 0);
 }
 

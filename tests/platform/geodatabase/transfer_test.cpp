@@ -52,7 +52,9 @@ TEST_F(Transfer, CopiesAWorkspaceWithDatasetsAndRelationships) {
   ASSERT_OK(transfer->Transfer(mappings.get(), nameOf(target.get()).get()));
 
   const std::string copy = (folder.path() / "copy.gdb" / "geodatabase.gpkg").string();
-  EXPECT_EQ(askSqlite(copy, "SELECT group_concat(table_name, \" \") FROM gpkg_contents ORDER BY 1"),
+  EXPECT_EQ(askSqlite(copy,
+                      "SELECT group_concat(table_name, \" \") FROM (SELECT table_name FROM gpkg_contents "
+                      "WHERE data_type <> \"qiro\" ORDER BY 1)"),
             "notes notes_1 points rivers");
   EXPECT_EQ(askSqlite(copy, "SELECT feature_dataset FROM qiro_datasets WHERE table_name = \"rivers\""),
             "Water");

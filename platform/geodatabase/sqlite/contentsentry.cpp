@@ -1,0 +1,26 @@
+#include "platform/geodatabase/sqlite/contentsentry.h"
+
+namespace qiro::store {
+
+void ContentsEntry::settle() {
+  if (!changed_) return;
+  Statement contents = database_.prepare(
+      "UPDATE gpkg_contents SET last_change = strftime('%Y-%m-%dT%H:%M:%fZ','now'), "
+      "min_x = min(coalesce(min_x, ?1), coalesce(?1, min_x)), "
+      "min_y = min(coalesce(min_y, ?2), coalesce(?2, min_y)), "
+      "max_x = max(coalesce(max_x, ?3), coalesce(?3, max_x)), "
+      "max_y = max(coalesce(max_y, ?4), coalesce(?4, max_y)) WHERE lower(table_name) = lower(?5)");
+  if (!grown_.empty())
+    contents.bind(1, grown_.minX).bind(2, grown_.minY).bind(3, grown_.maxX).bind(4, grown_.maxY);
+  contents.bind(5, table_).run();
+  abandon();
+}
+
+Box ContentsEntry::extent() const {
+  Statement contents = database_.prepare(
+      "SELECT min_x, min_y, max_x, max_y FROM gpkg_contents WHERE lower(table_name) = lower(?)");
+  if (!contents.bind(1, table_).step() || contents.isNull(0)) return {};
+  return {contents.real(0), contents.real(1), contents.real(2), contents.real(3)};
+}
+
+}  // namespace qiro::store

@@ -1,0 +1,208 @@
+#include "platform/geodatabase/sqlite/spatialindex.h"
+
+#include <algorithm>
+
+#include "platform/geodatabase/store/shapeblob.h"
+
+namespace qiro::store {
+namespace {
+
+// So many rows in a row are a load; below that the triggers do better.
+constexpr std::size_t rowsOfALoad = 1000;
+// Rows wait in memory for the index, 24 bytes each.
+constexpr std::size_t mostWaitingRows = 20'000'000;
+
+// %T table, %C shape column, %I id column, %R R-tree; each quoted.
+struct SpatialTrigger {
+  const char* suffix;
+  const char* body;
+};
+constexpr const char* nodeValues =
+    "VALUES (NEW.%I, ST_MinX(NEW.%C), ST_MaxX(NEW.%C), ST_MinY(NEW.%C), ST_MaxY(NEW.%C))";
+constexpr SpatialTrigger spatialTriggers[] = {
+    {"insert",
+     "AFTER INSERT ON %T WHEN (new.%C NOT NULL AND NOT ST_IsEmpty(NEW.%C)) "
+     "BEGIN INSERT OR REPLACE INTO %R %V; END"},
+    {"update1",
+     "AFTER UPDATE OF %C ON %T WHEN OLD.%I = NEW.%I AND (NEW.%C NOTNULL AND NOT ST_IsEmpty(NEW.%C)) "
+     "BEGIN INSERT OR REPLACE INTO %R %V; END"},
+    {"update2",
+     "AFTER UPDATE OF %C ON %T WHEN OLD.%I = NEW.%I AND (NEW.%C ISNULL OR ST_IsEmpty(NEW.%C)) "
+     "BEGIN DELETE FROM %R WHERE id = OLD.%I; END"},
+    {"update3",
+     "AFTER UPDATE ON %T WHEN OLD.%I != NEW.%I AND (NEW.%C NOTNULL AND NOT ST_IsEmpty(NEW.%C)) "
+     "BEGIN DELETE FROM %R WHERE id = OLD.%I; INSERT OR REPLACE INTO %R %V; END"},
+    {"update4",
+     "AFTER UPDATE ON %T WHEN OLD.%I != NEW.%I AND (NEW.%C ISNULL OR ST_IsEmpty(NEW.%C)) "
+     "BEGIN DELETE FROM %R WHERE id IN (OLD.%I, NEW.%I); END"},
+    {"delete", "AFTER DELETE ON %T WHEN old.%C NOT NULL BEGIN DELETE FROM %R WHERE id = OLD.%I; END"},
+};
+
+std::string fill(std::string_view pattern, const SpatialIndex::Names& names) {
+  std::string result;
+  for (std::size_t i = 0; i < pattern.size(); ++i) {
+    if (pattern[i] != '%') {
+      result += pattern[i];
+      continue;
+    }
+    switch (pattern[++i]) {
+      case 'T':
+        result += identifier(names.table);
+        break;
+      case 'C':
+        result += identifier(names.shape);
+        break;
+      case 'I':
+        result += identifier(names.oid);
+        break;
+      case 'R':
+        result += identifier(SpatialIndex::rtreeOf(names.table, names.shape));
+        break;
+      case 'V':
+        result += fill(nodeValues, names);
+        break;
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+std::string SpatialIndex::rtreeOf(std::string_view table, std::string_view shape) {
+  return "rtree_" + std::string(table) + "_" + std::string(shape);
+}
+
+void SpatialIndex::create() {
+  database_.run(fill("CREATE VIRTUAL TABLE %R USING rtree(id, minx, maxx, miny, maxy)", names_));
+  createTriggers();
+  database_
+      .prepare(
+          "INSERT OR REPLACE INTO gpkg_extensions VALUES (?, ?, 'gpkg_rtree_index', "
+          "'http://www.geopackage.org/spec120/#extension_rtree', 'write-only')")
+      .bind(1, Cell::text(names_.table))
+      .bind(2, Cell::text(names_.shape))
+      .run();
+}
+
+void SpatialIndex::build() {
+  create();
+  std::vector<IndexEntry> entries;
+  Statement shapes = database_.prepare(fill("SELECT %I, %C FROM %T", names_));
+  while (shapes.step()) {
+    const Box box = readShapeBlob(shapes.cell(1).data).box;
+    if (!box.empty()) entries.push_back(indexEntry(shapes.integer(0), box));
+  }
+  writeIndex(database_, rtree(), std::move(entries));
+}
+
+void SpatialIndex::drop() {
+  takeTriggers();
+  database_.run(fill("DROP TABLE IF EXISTS %R", names_));
+  database_
+      .prepare(
+          "DELETE FROM gpkg_extensions WHERE extension_name = 'gpkg_rtree_index' AND lower(table_name) = "
+          "lower(?)")
+      .bind(1, Cell::text(names_.table))
+      .run();
+}
+
+void SpatialIndex::rename(const std::string& newTable) {
+  takeTriggers();
+  Names newNames = names_;
+  newNames.table = newTable;
+  database_.run("ALTER TABLE " + identifier(names_.table) + " RENAME TO " + identifier(newTable));
+  database_.run("ALTER TABLE " + identifier(rtree()) + " RENAME TO " + fill("%R", newNames));
+  names_ = newNames;
+  createTriggers();
+}
+
+void SpatialIndex::createTriggers() {
+  for (const SpatialTrigger& trigger : spatialTriggers) {
+    database_.run("CREATE TRIGGER " + identifier(rtree() + "_" + trigger.suffix) + " " +
+                  fill(trigger.body, names_));
+  }
+}
+
+std::vector<std::string> SpatialIndex::takeTriggers() {
+  std::vector<std::string> found, statements;
+  Statement triggers = database_.prepare(
+      "SELECT name, sql FROM sqlite_schema WHERE type = 'trigger' AND lower(tbl_name) = lower(?1) AND "
+      "lower(substr(name, 1, length(?2))) = lower(?2)");
+  const std::string prefix = rtree() + "_";
+  triggers.bind(1, Cell::text(names_.table)).bind(2, Cell::text(prefix));
+  while (triggers.step()) {
+    found.emplace_back(triggers.cell(0).data);
+    statements.emplace_back(triggers.cell(1).data);
+  }
+  for (const std::string& name : found) database_.run("DROP TRIGGER " + identifier(name));
+  return statements;
+}
+
+std::size_t SpatialIndex::size() const {
+  Statement rows = database_.prepare("SELECT count(*) FROM " + identifier(rtree() + "_rowid"));
+  return rows.step() ? static_cast<std::size_t>(rows.integer(0)) : 0;
+}
+
+bool SpatialIndex::inserted(std::int64_t id, const Box& box) {
+  if (loading_) {
+    if (!box.empty()) waiting_.push_back(indexEntry(id, box));
+    if (waiting_.size() >= mostWaitingRows) settle();
+    return false;
+  }
+  if (++insertedInARow_ < rowsOfALoad) return false;
+  triggers_ = takeTriggers();
+  return loading_ = true;
+}
+
+void SpatialIndex::settle() {
+  insertedInARow_ = 0;
+  if (!loading_) return;
+  const std::size_t known = size();
+  if (waiting_.size() * 4 > known) {
+    std::vector<IndexEntry> entries = known ? readIndex(database_, rtree()) : std::vector<IndexEntry>();
+    if (entries.empty())
+      entries.swap(waiting_);
+    else
+      entries.insert(entries.end(), waiting_.begin(), waiting_.end());
+    writeIndex(database_, rtree(), std::move(entries));
+  } else {
+    Statement enter = database_.prepare(fill("INSERT OR REPLACE INTO %R VALUES (?, ?, ?, ?, ?)", names_));
+    for (const IndexEntry& entry : waiting_) {
+      enter.bind(1, entry.id).bind(2, double{entry.minX}).bind(3, double{entry.maxX});
+      enter.bind(4, double{entry.minY}).bind(5, double{entry.maxY}).run();
+    }
+  }
+  for (const std::string& trigger : triggers_) database_.run(trigger);
+  abandon();
+}
+
+void SpatialIndex::abandon() {
+  waiting_ = {};
+  loading_ = false;
+  insertedInARow_ = 0;
+}
+
+void SpatialIndex::removing(std::span<const std::int64_t> ids, const std::function<void()>& erase) {
+  settle();
+  if (ids.size() < rowsOfALoad || ids.size() * 4 <= size()) return erase();
+  const std::vector<std::string> triggers = takeTriggers();
+  erase();
+  std::vector<std::int64_t> gone(ids.begin(), ids.end());
+  std::ranges::sort(gone);
+  std::vector<IndexEntry> entries = readIndex(database_, rtree());
+  std::erase_if(entries, [&](const IndexEntry& entry) { return std::ranges::binary_search(gone, entry.id); });
+  writeIndex(database_, rtree(), std::move(entries));
+  for (const std::string& trigger : triggers) database_.run(trigger);
+}
+
+BoxCondition SpatialIndex::meets(const Box& box) const {
+  // The index keeps floats, and compares them with the values as floats.
+  const IndexEntry rounded = indexEntry(0, box);
+  return {fill("%I IN (SELECT id FROM %R WHERE minx <= ? AND maxx >= ? AND miny <= ? AND maxy >= ?)", names_),
+          {Cell::of(double{rounded.maxX}), Cell::of(double{rounded.minX}), Cell::of(double{rounded.maxY}),
+           Cell::of(double{rounded.minY})}};
+}
+
+Box SpatialIndex::extent() const { return boxOfIndex(database_, rtree()); }
+
+}  // namespace qiro::store

@@ -1,0 +1,66 @@
+// The spatial index of a table: an R-tree of SQLite, kept by triggers as every GeoPackage has them.
+//
+//   SpatialIndex index(database, {"roads", "geom", "fid"});
+//   index.create();
+//   … insert a row …  index.inserted(id, box);
+//   index.settle();                              // before a search, and before the transaction ends
+//
+// Once many rows come one after the other the triggers are dropped, the boxes wait in memory, and settle
+// writes them in one go (packedindex.h) and puts the triggers back. Whoever tells of rows sees to it that
+// settle or abandon follows.
+#pragma once
+
+#include <span>
+
+#include "platform/geodatabase/sqlite/packedindex.h"
+#include "platform/geodatabase/sqlite/pending.h"
+
+namespace qiro::store {
+
+// A comparison of a table's rows with a box, as part of a statement and the values for its parameters.
+struct BoxCondition {
+  std::string text;
+  std::vector<Cell> values;
+};
+
+class SpatialIndex final : public Pending {
+ public:
+  struct Names {
+    std::string table, shape, oid;
+  };
+  SpatialIndex(Database& database, Names names) : database_(database), names_(std::move(names)) {}
+
+  static std::string rtreeOf(std::string_view table, std::string_view shape);
+  std::string rtree() const { return rtreeOf(names_.table, names_.shape); }
+
+  void create();  // empty, with its triggers and its registration
+  void build();   // over the rows that are there
+  void drop();
+  // Renames the table too, whose triggers would stand in the way.
+  void rename(const std::string& newTable);
+
+  // True when boxes begin to wait for settle.
+  bool inserted(std::int64_t id, const Box& box);
+  void settle() override;
+  void abandon() override;
+  // Runs `erase`, which deletes these rows. When much of the table goes, what stays is packed anew.
+  void removing(std::span<const std::int64_t> ids, const std::function<void()>& erase);
+
+  BoxCondition meets(const Box& box) const;  // rows whose rounded boxes meet this one
+  Box extent() const;                        // rounded outwards
+
+ private:
+  void createTriggers();
+  // Drops the triggers and answers their statements, which make them again: other programs have their own.
+  std::vector<std::string> takeTriggers();
+  std::size_t size() const;
+
+  Database& database_;
+  Names names_;
+  std::vector<IndexEntry> waiting_;  // rows that the index does not know yet
+  std::vector<std::string> triggers_;
+  std::size_t insertedInARow_ = 0;
+  bool loading_ = false;
+};
+
+}  // namespace qiro::store

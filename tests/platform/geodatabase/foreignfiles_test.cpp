@@ -1,0 +1,196 @@
+// Tables that other programs made: keys, columns and dates as we never write them.
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/filter.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class ForeignFiles : public Geodatabase {
+ protected:
+  // Another process runs the statements; the geodatabase is not open meanwhile.
+  void runElsewhere(const std::string& sql) {
+    close();
+    EXPECT_EQ(askSqlite(file(), sql), "");
+    open();
+  }
+  void close() {
+    features.reset();
+    workspace.reset();
+  }
+  void open() {
+    ASSERT_OK(factory->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, workspace.out()));
+    features = query<IFeatureWorkspace>(workspace);
+  }
+  ComPtr<ITable> table(const wchar_t* name) {
+    ComPtr<ITable> found;
+    EXPECT_OK(features->OpenTable(name, found.out()));
+    return found;
+  }
+};
+
+ComPtr<IQueryFilter> around(double x, double y) {
+  auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  filter->putref_Geometry(query<IGeometry>(pointAt(x, y).object()).get());
+  filter->put_SpatialRel(qiroSpatialRelIntersects);
+  return query<IQueryFilter>(filter);
+}
+
+TEST_F(ForeignFiles, AreSearchedByPlaceBeforeAnythingIsWritten) {
+  createPoints(L"points", 20);
+  close();
+  open();
+  const auto points = table(L"points");
+  EXPECT_EQ(count(points.get(), around(7, 7).get()), 1);
+  ASSERT_OK(points->AddField(makeField(L"MORE", qiroFieldTypeInteger).get()));
+  EXPECT_EQ(valuesOf(points.get(), L"NAME", around(8, 8).get()), "p8");
+}
+
+struct KeyCase {
+  const char* table;  // what stands behind its name
+  const char* rows;
+  bool hasIds;
+  bool canChange;
+};
+
+// Changing and deleting must hit the one row, whatever tells it apart.
+TEST_F(ForeignFiles, RowsAreToldApartByWhateverKeyTheyHave) {
+  const KeyCase cases[] = {
+      {"(a INTEGER, n TEXT, PRIMARY KEY (a, n))", "(1,'x'),(1,'y'),(1,'z')", false, true},
+      {"(a TEXT PRIMARY KEY, n TEXT)", "('k','x'),('l','y'),('m','z')", false, true},
+      {"(rowid TEXT, n TEXT)", "('k','x'),('k','y'),('k','z')", false, true},
+      {"(a INTEGER PRIMARY KEY, n TEXT)", "(-5,'x'),(-1,'y'),(0,'z')", true, true},
+      {"(a INTEGER PRIMARY KEY, n TEXT)", "(1,'x'),(4294967297,'y'),(4294967298,'z')", true, true},
+      {"(a TEXT PRIMARY KEY, n TEXT) WITHOUT ROWID", "('k','x'),('l','y'),('m','z')", false, false},
+  };
+  for (const KeyCase& each : cases) {
+    SCOPED_TRACE(each.table);
+    runElsewhere(std::string("DROP TABLE IF EXISTS t; CREATE TABLE t ") + each.table +
+                 "; INSERT INTO t VALUES " + each.rows);
+    const auto t = table(L"t");
+    VARIANT_BOOL hasIds = VARIANT_FALSE;
+    EXPECT_OK(t->get_HasOID(&hasIds));
+    EXPECT_EQ(hasIds != VARIANT_FALSE, each.hasIds);
+
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_OK(t->Search(where(L"n = 'y'").get(), VARIANT_FALSE, cursor.out()));
+    ASSERT_OK(cursor->NextRow(row.out()));
+    ASSERT_OK(setValue(row.get(), L"n", Variant(L"Y")));
+    EXPECT_EQ(row->Store() == S_OK, each.canChange);
+    cursor.reset();
+    row.reset();
+    EXPECT_EQ(valuesOf(t.get(), L"n"), each.canChange ? "x Y z" : "x y z");
+
+    ASSERT_OK(t->Update(where(L"n IN ('Y', 'y')").get(), VARIANT_FALSE, cursor.out()));
+    ASSERT_OK(cursor->NextRow(row.out()));
+    EXPECT_EQ(cursor->DeleteRow() == S_OK, each.canChange);
+    cursor.reset();
+    row.reset();
+    EXPECT_EQ(t->DeleteSearchedRows(where(L"n = 'z'").get()) == S_OK, each.canChange);
+    EXPECT_EQ(valuesOf(t.get(), L"n"), each.canChange ? "x" : "x y z");
+  }
+}
+
+TEST_F(ForeignFiles, IdsThatDoNotFitAreRefusedAndNeverTakenForOthers) {
+  runElsewhere(
+      "CREATE TABLE t (a INTEGER PRIMARY KEY, n TEXT); INSERT INTO t VALUES (1,'x'),(4294967297,'y')");
+  const auto t = table(L"t");
+  ComPtr<ISelectionSet> selection;
+  EXPECT_EQ(t->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, selection.out()),
+            DISP_E_OVERFLOW);
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(t->Search(where(L"n = 'y'").get(), VARIANT_FALSE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  std::int32_t id = 0;
+  EXPECT_EQ(row->get_OID(&id), DISP_E_OVERFLOW);
+  EXPECT_OK(row->Delete());
+  EXPECT_EQ(valuesOf(t.get(), L"n"), "x");
+}
+
+TEST_F(ForeignFiles, DatesAreComparedByTimeHoweverTheyAreWritten) {
+  runElsewhere(
+      "CREATE TABLE t (id INTEGER PRIMARY KEY, d DATE, m DATETIME); INSERT INTO t VALUES "
+      "(1,'2020-01-01','2020-01-01T10:00:00Z'), (2,'2020-01-02','2020-01-02T00:00:00Z'), "
+      "(3,'2020-01-03','2020-01-02T02:00:00.000+02:00'), (4,NULL,NULL)");
+  const auto t = table(L"t");
+  const struct {
+    const wchar_t* condition;
+    const char* ids;
+  } cases[] = {
+      {L"d = date '2020-01-02'", "2"},
+      {L"d < date '2020-01-02'", "1"},
+      {L"d >= date '2020-01-02'", "2 3"},
+      {L"d BETWEEN date '2020-01-01' AND date '2020-01-02'", "1 2"},
+      {L"d IN (date '2020-01-01', date '2020-01-03')", "1 3"},
+      {L"m = date '2020-01-02'", "2 3"},
+      {L"m <> timestamp '2020-01-01 10:00:00'", "2 3"},
+      {L"m IN (timestamp '2020-01-01 10:00:00')", "1"},
+  };
+  for (const auto& each : cases)
+    EXPECT_EQ(valuesOf(t.get(), L"id", where(each.condition).get()), each.ids) << narrow(each.condition);
+
+  ComPtr<IRow> row;
+  ASSERT_OK(t->GetRow(3, row.out()));
+  EXPECT_EQ(static_cast<const VARIANT&>(valueOf(row.get(), L"m")).date, 43832);  // the zone counts
+  ASSERT_OK(setValue(row.get(), L"d", Variant::date(43835)));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(askSqlite(file(), "SELECT d FROM t WHERE id = 3"), "2020-01-05");
+}
+
+TEST_F(ForeignFiles, CopiesKeepColumnsThatSayMoreThanAField) {
+  runElsewhere(
+      "CREATE TABLE t (id INTEGER PRIMARY KEY, big INTEGER, day DATE, yes BOOLEAN); "
+      "INSERT INTO t VALUES (1, 9007199254740993, '2020-01-02', 1), (2, -9223372036854775807, NULL, 0)");
+  copyTable(*table(L"t"), L"copy", *workspace);
+  EXPECT_EQ(askSqlite(file(), "SELECT group_concat(name || type, ' ') FROM pragma_table_info('copy')"),
+            "idINTEGER bigINTEGER dayDATE yesBOOLEAN");
+  EXPECT_EQ(askSqlite(file(), "SELECT * FROM copy"), askSqlite(file(), "SELECT * FROM t"));
+}
+
+TEST_F(ForeignFiles, GeodatabasesThatOthersCopiedTakeNewTables) {
+  const auto points = createPoints(L"points", 3);
+  ASSERT_OK(query<IClassSchemaEdit>(points)->AlterFieldAliasName(L"NUM", L"The number"));
+  // Copies of other programs keep rows and columns, but neither keys nor what tables are registered as.
+  std::string copying;
+  for (const char* own : {"qiro_datasets", "qiro_fields", "qiro_references"}) {
+    const std::string name = own;
+    copying += "CREATE TABLE c AS SELECT * FROM " + name + "; DROP TABLE " + name + "; CREATE TABLE " + name +
+               " AS SELECT 1 AS fid, * FROM c; DROP TABLE c; ";
+  }
+  runElsewhere(copying +
+               "DROP TABLE qiro_domains; DELETE FROM gpkg_extensions WHERE table_name LIKE 'qiro%'");
+  createPoints(L"more", 3);
+  ComPtr<IFields> fields;
+  ComPtr<IField> number;
+  BString alias;
+  ASSERT_OK(table(L"points")->get_Fields(fields.out()));
+  ASSERT_OK(fields->get_Field(2, number.out()));
+  ASSERT_OK(number->get_AliasName(alias.out()));
+  EXPECT_EQ(narrow(alias.view()), "The number");
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM gpkg_contents WHERE data_type = 'qiro'"), "10");
+}
+
+TEST_F(ForeignFiles, RenamedTablesKeepTheirCountOfRows) {
+  runElsewhere(R"(
+    CREATE TABLE t (id INTEGER PRIMARY KEY, n TEXT);
+    CREATE TABLE gpkg_ogr_contents (table_name TEXT NOT NULL PRIMARY KEY, feature_count INTEGER DEFAULT NULL);
+    INSERT INTO gpkg_ogr_contents VALUES ('t', 0);
+    CREATE TRIGGER "trigger_insert_feature_count_t" AFTER INSERT ON "t" BEGIN UPDATE gpkg_ogr_contents SET feature_count = feature_count + 1 WHERE lower(table_name) = lower('t'); END;
+    CREATE TRIGGER "trigger_delete_feature_count_t" AFTER DELETE ON "t" BEGIN UPDATE gpkg_ogr_contents SET feature_count = feature_count - 1 WHERE lower(table_name) = lower('t'); END;)");
+  const auto t = table(L"t");
+  for (const wchar_t* forbidden : {L"gpkg_t", L"rtree_t", L"QIRO_t", L"sqlite_t", L""})
+    EXPECT_LT(query<IDataset>(t)->Rename(forbidden), 0) << narrow(forbidden);
+  ASSERT_OK(query<IDataset>(t)->Rename(L"it's"));
+  for (int i = 0; i < 3; ++i) {
+    ComPtr<IRow> row;
+    ASSERT_OK(t->CreateRow(row.out()));
+    ASSERT_OK(row->Store());
+  }
+  ASSERT_OK(t->DeleteSearchedRows(where(L"id = 3").get()));
+  EXPECT_EQ(askSqlite(file(), "SELECT * FROM gpkg_ogr_contents"), "it's|2");
+}
+
+}  // namespace
+}  // namespace qiro::test
