@@ -71,7 +71,7 @@ TEST_F(ToolRuns, AnOutputReplacesATableAndNothingElse) {
     EXPECT_OK(run(L"CopyFeatures_sample", {L"places", place})) << narrow(place) << "\n" << told;
   }
   EXPECT_EQ(rowsIn("old"), "3");
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM gpkg_contents"), "2");
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM gpkg_contents WHERE data_type <> \"qiro\""), "2");
 }
 
 TEST_F(ToolRuns, AToolThatFailsLeavesTheOldOutput) {
