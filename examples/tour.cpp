@@ -114,7 +114,7 @@ int main(int argc, char** argv) {
   if (argc != 3) return std::fprintf(stderr, "usage: tour DATA RESULTS\n"), 2;
   const String data(fromUtf8(argv[1]).c_str());
   // Outputs without a root go into the workspace.
-  const String results(std::filesystem::absolute(argv[2]).wstring());
+  const String results(fromUtf8(std::filesystem::absolute(argv[2]).string()));
   const LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
   const auto geodatabases = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
   if (!expect(gp && geodatabases, "the framework is not there") ||

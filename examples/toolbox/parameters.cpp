@@ -1,6 +1,7 @@
 #include "parameters.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 
 namespace sample {
 
@@ -13,7 +14,11 @@ ComPtr<IGPParameter> parameterOf(const ParameterInfo& info) {
   if (!parameter) return nullptr;
   const auto type = dataTypeByName(info.dataType);
   ComPtr<IGPValue> value;
-  if (!type || FAILED(type->CreateValue(nullptr, value.out()))) return nullptr;
+  if (!type || FAILED(type->CreateValue(nullptr, value.out()))) {
+    reportError(E_INVALIDARG, L"The parameter '" + std::wstring(info.name) +
+                                  L"' has the unknown data type '" + info.dataType + L"'.");
+    return nullptr;
+  }
   parameter->put_Name(info.name);
   parameter->put_DisplayName(info.label);
   parameter->putref_DataType(type.get());

@@ -23,6 +23,11 @@ namespace {
 // The status of a result whose tool has not ended.
 constexpr HRESULT kStillRunning = static_cast<HRESULT>(0x8000000A);
 
+HRESULT refuseTool(const wchar_t* name) {
+  return reportError(E_INVALIDARG,
+                     L"There is no tool '" + std::wstring(name) + L"'." + toolboxProblems().str());
+}
+
 class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeoprocessorExecution> {
  public:
   GeoProcessor()
@@ -44,8 +49,9 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
     for (const auto& toolbox : toolboxes_) {
       if (toolbox->OpenTool(name, tool) == S_OK && *tool) return S_OK;
     }
-    const auto found = findTool(name, preferred_);
-    return found ? found.copyTo(tool) : S_FALSE;
+    if (const auto found = findTool(name, preferred_)) return found.copyTo(tool);
+    if (const String reason = toolboxProblems(); !reason.IsEmpty()) reportError(S_FALSE, reason.view());
+    return S_FALSE;
   }
   HRESULT Execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPMessages** messages) override {
     const auto list = create<IGPMessages>(CLSID_GPMessages);
@@ -231,7 +237,7 @@ HRESULT GeoProcessor::Execute(const wchar_t* name, IVariantArray* values, ITrack
   std::vector<Variant> given;
   std::int32_t count = 0;
   RETURN_IF_FAILED(FindTool(name, tool.out()));
-  if (!tool) return reportError(E_INVALIDARG, L"There is no tool '" + String(name).str() + L"'.");
+  if (!tool) return refuseTool(name);
   if (values) RETURN_IF_FAILED(values->get_Count(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     given.emplace_back();
@@ -251,7 +257,7 @@ HRESULT GeoProcessor::Command(const wchar_t* command, BSTR* answer) {
   if (words->NextCell(name.out()) != S_OK) return E_INVALIDARG;
   for (BString word; words->NextCell(word.out()) == S_OK;) given.emplace_back(word);
   RETURN_IF_FAILED(FindTool(name, tool.out()));
-  if (!tool) return reportError(E_INVALIDARG, L"There is no tool '" + String(name.c_str()).str() + L"'.");
+  if (!tool) return refuseTool(name);
   ComPtr<IGeoProcessorResult> result;
   const HRESULT hr = run(tool.get(), given, nullptr, result.out());
   ComPtr<IGPMessages> messages;

@@ -15,10 +15,22 @@
 namespace qiro {
 namespace {
 
+String& problems() {
+  static String text;  // written while the toolboxes are loaded, only read afterwards
+  return text;
+}
+
+std::wstring refusalOf(const std::wstring& path, const std::wstring& reason) {
+  return L"The toolbox '" + path + L"' cannot be loaded: " + reason;
+}
+
 void loadFolder(const std::filesystem::path& folder) {
   std::error_code ignored;
   for (const auto& entry : std::filesystem::directory_iterator(folder, ignored)) {
-    if (entry.path().extension() == ".so") loadModule(fromUtf8(entry.path().string()));
+    std::wstring reason;
+    const std::wstring path = fromUtf8(entry.path().string());
+    if (entry.path().extension() == ".so" && !loadModule(path, &reason))
+      problems() += L" " + refusalOf(path, reason);
   }
 }
 
@@ -67,7 +79,12 @@ std::vector<ComPtr<IGPFunctionFactory>> functionFactories() {
 HRESULT loadToolboxLibrary(const String& path) {
   std::wstring reason;
   if (loadModule(path.str(), &reason)) return S_OK;
-  return reportError(E_FAIL, L"The toolbox '" + path.str() + L"' cannot be loaded: " + reason);
+  return reportError(E_FAIL, refusalOf(path.str(), reason));
+}
+
+String toolboxProblems() {
+  functionFactories();
+  return problems();
 }
 
 ComPtr<IGPTool> findTool(const String& name, const String& preferred) {

@@ -12,6 +12,8 @@ namespace qiro {
 
 std::vector<ComPtr<IGPFunctionFactory>> functionFactories();
 HRESULT loadToolboxLibrary(const String& path);
+// Why a tool may be missing: what is said of toolboxes that cannot be loaded. Empty when all are.
+String toolboxProblems();
 
 // By name: "CountFeatures", "CountFeatures_sample" or "sample.CountFeatures". `preferred` is the alias
 // of the toolbox that is asked first. Null when no toolbox has it.

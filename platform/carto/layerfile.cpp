@@ -10,6 +10,8 @@
 namespace qiro {
 namespace {
 
+std::wstring textOf(const std::filesystem::path& path) { return fromUtf8(path.string()); }
+
 // Points a source that lay beside the old folder to what lies the same way beside the new one. Where
 // nothing does, the data stayed behind and the source is left alone.
 void moveSource(IDataLayer* layer, const std::filesystem::path& folder) {
@@ -24,9 +26,9 @@ void moveSource(IDataLayer* layer, const std::filesystem::path& folder) {
   if (!workspace || FAILED(workspace->get_PathName(path.out()))) return;
   const auto way = toSystemPath(path.view()).lexically_relative(before);
   const auto moved = (folder / way).lexically_normal();
-  if (way.empty() || !FileExists(moved.wstring())) return;
-  workspace->put_PathName(moved.wstring().c_str());
-  layer->put_RelativeBase(folder.wstring().c_str());
+  if (way.empty() || !FileExists(textOf(moved))) return;
+  workspace->put_PathName(textOf(moved).c_str());
+  layer->put_RelativeBase(textOf(folder).c_str());
 }
 
 void moveSources(ILayer* layer, const std::filesystem::path& folder) {

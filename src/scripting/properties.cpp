@@ -49,10 +49,13 @@ HRESULT GpScriptBase::CheckMethod(const String& name, IGPTool** tool) {
   if (!tool) return E_POINTER;
   *tool = nullptr;
   ComPtr<IGPTool> found;
+  takeErrorText();  // of an earlier call
   if (m_geoProcessor && SUCCEEDED(m_geoProcessor->FindTool(name, found.out())) && found)
     return found.copyTo(tool);
   m_lastErrorKind = kUnknownName;
   m_lastErrorText = String::formatted(L"Tool %s not found", name);
+  // A toolbox that is not there may have had it.
+  if (const String reason = takeErrorText(); !reason.IsEmpty()) m_lastErrorText += L"." + reason;
   return E_FAIL;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/text/errortext.h"
 #include "qiro/support/dispatch.h"
 
 namespace qiro {
@@ -28,7 +29,8 @@ HRESULT LateBound::invoke(const wchar_t* name, WORD flags, std::vector<Variant> 
   DISPID id = DISPID_UNKNOWN, put = DISPID_PROPERTYPUT;
   thrown_ = L"";
   if (!object_) return E_POINTER;
-  RETURN_IF_FAILED(object_->GetIDsOfNames(IID_NULL, names, 1, 0, &id));
+  if (const HRESULT hr = object_->GetIDsOfNames(IID_NULL, names, 1, 0, &id); FAILED(hr))
+    return thrown_ = takeErrorText(), hr;
   std::reverse(arguments.begin(), arguments.end());
   const bool puts = flags == DISPATCH_PROPERTYPUT;
   DISPPARAMS params{arguments.data(), puts ? &put : nullptr, static_cast<UINT>(arguments.size()),

@@ -24,7 +24,7 @@ class LateBound {
   HRESULT call(const wchar_t* name, std::vector<Variant> arguments, Variant& result);
   HRESULT get(const wchar_t* name, Variant& value) { return invoke(name, DISPATCH_PROPERTYGET, {}, value); }
   HRESULT put(const wchar_t* name, const Variant& value);
-  // What the object said of the last call that failed with DISP_E_EXCEPTION.
+  // What the object said of the last call, when that failed.
   const String& thrown() const { return thrown_; }
 
  private:

@@ -152,25 +152,29 @@ TEST_F(Layers, RelativeSourcesMoveAlongWithTheFile) {
   ASSERT_OK(saveLayerFile(query<ILayer>(group).get(), layerFile().c_str()));
   layer.reset(), group.reset(), closeData();
 
-  const TemporaryFolder elsewhere;
+  const TemporaryFolder other;
+  const std::filesystem::path elsewhere = other.path() /
+                                          "Gr\xC3\xB6\xC3\x9F"
+                                          "e";
+  std::filesystem::create_directory(elsewhere);
   const auto pathAfterOpening = [&] {
     ComPtr<ILayer> opened, member;
     ComPtr<IName> name;
     ComPtr<IWorkspaceName> place;
     BString path;
-    EXPECT_OK(openLayerFile(elsewhere.file(L"points.lyr").c_str(), opened.out()));
+    EXPECT_OK(openLayerFile(fromUtf8((elsewhere / "points.lyr").string()).c_str(), opened.out()));
     EXPECT_OK(query<ICompositeLayer>(opened)->get_Layer(0, member.out()));
     EXPECT_TRUE(isValid(member.get()));
     EXPECT_OK(query<IDataLayer>(member)->get_DataSourceName(name.out()));
     EXPECT_OK(query<IDatasetName>(name)->get_WorkspaceName(place.out()));
     EXPECT_OK(place->get_PathName(path.out()));
-    return std::filesystem::path(path.c_str()).parent_path();
+    return toSystemPath(path.view()).parent_path();
   };
-  std::filesystem::copy_file(layerFile(), elsewhere.path() / "points.lyr");
+  std::filesystem::copy_file(layerFile(), elsewhere / "points.lyr");
   EXPECT_EQ(pathAfterOpening(), folder.path()) << "the data stayed behind";
-  std::filesystem::copy(folder.path() / "city.gdb", elsewhere.path() / "city.gdb",
+  std::filesystem::copy(folder.path() / "city.gdb", elsewhere / "city.gdb",
                         std::filesystem::copy_options::recursive);
-  EXPECT_EQ(pathAfterOpening(), elsewhere.path());
+  EXPECT_EQ(pathAfterOpening(), elsewhere);
 }
 
 TEST_F(Layers, DamagedFilesAreRefused) {
