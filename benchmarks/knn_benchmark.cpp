@@ -1,0 +1,93 @@
+// Finds the 10 nearest of many points for 100,000 places, building the index included, and compares with the
+// bulk-loaded R-tree of Boost.Geometry doing the same; then on the ellipsoid. Shows how the time grows from
+// 10,000 to 10,000,000 points, which go one by one through the index's public calls.
+#include <boost/geometry.hpp>
+#include <boost/geometry/geometries/point.hpp>
+#include <boost/geometry/index/rtree.hpp>
+#include <random>
+
+#include "benchmarks/measure.h"
+#include "platform/geometry/geometry.h"
+#include "qiro/spatialindex/knnindex.h"
+
+using namespace qiro;
+
+namespace {
+
+constexpr int kNearest = 10;
+constexpr int kQueries = 100000;
+
+// Random places in longitude and latitude; the planar index takes them as plain coordinates.
+std::vector<WKSPoint> places(int count, unsigned seed) {
+  std::mt19937_64 random(seed);
+  std::uniform_real_distribution<double> longitude(-180, 180), latitude(-80, 80);
+  std::vector<WKSPoint> result(static_cast<std::size_t>(count));
+  for (WKSPoint& at : result) at = {longitude(random), latitude(random)};
+  return result;
+}
+
+template <class Index>
+double sumOfDistances(const std::vector<WKSPoint>& points, const std::vector<WKSPoint>& queries) {
+  Index index(nullptr, false);
+  const auto place = makePoint(0, 0, spatialReferenceOf(4326).get());
+  const auto geometry = query<IGeometry>(place);
+  std::int32_t id = 0;
+  for (const WKSPoint at : points) {
+    place->PutCoords(at.X, at.Y);
+    index.add_feature(id++, 0, geometry.get());
+  }
+  index.finish_adding_features();
+  double sum = 0;
+  KNN_index_base::Iterator_short nearest;
+  for (const WKSPoint at : queries) {
+    place->PutCoords(at.X, at.Y);
+    index.search_neighbourhood(geometry.get(), -1, -1, kNearest, 1e30, nearest);
+    while (nearest.has_next()) sum += nearest.next().distance;
+  }
+  return sum;
+}
+
+double sumWithBoost(const std::vector<WKSPoint>& points, const std::vector<WKSPoint>& queries) {
+  namespace bg = boost::geometry;
+  using Point = bg::model::point<double, 2, bg::cs::cartesian>;
+  using Value = std::pair<Point, int>;
+  std::vector<Value> values;
+  values.reserve(points.size());
+  for (const WKSPoint at : points) values.emplace_back(Point(at.X, at.Y), static_cast<int>(values.size()));
+  const bg::index::rtree<Value, bg::index::quadratic<16>> tree(values.begin(), values.end());
+  double sum = 0;
+  std::vector<Value> nearest;
+  for (const WKSPoint at : queries) {
+    nearest.clear();
+    tree.query(bg::index::nearest(Point(at.X, at.Y), kNearest), std::back_inserter(nearest));
+    for (const Value& value : nearest) sum += bg::distance(value.first, Point(at.X, at.Y));
+  }
+  return sum;
+}
+
+}  // namespace
+
+int main() {
+  const auto queries = places(kQueries, 2);
+  for (const int count : {10000, 100000, 1000000, 10000000}) {
+    const auto points = places(count, 1);
+    double ours = 0, theirs = 0;
+    // The best of three: other programs disturb.
+    double planar = 1e9, geodesic = 1e9, boost = 1e9;
+    for (int round = 0; round < 3; ++round) {
+      planar = std::min(planar, seconds([&] { ours = sumOfDistances<KNN_index_planar>(points, queries); }));
+      boost = std::min(boost, seconds([&] { theirs = sumWithBoost(points, queries); }));
+      geodesic = std::min(geodesic, seconds([&] { sumOfDistances<KNN_index_geodesic>(points, queries); }));
+    }
+    if (std::fabs(ours - theirs) > 1e-9 * theirs) {
+      std::printf("The distances differ: %.9g, %.9g\n", ours, theirs);
+      return 1;
+    }
+    std::printf("%8d points: planar %.2f s, geodesic %.2f s, Boost.Geometry %.2f s\n", count, planar,
+                geodesic, boost);
+    if (count == 1000000) {
+      std::printf("race knn_planar ratio %.2f goal 1.00\n", planar / boost);
+      std::printf("race knn_geodesic ratio %.2f goal 3.00\n", geodesic / boost);
+    }
+  }
+}

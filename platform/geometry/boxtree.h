@@ -1,0 +1,143 @@
+// BoxTree: boxes over boxes over runs of things, to find the nearest of them.
+//
+//   struct Thing { Box<2> extent; … };                      // or a place; or three dimensions
+//   BoxTree<2> tree;
+//   tree.build(std::span(things));                          // puts them into an order of its own
+//   tree.nearestFirst(things, place, limit, [&](const Thing& thing, double gapSquared) { …; return true; });
+//
+// The things stay with the caller. Who has them in a good order already makes leaves of them, puts up to
+// `kChildren` nodes at a time under a new one with above(), and ends with finish(). Nodes lie in a scratch
+// array, the children of one side by side.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "platform/geometry/boxes.h"
+#include "platform/os/scratchfile.h"
+
+namespace qiro {
+
+template <int D>
+class BoxTree {
+ public:
+  static constexpr std::size_t kChildren = 16;
+
+  struct Node {
+    Box<D> box;
+    std::uint64_t first = 0;  // thing or node
+    std::uint32_t count = 0;
+    bool isLeaf = true;
+  };
+  using Nodes = std::vector<Node>;
+
+  template <class Thing>
+  static Node leaf(std::span<const Thing> things, std::uint64_t from, std::uint64_t to) {
+    Node node;
+    for (std::uint64_t i = from; i < to; ++i) node.box.add(things[i].extent);
+    node.first = from;
+    node.count = static_cast<std::uint32_t>(to - from);
+    return node;
+  }
+
+  // A node over the given ones; a single one stays as it is.
+  Node above(const Nodes& children) {
+    if (children.size() == 1) return children[0];
+    Node node;
+    node.first = nodes_.size();
+    node.count = static_cast<std::uint32_t>(children.size());
+    node.isLeaf = false;
+    for (const Node& child : children) {
+      node.box.add(child.box);
+      nodes_.push_back(child);
+    }
+    return node;
+  }
+
+  void finish(const Node& root) {
+    root_ = root;
+    read_ = nodes_.read();
+  }
+
+  template <class Thing>
+  void build(std::span<Thing> things) {
+    finish(things.empty() ? Node() : halved(things, 0, things.size()));
+  }
+
+  // Visits the things whose gap to the query is not above the limit, nodes in order of their gaps. The
+  // visitor may lower the limit (a squared length), and ends the search by answering false.
+  template <class Thing, class Query, class Visit>
+  void nearestFirst(std::span<const Thing> things, const Query& query, const double& limit, Visit visit) {
+    pending_.clear();
+    if (root_.count > 0) pending_.push_back({gapSquared(root_.box, query), &root_});
+    while (!pending_.empty()) {
+      std::pop_heap(pending_.begin(), pending_.end());
+      const Pending next = pending_.back();
+      pending_.pop_back();
+      if (next.gap > limit) return;
+      const Node& node = *next.node;
+      if (node.isLeaf) {
+        for (const Thing& thing : things.subspan(node.first, node.count)) {
+          const double gap = gapSquared(thing.extent, query);
+          if (gap <= limit && !visit(thing, gap)) return;
+        }
+        continue;
+      }
+      for (const Node& child : read_.subspan(node.first, node.count)) {
+        const double gap = gapSquared(child.box, query);
+        if (gap > limit) continue;
+        pending_.push_back({gap, &child});
+        std::push_heap(pending_.begin(), pending_.end());
+      }
+    }
+  }
+
+ private:
+  struct Pending {
+    double gap;
+    const Node* node;
+    friend bool operator<(const Pending& a, const Pending& b) { return a.gap > b.gap; }  // nearest on top
+  };
+
+  // Halves the things across the longer side of their box until sixteen groups are left, and those again.
+  template <class Thing>
+  Node halved(std::span<Thing> things, std::size_t from, std::size_t to) {
+    if (to - from <= kChildren) return leaf(std::span<const Thing>(things), from, to);
+    Nodes children;
+    const auto halve = [&](const auto& self, std::size_t begin, std::size_t end, int groups) -> void {
+      if (groups == 1 || end - begin <= kChildren) {
+        children.push_back(halved(things, begin, end));
+        return;
+      }
+      const std::size_t middle = begin + (end - begin) / 2;
+      splitAt(things.subspan(begin, end - begin), middle - begin);
+      self(self, begin, middle, groups / 2);
+      self(self, middle, end, groups / 2);
+    };
+    halve(halve, from, to, kChildren);
+    return above(children);
+  }
+
+  template <class Thing>
+  static void splitAt(std::span<Thing> things, std::size_t middle) {
+    Box<D> box;
+    for (const Thing& thing : things) box.add(thing.extent);
+    int axis = 0;
+    for (int i = 1; i < D; ++i) {
+      if (box.high(i) - box.low(i) > box.high(axis) - box.low(axis)) axis = i;
+    }
+    const auto place = [axis](const Thing& thing) {
+      return thing.extent.low(axis) + thing.extent.high(axis);
+    };
+    std::nth_element(things.begin(), things.begin() + static_cast<std::ptrdiff_t>(middle), things.end(),
+                     [&](const Thing& a, const Thing& b) { return place(a) < place(b); });
+  }
+
+  ScratchArray<Node> nodes_;
+  std::span<const Node> read_;
+  Node root_;
+  std::vector<Pending> pending_;  // of the running search; kept for its memory
+};
+
+}  // namespace qiro

@@ -1,0 +1,226 @@
+#include "platform/geometry/geodesicmetric.h"
+
+#include <geodesic.h>
+
+#include <numbers>
+
+#include "platform/com/answer.h"
+#include "platform/geometry/operations.h"
+
+namespace qiro {
+namespace {
+
+constexpr double kRadians = std::numbers::pi / 180;
+constexpr double kLongestEdge = 50000;  // metres
+
+using Vector = std::array<double, 3>;
+
+Vector difference(const Vector& a, const Vector& b) { return {a[0] - b[0], a[1] - b[1], a[2] - b[2]}; }
+double product(const Vector& a, const Vector& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
+
+WKSPoint along(const Segment& edge, double ratio) {
+  if (ratio <= 0) return edge.from;
+  if (ratio >= 1) return edge.to;
+  return edge.from + ratio * (edge.to - edge.from);
+}
+
+double side(const Segment& line, WKSPoint at) {
+  return (line.to.X - line.from.X) * (at.Y - line.from.Y) - (line.to.Y - line.from.Y) * (at.X - line.from.X);
+}
+
+}  // namespace
+
+// The shortest way between two places; the direction is the one it arrives in.
+struct GeodesicMetric::Way {
+  double length = 0;
+  double leaving = 0, arriving = 0;  // radians, from north to the east
+};
+
+GeodesicMetric::GeodesicMetric(std::shared_ptr<const CoordinateSystem> system) : system_(std::move(system)) {
+  if (!system_ || system_->kind() != CoordinateSystem::Kind::geographic ||
+      std::isnan(system_->semiMajorAxis()) || std::isnan(system_->semiMinorAxis())) {
+    throw Failure{E_FAIL, L"Distances on the ellipsoid need a geographic coordinate system with a datum."};
+  }
+  const double a = system_->semiMajorAxis(), b = system_->semiMinorAxis();
+  const auto ellipsoid = std::make_shared<geod_geodesic>();
+  geod_init(ellipsoid.get(), a, (a - b) / a);
+  ellipsoid_ = ellipsoid;
+  degrees_ = system_->unit() / kRadians;
+  turn_ = 360 / degrees_;
+  semiMajor_ = a;
+  axisRatio_ = b / a;
+  eccentricitySquared_ = 1 - axisRatio_ * axisRatio_;
+  smallRadius_ = std::min(a, b);
+  largeRadius_ = std::max(a, b);
+}
+
+GeodesicMetric::Place GeodesicMetric::placeOf(WKSPoint at) const {
+  const double longitude = at.X * system_->unit(), latitude = at.Y * system_->unit();
+  // The reduced latitude: its tangent is that of the latitude, times b / a.
+  const double across = std::cos(latitude), up = std::sin(latitude) * axisRatio_;
+  const double length = std::sqrt(across * across + up * up);
+  const double radius = across / length;
+  return {{radius * std::cos(longitude), radius * std::sin(longitude), up / length}, at};
+}
+
+// How far an edge can leave the straight line between its ends, on the auxiliary sphere: an eighth of its
+// largest second derivative.
+double GeodesicMetric::bulgeOf(const Segment& edge) const {
+  const double size =
+      (std::fabs(edge.to.X - edge.from.X) + std::fabs(edge.to.Y - edge.from.Y)) * system_->unit();
+  return size * size * 0.13;
+}
+
+Box<3> GeodesicMetric::boxOf(const Segment& segment) const {
+  Box<3> box;
+  box.add(placeOf(segment.from));
+  if (segment.isPoint()) return box;
+  box.add(placeOf(segment.to));
+  box.grow(bulgeOf(segment));
+  return box;
+}
+
+double GeodesicMetric::reachOf(double distance) const {
+  const double angle = distance / smallRadius_;
+  if (angle >= std::numbers::pi) return 5;  // more than any gap
+  const double gap = 2 * std::sin(angle / 2) * (1 + 1e-12) + 1e-15;
+  return gap * gap;
+}
+
+double GeodesicMetric::farthestAt(double gapSquared) const {
+  const double gap = std::min(std::sqrt(gapSquared) * (1 + 1e-12) + 1e-15, 2.0);
+  return largeRadius_ * 2 * std::asin(gap / 2);
+}
+
+GeodesicMetric::Way GeodesicMetric::way(WKSPoint from, WKSPoint to) const {
+  Way result;
+  geod_inverse(ellipsoid_.get(), from.Y * degrees_, from.X * degrees_, to.Y * degrees_, to.X * degrees_,
+               &result.length, &result.leaving, &result.arriving);
+  result.leaving *= kRadians;
+  result.arriving *= kRadians;
+  return result;
+}
+
+double GeodesicMetric::distance(WKSPoint a, WKSPoint b) const {
+  double length = 0;
+  geod_inverse(ellipsoid_.get(), a.Y * degrees_, a.X * degrees_, b.Y * degrees_, b.X * degrees_, &length,
+               nullptr, nullptr);
+  return length;
+}
+
+double GeodesicMetric::direction(WKSPoint from, WKSPoint to) const { return way(from, to).leaving; }
+
+// Goes down the slope of the distance along the edge. The slope follows from the direction in which the way
+// arrives there, and the first guess is good, so that two or three steps do.
+Separation GeodesicMetric::toEdge(WKSPoint at, const Segment& edge, double limit) const {
+  if (edge.isPoint()) return {distance(at, edge.from), at, edge.from};
+  const Vector place = placeOf(at).vector, from = placeOf(edge.from).vector;
+  const Vector chord = difference(placeOf(edge.to).vector, from), offset = difference(place, from);
+  const double square = product(chord, chord);
+  double ratio = square > 0 ? std::clamp(product(offset, chord) / square, 0.0, 1.0) : 0;
+  Vector gap = offset;
+  for (int i = 0; i < 3; ++i) gap[i] -= ratio * chord[i];
+  const double least = std::sqrt(product(gap, gap)) - bulgeOf(edge);
+  if (least > 0 && least * least > reachOf(limit)) return {};
+
+  Separation best;
+  const auto look = [&](double where) {
+    const WKSPoint there = along(edge, where);
+    const Way found = way(at, there);
+    if (found.length < best.distance) best = {found.length, at, there};
+    return found;
+  };
+  const double width = (edge.to.X - edge.from.X) * system_->unit();
+  const double height = (edge.to.Y - edge.from.Y) * system_->unit();
+  for (int step = 0; step < 8; ++step) {
+    const Way found = look(ratio);
+    const double latitude = along(edge, ratio).Y * system_->unit();
+    const double sine = std::sin(latitude), flat = 1 - eccentricitySquared_ * sine * sine;
+    const double east = semiMajor_ / std::sqrt(flat) * std::cos(latitude) * width;
+    const double north = semiMajor_ * (1 - eccentricitySquared_) / (flat * std::sqrt(flat)) * height;
+    const double slope = east * std::sin(found.arriving) + north * std::cos(found.arriving);
+    const double across = east * std::cos(found.arriving) - north * std::sin(found.arriving);
+    const double tangent = semiMajor_ * std::tan(found.length / semiMajor_);
+    const double bend = tangent > 0 ? across * across / tangent : 0;
+    double next = ratio;
+    if (slope != 0) next = bend > 0 ? ratio - slope / bend : slope > 0 ? 0 : 1;
+    next = std::clamp(next, 0.0, 1.0);
+    const bool settled = std::fabs(next - ratio) * (std::fabs(east) + std::fabs(north)) < 1e-6;
+    ratio = next;
+    if (settled || found.length == 0) break;
+  }
+  // From far away an edge can look hollow: then it is nearest at one of its ends.
+  if (best.distance > 1e6 && ratio > 0 && ratio < 1) look(0), look(1);
+  return best;
+}
+
+Separation GeodesicMetric::between(const Segment& a, const Segment& b, double limit) const {
+  if (a.isPoint()) return toEdge(a.from, b, limit);
+  if (b.isPoint()) return toEdge(b.from, a, limit).turned();
+
+  // Whether they cross is seen in longitude and latitude, b moved beside a by whole turns.
+  const double shift = turn_ * std::round((a.from.X - b.from.X) / turn_);
+  const Segment moved{{b.from.X + shift, b.from.Y}, {b.to.X + shift, b.to.Y}};
+  const double from = side(a, moved.from), to = side(a, moved.to);
+  if (((from < 0) != (to < 0)) && ((side(moved, a.from) < 0) != (side(moved, a.to) < 0))) {
+    const WKSPoint at = moved.from + from / (from - to) * (moved.to - moved.from);
+    return {0, at, {at.X - shift, at.Y}};
+  }
+
+  Separation best;
+  const auto take = [&](const Separation& other) {
+    const bool closer = other.distance < best.distance;
+    if (closer) best = other;
+    return closer;
+  };
+  for (const WKSPoint end : {a.from, a.to}) take(toEdge(end, b, std::min(limit, best.distance)));
+  for (const WKSPoint end : {b.from, b.to}) take(toEdge(end, a, std::min(limit, best.distance)).turned());
+  if (std::isinf(best.distance)) return best;
+  // Edges are a little curved: the nearest places can both lie between the ends.
+  for (int step = 0; step < 8; ++step) {
+    const double before = best.distance;
+    take(toEdge(best.onB, a, before).turned());
+    take(toEdge(best.onA, b, before));
+    if (before - best.distance < 1e-6) break;
+  }
+  return best;
+}
+
+Shape GeodesicMetric::readied(const Shape& shape) const {
+  return densified(shape, kLongestEdge / semiMajor_ / system_->unit());
+}
+
+namespace {
+
+// A ring around a pole ends a whole turn away from its start: the way back leads over the pole.
+void closeOverPole(Shape& shape, std::size_t part, double turn, double pole) {
+  const std::size_t from = shape.parts[part].start, to = shape.partEnd(part);
+  const double first = shape.xy[from].X, last = shape.xy[to - 1].X;
+  if (std::fabs(last - first) < turn / 2) return;
+  double latitudes = 0;
+  for (std::size_t i = from; i < to; ++i) latitudes += shape.xy[i].Y;
+  const double y = latitudes > 0 ? pole : -pole;
+  const auto at = shape.xy.begin() + static_cast<std::ptrdiff_t>(to);
+  shape.xy.insert(at, {{last, y}, {first, y}, shape.xy[from]});
+  for (std::size_t next = part + 1; next < shape.parts.size(); ++next) shape.parts[next].start += 3;
+}
+
+}  // namespace
+
+Shape inGeographic(const Shape& projected, const CoordinateSystem& from, const CoordinateSystem& to) {
+  Shape shape = densified(projected, kLongestEdge / from.unit());
+  shape.setAware(false, false, false);
+  transformed(shape, from, to);
+  const double turn = 2 * std::numbers::pi / to.unit();
+  for (std::size_t part = 0; part < shape.parts.size(); ++part) {
+    for (std::size_t i = shape.parts[part].start + 1; i < shape.partEnd(part); ++i) {
+      shape.xy[i].X += turn * std::round((shape.xy[i - 1].X - shape.xy[i].X) / turn);
+    }
+    if (shape.isRing() && shape.partEnd(part) > shape.parts[part].start) {
+      closeOverPole(shape, part, turn, turn / 4);
+    }
+  }
+  return shape;
+}
+
+}  // namespace qiro

@@ -1,0 +1,71 @@
+// GeodesicMetric: distances in metres on the ellipsoid of a geographic system, whose coordinates are used.
+// Edges are straight in longitude and latitude.
+//
+// Searches compare boxes on the auxiliary sphere: a place becomes a vector of length 1 with its longitude
+// and its reduced latitude. There, a way of length s on the ellipsoid (half axes a > b) has a length
+// between s/a and s/b, everywhere; so straight gaps between vectors bound true distances from both sides,
+// and neither the poles nor the 180th meridian need any care.
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "platform/geometry/boxes.h"
+#include "platform/geometry/coordinatesystem.h"
+#include "platform/geometry/separation.h"
+
+struct geod_geodesic;
+
+namespace qiro {
+
+class GeodesicMetric {
+ public:
+  static constexpr int kDimensions = 3;
+  static constexpr bool kMeasuresFast = false;  // places
+  struct Place {
+    static constexpr int kDimensions = 3;
+    std::array<double, 3> vector;
+    WKSPoint at;
+    double low(int axis) const { return vector[axis]; }
+    double high(int axis) const { return vector[axis]; }
+  };
+
+  // Throws a Failure for a system that is not geographic.
+  explicit GeodesicMetric(std::shared_ptr<const CoordinateSystem> system);
+
+  // As those of PlanarMetric. The segments are short: pieces of shapes that readied() gave.
+  Place placeOf(WKSPoint at) const;
+  Box<3> boxOf(const Segment& segment) const;
+  double reachOf(double distance) const;
+  double farthestAt(double gapSquared) const;
+  double distance(const Place& a, const Place& b) const { return distance(a.at, b.at); }
+  // May answer an infinite distance for what lies farther apart than the limit.
+  Separation between(const Segment& a, const Segment& b, double limit) const;
+  double direction(WKSPoint from, WKSPoint to) const;  // from north to the east, in radians
+  std::array<double, 3> turns() const { return {0, turn_, -turn_}; }
+  // Without edges longer than 50 km.
+  Shape readied(const Shape& shape) const;
+
+  double distance(WKSPoint a, WKSPoint b) const;
+  const CoordinateSystem& system() const { return *system_; }
+
+ private:
+  struct Way;
+  Way way(WKSPoint from, WKSPoint to) const;
+  Separation toEdge(WKSPoint at, const Segment& edge, double limit) const;
+  double bulgeOf(const Segment& edge) const;
+
+  std::shared_ptr<const CoordinateSystem> system_;
+  std::shared_ptr<const geod_geodesic> ellipsoid_;
+  double degrees_ = 1;  // in one unit of the system
+  double turn_ = 360;   // in units
+  double smallRadius_ = 0, largeRadius_ = 0;
+  double semiMajor_ = 0, axisRatio_ = 1, eccentricitySquared_ = 0;
+};
+
+// The places of a projected shape in a geographic system, without z and m. Edges are followed as they run on
+// the map. Neighbouring vertices stay within half a turn of each other, so that what crosses the 180th
+// meridian keeps its size, and rings around a pole include it.
+Shape inGeographic(const Shape& projected, const CoordinateSystem& from, const CoordinateSystem& to);
+
+}  // namespace qiro

@@ -1,0 +1,48 @@
+// PlanarMetric: distances in the plane, as Outline and the spatial indexes ask for them.
+//
+// A metric puts places into a space (here the plane itself) where boxes can be compared cheaply, says how
+// far things within a distance can lie apart there, and measures segments exactly. See GeodesicMetric.
+#pragma once
+
+#include <array>
+
+#include "platform/geometry/boxes.h"
+#include "platform/geometry/separation.h"
+#include "platform/geometry/shape.h"
+
+namespace qiro {
+
+class PlanarMetric {
+ public:
+  static constexpr int kDimensions = 2;
+  static constexpr bool kMeasuresFast = true;  // places
+  struct Place {
+    static constexpr int kDimensions = 2;
+    WKSPoint at;
+    double low(int axis) const { return axis == 0 ? at.X : at.Y; }
+    double high(int axis) const { return low(axis); }
+  };
+
+  Place placeOf(WKSPoint at) const { return {at}; }
+  Box<2> boxOf(const Segment& segment) const {
+    Box<2> box;
+    box.add(placeOf(segment.from));
+    box.add(placeOf(segment.to));
+    return box;
+  }
+  // The square of the largest gap between things within a distance.
+  double reachOf(double distance) const { return distance * distance * (1 + 1e-15); }
+  // The distance of places with that gap can be at most this.
+  double farthestAt(double gapSquared) const { return std::sqrt(gapSquared); }
+
+  double distance(const Place& a, const Place& b) const { return std::sqrt(gapSquared(a, b)); }
+  Separation between(const Segment& a, const Segment& b, double limit) const;
+  double direction(WKSPoint from, WKSPoint to) const;  // from the x axis to the left
+
+  // By how much a place can be moved and still be the same one.
+  static constexpr std::array<double, 1> turns() { return {0}; }
+  // Ready to be measured: as it is.
+  const Shape& readied(const Shape& shape) const { return shape; }
+};
+
+}  // namespace qiro

@@ -1,0 +1,73 @@
+// Data that is written once, read often, and gone with the object that holds it.
+//
+//   ScratchArray<Entry> entries;
+//   entries.push_back(entry);                    // as many as the disk holds
+//   for (const Entry& entry : entries.read()) …  // mapped from the file, not loaded
+//
+// The first mebibyte stays in memory: small data never touches the disk. The file behind larger data lies
+// in the process's folder for temporary files and has no name, so that a killed process leaves nothing.
+// Bytes reach it by writing, never through the mapping: a full disk is a Failure (0x80070070), not a signal.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <type_traits>
+#include <vector>
+
+namespace qiro {
+
+class ScratchFile {
+ public:
+  ScratchFile() = default;
+  ~ScratchFile();
+  ScratchFile(ScratchFile&& other) noexcept { *this = static_cast<ScratchFile&&>(other); }
+  ScratchFile& operator=(ScratchFile&& other) noexcept;
+
+  std::uint64_t size() const { return size_; }
+  void append(const void* bytes, std::size_t count);
+  // The whole file, valid until the next append.
+  const std::byte* map();
+
+ private:
+  void unmap();
+
+  int file_ = -1;
+  std::uint64_t size_ = 0;
+  void* mapped_ = nullptr;
+  std::uint64_t mappedSize_ = 0;
+};
+
+template <class T>
+class ScratchArray {
+  static_assert(std::is_trivially_copyable_v<T>);
+
+ public:
+  std::uint64_t size() const { return file_.size() / sizeof(T) + tail_.size(); }
+  bool empty() const { return size() == 0; }
+
+  void push_back(const T& value) {
+    if (tail_.size() >= kTail) spill();
+    tail_.push_back(value);
+  }
+
+  // All values so far; valid until the next one is added.
+  std::span<const T> read() {
+    if (file_.size() == 0) return tail_;
+    spill();
+    return {reinterpret_cast<const T*>(file_.map()), file_.size() / sizeof(T)};
+  }
+
+ private:
+  static constexpr std::size_t kTail = (1U << 20) / sizeof(T);
+
+  void spill() {
+    file_.append(tail_.data(), tail_.size() * sizeof(T));
+    tail_.clear();
+  }
+
+  ScratchFile file_;
+  std::vector<T> tail_;
+};
+
+}  // namespace qiro

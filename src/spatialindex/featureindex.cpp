@@ -1,0 +1,236 @@
+#include "src/spatialindex/featureindex.h"
+
+#include "platform/geometry/geodesicmetric.h"
+#include "platform/geometry/outline.h"
+#include "platform/geometry/planarmetric.h"
+#include "src/spatialindex/pagingquadtree.h"
+
+namespace qiro::Geometry_index {
+namespace {
+
+struct PointPiece {
+  Feature feature;
+  std::int32_t number;  // in a multipoint, or -1
+  bool isFirst;
+};
+struct EdgePiece {
+  Segment edge;
+  Feature feature;
+  std::int32_t part;
+  bool isFirst;
+};
+struct AreaPiece {
+  Areas::Area area;
+  Feature feature;
+  bool isFirst = false;  // its edges are counted
+};
+
+// A single point as a query: what Outline is for other shapes, without its trees.
+template <class Metric>
+class PointQuery {
+ public:
+  PointQuery(const Metric& metric, WKSPoint at) : metric_(metric), place_(metric.placeOf(at)) {}
+
+  const typename Metric::Place& extent() const { return place_; }
+  std::array<typename Outline<Metric>::Start, 1> starts() const { return {{{place_.at, 0}}}; }
+  Separation nearest(const Segment& other, double limit, std::int32_t*) const {
+    return metric_.between({place_.at, place_.at}, other, limit);
+  }
+  Separation nearest(const typename Metric::Place& other, double, std::int32_t*) const {
+    return {metric_.distance(place_, other), place_.at, other.at};
+  }
+
+ private:
+  const Metric& metric_;
+  typename Metric::Place place_;
+};
+
+template <class Metric>
+class ShapeQuery : public Outline<Metric> {
+ public:
+  using Outline<Metric>::Outline;
+  using Outline<Metric>::nearest;
+  Separation nearest(const typename Metric::Place& other, double limit, std::int32_t* part) {
+    return this->nearest(Segment{other.at, other.at}, limit, part);
+  }
+};
+
+// One running search.
+template <class Metric>
+class Run {
+ public:
+  Run(const Metric& metric, const Question& question, Found_features& found, Cancel_tracker& tracker)
+      : metric_(metric), question_(question), found_(found), tracker_(tracker) {
+    shrinkTo(metric.reachOf(found.limit()));
+  }
+
+  // The square of the largest gap that is of interest.
+  const double& reach() const { return reach_; }
+  void shrinkTo(double reach) { reach_ = std::min(reach_, reach); }
+  double limit() const { return found_.limit(); }
+  // Whether it is the nearest so many that are asked for.
+  std::int32_t wantedNearest() const { return question_.anyWithin ? -1 : found_.wanted(); }
+  bool isOver() const { return question_.anyWithin && found_.isFull(); }
+
+  // Whether to measure a piece of a feature at a gap.
+  bool isWanted(Feature feature, double gapSquared) {
+    if (++looks_ % 64 == 0) tracker_.check();
+    if (gapSquared == 0 && !found_.mayTake(0, feature)) return false;
+    return !question_.excludes || !question_.excludes(feature);
+  }
+  // False when the search is over.
+  bool take(Feature feature, double distance, const Nearness& nearness) {
+    if (!found_.mayTake(distance, feature)) return true;
+    std::uint64_t detail = 0;
+    if (question_.nearness) {
+      detail = question_.nearness->size();
+      question_.nearness->push_back(nearness);
+    }
+    found_.take({distance, feature, detail});
+    shrinkTo(metric_.reachOf(found_.limit()));
+    return !isOver();
+  }
+
+ private:
+  const Metric& metric_;
+  const Question& question_;
+  Found_features& found_;
+  Cancel_tracker& tracker_;
+  double reach_ = std::numeric_limits<double>::infinity();
+  std::uint32_t looks_ = 0;
+};
+
+bool isFinite(const Shape& shape) {
+  return std::all_of(shape.xy.begin(), shape.xy.end(),
+                     [](WKSPoint at) { return std::isfinite(at.X) && std::isfinite(at.Y); });
+}
+
+template <class Metric>
+class Features final : public Feature_index {
+ public:
+  explicit Features(Metric metric) : metric_(std::move(metric)) {}
+
+  void add(Feature feature, const Shape& given) override {
+    if (given.isEmpty() || !isFinite(given)) return;
+    if (!given.hasParts()) {
+      const bool isPoint = given.type == qiroGeometryPoint;
+      for (std::size_t i = 0; i < given.size(); ++i) {
+        const auto number = isPoint ? -1 : static_cast<std::int32_t>(i);
+        points_.add(metric_.placeOf(given.xy[i]), {feature, number, i == 0});
+      }
+      return;
+    }
+    const Shape& shape = metric_.readied(given);
+    bool isFirst = true;
+    forEachPiece(shape, [&](const Segment& edge, std::size_t part) {
+      edges_.add(metric_.boxOf(edge), {edge, feature, static_cast<std::int32_t>(part), isFirst});
+      isFirst = false;
+    });
+    if (!shape.isRing()) return;
+    Box<2> extent;
+    for (const WKSPoint at : shape.xy) extent.add(PlanarMetric::Place{at});
+    areas_.add(extent, {rings_.add(shape), feature});
+  }
+
+  void build(Cancel_tracker& tracker) override {
+    areas_.build(tracker);
+    points_.build(tracker);
+    edges_.build(tracker);
+  }
+
+  void search(const Shape& query, const Question& question, Found_features& found,
+              Cancel_tracker& tracker) override {
+    if (query.isEmpty() || !isFinite(query)) return;
+    Run<Metric> run(metric_, question, found, tracker);
+    if (query.size() == 1) {
+      PointQuery<Metric> point(metric_, query.xy[0]);
+      if constexpr (!Metric::kMeasuresFast) boundPoints(point, run);
+      search(point, run);
+    } else {
+      ShapeQuery<Metric> outline(metric_, metric_.readied(query));
+      search(outline, run);
+    }
+  }
+
+  double direction(WKSPoint from, WKSPoint to) const override { return metric_.direction(from, to); }
+
+ private:
+  template <class Query>
+  void search(Query& query, Run<Metric>& run) {
+    searchAreas(query, run);
+    if (!run.isOver()) searchPoints(query, run);
+    if (!run.isOver()) searchEdges(query, run);
+  }
+
+  // Areas that a part of the query lies in. Where one meets their outline, the edges will tell.
+  template <class Query>
+  void searchAreas(Query& query, Run<Metric>& run) {
+    if (areas_.size() == 0) return;
+    for (const auto& start : query.starts()) {
+      for (const double turn : metric_.turns()) {
+        const PlanarMetric::Place place{{start.at.X + turn, start.at.Y}};
+        areas_.nearestFirst(place, 0, [&](const auto& entry, double) {
+          const AreaPiece& piece = entry.piece;
+          if (!run.isWanted(piece.feature, 0) || !rings_.contain(piece.area, place.at)) return true;
+          return run.take(piece.feature, 0, {start.at, start.at, start.part, 0});
+        });
+        if (run.isOver()) return;
+      }
+    }
+  }
+
+  // Where measuring is dear: the gaps of the nearest points say how far the last of them can be at most, and
+  // few others need to be measured.
+  void boundPoints(const PointQuery<Metric>& query, Run<Metric>& run) {
+    if (run.wantedNearest() <= 0) return;
+    const auto gaps = Found_features::make(run.wantedNearest(), run.reach());
+    double reach = run.reach();
+    points_.nearestFirst(query.extent(), reach, [&](const auto& entry, double gap) {
+      if (!run.isWanted(entry.piece.feature, gap)) return true;
+      gaps->take({gap, entry.piece.feature});
+      reach = gaps->limit();
+      return true;
+    });
+    if (gaps->isFull()) run.shrinkTo(metric_.reachOf(metric_.farthestAt(gaps->limit())));
+  }
+
+  template <class Query>
+  void searchPoints(Query& query, Run<Metric>& run) {
+    points_.nearestFirst(query.extent(), run.reach(), [&](const auto& entry, double gap) {
+      const PointPiece& piece = entry.piece;
+      if (!run.isWanted(piece.feature, gap)) return true;
+      std::int32_t part = 0;
+      const Separation near = query.nearest(entry.extent, run.limit(), &part);
+      return run.take(piece.feature, near.distance, {near.onA, near.onB, part, piece.number});
+    });
+  }
+
+  template <class Query>
+  void searchEdges(Query& query, Run<Metric>& run) {
+    edges_.nearestFirst(query.extent(), run.reach(), [&](const auto& entry, double gap) {
+      const EdgePiece& piece = entry.piece;
+      if (!run.isWanted(piece.feature, gap)) return true;
+      std::int32_t part = 0;
+      const Separation near = query.nearest(piece.edge, run.limit(), &part);
+      return run.take(piece.feature, near.distance, {near.onA, near.onB, part, piece.part});
+    });
+  }
+
+  Metric metric_;
+  Paging_quad_tree<typename Metric::Place, PointPiece> points_;
+  Paging_quad_tree<Box<Metric::kDimensions>, EdgePiece> edges_;
+  Paging_quad_tree<Box<2>, AreaPiece> areas_;  // by their extent in the coordinates themselves
+  Areas rings_;
+};
+
+}  // namespace
+
+std::unique_ptr<Feature_index> Feature_index::planar() {
+  return std::make_unique<Features<PlanarMetric>>(PlanarMetric());
+}
+
+std::unique_ptr<Feature_index> Feature_index::geodesic(std::shared_ptr<const CoordinateSystem> system) {
+  return std::make_unique<Features<GeodesicMetric>>(GeodesicMetric(std::move(system)));
+}
+
+}  // namespace qiro::Geometry_index

@@ -1,0 +1,167 @@
+// Paging_quad_tree: pieces of features in the order of the cells they lie in, and a tree of boxes above.
+//
+//   Paging_quad_tree<PlanarMetric::Place, PointPiece> tree;
+//   tree.add(place, piece);   …
+//   tree.build(tracker);
+//   tree.nearestFirst(query, limit, [&](const auto& entry, double gapSquared) { …; return true; });
+//
+// A cell is a quarter of the one above it (an eighth in three dimensions), down to 2^-32 (2^-21) of the
+// extent, and splits until it holds a leaf's worth. Cells are not stored: in the order of cell numbers what
+// lies in a cell stands side by side. Each leaf has the box of what it holds; a stray point far away costs
+// nothing. Pieces and boxes lie in scratch files, so that memory does not grow with them.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/geometry/boxtree.h"
+#include "src/spatialindex/bplustree.h"
+#include "src/spatialindex/canceltracker.h"
+
+namespace qiro::Geometry_index {
+
+// Deals the bits of a number out to every second place.
+constexpr std::uint64_t spreadToSecond(std::uint64_t bits) {
+  bits = (bits | bits << 16) & 0x0000FFFF0000FFFF;
+  bits = (bits | bits << 8) & 0x00FF00FF00FF00FF;
+  bits = (bits | bits << 4) & 0x0F0F0F0F0F0F0F0F;
+  bits = (bits | bits << 2) & 0x3333333333333333;
+  return (bits | bits << 1) & 0x5555555555555555;
+}
+// The same to every third place, for 21 bits.
+constexpr std::uint64_t spreadToThird(std::uint64_t bits) {
+  bits = (bits | bits << 32) & 0x001F00000000FFFF;
+  bits = (bits | bits << 16) & 0x001F0000FF0000FF;
+  bits = (bits | bits << 8) & 0x100F00F00F00F00F;
+  bits = (bits | bits << 4) & 0x10C30C30C30C30C3;
+  return (bits | bits << 2) & 0x1249249249249249;
+}
+
+template <int D>
+class CellKeys {
+ public:
+  explicit CellKeys(const Box<D>& whole) : whole_(whole) {
+    for (int i = 0; i < D; ++i) {
+      const double size = whole.high(i) - whole.low(i);
+      scale_[i] = size > 0 ? kCells / size : 0;
+    }
+  }
+  // Of the cell that the middle of a piece lies in.
+  template <class Extent>
+  std::uint64_t of(const Extent& extent) const {
+    std::uint64_t key = 0;
+    for (int i = 0; i < D; ++i) {
+      const double place = ((extent.low(i) - whole_.low(i)) + (extent.high(i) - whole_.low(i))) / 2;
+      const auto cell = static_cast<std::uint64_t>(place * scale_[i]);
+      key |= (D == 2 ? spreadToSecond(cell) : spreadToThird(cell)) << i;
+    }
+    return key;
+  }
+
+  static constexpr int kLevels = D == 2 ? 32 : 21;
+  // Which of the cells within one of a level holds a key.
+  static std::uint64_t childAt(std::uint64_t key, int level) {
+    return key >> (kLevels - 1 - level) * D & ((1 << D) - 1);
+  }
+
+ private:
+  static constexpr double kCells = (1ULL << kLevels) - 1;
+  Box<D> whole_;
+  std::array<double, D> scale_;
+};
+
+// A piece has `isFirst`: whether it is the first of its feature, by which features are counted.
+template <class Extent, class Piece>
+class Paging_quad_tree {
+ public:
+  static constexpr int D = Extent::kDimensions;
+  struct Entry {
+    Extent extent;
+    Piece piece;
+  };
+
+  std::uint64_t size() const { return added_.size() + sorted_.size(); }
+
+  void add(const Extent& extent, const Piece& piece) {
+    whole_.add(extent);
+    added_.push_back({extent, piece});
+  }
+
+  // Brings the pieces into order, once.
+  void build(Cancel_tracker& tracker) {
+    B_plus_tree<Entry> tree;
+    const CellKeys<D> cells(whole_);
+    std::uint64_t begun = 0;
+    for (const Entry& entry : added_.read()) {
+      if (entry.piece.isFirst && ++begun % kPoll == 0) tracker.addFeatures(kPoll);
+      if (tree.size() % kPoll == 0) tracker.check();
+      tree.insert(cells.of(entry.extent), entry);
+    }
+    tracker.addFeatures(begun % kPoll);
+    added_ = {};
+    ScratchArray<std::uint64_t> keys;
+    tree.walk([&](std::uint64_t key, const Entry& entry) {
+      if (keys.size() % kPoll == 0) tracker.check();
+      keys.push_back(key);
+      sorted_.push_back(entry);
+    });
+    entries_ = sorted_.read();
+    const Range all{keys.read(), 0};
+    if (!entries_.empty()) boxes_.finish(boxes_.above(nodesOf(all, 0, tracker)));
+  }
+
+  // Visits the entries whose gap to the query is not above the limit, the nearest leaves first. The visitor
+  // may lower the limit (a squared length), and ends the search by answering false.
+  template <class Query, class Visit>
+  void nearestFirst(const Query& query, const double& limit, Visit visit) {
+    boxes_.nearestFirst(entries_, query, limit, visit);
+  }
+
+ private:
+  using Nodes = typename BoxTree<D>::Nodes;
+  static constexpr std::size_t kLeaf = 32;
+  static constexpr std::uint64_t kPoll = 256;
+
+  // Some entries that follow one another, by their keys.
+  struct Range {
+    std::span<const std::uint64_t> keys;
+    std::uint64_t first;
+  };
+
+  // The nodes over a cell: its leaf, or those of the cells within it. As many levels of cells as a node has
+  // room for become one level of boxes.
+  Nodes nodesOf(const Range& range, int level, Cancel_tracker& tracker) {
+    if (range.keys.empty()) return {};
+    if (range.keys.size() <= kLeaf || level == CellKeys<D>::kLevels) {
+      tracker.check();
+      return {boxes_.leaf(entries_, range.first, range.first + range.keys.size())};
+    }
+    std::array<Nodes, 1 << D> inner;
+    std::size_t count = 0;
+    Range rest = range;
+    for (std::uint64_t i = 0; i < inner.size(); ++i) {
+      const auto isInside = [&](std::uint64_t key) { return CellKeys<D>::childAt(key, level) <= i; };
+      const auto end = std::partition_point(rest.keys.begin(), rest.keys.end(), isInside);
+      const auto size = static_cast<std::size_t>(end - rest.keys.begin());
+      inner[i] = nodesOf({rest.keys.first(size), rest.first}, level + 1, tracker);
+      count += inner[i].size();
+      rest = {rest.keys.subspan(size), rest.first + size};
+    }
+    Nodes result;
+    for (const Nodes& nodes : inner) {
+      if (count <= BoxTree<D>::kChildren) {
+        result.insert(result.end(), nodes.begin(), nodes.end());
+      } else if (!nodes.empty()) {
+        result.push_back(boxes_.above(nodes));
+      }
+    }
+    return result;
+  }
+
+  Box<D> whole_;
+  ScratchArray<Entry> added_;  // until it is built
+  ScratchArray<Entry> sorted_;
+  std::span<const Entry> entries_;  // the sorted ones
+  BoxTree<D> boxes_;
+};
+
+}  // namespace qiro::Geometry_index
