@@ -54,13 +54,16 @@ GeodesicMetric::GeodesicMetric(std::shared_ptr<const CoordinateSystem> system) :
   largeRadius_ = std::max(a, b);
 }
 
+// In degrees. What lies beyond a pole, as in data with a margin around the world, counts as the pole.
+double GeodesicMetric::latitude(WKSPoint at) const { return std::clamp(at.Y * degrees_, -90.0, 90.0); }
+
 GeodesicMetric::Place GeodesicMetric::placeOf(WKSPoint at) const {
-  const double longitude = at.X * system_->unit(), latitude = at.Y * system_->unit();
+  const double east = at.X * system_->unit(), north = latitude(at) * kRadians;
   // The reduced latitude: its tangent is that of the latitude, times b / a.
-  const double across = std::cos(latitude), up = std::sin(latitude) * axisRatio_;
+  const double across = std::cos(north), up = std::sin(north) * axisRatio_;
   const double length = std::sqrt(across * across + up * up);
   const double radius = across / length;
-  return {{radius * std::cos(longitude), radius * std::sin(longitude), up / length}, at};
+  return {{radius * std::cos(east), radius * std::sin(east), up / length}, at};
 }
 
 // How far an edge can leave the straight line between its ends, on the auxiliary sphere: an eighth of its
@@ -94,7 +97,7 @@ double GeodesicMetric::farthestAt(double gapSquared) const {
 
 GeodesicMetric::Way GeodesicMetric::way(WKSPoint from, WKSPoint to) const {
   Way result;
-  geod_inverse(ellipsoid_.get(), from.Y * degrees_, from.X * degrees_, to.Y * degrees_, to.X * degrees_,
+  geod_inverse(ellipsoid_.get(), latitude(from), from.X * degrees_, latitude(to), to.X * degrees_,
                &result.length, &result.leaving, &result.arriving);
   result.leaving *= kRadians;
   result.arriving *= kRadians;
@@ -103,8 +106,8 @@ GeodesicMetric::Way GeodesicMetric::way(WKSPoint from, WKSPoint to) const {
 
 double GeodesicMetric::distance(WKSPoint a, WKSPoint b) const {
   double length = 0;
-  geod_inverse(ellipsoid_.get(), a.Y * degrees_, a.X * degrees_, b.Y * degrees_, b.X * degrees_, &length,
-               nullptr, nullptr);
+  geod_inverse(ellipsoid_.get(), latitude(a), a.X * degrees_, latitude(b), b.X * degrees_, &length, nullptr,
+               nullptr);
   return length;
 }
 
@@ -134,9 +137,9 @@ Separation GeodesicMetric::toEdge(WKSPoint at, const Segment& edge, double limit
   const double height = (edge.to.Y - edge.from.Y) * system_->unit();
   for (int step = 0; step < 8; ++step) {
     const Way found = look(ratio);
-    const double latitude = along(edge, ratio).Y * system_->unit();
-    const double sine = std::sin(latitude), flat = 1 - eccentricitySquared_ * sine * sine;
-    const double east = semiMajor_ / std::sqrt(flat) * std::cos(latitude) * width;
+    const double there = latitude(along(edge, ratio)) * kRadians;
+    const double sine = std::sin(there), flat = 1 - eccentricitySquared_ * sine * sine;
+    const double east = semiMajor_ / std::sqrt(flat) * std::cos(there) * width;
     const double north = semiMajor_ * (1 - eccentricitySquared_) / (flat * std::sqrt(flat)) * height;
     const double slope = east * std::sin(found.arriving) + north * std::cos(found.arriving);
     const double across = east * std::cos(found.arriving) - north * std::sin(found.arriving);

@@ -53,6 +53,7 @@ class GeodesicMetric {
   struct Way;
   Way way(WKSPoint from, WKSPoint to) const;
   Separation toEdge(WKSPoint at, const Segment& edge, double limit) const;
+  double latitude(WKSPoint at) const;
   double bulgeOf(const Segment& edge) const;
 
   std::shared_ptr<const CoordinateSystem> system_;

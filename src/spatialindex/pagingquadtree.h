@@ -88,6 +88,7 @@ class Paging_quad_tree {
 
   // Brings the pieces into order, once.
   void build(Cancel_tracker& tracker) {
+    if (added_.empty()) return;
     B_plus_tree<Entry> tree;
     const CellKeys<D> cells(whole_);
     std::uint64_t begun = 0;
@@ -106,7 +107,7 @@ class Paging_quad_tree {
     });
     entries_ = sorted_.read();
     const Range all{keys.read(), 0};
-    if (!entries_.empty()) boxes_.finish(boxes_.above(nodesOf(all, 0, tracker)));
+    boxes_.finish(boxes_.above(nodesOf(all, 0, tracker)));
   }
 
   // Visits the entries whose gap to the query is not above the limit, the nearest leaves first. The visitor
