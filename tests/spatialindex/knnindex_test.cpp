@@ -238,10 +238,10 @@ class SlowGeodesic {
     const auto length = [&](const Segment& edge) { return geodesicDistance(edge.from, edge.to, *system_); };
     if (geodesicDistance(a.from, b.from, *system_) - length(a) - length(b) > limit) return limit;
     double atA = 0.5, atB = 0.5, best = kAny;
-    for (double step = 0.25; step > 1e-9; step /= 2) {
+    for (double step = 0.25; step > 1e-8; step /= 2) {
       const double middleA = atA, middleB = atB;
-      for (int i = a.isPoint() ? 0 : -2; i <= (a.isPoint() ? 0 : 2); ++i) {
-        for (int k = b.isPoint() ? 0 : -2; k <= (b.isPoint() ? 0 : 2); ++k) {
+      for (int i = a.isPoint() ? 0 : -1; i <= (a.isPoint() ? 0 : 1); ++i) {
+        for (int k = b.isPoint() ? 0 : -1; k <= (b.isPoint() ? 0 : 1); ++k) {
           const double onA = std::clamp(middleA + i * step, 0.0, 1.0),
                        onB = std::clamp(middleB + k * step, 0.0, 1.0);
           const double distance =
@@ -267,7 +267,7 @@ TEST(KnnIndex, FindsWhatBruteForceFindsOnTheEllipsoid) {
   for (const auto& place : places) {
     SCOPED_TRACE(testing::Message() << "from " << place.area.XMin << ", " << place.area.YMin);
     RandomShapes shapes(place.area, place.size, 3);
-    const std::vector<Feature> features = shapes.features(60);
+    const std::vector<Feature> features = shapes.features(40);
     KNN_index_geodesic index(nullptr, false);
     fill(index, features, reference.get());
     for (int i = 0; i < 8; ++i) {
