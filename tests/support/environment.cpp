@@ -18,6 +18,14 @@ TemporaryFolder::~TemporaryFolder() {
   std::filesystem::remove_all(path_, ignored);
 }
 
+void copyData(const std::string& name, const std::filesystem::path& folder) {
+  const std::filesystem::path wanted = std::filesystem::path(TEST_DATA) / name;
+  for (const auto& entry : std::filesystem::directory_iterator(wanted.parent_path())) {
+    if (entry.path().stem() == wanted.filename())
+      std::filesystem::copy_file(entry.path(), folder / entry.path().filename());
+  }
+}
+
 }  // namespace qiro::test
 
 int main(int argc, char** argv) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
 
 namespace qiro::test {
 
@@ -20,5 +21,8 @@ class TemporaryFolder {
  private:
   std::filesystem::path path_;
 };
+
+// Copies all files of the tests' data (tests/data) that have a name, whatever their endings.
+void copyData(const std::string& name, const std::filesystem::path& folder);
 
 }  // namespace qiro::test

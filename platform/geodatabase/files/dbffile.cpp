@@ -1,10 +1,12 @@
 #include "platform/geodatabase/files/dbffile.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <ctime>
 
 #include "platform/geodatabase/files/bytes.h"
+#include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/utf8.h"
@@ -14,7 +16,9 @@
 namespace qiro::store {
 namespace {
 
-constexpr std::size_t kDescriptor = 32;
+constexpr std::size_t kHeader = 32, kDescriptor = 32;
+constexpr std::size_t kLanguageByte = 29;
+constexpr std::size_t kLongestName = 10, kWidestText = 254;
 // Four bytes of a field's descriptor mean nothing to others: there stand two letters, our type and the
 // length of a text, which the column's width does not tell exactly.
 constexpr char kOurs[] = {'q', 'i'};
@@ -35,6 +39,9 @@ Form formOf(const FieldInfo& field) {
     case qiroFieldTypeSingle:
       return {'N', 15, 6};
     case qiroFieldTypeDouble:
+      // Columns of whole numbers that are too long for an integer stay what they are.
+      if (field.scale == 0 && field.precision > 9 && field.precision <= 20)
+        return {'N', static_cast<std::size_t>(field.precision)};
       return {'N', 24, 15};
     case qiroFieldTypeDate:
       return {'D', 8};
@@ -42,9 +49,9 @@ Form formOf(const FieldInfo& field) {
     case qiroFieldTypeGlobalID:
       return {'C', 38};
     case qiroFieldTypeString:
-      // Most letters take one byte, some take more.
-      return {'C', std::min<std::size_t>(
-                       254, field.length <= 0 ? 254 : static_cast<std::size_t>(field.length) * 2)};
+      // Nearly all letters take three bytes or less.
+      return {'C', std::min(kWidestText,
+                            field.length <= 0 ? kWidestText : static_cast<std::size_t>(field.length) * 3)};
     default:
       throw Failure{E_INVALIDARG, L"A dBASE table cannot keep the field '" + field.name + L"'."};
   }
@@ -65,39 +72,61 @@ std::string_view trimmed(std::string_view text, bool inFront) {
   return text;
 }
 
-bool isUtf8(std::string_view text) { return fromUtf8(text).find(L'\uFFFD') == std::wstring::npos; }
-
-std::string fromLatin1(std::string_view text) {
-  std::wstring wide;
-  for (const char c : text) wide += static_cast<wchar_t>(static_cast<unsigned char>(c));
-  return toUtf8(wide);
-}
-
-bool namesLatin1(const std::wstring& base) {
+TextEncoding encodingOf(const std::wstring& base, std::uint8_t languageByte) {
   std::string name;
-  if (!readFile(base + L".cpg", name)) return false;
-  const String encoding(fromUtf8(name).c_str());
-  return encoding.FindNoCase(L"1252") >= 0 || encoding.FindNoCase(L"8859") >= 0 ||
-         encoding.FindNoCase(L"latin") >= 0;
+  readFile(partOf(base, L".cpg"), name);
+  return TextEncoding::of(name, languageByte);
 }
 
-// Ten characters, each name once.
+// Names of ten bytes, each once.
 std::vector<std::string> shortNames(const std::vector<FieldInfo>& fields) {
   std::vector<std::string> names;
   for (const FieldInfo& field : fields) {
-    std::string name = toUtf8(field.name).substr(0, 10);
+    std::string name = toUtf8(beginningOf(field.name, kLongestName));
     const auto isTaken = [&](const std::string& wanted) {
-      return std::any_of(names.begin(), names.end(), [&](const std::string& other) {
-        return String(fromUtf8(other).c_str()).CompareNoCase(fromUtf8(wanted).c_str()) == 0;
-      });
+      return std::ranges::any_of(
+          names, [&](const std::string& other) { return equalNoCase(fromUtf8(other), fromUtf8(wanted)); });
     };
     for (int number = 1; isTaken(name); ++number) {
       const std::string ending = "_" + std::to_string(number);
-      name = toUtf8(field.name).substr(0, 10 - ending.size()) + ending;
+      name = toUtf8(beginningOf(field.name, kLongestName - ending.size())) + ending;
     }
     names.push_back(name);
   }
   return names;
+}
+
+std::string descriptorOf(const FieldInfo& field, std::string name) {
+  const Form form = formOf(field);
+  name.resize(11, '\0');
+  name += form.type;
+  name.append(kOurs, 2);
+  name += static_cast<char>(field.type + 1);
+  name += static_cast<char>(std::clamp(field.length, 0, static_cast<std::int32_t>(kWidestText)));
+  name += static_cast<char>(form.width);
+  name += static_cast<char>(form.decimals);
+  name.resize(kDescriptor, '\0');
+  return name;
+}
+
+template <class Number, class... How>
+std::string digitsOf(Number number, How... how) {
+  char digits[512];  // the longest number without an exponent has 309 digits before its decimals
+  return {digits, std::to_chars(digits, std::end(digits), number, how...).ptr};
+}
+
+// All digits where the column has room for them, as many decimals as it takes otherwise.
+std::string roundedDigits(double number, bool single, std::size_t width, std::size_t decimals, bool ours) {
+  const std::string exact = single ? digitsOf(static_cast<float>(number)) : digitsOf(number);
+  const std::size_t point = exact.find('.');
+  const bool plain = exact.find('e') == std::string::npos &&
+                     (point == std::string::npos || exact.size() - point - 1 <= decimals);
+  if (exact.size() <= width && (ours || plain)) return exact;
+  for (std::size_t kept = decimals + 1; kept-- > 0;) {
+    std::string rounded = digitsOf(number, std::chars_format::fixed, static_cast<int>(kept));
+    if (rounded.size() <= width) return rounded;
+  }
+  return exact;
 }
 
 [[noreturn]] void doesNotFit(const FieldInfo& field) {
@@ -111,40 +140,33 @@ void DbfFile::create(const std::wstring& base, const std::vector<FieldInfo>& fie
   std::string descriptors;
   std::size_t rowSize = 1;
   for (std::size_t i = 0; i < fields.size(); ++i) {
-    const Form form = formOf(fields[i]);
-    std::string one = names[i];
-    one.resize(11, '\0');
-    one += form.type;
-    one.append(kOurs, 2);
-    one += static_cast<char>(fields[i].type + 1);
-    one += static_cast<char>(
-        std::min<std::size_t>(254, static_cast<std::size_t>(std::max(0, fields[i].length))));
-    one += static_cast<char>(form.width);
-    one += static_cast<char>(form.decimals);
-    one.resize(kDescriptor, '\0');
-    descriptors += one;
-    rowSize += form.width;
+    descriptors += descriptorOf(fields[i], names[i]);
+    rowSize += formOf(fields[i]).width;
   }
   const std::time_t now = std::time(nullptr);
-  const std::tm today = *std::gmtime(&now);
+  std::tm today = {};
+  gmtime_r(&now, &today);
   std::string head{'\x03', static_cast<char>(today.tm_year % 256), static_cast<char>(today.tm_mon + 1),
                    static_cast<char>(today.tm_mday)};
   appendLittle(head, std::uint32_t{0});
-  appendLittle(head, static_cast<std::uint16_t>(32 + descriptors.size() + 1));
+  appendLittle(head, static_cast<std::uint16_t>(kHeader + descriptors.size() + 1));
   appendLittle(head, static_cast<std::uint16_t>(rowSize));
-  head.resize(32, '\0');
+  head.resize(kHeader, '\0');
   RandomFile(base + L".dbf", RandomFile::Mode::create).write(0, head + descriptors + "\r\x1A");
   writeFileWhole(base + L".cpg", "UTF-8");
 }
 
 DbfFile::DbfFile(const std::wstring& base, RandomFile::Mode mode)
-    : file_(base + L".dbf", mode), latin1_(namesLatin1(base)) {
-  const std::string head(file_.read(0, 32));
+    : base_(base), file_(partOf(base, L".dbf"), mode), window_(file_), encoding_("UTF-8") {
+  const std::string head(window_.read(0, kHeader));
   count_ = littleAt<std::uint32_t>(head, 4);
   headerSize_ = littleAt<std::uint16_t>(head, 8);
   rowSize_ = littleAt<std::uint16_t>(head, 10);
-  if (headerSize_ < 33 || rowSize_ < 1) throw Failure{E_FAIL, L"'" + file_.path() + L"' is no dBASE table."};
-  readColumns(std::string(file_.read(32, headerSize_ - 32)));
+  languageByte_ = static_cast<std::uint8_t>(head[kLanguageByte]);
+  encoding_ = encodingOf(base, languageByte_);
+  if (headerSize_ < kHeader + 1 || rowSize_ < 1)
+    throw Failure{E_FAIL, L"'" + file_.path() + L"' is no dBASE table."};
+  readColumns(std::string(window_.read(kHeader, headerSize_ - kHeader)));
   if (placeOf(count_) > file_.size()) {
     throw Failure{E_FAIL, String::formatted(L"'%s' is incomplete: it promises %d rows and ends before.",
                                             file_.path(), static_cast<std::int32_t>(count_))
@@ -157,100 +179,91 @@ void DbfFile::readColumns(std::string_view descriptors) {
   for (std::size_t at = 0; at + kDescriptor <= descriptors.size() && descriptors[at] != '\r';
        at += kDescriptor) {
     const std::string_view one = descriptors.substr(at, kDescriptor);
-    Column column{one[11], start, static_cast<unsigned char>(one[16]), {}};
-    const auto decimals = static_cast<unsigned char>(one[17]);
+    Column column{one[11], one[12] == kOurs[0] && one[13] == kOurs[1], start,
+                  static_cast<unsigned char>(one[16]), static_cast<unsigned char>(one[17])};
     // Long texts keep the upper part of their width where numbers have their decimals.
-    if (column.type == 'C' && one[12] != kOurs[0]) column.width += std::size_t{decimals} << 8;
+    if (column.type == 'C' && !column.ours) column.width += std::exchange(column.decimals, 0) << 8;
     start += column.width;
     if (start > rowSize_)
       throw Failure{E_FAIL, L"'" + file_.path() + L"' is damaged: its fields are longer than a row."};
 
     FieldInfo info;
-    info.name = fromUtf8(one.substr(0, std::min<std::size_t>(11, one.find('\0'))));
-    info.type = typeOf(column.type, column.width, decimals);
+    info.name = fromUtf8(encoding_.toUtf8(one.substr(0, std::min<std::size_t>(11, one.find('\0')))));
+    info.type = typeOf(column.type, column.width, column.decimals);
     info.length = static_cast<std::int32_t>(info.type == qiroFieldTypeString ? column.width : 0);
-    if (one[12] == kOurs[0] && one[13] == kOurs[1] && one[14] > 0 && one[14] <= qiroFieldTypeXML + 1) {
+    if (column.ours && one[14] > 0 && one[14] <= qiroFieldTypeXML + 1) {
       info.type = static_cast<qiroFieldType>(one[14] - 1);
       if (one[15] != 0) info.length = static_cast<unsigned char>(one[15]);
     }
-    if (column.type == 'N' || column.type == 'F')
-      info.precision = static_cast<std::int32_t>(column.width), info.scale = decimals;
+    if (column.type == 'N' || column.type == 'F') {
+      info.precision = static_cast<std::int32_t>(column.width);
+      info.scale = static_cast<std::int32_t>(column.decimals);
+    }
     infos_.push_back(std::move(info));
-    columns_.push_back(std::move(column));
+    columns_.push_back(column);
   }
 }
 
-bool DbfFile::isDeleted(std::uint32_t row) { return file_.read(placeOf(row), 1)[0] == '*'; }
-
-Cell DbfFile::cell(std::uint32_t row, std::size_t field) {
-  Column& column = columns_[field];
-  const std::string_view text =
-      trimmed(file_.read(placeOf(row), rowSize_).substr(column.start, column.width), column.type != 'C');
-  if (text.empty())
-    return column.type == 'C' && infos_[field].type == qiroFieldTypeString && !infos_[field].nullable
-               ? Cell::text("")
-               : Cell{};
-  switch (column.type) {
-    case 'D':
-      if (text.size() != 8 || text == "00000000") return {};
-      column.decoded = std::string(text.substr(0, 4)) + "-" + std::string(text.substr(4, 2)) + "-" +
-                       std::string(text.substr(6));
-      return Cell::text(column.decoded);
-    case 'L':
-      return text == "?" ? Cell{} : Cell::of(std::int64_t{text.find_first_of("TtYy1") == 0});
-    case 'N':
-    case 'F': {
-      double number = 0;
-      const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-      if (error != std::errc() || end == text.data()) return {};  // filled with asterisks: no number
-      const bool whole =
-          infos_[field].type == qiroFieldTypeSmallInteger || infos_[field].type == qiroFieldTypeInteger;
-      return whole ? Cell::of(std::int64_t{std::llround(number)}) : Cell::of(number);
+// Nobody has named the encoding, and a text with other letters than ASCII is to be written: the first one
+// that is there decides, or the header, and then it is named for all programs.
+void DbfFile::decideEncoding() {
+  constexpr std::uint8_t kWestern = 0x57;
+  std::optional<bool> utf8;
+  for (std::uint32_t row = 0; row < count_ && !utf8; ++row) {
+    const std::string_view bytes = window_.read(placeOf(row), rowSize_);
+    for (std::size_t i = 0; i < columns_.size() && !utf8; ++i) {
+      const std::string_view text = bytes.substr(columns_[i].start, columns_[i].width);
+      if (columns_[i].type == 'C' && !isAscii(text)) utf8 = isUtf8(trimmed(text, false));
     }
-    default:
-      column.decoded = latin1_ || !isUtf8(text) ? fromLatin1(text) : std::string(text);
-      return Cell::text(column.decoded);
   }
+  encoding_ = TextEncoding(utf8.value_or(languageByte_ != kWestern) ? "UTF-8" : "CP1252");
+  writeFileWhole(partOf(base_, L".cpg"), encoding_.name() == "UTF-8" ? "UTF-8" : "1252");
 }
 
-void DbfFile::encode(const Cell& cell, std::size_t field, char* place) const {
+std::string DbfFile::encodedText(std::string_view text, std::size_t field) {
+  if (isAscii(text)) return std::string(text);
+  if (encoding_.isOpen()) decideEncoding();
+  if (auto bytes = encoding_.fromUtf8(text)) return *bytes;
+  throw Failure{E_INVALIDARG, L"The field '" + infos_[field].name +
+                                  L"' cannot keep all letters of a text: its table is in the encoding " +
+                                  fromUtf8(encoding_.name()) + L"."};
+}
+
+void DbfFile::encode(const Cell& cell, std::size_t field, char* place) {
   const Column& column = columns_[field];
+  const FieldInfo& info = infos_[field];
   std::fill_n(place, column.width, ' ');
-  if (cell.isNull()) return;
-  if (cell.kind == Cell::Kind::text) {
-    std::string text(cell.data);
-    if (column.type == 'D') {
-      const auto date = parseDate(text);
-      if (!date) return;
-      text = formatDate(*date).substr(0, 10);
-      std::erase(text, '-');
-    } else if (latin1_) {
-      std::string narrow;
-      for (const wchar_t c : fromUtf8(text)) {
-        if (c > 255) {
-          throw Failure{E_INVALIDARG, L"The field '" + infos_[field].name +
-                                          L"' cannot keep all letters of a text: its table is in Latin-1."};
-        }
-        narrow += static_cast<char>(c);
-      }
-      text = narrow;
-    }
-    if (text.size() > column.width) doesNotFit(infos_[field]);
-    std::copy(text.begin(), text.end(), place);
-    return;
-  }
-  if (column.type == 'L') {
+  if (cell.isNull() || (cell.kind == Cell::Kind::real && !std::isfinite(cell.real))) return;
+  if (column.type == 'L' && cell.kind != Cell::Kind::text) {
     *place = cell.kind == Cell::Kind::integer && cell.integer == 0 ? 'F' : 'T';
     return;
   }
-  char digits[64];
-  const auto end = cell.kind == Cell::Kind::integer ? std::to_chars(digits, std::end(digits), cell.integer)
-                   : infos_[field].type == qiroFieldTypeSingle
-                       ? std::to_chars(digits, std::end(digits), static_cast<float>(cell.real))
-                       : std::to_chars(digits, std::end(digits), cell.real);
-  const auto length = static_cast<std::size_t>(end.ptr - digits);
-  if (length > column.width) doesNotFit(infos_[field]);
-  std::copy_n(digits, length, place + column.width - length);
+  if (cell.kind != Cell::Kind::text) {
+    const std::string digits = cell.kind == Cell::Kind::integer
+                                   ? digitsOf(cell.integer)
+                                   : roundedDigits(cell.real, info.type == qiroFieldTypeSingle, column.width,
+                                                   column.decimals, column.ours);
+    if (digits.size() > column.width) doesNotFit(info);
+    std::ranges::copy(digits, place + column.width - digits.size());
+    return;
+  }
+  std::string text;
+  if (column.type == 'D') {
+    const auto date = parseDate(cell.data);
+    if (!date) return;
+    text = formatDate(*date).substr(0, 10);
+    std::erase(text, '-');
+  } else {
+    text = encodedText(cell.data, field);
+    // No dBASE table holds longer texts than this: they end with the last letter that has room.
+    if (column.width == kWidestText && text.size() > kWidestText) {
+      std::wstring letters = fromUtf8(cell.data).substr(0, kWidestText);
+      while ((text = encodedText(toUtf8(letters), field)).size() > kWidestText)
+        letters.resize(letters.size() - (text.size() - kWidestText + 3) / 4);
+    }
+  }
+  if (text.size() > column.width) doesNotFit(info);
+  std::ranges::copy(text, place);
 }
 
 void DbfFile::append(std::span<const Cell> cells) {
@@ -262,7 +275,7 @@ void DbfFile::append(std::span<const Cell> cells) {
 }
 
 void DbfFile::replace(std::uint32_t row, std::span<const std::size_t> fields, std::span<const Cell> cells) {
-  std::string bytes(file_.read(placeOf(row), rowSize_));
+  std::string bytes(window_.read(placeOf(row), rowSize_));
   for (std::size_t i = 0; i < fields.size(); ++i)
     encode(cells[i], fields[i], bytes.data() + columns_[fields[i]].start);
   file_.write(placeOf(row), bytes);
@@ -280,19 +293,51 @@ void DbfFile::flush() {
 }
 
 void DbfFile::refresh() {
-  file_.forget();
-  count_ = littleAt<std::uint32_t>(file_.read(4, 4), 0);
+  window_.forget();
+  count_ = littleAt<std::uint32_t>(window_.read(4, 4), 0);
 }
 
-void DbfFile::copyKept(const std::wstring& base) {
+void DbfFile::cutBack(std::uint32_t count) {
+  file_.write(placeOf(count), "\x1A");
+  file_.cut(placeOf(count) + 1);
+  count_ = count;
+  changed_ = false;
+}
+
+void DbfFile::copyTo(const std::wstring& base, const Changes& changes) {
   constexpr std::size_t kBlock = 1 << 18;
+  std::string head(window_.read(0, headerSize_));
+  std::string added;  // what the new field adds to a row
+  std::size_t cutStart = rowSize_, cutWidth = 0;
+  if (changes.added) {
+    std::vector<FieldInfo> fields = infos_;
+    fields.push_back(*changes.added);
+    const auto name = encoding_.fromUtf8(shortNames(fields).back());
+    if (!name) doesNotFit(*changes.added);
+    head.insert(kHeader + columns_.size() * kDescriptor, descriptorOf(*changes.added, *name));
+    added.assign(formOf(*changes.added).width, ' ');
+  }
+  if (changes.dropped) {
+    head.erase(kHeader + *changes.dropped * kDescriptor, kDescriptor);
+    cutStart = columns_[*changes.dropped].start;
+    cutWidth = columns_[*changes.dropped].width;
+  }
+  const std::size_t rowSize = rowSize_ - cutWidth + added.size();
+  if (head.size() > 0xFFFF || rowSize > 0xFFFF)
+    throw Failure{E_INVALIDARG, L"'" + file_.path() + L"' has no room for another field."};
+  std::string sizes;
+  appendLittle(sizes, static_cast<std::uint16_t>(head.size()));
+  appendLittle(sizes, static_cast<std::uint16_t>(rowSize));
+  head.replace(8, sizes.size(), sizes);
+
   RandomFile target(base + L".dbf", RandomFile::Mode::create);
-  std::string block(file_.read(0, headerSize_));
+  std::string block = head;
   std::uint64_t written = 0;
   std::uint32_t kept = 0;
-  for (std::uint32_t row = 0; row < count_; ++row) {
-    if (isDeleted(row)) continue;
-    block += file_.read(placeOf(row), rowSize_);
+  for (std::uint32_t number = 0; number < count_; ++number) {
+    const std::string_view row = window_.read(placeOf(number), rowSize_);
+    if (changes.withoutDeleted && row[0] == '*') continue;
+    block.append(row.substr(0, cutStart)).append(row.substr(cutStart + cutWidth)).append(added);
     ++kept;
     if (block.size() < kBlock) continue;
     target.write(written, block);
@@ -303,6 +348,50 @@ void DbfFile::copyKept(const std::wstring& base) {
   std::string count;
   appendLittle(count, kept);
   target.write(4, count);
+}
+
+DbfRows::DbfRows(const DbfFile& table)
+    : table_(table), window_(table.file_), encoding_(table.encoding_), decoded_(table.columns_.size()) {}
+
+bool DbfRows::go(std::uint32_t row) {
+  row_ = window_.read(table_.placeOf(row), table_.rowSize_);
+  return row_[0] != '*';
+}
+
+Cell DbfRows::cell(std::size_t field) {
+  const DbfFile::Column& column = table_.columns_[field];
+  const FieldInfo& info = table_.infos_[field];
+  const std::string_view text =
+      trimmed(std::string_view(row_).substr(column.start, column.width), column.type != 'C');
+  if (text.empty())
+    return column.type == 'C' && info.type == qiroFieldTypeString && !info.nullable ? Cell::text("") : Cell{};
+  switch (column.type) {
+    case 'D':
+      if (text.size() != 8 || text == "00000000") return {};
+      decoded_[field] = std::string(text.substr(0, 4)) + "-" + std::string(text.substr(4, 2)) + "-" +
+                        std::string(text.substr(6));
+      return Cell::text(decoded_[field]);
+    case 'L':
+      return text == "?" ? Cell{} : Cell::of(std::int64_t{text.find_first_of("TtYy1") == 0});
+    case 'N':
+    case 'F': {
+      // Whole numbers may have more digits than a double holds.
+      const char* const end = text.data() + text.size();
+      std::int64_t whole = 0;
+      if (const auto read = std::from_chars(text.data(), end, whole);
+          read.ec == std::errc() && read.ptr == end)
+        return Cell::of(whole);
+      double number = 0;
+      const auto [stop, error] = std::from_chars(text.data(), end, number);
+      if (error != std::errc() || stop == text.data()) return {};  // filled with asterisks: no number
+      const bool isWhole = info.type == qiroFieldTypeSmallInteger || info.type == qiroFieldTypeInteger;
+      return isWhole ? Cell::of(std::int64_t{std::llround(number)}) : Cell::of(number);
+    }
+    default:
+      if (isAscii(text)) return Cell::text(text);
+      decoded_[field] = encoding_.toUtf8(text);
+      return Cell::text(decoded_[field]);
+  }
 }
 
 }  // namespace qiro::store

@@ -1,5 +1,5 @@
-// A dBASE table: fixed records of text, in ROADS.dbf. ROADS.cpg names the encoding of its texts; without
-// one they are UTF-8 where they can be, else Latin-1.
+// A dBASE table: fixed records of text, in ROADS.dbf. ROADS.cpg or a byte of the header names the encoding
+// of its texts and of its fields' names (textencoding.h).
 //
 // Deleted rows stay, marked, until pack. New rows count once flush has written the header.
 #pragma once
@@ -7,6 +7,7 @@
 #include <span>
 
 #include "platform/geodatabase/files/randomfile.h"
+#include "platform/geodatabase/files/textencoding.h"
 #include "platform/geodatabase/store/rowstore.h"
 
 namespace qiro::store {
@@ -14,46 +15,72 @@ namespace qiro::store {
 class DbfFile {
  public:
   DbfFile(const std::wstring& base, RandomFile::Mode mode);
-  // The fields as the file keeps them: names of ten characters, each once; throws for a type that it
-  // cannot keep.
+  // The fields as the file keeps them: names of ten bytes, each once; throws for a type that it cannot keep.
   static void create(const std::wstring& base, const std::vector<FieldInfo>& fields);
 
   const std::vector<FieldInfo>& fields() const { return infos_; }
   std::uint32_t count() const { return count_; }
   bool canWrite() const { return file_.canWrite(); }
-
-  bool isDeleted(std::uint32_t row);
-  // Good until the next call with the same field.
-  Cell cell(std::uint32_t row, std::size_t field);
+  void moved(const std::wstring& base) { base_ = base; }
 
   void append(std::span<const Cell> cells);
   // All of the fields, or none when one of them cannot take its value.
   void replace(std::uint32_t row, std::span<const std::size_t> fields, std::span<const Cell> cells);
   void markDeleted(std::uint32_t row);
   void flush();
-  void refresh();  // sees the rows that other programs have added
-  // Writes a table like this one, without the deleted rows.
-  void copyKept(const std::wstring& base);
+  void refresh();                     // sees the rows that other programs have added
+  void cutBack(std::uint32_t count);  // forgets rows that were appended since the last flush
+
+  // Writes a table like this one under another name, its rows as they are but for what is asked.
+  struct Changes {
+    bool withoutDeleted = false;
+    const FieldInfo* added = nullptr;         // a new field at the end, empty in all rows
+    std::optional<std::size_t> dropped = {};  // a field that goes
+  };
+  void copyTo(const std::wstring& base, const Changes& changes);
 
  private:
+  friend class DbfRows;
   struct Column {
     char type = 'C';
+    bool ours = false;
     std::size_t start = 0;
     std::size_t width = 0;
-    std::string decoded;
+    std::size_t decimals = 0;
   };
   void readColumns(std::string_view descriptors);
-  void encode(const Cell& cell, std::size_t field, char* place) const;
+  void encode(const Cell& cell, std::size_t field, char* place);
+  std::string encodedText(std::string_view text, std::size_t field);
+  void decideEncoding();
   std::uint64_t placeOf(std::uint32_t row) const { return headerSize_ + std::uint64_t{row} * rowSize_; }
 
+  std::wstring base_;
   RandomFile file_;
+  FileWindow window_;
+  TextEncoding encoding_;
+  std::uint8_t languageByte_ = 0;
   std::vector<FieldInfo> infos_;
   std::vector<Column> columns_;
   std::uint32_t count_ = 0;
   std::size_t headerSize_ = 0;
   std::size_t rowSize_ = 0;
-  bool latin1_ = false;
   bool changed_ = false;
+};
+
+// Reads the rows of a table. Each reader has its own, so that threads do not meet.
+class DbfRows {
+ public:
+  explicit DbfRows(const DbfFile& table);
+
+  bool go(std::uint32_t row);    // whether the row is one: not for deleted ones
+  Cell cell(std::size_t field);  // good until the next row
+
+ private:
+  const DbfFile& table_;
+  FileWindow window_;
+  TextEncoding encoding_;
+  std::string row_;
+  std::vector<std::string> decoded_;
 };
 
 }  // namespace qiro::store

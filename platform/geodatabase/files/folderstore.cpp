@@ -2,10 +2,13 @@
 // file's name ("roads.shp"); the extension may be left out where it is clear.
 #include <algorithm>
 #include <map>
+#include <mutex>
+#include <set>
 
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/files/folderfactory.h"
+#include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/files/texttable.h"
 #include "platform/os/files.h"
@@ -19,10 +22,6 @@ using store::RandomFile;
 using store::ShapefileTable;
 using store::TableStore;
 
-// Everything that belongs to one shapefile.
-constexpr const wchar_t* kShapefileParts[] = {L".shp", L".shx", L".dbf", L".prj",
-                                              L".cpg", L".sbn", L".sbx", L".qix"};
-
 class FolderStore : public store::WorkspaceStore {
  public:
   FolderStore(std::wstring path, CLSID factory) : path_(std::move(path)), factory_(factory) {}
@@ -33,25 +32,35 @@ class FolderStore : public store::WorkspaceStore {
 
  protected:
   std::wstring file(std::wstring_view name) const { return path_ + L"/" + std::wstring(name); }
-  // The dataset with the name, with or without its extension.
+
+  // The dataset with the name, with or without its extension: as it is written, else apart from letter case.
   DatasetInfo find(std::wstring_view name) {
+    if (auto known = findExactly(name)) return *known;
     const auto known = datasets();
-    for (const DatasetInfo& dataset : known) {
-      if (equalNoCase(dataset.name, name)) return dataset;
-    }
-    for (const DatasetInfo& dataset : known) {
-      if (equalNoCase(FileSystemPath(dataset.name).GetBaseName().view(), name)) return dataset;
+    for (const bool withExtension : {true, false}) {
+      for (const DatasetInfo& dataset : known) {
+        const String base = FileSystemPath(dataset.name).GetBaseName();
+        if (equalNoCase(withExtension ? std::wstring_view(dataset.name) : base.view(), name)) return dataset;
+      }
     }
     throw Failure{STG_E_FILENOTFOUND,
                   L"There is no dataset '" + std::wstring(name) + L"' in '" + path_ + L"'."};
   }
-  template <class Visit>
-  void forEachFile(Visit visit) const {
-    std::error_code ignored;
-    for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(path_), ignored)) {
-      if (!entry.is_directory(ignored))
-        visit(FileSystemPath(fromUtf8(entry.path().filename().string()).c_str()));
+  // Without going through the folder.
+  virtual std::optional<DatasetInfo> findExactly(std::wstring_view name) = 0;
+
+  std::vector<std::wstring> fileNames() const {
+    std::vector<std::wstring> names;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(path_), error)) {
+      std::error_code ignored;
+      if (!entry.is_directory(ignored)) names.push_back(fromUtf8(entry.path().filename().string()));
     }
+    if (error)
+      throw Failure{E_ACCESSDENIED,
+                    L"The folder '" + path_ + L"' cannot be read: " + fromUtf8(error.message())};
+    std::ranges::sort(names);
+    return names;
   }
 
  private:
@@ -59,61 +68,146 @@ class FolderStore : public store::WorkspaceStore {
   CLSID factory_;
 };
 
+bool endsWith(std::wstring_view name, std::wstring_view ending) {
+  return name.size() > ending.size() && equalNoCase(name.substr(name.size() - ending.size()), ending);
+}
+
 class ShapefileFolder final : public FolderStore {
  public:
   using FolderStore::FolderStore;
   store::NameRules nameRules() const override {
     store::NameRules rules;
-    rules.fieldLength = 10;
+    rules.fieldLength = rules.fieldBytes = 10;
     rules.reservedWords = false;
+    rules.featureFields = {L"FID", L"Shape"};
+    rules.rowFields = {L"OID"};
     return rules;
   }
 
   std::vector<DatasetInfo> datasets() override {
+    const std::vector<std::wstring> names = fileNames();
+    std::set<std::wstring, std::less<>> withShapes;  // the bases of shapefiles
+    for (const std::wstring& name : names)
+      if (endsWith(name, L".shp")) withShapes.insert(name.substr(0, name.size() - 4));
     std::vector<DatasetInfo> found;
-    forEachFile([&](const FileSystemPath& name) {
-      const bool shapes = name.EndsWithNoCase(L".shp");
-      if (!shapes && !name.EndsWithNoCase(L".dbf")) return;
-      if (ShapefileTable::isOfPacking(name.view())) return;
-      if (!shapes && FileExists(file(name.GetBaseName().view()) + L".shp")) return;
-      found.push_back({name.str(), shapes ? qiroDTFeatureClass : qiroDTTable, L""});
-    });
-    std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
+    for (const std::wstring& name : names) {
+      const bool shapes = endsWith(name, L".shp");
+      if ((!shapes && !endsWith(name, L".dbf")) || ShapefileTable::isOfPacking(name)) continue;
+      if (!shapes && withShapes.contains(std::wstring_view(name).substr(0, name.size() - 4))) continue;
+      found.push_back({name, shapes ? qiroDTFeatureClass : qiroDTTable, L""});
+    }
     return found;
   }
+  void describe(DatasetInfo& dataset) override {
+    dataset.shapeField = L"Shape";
+    dataset.shapeType = store::shapeTypeOf(store::ShpFile::codeIn(file(dataset.name)));
+  }
+
   std::shared_ptr<TableStore> openTable(std::wstring_view name) override {
     const DatasetInfo dataset = find(name);
-    return std::make_shared<ShapefileTable>(base(dataset.name), dataset.name, RandomFile::Mode::write);
+    const std::lock_guard lock(mutex_);
+    std::weak_ptr<ShapefileTable>& known = open_[base(dataset.name)];
+    if (auto table = known.lock()) return table;
+    auto table = std::make_shared<ShapefileTable>(base(dataset.name), dataset.name, RandomFile::Mode::write);
+    known = table;
+    return table;
   }
   void createTable(const store::TableInfo& info) override {
     const std::wstring place = base(info.name);
-    for (const wchar_t* ending : {L".shp", L".dbf"}) {
-      if (FileExists(place + ending))
-        throw Failure{HRESULT_FROM_WIN32(80), L"'" + place + ending + L"' exists already."};
-    }
+    refuseTaken(place);
     ShapefileTable::create(place, info);
   }
+
   void remove(std::wstring_view name, qiroDatasetType) override {
     const std::wstring place = base(find(name).name);
-    for (const wchar_t* ending : kShapefileParts) {
-      if (FileExists(place + ending) && !DeleteFileW(place + ending))
-        throw Failure{lastErrorCode(), L"'" + place + ending + L"' cannot be deleted."};
+    const Alone alone(*this, place);
+    for (const wchar_t* ending : store::kShapefileParts) {
+      const std::wstring part = store::partOf(place, ending);
+      if (FileExists(part) && !DeleteFileW(part))
+        throw Failure{lastErrorCode(), L"'" + part + L"' cannot be deleted: " + errorText(lastError())};
     }
+    if (alone.table()) alone.table()->removed();
   }
+
   void rename(std::wstring_view name, qiroDatasetType, std::wstring_view newName) override {
-    const std::wstring from = base(find(name).name), to = base(newName);
-    for (const wchar_t* ending : kShapefileParts) {
-      if (FileExists(from + ending) && !MoveFileW(from + ending, to + ending))
-        throw Failure{lastErrorCode(), L"'" + from + ending + L"' cannot be renamed."};
+    const DatasetInfo dataset = find(name);
+    const std::wstring from = base(dataset.name), to = base(newName);
+    if (from == to) return;
+    if (!equalNoCase(from, to)) refuseTaken(to);
+    const Alone alone(*this, from);
+    std::vector<std::pair<std::filesystem::path, std::filesystem::path>> moved;
+    for (const wchar_t* ending : store::kShapefileParts) {
+      const auto part = toSystemPath(store::partOf(from, ending));
+      std::error_code error;
+      if (!std::filesystem::exists(part, error)) continue;
+      const std::filesystem::path target(toUtf8(to + ending));
+      std::filesystem::rename(part, target, error);
+      if (error) {
+        for (const auto& [old, renamed] : moved) std::filesystem::rename(renamed, old, error);
+        throw Failure{E_ACCESSDENIED,
+                      L"'" + from + ending + L"' cannot be renamed to '" + to + ending + L"'."};
+      }
+      moved.emplace_back(part, target);
+    }
+    const std::wstring_view extension = dataset.type == qiroDTFeatureClass ? L".shp" : L".dbf";
+    if (alone.table())
+      alone.table()->renamed(to, std::wstring(FileSystemPath(to).GetFile().view()) + std::wstring(extension));
+    const std::lock_guard lock(mutex_);
+    if (auto open = open_.extract(from)) {
+      open.key() = to;
+      open_.insert_or_assign(to, open.mapped());
     }
   }
 
  private:
-  std::wstring base(std::wstring_view name) const {
-    const FileSystemPath given(name);
-    const bool named = given.EndsWithNoCase(L".shp") || given.EndsWithNoCase(L".dbf");
-    return file(named ? given.GetBaseName().view() : name);
+  // No other program has the files open, nor can it open them meanwhile.
+  class Alone {
+   public:
+    Alone(ShapefileFolder& folder, const std::wstring& base) {
+      const std::lock_guard lock(folder.mutex_);
+      if (const auto open = folder.open_.find(base); open != folder.open_.end()) table_ = open->second.lock();
+      const std::wstring rows = store::partOf(base, L".dbf");
+      if (!table_ && FileExists(rows)) lock_.emplace(rows);
+      if (table_ ? !table_->takeAlone() : lock_ && !lock_->takeAlone())
+        throw Failure{E_ACCESSDENIED, L"'" + base + L"' is open in another program."};
+    }
+    ~Alone() {
+      if (table_) table_->share();
+    }
+    Alone(const Alone&) = delete;
+    Alone& operator=(const Alone&) = delete;
+    const std::shared_ptr<ShapefileTable>& table() const { return table_; }
+
+   private:
+    std::shared_ptr<ShapefileTable> table_;
+    std::optional<store::TableLock> lock_;
+  };
+
+  std::optional<DatasetInfo> findExactly(std::wstring_view name) override {
+    const auto dataset = [&](std::wstring_view ending) -> std::optional<DatasetInfo> {
+      const std::wstring found = std::wstring(name) + std::wstring(ending);
+      const bool shapes = endsWith(found, L".shp");
+      if ((!shapes && !endsWith(found, L".dbf")) || !store::isThere(file(found))) return {};
+      if (!shapes && store::isThere(store::partOf(base(found), L".shp"))) return {};
+      return DatasetInfo{found, shapes ? qiroDTFeatureClass : qiroDTTable, L""};
+    };
+    for (const wchar_t* ending : {L"", L".shp", L".dbf"})
+      if (auto found = dataset(ending)) return found;
+    return {};
   }
+  std::wstring base(std::wstring_view name) const {
+    const bool named = endsWith(name, L".shp") || endsWith(name, L".dbf");
+    return file(named ? name.substr(0, name.size() - 4) : name);
+  }
+  static void refuseTaken(const std::wstring& place) {
+    for (const wchar_t* ending : {L".shp", L".dbf"}) {
+      if (FileExists(place + ending))
+        throw Failure{HRESULT_FROM_WIN32(80), L"'" + place + ending + L"' exists already."};
+    }
+  }
+
+  std::mutex mutex_;
+  std::map<std::wstring, std::weak_ptr<ShapefileTable>> open_;  // by their bases
 };
 
 class TextFolder final : public FolderStore {
@@ -122,12 +216,8 @@ class TextFolder final : public FolderStore {
   bool canWrite() const override { return false; }
   std::vector<DatasetInfo> datasets() override {
     std::vector<DatasetInfo> found;
-    forEachFile([&](const FileSystemPath& name) {
-      for (const wchar_t* ending : {L".csv", L".txt", L".tab"}) {
-        if (name.EndsWithNoCase(ending)) found.push_back({name.str(), qiroDTTable, L""});
-      }
-    });
-    std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
+    for (const std::wstring& name : fileNames())
+      if (isText(name)) found.push_back({name, qiroDTTable, L""});
     return found;
   }
   std::shared_ptr<TableStore> openTable(std::wstring_view name) override {
@@ -144,6 +234,15 @@ class TextFolder final : public FolderStore {
     if (renamed.GetExtension().IsEmpty()) renamed.SetExtension(old.GetExtension());
     if (!MoveFileW(file(old.view()), file(renamed.view())))
       throw Failure{lastErrorCode(), L"'" + old.str() + L"' cannot be renamed to '" + renamed.str() + L"'."};
+  }
+
+ private:
+  static bool isText(std::wstring_view name) {
+    return endsWith(name, L".csv") || endsWith(name, L".txt") || endsWith(name, L".tab");
+  }
+  std::optional<DatasetInfo> findExactly(std::wstring_view name) override {
+    if (!isText(name) || !store::isThere(file(name))) return {};
+    return DatasetInfo{std::wstring(name), qiroDTTable, L""};
   }
 };
 

@@ -42,52 +42,54 @@ std::uint64_t RandomFile::size() const {
   return fstat(file_, &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
 }
 
-std::string_view RandomFile::read(std::uint64_t offset, std::size_t bytes) {
-  const bool inside = offset >= windowStart_ && offset + bytes <= windowStart_ + window_.size();
-  if (!inside) {
-    // Who reads on gets a larger window, who jumps a small one.
-    const bool readsOn = offset >= windowStart_ && offset <= windowStart_ + window_.size() + kSmallWindow;
-    window_.resize(
-        std::max(bytes, readsOn ? std::clamp(window_.size() * 4, kSmallWindow, kWindow) : kSmallWindow));
-    windowStart_ = offset;
-    std::size_t filled = 0;
-    while (filled < window_.size()) {
-      const ssize_t got = ::pread(file_, window_.data() + filled, window_.size() - filled,
-                                  static_cast<off_t>(offset + filled));
-      if (got < 0 && errno == EINTR) continue;
-      if (got < 0) failWith(path_, L"cannot be read");
-      if (got == 0) break;
-      filled += static_cast<std::size_t>(got);
-    }
-    window_.resize(filled);
-    if (filled < bytes)
-      throw Failure{E_FAIL, L"'" + path_ + L"' ends too early: it is damaged or incomplete."};
-  }
-  return std::string_view(window_).substr(offset - windowStart_, bytes);
+std::int64_t RandomFile::changedAt() const {
+  struct stat status = {};
+  return fstat(file_, &status) == 0 ? status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec : 0;
 }
 
-void RandomFile::forget() { window_.clear(); }
-
 void RandomFile::write(std::uint64_t offset, std::string_view bytes) {
-  // A write inside the window changes it too, so that reading on costs nothing.
-  const bool inside = offset >= windowStart_ && offset + bytes.size() <= windowStart_ + window_.size();
-  const bool apart = offset >= windowStart_ + window_.size() || offset + bytes.size() <= windowStart_;
-  if (inside) {
-    std::copy(bytes.begin(), bytes.end(),
-              window_.begin() + static_cast<std::ptrdiff_t>(offset - windowStart_));
-  } else if (!apart) {
-    window_.clear();
-  }
   while (!bytes.empty()) {
     const ssize_t done = ::pwrite(file_, bytes.data(), bytes.size(), static_cast<off_t>(offset));
     if (done < 0 && errno == EINTR) continue;
-    if (done <= 0) {
-      window_.clear();
-      failWith(path_, L"cannot be written");
-    }
+    ++writes_;
+    if (done <= 0) failWith(path_, L"cannot be written");
     bytes.remove_prefix(static_cast<std::size_t>(done));
     offset += static_cast<std::uint64_t>(done);
   }
+}
+
+void RandomFile::cut(std::uint64_t size) {
+  ++writes_;
+  if (::ftruncate(file_, static_cast<off_t>(size)) != 0) failWith(path_, L"cannot be cut");
+}
+
+std::string_view FileWindow::read(std::uint64_t offset, std::size_t bytes) {
+  const bool inside = offset >= start_ && offset + bytes <= start_ + window_.size();
+  if (!inside || writes_ != file_.writes()) fill(offset, bytes);
+  return std::string_view(window_).substr(offset - start_, bytes);
+}
+
+// Who reads on gets a larger window, who jumps or writes between his reads a small one.
+void FileWindow::fill(std::uint64_t offset, std::size_t bytes) {
+  const std::uint64_t writes = file_.writes();
+  const bool readsOn =
+      writes == writes_ && offset >= start_ && offset <= start_ + window_.size() + kSmallWindow;
+  window_.resize(
+      std::max(bytes, readsOn ? std::clamp(window_.size() * 4, kSmallWindow, kWindow) : kSmallWindow));
+  start_ = offset;
+  writes_ = writes;
+  std::size_t filled = 0;
+  while (filled < window_.size()) {
+    const ssize_t got = ::pread(file_.file_, window_.data() + filled, window_.size() - filled,
+                                static_cast<off_t>(offset + filled));
+    if (got < 0 && errno == EINTR) continue;
+    if (got < 0) failWith(file_.path(), L"cannot be read");
+    if (got == 0) break;
+    filled += static_cast<std::size_t>(got);
+  }
+  window_.resize(filled);
+  if (filled < bytes)
+    throw Failure{E_FAIL, L"'" + file_.path() + L"' ends too early: it is damaged or incomplete."};
 }
 
 }  // namespace qiro::store

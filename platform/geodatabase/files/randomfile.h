@@ -1,7 +1,9 @@
-// A file read and written in any place. Reading goes through a window of the file, so that records one
-// behind the other cost one system call for many; writes go straight through.
+// A file written in any place, and windows to read it through: records one behind the other cost one
+// system call for many. Each reader has its own window, so that threads do not meet; writes go straight
+// through, and every window notices them.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -21,18 +23,36 @@ class RandomFile {
   const std::wstring& path() const { return path_; }
   bool canWrite() const { return writable_; }
   std::uint64_t size() const;
+  std::int64_t changedAt() const;  // in nanoseconds, whoever changed it
+  std::uint64_t writes() const { return writes_; }
 
-  // Good until the next call. Throws when the file ends before.
-  std::string_view read(std::uint64_t offset, std::size_t bytes);
-  void forget();  // the next read sees what other programs wrote
   void write(std::uint64_t offset, std::string_view bytes);
+  void cut(std::uint64_t size);
 
  private:
+  friend class FileWindow;
+
   std::wstring path_;
   int file_ = -1;
   bool writable_ = false;
+  std::atomic<std::uint64_t> writes_ = 0;
+};
+
+class FileWindow {
+ public:
+  explicit FileWindow(const RandomFile& file) : file_(file) {}
+
+  // Good until the next call. Throws when the file ends before.
+  std::string_view read(std::uint64_t offset, std::size_t bytes);
+  void forget() { window_.clear(); }  // the next read sees what other programs wrote
+
+ private:
+  void fill(std::uint64_t offset, std::size_t bytes);
+
+  const RandomFile& file_;
   std::string window_;
-  std::uint64_t windowStart_ = 0;
+  std::uint64_t start_ = 0;
+  std::uint64_t writes_ = 0;  // of the file, when the window was filled
 };
 
 }  // namespace qiro::store

@@ -1,8 +1,8 @@
 #include "platform/geodatabase/files/shapefiletable.h"
 
-#include <algorithm>
+#include <chrono>
 
-#include "platform/geodatabase/store/rowfilter.h"
+#include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geodatabase/store/utf8.h"
@@ -20,7 +20,7 @@ constexpr wchar_t kPacking[] = L".packing~";
 void takePacked(const std::wstring& base) {
   for (const wchar_t* ending : kPacked) {
     if (FileExists(base + kPacking + ending))
-      std::filesystem::rename(toSystemPath(base + kPacking + ending), toSystemPath(base + ending));
+      std::filesystem::rename(toSystemPath(base + kPacking + ending), toSystemPath(partOf(base, ending)));
   }
 }
 void dropPacked(const std::wstring& base) {
@@ -30,7 +30,7 @@ void dropPacked(const std::wstring& base) {
 const std::wstring& withPackingEnded(const std::wstring& base, TableLock& lock) {
   const bool written = FileExists(base + kPacking + L".dbf");
   if ((!written && !FileExists(base + kPacking + L".shp")) || !lock.takeAlone()) return base;
-  const bool begunToTake = FileExists(base + L".shp") && !FileExists(base + kPacking + L".shp");
+  const bool begunToTake = FileExists(partOf(base, L".shp")) && !FileExists(base + kPacking + L".shp");
   written&& begunToTake ? takePacked(base) : dropPacked(base);
   lock.share();
   return base;
@@ -38,22 +38,31 @@ const std::wstring& withPackingEnded(const std::wstring& base, TableLock& lock) 
 
 ComPtr<ISpatialReference> readReference(const std::wstring& base) {
   std::string text;
-  if (!readFile(base + L".prj", text)) return unknownSpatialReference();
+  if (!readFile(partOf(base, L".prj"), text)) return unknownSpatialReference();
   const auto reference = spatialReferenceOf(fromUtf8(text));
   return reference ? reference : unknownSpatialReference();
 }
 
 void writeReference(const std::wstring& base, ISpatialReference* reference) {
   BString text;
+  const std::wstring file = partOf(base, L".prj");
   if (!reference || FAILED(reference->ExportToText(text.out())) || text.IsEmpty()) {
-    DeleteFileW(base + L".prj");
-  } else if (!writeFileWhole(base + L".prj", toUtf8(text.view()))) {
-    throw Failure{lastErrorCode(), L"'" + base + L".prj' cannot be written."};
+    DeleteFileW(file);
+  } else if (!writeFileWhole(file, toUtf8(text.view()))) {
+    throw Failure{lastErrorCode(), L"'" + file + L"' cannot be written."};
   }
 }
 
-bool meets(const Box& a, const Box& b) {
-  return !a.empty() && a.minX <= b.maxX && a.maxX >= b.minX && a.minY <= b.maxY && a.maxY >= b.minY;
+// Attributes come under names of their own where the file's is taken: by the id, the shape or another one.
+void addAttributes(TableInfo& info, const std::vector<FieldInfo>& attributes) {
+  for (FieldInfo field : attributes) {
+    const std::wstring name = field.name;
+    for (int number = 1; info.find(field.name) >= 0; ++number) {
+      const std::wstring ending = L"_" + std::to_wstring(number);
+      field.name = std::wstring(beginningOf(name, 10 - ending.size())) + ending;
+    }
+    info.fields.push_back(std::move(field));
+  }
 }
 
 std::vector<FieldInfo> attributesOf(const TableInfo& info) {
@@ -73,61 +82,10 @@ std::vector<FieldInfo> attributesOf(const TableInfo& info) {
 
 }  // namespace
 
-class ShapefileReader final : public RowReader {
- public:
-  ShapefileReader(std::shared_ptr<ShapefileTable> table, const RowQuery& query)
-      : table_(std::move(table)), end_(table_->rows()), box_(query.box), filter_(*table_->info_, query) {
-    if (filter_.hasOrder()) {
-      while (findNext()) filter_.note(row_, [this](std::int32_t field) { return cell(field); });
-      order_ = filter_.idsInOrder();
-    } else if (query.inOrderOfIds && query.ids) {
-      order_.emplace();
-      for (const std::int64_t id : *query.ids) {
-        if (id >= 0 && id < end_ && passes(static_cast<std::uint32_t>(id))) order_->push_back(id);
-      }
-    } else if (query.stable) {
-      order_.emplace();
-      while (findNext()) order_->push_back(row_);
-    }
-  }
-
-  bool next() override {
-    if (!order_) return findNext();
-    if (at_ >= order_->size()) return false;
-    row_ = static_cast<std::uint32_t>((*order_)[at_++]);
-    return true;
-  }
-  std::int64_t id() override { return row_; }
-  Cell cell(std::int32_t field) override { return table_->cell(row_, field); }
-
- private:
-  bool findNext() {
-    while (next_ < end_) {
-      if (passes(next_++)) return true;
-    }
-    return false;
-  }
-  // The envelope in front of a shape decides before the shape is read.
-  bool passes(std::uint32_t row) {
-    row_ = row;
-    if (table_->attributes_.isDeleted(row)) return false;
-    if (box_ && table_->shapes_ && !meets(boxOfRecord(table_->shapes_->record(row)), *box_)) return false;
-    return filter_.passes(row, [this](std::int32_t field) { return cell(field); });
-  }
-
-  std::shared_ptr<ShapefileTable> table_;
-  std::uint32_t end_;
-  std::optional<Box> box_;
-  RowFilter filter_;
-  std::optional<std::vector<std::int64_t>> order_;
-  std::size_t at_ = 0;
-  std::uint32_t next_ = 0;
-  std::uint32_t row_ = 0;
-};
-
 class ShapefileWriter final : public RowWriter {
  public:
-  explicit ShapefileWriter(std::shared_ptr<ShapefileTable> table) : table_(std::move(table)) {}
+  explicit ShapefileWriter(std::shared_ptr<ShapefileTable> table)
+      : table_(std::move(table)), info_(table_->info()) {}
   ~ShapefileWriter() override {
     try {
       flush();
@@ -135,47 +93,52 @@ class ShapefileWriter final : public RowWriter {
     }
   }
   std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t>) override {
-    return table_->insert(row);
+    return table_->insert(row, *info_);
   }
   void flush() override { table_->flush(); }
 
  private:
   std::shared_ptr<ShapefileTable> table_;
+  std::shared_ptr<const TableInfo> info_;
 };
 
 ShapefileTable::ShapefileTable(const std::wstring& base, const std::wstring& name, RandomFile::Mode mode)
-    : base_(base),
-      lock_(base + L".dbf"),
-      attributes_(withPackingEnded(base, lock_), mode),
-      info_(std::make_shared<TableInfo>()) {
-  if (FileExists(base + L".shp")) shapes_ = std::make_unique<ShpFile>(base, mode);
-  info_->name = name;
+    : base_(base), name_(name), mode_(mode), lock_(partOf(base, L".dbf")) {
+  parts_.attributes = std::make_shared<DbfFile>(withPackingEnded(base, lock_), mode);
+  if (FileExists(partOf(base, L".shp"))) parts_.shapes = std::make_shared<ShpFile>(base, mode);
+  if (parts_.shapes && rows() > parts_.shapes->count())
+    throw Failure{E_FAIL, L"'" + base + L".shp' is incomplete: there are more rows than shapes."};
+  describe();
+}
+
+void ShapefileTable::describe() {
+  auto info = std::make_shared<TableInfo>();
+  info->name = name_;
   FieldInfo id;
-  id.name = shapes_ ? L"FID" : L"OID";
+  id.name = parts_.shapes ? L"FID" : L"OID";
   id.type = qiroFieldTypeOID;
   id.required = true, id.editable = false, id.nullable = false;
-  info_->fields.push_back(std::move(id));
-  info_->oid = 0;
-  if (shapes_) {
-    if (shapeTypeOf(shapes_->code()) == qiroGeometryNull)
-      throw Failure{E_FAIL, L"'" + base + L".shp' holds shapes of a kind that cannot be read."};
+  info->fields.push_back(std::move(id));
+  info->oid = 0;
+  if (parts_.shapes) {
+    const std::int32_t code = parts_.shapes->code();
+    if (shapeTypeOf(code) == qiroGeometryNull)
+      throw Failure{E_FAIL, L"'" + base_ + L".shp' holds shapes of a kind that cannot be read."};
     FieldInfo shape;
     shape.name = L"Shape";
     shape.type = qiroFieldTypeGeometry;
     shape.required = true;
-    shape.geometry = definitionOf(
-        {shapeTypeOf(shapes_->code()), hasZ(shapes_->code()), shapes_->hasMeasures(), readReference(base)});
-    info_->fields.push_back(std::move(shape));
-    info_->shape = 1;
-    firstAttribute_ = 2;
-    if (attributes_.count() > shapes_->count()) {
-      throw Failure{E_FAIL, L"'" + base + L".shp' is incomplete: there are more rows than shapes."};
-    }
+    shape.geometry =
+        definitionOf({shapeTypeOf(code), hasZ(code), parts_.shapes->hasMeasures(), readReference(base_)});
+    info->fields.push_back(std::move(shape));
+    info->shape = 1;
   }
-  info_->fields.insert(info_->fields.end(), attributes_.fields().begin(), attributes_.fields().end());
+  addAttributes(*info, parts_.attributes->fields());
+  parts_.info = std::move(info);
 }
 
 ShapefileTable::~ShapefileTable() {
+  if (removed_) return;
   try {
     if (shapesChanged_) {
       startChanging();
@@ -208,24 +171,15 @@ void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
   }
 }
 
-std::uint32_t ShapefileTable::rows() const { return attributes_.count(); }
-
-Cell ShapefileTable::cell(std::uint32_t row, std::int32_t field) {
-  if (field == info_->oid) return Cell::of(std::int64_t{row});
-  if (field != info_->shape) return attributes_.cell(row, static_cast<std::size_t>(field - firstAttribute_));
-  const std::string_view record = shapes_->record(row);
-  const Shape shape = readShapeRecord(record);
-  if (shape.isEmpty()) return {};
-  blob_.clear();
-  appendShapeHeader(blob_, 0, boxOfRecord(record), shape.type != qiroGeometryPoint);
-  appendWkb(shape, blob_);
-  return Cell::bytes(blob_);
+std::shared_ptr<const TableInfo> ShapefileTable::info() {
+  const std::lock_guard lock(mutex_);
+  return parts_.info;
 }
 
 // One change, flushed at its end unless it is one of several.
 class ShapefileTable::Changing {
  public:
-  explicit Changing(ShapefileTable& table) : table_(table), alone_(!table.changing_) {
+  explicit Changing(ShapefileTable& table) : lock_(table.mutex_), table_(table), alone_(!table.changing_) {
     table.startChanging();
   }
   ~Changing() {
@@ -239,28 +193,72 @@ class ShapefileTable::Changing {
   Changing& operator=(const Changing&) = delete;
 
  private:
+  std::lock_guard<std::recursive_mutex> lock_;
   ShapefileTable& table_;
   bool alone_;
 };
 
 void ShapefileTable::startChanging() {
   if (changing_) return;
+  if (!parts_.attributes->canWrite() || (parts_.shapes && !parts_.shapes->canWrite()))
+    throw Failure{E_ACCESSDENIED, L"'" + base_ + L"' is write-protected."};
   lock_.startWriting();
-  refresh();
   changing_ = true;
+  shapeIndexesGone_ = attributeIndexesGone_ = false;
+  refresh();
+  // New shapes are added to the extent, so it must be there.
+  if (parts_.shapes && !parts_.shapes->extent()) findExtent();
 }
 
 // The attributes go first: whoever adds rows writes their count last.
 void ShapefileTable::refresh() {
-  attributes_.refresh();
-  if (!shapes_) return;
-  shapes_->refresh();
+  parts_.attributes->refresh();
+  if (!parts_.shapes) return;
+  parts_.shapes->refresh();
   extentIsOld_ = shapesChanged_;
 }
 
+void ShapefileTable::shapesChange() {
+  if (!std::exchange(shapeIndexesGone_, true)) dropShapeIndexes(base_);
+}
+void ShapefileTable::attributesChange() {
+  if (!std::exchange(attributeIndexesGone_, true)) dropAttributeIndexes(base_);
+}
+
 std::unique_ptr<RowReader> ShapefileTable::read(const RowQuery& query) {
+  const std::lock_guard lock(mutex_);
   if (!changing_) refresh();
-  return std::make_unique<ShapefileReader>(shared_from_this(), query);
+  std::optional<std::vector<std::int64_t>> candidates;
+  if (query.ids) {
+    candidates.emplace(query.ids->begin(), query.ids->end());
+    if (!query.inOrderOfIds) std::ranges::sort(*candidates);
+  } else if (query.box && parts_.shapes) {
+    candidates = rowsMeeting(*query.box);
+  }
+  return std::make_unique<ShapefileReader>(parts_, query, std::move(candidates));
+}
+
+std::optional<std::vector<std::int64_t>> ShapefileTable::rowsMeeting(const Box& area) {
+  const ShpFile::State state = parts_.shapes->state();
+  if (asked_ != state) {  // a single question is answered sooner without an index
+    index_.reset();
+    asked_ = state;
+    return {};
+  }
+  if (!index_) {
+    // Two changes within one tick of the clock leave the same time.
+    constexpr std::int64_t kTick = 20'000'000;
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    if (std::chrono::nanoseconds(now).count() - state.changedAt < kTick) return {};
+    std::vector<BoxIndex::Entry> boxes;
+    ShpRecords shapes = parts_.shapes->records();
+    for (std::uint32_t row = 0; row < rows(); ++row) {
+      const Box box = boxOfRecord(shapes.record(row));
+      if (!box.empty()) boxes.push_back({row, box});
+    }
+    index_ = std::make_unique<BoxIndex>(boxes);
+  }
+  return index_->rowsMeeting(area);
 }
 
 std::int64_t ShapefileTable::count(const RowQuery& query) {
@@ -271,21 +269,25 @@ std::int64_t ShapefileTable::count(const RowQuery& query) {
 }
 
 Box ShapefileTable::extent() {
-  if (extentIsOld_) findExtent();
-  return shapes_ ? shapes_->extent() : Box{};
+  const std::lock_guard lock(mutex_);
+  if (!parts_.shapes) return {};
+  if (extentIsOld_ || !parts_.shapes->extent()) findExtent();
+  return parts_.shapes->extent()->box;
 }
 
 void ShapefileTable::findExtent() {
-  Box extent;
+  Extent extent;
+  DbfRows attributes(*parts_.attributes);
+  ShpRecords shapes = parts_.shapes->records();
   for (std::uint32_t row = 0; row < rows(); ++row) {
-    if (!attributes_.isDeleted(row)) extent = joined(extent, boxOfRecord(shapes_->record(row)));
+    if (attributes.go(row)) extent = joined(extent, extentOfRecord(shapes.record(row)));
   }
-  shapes_->setExtent(extent);
+  parts_.shapes->setExtent(extent);
   extentIsOld_ = false;
 }
 
 std::unique_ptr<RowWriter> ShapefileTable::writer() {
-  if (!attributes_.canWrite() || (shapes_ && !shapes_->canWrite()))
+  if (!parts_.attributes->canWrite() || (parts_.shapes && !parts_.shapes->canWrite()))
     throw Failure{E_ACCESSDENIED, L"'" + base_ + L"' is write-protected."};
   return std::make_unique<ShapefileWriter>(shared_from_this());
 }
@@ -294,18 +296,25 @@ std::string ShapefileTable::recordOf(const Cell& cell) const {
   Shape shape;
   if (!cell.isNull() && !readWkb(readShapeBlob(cell.data).wkb, shape))
     throw Failure{E_FAIL, L"A shape is damaged."};
-  const qiroGeometryType wanted = shapeTypeOf(shapes_->code());
+  const qiroGeometryType wanted = shapeTypeOf(parts_.shapes->code());
   if (!shape.isEmpty() && shape.type != wanted)
-    throw Failure{E_INVALIDARG, L"'" + info_->name + L"' holds shapes of another kind."};
-  return writeShapeRecord(std::move(shape), shapes_->code());
+    throw Failure{E_INVALIDARG, L"'" + name_ + L"' holds shapes of another kind."};
+  return writeShapeRecord(std::move(shape), parts_.shapes->code());
 }
 
-std::int64_t ShapefileTable::insert(std::span<const Cell> row) {
+std::int64_t ShapefileTable::insert(std::span<const Cell> row, const TableInfo& known) {
+  const std::lock_guard lock(mutex_);
+  if (&known != parts_.info.get())
+    throw Failure{E_UNEXPECTED, L"The fields of '" + name_ + L"' have changed: begin to insert anew."};
   startChanging();
   const std::uint32_t id = rows();
   // The row counts once its attributes are there; the shape of one that they refuse is written over.
-  if (shapes_) shapes_->put(id, recordOf(row[static_cast<std::size_t>(info_->shape)]));
-  attributes_.append(row.subspan(static_cast<std::size_t>(firstAttribute_)));
+  if (parts_.shapes) {
+    shapesChange();
+    parts_.shapes->put(id, recordOf(row[static_cast<std::size_t>(known.shape)]));
+  }
+  attributesChange();
+  parts_.attributes->append(row.subspan(static_cast<std::size_t>(parts_.firstAttribute())));
   return id;
 }
 
@@ -313,54 +322,106 @@ void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> field
                             std::span<const Cell> values) {
   const Changing change(*this);
   const auto row = static_cast<std::uint32_t>(id);
-  if (id < 0 || row >= rows())
-    throw Failure{E_INVALIDARG, L"There is no such row in '" + info_->name + L"'."};
+  if (id < 0 || id >= rows()) throw Failure{E_INVALIDARG, L"There is no such row in '" + name_ + L"'."};
   // A value that does not fit must not leave half of a change.
   std::optional<std::string> shape;
   std::vector<std::size_t> changed;
   std::vector<Cell> cells;
   for (std::size_t i = 0; i < fields.size(); ++i) {
-    if (fields[i] == info_->shape) {
+    if (fields[i] == parts_.info->shape) {
       shape = recordOf(values[i]);
-    } else if (fields[i] != info_->oid) {
-      changed.push_back(static_cast<std::size_t>(fields[i] - firstAttribute_));
+    } else if (fields[i] != parts_.info->oid) {
+      changed.push_back(static_cast<std::size_t>(fields[i] - parts_.firstAttribute()));
       cells.push_back(values[i]);
     }
   }
-  if (!changed.empty()) attributes_.replace(row, changed, cells);
+  if (!changed.empty()) {
+    attributesChange();
+    parts_.attributes->replace(row, changed, cells);
+  }
   if (!shape) return;
-  shapes_->put(row, *shape);
+  shapesChange();
+  parts_.shapes->put(row, *shape);
   extentIsOld_ = shapesChanged_ = true;
 }
 
 void ShapefileTable::remove(std::span<const std::int64_t> ids) {
   const Changing change(*this);
+  attributesChange();
+  shapesChange();
   for (const std::int64_t id : ids) {
     if (id < 0 || id >= rows()) continue;
-    attributes_.markDeleted(static_cast<std::uint32_t>(id));
+    parts_.attributes->markDeleted(static_cast<std::uint32_t>(id));
     deleted_ = true;
-    extentIsOld_ = shapesChanged_ = shapes_ != nullptr;
+    extentIsOld_ = shapesChanged_ = parts_.shapes != nullptr;
   }
 }
 
 // The attributes go last: their count says how many rows there are.
 void ShapefileTable::flush() {
+  const std::lock_guard lock(mutex_);
   if (!changing_) return;
-  if (shapes_) shapes_->flush(rows());
-  attributes_.flush();
+  if (parts_.shapes) parts_.shapes->flush(rows());
+  parts_.attributes->flush();
   changing_ = false;
   lock_.endWriting();
 }
 
 void ShapefileTable::setReference(ISpatialReference* reference) {
-  if (!shapes_) return;
+  const std::lock_guard lock(mutex_);
+  if (!parts_.shapes) return;
   writeReference(base_, reference);
-  auto changed = std::make_shared<TableInfo>(*info_);
-  FieldInfo& shape = changed->fields[static_cast<std::size_t>(changed->shape)];
-  ShapeColumn column = shapeColumnOf(shape.geometry.get());
-  column.reference = reference;
-  shape.geometry = definitionOf(column);
-  info_ = std::move(changed);
+  describe();
+}
+
+void ShapefileTable::addField(const FieldInfo& field) {
+  if (info()->find(field.name) >= 0)
+    throw Failure{E_INVALIDARG, L"'" + name_ + L"' has a field '" + field.name + L"' already."};
+  changeFields({.added = &field});
+}
+
+void ShapefileTable::deleteField(std::wstring_view name) {
+  const std::int32_t field = info()->find(name);
+  if (field < parts_.firstAttribute())
+    throw Failure{E_INVALIDARG,
+                  L"'" + name_ + L"' has no field '" + std::wstring(name) + L"' that could go."};
+  if (parts_.attributes->fields().size() == 1)
+    throw Failure{E_INVALIDARG,
+                  L"'" + name_ + L"' must keep one field: files of its kind have no rows without."};
+  changeFields({.dropped = static_cast<std::size_t>(field - parts_.firstAttribute())});
+}
+
+// The attributes are written anew, beside the old ones, and then take their place.
+void ShapefileTable::changeFields(const DbfFile::Changes& changes) {
+  {
+    const Changing change(*this);
+    if (!lock_.takeAlone())
+      throw Failure{E_ACCESSDENIED,
+                    L"The fields of '" + name_ + L"' cannot change: another program has it open."};
+    const std::wstring changed = base_ + kPacking + L".fields";
+    try {
+      parts_.attributes->copyTo(changed, changes);
+      std::filesystem::rename(toSystemPath(changed + L".dbf"), toSystemPath(partOf(base_, L".dbf")));
+    } catch (...) {
+      DeleteFileW(changed + L".dbf");
+      lock_.share();
+      throw;
+    }
+    dropAttributeIndexes(base_);
+  }
+  const std::lock_guard lock(mutex_);
+  parts_.attributes = std::make_shared<DbfFile>(base_, mode_);
+  describe();
+  lock_.share();
+}
+
+void ShapefileTable::renamed(const std::wstring& base, const std::wstring& name) {
+  const std::lock_guard lock(mutex_);
+  base_ = base;
+  name_ = name;
+  lock_.moved(partOf(base, L".dbf"));
+  parts_.attributes->moved(base);
+  describe();
 }
 
 bool ShapefileTable::isOfPacking(std::wstring_view name) {
@@ -371,20 +432,24 @@ bool ShapefileTable::isOfPacking(std::wstring_view name) {
 void ShapefileTable::pack() {
   const std::wstring packed = base_ + kPacking;
   try {
-    if (shapes_) {
-      ShpFile::create(packed, shapes_->code(), shapes_->hasMeasures());
+    if (parts_.shapes) {
+      ShpFile::create(packed, parts_.shapes->code(), parts_.shapes->hasMeasures());
       ShpFile target(packed, RandomFile::Mode::write);
+      DbfRows attributes(*parts_.attributes);
+      ShpRecords shapes = parts_.shapes->records();
       std::uint32_t kept = 0;
       for (std::uint32_t row = 0; row < rows(); ++row) {
-        if (!attributes_.isDeleted(row)) target.put(kept++, shapes_->record(row));
+        if (attributes.go(row)) target.put(kept++, shapes.record(row));
       }
       target.flush(kept);
     }
-    attributes_.copyKept(packed);
+    parts_.attributes->copyTo(packed, {.withoutDeleted = true});
   } catch (...) {
     dropPacked(base_);
     throw;
   }
+  dropShapeIndexes(base_);
+  dropAttributeIndexes(base_);
   takePacked(base_);
 }
 

@@ -1,10 +1,14 @@
 // A shapefile, or a dBASE table without shapes, as a table. Its ids are the places of its rows, from 0 on;
 // a deleted row leaves its place empty until the file is packed, which happens when the last user of the
 // table goes.
+//
+// Threads may share a table: readers have windows of their own, changes wait for each other.
 #pragma once
 
-#include "platform/geodatabase/files/dbffile.h"
-#include "platform/geodatabase/files/shpfile.h"
+#include <mutex>
+
+#include "platform/geodatabase/files/boxindex.h"
+#include "platform/geodatabase/files/shapefilereader.h"
 #include "platform/geodatabase/files/tablelock.h"
 
 namespace qiro::store {
@@ -19,7 +23,15 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   // Whether a file is one that packing writes, and no dataset.
   static bool isOfPacking(std::wstring_view name);
 
-  std::shared_ptr<const TableInfo> info() override { return info_; }
+  // For whoever moves or deletes the files: no other program may have them open.
+  bool takeAlone() { return lock_.takeAlone(); }
+  void share() {
+    if (!removed_) lock_.share();
+  }
+  void removed() { removed_ = true; }
+  void renamed(const std::wstring& base, const std::wstring& name);
+
+  std::shared_ptr<const TableInfo> info() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   Box extent() override;
@@ -28,34 +40,44 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   void remove(std::span<const std::int64_t> ids) override;
   void flush() override;
   void setReference(ISpatialReference* reference) override;
+  void addField(const FieldInfo& field) override;
+  void deleteField(std::wstring_view name) override;
 
  private:
-  friend class ShapefileReader;
   friend class ShapefileWriter;
 
-  std::uint32_t rows() const;
-  Cell cell(std::uint32_t row, std::int32_t field);
-  std::int64_t insert(std::span<const Cell> row);
+  std::uint32_t rows() const { return parts_.attributes->count(); }
+  void describe();
+  std::int64_t insert(std::span<const Cell> row, const TableInfo& known);
   std::string recordOf(const Cell& shape) const;
   void pack();
   void findExtent();
+  std::optional<std::vector<std::int64_t>> rowsMeeting(const Box& area);
+  void changeFields(const DbfFile::Changes& changes);
 
   // Changes see what other programs have written, and keep them out until they are flushed.
   class Changing;
   void startChanging();
   void refresh();
+  void shapesChange();
+  void attributesChange();
 
+  std::recursive_mutex mutex_;
   std::wstring base_;
+  std::wstring name_;
+  RandomFile::Mode mode_;
   TableLock lock_;
-  DbfFile attributes_;
-  std::unique_ptr<ShpFile> shapes_;  // null for a table without
-  std::shared_ptr<TableInfo> info_;
-  std::int32_t firstAttribute_ = 1;
-  std::string blob_;
+  ShapefileParts parts_;
   bool changing_ = false;
-  bool deleted_ = false;
-  bool shapesChanged_ = false;
+  bool deleted_ = false;        // rows, whose places are still there
+  bool removed_ = false;        // the files themselves
+  bool shapesChanged_ = false;  // removed or replaced ones: the extent may have shrunk
   bool extentIsOld_ = false;
+  bool shapeIndexesGone_ = false, attributeIndexesGone_ = false;  // those of other programs
+
+  // Built for the second question about an area, and good while no shape changes.
+  std::unique_ptr<BoxIndex> index_;
+  std::optional<ShpFile::State> asked_;
 };
 
 }  // namespace qiro::store

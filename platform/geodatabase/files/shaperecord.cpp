@@ -1,5 +1,6 @@
 #include "platform/geodatabase/files/shaperecord.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/geodatabase/files/bytes.h"
@@ -149,6 +150,40 @@ Box boxOfRecord(std::string_view record) {
   if (shapeTypeOf(code) == qiroGeometryPoint) return {x, y, x, y};
   if (record.size() < 36) return {};
   return {x, y, littleAt<double>(record, 20), littleAt<double>(record, 28)};
+}
+
+Extent joined(const Extent& a, const Extent& b) {
+  const auto both = [](const Range& x, const Range& y) {
+    return x.isEmpty() ? y : y.isEmpty() ? x : Range{std::min(x.low, y.low), std::max(x.high, y.high)};
+  };
+  return {joined(a.box, b.box), both(a.z, b.z), both(a.m, b.m)};
+}
+
+// Ranges stand before the values that they are about; a single point is its own range.
+Extent extentOfRecord(std::string_view record) {
+  Extent extent{boxOfRecord(record), {}, {}};
+  if (extent.box.empty()) return extent;
+  const auto code = littleAt<std::int32_t>(record, 0);
+  const bool point = shapeTypeOf(code) == qiroGeometryPoint;
+  std::size_t at = 20, points = 1;
+  if (!point) {
+    const bool parts = shapeTypeOf(code) != qiroGeometryMultipoint;
+    const std::size_t head = parts ? 44 : 40;
+    if (record.size() < head) return extent;
+    points = littleAt<std::uint32_t>(record, head - 4);
+    at = head + points * 16 + (parts ? std::size_t{littleAt<std::uint32_t>(record, 36)} * 4 : 0);
+  }
+  const auto next = [&] {
+    const std::size_t size = point ? 8 : 16;
+    if (record.size() < at + size) return Range{};
+    const Range range{littleAt<double>(record, at), littleAt<double>(record, at + size - 8)};
+    at += point ? size : size + points * 8;
+    return range;
+  };
+  if (hasZ(code)) extent.z = next();
+  if (hasZ(code) || hasM(code)) extent.m = next();
+  if (extent.m.low < kNoMeasure) extent.m = {};
+  return extent;
 }
 
 std::string writeShapeRecord(Shape shape, std::int32_t code) {

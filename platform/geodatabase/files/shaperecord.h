@@ -19,6 +19,18 @@ inline bool hasM(std::int32_t code) { return code > 20 && code < 30; }
 // An empty shape for a null record. Throws for a damaged one.
 Shape readShapeRecord(std::string_view record);
 Box boxOfRecord(std::string_view record);  // without reading the coordinates
+
+struct Range {
+  double low = 0, high = -1;
+  bool isEmpty() const { return !(high >= low); }
+};
+struct Extent {
+  Box box;
+  Range z, m;
+};
+Extent joined(const Extent& a, const Extent& b);
+Extent extentOfRecord(std::string_view record);
+
 std::string writeShapeRecord(Shape shape, std::int32_t code);
 
 }  // namespace qiro::store

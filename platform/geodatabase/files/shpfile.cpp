@@ -1,6 +1,10 @@
 #include "platform/geodatabase/files/shpfile.h"
 
+#include <fstream>
+
 #include "platform/geodatabase/files/bytes.h"
+#include "platform/geodatabase/files/shapefileparts.h"
+#include "platform/os/files.h"
 
 namespace qiro::store {
 namespace {
@@ -9,27 +13,41 @@ constexpr std::int32_t kFileCode = 9994;
 constexpr std::size_t kHeader = 100;
 constexpr std::uint64_t kLargest = 0xFFFFFFFEull;  // what every program reads
 
-// Bytes that mean nothing to others: they say that shapes with z have measures too.
-constexpr std::string_view kMeasures = "qim";
+// Bytes that mean nothing to others. They say that shapes with z have measures too, and that no record has
+// a shape yet: the extent of such a file reads like that of a point at (0, 0).
+constexpr std::string_view kMeasures = "qim", kNoShapes = "qin";
+constexpr std::size_t kMeasuresAt = 4, kNoShapesAt = 8;
 
-std::string header(std::uint64_t fileSize, std::int32_t code, const Box& extent, bool measures) {
+std::string header(std::uint64_t fileSize, std::int32_t code, const Extent& extent, bool measures) {
   std::string bytes;
   appendBig(bytes, kFileCode);
-  if (measures) bytes += kMeasures;
   bytes.resize(24, '\0');
+  if (measures) bytes.replace(kMeasuresAt, kMeasures.size(), kMeasures);
+  if (extent.box.empty()) bytes.replace(kNoShapesAt, kNoShapes.size(), kNoShapes);
   appendBig(bytes, static_cast<std::int32_t>(static_cast<std::uint32_t>(fileSize / 2)));
   appendLittle(bytes, std::int32_t{1000});
   appendLittle(bytes, code);
-  const Box box = extent.empty() ? Box{0, 0, 0, 0} : extent;
-  for (const double value : {box.minX, box.minY, box.maxX, box.maxY, 0.0, 0.0, 0.0, 0.0})
-    appendLittle(bytes, value);
+  const Box box = extent.box.empty() ? Box{0, 0, 0, 0} : extent.box;
+  for (const double value : {box.minX, box.minY, box.maxX, box.maxY}) appendLittle(bytes, value);
+  for (const Range& range : {extent.z, extent.m}) {
+    appendLittle(bytes, range.isEmpty() ? 0.0 : range.low);
+    appendLittle(bytes, range.isEmpty() ? 0.0 : range.high);
+  }
   return bytes;
+}
+
+std::optional<Extent> extentIn(std::string_view head, std::uint32_t count) {
+  if (count == 0 || head.substr(kNoShapesAt, kNoShapes.size()) == kNoShapes) return Extent{};
+  const auto at = [&](std::size_t place) { return littleAt<double>(head, place); };
+  const Extent extent{{at(36), at(44), at(52), at(60)}, {at(68), at(76)}, {at(84), at(92)}};
+  if (extent.box == Box{0, 0, 0, 0}) return {};
+  return extent;
 }
 
 // Files of others have a range of measures where there are any.
 bool measuresIn(std::string_view head, std::int32_t code) {
   const auto low = littleAt<double>(head, 84), high = littleAt<double>(head, 92);
-  return hasM(code) || head.substr(4, kMeasures.size()) == kMeasures ||
+  return hasM(code) || head.substr(kMeasuresAt, kMeasures.size()) == kMeasures ||
          (hasZ(code) && low > -1e38 && high >= low && (low != 0 || high != 0));
 }
 
@@ -37,33 +55,50 @@ std::uint64_t lengthIn(std::string_view head) {
   return static_cast<std::uint64_t>(static_cast<std::uint32_t>(bigAt(head, 24))) * 2;
 }
 
+std::uint64_t entryOf(std::uint32_t number) { return kHeader + std::uint64_t{number} * 8; }
+
 }  // namespace
 
+std::uint64_t ShpRecords::place(std::uint32_t number) {
+  return std::uint64_t{static_cast<std::uint32_t>(bigAt(index_.read(entryOf(number), 8), 0))} * 2;
+}
+
+std::string_view ShpRecords::record(std::uint32_t number) {
+  const std::string_view entry = index_.read(entryOf(number), 8);
+  const auto offset = std::uint64_t{static_cast<std::uint32_t>(bigAt(entry, 0))} * 2;
+  const auto bytes = std::uint64_t{static_cast<std::uint32_t>(bigAt(entry, 4))} * 2;
+  constexpr std::uint64_t kCommon = 1 << 16;  // for longer ones it pays to ask whether they can be there
+  if (offset < kHeader || (bytes > kCommon && offset + 8 + bytes > file_.size()))
+    throw Failure{E_FAIL, L"'" + file_.path() + L"' is damaged: a shape lies outside of the file."};
+  return shapes_.read(offset + 8, bytes);
+}
+
+void ShpRecords::forget() {
+  shapes_.forget();
+  index_.forget();
+}
+
 ShpFile::ShpFile(const std::wstring& base, RandomFile::Mode mode)
-    : shapes_(base + L".shp", mode), index_(base + L".shx", mode) {
+    : shapes_(partOf(base, L".shp"), mode), index_(partOf(base, L".shx"), mode), records_(shapes_, index_) {
+  const std::string head(FileWindow(shapes_).read(0, kHeader));
+  code_ = littleAt<std::int32_t>(head, 32);
+  measures_ = measuresIn(head, code_);
   refresh();
 }
 
 void ShpFile::refresh() {
-  shapes_.forget();
-  index_.forget();
-  const std::string head(shapes_.read(0, kHeader));
-  const std::string indexHead(index_.read(0, kHeader));
+  records_.forget();
+  const std::string head(FileWindow(shapes_).read(0, kHeader));
+  const std::string indexHead(FileWindow(index_).read(0, kHeader));
   if (bigAt(head, 0) != kFileCode || bigAt(indexHead, 0) != kFileCode)
     throw Failure{E_FAIL, L"'" + shapes_.path() + L"' is no shapefile."};
-  code_ = littleAt<std::int32_t>(head, 32);
-  measures_ = measuresIn(head, code_);
-  end_ = lengthIn(head);
+  end_ = keptEnd_ = lengthIn(head);
   const std::uint64_t indexEnd = lengthIn(indexHead);
   if (end_ < kHeader || end_ > shapes_.size() || indexEnd < kHeader || indexEnd > index_.size()) {
     throw Failure{E_FAIL, L"'" + shapes_.path() + L"' is incomplete: it is shorter than it says of itself."};
   }
   count_ = static_cast<std::uint32_t>((indexEnd - kHeader) / 8);
-  extent_ = {};
-  if (count_ > 0) {
-    extent_ = {littleAt<double>(head, 36), littleAt<double>(head, 44), littleAt<double>(head, 52),
-               littleAt<double>(head, 60)};
-  }
+  extent_ = extentIn(head, count_);
 }
 
 void ShpFile::create(const std::wstring& base, std::int32_t code, bool measures) {
@@ -71,13 +106,12 @@ void ShpFile::create(const std::wstring& base, std::int32_t code, bool measures)
     RandomFile(base + ending, RandomFile::Mode::create).write(0, header(kHeader, code, {}, measures));
 }
 
-std::string_view ShpFile::record(std::uint32_t number) {
-  const std::string_view entry = index_.read(kHeader + std::uint64_t{number} * 8, 8);
-  const auto offset = std::uint64_t{static_cast<std::uint32_t>(bigAt(entry, 0))} * 2;
-  const auto bytes = std::uint64_t{static_cast<std::uint32_t>(bigAt(entry, 4))} * 2;
-  if (offset < kHeader || offset + 8 + bytes > shapes_.size())
-    throw Failure{E_FAIL, L"'" + shapes_.path() + L"' is damaged: a shape lies outside of the file."};
-  return shapes_.read(offset + 8, bytes);
+std::int32_t ShpFile::codeIn(const std::wstring& file) {
+  std::ifstream stream(toSystemPath(file), std::ios::binary);
+  char head[36] = {};
+  if (!stream.read(head, sizeof head)) return 0;
+  const std::string_view bytes(head, sizeof head);
+  return bigAt(bytes, 0) == kFileCode ? littleAt<std::int32_t>(bytes, 32) : 0;
 }
 
 void ShpFile::put(std::uint32_t number, std::string_view bytes) {
@@ -88,10 +122,8 @@ void ShpFile::put(std::uint32_t number, std::string_view bytes) {
   }
   // The system writes a page whole or not at all.
   constexpr std::uint64_t kPage = 4096;
-  const std::size_t before = record(number).size();
-  const auto offset = std::uint64_t{static_cast<std::uint32_t>(
-                          bigAt(index_.read(kHeader + std::uint64_t{number} * 8, 8), 0))} *
-                      2;
+  const std::size_t before = records_.record(number).size();
+  const std::uint64_t offset = records_.place(number);
   const bool atOneGo = offset / kPage == (offset + 8 + bytes.size() - 1) / kPage;
   writeRecord(number, before == bytes.size() && atOneGo ? offset : end_, bytes);
 }
@@ -106,24 +138,32 @@ void ShpFile::writeRecord(std::uint32_t number, std::uint64_t offset, std::strin
   shapes_.write(offset, bytes);
   const bool moved = number < count_ && offset == end_;
   end_ = std::max(end_, offset + bytes.size());
-  extent_ = joined(extent_, boxOfRecord(record));
+  extent_ = joined(extent_.value_or(Extent{}), extentOfRecord(record));
   changed_ = true;
   // Before the index leads there, the file must say that it reaches so far: the next writer goes on behind.
-  if (moved) writeHeader();
+  if (moved) writeHeader(), keptEnd_ = end_;
   std::string entry;
   appendBig(entry, static_cast<std::int32_t>(static_cast<std::uint32_t>(offset / 2)));
   appendBig(entry, static_cast<std::int32_t>(record.size() / 2));
-  index_.write(kHeader + std::uint64_t{number} * 8, entry);
+  index_.write(entryOf(number), entry);
 }
 
-void ShpFile::writeHeader() { shapes_.write(0, header(end_, code_, extent_, measures_)); }
+void ShpFile::writeHeader() { shapes_.write(0, header(end_, code_, extent_.value_or(Extent{}), measures_)); }
 
 void ShpFile::flush(std::uint32_t count) {
   if (!changed_) return;
   count_ = count;
   writeHeader();
-  index_.write(0, header(kHeader + std::uint64_t{count_} * 8, code_, extent_, measures_));
+  index_.write(0, header(entryOf(count_), code_, extent_.value_or(Extent{}), measures_));
+  keptEnd_ = end_;
   changed_ = false;
+}
+
+void ShpFile::cutBack(std::uint32_t count) {
+  shapes_.cut(keptEnd_);
+  index_.cut(entryOf(count));
+  changed_ = false;
+  refresh();
 }
 
 }  // namespace qiro::store

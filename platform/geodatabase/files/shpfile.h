@@ -5,32 +5,58 @@
 // or the new one. Its place in the index says where it is.
 #pragma once
 
-#include <memory>
-
 #include "platform/geodatabase/files/randomfile.h"
 #include "platform/geodatabase/files/shaperecord.h"
 
 namespace qiro::store {
+
+// Reads records by their numbers. Each reader has its own, so that threads do not meet.
+class ShpRecords {
+ public:
+  ShpRecords(const RandomFile& shapes, const RandomFile& index)
+      : file_(shapes), shapes_(shapes), index_(index) {}
+
+  std::string_view record(std::uint32_t number);  // good until the next call
+  std::uint64_t place(std::uint32_t number);      // in the file
+  void forget();                                  // the next read sees what other programs wrote
+
+ private:
+  const RandomFile& file_;
+  FileWindow shapes_, index_;
+};
 
 class ShpFile {
  public:
   // `base`: the path without its extension.
   ShpFile(const std::wstring& base, RandomFile::Mode mode);
   static void create(const std::wstring& base, std::int32_t code, bool measures);
+  // The kind of shapes in a file, from its header alone; 0 when it is no shapefile.
+  static std::int32_t codeIn(const std::wstring& file);
 
   std::int32_t code() const { return code_; }
   // Shapes with z may have measures too, which their code does not tell.
   bool hasMeasures() const { return measures_; }
   std::uint32_t count() const { return count_; }
   bool canWrite() const { return shapes_.canWrite() && index_.canWrite(); }
-  Box extent() const { return extent_; }  // at least; exact once somebody has set it
-  void setExtent(const Box& extent) { extent_ = extent, changed_ = true; }
+  ShpRecords records() const { return {shapes_, index_}; }
 
-  std::string_view record(std::uint32_t number);  // good until the next call
+  // Around all shapes at least; exact once somebody has set it. Nothing when the header does not tell.
+  const std::optional<Extent>& extent() const { return extent_; }
+  void setExtent(const Extent& extent) { extent_ = extent, changed_ = true; }
+
   // The next number adds a record; one that is there already gets a new one.
   void put(std::uint32_t number, std::string_view record);
-  void flush(std::uint32_t count);  // records that count from now on
-  void refresh();                   // sees the records that other programs have added
+  void flush(std::uint32_t count);    // records that count from now on
+  void refresh();                     // sees the records that other programs have added
+  void cutBack(std::uint32_t count);  // forgets records that were added since the last flush
+
+  // The same as long as no shape has changed, whoever might have.
+  struct State {
+    std::uint64_t writes = 0, size = 0;
+    std::int64_t changedAt = 0;
+    friend bool operator==(const State&, const State&) = default;
+  };
+  State state() const { return {shapes_.writes() + index_.writes(), shapes_.size(), shapes_.changedAt()}; }
 
  private:
   void writeRecord(std::uint32_t number, std::uint64_t offset, std::string_view record);
@@ -38,11 +64,13 @@ class ShpFile {
 
   RandomFile shapes_;
   RandomFile index_;
+  ShpRecords records_;
   std::int32_t code_ = 0;
   bool measures_ = false;
   std::uint32_t count_ = 0;
-  std::uint64_t end_ = 100;  // of the records
-  Box extent_;
+  std::uint64_t end_ = 100;      // of the records
+  std::uint64_t keptEnd_ = 100;  // of those that stay when the new ones are cut back
+  std::optional<Extent> extent_;
   bool changed_ = false;
 };
 

@@ -18,6 +18,8 @@ class TableLock {
   bool takeAlone();
   void share();  // opens the file anew where it was replaced
 
+  void moved(const std::wstring& path) { path_ = path; }
+
   void startWriting();  // waits for other writers, and throws when that takes too long
   void endWriting();
 

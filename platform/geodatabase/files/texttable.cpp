@@ -46,7 +46,7 @@ struct Column {
 class TextReader final : public RowReader {
  public:
   TextReader(std::shared_ptr<TextTable> table, const RowQuery& query)
-      : table_(std::move(table)), filter_(*table_->info_, query) {
+      : table_(std::move(table)), file_(table_->file_), filter_(*table_->info_, query) {
     if (filter_.hasOrder()) {
       while (findNext()) filter_.note(row_, [this](std::int32_t field) { return cell(field); });
       order_ = filter_.idsInOrder();
@@ -85,7 +85,7 @@ class TextReader final : public RowReader {
   void load(std::int64_t row) {
     const auto index = static_cast<std::size_t>(row);
     const std::uint64_t start = table_->starts_[index], end = table_->starts_[index + 1];
-    values_ = table_->split(table_->file_.read(start, end - start));
+    values_ = table_->split(file_.read(start, end - start));
     row_ = row;
   }
   bool passes(std::int64_t row) {
@@ -100,6 +100,7 @@ class TextReader final : public RowReader {
   }
 
   std::shared_ptr<TextTable> table_;
+  FileWindow file_;
   RowFilter filter_;
   std::optional<std::vector<std::int64_t>> order_;
   std::size_t at_ = 0;
@@ -117,10 +118,11 @@ TextTable::TextTable(const std::wstring& path, const std::wstring& name)
   id.required = true, id.editable = false, id.nullable = false;
   info_->fields.push_back(std::move(id));
   info_->oid = 0;
-  findRows();
+  FileWindow file(file_);
+  findRows(file);
   if (starts_.size() < 2) throw Failure{E_FAIL, L"'" + path + L"' holds no table: it has no line of names."};
 
-  const std::string_view first = file_.read(starts_[0], starts_[1] - starts_[0]);
+  const std::string_view first = file.read(starts_[0], starts_[1] - starts_[0]);
   const bool tabs = String(path).EndsWithNoCase(L".tab") ||
                     (!String(path).EndsWithNoCase(L".csv") && first.find('\t') != std::string_view::npos);
   separator_ = tabs                                                                                     ? '\t'
@@ -129,7 +131,7 @@ TextTable::TextTable(const std::wstring& path, const std::wstring& name)
   const std::vector<std::string> names = split(first);
   std::vector<Column> columns(names.size());
   for (std::size_t row = 1; row + 1 < starts_.size(); ++row) {
-    const auto values = split(file_.read(starts_[row], starts_[row + 1] - starts_[row]));
+    const auto values = split(file.read(starts_[row], starts_[row + 1] - starts_[row]));
     for (std::size_t i = 0; i < std::min(values.size(), columns.size()); ++i) columns[i].add(values[i]);
   }
   for (std::size_t i = 0; i < names.size(); ++i) {
@@ -144,14 +146,14 @@ TextTable::TextTable(const std::wstring& path, const std::wstring& name)
 }
 
 // A line end inside quotes belongs to its value. Empty lines are no rows.
-void TextTable::findRows() {
+void TextTable::findRows(FileWindow& file) {
   const std::uint64_t size = file_.size();
-  std::uint64_t at = size >= 3 && file_.read(0, 3) == "\xEF\xBB\xBF" ? 3 : 0;
+  std::uint64_t at = size >= 3 && file.read(0, 3) == "\xEF\xBB\xBF" ? 3 : 0;
   std::uint64_t start = at;
   bool quoted = false, content = false;
   while (at < size) {
     const std::string block(
-        file_.read(at, static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, size - at))));
+        file.read(at, static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, size - at))));
     for (std::size_t i = 0; i < block.size(); ++i) {
       const char c = block[i];
       if (c == '"') quoted = !quoted;

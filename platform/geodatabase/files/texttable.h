@@ -1,6 +1,6 @@
 // A delimited text file as a table that is read: the names of the fields in its first line, their types
 // from what stands in the rows. Commas in .csv files, tabs in .tab files, whichever the first line has in
-// others. One pass finds the rows and the types; rows are then read where they lie.
+// others. One pass finds the rows and the types; each reader then reads rows where they lie.
 #pragma once
 
 #include "platform/geodatabase/files/randomfile.h"
@@ -19,7 +19,7 @@ class TextTable final : public TableStore, public std::enable_shared_from_this<T
 
  private:
   friend class TextReader;
-  void findRows();
+  void findRows(FileWindow& file);
   std::vector<std::string> split(std::string_view line) const;
 
   RandomFile file_;

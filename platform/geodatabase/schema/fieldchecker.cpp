@@ -5,6 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/store/utf8.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
 namespace qiro {
@@ -36,7 +37,17 @@ struct Correction {
   qiroFieldNameErrorType error = qiroNoFieldError;
 };
 
-Correction corrected(std::wstring name, const store::NameRules& rules, std::size_t longest) {
+// How long a name may be: in letters, and in bytes where files count them.
+struct Limits {
+  std::size_t letters;
+  std::size_t bytes = std::wstring::npos;
+  Limits less(std::size_t ending) const { return {letters - ending, bytes - ending}; }
+};
+std::wstring_view beginningOf(std::wstring_view name, const Limits& limits) {
+  return store::beginningOf(name.substr(0, limits.letters), limits.bytes);
+}
+
+Correction corrected(std::wstring name, const store::NameRules& rules, const Limits& longest) {
   Correction result{std::move(name)};
   std::wstring& text = result.name;
   const auto note = [&](qiroFieldNameErrorType error) {
@@ -52,7 +63,8 @@ Correction corrected(std::wstring name, const store::NameRules& rules, std::size
       text.empty() || (!rules.digitFirst && ((text[0] >= L'0' && text[0] <= L'9') || text[0] == L'_'));
   if (badStart) text.insert(0, L"F"), note(qiroInvalidCharacter);
   if (rules.reservedWords && reserved) text += L"_", note(qiroSQLReservedWord);
-  if (text.size() > longest) text.resize(longest), note(qiroInvalidFieldNameLength);
+  const std::size_t length = beginningOf(text, longest).size();
+  if (text.size() > length) text.resize(length), note(qiroInvalidFieldNameLength);
   return result;
 }
 
@@ -72,10 +84,19 @@ class FieldChecker final : public Object<IFieldChecker> {
       std::vector<store::FieldInfo> infos = infosOf(fields);
       std::vector<ComPtr<IFieldError>> found;
       std::set<String, LessNoCase> taken;
+      const bool hasShapes =
+          std::ranges::any_of(infos, [](const auto& info) { return info.type == qiroFieldTypeGeometry; });
+      const std::vector<std::wstring>& own = hasShapes ? rules_.featureFields : rules_.rowFields;
       for (std::size_t i = 0; i < infos.size(); ++i) {
-        Correction correction = corrected(infos[i].name, rules_, rules_.fieldLength);
-        if (taken.contains(String(correction.name))) {
-          correction.name = freeName(correction.name, taken);
+        Correction correction = corrected(infos[i].name, rules_, fieldLimits());
+        const bool attribute = infos[i].type != qiroFieldTypeOID && infos[i].type != qiroFieldTypeGeometry;
+        const auto isTaken = [&](const std::wstring& name) {
+          return taken.contains(String(name)) ||
+                 (attribute &&
+                  std::ranges::any_of(own, [&](const auto& each) { return equalNoCase(each, name); }));
+        };
+        if (isTaken(correction.name)) {
+          correction.name = freeName(correction.name, isTaken);
           if (correction.error == qiroNoFieldError) correction.error = qiroDuplicatedFieldName;
         }
         taken.insert(String(correction.name));
@@ -93,18 +114,22 @@ class FieldChecker final : public Object<IFieldChecker> {
     if (!fixed) return E_POINTER;
     *fixed = nullptr;
     return answer([&] {
-      const Correction correction = corrected(name ? name : L"", rules_, rules_.tableLength);
+      const Correction correction = corrected(name ? name : L"", rules_, {rules_.tableLength});
       if (error) *error = correction.error;
       return answerText(correction.error == qiroNoFieldError ? std::wstring() : correction.name, fixed);
     });
   }
 
  private:
-  std::wstring freeName(const std::wstring& name, const std::set<String, LessNoCase>& taken) const {
+  Limits fieldLimits() const { return {rules_.fieldLength, rules_.fieldBytes}; }
+
+  template <class IsTaken>
+  std::wstring freeName(const std::wstring& name, IsTaken isTaken) const {
     for (int number = 1;; ++number) {
       const std::wstring ending = L"_" + std::to_wstring(number);
-      const std::wstring candidate = name.substr(0, rules_.fieldLength - ending.size()) + ending;
-      if (!taken.contains(String(candidate))) return candidate;
+      const std::wstring candidate =
+          std::wstring(beginningOf(name, fieldLimits().less(ending.size()))) + ending;
+      if (!isTaken(candidate)) return candidate;
     }
   }
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/geodatabase/store/shapes.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {
@@ -40,6 +41,14 @@ void TableStore::setReference(ISpatialReference*) { refuse(L"change spatial refe
 void TableStore::addIndex(const IndexInfo&) { refuse(L"build indexes"); }
 void TableStore::deleteIndex(std::wstring_view) { refuse(L"delete indexes"); }
 
+void WorkspaceStore::describe(DatasetInfo& featureClass) {
+  const auto info = openTable(featureClass.name)->info();
+  if (info->shape < 0) return;
+  const FieldInfo& shape = info->fields[static_cast<std::size_t>(info->shape)];
+  featureClass.shapeField = shape.name;
+  featureClass.shapeType = shapeColumnOf(shape.geometry.get()).type;
+  featureClass.featureType = info->featureType;
+}
 void WorkspaceStore::createTable(const TableInfo&) { refuse(L"create tables"); }
 void WorkspaceStore::createFeatureDataset(std::wstring_view, ISpatialReference*) {
   refuse(L"hold feature datasets");

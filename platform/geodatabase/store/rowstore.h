@@ -131,6 +131,10 @@ struct DatasetInfo {
   std::wstring name;
   qiroDatasetType type = qiroDTTable;
   std::wstring featureDataset;
+  // Of feature classes, where the list tells: see WorkspaceStore::describe.
+  std::wstring shapeField = {};
+  qiroGeometryType shapeType = {};
+  qiroFeatureType featureType = qiroFTSimple;
 };
 
 struct RelationshipInfo {
@@ -218,6 +222,9 @@ class TableStore {
 // The names that a kind of workspace accepts.
 struct NameRules {
   std::size_t fieldLength = 64;
+  std::size_t fieldBytes = std::wstring::npos;  // in UTF-8
+  // Names that tables with and without shapes give to fields of their own: no attribute gets them.
+  std::vector<std::wstring> featureFields, rowFields;
   std::size_t tableLength = 128;
   bool digitFirst = false;
   bool reservedWords = true;
@@ -236,6 +243,8 @@ class WorkspaceStore {
   virtual NameRules nameRules() const { return {}; }
 
   virtual std::vector<DatasetInfo> datasets() = 0;
+  // Fills in what a feature class holds, when the list has left it out.
+  virtual void describe(DatasetInfo& featureClass);
   virtual std::shared_ptr<TableStore> openTable(std::wstring_view name) = 0;  // throws when missing
   virtual void createTable(const TableInfo& info);
   virtual void createFeatureDataset(std::wstring_view name, ISpatialReference* reference);

@@ -70,4 +70,13 @@ void appendWide(std::wstring& text, std::string_view bytes) {
   }
 }
 
+std::wstring_view beginningOf(std::wstring_view text, std::size_t bytes) {
+  for (std::size_t i = 0, used = 0; i < text.size(); ++i) {
+    const auto code = static_cast<std::uint32_t>(text[i]);
+    used += code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
+    if (used > bytes) return text.substr(0, i);
+  }
+  return text;
+}
+
 }  // namespace qiro::store

@@ -20,4 +20,7 @@ inline std::wstring fromUtf8(std::string_view bytes) {
   return text;
 }
 
+// As much of a text as has room in so many bytes of UTF-8: whole letters.
+std::wstring_view beginningOf(std::wstring_view text, std::size_t bytes);
+
 }  // namespace qiro::store

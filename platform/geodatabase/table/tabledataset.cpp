@@ -76,8 +76,7 @@ HRESULT TableObject::Rename(const wchar_t* name) {
   if (!name || !*name) return reportError(E_INVALIDARG, L"A table needs a name.");
   return answer([&] {
     workspace_->store().rename(info()->name, qiroDTTable, name);
-    workspace_->tableRenamed(this, name);
-    if (!equalNoCase(info()->name, name)) store_ = workspace_->store().openTable(name);  // other files now
+    workspace_->tableRenamed(this);
   });
 }
 

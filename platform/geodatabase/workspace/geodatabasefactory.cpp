@@ -9,6 +9,7 @@
 #include "platform/geodatabase/store/utf8.h"
 #include "platform/geodatabase/workspace/factorybase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/os/files.h"
 
 namespace qiro {
 namespace {
@@ -20,11 +21,17 @@ using store::GeoPackageStore;
 constexpr const wchar_t* inMemory = L"in_memory";
 constexpr const char* fileInFolder = "geodatabase.gpkg";
 
-fs::path pathOf(std::wstring_view text) {
-  std::string name = store::toUtf8(text);
-  std::ranges::replace(name, '\\', '/');
+fs::path withoutLastSeparator(std::string name) {
   while (name.size() > 1 && name.back() == '/') name.pop_back();
   return name;
+}
+// What is there: letter case may differ where there is nothing else.
+fs::path pathOf(std::wstring_view text) { return withoutLastSeparator(toSystemPath(text).string()); }
+// What is to be made: as it is written.
+fs::path newName(std::wstring_view text) {
+  std::string name = store::toUtf8(text);
+  std::ranges::replace(name, '\\', '/');
+  return withoutLastSeparator(std::move(name));
 }
 std::wstring textOf(const fs::path& path) { return store::fromUtf8(path.string()); }
 bool hasExtension(const fs::path& path, std::string_view extension) {
@@ -166,7 +173,7 @@ class FileGeodatabaseFactoryBase : public GeodatabaseFactory {
   }
   fs::path fileIn(const fs::path& place) override { return place / fileInFolder; }
   fs::path withExtension(std::wstring_view name) override {
-    const fs::path path = pathOf(name);
+    const fs::path path = newName(name);
     return hasExtension(path, ".gdb") ? path : fs::path(path.string() + ".gdb");
   }
 };
@@ -184,7 +191,7 @@ class SqliteFactoryBase : public GeodatabaseFactory {
   bool exists(const fs::path& place) override { return known(place) && fs::is_regular_file(place); }
   fs::path fileIn(const fs::path& place) override { return place; }
   fs::path withExtension(std::wstring_view name) override {
-    const fs::path path = pathOf(name);
+    const fs::path path = newName(name);
     return known(path) ? path : fs::path(path.string() + ".geodatabase");
   }
 };
@@ -233,7 +240,7 @@ class InMemoryFactoryBase : public GeodatabaseFactory {
  private:
   bool exists(const fs::path&) override { return true; }
   fs::path fileIn(const fs::path& place) override { return place; }
-  fs::path withExtension(std::wstring_view name) override { return pathOf(name); }
+  fs::path withExtension(std::wstring_view name) override { return newName(name); }
 };
 
 class FileGeodatabaseFactory final : public Object<FileGeodatabaseFactoryBase> {};

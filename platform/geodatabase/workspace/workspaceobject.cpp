@@ -8,23 +8,18 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/schema/fieldobject.h"
-#include "platform/geodatabase/store/utf8.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/featuredataset.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
+#include "platform/os/files.h"
 
 namespace qiro {
 namespace {
 
-std::map<String, WorkspaceObject*, LessNoCase>& openWorkspaces() {
-  static std::map<String, WorkspaceObject*, LessNoCase> workspaces;
+// By their keys; letter case counts, as it does for files.
+std::map<std::wstring, WorkspaceObject*, std::less<>>& openWorkspaces() {
+  static std::map<std::wstring, WorkspaceObject*, std::less<>> workspaces;
   return workspaces;
-}
-
-std::filesystem::path fileSystemPath(std::wstring_view path) {
-  std::string name = store::toUtf8(path);
-  std::ranges::replace(name, '\\', '/');
-  return name;
 }
 
 MakeWorkspacePart& partMaker() {
@@ -69,8 +64,9 @@ std::recursive_mutex& sharedObjectsMutex() {
 std::wstring workspaceKey(std::wstring_view path) {
   if (equalNoCase(path, L"in_memory")) return L"in_memory";
   std::error_code error;
-  const std::filesystem::path canonical = std::filesystem::weakly_canonical(fileSystemPath(path), error);
-  std::wstring key = store::fromUtf8((error ? fileSystemPath(path) : canonical).string());
+  const std::filesystem::path place = toSystemPath(path);
+  const std::filesystem::path canonical = std::filesystem::weakly_canonical(place, error);
+  std::wstring key = fromUtf8((error ? place : canonical).string());
   while (key.size() > 1 && key.back() == L'/') key.pop_back();
   return key;
 }
@@ -78,18 +74,17 @@ std::wstring workspaceKey(std::wstring_view path) {
 ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
                                  const std::function<std::shared_ptr<store::WorkspaceStore>()>& open) {
   const std::lock_guard lock(sharedObjectsMutex());
-  if (const auto known = openWorkspaces().find(String(key)); known != openWorkspaces().end()) {
+  if (const auto known = openWorkspaces().find(key); known != openWorkspaces().end())
     return ComPtr<IWorkspace>(known->second);
-  }
   const auto workspace = make<WorkspaceObject>(open());
-  workspace->key_ = String(key);
+  workspace->key_ = key;
   openWorkspaces()[workspace->key_] = workspace.get();
   return workspace;
 }
 
 bool isWorkspaceOpen(std::wstring_view path) {
   const std::lock_guard lock(sharedObjectsMutex());
-  return openWorkspaces().contains(String(workspaceKey(path)));
+  return openWorkspaces().contains(workspaceKey(path));
 }
 
 WorkspacePartRegistration::WorkspacePartRegistration(MakeWorkspacePart make) { partMaker() = make; }
@@ -128,9 +123,8 @@ bool WorkspaceObject::QueryExtra(REFIID id, void** out) {
 
 ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
   const std::lock_guard lock(sharedObjectsMutex());
-  if (const auto known = tables_.find(String(name)); known != tables_.end()) {
+  if (const auto known = tables_.find(name); known != tables_.end())
     return ComPtr<TableObject>(known->second);
-  }
   const std::size_t dot = name.rfind(L'.');
   std::shared_ptr<store::TableStore> found;
   try {
@@ -139,8 +133,11 @@ ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
     if (dot == std::wstring_view::npos || !store_->isDatabase()) throw;
     return openTable(name.substr(dot + 1));  // "database.owner.table"
   }
+  // It may be open under its own name: letter case and the extension of a file need not be given.
+  TableObject*& known = tables_[found->info()->name];
+  if (known) return ComPtr<TableObject>(known);
   auto table = make<TableObject>(ComPtr<WorkspaceObject>(this), std::move(found));
-  tables_[String(name)] = table.get();
+  known = table.get();
   return table;
 }
 
@@ -149,10 +146,10 @@ void WorkspaceObject::tableGone(TableObject* table) {
   std::erase_if(tables_, [&](const auto& entry) { return entry.second == table; });
 }
 
-void WorkspaceObject::tableRenamed(TableObject* table, std::wstring_view name) {
+void WorkspaceObject::tableRenamed(TableObject* table) {
   const std::lock_guard lock(sharedObjectsMutex());
   tableGone(table);
-  tables_[String(name)] = table;
+  tables_[table->info()->name] = table;
 }
 
 std::vector<store::DatasetInfo> WorkspaceObject::allDatasets() {
@@ -193,11 +190,11 @@ ComPtr<IDatasetName> WorkspaceObject::nameOf(const store::DatasetInfo& dataset) 
   check(get_FullName(name.out()));
   auto result = makeDatasetName(query<IWorkspaceName>(name).get(), dataset);
   if (const auto features = query<IFeatureClassName>(result)) {
-    const auto info = store_->openTable(dataset.name)->info();
-    const store::FieldInfo& shape = info->fields.at(static_cast<std::size_t>(info->shape));
-    check(features->put_FeatureType(info->featureType));
-    check(features->put_ShapeType(store::shapeColumnOf(shape.geometry.get()).type));
-    check(features->put_ShapeFieldName(shape.name.c_str()));
+    store::DatasetInfo described = dataset;
+    if (described.shapeField.empty()) store_->describe(described);
+    check(features->put_FeatureType(described.featureType));
+    check(features->put_ShapeType(described.shapeType));
+    check(features->put_ShapeFieldName(described.shapeField.c_str()));
   }
   return result;
 }
@@ -239,7 +236,7 @@ HRESULT WorkspaceObject::IsDirectory(VARIANT_BOOL* directory) {
 HRESULT WorkspaceObject::Exists(VARIANT_BOOL* exists) {
   std::error_code error;
   const bool inMemory = store_->type() == qiroInMemoryWorkspace;
-  return answerBool(inMemory || std::filesystem::exists(fileSystemPath(store_->path()), error), exists);
+  return answerBool(inMemory || std::filesystem::exists(toSystemPath(store_->path()), error), exists);
 }
 
 HRESULT WorkspaceObject::ExecuteSQL(const wchar_t* statement) {
@@ -281,7 +278,7 @@ HRESULT WorkspaceObject::OpenRelationshipClass(const wchar_t* name, IRelationshi
 }
 
 HRESULT WorkspaceObject::get_BrowseName(BSTR* name) {
-  return answerText(store::fromUtf8(fileSystemPath(store_->path()).stem().string()), name);
+  return answerText(fromUtf8(toSystemPath(store_->path()).stem().string()), name);
 }
 HRESULT WorkspaceObject::put_BrowseName(const wchar_t*) { return E_NOTIMPL; }
 

@@ -41,7 +41,7 @@ class WorkspaceObject final
   // The datasets of a type (qiroDTAny for all) at the root, or in a feature dataset.
   std::vector<store::DatasetInfo> datasets(qiroDatasetType type, std::wstring_view featureDataset = {});
   void tableGone(TableObject* table);
-  void tableRenamed(TableObject* table, std::wstring_view name);
+  void tableRenamed(TableObject* table);
 
   // IWorkspace
   HRESULT get_PathName(BSTR* path) override;
@@ -169,8 +169,8 @@ class WorkspaceObject final
       std::wstring_view key, const std::function<std::shared_ptr<store::WorkspaceStore>()>& open);
 
   std::shared_ptr<store::WorkspaceStore> store_;
-  String key_;  // under which it is found while it is open
-  std::map<String, TableObject*, LessNoCase> tables_;
+  std::wstring key_;                                          // under which it is found while it is open
+  std::map<std::wstring, TableObject*, std::less<>> tables_;  // by the names that the store gives them
   bool editing_ = false;
   bool inOperation_ = false;
   bool hasEdits_ = false;

@@ -160,7 +160,7 @@ TEST_F(Folders, AChangeThatFailsLeavesAShapefilesRowAsItWas) {
   ASSERT_OK(setValue(change.get(), L"Shape", line(7)));
   ASSERT_OK(setValue(change.get(), L"LENGTH", Variant(7.0)));
   // Twenty letters, but too many bytes.
-  ASSERT_OK(setValue(change.get(), L"NAME_OF_ST", Variant(std::wstring(20, L'\u9053').c_str())));
+  ASSERT_OK(setValue(change.get(), L"NAME_OF_ST", Variant(std::wstring(20, L'\U0001F6E3').c_str())));
   EXPECT_TRUE(FAILED(roads->UpdateSearchedRows(nullptr, change.get())));
   EXPECT_EQ(valuesOf(roads.get(), L"LENGTH"), "1");
   EXPECT_EQ(xMax(roads.get()), 1);

@@ -1,0 +1,31 @@
+#include "platform/geodatabase/files/boxindex.h"
+
+#include <algorithm>
+
+#include "platform/geodatabase/sqlite/packedindex.h"
+
+namespace qiro::store {
+
+BoxIndex::BoxIndex(std::span<const Entry> entries) {
+  std::vector<IndexEntry> boxes;
+  boxes.reserve(entries.size());
+  for (const Entry& entry : entries) boxes.push_back(indexEntry(entry.row, entry.box));
+  database_.run("CREATE VIRTUAL TABLE shapes USING rtree (id, minx, maxx, miny, maxy)");
+  if (!boxes.empty()) {
+    database_.run("BEGIN");
+    writeIndex(database_, "shapes", std::move(boxes));
+    database_.run("COMMIT");
+  }
+  find_ = database_.prepare(
+      "SELECT id FROM shapes WHERE minx <= ?3 AND maxx >= ?1 AND miny <= ?4 AND maxy >= ?2");
+}
+
+std::vector<std::int64_t> BoxIndex::rowsMeeting(const Box& area) {
+  std::vector<std::int64_t> rows;
+  find_.bind(1, area.minX).bind(2, area.minY).bind(3, area.maxX).bind(4, area.maxY);
+  while (find_.step()) rows.push_back(find_.integer(0));
+  std::ranges::sort(rows);
+  return rows;
+}
+
+}  // namespace qiro::store

@@ -1,0 +1,27 @@
+// Finds the shapes of a file that meet an area, by an R-tree in memory. It takes about 60 bytes a shape and
+// as long to build as a few questions without it.
+#pragma once
+
+#include <span>
+
+#include "platform/geodatabase/sqlite/database.h"
+
+namespace qiro::store {
+
+class BoxIndex {
+ public:
+  struct Entry {
+    std::uint32_t row;
+    Box box;
+  };
+  explicit BoxIndex(std::span<const Entry> entries);
+
+  // In ascending order; a few that only come near may be among them.
+  std::vector<std::int64_t> rowsMeeting(const Box& area);
+
+ private:
+  Database database_{L"", Database::Mode::memory};
+  Statement find_;
+};
+
+}  // namespace qiro::store

@@ -1,0 +1,22 @@
+// The files that make up one shapefile or dBASE table, beside its base: the path without an ending.
+#pragma once
+
+#include <string>
+
+namespace qiro::store {
+
+// All that belong together, those first that a shapefile cannot do without.
+inline constexpr const wchar_t* kShapefileParts[] = {L".shp", L".shx", L".dbf",     L".prj",
+                                                     L".cpg", L".sbn", L".sbx",     L".qix",
+                                                     L".idm", L".ind", L".shp.xml", L".dbf.xml"};
+
+bool isThere(const std::wstring& path);  // by its exact name
+
+// The path of a part as it lies there: some programs write the endings in capitals.
+std::wstring partOf(const std::wstring& base, const wchar_t* ending);
+
+// Indexes that other programs have made and that no longer fit the rows. They would miss rows by them.
+void dropShapeIndexes(const std::wstring& base);
+void dropAttributeIndexes(const std::wstring& base);
+
+}  // namespace qiro::store

@@ -1,0 +1,340 @@
+// Shapefiles of other programs: their rows are read and changed as they are meant, and other programs find
+// in them what we have written.
+#include <cstring>
+#include <fstream>
+#include <random>
+#include <sstream>
+#include <thread>
+
+#include "platform/os/files.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class Shapefiles : public ::testing::Test {
+ protected:
+  ComPtr<IFeatureWorkspace> workspace() {
+    ComPtr<IWorkspace> opened;
+    EXPECT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
+                  ->OpenFromFile(folder.path().wstring().c_str(), 0, opened.out()));
+    return query<IFeatureWorkspace>(opened);
+  }
+  ComPtr<ITable> open(const wchar_t* name) {
+    ComPtr<ITable> table;
+    EXPECT_OK(workspace()->OpenTable(name, table.out()));
+    return table;
+  }
+  ComPtr<ITable> createPoints(const wchar_t* name, std::initializer_list<ComPtr<IField>> attributes) {
+    const auto fields = create<IFieldsEdit>(CLSID_Fields);
+    fields->AddField(shapeField(qiroGeometryPoint).get());
+    for (const auto& field : attributes) fields->AddField(field.get());
+    ComPtr<IFeatureClass> points;
+    EXPECT_OK(workspace()->CreateFeatureClass(name, query<IFields>(fields).get(), nullptr, nullptr,
+                                              qiroFTSimple, L"Shape", L"", points.out()));
+    return query<ITable>(points);
+  }
+  static HRESULT insert(ITable* table, std::initializer_list<std::pair<const wchar_t*, Variant>> values) {
+    ComPtr<IRow> row;
+    RETURN_IF_FAILED(table->CreateRow(row.out()));
+    for (const auto& [field, value] : values) RETURN_IF_FAILED(setValue(row.get(), field, value));
+    return row->Store();
+  }
+  // As other programs find it.
+  std::string bytesOf(const char* file) {
+    std::ostringstream bytes;
+    bytes << std::ifstream(folder.path() / file, std::ios::binary).rdbuf();
+    return bytes.str();
+  }
+  double headerNumber(const char* file, std::size_t place) {
+    double number = 0;
+    std::memcpy(&number, bytesOf(file).data() + place, sizeof number);
+    return number;
+  }
+  static ComPtr<IQueryFilter> within(double minX, double minY, double maxX, double maxY) {
+    const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+    const auto box = create<IEnvelope>(CLSID_Envelope);
+    box->PutCoords(minX, minY, maxX, maxY);
+    filter->putref_Geometry(query<IGeometry>(box).get());
+    filter->put_SpatialRel(qiroSpatialRelIntersects);
+    return query<IQueryFilter>(filter);
+  }
+  TemporaryFolder folder;
+};
+
+TEST_F(Shapefiles, AreReadAndWrittenInTheirEncoding) {
+  copyData("shapefiles/russian", folder.path());
+  {
+    const auto towns = open(L"russian");
+    EXPECT_EQ(count(towns.get(), where(L"Название = 'Кириллица'").get()), 1);
+    EXPECT_OK(insert(towns.get(), {{L"Название", Variant(L"Омск")}}));
+    EXPECT_TRUE(FAILED(insert(towns.get(), {{L"Название", Variant(L"Łódź")}})));
+    EXPECT_NE(pendingError().find("CP1251"), std::string::npos);
+    EXPECT_EQ(count(towns.get()), 3);
+  }
+  EXPECT_NE(bytesOf("russian.dbf").find("\xCE\xEC\xF1\xEA"), std::string::npos);
+
+  copyData("shapefiles/western", folder.path());
+  // Without a name for its encoding, the texts that are there tell it.
+  DeleteFileW(folder.file(L"western.cpg"));
+  const auto words = open(L"western");
+  EXPECT_EQ(count(words.get(), where(L"Größe IN ('Ärger', 'Öl')").get()), 2);
+  EXPECT_OK(insert(words.get(), {{L"Größe", Variant(L"Übel")}}));
+  EXPECT_NE(bytesOf("western.dbf")
+                .find("\xDC"
+                      "bel"),
+            std::string::npos);
+}
+
+TEST_F(Shapefiles, KeepWholeNumbersAndRoundOthersToTheirColumn) {
+  copyData("shapefiles/russian", folder.path());
+  const auto towns = open(L"russian");
+  EXPECT_EQ(count(towns.get(), where(L"big = 9007199254740993").get()), 1);
+  EXPECT_OK(insert(towns.get(), {{L"price", Variant(2.0 / 3)}, {L"big", Variant(7.0)}}));
+  EXPECT_EQ(valuesOf(towns.get(), L"price"), "12.25 0.5 0.67");
+  EXPECT_TRUE(FAILED(insert(towns.get(), {{L"price", Variant(1234567890123.5)}})));
+  ComPtr<IDataset> copy;
+  EXPECT_OK(query<IDataset>(towns)->Copy(L"copy", nullptr, copy.out()));
+  EXPECT_NE(bytesOf("copy.dbf").find("9007199254740993"), std::string::npos);
+}
+
+TEST_F(Shapefiles, AttributesHaveNamesBesideTheFilesOwn) {
+  copyData("shapefiles/russian", folder.path());
+  const auto towns = open(L"russian");
+  EXPECT_EQ(valuesOf(towns.get(), L"FID"), "0 1");
+  EXPECT_EQ(valuesOf(towns.get(), L"FID_1"), "1 2");
+  ComPtr<IDataset> copy;
+  EXPECT_OK(query<IDataset>(towns)->Copy(L"copy", nullptr, copy.out()));
+  EXPECT_EQ(valuesOf(query<ITable>(copy).get(), L"FID_1"), "1 2");
+}
+
+TEST_F(Shapefiles, TakeOverRowsWithLongNamesAndTexts) {
+  ComPtr<IWorkspace> memory;
+  ASSERT_OK(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
+                ->CreateNewScratchWorkspace(memory.out()));
+  ComPtr<ITable> table;
+  const auto fields = makeFields(
+      {makeField(L"Straßenname", qiroFieldTypeString, 20), makeField(L"Население", qiroFieldTypeInteger),
+       makeField(L"Население_2010", qiroFieldTypeInteger), makeField(L"OID", qiroFieldTypeInteger),
+       makeField(L"Note", qiroFieldTypeString, 1000)});
+  ASSERT_OK(
+      query<IFeatureWorkspace>(memory)->CreateTable(L"t", fields.get(), nullptr, nullptr, L"", table.out()));
+  ASSERT_OK(insert(table.get(), {{L"Straßenname", Variant(std::wstring(20, L'道').c_str())},
+                                 {L"Население", Variant(5)},
+                                 {L"Население_2010", Variant(4)},
+                                 {L"OID", Variant(3)},
+                                 {L"Note", Variant(std::wstring(300, L'я').c_str())}}));
+  ComPtr<IDataset> copy;
+  ASSERT_OK(query<IDataset>(table)->Copy(L"t", query<IWorkspace>(workspace()).get(), copy.out()));
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  ASSERT_OK(query<ITable>(copy)->Search(nullptr, VARIANT_TRUE, rows.out()));
+  ASSERT_EQ(rows->NextRow(row.out()), S_OK);
+  std::vector<std::wstring> values;
+  for (std::int32_t i = 1; i <= 5; ++i) {
+    Variant value;
+    ASSERT_OK(row->get_Value(i, value.out()));
+    values.emplace_back(value.text().view());
+  }
+  EXPECT_EQ(values,
+            (std::vector<std::wstring>{std::wstring(20, L'道'), L"5", L"4", L"3", std::wstring(127, L'я')}));
+}
+
+TEST_F(Shapefiles, AreReadByThreadsAtOnce) {
+  {
+    const auto points = createPoints(L"points", {makeField(L"N", qiroFieldTypeInteger)});
+    ComPtr<ICursor> rows;
+    ComPtr<IRowBuffer> row;
+    ASSERT_OK(points->Insert(VARIANT_TRUE, rows.out()));
+    ASSERT_OK(points->CreateRowBuffer(row.out()));
+    std::ofstream text(folder.path() / "points.csv");
+    text << "N,X\n";
+    for (int i = 0; i < 20000; ++i) {
+      setValue(row.get(), L"Shape", pointAt(i, -i));
+      setValue(row.get(), L"N", Variant(i));
+      ASSERT_OK(rows->InsertRow(row.get(), nullptr));
+      text << i << ",name" << i << "\n";
+    }
+    ASSERT_OK(rows->Flush());
+  }
+  ComPtr<IWorkspace> texts;
+  ComPtr<ITable> text;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_TextFileWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, texts.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(texts)->OpenTable(L"points.csv", text.out()));
+  const auto points = open(L"points");
+  std::atomic<int> wrong = 0;
+  const auto read = [&](ITable* table, int start) {
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    const std::wstring condition = L"N >= " + std::to_wstring(start);
+    if (table->Search(where(condition.c_str()).get(), VARIANT_TRUE, rows.out()) != S_OK) ++wrong;
+    int expected = start;
+    while (rows && rows->NextRow(row.out()) == S_OK) {
+      if (valueOf(row.get(), L"N").lVal != expected) ++wrong;
+      double x = expected;
+      if (const auto feature = query<IFeature>(row)) {
+        ComPtr<IGeometry> shape;
+        feature->get_Shape(shape.out());
+        query<IPoint>(shape)->get_X(&x);
+      }
+      if (x != expected++) ++wrong;
+    }
+    if (expected != 20000) ++wrong;
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) threads.emplace_back(read, i % 2 ? points.get() : text.get(), i * 3000);
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+}
+
+TEST_F(Shapefiles, TellOthersWhereTheirShapesAre) {
+  {
+    const auto points = createPoints(L"points", {makeField(L"N", qiroFieldTypeInteger)});
+    ASSERT_OK(insert(points.get(), {{L"N", Variant(1)}}));  // without a shape
+    ASSERT_OK(insert(points.get(), {{L"Shape", pointAt(5, 50)}}));
+  }
+  EXPECT_EQ(headerNumber("points.shp", 36), 5);
+  EXPECT_EQ(headerNumber("points.shx", 44), 50);
+
+  const auto field = shapeField(qiroGeometryPoint);
+  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  definition->put_GeometryType(qiroGeometryPoint);
+  definition->put_HasZ(VARIANT_TRUE);
+  query<IFieldEdit>(field)->putref_GeometryDef(query<IGeometryDef>(definition).get());
+  ComPtr<IFeatureClass> heights;
+  ASSERT_OK(workspace()->CreateFeatureClass(L"heights", makeFields({field}).get(), nullptr, nullptr,
+                                            qiroFTSimple, L"Shape", L"", heights.out()));
+  for (const double z : {70.0, 30.0}) {
+    const Variant shape = pointAt(1, 2);
+    query<IZAware>(shape.punkVal)->put_ZAware(VARIANT_TRUE);
+    query<IPoint>(shape.punkVal)->put_Z(z);
+    ASSERT_OK(insert(query<ITable>(heights).get(), {{L"Shape", shape}}));
+  }
+  EXPECT_EQ(headerNumber("heights.shp", 68), 30);
+  EXPECT_EQ(headerNumber("heights.shp", 76), 70);
+}
+
+TEST_F(Shapefiles, LeaveNoIndexThatNoLongerFits) {
+  copyData("shapefiles/russian", folder.path());
+  const auto touch = [&] {
+    for (const char* ending : {"qix", "sbn", "sbx", "idm"})
+      std::ofstream(folder.path() / (std::string("russian.") + ending)) << "old";
+  };
+  const auto towns = open(L"russian");
+  touch();
+  ComPtr<IRow> row;
+  ASSERT_OK(towns->GetRow(0, row.out()));
+  ASSERT_OK(setValue(row.get(), L"price", Variant(1.0)));
+  ASSERT_OK(row->Store());
+  EXPECT_TRUE(FileExists(folder.file(L"russian.qix")));  // no shape has moved
+  EXPECT_FALSE(FileExists(folder.file(L"russian.idm")));
+  ASSERT_OK(setValue(row.get(), L"Shape", pointAt(1, 1)));
+  ASSERT_OK(row->Store());
+  for (const wchar_t* ending : {L"qix", L"sbn", L"sbx"})
+    EXPECT_FALSE(FileExists(folder.file(L"russian.") + ending));
+}
+
+TEST_F(Shapefiles, OpenUnderTheirNamesRenamedAndInCapitals) {
+  copyData("shapefiles/russian", folder.path());
+  for (const char* ending : {"shp", "shx", "dbf", "cpg"}) {
+    std::string capitals = ending;
+    for (char& c : capitals) c = static_cast<char>(std::toupper(c));
+    std::filesystem::rename(folder.path() / (std::string("russian.") + ending),
+                            folder.path() / ("TOWNS." + capitals));
+  }
+  {
+    const auto towns = open(L"TOWNS");
+    EXPECT_EQ(open(L"towns.shp"), towns);
+    EXPECT_EQ(count(towns.get(), where(L"Название = 'Москва'").get()), 1);
+    ASSERT_OK(towns->DeleteSearchedRows(where(L"FID = 0").get()));
+    ASSERT_OK(query<IDataset>(towns)->Rename(L"cities"));
+    EXPECT_EQ(open(L"cities"), towns);
+    BString name;
+    ASSERT_OK(query<IDataset>(towns)->get_Name(name.out()));
+    EXPECT_EQ(name.view(), L"cities.shp");
+  }
+  {
+    const auto cities = open(L"cities");
+    EXPECT_EQ(count(cities.get(), where(L"Название = 'Москва'").get()), 1);
+    ASSERT_OK(cities->DeleteSearchedRows(nullptr));
+    ASSERT_OK(query<IDataset>(cities)->Delete());
+  }
+  EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+TEST_F(Shapefiles, AreToldApartByLetterCase) {
+  copyData("shapefiles/russian", folder.path());
+  copyData("shapefiles/western", folder.path());
+  for (const char* ending : {".shp", ".shx", ".dbf", ".cpg"}) {
+    std::filesystem::rename(folder.path() / (std::string("russian") + ending),
+                            folder.path() / (std::string("A") + ending));
+    std::filesystem::rename(folder.path() / (std::string("western") + ending),
+                            folder.path() / (std::string("a") + ending));
+  }
+  const auto capital = open(L"A"), small = open(L"a");
+  EXPECT_NE(capital, small);
+  std::int32_t field = -1;
+  ASSERT_OK(small->FindField(L"price", &field));
+  EXPECT_EQ(field, -1);
+}
+
+TEST_F(Shapefiles, GetAndLoseFields) {
+  copyData("shapefiles/russian", folder.path());
+  const auto towns = open(L"russian");
+  ASSERT_OK(towns->AddField(makeField(L"GlobalID", qiroFieldTypeString, 38).get()));
+  ComPtr<IRow> row;
+  ASSERT_OK(towns->GetRow(1, row.out()));
+  ASSERT_OK(setValue(row.get(), L"GlobalID", Variant(L"{1}")));
+  ASSERT_OK(row->Store());
+  ComPtr<IFields> fields;
+  ComPtr<IField> price;
+  std::int32_t index = -1;
+  ASSERT_OK(towns->get_Fields(fields.out()));
+  ASSERT_OK(fields->FindField(L"price", &index));
+  ASSERT_OK(fields->get_Field(index, price.out()));
+  ASSERT_OK(towns->DeleteField(price.get()));
+  EXPECT_EQ(valuesOf(towns.get(), L"GlobalID"), "- {1}");
+  EXPECT_EQ(count(towns.get(), where(L"Название = 'Москва' AND big = -5").get()), 1);
+  EXPECT_TRUE(FAILED(towns->AddField(makeField(L"BIG", qiroFieldTypeInteger).get())));
+}
+
+// Random changes and questions, compared with a plain list.
+TEST_F(Shapefiles, FindShapesByAreaWhateverChanges) {
+  std::mt19937 random(7);
+  std::uniform_real_distribution<double> place(0, 100);
+  const auto points = createPoints(L"points", {makeField(L"N", qiroFieldTypeInteger)});
+  std::vector<std::optional<std::pair<double, double>>> known;
+  for (int round = 0; round < 40; ++round) {
+    for (int i = 0; i < 25; ++i) {
+      const double x = place(random), y = place(random);
+      ASSERT_OK(insert(points.get(), {{L"Shape", pointAt(x, y)}}));
+      known.emplace_back(std::pair(x, y));
+    }
+    const auto changed = static_cast<std::size_t>(random() % known.size());
+    if (known[changed]) {
+      ComPtr<IRow> row;
+      ASSERT_OK(points->GetRow(static_cast<std::int32_t>(changed), row.out()));
+      known[changed] = std::pair(place(random), place(random));
+      ASSERT_OK(setValue(row.get(), L"Shape", pointAt(known[changed]->first, known[changed]->second)));
+      ASSERT_OK(row->Store());
+    }
+    const auto removed = static_cast<std::size_t>(random() % known.size());
+    ASSERT_OK(points->DeleteSearchedRows(where((L"FID = " + std::to_wstring(removed)).c_str()).get()));
+    known[removed].reset();
+    if (round % 4 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(25));  // time for an index
+    for (int question = 0; question < 4; ++question) {
+      const double x = place(random), y = place(random);
+      std::string expected;
+      for (std::size_t i = 0; i < known.size(); ++i) {
+        if (known[i] && known[i]->first >= x && known[i]->first <= x + 20 && known[i]->second >= y &&
+            known[i]->second <= y + 20)
+          expected += (expected.empty() ? "" : " ") + std::to_string(i);
+      }
+      ASSERT_EQ(valuesOf(points.get(), L"FID", within(x, y, x + 20, y + 20).get()), expected);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
