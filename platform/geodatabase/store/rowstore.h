@@ -152,6 +152,7 @@ struct KeptObject {
   std::wstring name;  // the only one of its kind in the workspace
   std::wstring table;
   std::string bytes;
+  std::wstring kind = {};  // where objects of all kinds are listed
 };
 
 // A lock on a table's schema.
@@ -259,7 +260,7 @@ class WorkspaceStore {
   virtual std::vector<RelationshipInfo> relationships() { return {}; }
   virtual void createRelationship(const RelationshipInfo& relationship);
 
-  virtual std::vector<KeptObject> keptObjects(std::wstring_view) { return {}; }  // of a kind
+  virtual std::vector<KeptObject> keptObjects(std::wstring_view) { return {}; }  // of a kind, or all for ""
   virtual void keepObject(std::wstring_view kind, const KeptObject& object);     // no bytes: it goes
 
   // Locks on schemas that other processes see. Whoever has a table open shares it; taking it alone

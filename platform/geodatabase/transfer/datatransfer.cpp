@@ -1,11 +1,15 @@
 // Copies of datasets by name, with what belongs to them.
 #include <map>
+#include <set>
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/transfer/belongings.h"
 #include "platform/geodatabase/transfer/namemapping.h"
+#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transfer/stagedfolder.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/text/string.h"
 
@@ -56,11 +60,11 @@ class GeoDataTransfer final : public Object<IGeoDataTransfer, IGeoDataTransferOp
       ComPtr<IName> name;
       check(sources->Reset());
       while (sources->Next(name.out()) == S_OK) addSource(*list, name);
-      const auto present = query<IWorkspaceNames>(place.workspace);
+      TargetNames names(*place.workspace);
       bool any = false;
       for (const ComPtr<INameMapping>& mapping : list->mappings()) {
         VARIANT_BOOL conflict = VARIANT_FALSE;
-        if (present) static_cast<NameMapping&>(*mapping).avoidNames(*present);
+        static_cast<NameMapping&>(*mapping).chooseName(names);
         check(mapping->get_NameConflicts(&conflict));
         any |= conflict != VARIANT_FALSE;
       }
@@ -69,17 +73,24 @@ class GeoDataTransfer final : public Object<IGeoDataTransfer, IGeoDataTransferOp
     });
   }
 
+  // All datasets arrive, or none.
   HRESULT Transfer(IEnumNameMapping* mappings, IName* target) override {
     if (!mappings) return E_POINTER;
     return answer([&] {
+      Target place = targetOf(target);
+      TargetNames names(*place.workspace);
+      withAttachments_.clear();
+      prepare(*mappings, names);
+      VARIANT_BOOL ofFiles = VARIANT_FALSE;
+      check(place.workspace->IsDirectory(&ofFiles));
+      if (ofFiles)
+        copyIntoFolder(*mappings, *place.workspace);
+      else
+        inTransaction(place.workspace.get(), [&] { copyEverything(*mappings, place); });
       copied_.clear();
-      std::vector<ComPtr<INameMapping>> relationships;
-      copyAll(*mappings, targetOf(target), relationships);
-      for (const ComPtr<INameMapping>& each : relationships) copyRelationship(*each, targetOf(target));
     });
   }
 
- private:
   // A workspace stands for everything in it.
   static void addSource(MappingList& list, const ComPtr<IName>& name) {
     if (const auto dataset = query<IDatasetName>(name)) {
@@ -96,24 +107,71 @@ class GeoDataTransfer final : public Object<IGeoDataTransfer, IGeoDataTransferOp
     while (members->Next(member.out()) == S_OK) list.add(make<NameMapping>(member));
   }
 
+  // Nothing is written when a name is taken. Attachments go with the tables that they belong to.
+  void prepare(IEnumNameMapping& mappings, TargetNames& names) {
+    ComPtr<INameMapping> mapping;
+    check(mappings.Reset());
+    while (mappings.Next(mapping.out()) == S_OK) {
+      const auto source = sourceOf(*mapping);
+      const std::wstring name = targetName(*mapping);
+      if (names.isTaken(name)) throw Failure{HRESULT_FROM_WIN32(80), L"'" + name + L"' exists already."};
+      names.take(name);
+      ComPtr<IEnumNameMapping> children;
+      check(mapping->get_Children(children.out()));
+      if (children) prepare(*children, names);
+      const qiroDatasetType type = typeOf(source.get());
+      if (type != qiroDTTable && type != qiroDTFeatureClass) continue;
+      if (const auto table = query<ITable>(opened(source.get()))) {
+        if (const auto attachments = attachmentsOf(*table))
+          withAttachments_.insert(String(datasetNameOf(attachments.get())));
+      }
+    }
+  }
+
+  static std::wstring targetName(INameMapping& mapping) {
+    BString name;
+    check(mapping.get_TargetName(name.out()));
+    return name.IsEmpty() ? nameOf(sourceOf(mapping).get()) : std::wstring(name.view());
+  }
+
+  void copyEverything(IEnumNameMapping& mappings, const Target& target) {
+    copied_.clear();
+    std::vector<ComPtr<INameMapping>> relationships;
+    copyAll(mappings, target, relationships);
+    for (const ComPtr<INameMapping>& each : relationships) copyRelationship(*each, target);
+  }
+
+  void copyIntoFolder(IEnumNameMapping& mappings, IWorkspace& folder) {
+    BString path;
+    ComPtr<IWorkspaceFactory> factory;
+    check(folder.get_PathName(path.out()));
+    check(folder.get_WorkspaceFactory(factory.out()));
+    StagedFolder staged(std::wstring(path.view()));
+    {
+      Target hidden;
+      check(factory->OpenFromFile(staged.path().c_str(), 0, hidden.workspace.out()));
+      copyEverything(mappings, hidden);
+      copied_.clear();  // closes the files
+    }
+    staged.moveOut();
+  }
+
   void copyAll(IEnumNameMapping& mappings, const Target& target,
                std::vector<ComPtr<INameMapping>>& relationships) {
     ComPtr<INameMapping> mapping;
     check(mappings.Reset());
     while (mappings.Next(mapping.out()) == S_OK) {
       const auto source = sourceOf(*mapping);
-      BString name;
-      check(mapping->get_TargetName(name.out()));
-      const std::wstring targetName = name.IsEmpty() ? nameOf(source.get()) : std::wstring(name.view());
       switch (typeOf(source.get())) {
         case qiroDTRelationshipClass:
           relationships.push_back(mapping);
           break;
         case qiroDTFeatureDataset:
-          copyDataset(*mapping, *source, targetName, target, relationships);
+          copyDataset(*mapping, *source, target, relationships);
           break;
         default:
-          copyOne(*source, targetName, target);
+          if (!withAttachments_.contains(String(nameOf(source.get()))))
+            copyOne(*source, targetName(*mapping), target);
       }
     }
   }
@@ -123,30 +181,39 @@ class GeoDataTransfer final : public Object<IGeoDataTransfer, IGeoDataTransferOp
     if (!table)
       throw Failure{E_NOTIMPL, L"'" + nameOf(&source) + L"' is no table and cannot be transferred."};
     const bool withShapes = query<IFeatureClass>(table) != nullptr;
-    copyTable(*table, name, *target.workspace,
-              {.dataset = withShapes ? target.dataset.get() : nullptr,
-               .schemaOnly = schemaOnly_,
-               .reference = withShapes ? reference_.get() : nullptr});
-    copied_[String(nameOf(&source))] = name;
+    copied_[String(nameOf(&source))] = copyTable(*table, name, *target.workspace,
+                                                 {.dataset = withShapes ? target.dataset.get() : nullptr,
+                                                  .schemaOnly = schemaOnly_,
+                                                  .reference = withShapes ? reference_.get() : nullptr});
   }
 
-  void copyDataset(INameMapping& mapping, IDatasetName& source, const std::wstring& name,
-                   const Target& target, std::vector<ComPtr<INameMapping>>& relationships) {
-    const auto workspace = query<IFeatureWorkspace>(target.workspace);
-    if (!workspace) throw Failure{E_INVALIDARG, L"The target cannot hold feature datasets."};
-    ComPtr<ISpatialReference> reference = reference_;
-    if (!reference) check(query<IGeoDataset>(opened(&source))->get_SpatialReference(reference.out()));
+  // A folder has no feature datasets: the classes stand beside the others there.
+  void copyDataset(INameMapping& mapping, IDatasetName& source, const Target& target,
+                   std::vector<ComPtr<INameMapping>>& relationships) {
     Target inside{target.workspace, nullptr};
-    check(workspace->CreateFeatureDataset(name.c_str(), reference.get(), inside.dataset.out()));
+    VARIANT_BOOL ofFiles = VARIANT_FALSE;
+    check(target.workspace->IsDirectory(&ofFiles));
+    if (!ofFiles) {
+      const auto workspace = query<IFeatureWorkspace>(target.workspace);
+      if (!workspace) throw Failure{E_INVALIDARG, L"The target cannot hold feature datasets."};
+      ComPtr<ISpatialReference> reference = reference_;
+      if (!reference) check(query<IGeoDataset>(opened(&source))->get_SpatialReference(reference.out()));
+      check(workspace->CreateFeatureDataset(targetName(mapping).c_str(), reference.get(),
+                                            inside.dataset.out()));
+    }
     ComPtr<IEnumNameMapping> children;
     check(mapping.get_Children(children.out()));
     if (children) copyAll(*children, inside, relationships);
   }
 
-  // Between the copies of its two classes; one that has not both is left out.
+  // Between the copies of its two classes; one that has not both is left out, and so are all in folders.
   void copyRelationship(INameMapping& mapping, const Target& target) {
     const auto relationship = query<IRelationshipClass>(opened(sourceOf(mapping).get()));
-    if (!relationship) return;
+    VARIANT_BOOL ofAttachments = VARIANT_FALSE, ofFiles = VARIANT_FALSE;
+    check(target.workspace->IsDirectory(&ofFiles));
+    if (!relationship || ofFiles) return;
+    check(relationship->get_IsAttachmentRelationship(&ofAttachments));
+    if (ofAttachments) return;  // made with the attachments
     BString name, forward, backward, primary, foreign;
     ComPtr<IObjectClass> origin, destination;
     qiroRelCardinality cardinality = qiroRelCardinalityOneToMany;
@@ -162,18 +229,16 @@ class GeoDataTransfer final : public Object<IGeoDataTransfer, IGeoDataTransferOp
     check(relationship->get_OriginForeignKey(foreign.out()));
     check(relationship->get_Cardinality(&cardinality));
     const auto workspace = query<IFeatureWorkspace>(target.workspace);
-    ComPtr<ITable> newOrigin, newDestination;
     ComPtr<IRelationshipClass> copy;
-    check(workspace->OpenTable(from->second.c_str(), newOrigin.out()));
-    check(workspace->OpenTable(to->second.c_str(), newDestination.out()));
-    check(workspace->CreateRelationshipClass(name, query<IObjectClass>(newOrigin).get(),
-                                             query<IObjectClass>(newDestination).get(), forward, backward,
+    check(workspace->CreateRelationshipClass(name, query<IObjectClass>(from->second).get(),
+                                             query<IObjectClass>(to->second).get(), forward, backward,
                                              cardinality, primary, foreign, copy.out()));
   }
 
   bool schemaOnly_ = false;
   ComPtr<ISpatialReference> reference_;
-  std::map<String, std::wstring, LessNoCase> copied_;  // source names and what they are called now
+  std::map<String, ComPtr<ITable>, LessNoCase> copied_;  // by the names of their sources
+  std::set<String, LessNoCase> withAttachments_;         // tables that go with the rows they belong to
 };
 const ClassRegistration registration =
     registerClass<GeoDataTransfer>(CLSID_GeoDataTransfer, L"qiro.GeoDataTransfer");

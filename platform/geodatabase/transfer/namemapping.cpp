@@ -21,6 +21,31 @@ ComPtr<IDatasetName> sourceOf(INameMapping& mapping) {
   return query<IDatasetName>(source);
 }
 
+std::wstring NameMapping::unqualified() const {
+  ComPtr<IWorkspaceName> workspace;
+  auto type = qiroLocalDatabaseWorkspace;
+  check(source_->get_WorkspaceName(workspace.out()));
+  if (workspace) workspace->get_Type(&type);
+  return bareName(nameOf(source_.get()), type == qiroFileSystemWorkspace);
+}
+
+void NameMapping::chooseName(TargetNames& names) {
+  const std::wstring wanted = names.corrected(target_);
+  target_ = wanted;
+  for (int number = 1; names.isTaken(target_); ++number) {
+    conflicts_ = true;
+    target_ = wanted + L"_" + std::to_wstring(number);
+  }
+  names.take(target_);
+  if (!children_) return;
+  for (const ComPtr<INameMapping>& child : children_->mappings()) {
+    VARIANT_BOOL conflicts = VARIANT_FALSE;
+    static_cast<NameMapping&>(*child).chooseName(names);
+    check(child->get_NameConflicts(&conflicts));
+    conflicts_ = conflicts_ || conflicts;
+  }
+}
+
 HRESULT MappingList::FindMapping(const wchar_t* name, qiroDatasetType type, INameMapping** mapping) {
   if (!name || !mapping) return E_POINTER;
   *mapping = nullptr;

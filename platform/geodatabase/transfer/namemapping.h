@@ -6,6 +6,7 @@
 
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/transfer.h"
+#include "platform/geodatabase/transfer/targetnames.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
@@ -77,23 +78,11 @@ class NameMapping final : public Object<INameMapping, INameMappingContainer> {
     });
   }
 
-  // Takes a name that the target does not have yet.
-  void avoidNames(IWorkspaceNames& present) {
-    const std::wstring wanted = target_;
-    for (int number = 1;; ++number) {
-      VARIANT_BOOL exists = VARIANT_FALSE;
-      check(present.NameExists(qiroDTAny, target_.c_str(), &exists));
-      if (!exists) return;
-      conflicts_ = true;
-      target_ = wanted + L"_" + std::to_wstring(number);
-    }
-  }
+  // Takes a name that the target accepts and does not have yet, and so do its members.
+  void chooseName(TargetNames& names);
 
  private:
-  std::wstring unqualified() const {
-    const std::wstring name = nameOf(source_.get());
-    return name.substr(name.rfind(L'.') + 1);  // npos + 1 is 0
-  }
+  std::wstring unqualified() const;
 
   ComPtr<IDatasetName> source_;
   std::wstring target_;

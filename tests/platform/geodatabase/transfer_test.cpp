@@ -1,5 +1,8 @@
 #include "platform/geodatabase/transfer.h"
 
+#include <fstream>
+#include <set>
+
 #include "platform/geodatabase/relationship.h"
 #include "tests/support/geodatabase.h"
 
@@ -22,6 +25,31 @@ class Transfer : public Geodatabase {
     const auto collection = create<INameCollection>(CLSID_NameCollection);
     for (const ComPtr<IName>& name : list) collection->Add(name.get());
     return query<IEnumName>(collection);
+  }
+  static HRESULT tryTransfer(const ComPtr<IEnumName>& sources, IWorkspace* into) {
+    const auto transfer = create<IGeoDataTransfer>(CLSID_GeoDataTransfer);
+    ComPtr<IEnumNameMapping> mappings;
+    VARIANT_BOOL conflicts = VARIANT_FALSE;
+    RETURN_IF_FAILED(
+        transfer->GenerateNameMapping(sources.get(), nameOf(into).get(), mappings.out(), &conflicts));
+    return transfer->Transfer(mappings.get(), nameOf(into).get());
+  }
+  static void transfer(const ComPtr<IEnumName>& sources, IWorkspace* into) {
+    EXPECT_OK(tryTransfer(sources, into));
+  }
+  ComPtr<IWorkspace> openFolder() {
+    ComPtr<IWorkspace> files;
+    EXPECT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
+                  ->OpenFromFile(folder.file(L"files").c_str(), 0, files.out()));
+    return files;
+  }
+  std::string entriesOf(const char* name) {
+    std::set<std::string> entries;
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path() / name))
+      entries.insert(entry.path().filename().string());
+    std::string list;
+    for (const std::string& entry : entries) list += (list.empty() ? "" : " ") + entry;
+    return list;
   }
   ComPtr<IWorkspace> target;
 };
@@ -60,6 +88,84 @@ TEST_F(Transfer, CopiesAWorkspaceWithDatasetsAndRelationships) {
             "Water");
   EXPECT_EQ(askSqlite(copy, "SELECT origin, destination FROM qiro_relationships"), "points|notes_1");
   EXPECT_EQ(askSqlite(copy, "SELECT count(*) FROM points"), "3");
+}
+
+TEST_F(Transfer, TakesAlongWhatBelongsToAClass) {
+  const auto points = createPoints(L"points", 2);
+  const auto attachments = query<ITableAttachments>(points);
+  ComPtr<IAttachmentManager> files;
+  ASSERT_OK(attachments->AddAttachments());
+  ASSERT_OK(attachments->get_AttachmentManager(files.out()));
+  const auto note = create<IAttachmentEdit>(CLSID_Attachment);
+  ASSERT_OK(note->put_Name(L"note.txt"));
+  std::int32_t id = 0;
+  ASSERT_OK(files->AddAttachment(2, query<IAttachment>(note).get(), &id));
+
+  ComPtr<IFields> fields;
+  ComPtr<IField> name;
+  ASSERT_OK(points->get_Fields(fields.out()));
+  ASSERT_OK(fields->get_Field(3, name.out()));
+  const auto index = create<IIndexEdit>(CLSID_Index);
+  ASSERT_OK(index->put_Name(L"byname"));
+  ASSERT_OK(index->putref_Fields(makeFields({name}).get()));
+  ASSERT_OK(points->AddIndex(query<IIndex>(index).get()));
+
+  const auto settings = create<IPropertySet>(CLSID_PropertySet);
+  ASSERT_OK(settings->SetProperty(L"size", Variant(7)));
+  ASSERT_OK(query<IWorkspaceKeptProperties>(workspace)->PutProperties(L"drawing", L"big", L"points",
+                                                                      settings.get()));
+
+  transfer(names({nameOf(workspace.get())}), target.get());
+  const std::string copy = (folder.path() / "copy.gdb" / "geodatabase.gpkg").string();
+  EXPECT_EQ(askSqlite(copy, "SELECT group_concat(table_name, \" \") FROM gpkg_contents"),
+            "points points__ATTACH");
+  EXPECT_EQ(askSqlite(copy, "SELECT REL_OBJECTID, ATT_NAME FROM points__ATTACH"), "2|note.txt");
+  EXPECT_EQ(askSqlite(copy, "SELECT name, table_name FROM qiro_objects WHERE kind = \"drawing\""),
+            "big|points");
+  EXPECT_NE(askSqlite(copy, "SELECT sql FROM sqlite_schema WHERE type = \"index\"").find("NAME"),
+            std::string::npos);
+  ComPtr<ITable> copied;
+  VARIANT_BOOL has = VARIANT_FALSE;
+  ASSERT_OK(query<IFeatureWorkspace>(target)->OpenTable(L"points", copied.out()));
+  ASSERT_OK(query<ITableAttachments>(copied)->get_HasAttachments(&has));
+  EXPECT_TRUE(has);
+}
+
+TEST_F(Transfer, GoesIntoFoldersAndBack) {
+  std::filesystem::create_directory(folder.path() / "files");
+  createPoints(L"points", 3);
+  const auto files = openFolder();
+  transfer(names({nameOf(workspace.get())}), files.get());
+  transfer(names({nameOf(workspace.get())}), files.get());  // the name is taken now
+  EXPECT_EQ(entriesOf("files"),
+            "points.cpg points.dbf points.prj points.shp points.shx points_1.cpg "
+            "points_1.dbf points_1.prj points_1.shp points_1.shx");
+  transfer(names({nameOf(files.get())}), target.get());
+  ComPtr<ITable> copy;
+  ASSERT_OK(query<IFeatureWorkspace>(target)->OpenTable(L"points_1", copy.out()));
+  EXPECT_EQ(valuesOf(copy.get(), L"NAME"), "p0 p1 p2");
+}
+
+// The second table cannot be copied: the first must not stay.
+TEST_F(Transfer, LeavesNothingWhenItFails) {
+  std::filesystem::create_directory(folder.path() / "files");
+  const auto first = createPoints(L"first", 3);
+  const auto second = createTable(L"second", makeFields({makeField(L"PICTURE", qiroFieldTypeBlob)}));
+  const auto files = openFolder();
+  const auto list = names({nameOf(first.get()), nameOf(second.get())});
+  EXPECT_TRUE(FAILED(tryTransfer(list, files.get())));
+  EXPECT_EQ(entriesOf("files"), "");
+
+  // Its last shape lies behind the end of the file.
+  transfer(names({nameOf(first.get())}), files.get());
+  std::fstream index(folder.path() / "files" / "first.shx", std::ios::in | std::ios::out | std::ios::binary);
+  index.seekp(100 + 2 * 8);
+  index.write("\x7F", 1);
+  index.close();
+  const auto beginning = createPoints(L"beginning", 3);
+  EXPECT_TRUE(FAILED(tryTransfer(names({nameOf(beginning.get()), nameOf(files.get())}), target.get())));
+  const std::string copy = (folder.path() / "copy.gdb" / "geodatabase.gpkg").string();
+  EXPECT_EQ(askSqlite(copy, "SELECT count(*) FROM gpkg_contents"), "0");
 }
 
 TEST_F(Transfer, ExtractsWhatLiesInAnArea) {

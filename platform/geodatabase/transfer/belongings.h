@@ -1,0 +1,21 @@
+// What belongs to a table beside its rows, for a copy of it. What the copy's workspace cannot hold stays
+// behind.
+#pragma once
+
+#include "platform/com/comptr.h"
+#include "platform/geodatabase/table.h"
+
+namespace qiro {
+
+void copySubtypes(ITable& source, ITable& copy);
+// Of attributes; those of ids and shapes a table makes itself. `fields`: the source's, as the copy has them.
+void copyIndexes(ITable& source, ITable& copy, IFields& fields);
+// Drawings, settings of class extensions and the like.
+void copyKeptObjects(ITable& source, ITable& copy);
+void copyMetadata(ITable& source, ITable& copy);
+void copyAttachments(ITable& source, ITable& copy, bool schemaOnly);
+
+// The table with the attachments of another one; null when it has none.
+ComPtr<ITable> attachmentsOf(ITable& table);
+
+}  // namespace qiro

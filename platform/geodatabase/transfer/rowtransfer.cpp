@@ -1,0 +1,149 @@
+#include "platform/geodatabase/transfer/rowtransfer.h"
+
+#include <algorithm>
+#include <span>
+
+#include "platform/com/answer.h"
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/text/variantvalue.h"
+
+namespace qiro {
+namespace {
+
+// Rows keep their ids while this stands.
+class KeepIds {
+ public:
+  explicit KeepIds(ITable& table) : table_(query<ITableKeepIds>(&table)) {
+    if (!table_) return;
+    table_->BeginKeepObjectIDs(L"");
+    table_->BeginKeepGlobalIDs(L"");
+  }
+  ~KeepIds() {
+    if (!table_) return;
+    table_->EndKeepObjectIDs(L"");
+    table_->EndKeepGlobalIDs(L"");
+  }
+  KeepIds(const KeepIds&) = delete;
+  KeepIds& operator=(const KeepIds&) = delete;
+
+ private:
+  ComPtr<ITableKeepIds> table_;
+};
+
+// Moves rows into a table that was made like theirs. Fields are paired by their places: their names may have
+// been corrected. Values that fit go over as they are stored.
+class RowMover {
+ public:
+  RowMover(ITable& target, IFields& corrected) : direct_(newBuffer(target)) {
+    std::int32_t count = 0;
+    BString targetId;
+    check(corrected.get_FieldCount(&count));
+    target.get_OIDFieldName(targetId.out());
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IField> field;
+      BString name;
+      qiroFieldType type = qiroFieldTypeString;
+      FieldPair pair{i, -1};
+      check(corrected.get_Field(i, field.out()));
+      check(field->get_Name(name.out()));
+      check(field->get_Type(&type));
+      check(target.FindField(type == qiroFieldTypeOID ? targetId : name, &pair.target));
+      if (type == qiroFieldTypeGeometry) pair.target = shapeFieldOf(target);
+      lengths_.push_back(type == qiroFieldTypeString ? lengthOf(target, pair.target) : 0);
+      if (pair.target >= 0) pairs_.push_back(pair);
+    }
+  }
+
+  IRowBuffer* moved(IRow& row) {
+    if (!asked_) {
+      const auto fits = [&](const FieldPair& pair) { return transfer_->CanTakeValue(&row, pair) == S_OK; };
+      const auto others = std::ranges::partition(pairs_, fits);
+      fitting_ = static_cast<std::int32_t>(pairs_.size() - others.size());
+      asked_ = true;
+    }
+    check(transfer_->TakeValues(&row, fitting_, pairs_.data()));
+    for (const FieldPair& pair : std::span(pairs_).subspan(static_cast<std::size_t>(fitting_))) {
+      Variant value;
+      check(row.get_Value(pair.source, value.out()));
+      const auto longest = static_cast<std::size_t>(lengths_[static_cast<std::size_t>(pair.source)]);
+      // Files hold shorter texts than databases.
+      if (value.vt == VT_BSTR && longest > 0 && value.text().view().size() > longest)
+        value = Variant(value.text().view().substr(0, longest));
+      check(direct_->put_RawValue(pair.target, value));
+    }
+    return buffer_.get();
+  }
+
+ private:
+  ComPtr<IRowBufferDirect> newBuffer(ITable& target) {
+    check(target.CreateRowBuffer(buffer_.out()));
+    transfer_ = query<IRowValueTransfer>(buffer_);
+    auto direct = query<IRowBufferDirect>(buffer_);
+    if (!transfer_ || !direct) throw Failure{E_NOINTERFACE, L"The table takes no rows of others."};
+    return direct;
+  }
+  static std::int32_t lengthOf(ITable& table, std::int32_t index) {
+    ComPtr<IFields> fields;
+    ComPtr<IField> field;
+    std::int32_t length = 0;
+    check(table.get_Fields(fields.out()));
+    if (index >= 0 && SUCCEEDED(fields->get_Field(index, field.out()))) check(field->get_Length(&length));
+    return length;
+  }
+  static std::int32_t shapeFieldOf(ITable& table) {
+    BString name;
+    std::int32_t index = -1;
+    if (const auto features = query<IFeatureClass>(&table)) {
+      check(features->get_ShapeFieldName(name.out()));
+      check(table.FindField(name, &index));
+    }
+    return index;
+  }
+
+  ComPtr<IRowBuffer> buffer_;
+  ComPtr<IRowValueTransfer> transfer_;
+  ComPtr<IRowBufferDirect> direct_;
+  std::vector<FieldPair> pairs_;
+  std::vector<std::int32_t> lengths_;  // that texts may have in the target, by the source's fields
+  std::int32_t fitting_ = 0;           // so many of the pairs at the beginning
+  bool asked_ = false;
+};
+
+}  // namespace
+
+ComPtr<IWorkspace> workspaceOf(ITable& table) {
+  ComPtr<IWorkspace> workspace;
+  if (const auto dataset = query<IDataset>(&table)) dataset->get_Workspace(workspace.out());
+  return workspace;
+}
+
+void copyRows(ITable& source, IQueryFilter* filter, ITable& target, IFields* fields) {
+  ComPtr<IFields> own(fields);
+  if (!own) check(source.get_Fields(own.out()));
+  const KeepIds keep(target);
+  inTransaction(workspaceOf(target).get(), [&] {
+    RowMover mover(target, *own);
+    ComPtr<ICursor> rows, inserts;
+    ComPtr<IRow> row;
+    HRESULT result = S_OK;
+    check(source.Search(filter, VARIANT_TRUE, rows.out()));
+    check(target.Insert(VARIANT_TRUE, inserts.out()));
+    while ((result = rows->NextRow(row.out())) == S_OK) check(inserts->InsertRow(mover.moved(*row), nullptr));
+    check(result);
+    check(inserts->Flush());
+  });
+}
+
+void appendRows(ICursor& rows, ITable& table) {
+  inTransaction(workspaceOf(table).get(), [&] {
+    ComPtr<ICursor> inserts;
+    ComPtr<IRow> row;
+    HRESULT result = S_OK;
+    check(table.Insert(VARIANT_TRUE, inserts.out()));
+    while ((result = rows.NextRow(row.out())) == S_OK) check(inserts->InsertRow(row.get(), nullptr));
+    check(result);
+    check(inserts->Flush());
+  });
+}
+
+}  // namespace qiro

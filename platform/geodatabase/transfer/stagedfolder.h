@@ -1,0 +1,28 @@
+// New files for a folder, all or none: they are written in a hidden folder inside it and moved out at the
+// end. A program that is killed before leaves that one, and no dataset.
+//
+//   StagedFolder staged(L"/data/towns");
+//   … write into staged.path(), and let go of what is open there …
+//   staged.moveOut();
+#pragma once
+
+#include <string>
+
+namespace qiro {
+
+class StagedFolder {
+ public:
+  explicit StagedFolder(const std::wstring& folder);
+  ~StagedFolder();  // with all that was not moved
+  StagedFolder(const StagedFolder&) = delete;
+  StagedFolder& operator=(const StagedFolder&) = delete;
+
+  const std::wstring& path() const { return path_; }
+  // Throws when a name is taken by now; then none is moved.
+  void moveOut();
+
+ private:
+  std::wstring folder_, path_;
+};
+
+}  // namespace qiro

@@ -1,0 +1,31 @@
+#include "platform/geodatabase/transfer/targetnames.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/text/filesystempath.h"
+
+namespace qiro {
+
+std::wstring bareName(std::wstring_view name, bool ofFile) {
+  if (ofFile) return FileSystemPath(name).GetBaseName().str();
+  return std::wstring(name.substr(name.rfind(L'.') + 1));  // npos + 1 is 0
+}
+
+TargetNames::TargetNames(IWorkspace& workspace) : rules_(create<IFieldChecker>(CLSID_FieldChecker)) {
+  if (rules_) check(rules_->putref_ValidateWorkspace(&workspace));
+  auto* const own = dynamic_cast<WorkspaceObject*>(&workspace);
+  if (!own) return;
+  const bool files = !own->store().isDatabase();
+  for (const store::DatasetInfo& dataset : own->allDatasets())
+    take(files ? bareName(dataset.name, true) : dataset.name);
+}
+
+std::wstring TargetNames::corrected(const std::wstring& name) const {
+  BString fixed;
+  std::int32_t error = 0;
+  if (rules_) check(rules_->ValidateTableName(name.c_str(), fixed.out(), &error));
+  return fixed.IsEmpty() ? name : std::wstring(fixed.view());
+}
+
+}  // namespace qiro

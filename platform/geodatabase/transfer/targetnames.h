@@ -1,0 +1,31 @@
+// The names that a workspace has left for new datasets, among all that it holds and all that are on their
+// way. They are read once.
+#pragma once
+
+#include <set>
+
+#include "platform/com/comptr.h"
+#include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+class TargetNames {
+ public:
+  explicit TargetNames(IWorkspace& workspace);
+
+  bool isTaken(std::wstring_view name) const { return taken_.contains(String(name)); }
+  void take(std::wstring_view name) { taken_.insert(String(name)); }
+  // The name as the workspace accepts it.
+  std::wstring corrected(const std::wstring& name) const;
+
+ private:
+  ComPtr<IFieldChecker> rules_;
+  std::set<String, LessNoCase> taken_;
+};
+
+// A dataset's own name: without database and owner, or without the ending of its file.
+std::wstring bareName(std::wstring_view name, bool ofFile);
+
+}  // namespace qiro
