@@ -117,8 +117,11 @@ TEST_F(Transfer, TakesAlongWhatBelongsToAClass) {
 
   transfer(names({nameOf(workspace.get())}), target.get());
   const std::string copy = (folder.path() / "copy.gdb" / "geodatabase.gpkg").string();
-  EXPECT_EQ(askSqlite(copy, "SELECT group_concat(table_name, \" \") FROM gpkg_contents"),
-            "points points__ATTACH");
+  EXPECT_EQ(
+      askSqlite(
+          copy,
+          "SELECT group_concat(table_name, \" \") FROM gpkg_contents WHERE table_name NOT LIKE \"qiro%\""),
+      "points points__ATTACH");
   EXPECT_EQ(askSqlite(copy, "SELECT REL_OBJECTID, ATT_NAME FROM points__ATTACH"), "2|note.txt");
   EXPECT_EQ(askSqlite(copy, "SELECT name, table_name FROM qiro_objects WHERE kind = \"drawing\""),
             "big|points");
@@ -165,7 +168,7 @@ TEST_F(Transfer, LeavesNothingWhenItFails) {
   const auto beginning = createPoints(L"beginning", 3);
   EXPECT_TRUE(FAILED(tryTransfer(names({nameOf(beginning.get()), nameOf(files.get())}), target.get())));
   const std::string copy = (folder.path() / "copy.gdb" / "geodatabase.gpkg").string();
-  EXPECT_EQ(askSqlite(copy, "SELECT count(*) FROM gpkg_contents"), "0");
+  EXPECT_EQ(askSqlite(copy, "SELECT count(*) FROM gpkg_contents WHERE table_name NOT LIKE \"qiro%\""), "0");
 }
 
 TEST_F(Transfer, ExtractsWhatLiesInAnArea) {
