@@ -7,8 +7,8 @@ std::vector<KeptObject> GeoPackageStore::keptObjects(std::wstring_view kind) {
   const auto lock = database_.guard();
   std::vector<KeptObject> result;
   if (!hasOwnTables()) return result;
-  Statement find =
-      database_.prepare("SELECT name, table_name, value, kind FROM qiro_objects WHERE ?1 IN (kind, '') ORDER BY rowid");
+  Statement find = database_.prepare(
+      "SELECT name, table_name, value, kind FROM qiro_objects WHERE ?1 IN (kind, '') ORDER BY rowid");
   find.bind(1, kind);
   while (find.step())
     result.push_back({find.text(0), find.text(1), std::string(find.cell(2).data), find.text(3)});
