@@ -100,6 +100,13 @@ bool tour(LateBound gp, const String& data, const String& results) {
   good &= expect(run(gp, L"Intersect_sample", {countries, zones, L"countries_by_zone"}), "intersect");
   good &= expect(run(gp, L"Tabulate_sample", {countries, zones, L"zone_areas"}), "tabulate");
 
+  // A raster in three formats, and as a part of the geodatabase; where areas are true, as long as that is
+  // set.
+  const String elevation = data + L"/elevation.tif";
+  for (const String& output : {results + L"/elevation.tif", results + L"/elevation.img",
+                               results + L"/elevation.jp2", String(L"elevation")})
+    good &= expect(run(gp, L"CopyRaster_sample", {elevation, output}), "a raster");
+
   ComPtr<ITrackCancel> cancel;
   GpScriptBase::GetGpScriptBase()->GetTrackCancel(cancel.out());
   if (!cancel) return good;  // the host's matter, when there is one

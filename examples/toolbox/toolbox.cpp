@@ -15,6 +15,7 @@ constexpr ToolEntry kTools[] = {
     {L"Append", L"Append", L"Adds features to a feature class that is there.", makeAppend},
     {L"Clip", L"Clip", L"Keeps what lies inside of the overlay features.", makeClip},
     {L"CopyFeatures", L"Copy Features", L"Copies features into a new feature class.", makeCopyFeatures},
+    {L"CopyRaster", L"Copy Raster", L"Saves a raster in the format that its new name tells.", makeCopyRaster},
     {L"CountFeatures", L"Count Features", L"Counts features by the values of a field, into a table.",
      makeCountFeatures},
     {L"DeleteFeatures", L"Delete Features", L"Deletes features, all or those of an expression.",

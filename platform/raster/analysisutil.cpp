@@ -5,6 +5,8 @@
 #include <span>
 
 #include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/filter.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/formats.h"
 
@@ -16,6 +18,31 @@ bool hasColorMap(IRaster* raster) {
   return SUCCEEDED(raster->get_ColorMap(colors.out())) && colors;
 }
 
+// The row with the name, when there is one.
+HRESULT findItem(IRasterCatalog* catalog, const String& name, std::int32_t* objectId, IRow** row) {
+  std::int32_t index = -1;
+  ComPtr<IFields> fields;
+  ComPtr<IField> field;
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> found;
+  BString fieldName;
+  const auto table = query<ITable>(catalog);
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  RETURN_IF_FAILED(catalog->get_NameFieldIndex(&index));
+  if (index < 0 || !filter) return S_OK;
+  RETURN_IF_FAILED(table->get_Fields(fields.out()));
+  RETURN_IF_FAILED(fields->get_Field(index, field.out()));
+  RETURN_IF_FAILED(field->get_Name(fieldName.out()));
+  String quoted = name;
+  quoted.Replace(L"'", L"''");
+  RETURN_IF_FAILED(
+      filter->put_WhereClause(String::formatted(L"%s = '%s'", fieldName.c_str(), quoted.c_str())));
+  RETURN_IF_FAILED(table->Search(filter.get(), VARIANT_FALSE, rows.out()));
+  if (rows->NextRow(found.out()) != S_OK || !found) return S_OK;
+  RETURN_IF_FAILED(found->get_OID(objectId));
+  return found.copyTo(row);
+}
+
 std::int32_t counted(double length, double cell) {
   if (!(length > 0)) return 0;
   const double cells = std::floor(length / cell + 0.5);
@@ -25,6 +52,22 @@ std::int32_t counted(double length, double cell) {
 }
 
 }  // namespace
+
+std::int32_t ParsingRcRdsNames(IRasterCatalog* catalog, String& name, String&, std::int32_t* objectId,
+                               String& itemName, IRow** row) {
+  const auto table = query<ITable>(catalog);
+  if (!table || !objectId || !row) return -1;
+  *objectId = -1;
+  *row = nullptr;
+  constexpr std::wstring_view prefix = L"OBJECTID=";
+  if (name.StartsWithNoCase(prefix)) {
+    *objectId = String(name.view().substr(prefix.size())).AsLong();
+    return FAILED(table->GetRow(*objectId, row)) ? -1 : 0;
+  }
+  if (name.IsEmpty()) return -1;
+  itemName = name;
+  return SUCCEEDED(findItem(catalog, name, objectId, row)) ? 0 : -1;
+}
 
 rstPixelType GEOUTIL_GetPixelTypeFromMinMax2(double minimum, double maximum, VARIANT_BOOL flag,
                                              Variant& noData, VARIANT_BOOL) {

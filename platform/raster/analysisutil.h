@@ -10,8 +10,8 @@ namespace qiro {
 
 struct IRow;
 
-// Splits the name of an output in a catalog: "OBJECTID=7" or "7" is an existing item with its row, any other
-// name that of a new item, or of the existing one that has it. 0 on success.
+// Splits the name of an output in a catalog: "OBJECTID=7" is an existing item with its row, any other name
+// that of a new item, or of the existing one that has it. 0 on success.
 std::int32_t ParsingRcRdsNames(IRasterCatalog* catalog, String& name, String& second, std::int32_t* objectId,
                                String& itemName, IRow** row);
 

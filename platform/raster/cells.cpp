@@ -32,6 +32,10 @@ std::size_t cellBytes(rstPixelType type) {
   }
 }
 
+void MissingCells::read(std::int32_t, const Window& window, void* cells) {
+  std::fill_n(static_cast<double*>(cells), window.cells(), layout_.noData.value_or(0));
+}
+
 void readNumbers(CellSource& source, std::int32_t band, const Window& window, double* numbers) {
   const rstPixelType type = source.layout().type;
   if (type == PixelF64) return source.read(band, window, numbers);

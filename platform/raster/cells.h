@@ -43,6 +43,17 @@ class CellSource {
   virtual void read(std::int32_t band, const Window& window, void* cells) = 0;
 };
 
+// What a new raster shows before it has cells: its NoData value, or 0 without one.
+class MissingCells final : public CellSource {
+ public:
+  explicit MissingCells(const Layout& layout) : layout_(layout) { layout_.type = PixelF64; }
+  const Layout& layout() const override { return layout_; }
+  void read(std::int32_t band, const Window& window, void* cells) override;
+
+ private:
+  Layout layout_;
+};
+
 // Reads numbers whatever the pixel type is.
 void readNumbers(CellSource& source, std::int32_t band, const Window& window, double* numbers);
 

@@ -44,6 +44,9 @@ std::vector<std::int32_t> wholeNumbersIn(const VARIANT& array) {
 RasterDatasetObject::RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstring name, bool permanent)
     : workspace_(std::move(workspace)), name_(std::move(name)), permanent_(permanent) {}
 
+RasterDatasetObject::RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstring name, std::wstring file)
+    : workspace_(std::move(workspace)), name_(std::move(name)), rowFile_(std::move(file)), permanent_(true) {}
+
 RasterDatasetObject::~RasterDatasetObject() {
   if (!permanent_) answer([&] { rastersOf(workspace_.get()).remove(name_); });
 }
@@ -139,6 +142,7 @@ HRESULT RasterDatasetObject::Copy(const wchar_t* name, IWorkspace* workspace, ID
   return query<IDataset>(saved).copyTo(copy);
 }
 HRESULT RasterDatasetObject::Delete() {
+  if (!rowFile_.empty()) return reportError(E_ACCESSDENIED, L"A raster of a catalog goes with its row.");
   return answer([&] {
     fileChanged();
     rastersOf(workspace_.get()).remove(name_);
@@ -147,6 +151,8 @@ HRESULT RasterDatasetObject::Delete() {
 }
 HRESULT RasterDatasetObject::Rename(const wchar_t* name) {
   if (!name || !*name) return reportError(E_INVALIDARG, L"A raster needs a name.");
+  if (!rowFile_.empty())
+    return reportError(E_ACCESSDENIED, L"A raster of a catalog is called as its row says.");
   return answer([&] {
     fileChanged();
     RasterStore& store = rastersOf(workspace_.get());
@@ -287,20 +293,30 @@ ComPtr<IRasterDataset> openRaster(IWorkspace* workspace, std::wstring_view name,
   return dataset;
 }
 
+// The cells are written anew, beside the old file, which gives way when they are whole.
+HRESULT RasterDatasetObject::fill(IRaster* raster, std::int32_t instances, ITrackCancel* cancel) {
+  ComPtr<IRasterStorageDef> storage;
+  ComPtr<IRasterDataset> saved;
+  BString format;
+  RETURN_IF_FAILED(get_StorageDef(storage.out()));
+  RETURN_IF_FAILED(get_Format(format.out()));
+  if (rowFile_.empty()) {
+    fileChanged();
+    return copyRaster(
+        {raster, name_.c_str(), workspace_.get(), format.c_str(), storage.get(), instances, cancel},
+        saved.out());
+  }
+  return change([&](const std::wstring& path) {
+    const std::wstring made =
+        workspaceFile(workspace_.get(), saveUnnamed(workspace_.get(), raster, storage.get()));
+    for (const std::wstring& file : filesOfRaster(path)) DeleteFileW(file);
+    if (!MoveFileW(made, path)) throw Failure{lastErrorCode(), L"'" + path + L"' cannot be replaced."};
+  });
+}
+
 HRESULT fillRaster(IRaster* raster, IRasterDataset* target, std::int32_t instances, ITrackCancel* cancel) {
   auto* const dataset = dynamic_cast<RasterDatasetObject*>(target);
-  if (!raster || !dataset) return E_INVALIDARG;
-  ComPtr<IRasterStorageDef> storage;
-  ComPtr<IWorkspace> workspace;
-  ComPtr<IRasterDataset> saved;
-  BString name, format;
-  RETURN_IF_FAILED(dataset->get_StorageDef(storage.out()));
-  RETURN_IF_FAILED(dataset->get_Workspace(workspace.out()));
-  RETURN_IF_FAILED(dataset->get_Name(name.out()));
-  RETURN_IF_FAILED(dataset->get_Format(format.out()));
-  dataset->fileChanged();
-  return copyRaster({raster, name.c_str(), workspace.get(), format.c_str(), storage.get(), instances, cancel},
-                    saved.out());
+  return raster && dataset ? dataset->fill(raster, instances, cancel) : E_INVALIDARG;
 }
 
 }  // namespace qiro

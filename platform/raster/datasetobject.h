@@ -13,9 +13,12 @@ class RasterDatasetObject final
                     IRasterSaveAs, ITemporaryDataset> {
  public:
   RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstring name, bool permanent);
+  // The raster of a row, which alone knows its file.
+  RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstring name, std::wstring file);
   ~RasterDatasetObject() override;
 
   std::shared_ptr<raster::RasterFile> file();
+  HRESULT fill(IRaster* raster, std::int32_t instances, ITrackCancel* cancel);
   // How it was made, for whoever writes its cells anew.
   void setStorage(ComPtr<IRasterStorageDef> storage) { storage_ = std::move(storage); }
   void fileChanged();
@@ -80,7 +83,7 @@ class RasterDatasetObject final
   }
 
  private:
-  std::wstring path() { return rastersOf(workspace_.get()).pathOf(name_); }
+  std::wstring path() { return rowFile_.empty() ? rastersOf(workspace_.get()).pathOf(name_) : rowFile_; }
   // Works on the file by its path; whoever reads afterwards sees the new state.
   template <class Change>
   HRESULT change(Change change) {
@@ -92,6 +95,7 @@ class RasterDatasetObject final
 
   ComPtr<IWorkspace> workspace_;
   std::wstring name_;
+  std::wstring rowFile_;  // empty for a raster that has a name in its workspace
   bool permanent_;
   ComPtr<IRasterStorageDef> storage_;
   std::shared_ptr<raster::RasterFile> file_;

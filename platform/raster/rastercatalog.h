@@ -1,4 +1,9 @@
-// A raster catalog: a table whose rows are rasters. It answers ITable, IFeatureClass and IDataset too.
+// A raster catalog: feature classes whose rows hold a raster each, or refer to one outside. It is a table
+// like others and answers ITable, IFeatureClass and IDataset too.
+//
+//   ComPtr<IRasterDataset> item;
+//   RETURN_IF_FAILED(putCatalogItem({catalog, -1, L"sheet 12", raster}, item.out()));   // a new row
+//   RETURN_IF_FAILED(openCatalogItem(catalog, 12, item.out()));
 #pragma once
 
 #include "platform/com/bstr.h"
@@ -6,6 +11,9 @@
 
 namespace qiro {
 
+struct IRasterDataset;
+struct IRasterDef;
+struct IRasterStorageDef;
 struct ISpatialReference;
 
 struct IRasterCatalog : IUnknown {
@@ -13,6 +21,20 @@ struct IRasterCatalog : IUnknown {
   virtual HRESULT get_RasterFieldIndex(std::int32_t* index) = 0;
   virtual HRESULT get_NameFieldIndex(std::int32_t* index) = 0;                    // -1 for none
   virtual HRESULT get_RasterSpatialReference(ISpatialReference** reference) = 0;  // of the rasters
+  virtual HRESULT get_RasterFieldName(BSTR* name) = 0;
+  virtual HRESULT get_RasterDef(IRasterDef** definition) = 0;  // whether it keeps the cells itself
 };
+
+struct CatalogItem {
+  IRasterCatalog* catalog = nullptr;
+  std::int32_t rowId = -1;  // of an existing row, whose raster is replaced; negative for a new one
+  const wchar_t* name = nullptr;
+  IUnknown* raster = nullptr;  // a raster, or a dataset that the row refers to
+  IRasterStorageDef* storage = nullptr;
+};
+// Stores the row with the raster, its name and its footprint. The file comes first, then the row; an old file
+// goes last.
+HRESULT putCatalogItem(const CatalogItem& item, IRasterDataset** dataset);
+HRESULT openCatalogItem(IRasterCatalog* catalog, std::int32_t rowId, IRasterDataset** dataset);
 
 }  // namespace qiro

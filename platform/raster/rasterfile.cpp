@@ -136,6 +136,31 @@ ComPtr<IRasterDataset> saveRaster(SaveRaster request) {
   return openRaster(request.workspace, name);
 }
 
+std::wstring workspaceFile(IWorkspace* workspace, const std::wstring& name) {
+  BString folder;
+  check(workspace->get_PathName(folder.out()));
+  return std::wstring(folder.view()) + L"/" + name;
+}
+
+std::wstring saveUnnamed(IWorkspace* workspace, IRaster* raster, IRasterStorageDef* storage) {
+  auto* const source = dynamic_cast<RasterObject*>(raster);
+  if (!source) throw Failure{E_INVALIDARG, L"There is no raster to store."};
+  const RasterFormat& format = writtenFormat(L"FGDBR");
+  View view = source->view();
+  fitType(view.layout, format, !source->extras().colors.empty());
+  markMissing(view);
+  RasterStore& store = rastersOf(workspace);
+  raster::NewFile file = newFile(format, storage);
+  file.path = store.begin(L"", format);
+  try {
+    raster::engine().save(view, file, source->extras(), {});
+  } catch (...) {
+    store.drop(file.path);
+    throw;
+  }
+  return file.path.substr(file.path.rfind(L'/') + 1);
+}
+
 ComPtr<IRasterDataset> createRaster(const CreateRaster& request) {
   const RasterFormat& format = writtenFormat(request.format);
   Layout layout = request.layout;

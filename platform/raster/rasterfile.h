@@ -23,6 +23,10 @@ struct SaveRaster {
 };
 ComPtr<IRasterDataset> saveRaster(SaveRaster request);
 
+// Writes a raster into a geodatabase without giving it a name; answers its file there. It belongs to a row.
+std::wstring saveUnnamed(IWorkspace* workspace, IRaster* raster, IRasterStorageDef* storage);
+std::wstring workspaceFile(IWorkspace* workspace, const std::wstring& name);  // the path of such a file
+
 // An empty one, of which all cells are missing.
 struct CreateRaster {
   raster::Layout layout;

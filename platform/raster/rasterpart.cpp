@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/files/folderfactory.h"
+#include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterfile.h"
 
 namespace qiro {
@@ -52,7 +53,11 @@ class RasterPart final : public WorkspacePart,
     return found;
   }
   ComPtr<IDataset> open(const store::DatasetInfo& dataset) override {
-    return query<IDataset>(openRaster(&workspace_, dataset.name));
+    return dataset.type == qiroDTRasterCatalog ? query<IDataset>(openCatalog(workspace_, dataset.name))
+                                               : query<IDataset>(openRaster(&workspace_, dataset.name));
+  }
+  std::unique_ptr<TablePart> partOf(TableObject& table) override {
+    return isDatabase_ ? catalogPartOf(table) : nullptr;
   }
   void remove(const store::DatasetInfo& dataset) override { store_->remove(dataset.name); }
 
@@ -102,13 +107,16 @@ class RasterPart final : public WorkspacePart,
   HRESULT OpenRasterCatalog(const wchar_t* name, IRasterCatalog** catalog) override {
     if (!name || !catalog) return E_POINTER;
     *catalog = nullptr;
-    return E_NOTIMPL;
+    return answer([&] { return openCatalog(workspace_, name).copyTo(catalog); });
   }
-  HRESULT CreateRasterCatalog(const wchar_t* name, IFields* fields, const wchar_t*, const wchar_t*,
-                              const wchar_t*, IRasterCatalog** catalog) override {
-    if (!name || !fields || !catalog) return E_POINTER;
+  HRESULT CreateRasterCatalog(const wchar_t* name, IFields* fields, const wchar_t* shapeField,
+                              const wchar_t* rasterField, const wchar_t* keyword,
+                              IRasterCatalog** catalog) override {
+    if (!name || !fields || !rasterField || !catalog) return E_POINTER;
     *catalog = nullptr;
-    return E_NOTIMPL;
+    return answer([&] {
+      return createCatalog(workspace_, {name, fields, shapeField, rasterField, keyword}).copyTo(catalog);
+    });
   }
 
  private:

@@ -33,6 +33,7 @@ struct IFeatureClassName;
 struct IFeatureDataset;
 struct IFeatureWorkspace;
 struct IFieldsEdit;
+struct IGeometryDef;
 struct IGeographicCoordinateSystem;
 struct IGeometry;
 struct IGPFieldInfo;
@@ -44,7 +45,9 @@ struct IProjectedCoordinateSystem;
 struct IPoint;
 struct IRasterCatalog;
 struct IRasterDataset;
+struct IRasterDef;
 struct IRasterStorageDef;
+struct IRow;
 struct IRowBuffer;
 struct ITableName;
 struct IWorkspaceDomains;
@@ -413,6 +416,40 @@ class GPFunctionBase : public IGPFunction2 {
                                                      IRasterDataset** rasterDataset, std::int32_t resampling,
                                                      const wchar_t* format, IGPMessages* messages,
                                                      ITrackCancel* cancel);
+
+  // Raster catalogs: feature classes whose rows hold a raster each. A negative row id stands for a new row.
+  static HRESULT CreateRasterCatalogFromString(IGPUtilities* utilities, const wchar_t* path,
+                                               GP_ATTRIBUTES mode, IArray* inputs, IRasterCatalog** catalog,
+                                               IGPEnvironmentManager* environments, FieldMap& records,
+                                               const wchar_t* keyword, double grid1, double grid2,
+                                               double grid3);
+  static HRESULT CreateRasterDatasetWithinCatalog(IRasterCatalog* catalog, std::int32_t rowId,
+                                                  const wchar_t* name, std::int32_t bandCount,
+                                                  rstPixelType pixelType, IRasterStorageDef* storage,
+                                                  const wchar_t* keyword, IRasterDef* rasterDef,
+                                                  IGeometryDef* geometryDef, IRasterDataset** dataset);
+  static HRESULT CreateRasterDatasetWithinCatalog(const wchar_t* name, IRasterCatalog* catalog,
+                                                  std::int32_t bandCount, rstPixelType pixelType,
+                                                  IRasterStorageDef* storage, const wchar_t* keyword,
+                                                  IRasterDef* rasterDef, IGeometryDef* geometryDef,
+                                                  IRasterDataset** dataset);
+  static HRESULT ReplaceRasterDatasetInCatalog(IGPUtilities* utilities, IRasterCatalog* catalog,
+                                               std::int32_t rowId, const wchar_t* name, IRaster* raster,
+                                               const wchar_t* keyword, bool eightBit, bool colorMapToRgb,
+                                               IGPEnvironmentManager* environments, IRasterDataset** dataset,
+                                               bool unused);
+  static HRESULT LoadRasterDatasetIntoCatalog(IGPUtilities* utilities, IRasterDataset* source,
+                                              IRasterCatalog* catalog, String name, const wchar_t* path,
+                                              IGPEnvironmentManager* environments);
+  static HRESULT ParsingRCRDSName(IRasterCatalog* catalog, String& name, String& second,
+                                  std::int32_t* objectId, String& itemName, IRow** row);
+
+  // The path of the data behind an image service; S_FALSE when nobody knows it. Other paths come back as they
+  // are.
+  static HRESULT GetImageServiceDataPath(IName* name, BSTR* dataPath, bool connect);
+  static HRESULT GetImageServiceDataPath(const wchar_t* path, BSTR* dataPath);
+  // Fetches the data of a portal's item, whose id ends the address, into a file.
+  static HRESULT Download(const wchar_t* url, const wchar_t* target);
 
   // Formats follow from paths: "TIFF" from ".tif", "GRID" from a path without extension.
   static HRESULT DeriveRasterFormat(const wchar_t* path, BSTR* format);

@@ -29,6 +29,13 @@ HRESULT TableObject::QueryInterface(REFIID id, void** out) {
   return Object::QueryInterface(id, out);
 }
 
+bool TableObject::QueryExtra(REFIID id, void** out) {
+  const std::lock_guard lock(sharedObjectsMutex());
+  if (!part_) part_ = workspace_->partOf(*this);
+  *out = part_ ? part_->ask(id) : nullptr;
+  return *out != nullptr;
+}
+
 HRESULT TableObject::get_Name(BSTR* name) {
   return answer([&] { return answerText(info()->name, name); });
 }

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/rowobject.h"
 #include "platform/geodatabase/workspace/sharedobject.h"
+#include "platform/geodatabase/workspace/workspacepart.h"
 
 namespace qiro {
 
@@ -147,6 +148,9 @@ class TableObject final
   HRESULT AddAttachments() override;
   HRESULT DeleteAttachments() override;
 
+ protected:
+  bool QueryExtra(REFIID id, void** out) override;
+
  private:
   template <class Cursor>
   HRESULT open(IQueryFilter* filter, bool recycling, bool updating, Cursor** cursor);
@@ -165,6 +169,7 @@ class TableObject final
   bool loadOnly_ = false;
   bool keepObjectIds_ = false;
   bool keepGlobalIds_ = false;
+  std::unique_ptr<TablePart> part_;
 };
 
 }  // namespace qiro

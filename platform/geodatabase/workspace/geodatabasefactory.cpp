@@ -38,6 +38,15 @@ bool hasExtension(const fs::path& path, std::string_view extension) {
   return equalNoCase(textOf(path.extension()), store::fromUtf8(extension));
 }
 
+// Rasters lie beside the database, each in files of its own.
+void copyOtherFiles(const fs::path& from, const fs::path& to) {
+  for (const auto& entry : fs::directory_iterator(from)) {
+    const std::string name = entry.path().filename().string();
+    if (entry.is_regular_file() && !name.starts_with(fileInFolder) && name.front() != '.')
+      fs::copy_file(entry.path(), to / name);
+  }
+}
+
 // The file and what SQLite keeps beside it.
 constexpr const char* sideFiles[] = {"", "-wal", "-shm", "-journal"};
 
@@ -100,6 +109,7 @@ class GeodatabaseFactory : public FactoryBase {
       try {
         Database(textOf(fileIn(source)), Database::Mode::open)
             .run("VACUUM INTO " + store::literal(textOf(file)));
+        if (file != target) copyOtherFiles(source, target);
       } catch (...) {
         fs::remove_all(target);
         throw;

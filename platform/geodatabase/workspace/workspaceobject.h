@@ -38,6 +38,7 @@ class WorkspaceObject final
                              qiroFeatureType type, const wchar_t* shapeField,
                              std::wstring_view featureDataset);
   std::vector<store::DatasetInfo> allDatasets();
+  std::unique_ptr<TablePart> partOf(TableObject& table) { return part_ ? part_->partOf(table) : nullptr; }
   // The datasets of a type (qiroDTAny for all) at the root, or in a feature dataset.
   std::vector<store::DatasetInfo> datasets(qiroDatasetType type, std::wstring_view featureDataset = {});
   void tableGone(TableObject* table);

@@ -11,7 +11,15 @@
 
 namespace qiro {
 
+class TableObject;
 class WorkspaceObject;
+
+// What a table has through a part of its workspace: the interfaces of a raster catalog.
+class TablePart {
+ public:
+  virtual ~TablePart() = default;
+  virtual void* ask(REFIID id) = 0;  // as of a workspace's part, with the references of the table
+};
 
 class WorkspacePart {
  public:
@@ -22,6 +30,7 @@ class WorkspacePart {
   virtual std::vector<store::DatasetInfo> datasets() = 0;
   virtual ComPtr<IDataset> open(const store::DatasetInfo& dataset) = 0;  // throws when missing
   virtual void remove(const store::DatasetInfo& dataset) = 0;
+  virtual std::unique_ptr<TablePart> partOf(TableObject& table) = 0;  // null for a table like others
 };
 
 // Null for a workspace that cannot hold such datasets.

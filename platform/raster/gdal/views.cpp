@@ -165,6 +165,7 @@ void warpInto(GDALDatasetH target, const View& view, std::int32_t threads, const
   describeWarp(words, view);
   words.add({"-wo", view.layout.noData ? "INIT_DEST=NO_DATA" : "INIT_DEST=0"});
   words.add({"-multi", "-wo", "NUM_THREADS=" + std::to_string(std::max(threads, 1))});
+  words.add({"-wm", "32"});  // MB for each of the blocks that are computed, read and written meanwhile
   const std::shared_ptr<void> source = chosenBands(view);
   GDALDatasetH from = source.get();
   const Errors errors;

@@ -89,19 +89,6 @@ Dataset newDataset(const NewFile& file, const Layout& layout, bool sparse) {
   return result;
 }
 
-// What a new raster shows before it has cells.
-class NoCells final : public CellSource {
- public:
-  explicit NoCells(const Layout& layout) : layout_(layout) { layout_.type = PixelF64; }
-  const Layout& layout() const override { return layout_; }
-  void read(std::int32_t, const Window& window, void* cells) override {
-    std::fill_n(static_cast<double*>(cells), window.cells(), layout_.noData.value_or(0));
-  }
-
- private:
-  Layout layout_;
-};
-
 // Formats that are written as a whole take their cells from a dataset that is there. They say in warnings
 // that they changed something, a place above all.
 void copyWhole(const View& view, const NewFile& file, const Extras& extras, const Progress& progress) {
@@ -129,7 +116,7 @@ void writeCells(GDALDatasetH target, const View& view, std::int32_t threads, con
 
 void createFile(const NewFile& file, const Layout& layout) {
   if (file.format->writing == RasterFormat::Writing::whole)
-    return copyWhole({std::make_shared<NoCells>(layout), {}, layout}, file, {}, {});
+    return copyWhole({std::make_shared<MissingCells>(layout), {}, layout}, file, {}, {});
   const Errors errors;
   Dataset result = newDataset(file, layout, true);
   if (layout.noData && std::string_view(file.format->driver) != "GTiff") {

@@ -116,6 +116,10 @@ HRESULT createStored(const Wanted& wanted, const RasterPlace& place, const Strin
   describeStorage(wanted, *storage);
   RETURN_IF_FAILED(GPFunctionBase::TestRasterGDBCompression(storage.get(), type));
   if (type == PixelUnknown) type = PixelU8;
+  if (place.catalog)
+    return GPFunctionBase::CreateRasterDatasetWithinCatalog(place.name, place.catalog.get(), wanted.bands,
+                                                            type, storage.get(), wanted.keyword,
+                                                            definition.get(), nullptr, dataset);
   const ComPtr<IPoint> origin = isCloud ? upperCorner(wanted) : wanted.origin;
   GPFunctionBase::InitializeStorageDefinition(storage.get(), origin.get(), format, type, wanted.bands,
                                               wanted.columns, wanted.rows);

@@ -8,6 +8,18 @@
 
 namespace qiro::raster {
 
+namespace {
+
+ComPtr<IRasterCatalog> catalogAt(IGPUtilities& utilities, const String& path) {
+  ComPtr<IName> name;
+  ComPtr<IUnknown> opened;
+  if (FAILED(utilities.GetNameForPath(path, name.out())) || !name || !query<IDatasetName>(name))
+    return nullptr;
+  return SUCCEEDED(name->Open(opened.out())) ? query<IRasterCatalog>(opened) : nullptr;
+}
+
+}  // namespace
+
 HRESULT findPlace(IGPUtilities* utilities, const wchar_t* path, RasterPlace& place) {
   if (!utilities || !path) return E_POINTER;
   ComPtr<IName> name;
@@ -18,6 +30,7 @@ HRESULT findPlace(IGPUtilities* utilities, const wchar_t* path, RasterPlace& pla
   place.inMemory = type == qiroInMemoryWorkspace;
   place.inDatabase = !place.inMemory && query<ISQLSyntax>(place.workspace);
   place.name = GPCatalogPath(path).GetFile();
+  if (place.inDatabase) place.catalog = catalogAt(*utilities, GPCatalogPath(path).GetPath());
   if (place.inDatabase) place.name = outputs::tablePart(place.workspace.get(), place.name);
   return S_OK;
 }

@@ -3,6 +3,7 @@
 
 #include "platform/geometry/geometry.h"
 #include "platform/gp/utilities.h"
+#include "platform/raster/rastercatalog.h"
 #include "platform/raster/rasterworkspace.h"
 #include "platform/text/string.h"
 
@@ -14,6 +15,7 @@ inline constexpr HRESULT kDatasetExists = detail::code(0x80040303);
 struct RasterPlace {
   ComPtr<IWorkspace> workspace;
   String name;
+  ComPtr<IRasterCatalog> catalog;  // the raster becomes a row of it; null for others
   bool inMemory = false;
   bool inDatabase = false;  // a geodatabase that is not in memory
 

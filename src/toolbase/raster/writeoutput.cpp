@@ -33,6 +33,23 @@ void addConfigKeyword(const OutputRaster& output) {
     output.storage->put_CreationOptions(String::formatted(L"CONFIG_KEYWORD=%s", keyword.c_str()));
 }
 
+// A row of a catalog that keeps the cells itself.
+HRESULT writeRow(const OutputRaster& output, ComPtr<IRasterDataset>& saved) {
+  IRasterCatalog* const catalog = output.place.catalog.get();
+  String name = output.place.name, second, itemName;
+  std::int32_t rowId = -1;
+  VARIANT_BOOL managed = VARIANT_FALSE;
+  ComPtr<IRow> row;
+  ComPtr<IRasterDef> definition;
+  if (GPFunctionBase::ParsingRCRDSName(catalog, name, second, &rowId, itemName, row.out()) != 0)
+    return E_FAIL;
+  if (FAILED(catalog->get_RasterDef(definition.out())) || FAILED(definition->get_IsManaged(&managed)) ||
+      !managed)
+    return reportError(E_FAIL,
+                       L"The raster catalog only refers to rasters: it cannot take one as an output.");
+  return putCatalogItem({catalog, row ? rowId : -1, itemName, output.raster, output.storage}, saved.out());
+}
+
 }  // namespace
 
 HRESULT fitToPlace(const OutputRaster& output) {
@@ -53,6 +70,7 @@ HRESULT writeOutput(const OutputRaster& output, ComPtr<IRasterDataset>& saved) {
   if (instances < 0) return E_FAIL;
   if (!query<IRasterStorageDefWorkspace>(output.place.workspace))
     return reportError(E_FAIL, L"'" + String(output.path).str() + L"' lies where no rasters are kept.");
+  if (output.place.catalog) return writeRow(output, saved);
   addConfigKeyword(output);
   GPFunctionBase::ReportParallelProcessingInstances(output.messages, instances);
   const String format = output.place.inDatabase ? String(L"FGDBR") : output.format;

@@ -1,0 +1,42 @@
+// Copy Raster: a tool of rasters as short as it can be. The settings do the rest: extent, snap raster,
+// coordinate system, resampling, NoData, compression, pyramids and statistics.
+#include "parameters.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geometry/geometry.h"
+#include "toolbox.h"
+
+namespace sample {
+namespace {
+
+class CopyRaster final : public Object<GPFunctionBase> {
+ public:
+  CopyRaster() : Object(L"CopyRaster", CLSID_SampleToolbox) {}
+
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return parameters({{L"in_raster", L"Input Raster", L"DERasterDataset"},
+                       {L"out_raster", L"Output Raster", L"DERasterDataset", kOutput}},
+                      out);
+  }
+
+  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    ComPtr<IGPValue> input;
+    ComPtr<IDataElement> output;
+    ComPtr<IRaster> raster;
+    RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
+    RETURN_IF_FAILED(UnpackDataElement(values, 1, output.out()));
+    RETURN_IF_FAILED(utilities->OpenRaster(input.get(), raster.out()));
+    return SaveRasterAsRasterDataset(utilities.get(), environments, output.get(), raster.get(),
+                                     GetAOI(environments, nullptr).get(),
+                                     GetOutputSpatialRef(environments).get(),
+                                     GetOutputSnapRaster(environments).get(), nullptr, -1, messages, cancel);
+  }
+};
+
+}  // namespace
+
+ComPtr<IGPFunction> makeCopyRaster() { return make<CopyRaster>(); }
+
+}  // namespace sample

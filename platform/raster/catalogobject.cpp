@@ -1,0 +1,259 @@
+#include "platform/raster/catalogobject.h"
+
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/propertyset.h"
+#include "platform/geodatabase/table/tableobject.h"
+#include "platform/geometry/geometry.h"
+#include "platform/os/files.h"
+#include "platform/raster/datasetobject.h"
+#include "platform/raster/rasterutil.h"
+#include "platform/text/variantvalue.h"
+
+namespace qiro {
+namespace {
+
+// What the raster field's definition says is kept beside the table.
+constexpr wchar_t kKind[] = L"rastercatalog";
+constexpr wchar_t kManaged[] = L"Managed";
+constexpr wchar_t kSystem[] = L"System";
+constexpr wchar_t kNameField[] = L"NAME";
+
+std::int32_t rasterFieldOf(const store::TableInfo& table) {
+  for (std::size_t index = 0; index < table.fields.size(); ++index) {
+    if (table.fields[index].type == qiroFieldTypeRaster) return static_cast<std::int32_t>(index);
+  }
+  return -1;
+}
+
+class RasterCatalog final : public TablePart, public IRasterCatalog {
+ public:
+  explicit RasterCatalog(TableObject& table) : table_(table) {}
+  HRESULT QueryInterface(REFIID id, void** out) override { return table_.QueryInterface(id, out); }
+  ULONG AddRef() override { return table_.AddRef(); }
+  ULONG Release() override { return table_.Release(); }
+  void* ask(REFIID id) override {
+    return id == IRasterCatalog::iid ? static_cast<IRasterCatalog*>(this) : nullptr;
+  }
+
+  HRESULT get_RasterFieldIndex(std::int32_t* index) override {
+    return answer([&] { return answerValue(rasterFieldOf(*table_.info()), index); });
+  }
+  HRESULT get_NameFieldIndex(std::int32_t* index) override {
+    return answer([&] { return answerValue(table_.info()->find(kNameField), index); });
+  }
+  HRESULT get_RasterFieldName(BSTR* name) override {
+    return answer([&] {
+      const auto info = table_.info();
+      return answerText(info->fields.at(static_cast<std::size_t>(rasterFieldOf(*info))).name, name);
+    });
+  }
+  HRESULT get_RasterSpatialReference(ISpatialReference** reference) override {
+    ComPtr<IRasterDef> definition;
+    RETURN_IF_FAILED(get_RasterDef(definition.out()));
+    return definition->get_SpatialReference(reference);
+  }
+  HRESULT get_RasterDef(IRasterDef** definition) override {
+    if (!definition) return E_POINTER;
+    *definition = nullptr;
+    return answer([&] {
+      const auto made = create<IRasterDef>(CLSID_RasterDef);
+      const auto kept = keptProperties();
+      Variant managed(true), system;
+      if (kept) kept->GetProperty(kManaged, managed.out()), kept->GetProperty(kSystem, system.out());
+      check(made->put_IsManaged(toVariantBool(managed.boolean())));
+      check(made->putref_SpatialReference(spatialReferenceOf(system.text().str()).get()));
+      return made.copyTo(definition);
+    });
+  }
+
+ private:
+  ComPtr<IPropertySet> keptProperties() {
+    ComPtr<IStringArray> names;
+    ComPtr<IPropertySet> kept;
+    BString name;
+    std::int32_t count = 0;
+    check(table_.workspace().GetNames(kKind, table_.info()->name.c_str(), names.out()));
+    check(names->get_Count(&count));
+    if (count == 0) return nullptr;
+    check(names->get_Element(0, name.out()));
+    check(table_.workspace().GetProperties(kKind, name.c_str(), kept.out(), nullptr));
+    return kept;
+  }
+
+  TableObject& table_;
+};
+
+void keepDefinition(WorkspaceObject& workspace, const std::wstring& table, IRasterDef* definition) {
+  const auto kept = create<IPropertySet>(CLSID_PropertySet);
+  VARIANT_BOOL managed = VARIANT_TRUE;
+  ComPtr<ISpatialReference> reference;
+  BString system;
+  if (definition) {
+    check(definition->get_IsManaged(&managed));
+    check(definition->get_SpatialReference(reference.out()));
+  }
+  if (reference) check(reference->ExportToText(system.out()));
+  check(kept->SetProperty(kManaged, Variant(managed != VARIANT_FALSE)));
+  check(kept->SetProperty(kSystem, Variant(system)));
+  check(workspace.PutProperties(kKind, table.c_str(), table.c_str(), kept.get()));
+}
+
+ComPtr<IRasterDef> definitionIn(IFields* fields, const wchar_t* name) {
+  std::int32_t index = -1;
+  ComPtr<IField> field;
+  ComPtr<IRasterDef> definition;
+  check(fields->FindField(name, &index));
+  if (index >= 0) check(fields->get_Field(index, field.out())), check(field->get_RasterDef(definition.out()));
+  return definition;
+}
+
+// A raster field holds the name of a file of the geodatabase, or the path of a dataset elsewhere, as UTF-8.
+Variant fieldValue(const std::wstring& text) {
+  const std::string bytes = toUtf8(text);
+  Variant value;
+  value.parray = SafeArrayCreateVector(VT_UI1, 0, static_cast<std::uint32_t>(bytes.size()));
+  void* data = nullptr;
+  check(SafeArrayAccessData(value.parray, &data));
+  std::copy(bytes.begin(), bytes.end(), static_cast<char*>(data));
+  SafeArrayUnaccessData(value.parray);
+  value.vt = VT_ARRAY | VT_UI1;
+  return value;
+}
+std::wstring textOfField(const VARIANT& value) {
+  if (value.vt != (VT_ARRAY | VT_UI1)) return {};
+  std::int32_t last = -1;
+  void* data = nullptr;
+  check(SafeArrayGetUBound(value.parray, 1, &last));
+  check(SafeArrayAccessData(value.parray, &data));
+  std::string bytes(static_cast<const char*>(data), static_cast<std::size_t>(last + 1));
+  SafeArrayUnaccessData(value.parray);
+  return fromUtf8(bytes);
+}
+
+bool isOutside(const std::wstring& text) { return text.find(L'/') != std::wstring::npos; }
+
+std::wstring valueIn(IRowBuffer* row, IRasterCatalog* catalog) {
+  std::int32_t field = -1;
+  Variant value;
+  check(catalog->get_RasterFieldIndex(&field));
+  check(row->get_Value(field, value.out()));
+  return textOfField(value);
+}
+
+ComPtr<IWorkspace> workspaceOf(IRasterCatalog* catalog) {
+  ComPtr<IWorkspace> workspace;
+  check(query<IDataset>(catalog)->get_Workspace(workspace.out()));
+  return workspace;
+}
+
+ComPtr<IRasterDataset> datasetIn(IRasterCatalog* catalog, IRow* row) {
+  const std::wstring text = valueIn(query<IRowBuffer>(row).get(), catalog);
+  if (text.empty()) throw Failure{E_FAIL, L"The row of the catalog holds no raster."};
+  ComPtr<IRasterDataset> dataset;
+  if (isOutside(text)) {
+    check(RasterUtil::OpenRasterDataset(text.c_str(), dataset.out()));
+    return dataset;
+  }
+  const auto workspace = workspaceOf(catalog);
+  return make<RasterDatasetObject>(workspace, text, workspaceFile(workspace.get(), text));
+}
+
+// The outline of the raster, in the reference of the catalog's shapes.
+void putFootprint(const ComPtr<ITable>& table, IRowBuffer* row, IUnknown* raster) {
+  const auto shapes = query<IFeatureClass>(table);
+  const auto place = query<IGeoDataset>(raster);
+  BString name;
+  std::int32_t field = -1;
+  if (!shapes || !place || FAILED(shapes->get_ShapeFieldName(name.out())) ||
+      FAILED(table->FindField(name.c_str(), &field)) || field < 0)
+    return;
+  ComPtr<IEnvelope> extent;
+  ComPtr<ISpatialReference> own, reference;
+  check(place->get_Extent(extent.out()));
+  check(place->get_SpatialReference(own.out()));
+  check(query<IGeoDataset>(table)->get_SpatialReference(reference.out()));
+  const auto outline = makeGeometry(Shape::envelope(envelopeOf(extent.get())), own.get());
+  check(outline->Project(reference.get()));
+  check(row->put_Value(field, Variant(static_cast<IUnknown*>(outline.get()))));
+}
+
+std::wstring storedRaster(const CatalogItem& item) {
+  if (const auto dataset = query<IDataset>(query<IRasterDataset>(item.raster))) {
+    ComPtr<IWorkspace> workspace;
+    BString name;
+    check(dataset->get_Workspace(workspace.out()));
+    check(dataset->get_Name(name.out()));
+    return workspaceFile(workspace.get(), std::wstring(name.view()));
+  }
+  return saveUnnamed(workspaceOf(item.catalog).get(), query<IRaster>(item.raster).get(), item.storage);
+}
+
+void putName(const CatalogItem& item, IRowBuffer* row) {
+  std::int32_t field = -1;
+  check(item.catalog->get_NameFieldIndex(&field));
+  if (field >= 0 && item.name && *item.name) row->put_Value(field, Variant(item.name));
+}
+
+}  // namespace
+
+std::unique_ptr<TablePart> catalogPartOf(TableObject& table) {
+  return rasterFieldOf(*table.info()) >= 0 ? std::make_unique<RasterCatalog>(table) : nullptr;
+}
+
+ComPtr<IRasterCatalog> createCatalog(WorkspaceObject& workspace, const NewCatalog& wanted) {
+  const auto definition = definitionIn(wanted.fields, wanted.rasterField);
+  const auto table = workspace.createTable(wanted.name, wanted.fields, nullptr, nullptr, qiroFTSimple,
+                                           wanted.shapeField, L"");
+  BString name;
+  check(query<IDataset>(table)->get_Name(name.out()));
+  keepDefinition(workspace, std::wstring(name.view()), definition.get());
+  return query<IRasterCatalog>(table);
+}
+
+ComPtr<IRasterCatalog> openCatalog(WorkspaceObject& workspace, std::wstring_view name) {
+  auto catalog = query<IRasterCatalog>(ComPtr<ITable>(workspace.openTable(name).get()));
+  if (!catalog) throw Failure{E_INVALIDARG, L"'" + std::wstring(name) + L"' is no raster catalog."};
+  return catalog;
+}
+
+HRESULT putCatalogItem(const CatalogItem& item, IRasterDataset** dataset) {
+  if (!item.catalog || !item.raster || !dataset) return E_POINTER;
+  *dataset = nullptr;
+  return answer([&] {
+    const auto table = query<ITable>(item.catalog);
+    const auto workspace = workspaceOf(item.catalog);
+    const bool isNew = item.rowId < 0;
+    ComPtr<IRow> row;
+    check(isNew ? table->CreateRow(row.out()) : table->GetRow(item.rowId, row.out()));
+    const auto cells = query<IRowBuffer>(row);
+    const std::wstring old = isNew ? L"" : valueIn(cells.get(), item.catalog);
+    const std::wstring text = storedRaster(item);
+    std::int32_t field = -1, id = -1;
+    try {
+      check(item.catalog->get_RasterFieldIndex(&field));
+      check(cells->put_Value(field, fieldValue(text)));
+      putName(item, cells.get());
+      putFootprint(table, cells.get(), item.raster);
+      check(row->Store());
+    } catch (...) {
+      if (!isOutside(text)) rastersOf(workspace.get()).drop(workspaceFile(workspace.get(), text));
+      throw;
+    }
+    if (!old.empty() && !isOutside(old)) rastersOf(workspace.get()).drop(workspaceFile(workspace.get(), old));
+    check(row->get_OID(&id));
+    return openCatalogItem(item.catalog, id, dataset);
+  });
+}
+
+HRESULT openCatalogItem(IRasterCatalog* catalog, std::int32_t rowId, IRasterDataset** dataset) {
+  if (!catalog || !dataset) return E_POINTER;
+  *dataset = nullptr;
+  return answer([&] {
+    ComPtr<IRow> row;
+    check(query<ITable>(catalog)->GetRow(rowId, row.out()));
+    return datasetIn(catalog, row.get()).copyTo(dataset);
+  });
+}
+
+}  // namespace qiro

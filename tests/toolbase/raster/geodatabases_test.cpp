@@ -1,0 +1,208 @@
+// Rasters in geodatabases, and raster catalogs.
+#include <filesystem>
+
+#include "platform/geodatabase/dataelement.h"
+#include "platform/raster/rastercatalog.h"
+#include "platform/raster/rasterutil.h"
+#include "qiro/outputs/outputs.h"
+#include "tests/support/rasters.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+class GeodatabaseRasters : public Geodatabase {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  }
+  std::wstring inCity(const wchar_t* name) const { return folder.file(L"city.gdb") + L"/" + name; }
+  HRESULT save(const wchar_t* name, IRaster* raster) {
+    const auto element = create<IDataElement>(CLSID_DERasterDataset);
+    element->put_CatalogPath(inCity(name).c_str());
+    return GPFunctionBase::SaveRasterAsRasterDataset(utilities.get(), environments().get(), element.get(),
+                                                     raster, nullptr, nullptr, nullptr, nullptr, -1, nullptr,
+                                                     nullptr);
+  }
+  static ComPtr<IRaster> open(const std::wstring& path) {
+    ComPtr<IRasterDataset> dataset;
+    ComPtr<IRaster> raster;
+    EXPECT_OK(RasterUtil::OpenRasterDataset(path.c_str(), dataset.out()));
+    if (dataset) {
+      EXPECT_OK(dataset->CreateFullRaster(raster.out()));
+    }
+    return raster;
+  }
+  // Files of the geodatabase's folder that are no part of its database.
+  std::size_t rasterFiles() const {
+    std::size_t count = 0;
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path() / "city.gdb"))
+      count += entry.path().filename().string().starts_with("r");
+    return count;
+  }
+  ComPtr<IRasterCatalog> makeCatalog(const wchar_t* name, bool managed) {
+    const auto raster = makeField(L"Raster", qiroFieldTypeRaster);
+    const auto definition = create<IRasterDef>(CLSID_RasterDef);
+    definition->put_IsManaged(managed ? VARIANT_TRUE : VARIANT_FALSE);
+    definition->putref_SpatialReference(spatialReferenceOf(32633).get());
+    query<IFieldEdit>(raster)->putref_RasterDef(definition.get());
+    const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon),
+                                    makeField(L"NAME", qiroFieldTypeString, 40), raster});
+    ComPtr<IRasterCatalog> catalog;
+    EXPECT_OK(query<IRasterWorkspaceEx>(workspace)->CreateRasterCatalog(name, fields.get(), L"Shape",
+                                                                        L"Raster", L"", catalog.out()));
+    return catalog;
+  }
+
+  ComPtr<IGPUtilities> utilities;
+};
+
+TEST_F(GeodatabaseRasters, AreDatasetsLikeOthers) {
+  const auto heights = relief();
+  ASSERT_OK(save(L"heights", heights.get()));
+  EXPECT_EQ(numbersOf(open(inCity(L"heights")).get()), numbersOf(heights.get()));
+  ComPtr<IEnumDatasetName> names;
+  ComPtr<IDatasetName> name;
+  BString text;
+  ASSERT_OK(workspace->get_DatasetNames(qiroDTRasterDataset, names.out()));
+  ASSERT_OK(names->Next(name.out()));
+  ASSERT_OK(name->get_Name(text.out()));
+  EXPECT_STREQ(text.c_str(), L"heights");
+
+  // What the utilities tell of it.
+  ComPtr<IDataElement> element;
+  std::int32_t bands = 0;
+  ASSERT_OK(utilities->MakeDataElementFromName(query<IName>(name).get(), element.out()));
+  ASSERT_TRUE(query<IDERasterDataset>(element));
+  query<IDERasterDataset>(element)->get_BandCount(&bands);
+  EXPECT_EQ(bands, 1);
+
+  const std::size_t files = rasterFiles();
+  ASSERT_OK(save(L"heights", relief({.columns = 10}).get()));
+  EXPECT_EQ(rasterFiles(), files);  // the old ones are gone
+  ComPtr<IUnknown> dataset;
+  ASSERT_OK(query<IName>(name)->Open(dataset.out()));
+  ASSERT_OK(query<IDataset>(dataset)->Rename(L"hills"));
+  EXPECT_EQ(numbersOf(open(inCity(L"hills")).get()).size(), 400u);
+  ASSERT_OK(query<IDataset>(dataset)->Delete());
+  EXPECT_EQ(rasterFiles(), 0u);
+}
+
+TEST_F(GeodatabaseRasters, GoAlongWhenItIsCopied) {
+  ASSERT_OK(save(L"heights", relief().get()));
+  std::filesystem::create_directory(folder.path() / "copies");
+  ComPtr<IName> name;
+  VARIANT_BOOL copied = VARIANT_FALSE;
+  ASSERT_OK(query<IDataset>(workspace)->get_FullName(name.out()));
+  ASSERT_OK(
+      factory->Copy(query<IWorkspaceName>(name).get(), folder.file(L"copies").c_str(), nullptr, &copied));
+  EXPECT_EQ(numbersOf(open(folder.file(L"copies/city.gdb/heights")).get()), numbersOf(relief().get()));
+}
+
+TEST_F(GeodatabaseRasters, ComeBackWhenTheirReplacementIsUndone) {
+  ASSERT_OK(save(L"heights", relief().get()));
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ASSERT_OK(transaction->StartTransaction());
+  ASSERT_OK(save(L"heights", relief({.columns = 10}).get()));
+  ASSERT_OK(transaction->AbortTransaction());
+  EXPECT_EQ(numbersOf(open(inCity(L"heights")).get()).size(), 2400u);
+}
+
+TEST_F(GeodatabaseRasters, TakeNoNamesOfTables) {
+  createPoints(L"wells", 1);
+  EXPECT_NE(save(L"wells", relief().get()), S_OK);
+  pendingError();
+  EXPECT_EQ(rasterFiles(), 0u);
+}
+
+TEST_F(GeodatabaseRasters, AreMadeEmptyAndFilled) {
+  ComPtr<IRasterDataset> made;
+  rstPixelType type = PixelUnknown;
+  const auto origin = makePoint(500000, 5398800);
+  ASSERT_OK(GPFunctionBase::CreateRasterDatasetFromStringEx(
+      utilities.get(), inCity(L"empty").c_str(), 30, L"16_BIT_SIGNED", spatialReferenceOf(32633).get(), 1,
+      environments().get(), &type, made.out(), origin.get(), 40, 60));
+  EXPECT_EQ(type, PixelS16);
+  ASSERT_OK(fillRaster(relief().get(), made.get(), 1, nullptr));
+  EXPECT_EQ(numbersOf(open(inCity(L"empty")).get()), numbersOf(relief().get()));
+  EXPECT_EQ(GPFunctionBase::CreateRasterDatasetFromStringEx(utilities.get(), inCity(L"empty").c_str(), 30,
+                                                            L"16_BIT_SIGNED", nullptr, 1, nullptr, &type,
+                                                            made.out(), nullptr, 1, 1),
+            detail::code(0x80040303));
+}
+
+TEST_F(GeodatabaseRasters, AreRowsOfCatalogs) {
+  const auto sheets = makeCatalog(L"sheets", true);
+  ASSERT_TRUE(sheets);
+  ASSERT_OK(save(L"sheets/north", relief().get()));
+  ASSERT_OK(save(L"sheets/north", relief({.columns = 20}).get()));
+  const auto table = query<ITable>(sheets);
+  ASSERT_EQ(count(table.get()), 1);
+  ComPtr<IRasterDataset> item;
+  ComPtr<IRaster> raster;
+  ASSERT_OK(openCatalogItem(sheets.get(), 1, item.out()));
+  ASSERT_OK(item->CreateFullRaster(raster.out()));
+  EXPECT_EQ(numbersOf(raster.get()).size(), 800u);
+  ComPtr<IRow> row;
+  ASSERT_OK(table->GetRow(1, row.out()));
+  const Variant outline = valueOf(query<IRowBuffer>(row).get(), L"Shape");
+  EXPECT_NEAR(envelopeOf(query<IGeometry>(outline.object()).get()).XMin, 15, 1e-6);
+
+  // A catalog that refers to rasters keeps none itself.
+  const auto links = makeCatalog(L"links", false);
+  EXPECT_EQ(save(L"links/north", relief().get()), E_FAIL);
+  pendingError();
+  ASSERT_OK(save(L"heights", relief().get()));
+  ComPtr<IRasterDataset> heights;
+  ASSERT_OK(RasterUtil::OpenRasterDataset(inCity(L"heights").c_str(), heights.out()));
+  const std::size_t files = rasterFiles();
+  ASSERT_OK(GPFunctionBase::LoadRasterDatasetIntoCatalog(utilities.get(), heights.get(), links.get(), L"",
+                                                         nullptr, environments().get()));
+  EXPECT_EQ(rasterFiles(), files);
+  EXPECT_EQ(valuesOf(query<ITable>(links).get(), L"NAME"), "heights");
+
+  ComPtr<IRasterDataset> replaced;
+  ASSERT_OK(GPFunctionBase::ReplaceRasterDatasetInCatalog(utilities.get(), sheets.get(), 1, L"south",
+                                                          raster.get(), L"", true, false,
+                                                          environments().get(), replaced.out(), false));
+  ASSERT_OK(fillRaster(relief({.columns = 5, .type = PixelU8, .noData = std::nullopt}).get(), replaced.get(),
+                       1, nullptr));
+  ASSERT_OK(openCatalogItem(sheets.get(), 1, item.out()));
+  ASSERT_OK(item->CreateFullRaster(raster.out()));
+  EXPECT_EQ(numbersOf(raster.get()).size(), 200u);
+  EXPECT_EQ(valuesOf(table.get(), L"NAME"), "south");
+}
+
+TEST_F(GeodatabaseRasters, CatalogsAreMadeFromOthers) {
+  const auto sheets = makeCatalog(L"sheets", true);
+  BaseArray<FieldMapObject*> records;
+  AutoCleanupFieldMapObject cleanup{records};
+  ComPtr<IRasterCatalog> made;
+  const auto make = [&](const wchar_t* name, const ComPtr<IUnknown>& input) {
+    return GPFunctionBase::CreateRasterCatalogFromString(utilities.get(), inCity(name).c_str(), GP_ALL,
+                                                         arrayOf<IUnknown>({input}).get(), made.out(),
+                                                         environments().get(), records, L"", -1, -1, -1);
+  };
+  ASSERT_OK(make(L"copies", query<IUnknown>(sheets)));
+  std::int32_t raster = -1, name = -1;
+  ASSERT_OK(made->get_RasterFieldIndex(&raster));
+  ASSERT_OK(made->get_NameFieldIndex(&name));
+  EXPECT_GE(raster, 0);
+  EXPECT_GE(name, 0);
+  EXPECT_EQ(make(L"copies", query<IUnknown>(sheets)), GP_E_OUTPUT_EXISTS);
+  EXPECT_EQ(make(L"others", query<IUnknown>(createPoints(L"wells", 1))), E_FAIL);
+  pendingError();
+}
+
+TEST_F(GeodatabaseRasters, NeedAFolder) {
+  const auto files = create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory);
+  ComPtr<IWorkspace> single;
+  ASSERT_OK(files->Create(folder.path().wstring().c_str(), L"single", nullptr, 0, nullptr));
+  ASSERT_OK(files->OpenFromFile(folder.file(L"single.geodatabase").c_str(), 0, single.out()));
+  EXPECT_FALSE(query<IRasterWorkspaceEx>(single));
+  EXPECT_TRUE(query<IRasterWorkspaceEx>(workspace));
+}
+
+}  // namespace
+}  // namespace qiro::test
