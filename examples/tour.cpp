@@ -31,10 +31,18 @@ String ask(LateBound object, const wchar_t* name, std::vector<Variant> arguments
   return answer.text();
 }
 
+std::vector<String> list(LateBound gp, const wchar_t* name, std::vector<Variant> arguments = {}) {
+  std::vector<String> names;
+  Variant answer, text;
+  gp.call(name, std::move(arguments), answer);
+  for (LateBound each(answer); each && each.call(L"Next", {}, text) == S_OK && !text.text().IsEmpty();)
+    names.push_back(text.text());
+  return names;
+}
+
 void listTools(LateBound gp) {
   printTitle(L"The tools of the sample toolbox");
-  for (const String& name : DelimitedList(ask(gp, L"ListTools", {L"*_sample"}).view(), L','))
-    print(L"  " + ask(gp, L"Usage", {name}));
+  for (const String& name : list(gp, L"ListTools", {L"*_sample"})) print(L"  " + ask(gp, L"Usage", {name}));
 }
 
 bool run(LateBound gp, const wchar_t* tool, std::initializer_list<String> values) {
@@ -66,11 +74,33 @@ bool printLargest(LateBound gp, const wchar_t* countries) {
   return true;
 }
 
+// Everything that lies in a folder: its tables, and the feature classes of the databases in it.
+bool workThrough(LateBound gp, const String& folder) {
+  printTitle(L"What lies in " + folder);
+  std::size_t found = 0;
+  const auto describe = [&](const String& name) {
+    Variant data;
+    gp.call(L"Describe", {name}, data);
+    const String shapes = ask(LateBound(data), L"ShapeType");
+    print(L"  " + name + L": " +
+          (shapes.IsEmpty() ? String(L"Table") : shapes + L", " + ask(LateBound(data), L"Extent")));
+    ++found;
+  };
+  gp.put(L"workspace", folder);
+  for (const String& table : list(gp, L"ListTables")) describe(table);
+  for (const String& database : list(gp, L"ListWorkspaces", {L"*.gpkg"})) {
+    gp.put(L"workspace", database);
+    for (const String& features : list(gp, L"ListFeatureClasses")) describe(features);
+  }
+  return found > 3;
+}
+
 bool tour(LateBound gp, const String& data, const String& results) {
   listTools(gp);
+  bool good = expect(workThrough(gp, data), "lists");
   const String countries = data + L"/africa.gpkg/countries";
   gp.put(L"workspace", results + L"/tour.gdb");
-  bool good = expect(run(gp, L"DescribeDataset_sample", {countries}), "describe");
+  good &= expect(run(gp, L"DescribeDataset_sample", {countries}), "describe");
   good &= expect(run(gp, L"CountFeatures_sample", {countries, L"landlocked", L"landlocked_count"}), "count");
   good &= expect(!run(gp, L"CountFeatures_sample", {countries, L"colour", L"colours"}),
                  "a field that does not exist was accepted");

@@ -10,8 +10,8 @@
 namespace qiro {
 namespace {
 
-enum Algorithm : std::int32_t { kAcm599 = 0, kStandardC = 1, kMersenneTwister = 2 };
-constexpr const wchar_t* kNames[] = {GPEnvConstants::c_RNGAlgorithmACM599, GPEnvConstants::c_RNGStandardCRand,
+enum Algorithm : std::int32_t { kStandardC = 0, kAcm599 = 1, kMersenneTwister = 2 };
+constexpr const wchar_t* kNames[] = {GPEnvConstants::c_RNGStandardCRand, GPEnvConstants::c_RNGAlgorithmACM599,
                                      GPEnvConstants::c_RNGMersenneTwister};
 
 class RandomGenerator final : public Object<TextValue, IGPRandomNumberGenerator> {
@@ -19,7 +19,7 @@ class RandomGenerator final : public Object<TextValue, IGPRandomNumberGenerator>
   RandomGenerator() : Object(CLSID_GPRandomNumberGenerator, L"GPRandomNumberGenerator") { restart(); }
 
   HRESULT Initialise(std::int32_t seed, std::int32_t algorithm) override {
-    if (algorithm < kAcm599 || algorithm > kMersenneTwister) return E_INVALIDARG;
+    if (algorithm < kStandardC || algorithm > kMersenneTwister) return E_INVALIDARG;
     seed_ = seed, algorithm_ = algorithm;
     restart();
     setFilled();
@@ -37,7 +37,7 @@ class RandomGenerator final : public Object<TextValue, IGPRandomNumberGenerator>
   bool parse(const String& text) override {
     const int blank = text.Find(L' ');
     const String name = blank < 0 ? String(kNames[kAcm599]) : text.Mid(blank + 1);
-    for (std::int32_t i = kAcm599; i <= kMersenneTwister; ++i) {
+    for (std::int32_t i = kStandardC; i <= kMersenneTwister; ++i) {
       if (name.CompareNoCase(kNames[i]) != 0) continue;
       seed_ = text.AsLong(), algorithm_ = i;
       restart();

@@ -2,8 +2,7 @@
 //
 // Names are the object's own members first (those in the table below), then environment settings, then
 // tools. A name keeps the number that it was given while the object lives.
-#include <vector>
-
+#include "framework/scripting/scriptmembers.h"
 #include "framework/scripting/scriptresult.h"
 #include "platform/com/answer.h"
 #include "platform/com/classid.h"
@@ -13,155 +12,111 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/text/errortext.h"
 #include "platform/text/stringarray.h"
-#include "qiro/scripting/gpscriptbase.h"
-#include "qiro/support/dispatch.h"
+#include "qiro/scripting/describedata.h"
 
 namespace qiro {
 namespace {
 
-using Arguments = std::vector<Variant>;  // in the order of the call
-
-const wchar_t* textAt(Arguments& arguments, std::size_t index) {
-  if (index >= arguments.size() ||
-      FAILED(VariantChangeType(&arguments[index], &arguments[index], 0, VT_BSTR)))
-    return L"";
-  return arguments[index].bstrVal ? arguments[index].bstrVal : L"";
+const wchar_t* textAt(members::Arguments& arguments, std::size_t index) {
+  const wchar_t* text = L"";
+  members::take(arguments, index, text);
+  return text;
 }
-std::int32_t numberAt(Arguments& arguments, std::size_t index, std::int32_t missing = 0) {
+std::int32_t numberAt(const members::Arguments& arguments, std::size_t index, std::int32_t missing) {
   Variant number(index < arguments.size() ? arguments[index] : Variant());
   return number.isEmpty() || FAILED(number.ChangeType(VT_I4)) ? missing : number.lVal;
 }
-VARIANT* variantAt(Arguments& arguments, std::size_t index) {
-  return index < arguments.size() ? &arguments[index] : nullptr;
-}
-HRESULT give(HRESULT hr, const BString& text, VARIANT* result) {
-  return FAILED(hr) || !result ? hr : Variant(text).copyTo(result);
-}
 
-template <class T>
-HRESULT give(HRESULT hr, const ComPtr<T>& object, VARIANT* result) {
-  return FAILED(hr) || !result ? hr : answerDispatch(object.get(), result);
-}
-
-template <auto kOpen>
-HRESULT openCursor(GpScriptBase& script, Arguments& a, VARIANT* result) {
-  ComPtr<IGpEnumObject> rows;
-  return give((script.*kOpen)(variantAt(a, 0), variantAt(a, 1), variantAt(a, 2), variantAt(a, 3),
-                              variantAt(a, 4), variantAt(a, 5), rows.out()),
-              rows, result);
-}
-
-// A property of the script itself: read without an argument, written with one.
-template <auto kGet, auto kPut>
-HRESULT property(GpScriptBase& script, Arguments& a, VARIANT* result) {
-  if (!a.empty()) return (script.*kPut)(a[0].number());
-  double value = 0;
-  const HRESULT hr = (script.*kGet)(&value);
-  return FAILED(hr) ? hr : Variant(value).copyTo(result);
-}
+using members::Arguments;
+using members::member;
+using members::property;
+using Script = GpScriptBase;
 
 struct Member {
   const wchar_t* name;
-  HRESULT (*call)(GpScriptBase& script, Arguments& arguments, VARIANT* result);
+  members::Call call;
 };
 
 constexpr Member kMembers[] = {
-    {L"AddMessage", [](GpScriptBase& s, Arguments& a, VARIANT*) { return s.AddMessage(textAt(a, 0), 0); }},
-    {L"AddWarning", [](GpScriptBase& s, Arguments& a, VARIANT*) { return s.AddWarning(textAt(a, 0), 0); }},
-    {L"AddError", [](GpScriptBase& s, Arguments& a, VARIANT*) { return s.AddError(textAt(a, 0), 0); }},
-    {L"AddReturnMessage",
-     [](GpScriptBase& s, Arguments& a, VARIANT*) { return s.AddReturnMessage(numberAt(a, 0)); }},
-    {L"GetMessages",
-     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
-       BString text;
-       return give(s.GetMessages(variantAt(a, 0), text.out()), text, result);
+    // Messages
+    {L"AddMessage", [](Script& s, Arguments& a, VARIANT*) { return s.AddMessage(textAt(a, 0), 0); }},
+    {L"AddWarning", [](Script& s, Arguments& a, VARIANT*) { return s.AddWarning(textAt(a, 0), 0); }},
+    {L"AddError", [](Script& s, Arguments& a, VARIANT*) { return s.AddError(textAt(a, 0), 0); }},
+    {L"AddReturnMessage", member<&Script::AddReturnMessage>},
+    {L"GetMessages", member<&Script::GetMessages>},
+    {L"GetMessage", member<&Script::GetMessage>},
+    {L"GetSeverity", member<&Script::GetSeverity>},
+    {L"GetReturnCode", member<&Script::GetReturnCode>},
+    {L"MessageCount", member<&Script::get_MessageCount>},
+    {L"MaxSeverity", member<&Script::get_MaxSeverity>},
+    // Settings
+    {L"ClearEnvironment", [](Script& s, Arguments& a, VARIANT*) { return s.ClearProperty(textAt(a, 0)); }},
+    {L"ResetEnvironments", member<&Script::ResetEnvironments>},
+    {L"SaveSettings", member<&Script::SaveSettings>},
+    {L"LoadSettings", member<&Script::LoadSettings>},
+    {L"OverwriteOutput", property<&Script::get_OverwriteOutput, &Script::put_OverwriteOutput>},
+    {L"AddOutputsToMap", property<&Script::get_AddOutputsToMap, &Script::put_AddOutputsToMap>},
+    {L"TemporaryMapLayers", property<&Script::get_TemporaryMapLayers, &Script::put_TemporaryMapLayers>},
+    {L"LogHistory", property<&Script::get_LogHistory, &Script::put_LogHistory>},
+    {L"ScriptVersion", property<&Script::get_ScriptVersion, &Script::put_ScriptVersion>},
+    {L"IsScriptTool", member<&Script::get_IsScriptTool>},
+    // Data
+    {L"Exists", member<&Script::Exists>},
+    {L"TestSchemaLock", member<&Script::TestSchemaLock>},
+    {L"RefreshCatalog", member<&Script::RefreshCatalog>},
+    {L"Describe", member<&Script::Describe>},
+    {L"ListFields", member<&Script::ListFields>},
+    {L"ListIndexes", member<&Script::ListIndexes>},
+    {L"SearchCursor", member<&Script::SearchCursor>},
+    {L"UpdateCursor", member<&Script::UpdateCursor>},
+    {L"InsertCursor", member<&Script::InsertCursor>},
+    // Lists
+    {L"ListFeatureClasses", member<&Script::ListFeatureClasses>},
+    {L"ListTables", member<&Script::ListTables>},
+    {L"ListDatasets", member<&Script::ListDatasets>},
+    {L"ListRasters", member<&Script::ListRasters>},
+    {L"ListWorkspaces", member<&Script::ListWorkspaces>},
+    {L"ListFiles", member<&Script::ListFiles>},
+    {L"ListTools", member<&Script::ListTools>},
+    {L"ListEnvironments", member<&Script::ListEnvironments>},
+    {L"ListToolboxes", member<&Script::ListToolboxes>},
+    // Names
+    {L"ValidateFieldName", member<&Script::ValidateFieldName>},
+    {L"ValidateTableName", member<&Script::ValidateTableName>},
+    {L"QualifyFieldName", member<&Script::QualifyFieldName>},
+    {L"QualifyTableName", member<&Script::QualifyTableName>},
+    {L"ParseFieldName", member<&Script::ParseFieldName>},
+    {L"ParseTableName", member<&Script::ParseTableName>},
+    {L"CreateScratchName", member<&Script::CreateScratchName>},
+    {L"CreateUniqueName", member<&Script::CreateUniqueName>},
+    // Tools and toolboxes
+    {L"Usage", member<&Script::Usage>},
+    {L"Command", member<&Script::Command>},
+    {L"GetParameterName", member<&Script::GetParameterName>},
+    {L"Toolbox", property<&Script::get_Toolbox, &Script::put_Toolbox>},
+    {L"AddToolbox", [](Script& s, Arguments& a, VARIANT*) { return s.AddToolbox(textAt(a, 0)); }},
+    {L"RemoveToolbox", member<&Script::RemoveToolbox>},
+    {L"ParameterCount", member<&Script::get_ParameterCount>},
+    {L"GetParameterAsText", member<&Script::GetParameterAsText>},
+    {L"SetParameterAsText", member<&Script::SetParameterAsText>},
+    {L"CopyParameter", member<&Script::CopyParameter>},
+    {L"GetSystemEnvironment", member<&Script::GetSystemEnvironment>},
+    {L"GetInstallInfo",
+     [](Script& s, Arguments&, VARIANT* result) {
+       ComPtr<IPropertySet> info;
+       const HRESULT hr = s.GetInstallInfo(L"", info.out());
+       return FAILED(hr) ? hr : answerDispatch(descriptionOf(info.get()).get(), result);
      }},
-    {L"GetMessage",
-     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
-       BString text;
-       return give(s.GetMessage(numberAt(a, 0), text.out()), text, result);
-     }},
-    {L"GetSeverity",
-     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
-       std::int32_t severity = 0;
-       const HRESULT hr = s.GetSeverity(numberAt(a, 0), &severity);
-       return FAILED(hr) ? hr : Variant(severity).copyTo(result);
-     }},
-    {L"GetReturnCode",
-     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
-       std::int32_t code = 0;
-       const HRESULT hr = s.GetReturnCode(numberAt(a, 0), &code);
-       return FAILED(hr) ? hr : Variant(code).copyTo(result);
-     }},
-    {L"MessageCount",
-     [](GpScriptBase& s, Arguments&, VARIANT* result) {
-       std::int32_t count = 0;
-       s.get_MessageCount(&count);
-       return Variant(count).copyTo(result);
-     }},
-    {L"MaxSeverity",
-     [](GpScriptBase& s, Arguments&, VARIANT* result) {
-       std::int32_t severity = 0;
-       s.get_MaxSeverity(&severity);
-       return Variant(severity).copyTo(result);
-     }},
-    {L"ClearEnvironment",
-     [](GpScriptBase& s, Arguments& a, VARIANT*) { return s.ClearProperty(textAt(a, 0)); }},
-    {L"ResetEnvironments", [](GpScriptBase& s, Arguments&, VARIANT*) { return s.ResetEnvironments(); }},
-    {L"Exists",
-     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
-       VARIANT_BOOL exists = VARIANT_FALSE;
-       const HRESULT hr = s.Exists(variantAt(a, 0), variantAt(a, 1), &exists);
-       return FAILED(hr) ? hr : Variant(exists != VARIANT_FALSE).copyTo(result);
-     }},
-    {L"TestSchemaLock",
-     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
-       BString answer;
-       return give(s.TestSchemaLock(textAt(a, 0), answer.out()), answer, result);
-     }},
-    {L"Describe",
-     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
-       ComPtr<IGpDescribeData> data;
-       return give(s.Describe(variantAt(a, 0), variantAt(a, 1), data.out()), data, result);
-     }},
-    {L"ListFields",
-     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
-       ComPtr<IGpEnumObject> list;
-       return give(s.ListFields(variantAt(a, 0), variantAt(a, 1), variantAt(a, 2), list.out()), list, result);
-     }},
-    {L"ListIndexes",
-     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
-       ComPtr<IGpEnumObject> list;
-       return give(s.ListIndexes(variantAt(a, 0), variantAt(a, 1), list.out()), list, result);
-     }},
-    {L"SearchCursor", openCursor<&GpScriptBase::SearchCursor>},
-    {L"UpdateCursor", openCursor<&GpScriptBase::UpdateCursor>},
-    {L"InsertCursor",
-     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
-       ComPtr<IGpEnumObject> rows;
-       return give(s.InsertCursor(variantAt(a, 0), variantAt(a, 1), rows.out()), rows, result);
-     }},
-    {L"ListTools",
-     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
-       BString names;
-       return give(s.GetGeoProcessor()->ListTools(textAt(a, 0), names.out()), names, result);
-     }},
-    {L"Usage",
-     [](GpScriptBase& s, Arguments& a, VARIANT* result) {
-       BString usage;
-       return give(s.GetGeoProcessor()->GetToolUsage(textAt(a, 0), usage.out()), usage, result);
-     }},
-    {L"ScriptVersion", property<&GpScriptBase::get_ScriptVersion, &GpScriptBase::put_ScriptVersion>},
+    // Progress
     {L"SetProgressor",
-     [](GpScriptBase& s, Arguments& a, VARIANT*) {
-       return s.SetProgressor(textAt(a, 0), textAt(a, 1), numberAt(a, 2), numberAt(a, 3, 100),
+     [](Script& s, Arguments& a, VARIANT*) {
+       return s.SetProgressor(textAt(a, 0), textAt(a, 1), numberAt(a, 2, 0), numberAt(a, 3, 100),
                               numberAt(a, 4, 1));
      }},
-    {L"SetProgressorLabel",
-     [](GpScriptBase& s, Arguments& a, VARIANT*) { return s.SetProgressorLabel(textAt(a, 0)); }},
+    {L"SetProgressorLabel", member<&Script::SetProgressorLabel>},
     {L"SetProgressorPosition",
-     [](GpScriptBase& s, Arguments& a, VARIANT*) { return s.SetProgressorPosition(numberAt(a, 0, -1)); }},
-    {L"ResetProgressor", [](GpScriptBase& s, Arguments&, VARIANT*) { return s.ResetProgressor(); }},
+     [](Script& s, Arguments& a, VARIANT*) { return s.SetProgressorPosition(numberAt(a, 0, -1)); }},
+    {L"ResetProgressor", member<&Script::ResetProgressor>},
 };
 
 constexpr DISPID kFirstName = 1000;  // of settings and tools
@@ -199,6 +154,7 @@ class GeoprocessorObject final : public Object<IDispatch> {
     const bool isMember = id > 0 && static_cast<std::size_t>(id) <= std::size(kMembers);
     const bool isName = id >= kFirstName && id - kFirstName < names_.GetCount();
     if (!isMember && !isName) return DISP_E_MEMBERNOTFOUND;
+    keepListedOpen(isMember ? kMembers[id - 1].name : L"");
     const HRESULT hr = answer([&] {
       return isMember ? kMembers[id - 1].call(*script_, arguments, result)
                       : callName(names_[id - kFirstName], flags, arguments, result);
@@ -209,6 +165,15 @@ class GeoprocessorObject final : public Object<IDispatch> {
   }
 
  private:
+  // Lists in a row read the catalogue once: the workspace stays open until the script does something else.
+  void keepListedOpen(const wchar_t* member) {
+    ComPtr<IWorkspace> workspace;
+    if (String(member).StartsWith(L"List") && !script_->GetOperationsChannel())
+      script_->GetWorkspace(nullptr, workspace.out());
+    listed_ = workspace;
+    takeErrorText();
+  }
+
   // The values themselves, also of arguments that are passed by reference.
   static HRESULT takeArguments(const DISPPARAMS* params, Arguments& arguments) {
     for (UINT i = params ? params->cArgs : 0; i > 0; --i)
@@ -258,6 +223,7 @@ class GeoprocessorObject final : public Object<IDispatch> {
 
   ComPtr<GpScriptBase> script_ = GpScriptBase::GetGpScriptBase();
   StringArray names_;
+  ComPtr<IWorkspace> listed_;
 };
 
 const ClassRegistration registration =

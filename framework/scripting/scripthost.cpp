@@ -5,9 +5,12 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
+#include "qiro/scripting/datanames.h"
 #include "qiro/scripting/describedata.h"
+#include "qiro/scripting/listing.h"
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/outputnames.h"
 
 namespace qiro {
 namespace {
@@ -36,6 +39,10 @@ void ScriptHost::serve() {
 
 // False ends the talk: the script is gone, or speaks another language.
 bool ScriptHost::answer(PipeOperation operation) {
+  // Lists in a row, with the questions between them, read the catalogue once.
+  if (operation != PipeOperation::listData && operation != PipeOperation::exists &&
+      operation != PipeOperation::createParameterValue)
+    listed_.reset();
   switch (operation) {
     case PipeOperation::resetProgressor:
       return channel_.writeWord(statusOf(progress_.giveBack(tracker().get())));
@@ -77,13 +84,62 @@ bool ScriptHost::answer(PipeOperation operation) {
     case PipeOperation::putEnvironment:
     case PipeOperation::valueOfObject:
     case PipeOperation::decodeTable:
+    case PipeOperation::open:
+    case PipeOperation::openLocation:
       if (FAILED(channel_.readBlob())) return false;
       channel_.clear();
       return makeAnswer(operation) == S_OK ? channel_.writeWord(kDone) && channel_.writeBlob()
                                            : channel_.writeWord(kFailed);
+    case PipeOperation::listData:
+      return SUCCEEDED(channel_.readBlob()) && list();
+    case PipeOperation::validateFieldName:
+    case PipeOperation::validateTableName:
+    case PipeOperation::qualifyFieldName:
+    case PipeOperation::qualifyTableName:
+    case PipeOperation::parseFieldName:
+    case PipeOperation::parseTableName:
+    case PipeOperation::createUniqueName:
+    case PipeOperation::createScratchName:
+      return SUCCEEDED(channel_.readBlob()) && makeName(operation);
     default:
       return false;
   }
+}
+
+// An empty name ends the list.
+bool ScriptHost::list() {
+  BString path, kind, wildCard, type;
+  StringArray names;
+  for (BString* const text : {&path, &kind, &wildCard, &type})
+    if (FAILED(channel_.take(*text))) return channel_.writeWord(kFailed);
+  const Listing wanted{
+      .path = path.c_str(), .kind = kind.c_str(), .wildCard = wildCard.c_str(), .type = type.c_str()};
+  listed_ = workspaceAt(wanted.path, utilities_.get());
+  if (FAILED(listData(wanted, names))) return channel_.writeWord(kFailed);
+  channel_.clear();
+  for (const String& name : names)
+    if (FAILED(channel_.add(name.c_str()))) return channel_.writeWord(kFailed);
+  return SUCCEEDED(channel_.add(L"")) && channel_.writeWord(kDone) && channel_.writeBlob();
+}
+
+// What is to say of a name goes behind it.
+bool ScriptHost::makeName(PipeOperation operation) {
+  BString texts[4];
+  const int count = operation == PipeOperation::createScratchName ? 4 : 2;
+  ComPtr<IGPEnvironmentManager> environments;
+  String answer, problem;
+  for (int i = 0; i < count; ++i)
+    if (FAILED(channel_.take(texts[i]))) return channel_.writeWord(kFailed);
+  if (FAILED(channel_.take(environments))) return channel_.writeWord(kFailed);
+  const HRESULT hr = count == 4
+                         ? CreateScratchNameBase(utilities_.get(), environments.get(), texts[0].c_str(),
+                                                 texts[1].c_str(), texts[2].c_str(), texts[3].c_str(), answer)
+                         : namesFor(operation, utilities_, environments, texts[0].c_str(), texts[1].c_str(),
+                                    answer, problem);
+  if (FAILED(hr)) return channel_.writeWord(kFailed);
+  channel_.clear();
+  return SUCCEEDED(channel_.add(answer.c_str())) && SUCCEEDED(channel_.add(problem.c_str())) &&
+         channel_.writeWord(statusOf(hr)) && channel_.writeBlob();
 }
 
 template <class T>
@@ -166,8 +222,18 @@ HRESULT ScriptHost::makeAnswer(PipeOperation operation) {
       return progress_.setLabel(tracker().get(), text);
     case PipeOperation::refreshCatalog:
       return S_OK;  // nothing here keeps a catalog
+    // Open datasets do not travel: their names do, when they can be opened here.
+    case PipeOperation::openDataset:
+    case PipeOperation::openLocation:
+      RETURN_IF_FAILED(channel_.take(text));
+      RETURN_IF_FAILED(utilities_->OpenDatasetFromPath(text, object.out()));
+      return give(travellingForm(object.get()));
+    case PipeOperation::open:
+      RETURN_IF_FAILED(channel_.take(value));
+      RETURN_IF_FAILED(utilities_->OpenDataset(value.get(), object.out()));
+      return give(travellingForm(object.get()));
     default:
-      return E_NOTIMPL;  // open datasets do not travel
+      return E_NOTIMPL;
   }
 }
 

@@ -42,6 +42,8 @@ class ScriptHost {
   HRESULT give(const ComPtr<T>& object);
 
   bool describe();
+  bool list();
+  bool makeName(PipeOperation operation);
 
   PipeChannel channel_;
   OnMessage onMessage_;
@@ -49,6 +51,7 @@ class ScriptHost {
   ComPtr<IGPUtilities> utilities_;
   HostRows rows_;
   ScriptProgress progress_;
+  ComPtr<IWorkspace> listed_;
 };
 
 // Serves every script that opens the pipe of a name, each on a thread of its own: a script may let go of its

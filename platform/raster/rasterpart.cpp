@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/files/folderfactory.h"
+#include "platform/geodatabase/workspacefactories.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterfile.h"
 
@@ -174,7 +175,7 @@ const WorkspacePartRegistration partRegistration(&partOf);
 constexpr wchar_t kRasters[] = L"qiroDataSourcesRaster.RasterWorkspaceFactory";
 using RasterFactory = FolderFactory<RasterFolderStore, CLSID_RasterWorkspaceFactory, kRasters>;
 const ClassRegistration factoryRegistration =
-    registerClass<RasterFactory>(CLSID_RasterWorkspaceFactory, kRasters);
+    registerClass<RasterFactory>(CLSID_RasterWorkspaceFactory, kRasters, {CATID_FileWorkspaceFactories});
 
 }  // namespace
 }  // namespace qiro

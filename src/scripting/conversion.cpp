@@ -257,17 +257,7 @@ HRESULT GpScriptBase::GetValueTable(VARIANT* argument, String& text) {
 void GpScriptBase::GetWorkspace(VARIANT* argument, IWorkspace** workspace) {
   String path = GPFunctionBase::GetCurrentWorkspace(m_environmentManager.get()), given;
   if (takeText(argument, given) && !given.IsEmpty()) path = given;
-  ComPtr<IName> name;
-  ComPtr<IUnknown> object;
-  ComPtr<IWorkspace> found;
-  if (m_utilities) m_utilities->GetNameForPath(path, name.out());
-  if (name) name->Open(object.out());
-  found = query<IWorkspace>(object);
-  if (const auto dataset = query<IDataset>(object); dataset && !found) dataset->get_Workspace(found.out());
-  // A folder is a workspace of shapefiles.
-  const auto folders = found ? nullptr : create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory);
-  if (folders && !path.IsEmpty()) folders->OpenFromFile(path, 0, found.out());
-  if (found) found.copyTo(workspace);
+  if (const auto found = workspaceAt(path, m_utilities.get())) found.copyTo(workspace);
 }
 
 HRESULT GpScriptBase::GetDataType(const wchar_t* name, IGPDataType** type) {

@@ -150,7 +150,19 @@ HRESULT GpScriptBase::listPipedIndexes(VARIANT* data, const String& pattern, IGp
   return made.copyTo(list);
 }
 
+// Open data stays where it is. The host answers with its name, which is opened here.
+template <class Item>
+HRESULT GpScriptBase::openByHost(PipeOperation operation, const Item& item, IUnknown** object) {
+  if (!object) return E_POINTER;
+  *object = nullptr;
+  ComPtr<IUnknown> found;
+  RETURN_IF_FAILED(askForObject(operation, found, item));
+  const auto name = query<IName>(found);
+  return name ? name->Open(object) : found.copyTo(object);
+}
+
 HRESULT GpScriptBase::Open(IGPValue* value, IUnknown** object) {
+  if (hasHost()) return openByHost(PipeOperation::open, value, object);
   return m_utilities ? m_utilities->OpenDataset(value, object) : E_FAIL;
 }
 
@@ -158,6 +170,7 @@ HRESULT GpScriptBase::OpenFromLocation(const wchar_t* path, IUnknown** object) {
   if (!object) return E_POINTER;
   *object = nullptr;
   if (m_geoProcessor && SUCCEEDED(m_geoProcessor->OpenLocation(path, object)) && *object) return S_OK;
+  if (hasHost()) return openByHost(PipeOperation::openLocation, path, object);
   return m_utilities && SUCCEEDED(m_utilities->OpenDatasetFromPath(path, object)) && *object ? S_OK : E_FAIL;
 }
 
@@ -165,7 +178,11 @@ HRESULT GpScriptBase::TestSchemaLock(const wchar_t* path, BSTR* answer) {
   if (!path || !*path) return answerText(L"ERROR", answer);
   ComPtr<IUnknown> dataset;
   Variant place(path);
-  if (m_utilities) m_utilities->OpenDatasetFromPath(path, dataset.out());
+  if (hasHost()) {
+    openByHost(PipeOperation::openDataset, path, dataset.out());
+  } else if (m_utilities) {
+    m_utilities->OpenDatasetFromPath(path, dataset.out());
+  }
   if (!dataset) {
     ComPtr<IWorkspace> workspace;
     GetWorkspace(&place, workspace.out());

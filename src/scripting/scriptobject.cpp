@@ -31,11 +31,10 @@ GpScriptBase::GpScriptBase()
   CheckInternals();
   std::wstring name, operations;
   if (readEnvironment("GP_PIPE_NAME", name)) m_pipe = openPipe(name);
-  if (m_pipe != INVALID_HANDLE_VALUE) {
-    m_messageChannel = std::make_unique<PipeChannel>(m_pipe);
-    if (readEnvironment("GP_PROXY_OPS", operations) && String(operations).CompareNoCase(L"TRUE") == 0)
-      m_operations = m_messageChannel.get();
-  }
+  m_proxyOperations =
+      readEnvironment("GP_PROXY_OPS", operations) && String(operations).CompareNoCase(L"TRUE") == 0;
+  if (m_pipe != INVALID_HANDLE_VALUE) m_messageChannel = std::make_unique<PipeChannel>(m_pipe);
+  if (m_proxyOperations) m_operations = m_messageChannel.get();
   ResetGeoProcessorOPs(nullptr);
 }
 

@@ -1,5 +1,8 @@
 // One script, run in its own process and behind a host: it gets the same answers.
 #include <cstdlib>
+#include <filesystem>
+#include <functional>
+#include <set>
 
 #include "framework/scripting/scripthost.h"
 #include "platform/gp/scripting.h"
@@ -44,6 +47,17 @@ class Session {
     Script script(objects);
     while (script && script.tryCall(L"Next") == S_OK && script.answer().isObject())
       get(script.answer(), name);
+  }
+
+  // A list of texts in one line; the order of entries in folders is nobody's.
+  void texts(const Variant& list) {
+    std::set<std::string> found;
+    Script script(list);
+    while (script && script.tryCall(L"Next") == S_OK && !script.answer().text().IsEmpty())
+      found.insert(test::narrow(script.answer().text().view()));
+    std::string line = " ";
+    for (const std::string& text : found) line += " " + text;
+    write(line);
   }
 
   Script gp{create<IDispatch>(CLSID_GeoprocessorObject)};
@@ -205,6 +219,122 @@ TEST_F(BothWays, RowsAreReadAndWritten) {
   });
   EXPECT_HAS(told, "NUMBER");
   EXPECT_HAS(told, "points2' does not exist");
+}
+
+TEST_F(BothWays, DataAndToolsAreListed) {
+  createPoints(L"points", 1);
+  createPoints(L"wells", 1);
+  createTable(L"plain", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID)}));
+  ComPtr<IFeatureClass> areas, inside;
+  const auto polygons = test::makeFields(
+      {test::makeField(L"OBJECTID", qiroFieldTypeOID), test::shapeField(qiroGeometryPolygon)});
+  ASSERT_OK(features->CreateFeatureClass(L"areas", polygons.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                         L"", areas.out()));
+  ComPtr<IFeatureDataset> dataset;
+  ASSERT_OK(features->CreateFeatureDataset(L"transport", spatialReferenceOf(4326).get(), dataset.out()));
+  ASSERT_OK(dataset->CreateFeatureClass(L"stops", polygons.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                        L"", inside.out()));
+  writeFileWhole(at(L"places.csv"), "name,size\na,1\n");
+  std::filesystem::create_directory(folder.path() / "more");
+  const std::string told = run([&](Session& s) {
+    s.call(L"ListTables");  // of no workspace
+    s.put(L"workspace", at(L"city.gdb").c_str());
+    const std::vector<std::pair<const wchar_t*, std::vector<Variant>>> lists = {
+        {L"ListFeatureClasses", {}},
+        {L"ListFeatureClasses", {L"W*"}},
+        {L"ListFeatureClasses", {L"", L"POLYGON"}},
+        {L"ListFeatureClasses", {L"", L"polyline"}},
+        {L"ListFeatureClasses", {L"", L"", L"transport"}},
+        {L"ListFeatureClasses", {L"", L"round"}},
+        {L"ListTables", {}},
+        {L"ListTables", {L"*", L"dbase"}},
+        {L"ListDatasets", {}},
+        {L"ListDatasets", {L"", L"feature"}},
+        {L"ListRasters", {}},
+        {L"ListTools", {L"A*_sums"}},
+        {L"ListEnvironments", {L"*Workspace"}},
+        {L"ListToolboxes", {L"Sums*"}}};
+    for (const auto& [name, arguments] : lists) s.texts(s.call(name, arguments));
+    s.put(L"workspace", folder.path().wstring().c_str());
+    for (const wchar_t* const name : {L"ListTables", L"ListWorkspaces", L"ListFeatureClasses"})
+      s.texts(s.call(name));
+    s.texts(s.call(L"ListFiles", {L"*.csv"}));
+    s.texts(s.call(L"ListWorkspaces", {L"", L"filegdb"}));
+    s.texts(s.call(L"ListWorkspaces", {L"m*", L"folder"}));
+    s.put(L"workspace", at(L"nowhere").c_str());
+    s.call(L"ListFiles");
+  });
+  EXPECT_HAS(told, "ListFeatureClasses() = an object\n  areas points wells\n");
+  EXPECT_HAS(told, "ListFeatureClasses(8:W*, ) = an object\n  wells\n");
+  EXPECT_HAS(told, "8:POLYGON, ) = an object\n  areas\n");
+  EXPECT_HAS(told, "8:transport, ) = an object\n  stops\n");
+  EXPECT_HAS(told, "8:round, ) = ! Feature type is invalid");
+  EXPECT_HAS(told, "ListTables() = an object\n  plain\n");
+  EXPECT_HAS(told, "ListTables() = an object\n  places.csv\n");
+  EXPECT_HAS(told, "ListDatasets() = an object\n  transport\n");
+  EXPECT_HAS(told, "ListFiles(8:*.csv, ) = an object\n  places.csv\n");
+  EXPECT_HAS(told, "8:filegdb, ) = an object\n  DATA/city.gdb\n");
+  EXPECT_HAS(told, "8:folder, ) = an object\n  DATA/more\n");
+  EXPECT_HAS(told, "ListTools(8:A*_sums, ) = an object");
+  EXPECT_HAS(told, "The workspace to list does not exist.");
+}
+
+TEST_F(BothWays, NamesAreMadeForTheWorkspace) {
+  createPoints(L"points", 1);
+  createPoints(L"xx0", 0);
+  const std::string told = run([&](Session& s) {
+    s.call(L"CreateUniqueName", {L"points"});  // where?
+    s.put(L"workspace", at(L"city.gdb").c_str());
+    for (const wchar_t* const member : {L"ValidateFieldName", L"ValidateTableName", L"ParseFieldName",
+                                        L"ParseTableName", L"QualifyFieldName", L"QualifyTableName"})
+      for (const wchar_t* const name : {L"good", L"a b", L"1st", L"%place%", L"50%", L"main.lots", L"select"})
+        s.call(member, {name});
+    s.call(L"CreateUniqueName", {L"points"});
+    s.call(L"CreateUniqueName", {L"lines"});
+    s.call(L"CreateUniqueName", {L"roads.shp", folder.path().wstring().c_str()});
+    s.call(L"CreateScratchName");
+    s.call(L"CreateScratchName", {L"tmp", L"_old.dbf", L"", folder.path().wstring().c_str()});
+    s.call(L"CreateScratchName", {L"tmp", L"", L"FeatureClass", folder.path().wstring().c_str()});
+  });
+  EXPECT_HAS(told, "ValidateFieldName(8:good, ) = 8:good\n");
+  EXPECT_HAS(told, "ValidateFieldName(8:a b, ) = 8:a_b\n");
+  EXPECT_HAS(told, "ValidateTableName(8:good, ) = 8:good\n");
+  EXPECT_HAS(told, "ValidateFieldName(8:%place%, ) = 8:%place%\n");
+  EXPECT_HAS(told, "CreateUniqueName(8:points, ) = 8:DATA/city.gdb/points0\n");
+  EXPECT_HAS(told, "CreateUniqueName(8:lines, ) = 8:DATA/city.gdb/lines\n");
+  EXPECT_HAS(told, "CreateScratchName() = 8:DATA/city.gdb/xx1\n");
+  EXPECT_HAS(told, "= 8:DATA/tmp0_old.dbf\n");
+  EXPECT_HAS(told, "= 8:DATA/tmp0.shp\n");
+}
+
+TEST_F(BothWays, SettingsAndToolsAreTheScripts) {
+  const std::string told = run([&](Session& s) {
+    s.put(L"XYTolerance", L"3 Meters");
+    s.put(L"OverwriteOutput", Variant(true));
+    s.call(L"OverwriteOutput");
+    s.call(L"SaveSettings", {at(L"script.settings").c_str()});
+    s.call(L"ResetEnvironments");
+    s.call(L"XYTolerance");
+    s.call(L"LoadSettings", {at(L"script.settings").c_str()});
+    s.call(L"XYTolerance");
+    s.call(L"LoadSettings", {at(L"none.settings").c_str()});
+    s.call(L"Usage", {L"Add_sums"});
+    s.call(L"GetParameterName", {L"Add_sums", Variant(2)});
+    s.call(L"GetParameterName", {L"Add_sums", Variant(3)});
+    s.call(L"ParameterCount");
+    s.call(L"GetParameterAsText", {Variant(0)});
+    s.put(L"Toolbox", L"sums");
+    s.call(L"Toolbox");
+    s.call(L"AddToolbox", {at(L"none.tbx").c_str()});
+    s.get(s.call(L"GetInstallInfo"), L"Version");
+    s.call(L"TestSchemaLock", {at(L"city.gdb").c_str()});
+  });
+  EXPECT_HAS(told, "OverwriteOutput() = 11:True");
+  EXPECT_HAS(told,
+             "XYTolerance() = 0:\nLoadSettings(8:DATA/script.settings, ) = 0:\nXYTolerance() = 8:3 Meters\n");
+  EXPECT_HAS(told, "GetParameterName(8:Add_sums, 3:2, ) = 8:b\n");
+  EXPECT_HAS(told, "ParameterCount() = 3:0\n");
+  EXPECT_HAS(told, ".Version = 8:10.5\n");
 }
 
 }  // namespace

@@ -2,12 +2,15 @@
 // fields.
 #pragma once
 
-#include "platform/com/comptr.h"
+#include "platform/com/dispatch.h"
 #include "platform/com/variant.h"
 
 namespace qiro {
 
 // S_FALSE for a property that the object does not have.
 HRESULT describeData(IUnknown* described, const wchar_t* property, VARIANT* value);
+
+// The object through which scripts ask for the properties of a value, a data element or a property set.
+ComPtr<IDispatch> descriptionOf(IUnknown* described);
 
 }  // namespace qiro

@@ -20,6 +20,8 @@
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/variantvalue.h"
+#include "qiro/scripting/datanames.h"
+#include "qiro/scripting/listing.h"
 #include "qiro/scripting/pipechannel.h"
 #include "qiro/scripting/scriptprogress.h"
 #include "qiro/support/unknown.h"
@@ -29,8 +31,11 @@ namespace qiro {
 enum class RowPurpose;
 struct RowQuery;
 struct IGpDescribeData;
+struct IGpEnumList;
 struct IGpEnumObject;
 struct IGPToolSymbology;
+struct IPropertySet;
+struct IStringArray;
 
 class GpScriptBase : public Unknown {
  public:
@@ -131,6 +136,58 @@ class GpScriptBase : public Unknown {
   HRESULT GetDataType(const wchar_t* name, IGPDataType** type);
   static HRESULT MatchCodedValue(IGPCodedValueDomain* domain, const wchar_t* text, IGPValue** value);
 
+  // --- Tools by name -----------------------------------------------------------------------------------
+  // Arguments are named by their parameters, or by their positions as text.
+  HRESULT Execute(const wchar_t* tool, IPropertySet* arguments, ITrackCancel* cancel, IGPMessages** messages);
+  HRESULT GetParameterName(const wchar_t* tool, std::int32_t index, BSTR* name);
+  HRESULT CreateGPValueFromVariant(IGPParameter* parameter, const VARIANT& value, IGPValue** result);
+  HRESULT Usage(const wchar_t* tool, BSTR* usage);
+  HRESULT ToolUsage(IGPTool* tool, BSTR* usage);
+  HRESULT Command(const wchar_t* command, BSTR* result);  // S_FALSE when it fails
+  HRESULT CheckTaskStatus(IGeoProcessorResult* result);
+  HRESULT get_EnvironmentManager(IGPEnvironmentManager** environments);
+  HRESULT WithinDispatchApp();
+
+  // --- Toolboxes ---------------------------------------------------------------------------------------
+  HRESULT get_Toolbox(BSTR* name);  // the one that is asked first
+  HRESULT put_Toolbox(const wchar_t* name);
+  HRESULT AddToolbox(const wchar_t* path);
+  HRESULT AddToolbox(IGPToolbox* toolbox);
+  HRESULT RemoveToolbox(const wchar_t* name);
+  HRESULT OpenToolbox(const wchar_t* path, IGPToolbox** toolbox);
+
+  // --- The parameters of the script tool that runs: none where no script tools run ------------------------
+  HRESULT get_ParameterCount(std::int32_t* count);
+  HRESULT GetParameter(std::int32_t index, IGPValue** value);
+  HRESULT SetParameter(std::int32_t index, IGPValue* value);
+  HRESULT GetParameterAsText(std::int32_t index, BSTR* text);
+  HRESULT SetParameterAsText(std::int32_t index, const wchar_t* text);
+  HRESULT CopyParameter(std::int32_t from, std::int32_t to);
+  HRESULT GetSystemEnvironment(const wchar_t* name, BSTR* value);
+  HRESULT get_IsScriptTool(VARIANT_BOOL* is);  // whether a host does the work
+
+  // --- Flags and settings files --------------------------------------------------------------------------
+  HRESULT get_AddCommandLineToolToResult(VARIANT_BOOL* value);
+  HRESULT put_AddCommandLineToolToResult(VARIANT_BOOL value);
+  HRESULT get_AddOutputsToMap(VARIANT_BOOL* value);
+  HRESULT put_AddOutputsToMap(VARIANT_BOOL value);
+  HRESULT get_OverwriteOutput(VARIANT_BOOL* value);
+  HRESULT put_OverwriteOutput(VARIANT_BOOL value);
+  HRESULT get_TemporaryMapLayers(VARIANT_BOOL* value);
+  HRESULT put_TemporaryMapLayers(VARIANT_BOOL value);
+  HRESULT get_LogHistory(VARIANT_BOOL* value);
+  HRESULT put_LogHistory(VARIANT_BOOL value);
+  HRESULT SaveSettings(const wchar_t* file);  // those that hold for this script
+  HRESULT LoadSettings(const wchar_t* file);
+  // "MERSENNE_TWISTER", "STANDARD_C", else "ACM599".
+  static HRESULT CreateRandomNumberGenerator(std::int32_t seed, const wchar_t* type,
+                                             IGPRandomNumberGenerator** generator);
+
+  // --- What is installed -----------------------------------------------------------------------------------
+  HRESULT GetInstallInfo(const wchar_t* unused, IPropertySet** info);
+  HRESULT GetInstallations(IStringArray** products);
+  static bool GetInstallationKeyPath(String& path);  // false for the maker's key alone
+
   // How scripts see answers: from 9.25 on extents come as envelopes, before as texts.
   HRESULT put_ScriptVersion(double version) { return m_scriptVersion = version, S_OK; }
   HRESULT get_ScriptVersion(double* version) const { return answerValue(m_scriptVersion, version); }
@@ -145,6 +202,30 @@ class GpScriptBase : public Unknown {
   HRESULT Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData** description);
   HRESULT ListFields(VARIANT* data, VARIANT* wildCard, VARIANT* fieldType, IGpEnumObject** fields);
   HRESULT ListIndexes(VARIANT* data, VARIANT* wildCard, IGpEnumObject** indexes);
+
+  // --- Lists: of the current workspace, of tools, settings and toolboxes ---------------------------------
+  // Missing arguments take everything. Types are words such as "point", "dbase", "raster", "filegdb".
+  HRESULT ListFeatureClasses(VARIANT* wildCard, VARIANT* type, VARIANT* featureDataset, IGpEnumList** list);
+  HRESULT ListTables(VARIANT* wildCard, VARIANT* type, IGpEnumList** list);
+  HRESULT ListDatasets(VARIANT* wildCard, VARIANT* type, IGpEnumList** list);
+  HRESULT ListRasters(VARIANT* wildCard, VARIANT* type, IGpEnumList** list);
+  HRESULT ListWorkspaces(VARIANT* wildCard, VARIANT* type, IGpEnumList** list);  // full paths
+  HRESULT ListFiles(VARIANT* wildCard, IGpEnumList** list);
+  HRESULT ListTools(VARIANT* wildCard, IGpEnumList** list);
+  HRESULT ListEnvironments(VARIANT* wildCard, IGpEnumList** list);
+  HRESULT ListToolboxes(VARIANT* wildCard, IGpEnumList** list);
+
+  // --- Names, as a workspace (else the current one) takes them; GetLastErrorText tells what was wrong ------
+  static bool IsInlineVariable(const wchar_t* name);
+  HRESULT ValidateFieldName(const wchar_t* name, VARIANT* workspace, BSTR* valid);
+  HRESULT ValidateTableName(const wchar_t* name, VARIANT* workspace, BSTR* valid);
+  HRESULT QualifyFieldName(const wchar_t* name, VARIANT* workspace, BSTR* qualified);
+  HRESULT QualifyTableName(const wchar_t* name, VARIANT* workspace, BSTR* qualified);
+  HRESULT ParseFieldName(const wchar_t* name, VARIANT* workspace, BSTR* parts);
+  HRESULT ParseTableName(const wchar_t* name, VARIANT* workspace, BSTR* parts);
+  HRESULT CreateScratchName(VARIANT* prefix, VARIANT* suffix, VARIANT* dataType, VARIANT* workspace,
+                            BSTR* path);
+  HRESULT CreateUniqueName(const wchar_t* name, VARIANT* workspace, BSTR* path);
 
   // --- Rows ---------------------------------------------------------------------------------------------
   // Fields and sort fields are separated by ";": "NAME D;POP". Without a reference rows come in that of the
@@ -193,7 +274,21 @@ class GpScriptBase : public Unknown {
 
   ComPtr<IGPToolSymbology> symbologyOf(IGPTool* tool) const;
 
+  ComPtr<IGeoprocessorScriptParameters> scriptParameters(HRESULT& hr) const;
+  HRESULT getFlag(HRESULT (IGPEnvironmentManagerSettings::*get)(VARIANT_BOOL*), VARIANT_BOOL* value);
+  HRESULT putFlag(HRESULT (IGPEnvironmentManagerSettings::*put)(VARIANT_BOOL), VARIANT_BOOL value);
+  HRESULT listWorkspace(const wchar_t* kind, VARIANT* wildCard, VARIANT* type, VARIANT* dataset,
+                        IGpEnumList** list);
+  HRESULT listByHost(const Listing& wanted, StringArray& names);
+  HRESULT listNames(HRESULT (IGeoProcessorImpl::*source)(const wchar_t*, BSTR*), VARIANT* wildCard,
+                    IGpEnumList** list);
+  HRESULT answerName(PipeOperation operation, const wchar_t* name, VARIANT* workspace, BSTR* answer);
+  HRESULT askForText(PipeOperation operation, std::initializer_list<String> texts, String& answer,
+                     String& problem);
+
   // The same work, done by the host.
+  template <class Item>
+  HRESULT openByHost(PipeOperation operation, const Item& item, IUnknown** object);
   HRESULT askForStatus(PipeOperation operation, std::uint32_t& status);
   template <class T, class... Items>
   HRESULT askForObject(PipeOperation operation, ComPtr<T>& object, const Items&... items);
@@ -219,6 +314,7 @@ class GpScriptBase : public Unknown {
   std::int32_t m_lastErrorKind = 0;
   String m_lastErrorText;
   double m_scriptVersion = 9.0;
+  bool m_proxyOperations = false;  // asked for, whether there is a host or not
   bool m_runAsync = false;
   std::int32_t m_invocationCount = 0;
   HANDLE m_pipe = INVALID_HANDLE_VALUE;

@@ -11,6 +11,7 @@
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/files/texttable.h"
+#include "platform/geodatabase/workspacefactories.h"
 #include "platform/os/files.h"
 #include "platform/text/filesystempath.h"
 
@@ -251,9 +252,10 @@ constexpr wchar_t kTexts[] = L"qiroDataSourcesFile.TextFileWorkspaceFactory";
 
 using ShapefileFactory = FolderFactory<ShapefileFolder, CLSID_ShapefileWorkspaceFactory, kShapefiles>;
 using TextFactory = FolderFactory<TextFolder, CLSID_TextFileWorkspaceFactory, kTexts>;
-const ClassRegistration shapefiles =
-    registerClass<ShapefileFactory>(CLSID_ShapefileWorkspaceFactory, kShapefiles);
-const ClassRegistration texts = registerClass<TextFactory>(CLSID_TextFileWorkspaceFactory, kTexts);
+const ClassRegistration shapefiles = registerClass<ShapefileFactory>(
+    CLSID_ShapefileWorkspaceFactory, kShapefiles, {CATID_FileWorkspaceFactories});
+const ClassRegistration texts =
+    registerClass<TextFactory>(CLSID_TextFileWorkspaceFactory, kTexts, {CATID_FileWorkspaceFactories});
 
 }  // namespace
 }  // namespace qiro

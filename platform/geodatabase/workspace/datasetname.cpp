@@ -82,18 +82,23 @@ class DatasetName final
   }
   HRESULT get_SubsetNames(IEnumDatasetName** names) override { return get_DatasetNames(qiroDTAny, names); }
 
-  HRESULT get_FeatureType(qiroFeatureType* type) override { return answerValue(featureType_, type); }
+  HRESULT get_FeatureType(qiroFeatureType* type) override {
+    return recall(), answerValue(featureType_, type);
+  }
   HRESULT put_FeatureType(qiroFeatureType type) override {
+    recall();
     featureType_ = type;
     return S_OK;
   }
-  HRESULT get_ShapeType(qiroGeometryType* type) override { return answerValue(shapeType_, type); }
+  HRESULT get_ShapeType(qiroGeometryType* type) override { return recall(), answerValue(shapeType_, type); }
   HRESULT put_ShapeType(qiroGeometryType type) override {
+    recall();
     shapeType_ = type;
     return S_OK;
   }
-  HRESULT get_ShapeFieldName(BSTR* name) override { return answerText(shapeField_, name); }
+  HRESULT get_ShapeFieldName(BSTR* name) override { return recall(), answerText(shapeField_, name); }
   HRESULT put_ShapeFieldName(const wchar_t* name) override {
+    recall();
     return answer([&] { shapeField_ = name ? name : L""; });
   }
   HRESULT get_FeatureDatasetName(IDatasetName** dataset) override { return featureDataset_.copyTo(dataset); }
@@ -127,6 +132,13 @@ class DatasetName final
   }
   HRESULT Open(IUnknown** object) override;
 
+  // Lists of names open no data: what they do not know of a feature class is read when somebody asks.
+  void describe(const store::DatasetInfo& dataset) {
+    recorded_ = type_ != qiroDTFeatureClass || !dataset.shapeField.empty();
+    if (dataset.shapeField.empty()) return;
+    featureType_ = dataset.featureType, shapeType_ = dataset.shapeType, shapeField_ = dataset.shapeField;
+  }
+
   HRESULT GetClassID(CLSID* classId) override { return answerValue(kindOf(type_).classId, classId); }
   HRESULT IsDirty() override { return S_FALSE; }
   HRESULT Save(IStream* stream, BOOL clearDirty) override;
@@ -134,6 +146,20 @@ class DatasetName final
   HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
 
  private:
+  void recall() {
+    ComPtr<IUnknown> opened;
+    if (std::exchange(recorded_, true)) return;
+    if (const auto name = query<IName>(workspace_)) name->Open(opened.out());
+    const auto workspace = query<IWorkspace>(opened);
+    auto* const own = dynamic_cast<WorkspaceObject*>(workspace.get());
+    if (!own) return;
+    answer([&] {
+      store::DatasetInfo dataset{name_, type_, L""};
+      own->store().describe(dataset);
+      describe(dataset);
+    });
+  }
+
   template <class Enum, class Call>
   HRESULT ofOpenContainer(Enum** list, Call call) {
     if (!list) return E_POINTER;
@@ -155,6 +181,7 @@ class DatasetName final
   std::wstring category_;
   std::wstring shapeField_;
   std::wstring rasterField_ = L"Raster";
+  bool recorded_ = true;
   qiroFeatureType featureType_ = qiroFTUnknown;
   qiroGeometryType shapeType_ = qiroGeometryNull;
   ComPtr<IWorkspaceName> workspace_;
@@ -207,6 +234,7 @@ HRESULT DatasetName::Open(IUnknown** object) {
 }
 
 HRESULT DatasetName::Save(IStream* stream, BOOL clearDirty) {
+  recall();
   RETURN_IF_FAILED(WriteString(stream, name_.c_str()));
   RETURN_IF_FAILED(WriteString(stream, category_.c_str()));
   RETURN_IF_FAILED(WriteString(stream, shapeField_.c_str()));
@@ -234,6 +262,7 @@ ComPtr<IDatasetName> makeDatasetName(IWorkspaceName* workspace, const store::Dat
   const auto name = make<DatasetName>(dataset.type);
   check(name->put_Name(dataset.name.c_str()));
   check(name->putref_WorkspaceName(workspace));
+  name->describe(dataset);
   if (!dataset.featureDataset.empty()) {
     const auto container = make<DatasetName>(qiroDTFeatureDataset);
     check(container->put_Name(dataset.featureDataset.c_str()));

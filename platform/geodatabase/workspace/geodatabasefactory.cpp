@@ -9,6 +9,7 @@
 #include "platform/geodatabase/store/utf8.h"
 #include "platform/geodatabase/workspace/factorybase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/geodatabase/workspacefactories.h"
 #include "platform/os/files.h"
 
 namespace qiro {
@@ -274,7 +275,8 @@ class ScratchWorkspaceFactory final : public Object<IScratchWorkspaceFactory> {
 const ClassRegistration folders = registerClass<FileGeodatabaseFactory>(
     CLSID_FileGeodatabaseWorkspaceFactory, L"qiroDataSourcesGDB.FileGDBWorkspaceFactory");
 const ClassRegistration files =
-    registerClass<SqliteFactory>(CLSID_SqliteWorkspaceFactory, L"qiroDataSourcesGDB.SqliteWorkspaceFactory");
+    registerClass<SqliteFactory>(CLSID_SqliteWorkspaceFactory, L"qiroDataSourcesGDB.SqliteWorkspaceFactory",
+                                 {CATID_FileWorkspaceFactories});
 const ClassRegistration memory = registerClass<InMemoryFactory>(
     CLSID_InMemoryWorkspaceFactory, L"qiroDataSourcesGDB.InMemoryWorkspaceFactory");
 const ClassRegistration scratch = registerClass<ScratchWorkspaceFactory>(

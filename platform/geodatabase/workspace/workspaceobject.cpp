@@ -188,15 +188,7 @@ ComPtr<IDataset> WorkspaceObject::openDataset(const store::DatasetInfo& dataset)
 ComPtr<IDatasetName> WorkspaceObject::nameOf(const store::DatasetInfo& dataset) {
   ComPtr<IName> name;
   check(get_FullName(name.out()));
-  auto result = makeDatasetName(query<IWorkspaceName>(name).get(), dataset);
-  if (const auto features = query<IFeatureClassName>(result)) {
-    store::DatasetInfo described = dataset;
-    if (described.shapeField.empty()) store_->describe(described);
-    check(features->put_FeatureType(described.featureType));
-    check(features->put_ShapeType(described.shapeType));
-    check(features->put_ShapeFieldName(described.shapeField.c_str()));
-  }
-  return result;
+  return makeDatasetName(query<IWorkspaceName>(name).get(), dataset);
 }
 
 HRESULT WorkspaceObject::get_PathName(BSTR* path) { return answerText(store_->path(), path); }

@@ -12,7 +12,7 @@
 #include "qiro/scripting/describedata.h"
 #include "src/scripting/describe/documentation.h"
 #include "src/scripting/describe/gpdescribegeometry.h"
-#include "src/scripting/describe/textlist.h"
+#include "src/scripting/lists/gpenumlist.h"
 #include "src/scripting/rows/gpenumobject.h"
 
 namespace qiro {
@@ -149,6 +149,10 @@ HRESULT GpDescribeData::Describe(const wchar_t* property, VARIANT* value) {
     if (hr != S_OK) return VariantClear(value), hr;
   }
   return convert(property, value);
+}
+
+ComPtr<IDispatch> descriptionOf(IUnknown* described) {
+  return described ? query<IDispatch>(make<GpDescribeData>(described)) : nullptr;
 }
 
 HRESULT describeData(IUnknown* described, const wchar_t* property, VARIANT* value) {

@@ -1,4 +1,4 @@
-#include "src/scripting/describe/textlist.h"
+#include "src/scripting/lists/gpenumlist.h"
 
 #include "platform/objects/typelibrary.h"
 

@@ -1,0 +1,19 @@
+// Names for outputs that do not exist yet. An empty workspace is that of the environments.
+#pragma once
+
+#include "platform/gp/environment.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+struct IGPUtilities;
+
+// "xx0", "xx1", …: the prefix (else "xx"), a number and the suffix, whose extension holds; in folders feature
+// classes get ".shp". Free is a name under which nothing of any kind lies.
+HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* environments, String prefix,
+                              String suffix, String dataType, String workspace, String& name);
+// The name itself when nothing is there, else with the first number that makes it free: "roads0.shp".
+HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* environments, String baseName,
+                             String workspace, String& name);
+
+}  // namespace qiro

@@ -1,0 +1,93 @@
+#include "qiro/toolbase/outputnames.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/gp/messages.h"
+#include "platform/gp/utilities.h"
+#include "platform/text/catalogpath.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+enum Code : std::int32_t { kNotThere = 110, kNoWorkspace = 575 };
+
+HRESULT refuse(std::int32_t code, const String& insert) {
+  const auto service = create<IGPErrorService>(CLSID_GPUtilities);
+  if (service) service->ReportWithInsert(qiroGPMessageTypeError, code, insert);
+  return E_FAIL;
+}
+
+ComPtr<IName> nameAt(IGPUtilities* utilities, const String& path) {
+  ComPtr<IName> name;
+  utilities->GetNameForPath(path, name.out());
+  return name;
+}
+
+// The workspace must be there; its name comes out for who wants to open it.
+HRESULT findWorkspace(IGPUtilities* utilities, IGPEnvironmentManager* environments, String& path,
+                      ComPtr<IName>& name) {
+  if (path.IsEmpty() && environments) path = GPFunctionBase::GetCurrentWorkspace(environments);
+  if (path.IsEmpty()) return refuse(kNoWorkspace, L"");
+  name = nameAt(utilities, path);
+  return name ? S_OK : refuse(kNotThere, path);
+}
+
+bool isFolder(IName* workspace) {
+  ComPtr<IUnknown> opened;
+  return SUCCEEDED(workspace->Open(opened.out())) && !query<IWorkspace>(opened) && !query<IDataset>(opened);
+}
+
+bool makesFeatures(const String& dataType) {
+  const auto type = dataTypeByName(dataType);
+  ComPtr<IGPValue> value;
+  return type && SUCCEEDED(type->CreateValue(nullptr, value.out())) && query<IDEFeatureClass>(value);
+}
+
+// Takes the extension off a part of the name; the first that has one gives it.
+void takeExtension(String& part, String& extension) {
+  if (part.IsEmpty() || !extension.IsEmpty()) return;
+  const GPCatalogPath path(part);
+  extension = path.GetExtension(true);
+  if (!extension.IsEmpty()) part = path.GetBaseName();
+}
+
+}  // namespace
+
+HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* environments, String prefix,
+                              String suffix, String dataType, String workspace, String& name) {
+  name = L"";
+  if (!utilities) return E_POINTER;
+  ComPtr<IName> container;
+  RETURN_IF_FAILED(findWorkspace(utilities, environments, workspace, container));
+  String extension;
+  takeExtension(suffix, extension);
+  takeExtension(prefix, extension);
+  if (prefix.IsEmpty()) prefix = L"xx";
+  if (extension.IsEmpty() && isFolder(container.get()) && makesFeatures(dataType)) extension = L".shp";
+  for (std::int32_t number = 0;; ++number) {
+    FileSystemPath candidate(workspace);
+    candidate.AppendFile(String::formatted(L"%s%d%s%s", prefix, number, suffix, extension));
+    if (!nameAt(utilities, candidate)) return name = candidate, S_OK;
+  }
+}
+
+HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* environments, String baseName,
+                             String workspace, String& name) {
+  name = L"";
+  if (!utilities) return E_POINTER;
+  GPCatalogPath candidate(baseName);
+  if (candidate.IsRelative() && candidate.GetDatabase().CompareNoCase(L"in_memory") != 0) {
+    ComPtr<IName> container;
+    RETURN_IF_FAILED(findWorkspace(utilities, environments, workspace, container));
+    candidate = GPCatalogPath(workspace);
+    candidate.AppendFile(baseName);
+  }
+  const String stem = candidate.GetBaseName();
+  for (std::int32_t number = 0; nameAt(utilities, candidate); ++number)
+    candidate.SetBaseName(String::formatted(L"%s%d", stem, number));
+  return name = candidate, S_OK;
+}
+
+}  // namespace qiro
