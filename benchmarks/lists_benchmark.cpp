@@ -35,7 +35,7 @@ double secondsFor(LateBound& gp, const Case& each, int times) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-void measure(const char* where, double goal, const std::filesystem::path& folder) {
+void measure(const char* where, double limit, const std::filesystem::path& folder) {
   constexpr Case kCases[] = {{"features", L"features.gpkg", L"ListFeatureClasses", 1000},
                              {"tables", L"tables.gpkg", L"ListTables", 10000},
                              {"shapefiles", L"shapes", L"ListFeatureClasses", 10000}};
@@ -43,8 +43,7 @@ void measure(const char* where, double goal, const std::filesystem::path& folder
   for (const Case& each : kCases) {
     gp.put(L"workspace", Variant(String(fromUtf8(folder.string())) + L"/" + each.workspace));
     const double once = secondsFor(gp, each, 1), ten = secondsFor(gp, each, 10);
-    std::printf("%s %s: %.3f s, ten in a row %.3f s\nrace lists_%s_%s ratio %.2f goal 1.00\n", where,
-                each.name, once, ten, each.name, where, once / goal);
+    std::printf("%s, %s: %.3f s (at most %.1f), ten in a row %.3f s\n", where, each.name, once, limit, ten);
   }
 }
 

@@ -4,6 +4,7 @@
 #include "platform/gp/toolbox.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
+#include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/gpenvconstants.h"
 
@@ -16,7 +17,10 @@ HRESULT GpScriptBase::put_Toolbox(const wchar_t* name) {
   return m_geoProcessor ? m_geoProcessor->put_Toolbox(name) : E_FAIL;
 }
 HRESULT GpScriptBase::AddToolbox(const wchar_t* path) {
-  return m_geoProcessor ? m_geoProcessor->AddToolboxFile(path) : E_FAIL;
+  const HRESULT hr = m_geoProcessor ? m_geoProcessor->AddToolboxFile(path) : E_FAIL;
+  if (SUCCEEDED(hr)) return hr;
+  const String reason = takeErrorText();
+  return reportError(hr, reason.IsEmpty() ? L"'" + std::wstring(path) + L"' is no toolbox." : reason.str());
 }
 HRESULT GpScriptBase::AddToolbox(IGPToolbox* toolbox) {
   return m_geoProcessor ? m_geoProcessor->AddToolbox(toolbox) : E_FAIL;

@@ -108,11 +108,14 @@ String nameOf(IDatasetName* name) {
   return text.c_str();
 }
 
+bool isOf(IWorkspaceFactory* factory, REFCLSID factoryClass) {
+  ComPtr<IUID> classId;
+  return factory && SUCCEEDED(factory->get_ClassID(classId.out())) && guidOf(classId.get()) == factoryClass;
+}
 bool isOf(IWorkspace* workspace, REFCLSID factoryClass) {
   ComPtr<IWorkspaceFactory> factory;
-  ComPtr<IUID> classId;
-  return SUCCEEDED(workspace->get_WorkspaceFactory(factory.out())) && factory &&
-         SUCCEEDED(factory->get_ClassID(classId.out())) && guidOf(classId.get()) == factoryClass;
+  workspace->get_WorkspaceFactory(factory.out());
+  return isOf(factory.get(), factoryClass);
 }
 
 template <class Visit>
@@ -210,14 +213,18 @@ String trueWorkspacePath(NameList& list) {
   return whole;
 }
 
-// The opened workspace itself, or what each kind of files makes of a folder.
+enum class Content { rows, any };
+
+// The opened workspace itself, or what each kind of files makes of a folder. To find the rasters of a folder
+// its files are read: whoever wants rows passes them by.
 template <class Visit>
-void forEachWorkspace(NameList& list, IUnknown* opened, Visit visit) {
+void forEachWorkspace(NameList& list, IUnknown* opened, Content content, Visit visit) {
   if (const auto workspace = query<IWorkspace>(opened)) return visit(workspace.get());
   const String path = trueWorkspacePath(list);
   CategoryMgr factories(CATID_FileWorkspaceFactories);
   for (ComPtr<IWorkspaceFactory> factory; factories.CreateNext(IWorkspaceFactory::iid, factory.outVoid());) {
     ComPtr<IWorkspace> workspace;
+    if (content == Content::rows && isOf(factory.get(), CLSID_RasterWorkspaceFactory)) continue;
     if (SUCCEEDED(factory->OpenFromFile(path, 0, workspace.out())) && workspace) visit(workspace.get());
   }
 }
@@ -235,7 +242,7 @@ void listFeatureClassesAt(NameList& list) {
     check(members->get_DatasetNames(qiroDTFeatureClass, names.out()));
     return listFeatureClasses(list, names.get());
   }
-  forEachWorkspace(list, opened.get(), [&](IWorkspace* workspace) {
+  forEachWorkspace(list, opened.get(), Content::rows, [&](IWorkspace* workspace) {
     if (SUCCEEDED(workspace->get_DatasetNames(qiroDTFeatureClass, names.out())))
       listFeatureClasses(list, names.get());
   });
@@ -244,7 +251,8 @@ void listFeatureClassesAt(NameList& list) {
 void listTablesAt(NameList& list) {
   const auto opened = open(list);
   if (query<IDatasetContainer>(opened)) return;
-  forEachWorkspace(list, opened.get(), [&](IWorkspace* workspace) { listTables(list, workspace); });
+  forEachWorkspace(list, opened.get(), Content::rows,
+                   [&](IWorkspace* workspace) { listTables(list, workspace); });
 }
 
 void listCoverages(NameList& list) {
@@ -260,14 +268,15 @@ void listDatasetsAt(NameList& list) {
   if (list.wanted().type.StartsWithNoCase(L"cover")) return listCoverages(list);
   const auto opened = open(list);
   if (query<IWorkspace>(opened) || query<IDataset>(opened)) return listDatasets(list, opened.get());
-  forEachWorkspace(list, opened.get(), [&](IWorkspace* workspace) { listDatasets(list, workspace); });
+  forEachWorkspace(list, opened.get(), Content::any,
+                   [&](IWorkspace* workspace) { listDatasets(list, workspace); });
 }
 
 void listRastersAt(NameList& list) {
   const auto opened = open(list);
   const auto bands = query<IRasterBandCollection>(opened);
   if (!bands)
-    return forEachWorkspace(list, opened.get(), [&](IWorkspace* workspace) {
+    return forEachWorkspace(list, opened.get(), Content::any, [&](IWorkspace* workspace) {
       listOfType(list, workspace, qiroDTRasterDataset, list.wanted().type);
     });
   std::int32_t count = 0;
