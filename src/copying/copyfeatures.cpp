@@ -183,8 +183,10 @@ HRESULT CopyDelete::openOutput() {
   inputs->Add(input_.get());
   if (fields_) infos->Add(fields_.get());
   const String name = textOf(outputValue_ ? outputValue_.get() : call_.input);
+  // Rows that a plain table takes in place of features would lose their shapes.
+  const bool ofFeatures = query<IFeatureClass>(input_) && (!outputExists_ || query<IFeatureClass>(output_));
   const bool fits = call_.outputKind == qiroCopyToTable ||
-                    (call_.outputKind == qiroCopyToFeatureClass && query<IFeatureClass>(input_)) ||
+                    (call_.outputKind == qiroCopyToFeatureClass && ofFeatures) ||
                     (call_.outputKind == qiroCopyToRasterCatalog && isCatalog(input_));
   if (!fits) return fail(kNoOutput, name, E_FAIL);
   const HRESULT opened =
@@ -269,7 +271,7 @@ void CopyDelete::chooseSubtype() {
 // Fields that are there for the words behind coded values, "d_" and the name of the field itself.
 void CopyDelete::addDescriptions() {
   if (!call_.options || !output_) return;
-  std::vector<std::pair<FieldMapObject*, ComPtr<ICodedValueDomain>>> described;
+  std::vector<std::pair<FieldMapObject*, ComPtr<IDomain>>> described;
   const auto names = create<IFieldsEdit>(CLSID_Fields);
   for (FieldMapObject* record : records_) {
     Variant domain;
@@ -279,7 +281,7 @@ void CopyDelete::addDescriptions() {
     field->put_Type(qiroFieldTypeString);
     field->put_Name(L"d_" + record->outputFieldName);
     names->AddField(query<IField>(field).get());
-    described.emplace_back(record, query<ICodedValueDomain>(domain.object()));
+    described.emplace_back(record, query<IDomain>(domain.object()));
   }
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   ComPtr<IWorkspace> workspace;

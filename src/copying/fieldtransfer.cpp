@@ -34,7 +34,7 @@ VARTYPE kindOf(VARTYPE field) {
   }
 }
 
-String nameOfCode(ICodedValueDomain& domain, const Variant& value, const String& otherwise) {
+String nameOfCode(ICodedValueDomain& domain, const Variant& value) {
   std::int32_t count = 0;
   domain.get_CodeCount(&count);
   for (std::int32_t i = 0; i < count; ++i) {
@@ -44,7 +44,7 @@ String nameOfCode(ICodedValueDomain& domain, const Variant& value, const String&
         SUCCEEDED(domain.get_Name(i, name.out())))
       return name.c_str();
   }
-  return otherwise;
+  return {};
 }
 
 }  // namespace
@@ -128,7 +128,7 @@ HRESULT FieldTransfer::transfer(Target& target, IRow* row, String& notes) {
   MergedValue merged(first.mergeRule, first.joinDelimiter, target.type == VT_BSTR);
   for (const FieldMapObject* source : target.sources) {
     RETURN_IF_FAILED(sourceValue(target, *source, row, value));
-    merged.add(value);
+    if (!merged.add(value)) return refuse(target, value, row);
   }
   return store(target, merged.result(), row, notes);
 }
@@ -201,7 +201,7 @@ HRESULT FieldTransfer::refuse(const Target& target, const Variant& value, IRow* 
 void FieldTransfer::describe(const FieldMapObject& record, IRow* row) {
   Variant value, description = Variant::null();
   row->get_Value(record.sourceFieldIndex, value.out());
-  ComPtr<ICodedValueDomain> domain = record.descriptionDomain;
+  ComPtr<IDomain> domain = record.descriptionDomain;
   VARIANT_BOOL hasSubtypes = VARIANT_FALSE;
   std::int32_t code = 0;
   const auto subtypes = record.descriptionSubtypes;
@@ -213,11 +213,11 @@ void FieldTransfer::describe(const FieldMapObject& record, IRow* row) {
     if (!domain) {
       if (SUCCEEDED(subtypes->get_SubtypeName(code, name.out()))) description = Variant(name);
     } else if (SUCCEEDED(subtypes->get_Domain(code, record.sourceFieldName, own.out())) && own) {
-      domain = query<ICodedValueDomain>(own);
+      domain = own;
     }
   }
-  if (domain) {
-    const String name = nameOfCode(*domain, value, {});
+  if (const auto codes = query<ICodedValueDomain>(domain)) {
+    const String name = nameOfCode(*codes, value);
     if (!name.IsEmpty()) description = Variant(name);
   }
   if (FAILED(buffer_->put_Value(record.descriptionFieldIndex, description)))

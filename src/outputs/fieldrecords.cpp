@@ -6,14 +6,25 @@
 
 namespace qiro::outputs {
 
-void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, IWorkspace* workspace) {
+void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, IWorkspace* workspace,
+                   OutputIs state) {
   const auto fields = fieldsOf(output);
   const auto syntax = query<ISQLSyntax>(workspace);
+  // An attribute may be called like the id or the shape of the output: these take no values from others.
+  const auto find = [&](const String& name) {
+    std::int32_t index = -1;
+    ComPtr<IField> field;
+    if (!fields || name.IsEmpty() || FAILED(fields->FindFieldWithSyntax(syntax.get(), name, &index)) ||
+        index < 0 || FAILED(fields->get_Field(index, field.out()))) {
+      return -1;
+    }
+    const qiroFieldType type = typeOf(field);
+    return type == qiroFieldTypeOID || type == qiroFieldTypeGeometry ? -1 : index;
+  };
   for (FieldMapObject* record : records) {
     if (!record || record->outputFieldIndex == -1) continue;
-    std::int32_t index = -1;
-    if (fields) fields->FindFieldWithSyntax(syntax.get(), record->outputFieldName, &index);
-    record->outputFieldIndex = index;
+    record->outputFieldIndex = state == OutputIs::found ? find(record->wantedFieldName) : -1;
+    if (record->outputFieldIndex == -1) record->outputFieldIndex = find(record->outputFieldName);
   }
 }
 

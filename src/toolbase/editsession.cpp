@@ -117,7 +117,8 @@ HRESULT GPFunctionBase::SetupEditSession(IClass* classObject, bool force) {
   // A single file needs no session: its transactions do.
   if (guidOf(factoryClass.get()) == CLSID_SqliteWorkspaceFactory) return S_OK;
   VARIANT_BOOL editing = VARIANT_FALSE;
-  if (!edit || FAILED(edit->IsBeingEdited(&editing))) return S_OK;
+  // Tables in folders cannot undo anything: whoever insists on a session learns that there is none.
+  if (!edit || FAILED(edit->IsBeingEdited(&editing))) return force ? S_FALSE : S_OK;
 
   if (editing) {
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);

@@ -28,6 +28,55 @@ TEST_F(CopyFeatures, AppendsToAnOutputThatExists) {
   EXPECT_EQ(valuesOf(open(L"more").get(), L"NAME"), "p0 p1 p2 p0 p1");
 }
 
+// Attributes may be called like the id or the shape of the output, like words of SQL, or in two words. Their
+// values arrive in a new output, and again when rows are added to it.
+TEST_F(CopyFeatures, FillsEveryAttributeWhateverItIsCalled) {
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"CREATE TABLE odd (id INTEGER PRIMARY KEY, geom POINT, \"FID\" INTEGER, \"Shape\" TEXT, "
+      L"\"order\" INTEGER, \"a b\" INTEGER, geom_Area REAL)"));
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) VALUES ('odd', 'features', "
+      L"'odd', 4326)"));
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"INSERT INTO gpkg_geometry_columns VALUES ('odd', 'geom', 'POINT', 4326, 0, 0)"));
+  ASSERT_OK(
+      workspace->ExecuteSQL(L"INSERT INTO odd VALUES (7, "
+                            L"x'47500001e6100000010100000000000000000000400000000000000840', 1, 'two', 3, "
+                            L"4, 5.5)"));
+  const auto valuesIn = [&](const std::wstring& path) {
+    ComPtr<IUnknown> opened;
+    EXPECT_OK(utilities->OpenDatasetFromPath(path.c_str(), opened.out()));
+    const auto table = query<ITable>(opened);
+    ComPtr<IFields> fields;
+    std::int32_t count = 0;
+    std::string text;
+    table->get_Fields(fields.out());
+    fields->get_FieldCount(&count);
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IField> field;
+      BString name;
+      qiroFieldType type{};
+      fields->get_Field(i, field.out());
+      field->get_Type(&type);
+      field->get_Name(name.out());
+      if (type != qiroFieldTypeOID && type != qiroFieldTypeGeometry)
+        text += valuesOf(table.get(), name) + "|";
+    }
+    return text;
+  };
+  createTable(L"same", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
+                                   makeField(L"a b", qiroFieldTypeInteger),
+                                   makeField(L"order", qiroFieldTypeInteger)}));
+  for (const std::wstring& path : {inCity(L"copied"), folder.file(L"copied.shp")}) {
+    ASSERT_OK(copy(L"odd", path)) << codes();
+    EXPECT_EQ(valuesIn(path), "1|two|3|4|5.5|") << narrow(path);
+    ASSERT_OK(copy(L"odd", path)) << codes();
+    EXPECT_EQ(valuesIn(path), "1 1|two two|3 3|4 4|5.5 5.5|") << narrow(path);
+  }
+  ASSERT_OK(copy(L"odd", inCity(L"same"), qiroCopyToTable)) << codes();
+  EXPECT_EQ(valuesIn(inCity(L"same")), "4|3|");
+}
+
 TEST_F(CopyFeatures, ProjectsIntoTheOutputsSystem) {
   createPoints(L"places", 2);
   set(L"outputCoordinateSystem", L"3857");
@@ -51,7 +100,9 @@ TEST_F(CopyFeatures, RefusesPairsThatDoNotFit) {
   EXPECT_EQ(copy(L"plain", inCity(L"places")), E_FAIL);
   // A table has no features to make a feature class of.
   EXPECT_EQ(copy(L"plain", inCity(L"new")), E_FAIL);
-  EXPECT_EQ(codes(), "572 573 210");
+  // A table would lose the shapes of features.
+  EXPECT_EQ(copy(L"places", inCity(L"plain")), E_FAIL);
+  EXPECT_EQ(codes(), "572 573 210 210");
   EXPECT_EQ(count(open(L"places").get()), 1);
 }
 

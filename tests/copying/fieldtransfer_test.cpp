@@ -62,7 +62,7 @@ TEST_F(FieldTransfer, MergesByEveryRule) {
       {qiroGPFieldMapMergeRuleMedian, qiroFieldTypeInteger, {4, 2, 9, 5}, qiroFieldTypeDouble, "4.5"},
       {qiroGPFieldMapMergeRuleSum, qiroFieldTypeInteger, {4, 2, 9}, qiroFieldTypeInteger, "15"},
       {qiroGPFieldMapMergeRuleMode, qiroFieldTypeInteger, {4, 9, 2, 9}, qiroFieldTypeInteger, "9"},
-      {qiroGPFieldMapMergeRuleStdDev, qiroFieldTypeInteger, {2, 4}, qiroFieldTypeDouble, "1"},
+      {qiroGPFieldMapMergeRuleStdDev, qiroFieldTypeInteger, {1, 2, 3}, qiroFieldTypeDouble, "1"},
       {qiroGPFieldMapMergeRuleRange, qiroFieldTypeInteger, {4, 2, 9}, qiroFieldTypeInteger, "7"},
       {qiroGPFieldMapMergeRuleCount, qiroFieldTypeInteger, {4, none, 9}, qiroFieldTypeInteger, "2"},
       {qiroGPFieldMapMergeRuleFirst, qiroFieldTypeInteger, {none, 2, 9}, qiroFieldTypeInteger, "2"},
@@ -72,6 +72,13 @@ TEST_F(FieldTransfer, MergesByEveryRule) {
       // One source stays what it is, except that it can be counted.
       {qiroGPFieldMapMergeRuleRange, qiroFieldTypeInteger, {4}, qiroFieldTypeInteger, "4"},
       {qiroGPFieldMapMergeRuleCount, qiroFieldTypeInteger, {none}, qiroFieldTypeInteger, "0"},
+      // Texts are calculated with as long as they are numbers.
+      {qiroGPFieldMapMergeRuleSum, qiroFieldTypeString, {L"4", L"5"}, qiroFieldTypeString, "9"},
+      {qiroGPFieldMapMergeRuleMode,
+       qiroFieldTypeString,
+       {L"oak", L"oak"},
+       qiroFieldTypeString,
+       "failed 1156"},
       // All sources are null.
       {qiroGPFieldMapMergeRuleMin, qiroFieldTypeInteger, {none, none}, qiroFieldTypeInteger, "-"},
   };

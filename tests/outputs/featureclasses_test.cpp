@@ -35,16 +35,19 @@ TEST_F(NewFeatureClasses, CarryTheAttributesThatTheModeAsksFor) {
     const char* records;
   };
   const Case cases[] = {
-      {GP_FIRST_INPUT_NO_FID, "NAME text 40", "NAME<0.2"},
-      {GP_ALL, "FID_roads long, NAME text 40, FID_towns long, NAME_1 text 20, POP long",
-       "FID_roads<0.0 NAME<0.2 FID_towns<1.0 NAME_1<1.2 POP<1.3"},
-      {GP_NO_FID, "NAME text 40, NAME_1 text 20, POP long", "NAME<0.2 NAME_1<1.2 POP<1.3"},
+      {GP_FIRST_INPUT_NO_FID, "NAME text 40, Shape_Length double", "NAME<0.2 Shape_Length<0.3"},
+      {GP_ALL, "FID_roads long, NAME text 40, Shape_Length double, FID_towns long, NAME_1 text 20, POP long",
+       "FID_roads<0.0 NAME<0.2 Shape_Length<0.3 FID_towns<1.0 NAME_1<1.2 POP<1.3"},
+      {GP_NO_FID, "NAME text 40, Shape_Length double, NAME_1 text 20, POP long",
+       "NAME<0.2 Shape_Length<0.3 NAME_1<1.2 POP<1.3"},
       {GP_ONLY_FID, "FID_roads long, FID_towns long", "FID_roads<0.0 FID_towns<1.0"},
-      {GP_LEFT_RIGHT_FID, "FID_roads long, NAME text 40, LEFT_towns long, RIGHT_towns long",
-       "FID_roads<0.0 NAME<0.2 LEFT_towns<1.-10 RIGHT_towns<1.-11"},
+      {GP_LEFT_RIGHT_FID,
+       "FID_roads long, NAME text 40, Shape_Length double, LEFT_towns long, RIGHT_towns long",
+       "FID_roads<0.0 NAME<0.2 Shape_Length<0.3 LEFT_towns<1.-10 RIGHT_towns<1.-11"},
       {GP_LEFT_RIGHT_NO_FID,
-       "NAME text 40, LEFT_NAME text 20, RIGHT_NAME text 20, LEFT_POP long, RIGHT_POP long",
-       "NAME<0.2 LEFT_NAME<1.2 RIGHT_NAME<1.2 LEFT_POP<1.3 RIGHT_POP<1.3"},
+       "NAME text 40, Shape_Length double, LEFT_NAME text 20, RIGHT_NAME text 20, LEFT_POP long, RIGHT_POP "
+       "long",
+       "NAME<0.2 Shape_Length<0.3 LEFT_NAME<1.2 RIGHT_NAME<1.2 LEFT_POP<1.3 RIGHT_POP<1.3"},
   };
   for (const Case& each : cases) {
     const auto made = make(inCity((L"out" + std::to_wstring(each.mode)).c_str()), {roads, towns}, each.mode);
@@ -75,9 +78,8 @@ TEST_F(NewFeatureClasses, ComeOutTheSameInEveryKindOfWorkspace) {
   for (const auto& [path, code] : places) {
     const auto made = make(path, {roads}, GP_NO_FID);
     ASSERT_OK(result) << narrow(path);
-    // A file keeps the length as a number; databases derive it from the shapes.
-    EXPECT_EQ(fieldsOf(made.get()),
-              path.ends_with(L".shp") ? "NAME text 40, Shape_Leng double" : "NAME text 40");
+    EXPECT_EQ(fieldsOf(made.get()), path.ends_with(L".shp") ? "NAME text 40, Shape_Leng double"
+                                                            : "NAME text 40, Shape_Length double");
     ComPtr<ISpatialReference> reference;
     std::int32_t found = 0;
     query<IGeoDataset>(made)->get_SpatialReference(reference.out());
@@ -148,9 +150,8 @@ TEST_F(NewFeatureClasses, GiveAShapefileWhatItCanHold) {
   ASSERT_OK(result);
   EXPECT_EQ(fieldsOf(made.get()), "population long, populati_1 long, key text 38, built date");
   EXPECT_EQ(recordsOf(made.get()), "population<0.2 populati_1<0.3 key<0.5 built<0.6");
-  // Back in a database the precision of numbers counts their decimals.
-  make(inCity(L"back"), {made}, GP_NO_FID);
-  EXPECT_OK(result);
+  // Back in a database the precision of numbers counts their decimals, and ids are called after the file.
+  EXPECT_EQ(fieldsOf(make(inCity(L"back"), {made}, GP_ONLY_FID).get()), "FID_2021 long");
 }
 
 // Their kinds have fields of their own, beside those of the inputs, and never z or m.

@@ -58,10 +58,11 @@ struct FieldMapObject {
   std::int32_t mergeRule;  // a qiroGPFieldMapMergeRule
   String joinDelimiter;
   String sourceFieldName;
-  String outputFieldName;  // the final one, set when the output's fields are complete
+  String wantedFieldName;  // as the inputs and the user had it
+  String outputFieldName;  // as the output's workspace takes it, set when the output's fields are complete
   // An extra field for the words behind a coded value, set by whoever writes the rows.
   std::int32_t descriptionFieldIndex = -1;
-  ComPtr<ICodedValueDomain> descriptionDomain;
+  ComPtr<IDomain> descriptionDomain;
   ComPtr<ISubtypes> descriptionSubtypes;
 };
 

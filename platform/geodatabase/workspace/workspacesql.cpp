@@ -111,8 +111,10 @@ HRESULT WorkspaceObject::get_Property(qiroWorkspacePropertyGroup group, std::int
         value = Variant(static_cast<std::int32_t>(store_->nameRules().fieldLength));
     } else if (type == qiroWorkspacePropCanEdit) {
       value = Variant(store_->canWrite());
-    } else if (type == qiroWorkspacePropPrivateEditSession || type == qiroWorkspacePropHighPrecision) {
+    } else if (type == qiroWorkspacePropPrivateEditSession) {
       value = Variant(store_->isDatabase());
+    } else if (type == qiroWorkspacePropHighPrecision && store_->isDatabase()) {
+      value = Variant(true);  // files say nothing of it
     }
     return make<WorkspaceProperty>(std::move(value)).copyTo(property);
   });

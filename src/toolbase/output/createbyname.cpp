@@ -158,7 +158,7 @@ HRESULT GPFunctionBase::CreateFeatureClassFromNameEx(
                          tableName, fitting.get(), featureType, outputs::nameOf(shape),
                          keywordFor(keyword, environments), newClass, transferRepresentations, &records);
   RETURN_IF_FAILED(hr);
-  pointAtFields(records, *newClass, workspace.get());
+  pointAtFields(records, *newClass, workspace.get(), OutputIs::made);
   giveMetadata(metadata, *newClass);
   return hr;
 }
@@ -184,7 +184,7 @@ HRESULT GPFunctionBase::CreateTableFromName(IFields* fields, ITableName* name, I
     const HRESULT hr = features->CreateTable(tableName, fitting.get(), makeUid(CLSID_Row).get(), nullptr,
                                              keywordFor(keyword, environments), table);
     RETURN_IF_FAILED(hr);
-    pointAtFields(records, *table, workspace.get());
+    pointAtFields(records, *table, workspace.get(), OutputIs::made);
     return hr;
   });
 }

@@ -137,10 +137,11 @@ VARIANT_BOOL GPFunctionBase::GetDomainPrecision(IFeatureWorkspace* workspace,
   }
   const auto properties = query<IWorkspaceProperties>(workspace);
   ComPtr<IWorkspaceProperty> property;
+  VARIANT_BOOL known = VARIANT_FALSE;
   if (properties &&
       properties->get_Property(qiroWorkspacePropertyGroupWorkspace, qiroWorkspacePropHighPrecision,
                                property.out()) == S_OK &&
-      property) {
+      property && SUCCEEDED(property->get_IsSupported(&known)) && known) {
     Variant value;
     property->get_PropertyValue(value.out());
     return SUCCEEDED(value.ChangeType(VT_BOOL)) ? value.boolVal : VARIANT_FALSE;

@@ -55,7 +55,6 @@ struct Transfer {
   void addIdAndShape();
   void transfer(std::int32_t step, bool byEntries);
   bool takeSource(std::int32_t step, bool byEntries, Candidate& candidate) const;
-  bool isDerivedFromShape(const Candidate& candidate) const;
   bool isChosen(std::int32_t position) const;
   void addOrdinary(Candidate& candidate);
   void addIdCarriers(std::int32_t position);
@@ -127,7 +126,9 @@ void Transfer::addIdAndShape() {
     keepName(made);
     add(made.get());
   }
-  if (!shape || kind < 2) return;
+  const bool hasShape = std::ranges::any_of(
+      fieldsIn(list), [](const auto& field) { return typeOf(field) == qiroFieldTypeGeometry; });
+  if (!shape || kind < 2 || hasShape) return;
   const auto copy = cloneOf(shape);
   const auto edit = query<IFieldEdit>(copy);
   if (!edit) throw E_FAIL;
@@ -148,6 +149,8 @@ bool Transfer::takeSource(std::int32_t step, bool byEntries, Candidate& candidat
   if (!candidate.edit) return false;
   keepName(candidate.field);
   candidate.edit->put_Required(VARIANT_FALSE);
+  // What a database derived for itself, as areas and lengths, is a value like others from here on.
+  candidate.edit->put_Editable(VARIANT_TRUE);
   candidate.name = nameOf(source);
   candidate.entry = byEntries ? step : info.find(candidate.name);
   candidate.type = typeOf(source);
@@ -156,15 +159,6 @@ bool Transfer::takeSource(std::int32_t step, bool byEntries, Candidate& candidat
     candidate.edit->put_Type(qiroFieldTypeInteger);
   }
   return true;
-}
-
-// Areas and lengths that the output's database derives for itself, unless somebody renamed the field.
-bool Transfer::isDerivedFromShape(const Candidate& candidate) const {
-  if (shapeField.IsEmpty() || toDirectory || kind == 1 || inputIndex == FieldMapObject::kGivenFields ||
-      mode == GP_LISTED_FIELDS || !GPFunctionBase::IsGeometryAttribute(candidate.field.get(), shapeField)) {
-    return false;
-  }
-  return candidate.entry < 0 || info.newName(candidate.entry).CompareNoCase(candidate.name) == 0;
 }
 
 bool Transfer::isChosen(std::int32_t position) const {
@@ -187,7 +181,6 @@ bool Transfer::isChosen(std::int32_t position) const {
 void Transfer::transfer(std::int32_t step, bool byEntries) {
   Candidate candidate;
   if (!takeSource(step, byEntries, candidate)) return;
-  if (isDerivedFromShape(candidate)) return record(candidate.name, candidate.position, -1);
   if (candidate.type == qiroFieldTypeDouble && toPld) {
     candidate.edit->put_Precision(0);
     candidate.edit->put_Scale(0);
@@ -196,8 +189,10 @@ void Transfer::transfer(std::int32_t step, bool byEntries) {
   const bool rasterFits = kind == 3 || rasterField != -1 || !outputHasRaster;
   if ((candidate.type == qiroFieldTypeBlob && toDirectory) || (isRaster && !rasterFits)) {
     record(candidate.name, candidate.position, -1);
-    const auto errors = query<IGPErrorService>(create<IGPUtilities>(CLSID_GPUtilities));
-    if (errors) errors->AddWithInsert(qiroGPMessageTypeWarning, kFieldLeftOut, candidate.name, nullptr);
+    if (isChosen(candidate.position) && (candidate.entry < 0 || info.entry(candidate.entry).visible)) {
+      const auto errors = query<IGPErrorService>(create<IGPUtilities>(CLSID_GPUtilities));
+      if (errors) errors->AddWithInsert(qiroGPMessageTypeWarning, kFieldLeftOut, candidate.name, nullptr);
+    }
     return;
   }
   if (candidate.type == qiroFieldTypeGlobalID &&

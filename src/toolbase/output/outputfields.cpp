@@ -118,9 +118,23 @@ void fitToPld(IField* field) {
   if (SUCCEEDED(raster->get_IsManaged(&managed)) && !managed) raster->put_IsManaged(VARIANT_TRUE);
 }
 
+// Shapefiles have their own names for the id and the shape: an attribute called so has to make way.
+void nameLikeShapefiles(IFields* output) {
+  const auto fields = fieldsIn(output);
+  const bool shapes = std::ranges::any_of(
+      fields, [](const auto& field) { return typeOf(field) == qiroFieldTypeGeometry; });
+  for (const ComPtr<IField>& field : fields) {
+    const qiroFieldType type = typeOf(field);
+    const auto edit = query<IFieldEdit>(field);
+    if (type == qiroFieldTypeOID) edit->put_Name(shapes ? L"FID" : L"OID");
+    if (type == qiroFieldTypeGeometry) edit->put_Name(L"Shape");
+  }
+}
+
 // Names that the target takes; the records learn them, and the words that were shown are kept.
 HRESULT validateNames(const Target& target, IFields* generated, GPFunctionBase::FieldMap& records,
                       IFields** fields) {
+  if (target.shapefile) nameLikeShapefiles(generated);
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   ComPtr<IFields> valid;
   if (!checker) return E_FAIL;
@@ -133,7 +147,9 @@ HRESULT validateNames(const Target& target, IFields* generated, GPFunctionBase::
     if (name.CompareNoCase(alias) != 0) query<IFieldEdit>(after[i])->put_AliasName(alias);
     if (target.pld) fitToPld(after[i].get());
     for (FieldMapObject* record : records) {
-      if (record && record->outputFieldIndex == static_cast<std::int32_t>(i)) record->outputFieldName = name;
+      if (!record || record->outputFieldIndex != static_cast<std::int32_t>(i)) continue;
+      record->wantedFieldName = nameOf(before[i]);
+      record->outputFieldName = name;
     }
   }
   valid.copyTo(fields);

@@ -121,7 +121,9 @@ ComPtr<IGPFieldDomain> fieldDomainOf(IGPParameter& parameter) {
   return made;
 }
 
-bool belongsToRepresentation(IArray* children, const String& field) {
+// By what the element lists; one that lists nothing leads to the class itself.
+bool belongsToRepresentation(IArray* children, IFeatureClass* features, const String& field) {
+  if (!children) return GPFunctionBase::IsRepresentationField(features, field);
   for (const auto& child : elementsOf<IDERepresentationClass>(children)) {
     BString rule, override;
     if (!child) continue;
@@ -242,12 +244,15 @@ HRESULT GPFunctionBase::BlockRepresentationFieldsInDomain(IArray* parameters, st
   if (!domain || FAILED(utilities->DecodeDETable(value.get(), table.out())) || !table) return S_OK;
   ComPtr<IArray> children;
   ComPtr<IFields> fields;
+  ComPtr<IUnknown> data;
   if (const auto element = query<IDataElement>(table)) element->get_Children(children.out());
   table->get_Fields(fields.out());
+  if (!children) utilities->OpenDataset(value.get(), data.out());
+  const auto features = query<IFeatureClass>(data);
   for (const ComPtr<IField>& field : fieldsIn(fields)) {
     const qiroFieldType type = typeOf(field);
     if (type == qiroFieldTypeOID || type == qiroFieldTypeGeometry) continue;
-    if (belongsToRepresentation(children.get(), nameOf(field))) domain->AddBlockedName(nameOf(field));
+    if (belongsToRepresentation(children.get(), features.get(), nameOf(field))) domain->AddBlockedName(nameOf(field));
   }
   return S_OK;
 }
