@@ -74,16 +74,6 @@ ComPtr<IName> shapefileNamed(const String& path) {
   return nullptr;
 }
 
-// A failed look-up is an answer: its sentence must not be taken for somebody's error later.
-class QuietLookup {
- public:
-  QuietLookup() { GetErrorInfo(0, pending_.out()); }
-  ~QuietLookup() { SetErrorInfo(0, pending_.get()); }
-
- private:
-  ComPtr<IErrorInfo> pending_;
-};
-
 }  // namespace
 
 CatalogPlace catalogPlace(const String& text) {
@@ -118,7 +108,7 @@ String fullCatalogPath(const String& text, const String& currentWorkspace) {
 }
 
 ComPtr<IName> existingName(const String& path) {
-  const QuietLookup quiet;
+  const KeptError kept;  // a failed look-up is an answer: its sentence must not be taken for an error later
   if (path.IsEmpty()) return nullptr;
   CatalogPlace place = catalogPlace(path);
   // A raster may have any name.

@@ -63,4 +63,17 @@ HRESULT GetErrorInfo(ULONG reserved, IErrorInfo** error);
 // Sets a description as the pending error information and answers the code.
 HRESULT reportError(HRESULT code, std::wstring_view description);
 
+// Puts the pending error information back when it goes: what is tried or cleaned up in between must not
+// hide why something failed.
+class KeptError {
+ public:
+  KeptError() { GetErrorInfo(0, error_.out()); }
+  ~KeptError() { SetErrorInfo(0, error_.get()); }
+  KeptError(const KeptError&) = delete;
+  KeptError& operator=(const KeptError&) = delete;
+
+ private:
+  ComPtr<IErrorInfo> error_;
+};
+
 }  // namespace qiro

@@ -22,7 +22,7 @@ bool hasAttachments(ITable* table);
 HRESULT CopyAttachments(ITable* input, ITable* output, IGPMessages* messages, const CopiedIds& ids);
 
 HRESULT IsInShapefileWorkspace(IUnknown* dataset, VARIANT_BOOL* answer);
-// The input's field of global identifiers where the output lies among shapefiles; empty otherwise.
+// The input's field of global identifiers where the output is a shapefile without them; empty otherwise.
 String globalIdFieldToCarry(ITable* input, ITable* output);
 // Writes the identifiers into a new text field "GlobalID".
 HRESULT CopyGlobalIDs(ITable* input, const String& field, ITable* output, const CopiedIds& ids,

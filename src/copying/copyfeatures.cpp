@@ -349,10 +349,8 @@ HRESULT CheckOutputIsNotInput(IArray* values, std::int32_t input, std::int32_t o
 
 void DeleteOutputButKeepErrors(IDataset* dataset) {
   if (!dataset) return;
-  ComPtr<IErrorInfo> first;
-  GetErrorInfo(0, first.out());
+  const KeptError first;
   dataset->Delete();
-  SetErrorInfo(0, first.get());
 }
 
 HRESULT GPCopyDeleteFeaturesEx(IGPUtilities* utilities, IGPValue* input, IUnknown* output,

@@ -1,4 +1,5 @@
-// Shapefiles have no type for global identifiers: a copy into one keeps them in a text field.
+// Shapefiles have no type for global identifiers: a copy into one keeps them in a text field. A new output
+// has it from the start; one that was there before gets it after the rows.
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
@@ -6,6 +7,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/copying/transactions.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 #include "src/copying/copiedids.h"
 #include "src/outputs/workspaces.h"
 
@@ -14,7 +16,7 @@ namespace {
 
 constexpr wchar_t kFieldName[] = L"GlobalID";
 constexpr std::int32_t kFieldLength = 38;  // in braces
-constexpr std::int32_t kNotWritten = 224;
+enum : std::int32_t { kNotWritten = 224, kFieldLeftOut = 592 };
 
 HRESULT addField(ITable* output, std::int32_t* index) {
   const auto field = create<IFieldEdit>(CLSID_Field);
@@ -63,8 +65,10 @@ HRESULT IsInShapefileWorkspace(IUnknown* dataset, VARIANT_BOOL* answer) {
 String globalIdFieldToCarry(ITable* input, ITable* output) {
   VARIANT_BOOL toShapefile = VARIANT_FALSE, has = VARIANT_FALSE;
   BString name;
+  std::int32_t present = -1;
   IsInShapefileWorkspace(output, &toShapefile);
-  const auto description = toShapefile ? query<IGlobalIdDescription>(input) : nullptr;
+  if (!toShapefile || FAILED(output->FindField(kFieldName, &present)) || present >= 0) return {};
+  const auto description = query<IGlobalIdDescription>(input);
   if (description && SUCCEEDED(description->get_HasGlobalID(&has)) && has)
     description->get_GlobalIDFieldName(name.out());
   return name.c_str();
@@ -75,7 +79,10 @@ HRESULT CopyGlobalIDs(ITable* input, const String& field, ITable* output, const 
   std::int32_t source = -1, target = -1;
   RETURN_IF_FAILED(output->FindField(kFieldName, &target));
   if (target >= 0) return S_OK;
-  if (FAILED(addField(output, &target))) return S_OK;
+  if (FAILED(addField(output, &target))) {
+    GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kFieldLeftOut, messages, field);
+    return S_OK;
+  }
   RETURN_IF_FAILED(input->FindField(field, &source));
   if (source < 0 || target < 0) return E_FAIL;
 

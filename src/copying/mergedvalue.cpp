@@ -7,8 +7,9 @@ namespace qiro {
 MergedValue::MergedValue(std::int32_t rule, const String& delimiter, bool outputIsText)
     : rule_(rule),
       delimiter_(delimiter),
-      keepsText_(rule == qiroGPFieldMapMergeRuleJoin ||
-                 (outputIsText && (rule == qiroGPFieldMapMergeRuleMin || rule == qiroGPFieldMapMergeRuleMax))),
+      keepsText_(
+          rule == qiroGPFieldMapMergeRuleJoin ||
+          (outputIsText && (rule == qiroGPFieldMapMergeRuleMin || rule == qiroGPFieldMapMergeRuleMax))),
       numbers_(rule == qiroGPFieldMapMergeRuleMedian || rule == qiroGPFieldMapMergeRuleMode) {}
 
 bool MergedValue::add(const Variant& value) {

@@ -40,18 +40,6 @@ String freeName(IWorkspace* workspace, const String& name) {
   }
 }
 
-// What happens to the outputs afterwards must not hide why the tool failed.
-class KeptError {
- public:
-  KeptError() { GetErrorInfo(0, error_.out()); }
-  ~KeptError() { SetErrorInfo(0, error_.get()); }
-  KeptError(const KeptError&) = delete;
-  KeptError& operator=(const KeptError&) = delete;
-
- private:
-  ComPtr<IErrorInfo> error_;
-};
-
 void warn(const String& name, IGPMessages* messages) {
   if (messages) GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kDeletionFailed, messages, name);
 }
@@ -82,7 +70,7 @@ HRESULT ReplacedOutputs::setAside(IDataset* dataset) {
 }
 
 HRESULT ReplacedOutputs::finish(HRESULT result, IGPMessages* messages) {
-  const KeptError kept;
+  const KeptError kept;  // why the tool failed
   if (FAILED(result)) {
     restore(messages);
   } else if (outer_) {

@@ -54,6 +54,18 @@ TEST_F(BadDays, ACancelHalfWayRemovesTheOutput) {
   EXPECT_EQ(tablesOfOutput(), "0");
 }
 
+// Nothing undoes what a shapefile has taken: the rows that were added go again.
+TEST_F(BadDays, ACancelledAppendLeavesAShapefileAsItWas) {
+  const std::wstring path = folder.file(L"old.shp");
+  createPoints(L"few", 3);
+  ASSERT_OK(copy(L"few", path)) << codes();
+  cancel = make<CancelLater>(5000);
+  EXPECT_EQ(copy(L"places", path), E_ABORT);
+  ComPtr<IUnknown> old;
+  ASSERT_OK(utilities->OpenDatasetFromPath(path.c_str(), old.out()));
+  EXPECT_EQ(valuesOf(query<ITable>(old).get(), L"NAME"), "p0 p1 p2");
+}
+
 TEST_F(BadDays, AFullDiskLeavesNoHalfOutput) {
   const auto size = std::filesystem::file_size(outputFile());
   rlimit before{};

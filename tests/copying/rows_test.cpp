@@ -1,4 +1,5 @@
 // Which rows a copy or a deletion takes, what goes with them, and what happens when one cannot be stored.
+#include "platform/carto/layer.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/os/files.h"
 #include "qiro/copying/transactions.h"
@@ -74,6 +75,33 @@ TEST_F(CopyRows, DeletesIntoANewOutput) {
   EXPECT_EQ(count(places.get()), 6);
 }
 
+// A layer shows rows of its own choice, and of these some may be selected: no others may go.
+TEST_F(CopyRows, DeletesOnlyWhatALayerShowsAndSelects) {
+  const auto places = createPoints(L"places", 6);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(places).get()));
+  const auto removeRows = [&] {
+    ComPtr<IGPValue> value;
+    ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
+    ASSERT_OK(utilities->FindLayer(L"places", nullptr, value.out()));
+    ASSERT_OK(GPCopyDeleteFeatures(utilities.get(), value.get(), nullptr, true, false, qiroCopyToFeatureClass,
+                                   L"", -1, -1, -1, messages.get(), environments.get(), cancel.get()));
+  };
+  const auto definition = query<ILayerDefinition>(layer);
+  const auto selection = query<ILayerSelection>(layer);
+  ASSERT_OK(definition->putref_DefinitionSelectionSet(select(places.get(), L"NUM < 3").get()));
+  ASSERT_OK(selection->putref_SelectionSet(select(places.get(), L"NUM > 10").get()));
+  removeRows();
+  EXPECT_EQ(valuesOf(places.get(), L"NUM"), "0 1 2 3 4 5");
+  ASSERT_OK(selection->putref_SelectionSet(select(places.get(), L"NUM > 1").get()));
+  removeRows();
+  EXPECT_EQ(valuesOf(places.get(), L"NUM"), "0 1 3 4 5");
+  ASSERT_OK(selection->Clear());
+  removeRows();
+  EXPECT_EQ(valuesOf(places.get(), L"NUM"), "3 4 5");
+  ASSERT_OK(utilities->RemoveLayer(L"places"));
+}
+
 TEST_F(CopyRows, KeptRowsKeepTheirSubtypes) {
   const auto places = createPoints(L"places", 6);
   const auto subtypes = query<ISubtypes>(places);
@@ -131,6 +159,26 @@ TEST_F(CopyRows, WritesGlobalIdsBesideTheRowsTheyBelongTo) {
                       "SELECT group_concat(input.OBJECTID || '>' || output.OBJECTID) "
                       "FROM output JOIN input ON GID = GlobalID"),
             "1>2,3>3");
+}
+
+TEST_F(CopyRows, KeepsGlobalIdsInShapefiles) {
+  const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
+                                  makeField(L"GID", qiroFieldTypeGlobalID)});
+  ComPtr<IFeatureClass> input;
+  ASSERT_OK(features->CreateFeatureClass(L"input", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                         L"", input.out()));
+  ComPtr<IRow> row;
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_OK(query<ITable>(input)->CreateRow(row.out()));
+    ASSERT_OK(row->Store());
+  }
+  const std::wstring path = folder.file(L"copied.shp");
+  ASSERT_OK(copy(L"input", path)) << codes();
+  ComPtr<IUnknown> copied;
+  ASSERT_OK(utilities->OpenDatasetFromPath(path.c_str(), copied.out()));
+  const std::string ids = valuesOf(query<ITable>(input).get(), L"GID");
+  EXPECT_EQ(ids.size(), 3 * 38u + 2);
+  EXPECT_EQ(valuesOf(query<ITable>(copied).get(), L"GlobalID"), ids);
 }
 
 TEST_F(CopyRows, UndoesATransactionThatIsNotCommitted) {

@@ -57,6 +57,7 @@ struct Transfer {
   bool takeSource(std::int32_t step, bool byEntries, Candidate& candidate) const;
   bool isChosen(std::int32_t position) const;
   void addOrdinary(Candidate& candidate);
+  void addGlobalIdAsText(const Candidate& candidate);
   void addIdCarriers(std::int32_t position);
   void addIdCarrier(const wchar_t* format, std::int32_t source);
 
@@ -195,6 +196,8 @@ void Transfer::transfer(std::int32_t step, bool byEntries) {
     }
     return;
   }
+  if (candidate.type == qiroFieldTypeGlobalID && toShapefile && mode == GP_FIELD_MAPPING)
+    return addGlobalIdAsText(candidate);
   if (candidate.type == qiroFieldTypeGlobalID &&
       (mode != GP_FIELD_MAPPING || step == candidate.position || toShapefile)) {
     return;
@@ -209,6 +212,15 @@ void Transfer::transfer(std::int32_t step, bool byEntries) {
   if (!isChosen(candidate.position)) return;
   if (!keepRepresentations && GPFunctionBase::IsRepresentationField(featureClass, candidate.name)) return;
   addOrdinary(candidate);
+}
+
+// Shapefiles have no type for global identifiers: a copy of the rows keeps them as texts in braces.
+void Transfer::addGlobalIdAsText(const Candidate& candidate) {
+  constexpr const wchar_t* name = L"GlobalID";
+  if (findField(outputFields(), name) >= 0) return;
+  const auto field = newField(name, qiroFieldTypeString, VARIANT_TRUE);
+  query<IFieldEdit>(field)->put_Length(38);
+  record(candidate.name, candidate.position, add(field.get()));
 }
 
 void Transfer::addOrdinary(Candidate& candidate) {

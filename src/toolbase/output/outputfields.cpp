@@ -121,8 +121,8 @@ void fitToPld(IField* field) {
 // Shapefiles have their own names for the id and the shape: an attribute called so has to make way.
 void nameLikeShapefiles(IFields* output) {
   const auto fields = fieldsIn(output);
-  const bool shapes = std::ranges::any_of(
-      fields, [](const auto& field) { return typeOf(field) == qiroFieldTypeGeometry; });
+  const bool shapes =
+      std::ranges::any_of(fields, [](const auto& field) { return typeOf(field) == qiroFieldTypeGeometry; });
   for (const ComPtr<IField>& field : fields) {
     const qiroFieldType type = typeOf(field);
     const auto edit = query<IFieldEdit>(field);

@@ -252,7 +252,8 @@ HRESULT GPFunctionBase::BlockRepresentationFieldsInDomain(IArray* parameters, st
   for (const ComPtr<IField>& field : fieldsIn(fields)) {
     const qiroFieldType type = typeOf(field);
     if (type == qiroFieldTypeOID || type == qiroFieldTypeGeometry) continue;
-    if (belongsToRepresentation(children.get(), features.get(), nameOf(field))) domain->AddBlockedName(nameOf(field));
+    if (belongsToRepresentation(children.get(), features.get(), nameOf(field)))
+      domain->AddBlockedName(nameOf(field));
   }
   return S_OK;
 }
