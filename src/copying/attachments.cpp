@@ -62,10 +62,12 @@ HRESULT CopyAttachments(ITable* input, ITable* output, IGPMessages* messages, co
     ComPtr<IEnumAttachment> attachments;
     RETURN_IF_FAILED(source->GetAttachmentsByParentIDs(parents.get(), VARIANT_TRUE, attachments.out()));
     ComPtr<IAttachment> attachment;
-    while (attachments && attachments->Next(attachment.out()) == S_OK) {
+    HRESULT next = S_FALSE;
+    while (attachments && (next = attachments->Next(attachment.out())) == S_OK) {
       const HRESULT copied = copyOne(*attachment, sorted, *target);
       if (SUCCEEDED(result) && FAILED(copied)) result = copied;
     }
+    RETURN_IF_FAILED(next);
   }
   return result;
 }

@@ -13,7 +13,8 @@ namespace outputs {
 // `workspace` knows qualified names; it may be null. An output that was there before may have fields that
 // nobody could make there now, such as "order": it is first asked for the names that were wanted.
 enum class OutputIs { made, found };
-void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, IWorkspace* workspace, OutputIs state);
+void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, IWorkspace* workspace,
+                   OutputIs state);
 
 // The metadata document of an input, and its way to an output. Outputs that keep none are passed over.
 String metadataOf(IUnknown* dataset);

@@ -4,7 +4,6 @@
 
 #include <csignal>
 #include <filesystem>
-#include <fstream>
 #include <thread>
 
 #include "platform/os/files.h"
@@ -84,16 +83,7 @@ TEST_F(BadDays, AFullDiskLeavesNoHalfOutput) {
 }
 
 TEST_F(BadDays, AnInputThatCannotBeReadToItsEndIsAFailure) {
-  const std::string leaf =
-      "FROM dbstat WHERE name='places' AND pagetype='leaf' ORDER BY path LIMIT 1 OFFSET 100";
-  const int page = std::stoi(askSqlite(file(), "SELECT pageno " + leaf));
-  const int pageSize = std::stoi(askSqlite(file(), "PRAGMA page_size"));
-  features.reset();
-  workspace.reset();
-  askSqlite(file(), "PRAGMA wal_checkpoint(TRUNCATE)");
-  std::fstream(file(), std::ios::in | std::ios::out | std::ios::binary)
-      .seekp(static_cast<std::streamoff>(page - 1) * pageSize)
-      .write(std::string(64, '\xff').data(), 64);
+  damagePage("places", 100);
   EXPECT_TRUE(FAILED(copyOut()));
   EXPECT_NE(pendingError(), "");
   EXPECT_EQ(tablesOfOutput(), "0");

@@ -1,5 +1,7 @@
 #include "tests/copying/copytest.h"
 
+#include <fstream>
+
 #include "tests/support/messages.h"
 
 namespace qiro::test {
@@ -34,6 +36,19 @@ HRESULT Copies::remove(const wchar_t* from) {
 ComPtr<ITable> Copies::open(const wchar_t* name) {
   ComPtr<ITable> table;
   return SUCCEEDED(features->OpenTable(name, table.out())) ? table : nullptr;
+}
+
+void Copies::damagePage(const std::string& table, int page) {
+  features.reset();
+  workspace.reset();
+  askSqlite(file(), "PRAGMA wal_checkpoint(TRUNCATE)");
+  const std::string number =
+      askSqlite(file(), "SELECT pageno FROM dbstat WHERE name='" + table +
+                            "' AND pagetype='leaf' ORDER BY path LIMIT 1 OFFSET " + std::to_string(page));
+  const int size = std::stoi(askSqlite(file(), "PRAGMA page_size"));
+  std::fstream(file(), std::ios::in | std::ios::out | std::ios::binary)
+      .seekp(static_cast<std::streamoff>(std::stoi(number) - 1) * size)
+      .write(std::string(64, '\xff').data(), 64);
 }
 
 void Copies::set(const wchar_t* name, const wchar_t* text) {

@@ -19,6 +19,8 @@ class Copies : public Geodatabase {
   HRESULT copy(const wchar_t* from, const std::wstring& to, std::int32_t kind = qiroCopyToFeatureClass);
   HRESULT remove(const wchar_t* from);
   ComPtr<ITable> open(const wchar_t* name);
+  // Writes over a page with rows of a table, and lets go of the geodatabase.
+  void damagePage(const std::string& table, int page);
   void set(const wchar_t* setting, const wchar_t* text);
   std::string codes() const;
   std::string textOf(std::int32_t message) const;

@@ -124,6 +124,29 @@ TEST_F(CopyRows, CarriesAttachmentsToTheNewRows) {
       << codes();
   EXPECT_EQ(askSqlite(file(), "SELECT group_concat(REL_OBJECTID || ATT_NAME) FROM copied__ATTACH"),
             "1two.txt,3four.txt");
+  ASSERT_OK(call(L"places", nullptr, true, select(places.get(), L"NUM < 2").get()));
+  EXPECT_EQ(askSqlite(file(), "SELECT group_concat(ATT_NAME) FROM places__ATTACH"), "four.txt");
+}
+
+TEST_F(CopyRows, TellsWhenAttachmentsCannotBeRead) {
+  const auto places = createPoints(L"places", 3000);
+  attach(places.get(), 1, L"1.txt");
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"INSERT INTO places__ATTACH (REL_OBJECTID, CONTENT_TYPE, ATT_NAME, DATA_SIZE, DATA) SELECT OBJECTID, "
+      L"'text/plain', OBJECTID || '.txt', 100, zeroblob(100) FROM places WHERE OBJECTID > 1"));
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"other", nullptr, 0, nullptr));
+  set(L"maintainAttachments", L"true");
+  const std::wstring path = folder.file(L"other.gdb/copied");
+  const auto other = [&](const char* sql) {
+    return askSqlite((folder.path() / "other.gdb" / "geodatabase.gpkg").string(), sql);
+  };
+  ASSERT_OK(copy(L"places", path)) << codes();
+  EXPECT_EQ(other("SELECT count(*) FROM copied__ATTACH a JOIN copied ON OBJECTID = REL_OBJECTID AND "
+                  "ATT_NAME = (NUM + 1) || '.txt'"),
+            "3000");
+  damagePage("places__ATTACH", 20);
+  EXPECT_TRUE(FAILED(copy(L"places", folder.file(L"other.gdb/again")))) << codes();
+  EXPECT_EQ(other("SELECT count(*) FROM gpkg_contents WHERE table_name LIKE 'again%'"), "0");
 }
 
 TEST_F(CopyRows, ReportsFeaturesThatCannotBeStored) {

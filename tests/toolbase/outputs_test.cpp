@@ -69,7 +69,7 @@ TEST_F(ToolOutputs, ComeBackWholeWhenTheToolFails) {
     EXPECT_EQ(test::askSqlite(file(),
                               "SELECT group_concat(name) FROM (SELECT name FROM sqlite_schema "
                               "WHERE name LIKE 'roads%' ORDER BY name)"),
-              "roads,roads__ATTACH,roads~byname");
+              "roads,roads__ATTACH,roads__ATTACH~gone,roads__ATTACH~rows,roads~byname");
     EXPECT_EQ(test::askSqlite(file(), "SELECT name, origin, destination FROM qiro_relationships"),
               "roads__ATTACHREL|roads|roads__ATTACH");
   }

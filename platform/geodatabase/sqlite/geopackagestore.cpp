@@ -173,16 +173,13 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
       return;
     }
     // Attachments go with what they are attached to.
-    if (const auto attached = attachmentsOf(name)) eraseTable(*this, attached->destination);
+    if (const auto attached = attachmentsOf(name)) {
+      untieAttachments(attached->destination);
+      eraseTable(*this, attached->destination);
+    }
+    untieAttachments(name);
     eraseTable(*this, name);
   });
-}
-
-std::optional<RelationshipInfo> GeoPackageStore::attachmentsOf(std::wstring_view table) {
-  for (RelationshipInfo& relationship : relationships()) {
-    if (relationship.attachments && equalNoCase(relationship.origin, table)) return std::move(relationship);
-  }
-  return {};
 }
 
 void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) {
@@ -216,10 +213,12 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
                    ? std::wstring(newName) + own.substr(name.size())
                    : own;
       };
+      untieAttachments(attached->destination);
       if (renamed(attached->destination) != attached->destination)
         rename(attached->destination, qiroDTTable, renamed(attached->destination));
       if (renamed(attached->name) != attached->name)
         rename(attached->name, qiroDTRelationshipClass, renamed(attached->name));
+      tieAttachments(*attachmentsOf(newName));
     }
   });
   if (const auto open = tables_.find(String(name)); open != tables_.end()) {

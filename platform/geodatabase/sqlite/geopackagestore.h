@@ -129,6 +129,8 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   std::vector<DatasetInfo> readDatasets();
   void refuseTakenName(std::wstring_view name);
   std::optional<RelationshipInfo> attachmentsOf(std::wstring_view table);
+  void tieAttachments(const RelationshipInfo& relationship);
+  void untieAttachments(std::wstring_view table);
 
   std::wstring path_;
   CLSID factory_;

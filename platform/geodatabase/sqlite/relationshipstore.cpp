@@ -1,7 +1,12 @@
 // The relationships of a geodatabase in its tables.
 #include "platform/geodatabase/sqlite/geopackagestore.h"
+#include "platform/geodatabase/sqlite/tableschema.h"
+#include "platform/geodatabase/store/utf8.h"
 
 namespace qiro::store {
+namespace {
+constexpr const char* kGoesWithRow = "~gone";  // ends the name of a trigger
+}
 
 std::vector<RelationshipInfo> GeoPackageStore::relationships() {
   const auto lock = database_.guard();
@@ -45,7 +50,30 @@ void GeoPackageStore::createRelationship(const RelationshipInfo& relationship) {
         .bind(8, relationship.backwardLabel)
         .bind(9, std::int64_t{relationship.attachments})
         .run();
+    if (relationship.attachments) tieAttachments(relationship);
   });
+}
+
+// Attachments go with their rows, whoever deletes these, and are found by them.
+void GeoPackageStore::tieAttachments(const RelationshipInfo& relationship) {
+  const std::string table = toUtf8(relationship.destination),
+                    key = identifier(toUtf8(relationship.foreignKey));
+  database_.run("CREATE INDEX IF NOT EXISTS " + identifier(indexPrefix(table) + "rows") + " ON " +
+                identifier(table) + " (" + key + ")");
+  database_.run("CREATE TRIGGER " + identifier(table + kGoesWithRow) + " AFTER DELETE ON " +
+                identifier(toUtf8(relationship.origin)) + " BEGIN DELETE FROM " + identifier(table) +
+                " WHERE " + key + " = OLD." + identifier(toUtf8(relationship.primaryKey)) + "; END");
+}
+
+void GeoPackageStore::untieAttachments(std::wstring_view table) {
+  database_.run("DROP TRIGGER IF EXISTS " + identifier(toUtf8(table) + kGoesWithRow));
+}
+
+std::optional<RelationshipInfo> GeoPackageStore::attachmentsOf(std::wstring_view table) {
+  for (RelationshipInfo& relationship : relationships()) {
+    if (relationship.attachments && equalNoCase(relationship.origin, table)) return std::move(relationship);
+  }
+  return {};
 }
 
 }  // namespace qiro::store

@@ -80,12 +80,19 @@ class AttachmentManager final : public Object<IAttachmentManager> {
     return answer([&] {
       const SortedIds wanted = idsOf(parents);
       std::vector<ComPtr<IAttachment>> found;
+      if (parents && wanted.list().empty())
+        return enumerate<IEnumAttachment>(std::move(found)).copyTo(attachments);
       Search search(table_->info(), nullptr);
+      if (parents) {
+        search.query.where = L"REL_OBJECTID BETWEEN " + std::to_wstring(wanted.list().front()) + L" AND " +
+                             std::to_wstring(wanted.list().back());
+      }
       search.query.fields = {idField, parentField, typeField, nameField};
       if (withData) search.query.fields.push_back(dataField);
       const auto cursor = make<ReadCursor>(table_, std::move(search), true, false);
       ComPtr<IRow> row;
-      while (cursor->NextRow(row.out()) == S_OK) {
+      HRESULT next = S_OK;
+      while ((next = cursor->NextRow(row.out())) == S_OK) {
         const std::int32_t parent = valueOf(*row, parentField).integer();
         if (parents && !wanted.contains(parent)) continue;
         const auto attachment = make<Attachment>();
@@ -96,6 +103,7 @@ class AttachmentManager final : public Object<IAttachmentManager> {
         if (withData) attachment->put_Data(valueOf(*row, dataField));
         found.emplace_back(attachment);
       }
+      check(next);  // a damaged page is no end of the rows
       return enumerate<IEnumAttachment>(std::move(found)).copyTo(attachments);
     });
   }
