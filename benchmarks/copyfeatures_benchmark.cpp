@@ -160,6 +160,7 @@ void compare(const std::filesystem::path& folder, const wchar_t* name, int rows,
       "%d %ls\n  engine          %6.2f s\n  INSERT … SELECT %6.2f s\n  ratio           %6.2f\n"
       "  with projection %6.2f s, %.2f s more; the coordinates alone take %.2f s\n",
       rows, name, engine, sqlite, engine / sqlite, projected, projected - engine, bare);
+  std::printf("race copy_%ls ratio %.2f goal %.2f\n", name, engine / sqlite, polygons ? 0.6 : 0.2);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/table.h"
 #include "qiro/copying/copyfeatures.h"
 #include "qiro/copying/selections.h"
+#include "qiro/outputs/derivedoutputs.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -54,6 +55,13 @@ class CopyFeatures final : public Object<GPFunctionBase> {
                        {L"out_features", L"Output Feature Class", L"DEFeatureClass", kOutput},
                        {L"where", L"Expression", L"GPSQLExpression", kOptional, L"in_features"}},
                       out);
+  }
+  // What the output will look like, for whoever builds on it before the tool has run.
+  HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager* environments) override {
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    // Where nothing can be shown yet, the tests of the values say why.
+    PopulateOutputDataElement(utilities.get(), environments, 0, -1, 1, values, GP_FIRST_INPUT_SCHEMA, {});
+    return S_OK;
   }
   // The tool does not begin when its output would take the place of its input.
   HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {

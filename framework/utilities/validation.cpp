@@ -192,7 +192,12 @@ class ParameterTest {
       if (const auto settings = query<IGPEnvironmentManagerSettings>(environments_))
         settings->get_OverwriteOutput(&overwrite);
       if (checksData && !overwrite) utilities_.Exists(value, &exists);
-      if (exists) setError(&message_, kExistsAlready, text);
+      if (exists) return setError(&message_, kExistsAlready, text);
+      // A tool must not find out after its work that there is no place for the output.
+      ComPtr<IName> container;
+      if (checksData && query<IDataElement>(value) &&
+          SUCCEEDED(utilities_.GetContainerName(text, container.out())) && !container)
+        setError(&message_, kDoesNotExist, FileSystemPath(text).GetPath());
       return;
     }
     ComPtr<IGPValue> data(value);

@@ -147,6 +147,11 @@ struct IRasterCatalogName : IUnknown {
   virtual HRESULT put_RasterFieldName(const wchar_t* name) = 0;
 };
 
+// Marks what stands for a folder of files, where a feature class is a shapefile.
+struct IFolderContainer : IUnknown {
+  static constexpr GUID iid = "{53DA75E0-D01A-11D2-9F27-00C04F6BC69E}"_guid;
+};
+
 // The name of a plain file or folder. CLSID_FileName: IFileName, IName, IClone, IPersistStream
 struct IFileName : IUnknown {
   static constexpr GUID iid = "{DFC98E14-3DAA-41E7-ABAC-0E1FED10089C}"_guid;

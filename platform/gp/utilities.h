@@ -201,11 +201,6 @@ struct IDataStoreRegistry : IUnknown {
 };
 inline constexpr CLSID CLSID_DataStoreRegistry = "{3E0B84E2-847D-4100-8618-0CBF98F73C4F}"_guid;
 
-// Marks what stands for a folder of files, where a feature class is a shapefile.
-struct IFolderContainer : IUnknown {
-  static constexpr GUID iid = "{53DA75E0-D01A-11D2-9F27-00C04F6BC69E}"_guid;
-};
-
 // IGPUtilities, IGPUtilities2, IGPUtilitiesOptions, IGPErrorService
 inline constexpr CLSID CLSID_GPUtilities = "{59E42101-2F33-4B6D-8CEE-EED9D98D1957}"_guid;
 

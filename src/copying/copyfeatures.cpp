@@ -9,6 +9,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/geometry/geometry.h"
 #include "platform/raster/rastercatalog.h"
 #include "qiro/copying/selections.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -79,8 +80,8 @@ class CopyDelete {
   HRESULT openInput();
   HRESULT findOutput();
   HRESULT checkPair();
-  HRESULT decodeFields();
   HRESULT openOutput();
+  HRESULT refuseOutput(const String& name, HRESULT result);
   HRESULT createOutput(const String& path, IArray* inputs, IArray* infos);
   HRESULT mapOutput(IArray* inputs, IArray* infos);
   HRESULT startEditing();
@@ -106,7 +107,7 @@ class CopyDelete {
   ComPtr<IGPErrorService> errors_;
   ComPtr<ITable> input_;
   ComPtr<IQueryFilter> filter_;
-  ComPtr<IGPFieldInfo> fields_;
+  ComPtr<IGPFieldInfo> fieldsOfInput_, fields_;
   ComPtr<ITable> output_;
   bool outputExists_ = false;
   bool created_ = false;
@@ -123,7 +124,8 @@ HRESULT CopyDelete::run() {
   RETURN_IF_FAILED(openInput());
   RETURN_IF_FAILED(findOutput());
   RETURN_IF_FAILED(checkPair());
-  RETURN_IF_FAILED(decodeFields());
+  const bool appends = call_.output && outputExists_ && !call_.deleteRows;
+  fields_ = governingFields({fieldsOfInput_, call_.fieldInfo, appends}, input_.get());
   if (needsOutput()) RETURN_IF_FAILED(openOutput());
   HRESULT result = GPFunctionBase::CheckTrackCancel(call_.cancel, call_.messages);
   if (SUCCEEDED(result)) result = startEditing();
@@ -134,8 +136,21 @@ HRESULT CopyDelete::run() {
   return finish(result);
 }
 
+// The value is decoded once: as features where it has them, else as a table.
 HRESULT CopyDelete::openInput() {
-  RETURN_IF_FAILED(call_.utilities->DecodeTableView(call_.input, input_.out(), filter_.out()));
+  ComPtr<IFeatureClass> features;
+  const auto decodeFeatures = [&] {
+    const KeptError kept;  // a table is no failure
+    return GPFunctionBase::DecodeFeatureLayerWithMapping(call_.input, call_.utilities, features.out(),
+                                                         filter_.out(), fieldsOfInput_.out());
+  };
+  if (SUCCEEDED(decodeFeatures())) {
+    input_ = query<ITable>(features);
+  } else if (const HRESULT decoded = GPFunctionBase::DecodeTableViewWithMapping(
+                 call_.input, call_.utilities, input_.out(), filter_.out(), fieldsOfInput_.out());
+             FAILED(decoded)) {
+    return fail(kNoLayerOrTable, textOf(call_.input), decoded);
+  }
   if ((!call_.deleteRows && !call_.editing) || isWritable(input_.get())) return S_OK;
   return call_.messages ? fail(kInputIsReadOnly, textOf(call_.input), kReadOnly) : kReadOnly;
 }
@@ -161,22 +176,6 @@ HRESULT CopyDelete::checkPair() {
   return intoFeatures || isCatalog(input_) != isCatalog(output_) ? fail(kOtherKind, E_FAIL) : S_OK;
 }
 
-HRESULT CopyDelete::decodeFields() {
-  ComPtr<IFeatureClass> features;
-  ComPtr<IGPFieldInfo> ofInput;
-  if (SUCCEEDED(GPFunctionBase::DecodeFeatureLayerWithMapping(call_.input, call_.utilities, features.out(),
-                                                              nullptr, ofInput.out()))) {
-    input_ = query<ITable>(features);
-  } else if (const HRESULT decoded = GPFunctionBase::DecodeTableViewWithMapping(
-                 call_.input, call_.utilities, input_.out(), nullptr, ofInput.out());
-             FAILED(decoded)) {
-    return fail(kNoLayerOrTable, textOf(call_.input), decoded);
-  }
-  const bool appends = call_.output && outputExists_ && !call_.deleteRows;
-  fields_ = governingFields({ofInput, call_.fieldInfo, appends}, input_.get());
-  return S_OK;
-}
-
 HRESULT CopyDelete::openOutput() {
   const auto inputs = create<IArray>(CLSID_Array), infos = create<IArray>(CLSID_Array);
   if (!inputs || !infos) return E_FAIL;
@@ -191,7 +190,17 @@ HRESULT CopyDelete::openOutput() {
   if (!fits) return fail(kNoOutput, name, E_FAIL);
   const HRESULT opened =
       outputExists_ ? mapOutput(inputs.get(), infos.get()) : createOutput(name, inputs.get(), infos.get());
-  return FAILED(opened) ? fail(kNoOutput, name, opened) : S_OK;
+  return FAILED(opened) ? refuseOutput(name, opened) : S_OK;
+}
+
+// The reason stands beside the advice: a name that is refused needs another one, no free disk.
+HRESULT CopyDelete::refuseOutput(const String& name, HRESULT result) {
+  ComPtr<IErrorInfo> reason;
+  BString text;
+  if (GetErrorInfo(0, reason.out()) == S_OK && reason) reason->GetDescription(text.out());
+  fail(kNoOutput, name, result);
+  if (call_.messages && !text.IsEmpty()) call_.messages->AddError(result, text);
+  return result;
 }
 
 HRESULT CopyDelete::mapOutput(IArray* inputs, IArray* infos) {
@@ -306,15 +315,19 @@ void CopyDelete::addDescriptions() {
 
 HRESULT CopyDelete::processRows() {
   ComPtr<IStepProgressor> progressor(call_.progressor);
-  if (!progressor) GetTableProgressor(call_.cancel, call_.input, call_.environments, progressor.out());
+  if (!progressor)
+    GetTableProgressor(call_.cancel, input_.get(), filter_.get(), call_.environments, progressor.out());
+  // Without a selection or an area the filter says it all, and the value need not be decoded again.
+  const bool selects =
+      HasSelection(input_.get(), filter_.get()) || GPFunctionBase::GetAOI(call_.environments, nullptr);
   const HRESULT result =
       call_.deleteRows
           ? GPPerformDelete(call_.input, input_.get(), call_.selection,
                             deletesInPlace() ? nullptr : output_.get(), records_, call_.messages,
                             call_.environments, call_.cancel, progressor.get())
-          : GPPerformCopy(call_.input, input_.get(), call_.selection, filter_.get(), output_.get(),
-                          hasSubtype_ ? VARIANT_TRUE : VARIANT_FALSE, subtypeCode_, records_, call_.editing,
-                          call_.messages, call_.environments, call_.cancel, progressor.get());
+          : GPPerformCopy(selects ? call_.input : nullptr, input_.get(), call_.selection, filter_.get(),
+                          output_.get(), hasSubtype_ ? VARIANT_TRUE : VARIANT_FALSE, subtypeCode_, records_,
+                          call_.editing, call_.messages, call_.environments, call_.cancel, progressor.get());
   if (progressor && !call_.progressor) progressor->Hide();
   return result;
 }

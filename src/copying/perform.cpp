@@ -1,32 +1,40 @@
 // The rows of a copy or a deletion: which ones, and what becomes of them.
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geometry/geometry.h"
 #include "qiro/copying/copyfeatures.h"
 #include "qiro/copying/selections.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 #include "src/copying/deleterows.h"
 #include "src/copying/rowcopy.h"
 
 namespace qiro {
 namespace {
 
-// What the input selects, under the environments, of the rows that the caller chose. Null for all.
-HRESULT rowsToProcess(IGPUtilities* utilities, IGPValue* input, ISelectionSet* chosen,
-                      IGPEnvironmentManager* environments, ComPtr<ISelectionSet>& rows) {
-  if (!utilities) return E_FAIL;
-  ComPtr<ISelectionSet> selected;
-  if (input) RETURN_IF_FAILED(utilities->GetSelectionSet(input, environments, selected.out()));
-  rows = selected ? selected : ComPtr<ISelectionSet>(chosen);
-  return selected && chosen ? IntersectSelectionSets(selected.get(), chosen, rows.out()) : S_OK;
-}
+// An input, what its layer shows of it, and what the caller chose.
+struct Rows {
+  IGPValue* value;  // may be null
+  ITable* table;
+  IQueryFilter* filter;   // of the value; may be null
+  ISelectionSet* chosen;  // may be null
+  IGPEnvironmentManager* environments;
 
-// A layer without a selection still shows only the rows of its condition: no others may go.
-HRESULT rowsOfCondition(IGPUtilities* utilities, IGPValue* input, ITable* table,
-                        ComPtr<ISelectionSet>& rows) {
-  ComPtr<ITable> decoded;
-  ComPtr<IQueryFilter> filter;
-  if (!input) return S_OK;
-  RETURN_IF_FAILED(utilities->DecodeTableView(input, decoded.out(), filter.out()));
-  return filter ? MakeSelectionSet(table, filter.get(), rows.out()) : S_OK;
+  // The rows that the input selects, under the environments, and of them the chosen ones; null for all that
+  // pass the filter.
+  HRESULT select(ComPtr<ISelectionSet>& rows) const;
+};
+
+HRESULT Rows::select(ComPtr<ISelectionSet>& rows) const {
+  ComPtr<ISelectionSet> own;
+  if (value) {
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    if (!utilities) return E_FAIL;
+    RETURN_IF_FAILED(utilities->GetSelectionSet(value, environments, own.out()));
+  }
+  // A choice may go beyond what the layer shows.
+  if (!own && chosen && filter) RETURN_IF_FAILED(MakeSelectionSet(table, filter, own.out()));
+  rows = own ? own : ComPtr<ISelectionSet>(chosen);
+  return own && chosen ? IntersectSelectionSets(own.get(), chosen, rows.out()) : S_OK;
 }
 
 // All rows but the selected ones; none of them where everything counts as selected.
@@ -45,9 +53,9 @@ HRESULT GPPerformCopy(IGPValue* input, ITable* inputTable, ISelectionSet* select
                       const BaseArray<FieldMapObject*>& records, bool editing, IGPMessages* messages,
                       IGPEnvironmentManager* environments, ITrackCancel* cancel,
                       IStepProgressor* progressor) {
-  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   ComPtr<ISelectionSet> rows;
-  RETURN_IF_FAILED(rowsToProcess(utilities.get(), input, selection, environments, rows));
+  const Rows wanted{input, inputTable, filter, selection, environments};
+  RETURN_IF_FAILED(wanted.select(rows));
   return PerformCopyRows({.input = inputTable,
                           .selection = rows.get(),
                           .filter = filter,
@@ -67,10 +75,16 @@ HRESULT GPPerformDelete(IGPValue* input, ITable* inputTable, ISelectionSet* sele
                         IGPEnvironmentManager* environments, ITrackCancel* cancel,
                         IStepProgressor* progressor) {
   if (!inputTable) return E_FAIL;
-  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   ComPtr<ISelectionSet> rows, kept;
-  RETURN_IF_FAILED(rowsToProcess(utilities.get(), input, selection, environments, rows));
-  if (!rows) RETURN_IF_FAILED(rowsOfCondition(utilities.get(), input, inputTable, rows));
+  ComPtr<ITable> decoded;
+  ComPtr<IQueryFilter> filter;
+  if (input)
+    RETURN_IF_FAILED(GPFunctionBase::DecodeTableView(input, create<IGPUtilities>(CLSID_GPUtilities).get(),
+                                                     decoded.out(), filter.out()));
+  const Rows wanted{input, inputTable, filter.get(), selection, environments};
+  RETURN_IF_FAILED(wanted.select(rows));
+  // A layer without a selection still shows only the rows of its condition: no others may go.
+  if (!rows && filter) RETURN_IF_FAILED(MakeSelectionSet(inputTable, filter.get(), rows.out()));
   if (!output || isSameObject(output, inputTable)) return DeleteRowsInPlace(inputTable, rows.get(), cancel);
 
   // Rows keep the subtype that they have: it is a field like the others.

@@ -1,5 +1,7 @@
 #include "src/outputs/fieldlists.h"
 
+#include <algorithm>
+
 namespace qiro::outputs {
 
 std::vector<ComPtr<IField>> fieldsIn(IFields* fields) {
@@ -41,6 +43,18 @@ String aliasOf(IField* field) {
 qiroFieldType typeOf(IField* field) {
   qiroFieldType type = qiroFieldTypeUnknown;
   return field && SUCCEEDED(field->get_Type(&type)) ? type : qiroFieldTypeUnknown;
+}
+
+void nameLikeShapefiles(IFields* list) {
+  const auto fields = fieldsIn(list);
+  const bool shapes =
+      std::ranges::any_of(fields, [](const auto& field) { return typeOf(field) == qiroFieldTypeGeometry; });
+  for (const ComPtr<IField>& field : fields) {
+    const qiroFieldType type = typeOf(field);
+    const auto edit = query<IFieldEdit>(field);
+    if (type == qiroFieldTypeOID) edit->put_Name(shapes ? L"FID" : L"OID");
+    if (type == qiroFieldTypeGeometry) edit->put_Name(L"Shape");
+  }
 }
 
 String unqualified(const String& name) {

@@ -22,6 +22,10 @@ qiroFieldType typeOf(IField* field);  // qiroFieldTypeUnknown for null
 inline String nameOf(const ComPtr<IField>& field) { return nameOf(field.get()); }
 inline qiroFieldType typeOf(const ComPtr<IField>& field) { return typeOf(field.get()); }
 
+// Gives the id and the shape the names that shapefiles have for them: an attribute called so makes way when
+// the names are checked.
+void nameLikeShapefiles(IFields* fields);
+
 // "owner.roads.NAME" becomes "NAME"; without a dot, what follows the last colon counts.
 String unqualified(const String& name);
 

@@ -89,13 +89,9 @@ HRESULT tryExclusiveLock(IUnknown* dataset) {
 void addFileExtension(IDataElement& output) {
   BString path;
   output.get_CatalogPath(path.out());
-  GPCatalogPath named(path.c_str());
-  if (query<IDEFeatureClass>(&output)) {
-    named.SetExtension(L"shp");
-  } else if (query<IDETable>(&output)) {
-    named.SetExtension(L"dbf");
-  }
-  output.put_CatalogPath(named);
+  const wchar_t* const extension = query<IDEFeatureClass>(&output) ? L".shp" : L".dbf";
+  const String named(path.c_str());
+  if (query<IDETable>(&output) && !named.EndsWithNoCase(extension)) output.put_CatalogPath(named + extension);
 }
 
 }  // namespace

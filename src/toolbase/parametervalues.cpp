@@ -135,9 +135,9 @@ HRESULT GPFunctionBase::UnpackOutputFCDataElement(IArray* values, std::int32_t i
   ComPtr<IUnknown> container;
   // In a folder a feature class is a shapefile, and its name says so.
   if (SUCCEEDED(utilities->GetObjectForPath(path, container.out())) && query<IFolderContainer>(container)) {
-    GPCatalogPath named(path.c_str());
-    named.SetExtension(L"shp");
-    RETURN_IF_FAILED(data->put_CatalogPath(named));
+    // "roads.v2" is "roads.v2.shp": another ending would be the name of other data.
+    const String named(path.c_str());
+    if (!named.EndsWithNoCase(L".shp")) RETURN_IF_FAILED(data->put_CatalogPath(named + L".shp"));
   }
   return data.copyTo(element);
 }

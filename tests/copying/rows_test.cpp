@@ -80,12 +80,13 @@ TEST_F(CopyRows, DeletesOnlyWhatALayerShowsAndSelects) {
   const auto places = createPoints(L"places", 6);
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
   ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(places).get()));
-  const auto removeRows = [&] {
+  const auto removeRows = [&](ISelectionSet* chosen = nullptr) {
     ComPtr<IGPValue> value;
     ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
     ASSERT_OK(utilities->FindLayer(L"places", nullptr, value.out()));
-    ASSERT_OK(GPCopyDeleteFeatures(utilities.get(), value.get(), nullptr, true, false, qiroCopyToFeatureClass,
-                                   L"", -1, -1, -1, messages.get(), environments.get(), cancel.get()));
+    ASSERT_OK(GPCopyDeleteFeaturesEx(utilities.get(), value.get(), nullptr, nullptr, true, false,
+                                     qiroCopyToFeatureClass, true, chosen, nullptr, L"", -1, -1, -1,
+                                     messages.get(), environments.get(), cancel.get(), nullptr, nullptr));
   };
   const auto definition = query<ILayerDefinition>(layer);
   const auto selection = query<ILayerSelection>(layer);
@@ -99,6 +100,11 @@ TEST_F(CopyRows, DeletesOnlyWhatALayerShowsAndSelects) {
   ASSERT_OK(selection->Clear());
   removeRows();
   EXPECT_EQ(valuesOf(places.get(), L"NUM"), "3 4 5");
+  // The caller's choice does not reach beyond the layer's condition.
+  ASSERT_OK(definition->putref_DefinitionSelectionSet(nullptr));
+  ASSERT_OK(definition->put_DefinitionExpression(L"NUM = 3"));
+  removeRows(select(places.get(), L"NUM > 2").get());
+  EXPECT_EQ(valuesOf(places.get(), L"NUM"), "4 5");
   ASSERT_OK(utilities->RemoveLayer(L"places"));
 }
 

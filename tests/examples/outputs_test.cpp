@@ -90,6 +90,17 @@ TEST_F(ToolRuns, AToolThatFailsLeavesTheOldOutput) {
   EXPECT_FALSE(FileExists(folder.file(L"roads_replaced.dbf")));
 }
 
+TEST_F(ToolRuns, AnOutputWithoutAPlaceIsRefusedBeforeTheWork) {
+  for (const std::wstring& place : {folder.file(L"nowhere.gdb/copied"), folder.file(L"nowhere/copied.shp")}) {
+    EXPECT_EQ(run(L"CopyFeatures_sample", {L"places", place}), E_INVALIDARG);
+    EXPECT_TRUE(tells("100/110")) << told;
+  }
+  EXPECT_OK(run(L"CopyFeatures_sample", {L"places", L"in_memory/copied"})) << told;
+  // What is wrong with a name is told beside the advice.
+  EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", folder.file(L"city.gdb/two words")})));
+  EXPECT_TRUE(tells("100/210") && tells("character that is not allowed")) << told;
+}
+
 // A layer may show what is replaced; it is no reason to fail, nor to read from the new data.
 TEST_F(ToolRuns, AnOutputThatALayerHoldsIsReplaced) {
   ComPtr<ITable> held;

@@ -26,6 +26,7 @@ namespace qiro {
 struct IClass;
 struct IDatasetEditInfo;
 struct IDatasetName;
+struct IDETable;
 struct IDomain;
 struct IEnumDataset;
 struct IEnumDatasetName;
@@ -37,6 +38,7 @@ struct IGeometryDef;
 struct IGeographicCoordinateSystem;
 struct IGeometry;
 struct IGPFieldInfo;
+struct IGPFieldMapping;
 struct IGPRasterGDBEnvCompression;
 struct IGPRasterGDBEnvPyramid;
 struct IGPRasterGDBEnvTileSize;
@@ -312,12 +314,34 @@ class GPFunctionBase : public IGPFunction2 {
                                       VARIANT_BOOL makeNullable, VARIANT_BOOL targetIsDirectory,
                                       VARIANT_BOOL targetIsShapefile, VARIANT_BOOL targetIsPld,
                                       IFeatureClass* featureClass, bool keepRepresentationFields);
+  // The same told before the tool runs, from descriptions of the inputs. An input that describes no feature
+  // class adds nothing.
+  static HRESULT GenerateDEFields(IGPUtilities* utilities, IGPEnvironmentManager* environments,
+                                  GP_ATTRIBUTES mode, std::int32_t listedCount, const std::int32_t* listed,
+                                  IArray* inputs, IArray* fieldInfos, IDETable* extra,
+                                  IGPFieldInfo* extraInfo, IDatasetName* output, IFields* given,
+                                  IFields** fields, std::int32_t kind);
+  static HRESULT AddAdditionalDEFields(IDETable* input, IGPFieldInfo* fieldInfo, IFieldsEdit* output,
+                                       std::int32_t inputIndex, GP_ATTRIBUTES mode, std::int32_t listedCount,
+                                       const std::int32_t* listed, std::int32_t kind);
+  static HRESULT AddAdditionalDEFields2(IFields* inputFields, IGPFieldInfo* fieldInfo,
+                                        const wchar_t* shapeFieldName, const wchar_t* idCarrier,
+                                        IFieldsEdit* output, std::int32_t inputIndex, GP_ATTRIBUTES mode,
+                                        std::int32_t listedCount, const std::int32_t* listed,
+                                        std::int32_t kind);
   // Whether a database derives the field from the shapes: their areas or lengths.
   static bool IsGeometryAttribute(IField* field, const wchar_t* shapeFieldName);
   // Whether an index is in the list; a list of no entries holds all.
   static bool TestFieldIndex(std::int32_t count, const std::int32_t* indexes, std::int32_t index);
   // The fields that a kind of class must have, followed by the other ones of the list.
   static HRESULT MergeFieldsWithRequiredFields(IFields* fields, GUID classDescription, IFields** merged);
+
+  // --- Field mappings ----------------------------------------------------------------------------------
+  // Resets the mapping when its inputs are others now; S_FALSE when they are the same.
+  static HRESULT ResetFieldMapping(IGPFieldMapping* mapping, IArray* newInputs);
+  // Fills in "%packageworkspace%" at the beginning of the paths that the mapping knows.
+  static void ResolveFieldMappingPackageWorkspace(IGPFieldMapping* mapping,
+                                                  IGPEnvironmentManager* environments);
 
   // --- New outputs by name object ----------------------------------------------------------------------
   // The first input gives the geometry type (for 0), and its metadata.
@@ -508,7 +532,8 @@ class GPFunctionBase : public IGPFunction2 {
   static HRESULT TestMultiValue(IGPDataType*, IGPDomain*, IGPValue*, IGPMessage**) { return S_OK; }
 
   // An edit session in the workspace of a class that needs one: set up before the rows are written,
-  // cleaned up once afterwards. A tool that goes with its session open discards the edits.
+  // cleaned up once afterwards. A tool that goes with its session open discards the edits. S_FALSE where one
+  // is forced and there is none, as in folders: nothing can be undone there.
   static bool CheckEditSession(IClass* classObject);
   HRESULT SetupEditSession(IClass* classObject, bool force);
   HRESULT CleanupEditSession(IGPFunction* function, bool abort);

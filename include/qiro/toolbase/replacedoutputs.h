@@ -5,7 +5,8 @@
 //   return replaced.finish(tool->Execute(…), messages);
 //
 // GPFunctionBase::DeleteOutput hands what it removes to the innermost object of its thread. Without one
-// it deletes at once. An inner object that succeeds leaves the last word to the outer one.
+// it deletes at once. A process that dies leaves the old data under the other name ("roads_replaced"). An
+// inner object that succeeds leaves the last word to the outer one.
 #pragma once
 
 #include <vector>

@@ -157,6 +157,15 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
   const auto lock = turn();
   locks_.refuseExcluded(name);
   stopReaders();
+  // Attachments go with what they are attached to.
+  const auto erase = [&](std::wstring_view table) {
+    if (const auto attached = attachmentsOf(table)) {
+      untieAttachments(attached->destination);
+      eraseTable(*this, attached->destination);
+    }
+    untieAttachments(table);
+    eraseTable(*this, table);
+  };
   change([&] {
     if (type == qiroDTRelationshipClass) {
       database_.prepare("DELETE FROM qiro_relationships WHERE name = ?").bind(1, name).run();
@@ -166,19 +175,13 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
     if (type == qiroDTFeatureDataset) {
       featureDatasetReference(name);
       for (const DatasetInfo& member : datasets()) {
-        if (equalNoCase(member.featureDataset, name)) eraseTable(*this, member.name);
+        if (equalNoCase(member.featureDataset, name)) erase(member.name);
       }
       database_.prepare("DELETE FROM qiro_feature_datasets WHERE name = ?").bind(1, name).run();
       writeReferenceSettings(*this, name, nullptr);
       return;
     }
-    // Attachments go with what they are attached to.
-    if (const auto attached = attachmentsOf(name)) {
-      untieAttachments(attached->destination);
-      eraseTable(*this, attached->destination);
-    }
-    untieAttachments(name);
-    eraseTable(*this, name);
+    erase(name);
   });
 }
 

@@ -11,9 +11,18 @@
 namespace qiro {
 namespace {
 
-class FileName final : public ValueObject<FileName, IFileName, IName, IPersistStream> {
+class FileName final : public ValueObject<FileName, IFileName, IName, IFolderContainer, IPersistStream> {
  public:
   bool equals(const FileName& other) const { return path_ == other.path_; }
+
+  HRESULT QueryInterface(REFIID id, void** out) override {
+    std::error_code error;
+    if (id == IFolderContainer::iid && out && !std::filesystem::is_directory(store::toUtf8(path_), error)) {
+      *out = nullptr;
+      return E_NOINTERFACE;
+    }
+    return Object::QueryInterface(id, out);
+  }
 
   HRESULT get_Path(BSTR* path) override { return answerText(path_, path); }
   HRESULT put_Path(const wchar_t* path) override {

@@ -118,19 +118,6 @@ void fitToPld(IField* field) {
   if (SUCCEEDED(raster->get_IsManaged(&managed)) && !managed) raster->put_IsManaged(VARIANT_TRUE);
 }
 
-// Shapefiles have their own names for the id and the shape: an attribute called so has to make way.
-void nameLikeShapefiles(IFields* output) {
-  const auto fields = fieldsIn(output);
-  const bool shapes =
-      std::ranges::any_of(fields, [](const auto& field) { return typeOf(field) == qiroFieldTypeGeometry; });
-  for (const ComPtr<IField>& field : fields) {
-    const qiroFieldType type = typeOf(field);
-    const auto edit = query<IFieldEdit>(field);
-    if (type == qiroFieldTypeOID) edit->put_Name(shapes ? L"FID" : L"OID");
-    if (type == qiroFieldTypeGeometry) edit->put_Name(L"Shape");
-  }
-}
-
 // Names that the target takes; the records learn them, and the words that were shown are kept.
 HRESULT validateNames(const Target& target, IFields* generated, GPFunctionBase::FieldMap& records,
                       IFields** fields) {

@@ -1,0 +1,265 @@
+#include "qiro/outputs/derivedoutputs.h"
+
+#include <algorithm>
+
+#include "platform/carto/layer.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geometry/geometry.h"
+#include "platform/geometry/spatialreference.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/tables.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/outputs/fieldlists.h"
+
+namespace qiro {
+namespace {
+
+using namespace outputs;
+
+constexpr auto kAnyType = static_cast<qiroGeometryType>(0);
+
+// What the descriptions of the inputs have in common.
+struct Inputs {
+  ComPtr<IArray> described = create<IArray>(CLSID_Array);  // those whose fields the output gets
+  ComPtr<IDETable> first;
+  ComPtr<IEnvelope> extent;
+  ComPtr<ISpatialReference> reference;  // of the extent
+  qiroGeometryType type = kAnyType;
+  BString idField;
+
+  void addRecord(const ComPtr<IDETable>& table, GP_ATTRIBUTES mode);
+  void addSingle(const ComPtr<IDETable>& table);
+
+ private:
+  void unite(IDETable* table);
+};
+
+bool isOfPoints(qiroGeometryType type) { return type == qiroGeometryPoint || type == qiroGeometryMultipoint; }
+
+// In the system of the first extent. The inputs keep theirs.
+void Inputs::unite(IDETable* table) {
+  const auto place = query<IDEGeoDataset>(table);
+  ComPtr<IEnvelope> own;
+  if (!place || FAILED(place->get_Extent(own.out())) || !own || !(own = cloneOf(own))) return;
+  if (!extent) {
+    extent = own;
+    place->get_SpatialReference(reference.out());
+    return;
+  }
+  if (reference) query<IGeometry>(own)->Project(reference.get());
+  extent->Union(own.get());
+}
+
+void Inputs::addRecord(const ComPtr<IDETable>& table, GP_ATTRIBUTES mode) {
+  unite(table.get());
+  if (!first) first = table;
+  // The lowest dimension wins; of points, those that come first.
+  auto own = kAnyType;
+  const auto features = query<IDEFeatureClass>(table);
+  if (features && !isOfPoints(type)) {
+    features->get_ShapeType(&own);
+    const bool lineBeforePolygon = own == qiroGeometryPolyline && type == qiroGeometryPolygon;
+    if (isOfPoints(own) || lineBeforePolygon || type == kAnyType) type = own;
+  }
+  const bool wanted =
+      mode != GP_NO_INPUT_FIELDS && (mode != GP_POLYGON_INPUT_FIELDS || own == qiroGeometryPolygon);
+  if (wanted) described->Add(table.get());
+  if (idField.IsEmpty()) table->get_OIDFieldName(idField.out());
+}
+
+void Inputs::addSingle(const ComPtr<IDETable>& table) {
+  unite(table.get());
+  first = table;
+  described->Add(table.get());
+  if (const auto features = query<IDEFeatureClass>(table)) features->get_ShapeType(&type);
+  table->get_OIDFieldName(idField.out());
+}
+
+ComPtr<IDETable> decode(IGPUtilities* utilities, IGPValue* value) {
+  ComPtr<IDETable> table;
+  return value && SUCCEEDED(utilities->DecodeDETable(value, table.out())) ? table : nullptr;
+}
+
+Inputs describe(IGPUtilities* utilities, IGPValue* value, GP_ATTRIBUTES mode) {
+  Inputs inputs;
+  const auto records = query<IGPValueTable>(value);
+  std::int32_t count = 0;
+  if (!records) {
+    if (const auto table = decode(utilities, value)) inputs.addSingle(table);
+    return inputs;
+  }
+  records->get_RecordCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPValue> member;
+    records->GetValue(i, 0, member.out());
+    if (const auto table = decode(utilities, member.get())) inputs.addRecord(table, mode);
+  }
+  return inputs;
+}
+
+GP_ATTRIBUTES modeOfFields(GP_ATTRIBUTES mode) {
+  if (mode == GP_FIRST_INPUT_SCHEMA) return GP_FIRST_INPUT_NO_FID;
+  return mode == GP_NO_INPUT_FIELDS || mode == GP_POLYGON_INPUT_FIELDS ? GP_ALL : mode;
+}
+
+void copyFeatureSettings(IDEFeatureClass& from, IDEFeatureClass& to, bool toShapefile) {
+  qiroFeatureType type = qiroFTSimple;
+  BString shapeField;
+  VARIANT_BOOL has = VARIANT_FALSE;
+  if (SUCCEEDED(from.get_FeatureType(&type))) to.put_FeatureType(type);
+  from.get_ShapeFieldName(shapeField.out());
+  to.put_ShapeFieldName(toShapefile ? L"Shape" : shapeField.c_str());
+  if (SUCCEEDED(from.get_HasZ(&has))) to.put_HasZ(has);
+  if (SUCCEEDED(from.get_HasM(&has))) to.put_HasM(has);
+}
+
+String pathOf(IDataElement* element) {
+  BString path;
+  if (element) element->get_CatalogPath(path.out());
+  return path.c_str();
+}
+
+// The attributes of a table, without what only its shapes or its rows themselves need.
+std::vector<ComPtr<IField>> attributesOf(ITable* table) {
+  BString shapeField;
+  const auto features = query<IFeatureClass>(table);
+  if (features) features->get_ShapeFieldName(shapeField.out());
+  auto fields = fieldsIn(fieldsOf(table));
+  std::erase_if(fields, [&](const ComPtr<IField>& field) {
+    const qiroFieldType type = typeOf(field);
+    return type == qiroFieldTypeOID || type == qiroFieldTypeGeometry ||
+           (features && GPFunctionBase::IsGeometryAttribute(field.get(), shapeField));
+  });
+  return fields;
+}
+
+bool takes(const ComPtr<IField>& field, const ComPtr<IField>& other) {
+  const qiroFieldType type = typeOf(field), given = typeOf(other);
+  return nameOf(field).CompareNoCase(nameOf(other)) == 0 &&
+         (type == given || (type == qiroFieldTypeDouble && given == qiroFieldTypeSingle) ||
+          (type == qiroFieldTypeInteger && given == qiroFieldTypeSmallInteger));
+}
+
+}  // namespace
+
+HRESULT PopulateOutputDataElement(IGPUtilities* utilities, IGPEnvironmentManager* environments,
+                                  std::int32_t input, std::int32_t second, std::int32_t output,
+                                  IArray* parameters, GP_ATTRIBUTES mode, qiroGeometryType geometryType) {
+  if (!utilities || !parameters) return E_POINTER;
+  ComPtr<IGPValue> from, also, to;
+  GPFunctionBase::UnpackGPValue(parameters, input, from.out());
+  if (second != -1) GPFunctionBase::UnpackGPValue(parameters, second, also.out());
+  GPFunctionBase::UnpackGPValue(parameters, output, to.out());
+  HRESULT result = S_OK;
+  if (from && query<IDEFeatureClass>(to)) {
+    result = PopulateOutputFC(utilities, environments, from.get(), also.get(), to.get(), mode, geometryType);
+  } else if (from && query<IDETable>(to)) {
+    result = PopulateOutputTable(utilities, environments, from.get(), to.get());
+  }
+  if (to) utilities->QualifyOutputDataElement(to.get(), environments);
+  return result;
+}
+
+HRESULT PopulateOutputFC(IGPUtilities* utilities, IGPEnvironmentManager* environments, IGPValue* input,
+                         IGPValue* second, IGPValue* output, GP_ATTRIBUTES mode,
+                         qiroGeometryType geometryType) {
+  if (!utilities) return E_POINTER;
+  const auto element = query<IDataElement>(output);
+  const String path = pathOf(element.get());
+  if (path.IsEmpty()) return S_FALSE;
+  const Inputs inputs = describe(utilities, input, mode);
+
+  ComPtr<IName> name;
+  ComPtr<IFields> fields;
+  HRESULT result = utilities->MakeFeatureClassName(path, name.out());
+  const auto datasetName = query<IDatasetName>(name);
+  if (datasetName) {
+    result = GPFunctionBase::GenerateDEFields(
+        utilities, environments, modeOfFields(mode), 0, nullptr, inputs.described.get(), nullptr,
+        decode(utilities, second).get(), nullptr, datasetName.get(), nullptr, fields.out(), 2);
+  }
+  const bool toShapefile =
+      GPFunctionBase::IsWorkspaceNameFactory(datasetName.get(), L"ShapefileWorkspaceFactory");
+
+  const auto place = query<IDEGeoDataset>(output);
+  if (const auto table = query<IDETable>(output)) {
+    BString idField = inputs.idField;
+    VARIANT_BOOL hasIds = VARIANT_TRUE;
+    if (mode == GP_FIRST_INPUT_SCHEMA && inputs.first) {
+      inputs.first->get_OIDFieldName(idField.out());
+      inputs.first->get_HasOID(&hasIds);
+    }
+    if (place && inputs.extent) place->putref_Extent(inputs.extent.get());
+    table->put_HasOID(hasIds);
+    table->put_OIDFieldName(toShapefile && !idField.IsEmpty() ? L"FID" : idField.c_str());
+    table->putref_Fields(fields.get());
+  }
+  const auto features = query<IDEFeatureClass>(output);
+  const qiroGeometryType type = geometryType == kAnyType ? inputs.type : geometryType;
+  if (features && type != kAnyType) features->put_ShapeType(type);
+  const auto first = query<IDEFeatureClass>(inputs.first);
+  if (!features || !first || (mode != GP_FIRST_INPUT_SCHEMA && mode != GP_FIRST_INPUT_NO_FID)) return result;
+  auto reference = GPFunctionBase::GetOutputSpatialRef(environments);
+  if (const auto own = query<IDEGeoDataset>(first); own && !reference)
+    own->get_SpatialReference(reference.out());
+  if (place) place->putref_SpatialReference(reference.get());
+  copyFeatureSettings(*first, *features, toShapefile);
+  return result;
+}
+
+HRESULT PopulateOutputTable(IGPUtilities* utilities, IGPEnvironmentManager*, IGPValue* input,
+                            IGPValue* output) {
+  if (!utilities || !input || !output) return E_POINTER;
+  if (pathOf(query<IDataElement>(output).get()).IsEmpty()) return S_FALSE;
+  const auto to = query<IDETable>(output);
+  const auto from = decode(utilities, input);
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  ComPtr<IFields> given;
+  if (!to || !from || !fields) return E_FAIL;
+  from->get_Fields(given.out());
+  for (const ComPtr<IField>& field : fieldsIn(given)) {
+    if (typeOf(field) != qiroFieldTypeGeometry) fields->AddField(cloneOf(field).get());
+  }
+  return to->putref_Fields(query<IFields>(fields).get());
+}
+
+HRESULT DecodeFeatureLayer2(IGPUtilities* utilities, IGPValue* given, IFeatureClass** featureClass,
+                            IDEFeatureClass** element) {
+  if (!utilities || !given || !featureClass || !element) return E_POINTER;
+  *featureClass = nullptr;
+  *element = nullptr;
+  ComPtr<IGPValue> value;
+  ComPtr<ILayer> layer;
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(given, value.out()));
+  if (!value) return E_FAIL;
+  auto described = query<IDEFeatureClass>(value);
+  BString text;
+  value->GetAsText(text.out());
+  HRESULT found = described ? S_OK : E_FAIL;
+  if (query<IGPFeatureLayer>(value)) {
+    found = utilities->FindMapLayer(text, layer.out());
+    ComPtr<IDataElement> own;
+    if (!query<IFeatureLayer>(layer)) query<IGPLayer>(value)->get_DataElement(own.out());
+    described = query<IDEFeatureClass>(own);
+  } else if (!described && query<IGPLayer>(value)) {
+    RETURN_IF_FAILED(utilities->DecodeLayer(value.get(), layer.out()));
+  }
+  if (const auto display = query<IGeoFeatureLayer>(layer))
+    return display->get_DisplayFeatureClass(featureClass);
+  if (const auto features = query<IFeatureLayer>(layer)) return features->get_FeatureClass(featureClass);
+  if (described) return described.copyTo(element);
+  return SUCCEEDED(found) ? E_FAIL : found;
+}
+
+bool TestSchemas(ITable* first, IGPFieldInfo*, ITable* second, IGPFieldInfo*) {
+  if (!fieldsOf(first) || !fieldsOf(second)) return false;
+  const auto wanted = attributesOf(first), given = attributesOf(second);
+  return wanted.size() == given.size() && std::ranges::all_of(wanted, [&](const ComPtr<IField>& field) {
+           return std::ranges::any_of(given,
+                                      [&](const ComPtr<IField>& other) { return takes(field, other); });
+         });
+}
+
+}  // namespace qiro

@@ -1,0 +1,162 @@
+// The fields of an output that does not exist yet, from the descriptions of its inputs: what GenerateFields
+// will make of the inputs themselves, told while the tool is validated. There are no records here, and
+// nothing is said about fields that are left out.
+#include <algorithm>
+
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/text/catalogpath.h"
+#include "qiro/support/gpenvconstants.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/outputs/fieldinforeader.h"
+#include "src/outputs/fieldlists.h"
+#include "src/outputs/workspaces.h"
+
+namespace qiro {
+namespace {
+
+using namespace outputs;
+
+// One input on its way into the list of the output.
+struct Description {
+  FieldInfoReader info;
+  String idCarrier;  // the field that will tell the ids of the rows; empty for none
+  IFieldsEdit* output;
+  std::int32_t inputIndex;
+  GP_ATTRIBUTES mode;
+  std::int32_t listedCount;
+  const std::int32_t* listed;
+  std::int32_t kind;
+
+  void add(IFields* input) const;
+
+ private:
+  bool isCandidate(std::int32_t position) const {
+    if (mode == GP_ALL || mode == GP_NO_FID) return true;
+    return inputIndex == 0 && mode != GP_ONLY_FID &&
+           (mode != GP_LISTED_FIELDS || GPFunctionBase::TestFieldIndex(listedCount, listed, position));
+  }
+  void addAttribute(const ComPtr<IField>& field) const {
+    const std::int32_t entry = info ? info.find(nameOf(field)) : -1;
+    if (entry >= 0) {
+      const FieldInfoReader::Entry seen = info.entry(entry);
+      if (!seen.visible || seen.newName.IsEmpty()) return;
+      query<IFieldEdit>(field)->put_Name(seen.newName);
+    }
+    output->AddField(field.get());
+  }
+  void addIdCarrier() const {
+    const bool without = mode == GP_FIRST_INPUT_NO_FID || mode == GP_NO_FID || mode == GP_LISTED_FIELDS ||
+                         mode == GP_FIELD_MAPPING;
+    const auto field = idCarrier.IsEmpty() || without ? nullptr : create<IFieldEdit>(CLSID_Field);
+    if (!field) return;
+    field->put_Name(idCarrier);
+    field->put_Type(qiroFieldTypeInteger);
+    field->put_IsNullable(VARIANT_TRUE);
+    output->AddField(query<IField>(field).get());
+  }
+};
+
+void Description::add(IFields* input) const {
+  const bool actsAsFirst = inputIndex == 0 || mode == GP_GIVEN_FIELDS;
+  const bool hadRaster = std::ranges::any_of(fieldsIn(query<IFields>(output)), [](const auto& field) {
+    return typeOf(field) == qiroFieldTypeRaster;
+  });
+  std::int32_t position = -1;
+  for (const ComPtr<IField>& source : fieldsIn(input)) {
+    ++position;
+    const auto field = cloneOf(source);
+    if (const auto edit = query<IFieldEdit2>(field)) edit->put_KeepName(VARIANT_TRUE);
+    const qiroFieldType type = typeOf(field);
+    const bool isId = type == qiroFieldTypeOID, isShape = type == qiroFieldTypeGeometry;
+    const bool ownRaster = type == qiroFieldTypeRaster && (kind == 3 || hadRaster);
+    const bool ofOutputItself = isId || (isShape && kind >= 2) || (ownRaster && kind == 3);
+    if (actsAsFirst && ofOutputItself) output->AddField(field.get());
+    if (isId) {
+      addIdCarrier();
+    } else if (!isShape && !ownRaster && isCandidate(position)) {
+      addAttribute(field);
+    }
+  }
+}
+
+void removeQualifiers(IFields* fields) {
+  for (const ComPtr<IField>& field : fieldsIn(fields)) {
+    const auto edit = query<IFieldEdit>(field);
+    // The alias is read first: without one of its own it follows the name.
+    const String name = nameOf(field), alias = aliasOf(field.get());
+    if (unqualified(name) != name) edit->put_Name(unqualified(name));
+    if (unqualified(alias) != alias) edit->put_AliasName(unqualified(alias));
+  }
+}
+
+}  // namespace
+
+HRESULT GPFunctionBase::GenerateDEFields(IGPUtilities*, IGPEnvironmentManager* environments,
+                                         GP_ATTRIBUTES mode, std::int32_t listedCount,
+                                         const std::int32_t* listed, IArray* inputs, IArray* fieldInfos,
+                                         IDETable* extra, IGPFieldInfo* extraInfo, IDatasetName* output,
+                                         IFields* given, IFields** fields, std::int32_t kind) {
+  if (!output || !fields) return E_POINTER;
+  *fields = nullptr;
+  ComPtr<IWorkspace> workspace;
+  RETURN_IF_FAILED(openWorkspaceOf(output, workspace));
+  const auto generated = create<IFields>(CLSID_Fields);
+  const auto edit = query<IFieldsEdit>(generated);
+  if (!edit) return E_FAIL;
+  if (mode != GP_GIVEN_FIELDS) {
+    for (std::int32_t i = 0, count = qiro::countOf(inputs); i < count; ++i) {
+      RETURN_IF_FAILED(AddAdditionalDEFields(elementAt<IDETable>(inputs, i).get(),
+                                             elementAt<IGPFieldInfo>(fieldInfos, i).get(), edit.get(), i,
+                                             mode, listedCount, listed, kind));
+    }
+    RETURN_IF_FAILED(
+        AddAdditionalDEFields(extra, extraInfo, edit.get(), -1, mode, listedCount, listed, kind));
+  }
+  if (given) {
+    RETURN_IF_FAILED(AddAdditionalDEFields2(given, nullptr, nullptr, nullptr, edit.get(), -1, GP_ALL,
+                                            listedCount, listed, kind));
+  }
+  if (environments && !GetBooleanEnv(environments, GPEnvConstants::c_qualifiedFieldNames))
+    removeQualifiers(generated.get());
+  if (isShapefileWorkspace(workspace.get())) nameLikeShapefiles(generated.get());
+
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  if (!checker || FAILED(checker->putref_ValidateWorkspace(workspace.get()))) return generated.copyTo(fields);
+  ComPtr<IFields> valid;
+  RETURN_IF_FAILED(checker->Validate(generated.get(), nullptr, valid.out()));
+  return (valid ? valid : generated).copyTo(fields);
+}
+
+HRESULT GPFunctionBase::AddAdditionalDEFields(IDETable* input, IGPFieldInfo* fieldInfo, IFieldsEdit* output,
+                                              std::int32_t inputIndex, GP_ATTRIBUTES mode,
+                                              std::int32_t listedCount, const std::int32_t* listed,
+                                              std::int32_t kind) {
+  const auto features = query<IDEFeatureClass>(input);
+  if (!features) return S_OK;
+  BString shapeField, name;
+  ComPtr<IFields> fields;
+  features->get_ShapeFieldName(shapeField.out());
+  if (const auto element = query<IDataElement>(input)) element->get_Name(name.out());
+  input->get_Fields(fields.out());
+  const String carrier = String::formatted(L"FID_%s", GPCatalogPath(name.c_str()).GetBaseName());
+  return AddAdditionalDEFields2(fields.get(), fieldInfo, shapeField, carrier, output, inputIndex, mode,
+                                listedCount, listed, kind);
+}
+
+HRESULT GPFunctionBase::AddAdditionalDEFields2(IFields* inputFields, IGPFieldInfo* fieldInfo, const wchar_t*,
+                                               const wchar_t* idCarrier, IFieldsEdit* output,
+                                               std::int32_t inputIndex, GP_ATTRIBUTES mode,
+                                               std::int32_t listedCount, const std::int32_t* listed,
+                                               std::int32_t kind) {
+  if (!inputFields) return S_OK;
+  if (!output) return E_POINTER;
+  return answer([&] {
+    Description{FieldInfoReader(fieldInfo), idCarrier, output, inputIndex, mode, listedCount, listed, kind}
+        .add(inputFields);
+  });
+}
+
+}  // namespace qiro

@@ -1,0 +1,218 @@
+// What validation shows of an output, beside what the run then makes; and edits of fields on the way.
+#include <algorithm>
+
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geometry/geometry.h"
+#include "platform/gp/fieldvalues.h"
+#include "platform/gp/tables.h"
+#include "qiro/outputs/derivedoutputs.h"
+#include "qiro/outputs/fieldedits.h"
+#include "qiro/outputs/fieldmappings.h"
+#include "src/outputs/fieldlists.h"
+#include "tests/outputs/outputstest.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+class DerivedOutputs : public Outputs {
+ protected:
+  static ComPtr<IGPValue> tableOf(std::initializer_list<ComPtr<IGPValue>> inputs) {
+    const auto table = create<IGPValueTable>(CLSID_GPValueTable);
+    table->AddDataType(dataTypeByName(L"DEFeatureClass").get());
+    for (const auto& input : inputs) EXPECT_OK(table->AddRecord(arrayOf({input}).get()));
+    return query<IGPValue>(table);
+  }
+  ComPtr<IGPValue> inputAt(const wchar_t* name) const {
+    return valueOf(L"DEFeatureClass", inCity(name).c_str());
+  }
+  static ComPtr<IDETable> describedBy(std::initializer_list<ComPtr<IField>> fields, const wchar_t* path) {
+    const auto element = create<IDETable>(CLSID_DETable);
+    element->putref_Fields(makeFields(fields).get());
+    query<IDataElement>(element)->put_CatalogPath(path);
+    return element;
+  }
+  // Names and types, sorted: the description lists ids of rows where their fields stand, the run puts the
+  // shape before them.
+  static std::string schemaOf(IFields* fields) {
+    std::vector<std::string> each;
+    for (const auto& field : outputs::fieldsIn(fields)) {
+      each.push_back(narrow(outputs::nameOf(field).view()) + ":" + std::to_string(outputs::typeOf(field)));
+    }
+    std::ranges::sort(each);
+    std::string text;
+    for (const std::string& field : each) text += field + " ";
+    return text;
+  }
+  static std::string schemaOf(IDETable* table) {
+    ComPtr<IFields> fields;
+    if (table) table->get_Fields(fields.out());
+    std::string text;
+    for (const auto& field : outputs::fieldsIn(fields))
+      text += (text.empty() ? "" : " ") + narrow(outputs::nameOf(field).view());
+    return text;
+  }
+};
+
+TEST_F(DerivedOutputs, ShowWhatTheRunMakesInEveryKindOfWorkspace) {
+  const auto roads = addFeatures(
+      L"roads",
+      {makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolyline),
+       makeField(L"NAME", qiroFieldTypeString, 40), makeField(L"Shape_Length", qiroFieldTypeDouble),
+       makeField(L"FID", qiroFieldTypeInteger), makeField(L"Straßenbezeichnung", qiroFieldTypeDate)});
+  const auto towns = addFeatures(
+      L"towns", {makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon),
+                 makeField(L"NAME", qiroFieldTypeString, 20), makeField(L"order", qiroFieldTypeInteger)});
+  const auto sqlite = create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory);
+  ASSERT_OK(sqlite->Create(folder.path().wstring().c_str(), L"town", nullptr, 0, nullptr));
+  ComPtr<IFeatureDataset> group;
+  ASSERT_OK(features->CreateFeatureDataset(L"transport", spatialReferenceOf(3857).get(), group.out()));
+  const std::wstring places[] = {inCity(L""), inCity(L"transport/"), folder.file(L"town.geodatabase/"),
+                                 L"in_memory/", folder.file(L"")};
+  int number = 0;
+  for (const std::wstring& place : places) {
+    for (const GP_ATTRIBUTES mode : {GP_ALL, GP_NO_FID, GP_ONLY_FID, GP_FIRST_INPUT_NO_FID}) {
+      const bool file = place == folder.file(L"");
+      const std::wstring path = place + L"out" + std::to_wstring(++number) + (file ? L".shp" : L"");
+      const auto output = valueOf(L"DEFeatureClass", path.c_str());
+      const auto inputs = tableOf({inputAt(L"roads"), inputAt(L"towns")});
+      ASSERT_OK(PopulateOutputFC(utilities.get(), environments.get(), inputs.get(), nullptr, output.get(),
+                                 mode, {}));
+      const auto made = make(path, {roads, towns}, mode);
+      ASSERT_OK(result) << narrow(path);
+      ComPtr<IFields> shown, real;
+      BString shownId, realId;
+      qiroGeometryType shownType{}, realType{};
+      query<IDETable>(output)->get_Fields(shown.out());
+      query<IDETable>(output)->get_OIDFieldName(shownId.out());
+      query<IDEFeatureClass>(output)->get_ShapeType(&shownType);
+      made->get_Fields(real.out());
+      made->get_OIDFieldName(realId.out());
+      made->get_ShapeType(&realType);
+      EXPECT_EQ(schemaOf(shown.get()), schemaOf(real.get())) << narrow(path) << " " << mode;
+      EXPECT_EQ(shownId, realId) << narrow(path);
+      EXPECT_EQ(shownType, realType);
+    }
+  }
+}
+
+TEST_F(DerivedOutputs, UniteTheExtentsOfTheirInputsAndLeaveTheseAlone) {
+  createPoints(L"near", 3);  // to 2, 2
+  const auto far =
+      addFeatures(L"far", {makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint, 3857)});
+  ComPtr<IFeature> feature;
+  ASSERT_OK(far->CreateFeature(feature.out()));
+  ASSERT_OK(setValue(feature.get(), L"Shape", pointAt(1113194.9079, 0)));  // 10 degrees east
+  ASSERT_OK(feature->Store());
+  const auto inputs = tableOf({inputAt(L"near"), inputAt(L"far")});
+  const auto output = valueOf(L"DEFeatureClass", inCity(L"all").c_str());
+  ASSERT_OK(PopulateOutputFC(utilities.get(), environments.get(), inputs.get(), nullptr, output.get(),
+                             GP_FIRST_INPUT_SCHEMA, {}));
+  ComPtr<IEnvelope> extent;
+  ComPtr<ISpatialReference> reference;
+  double xMin = 0, yMin = 0, xMax = 0, yMax = 0;
+  std::int32_t code = 0;
+  query<IDEGeoDataset>(output)->get_Extent(extent.out());
+  query<IDEGeoDataset>(output)->get_SpatialReference(reference.out());
+  ASSERT_TRUE(extent && reference);
+  extent->QueryCoords(&xMin, &yMin, &xMax, &yMax);
+  EXPECT_NEAR(xMax, 10, 1e-6);
+  EXPECT_NEAR(yMax, 2, 1e-6);
+  reference->get_FactoryCode(&code);
+  EXPECT_EQ(code, 4326);
+
+  // Without a path there is no output to describe.
+  const auto nowhere = query<IGPValue>(create<IDataElement>(CLSID_DEFeatureClass));
+  EXPECT_EQ(
+      PopulateOutputFC(utilities.get(), environments.get(), inputs.get(), nullptr, nowhere.get(), GP_ALL, {}),
+      S_FALSE);
+}
+
+TEST_F(DerivedOutputs, FollowFieldsThatAreAddedDroppedAndJoined) {
+  const auto id = makeField(L"OBJECTID", qiroFieldTypeOID);
+  const auto parcels =
+      describedBy({id, shapeField(qiroGeometryPolygon), makeField(L"PIN", qiroFieldTypeString)},
+                  L"/data/city.gdb/parcels");
+  const auto owners =
+      describedBy({id, makeField(L"PIN", qiroFieldTypeString), makeField(L"OWNER", qiroFieldTypeString)},
+                  L"/data/city.gdb/owners");
+  const auto output = create<IDETable>(CLSID_DETable);
+  EXPECT_EQ(
+      PopulateAddField(nullptr, parcels.get(), L"pin", L"TEXT", 10, 0, 0, L"", VARIANT_TRUE, output.get()),
+      S_FALSE);
+  EXPECT_OK(PopulateAddField(nullptr, parcels.get(), L"AREA", L"double", 10, 3, 0, L"", VARIANT_TRUE,
+                             output.get()));
+  EXPECT_EQ(schemaOf(output.get()), "OBJECTID Shape PIN AREA");
+  const auto dropped = create<IGPMultiValue>(CLSID_GPMultiValue);
+  dropped->putref_MemberDataType(dataTypeByName(L"Field").get());
+  dropped->AddValue(valueOf(L"Field", L"pin").get());
+  EXPECT_OK(PopulateDropFields(nullptr, output.get(), dropped.get(), output.get()));
+  EXPECT_EQ(schemaOf(output.get()), "OBJECTID Shape AREA");
+
+  ComPtr<IDETable> joined, again, parted;
+  ASSERT_OK(PopulateJoinedFields(utilities.get(), parcels.get(), owners.get(), joined.out()));
+  EXPECT_EQ(schemaOf(joined.get()), "parcels.OBJECTID Shape parcels.PIN owners.PIN owners.OWNER");
+  EXPECT_OK(PopulateJoinedFields(utilities.get(), joined.get(), owners.get(), again.out()));
+  EXPECT_FALSE(again);
+  ASSERT_OK(PopulateUnJoinedFields(utilities.get(), joined.get(), L"owners", parted.out()));
+  EXPECT_EQ(schemaOf(parted.get()), "OBJECTID Shape PIN");
+  ComPtr<IFields> fields;
+  joined->get_Fields(fields.out());
+  EXPECT_EQ(FindFieldContaining(L"OWNER", fields.get(), nullptr), 4);
+  BString keyword;
+  GetFieldType(MapFieldType(L"smallinteger"), keyword.out());
+  EXPECT_EQ(keyword, L"SHORT");
+}
+
+TEST_F(DerivedOutputs, KeepFieldInfosAndMappingsInStepWithTheirInputs) {
+  createTable(L"first",
+              makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"A", qiroFieldTypeString),
+                          makeField(L"KEY", qiroFieldTypeGUID), makeField(L"PHOTO", qiroFieldTypeBlob)}));
+  createTable(L"second",
+              makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"B", qiroFieldTypeString)}));
+  const auto input = parameterOf(L"in", L"DETable", valueOf(L"DETable", inCity(L"first").c_str()));
+  const auto info =
+      parameterOf(L"info", L"GPFieldInfo", query<IGPValue>(create<IGPFieldInfo>(CLSID_GPFieldInfo)));
+  const auto parameters = arrayOf({input, info});
+  const auto entries = [&] {
+    ComPtr<IGPValue> value;
+    std::int32_t count = 0;
+    GPFunctionBase::UnpackGPValue(info.get(), value.out());
+    query<IGPFieldInfo>(value)->get_Count(&count);
+    return count;
+  };
+  ASSERT_OK(UpdateFieldInfo(utilities.get(), parameters.get(), 1, 0, 0));
+  const std::int32_t all = entries();
+  EXPECT_GE(all, 3);
+  // The user shapes it, then takes another input.
+  query<IGPParameterEdit>(info)->put_Altered(VARIANT_TRUE);
+  query<IGPParameterEdit>(input)->put_Altered(VARIANT_TRUE);
+  ASSERT_OK(UpdateFieldInfo(utilities.get(), parameters.get(), 1, 0, 0));
+  VARIANT_BOOL altered = VARIANT_FALSE;
+  info->get_Altered(&altered);
+  EXPECT_TRUE(altered);
+  query<IGPParameterEdit>(input)->putref_Value(valueOf(L"DETable", inCity(L"second").c_str()).get());
+  ASSERT_OK(UpdateFieldInfo(utilities.get(), parameters.get(), 1, 0, 0));
+  EXPECT_LT(entries(), all);
+  info->get_Altered(&altered);
+  EXPECT_FALSE(altered);
+
+  const auto mapping = create<IGPFieldMapping>(CLSID_GPFieldMapping);
+  const auto inputs = arrayOf({valueOf(L"DETable", inCity(L"first").c_str())});
+  const auto output = query<IDataElement>(valueOf(L"DETable", folder.file(L"out.DBF").c_str()));
+  ASSERT_OK(PopulateFieldMapping(utilities.get(), inputs.get(), output.get(), mapping.get()));
+  RemoveUnsupportedInputFields(output.get(), mapping.get());
+  ComPtr<IFields> fields;
+  mapping->get_Fields(fields.out());
+  EXPECT_EQ(outputs::findField(fields.get(), L"PHOTO"), -1);
+  const std::int32_t key = outputs::findField(fields.get(), L"KEY");
+  ASSERT_GE(key, 0);
+  EXPECT_EQ(outputs::typeOf(outputs::fieldsIn(fields)[static_cast<std::size_t>(key)]), qiroFieldTypeString);
+  ComPtr<IArray> held;
+  query<IGPFieldMappingInputs>(mapping)->get_Inputs(held.out());
+  EXPECT_EQ(GPFunctionBase::ResetFieldMapping(mapping.get(), held.get()), S_FALSE);
+  EXPECT_OK(GPFunctionBase::ResetFieldMapping(mapping.get(), create<IArray>(CLSID_Array).get()));
+}
+
+}  // namespace
+}  // namespace qiro::test
