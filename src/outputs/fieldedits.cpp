@@ -184,7 +184,8 @@ HRESULT PopulateJoinedFields(IGPUtilities* utilities, IDETable* target, IDETable
     if (qualified || typeOf(field) == qiroFieldTypeGeometry) {
       list.add(field);
     } else {
-      list.add(field, own.name + own.separator + name.Mid(name.ReverseFind(own.separator) + 1));
+      list.add(field, String::formatted(L"%s%s%s", own.name, String(std::wstring_view(&own.separator, 1)),
+                                        name.Mid(name.ReverseFind(own.separator) + 1)));
     }
   }
   for (const ComPtr<IField>& field : fieldsIn(joinFields)) {

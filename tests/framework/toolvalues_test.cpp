@@ -193,7 +193,7 @@ TEST_F(ToolValues, AnUnnamedOutputDoesNotBecomeItsInput) {
     bool described;
   } cases[] = {
       {output(qiroGPParameterTypeOptional, nullptr, false), L"", false},
-      {output(qiroGPParameterTypeOptional, L"/data/mine.gdb/copy", false), L"/data/mine.gdb/copy", true},
+      {output(qiroGPParameterTypeOptional, (gdb() + L"/copy").c_str(), false), gdb() + L"/copy", true},
       {output(qiroGPParameterTypeRequired, nullptr, true), gdb() + L"/points_Given", true},
       {output(qiroGPParameterTypeDerived, nullptr, false), points, true},
   };

@@ -56,10 +56,9 @@ class DerivedOutputs : public Outputs {
 
 TEST_F(DerivedOutputs, ShowWhatTheRunMakesInEveryKindOfWorkspace) {
   const auto roads = addFeatures(
-      L"roads",
-      {makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolyline),
-       makeField(L"NAME", qiroFieldTypeString, 40), makeField(L"Shape_Length", qiroFieldTypeDouble),
-       makeField(L"FID", qiroFieldTypeInteger), makeField(L"Straßenbezeichnung", qiroFieldTypeDate)});
+      L"roads", {makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolyline),
+                 makeField(L"NAME", qiroFieldTypeString, 40), makeField(L"Shape_Length", qiroFieldTypeDouble),
+                 makeField(L"FID", qiroFieldTypeInteger), makeField(L"Straße", qiroFieldTypeDate)});
   const auto towns = addFeatures(
       L"towns", {makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon),
                  makeField(L"NAME", qiroFieldTypeString, 20), makeField(L"order", qiroFieldTypeInteger)});
