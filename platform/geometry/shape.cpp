@@ -1,6 +1,8 @@
 #include "platform/geometry/shape.h"
 
 #include <algorithm>
+#include <memory>
+#include <numeric>
 
 namespace qiro {
 namespace {
@@ -10,16 +12,63 @@ bool sameValues(const std::vector<double>& a, const std::vector<double>& b) {
                     [](double x, double y) { return x == y || (std::isnan(x) && std::isnan(y)); });
 }
 
+// Whether a ray to the right of a point crosses an edge.
+bool isCrossed(WKSPoint a, WKSPoint b, WKSPoint at) {
+  return (a.Y > at.Y) != (b.Y > at.Y) && at.X < (b.X - a.X) * (at.Y - a.Y) / (b.Y - a.Y) + a.X;
+}
+
 // The even-odd rule: whether a ray from the point crosses the ring an odd number of times.
 bool insideRing(const Shape& shape, std::size_t from, std::size_t to, WKSPoint at) {
   bool inside = false;
   for (std::size_t i = from, j = to - 1; i < to; j = i++) {
-    const WKSPoint a = shape.xy[i], b = shape.xy[j];
-    if ((a.Y > at.Y) != (b.Y > at.Y) && at.X < (b.X - a.X) * (at.Y - a.Y) / (b.Y - a.Y) + a.X)
-      inside = !inside;
+    if (isCrossed(shape.xy[i], shape.xy[j], at)) inside = !inside;
   }
   return inside;
 }
+
+// The edges of a ring by height, for rings that are asked often: a ray from a point needs only those that
+// reach its y.
+class EdgesByHeight {
+ public:
+  EdgesByHeight(const Shape& shape, std::size_t from, std::size_t to, const WKSEnvelope& box)
+      : shape_(shape), from_(from), to_(to), box_(box), starts_((to - from) / 4 + 2) {
+    const auto eachBand = [&](auto visit) {
+      for (std::size_t i = from_, j = to_ - 1; i < to_; j = i++) {
+        const auto [low, high] = std::minmax(shape_.xy[i].Y, shape_.xy[j].Y);
+        for (std::size_t band = bandOf(low), last = bandOf(high); band <= last; ++band) visit(band, i);
+      }
+    };
+    eachBand([&](std::size_t band, std::size_t) { ++starts_[band + 1]; });
+    for (std::size_t band = 1; band < starts_.size(); ++band) starts_[band] += starts_[band - 1];
+    edges_.resize(starts_.back());
+    std::vector<std::size_t> next(starts_.begin(), starts_.end() - 1);
+    eachBand([&](std::size_t band, std::size_t edge) { edges_[next[band]++] = edge; });
+  }
+
+  bool contains(WKSPoint at) const {
+    if (!(at.Y >= box_.YMin && at.Y <= box_.YMax)) return false;
+    bool inside = false;
+    const std::size_t band = bandOf(at.Y);
+    for (std::size_t k = starts_[band]; k < starts_[band + 1]; ++k) {
+      const std::size_t i = edges_[k];
+      if (isCrossed(shape_.xy[i], shape_.xy[i == from_ ? to_ - 1 : i - 1], at)) inside = !inside;
+    }
+    return inside;
+  }
+
+ private:
+  std::size_t bandOf(double y) const {
+    const std::size_t bands = starts_.size() - 1;
+    const double place = box_.Height() > 0 ? (y - box_.YMin) / box_.Height() * static_cast<double>(bands) : 0;
+    return std::min(static_cast<std::size_t>(place), bands - 1);
+  }
+
+  const Shape& shape_;
+  std::size_t from_, to_;
+  WKSEnvelope box_;
+  std::vector<std::size_t> starts_;  // of the bands, among the edges
+  std::vector<std::size_t> edges_;   // each by its second corner
+};
 
 struct Ring {
   std::size_t from, to;
@@ -27,6 +76,14 @@ struct Ring {
   WKSEnvelope box;
   int depth = 0;
   int parent = -1;  // the smallest ring around it
+  std::unique_ptr<EdgesByHeight> edges = nullptr;
+
+  bool contains(const Shape& polygon, WKSPoint at) {
+    constexpr std::size_t kFew = 32;
+    if (to - from < kFew) return insideRing(polygon, from, to, at);
+    if (!edges) edges = std::make_unique<EdgesByHeight>(polygon, from, to, box);
+    return edges->contains(at);
+  }
 };
 
 std::vector<Ring> ringsOf(const Shape& polygon) {
@@ -36,13 +93,13 @@ std::vector<Ring> ringsOf(const Shape& polygon) {
     if (ring.from == ring.to) continue;
     ring.area = std::fabs(signedArea2(polygon, ring.from, ring.to));
     for (std::size_t i = ring.from; i < ring.to; ++i) ring.box.Union(polygon.xy[i].X, polygon.xy[i].Y);
-    rings.push_back(ring);
+    rings.push_back(std::move(ring));
   }
   return rings;
 }
 
 // Rings may share corners, and damaged ones cross: what most of some places along the ring say holds.
-bool liesIn(const Shape& polygon, const Ring& inner, const Ring& outer) {
+bool liesIn(const Shape& polygon, const Ring& inner, Ring& outer) {
   constexpr std::size_t kPlaces = 9;
   if (outer.area <= inner.area || !outer.box.Contains(inner.box)) return false;
   const std::size_t count = inner.to - inner.from, places = std::min(count, kPlaces);
@@ -51,9 +108,29 @@ bool liesIn(const Shape& polygon, const Ring& inner, const Ring& outer) {
     const std::size_t i = place * count / places;
     const WKSPoint a = polygon.xy[inner.from + i];
     const WKSPoint b = polygon.xy[inner.from + (i + 1) % count];
-    votes += insideRing(polygon, outer.from, outer.to, {(a.X + b.X) / 2, (a.Y + b.Y) / 2});
+    votes += outer.contains(polygon, {(a.X + b.X) / 2, (a.Y + b.Y) / 2});
   }
   return votes * 2 > places;
+}
+
+// Calls `visit` for all pairs of which one ring's extent may hold the other's, inner ring first. Goes from
+// left to right, and looks only at the rings that reach so far.
+template <class Visit>
+void eachNestedPair(const std::vector<Ring>& rings, Visit visit) {
+  std::vector<std::size_t> order(rings.size());
+  std::iota(order.begin(), order.end(), std::size_t{0});
+  // Of rings that begin at the same place the larger comes first, as it may hold the others.
+  std::ranges::sort(order, [&](std::size_t a, std::size_t b) {
+    return std::pair(rings[a].box.XMin, -rings[a].area) < std::pair(rings[b].box.XMin, -rings[b].area);
+  });
+  std::vector<std::size_t> reached;
+  for (const std::size_t inner : order) {
+    std::erase_if(reached, [&](std::size_t outer) { return rings[outer].box.XMax < rings[inner].box.XMin; });
+    for (const std::size_t outer : reached) {
+      if (rings[outer].box.Contains(rings[inner].box)) visit(inner, outer);
+    }
+    reached.push_back(inner);
+  }
 }
 
 }  // namespace
@@ -194,15 +271,16 @@ void arrangeRings(Shape& polygon) {
     return;
   }
   std::vector<Ring> rings = ringsOf(polygon);
+  eachNestedPair(rings, [&](std::size_t inner, std::size_t outer) {
+    if (!liesIn(polygon, rings[inner], rings[outer])) return;
+    ++rings[inner].depth;
+    const int parent = rings[inner].parent;
+    if (parent < 0 || rings[outer].area < rings[static_cast<std::size_t>(parent)].area)
+      rings[inner].parent = static_cast<int>(outer);
+  });
+  std::vector<std::vector<std::size_t>> holes(rings.size());
   for (std::size_t i = 0; i < rings.size(); ++i) {
-    for (std::size_t k = 0; k < rings.size(); ++k) {
-      if (i == k || !liesIn(polygon, rings[i], rings[k])) continue;
-      ++rings[i].depth;
-      const int parent = rings[i].parent;
-      if (parent < 0 || rings[k].area < rings[static_cast<std::size_t>(parent)].area) {
-        rings[i].parent = static_cast<int>(k);
-      }
-    }
+    if (rings[i].depth % 2) holes[static_cast<std::size_t>(rings[i].parent)].push_back(i);
   }
   Shape arranged(polygon.type);
   arranged.setAware(polygon.hasZ, polygon.hasM, polygon.hasIds);
@@ -210,10 +288,9 @@ void arrangeRings(Shape& polygon) {
     if (rings[i].depth % 2) continue;
     arranged.beginPart();
     arranged.append(polygon, rings[i].from, rings[i].to);
-    for (const Ring& hole : rings) {
-      if (hole.depth % 2 == 0 || hole.parent != static_cast<int>(i)) continue;
+    for (const std::size_t hole : holes[i]) {
       arranged.beginPart(true);
-      arranged.append(polygon, hole.from, hole.to);
+      arranged.append(polygon, rings[hole].from, rings[hole].to);
     }
   }
   polygon = std::move(arranged);

@@ -4,6 +4,8 @@
 #include <bit>
 #include <cstring>
 
+#include "platform/geometry/wkbtype.h"
+
 namespace qiro {
 namespace {
 
@@ -80,11 +82,7 @@ class Reader {
     if (depth > 2 || !take(&order, 1) || order > 1) return false;
     swap_ = order == 0;
     if (!word(code)) return false;
-    // ISO counts thousands; other writers set high bits.
-    const std::uint32_t thousands = code % 100000000U / 1000 % 10;
-    const bool z = (code & 0x80000000U) || thousands == 1 || thousands == 3;
-    const bool m = (code & 0x40000000U) || thousands == 2 || thousands == 3;
-    const std::uint32_t kind = (code & 0x0FFFFFFFU) % 1000;
+    const auto [kind, z, m] = wkbTypeOf(code);
     if (depth == 0) {
       shape_ = Shape(typeOf(kind));
       shape_.setAware(z, m, false);
@@ -134,7 +132,7 @@ class Reader {
     take(&order, 1);
     swap_ = order == 0;
     word(code);
-    if ((code & 0x0FFFFFFFU) % 1000 != kind) return false;
+    if (wkbTypeOf(code).kind != kind) return false;
     bytes_ = before;
     return geometry(1);
   }

@@ -45,56 +45,6 @@ fs::path entryNoCase(const fs::path& folder, const fs::path& name) {
 
 }  // namespace
 
-std::string toUtf8(std::wstring_view text) {
-  std::string bytes;
-  bytes.reserve(text.size());
-  for (const wchar_t wide : text) {
-    auto c = static_cast<std::uint32_t>(wide);
-    if (c > 0x10FFFF || (c >= 0xD800 && c < 0xE000)) c = 0xFFFD;
-    if (c < 0x80) {
-      bytes += static_cast<char>(c);
-    } else if (c < 0x800) {
-      bytes += static_cast<char>(0xC0 | (c >> 6));
-      bytes += static_cast<char>(0x80 | (c & 0x3F));
-    } else if (c < 0x10000) {
-      bytes += static_cast<char>(0xE0 | (c >> 12));
-      bytes += static_cast<char>(0x80 | ((c >> 6) & 0x3F));
-      bytes += static_cast<char>(0x80 | (c & 0x3F));
-    } else {
-      bytes += static_cast<char>(0xF0 | (c >> 18));
-      bytes += static_cast<char>(0x80 | ((c >> 12) & 0x3F));
-      bytes += static_cast<char>(0x80 | ((c >> 6) & 0x3F));
-      bytes += static_cast<char>(0x80 | (c & 0x3F));
-    }
-  }
-  return bytes;
-}
-
-std::wstring fromUtf8(std::string_view text) {
-  std::wstring wide;
-  wide.reserve(text.size());
-  for (std::size_t i = 0; i < text.size();) {
-    const auto lead = static_cast<std::uint8_t>(text[i]);
-    const std::size_t more = lead < 0x80       ? 0
-                             : lead >> 5 == 6  ? 1
-                             : lead >> 4 == 14 ? 2
-                             : lead >> 3 == 30 ? 3
-                                               : 9;
-    std::uint32_t c = more == 0 ? lead : lead & (0x3FU >> more);
-    bool sound = more < 9 && i + more < text.size();
-    for (std::size_t k = 1; sound && k <= more; ++k) {
-      const auto next = static_cast<std::uint8_t>(text[i + k]);
-      sound = next >> 6 == 2;
-      c = (c << 6) | (next & 0x3F);
-    }
-    constexpr std::uint32_t kSmallest[] = {0, 0x80, 0x800, 0x10000};
-    sound = sound && c >= kSmallest[more] && c <= 0x10FFFF && !(c >= 0xD800 && c < 0xE000);
-    wide += sound ? static_cast<wchar_t>(c) : L'\xFFFD';
-    i += sound ? more + 1 : 1;
-  }
-  return wide;
-}
-
 fs::path toSystemPath(std::wstring_view path) {
   std::string name = toUtf8(path);
   std::replace(name.begin(), name.end(), '\\', '/');

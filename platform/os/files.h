@@ -11,11 +11,9 @@
 #include <string_view>
 
 #include "platform/base/hresult.h"
+#include "platform/os/utf8.h"
 
 namespace qiro {
-
-std::string toUtf8(std::wstring_view text);
-std::wstring fromUtf8(std::string_view text);  // damaged bytes become U+FFFD
 
 // The path as the operating system takes it, found without regard to case.
 std::filesystem::path toSystemPath(std::wstring_view path);

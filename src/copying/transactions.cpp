@@ -1,10 +1,62 @@
 #include "qiro/copying/transactions.h"
 
+#include <map>
+#include <mutex>
+#include <thread>
+
 #include "platform/geodatabase/workspace.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
+namespace {
+
+// The cursors of a thread that share a transaction of a workspace.
+using SharedBy = std::pair<IWorkspaceTransaction*, std::thread::id>;
+std::map<SharedBy, int>& openCursors() {
+  static std::map<SharedBy, int> cursors;
+  return cursors;
+}
+std::mutex openCursorsMutex;
+
+class CursorTransaction final : public Implements<Unknown, ITransactionsObject> {
+ public:
+  explicit CursorTransaction(ComPtr<IWorkspaceTransaction> workspace)
+      : workspace_(std::move(workspace)), shared_(workspace_.get(), std::this_thread::get_id()) {
+    if (count(1) == 1 && FAILED(workspace_->StartTransaction())) leave();
+  }
+
+  const wchar_t* GetClassNameW() override { return L"CursorTransaction"; }
+  HRESULT Commit() override {
+    if (!workspace_) return S_OK;
+    const HRESULT kept = workspace_->CommitTransaction();
+    const ComPtr<IWorkspaceTransaction> workspace = workspace_;
+    const bool others = leave() > 0;
+    const HRESULT begun = others ? workspace->StartTransaction() : S_OK;
+    return FAILED(kept) ? kept : begun;
+  }
+
+ private:
+  ~CursorTransaction() override {
+    if (const ComPtr<IWorkspaceTransaction> workspace = workspace_; workspace && leave() == 0)
+      workspace->AbortTransaction();
+  }
+  int count(int change) {
+    const std::lock_guard lock(openCursorsMutex);
+    const int open = openCursors()[shared_] += change;
+    if (open == 0) openCursors().erase(shared_);
+    return open;
+  }
+  int leave() {
+    workspace_.reset();
+    return count(-1);
+  }
+
+  ComPtr<IWorkspaceTransaction> workspace_;
+  SharedBy shared_;
+};
+
+}  // namespace
 
 TransactionsObject::TransactionsObject(IDataset* dataset, std::int32_t interval) {
   ComPtr<IWorkspace> workspace;
@@ -32,6 +84,14 @@ HRESULT TransactionsObject::Commit() {
 
 ComPtr<ITransactionsObject> startTransaction(IDataset* dataset, IGPEnvironmentManager* environments) {
   return ComPtr<ITransactionsObject>::attach(new TransactionsObject(dataset, environments));
+}
+
+ComPtr<ITransactionsObject> startCursorTransaction(IDataset* dataset) {
+  ComPtr<IWorkspace> workspace;
+  if (!dataset || FAILED(dataset->get_Workspace(workspace.out()))) return nullptr;
+  auto transaction = query<IWorkspaceTransaction>(workspace);
+  if (!transaction) return nullptr;
+  return ComPtr<ITransactionsObject>::attach(new CursorTransaction(std::move(transaction)));
 }
 
 }  // namespace qiro

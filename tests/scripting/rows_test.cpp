@@ -90,6 +90,24 @@ TEST_F(ScriptRows, AreChangedDeletedAndAdded) {
   EXPECT_EQ(shapes, "p0!! 0 0; p1!! 1 1; p3 3 3; new 7 -7; new 8 -8; p3 3 3; ");
 }
 
+// Cursors end in any order; what one has written counts from then on, whoever else still writes.
+TEST_F(ScriptRows, OfAClosedCursorAreKeptWhileAnotherIsOpen) {
+  createPoints(L"others", 0);
+  Script first = gp.call(L"InsertCursor", {path()});
+  Script second = gp.call(L"InsertCursor", {String(folder.file(L"city.gdb/others"))});
+  for (Script* rows : {&first, &second}) {
+    Script row = rows->call(L"NewRow");
+    row.put(L"NUM", Variant(9));
+    rows->call(L"InsertRow", {row.variant()});
+  }
+  first = Script(Variant());
+  EXPECT_EQ(test::askSqlite(file(), "SELECT count(*) FROM points"), "5");
+  second.call(L"InsertRow", {Script(second.call(L"NewRow")).variant()});
+  second = Script(Variant());
+  gp.tryGet(L"workspace");  // it holds its last answer
+  EXPECT_EQ(test::askSqlite(file(), "SELECT count(*) FROM others"), "2");
+}
+
 // What the target refuses is told, and nothing is inserted without it.
 TEST_F(ScriptRows, OfOtherTablesFitOrAreRefused) {
   createTable(L"short", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID),

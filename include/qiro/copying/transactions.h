@@ -39,4 +39,8 @@ class TransactionsObject final : public Implements<Unknown, ITransactionsObject>
 
 ComPtr<ITransactionsObject> startTransaction(IDataset* dataset, IGPEnvironmentManager* environments);
 
+// The same for cursors that are open side by side and end in any order, as those of scripts do: when one
+// commits, what the others have written so far is kept too.
+ComPtr<ITransactionsObject> startCursorTransaction(IDataset* dataset);
+
 }  // namespace qiro

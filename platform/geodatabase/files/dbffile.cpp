@@ -9,8 +9,8 @@
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/store/celldate.h"
-#include "platform/geodatabase/store/utf8.h"
 #include "platform/os/files.h"
+#include "platform/os/utf8.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {

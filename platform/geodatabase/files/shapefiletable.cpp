@@ -5,9 +5,9 @@
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/store/shapes.h"
-#include "platform/geodatabase/store/utf8.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/files.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {

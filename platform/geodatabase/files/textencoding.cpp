@@ -6,7 +6,7 @@
 #include <cerrno>
 #include <mutex>
 
-#include "platform/geodatabase/store/utf8.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
@@ -59,7 +59,7 @@ bool isAscii(std::string_view text) {
   return std::ranges::none_of(text, [](char c) { return (c & 0x80) != 0; });
 }
 bool isUtf8(std::string_view text) {
-  return isAscii(text) || qiro::store::fromUtf8(text).find(L'\uFFFD') == std::wstring::npos;
+  return isAscii(text) || qiro::fromUtf8(text).find(L'\uFFFD') == std::wstring::npos;
 }
 
 // Two threads may read one table.
@@ -110,7 +110,7 @@ TextEncoding::TextEncoding(std::string name) : name_(std::move(name)) {
 
 std::string TextEncoding::toUtf8(std::string_view bytes) const {
   if (isAscii(bytes) || ((open_ || !reading_) && isUtf8(bytes))) return std::string(bytes);
-  if (!reading_) return qiro::store::toUtf8(qiro::store::fromUtf8(bytes));
+  if (!reading_) return qiro::toUtf8(qiro::fromUtf8(bytes));
   std::string text = reading_->convert(bytes);
   while (!bytes.empty()) {
     text += "\xEF\xBF\xBD";

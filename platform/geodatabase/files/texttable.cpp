@@ -6,7 +6,7 @@
 
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/store/rowfilter.h"
-#include "platform/geodatabase/store/utf8.h"
+#include "platform/os/utf8.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {

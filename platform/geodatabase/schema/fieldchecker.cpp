@@ -5,8 +5,8 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
-#include "platform/geodatabase/store/utf8.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/os/utf8.h"
 
 namespace qiro {
 namespace {
@@ -44,7 +44,7 @@ struct Limits {
   Limits less(std::size_t ending) const { return {letters - ending, bytes - ending}; }
 };
 std::wstring_view beginningOf(std::wstring_view name, const Limits& limits) {
-  return store::beginningOf(name.substr(0, limits.letters), limits.bytes);
+  return beginningOf(name.substr(0, limits.letters), limits.bytes);
 }
 
 Correction corrected(std::wstring name, const store::NameRules& rules, const Limits& longest) {

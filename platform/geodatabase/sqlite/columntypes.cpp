@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
-#include "platform/geodatabase/store/utf8.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {

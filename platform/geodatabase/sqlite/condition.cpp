@@ -8,7 +8,7 @@
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/store/celldate.h"
-#include "platform/geodatabase/store/utf8.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
@@ -144,7 +144,7 @@ HRESULT parseWhereClause(const wchar_t* clause, IFields* fields, BSTR* parsed) {
     }
     scratch.run("CREATE TABLE rows (" + columns + ")");
     scratch.prepareReading("SELECT 1 FROM rows WHERE (" + condition + ")");
-    return answerText(store::fromUtf8(condition), parsed);
+    return answerText(fromUtf8(condition), parsed);
   });
 }
 

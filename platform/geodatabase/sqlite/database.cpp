@@ -7,7 +7,7 @@
 
 #include "platform/geodatabase/sqlite/dateorder.h"
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
-#include "platform/geodatabase/store/utf8.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {

@@ -2,12 +2,13 @@
 
 #include <algorithm>
 
+#include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
 #include "platform/geodatabase/sqlite/owntables.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
-#include "platform/geodatabase/store/utf8.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
@@ -68,40 +69,52 @@ std::vector<DatasetInfo> GeoPackageStore::datasets() {
 // thousand tables.
 std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
   std::vector<DatasetInfo> result;
-  using ValueByTable = std::map<String, std::wstring, LessNoCase>;
-  const auto readPairs = [&](const char* table, const char* columns) {
-    ValueByTable values;
-    if (!database_.hasTable(table)) return values;
-    Statement rows = database_.prepare(std::string("SELECT ") + columns + " FROM " + table);
-    while (rows.step()) values[String(rows.text(0))] = rows.text(1);
-    return values;
-  };
-  const auto valueFor = [](const ValueByTable& values, const std::wstring& table) {
-    const auto found = values.find(String(table));
-    return found == values.end() ? std::wstring() : found->second;
-  };
   const auto addAll = [&](const char* table, qiroDatasetType type) {
     Statement names = database_.prepare(std::string("SELECT name FROM ") + table + " ORDER BY name");
     while (names.step()) result.push_back({names.text(0), type, L""});
   };
+  // Calls `read` for the rows of a list, with what is known of the table that each names first.
+  struct Known {
+    DatasetInfo info;
+    bool hasRows = true;  // tiles and rasters are tables too, but none of rows
+  };
+  std::map<String, Known, LessNoCase> known;
+  const auto readList = [&](const char* table, const char* columns, auto read) {
+    if (!database_.hasTable(table)) return;
+    Statement rows = database_.prepare(std::string("SELECT table_name, ") + columns + " FROM " + table);
+    while (rows.step()) read(known[String(rows.text(0))], rows);
+  };
 
   const bool own = hasOwnTables();
   if (own) addAll("qiro_feature_datasets", qiroDTFeatureDataset);
-  const ValueByTable groups =
-      own ? readPairs("qiro_datasets", "table_name, feature_dataset") : ValueByTable();
-  const ValueByTable kinds = readPairs("gpkg_contents", "table_name, data_type");
-  const ValueByTable shapes = readPairs("gpkg_geometry_columns", "table_name, column_name");
+  readList("gpkg_contents", "data_type", [](Known& table, Statement& row) {
+    const std::string_view kind = row.cell(1).data;
+    table.hasRows = kind == "features" || kind == "attributes" || kind == "aspatial";
+  });
+  readList("gpkg_geometry_columns", "column_name, geometry_type_name", [](Known& table, Statement& row) {
+    table.info.type = qiroDTFeatureClass;
+    table.info.shapeField = row.text(1);
+    table.info.shapeType = shapeTypeNamed(upper(row.text(2)));
+  });
+  if (own) {
+    readList("qiro_datasets", "feature_dataset, feature_type", [](Known& table, Statement& row) {
+      table.info.featureDataset = row.text(1);
+      if (!row.isNull(2)) table.info.featureType = static_cast<qiroFeatureType>(row.integer(2));
+    });
+    readList("qiro_fields", "geometry_type", [](Known& table, Statement& row) {
+      if (!row.isNull(1)) table.info.shapeType = static_cast<qiroGeometryType>(row.integer(1));
+    });
+  }
   Statement tables = database_.prepare(
       "SELECT name FROM sqlite_schema WHERE type IN ('table','view') AND sql NOT LIKE 'CREATE VIRTUAL%' "
       "ORDER BY name COLLATE NOCASE");
   while (tables.step()) {
     const std::wstring name = tables.text(0);
-    // Tiles and rasters are tables too, but none of rows.
-    const std::wstring kind = valueFor(kinds, name);
-    const bool hasRows = kind.empty() || kind == L"features" || kind == L"attributes" || kind == L"aspatial";
-    if (isSystemTable(name) || !hasRows) continue;
-    const bool hasShapes = !valueFor(shapes, name).empty();
-    result.push_back({name, hasShapes ? qiroDTFeatureClass : qiroDTTable, valueFor(groups, name)});
+    if (isSystemTable(name)) continue;
+    const Known& table = known[String(name)];
+    if (!table.hasRows) continue;
+    result.push_back(table.info);
+    result.back().name = name;
   }
   if (own) addAll("qiro_relationships", qiroDTRelationshipClass);
   return result;

@@ -4,7 +4,7 @@
 
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/store/shapeblob.h"
-#include "platform/geodatabase/store/utf8.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {

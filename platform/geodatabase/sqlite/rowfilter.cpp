@@ -5,7 +5,7 @@
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/store/shapeblob.h"
-#include "platform/geodatabase/store/utf8.h"
+#include "platform/os/utf8.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {

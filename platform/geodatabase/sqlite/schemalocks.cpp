@@ -5,7 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "platform/geodatabase/store/utf8.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {

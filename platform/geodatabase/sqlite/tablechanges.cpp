@@ -5,8 +5,8 @@
 #include "platform/geodatabase/sqlite/referencesettings.h"
 #include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/store/shapeblob.h"
-#include "platform/geodatabase/store/utf8.h"
 #include "platform/geodatabase/table.h"
+#include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
 
 namespace qiro::store {

@@ -7,7 +7,7 @@
 
 #include "platform/com/stream.h"
 #include "platform/geodatabase/store/celldate.h"
-#include "platform/geodatabase/store/utf8.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
@@ -213,7 +213,7 @@ void decodeCell(const Cell& cell, qiroFieldType type, ISpatialReference* referen
       }
       case qiroFieldTypeGeometry:
         result.punkVal = decodeShape(cell.data, reference).detach(), result.vt = VT_UNKNOWN;
-        if (!result.punkVal) throw Failure{E_FAIL, L"The shape is damaged."};
+        if (!result.punkVal) refuseShape(cell.data);
         break;
       case qiroFieldTypeBlob:
       case qiroFieldTypeRaster:

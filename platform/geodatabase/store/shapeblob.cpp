@@ -6,6 +6,8 @@
 #include <cstring>
 #include <limits>
 
+#include "platform/geometry/wkbtype.h"
+
 namespace qiro::store {
 namespace {
 
@@ -42,18 +44,6 @@ class ByteReader {
   bool swap_ = false;
 };
 
-struct WkbType {
-  std::uint32_t kind;
-  Dimensions dimensions;
-};
-// Both spellings: thousands, and the high bits that some writers use.
-WkbType typeOf(std::uint32_t word) {
-  const std::uint32_t plain = word & 0x0FFFFFFF;
-  const std::uint32_t thousands = plain / 1000;
-  return {plain % 1000,
-          {(word & 0x80000000) || thousands == 1 || thousands == 3, (word & 0x40000000) || thousands >= 2}};
-}
-
 enum : std::uint32_t { wkbPoint = 1, wkbLine = 2, wkbPolygon = 3, wkbCircular = 8, wkbTriangle = 17 };
 constexpr int deepest = 32;
 
@@ -81,8 +71,8 @@ bool scanPoints(ByteReader& in, std::size_t count, std::size_t more, Bounds* bou
 bool scan(ByteReader& in, Bounds* bounds, int depth) {
   if (depth > deepest || !in.has(5)) return false;
   in.order(in.byte() == 1);
-  const WkbType type = typeOf(in.word());
-  const std::size_t more = (type.dimensions.z ? 8 : 0) + (type.dimensions.m ? 8 : 0);
+  const WkbType type = wkbTypeOf(in.word());
+  const std::size_t more = (type.z ? 8 : 0) + (type.m ? 8 : 0);
   if (type.kind == wkbPoint) return scanPoints(in, 1, more, bounds);
   if (!in.has(4)) return false;
   std::uint32_t count = in.word();
@@ -116,7 +106,8 @@ Dimensions dimensionsOfWkb(std::string_view wkb) {
   ByteReader in(wkb);
   if (!in.has(5)) return {};
   in.order(in.byte() == 1);
-  return typeOf(in.word()).dimensions;
+  const WkbType type = wkbTypeOf(in.word());
+  return {type.z, type.m};
 }
 
 ShapeBlob readShapeBlob(std::string_view blob) {

@@ -4,10 +4,10 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/store/shapeblob.h"
-#include "platform/geodatabase/store/utf8.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/wkb.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
@@ -66,7 +66,7 @@ class RelationTest final : public ShapeTest {
                         row.box.maxY <= box_.maxY;
     if (relation_ == Relation::intersects && rectangle_ && inside) return true;
     Shape shape;
-    if (!readWkb(row.wkb, shape)) throw Failure{E_FAIL, L"A shape is damaged."};
+    if (!readWkb(row.wkb, shape)) refuseShape(blob);
     return probe_.related(shape, relation_);
   }
 
@@ -82,7 +82,7 @@ class PatternTest final : public ShapeTest {
   PatternTest(Shape shape, std::string pattern) : probe_(std::move(shape)), pattern_(std::move(pattern)) {}
   bool passes(std::string_view blob) override {
     Shape shape;
-    if (!readWkb(readShapeBlob(blob).wkb, shape)) throw Failure{E_FAIL, L"A shape is damaged."};
+    if (!readWkb(readShapeBlob(blob).wkb, shape)) refuseShape(blob);
     return relatedByPattern(probe_, shape, pattern_);
   }
 
@@ -131,6 +131,13 @@ ComPtr<IGeometryDef> definitionOf(const ShapeColumn& column) {
   return query<IGeometryDef>(definition);
 }
 
+void refuseShape(std::string_view blob, std::wstring_view which) {
+  const wchar_t* reason = isWholeWkb(readShapeBlob(blob).wkb)
+                              ? L" is a curve or a collection of geometries; these can only be copied."
+                              : L" is damaged.";
+  throw Failure{E_FAIL, std::wstring(which) + reason};
+}
+
 ComPtr<IGeometry> decodeShape(std::string_view blob, ISpatialReference* reference) {
   const ShapeBlob stored = readShapeBlob(blob);
   Shape shape;
@@ -161,10 +168,10 @@ void encodeShape(IGeometry* geometry, std::int32_t referenceId, const ShapeColum
   appendWkb(*shape, blob);
 }
 
-void projectShape(std::string_view wkb, ISpatialReference* from, std::int32_t referenceId,
+void projectShape(std::string_view blob, ISpatialReference* from, std::int32_t referenceId,
                   const ShapeColumn& column, std::string& bytes) {
   Shape shape;
-  if (!readWkb(wkb, shape)) throw Failure{E_FAIL, L"A shape is damaged."};
+  if (!readWkb(readShapeBlob(blob).wkb, shape)) refuseShape(blob);
   try {
     transformed(shape, *coordinateSystemOf(from), *coordinateSystemOf(column.reference.get()));
   } catch (const Failure& error) {

@@ -20,14 +20,18 @@ struct ShapeColumn {
 ShapeColumn shapeColumnOf(IGeometryDef* definition);  // the general column for null
 ComPtr<IGeometryDef> definitionOf(const ShapeColumn& column);
 
-// Null for a blob that is damaged.
+// Says of a shape that cannot be read whether it is damaged or a curve or collection, which can only be
+// copied. `which` begins the sentence: "The shape of row 7".
+[[noreturn]] void refuseShape(std::string_view blob, std::wstring_view which = L"A shape");
+
+// Null for a blob that cannot be read.
 ComPtr<IGeometry> decodeShape(std::string_view blob, ISpatialReference* reference);
 // Appends the geometry as a blob for a column; `referenceId` goes into its header.
 void encodeShape(IGeometry* geometry, std::int32_t referenceId, const ShapeColumn& column, std::string& blob);
 
-// Appends the blob of a shape that comes as well-known binary, projected into the column's system. Throws
+// Appends the blob of a shape, projected into the column's system. Throws
 // when it has no place there.
-void projectShape(std::string_view wkb, ISpatialReference* from, std::int32_t referenceId,
+void projectShape(std::string_view blob, ISpatialReference* from, std::int32_t referenceId,
                   const ShapeColumn& column, std::string& bytes);
 
 Box boxOf(IGeometry* geometry);

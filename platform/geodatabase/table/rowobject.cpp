@@ -5,8 +5,8 @@
 
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/shapeblob.h"
-#include "platform/geodatabase/store/utf8.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/os/utf8.h"
 
 namespace qiro {
 
@@ -267,14 +267,13 @@ HRESULT RowObject::TakeValues(IRowBuffer* source, std::int32_t count, const Fiel
 // As it is stored, or projected without making an object of it.
 void RowObject::takeShape(const RowObject& source, std::string_view blob) {
   const store::ShapeBlob stored = store::readShapeBlob(blob);
-  if (!stored.valid || !store::isWholeWkb(stored.wkb))
-    throw Failure{E_FAIL, L"The shape of row " + std::to_wstring(source.id()) + L" is damaged."};
+  if (!stored.valid || !store::isWholeWkb(stored.wkb)) store::refuseShape(blob, source.nameOfShape());
   const std::int32_t index = layout_->info->shape;
   ISpatialReference* const from = source.layout().shape.reference.get();
   if (store::sameReference(from, layout_->shape.reference.get())) return setCell(index, Cell::bytes(blob));
   const auto at = static_cast<std::size_t>(index);
   slots_[at].bytes.clear();
-  store::projectShape(stored.wkb, from, layout_->info->shapeReference, layout_->shape, slots_[at].bytes);
+  store::projectShape(blob, from, layout_->info->shapeReference, layout_->shape, slots_[at].bytes);
   cells_[at] = Cell::bytes(slots_[at].bytes);
 }
 
@@ -326,11 +325,16 @@ HRESULT RowObject::Delete() {
   });
 }
 
+std::wstring RowObject::nameOfShape() const {
+  return id_ == store::noId ? L"A shape of '" + layout_->info->name + L"'"
+                            : L"The shape of row " + std::to_wstring(id_);
+}
+
 ComPtr<IGeometry> RowObject::decodeShape() {
   const Cell blob = cell(layout_->info->shape);
   if (blob.isNull()) return nullptr;
   ComPtr<IGeometry> shape = store::decodeShape(blob.data, layout_->shape.reference.get());
-  if (!shape) throw Failure{E_FAIL, L"The shape of row " + std::to_wstring(id_) + L" is damaged."};
+  if (!shape) store::refuseShape(blob.data, nameOfShape());
   if (layout_->output) check(shape->Project(layout_->output.get()));
   return shape;
 }

@@ -116,6 +116,7 @@ class RowObject final
   }
   HRESULT put(std::int32_t index, const VARIANT& value, bool checked);
   void changed(std::int32_t index);
+  std::wstring nameOfShape() const;  // in messages
   ComPtr<IGeometry> decodeShape();
 
   ComPtr<TableObject> table_;

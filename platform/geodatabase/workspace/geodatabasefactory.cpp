@@ -6,7 +6,6 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
-#include "platform/geodatabase/store/utf8.h"
 #include "platform/geodatabase/workspace/factorybase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/geodatabase/workspacefactories.h"
@@ -30,13 +29,13 @@ fs::path withoutLastSeparator(std::string name) {
 fs::path pathOf(std::wstring_view text) { return withoutLastSeparator(toSystemPath(text).string()); }
 // What is to be made: as it is written.
 fs::path newName(std::wstring_view text) {
-  std::string name = store::toUtf8(text);
+  std::string name = toUtf8(text);
   std::ranges::replace(name, '\\', '/');
   return withoutLastSeparator(std::move(name));
 }
-std::wstring textOf(const fs::path& path) { return store::fromUtf8(path.string()); }
+std::wstring textOf(const fs::path& path) { return fromUtf8(path.string()); }
 bool hasExtension(const fs::path& path, std::string_view extension) {
-  return equalNoCase(textOf(path.extension()), store::fromUtf8(extension));
+  return equalNoCase(textOf(path.extension()), fromUtf8(extension));
 }
 
 // Rasters lie beside the database, each in files of its own.
@@ -153,8 +152,8 @@ class GeodatabaseFactory : public FactoryBase {
       if (file != place) fs::create_directory(place);
       GeoPackageStore(textOf(place), textOf(file), Database::Mode::create, classId_);
     } catch (const fs::filesystem_error& error) {
-      throw Failure{E_ACCESSDENIED, L"'" + textOf(place) + L"' cannot be created: " +
-                                        store::fromUtf8(error.code().message())};
+      throw Failure{E_ACCESSDENIED,
+                    L"'" + textOf(place) + L"' cannot be created: " + fromUtf8(error.code().message())};
     } catch (...) {
       std::error_code ignored;
       fs::remove_all(place, ignored);

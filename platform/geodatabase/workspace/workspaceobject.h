@@ -3,6 +3,7 @@
 // Kinds without a database do not answer what only databases can do (SQL syntax, domains, edits).
 #pragma once
 
+#include <atomic>
 #include <map>
 
 #include "platform/com/valueobject.h"
@@ -122,7 +123,9 @@ class WorkspaceObject final
   HRESULT CommitTransaction() override;
   HRESULT AbortTransaction() override;
   HRESULT get_InTransaction(VARIANT_BOOL* inside) override { return answerBool(store_->depth() > 0, inside); }
-  HRESULT get_AutoCommitInterval(std::int32_t* rows) override { return answerValue(autoCommit_, rows); }
+  HRESULT get_AutoCommitInterval(std::int32_t* rows) override {
+    return answerValue(autoCommit_.load(), rows);
+  }
   HRESULT put_AutoCommitInterval(std::int32_t rows) override;
 
   // IWorkspaceDomains
@@ -175,7 +178,7 @@ class WorkspaceObject final
   bool editing_ = false;
   bool inOperation_ = false;
   bool hasEdits_ = false;
-  std::int32_t autoCommit_ = 1000;
+  std::atomic<std::int32_t> autoCommit_ = 1000;  // threads share the workspace
   std::unique_ptr<WorkspacePart> part_;
 };
 

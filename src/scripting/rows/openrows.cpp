@@ -170,7 +170,7 @@ HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilit
   RETURN_IF_FAILED(decodeValue(query, utilities, environments, rows, features, filter));
   if (purpose != RowPurpose::search) rows.edits = EditBracket(utilities, rows.table.get());
   if (purpose == RowPurpose::insert) {
-    rows.transactions = startTransaction(qiro::query<IDataset>(rows.table).get(), environments);
+    rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
     return rows.table->Insert(VARIANT_FALSE, rows.cursor.out());
   }
 
@@ -182,7 +182,7 @@ HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilit
   if (rows.access == RowAccess::byItself) {
     if (update) needFilter(filter)->put_SubFields(L"*");
     // Rows that store themselves would be written to the disk one by one.
-    if (update) rows.transactions = startTransaction(qiro::query<IDataset>(rows.table).get(), environments);
+    if (update) rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
     RETURN_IF_FAILED(
         GetTableSearchCursor(rows.table.get(), filter.get(), nullptr, recycling, rows.cursor.out()));
   } else {

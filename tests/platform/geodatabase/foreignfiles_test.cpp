@@ -149,6 +149,33 @@ TEST_F(ForeignFiles, CopiesKeepColumnsThatSayMoreThanAField) {
   EXPECT_EQ(askSqlite(file(), "SELECT * FROM copy"), askSqlite(file(), "SELECT * FROM t"));
 }
 
+TEST_F(ForeignFiles, CurvesAreCopiedAndNotCalledDamaged) {
+  createPoints(L"lines", 0);
+  // A circular string over three points, in a blob without an envelope.
+  const std::string arc =
+      "47500001E6100000"
+      "0108000000"
+      "03000000"
+      "00000000000000000000000000000000"
+      "000000000000F03F000000000000F03F"
+      "00000000000000400000000000000000";
+  runElsewhere(
+      "UPDATE gpkg_geometry_columns SET geometry_type_name = 'CURVE'; "
+      "CREATE TABLE arcs (id INTEGER PRIMARY KEY, Shape BLOB); "
+      "INSERT INTO arcs VALUES (1, x'" +
+      arc +
+      "'); "
+      "UPDATE gpkg_geometry_columns SET table_name = 'arcs'");
+  const auto arcs = table(L"arcs");
+  ComPtr<IRow> row;
+  Variant shape;
+  ASSERT_OK(arcs->GetRow(1, row.out()));
+  EXPECT_LT(row->get_Value(1, shape.out()), 0);
+  EXPECT_NE(pendingError().find("can only be copied"), std::string::npos);
+  copyTable(*arcs, L"copy", *workspace);
+  EXPECT_EQ(askSqlite(file(), "SELECT hex(Shape) FROM copy"), arc);
+}
+
 TEST_F(ForeignFiles, GeodatabasesThatOthersCopiedTakeNewTables) {
   const auto points = createPoints(L"points", 3);
   ASSERT_OK(query<IClassSchemaEdit>(points)->AlterFieldAliasName(L"NUM", L"The number"));

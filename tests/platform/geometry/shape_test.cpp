@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <cstring>
+
 #include "platform/geometry/shape.h"
 
 #include <gtest/gtest.h>
@@ -67,6 +70,41 @@ TEST(Rings, AreArrangedByWhatTheyLieIn) {
   arrangeRings(polygon);
   EXPECT_EQ(areaOf(polygon), 100 - 36 + 1);
   EXPECT_TRUE(isValidShape(polygon));
+}
+
+// A lake district: every hole has an island, and the outline has more corners than anybody looks through.
+TEST(Rings, AreArrangedByTheThousand) {
+  Shape polygon(qiroGeometryPolygon);
+  const auto square = [&](double x, double y, double size) {
+    polygon.beginPart();
+    for (const WKSPoint at : {WKSPoint{x, y}, {x, y + size}, {x + size, y + size}, {x + size, y}, {x, y}})
+      polygon.add(at);
+  };
+  constexpr int side = 150;
+  for (int i = 0; i < side * side; ++i) square(1 + i % side * 4 + 1, 1 + i / side * 4 + 1, 1);
+  for (int i = 0; i < side * side; ++i) square(1 + i % side * 4, 1 + i / side * 4, 3);
+  polygon.beginPart();
+  constexpr int length = side * 4 + 1;
+  for (int i = 0; i < length * 50; ++i) polygon.add({i / 50.0, 0});
+  for (const WKSPoint at : {WKSPoint{length, 0}, {length, length}, {0, length}, {0, 0}}) polygon.add(at);
+  arrangeRings(polygon);
+  ASSERT_EQ(polygon.parts.size(), 2 * side * side + 1);
+  EXPECT_EQ(std::ranges::count(polygon.parts, true, &Shape::Part::hole), side * side);
+  EXPECT_EQ(areaOf(polygon), length * length - side * side * 8);
+}
+
+// Z and m are marked in two ways.
+TEST(WellKnownForms, OfOtherWritersAreRead) {
+  for (const char* text : {"POINT Z (1 2 3)", "POINT M (1 2 3)", "POINT ZM (1 2 3 4)"}) {
+    const Shape shape = wkt(text);
+    std::string bytes;
+    appendWkb(shape, bytes);
+    const std::uint32_t word = 1 | (shape.hasZ ? 0x80000000 : 0) | (shape.hasM ? 0x40000000 : 0);
+    std::memcpy(bytes.data() + 1, &word, sizeof word);
+    Shape back;
+    ASSERT_TRUE(readWkb(bytes, back)) << text;
+    EXPECT_TRUE(shape == back) << text;
+  }
 }
 
 TEST(Operations, RelateAndCombine) {

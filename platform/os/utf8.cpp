@@ -1,8 +1,8 @@
-#include "platform/geodatabase/store/utf8.h"
+#include "platform/os/utf8.h"
 
 #include <cstdint>
 
-namespace qiro::store {
+namespace qiro {
 namespace {
 
 constexpr wchar_t replacement = 0xFFFD;
@@ -79,4 +79,4 @@ std::wstring_view beginningOf(std::wstring_view text, std::size_t bytes) {
   return text;
 }
 
-}  // namespace qiro::store
+}  // namespace qiro

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-namespace qiro::store {
+namespace qiro {
 
 void appendUtf8(std::string& bytes, std::wstring_view text);
 void appendWide(std::wstring& text, std::string_view bytes);
@@ -23,4 +23,4 @@ inline std::wstring fromUtf8(std::string_view bytes) {
 // As much of a text as has room in so many bytes of UTF-8: whole letters.
 std::wstring_view beginningOf(std::wstring_view text, std::size_t bytes);
 
-}  // namespace qiro::store
+}  // namespace qiro
