@@ -44,7 +44,7 @@ struct Limits {
   Limits less(std::size_t ending) const { return {letters - ending, bytes - ending}; }
 };
 std::wstring_view beginningOf(std::wstring_view name, const Limits& limits) {
-  return beginningOf(name.substr(0, limits.letters), limits.bytes);
+  return qiro::beginningOf(name.substr(0, limits.letters), limits.bytes);
 }
 
 Correction corrected(std::wstring name, const store::NameRules& rules, const Limits& longest) {
