@@ -201,6 +201,21 @@ std::unique_ptr<TablePart> catalogPartOf(TableObject& table) {
   return rasterFieldOf(*table.info()) >= 0 ? std::make_unique<RasterCatalog>(table) : nullptr;
 }
 
+std::set<std::wstring> filesOfCatalogs(WorkspaceObject& workspace) {
+  std::set<std::wstring> files;
+  for (const store::DatasetInfo& dataset : workspace.store().datasets()) {
+    if (dataset.type != qiroDTFeatureClass && dataset.type != qiroDTTable) continue;
+    const auto table = workspace.store().openTable(dataset.name);
+    const std::int32_t field = rasterFieldOf(*table->info());
+    if (field < 0) continue;
+    store::RowQuery query;
+    query.fields = {field};
+    const auto rows = table->read(query);
+    while (rows->next()) files.insert(fromUtf8(rows->cell(field).data));
+  }
+  return files;
+}
+
 ComPtr<IRasterCatalog> createCatalog(WorkspaceObject& workspace, const NewCatalog& wanted) {
   const auto definition = definitionIn(wanted.fields, wanted.rasterField);
   const auto table = workspace.createTable(wanted.name, wanted.fields, nullptr, nullptr, qiroFTSimple,

@@ -1,12 +1,17 @@
 // Tables with a raster field as raster catalogs.
 #pragma once
 
+#include <set>
+
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/raster/rastercatalog.h"
 
 namespace qiro {
 
 std::unique_ptr<TablePart> catalogPartOf(TableObject& table);  // null for a table without a raster field
+
+// The files that the rows of a workspace's catalogs hold.
+std::set<std::wstring> filesOfCatalogs(WorkspaceObject& workspace);
 
 struct NewCatalog {
   const wchar_t* name;

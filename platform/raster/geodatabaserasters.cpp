@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <filesystem>
+#include <set>
 
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
+#include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterpart.h"
 #include "platform/text/stringarray.h"
 
@@ -67,14 +70,31 @@ class GeodatabaseRasters final : public RasterStore {
     check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, nullptr));
   }
 
+  // Rows of catalogs leave their files when they are deleted, and so do rasters that were replaced in a
+  // transaction. Files that somebody wrote to within the hour are let alone: their rows may be on their way.
+  void compact() override {
+    std::set<std::wstring> needed = filesOfCatalogs(workspace_);
+    for (const std::wstring& name : names()) needed.insert(fileOf(name));
+    const auto recent = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
+    std::vector<std::wstring> unneeded;
+    for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(workspace_.store().path()))) {
+      const std::wstring file = fromUtf8(entry.path().filename().string());
+      const bool isRaster = file.starts_with(L"r") && file.ends_with(L".tif");
+      if (isRaster && !needed.contains(file) && entry.last_write_time() < recent) unneeded.push_back(file);
+    }
+    for (const std::wstring& file : unneeded) removeFiles(place(file));
+  }
+
  private:
+  static std::int64_t microseconds() {
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::microseconds>(now).count();
+  }
   std::wstring place(const std::wstring& file) const { return workspace_.store().path() + L"/" + file; }
 
   static std::wstring newName() {
     static std::atomic<int> number = 0;
-    const auto now = std::chrono::system_clock::now().time_since_epoch();
-    const auto moment = std::chrono::duration_cast<std::chrono::microseconds>(now).count();
-    return L"r" + std::to_wstring(moment) + L"_" + std::to_wstring(GetCurrentProcessId()) + L"_" +
+    return L"r" + std::to_wstring(microseconds()) + L"_" + std::to_wstring(GetCurrentProcessId()) + L"_" +
            std::to_wstring(++number) + L".tif";
   }
 

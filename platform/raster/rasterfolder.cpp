@@ -1,9 +1,11 @@
 // Rasters as files of a folder. A new one is written in a hidden folder beside its place, under its final
 // name: some formats keep that name in their headers.
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 
 #include "platform/os/files.h"
+#include "platform/os/process.h"
 #include "platform/raster/rasterpart.h"
 #include "platform/text/filesystempath.h"
 
@@ -11,6 +13,8 @@ namespace qiro {
 namespace {
 
 namespace fs = std::filesystem;
+
+const std::wstring kHidden = L".raster-";  // and the process that writes there
 
 class RasterFolder final : public RasterStore {
  public:
@@ -39,7 +43,10 @@ class RasterFolder final : public RasterStore {
   std::wstring begin(std::wstring_view name, const RasterFormat& format) override {
     const std::wstring full = fileName(name, format);
     refuseForeign(full);
-    const std::wstring hidden = GetTempName(folder_, L".raster");
+    removeAbandoned();
+    static std::atomic<int> number = 0;
+    const std::wstring hidden =
+        place(kHidden + std::to_wstring(GetCurrentProcessId()) + L"-" + std::to_wstring(++number));
     if (!CreateDirectoryW(hidden))
       throw Failure{lastErrorCode(), L"Nothing can be written into '" + folder_ + L"'."};
     return hidden + L"/" + full;
@@ -103,6 +110,17 @@ class RasterFolder final : public RasterStore {
       throw Failure{E_INVALIDARG, L"'" + std::wstring(name) + L"' is no name for a raster."};
     if (full.GetExtension().IsEmpty() && *format.extension) full.SetExtension(format.extension);
     return full.str();
+  }
+  // What a process that was killed has left of its rasters.
+  void removeAbandoned() const {
+    std::error_code ignored;
+    for (const auto& entry : fs::directory_iterator(toSystemPath(folder_), ignored)) {
+      const std::wstring name = fromUtf8(entry.path().filename().string());
+      if (!name.starts_with(kHidden)) continue;
+      const long process = std::wcstol(name.c_str() + kHidden.size(), nullptr, 10);
+      if (process > 0 && !fs::exists("/proc/" + std::to_string(process)))
+        fs::remove_all(entry.path(), ignored);
+    }
   }
   // A raster takes the place of a raster and of nothing else.
   void refuseForeign(std::wstring_view name) const {

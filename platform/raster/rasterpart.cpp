@@ -57,6 +57,7 @@ class RasterPart final : public WorkspacePart,
     return dataset.type == qiroDTRasterCatalog ? query<IDataset>(openCatalog(workspace_, dataset.name))
                                                : query<IDataset>(openRaster(&workspace_, dataset.name));
   }
+  void compact() override { store_->compact(); }
   std::unique_ptr<TablePart> partOf(TableObject& table) override {
     return isDatabase_ ? catalogPartOf(table) : nullptr;
   }

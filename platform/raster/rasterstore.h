@@ -23,6 +23,7 @@ class RasterStore {
   virtual void drop(const std::wstring& path) noexcept = 0;
   virtual void remove(std::wstring_view name) = 0;
   virtual void rename(std::wstring_view name, std::wstring_view newName) = 0;
+  virtual void compact() {}
 };
 
 // Answered by workspaces that hold rasters.

@@ -5,6 +5,7 @@
 #include "platform/geodatabase/name.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/raster/rasterdataset.h"
 #include "qiro/support/texthelpers.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
@@ -65,10 +66,12 @@ bool mayNotBeDeleted(IUnknown* dataset) {
   return info && SUCCEEDED(info->get_IsInUse(&inUse)) && inUse;
 }
 
-// An output takes the place of its like: a table or feature class that of another one, anything else that of
-// a single thing, never that of a folder or a geodatabase with all that is in it.
+// An output takes the place of its like: a table or feature class that of another one, a raster that of a
+// raster, anything else that of a single thing, never that of a folder or a geodatabase with all that is in
+// it.
 bool mayReplace(IDataElement& output, IUnknown* existing) {
   if (query<IDETable>(&output)) return query<ITable>(existing) != nullptr;
+  if (query<IDERasterDataset>(&output)) return query<IRasterDataset>(existing) != nullptr;
   if (query<IDEWorkspace>(&output) || query<IDEFolder>(&output)) return true;
   const auto file = query<IFileName>(existing);
   BString path;
@@ -193,7 +196,7 @@ HRESULT GPFunctionBase::DeleteOutput(IDataElement* output, VARIANT_BOOL overwrit
     }
   }
   const auto replaced = ReplacedOutputs::current();
-  if (replaced && query<ITable>(dataset)) {
+  if (replaced && (query<ITable>(dataset) || query<IRasterDataset>(dataset))) {
     const HRESULT hr = replaced->setAside(query<IDataset>(dataset).get());
     return FAILED(hr) ? fail(kDeletionFailed, hr) : S_OK;
   }

@@ -18,9 +18,11 @@ enum : std::int32_t { kDeletionFailed = 601 };
 thread_local ReplacedOutputs* innermost = nullptr;
 
 ComPtr<IDataset> open(IWorkspace* workspace, const String& name) {
-  const auto tables = query<IFeatureWorkspace>(workspace);
-  ComPtr<ITable> table;
-  return tables && SUCCEEDED(tables->OpenTable(name, table.out())) ? query<IDataset>(table) : nullptr;
+  const auto names = query<IWorkspaceNames>(workspace);
+  ComPtr<IDatasetName> found;
+  ComPtr<IUnknown> opened;
+  if (!names || FAILED(names->GetName(qiroDTAny, name, found.out()))) return nullptr;
+  return SUCCEEDED(query<IName>(found)->Open(opened.out())) ? query<IDataset>(opened) : nullptr;
 }
 
 // "roads" becomes "roads_replaced", "roads.shp" "roads_replaced.shp", with a number where that is taken.

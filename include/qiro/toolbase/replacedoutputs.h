@@ -29,7 +29,7 @@ class ReplacedOutputs {
 
   static ReplacedOutputs* current();  // null outside of a run
 
-  // Frees the name of a table or feature class.
+  // Frees the name of a table, feature class or raster.
   HRESULT setAside(IDataset* dataset);
 
   // Deletes what was replaced, or brings it back after a failure, in place of what the tool has made of it.

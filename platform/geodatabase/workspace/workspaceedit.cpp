@@ -118,7 +118,10 @@ HRESULT WorkspaceObject::GetCurrentSchemaLocks(IEnumSchemaLockInfo** locks) {
 }
 
 HRESULT WorkspaceObject::Compact() {
-  return answer([&] { store_->compact(); });
+  return answer([&] {
+    if (part_) part_->compact();
+    store_->compact();
+  });
 }
 
 }  // namespace qiro

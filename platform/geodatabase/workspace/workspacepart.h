@@ -30,6 +30,7 @@ class WorkspacePart {
   virtual std::vector<store::DatasetInfo> datasets() = 0;
   virtual ComPtr<IDataset> open(const store::DatasetInfo& dataset) = 0;  // throws when missing
   virtual void remove(const store::DatasetInfo& dataset) = 0;
+  virtual void compact() = 0;  // removes what no dataset and no row needs
   virtual std::unique_ptr<TablePart> partOf(TableObject& table) = 0;  // null for a table like others
 };
 

@@ -1,5 +1,6 @@
 // Rasters in geodatabases, and raster catalogs.
 #include <filesystem>
+#include <fstream>
 
 #include "platform/geodatabase/dataelement.h"
 #include "platform/raster/rastercatalog.h"
@@ -172,6 +173,21 @@ TEST_F(GeodatabaseRasters, AreRowsOfCatalogs) {
   ASSERT_OK(item->CreateFullRaster(raster.out()));
   EXPECT_EQ(numbersOf(raster.get()).size(), 200u);
   EXPECT_EQ(valuesOf(table.get(), L"NAME"), "south");
+}
+
+TEST_F(GeodatabaseRasters, LoseWhatNobodyNeedsWhenItIsCompacted) {
+  const auto sheets = makeCatalog(L"sheets", true);
+  ASSERT_OK(save(L"sheets/north", relief().get()));
+  ASSERT_OK(save(L"heights", relief().get()));
+  const std::size_t files = rasterFiles();
+  const auto left = folder.path() / "city.gdb" / "r5_1_1.tif";
+  std::ofstream(left) << "left by a row that is gone";
+  std::filesystem::last_write_time(left, std::filesystem::last_write_time(left) - std::chrono::hours(2));
+  ASSERT_OK(query<IDatabaseCompact>(workspace)->Compact());
+  EXPECT_EQ(rasterFiles(), files);
+  ComPtr<IRasterDataset> item;
+  EXPECT_OK(openCatalogItem(sheets.get(), 1, item.out()));
+  EXPECT_TRUE(item);
 }
 
 TEST_F(GeodatabaseRasters, CatalogsAreMadeFromOthers) {

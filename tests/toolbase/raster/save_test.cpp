@@ -4,9 +4,11 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "platform/geodatabase/dataelement.h"
 #include "platform/raster/rasterutil.h"
+#include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/rasters.h"
 #include "tests/toolbase/fixture.h"
 
@@ -321,6 +323,55 @@ TEST_F(SavedRasters, AreWrittenInPartsWhenLarge) {
                    settings({{L"parallelProcessingFactor", L"4"}, {L"compression", L"LZ77"}})));
   EXPECT_STREQ(summaryOf(messages.get(), 0), L"0/0 Distributing operation across 4 parallel instances.");
   EXPECT_EQ(numbersOf(open(L"parts.tif").get()), numbersOf(large.get()));
+}
+
+// A tool that makes room for its output and fails gives the old one back; other data is never in its way.
+TEST_F(SavedRasters, ComeBackAfterAFailedTool) {
+  const auto before = numbersOf(source.get());
+  const auto output = create<IDataElement>(CLSID_DERasterDataset);
+  output->put_CatalogPath(folder.file(L"source.tif").c_str());
+  {
+    ReplacedOutputs replaced;
+    ASSERT_OK(GPFunctionBase::DeleteOutput(output.get(), VARIANT_TRUE, utilities.get(), messages.get()));
+    EXPECT_FALSE(std::filesystem::exists(file("source.tif")));
+    save(relief({.columns = 3}).get(), L"source.tif", L"TIFF");
+    replaced.finish(E_FAIL, messages.get());
+  }
+  EXPECT_EQ(numbersOf(open(L"source.tif").get()), before);
+  EXPECT_EQ(fileCount(), 1u);
+  std::filesystem::create_directory(file("papers"));
+  output->put_CatalogPath(folder.file(L"papers").c_str());
+  EXPECT_LT(GPFunctionBase::DeleteOutput(output.get(), VARIANT_TRUE, utilities.get(), messages.get()), 0);
+  EXPECT_LT(saveAs(L"papers", source.get()), 0);
+  pendingError();
+  EXPECT_TRUE(std::filesystem::is_directory(file("papers")));
+}
+
+TEST_F(SavedRasters, GoWithTheirLastReferenceWhenTheyAreTemporary) {
+  ComPtr<IRasterDataset> made;
+  ASSERT_OK(query<IRasterFileWorkspace>(workspace)->CreateRasterDataset(
+      L"scratch.img", L"IMAGINE Image", nullptr, 5, 4, 1, 1, 1, PixelU8, nullptr, VARIANT_FALSE, made.out()));
+  EXPECT_TRUE(std::filesystem::exists(file("scratch.img")));
+  made = nullptr;
+  EXPECT_EQ(fileCount(), 1u);
+}
+
+TEST_F(SavedRasters, DoNotDisturbOtherThreads) {
+  const auto expected = numbersOf(source.get());
+  std::atomic<int> wrong = 0;
+  std::vector<std::jthread> threads;
+  for (int thread = 0; thread < 4; ++thread) {
+    threads.emplace_back([&, thread] {
+      const std::wstring name = L"thread" + std::to_wstring(thread) + L".tif";
+      for (int round = 0; round < 8; ++round) {
+        const auto own = open(L"source.tif");
+        save(own.get(), name.c_str(), L"TIFF");
+        wrong += numbersOf(open(name.c_str()).get()) != expected;
+      }
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(wrong, 0);
 }
 
 TEST_F(SavedRasters, StayInMemory) {
