@@ -69,22 +69,25 @@ class BoxTree {
   // visitor may lower the limit (a squared length), and ends the search by answering false.
   template <class Thing, class Query, class Visit>
   void nearestFirst(std::span<const Thing> things, const Query& query, const double& limit, Visit visit) {
+    if (root_.count == 0) return;
+    // The nearest leaf comes first: with the limit that it leaves, few other nodes ever wait for their turn.
+    const Node* nearest = &root_;
+    while (!nearest->isLeaf) nearest = nearestChild(*nearest, query);
+    if (!visitLeaf(*nearest, things, query, limit, visit)) return;
+
     pending_.clear();
-    if (root_.count > 0) pending_.push_back({gapSquared(root_.box, query), &root_});
+    pending_.push_back({gapSquared(root_.box, query), &root_});
     while (!pending_.empty()) {
       std::pop_heap(pending_.begin(), pending_.end());
       const Pending next = pending_.back();
       pending_.pop_back();
       if (next.gap > limit) return;
-      const Node& node = *next.node;
-      if (node.isLeaf) {
-        for (const Thing& thing : things.subspan(node.first, node.count)) {
-          const double gap = gapSquared(thing.extent, query);
-          if (gap <= limit && !visit(thing, gap)) return;
-        }
+      if (next.node == nearest) continue;
+      if (next.node->isLeaf) {
+        if (!visitLeaf(*next.node, things, query, limit, visit)) return;
         continue;
       }
-      for (const Node& child : read_.subspan(node.first, node.count)) {
+      for (const Node& child : childrenOf(*next.node)) {
         const double gap = gapSquared(child.box, query);
         if (gap > limit) continue;
         pending_.push_back({gap, &child});
@@ -99,6 +102,29 @@ class BoxTree {
     const Node* node;
     friend bool operator<(const Pending& a, const Pending& b) { return a.gap > b.gap; }  // nearest on top
   };
+
+  std::span<const Node> childrenOf(const Node& node) const { return read_.subspan(node.first, node.count); }
+
+  template <class Query>
+  const Node* nearestChild(const Node& node, const Query& query) const {
+    const Node* nearest = nullptr;
+    double smallest = std::numeric_limits<double>::infinity();
+    for (const Node& child : childrenOf(node)) {
+      const double gap = gapSquared(child.box, query);
+      if (!nearest || gap < smallest) smallest = gap, nearest = &child;
+    }
+    return nearest;
+  }
+
+  template <class Thing, class Query, class Visit>
+  static bool visitLeaf(const Node& leaf, std::span<const Thing> things, const Query& query,
+                        const double& limit, Visit& visit) {
+    for (const Thing& thing : things.subspan(leaf.first, leaf.count)) {
+      const double gap = gapSquared(thing.extent, query);
+      if (gap <= limit && !visit(thing, gap)) return false;
+    }
+    return true;
+  }
 
   // Halves the things across the longer side of their box until sixteen groups are left, and those again.
   template <class Thing>

@@ -1,9 +1,10 @@
 #include "platform/geometry/distance.h"
 
 #include "platform/com/createinstance.h"
-#include "platform/geometry/coordinatesystem.h"
+#include "platform/geometry/geodesicmetric.h"
 #include "platform/geometry/geometryobject.h"
 #include "platform/geometry/operations.h"
+#include "platform/geometry/outline.h"
 
 namespace qiro {
 namespace {
@@ -31,14 +32,17 @@ class DistanceService final : public Object<IDistanceService, IWithinDistance> {
       return limit >= 0 && between > limit ? S_FALSE : S_OK;
     });
   }
-  HRESULT GetGeodesicDistance(ISpatialReference* reference, IGeometry* a, IGeometry* b,
-                              double* distance) override {
+  HRESULT GetGeodesicDistance(ISpatialReference* reference, IGeometry* a, IGeometry* b, IPoint* nearestOnA,
+                              IPoint* nearestOnB, double* distance) override {
     const Shape *const first = shapeOf(a), *const second = shapeOf(b);
-    const auto system = coordinateSystemOf(reference);
-    if (!first || !second || !distance || !system || first->isEmpty() || second->isEmpty())
-      return E_INVALIDARG;
-    if (first->type != qiroGeometryPoint || second->type != qiroGeometryPoint) return E_NOTIMPL;
-    return answer([&] { return *distance = geodesicDistance(first->xy[0], second->xy[0], *system), S_OK; });
+    if (!first || !second || !distance || first->isEmpty() || second->isEmpty()) return E_INVALIDARG;
+    return answer([&] {
+      const GeodesicMetric metric(coordinateSystemOf(reference));
+      const Separation found = nearestBetween(metric, *first, *second);
+      if (nearestOnA) check(nearestOnA->PutCoords(found.onA.X, found.onA.Y));
+      if (nearestOnB) check(nearestOnB->PutCoords(found.onB.X, found.onB.Y));
+      *distance = found.distance;
+    });
   }
   HRESULT IsWithin(IGeometry* a, IGeometry* b, double distance, VARIANT_BOOL* within) override {
     if (!within) return E_POINTER;

@@ -12,9 +12,10 @@ struct IDistanceService : IUnknown {
   virtual HRESULT GetDistance(double limit, IGeometry* a, IGeometry* b, IPoint* nearestOnA,
                               IPoint* nearestOnB, std::int32_t* partOfA, std::int32_t* partOfB,
                               double* distance) = 0;
-  // In metres on the ellipsoid of a geographic reference; E_NOTIMPL for others than points.
+  // The same in metres on the ellipsoid of a geographic reference, whose coordinates both have. Edges are
+  // straight in longitude and latitude.
   virtual HRESULT GetGeodesicDistance(ISpatialReference* reference, IGeometry* a, IGeometry* b,
-                                      double* distance) = 0;
+                                      IPoint* nearestOnA, IPoint* nearestOnB, double* distance) = 0;
 };
 struct IWithinDistance : IUnknown {
   static constexpr GUID iid = "{7A247BFA-CE13-11D0-830A-0000F8034032}"_guid;

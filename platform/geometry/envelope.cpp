@@ -1,3 +1,5 @@
+#include <typeinfo>
+
 #include "platform/com/answer.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometryobject.h"
@@ -249,7 +251,13 @@ WKSEnvelope envelopeOf(IGeometry* geometry) {
 GeometryObject* geometryObjectOf(IUnknown* geometry) { return dynamic_cast<GeometryObject*>(geometry); }
 
 const Shape* shapeOf(IGeometry* geometry) {
-  if (const GeometryObject* const object = geometryObjectOf(geometry)) return &object->shape();
+  // Asked for every geometry that is looked at: a dynamic_cast walks all the interfaces of its class.
+  thread_local const std::type_info* known = nullptr;
+  if (geometry && known == &typeid(*geometry)) return &static_cast<GeometryObject*>(geometry)->shape();
+  if (const GeometryObject* const object = geometryObjectOf(geometry)) {
+    known = &typeid(*geometry);
+    return &object->shape();
+  }
   auto* const envelope = dynamic_cast<Envelope*>(geometry);
   return envelope ? &envelope->shape() : nullptr;
 }

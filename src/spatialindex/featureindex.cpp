@@ -68,6 +68,7 @@ class Run {
   const double& reach() const { return reach_; }
   void shrinkTo(double reach) { reach_ = std::min(reach_, reach); }
   double limit() const { return found_.limit(); }
+  double distanceOf(Feature feature) const { return found_.distanceOf(feature); }
   // Whether it is the nearest so many that are asked for.
   std::int32_t wantedNearest() const { return question_.anyWithin ? -1 : found_.wanted(); }
   bool isOver() const { return question_.anyWithin && found_.isFull(); }
@@ -210,8 +211,11 @@ class Features final : public Feature_index {
     edges_.nearestFirst(query.extent(), run.reach(), [&](const auto& entry, double gap) {
       const EdgePiece& piece = entry.piece;
       if (!run.isWanted(piece.feature, gap)) return true;
+      // Only what is nearer than the edges of the same feature before it.
+      const double limit = std::min(run.limit(), run.distanceOf(piece.feature));
+      if (gap > metric_.reachOf(limit)) return true;
       std::int32_t part = 0;
-      const Separation near = query.nearest(piece.edge, run.limit(), &part);
+      const Separation near = query.nearest(piece.edge, limit, &part);
       return run.take(piece.feature, near.distance, {near.onA, near.onB, part, piece.part});
     });
   }

@@ -1,6 +1,7 @@
 #include "src/spatialindex/foundfeatures.h"
 
 #include <algorithm>
+#include <limits>
 #include <set>
 #include <unordered_map>
 #include <vector>
@@ -12,6 +13,13 @@ namespace {
 
 using Found = Found_features::Found;
 
+constexpr double kNotFound = std::numeric_limits<double>::infinity();
+
+double distanceIn(const std::unordered_map<Feature, Found>& found, Feature feature) {
+  const auto entry = found.find(feature);
+  return entry == found.end() ? kNotFound : entry->second.distance;
+}
+
 // A sorted list. For a handful of features nothing is faster.
 class Few final : public Found_features {
  public:
@@ -22,6 +30,12 @@ class Few final : public Found_features {
     found_.reserve(count_);
   }
 
+  double distanceOf(Feature feature) const override {
+    for (const Found& one : found_) {
+      if (one.feature == feature) return one.distance;
+    }
+    return kNotFound;
+  }
   void take(const Found& found) override {
     if (!mayTake(found.distance, found.feature)) return;
     const auto before = std::find_if(found_.begin(), found_.end(),
@@ -51,6 +65,7 @@ class Many final : public Found_features {
   Many(std::int32_t wanted, double maximum)
       : Found_features(wanted, maximum), count_(static_cast<std::size_t>(wanted)) {}
 
+  double distanceOf(Feature feature) const override { return distanceIn(byFeature_, feature); }
   void take(const Found& found) override {
     if (!mayTake(found.distance, found.feature)) return;
     const auto [entry, isNew] = byFeature_.try_emplace(found.feature, found);
@@ -83,6 +98,7 @@ class All final : public Found_features {
 
   explicit All(double maximum) : Found_features(-1, maximum) {}
 
+  double distanceOf(Feature feature) const override { return distanceIn(found_, feature); }
   void take(const Found& found) override {
     if (!mayTake(found.distance, found.feature)) return;
     const auto [entry, isNew] = found_.try_emplace(found.feature, found);

@@ -50,6 +50,8 @@ class Found_features {
   // Whether there are as many as were asked for.
   bool isFull() const { return full_; }
 
+  // Of a feature that was taken; infinite for others.
+  virtual double distanceOf(Feature feature) const = 0;
   virtual void take(const Found& found) = 0;
   virtual void harvest(const std::function<void(const Found&)>& visit) = 0;
 

@@ -49,10 +49,14 @@ void KNN_index_base::Impl::addFeatures(std::uint64_t count) {
 
 void KNN_index_base::Impl::setWorkingSystem(const std::shared_ptr<const CoordinateSystem>& system) {
   if (system_) return;
-  system_ = geodesic_ && system ? system->geographic() : system;
-  if (geodesic_ && !system_) {
-    throw Exception{{E_FAIL, L"Geodesic distances need a geographic or projected coordinate system."}};
+  auto working = system;
+  if (geodesic_) {
+    if (working && working->kind() == CoordinateSystem::Kind::projected) working = working->geographic();
+    if (!working || working->kind() != CoordinateSystem::Kind::geographic) {
+      throw Exception{{E_FAIL, L"Geodesic distances need a geographic or projected coordinate system."}};
+    }
   }
+  system_ = working;
 }
 
 const Shape* KNN_index_base::Impl::shapeIn(IGeometry* geometry, Shape& made) const {

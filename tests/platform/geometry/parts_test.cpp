@@ -207,6 +207,35 @@ TEST(Distances, ComeWithTheirPlaces) {
   EXPECT_FALSE(within);
 }
 
+TEST(Distances, AreMeasuredOnTheEllipsoidToo) {
+  const auto service = create<IDistanceService>(CLSID_DistanceService);
+  const auto onA = create<IPoint>(CLSID_Point), onB = create<IPoint>(CLSID_Point);
+  const auto world = spatialReferenceOf(4326);
+  const struct {
+    const char *a, *b;
+    double distance, x, y;  // and the place on b
+  } cases[] = {
+      {"POINT (3 1)", "LINESTRING (-10 0, 10 0)", 110574.3886, 3, 0},  // a degree of the meridian
+      {"LINESTRING (-179 1, -178 2)", "LINESTRING (170 0, 181 0)", 110574.3886, 181, 0},
+      {"POINT (0 90)", "POLYGON ((0 81, 10 80, 10 70, 0 81))", 1005162.6564, 0, 81},
+      {"MULTIPOINT (50 50, 4 3)", "POLYGON ((0 0, 0 9, 9 9, 9 0, 0 0))", 0, 4, 3},
+  };
+  for (const auto& one : cases) {
+    double distance = -1, x = 0, y = 0;
+    ASSERT_EQ(service->GetGeodesicDistance(world.get(), geometry(one.a).get(), geometry(one.b).get(),
+                                           onA.get(), onB.get(), &distance),
+              S_OK);
+    onB->QueryCoords(&x, &y);
+    EXPECT_NEAR(distance, one.distance, 1e-3) << one.b;
+    EXPECT_NEAR(x, one.x, 1e-6) << one.b;
+    EXPECT_NEAR(y, one.y, 1e-6) << one.b;
+  }
+  double distance = -1;
+  EXPECT_EQ(service->GetGeodesicDistance(spatialReferenceOf(3857).get(), geometry("POINT (1 1)").get(),
+                                         geometry("POINT (1 1)").get(), nullptr, nullptr, &distance),
+            E_FAIL);
+}
+
 TEST(Relations, MayCountOutlinesAsInside) {
   const auto square = query<IRelationalOperatorEx>(geometry("POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))"));
   const auto corner = geometry("POINT (9 9)");
