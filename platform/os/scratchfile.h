@@ -55,6 +55,7 @@ class ScratchArray {
   std::span<const T> read() {
     if (file_.size() == 0) return tail_;
     spill();
+    tail_.shrink_to_fit();
     return {reinterpret_cast<const T*>(file_.map()), file_.size() / sizeof(T)};
   }
 

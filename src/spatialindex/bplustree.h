@@ -75,6 +75,7 @@ class B_plus_tree {
     sortGathered();
     ScratchArray<Entry> run;
     for (const Entry& entry : gathered_) run.push_back(entry);
+    run.read();  // all of it leaves memory
     written_.push_back(std::move(run));
     gathered_.clear();
   }

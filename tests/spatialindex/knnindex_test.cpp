@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <chrono>
 #include <csignal>
+#include <fstream>
 #include <functional>
 #include <numbers>
 #include <random>
@@ -449,19 +450,38 @@ TEST(KnnIndex, FailsWhenTheTemporaryDiskIsFull) {
   EXPECT_TRUE(FAILED(adding));
 }
 
+long privateMegabytes() {
+  std::ifstream status("/proc/self/status");
+  std::string line;
+  while (std::getline(status, line)) {
+    if (line.starts_with("RssAnon:")) return std::stol(line.substr(8)) / 1024;
+  }
+  return 0;
+}
+
 // More features than the budgets hold in memory: runs are merged, and what is found spills too.
 TEST(KnnIndex, WorksBeyondItsBudgets) {
-  constexpr int kCount = 700000;
-  KNN_index_planar index(nullptr, false);
+  struct Watch : KNN_index_base::Progress {
+    bool is_cancelled() override { return most = std::max(most, privateMegabytes()), false; }
+    void index_destroyed() override {}
+    void report_progress(int) override {}
+    long most = 0;
+  } watch;
+  constexpr int kCount = 1400000;
+  const long before = privateMegabytes();
+  KNN_index_planar index(&watch, false);
   const auto place = makePoint(0, 0);
   const auto geometry = query<IGeometry>(place);
-  // Along a spiral of numbers, so that neighbours come in far apart.
+  // Neighbours come in far apart.
   const auto numberAt = [](int i) { return static_cast<int>(i * 7919LL % kCount); };
   for (int i = 0; i < kCount; ++i) {
     place->PutCoords(numberAt(i) % 1000, numberAt(i) / 1000);
     index.add_feature(numberAt(i), 0, geometry.get());
   }
   index.finish_adding_features();
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+  EXPECT_LT(std::max(watch.most, privateMegabytes()) - before, 60);  // of some 150 that were written
+#endif
   place->PutCoords(500, 350);
   KNN_index_base::Iterator_short found;
   for (const int k : {5, 70000, -1}) {

@@ -10,7 +10,7 @@
 // then id. A planar index measures in the coordinates of its features and projects queries; a geodesic one
 // projects everything into a geographic system, where edges are straight in longitude and latitude.
 //
-// An index takes about 100 MB at most, however many features it has: they lie in temporary files without
+// An index takes some 50 MB of memory, however many features it has: they lie in temporary files without
 // names, which vanish with it. It belongs to one thread at a time; several indexes do not disturb each
 // other. All calls throw KNN_index_base::Exception.
 #pragma once
