@@ -90,9 +90,9 @@ double GeodesicMetric::reachOf(double distance) const {
   return gap * gap;
 }
 
-double GeodesicMetric::farthestAt(double gapSquared) const {
-  const double gap = std::min(std::sqrt(gapSquared) * (1 + 1e-12) + 1e-15, 2.0);
-  return largeRadius_ * 2 * std::asin(gap / 2);
+double GeodesicMetric::rivalGap(double gapSquared) const {
+  const double ratio = largeRadius_ / smallRadius_ * (1 + 1e-12);
+  return gapSquared * ratio * ratio + 1e-30;
 }
 
 GeodesicMetric::Way GeodesicMetric::way(WKSPoint from, WKSPoint to) const {

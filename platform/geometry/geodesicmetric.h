@@ -37,7 +37,8 @@ class GeodesicMetric {
   Place placeOf(WKSPoint at) const;
   Box<3> boxOf(const Segment& segment) const;
   double reachOf(double distance) const;
-  double farthestAt(double gapSquared) const;
+  // Places with a larger gap (squared, as both are) than this are never nearer than those with the given one.
+  double rivalGap(double gapSquared) const;
   double distance(const Place& a, const Place& b) const { return distance(a.at, b.at); }
   // May answer an infinite distance for what lies farther apart than the limit.
   Separation between(const Segment& a, const Segment& b, double limit) const;

@@ -32,8 +32,6 @@ class PlanarMetric {
   }
   // The square of the largest gap between things within a distance.
   double reachOf(double distance) const { return distance * distance * (1 + 1e-15); }
-  // The distance of places with that gap can be at most this.
-  double farthestAt(double gapSquared) const { return std::sqrt(gapSquared); }
 
   double distance(const Place& a, const Place& b) const { return std::sqrt(gapSquared(a, b)); }
   Separation between(const Segment& a, const Segment& b, double limit) const;

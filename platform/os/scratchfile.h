@@ -51,6 +51,12 @@ class ScratchArray {
     tail_.push_back(value);
   }
 
+  // Many at once go straight to the file.
+  void append(std::span<const T> values) {
+    spill();
+    file_.append(values.data(), values.size_bytes());
+  }
+
   // All values so far; valid until the next one is added.
   std::span<const T> read() {
     if (file_.size() == 0) return tail_;

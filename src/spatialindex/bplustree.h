@@ -21,6 +21,11 @@ class B_plus_tree {
  public:
   static constexpr std::size_t kBudget = 16U << 20;  // bytes of entries in memory
 
+  // `expected`: how many entries there will be, as far as it is known.
+  explicit B_plus_tree(std::uint64_t expected = 0) {
+    gathered_.reserve(std::min<std::uint64_t>(expected, kBudget / sizeof(Entry)));
+  }
+
   std::uint64_t size() const { return size_; }
 
   void insert(std::uint64_t key, const Value& value) {
@@ -74,8 +79,7 @@ class B_plus_tree {
   void writeRun() {
     sortGathered();
     ScratchArray<Entry> run;
-    for (const Entry& entry : gathered_) run.push_back(entry);
-    run.read();  // all of it leaves memory
+    run.append(gathered_);
     written_.push_back(std::move(run));
     gathered_.clear();
   }

@@ -145,7 +145,6 @@ class Features final : public Feature_index {
     Run<Metric> run(metric_, question, found, tracker);
     if (query.size() == 1) {
       PointQuery<Metric> point(metric_, query.xy[0]);
-      if constexpr (!Metric::kMeasuresFast) boundPoints(point, run);
       search(point, run);
     } else {
       ShapeQuery<Metric> outline(metric_, metric_.readied(query));
@@ -156,6 +155,9 @@ class Features final : public Feature_index {
   double direction(WKSPoint from, WKSPoint to) const override { return metric_.direction(from, to); }
 
  private:
+  using Points = Paging_quad_tree<typename Metric::Place, PointPiece>;
+  using PointEntry = typename Points::Entry;
+
   template <class Query>
   void search(Query& query, Run<Metric>& run) {
     searchAreas(query, run);
@@ -180,30 +182,37 @@ class Features final : public Feature_index {
     }
   }
 
-  // Where measuring is dear: the gaps of the nearest points say how far the last of them can be at most, and
-  // few others need to be measured.
-  void boundPoints(const PointQuery<Metric>& query, Run<Metric>& run) {
-    if (run.wantedNearest() <= 0) return;
-    const auto gaps = Found_features::make(run.wantedNearest(), run.reach());
-    double reach = run.reach();
-    points_.nearestFirst(query.extent(), reach, [&](const auto& entry, double gap) {
-      if (!run.isWanted(entry.piece.feature, gap)) return true;
-      gaps->take({gap, entry.piece.feature});
-      reach = gaps->limit();
-      return true;
-    });
-    if (gaps->isFull()) run.shrinkTo(metric_.reachOf(metric_.farthestAt(gaps->limit())));
-  }
-
   template <class Query>
   void searchPoints(Query& query, Run<Metric>& run) {
     points_.nearestFirst(query.extent(), run.reach(), [&](const auto& entry, double gap) {
-      const PointPiece& piece = entry.piece;
-      if (!run.isWanted(piece.feature, gap)) return true;
-      std::int32_t part = 0;
-      const Separation near = query.nearest(entry.extent, run.limit(), &part);
-      return run.take(piece.feature, near.distance, {near.onA, near.onB, part, piece.number});
+      return !run.isWanted(entry.piece.feature, gap) || measure(query, entry, run);
     });
+  }
+
+  // Where measuring is dear the gaps alone say, but for a few, which points are the nearest: only those are
+  // measured.
+  void searchPoints(PointQuery<Metric>& query, Run<Metric>& run) requires(!Metric::kMeasuresFast) {
+    if (run.wantedNearest() <= 0) return searchPoints<PointQuery<Metric>>(query, run);
+    const auto gaps = Found_features::make(run.wantedNearest(), run.reach());
+    double reach = run.reach();
+    rivals_.clear();
+    points_.nearestFirst(query.extent(), reach, [&](const auto& entry, double gap) {
+      if (!run.isWanted(entry.piece.feature, gap)) return true;
+      gaps->take({gap, entry.piece.feature});
+      rivals_.push_back({gap, &entry});
+      reach = std::min(reach, metric_.rivalGap(gaps->limit()));
+      return true;
+    });
+    for (const auto& [gap, entry] : rivals_) {
+      if (gap <= reach) measure(query, *entry, run);
+    }
+  }
+
+  template <class Query>
+  bool measure(Query& query, const PointEntry& entry, Run<Metric>& run) {
+    std::int32_t part = 0;
+    const Separation near = query.nearest(entry.extent, run.limit(), &part);
+    return run.take(entry.piece.feature, near.distance, {near.onA, near.onB, part, entry.piece.number});
   }
 
   template <class Query>
@@ -221,10 +230,11 @@ class Features final : public Feature_index {
   }
 
   Metric metric_;
-  Paging_quad_tree<typename Metric::Place, PointPiece> points_;
+  Points points_;
   Paging_quad_tree<Box<Metric::kDimensions>, EdgePiece> edges_;
   Paging_quad_tree<Box<2>, AreaPiece> areas_;  // by their extent in the coordinates themselves
   Areas rings_;
+  std::vector<std::pair<double, const PointEntry*>> rivals_;  // of a running search, with their gaps
 };
 
 }  // namespace

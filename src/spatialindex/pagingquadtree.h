@@ -89,7 +89,7 @@ class Paging_quad_tree {
   // Brings the pieces into order, once.
   void build(Cancel_tracker& tracker) {
     if (added_.empty()) return;
-    B_plus_tree<Entry> tree;
+    B_plus_tree<Entry> tree(added_.size());
     const CellKeys<D> cells(whole_);
     std::uint64_t begun = 0;
     for (const Entry& entry : added_.read()) {
@@ -99,15 +99,12 @@ class Paging_quad_tree {
     }
     tracker.addFeatures(begun % kPoll);
     added_ = {};
-    ScratchArray<std::uint64_t> keys;
-    tree.walk([&](std::uint64_t key, const Entry& entry) {
-      if (keys.size() % kPoll == 0) tracker.check();
-      keys.push_back(key);
+    tree.walk([&](std::uint64_t, const Entry& entry) {
+      if (sorted_.size() % kPoll == 0) tracker.check();
       sorted_.push_back(entry);
     });
     entries_ = sorted_.read();
-    const Range all{keys.read(), 0};
-    boxes_.finish(boxes_.above(nodesOf(all, 0, tracker)));
+    boxes_.finish(boxes_.above(nodesOf(0, entries_.size(), 0, cells, tracker)));
   }
 
   // Visits the entries whose gap to the query is not above the limit, the nearest leaves first. The visitor
@@ -122,30 +119,26 @@ class Paging_quad_tree {
   static constexpr std::size_t kLeaf = 32;
   static constexpr std::uint64_t kPoll = 256;
 
-  // Some entries that follow one another, by their keys.
-  struct Range {
-    std::span<const std::uint64_t> keys;
-    std::uint64_t first;
-  };
-
-  // The nodes over a cell: its leaf, or those of the cells within it. As many levels of cells as a node has
-  // room for become one level of boxes.
-  Nodes nodesOf(const Range& range, int level, Cancel_tracker& tracker) {
-    if (range.keys.empty()) return {};
-    if (range.keys.size() <= kLeaf || level == CellKeys<D>::kLevels) {
+  // The nodes over a cell, which holds the entries from..to: its leaf, or those of the cells within it. As
+  // many levels of cells as a node has room for become one level of boxes.
+  Nodes nodesOf(std::uint64_t from, std::uint64_t to, int level, const CellKeys<D>& cells,
+                Cancel_tracker& tracker) {
+    if (from == to) return {};
+    if (to - from <= kLeaf || level == CellKeys<D>::kLevels) {
       tracker.check();
-      return {boxes_.leaf(entries_, range.first, range.first + range.keys.size())};
+      return {boxes_.leaf(entries_, from, to)};
     }
     std::array<Nodes, 1 << D> inner;
     std::size_t count = 0;
-    Range rest = range;
     for (std::uint64_t i = 0; i < inner.size(); ++i) {
-      const auto isInside = [&](std::uint64_t key) { return CellKeys<D>::childAt(key, level) <= i; };
-      const auto end = std::partition_point(rest.keys.begin(), rest.keys.end(), isInside);
-      const auto size = static_cast<std::size_t>(end - rest.keys.begin());
-      inner[i] = nodesOf({rest.keys.first(size), rest.first}, level + 1, tracker);
+      const auto rest = entries_.subspan(from, to - from);
+      const auto isInside = [&](const Entry& entry) {
+        return CellKeys<D>::childAt(cells.of(entry.extent), level) <= i;
+      };
+      const auto inside = std::partition_point(rest.begin(), rest.end(), isInside) - rest.begin();
+      inner[i] = nodesOf(from, from + static_cast<std::uint64_t>(inside), level + 1, cells, tracker);
       count += inner[i].size();
-      rest = {rest.keys.subspan(size), rest.first + size};
+      from += static_cast<std::uint64_t>(inside);
     }
     Nodes result;
     for (const Nodes& nodes : inner) {
