@@ -2,6 +2,10 @@
 
 #include <geos_c.h>
 
+#include <algorithm>
+
+#include "platform/topology/ringcrossing.h"
+
 namespace qiro::topology {
 
 using namespace geos;
@@ -45,13 +49,63 @@ Geometry SetOperations::attempt(Operation plain, OnGrid onGrid) const {
   fail();
 }
 
+namespace {
+
+constexpr std::size_t kPlain = 400;  // corners up to which every edge may be held against every other one
+
+// The only ring of a polygon without heights; empty for all others.
+Ring plainRing(const Geometry& geometry) {
+  const GEOSGeometry* polygon = geometry.get();
+  if (GEOSGeomTypeId_r(engine(), polygon) == GEOS_MULTIPOLYGON) {
+    if (GEOSGetNumGeometries_r(engine(), polygon) != 1) return {};
+    polygon = GEOSGetGeometryN_r(engine(), polygon, 0);
+  }
+  if (GEOSGeomTypeId_r(engine(), polygon) != GEOS_POLYGON ||
+      GEOSGetNumInteriorRings_r(engine(), polygon) != 0 || GEOSHasZ_r(engine(), polygon) == 1) {
+    return {};
+  }
+  const GEOSCoordSequence* const corners =
+      GEOSGeom_getCoordSeq_r(engine(), GEOSGetExteriorRing_r(engine(), polygon));
+  unsigned count = 0;
+  if (!corners || !GEOSCoordSeq_getSize_r(engine(), corners, &count) || count < 4 || count > kPlain)
+    return {};
+  Ring ring(count);
+  GEOSCoordSeq_copyToBuffer_r(engine(), corners, &ring[0].X, 0, 0);
+  char turnsLeft = 0;
+  GEOSCoordSeq_isCCW_r(engine(), corners, &turnsLeft);
+  if (turnsLeft) std::reverse(ring.begin(), ring.end());
+  return ring;
+}
+
+// Null when the polygons are not as plain as that.
+Geometry crossedPlainly(const Geometry& a, const Geometry& b, RingSide side) {
+  const Ring first = plainRing(a), second = first.empty() ? Ring() : plainRing(b);
+  std::vector<Ring> parts;
+  if (second.empty() || !crossRings(first, second, side, parts)) return nullptr;
+  std::vector<Geometry> polygons;
+  for (const Ring& part : parts) {
+    GEOSCoordSequence* const corners =
+        GEOSCoordSeq_copyFromBuffer_r(engine(), &part[0].X, static_cast<unsigned>(part.size()), 0, 0);
+    polygons.push_back(
+        made(GEOSGeom_createPolygon_r(engine(), GEOSGeom_createLinearRing_r(engine(), corners), nullptr, 0)));
+  }
+  Geometry result = polygons.size() == 1 ? std::move(polygons[0]) : collected(GEOS_MULTIPOLYGON, polygons);
+  return GEOSisValid_r(engine(), result.get()) == 1 ? std::move(result) : nullptr;
+}
+
+}  // namespace
+
 Geometry SetOperations::shared(const Geometry& a, const Geometry& b, int dimension) const {
+  if (Geometry plain = dimension == 2 ? crossedPlainly(a, b, RingSide::inside) : nullptr)
+    return cleaned(std::move(plain), dimension);
   return cleaned(attempt([&] { return GEOSIntersection_r(engine(), a.get(), b.get()); },
                          [&] { return GEOSIntersectionPrec_r(engine(), a.get(), b.get(), tolerance_); }),
                  dimension);
 }
 
 Geometry SetOperations::without(const Geometry& a, const Geometry& b, int dimension) const {
+  if (Geometry plain = dimension == 2 ? crossedPlainly(a, b, RingSide::outside) : nullptr)
+    return cleaned(std::move(plain), dimension);
   return cleaned(attempt([&] { return GEOSDifference_r(engine(), a.get(), b.get()); },
                          [&] { return GEOSDifferencePrec_r(engine(), a.get(), b.get(), tolerance_); }),
                  dimension);
