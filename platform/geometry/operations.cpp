@@ -68,6 +68,15 @@ bool PreparedShape::related(const Shape& other, Relation relation) const {
                      : testOf(relation)(engine(), impl_->geometry.get(), tested.get()));
 }
 
+bool PreparedShape::relatedByPattern(const Shape& other, const std::string& pattern) const {
+  return answer(GEOSRelatePattern_r(engine(), impl_->geometry.get(), toGeos(other).get(), pattern.c_str()));
+}
+
+bool PreparedShape::isWithin(const Shape& other, double distance) const {
+  return !other.isEmpty() &&
+         answer(GEOSPreparedDistanceWithin_r(engine(), impl_->prepared, toGeos(other).get(), distance));
+}
+
 double distanceBetween(const Shape& a, const Shape& b, WKSPoint* nearestOnA, WKSPoint* nearestOnB) {
   if (a.isEmpty() || b.isEmpty()) return -1;
   const Geometry first = toGeos(a), second = toGeos(b);

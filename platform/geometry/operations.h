@@ -40,6 +40,8 @@ class PreparedShape {
   PreparedShape& operator=(const PreparedShape&) = delete;
   // Whether this shape has the relation to the other one.
   bool related(const Shape& other, Relation relation) const;
+  bool relatedByPattern(const Shape& other, const std::string& pattern) const;
+  bool isWithin(const Shape& other, double distance) const;  // of the other one
 
  private:
   struct Impl;

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "platform/geometry/boxindex.h"
+
 namespace qiro::topology {
 namespace {
 
@@ -14,40 +16,12 @@ constexpr std::size_t kLarge = 256;  // points from which it pays to look at a p
 
 const WKSEnvelope& boxOf(const Piece& piece) { return piece.whole ? piece.whole->box : piece.operand->box(); }
 
-// Finds pieces by their boxes.
-class BoxTree {
- public:
-  explicit BoxTree(const std::vector<Piece>& pieces) : tree_(GEOSSTRtree_create_r(engine(), 10)) {
-    boxes_.reserve(pieces.size());
-    for (const Piece& piece : pieces) {
-      all_.Union(boxOf(piece));
-      boxes_.push_back(rectangle(boxOf(piece)));
-      GEOSSTRtree_insert_r(engine(), tree_, boxes_.back().get(),
-                           const_cast<Piece*>(&piece));  // handed back as it came
-    }
-  }
-  ~BoxTree() { GEOSSTRtree_destroy_r(engine(), tree_); }
-  BoxTree(const BoxTree&) = delete;
-  BoxTree& operator=(const BoxTree&) = delete;
-
-  const WKSEnvelope& all() const { return all_; }
-  void find(const WKSEnvelope& box, std::vector<Piece*>& found) const {
-    found.clear();
-    const auto take = [](void* piece, void* list) {
-      static_cast<std::vector<Piece*>*>(list)->push_back(static_cast<Piece*>(piece));
-    };
-    GEOSSTRtree_query_r(engine(), tree_, rectangle(box).get(), take, &found);
-  }
-
- private:
-  static Geometry rectangle(const WKSEnvelope& box) {
-    return made(GEOSGeom_createRectangle_r(engine(), box.XMin, box.YMin, box.XMax, box.YMax));
-  }
-
-  GEOSSTRtree* tree_;
-  std::vector<Geometry> boxes_;
-  WKSEnvelope all_;
-};
+std::vector<WKSEnvelope> boxesOf(const std::vector<Piece>& pieces) {
+  std::vector<WKSEnvelope> boxes;
+  boxes.reserve(pieces.size());
+  for (const Piece& piece : pieces) boxes.push_back(boxOf(piece));
+  return boxes;
+}
 
 // Runs of neighbours for which `key` gives the same.
 template <class T, class Key, class Work>
@@ -72,17 +46,18 @@ Crossing::Crossing(Features& features, const SetOperations& sets, std::size_t ro
 
 void Crossing::cross(std::vector<Piece>& pieces, std::int32_t input) {
   if (pieces.empty()) return;
-  const BoxTree tree(pieces);
+  const BoxIndex tree(boxesOf(pieces));
   std::vector<std::unique_ptr<Feature>> others;
   std::vector<Pair> pairs;
-  std::vector<Piece*> met;
+  std::vector<std::uint32_t> met;
   std::size_t points = 0;
   features_.find(input, tree.all());
   while (features_.next(input)) {
     tree.find(features_.box(), met);
     if (met.empty()) continue;
     others.push_back(features_.load(input));
-    for (Piece* piece : met) pairs.push_back({piece, others.back().get(), nullptr, nullptr});
+    for (const std::uint32_t piece : met)
+      pairs.push_back({&pieces[piece], others.back().get(), nullptr, nullptr});
     points += others.back()->shape.size();
     if (points < room_) continue;
     lay(pairs, input);

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/geometry/boxindex.h"
 #include "platform/geometry/pointset.h"
 #include "platform/geometry/wkb.h"
 
@@ -106,6 +107,29 @@ TEST(ClusterRectangle, TurnsWithThePoints) {
   EXPECT_NEAR(std::hypot(line[1].X - line[0].X, line[1].Y - line[0].Y), std::sqrt(32), 1e-12);
   EXPECT_EQ(clusterRectangle({{3, 4}})[2], (WKSPoint{3, 4}));
   EXPECT_EQ(clusterRectangle({{3, 4}, {3, 4}})[2], (WKSPoint{3, 4}));
+}
+
+TEST(BoxIndex, FindsWhatMeetsAndNothingElse) {
+  std::srand(3);
+  const auto number = [](int most) { return static_cast<double>(std::rand() % most); };
+  for (const std::size_t count : {0U, 1U, 17U, 3000U}) {
+    std::vector<WKSEnvelope> boxes(count);
+    for (WKSEnvelope& box : boxes) {
+      const double x = number(1000), y = number(1000);
+      if (number(20) > 0) box = {x, y, x + number(30), y + number(30)};
+    }
+    const BoxIndex tree(boxes);
+    for (int i = 0; i < 100; ++i) {
+      const double x = number(1000), y = number(1000);
+      const WKSEnvelope area{x, y, x + number(100), y + number(100)};
+      std::vector<std::uint32_t> found, expected;
+      tree.find(area, found);
+      for (std::uint32_t box = 0; box < count; ++box) {
+        if (!boxes[box].Disjoint(area)) expected.push_back(box);
+      }
+      ASSERT_EQ(found, expected);
+    }
+  }
 }
 
 TEST(PointSet, FindsTheNearestWithinItsDistance) {
