@@ -16,9 +16,10 @@ struct Effects {
   friend bool operator==(const Effects&, const Effects&) = default;
 };
 
-class FeatureLayer final : public Object<ILayer, IFeatureLayer, IGeoFeatureLayer, ILayerEffects,
-                                         ILayerDescription, DataLayer<ILayerDefinition, ILayerSelection>,
-                                         IGeoDataset, PersistentValue<FeatureLayer, CLSID_FeatureLayer>> {
+class FeatureLayer final
+    : public Object<ILayer, IFeatureLayer, IGeoFeatureLayer, ILayerEffects, ILayerDescription,
+                    DataLayer<ILayerDefinition, ILayerSelection>, ILayerSelectionUse, IFeatureSearch,
+                    IGeoDataset, PersistentValue<FeatureLayer, CLSID_FeatureLayer>> {
  public:
   FeatureLayer() = default;
   FeatureLayer(const FeatureLayer& other) : Object(other) { copyState(other); }
@@ -64,6 +65,16 @@ class FeatureLayer final : public Object<ILayer, IFeatureLayer, IGeoFeatureLayer
   HRESULT SelectFeatures(IQueryFilter* filter, qiroSelectionResultEnum method,
                          VARIANT_BOOL justOne) override {
     return source_.select(filter, method, justOne != VARIANT_FALSE);
+  }
+
+  HRESULT get_UsesLayerSelection(VARIANT_BOOL* uses) override {
+    return answerBool(source_.selection() != nullptr, uses);
+  }
+  HRESULT SearchFeatures(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** features) override {
+    if (!features) return E_POINTER;
+    ComPtr<ICursor> rows;
+    RETURN_IF_FAILED(source_.search(filter, recycling, rows.out()));
+    return query<IFeatureCursor>(rows).copyTo(features);
   }
 
   HRESULT get_SpatialReference(ISpatialReference** reference) override {

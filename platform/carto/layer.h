@@ -109,7 +109,7 @@ struct ILayerSelection : IUnknown {
   virtual HRESULT SelectFeatures(IQueryFilter* filter, qiroSelectionResultEnum method,
                                  VARIANT_BOOL justOne) = 0;
 };
-// Layers that know both a selection and a defining one say which of them counts.
+// Whether the layer has a selection that counts; without one the rows that define it do.
 struct ILayerSelectionUse : IUnknown {
   static constexpr GUID iid = "{F8C89CC5-5D06-442F-B1FB-58E7B183E108}"_guid;
   virtual HRESULT get_UsesLayerSelection(VARIANT_BOOL* uses) = 0;
@@ -170,7 +170,8 @@ struct IGroupLayer : IUnknown {
 };
 
 // ILayer, IFeatureLayer, IGeoFeatureLayer, ILayerEffects, ILayerDescription, IDataLayer, ILayerDefinition,
-// ILayerSelection, IFieldInfoHolder, IDisplayTable, IDataset, IGeoDataset, IClone, IPersistStream
+// ILayerSelection, ILayerSelectionUse, IFeatureSearch, IFieldInfoHolder, IDisplayTable, IDataset,
+// IGeoDataset, IClone, IPersistStream
 inline constexpr CLSID CLSID_FeatureLayer = "{6A0F4C2E-7B1D-4E3A-8C95-2D0E1F3B5A10}"_guid;
 // IStandaloneTable, IDataLayer, ITableDefinition, ITableSelection, IFieldInfoHolder, IDisplayTable,
 // IDataset, IClone, IPersistStream

@@ -112,6 +112,15 @@ HRESULT LayerSource::find(IQueryFilter* filter, bool justOne, ISelectionSet** fo
   return table()->Select(rows.get(), qiroSelectionTypeIDSet, option, nullptr, found);
 }
 
+HRESULT LayerSource::search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows) {
+  if (!table()) return reportError(E_FAIL, L"The data of the layer cannot be opened.");
+  const auto narrow = narrowed(filter, definition);
+  if (!definition.IsEmpty() && !narrow) return E_FAIL;
+  const auto& among = definitionSelection();
+  return among ? among->Search(narrow.get(), recycling, rows)
+               : table()->Search(narrow.get(), recycling, rows);
+}
+
 HRESULT LayerSource::select(IQueryFilter* filter, qiroSelectionResultEnum method, bool justOne) {
   constexpr qiroSetOperation operations[] = {qiroSetUnion, qiroSetUnion, qiroSetDifference,
                                              qiroSetIntersection, qiroSetSymDifference};

@@ -50,7 +50,9 @@ class LayerSource {
   void setSelection(ISelectionSet* selection) { selection_.set(selection); }
   const ComPtr<ISelectionSet>& definitionSelection() { return definitionSelection_.on(table().get()); }
   void setDefinitionSelection(ISelectionSet* selection) { definitionSelection_.set(selection); }
-  // Selects among the rows that the layer is about.
+  // The rows that the layer is about, selected or not.
+  HRESULT search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows);
+  // Selects among them.
   HRESULT select(IQueryFilter* filter, qiroSelectionResultEnum method, bool justOne);
 
   String definition;
