@@ -1,0 +1,157 @@
+#include "src/overlay/locationsearch.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace qiro {
+namespace {
+
+// Texts of the string table.
+constexpr int kReadingSelecting = 5201, kProjectingSelecting = 5202, kReadingInput = 5203,
+              kProjectingInput = 5204;
+
+// Sorts `ids` and gives all lists the same order.
+template <class... Lists>
+void sortByIds(std::vector<std::int32_t>& ids, Lists&... lists) {
+  if (std::ranges::is_sorted(ids)) return;
+  std::vector<std::uint32_t> order(ids.size());
+  std::iota(order.begin(), order.end(), 0U);
+  std::ranges::sort(order, {}, [&](std::uint32_t i) { return ids[i]; });
+  const auto arrange = [&](auto& list) {
+    std::decay_t<decltype(list)> arranged;
+    arranged.reserve(list.size());
+    for (const std::uint32_t i : order) arranged.push_back(std::move(list[i]));
+    list = std::move(arranged);
+  };
+  (arrange(lists), ...);
+  arrange(ids);
+}
+
+}  // namespace
+
+LocationSearch::LocationSearch(LocationSide& input, LocationSide& selecting, const Relationship& relationship,
+                               const WKSEnvelope& area, LocationProgress& progress,
+                               const LocationLimits& limits)
+    : input_(input),
+      selecting_(selecting),
+      relationship_(relationship),
+      area_(area),
+      progress_(progress),
+      limits_(limits) {}
+
+// As far as the relationship reaches from a box.
+WKSEnvelope LocationSearch::reachOf(WKSEnvelope box) const {
+  const double reach = std::max(relationship_.distance, 0.0) + relationship_.tolerance;
+  box.Expand(reach, reach, false);
+  return box;
+}
+
+void LocationSearch::run(bool allPairs) {
+  allPairs_ = allPairs;
+  readSelecting();
+  const BoxTree tree(boxes_);
+  if (tree.all().IsEmpty()) return;
+  WKSEnvelope reach = reachOf(tree.all());
+  if (!area_.IsEmpty()) reach.Intersect(area_);
+  if (reach.IsEmpty()) return;
+
+  std::vector<std::uint32_t> met;
+  std::size_t points = 0;
+  progress_.start(input_.isProjected() ? kProjectingInput : kReadingInput);
+  input_.find(reach);
+  while (input_.next()) {
+    progress_.step();
+    if (!area_.IsEmpty() && area_.Disjoint(input_.box())) continue;
+    tree.find(reachOf(input_.box()), met);
+    std::erase_if(met, [&](std::uint32_t i) { return !mayRelate(input_.box(), boxes_[i]); });
+    if (met.empty()) continue;
+    for (const std::uint32_t i : met) candidates_.push_back({i, static_cast<std::uint32_t>(load_.size())});
+    load_.push_back({input_.id(), input_.shape()});
+    points += load_.back().shape.size();
+    if (points < limits_.load && candidates_.size() < limits_.load) continue;
+    testLoad();
+    points = 0;
+  }
+  testLoad();
+  std::ranges::sort(pairs_);
+}
+
+void LocationSearch::readSelecting() {
+  WKSEnvelope area = reachOf(input_.extent());
+  if (area.IsEmpty()) return;
+  if (!area_.IsEmpty()) area.Intersect(area_);
+  if (area.IsEmpty()) return;
+  progress_.start(selecting_.isProjected() ? kProjectingSelecting : kReadingSelecting);
+  selecting_.find(area);
+  while (selecting_.next()) {
+    progress_.step();
+    if (!area_.IsEmpty() && area_.Disjoint(selecting_.box())) continue;
+    ids_.push_back(selecting_.id());
+    boxes_.push_back(selecting_.box());
+    shapes_.emplace_back();
+    if (heldPoints_ >= limits_.held) continue;
+    shapes_.back() = std::make_unique<SelectingShape>(selecting_.shape(), relationship_);
+    heldPoints_ += shapes_.back()->size();
+  }
+  sortByIds(ids_, boxes_, shapes_);
+}
+
+// What the boxes rule out already.
+bool LocationSearch::mayRelate(const WKSEnvelope& input, const WKSEnvelope& selecting) const {
+  const auto holds = [&](const WKSEnvelope& outer, const WKSEnvelope& inner) {
+    return reachOf(outer).Contains(inner);
+  };
+  if (relationship_.distance < 0) return true;  // of the selecting box not all counts
+  switch (relationship_.method) {
+    case LocationMethod::contains:
+    case LocationMethod::completelyContains:
+    case LocationMethod::containsClementini:
+      return holds(input, selecting);
+    case LocationMethod::within:
+    case LocationMethod::completelyWithin:
+    case LocationMethod::withinClementini:
+      return holds(selecting, input);
+    case LocationMethod::identical:
+      return holds(input, selecting) && holds(selecting, input);
+    default:
+      return true;
+  }
+}
+
+void LocationSearch::testLoad() {
+  std::ranges::sort(candidates_, {},
+                    [](const Candidate& each) { return std::pair(each.selecting, each.input); });
+  std::vector<std::span<const Candidate>> toRead;  // those of selecting features that did not fit
+  std::vector<std::int32_t> ids;
+  for (auto from = candidates_.cbegin(); from != candidates_.cend();) {
+    const auto to = std::find_if(from, candidates_.cend(),
+                                 [&](const Candidate& each) { return each.selecting != from->selecting; });
+    if (const auto& shape = shapes_[from->selecting]) {
+      test(*shape, {from, to});
+    } else {
+      toRead.emplace_back(from, to);
+      ids.push_back(ids_[from->selecting]);
+    }
+    from = to;
+  }
+  if (!ids.empty()) selecting_.find(ids);
+  while (!ids.empty() && selecting_.next()) {
+    const auto place = std::ranges::lower_bound(ids, selecting_.id());
+    if (place == ids.end() || *place != selecting_.id()) continue;
+    test(SelectingShape(selecting_.shape(), relationship_),
+         toRead[static_cast<std::size_t>(place - ids.begin())]);
+  }
+  load_.clear(), candidates_.clear();
+}
+
+void LocationSearch::test(const SelectingShape& shape, std::span<const Candidate> candidates) {
+  for (const Candidate& candidate : candidates) {
+    progress_.step();
+    Input& input = load_[candidate.input];
+    if ((input.selected && !allPairs_) || !shape.selects(input.shape)) continue;
+    input.selected = true;
+    pairs_.push_back({input.id, ids_[candidate.selecting]});
+  }
+}
+
+}  // namespace qiro

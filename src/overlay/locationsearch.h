@@ -1,0 +1,70 @@
+// LocationSearch: finds the input features that stand in a relationship to selecting features.
+//
+//   LocationSearch search(input, selecting, {LocationMethod::within, 0, tolerance}, progress);
+//   search.run();
+//   search.pairs()                 // ascending, each once
+//
+// Of the selecting side it holds the boxes, 50 bytes a feature, and shapes as long as they fit. The input
+// side streams past: what meets a box is gathered, and tested in the order of the selecting features. Shapes
+// that did not fit are read for each load of inputs.
+#pragma once
+
+#include "platform/geometry/boxtree.h"
+#include "qiro/overlay/selectbylocation.h"
+#include "src/overlay/locationprogress.h"
+#include "src/overlay/locationside.h"
+#include "src/overlay/relationship.h"
+
+namespace qiro {
+
+// In points; one takes about 200 bytes.
+struct LocationLimits {
+  std::size_t held = 2'000'000;  // of selecting shapes
+  std::size_t load = 500'000;    // of inputs that wait for their test
+};
+
+class LocationSearch {
+ public:
+  // `area`: features outside of it take no part; empty for everywhere.
+  LocationSearch(LocationSide& input, LocationSide& selecting, const Relationship& relationship,
+                 const WKSEnvelope& area, LocationProgress& progress, const LocationLimits& limits = {});
+
+  // Either every related pair, or one for each input feature that has any.
+  void run(bool allPairs);
+  const std::vector<qiroRelationPair>& pairs() const { return pairs_; }
+
+ private:
+  struct Candidate {
+    std::uint32_t selecting;  // position of its box
+    std::uint32_t input;      // position in the load
+  };
+  struct Input {
+    std::int32_t id;
+    Shape shape;
+    bool selected = false;
+  };
+
+  void readSelecting();
+  WKSEnvelope reachOf(WKSEnvelope box) const;
+  bool mayRelate(const WKSEnvelope& input, const WKSEnvelope& selecting) const;
+  void testLoad();
+  void test(const SelectingShape& shape, std::span<const Candidate> candidates);
+
+  LocationSide& input_;
+  LocationSide& selecting_;
+  Relationship relationship_;
+  WKSEnvelope area_;
+  LocationProgress& progress_;
+  LocationLimits limits_;
+  bool allPairs_ = false;
+
+  std::vector<std::int32_t> ids_;  // of the selecting features, ascending
+  std::vector<WKSEnvelope> boxes_;
+  std::vector<std::unique_ptr<SelectingShape>> shapes_;  // null for those that did not fit
+  std::size_t heldPoints_ = 0;
+  std::vector<Input> load_;
+  std::vector<Candidate> candidates_;
+  std::vector<qiroRelationPair> pairs_;
+};
+
+}  // namespace qiro

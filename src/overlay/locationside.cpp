@@ -1,0 +1,106 @@
+#include "src/overlay/locationside.h"
+
+#include "platform/carto/layer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataset.h"
+
+namespace qiro {
+namespace {
+
+ComPtr<IFeatureClass> featuresOf(IDataset* layer) {
+  ComPtr<IFeatureClass> features;
+  const auto own = query<IFeatureLayer>(layer);
+  const auto shown = query<IGeoFeatureLayer>(layer);
+  if (own)
+    check(shown ? shown->get_DisplayFeatureClass(features.out()) : own->get_FeatureClass(features.out()));
+  if (!features) throw Failure{E_FAIL, L"The data of a layer cannot be opened."};
+  return features;
+}
+
+}  // namespace
+
+LocationSide::LocationSide(IDataset* layer, ISelectionSet* selection, ISpatialReference* reference)
+    : layer_(layer), selection_(selection), reference_(reference), features_(featuresOf(layer)) {
+  BString id;
+  ComPtr<ISpatialReference> own;
+  check(features_->get_OIDFieldName(id.out()));
+  check(features_->get_ShapeFieldName(shapeField_.out()));
+  fields_ = BString((String(id.c_str()) + L"," + shapeField_.c_str()).c_str());
+  if (const auto data = query<IGeoDataset>(features_)) check(data->get_SpatialReference(own.out()));
+  isProjected_ = !isSameSystem(own.get(), reference);
+  check(features_->get_ShapeType(&type_));
+  if (type_ != qiroGeometryAny) return;
+  find(WKSEnvelope());
+  if (next()) type_ = shape().type;
+}
+
+WKSEnvelope LocationSide::extent() const {
+  ComPtr<IEnvelope> extent;
+  if (const auto data = query<IGeoDataset>(features_)) check(data->get_Extent(extent.out()));
+  if (envelopeOf(extent.get()).IsEmpty()) return {};
+  extent = cloneOf(extent);
+  check(query<IGeometry>(extent)->Project(reference_.get()));
+  return envelopeOf(extent.get());
+}
+
+ComPtr<IQueryFilter> LocationSide::filterFor(const CLSID& kind) const {
+  auto filter = create<IQueryFilter>(kind);
+  if (!filter) throw Failure{E_FAIL, L"There are no query filters."};
+  check(filter->put_SubFields(fields_));
+  check(filter->putref_OutputSpatialReference(shapeField_, reference_.get()));
+  return filter;
+}
+
+void LocationSide::find(const WKSEnvelope& area) {
+  if (area.IsEmpty()) return search(filterFor(CLSID_QueryFilter).get());
+  const auto filter = query<ISpatialFilter>(filterFor(CLSID_SpatialFilter));
+  const auto box = makeEnvelope(area, reference_.get());
+  check(filter->putref_Geometry(query<IGeometry>(box).get()));
+  check(filter->put_SpatialRel(qiroSpatialRelEnvelopeIntersects));
+  search(filter.get());
+}
+
+void LocationSide::find(const std::vector<std::int32_t>& ids) {
+  const auto filter = filterFor(CLSID_QueryFilter);
+  const auto set = create<IFIDSet>(CLSID_FIDSet);
+  for (const std::int32_t id : ids) check(set->Add(id));
+  check(query<IFilterFIDSet>(filter)->putref_FIDSet(set.get()));
+  search(filter.get());
+}
+
+void LocationSide::search(IQueryFilter* filter) {
+  feature_.reset(), geometry_.reset(), cursor_.reset();
+  if (selection_) {
+    ComPtr<ICursor> rows;
+    check(selection_->Search(filter, VARIANT_TRUE, rows.out()));
+    cursor_ = query<IFeatureCursor>(rows);
+  } else if (const auto layer = query<IFeatureSearch>(layer_)) {
+    check(layer->SearchFeatures(filter, VARIANT_TRUE, cursor_.out()));
+  } else {
+    check(features_->Search(filter, VARIANT_TRUE, cursor_.out()));
+  }
+  if (!cursor_) throw Failure{E_FAIL, L"The features of a layer cannot be read."};
+}
+
+bool LocationSide::next() {
+  for (;;) {
+    geometry_.reset();
+    const HRESULT found = cursor_->NextFeature(feature_.out());
+    check(found);
+    if (found != S_OK) return false;
+    ComPtr<IEnvelope> extent;
+    check(feature_->get_OID(&id_));
+    check(feature_->get_Extent(extent.out()));
+    box_ = envelopeOf(extent.get());
+    if (!box_.IsEmpty()) return true;
+  }
+}
+
+const Shape& LocationSide::shape() {
+  if (!geometry_) check(feature_->get_Shape(geometry_.out()));
+  const Shape* const shape = shapeOf(geometry_.get());
+  if (!shape) throw Failure{E_FAIL, L"A feature has a shape of an unknown kind."};
+  return *shape;
+}
+
+}  // namespace qiro

@@ -1,0 +1,59 @@
+// One side of a selection by location: the features of a layer, or the selected ones among them, with their
+// shapes in the coordinate system in which both sides are compared.
+//
+//   side.find(area);
+//   while (side.next()) use(side.id(), side.box());        // side.shape() decodes
+//
+// A side that cannot be read throws, here and in every call.
+#pragma once
+
+#include "platform/com/answer.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/selection.h"
+#include "platform/geodatabase/table.h"
+#include "platform/geometry/geometry.h"
+#include "platform/text/bstring.h"
+
+namespace qiro {
+
+class LocationSide {
+ public:
+  // `selection`: only these; may be null.
+  LocationSide(IDataset* layer, ISelectionSet* selection, ISpatialReference* reference);
+
+  IFeatureClass* features() const { return features_.get(); }
+  // Of a class for geometries of any kind, that of the first feature.
+  qiroGeometryType type() const { return type_; }
+  bool isProjected() const { return isProjected_; }
+  WKSEnvelope extent() const;  // of the class; empty when it has no features
+
+  // Starts over with the features whose boxes meet the area; an empty area is everywhere.
+  void find(const WKSEnvelope& area);
+  void find(const std::vector<std::int32_t>& ids);
+  bool next();  // false at the end; features without a shape are passed over
+
+  std::int32_t id() const { return id_; }
+  const WKSEnvelope& box() const { return box_; }
+  const Shape& shape();
+
+ private:
+  ComPtr<IQueryFilter> filterFor(const CLSID& kind) const;
+  void search(IQueryFilter* filter);
+
+  ComPtr<IDataset> layer_;
+  ComPtr<ISelectionSet> selection_;
+  ComPtr<ISpatialReference> reference_;
+  ComPtr<IFeatureClass> features_;
+  BString shapeField_;
+  BString fields_;  // the id and the shape
+  qiroGeometryType type_ = qiroGeometryNull;
+  bool isProjected_ = false;
+
+  ComPtr<IFeatureCursor> cursor_;
+  ComPtr<IFeature> feature_;
+  ComPtr<IGeometry> geometry_;
+  std::int32_t id_ = -1;
+  WKSEnvelope box_;
+};
+
+}  // namespace qiro

@@ -1,0 +1,64 @@
+// Whether an input feature stands in a spatial relationship to a selecting one, decided on their shapes.
+//
+//   const SelectingShape district(shape, {LocationMethod::within, 0, tolerance});
+//   if (district.selects(house)) …
+//
+// A selecting shape is made ready once for many inputs.
+#pragma once
+
+#include "platform/geometry/operations.h"
+
+namespace qiro {
+
+// The numbers that callers know the relationships by.
+enum class LocationMethod : std::int32_t {
+  intersect = 0,
+  intersect3D = 1,
+  withinADistance = 2,
+  withinADistance3D = 3,
+  contains = 4,
+  completelyContains = 5,  // nothing of it on the outline
+  containsClementini = 6,  // not on the outline alone
+  within = 7,
+  completelyWithin = 8,
+  withinClementini = 9,
+  identical = 10,
+  boundaryTouches = 11,
+  shareALineSegment = 12,
+  crossedByTheOutline = 13,
+  haveTheirCenterIn = 14,
+  closest = 15,
+  withinADistanceGeodesic = 16,
+  closestGeodesic = 17,
+};
+
+struct Relationship {
+  LocationMethod method;
+  double distance = 0;   // negative: the selecting polygons are taken that much smaller
+  double tolerance = 0;  // points this near to each other are in one place
+};
+
+class SelectingShape {
+ public:
+  SelectingShape(const Shape& shape, const Relationship& relationship);
+
+  bool selects(const Shape& input) const;
+  std::size_t size() const { return shape_.size(); }
+
+ private:
+  bool test(const Shape& input) const;
+  bool meets(const Shape& input) const;
+  bool isWithin(const Shape& input) const;  // this one in the input
+  bool touches(const Shape& input) const;
+  bool isPoints(const Shape& input) const { return shape_.dimension() == 0 && input.dimension() == 0; }
+  bool isLines(const Shape& input) const { return shape_.dimension() == 1 && input.dimension() == 1; }
+
+  Relationship relationship_;
+  Shape shape_;
+  PreparedShape prepared_;
+};
+
+// The point that stands for a feature: half way along a line, else the centre of gravity.
+Shape centreOf(const Shape& shape);
+
+}  // namespace qiro

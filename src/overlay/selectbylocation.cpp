@@ -1,0 +1,204 @@
+// The entry points of selections by location: which features take part, and how the result is combined with
+// the selection that is there.
+#include "qiro/overlay/selectbylocation.h"
+
+#include "platform/com/createinstance.h"
+#include "src/overlay/locationsearch.h"
+
+namespace qiro::GP_SBL {
+namespace {
+
+constexpr std::int32_t kOutOfMemory = 426;
+constexpr double kUsualTolerance = 0.001;
+
+// A call with all its arguments.
+struct Request {
+  IDataset* input;
+  ComPtr<ISelectionSet> inputSelection;  // null for none that counts
+  IDataset* selecting;
+  ComPtr<ISelectionSet> selectingSelection;
+  double distance;
+  qiroSelectionResultEnum resultKind;
+  LocationMethod method;
+  ISpatialReference* reference;
+  ITrackCancel* trackCancel;
+  WKSEnvelope area;
+};
+
+std::int32_t countOf(ISelectionSet* selection) {
+  std::int32_t count = 0;
+  if (selection) check(selection->get_Count(&count));
+  return count;
+}
+
+// Points that are nearer than this are in one place: what rounding to the tolerance can do to two of them.
+double toleranceOf(ISpatialReference* reference) {
+  double tolerance = kNoValue;
+  const auto known = query<ISpatialReferenceTolerance>(reference);
+  if (known) known->get_XYTolerance(&tolerance);
+  if (known && std::isnan(tolerance) && SUCCEEDED(known->SetDefaultXYTolerance()))
+    known->get_XYTolerance(&tolerance);
+  return 2 * (std::isnan(tolerance) ? kUsualTolerance : tolerance);
+}
+
+ComPtr<ISelectionSet> emptySelection(IFeatureClass* features) {
+  ComPtr<ISelectionSet> selection;
+  check(
+      features->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionEmpty, nullptr, selection.out()));
+  return selection;
+}
+
+// Nothing is searched among features that the result cannot change.
+ISelectionSet* candidatesOf(const Request& request) {
+  const bool amongSelected =
+      request.resultKind == qiroSelectionResultSubtract || request.resultKind == qiroSelectionResultAnd;
+  return amongSelected ? request.inputSelection.get() : nullptr;
+}
+
+std::vector<qiroRelationPair> relatedPairs(const Request& request, LocationSide& input, bool allPairs) {
+  LocationSide selecting(request.selecting, request.selectingSelection.get(), request.reference);
+  check(SelectByLocation::OperationSupported(static_cast<std::int32_t>(request.method), selecting.type(),
+                                             input.type(), request.distance));
+  LocationProgress progress(request.trackCancel);
+  const Relationship relationship{request.method, request.distance, toleranceOf(request.reference)};
+  LocationSearch search(input, selecting, relationship, request.area, progress);
+  search.run(allPairs);
+  return search.pairs();
+}
+
+ComPtr<ISelectionSet> foundFeatures(const Request& request) {
+  LocationSide input(request.input, candidatesOf(request), request.reference);
+  std::vector<std::int32_t> ids;
+  for (const qiroRelationPair& pair : relatedPairs(request, input, false)) {
+    if (ids.empty() || ids.back() != pair.left) ids.push_back(pair.left);
+  }
+  auto found = emptySelection(input.features());
+  if (!ids.empty()) check(found->AddList(static_cast<std::int32_t>(ids.size()), ids.data()));
+  return found;
+}
+
+ComPtr<ISelectionSet> combined(const Request& request, ComPtr<ISelectionSet> found) {
+  constexpr qiroSetOperation operations[] = {qiroSetUnion, qiroSetUnion, qiroSetDifference,
+                                             qiroSetIntersection, qiroSetSymDifference};
+  if (request.resultKind == qiroSelectionResultNew || !request.inputSelection) return found;
+  ComPtr<ISelectionSet> result;
+  check(request.inputSelection->Combine(found.get(), operations[request.resultKind], result.out()));
+  return result;
+}
+
+std::unique_ptr<SelectByLocation::Pairs> foundPairs(const Request& request) {
+  LocationSide input(request.input, request.inputSelection.get(), request.reference);
+  auto pairs = std::make_unique<SelectByLocation::Pairs>();
+  for (const qiroRelationPair& pair : relatedPairs(request, input, true)) {
+    if (!pairs->Add(pair)) throw std::bad_alloc();
+  }
+  return pairs;
+}
+
+// Relationships in space hold in the plane where no heights are known.
+LocationMethod methodInForce(std::int32_t method) {
+  switch (static_cast<LocationMethod>(method)) {
+    case LocationMethod::intersect3D:
+    case LocationMethod::withinADistance:
+    case LocationMethod::withinADistance3D:
+      return LocationMethod::intersect;
+    default:
+      return static_cast<LocationMethod>(method);
+  }
+}
+
+// The selection that a layer shows, if it counts.
+ComPtr<ISelectionSet> selectionOf(ILayer* layer) {
+  const auto use = query<ILayerSelectionUse>(layer);
+  const auto owner = query<ILayerSelection>(layer);
+  VARIANT_BOOL counts = VARIANT_FALSE;
+  ComPtr<ISelectionSet> selection;
+  if (use && owner && SUCCEEDED(use->get_UsesLayerSelection(&counts)) && counts)
+    check(owner->get_SelectionSet(selection.out()));
+  return selection;
+}
+
+}  // namespace
+
+HRESULT SelectByLocation::SelectFeaturesFromLayer(IDataset* input, ISelectionSet* inputSelection,
+                                                  VARIANT_BOOL useInputSelection, IDataset* selecting,
+                                                  ISelectionSet* selectingSelection,
+                                                  VARIANT_BOOL useSelectingSelection, bool selectedOnly,
+                                                  double searchDistance, qiroSelectionResultEnum resultKind,
+                                                  std::int32_t method, ISpatialReference* reference,
+                                                  ISelectionSet** selection, ITrackCancel* trackCancel,
+                                                  Pairs** pairs, Distances** distances, IEnvelope* extent) {
+  if (!reference) return E_FAIL;
+  if (!input || !selecting || (!selection && !pairs)) return E_POINTER;
+  if (pairs)
+    *pairs = nullptr;
+  else
+    *selection = nullptr;
+  if (distances) *distances = nullptr;
+  const HRESULT hr = answer([&]() -> HRESULT {
+    Request request{input,
+                    useInputSelection && countOf(inputSelection) > 0 ? inputSelection : nullptr,
+                    selecting,
+                    selectedOnly && useSelectingSelection ? selectingSelection : nullptr,
+                    EnableSearchDistance(method) ? searchDistance : 0.0,
+                    resultKind,
+                    methodInForce(method),
+                    reference,
+                    trackCancel,
+                    {}};
+    if (extent) {
+      const auto area = cloneOf(ComPtr<IEnvelope>(extent));
+      check(query<IGeometry>(area)->Project(reference));
+      request.area = envelopeOf(area.get());
+    }
+    if (pairs) return *pairs = foundPairs(request).release(), S_OK;
+    const bool needsSelection =
+        resultKind == qiroSelectionResultSubtract || resultKind == qiroSelectionResultAnd;
+    if (needsSelection && !request.inputSelection)
+      return ComPtr<ISelectionSet>(inputSelection).copyTo(selection);
+    return combined(request, foundFeatures(request)).copyTo(selection);
+  });
+  if (hr == E_OUTOFMEMORY) {
+    if (const auto service = create<IGPErrorService>(CLSID_GPErrorService))
+      service->ReportByCode(qiroGPMessageTypeError, kOutOfMemory);
+  }
+  return hr;
+}
+
+HRESULT SelectByLocation::SelectFeaturesFromLayer(
+    IDataset* input, ISelectionSet* inputSelection, VARIANT_BOOL useInputSelection, IDataset* selecting,
+    ISelectionSet* selectingSelection, VARIANT_BOOL useSelectingSelection, bool selectedOnly,
+    double searchDistance, qiroSelectionResultEnum resultKind, std::int32_t method,
+    ISpatialReference* reference, ISelectionSet** selection, ITrackCancel* trackCancel, Pairs** pairs) {
+  return SelectFeaturesFromLayer(input, inputSelection, useInputSelection, selecting, selectingSelection,
+                                 useSelectingSelection, selectedOnly, searchDistance, resultKind, method,
+                                 reference, selection, trackCancel, pairs, nullptr, nullptr);
+}
+
+HRESULT SelectByLocation::SelectFeaturesFromLayer(ILayer* input, ILayer* selecting, bool selectedOnly,
+                                                  double searchDistance, qiroSelectionResultEnum resultKind,
+                                                  std::int32_t method, ISpatialReference* reference,
+                                                  ISelectionSet** selection, ITrackCancel* trackCancel,
+                                                  Pairs** pairs, Distances** distances, IEnvelope* extent) {
+  ComPtr<ISelectionSet> inputSelection, selectingSelection;
+  RETURN_IF_FAILED(answer([&] {
+    inputSelection = selectionOf(input);
+    selectingSelection = selectionOf(selecting);
+  }));
+  return SelectFeaturesFromLayer(query<IDataset>(input).get(), inputSelection.get(),
+                                 toVariantBool(inputSelection != nullptr), query<IDataset>(selecting).get(),
+                                 selectingSelection.get(), toVariantBool(selectingSelection != nullptr),
+                                 selectedOnly, searchDistance, resultKind, method, reference, selection,
+                                 trackCancel, pairs, distances, extent);
+}
+
+HRESULT SelectByLocation::SelectFeaturesFromLayer(ILayer* input, ILayer* selecting, bool selectedOnly,
+                                                  double searchDistance, qiroSelectionResultEnum resultKind,
+                                                  std::int32_t method, ISpatialReference* reference,
+                                                  ISelectionSet** selection, ITrackCancel* trackCancel,
+                                                  Pairs** pairs) {
+  return SelectFeaturesFromLayer(input, selecting, selectedOnly, searchDistance, resultKind, method,
+                                 reference, selection, trackCancel, pairs, nullptr, nullptr);
+}
+
+}  // namespace qiro::GP_SBL

@@ -1,0 +1,314 @@
+#include "qiro/overlay/selectbylocation.h"
+
+#include <random>
+
+#include "platform/geometry/operations.h"
+#include "src/overlay/locationsearch.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+using GP_SBL::SelectByLocation;
+
+// Shapes on a small grid of whole numbers, so that corners, edges and whole shapes coincide all the time.
+class Shapes {
+ public:
+  explicit Shapes(unsigned seed) : random_(seed) {}
+
+  std::vector<Shape> make(qiroGeometryType type, int count) {
+    std::vector<Shape> shapes;
+    for (int i = 0; i < count; ++i) {
+      if (i % 11 == 10)
+        shapes.push_back(Shape(type));  // empty
+      else
+        shapes.push_back(shape(type));
+    }
+    return shapes;
+  }
+
+ private:
+  int number(int low, int high) { return std::uniform_int_distribution(low, high)(random_); }
+  WKSPoint place() { return {number(0, 24) * 1.0, number(0, 24) * 1.0}; }
+
+  void addRectangle(Shape& shape, WKSEnvelope box, bool hole = false) {
+    shape.beginPart(hole);
+    const Shape ring = Shape::envelope(box);
+    shape.append(ring, 0, ring.size());
+    if (hole) shape.reverse(shape.parts.back().start, shape.size());
+  }
+  Shape shape(qiroGeometryType type) {
+    Shape shape(type);
+    const WKSPoint at = place();
+    if (type == qiroGeometryPoint) return Shape::point(at.X, at.Y);
+    if (type == qiroGeometryMultipoint) {
+      for (int i = number(1, 4); i > 0; --i) shape.add(place());
+    } else if (type == qiroGeometryPolyline) {
+      for (int parts = number(1, 4) / 4 + 1; parts > 0; --parts) {
+        WKSPoint end = place();
+        shape.beginPart();
+        shape.add(end);
+        for (int i = number(1, 3); i > 0; --i) {
+          const double length = number(1, 6);
+          end = number(0, 1) ? WKSPoint{end.X + length, end.Y} : WKSPoint{end.X, end.Y + length};
+          shape.add(end);
+        }
+      }
+    } else {
+      const double width = number(1, 8), height = number(1, 8);
+      addRectangle(shape, {at.X, at.Y, at.X + width, at.Y + height});
+      if (width > 2 && height > 2 && number(0, 1))
+        addRectangle(shape, {at.X + 1, at.Y + 1, at.X + width - 1, at.Y + height - 1}, true);
+      if (number(0, 3) == 0) addRectangle(shape, {at.X + width + 1, at.Y, at.X + width + 3, at.Y + 2});
+    }
+    return shape;
+  }
+
+  std::mt19937 random_;
+};
+
+Shape outlineOf(const Shape& shape) { return shape.dimension() == 2 ? boundaryOf(shape) : shape; }
+bool meet(const Shape& a, const Shape& b) {
+  return !a.isEmpty() && !b.isEmpty() && distanceBetween(a, b) == 0;
+}
+bool covers(const Shape& a, const Shape& b) { return related(a, b, Relation::covers); }
+
+bool completelyCovers(const Shape& outer, const Shape& inner) {
+  const bool lines = outer.dimension() == 1 && inner.dimension() == 1;
+  return covers(outer, inner) && !meet(boundaryOf(outer), lines ? boundaryOf(inner) : inner);
+}
+
+bool touch(const Shape& a, const Shape& b) {
+  if (a.dimension() == 1 && b.dimension() == 1) return related(a, b, Relation::touches);
+  if (a.dimension() == 0) return meet(boundaryOf(b), a);
+  if (b.dimension() == 0) return meet(boundaryOf(a), b);
+  return meet(outlineOf(a), outlineOf(b)) &&
+         !related(a, b, a.dimension() == b.dimension() ? Relation::overlaps : Relation::crosses);
+}
+
+// What the names of the relationships mean, one pair at a time.
+bool isRelated(int method, const Shape& input, Shape selecting, double distance) {
+  if (distance < 0) selecting = buffered(selecting, distance);
+  if (input.isEmpty() || selecting.isEmpty()) return false;
+  const double reach = std::max(distance, 0.0);
+  switch (method) {
+    case 4:
+      return covers(input, selecting) &&
+             (reach == 0 || distanceBetween(boundaryOf(input), selecting) >= reach);
+    case 5:
+      return completelyCovers(input, selecting);
+    case 6:
+      return related(input, selecting, Relation::contains);
+    case 7:
+      return covers(selecting, input);
+    case 8:
+      return completelyCovers(selecting, input);
+    case 9:
+      return related(selecting, input, Relation::contains);
+    case 10:
+      return covers(input, selecting) && covers(selecting, input);
+    case 11:
+      return touch(input, selecting);
+    case 12:
+      return lengthOf(intersectionOf(outlineOf(input), outlineOf(selecting), 1)) > 0;
+    case 13:
+      return related(outlineOf(input), outlineOf(selecting), Relation::crosses);
+    case 14: {
+      const WKSPoint at = input.dimension() == 1 ? pointAlong(input, 0.5) : centroidOf(input);
+      return distanceBetween(Shape::point(at.X, at.Y), selecting) <= reach;
+    }
+    default:
+      return distanceBetween(input, selecting) <= reach;
+  }
+}
+
+class Locations : public Geodatabase {
+ protected:
+  ComPtr<ILayer> createLayer(const wchar_t* name, qiroGeometryType type, const std::vector<Shape>& shapes,
+                             std::int32_t code = 32633) {
+    ComPtr<IFeatureClass> made;
+    ComPtr<IFeatureCursor> cursor;
+    ComPtr<IFeatureBuffer> buffer;
+    const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(type, code)});
+    EXPECT_OK(features->CreateFeatureClass(name, fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
+                                           made.out()));
+    EXPECT_OK(made->Insert(VARIANT_TRUE, cursor.out()));
+    EXPECT_OK(made->CreateFeatureBuffer(buffer.out()));
+    for (const Shape& shape : shapes) {
+      EXPECT_OK(buffer->putref_Shape(makeGeometry(shape).get()));
+      EXPECT_OK(cursor->InsertFeature(buffer.get(), nullptr));
+    }
+    EXPECT_OK(cursor->Flush());
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    EXPECT_OK(layer->putref_FeatureClass(made.get()));
+    return query<ILayer>(layer);
+  }
+  static std::vector<std::int32_t> idsOf(ISelectionSet* selection) {
+    std::vector<std::int32_t> ids;
+    ComPtr<IEnumIDs> all;
+    if (!selection || FAILED(selection->get_IDs(all.out()))) return {-1};
+    for (std::int32_t id = 0; all->Next(&id) == S_OK;) ids.push_back(id);
+    return ids;
+  }
+  std::vector<std::int32_t> select(ILayer* input, ILayer* selecting, int method, double distance = 0,
+                                   qiroSelectionResultEnum kind = qiroSelectionResultNew,
+                                   bool selectedOnly = false) {
+    ComPtr<ISelectionSet> found;
+    result =
+        SelectByLocation().SelectFeaturesFromLayer(input, selecting, selectedOnly, distance, kind, method,
+                                                   reference.get(), found.out(), nullptr, nullptr);
+    return idsOf(found.get());
+  }
+  static void setSelection(ILayer* layer, std::vector<std::int32_t> ids) {
+    ComPtr<IFeatureClass> shown;
+    ComPtr<ISelectionSet> selection;
+    query<IFeatureLayer>(layer)->get_FeatureClass(shown.out());
+    shown->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionEmpty, nullptr, selection.out());
+    selection->AddList(static_cast<std::int32_t>(ids.size()), ids.data());
+    query<ILayerSelection>(layer)->putref_SelectionSet(selection.get());
+  }
+
+  ComPtr<ISpatialReference> reference = spatialReferenceOf(32633);
+  HRESULT result = S_OK;
+};
+
+constexpr qiroGeometryType kTypes[] = {qiroGeometryPoint, qiroGeometryMultipoint, qiroGeometryPolyline,
+                                       qiroGeometryPolygon};
+
+TEST_F(Locations, EveryRelationshipSelectsWhatItSays) {
+  constexpr int count = 70;
+  Shapes random(1);
+  std::map<qiroGeometryType, std::pair<std::vector<Shape>, ComPtr<ILayer>>> inputs, selectings;
+  for (const qiroGeometryType type : kTypes) {
+    const std::wstring number = std::to_wstring(type);
+    auto first = random.make(type, count), second = random.make(type, count);
+    std::copy_n(first.begin(), 5, second.begin());  // some are identical
+    inputs[type] = {first, createLayer((L"input" + number).c_str(), type, first)};
+    selectings[type] = {second, createLayer((L"selecting" + number).c_str(), type, second)};
+  }
+  int supported = 0, selected = 0;
+  for (const auto& [inputType, input] : inputs) {
+    for (const auto& [selectingType, selecting] : selectings) {
+      for (int method = 0; method <= 14; ++method) {
+        for (const double distance : {0.0, 1.5, -0.7}) {
+          if (distance != 0 && !SelectByLocation::EnableSearchDistance(method)) continue;
+          SCOPED_TRACE("method " + std::to_string(method) + ", distance " + std::to_string(distance) + ", " +
+                       std::to_string(inputType) + " by " + std::to_string(selectingType));
+          const auto ids = select(input.second.get(), selecting.second.get(), method, distance);
+          if (FAILED(SelectByLocation::OperationSupported(method, selectingType, inputType, distance))) {
+            EXPECT_EQ(result, E_FAIL);
+            continue;
+          }
+          std::vector<std::int32_t> expected;
+          for (int i = 0; i < count; ++i) {
+            const auto relates = [&](const Shape& each) {
+              return isRelated(method, input.first[static_cast<std::size_t>(i)], each, distance);
+            };
+            if (std::ranges::any_of(selecting.first, relates)) expected.push_back(i + 1);
+          }
+          EXPECT_EQ(ids, expected);
+          ++supported, selected += static_cast<int>(ids.size());
+        }
+      }
+    }
+  }
+  EXPECT_GT(supported, 200);
+  EXPECT_GT(selected, 3000);
+}
+
+TEST_F(Locations, LittleMemoryChangesNothing) {
+  Shapes random(2);
+  const auto input = createLayer(L"input", qiroGeometryPolyline, random.make(qiroGeometryPolyline, 300));
+  const auto selecting =
+      createLayer(L"selecting", qiroGeometryPolygon, random.make(qiroGeometryPolygon, 300));
+  const auto pairs = [&](const LocationLimits& limits) {
+    LocationSide first(query<IDataset>(input).get(), nullptr, reference.get());
+    LocationSide second(query<IDataset>(selecting).get(), nullptr, reference.get());
+    LocationProgress progress(nullptr);
+    LocationSearch search(first, second, {LocationMethod::intersect}, {}, progress, limits);
+    search.run(true);
+    return search.pairs();
+  };
+  const auto all = pairs({});
+  EXPECT_GT(all.size(), 1000U);
+  EXPECT_EQ(pairs({0, 50}), all);
+  EXPECT_EQ(pairs({400, 1}), all);
+}
+
+TEST_F(Locations, CombineWithTheSelectionThatIsThere) {
+  const auto houses =
+      createLayer(L"houses", qiroGeometryPoint,
+                  {Shape::point(0, 0), Shape::point(1, 1), Shape::point(2, 2), Shape::point(9, 9)});
+  const auto districts = createLayer(L"districts", qiroGeometryPolygon,
+                                     {Shape::envelope({0, 0, 1, 1}), Shape::envelope({8, 8, 10, 10})});
+  const auto choose = [&](qiroSelectionResultEnum kind, bool selectedOnly = false) {
+    return select(houses.get(), districts.get(), 0, 0, kind, selectedOnly);
+  };
+  using Ids = std::vector<std::int32_t>;
+  EXPECT_EQ(choose(qiroSelectionResultNew), (Ids{1, 2, 4}));
+  EXPECT_EQ(choose(qiroSelectionResultXOR), (Ids{1, 2, 4})) << "without a selection it is a new one";
+  setSelection(houses.get(), {2, 3});
+  EXPECT_EQ(choose(qiroSelectionResultAdd), (Ids{1, 2, 3, 4}));
+  EXPECT_EQ(choose(qiroSelectionResultSubtract), (Ids{3}));
+  EXPECT_EQ(choose(qiroSelectionResultAnd), (Ids{2}));
+  EXPECT_EQ(choose(qiroSelectionResultXOR), (Ids{1, 3, 4}));
+  setSelection(districts.get(), {2});
+  EXPECT_EQ(choose(qiroSelectionResultNew, true), (Ids{4}));
+  EXPECT_EQ(choose(qiroSelectionResultNew), (Ids{1, 2, 4}));
+  setSelection(districts.get(), {});
+  EXPECT_EQ(choose(qiroSelectionResultNew, true), Ids());
+  query<ILayerDefinition>(houses)->put_DefinitionExpression(L"OBJECTID > 1");
+  EXPECT_EQ(choose(qiroSelectionResultNew), (Ids{2, 4}));
+}
+
+TEST_F(Locations, AnswerPairsAndCompareInOtherSystems) {
+  const auto cities =
+      createLayer(L"cities", qiroGeometryPoint, {Shape::point(16.37, 48.21), Shape::point(13.4, 52.5)}, 4326);
+  const auto areas = createLayer(L"areas", qiroGeometryPolygon,
+                                 {Shape::envelope({1'700'000, 6'000'000, 1'900'000, 6'200'000}),
+                                  Shape::envelope({1'000'000, 6'000'000, 2'000'000, 7'000'000})},
+                                 3857);
+  SelectByLocation::Pairs* pairs = nullptr;
+  ASSERT_OK(SelectByLocation().SelectFeaturesFromLayer(cities.get(), areas.get(), false, 0,
+                                                       qiroSelectionResultNew, 7, reference.get(), nullptr,
+                                                       nullptr, &pairs));
+  const std::unique_ptr<SelectByLocation::Pairs> owner(pairs);
+  std::vector<qiroRelationPair> list(static_cast<std::size_t>(pairs->GetCount()));
+  pairs->CopyTo(list.data());
+  EXPECT_EQ(list, (std::vector<qiroRelationPair>{{1, 1}, {1, 2}, {2, 2}}));
+}
+
+TEST_F(Locations, RefuseWhatCannotHoldAndLeaveNothingWhenCancelled) {
+  const auto points = createLayer(L"points", qiroGeometryPoint, {Shape::point(0, 0)});
+  const auto polygons = createLayer(L"polygons", qiroGeometryPolygon, {Shape::envelope({0, 0, 1, 1})});
+  select(polygons.get(), points.get(), SelectByLocation::SelectionMethod(L"within"));
+  EXPECT_EQ(result, E_FAIL);
+  EXPECT_NE(pendingError().find("does not work with these geometry types"), std::string::npos);
+  select(polygons.get(), points.get(), 0, -1);
+  EXPECT_NE(pendingError().find("needs polygons"), std::string::npos);
+
+  const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  cancel->Cancel();
+  ComPtr<ISelectionSet> found;
+  ComPtr<IProgressor> bar;
+  EXPECT_EQ(SelectByLocation().SelectFeaturesFromLayer(points.get(), polygons.get(), false, 0,
+                                                       qiroSelectionResultNew, 0, reference.get(),
+                                                       found.out(), cancel.get(), nullptr),
+            E_ABORT);
+  EXPECT_FALSE(found);
+  EXPECT_EQ(SelectByLocation().SelectFeaturesFromLayer(points.get(), polygons.get(), false, 0,
+                                                       qiroSelectionResultNew, 0, nullptr, found.out(),
+                                                       nullptr, nullptr),
+            E_FAIL);
+}
+
+TEST(LocationMethods, AreKnownByName) {
+  EXPECT_EQ(SelectByLocation::SelectionMethod(L"within_a_distance_3d"), 3);
+  EXPECT_EQ(SelectByLocation::SelectionMethod(L"CLOSEST_OLD_DBG"), 15);
+  EXPECT_EQ(SelectByLocation::SelectionMethod(L""), -1);
+  EXPECT_EQ(SelectByLocation::EnableSearchDistance(16), 2);
+  EXPECT_EQ(SelectByLocation::EnableSearchDistance(18), 0);
+}
+
+}  // namespace
+}  // namespace qiro::test
