@@ -46,7 +46,7 @@ void BoxIndex::find(const WKSEnvelope& area, std::vector<std::uint32_t>& found) 
 }
 
 void BoxIndex::collect(std::size_t level, std::size_t group, const WKSEnvelope& area,
-                      std::vector<std::uint32_t>& found) const {
+                       std::vector<std::uint32_t>& found) const {
   const std::vector<WKSEnvelope>& boxes = levels_[level];
   const std::size_t end = std::min(boxes.size(), (group + 1) * kGroup);
   for (std::size_t i = group * kGroup; i < end; ++i) {

@@ -34,8 +34,12 @@ void LocationProgress::step() {
 void LocationProgress::tell() {
   told_ = std::chrono::steady_clock::now();
   if (progressor_) progressor_->put_Message(String::formatted(L"%s %d", text_, count_).c_str());
+  if (isCancelled()) throw E_ABORT;
+}
+
+bool LocationProgress::isCancelled() const {
   VARIANT_BOOL goOn = VARIANT_TRUE;
-  if (tracker_ && (tracker_->Continue(&goOn) != S_OK || !goOn)) throw E_ABORT;
+  return tracker_ && (tracker_->Continue(&goOn) != S_OK || !goOn);
 }
 
 }  // namespace qiro

@@ -19,6 +19,7 @@ class LocationProgress {
   void start(int textId);  // a text of the string table
   // For every feature; tells and asks a few times a second. Throws E_ABORT when the run was cancelled.
   void step();
+  bool isCancelled() const;
 
  private:
   void tell();

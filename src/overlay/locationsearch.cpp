@@ -49,7 +49,7 @@ WKSEnvelope LocationSearch::reachOf(WKSEnvelope box) const {
 void LocationSearch::run(bool allPairs) {
   allPairs_ = allPairs;
   readSelecting();
-  const BoxTree tree(boxes_);
+  const BoxIndex tree(boxes_);
   if (tree.all().IsEmpty()) return;
   WKSEnvelope reach = reachOf(tree.all());
   if (!area_.IsEmpty()) reach.Intersect(area_);

@@ -9,7 +9,7 @@
 // that did not fit are read for each load of inputs.
 #pragma once
 
-#include "platform/geometry/boxtree.h"
+#include "platform/geometry/boxindex.h"
 #include "qiro/overlay/selectbylocation.h"
 #include "src/overlay/locationprogress.h"
 #include "src/overlay/locationside.h"

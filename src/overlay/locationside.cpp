@@ -96,9 +96,13 @@ bool LocationSide::next() {
   }
 }
 
-const Shape& LocationSide::shape() {
+IGeometry* LocationSide::geometry() {
   if (!geometry_) check(feature_->get_Shape(geometry_.out()));
-  const Shape* const shape = shapeOf(geometry_.get());
+  return geometry_.get();
+}
+
+const Shape& LocationSide::shape() {
+  const Shape* const shape = shapeOf(geometry());
   if (!shape) throw Failure{E_FAIL, L"A feature has a shape of an unknown kind."};
   return *shape;
 }

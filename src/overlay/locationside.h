@@ -35,6 +35,7 @@ class LocationSide {
   std::int32_t id() const { return id_; }
   const WKSEnvelope& box() const { return box_; }
   const Shape& shape();
+  IGeometry* geometry();
 
  private:
   ComPtr<IQueryFilter> filterFor(const CLSID& kind) const;

@@ -4,6 +4,7 @@
 
 #include "platform/com/createinstance.h"
 #include "src/overlay/locationsearch.h"
+#include "src/overlay/nearestsearch.h"
 
 namespace qiro::GP_SBL {
 namespace {
@@ -55,21 +56,24 @@ ISelectionSet* candidatesOf(const Request& request) {
   return amongSelected ? request.inputSelection.get() : nullptr;
 }
 
-std::vector<qiroRelationPair> relatedPairs(const Request& request, LocationSide& input, bool allPairs) {
+NearestPairs relatedPairs(const Request& request, LocationSide& input, bool allPairs) {
   LocationSide selecting(request.selecting, request.selectingSelection.get(), request.reference);
   check(SelectByLocation::OperationSupported(static_cast<std::int32_t>(request.method), selecting.type(),
                                              input.type(), request.distance));
   LocationProgress progress(request.trackCancel);
   const Relationship relationship{request.method, request.distance, toleranceOf(request.reference)};
+  if (asksForNearest(relationship))
+    return findNearest(input, selecting, {request.method, request.distance, allPairs}, request.area,
+                       request.reference, progress);
   LocationSearch search(input, selecting, relationship, request.area, progress);
   search.run(allPairs);
-  return search.pairs();
+  return {search.pairs(), {}};
 }
 
 ComPtr<ISelectionSet> foundFeatures(const Request& request) {
   LocationSide input(request.input, candidatesOf(request), request.reference);
   std::vector<std::int32_t> ids;
-  for (const qiroRelationPair& pair : relatedPairs(request, input, false)) {
+  for (const qiroRelationPair& pair : relatedPairs(request, input, false).pairs) {
     if (ids.empty() || ids.back() != pair.left) ids.push_back(pair.left);
   }
   auto found = emptySelection(input.features());
@@ -86,13 +90,13 @@ ComPtr<ISelectionSet> combined(const Request& request, ComPtr<ISelectionSet> fou
   return result;
 }
 
-std::unique_ptr<SelectByLocation::Pairs> foundPairs(const Request& request) {
-  LocationSide input(request.input, request.inputSelection.get(), request.reference);
-  auto pairs = std::make_unique<SelectByLocation::Pairs>();
-  for (const qiroRelationPair& pair : relatedPairs(request, input, true)) {
-    if (!pairs->Add(pair)) throw std::bad_alloc();
+template <class T>
+std::unique_ptr<BlockArray<T>> blocksOf(const std::vector<T>& list) {
+  auto blocks = std::make_unique<BlockArray<T>>();
+  for (const T& each : list) {
+    if (!blocks->Add(each)) throw std::bad_alloc();
   }
-  return pairs;
+  return blocks;
 }
 
 // Relationships in space hold in the plane where no heights are known.
@@ -151,7 +155,14 @@ HRESULT SelectByLocation::SelectFeaturesFromLayer(IDataset* input, ISelectionSet
       check(query<IGeometry>(area)->Project(reference));
       request.area = envelopeOf(area.get());
     }
-    if (pairs) return *pairs = foundPairs(request).release(), S_OK;
+    if (pairs) {
+      LocationSide side(input, request.inputSelection.get(), reference);
+      const NearestPairs found = relatedPairs(request, side, true);
+      auto list = blocksOf(found.pairs);
+      if (distances) *distances = blocksOf(found.distances).release();
+      *pairs = list.release();
+      return S_OK;
+    }
     const bool needsSelection =
         resultKind == qiroSelectionResultSubtract || resultKind == qiroSelectionResultAnd;
     if (needsSelection && !request.inputSelection)

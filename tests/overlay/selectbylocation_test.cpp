@@ -278,6 +278,50 @@ TEST_F(Locations, AnswerPairsAndCompareInOtherSystems) {
   EXPECT_EQ(list, (std::vector<qiroRelationPair>{{1, 1}, {1, 2}, {2, 2}}));
 }
 
+TEST_F(Locations, FindTheNearest) {
+  Shapes random(5);
+  const auto first = random.make(qiroGeometryPolyline, 60), second = random.make(qiroGeometryPolygon, 25);
+  const auto input = createLayer(L"input", qiroGeometryPolyline, first);
+  const auto selecting = createLayer(L"selecting", qiroGeometryPolygon, second);
+  for (const double limit : {0.0, 1.5}) {
+    SelectByLocation::Pairs* pairs = nullptr;
+    SelectByLocation::Distances* distances = nullptr;
+    ASSERT_OK(SelectByLocation().SelectFeaturesFromLayer(input.get(), selecting.get(), false, limit,
+                                                         qiroSelectionResultNew, 15, reference.get(), nullptr,
+                                                         nullptr, &pairs, &distances, nullptr));
+    const std::unique_ptr<SelectByLocation::Pairs> owner(pairs);
+    const std::unique_ptr<SelectByLocation::Distances> distanceOwner(distances);
+    std::vector<std::int32_t> ids;
+    std::int32_t at = 0;
+    for (std::int32_t i = 0; i < 60; ++i) {
+      double least = std::numeric_limits<double>::infinity();
+      for (const Shape& shape : second) {
+        if (!shape.isEmpty() && !first[static_cast<std::size_t>(i)].isEmpty())
+          least = std::min(least, distanceBetween(first[static_cast<std::size_t>(i)], shape));
+      }
+      if (std::isinf(least) || (limit > 0 && least > limit)) continue;
+      ASSERT_LT(at, pairs->GetCount());
+      EXPECT_EQ(pairs->At(at)->left, i + 1);
+      EXPECT_NEAR(*distances->At(at++), least, 1e-9);
+      ids.push_back(i + 1);
+    }
+    EXPECT_EQ(pairs->GetCount(), at);
+    EXPECT_EQ(select(input.get(), selecting.get(), 15, limit), ids);
+  }
+}
+
+// Vienna lies 55 km from Bratislava and 524 km from Berlin, on the ellipsoid.
+TEST_F(Locations, MeasureOnTheEllipsoid) {
+  const auto cities = createLayer(L"cities", qiroGeometryPoint,
+                                  {Shape::point(17.107, 48.149), Shape::point(13.405, 52.52)}, 4326);
+  const auto vienna = createLayer(L"vienna", qiroGeometryPoint, {Shape::point(16.373, 48.208)}, 4326);
+  for (const std::int32_t code : {4326, 3857}) {
+    reference = spatialReferenceOf(code);
+    EXPECT_EQ(select(cities.get(), vienna.get(), 16, 60'000), (std::vector<std::int32_t>{1}));
+    EXPECT_EQ(select(cities.get(), vienna.get(), 16, 530'000), (std::vector<std::int32_t>{1, 2}));
+  }
+}
+
 TEST_F(Locations, RefuseWhatCannotHoldAndLeaveNothingWhenCancelled) {
   const auto points = createLayer(L"points", qiroGeometryPoint, {Shape::point(0, 0)});
   const auto polygons = createLayer(L"polygons", qiroGeometryPolygon, {Shape::envelope({0, 0, 1, 1})});

@@ -1,0 +1,87 @@
+#include "src/overlay/nearestsearch.h"
+
+#include <limits>
+
+#include "qiro/spatialindex/knnindex.h"
+
+namespace qiro {
+namespace {
+
+// Texts of the string table.
+constexpr int kReadingSelecting = 5201, kFinalSelection = 5205;
+
+class IndexProgress final : public KNN_index_base::Progress {
+ public:
+  explicit IndexProgress(LocationProgress& progress) : progress_(progress) {}
+  bool is_cancelled() override { return progress_.isCancelled(); }
+  void index_destroyed() override {}
+  void report_progress(int) override {}
+
+ private:
+  LocationProgress& progress_;
+};
+
+bool isGeodesic(LocationMethod method) {
+  return method == LocationMethod::withinADistanceGeodesic || method == LocationMethod::closestGeodesic;
+}
+
+double metresPerUnit(ISpatialReference* reference) {
+  const auto projected = query<IProjectedCoordinateSystem>(reference);
+  ComPtr<ILinearUnit> unit;
+  double metres = 1;
+  if (projected && SUCCEEDED(projected->get_CoordinateUnit(unit.out())) && unit)
+    unit->get_MetersPerUnit(&metres);
+  return metres;
+}
+
+}  // namespace
+
+bool asksForNearest(const Relationship& relationship) {
+  return relationship.distance >= 0 && relationship.method >= LocationMethod::closest &&
+         relationship.method <= LocationMethod::closestGeodesic;
+}
+
+NearestPairs findNearest(LocationSide& input, LocationSide& selecting,
+                         const NearestRelationship& relationship, const WKSEnvelope& area,
+                         ISpatialReference* reference, LocationProgress& progress) {
+  const bool geodesic = isGeodesic(relationship.method);
+  const bool closest = relationship.method != LocationMethod::withinADistanceGeodesic;
+  const double unit = geodesic ? metresPerUnit(reference) : 1;
+  const double limit = closest && relationship.distance == 0 ? std::numeric_limits<double>::max()
+                                                             : relationship.distance * unit;
+  IndexProgress indexProgress(progress);
+  std::unique_ptr<KNN_index_base> index;
+  if (geodesic)
+    index = std::make_unique<KNN_index_geodesic>(&indexProgress, false);
+  else
+    index = std::make_unique<KNN_index_planar>(&indexProgress, false);
+
+  const auto forEach = [&](LocationSide& side, int text, auto use) {
+    progress.start(text);
+    side.find(area);
+    while (side.next()) {
+      progress.step();
+      if (area.IsEmpty() || !area.Disjoint(side.box())) use(side.id(), side.geometry());
+    }
+  };
+  bool any = false;
+  forEach(selecting, kReadingSelecting, [&](std::int32_t id, IGeometry* shape) {
+    index->add_feature(id, 0, shape);
+    any = true;
+  });
+  NearestPairs found;
+  if (!any) return found;
+  index->finish_adding_features();
+  KNN_index_base::Iterator_short nearest;
+  forEach(input, kFinalSelection, [&](std::int32_t id, IGeometry* shape) {
+    index->search_neighbourhood(shape, -1, -1, closest || !relationship.allPairs ? 1 : -1, limit, nearest);
+    while (nearest.has_next()) {
+      const KNN_index_base::KNN_result_short result = nearest.next();
+      found.pairs.push_back({id, result.id});
+      found.distances.push_back(result.distance / unit);
+    }
+  });
+  return found;
+}
+
+}  // namespace qiro
