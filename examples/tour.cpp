@@ -137,6 +137,12 @@ bool tour(LateBound gp, const String& data, const String& results) {
                                results + L"/elevation.jp2", String(L"elevation")})
     good &= expect(run(gp, L"CopyRaster_sample", {elevation, output}), "a raster");
 
+  // The cities near an inland country's border or in it; what follows works on the selected ones.
+  const String cities = data + L"/africa.gpkg/cities";
+  good &= expect(run(gp, L"SelectByLocation_sample", {cities, L"Within_A_Distance", L"inland", L"50000"}),
+                 "select");
+  good &= expect(run(gp, L"CopyFeatures_sample", {L"cities", L"inland_cities"}), "copy the selected ones");
+
   ComPtr<ITrackCancel> cancel;
   GpScriptBase::GetGpScriptBase()->GetTrackCancel(cancel.out());
   if (!cancel) return good;  // the host's matter, when there is one

@@ -13,4 +13,8 @@ echo "Countries that lie in most zones, and how much of them is in the largest p
 sqlite3 -header -column build/tour/tour.gdb/*.gpkg "SELECT name, count(*) AS zones, zone AS largest,
   round(max(AREA) / 1e6) AS km2, round(max(PERCENTAGE)) AS percent
   FROM zone_areas GROUP BY name ORDER BY zones DESC, km2 DESC LIMIT 5"
+echo
+echo "The largest cities in or near inland countries:"
+sqlite3 -header -column build/tour/tour.gdb/*.gpkg "SELECT name, country, population FROM inland_cities
+  ORDER BY population DESC LIMIT 5"
 echo "The shapefile egypt.shp beside it has$(od -An -tu4 -j4 -N4 build/tour/egypt.dbf) places."

@@ -1,0 +1,78 @@
+// Select By Location: selects the features of a layer that are in, near or across others. Data that is no
+// layer yet becomes one, under its own name; tools that follow work on its selected features.
+#include "qiro/overlay/selectbylocation.h"
+#include "parameters.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataset.h"
+#include "toolbox.h"
+
+namespace sample {
+namespace {
+
+enum Parameter { kLayer, kRelationship, kSelectingFeatures, kDistance, kResult };
+
+class SelectLayerByLocation final : public Object<GPFunctionBase> {
+ public:
+  SelectLayerByLocation() : Object(L"SelectByLocation", CLSID_SampleToolbox) {}
+
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return parameters({{L"in_layer", L"Input Features", L"GPFeatureLayer"},
+                       {L"relationship", L"Relationship", L"GPString"},
+                       {L"selecting_features", L"Selecting Features", L"GPFeatureLayer"},
+                       {L"search_distance", L"Search Distance", L"GPDouble", kOptional},
+                       {L"out_layer", L"Layer With Selection", L"GPFeatureLayer", kDerived}},
+                      out);
+  }
+
+  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    ComPtr<ILayer> layer, selecting;
+    BString relationship;
+    double distance = 0;
+    RETURN_IF_FAILED(openLayer(values, kLayer, utilities.get(), layer));
+    RETURN_IF_FAILED(openLayer(values, kSelectingFeatures, utilities.get(), selecting));
+    GetBSTRValue(values, kRelationship, relationship.out());
+    GetDoubleValue(values, kDistance, &distance);
+    const std::int32_t method = GP_SBL::SelectByLocation::SelectionMethod(relationship);
+    if (method < 0)
+      return reportError(E_INVALIDARG, (L"There is no relationship '" + String(relationship) + L"'.").view());
+
+    ComPtr<ISpatialReference> reference = GetOutputSpatialRef(environments);
+    ComPtr<ISelectionSet> selection;
+    if (!reference) RETURN_IF_FAILED(query<IGeoDataset>(layer)->get_SpatialReference(reference.out()));
+    RETURN_IF_FAILED(GP_SBL::SelectByLocation().SelectFeaturesFromLayer(
+        layer.get(), selecting.get(), true, distance, qiroSelectionResultNew, method, reference.get(),
+        selection.out(), cancel, nullptr));
+    std::int32_t count = 0;
+    selection->get_Count(&count);
+    messages->AddMessage(String::formatted(L"%d features selected", count).c_str());
+    RETURN_IF_FAILED(query<ILayerSelection>(layer)->putref_SelectionSet(selection.get()));
+    return publish(values, utilities.get(), layer.get());
+  }
+
+ private:
+  static HRESULT openLayer(IArray* values, std::int32_t index, IGPUtilities* utilities,
+                           ComPtr<ILayer>& layer) {
+    ComPtr<IGPValue> value;
+    RETURN_IF_FAILED(UnpackGPValue(values, index, value.out()));
+    RETURN_IF_FAILED(utilities->DecodeLayer(value.get(), layer.out()));
+    return layer ? S_OK : reportError(E_INVALIDARG, L"A layer of features is needed.");
+  }
+
+  // Under its name the layer is an input for the tools that follow.
+  static HRESULT publish(IArray* values, IGPUtilities* utilities, ILayer* layer) {
+    BString name;
+    ComPtr<IGPValue> value;
+    RETURN_IF_FAILED(utilities->AddLayer(layer));
+    RETURN_IF_FAILED(layer->get_Name(name.out()));
+    RETURN_IF_FAILED(dataTypeByName(L"GPFeatureLayer")->CreateValue(name, value.out()));
+    return PackGPValue(value.get(), values, kResult);
+  }
+};
+
+}  // namespace
+
+ComPtr<IGPFunction> makeSelectByLocation() { return make<SelectLayerByLocation>(); }
+
+}  // namespace sample
