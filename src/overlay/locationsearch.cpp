@@ -56,7 +56,6 @@ void LocationSearch::run(bool allPairs) {
   if (reach.IsEmpty()) return;
 
   std::vector<std::uint32_t> met;
-  std::size_t points = 0;
   progress_.start(input_.isProjected() ? kProjectingInput : kReadingInput);
   input_.find(reach);
   while (input_.next()) {
@@ -66,11 +65,9 @@ void LocationSearch::run(bool allPairs) {
     std::erase_if(met, [&](std::uint32_t i) { return !mayRelate(input_.box(), boxes_[i]); });
     if (met.empty()) continue;
     for (const std::uint32_t i : met) candidates_.push_back({i, static_cast<std::uint32_t>(load_.size())});
-    load_.push_back({input_.id(), input_.shape()});
-    points += load_.back().shape.size();
-    if (points < limits_.load && candidates_.size() < limits_.load) continue;
-    testLoad();
-    points = 0;
+    load_.push_back({input_.id()});
+    loadShapes_.add(input_.shape());
+    if (loadShapes_.points() >= limits_.load || candidates_.size() >= limits_.load) testLoad();
   }
   testLoad();
   std::ranges::sort(pairs_);
@@ -88,10 +85,8 @@ void LocationSearch::readSelecting() {
     if (!area_.IsEmpty() && area_.Disjoint(selecting_.box())) continue;
     ids_.push_back(selecting_.id());
     boxes_.push_back(selecting_.box());
-    shapes_.emplace_back();
-    if (heldPoints_ >= limits_.held) continue;
-    shapes_.back() = std::make_unique<SelectingShape>(selecting_.shape(), relationship_);
-    heldPoints_ += shapes_.back()->size();
+    const bool fits = heldShapes_.points() < limits_.held;
+    shapes_.push_back(fits ? heldShapes_.add(selecting_.shape()) : kNotHeld);
   }
   sortByIds(ids_, boxes_, shapes_);
 }
@@ -119,36 +114,34 @@ bool LocationSearch::mayRelate(const WKSEnvelope& input, const WKSEnvelope& sele
 }
 
 void LocationSearch::testLoad() {
+  if (candidates_.empty()) return;
   std::ranges::sort(candidates_, {},
                     [](const Candidate& each) { return std::pair(each.selecting, each.input); });
-  std::vector<std::span<const Candidate>> toRead;  // those of selecting features that did not fit
-  std::vector<std::int32_t> ids;
-  for (auto from = candidates_.cbegin(); from != candidates_.cend();) {
-    const auto to = std::find_if(from, candidates_.cend(),
-                                 [&](const Candidate& each) { return each.selecting != from->selecting; });
-    if (const auto& shape = shapes_[from->selecting]) {
-      test(*shape, {from, to});
-    } else {
-      toRead.emplace_back(from, to);
-      ids.push_back(ids_[from->selecting]);
-    }
-    from = to;
+  std::vector<std::int32_t> toRead;
+  for (auto from = candidates_.cbegin(), to = from; from != candidates_.cend(); from = to) {
+    const std::uint32_t selecting = from->selecting;
+    while (to != candidates_.cend() && to->selecting == selecting) ++to;
+    if (shapes_[selecting] == kNotHeld)
+      toRead.push_back(ids_[selecting]);
+    else
+      test(heldShapes_.at(shapes_[selecting]), {from, to});
   }
-  if (!ids.empty()) selecting_.find(ids);
-  while (!ids.empty() && selecting_.next()) {
-    const auto place = std::ranges::lower_bound(ids, selecting_.id());
-    if (place == ids.end() || *place != selecting_.id()) continue;
-    test(SelectingShape(selecting_.shape(), relationship_),
-         toRead[static_cast<std::size_t>(place - ids.begin())]);
+  if (!toRead.empty()) selecting_.find(toRead);
+  while (!toRead.empty() && selecting_.next()) {
+    const auto place = std::ranges::lower_bound(ids_, selecting_.id());
+    const auto selecting = static_cast<std::uint32_t>(place - ids_.begin());
+    const auto [from, to] = std::ranges::equal_range(candidates_, selecting, {}, &Candidate::selecting);
+    if (from != to) test(selecting_.shape(), {from, to});
   }
-  load_.clear(), candidates_.clear();
+  load_.clear(), loadShapes_.clear(), candidates_.clear();
 }
 
-void LocationSearch::test(const SelectingShape& shape, std::span<const Candidate> candidates) {
+void LocationSearch::test(const Shape& selecting, std::span<const Candidate> candidates) {
+  const SelectingShape shape(selecting, relationship_);
   for (const Candidate& candidate : candidates) {
     progress_.step();
     Input& input = load_[candidate.input];
-    if ((input.selected && !allPairs_) || !shape.selects(input.shape)) continue;
+    if ((input.selected && !allPairs_) || !shape.selects(loadShapes_.at(candidate.input))) continue;
     input.selected = true;
     pairs_.push_back({input.id, ids_[candidate.selecting]});
   }

@@ -5,8 +5,9 @@
 //   search.pairs()                 // ascending, each once
 //
 // Of the selecting side it holds the boxes, 50 bytes a feature, and shapes as long as they fit. The input
-// side streams past: what meets a box is gathered, and tested in the order of the selecting features. Shapes
-// that did not fit are read for each load of inputs.
+// side streams past: what meets a box waits, and is tested in large loads, selecting feature by selecting
+// feature. So only one of them is ready for tests at a time, and shapes that did not fit are read once a
+// load.
 #pragma once
 
 #include "platform/geometry/boxindex.h"
@@ -14,13 +15,14 @@
 #include "src/overlay/locationprogress.h"
 #include "src/overlay/locationside.h"
 #include "src/overlay/relationship.h"
+#include "src/overlay/shapepool.h"
 
 namespace qiro {
 
-// In points; one takes about 200 bytes.
+// In points; one takes 16 bytes.
 struct LocationLimits {
-  std::size_t held = 2'000'000;  // of selecting shapes
-  std::size_t load = 500'000;    // of inputs that wait for their test
+  std::size_t held = 8'000'000;  // of selecting shapes
+  std::size_t load = 4'000'000;  // of inputs that wait for their test
 };
 
 class LocationSearch {
@@ -34,13 +36,13 @@ class LocationSearch {
   const std::vector<qiroRelationPair>& pairs() const { return pairs_; }
 
  private:
+  static constexpr std::uint32_t kNotHeld = 0xFFFFFFFF;
   struct Candidate {
     std::uint32_t selecting;  // position of its box
     std::uint32_t input;      // position in the load
   };
-  struct Input {
+  struct Input {  // its shape has the same number in loadShapes_
     std::int32_t id;
-    Shape shape;
     bool selected = false;
   };
 
@@ -48,7 +50,7 @@ class LocationSearch {
   WKSEnvelope reachOf(WKSEnvelope box) const;
   bool mayRelate(const WKSEnvelope& input, const WKSEnvelope& selecting) const;
   void testLoad();
-  void test(const SelectingShape& shape, std::span<const Candidate> candidates);
+  void test(const Shape& selecting, std::span<const Candidate> candidates);
 
   LocationSide& input_;
   LocationSide& selecting_;
@@ -60,9 +62,10 @@ class LocationSearch {
 
   std::vector<std::int32_t> ids_;  // of the selecting features, ascending
   std::vector<WKSEnvelope> boxes_;
-  std::vector<std::unique_ptr<SelectingShape>> shapes_;  // null for those that did not fit
-  std::size_t heldPoints_ = 0;
+  std::vector<std::uint32_t> shapes_;  // numbers in heldShapes_, or kNotHeld
+  ShapePool heldShapes_;
   std::vector<Input> load_;
+  ShapePool loadShapes_;
   std::vector<Candidate> candidates_;
   std::vector<qiroRelationPair> pairs_;
 };

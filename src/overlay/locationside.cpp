@@ -52,7 +52,11 @@ ComPtr<IQueryFilter> LocationSide::filterFor(const CLSID& kind) const {
 }
 
 void LocationSide::find(const WKSEnvelope& area) {
-  if (area.IsEmpty()) return search(filterFor(CLSID_QueryFilter).get());
+  // Reading all in its order is much faster than looking up a good part of it in an index.
+  WKSEnvelope covered = extent();
+  const double all = covered.Area();
+  covered.Intersect(area);
+  if (area.IsEmpty() || covered.Area() * 4 > all) return search(filterFor(CLSID_QueryFilter).get());
   const auto filter = query<ISpatialFilter>(filterFor(CLSID_SpatialFilter));
   const auto box = makeEnvelope(area, reference_.get());
   check(filter->putref_Geometry(query<IGeometry>(box).get()));

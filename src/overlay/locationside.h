@@ -27,7 +27,7 @@ class LocationSide {
   bool isProjected() const { return isProjected_; }
   WKSEnvelope extent() const;  // of the class; empty when it has no features
 
-  // Starts over with the features whose boxes meet the area; an empty area is everywhere.
+  // Starts over with the features whose boxes meet the area, and maybe others; an empty area is everywhere.
   void find(const WKSEnvelope& area);
   void find(const std::vector<std::int32_t>& ids);
   bool next();  // false at the end; features without a shape are passed over

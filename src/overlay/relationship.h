@@ -43,7 +43,6 @@ class SelectingShape {
   SelectingShape(const Shape& shape, const Relationship& relationship);
 
   bool selects(const Shape& input) const;
-  std::size_t size() const { return shape_.size(); }
 
  private:
   bool test(const Shape& input) const;
