@@ -178,11 +178,11 @@ struct IRelationalOperator : IUnknown {
   virtual HRESULT Within(IGeometry* other, VARIANT_BOOL* answer) = 0;
 };
 
-// Whether what lies on an outline alone counts as inside.
+// Whether what lies on an outline counts as inside.
 enum qiroSpatialRelationExEnum : std::int32_t {
-  qiroSpatialRelationExBoundary = 0,  // it does
-  qiroSpatialRelationExClementini = 1,
-  qiroSpatialRelationExNone = 2,  // left to the relation: as with 0
+  qiroSpatialRelationExBoundary = 0,    // it does
+  qiroSpatialRelationExClementini = 1,  // not when all of it lies there
+  qiroSpatialRelationExNone = 2,        // nothing of it may lie there
 };
 struct IRelationalOperatorEx : IUnknown {
   static constexpr GUID iid = "{839F5C7E-ED5F-4B3F-8F97-C0A9CC4817EE}"_guid;

@@ -267,11 +267,25 @@ HRESULT GeometryObject::Within(IGeometry* o, VARIANT_BOOL* a) {
   return relate(*this, o, Relation::within, a);
 }
 
+namespace {
+
+// Whether the outer shape holds the inner one, of which nothing may lie on its outline.
+HRESULT holdsStrictly(const Shape& outer, const Shape& inner, VARIANT_BOOL* result) {
+  return answerBool(!outer.isEmpty() && !inner.isEmpty() && relatedByPattern(inner, outer, "*FF*FF***"),
+                    result);
+}
+
+}  // namespace
+
 HRESULT GeometryObject::WithinEx(IGeometry* o, qiroSpatialRelationExEnum kind, VARIANT_BOOL* a) {
+  if (kind == qiroSpatialRelationExNone && o && a)
+    return answer([&] { return holdsStrictly(shapeIn(o, reference_.get()), shape_, a); });
   const bool strict = kind == qiroSpatialRelationExClementini;
   return relate(*this, o, strict ? Relation::within : Relation::coveredBy, a);
 }
 HRESULT GeometryObject::ContainsEx(IGeometry* o, qiroSpatialRelationExEnum kind, VARIANT_BOOL* a) {
+  if (kind == qiroSpatialRelationExNone && o && a)
+    return answer([&] { return holdsStrictly(shape_, shapeIn(o, reference_.get()), a); });
   const bool strict = kind == qiroSpatialRelationExClementini;
   return relate(*this, o, strict ? Relation::contains : Relation::covers, a);
 }

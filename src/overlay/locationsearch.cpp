@@ -37,7 +37,9 @@ LocationSearch::LocationSearch(LocationSide& input, LocationSide& selecting, con
       relationship_(relationship),
       area_(area),
       progress_(progress),
-      limits_(limits) {}
+      limits_(limits),
+      heldShapes_(limits.held),
+      loadShapes_(limits.load) {}
 
 // As far as the relationship reaches from a box.
 WKSEnvelope LocationSearch::reachOf(WKSEnvelope box) const {

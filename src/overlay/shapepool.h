@@ -1,5 +1,6 @@
 // ShapePool: many shapes in few arrays, by number. Heights and measures are left out.
 //
+//   ShapePool pool(1'000'000);
 //   const std::uint32_t number = pool.add(shape);
 //   … pool.at(number) …                                  // a copy
 #pragma once
@@ -10,6 +11,9 @@ namespace qiro {
 
 class ShapePool {
  public:
+  // Room for so many points is set aside, and taken from the system as it fills: nothing is moved on the way.
+  explicit ShapePool(std::size_t points) { xy_.reserve(points); }
+
   std::uint32_t add(const Shape& shape) {
     entries_.push_back({xy_.size(), parts_.size(), shape.type});
     xy_.insert(xy_.end(), shape.xy.begin(), shape.xy.end());

@@ -243,6 +243,12 @@ TEST(Relations, MayCountOutlinesAsInside) {
   EXPECT_EQ(square->ContainsEx(corner.get(), qiroSpatialRelationExBoundary, &loose), S_OK);
   EXPECT_EQ(square->ContainsEx(corner.get(), qiroSpatialRelationExClementini, &strict), S_OK);
   EXPECT_TRUE(loose && !strict);
+  const auto line = geometry("LINESTRING (3 3, 9 3)"), inner = geometry("LINESTRING (3 3, 8 3)");
+  EXPECT_EQ(square->ContainsEx(line.get(), qiroSpatialRelationExClementini, &loose), S_OK);
+  EXPECT_EQ(square->ContainsEx(line.get(), qiroSpatialRelationExNone, &strict), S_OK);
+  EXPECT_TRUE(loose && !strict);
+  EXPECT_EQ(square->ContainsEx(inner.get(), qiroSpatialRelationExNone, &strict), S_OK);
+  EXPECT_TRUE(strict);
 }
 
 TEST(ConstructBuffered, GoesOutwardsWithSharpCorners) {
