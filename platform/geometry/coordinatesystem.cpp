@@ -123,6 +123,9 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
     if (object && proj_get_type(object.get()) == PJ_TYPE_BOUND_CRS) {
       object.reset(proj_get_source_crs(context(), object.get()));
     }
+    // So does one with heights of its own: neither files nor the forms of text that others read can name it.
+    if (object && proj_get_type(object.get()) == PJ_TYPE_GEOGRAPHIC_3D_CRS)
+      object.reset(proj_crs_demote_to_2D(context(), nullptr, object.get()));
     return object ? described(object.get()) : nullptr;
   });
 }

@@ -1,6 +1,7 @@
 // The utilities object: from texts to values, from values to datasets, and back.
 #pragma once
 
+#include "platform/geodatabase/name.h"
 #include "platform/gp/function.h"
 
 namespace qiro {

@@ -1,7 +1,9 @@
 #include "platform/geodatabase/sqlite/database.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <utility>
 
@@ -303,6 +305,31 @@ Statement Database::tryPrepareReading(std::string_view sql) {
 void Database::run(std::string_view sql) {
   const int result = sqlite3_exec(handle_, std::string(sql).c_str(), nullptr, nullptr, nullptr);
   if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file_);
+}
+
+void Database::copyTo(const std::wstring& file) {
+  const auto lock = guard();
+  const std::string name = toUtf8(file);
+  sqlite3* copy = nullptr;
+  int result = sqlite3_open_v2(name.c_str(), &copy, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, nullptr);
+  // Nobody needs half a copy: it is synced once, when it is whole.
+  if (result == SQLITE_OK)
+    result =
+        sqlite3_exec(copy, "PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);
+  sqlite3_backup* const backup =
+      result == SQLITE_OK ? sqlite3_backup_init(copy, "main", handle_, "main") : nullptr;
+  if (backup) {
+    sqlite3_backup_step(backup, -1);
+    result = sqlite3_backup_finish(backup);
+  } else if (result == SQLITE_OK) {
+    result = sqlite3_errcode(copy);
+  }
+  sqlite3_close(copy);
+  if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file);
+  const int written = ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
+  const bool synced = written >= 0 && ::fsync(written) == 0;
+  if (written >= 0) ::close(written);
+  if (!synced) throw Failure{STG_E_WRITEFAULT, L"'" + file + L"' cannot be written to the disk."};
 }
 
 void Database::refuse() const { throwSqliteFailure(handle_, sqlite3_errcode(handle_), file_); }

@@ -81,6 +81,9 @@ class Database {
   // Several threads may share a connection: whoever keeps state beside it holds this meanwhile.
   [[nodiscard]] std::unique_lock<std::recursive_mutex> guard() const { return std::unique_lock(mutex_); }
 
+  // Writes all that is committed into a new file, also while others write, and sees it onto the disk.
+  void copyTo(const std::wstring& file);
+
   std::int64_t lastId() const;
   int changes() const;
   bool inTransaction() const;

@@ -8,6 +8,7 @@
 // write wait until it ends.
 #pragma once
 
+#include <algorithm>
 #include <condition_variable>
 #include <map>
 #include <thread>
@@ -37,6 +38,14 @@ class OpenReader {
   std::atomic<std::thread::id> thread_ = std::this_thread::get_id();
   std::atomic<bool> holds_ = false;
   std::atomic<bool> asked_ = false;
+};
+
+// Orders names as SQLite does: A to Z alone have another case.
+struct LessLikeSqlite {
+  bool operator()(const String& a, const String& b) const {
+    const auto lower = [](wchar_t c) { return c >= L'A' && c <= L'Z' ? c + (L'a' - L'A') : c; };
+    return std::ranges::lexicographical_compare(a.view(), b.view(), {}, lower, lower);
+  }
 };
 
 class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_from_this<GeoPackageStore> {
@@ -149,7 +158,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   std::optional<bool> hasOwnTables_;
   bool ownTablesAreGood_ = false;
   std::optional<std::vector<DatasetInfo>> datasets_;
-  std::map<String, std::weak_ptr<GeoPackageTable>, LessNoCase> tables_;
+  std::map<String, std::weak_ptr<GeoPackageTable>, LessLikeSqlite> tables_;
 };
 
 }  // namespace qiro::store

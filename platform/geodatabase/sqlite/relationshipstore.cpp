@@ -1,7 +1,7 @@
 // The relationships of a geodatabase in its tables.
 #include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/sqlite/tableschema.h"
-#include "platform/geodatabase/store/utf8.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {

@@ -5,24 +5,23 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/name.h"
+#include "platform/os/files.h"
 #include "platform/os/utf8.h"
 #include "platform/text/objectstream.h"
 
 namespace qiro {
 namespace {
 
-class FileName final : public ValueObject<FileName, IFileName, IName, IFolderContainer, IPersistStream> {
+class FileName final : public ValueObject<FileName, IFileName, IName, IPersistStream, IFolderContainer> {
  public:
-  bool equals(const FileName& other) const { return path_ == other.path_; }
-
   HRESULT QueryInterface(REFIID id, void** out) override {
-    std::error_code error;
-    if (id == IFolderContainer::iid && out && !std::filesystem::is_directory(store::toUtf8(path_), error)) {
+    if (out && id == IFolderContainer::iid && !isFolder(path_)) {
       *out = nullptr;
       return E_NOINTERFACE;
     }
     return Object::QueryInterface(id, out);
   }
+  bool equals(const FileName& other) const { return path_ == other.path_; }
 
   HRESULT get_Path(BSTR* path) override { return answerText(path_, path); }
   HRESULT put_Path(const wchar_t* path) override {
@@ -40,7 +39,7 @@ class FileName final : public ValueObject<FileName, IFileName, IName, IFolderCon
     if (!object) return E_POINTER;
     *object = nullptr;
     std::error_code error;
-    if (!std::filesystem::exists(toUtf8(path_), error)) {
+    if (!std::filesystem::exists(store::toUtf8(path_), error)) {
       return reportError(STG_E_FILENOTFOUND, L"There is no file '" + path_ + L"'.");
     }
     return ComPtr<IUnknown>(unknown()).copyTo(object);
@@ -80,8 +79,8 @@ class FileNames final : public Object<IFileNames> {
     if (!folder) return E_POINTER;
     std::error_code error;
     std::vector<std::wstring> entries;
-    for (const auto& entry : std::filesystem::directory_iterator(toUtf8(folder), error)) {
-      entries.push_back(fromUtf8(entry.path().string()));
+    for (const auto& entry : std::filesystem::directory_iterator(store::toUtf8(folder), error)) {
+      entries.push_back(store::fromUtf8(entry.path().string()));
     }
     if (error)
       return reportError(HRESULT_FROM_WIN32(3),

@@ -103,15 +103,18 @@ class GeodatabaseFactory : public FactoryBase {
       const fs::path target = pathOf(folder) / source.filename();
       if (fs::exists(target))
         throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target) + L"' exists already."};
-      // SQLite copies what is committed, also while others write.
-      const fs::path file = fileIn(target);
-      if (file != target) fs::create_directory(target);
+      // Under its name stands a whole copy or none.
+      const fs::path part = pathOf(folder) / (".copying-" + source.filename().string());
+      const fs::path file = fileIn(part);
+      fs::remove_all(part);
+      if (file != part) fs::create_directory(part);
       try {
-        Database(textOf(fileIn(source)), Database::Mode::open)
-            .run("VACUUM INTO " + store::literal(textOf(file)));
-        if (file != target) copyOtherFiles(source, target);
+        Database(textOf(fileIn(source)), Database::Mode::open).copyTo(textOf(file));
+        if (file != part) copyOtherFiles(source, part);
+        fs::rename(part, target);
       } catch (...) {
-        fs::remove_all(target);
+        std::error_code ignored;
+        fs::remove_all(part, ignored);
         throw;
       }
       if (copied) *copied = VARIANT_TRUE;

@@ -1,4 +1,6 @@
 // Workspaces: new datasets.
+#include <algorithm>
+
 #include "platform/com/classid.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/schema/fieldobject.h"
@@ -14,6 +16,15 @@ HRESULT WorkspaceObject::CreateFeatureDataset(const wchar_t* name, ISpatialRefer
   *dataset = nullptr;
   RETURN_IF_FAILED(answer([&] { store_->createFeatureDataset(name, reference); }));
   return OpenFeatureDataset(name, dataset);
+}
+
+// SQLite tells names apart that differ in the case of letters beyond A to Z. Here they are one name.
+void WorkspaceObject::refuseOtherCase(const std::wstring& name) {
+  if (!store_->isDatabase() || std::ranges::all_of(name, [](wchar_t c) { return c < 0x80; })) return;
+  for (const store::DatasetInfo& dataset : store_->datasets()) {
+    if (equalNoCase(dataset.name, name))
+      throw Failure{HRESULT_FROM_WIN32(80), L"There is a dataset '" + dataset.name + L"' already."};
+  }
 }
 
 ComPtr<ITable> WorkspaceObject::createTable(const wchar_t* name, IFields* fields, IUID* rowClass,
@@ -53,6 +64,7 @@ ComPtr<ITable> WorkspaceObject::createTable(const wchar_t* name, IFields* fields
       throw Failure{E_INVALIDARG, L"'" + info.name + L"' has no shape field '" + shapeField + L"'."};
     }
   }
+  refuseOtherCase(info.name);
   store_->createTable(info);
   return openTable(info.name);
 }

@@ -172,6 +172,8 @@ class WorkspaceObject final
   friend ComPtr<IWorkspace> openWorkspace(
       std::wstring_view key, const std::function<std::shared_ptr<store::WorkspaceStore>()>& open);
 
+  void refuseOtherCase(const std::wstring& name);
+
   std::shared_ptr<store::WorkspaceStore> store_;
   std::wstring key_;                                          // under which it is found while it is open
   std::map<std::wstring, TableObject*, std::less<>> tables_;  // by the names that the store gives them

@@ -215,6 +215,21 @@ TEST_F(Shapefiles, TellOthersWhereTheirShapesAre) {
   EXPECT_EQ(headerNumber("heights.shp", 76), 70);
 }
 
+TEST_F(Shapefiles, NameTheSystemOfShapesWithHeights) {
+  const std::pair<int, int> systems[] = {{4979, 4326}, {4937, 4258}, {7415, 28992}};
+  for (const auto& [given, kept] : systems) {
+    ComPtr<IFeatureClass> points;
+    ComPtr<ISpatialReference> reference;
+    std::int32_t code = 0;
+    ASSERT_OK(workspace()->CreateFeatureClass((L"p" + std::to_wstring(given)).c_str(),
+                                              makeFields({shapeField(qiroGeometryPoint, given)}).get(),
+                                              nullptr, nullptr, qiroFTSimple, L"Shape", L"", points.out()));
+    ASSERT_OK(query<IGeoDataset>(points)->get_SpatialReference(reference.out()));
+    ASSERT_OK(reference->get_FactoryCode(&code));
+    EXPECT_EQ(code, kept);
+  }
+}
+
 TEST_F(Shapefiles, LeaveNoIndexThatNoLongerFits) {
   copyData("shapefiles/russian", folder.path());
   const auto touch = [&] {

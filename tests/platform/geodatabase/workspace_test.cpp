@@ -73,8 +73,40 @@ TEST_F(Workspaces, SayWhyTheyDoNotOpen) {
     EXPECT_NE(pendingError().find(each.words), std::string::npos);
     EXPECT_FALSE(opened);
   }
-  EXPECT_LT(factory->Create(folder.path().wstring().c_str(), L"city", nullptr, 0, nullptr), 0);
-  EXPECT_LT(factory->Create(folder.file(L"nowhere").c_str(), L"city", nullptr, 0, nullptr), 0);
+  const std::wstring here = folder.path().wstring(), tooLong(5000, L'x');
+  const std::pair<std::wstring, std::wstring> places[] = {
+      {here, L"city"}, {folder.file(L"nowhere"), L"city"}, {here, tooLong}, {here + L"/" + tooLong, L"city"}};
+  for (const auto& [parent, name] : places) {
+    EXPECT_LT(factory->Create(parent.c_str(), name.c_str(), nullptr, 0, nullptr), 0);
+    EXPECT_NE(pendingError(), "");
+  }
+}
+
+// Files are told apart by letter case, and so are the workspaces in them.
+TEST_F(Workspaces, AreToldApartByLetterCase) {
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"City", nullptr, 0, nullptr));
+  ComPtr<IWorkspace> small, capital, any;
+  ASSERT_OK(factory->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, small.out()));
+  ASSERT_OK(factory->OpenFromFile(folder.file(L"City.gdb").c_str(), 0, capital.out()));
+  EXPECT_NE(small, capital);
+  ASSERT_OK(query<IDataset>(capital)->Delete());
+  capital.reset();
+  ASSERT_OK(factory->OpenFromFile(folder.file(L"CITY.gdb").c_str(), 0, any.out()));
+  EXPECT_EQ(any, small);
+}
+
+TEST_F(Workspaces, TakeNoNamesThatDifferInCaseAlone) {
+  const auto fields = makeFields({makeField(L"A", qiroFieldTypeInteger)});
+  const auto table = createTable(L"Été", fields);
+  ComPtr<ITable> other;
+  EXPECT_TRUE(FAILED(features->CreateTable(L"été", fields.get(), nullptr, nullptr, L"", other.out())));
+  // Other programs may have made both.
+  askSqlite(file(), "CREATE TABLE \"été\" (OBJECTID INTEGER PRIMARY KEY, B INTEGER)");
+  ASSERT_OK(features->OpenTable(L"été", other.out()));
+  EXPECT_NE(other, table);
+  std::int32_t index = -1;
+  ASSERT_OK(other->FindField(L"B", &index));
+  EXPECT_EQ(index, 1);
 }
 
 TEST_F(Workspaces, LendRowsToRecordSets) {
