@@ -287,6 +287,7 @@ void ShapefileTable::findExtent() {
 }
 
 std::unique_ptr<RowWriter> ShapefileTable::writer() {
+  const std::lock_guard lock(mutex_);
   if (!parts_.attributes->canWrite() || (parts_.shapes && !parts_.shapes->canWrite()))
     throw Failure{E_ACCESSDENIED, L"'" + base_ + L"' is write-protected."};
   return std::make_unique<ShapefileWriter>(shared_from_this());
