@@ -5,9 +5,9 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/layervalues.h"
 #include "src/scripting/describe/gpdescribedata.h"
-#include "src/scripting/parametervalues.h"
-#include "src/scripting/pipedrequests.h"
+#include "src/scripting/pipe/pipedrequests.h"
 #include "src/scripting/rows/gpenumobject.h"
+#include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
 namespace {

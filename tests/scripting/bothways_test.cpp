@@ -149,6 +149,14 @@ TEST_F(BothWays, ToolsGetWhatTheScriptGave) {
   EXPECT_HAS(told, "without progress in= place= system= mode=plain\n");
 }
 
+TEST_F(BothWays, ToolsNameTheirOutputs) {
+  const std::string told = run([&](Session& s) {
+    s.put(L"workspace", at(L"city.gdb").c_str());
+    s.get(s.call(L"Make", {L"#"}), L"ReturnValue");
+  });
+  EXPECT_HAS(told, ".ReturnValue = 8:DATA/city.gdb/");
+}
+
 TEST_F(BothWays, SettingsHoldUntilTheyAreCleared) {
   createPoints(L"points", 1);
   const std::string told = run([&](Session& s) {

@@ -78,6 +78,21 @@ class Tell final : public Object<GPFunctionBase> {
   }
 };
 
+// Its output is named by its validation, when the script leaves that to it.
+class Make final : public Object<GPFunctionBase> {
+ public:
+  Make() : Object(L"Make", kToolbox) {}
+  HRESULT get_ParameterInfo(IArray** out) override {
+    const auto output = test::parameterOf(L"out", L"DETable", nullptr, qiroGPParameterTypeRequired,
+                                          qiroGPParameterDirectionOutput);
+    const auto schema = create<IGPSchema>(CLSID_GPSchema);
+    schema->put_GenerateOutputCatalogPath(VARIANT_TRUE);
+    query<IGPParameterEdit3>(output)->putref_Schema(schema.get());
+    return test::arrayOf<IGPParameter>({output}).copyTo(out);
+  }
+  HRESULT Execute(IArray*, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override { return S_OK; }
+};
+
 void throwIn(const std::string& operation) {
   if (operation == throwsIn) throw std::runtime_error("out of luck");
 }
@@ -107,6 +122,7 @@ class Toolbox final : public Object<IGPFunctionFactory> {
   HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
     *function = nullptr;
     if (String(name).CompareNoCase(L"Add") == 0) return ComPtr<IGPFunction>(make<Add>()).copyTo(function);
+    if (String(name).CompareNoCase(L"Make") == 0) return ComPtr<IGPFunction>(make<Make>()).copyTo(function);
     if (String(name).CompareNoCase(L"Tell") == 0) return ComPtr<IGPFunction>(make<Tell>()).copyTo(function);
     return String(name).CompareNoCase(L"Fragile") == 0 ? ComPtr<IGPFunction>(make<Fragile>()).copyTo(function)
                                                        : S_FALSE;
@@ -242,6 +258,35 @@ TEST(ScriptBase, ValidationGivesValuesBackAndKeepsFailures) {
   EXPECT_EQ(script->GetSymbologyLayer(tool.get(), L"a", layer.out()), S_OK);
   EXPECT_EQ(layer, L"/maps/sums.lyr");
   EXPECT_TRUE(FAILED(script->SetSymbologyLayer(tool.get(), L"c", L"x.lyr")));
+}
+
+TEST(ScriptBase, RunsToolsWithNamedArguments) {
+  const auto script = GpScriptBase::GetGpScriptBase();
+  const auto arguments = create<IPropertySet>(CLSID_PropertySet);
+  arguments->SetProperty(L"b", Variant(40));
+  arguments->SetProperty(L"0", Variant(2));  // by its position
+  ComPtr<IGPMessages> messages;
+  ComPtr<IGPTool> tool;
+  ComPtr<IArray> parameters;
+  ComPtr<IGPValue> value;
+  BString usage, answer;
+  EXPECT_EQ(script->Execute(L"Add_sums", arguments.get(), nullptr, messages.out()), S_OK);
+  EXPECT_TRUE(messages);
+  EXPECT_TRUE(FAILED(script->Execute(L"Subtract", arguments.get(), nullptr, nullptr)));
+  ASSERT_EQ(script->CheckMethod(L"Add_sums", tool.out()), S_OK);
+  EXPECT_EQ(script->ToolUsage(tool.get(), usage.out()), S_OK);
+  EXPECT_EQ(usage, L"Add_sums(<a>, {b})");
+  EXPECT_EQ(script->Command(L"Add_sums 2 40", answer.out()), S_OK);
+  EXPECT_EQ(script->Command(L"Subtract 2 40", answer.out()), S_FALSE);
+
+  ASSERT_EQ(tool->get_ParameterInfo(parameters.out()), S_OK);
+  const auto b = elementAt<IGPParameter>(parameters.get(), 2);
+  for (const auto& [given, text] : {std::pair{Variant(L"#"), L"1"}, {Variant(L"7"), L"7"}}) {
+    EXPECT_EQ(script->CreateGPValueFromVariant(b.get(), given, value.out()), S_OK);
+    EXPECT_EQ(test::textOf(value), text);
+  }
+  EXPECT_TRUE(FAILED(script->CreateGPValueFromVariant(b.get(), Variant(L"many"), value.out())));
+  EXPECT_FALSE(value);
 }
 
 TEST(ScriptBase, TheProgressBarMovesByItsSteps) {

@@ -1,4 +1,6 @@
 // Data as scripts read and write it: everything by name, as an engine calls it.
+#include <chrono>
+
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scripting.h"
@@ -106,6 +108,24 @@ TEST_F(ScriptRows, OfAClosedCursorAreKeptWhileAnotherIsOpen) {
   second = Script(Variant());
   gp.tryGet(L"workspace");  // it holds its last answer
   EXPECT_EQ(test::askSqlite(file(), "SELECT count(*) FROM others"), "2");
+}
+
+// Sorted rows store themselves, but not one by one to the disk.
+TEST_F(ScriptRows, SortedOnesAreWrittenTogether) {
+  createPoints(L"many", 2000);
+  const String many = folder.file(L"city.gdb/many");
+  const auto rename = [&](const wchar_t* order) {
+    const auto start = std::chrono::steady_clock::now();
+    Script rows = gp.call(L"UpdateCursor", {many, L"", L"", L"", order});
+    while (Script row = rows.call(L"Next")) {
+      row.put(L"name", L"new");
+      rows.call(L"UpdateRow", {row.variant()});
+    }
+    return std::chrono::steady_clock::now() - start;
+  };
+  const auto plain = rename(L""), sorted = rename(L"NUM D");
+  EXPECT_LT(sorted, plain * 20 + std::chrono::milliseconds(200));
+  EXPECT_EQ(names(gp.call(L"SearchCursor", {many, L"name <> 'new'"})), "");
 }
 
 // What the target refuses is told, and nothing is inserted without it.

@@ -9,6 +9,8 @@
 // A script may run as a child of a host, which names a pipe in GP_PIPE_NAME: messages then go to the host,
 // and with GP_PROXY_OPS "TRUE" the host does the work as well.
 //
+// Its members lie in src/scripting, in the files that stand above them here.
+//
 // Used on the script's thread only. Codes of a run: S_OK; S_FALSE when its messages hold warnings and no
 // error; E_FAIL when they hold an error.
 #pragma once
@@ -55,7 +57,7 @@ class GpScriptBase : public Unknown {
   IGeoProcessorImpl* GetGeoProcessor() const { return m_geoProcessor.get(); }
   PipeChannel* GetOperationsChannel() const { return m_operations; }  // null unless a host does the work
 
-  // --- Messages: a script's own, and those of the last run -----------------------------------------
+  // --- messages/scriptmessages.cpp: a script's own messages, and those of the last run
   HRESULT AddMessage(const wchar_t* text, std::int32_t code);
   HRESULT AddWarning(const wchar_t* text, std::int32_t code);
   HRESULT AddError(const wchar_t* text, std::int32_t code);
@@ -82,7 +84,7 @@ class GpScriptBase : public Unknown {
   static HRESULT GenerateSystemErrors(HRESULT code, BSTR* text);
   static HRESULT ChainError(HRESULT code, const wchar_t* text);
 
-  // --- Progress -------------------------------------------------------------------------------------
+  // --- messages/progressor.cpp: progress
   HRESULT SetProgressor(const wchar_t* type, const wchar_t* label, std::int32_t minimum, std::int32_t maximum,
                         std::int32_t interval);
   HRESULT ResetProgressor();
@@ -90,7 +92,7 @@ class GpScriptBase : public Unknown {
   HRESULT SetProgressorPosition(std::int32_t position);  // -1: one step
   HRESULT GetTrackCancel(ITrackCancel** cancel);
 
-  // --- Names: settings as properties, tools as methods --------------------------------------------------
+  // --- settings.cpp: names, of settings as properties and of tools as methods
   HRESULT CheckPropertyMethod(const String& name, IGPEnvironment** environment, IGPTool** tool);
   HRESULT CheckProperty(const String& name, IGPEnvironment** environment);
   HRESULT CheckMethod(const String& name, IGPTool** tool);
@@ -98,7 +100,7 @@ class GpScriptBase : public Unknown {
   HRESULT GetProperty(IGPEnvironment* environment, VARIANT* value);
   HRESULT PutProperty(IGPEnvironment* environment, const VARIANT& value);
 
-  // --- Runs -----------------------------------------------------------------------------------------
+  // --- tools/invocation.cpp: runs
   // Outputs come back into the arguments at their positions.
   HRESULT InvokeMethod(IGPTool* tool, std::span<Variant> arguments, ITrackCancel* cancel,
                        IUnknown* environments, VARIANT* returnValue);
@@ -108,7 +110,7 @@ class GpScriptBase : public Unknown {
   HRESULT CreateResult(IGPTool* tool, const wchar_t* text, IGeoProcessorResult** result);
   HRESULT ValidateDerivedOutputs(IGPTool* tool, IGPEnvironmentManager* environments, IArray* parameters);
 
-  // --- Validation: without a run, and for script code that takes part in one ---------------------------
+  // --- tools/validation.cpp: without a run, and for script code that takes part in one
   HRESULT ValidateMethod(IGPTool* tool, std::span<Variant> arguments, IUnknown* environments);
   HRESULT SetValidateParameters(IArray* parameters, IGPTool* tool);
   HRESULT GetValidateParameters(IArray** parameters, IGPTool** tool);
@@ -118,7 +120,7 @@ class GpScriptBase : public Unknown {
   HRESULT GetSymbologyLayer(IGPTool* tool, const wchar_t* parameter, BSTR* layer);
   HRESULT GenerateChoiceList(IArray* values, IGPParameter* parameter, IGPCodedValueDomain** domain);
 
-  // --- Arguments --------------------------------------------------------------------------------------
+  // --- values/conversion.cpp: arguments as values
   // S_FALSE for no value: empty, null, "" and "#".
   HRESULT ScriptVariant2GPValue(const VARIANT* argument, IGPParameter* parameter, IArray* parameters,
                                 bool reportErrors, bool checkCodedDomain, const wchar_t* toolLabel,
@@ -136,7 +138,7 @@ class GpScriptBase : public Unknown {
   HRESULT GetDataType(const wchar_t* name, IGPDataType** type);
   static HRESULT MatchCodedValue(IGPCodedValueDomain* domain, const wchar_t* text, IGPValue** value);
 
-  // --- Tools by name -----------------------------------------------------------------------------------
+  // --- tools/toolservices.cpp: tools by name
   // Arguments are named by their parameters, or by their positions as text.
   HRESULT Execute(const wchar_t* tool, IPropertySet* arguments, ITrackCancel* cancel, IGPMessages** messages);
   HRESULT GetParameterName(const wchar_t* tool, std::int32_t index, BSTR* name);
@@ -148,7 +150,7 @@ class GpScriptBase : public Unknown {
   HRESULT get_EnvironmentManager(IGPEnvironmentManager** environments);
   HRESULT WithinDispatchApp();
 
-  // --- Toolboxes ---------------------------------------------------------------------------------------
+  // --- tools/toolboxes.cpp
   HRESULT get_Toolbox(BSTR* name);  // the one that is asked first
   HRESULT put_Toolbox(const wchar_t* name);
   HRESULT AddToolbox(const wchar_t* path);
@@ -156,7 +158,7 @@ class GpScriptBase : public Unknown {
   HRESULT RemoveToolbox(const wchar_t* name);
   HRESULT OpenToolbox(const wchar_t* path, IGPToolbox** toolbox);
 
-  // --- The parameters of the script tool that runs: none where no script tools run ------------------------
+  // --- tools/scripttool.cpp: the parameters of the script tool that runs; none where no script tools run
   HRESULT get_ParameterCount(std::int32_t* count);
   HRESULT GetParameter(std::int32_t index, IGPValue** value);
   HRESULT SetParameter(std::int32_t index, IGPValue* value);
@@ -166,7 +168,7 @@ class GpScriptBase : public Unknown {
   HRESULT GetSystemEnvironment(const wchar_t* name, BSTR* value);
   HRESULT get_IsScriptTool(VARIANT_BOOL* is);  // whether a host does the work
 
-  // --- Flags and settings files --------------------------------------------------------------------------
+  // --- settingsfile.cpp: flags, and settings in files
   HRESULT get_AddCommandLineToolToResult(VARIANT_BOOL* value);
   HRESULT put_AddCommandLineToolToResult(VARIANT_BOOL value);
   HRESULT get_AddOutputsToMap(VARIANT_BOOL* value);
@@ -183,7 +185,7 @@ class GpScriptBase : public Unknown {
   static HRESULT CreateRandomNumberGenerator(std::int32_t seed, const wchar_t* type,
                                              IGPRandomNumberGenerator** generator);
 
-  // --- What is installed -----------------------------------------------------------------------------------
+  // --- installation.cpp: what is installed
   HRESULT GetInstallInfo(const wchar_t* unused, IPropertySet** info);
   HRESULT GetInstallations(IStringArray** products);
   static bool GetInstallationKeyPath(String& path);  // false for the maker's key alone
@@ -192,7 +194,7 @@ class GpScriptBase : public Unknown {
   HRESULT put_ScriptVersion(double version) { return m_scriptVersion = version, S_OK; }
   HRESULT get_ScriptVersion(double* version) const { return answerValue(m_scriptVersion, version); }
 
-  // --- Data ---------------------------------------------------------------------------------------------
+  // --- dataaccess.cpp: data
   HRESULT Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exists);
   HRESULT RefreshCatalog(VARIANT* data);
   HRESULT GetDataElement(VARIANT* data, VARIANT* dataType, IDataElement** element);
@@ -203,7 +205,7 @@ class GpScriptBase : public Unknown {
   HRESULT ListFields(VARIANT* data, VARIANT* wildCard, VARIANT* fieldType, IGpEnumObject** fields);
   HRESULT ListIndexes(VARIANT* data, VARIANT* wildCard, IGpEnumObject** indexes);
 
-  // --- Lists: of the current workspace, of tools, settings and toolboxes ---------------------------------
+  // --- lists/scriptlists.cpp: of the current workspace, of tools, settings and toolboxes
   // Missing arguments take everything. Types are words such as "point", "dbase", "raster", "filegdb".
   HRESULT ListFeatureClasses(VARIANT* wildCard, VARIANT* type, VARIANT* featureDataset, IGpEnumList** list);
   HRESULT ListTables(VARIANT* wildCard, VARIANT* type, IGpEnumList** list);
@@ -215,7 +217,8 @@ class GpScriptBase : public Unknown {
   HRESULT ListEnvironments(VARIANT* wildCard, IGpEnumList** list);
   HRESULT ListToolboxes(VARIANT* wildCard, IGpEnumList** list);
 
-  // --- Names, as a workspace (else the current one) takes them; GetLastErrorText tells what was wrong ------
+  // --- names/scriptnames.cpp: as a workspace (else the current one) takes them
+  // GetLastErrorText tells what was wrong with a name.
   static bool IsInlineVariable(const wchar_t* name);
   HRESULT ValidateFieldName(const wchar_t* name, VARIANT* workspace, BSTR* valid);
   HRESULT ValidateTableName(const wchar_t* name, VARIANT* workspace, BSTR* valid);
@@ -227,7 +230,7 @@ class GpScriptBase : public Unknown {
                             BSTR* path);
   HRESULT CreateUniqueName(const wchar_t* name, VARIANT* workspace, BSTR* path);
 
-  // --- Rows ---------------------------------------------------------------------------------------------
+  // --- rows/cursors.cpp
   // Fields and sort fields are separated by ";": "NAME D;POP". Without a reference rows come in that of the
   // data; `area` is an envelope. Releasing the rows ends the cursor.
   HRESULT SearchCursor(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields, VARIANT* sort,

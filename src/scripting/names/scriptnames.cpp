@@ -5,7 +5,7 @@
 #include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/toolbase/outputnames.h"
-#include "src/scripting/parametervalues.h"
+#include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
 namespace {

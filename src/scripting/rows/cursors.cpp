@@ -2,8 +2,8 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
-#include "src/scripting/parametervalues.h"
 #include "src/scripting/rows/gpenumobject.h"
+#include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
 

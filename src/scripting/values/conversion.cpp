@@ -11,8 +11,8 @@
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/scripting/parametervalues.h"
-#include "src/scripting/pipedrequests.h"
+#include "src/scripting/pipe/pipedrequests.h"
+#include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
 namespace {

@@ -7,7 +7,7 @@
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/scripting/pipedrequests.h"
+#include "src/scripting/pipe/pipedrequests.h"
 
 namespace qiro {
 namespace {

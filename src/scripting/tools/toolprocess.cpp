@@ -1,9 +1,9 @@
-#include "src/scripting/toolprocess.h"
+#include "src/scripting/tools/toolprocess.h"
 
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
-#include "src/scripting/parametervalues.h"
+#include "src/scripting/values/parametervalues.h"
 
 namespace qiro::scripting {
 

@@ -7,7 +7,7 @@
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/safearray.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/scripting/parametervalues.h"
+#include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
 namespace {

@@ -2,8 +2,8 @@
 #include "platform/com/createinstance.h"
 #include "platform/gp/toolbox.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/scripting/parametervalues.h"
-#include "src/scripting/pipedrequests.h"
+#include "src/scripting/pipe/pipedrequests.h"
+#include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
 

@@ -4,8 +4,8 @@
 #include "platform/com/propertyset.h"
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/scripting/parametervalues.h"
-#include "src/scripting/pipedrequests.h"
+#include "src/scripting/pipe/pipedrequests.h"
+#include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
 namespace {
@@ -88,6 +88,7 @@ HRESULT GpScriptBase::ToolUsage(IGPTool* tool, BSTR* usage) {
   bool first = true;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     BString one;
+    if (scripting::isDerived(parameter.get())) continue;  // no argument
     m_geoProcessor->GetParameterUsage(parameter.get(), one.out());
     if (one.IsEmpty()) continue;
     if (!std::exchange(first, false)) text += L", ";

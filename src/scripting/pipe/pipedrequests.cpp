@@ -1,10 +1,10 @@
 // What the scripting object asks its host to do.
-#include "src/scripting/pipedrequests.h"
+#include "src/scripting/pipe/pipedrequests.h"
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
-#include "src/scripting/toolprocess.h"
+#include "src/scripting/tools/toolprocess.h"
 
 namespace qiro {
 

@@ -5,7 +5,7 @@
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
 #include "qiro/support/texthelpers.h"
-#include "src/scripting/parametervalues.h"
+#include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
 namespace {

@@ -3,8 +3,8 @@
 #include "platform/com/createinstance.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/scripting/parametervalues.h"
-#include "src/scripting/toolprocess.h"
+#include "src/scripting/tools/toolprocess.h"
+#include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
 namespace {
