@@ -22,6 +22,12 @@ namespace {
 constexpr short kStreamVersion = 1;
 constexpr std::int32_t kNoMember = 192;
 
+String textOf(IGPValue* value) {
+  BString text;
+  if (value) value->GetAsText(text.out());
+  return text.c_str();
+}
+
 class ListedDomain : public GPDomain {
  public:
   ListedDomain(REFCLSID classId, const wchar_t* xmlType) : GPDomain(classId), xmlType_(xmlType) {}
@@ -37,7 +43,12 @@ class ListedDomain : public GPDomain {
     if (message) {
       const auto made = create<IGPMessage>(CLSID_GPMessage);
       if (!made) return E_FAIL;
-      if (!member) query<IGPMessageInit>(made)->Initialise(qiroGPMessageTypeError, kNoMember);
+      if (!member) {
+        BString text;
+        query<IGPMessageInit>(made)->Initialise(qiroGPMessageTypeError, kNoMember);
+        made->get_Description(text.out());
+        query<IGPMessageEdit>(made)->put_Description(String::formatted(text, textOf(plain.get())));
+      }
       RETURN_IF_FAILED(made.copyTo(message));
     }
     return member ? S_OK : S_FALSE;
@@ -170,12 +181,6 @@ class ListedDomain : public GPDomain {
   String xmlType_;
 };
 
-String textOf(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
-}
-
 // Codes: values with the names that users see. Both are accepted.
 class CodedValueDomain final : public Object<ListedDomain, IGPCodedValueDomain> {
  public:
@@ -231,9 +236,9 @@ class RangeDomain final : public Object<ListedDomain, IGPRangeDomain> {
  public:
   RangeDomain() : Object(CLSID_GPRangeDomain, L"GPRangeDomain") { objects_.resize(2); }
   HRESULT get_MinValue(IGPValue** value) override { return query<IGPValue>(objects_[0]).copyTo(value); }
-  HRESULT putref_MinValue(IGPValue* value) override { return objects_[0] = query<IUnknown>(value), S_OK; }
+  HRESULT putref_MinValue(IGPValue* value) override { return putLimit(0, value); }
   HRESULT get_MaxValue(IGPValue** value) override { return query<IGPValue>(objects_[1]).copyTo(value); }
-  HRESULT putref_MaxValue(IGPValue* value) override { return objects_[1] = query<IUnknown>(value), S_OK; }
+  HRESULT putref_MaxValue(IGPValue* value) override { return putLimit(1, value); }
 
  protected:
   bool admits(IGPValue* value) override {
@@ -245,6 +250,9 @@ class RangeDomain final : public Object<ListedDomain, IGPRangeDomain> {
   bool holdsTogether() const override { return objects_.size() == 2; }
 
  private:
+  HRESULT putLimit(std::size_t limit, IGPValue* value) {
+    return objects_[limit] = query<IUnknown>(value), SetModified(), S_OK;
+  }
   static bool numberOf(IGPValue* value, double& number) {
     VARIANT_BOOL empty = VARIANT_TRUE;
     if (!value || FAILED(value->IsEmpty(&empty)) || empty) return false;

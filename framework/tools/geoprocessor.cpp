@@ -162,9 +162,14 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
   HRESULT CreateValue(IGPValue*, const wchar_t* text, IGPParameter* parameter, IGPValue** value) override {
     if (!parameter || !value) return E_POINTER;
     ComPtr<IGPDataType> type;
+    ComPtr<IGPDomain> domain;
     *value = nullptr;
     RETURN_IF_FAILED(parameter->get_DataType(type.out()));
-    return utilities_->MakeValueForType(text, type.get(), value);
+    parameter->get_Domain(domain.out());
+    if (const auto chosen = codedValue(domain.get(), text)) return chosen.copyTo(value);
+    const HRESULT hr = utilities_->MakeValueForType(text, type.get(), value);
+    if (FAILED(hr) || !*value) return FAILED(hr) ? hr : E_INVALIDARG;
+    return query<IGPCodedValueDomain>(domain) && !query<IGPMultiValueType>(type) ? S_FALSE : S_OK;
   }
   HRESULT get_CanRunAsync(VARIANT_BOOL* can) override { return answerValue(VARIANT_TRUE, can); }
   HRESULT get_KeepsProcess(VARIANT_BOOL* keeps) override { return answerValue(VARIANT_TRUE, keeps); }

@@ -34,22 +34,31 @@ bool takesAnyForm(IGPDataType* type) {
   return namesData || dataTypeName(type) == L"GPVariant";
 }
 
-// The list with its members converted; itself when all are as they should be.
-ComPtr<IGPValue> listAsOwnOf(IGPDataType* member, IGPValue* value) {
+// The list with its members converted; itself when all stay as they are.
+template <class Convert>
+ComPtr<IGPValue> withMembers(IGPValue* value, Convert convert) {
   ComPtr<IGPValue> changed;
   std::int32_t count = 0;
   const auto list = query<IGPMultiValue>(value);
-  if (!member || !list) return value;
   list->get_Count(&count);
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IGPValue> one;
     if (FAILED(list->get_Value(i, one.out())) || !one) continue;
-    const auto own = asOwnOf(member, one.get());
+    const ComPtr<IGPValue> own = convert(one.get());
     if (own == one) continue;
     if (!changed) changed = cloneOf(value);
     if (const auto copy = query<IGPMultiValue>(changed)) copy->Replace(i, own.get());
   }
   return changed ? changed : value;
+}
+
+ComPtr<IGPValue> choiceFor(IGPDomain* domain, IGPValue* value) {
+  if (!query<IGPCodedValueDomain>(domain)) return value;
+  if (query<IGPMultiValue>(value))
+    return withMembers(value, [&](IGPValue* one) { return choiceFor(domain, one); });
+  const String text = textOf(value);
+  const auto chosen = codedValue(domain, text);
+  return chosen && textOf(chosen.get()).CompareNoCase(text) != 0 ? chosen : value;
 }
 
 }  // namespace
@@ -80,23 +89,44 @@ ComPtr<IGPValue> asOwnOf(IGPDataType* type, IGPValue* value) {
   if (const auto list = query<IGPMultiValueType>(type)) {
     ComPtr<IGPDataType> member;
     list->get_MemberDataType(member.out());
-    return query<IGPMultiValue>(value) ? listAsOwnOf(member.get(), value) : asOwnOf(member.get(), value);
+    if (!query<IGPMultiValue>(value)) return asOwnOf(member.get(), value);
+    return withMembers(value, [&](IGPValue* one) { return asOwnOf(member.get(), one); });
   }
   if (takesAnyForm(type) || !acceptsValue(type, value)) return value;
   ComPtr<IGPValue> own;
   return type->CreateValue(textOf(value), own.out()) == S_OK && own ? own : value;
 }
 
+// The code itself goes before a name: one choice may be called as another is stored.
+ComPtr<IGPValue> codedValue(IGPDomain* domain, const String& text) {
+  const auto codes = query<IGPCodedValueDomain>(domain);
+  std::int32_t count = 0;
+  ComPtr<IGPValue> named;
+  if (codes) codes->get_CodeCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPValue> value;
+    BString name;
+    if (FAILED(codes->get_Value(i, value.out())) || !value) continue;
+    if (textOf(value.get()).CompareNoCase(text) == 0) return cloneOf(value);
+    codes->get_Name(i, name.out());
+    if (!named && name.CompareNoCase(text) == 0) named = value;
+  }
+  return cloneOf(named);
+}
+
 HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPDataType> type;
+    ComPtr<IGPDomain> domain;
     ComPtr<IGPValue> value;
     if (!parameter) continue;
     parameter->get_DataType(type.out());
     parameter->get_Value(value.out());
     // The variables of a model are shared: they stay what they are.
     if (!value || query<IGPVariable>(value)) continue;
-    const auto meant = asOwnOf(type.get(), withVariables(value.get(), environments).get());
+    parameter->get_Domain(domain.out());
+    const auto chosen = choiceFor(domain.get(), value.get());
+    const auto meant = asOwnOf(type.get(), withVariables(chosen.get(), environments).get());
     if (meant != value) RETURN_IF_FAILED(query<IGPParameterEdit>(parameter)->putref_Value(meant.get()));
   }
   return S_OK;

@@ -4,6 +4,7 @@
 
 #include "platform/gp/environment.h"
 #include "platform/gp/parameter.h"
+#include "platform/text/string.h"
 
 namespace qiro {
 
@@ -15,10 +16,14 @@ ComPtr<IGPValue> withVariables(IGPValue* value, IGPEnvironmentManager* environme
 // name data, and those that cannot be converted, stay what they are.
 ComPtr<IGPValue> asOwnOf(IGPDataType* type, IGPValue* value);
 
+// The value whose code or name a text is, for parameters with a list of choices; null for any other text.
+ComPtr<IGPValue> codedValue(IGPDomain* domain, const String& text);
+
 // Whether a type takes a value, whatever its domain says.
 bool acceptsValue(IGPDataType* type, IGPValue* value);
 
-// Converts what the parameters hold. With `environments`, variables are filled in as well.
+// Converts what the parameters hold, and names of choices into their values. With `environments`, variables
+// are filled in as well.
 HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments);
 
 }  // namespace qiro

@@ -5,13 +5,15 @@
 #include "framework/values/pieces.h"
 #include "framework/values/textvalue.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/name.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/parameter.h"
 #include "qiro/values/clonecompare.h"
 
 namespace qiro {
 namespace {
 
-constexpr short kStreamVersion = 1;
+constexpr short kStreamVersion = 2;  // 1 kept the name of the member type alone
 
 class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
  public:
@@ -80,7 +82,8 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
     if (from == this) return S_OK;
     std::vector<ComPtr<IGPValue>> values;
     for (const auto& value : from->values_) {
-      const auto copy = cloneOf(value);
+      // The variables of a model are shared.
+      const auto copy = query<IGPVariable>(value) ? value : cloneOf(value);
       if (!copy) return E_FAIL;
       values.push_back(copy);
     }
@@ -91,7 +94,7 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
     if (!other || !equal) return E_POINTER;
     const auto* const that = dynamic_cast<GPMultiValue*>(other);
-    bool same = that && that->values_.size() == values_.size();
+    bool same = that && that->values_.size() == values_.size() && !AreClonesDifferent(member_, that->member_);
     for (std::size_t i = 0; same && i < values_.size(); ++i)
       same = !AreClonesDifferent(values_[i], that->values_[i]);
     *equal = same ? VARIANT_TRUE : VARIANT_FALSE;
@@ -101,7 +104,7 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
     RETURN_IF_FAILED(KelStreamWrite(stream, kStreamVersion));
     RETURN_IF_FAILED(GPValue::Save(stream, clearDirty));
-    RETURN_IF_FAILED(WriteString(stream, dataTypeName(member_.get())));
+    RETURN_IF_FAILED(SaveObject(memberName().get(), stream, clearDirty));
     RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(values_.size())));
     for (const auto& value : values_) RETURN_IF_FAILED(SaveObject(value.get(), stream, clearDirty));
     return S_OK;
@@ -109,14 +112,11 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
   HRESULT Load(IStream* stream) override {
     short version = 0;
     std::uint32_t count = 0;
-    String type;
     RETURN_IF_FAILED(KelStreamRead(stream, &version));
     if (version < 1 || version > kStreamVersion) return E_FAIL;
     RETURN_IF_FAILED(GPValue::Load(stream));
-    RETURN_IF_FAILED(ReadString(stream, type));
+    RETURN_IF_FAILED(version == 1 ? loadPlainMemberType(stream) : loadMemberType(stream));
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
-    member_ = dataTypeByName(type);
-    if (!type.IsEmpty() && !member_) return E_FAIL;
     values_.clear();
     for (std::uint32_t i = 0; i < count; ++i) {
       ComPtr<IGPValue> value;
@@ -129,6 +129,7 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
   HRESULT Serialize(IXMLSerializeData* data) override {
     RETURN_IF_FAILED(GPValue::Serialize(data));
     RETURN_IF_FAILED(data->AddText(L"MemberDataType", dataTypeName(member_.get())));
+    if (const auto name = memberName()) RETURN_IF_FAILED(data->AddObject(L"GPDataTypeName", name.get()));
     for (const auto& value : values_) RETURN_IF_FAILED(data->AddObject(L"GPValue", value.get()));
     return S_OK;
   }
@@ -146,6 +147,11 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
         member_ = dataTypeByName(type);
         continue;
       }
+      if (name == L"GPDataTypeName") {
+        RETURN_IF_FAILED(data->GetObject(i, c_xml_ns_qiro, L"GPDataTypeName", value.out()));
+        RETURN_IF_FAILED(openMemberType(query<IName>(value).get()));
+        continue;
+      }
       RETURN_IF_FAILED(data->GetObject(i, c_xml_ns_qiro, L"GPValue", value.out()));
       if (!query<IGPValue>(value)) return E_FAIL;
       values_.push_back(query<IGPValue>(value));
@@ -154,6 +160,28 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
   }
 
  private:
+  ComPtr<IName> memberName() const {
+    ComPtr<IName> name;
+    if (member_) member_->get_FullName(name.out());
+    return name;
+  }
+  HRESULT openMemberType(IName* name) {
+    ComPtr<IUnknown> type;
+    if (name) RETURN_IF_FAILED(name->Open(type.out()));
+    member_ = query<IGPDataType>(type);
+    return S_OK;
+  }
+  HRESULT loadMemberType(IStream* stream) {
+    ComPtr<IName> name;
+    RETURN_IF_FAILED(LoadObject(name, stream));
+    return openMemberType(name.get());
+  }
+  HRESULT loadPlainMemberType(IStream* stream) {
+    String type;
+    RETURN_IF_FAILED(ReadString(stream, type));
+    member_ = dataTypeByName(type);
+    return type.IsEmpty() || member_ ? S_OK : E_FAIL;
+  }
   bool isMember(std::int32_t index) const {
     return index >= 0 && static_cast<std::size_t>(index) < values_.size();
   }

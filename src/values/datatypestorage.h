@@ -12,7 +12,7 @@ namespace qiro {
 HRESULT SaveDataTypeName(IGPDataType* type, IStream* stream, BOOL clearDirty);
 // Null when none was stored or its name opens to nothing.
 HRESULT LoadDataTypeName(ComPtr<IGPDataType>& type, IStream* stream);
-// A type for a value that was stored without one, and an empty value for a type without a value.
+// Where no type was stored: that of the value, or the default one with an empty value.
 void CompleteTypeAndValue(ComPtr<IGPDataType>& type, ComPtr<IGPValue>& value);
 
 HRESULT AddXmlDataTypeName(IXMLSerializeData* data, IGPDataType* type);

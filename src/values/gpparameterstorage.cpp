@@ -78,6 +78,7 @@ HRESULT GPParameterBase::loadFields(IStream* stream, short version) {
   RETURN_IF_FAILED(KelStreamRead(stream, &enabled_));
   RETURN_IF_FAILED(LoadObject(value_, stream));
   CompleteTypeAndValue(dataType_, value_);
+  if (!value_) dataType_->CreateValue(nullptr, value_.out());
   RETURN_IF_FAILED(KelStreamRead(stream, &control_));
   RETURN_IF_FAILED(ReadString(stream, environment_));
   displayOrder_ = -1;

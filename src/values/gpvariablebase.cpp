@@ -10,15 +10,19 @@ constexpr short kStreamVersion = 1;
 }
 
 HRESULT GPVariableBase::get_Name(BSTR* name) { return answerText(name_.view(), name); }
-HRESULT GPVariableBase::put_Name(const wchar_t* name) { return name_ = name, S_OK; }
+HRESULT GPVariableBase::put_Name(const wchar_t* name) { return name_ = name, SetModified(true), S_OK; }
 HRESULT GPVariableBase::get_Value(IGPValue** value) { return cloneOf(value_).copyTo(value); }
-HRESULT GPVariableBase::putref_Value(IGPValue* value) { return value_ = value, S_OK; }
+HRESULT GPVariableBase::putref_Value(IGPValue* value) { return value_ = value, SetModified(true), S_OK; }
 HRESULT GPVariableBase::get_DataType(IGPDataType** type) { return dataType_.copyTo(type); }
-HRESULT GPVariableBase::putref_DataType(IGPDataType* type) { return dataType_ = type, S_OK; }
+HRESULT GPVariableBase::putref_DataType(IGPDataType* type) {
+  return dataType_ = type, SetModified(true), S_OK;
+}
 HRESULT GPVariableBase::get_Derived(VARIANT_BOOL* derived) {
   return derived ? (*derived = derived_, S_OK) : E_POINTER;
 }
-HRESULT GPVariableBase::put_Derived(VARIANT_BOOL derived) { return derived_ = derived, S_OK; }
+HRESULT GPVariableBase::put_Derived(VARIANT_BOOL derived) {
+  return derived_ = derived, SetModified(true), S_OK;
+}
 
 HRESULT GPVariableBase::Save(IStream* stream, BOOL clearDirty) {
   if (!stream) return E_POINTER;

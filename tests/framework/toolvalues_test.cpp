@@ -8,7 +8,9 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/scriptobject.h"
 #include "platform/gp/tables.h"
+#include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -159,6 +161,94 @@ TEST_F(ToolValues, AreOfTheTypeThatTheToolReads) {
   EXPECT_EQ(number, 7);
   EXPECT_EQ(run(parameterOf(L"in", L"GPString", nullptr), seven), "");
   EXPECT_EQ(text, L"7");
+}
+
+// Choices are given by the names that users see, or as they are stored.
+TEST_F(ToolValues, ChoicesAreGivenByTheirNames) {
+  const auto withChoices = [](const wchar_t* type, const wchar_t* first, const wchar_t* firstName,
+                              const wchar_t* second, const wchar_t* secondName) {
+    const auto parameter = parameterOf(L"in", type, nullptr);
+    const auto codes = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+    const auto plain = dataTypeByName(type);
+    const wchar_t* const kind = query<IGPMultiValueType>(plain) ? L"GPString" : type;
+    codes->AddCode(test::valueOf(kind, first).get(), firstName);
+    codes->AddCode(test::valueOf(kind, second).get(), secondName);
+    query<IGPParameterEdit>(parameter)->putref_Domain(query<IGPDomain>(codes).get());
+    return parameter;
+  };
+  const auto keep = withChoices(L"GPBoolean", L"true", L"KEEP_ALL", L"false", L"DROP");
+  const auto caps = withChoices(L"GPString", L"1", L"ROUND", L"2", L"FLAT");
+  const auto several = withChoices(L"GPMultiValue(GPString)", L"1", L"ROUND", L"2", L"FLAT");
+  const struct {
+    ComPtr<IGPParameter> parameter;
+    const wchar_t *given, *received;
+  } cases[] = {{keep, L"DROP", L"false"},
+               {keep, L"true", L"true"},
+               {caps, L"flat", L"2"},
+               {caps, L"1", L"1"},
+               {several, L"FLAT;ROUND", L"2;1"}};
+  String received;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    received = test::textOf(value);
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(run(c.parameter, c.given), "");
+    EXPECT_EQ(received, c.received);
+    LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
+    Variant answer;
+    received = L"";
+    EXPECT_OK(script.call(L"Given_test", {Variant(c.given)}, answer));
+    EXPECT_EQ(received, c.received) << "from a script";
+  }
+  EXPECT_EQ(run(caps, L"SQUARE"), "100/192 SQUARE is not one of the allowed values.");
+}
+
+// Fields are looked up in their table, wherever they and it are given.
+TEST_F(ToolValues, FieldsAreTestedAsTheyAreInTheirTable) {
+  createPoints(L"points", 1);
+  const auto numeric = create<IGPFieldDomain>(CLSID_GPFieldDomain);
+  numeric->AddType(qiroFieldTypeInteger);
+  const auto parameters = [&](const wchar_t* tableType, const wchar_t* fieldType) {
+    const auto field = parameterOf(L"field", fieldType, nullptr);
+    query<IGPParameterEdit>(field)->putref_Domain(query<IGPDomain>(numeric).get());
+    query<IGPParameterEdit>(field)->AddDependency(L"in");
+    return test::arrayOf<IGPParameter>({parameterOf(L"in", tableType, nullptr), field});
+  };
+  const auto columns = create<IGPValueTableType>(CLSID_GPValueTableType);
+  columns->AddDataType(dataTypeByName(L"GPTableView").get(), L"Table", 0, nullptr);
+  columns->AddDataType(dataTypeByName(L"Field").get(), L"Field", 0, nullptr);
+  const auto table = parameterOf(L"in", L"GPString", nullptr);
+  query<IGPParameterEdit>(table)->putref_DataType(query<IGPDataType>(columns).get());
+
+  Given::work = [](IArray*, IGPEnvironmentManager*) {};
+  const struct {
+    const wchar_t *tableType, *fieldType;
+    std::vector<Variant> values;
+    const char* error;
+  } cases[] = {
+      {L"GPTableView", L"Field", {L"points", L"NUM"}, ""},
+      {L"GPTableView", L"Field", {L"points", L"NAME"}, "100/192 NAME is not one of the allowed values."},
+      {L"GPTableView",
+       L"GPMultiValue(Field)",
+       {L"points", L"NUM;size"},
+       "100/671 The table has no field named size."},
+      {L"GPMultiValue(GPTableView)",
+       L"Field",
+       {L"points", L"size"},
+       "100/671 The table has no field named size."},
+      {nullptr, nullptr, {L"points NUM"}, ""},
+      {nullptr, nullptr, {L"points NUM;points size"}, "100/671 The table has no field named size."},
+      {nullptr, nullptr, {L"roads NUM"}, "100/110 roads does not exist or cannot be opened. Check the path."},
+  };
+  for (const auto& c : cases) {
+    Given::parameters = [&] {
+      return c.tableType ? parameters(c.tableType, c.fieldType)
+                         : test::arrayOf<IGPParameter>({cloneOf(table)});
+    };
+    EXPECT_EQ(run(c.values), c.error);
+  }
 }
 
 // An output that looks like its input must not take its place.
