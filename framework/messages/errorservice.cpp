@@ -40,7 +40,8 @@ ComPtr<IGPMessage> messageOf(qiroGPMessageType type, std::int32_t code, const St
 String codeText(HRESULT code) {
   constexpr std::uint32_t kSystemErrors = 0x80070000;
   const auto bits = static_cast<std::uint32_t>(code);
-  if ((bits & 0xFFFF0000) == kSystemErrors) return String(errorText(bits & 0xFFFF).c_str());
+  const std::wstring known = (bits & 0xFFFF0000) == kSystemErrors ? textOfCodedError(bits & 0xFFFF) : L"";
+  if (!known.empty()) return known;
   return String::formatted(L"The operation failed with code 0x%08X.", bits);
 }
 
@@ -90,11 +91,16 @@ HRESULT ErrorService::ReplaceWithText(qiroGPMessageType type, std::int32_t code,
   return message ? messages->Replace(index, message.get()) : E_FAIL;
 }
 
+// Who reports without a list speaks to the user of the running tool, and to the caller.
 HRESULT ErrorService::ReportByCode(qiroGPMessageType type, std::int32_t code) {
-  return Chain(type, code, filled(code));
+  return ReportText(type, code, filled(code));
 }
 HRESULT ErrorService::ReportWithInsert(qiroGPMessageType type, std::int32_t code, const wchar_t* insert) {
-  return Chain(type, code, filled(code, insert));
+  return ReportText(type, code, filled(code, insert));
+}
+HRESULT ErrorService::ReportText(qiroGPMessageType type, std::int32_t code, const String& text) {
+  AddWithText(type, code, text, nullptr);
+  return Chain(type, code, text);
 }
 
 HRESULT ErrorService::Chain(qiroGPMessageType type, std::int32_t code, const wchar_t* text) {

@@ -4,6 +4,7 @@
 
 #include "platform/com/object.h"
 #include "platform/gp/messages.h"
+#include "platform/text/string.h"
 
 namespace qiro {
 
@@ -27,6 +28,9 @@ class ErrorService : public IGPErrorService {
   HRESULT ReportWithInsert(qiroGPMessageType type, std::int32_t code, const wchar_t* insert) override;
   HRESULT Chain(qiroGPMessageType type, std::int32_t code, const wchar_t* text) override;
   HRESULT ReportHResult(HRESULT code, IGPMessages* messages, IUnknown* context) override;
+
+ private:
+  HRESULT ReportText(qiroGPMessageType type, std::int32_t code, const String& text);
 };
 
 }  // namespace qiro

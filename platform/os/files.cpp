@@ -213,18 +213,30 @@ std::wstring errorText(std::uint32_t error) {
   return fromUtf8(std::generic_category().message(static_cast<int>(error)));
 }
 
+namespace {
+
 // Files of other programs and peers number errors in their own way.
+constexpr struct ErrorNumber {
+  int here;
+  std::uint32_t there;
+} kErrorNumbers[] = {
+    {ENOENT, 2},   {ENOTDIR, 3},     {EMFILE, 4},   {EACCES, 5},         {EPERM, 5},
+    {EBADF, 6},    {ENOMEM, 8},      {ENOMEM, 14},  {EXDEV, 17},         {EROFS, 19},
+    {EBUSY, 32},   {EBUSY, 33},      {EINVAL, 87},  {EPIPE, 109},        {ENOSPC, 112},
+    {EDQUOT, 112}, {ENOTEMPTY, 145}, {EEXIST, 183}, {ENAMETOOLONG, 206},
+};
+
+}  // namespace
+
+std::wstring textOfCodedError(std::uint32_t wanted) {
+  for (const ErrorNumber& number : kErrorNumbers) {
+    if (number.there == wanted) return errorText(static_cast<std::uint32_t>(number.here));
+  }
+  return {};
+}
+
 std::uint32_t GetLastError() {
-  struct Number {
-    int here;
-    std::uint32_t there;
-  };
-  constexpr Number kNumbers[] = {
-      {ENOENT, 2},   {ENOTDIR, 3},  {EMFILE, 4},      {EACCES, 5},   {EPERM, 5},          {EBADF, 6},
-      {ENOMEM, 8},   {EXDEV, 17},   {EROFS, 19},      {EBUSY, 32},   {EINVAL, 87},        {EPIPE, 109},
-      {ENOSPC, 112}, {EDQUOT, 112}, {ENOTEMPTY, 145}, {EEXIST, 183}, {ENAMETOOLONG, 206},
-  };
-  for (const Number& number : kNumbers) {
+  for (const ErrorNumber& number : kErrorNumbers) {
     if (static_cast<std::uint32_t>(number.here) == last) return number.there;
   }
   return last ? 31 : 0;  // "a device does not function"

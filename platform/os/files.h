@@ -51,6 +51,8 @@ bool readFile(std::wstring_view path, std::string& bytes);
 std::uint32_t lastError();
 void setLastError(std::uint32_t error);
 std::wstring errorText(std::uint32_t error);
+// The text of a number that a result code carries; empty for one that has no counterpart here.
+std::wstring textOfCodedError(std::uint32_t number);
 HRESULT lastErrorCode();
 // The same failure by the number that result codes, messages and peers use; 0 for none.
 std::uint32_t GetLastError();

@@ -42,6 +42,11 @@ class Probe final : public Object<GPFunctionBase> {
     GetBSTRValue(values, 3, mode.out());
     if (mode == L"Throw") throw std::runtime_error("out of ideas");
     if (mode == L"Fail") return reportError(E_FAIL, L"The disk is full.");
+    if (mode == L"Report") {
+      const auto service = create<IGPErrorService>(CLSID_GPErrorService);
+      service->AddWithInsert(qiroGPMessageTypeWarning, 592, L"notes", nullptr);
+      return service->ReportByCode(qiroGPMessageTypeError, 225);
+    }
     return mode == L"Silent" ? E_FAIL : S_OK;
   }
 };
@@ -175,8 +180,29 @@ TEST_F(Geoprocessing, HoweverAToolFailsItsMessagesSayWhy) {
   EXPECT_NE(message(1).find("Probe Tool stopped unexpectedly: out of ideas"), std::string::npos);
   EXPECT_EQ(run({L"points", L"#", L"#", L"Fail"}), E_FAIL);
   EXPECT_NE(message(1).find("The disk is full."), std::string::npos);
+  reportError(E_FAIL, L"This is about something else.");
   EXPECT_EQ(run({L"points", L"#", L"#", L"Silent"}), E_FAIL);
   EXPECT_EQ(message(1), "100/582 The tool failed without saying why.");
+  // Helpers of a tool report without knowing its messages.
+  EXPECT_EQ(run({L"points", L"#", L"#", L"Report"}), E_FAIL);
+  EXPECT_EQ(message(1), "50/592 The output cannot store the field notes, so the field was left out.");
+  EXPECT_EQ(message(2),
+            "100/225 The rows that match the filter could not be found. Check the filter's where clause.");
+}
+
+// The numbers in result codes are those of other systems.
+TEST(ResultCodes, AreReportedInWords) {
+  const auto service = create<IGPErrorService>(CLSID_GPErrorService);
+  const std::pair<HRESULT, const char*> cases[] = {
+      {E_INVALIDARG, "Invalid argument"},
+      {HRESULT_FROM_WIN32(112), "No space left on device"},
+      {HRESULT_FROM_WIN32(1234), "The operation failed with code 0x800704D2."}};
+  for (const auto& [code, words] : cases) {
+    const auto messages = create<IGPMessages>(CLSID_GPMessages);
+    SetErrorInfo(0, nullptr);
+    EXPECT_EQ(service->ReportHResult(code, messages.get(), nullptr), code);
+    EXPECT_NE(test::narrow(summaryOf(messages.get(), 0).view()).find(words), std::string::npos) << words;
+  }
 }
 
 TEST_F(Geoprocessing, KnowsItsToolsAndSettings) {

@@ -57,6 +57,29 @@ TEST(Parameter, IsEqualWhateverTheCaseOfItsNamesAndItsState) {
   EXPECT_TRUE(areEqual(a.edit, b.edit));
 }
 
+// Variables belong to their model: a copied list holds the same ones.
+TEST(Parameter, AListOfVariablesIsCopied) {
+  Parameter original;
+  const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
+  const auto variable = create<IGPVariable>(CLSID_GPVariable);
+  variable->putref_Value(valueOf(L"GPLong", L"1").get());
+  EXPECT_EQ(query<IPersistStream>(variable)->IsDirty(), S_OK);
+  list->putref_MemberDataType(dataTypeByName(L"GPLong").get());
+  list->AddValue(query<IGPValue>(variable).get());
+  original.edit->putref_Value(query<IGPValue>(list).get());
+  ComPtr<IGPValue> held, member;
+  query<IGPParameter>(cloneOf(original.edit))->get_Value(held.out());
+  ASSERT_TRUE(query<IGPMultiValue>(held));
+  query<IGPMultiValue>(held)->get_Value(0, member.out());
+  EXPECT_TRUE(isSameObject(member, variable));
+
+  const auto texts = create<IGPMultiValue>(CLSID_GPMultiValue),
+             numbers = create<IGPMultiValue>(CLSID_GPMultiValue);
+  texts->putref_MemberDataType(dataTypeByName(L"GPString").get());
+  numbers->putref_MemberDataType(dataTypeByName(L"GPLong").get());
+  EXPECT_FALSE(areEqual(texts, numbers));
+}
+
 TEST(Parameter, KeepsDependenciesInOrderAndIgnoresEmptyNames) {
   Parameter made;
   EXPECT_EQ(made.edit->AddDependency(L""), S_OK);

@@ -83,6 +83,17 @@ ComPtr<IUnknown> typeName(const wchar_t* name) {
   return made;
 }
 
+// The columns of the member go with the list.
+ComPtr<IUnknown> listOfTables() {
+  const auto table = create<IGPValueTableType>(CLSID_GPValueTableType);
+  table->AddDataType(dataTypeByName(L"Field").get(), L"Sort field", 30, nullptr);
+  const auto list = create<IGPMultiValueType>(CLSID_GPMultiValueType);
+  list->putref_MemberDataType(query<IGPDataType>(table).get());
+  ComPtr<IName> name;
+  query<IGPDataType>(list)->get_FullName(name.out());
+  return name;
+}
+
 struct Case {
   const char* name;
   ComPtr<IUnknown> (*make)();
@@ -135,6 +146,7 @@ INSTANTIATE_TEST_SUITE_P(
                       Case{"RangeDomain", &range}, Case{"ValueTable", &table},
                       Case{"DataTable", &dataTable, qiroTellixVersion93},
                       Case{"ValueTableTypeName", [] { return typeName(L"GPValueTable"); }},
+                      Case{"ListOfTablesTypeName", &listOfTables},
                       Case{"DataTableTypeName", [] { return typeName(L"GPDataTable"); },
                            qiroTellixVersion93}),
     [](const auto& test) { return test.param.name; });
