@@ -18,6 +18,7 @@ enum : std::int32_t { kDeletionFailed = 601 };
 thread_local ReplacedOutputs* innermost = nullptr;
 
 ComPtr<IDataset> open(IWorkspace* workspace, const String& name) {
+  const KeptError quiet;
   const auto names = query<IWorkspaceNames>(workspace);
   ComPtr<IDatasetName> found;
   ComPtr<IUnknown> opened;

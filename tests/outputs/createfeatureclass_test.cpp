@@ -25,6 +25,7 @@ TEST_F(CreateFeatureClass, FollowsItsKeywordTemplateAndSettings) {
                                   makeField(L"NOTE", qiroFieldTypeString, 30)});
   const auto made = create(L"parcels", L"Polygon", spatialReferenceOf(32633).get(), fields.get());
   ASSERT_OK(result);
+  EXPECT_EQ(pendingError(), "") << "a success leaves no words behind";
   EXPECT_EQ(fieldsOf(made.get()), "NOTE text 30");
   EXPECT_EQ(
       askSqlite(file(), "SELECT column_name, geometry_type_name, srs_id, z, m FROM gpkg_geometry_columns"),
