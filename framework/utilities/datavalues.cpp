@@ -336,12 +336,16 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
   if (base.IsEmpty()) base = L"output";
   if (tool && *tool) base += String(L"_") + safeName(tool);
 
+  // The path that was proposed before stays the parameter's own.
+  ComPtr<IGPValue> proposed;
+  if (parameter) parameter->get_Value(proposed.out());
   const auto claimed = query<IGPClaimedOutputs>(environments);
   for (int number = 1; number < 10000; ++number) {
     GPCatalogPath path(workspace);
     path.AppendFile(number == 1 ? base : base + std::to_wstring(number).c_str());
     if (!ending.IsEmpty()) path.SetExtension(ending);
-    if (existingName(path) || (claimed && claimed->IsClaimed(path) == S_OK)) continue;
+    const bool isOwn = path.CompareNoCase(textOfValue(proposed.get())) == 0;
+    if (existingName(path) || (!isOwn && claimed && claimed->IsClaimed(path) == S_OK)) continue;
     return type->CreateValue(path, value);
   }
   return S_FALSE;

@@ -58,11 +58,21 @@ class FieldMap final : public Object<MemberValue, IGPFieldMap> {
     return map ? Assign(map.get()) : answerWrongValue(message);
   }
 
+  // What a damaged stream or document holds is refused, and never looked at again.
+  HRESULT Load(IStream* stream) override {
+    RETURN_IF_FAILED(MemberValue::Load(stream));
+    return refuseDamage();
+  }
+  HRESULT Deserialize(IXMLSerializeData* data) override {
+    RETURN_IF_FAILED(MemberValue::Deserialize(data));
+    return refuseDamage();
+  }
+
   HRESULT get_OutputField(IField** field) override { return cloneOf(field_).copyTo(field); }
   HRESULT putref_OutputField(IField* field) override { return put(field_, cloneOf(field)); }
   HRESULT get_MergeRule(qiroGPFieldMapMergeRule* rule) override { return answerValue(rule_, rule); }
   HRESULT put_MergeRule(qiroGPFieldMapMergeRule rule) override {
-    return rule >= 0 && static_cast<std::size_t>(rule) < std::size(kRules) ? put(rule_, rule) : E_INVALIDARG;
+    return isRule(rule) ? put(rule_, rule) : E_INVALIDARG;
   }
   HRESULT get_JoinDelimiter(BSTR* delimiter) override { return answerText(delimiter_.view(), delimiter); }
   HRESULT put_JoinDelimiter(const wchar_t* delimiter) override { return put(delimiter_, delimiter); }
@@ -132,6 +142,14 @@ class FieldMap final : public Object<MemberValue, IGPFieldMap> {
   }
 
  private:
+  static bool isRule(std::int32_t rule) {
+    return rule >= 0 && static_cast<std::size_t>(rule) < std::size(kRules);
+  }
+  HRESULT refuseDamage() {
+    bool whole = isRule(rule_);
+    for (std::int32_t i = 0; whole && i < countOf(inputs_.get()); ++i) whole = input(i) != nullptr;
+    return whole ? S_OK : (rule_ = 0, inputs_.reset(), E_FAIL);
+  }
   // The list keeps it alive.
   FieldMapInput* input(std::int32_t index) const {
     return dynamic_cast<FieldMapInput*>(elementAt<IGPValue>(inputs_.get(), index).get());

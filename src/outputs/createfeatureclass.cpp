@@ -4,6 +4,7 @@
 #include "platform/com/classid.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/spatialreference.h"
@@ -162,6 +163,7 @@ HRESULT makeRoom(const Place& place, const String& path, IGPUtilities* utilities
         errors ? errors->ReportWithInsert(qiroGPMessageTypeError, kOutputExists, path) : E_FAIL;
     return FAILED(reported) ? reported : E_FAIL;
   }
+  const KeptErrorInfo quiet;
   ComPtr<IUnknown> left;
   return SUCCEEDED(place.name->Open(left.out())) && left ? GP_E_OUTPUT_EXISTS : S_OK;
 }

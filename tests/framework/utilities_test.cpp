@@ -87,6 +87,8 @@ TEST_F(Utilities, GiveOutputsAFreeNameInTheScratchWorkspace) {
   EXPECT_EQ(first, path(L"points_Buffer2").c_str());
   query<IGPClaimedOutputs>(settings)->Claim(first);
   EXPECT_EQ(next(), path(L"points_Buffer3").c_str());
+  query<IGPParameterEdit>(output)->putref_Value(test::valueOf(L"DEFeatureClass", first).get());
+  EXPECT_EQ(next(), first) << "what was proposed before stays";
 }
 
 TEST_F(Utilities, TheSettingOrTheContainerDecidesAnOutputsReference) {

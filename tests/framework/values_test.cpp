@@ -175,6 +175,25 @@ TEST(FieldMapping, GathersFieldsOfOneNameAndFollowsItsInputs) {
   EXPECT_EQ(inputOf(*mapping.get(), L"name", 1), "/c");
 }
 
+// Whatever a damaged file holds, what was read from it can be asked.
+TEST(FieldMapping, DamagedOnesAnswerOrAreRefused) {
+  const auto tables = create<IArray>(CLSID_Array);
+  tables->Add(tableElement(L"/a", {L"Name"}).get());
+  const auto mapping = create<IGPFieldMapping>(CLSID_GPFieldMapping);
+  ASSERT_EQ(mapping->Initialize(tables.get(), nullptr), S_OK);
+  const test::Bytes whole = test::storedForm(mapping.get());
+  int refused = 0;
+  for (std::size_t at = 0; at < whole.size(); ++at) {
+    test::Bytes damaged = whole;
+    damaged[at] ^= 0x40;
+    BString text;
+    const auto value = query<IGPValue>(test::fromStoredForm(damaged));
+    if (value) value->GetAsText(text.out());
+    refused += value ? 0 : 1;
+  }
+  EXPECT_GT(refused, 0);
+}
+
 // Shapefiles take ten characters: the names of the output are cut, those of the input stay.
 TEST(FieldMapping, FitsOutputNamesToTheWorkspace) {
   const test::TemporaryFolder folder;

@@ -1,5 +1,6 @@
 // Outputs that a tool names by a path: new ones made, existing ones opened, both with field records.
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
@@ -56,6 +57,7 @@ SpatialSettings settingsOf(IGPUtilities& utilities, const Sources& sources) {
 
 bool exists(IName* name) {
   ComPtr<IUnknown> opened;
+  const KeptErrorInfo quiet;
   return SUCCEEDED(name->Open(opened.out())) && opened;
 }
 
