@@ -160,11 +160,6 @@ struct IFileName : IUnknown {
 };
 inline constexpr CLSID CLSID_FileName = "{09E1E4AD-26F1-4B9F-946C-252573298588}"_guid;
 
-// Marks what stands for a folder of files, where a feature class is a shapefile.
-struct IFolderContainer : IUnknown {
-  static constexpr GUID iid = "{53DA75E0-D01A-11D2-9F27-00C04F6BC69E}"_guid;
-};
-
 // Paths of files. CLSID_FileNames: IFileNames
 struct IFileNames : IUnknown {
   static constexpr GUID iid = "{320E7402-F05A-44E1-9DC6-AE92B88F77A2}"_guid;

@@ -163,7 +163,7 @@ HRESULT makeRoom(const Place& place, const String& path, IGPUtilities* utilities
         errors ? errors->ReportWithInsert(qiroGPMessageTypeError, kOutputExists, path) : E_FAIL;
     return FAILED(reported) ? reported : E_FAIL;
   }
-  const KeptErrorInfo quiet;
+  const KeptError quiet;
   ComPtr<IUnknown> left;
   return SUCCEEDED(place.name->Open(left.out())) && left ? GP_E_OUTPUT_EXISTS : S_OK;
 }

@@ -39,7 +39,7 @@ class FileName final : public ValueObject<FileName, IFileName, IName, IPersistSt
     if (!object) return E_POINTER;
     *object = nullptr;
     std::error_code error;
-    if (!std::filesystem::exists(store::toUtf8(path_), error)) {
+    if (!std::filesystem::exists(toUtf8(path_), error)) {
       return reportError(STG_E_FILENOTFOUND, L"There is no file '" + path_ + L"'.");
     }
     return ComPtr<IUnknown>(unknown()).copyTo(object);
@@ -79,8 +79,8 @@ class FileNames final : public Object<IFileNames> {
     if (!folder) return E_POINTER;
     std::error_code error;
     std::vector<std::wstring> entries;
-    for (const auto& entry : std::filesystem::directory_iterator(store::toUtf8(folder), error)) {
-      entries.push_back(store::fromUtf8(entry.path().string()));
+    for (const auto& entry : std::filesystem::directory_iterator(toUtf8(folder), error)) {
+      entries.push_back(fromUtf8(entry.path().string()));
     }
     if (error)
       return reportError(HRESULT_FROM_WIN32(3),

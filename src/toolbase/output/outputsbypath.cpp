@@ -57,7 +57,7 @@ SpatialSettings settingsOf(IGPUtilities& utilities, const Sources& sources) {
 
 bool exists(IName* name) {
   ComPtr<IUnknown> opened;
-  const KeptErrorInfo quiet;
+  const KeptError quiet;
   return SUCCEEDED(name->Open(opened.out())) && opened;
 }
 
