@@ -36,7 +36,8 @@ inline constexpr HRESULT GDB_E_COORDS_OUT_OF_BOUNDS = detail::code(0x80040238);
 struct IRowBuffer : IUnknown {
   static constexpr GUID iid = "{0185A14D-D096-456C-B709-7C7866114F65}"_guid;
   virtual HRESULT get_Fields(IFields** fields) = 0;
-  // VT_NULL for no value; a geometry as VT_UNKNOWN, a copy that the caller may change.
+  // VT_NULL for no value; a geometry as VT_UNKNOWN, a copy that the caller may change. Whole numbers of 64
+  // bits, which other programs store, come as the nearest double: copies hand them on unread.
   virtual HRESULT get_Value(std::int32_t index, VARIANT* value) = 0;
   // Converts to the field's type; GDB_E_FIELD_NOT_NULLABLE for a null that the field refuses.
   virtual HRESULT put_Value(std::int32_t index, const VARIANT& value) = 0;
