@@ -14,7 +14,7 @@ namespace outputs {
 // nobody could make there now, such as "order": it is first asked for the names that were wanted.
 enum class OutputIs { made, found };
 void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, IWorkspace* workspace,
-                   OutputIs state);
+                   OutputIs state = OutputIs::made);
 
 // The metadata document of an input, and its way to an output. Outputs that keep none are passed over.
 String metadataOf(IUnknown* dataset);
