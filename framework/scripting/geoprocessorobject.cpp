@@ -8,6 +8,7 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/text/errortext.h"
@@ -148,6 +149,7 @@ class GeoprocessorObject final : public Object<IDispatch> {
 
   HRESULT Invoke(DISPID id, REFIID, LCID, WORD flags, DISPPARAMS* params, VARIANT* result,
                  EXCEPINFO* exception, UINT*) override {
+    const KeptWorkspaces kept;  // an answer to one call looks the same data up many times
     Arguments arguments;
     RETURN_IF_FAILED(takeArguments(params, arguments));
     takeErrorText();  // of an earlier call

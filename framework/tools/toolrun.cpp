@@ -6,6 +6,7 @@
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/gp/arguments.h"
 #include "platform/gp/utilities.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -113,6 +114,7 @@ HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessag
 HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
   if (!tool || !parameters || !messages) return E_POINTER;
+  const KeptWorkspaces kept;
   const WorkspaceOfRun workspace(environments);
   const RunningMessages running(messages);
   RETURN_IF_FAILED(takeAsMeant(parameters, environments));

@@ -7,6 +7,7 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/featuredataset.h"
@@ -74,15 +75,20 @@ std::wstring workspaceKey(std::wstring_view path) {
 ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
                                  const std::function<std::shared_ptr<store::WorkspaceStore>()>& open) {
   const std::lock_guard lock(sharedObjectsMutex());
-  if (const auto known = openWorkspaces().find(key); known != openWorkspaces().end())
-    return ComPtr<IWorkspace>(known->second);
+  if (const auto known = openWorkspaces().find(key); known != openWorkspaces().end()) {
+    const ComPtr<IWorkspace> workspace(known->second);
+    KeptWorkspaces::keep(workspace);
+    return workspace;
+  }
   const auto workspace = make<WorkspaceObject>(open());
   workspace->key_ = key;
   openWorkspaces()[workspace->key_] = workspace.get();
+  KeptWorkspaces::keep(workspace);
   return workspace;
 }
 
 bool isWorkspaceOpen(std::wstring_view path) {
+  KeptWorkspaces::release();  // kept for speed alone
   const std::lock_guard lock(sharedObjectsMutex());
   return openWorkspaces().contains(workspaceKey(path));
 }
@@ -301,6 +307,9 @@ HRESULT WorkspaceObject::Delete() {
     if (!tables_.empty())
       throw Failure{E_ACCESSDENIED, L"A table of '" + store_->path() + L"' is still in use."};
     store_->removeAll();
+    // A new workspace may take the place while somebody holds this one.
+    if (store_->type() != qiroInMemoryWorkspace) openWorkspaces().erase(key_);
+    KeptWorkspaces::release();
   });
 }
 
