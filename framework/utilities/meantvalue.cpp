@@ -4,6 +4,7 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/geometry/geometry.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/tables.h"
@@ -94,7 +95,14 @@ ComPtr<IGPValue> asOwnOf(IGPDataType* type, IGPValue* value) {
   }
   if (takesAnyForm(type) || !acceptsValue(type, value)) return value;
   ComPtr<IGPValue> own;
-  return type->CreateValue(textOf(value), own.out()) == S_OK && own ? own : value;
+  if (type->CreateValue(textOf(value), own.out()) != S_OK || !own) return value;
+  // The text of an area does not name its coordinate system.
+  if (const auto area = query<IGPEnvelope>(value); area && query<IGPExtent>(own)) {
+    ComPtr<IEnvelope> envelope;
+    area->get_Envelope(envelope.out());
+    query<IGPExtent>(own)->PutExtent(qiroGPExtentGiven, envelope.get());
+  }
+  return own;
 }
 
 // The code itself goes before a name: one choice may be called as another is stored.
