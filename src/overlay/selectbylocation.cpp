@@ -3,6 +3,7 @@
 #include "qiro/overlay/selectbylocation.h"
 
 #include "platform/com/createinstance.h"
+#include "qiro/copying/awareness.h"
 #include "src/overlay/locationsearch.h"
 #include "src/overlay/nearestsearch.h"
 
@@ -21,6 +22,7 @@ struct Request {
   double distance;
   qiroSelectionResultEnum resultKind;
   LocationMethod method;
+  bool inSpace;  // heights count
   ISpatialReference* reference;
   ITrackCancel* trackCancel;
   WKSEnvelope area;
@@ -56,8 +58,18 @@ ISelectionSet* candidatesOf(const Request& request) {
   return amongSelected ? request.inputSelection.get() : nullptr;
 }
 
+bool hasHeights(const LocationSide& side) {
+  VARIANT_BOOL hasZ = VARIANT_FALSE, hasM = VARIANT_FALSE;
+  check(FeatureClassHasZM(side.features(), &hasZ, &hasM));
+  return hasZ != VARIANT_FALSE;
+}
+
 NearestPairs relatedPairs(const Request& request, LocationSide& input, bool allPairs) {
   LocationSide selecting(request.selecting, request.selectingSelection.get(), request.reference);
+  if (request.inSpace && (hasHeights(input) || hasHeights(selecting)))
+    throw Failure{E_NOTIMPL,
+                  L"Relationships in space are not tested between features with heights. Choose the same "
+                  L"relationship in the plane."};
   check(SelectByLocation::OperationSupported(static_cast<std::int32_t>(request.method), selecting.type(),
                                              input.type(), request.distance));
   LocationProgress progress(request.trackCancel);
@@ -97,6 +109,11 @@ std::unique_ptr<BlockArray<T>> blocksOf(const std::vector<T>& list) {
     if (!blocks->Add(each)) throw std::bad_alloc();
   }
   return blocks;
+}
+
+bool isInSpace(std::int32_t method) {
+  return method == static_cast<std::int32_t>(LocationMethod::intersect3D) ||
+         method == static_cast<std::int32_t>(LocationMethod::withinADistance3D);
 }
 
 // Relationships in space hold in the plane where no heights are known.
@@ -147,6 +164,7 @@ HRESULT SelectByLocation::SelectFeaturesFromLayer(IDataset* input, ISelectionSet
                     EnableSearchDistance(method) ? searchDistance : 0.0,
                     resultKind,
                     methodInForce(method),
+                    isInSpace(method),
                     reference,
                     trackCancel,
                     {}};

@@ -331,6 +331,22 @@ TEST_F(Locations, RefuseWhatCannotHoldAndLeaveNothingWhenCancelled) {
   select(polygons.get(), points.get(), 0, -1);
   EXPECT_NE(pendingError().find("needs polygons"), std::string::npos);
 
+  // In space: as in the plane without heights, and never a flat answer for features that have them.
+  EXPECT_EQ(select(points.get(), polygons.get(), 1), (std::vector<std::int32_t>{1}));
+  const auto high = shapeField(qiroGeometryPoint, 32633);
+  ComPtr<IGeometryDef> definition;
+  ComPtr<IFeatureClass> wells;
+  high->get_GeometryDef(definition.out());
+  query<IGeometryDefEdit>(definition)->put_HasZ(VARIANT_TRUE);
+  query<IFieldEdit>(high)->putref_GeometryDef(definition.get());
+  ASSERT_OK(features->CreateFeatureClass(L"wells",
+                                         makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), high}).get(),
+                                         nullptr, nullptr, qiroFTSimple, L"Shape", L"", wells.out()));
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  layer->putref_FeatureClass(wells.get());
+  select(query<ILayer>(layer).get(), polygons.get(), 1);
+  EXPECT_EQ(result, E_NOTIMPL);
+
   const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
   cancel->Cancel();
   ComPtr<ISelectionSet> found;
