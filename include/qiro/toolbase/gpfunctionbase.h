@@ -176,6 +176,70 @@ class GPFunctionBase : public IGPFunction2 {
   // A list with error 584 for every parameter: the validation could not take place.
   static HRESULT InvalidValidate(IArray* parameters, IGPMessages** messages);
 
+  // --- Tests of parameters: each writes the standard message at the parameter's index and sets `failed` ----
+  static void TestStringParameter(IArray* parameters, std::int32_t index, const String& name, bool& failed,
+                                  IGPMessages* messages, IGPCodedValueDomain* choices);
+  static void TestLongParameter(IArray* parameters, std::int32_t index, const String& name, bool& failed,
+                                IGPMessages* messages);
+  static void TestDoubleParameter(IArray* parameters, std::int32_t index, const String& name, bool& failed,
+                                  IGPMessages* messages);
+  static void TestBooleanParameter(IArray* parameters, std::int32_t index, const String& name, bool& failed,
+                                   IGPMessages* messages);
+  static void TestRequiredParameter(IArray* parameters, std::int32_t index, const String& name, bool& failed,
+                                    IGPMessages* messages);
+  static void TestFieldGPValue(IGPValue* value, std::int32_t index, const String& name, bool& failed,
+                               IGPMessages* messages, IDETable* table, bool warningOnly);
+  static void TestGPField(IGPValue* value, std::int32_t index, const String& name, bool& failed,
+                          IGPMessages* messages, ITable* table, bool warningOnly);
+  static bool TestFieldInTable(IDETable* table, IField* field);
+  // Field maps with one input take its value as it is.
+  static void TestFieldMapping(IGPFieldMapping* mapping, std::int32_t index, IGPMessages* messages);
+  static void TestInputDataElementParameter(IGPUtilities* utilities, IArray* parameters, std::int32_t index,
+                                            const String& name, bool& failed, IGPMessages* messages,
+                                            bool checkExistence);
+  static void TestOutputDataElementParameter(IGPUtilities* utilities, IArray* parameters, std::int32_t index,
+                                             const String& name, bool& failed, IGPMessages* messages,
+                                             IGPEnvironmentManager* environments);
+  // The output must not lie where the data of an input lies. -1 stands for no second input.
+  static void TestInputNotOutput(IGPUtilities* utilities, IArray* parameters, IArray* values,
+                                 std::int32_t firstInput, std::int32_t secondInput, std::int32_t output,
+                                 IGPMessages* messages);
+  static void TestForDotsInOutput(IGPUtilities* utilities, IArray* parameters, IArray* values,
+                                  std::int32_t input, std::int32_t output, IGPMessages* messages);
+  static bool TestChildOfCompositeLayer(IGPUtilities* utilities, IArray* values, std::int32_t index);
+  // Whether a workspace takes a new table of that name (a whole path).
+  static HRESULT TestTableName(IGPUtilities* utilities, const wchar_t* name, bool isFeatureClass,
+                               IGPMessages* messages);
+  // By the rules of the format that the name stands for. -1 takes the number of bands from the input.
+  static void TestOutputRasterFileName(IArray* values, IGPMessages* messages, std::int32_t bands,
+                                       std::int32_t input, std::int32_t output);
+  static void RCWarningAndRNameLen(IArray* values, IGPMessages* messages, std::int32_t index);
+  static void TestCoverFCHasFAT(IArray* values, std::int32_t index, IGPMessages* messages);
+
+  // --- Places for outputs that nobody named --------------------------------------------------------------
+  // A free path beside the one that the element has.
+  static HRESULT GenerateScratchDE(IGPUtilities* utilities, IDataElement* element);
+  // A new element in the scratch workspace.
+  static HRESULT GenerateScratchDE2(IGPUtilities* utilities, IGPEnvironmentManager* environments,
+                                    IDataElement** element);
+  static HRESULT GetScratchWorkspace(IGPEnvironmentManager* environments, BSTR* path);  // null when not set
+  static HRESULT QualifyOutputDataElement(IGPUtilities* utilities, std::int32_t index, IArray* values);
+  // S_FALSE when there is nothing to propose. An input of -1 is none; an extension of " " asks for none.
+  static HRESULT GenerateDefaultOutputPath(IGPEnvironmentManager* environments, IGPFunction* tool,
+                                           IArray* parameters, IArray* values, IGPMessages* messages,
+                                           std::int32_t output, std::int32_t input, const String& extension,
+                                           std::int32_t flags);
+  static HRESULT GenerateDefaultOutputPath(IGPEnvironmentManager* environments, const wchar_t* tool,
+                                           IArray* parameters, IArray* values, IGPMessages* messages,
+                                           std::int32_t output, std::int32_t input, const String& extension,
+                                           std::int32_t flags);
+
+  // --- Values of rasters -----------------------------------------------------------------------------------
+  static std::int32_t ToPyramidLevel(std::int32_t value);  // its logarithm to the base 2
+  // Behind what was written; null for types that it does not write.
+  static unsigned char* StoreRasterValue(double value, rstPixelType type, unsigned char* to);
+  static double GetMaximumClusterTolerance(ISpatialReference* reference);  // -1 without one
+
   // --- Inputs: opened class or table, and a filter with the layer's query and selection ----------------
   static HRESULT DecodeFeatureLayer(IGPValue* value, IGPUtilities* utilities, IFeatureClass** featureClass,
                                     IQueryFilter** filter);

@@ -1,0 +1,152 @@
+// Places for outputs that the user did not name.
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/os/files.h"
+#include "platform/text/catalogpath.h"
+#include "qiro/support/gpenvconstants.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+constexpr std::int32_t kNumbers = 999999;
+
+// The path of a workspace setting; empty when it is not set.
+String workspaceSetting(IGPEnvironmentManager* environments, const wchar_t* name) {
+  ComPtr<IGPEnvironment> setting;
+  ComPtr<IGPValue> value;
+  BString path;
+  if (!environments || FAILED(environments->FindEnvironment(name, setting.out())) || !setting) return {};
+  GPFunctionBase::UnpackGPValue(setting.get(), value.out());
+  if (const auto element = query<IDataElement>(value)) element->get_CatalogPath(path.out());
+  return path.c_str();
+}
+
+String expanded(const String& text, IGPEnvironmentManager* environments) {
+  const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
+  BString filled;
+  if (expander) expander->Expand(text, query<IGPVariableManager>(environments).get(), filled.out());
+  return filled.IsEmpty() ? text : String(filled.c_str());
+}
+
+// The way a database writes a table's name: in front of it stand its owner and database.
+struct QualifiedName {
+  ComPtr<ISQLSyntax> syntax;
+  BString database, owner;
+  HRESULT with(const String& table, String& full) const {
+    BString text;
+    RETURN_IF_FAILED(syntax->QualifyTableName(database, owner, table, text.out()));
+    return full = text.c_str(), S_OK;
+  }
+};
+
+}  // namespace
+
+HRESULT GPFunctionBase::GenerateScratchDE(IGPUtilities* utilities, IDataElement* element) {
+  const auto value = query<IGPValue>(element);
+  if (!utilities || !value) return E_POINTER;
+  BString given, table;
+  ComPtr<IName> containerName;
+  ComPtr<IUnknown> container;
+  RETURN_IF_FAILED(element->get_CatalogPath(given.out()));
+  RETURN_IF_FAILED(utilities->GetContainerName(given, containerName.out()));
+  if (!containerName) return E_FAIL;
+  RETURN_IF_FAILED(containerName->Open(container.out()));
+  auto workspace = query<IWorkspace>(container);
+  if (const auto dataset = query<IDataset>(container); dataset && !workspace)
+    dataset->get_Workspace(workspace.out());
+
+  GPCatalogPath path(given.c_str());
+  QualifiedName name{query<ISQLSyntax>(workspace), {}, {}};
+  if (name.syntax)
+    name.syntax->ParseTableName(path.GetFile(), name.database.out(), name.owner.out(), table.out());
+  for (std::int32_t number = 0; number < kNumbers; ++number) {
+    String file = String::formatted(L"GP%d", number);
+    if (name.syntax) {
+      RETURN_IF_FAILED(name.with(file, file));
+      path = GPCatalogPath(GPCatalogPath(given.c_str()).GetPath());
+      path.AppendFile(file);
+    } else {
+      path.SetBaseName(file);
+    }
+    VARIANT_BOOL exists = VARIANT_TRUE;
+    RETURN_IF_FAILED(element->put_CatalogPath(path));
+    RETURN_IF_FAILED(utilities->Exists(value.get(), &exists));
+    if (!exists) return S_OK;
+  }
+  return E_FAIL;
+}
+
+HRESULT GPFunctionBase::GenerateScratchDE2(IGPUtilities* utilities, IGPEnvironmentManager* environments,
+                                           IDataElement** element) {
+  if (!utilities || !element) return E_POINTER;
+  String workspace = workspaceSetting(environments, GPEnvConstants::c_scratchWorkspace);
+  if (workspace.IsEmpty()) workspace = workspaceSetting(environments, GPEnvConstants::c_workspace);
+  if (workspace.IsEmpty()) workspace = temporaryFolder().c_str();
+  workspace = expanded(workspace, environments);
+  const bool inFolder = GPCatalogPath(workspace).GetDatabase().IsEmpty();
+  const auto type = dataTypeByName(L"DEFeatureClass");
+  for (std::int32_t number = 0; number < kNumbers; ++number) {
+    GPCatalogPath path(workspace);
+    path.AppendFile(String::formatted(L"GP%d", number));
+    if (inFolder) path.SetExtension(L"shp");
+    ComPtr<IGPValue> value;
+    VARIANT_BOOL exists = VARIANT_TRUE;
+    RETURN_IF_FAILED(utilities->MakeValueForType(path, type.get(), value.out()));
+    RETURN_IF_FAILED(utilities->Exists(value.get(), &exists));
+    if (!exists) return query<IDataElement>(value).copyTo(element);
+  }
+  return E_FAIL;
+}
+
+HRESULT GPFunctionBase::GetScratchWorkspace(IGPEnvironmentManager* environments, BSTR* path) {
+  if (!path) return E_POINTER;
+  *path = nullptr;
+  const String found = workspaceSetting(environments, GPEnvConstants::c_scratchWorkspace);
+  return found.IsEmpty() ? S_OK : answerText(found.view(), path);
+}
+
+HRESULT GPFunctionBase::QualifyOutputDataElement(IGPUtilities*, std::int32_t index, IArray* values) {
+  ComPtr<IGPValue> value;
+  UnpackGPValue(values, index, value.out());
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  return utilities ? utilities->QualifyOutputDataElement(value.get(), nullptr) : E_FAIL;
+}
+
+HRESULT GPFunctionBase::GenerateDefaultOutputPath(IGPEnvironmentManager* environments, IGPFunction* tool,
+                                                  IArray* parameters, IArray* values, IGPMessages* messages,
+                                                  std::int32_t output, std::int32_t input,
+                                                  const String& extension, std::int32_t flags) {
+  BString name;
+  if (!tool) return E_POINTER;
+  RETURN_IF_FAILED(tool->get_Name(name.out()));
+  return GenerateDefaultOutputPath(environments, name.c_str(), parameters, values, messages, output, input,
+                                   extension, flags);
+}
+
+HRESULT GPFunctionBase::GenerateDefaultOutputPath(IGPEnvironmentManager* environments, const wchar_t* tool,
+                                                  IArray* parameters, IArray* values, IGPMessages* messages,
+                                                  std::int32_t output, std::int32_t input,
+                                                  const String& extension, std::int32_t flags) {
+  if (!environments || !parameters || !values) return E_POINTER;
+  if (output < 0) return E_INVALIDARG;
+  ComPtr<IGPValue> source, proposed;
+  if (input != -1) RETURN_IF_FAILED(UnpackGPValue(values, input, source.out()));
+  ComPtr<IUnknown> element;
+  RETURN_IF_FAILED(values->get_Element(output, element.out()));
+  if (!query<IGPParameter>(element)) RETURN_IF_FAILED(parameters->get_Element(output, element.out()));
+
+  // An empty extension leaves the choice to the framework, a blank asks for none.
+  const wchar_t* const wanted = extension.IsEmpty() ? nullptr : extension == L" " ? L"" : extension.c_str();
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  if (!utilities) return E_FAIL;
+  utilities->GenerateDefaultOutputValue(environments, tool, query<IGPParameter>(element).get(), source.get(),
+                                        wanted, flags, proposed.out());
+  if (!proposed) return S_FALSE;
+  if (messages) messages->Replace(output, nullptr);
+  return PackGPValue(proposed.get(), values, output);
+}
+
+}  // namespace qiro

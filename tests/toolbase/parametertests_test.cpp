@@ -1,0 +1,166 @@
+// The tests that tools make of their parameters, and the names that they are offered.
+#include "platform/carto/layer.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/tables.h"
+#include "tests/support/geodatabase.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro {
+namespace {
+
+using test::parameterOf;
+using test::summaryOf;
+using test::valueOf;
+
+class ParameterTests : public test::Geodatabase {
+ protected:
+  std::wstring inCity(const wchar_t* name) const { return folder.file(L"city.gdb/") + name; }
+  std::string message(std::int32_t index) const {
+    return test::narrow(summaryOf(messages.get(), index).view());
+  }
+
+  ComPtr<IGPUtilities> utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<IGPMessages> messages = create<IGPMessages>(CLSID_GPMessages);
+};
+
+// An output replaces what lies at its path: that is an input's data, by whatever name the input came.
+TEST_F(ParameterTests, AnOutputThatIsAnInputIsFound) {
+  const auto points = createPoints(L"points", 1);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  layer->putref_FeatureClass(query<IFeatureClass>(points).get());
+  query<ILayer>(layer)->put_Name(L"My points");
+  utilities->AddLayer(query<ILayer>(layer).get());
+  const std::wstring place = inCity(L"points");
+  std::wstring other = inCity(L"POINTS");
+  std::replace(other.begin(), other.end(), L'/', L'\\');
+  const auto table = create<IGPValueTable>(CLSID_GPValueTable);
+  table->AddDataType(dataTypeByName(L"GPFeatureLayer").get());
+  table->AddRecord(test::arrayOf<IGPValue>({valueOf(L"GPFeatureLayer", inCity(L"roads").c_str())}).get());
+  table->AddRecord(test::arrayOf<IGPValue>({valueOf(L"GPFeatureLayer", L"My points")}).get());
+
+  const struct {
+    ComPtr<IGPValue> first, second;
+    std::wstring output;
+    const char* message;
+  } cases[] = {
+      {valueOf(L"GPFeatureLayer", L"My points"), nullptr, place,
+       "100/670 The output out is the same as the input first. Choose another output."},
+      {valueOf(L"DEFeatureClass", place.c_str()), nullptr, other,
+       "100/670 The output out is the same as the input first. Choose another output."},
+      {query<IGPValue>(table), nullptr, place,
+       "100/670 The output out is the same as the input first. Choose another output."},
+      {valueOf(L"DEFeatureClass", inCity(L"roads").c_str()), valueOf(L"GPFeatureLayer", L"My points"), place,
+       "100/669 The output out is the same as the input second. Choose another output."},
+      {valueOf(L"GPFeatureLayer", L"My points"), nullptr, inCity(L"points2"), "none"},
+  };
+  for (const auto& c : cases) {
+    messages->Clear();
+    const auto values = test::arrayOf<IGPParameter>(
+        {parameterOf(L"first", L"GPFeatureLayer", c.first),
+         parameterOf(L"second", L"GPFeatureLayer", c.second),
+         parameterOf(L"out", L"DEFeatureClass", valueOf(L"DEFeatureClass", c.output.c_str()))});
+    GPFunctionBase::TestInputNotOutput(utilities.get(), values.get(), values.get(), 0, c.second ? 1 : -1, 2,
+                                       messages.get());
+    EXPECT_EQ(message(2), c.message);
+  }
+  utilities->RemoveLayer(L"My points");
+}
+
+TEST_F(ParameterTests, PlainValuesAndFieldsAreNamedWithWhatIsWrong) {
+  const auto values = test::arrayOf<IGPParameter>(
+      {parameterOf(L"count", L"GPLong", valueOf(L"GPString", L"x")),
+       parameterOf(L"size", L"GPDouble", valueOf(L"GPDouble", nullptr)),
+       parameterOf(L"note", L"GPString", valueOf(L"GPString", nullptr), qiroGPParameterTypeOptional)});
+  bool failed = false;
+  GPFunctionBase::TestStringParameter(values.get(), 2, L"", failed, messages.get(), nullptr);
+  EXPECT_FALSE(failed);
+  GPFunctionBase::TestLongParameter(values.get(), 0, L"", failed, messages.get());
+  EXPECT_TRUE(failed);
+  GPFunctionBase::TestDoubleParameter(values.get(), 1, L"", failed, messages.get());
+  EXPECT_EQ(message(0), "100/591 The value of count must be of type long.");
+  EXPECT_EQ(message(1), "100/590 size needs a value.");
+
+  createPoints(L"points", 1);
+  ComPtr<IDataElement> element;
+  ASSERT_OK(utilities->MakeDataElement(inCity(L"points").c_str(), nullptr, element.out()));
+  const auto table = query<IDETable>(element);
+  const std::pair<const wchar_t*, bool> fields[] = {{L"num", true}, {L"points.NUM", false}, {L"size", false}};
+  for (const auto& [name, isThere] : fields) {
+    failed = false;
+    GPFunctionBase::TestFieldGPValue(valueOf(L"Field", name).get(), 2, L"the field", failed, messages.get(),
+                                     table.get(), false);
+    EXPECT_EQ(failed, !isThere) << test::narrow(name);
+  }
+  EXPECT_EQ(message(2), "100/671 The table has no field named the field.");
+}
+
+TEST_F(ParameterTests, NamesAreTestedAsTheirWorkspaceTakesThem) {
+  const std::pair<std::wstring, const char*> names[] = {
+      {inCity(L"roads_2"), "none"},
+      {inCity(L"Straße"), "none"},
+      {inCity(L"a road"),
+       "100/354 The name contains a character that is not allowed here. Use letters, digits and "
+       "underscores."},
+      {inCity(L"2roads"),
+       "100/361 The name begins with a character that is not allowed here. Begin it with a letter."},
+      {folder.file(L"2roads.shp"), "none"}};
+  for (const auto& [name, expected] : names) {
+    messages->Clear();
+    const HRESULT hr = GPFunctionBase::TestTableName(utilities.get(), name.c_str(), true, messages.get());
+    EXPECT_EQ(message(0), expected) << test::narrow(name);
+    EXPECT_EQ(SUCCEEDED(hr), std::string(expected) == "none");
+  }
+}
+
+TEST_F(ParameterTests, OutputsWithoutANameGetOneThatIsFree) {
+  createPoints(L"GP0", 1);
+  ComPtr<IDataElement> made;
+  const auto settings = test::environments({{L"scratchWorkspace", folder.file(L"city.gdb").c_str()}});
+  ASSERT_OK(GPFunctionBase::GenerateScratchDE2(utilities.get(), settings.get(), made.out()));
+  EXPECT_EQ(test::textOf(query<IGPValue>(made)), inCity(L"GP1").c_str());
+  ASSERT_OK(made->put_CatalogPath(inCity(L"roads").c_str()));
+  ASSERT_OK(GPFunctionBase::GenerateScratchDE(utilities.get(), made.get()));
+  EXPECT_EQ(test::textOf(query<IGPValue>(made)), inCity(L"GP1").c_str());
+
+  const auto values = test::arrayOf<IGPParameter>(
+      {parameterOf(L"in", L"DEFeatureClass", valueOf(L"DEFeatureClass", inCity(L"GP0").c_str())),
+       parameterOf(L"out", L"DEFeatureClass", nullptr, qiroGPParameterTypeRequired,
+                   qiroGPParameterDirectionOutput)});
+  ASSERT_OK(GPFunctionBase::GenerateDefaultOutputPath(settings.get(), L"Buffer", values.get(), values.get(),
+                                                      messages.get(), 1, 0, L"", 0));
+  ComPtr<IGPValue> proposed;
+  GPFunctionBase::UnpackGPValue(values.get(), 1, proposed.out());
+  EXPECT_EQ(test::textOf(proposed), inCity(L"GP0_Buffer").c_str());
+}
+
+TEST_F(ParameterTests, RasterNamesFollowTheirFormats) {
+  const struct {
+    std::wstring output;
+    std::int32_t bands;
+    const char* start;
+  } cases[] = {{folder.file(L"elevation_123"), 1, "none"}, {folder.file(L"elevation_1234"), 1, "100/472"},
+               {folder.file(L"elevation"), 3, "none"},     {folder.file(L"elevation1"), 3, "100/392"},
+               {folder.file(L"elevation.Tif"), 3, "none"}, {folder.file(L"elevation.doc"), 1, "100/445"},
+               {inCity(L"2elevation"), 1, "100/361"},      {L"in_memory/a.tif", 1, "100/1167"}};
+  for (const auto& c : cases) {
+    messages->Clear();
+    const auto values =
+        test::arrayOf<IGPValue>({valueOf(L"GPString", L"x"), valueOf(L"GPString", c.output.c_str())});
+    GPFunctionBase::TestOutputRasterFileName(values.get(), messages.get(), c.bands, 0, 1);
+    EXPECT_EQ(message(1).substr(0, std::strlen(c.start)), c.start) << test::narrow(c.output);
+  }
+}
+
+TEST(RasterValues, AreStoredInTheirPixelType) {
+  const std::pair<std::int32_t, std::int32_t> levels[] = {{-8, 0}, {0, 0}, {1, 0}, {7, 2}, {1024, 10}};
+  for (const auto& [value, level] : levels) EXPECT_EQ(GPFunctionBase::ToPyramidLevel(value), level);
+  unsigned char bytes[4] = {};
+  EXPECT_EQ(GPFunctionBase::StoreRasterValue(300.7, PixelU8, bytes), bytes + 1);
+  EXPECT_EQ(bytes[0], 44);
+  EXPECT_EQ(GPFunctionBase::StoreRasterValue(-2, PixelS16, bytes), bytes + 2);
+  EXPECT_EQ(bytes[1], 255);
+  EXPECT_EQ(GPFunctionBase::StoreRasterValue(1, PixelF64, bytes), nullptr);
+}
+
+}  // namespace
+}  // namespace qiro
