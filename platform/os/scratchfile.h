@@ -53,6 +53,10 @@ class ScratchArray {
 
   // Many at once go straight to the file.
   void append(std::span<const T> values) {
+    if (tail_.size() + values.size() <= kTail) {
+      tail_.insert(tail_.end(), values.begin(), values.end());
+      return;
+    }
     spill();
     file_.append(values.data(), values.size_bytes());
   }

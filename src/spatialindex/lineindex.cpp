@@ -1,0 +1,283 @@
+#include "qiro/spatialindex/lineindex.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/geometry/geometry.h"
+#include "qiro/copying/spatialreferences.h"
+#include "qiro/spatialindex/binindex2.h"
+#include "src/spatialindex/binindexbuilder.h"
+#include "src/spatialindex/linesearch.h"
+#include "src/spatialindex/pagingfile.h"
+
+namespace qiro {
+
+using Geometry_index::BinIndexBuilder;
+using Geometry_index::indexCall;
+using Geometry_index::LineQuery;
+using Geometry_index::LineSearch;
+using Geometry_index::NearTable;
+using Geometry_index::StoredPieces;
+
+class LineIndex::Impl {
+ public:
+  void create(std::int32_t value, const WKSEnvelope& extent);
+  void add(std::int32_t id, IGeometry* geometry, std::int32_t& key);
+  void finish();
+  // Offers the pieces that may lie within the wanted distance.
+  LineSearch search(LineQuery& query, const LineSearch::Wanted& wanted);
+  void setReach(IEnvelope* extent);
+
+  bool keepsGeometries = false, splitsLines = false, closestOnly = false;
+  std::int32_t count = 0;
+  StoredPieces pieces;
+  ComPtr<ISpatialReference> reference;  // of the first feature
+  double step = 0, farthest = 0;        // of searches without a distance
+  NearTable rows{NearTable::Columns::plain};
+
+ private:
+  struct Late {
+    WKSEnvelope box;
+    std::int32_t key;
+  };
+
+  void addBox(std::int32_t key, const WKSEnvelope& box);
+
+  std::shared_ptr<store::RandomFile> file_;
+  std::optional<BinIndexBuilder> builder_;
+  std::optional<BinIndex2> bins_;
+  bool finished_ = false;
+  std::vector<Late> late_;  // added after finishing
+  WKSEnvelope lateExtent_, dataExtent_;
+};
+
+void LineIndex::Impl::create(std::int32_t value, const WKSEnvelope& extent) {
+  file_ = Geometry_index::namelessFile();
+  builder_.emplace(file_, value, extent);
+}
+
+// The ids in the bin index are one more than the keys.
+void LineIndex::Impl::addBox(std::int32_t key, const WKSEnvelope& box) {
+  if (finished_) {
+    late_.push_back({box, key});
+    lateExtent_.Union(box);
+  } else if (builder_) {
+    builder_->AddFeature(key + 1, box);
+  } else {
+    throw Failure{E_FAIL, L"The index has to be created before features are added."};
+  }
+}
+
+void LineIndex::Impl::add(std::int32_t id, IGeometry* geometry, std::int32_t& key) {
+  ++count;
+  const Shape* const shape = shapeOf(geometry);
+  if (!shape) throw Failure{E_INVALIDARG, L"Geometries of this kind cannot be indexed."};
+  if (!reference) geometry->get_SpatialReference(reference.out());
+  key = id;
+  if (shape->isEmpty()) return;
+  dataExtent_.Union(shape->extent());
+  const bool isTakenApart = !finished_ && splitsLines && closestOnly && shape->hasParts() && !shape->isRing();
+  if (!isTakenApart) {
+    if (keepsGeometries) key = pieces.add(id, *shape);
+    addBox(key, shape->extent());
+    return;
+  }
+  forEachPiece(*shape, [&](const Segment& segment, std::size_t) {
+    if (keepsGeometries) key = pieces.add(id, segment);
+    addBox(key, StoredPieces::Piece{id, true, segment}.box());
+  });
+}
+
+void LineIndex::Impl::finish() {
+  finished_ = true;
+  if (!builder_) return;
+  builder_->Finish();
+  builder_.reset();
+  bins_.emplace(file_);
+  file_.reset();
+}
+
+LineSearch LineIndex::Impl::search(LineQuery& query, const LineSearch::Wanted& wanted) {
+  LineSearch search(query, pieces, wanted);
+  WKSEnvelope window = query.shape().extent();
+  window.Expand(wanted.distance, wanted.distance, false);
+  if (wanted.rows) wanted.rows->begin();
+  if (bins_) bins_->Search(window, [&](std::int32_t id) { return search.consider(id - 1); });
+  if (!window.Disjoint(lateExtent_)) {
+    for (const Late& late : late_) {
+      if (!window.Disjoint(late.box) && !search.consider(late.key)) break;
+    }
+  }
+  if (wanted.rows) wanted.rows->finish(wanted.inputId);
+  return search;
+}
+
+void LineIndex::Impl::setReach(IEnvelope* extent) {
+  constexpr double kSteps = 200;
+  ComPtr<ISpatialReference> system = reference;
+  if (!system && extent) query<IGeometry>(extent)->get_SpatialReference(system.out());
+  const double tolerance = GetMinClusterTolerance(system.get());
+  dataExtent_.Union(envelopeOf(extent));
+  const double diagonal = std::hypot(dataExtent_.Width(), dataExtent_.Height());
+  step = tolerance > diagonal ? tolerance : diagonal / kSteps;
+  farthest = tolerance > diagonal ? 2 * tolerance : diagonal + step;
+}
+
+LineIndex::LineIndex() : impl_(std::make_unique<Impl>()) {}
+LineIndex::~LineIndex() = default;
+
+bool LineIndex::Create(std::int32_t value, bool keepGeometries, bool splitLines, IEnvelope* extent,
+                       bool closestOnly) {
+  impl_->keepsGeometries = keepGeometries;
+  impl_->splitsLines = splitLines;
+  impl_->closestOnly = closestOnly;
+  indexCall([&] { impl_->create(value, envelopeOf(extent)); });
+  return true;
+}
+
+bool LineIndex::AddFeature(std::int32_t id, IGeometry* geometry) {
+  std::int32_t key = 0;
+  return AddFeatureEx(id, geometry, &key);
+}
+
+bool LineIndex::AddFeatureEx(std::int32_t id, IGeometry* geometry, std::int32_t* key) {
+  std::int32_t made = id;
+  if (FAILED(answer([&] { impl_->add(id, geometry, made); }))) return false;
+  if (key) *key = made;
+  return true;
+}
+
+void LineIndex::FinishAdding() {
+  indexCall([&] { impl_->finish(); });
+}
+std::int32_t LineIndex::GetCount() const { return impl_->count; }
+void LineIndex::AddInputExtent(IEnvelope* extent) {
+  indexCall([&] { impl_->setReach(extent); });
+}
+
+bool LineIndex::GetGeometry(std::int32_t key, IGeometry** geometry, std::int32_t* featureId,
+                            double* segment) {
+  return indexCall([&] {
+    *geometry = nullptr;
+    *featureId = key;
+    const StoredPieces::Piece* const piece = impl_->pieces.find(key);
+    if (!piece) return false;
+    *featureId = piece->featureId;
+    if (piece->isSegment) {
+      const Segment& ends = piece->segment;
+      segment[0] = ends.from.X, segment[1] = ends.from.Y, segment[2] = ends.to.X, segment[3] = ends.to.Y;
+    } else {
+      *geometry = makeGeometry(impl_->pieces.shapeOf(*piece), impl_->reference.get()).detach();
+    }
+    return true;
+  });
+}
+
+bool LineIndex::SearchClosest2(IGeometry* geometry, std::int32_t inputId, std::int32_t excludedId,
+                               double distance, bool boxPass, double* halfSize, IPoint** point,
+                               std::int32_t* nearId, double* nearX, double* nearY, double* nearDistance) {
+  *point = nullptr;
+  *nearId = -1;
+  *nearX = *nearY = *nearDistance = *halfSize = 0;
+  const Shape* const shape = shapeOf(geometry);
+  if (!impl_->keepsGeometries || !shape || shape->isEmpty()) return false;
+  return indexCall([&] {
+    LineQuery from(*shape);
+    LineSearch::Wanted wanted{distance, inputId, excludedId};
+    wanted.isBoxPass = boxPass;
+    if (!boxPass && !impl_->closestOnly && impl_->rows.isOpen()) wanted.rows = &impl_->rows;
+    const LineSearch search = impl_->search(from, wanted);
+    if (!search.hasFound()) return false;
+    const LineSearch::Match& best = search.best();
+    if (boxPass) {
+      *halfSize = best.box.MaxDimension() / 2;
+      return true;
+    }
+    *nearId = best.id;
+    *nearX = best.onFeature.X;
+    *nearY = best.onFeature.Y;
+    *nearDistance = best.distance;
+    ComPtr<ISpatialReference> reference;
+    geometry->get_SpatialReference(reference.out());
+    *point = from.isPoint() ? cloneOf(ComPtr<IPoint>(query<IPoint>(geometry))).detach()
+                            : makePoint(best.onQuery.X, best.onQuery.Y, reference.get()).detach();
+    return true;
+  });
+}
+
+// The radius grows in small steps until something lies in it. What is nearest may then reach a little beyond.
+bool LineIndex::SearchClosest(IGeometry* geometry, std::int32_t inputId, std::int32_t excludedId,
+                              double distance, bool adaptive, IPoint** point, std::int32_t* nearId,
+                              double* nearX, double* nearY, double* nearDistance) {
+  double halfSize = 0;
+  const auto search = [&](double radius, bool boxPass) {
+    return SearchClosest2(geometry, inputId, excludedId, radius, boxPass, &halfSize, point, nearId, nearX,
+                          nearY, nearDistance);
+  };
+  if (distance >= 0 || !adaptive) return search(distance, false);
+  if (impl_->step == 0) AddInputExtent(nullptr);
+  constexpr int kMostSteps = 202;
+  double radius = impl_->step;
+  for (int i = 0; i < kMostSteps && impl_->farthest >= radius; ++i, radius += impl_->step) {
+    if (search(radius, true) && search(radius + halfSize, false)) return true;
+  }
+  search(-1, false);  // clears the answers
+  return false;
+}
+
+bool LineIndex::SnapClosest(IPoint* point, std::int32_t inputId, std::int32_t excludedId, double tolerance,
+                            std::int32_t snapType, double* x, double* y) {
+  const auto geometry = query<IGeometry>(point);
+  const Shape* const shape = shapeOf(geometry.get());
+  if (!impl_->keepsGeometries || !shape || shape->isEmpty()) return false;
+  return indexCall([&] {
+    impl_->rows.close();
+    LineQuery from(*shape);
+    const LineSearch search = impl_->search(from, {tolerance, inputId, excludedId, snapType});
+    if (search.hasFound()) *x = search.best().onFeature.X, *y = search.best().onFeature.Y;
+    return search.hasFound();
+  });
+}
+
+std::int32_t LineIndex::Search(IGeometry* geometry, std::int32_t id, double distance, IFIDSet** result) {
+  *result = nullptr;
+  if (!impl_->keepsGeometries) return 0;
+  return indexCall([&] {
+    const auto ids = create<IFIDSet>(CLSID_FIDSet);
+    const Shape* const shape = shapeOf(geometry);
+    if (shape && !shape->isEmpty()) {
+      LineQuery from(*shape);
+      LineSearch::Wanted wanted{distance, id, id};
+      wanted.ids = ids.get();
+      impl_->search(from, wanted);
+    }
+    std::int32_t count = 0;
+    check(ids->Count(&count));
+    *result = ComPtr<IFIDSet>(ids).detach();
+    return count;
+  });
+}
+
+void LineIndex::SetOutputTable(ITable* table, const wchar_t* nearClassName, double angleMinDistance,
+                               std::int32_t matchesPerInput, std::int32_t commitInterval) {
+  indexCall([&] {
+    impl_->rows.open({table, nearClassName, angleMinDistance, matchesPerInput, commitInterval});
+  });
+}
+
+void LineIndex::AddMatchedToOutputTableEx(std::int32_t inputId, std::int32_t nearId, double distance,
+                                          double angle, double x, double y) {
+  indexCall([&] { impl_->rows.write(inputId, {distance, nearId, {x, y}}, angle); });
+}
+
+void LineIndex::AddMatchedToOutputTable(IPoint* inputPoint, std::int32_t inputId, std::int32_t nearId,
+                                        double distance, IPoint* nearPoint) {
+  indexCall([&] {
+    Geometry_index::NearMatch match{distance, nearId};
+    if (nearPoint) check(nearPoint->QueryCoords(&match.place.X, &match.place.Y));
+    if (nearPoint && inputPoint) check(inputPoint->QueryCoords(&match.from.emplace().X, &match.from->Y));
+    impl_->rows.write(inputId, match);
+  });
+}
+
+std::int32_t LineIndex::GetNumberOfMatched() const { return impl_->rows.rowsWritten(); }
+
+}  // namespace qiro

@@ -1,0 +1,70 @@
+// LineSearch: one search of a line index. It is asked about one piece after another that may be near,
+// measures it, and keeps what was wanted: the nearest match, rows of a near table, or the ids of all matches.
+#pragma once
+
+#include <optional>
+
+#include "src/spatialindex/neartable.h"
+#include "src/spatialindex/storedpieces.h"
+
+namespace qiro::Geometry_index {
+
+// What is measured from, ready for many measurements.
+class LineQuery {
+ public:
+  explicit LineQuery(const Shape& shape) : shape_(shape) {}
+
+  const Shape& shape() const { return shape_; }
+  bool isPoint() const { return shape_.type == qiroGeometryPoint; }
+  // The query is A. Infinitely far beyond the limit.
+  Separation to(const Segment& segment, double limit);
+  Separation to(PreparedPiece& piece, double limit);
+
+ private:
+  Outline<PlanarMetric>& outline();
+
+  const Shape& shape_;
+  std::optional<Outline<PlanarMetric>> outline_;
+};
+
+class LineSearch {
+ public:
+  struct Wanted {
+    double distance = 0;
+    std::int32_t inputId = -1;
+    std::int32_t excludedId = -1;
+    std::int32_t snapType = 0;
+    bool isBoxPass = false;     // the first match ends the search; of it only the box counts
+    IFIDSet* ids = nullptr;     // when given, the ids of all whole features in reach go there
+    NearTable* rows = nullptr;  // when given, all matches go there
+  };
+  struct Match {
+    double distance = 0;
+    std::int32_t id = -1;
+    WKSPoint onQuery, onFeature;
+    WKSEnvelope box;  // of the feature, or of what it shares with the query
+  };
+
+  LineSearch(LineQuery& query, StoredPieces& pieces, const Wanted& wanted)
+      : query_(query), pieces_(pieces), wanted_(wanted), extent_(query.shape().extent()) {}
+
+  bool consider(std::int32_t key);  // false: the search is over
+
+  bool hasFound() const { return found_; }
+  const Match& best() const { return best_; }
+
+ private:
+  std::optional<Match> matchOf(std::int32_t key, const StoredPieces::Piece& piece, double limit);
+  std::optional<Match> snapped(const Shape& shape) const;
+  bool isBetter(const Match& match) const;
+  void placeInShared(const Shape& feature, Match& match) const;
+
+  LineQuery& query_;
+  StoredPieces& pieces_;
+  Wanted wanted_;
+  WKSEnvelope extent_;
+  bool found_ = false;
+  Match best_;
+};
+
+}  // namespace qiro::Geometry_index

@@ -1,0 +1,157 @@
+#include "src/spatialindex/neartable.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <tuple>
+
+#include "platform/text/variantvalue.h"
+#include "qiro/outputs/tablefacts.h"
+
+namespace qiro::Geometry_index {
+namespace {
+
+constexpr const wchar_t* kNames[] = {L"IN_FID", L"NEAR_FID", L"NEAR_DIST",  L"NEAR_ZDIST", L"NEAR_X",
+                                     L"NEAR_Y", L"NEAR_Z",   L"NEAR_ANGLE", L"NEAR_FC"};
+
+bool isNearer(const NearMatch& a, const NearMatch& b) {
+  return std::tie(a.distance, a.zDistance, a.id) < std::tie(b.distance, b.zDistance, b.id);
+}
+
+}  // namespace
+
+NearTable::~NearTable() {
+  const KeptError words;
+  try {
+    close();
+  } catch (const HRESULT) {
+    // Whoever wants to know closes the table himself.
+  }
+}
+
+template <class Steps>
+void NearTable::tried(Steps steps) {
+  const HRESULT result = answer(steps);
+  if (SUCCEEDED(result) || FAILED(failure_)) return;
+  failure_ = result;
+  GetErrorInfo(0, failureWords_.out());
+}
+
+void NearTable::throwFailure() {
+  if (SUCCEEDED(failure_)) return;
+  SetErrorInfo(0, failureWords_.get());
+  throw failure_;
+}
+
+void NearTable::open(const Output& output) {
+  if (isSameObject(output.table, table_.get())) return;
+  close();
+  if (!output.table) return;
+  try {
+    attach(output);
+  } catch (...) {
+    const HRESULT failure = answerException();
+    const KeptError words;
+    transaction_.reset();
+    cursor_.reset();
+    table_.reset();
+    throw failure;
+  }
+}
+
+void NearTable::attach(const Output& output) {
+  table_ = output.table;
+  for (int field = 0; field < kFields; ++field) {
+    const bool isLeftOut = columns_ == Columns::plain && (field == nearZDist || field == nearZ);
+    fields_[field] = -1;
+    if (!isLeftOut) check(table_->FindField(kNames[field], &fields_[field]));
+  }
+  if (const auto loading = query<ITableLoadMode>(table_)) loading->put_LoadOnlyMode(VARIANT_TRUE);
+  transaction_ = ComPtr<ITransactionsObject>::attach(
+      new TransactionsObject(query<IDataset>(table_).get(), output.commitInterval));
+  check(table_->Insert(VARIANT_TRUE, cursor_.out()));
+  check(table_->CreateRowBuffer(row_.out()));
+  InfoTableNoNullValues(table_.get(), row_.get());
+  nearClass_ = BString(output.nearClass);
+  angleFrom_ = output.angleFrom;
+  perInput_ = output.perInput;
+  rows_ = 0;
+}
+
+// What the cursor still holds belongs to the transaction.
+void NearTable::close() {
+  if (!table_) return;
+  tried([&] { return cursor_->Flush(); });
+  tried([&] { return transaction_->Commit(); });
+  cursor_.reset();
+  row_.reset();
+  transaction_.reset();
+  if (const auto loading = query<ITableLoadMode>(table_)) loading->put_LoadOnlyMode(VARIANT_FALSE);
+  table_.reset();
+  const HRESULT failure = std::exchange(failure_, S_OK);
+  const ComPtr<IErrorInfo> words = std::exchange(failureWords_, nullptr);
+  if (SUCCEEDED(failure)) return;
+  SetErrorInfo(0, words.get());
+  throw failure;
+}
+
+void NearTable::begin() {
+  throwFailure();
+  kept_.clear();
+}
+
+void NearTable::offer(std::int32_t inputId, const NearMatch& match) {
+  if (!table_) return;
+  if (perInput_ <= 0) {
+    tried([&] { insert(inputId, match, angleOf(match)); });
+  } else if (kept_.size() < static_cast<std::size_t>(perInput_)) {
+    kept_.push_back(match);
+  } else if (const auto farthest = std::max_element(kept_.begin(), kept_.end(), isNearer);
+             isNearer(match, *farthest)) {
+    *farthest = match;
+  }
+}
+
+void NearTable::finish(std::int32_t inputId) {
+  if (table_) {
+    tried([&] {
+      for (const NearMatch& match : kept_) insert(inputId, match, angleOf(match));
+    });
+  }
+  kept_.clear();
+}
+
+void NearTable::write(std::int32_t inputId, const NearMatch& match) { write(inputId, match, angleOf(match)); }
+
+void NearTable::write(std::int32_t inputId, const NearMatch& match, double angle) {
+  if (!table_) return;
+  throwFailure();
+  tried([&] { insert(inputId, match, angle); });
+}
+
+double NearTable::angleOf(const NearMatch& match) const {
+  if (!match.from || !(match.distance > angleFrom_)) return 0;
+  const WKSPoint way = match.place - *match.from;
+  return std::atan2(way.Y, way.X) * 180 / std::numbers::pi;
+}
+
+void NearTable::insert(std::int32_t inputId, const NearMatch& match, double angle) {
+  constexpr std::int32_t kFlush = 1000;  // rows
+  const auto put = [&](Field field, const VARIANT& value) {
+    if (fields_[field] >= 0) check(row_->put_Value(fields_[field], value));
+  };
+  put(inFid, Variant(inputId));
+  put(nearFid, Variant(match.id));
+  put(nearDist, Variant(match.distance));
+  put(nearZDist, Variant(match.zDistance));
+  put(nearX, Variant(match.place.X));
+  put(nearY, Variant(match.place.Y));
+  put(nearZ, Variant(match.z));
+  put(nearAngle, Variant(angle));
+  put(nearFc, Variant(nearClass_));
+  Variant id;
+  check(cursor_->InsertRow(row_.get(), id.out()));
+  if (++rows_ % kFlush == 0) check(cursor_->Flush());
+}
+
+}  // namespace qiro::Geometry_index
