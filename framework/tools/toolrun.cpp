@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "framework/messages/runningmessages.h"
+#include "framework/utilities/catalog.h"
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
@@ -109,18 +110,25 @@ HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessag
   });
 }
 
-}  // namespace
+// What a run finds around it, from the binding of its values to its end.
+struct Surroundings {
+  Surroundings(IGPEnvironmentManager* environments, IGPMessages* messages)
+      : workspace(environments), running(messages) {}
+  KeptWorkspaces kept;
+  WorkspaceOfRun workspace;
+  RunningMessages running;
+};
 
-HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+HRESULT prepare(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
-  if (!tool || !parameters || !messages) return E_POINTER;
-  const KeptWorkspaces kept;
-  const WorkspaceOfRun workspace(environments);
-  const RunningMessages running(messages);
   RETURN_IF_FAILED(takeAsMeant(parameters, environments));
-  if (const HRESULT hr = validate(tool, parameters, environments, messages); FAILED(hr))
-    return explainFailure(hr, messages), hr;
+  const HRESULT hr = validate(tool, parameters, environments, messages);
+  if (FAILED(hr)) explainFailure(hr, messages);
+  return hr;
+}
 
+HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                IGPMessages* messages) {
   const auto start = std::chrono::steady_clock::now();
   messages->AddMessage(String::formatted(L"Running %s...", labelOf(tool)));
   ReplacedOutputs replaced;
@@ -141,12 +149,29 @@ HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   return hr;
 }
 
+}  // namespace
+
+HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                IGPMessages* messages) {
+  if (!tool || !parameters || !messages) return E_POINTER;
+  const Surroundings surroundings(environments, messages);
+  {
+    const RememberedLookups remembered;
+    RETURN_IF_FAILED(prepare(tool, parameters, environments, messages));
+  }
+  return execute(tool, parameters, cancel, environments, messages);
+}
+
 HRESULT runWithValues(IGPTool* tool, std::span<const Variant> values, ITrackCancel* cancel,
                       IGPEnvironmentManager* environments, IGPMessages* messages,
                       ComPtr<IArray>& parameters) {
-  const WorkspaceOfRun workspace(environments);
-  RETURN_IF_FAILED(fillParameters(tool, values, messages, parameters));
-  return runTool(tool, parameters.get(), cancel, environments, messages);
+  const Surroundings surroundings(environments, messages);
+  {
+    const RememberedLookups remembered;
+    RETURN_IF_FAILED(fillParameters(tool, values, messages, parameters));
+    RETURN_IF_FAILED(prepare(tool, parameters.get(), environments, messages));
+  }
+  return execute(tool, parameters.get(), cancel, environments, messages);
 }
 
 }  // namespace qiro

@@ -1,5 +1,7 @@
 #include "framework/utilities/catalog.h"
 
+#include <map>
+
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
@@ -47,6 +49,14 @@ ComPtr<IName> fileName(const String& path) {
   if (name) name->put_Path(path);
   return query<IName>(name);
 }
+
+struct Memory {
+  int depth = 0;
+  std::map<String, ComPtr<IName>> names;  // null for nothing there
+};
+thread_local Memory memory;
+
+ComPtr<IName> lookUp(const String& path);
 
 HRESULT openWorkspaceAt(const CatalogPlace& place, ComPtr<IWorkspace>& workspace) {
   const auto factory = create<IWorkspaceFactory>(place.factory);
@@ -107,7 +117,19 @@ String fullCatalogPath(const String& text, const String& currentWorkspace) {
   return !existingName(inWorkspace) && existingName(inFolder) ? inFolder : inWorkspace;
 }
 
+RememberedLookups::RememberedLookups() { ++memory.depth; }
+RememberedLookups::~RememberedLookups() {
+  if (--memory.depth == 0) memory = {};
+}
+
 ComPtr<IName> existingName(const String& path) {
+  if (memory.depth == 0) return lookUp(path);
+  const auto known = memory.names.find(path);
+  return known != memory.names.end() ? known->second : memory.names[path] = lookUp(path);
+}
+
+namespace {
+ComPtr<IName> lookUp(const String& path) {
   const KeptError kept;  // a failed look-up is an answer: its sentence must not be taken for an error later
   if (path.IsEmpty()) return nullptr;
   CatalogPlace place = catalogPlace(path);
@@ -127,6 +149,7 @@ ComPtr<IName> existingName(const String& path) {
   if (!factory || FAILED(factory->IsWorkspace(place.workspace, &exists)) || !exists) return nullptr;
   return workspaceName(place);
 }
+}  // namespace
 
 ComPtr<IName> workspaceName(const CatalogPlace& place) {
   if (place.factory == CLSID_NULL) return place.workspace.IsEmpty() ? nullptr : fileName(place.workspace);

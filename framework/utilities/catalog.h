@@ -32,6 +32,16 @@ ComPtr<IName> existingName(const String& path);
 ComPtr<IName> newDatasetName(const String& path, REFCLSID kind);
 ComPtr<IName> workspaceName(const CatalogPlace& place);
 
+// While one stands, its thread looks every path up once. It is for work that changes no data, such as testing
+// the values of a tool.
+class RememberedLookups {
+ public:
+  RememberedLookups();
+  ~RememberedLookups();
+  RememberedLookups(const RememberedLookups&) = delete;
+  RememberedLookups& operator=(const RememberedLookups&) = delete;
+};
+
 HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset);
 
 String progIdOf(REFCLSID classId);  // empty for an unknown class
