@@ -271,10 +271,9 @@ void LineIndex::AddMatchedToOutputTableEx(std::int32_t inputId, std::int32_t nea
 void LineIndex::AddMatchedToOutputTable(IPoint* inputPoint, std::int32_t inputId, std::int32_t nearId,
                                         double distance, IPoint* nearPoint) {
   indexCall([&] {
-    Geometry_index::NearMatch match{distance, nearId};
-    if (nearPoint) check(nearPoint->QueryCoords(&match.place.X, &match.place.Y));
-    if (nearPoint && inputPoint) check(inputPoint->QueryCoords(&match.from.emplace().X, &match.from->Y));
-    impl_->rows.write(inputId, match);
+    const auto place = NearTable::placeOf(nearPoint);
+    const auto from = place ? NearTable::placeOf(inputPoint) : std::nullopt;
+    impl_->rows.write(inputId, {distance, nearId, place.value_or(WKSPoint()), from});
   });
 }
 

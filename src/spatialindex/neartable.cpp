@@ -38,13 +38,15 @@ void NearTable::tried(Steps steps) {
 }
 
 void NearTable::throwFailure() {
-  if (SUCCEEDED(failure_)) return;
-  SetErrorInfo(0, failureWords_.get());
-  throw failure_;
+  const HRESULT failure = std::exchange(failure_, S_OK);
+  const ComPtr<IErrorInfo> words = std::exchange(failureWords_, nullptr);
+  if (SUCCEEDED(failure)) return;
+  SetErrorInfo(0, words.get());
+  throw failure;
 }
 
 void NearTable::open(const Output& output) {
-  if (isSameObject(output.table, table_.get())) return;
+  if (isOpenOn(output.table)) return;
   close();
   if (!output.table) return;
   try {
@@ -88,11 +90,7 @@ void NearTable::close() {
   transaction_.reset();
   if (const auto loading = query<ITableLoadMode>(table_)) loading->put_LoadOnlyMode(VARIANT_FALSE);
   table_.reset();
-  const HRESULT failure = std::exchange(failure_, S_OK);
-  const ComPtr<IErrorInfo> words = std::exchange(failureWords_, nullptr);
-  if (SUCCEEDED(failure)) return;
-  SetErrorInfo(0, words.get());
-  throw failure;
+  throwFailure();
 }
 
 void NearTable::begin() {
@@ -119,6 +117,13 @@ void NearTable::finish(std::int32_t inputId) {
     });
   }
   kept_.clear();
+}
+
+std::optional<WKSPoint> NearTable::placeOf(IPoint* point) {
+  if (!point) return std::nullopt;
+  WKSPoint place;
+  check(point->QueryCoords(&place.X, &place.Y));
+  return place;
 }
 
 void NearTable::write(std::int32_t inputId, const NearMatch& match) { write(inputId, match, angleOf(match)); }

@@ -8,8 +8,8 @@
 //   rows.close();
 //
 // Columns are found by their names (IN_FID, NEAR_DIST, …); those that the table lacks are left out. Rows go
-// through one cursor and one transaction. The first failure is kept: the next call that writes, and close(),
-// throw it as a result code whose words are pending. The destructor closes and throws nothing.
+// through one cursor and one transaction. The first failure is kept: the next call that writes, or close(),
+// throws it as a result code whose words are pending. The destructor closes and throws nothing.
 #pragma once
 
 #include <array>
@@ -19,7 +19,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/comptr.h"
 #include "platform/geodatabase/table.h"
-#include "platform/geometry/wks.h"
+#include "platform/geometry/geometry.h"
 #include "platform/text/bstring.h"
 #include "qiro/copying/transactions.h"
 
@@ -64,6 +64,7 @@ class NearTable {
   void open(const Output& output);
   void close();
   bool isOpen() const { return table_ != nullptr; }
+  bool isOpenOn(ITable* table) const { return isSameObject(table, table_.get()); }
   std::int32_t rowsWritten() const { return rows_; }
 
   void begin();
@@ -71,6 +72,7 @@ class NearTable {
   void offer(std::int32_t inputId, const NearMatch& match);
   void finish(std::int32_t inputId);
 
+  static std::optional<WKSPoint> placeOf(IPoint* point);  // none for null
   void write(std::int32_t inputId, const NearMatch& match);
   void write(std::int32_t inputId, const NearMatch& match, double angle);
 
@@ -83,7 +85,7 @@ class NearTable {
   // Runs steps that write, and keeps their failure unless there is one already.
   template <class Steps>
   void tried(Steps steps);
-  void throwFailure();
+  void throwFailure();  // once
 
   Columns columns_;
   ComPtr<ITable> table_;
