@@ -1,11 +1,10 @@
 // Count Features: how many features there are for each value of a field, as a table.
 #include <map>
 
+#include "outputtable.h"
 #include "parameters.h"
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
-#include "platform/geodatabase/workspace.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -69,16 +68,10 @@ class CountFeatures final : public Object<GPFunctionBase> {
   }
 
   static HRESULT write(const Counts& counts, IDataElement* output, IGPUtilities* utilities) {
-    BString path, name;
-    ComPtr<IUnknown> container;
     ComPtr<ITable> table;
-    RETURN_IF_FAILED(output->get_CatalogPath(path.out()));
-    RETURN_IF_FAILED(output->get_Name(name.out()));
-    RETURN_IF_FAILED(utilities->GetObjectForPath(path, container.out()));
-    const auto workspace = query<IFeatureWorkspace>(container);
-    if (!workspace) return GPChainOtherError(E_FAIL, String(L"There is no geodatabase for ") + path.c_str());
-    RETURN_IF_FAILED(workspace->CreateTable(name, fields().get(), nullptr, nullptr, L"", table.out()));
-
+    RETURN_IF_FAILED(createTable(output, utilities,
+                                 {{L"VALUE", qiroFieldTypeString}, {L"FEATURES", qiroFieldTypeInteger}},
+                                 table.out()));
     ComPtr<ICursor> cursor;
     ComPtr<IRowBuffer> row;
     std::int32_t value = -1, number = -1;
@@ -93,20 +86,6 @@ class CountFeatures final : public Object<GPFunctionBase> {
       RETURN_IF_FAILED(cursor->InsertRow(row.get(), id.out()));
     }
     return cursor->Flush();
-  }
-
-  static ComPtr<IFields> fields() {
-    const auto list = create<IFieldsEdit>(CLSID_Fields);
-    const auto add = [&](const wchar_t* name, qiroFieldType type) {
-      const auto field = create<IFieldEdit>(CLSID_Field);
-      field->put_Name(name);
-      field->put_Type(type);
-      list->AddField(query<IField>(field).get());
-    };
-    add(L"OBJECTID", qiroFieldTypeOID);
-    add(L"VALUE", qiroFieldTypeString);
-    add(L"FEATURES", qiroFieldTypeInteger);
-    return query<IFields>(list);
   }
 };
 

@@ -27,6 +27,7 @@ constexpr ToolEntry kTools[] = {
      makeIdentity},
     {L"Intersect", L"Intersect", L"Keeps what features of both layers share, with the attributes of both.",
      makeIntersect},
+    {L"Near", L"Near", L"Tells for each feature which one of another layer is nearest, and where.", makeNear},
     {L"SelectByLocation", L"Select By Location", L"Selects features that are in, near or across others.",
      makeSelectByLocation},
     {L"Tabulate", L"Tabulate", L"Tells how much features of both layers share, as a table.", makeTabulate},

@@ -19,6 +19,7 @@ ComPtr<IGPFunction> makeDescribeDataset();
 ComPtr<IGPFunction> makeErase();
 ComPtr<IGPFunction> makeIdentity();
 ComPtr<IGPFunction> makeIntersect();
+ComPtr<IGPFunction> makeNear();
 ComPtr<IGPFunction> makeSelectByLocation();
 ComPtr<IGPFunction> makeTabulate();
 

@@ -1,0 +1,132 @@
+// Near: for each feature the nearest one of another layer, with the distance, the place on it and the
+// direction to it, as a table. It measures in the output coordinate system, or else in that of the input
+// features. Between the features of one class each has another one as its nearest.
+#include "outputtable.h"
+#include "parameters.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geometry/geometry.h"
+#include "qiro/spatialindex/lineindex.h"
+#include "toolbox.h"
+
+namespace sample {
+namespace {
+
+enum Parameter { kFeatures, kNearFeatures, kOutput, kRadius };
+
+class Near final : public Object<GPFunctionBase> {
+ public:
+  Near() : Object(L"Near", CLSID_SampleToolbox) {}
+
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return parameters({{L"in_features", L"Input Features", L"GPFeatureLayer"},
+                       {L"near_features", L"Near Features", L"GPFeatureLayer"},
+                       {L"out_table", L"Output Table", L"DETable", Use::kOutput},
+                       {L"search_radius", L"Search Radius", L"GPDouble", kOptional}},
+                      out);
+  }
+
+  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    return answer([&] {
+      const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+      const Layer inputs = openLayer(values, kFeatures, utilities.get()),
+                  candidates = openLayer(values, kNearFeatures, utilities.get());
+      ComPtr<ISpatialReference> reference = GetOutputSpatialRef(environments);
+      if (!reference) check(query<IGeoDataset>(inputs.features)->get_SpatialReference(reference.out()));
+
+      LineIndex index;
+      if (!index.Create(0, true, true, nullptr, true)) check(E_FAIL);
+      forEachShape(candidates, reference.get(), cancel, [&](std::int32_t id, IGeometry* shape) {
+        if (!index.AddFeature(id, shape)) check(E_FAIL);
+      });
+      index.FinishAdding();
+
+      const ComPtr<ITable> table = createOutput(values, environments, utilities.get(), messages);
+      index.SetOutputTable(table.get(), L"", 0, 0, 1000);
+      const bool isSameClass = isSameObject(inputs.features, candidates.features);
+      double radius = -1;
+      if (!GetDoubleValue(values, kRadius, &radius)) radius = -1;
+      forEachShape(inputs, reference.get(), cancel, [&](std::int32_t id, IGeometry* shape) {
+        writeNearest(index, id, shape, isSameClass ? id : -1, radius);
+      });
+      const std::int32_t rows = index.GetNumberOfMatched();
+      index.SetOutputTable(nullptr, L"", 0, 0, 1000);
+      messages->AddMessage(String::formatted(L"%d features have one near to them", rows));
+    });
+  }
+
+ private:
+  struct Layer {
+    ComPtr<IFeatureClass> features;
+    ComPtr<IQueryFilter> filter;
+  };
+
+  static Layer openLayer(IArray* values, std::int32_t index, IGPUtilities* utilities) {
+    ComPtr<IGPValue> value;
+    Layer layer;
+    check(UnpackGPValue(values, index, value.out()));
+    check(DecodeFeatureLayer(value.get(), utilities, layer.features.out(), layer.filter.out()));
+    if (!layer.filter) layer.filter = create<IQueryFilter>(CLSID_QueryFilter);
+    return layer;
+  }
+
+  // Reads ids and shapes alone, the shapes in the given system.
+  template <class Visit>
+  static void forEachShape(const Layer& layer, ISpatialReference* reference, ITrackCancel* cancel,
+                           Visit visit) {
+    BString shapeField, idField;
+    check(layer.features->get_ShapeFieldName(shapeField.out()));
+    check(layer.features->get_OIDFieldName(idField.out()));
+    check(layer.filter->put_SubFields(String(idField) + L"," + shapeField));
+    check(layer.filter->putref_OutputSpatialReference(shapeField, reference));
+    ComPtr<IFeatureCursor> cursor;
+    ComPtr<IFeature> feature;
+    check(layer.features->Search(layer.filter.get(), VARIANT_TRUE, cursor.out()));
+    HRESULT result;
+    while ((result = cursor->NextFeature(feature.out())) == S_OK) {
+      std::int32_t id = 0;
+      ComPtr<IGeometry> shape;
+      check(CheckTrackCancel(cancel, nullptr));
+      check(feature->get_OID(&id));
+      check(feature->get_Shape(shape.out()));
+      if (shape) visit(id, shape.get());
+    }
+    check(result);
+  }
+
+  static ComPtr<ITable> createOutput(IArray* values, IGPEnvironmentManager* environments,
+                                     IGPUtilities* utilities, IGPMessages* messages) {
+    ComPtr<IDataElement> output;
+    ComPtr<ITable> table;
+    check(UnpackDataElement(values, Parameter::kOutput, output.out()));
+    check(DeleteOutput(output.get(), GetOverwriteOutputs(environments), utilities, messages));
+    check(createTable(output.get(), utilities,
+                      {{L"IN_FID", qiroFieldTypeInteger},
+                       {L"NEAR_FID", qiroFieldTypeInteger},
+                       {L"NEAR_DIST", qiroFieldTypeDouble},
+                       {L"NEAR_X", qiroFieldTypeDouble},
+                       {L"NEAR_Y", qiroFieldTypeDouble},
+                       {L"NEAR_ANGLE", qiroFieldTypeDouble}},
+                      table.out()));
+    return table;
+  }
+
+  static void writeNearest(LineIndex& index, std::int32_t id, IGeometry* shape, std::int32_t excludedId,
+                           double radius) {
+    ComPtr<IPoint> from;
+    std::int32_t nearId = -1;
+    double x = 0, y = 0, distance = 0;
+    ComPtr<IEnvelope> extent;
+    check(shape->get_Envelope(extent.out()));
+    if (radius < 0) index.AddInputExtent(extent.get());
+    if (index.SearchClosest(shape, id, excludedId, radius, true, from.out(), &nearId, &x, &y, &distance))
+      index.AddMatchedToOutputTable(from.get(), id, nearId, distance, makePoint(x, y).get());
+  }
+};
+
+}  // namespace
+
+ComPtr<IGPFunction> makeNear() { return make<Near>(); }
+
+}  // namespace sample
