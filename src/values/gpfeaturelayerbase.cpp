@@ -88,48 +88,25 @@ HRESULT GPFeatureLayerBase::Describe(const wchar_t* name, VARIANT* value) {
 
 HRESULT GPFeatureLayerBase::Assign(IClone* source) {
   if (!source) return E_POINTER;
-  const auto from = query<IGPFeatureLayer>(source);
-  const auto impl = query<IGPTableViewImpl>(source);
-  if (!from || !impl) return E_INVALIDARG;
+  const auto from = TableSource::of<IGPFeatureLayer>(source);
+  if (!from) return E_INVALIDARG;
   if (isSameObject<IClone, IClone>(source, this)) return S_OK;
-  BString clause;
-  ComPtr<IFIDSet> ids;
-  ComPtr<IGPFieldInfo> info;
-  ComPtr<IDETable> original;
-  from->get_WhereClause(clause.out());
-  from->get_FIDSet(ids.out());
-  from->get_FieldInfo(info.out());
-  impl->get_OriginalDE(original.out());
-  source_->assign(clause.c_str(), ids.get(), info.get(), original.get());
+  *source_ = from->copy();
   return GPLayerBase::Assign(source);
 }
 
 HRESULT GPFeatureLayerBase::IsEqual(IClone* other, VARIANT_BOOL* equal) {
   if (!other || !equal) return E_POINTER;
   *equal = VARIANT_FALSE;
-  const auto that = query<IGPFeatureLayer>(other);
-  const auto impl = query<IGPTableViewImpl>(other);
-  if (!that || !impl) return S_OK;
-  BString clause;
-  ComPtr<IFIDSet> ids;
-  ComPtr<IGPFieldInfo> info;
-  ComPtr<IDETable> original;
-  that->get_WhereClause(clause.out());
-  that->get_FIDSet(ids.out());
-  that->get_FieldInfo(info.out());
-  impl->get_OriginalDE(original.out());
-  const bool same = source_->equals(clause.c_str(), ids.get(), info.get(), original.get());
-  return same ? GPLayerBase::IsEqual(other, equal) : S_OK;
+  const auto that = TableSource::of<IGPFeatureLayer>(other);
+  return that && source_->isLike(*that) ? GPLayerBase::IsEqual(other, equal) : S_OK;
 }
 
 HRESULT GPFeatureLayerBase::Save(IStream* stream, BOOL clearDirty) {
   if (!stream) return E_POINTER;
   const bool written = SUCCEEDED(KelStreamWrite(stream, kStreamVersion)) &&
                        SUCCEEDED(GPLayerBase::Save(stream, false)) &&
-                       SUCCEEDED(source_->whereClause.Write(stream)) &&
-                       SUCCEEDED(SaveObject(source_->ids.get(), stream, clearDirty)) &&
-                       SUCCEEDED(SaveObject(source_->original.get(), stream, clearDirty)) &&
-                       SUCCEEDED(SaveObject(source_->fieldInfo.get(), stream, clearDirty));
+                       SUCCEEDED(source_->save(stream, clearDirty));
   if (!written) return E_FAIL;
   if (clearDirty) SetClean();
   return S_OK;
@@ -139,14 +116,8 @@ HRESULT GPFeatureLayerBase::Load(IStream* stream) {
   if (!stream) return E_POINTER;
   std::uint16_t version = 0;
   if (FAILED(KelStreamRead(stream, &version)) || version > kStreamVersion) return E_FAIL;
-  bool read = SUCCEEDED(GPLayerBase::Load(stream)) && SUCCEEDED(source_->whereClause.Read(stream)) &&
-              SUCCEEDED(LoadObject(source_->ids, stream));
-  if (version >= 2) {
-    read = read && SUCCEEDED(LoadObject(source_->original, stream)) &&
-           SUCCEEDED(LoadObject(source_->fieldInfo, stream));
-  }
-  if (!read) return E_FAIL;
-  if (version < 2) source_->original = element();
+  if (FAILED(GPLayerBase::Load(stream)) || FAILED(source_->load(stream, version < 2, element().get())))
+    return E_FAIL;
   SetClean();
   return S_OK;
 }

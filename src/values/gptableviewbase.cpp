@@ -128,44 +128,30 @@ HRESULT GPTableViewBase::GetAsText(IGPVariableManager* variables, BSTR* text) {
 
 HRESULT GPTableViewBase::Assign(IClone* source) {
   if (!source) return E_POINTER;
-  const auto from = query<IGPTableView>(source);
-  const auto impl = query<IGPTableViewImpl>(source);
-  if (!from || !impl) return E_INVALIDARG;
+  const auto from = TableSource::of<IGPTableView>(source);
+  if (!from) return E_INVALIDARG;
   if (isSameObject<IClone, IClone>(source, this)) return S_OK;
-  BString name, clause;
-  ComPtr<IFIDSet> ids;
-  ComPtr<IGPFieldInfo> info;
-  ComPtr<IDETable> element, original;
-  from->get_NameString(name.out());
-  from->get_WhereClause(clause.out());
-  from->get_DETable(element.out());
-  from->get_FIDSet(ids.out());
-  from->get_FieldInfo(info.out());
-  impl->get_OriginalDE(original.out());
+  BString name;
+  ComPtr<IDETable> element;
+  query<IGPTableView>(source)->get_NameString(name.out());
+  query<IGPTableView>(source)->get_DETable(element.out());
   name_ = name.c_str();
   element_ = cloneOf(element);
-  source_->assign(clause.c_str(), ids.get(), info.get(), original.get());
+  *source_ = from->copy();
   return GPValue::Assign(source);
 }
 
 HRESULT GPTableViewBase::IsEqual(IClone* other, VARIANT_BOOL* equal) {
   if (!other || !equal) return E_POINTER;
   *equal = VARIANT_FALSE;
-  const auto that = query<IGPTableView>(other);
-  const auto impl = query<IGPTableViewImpl>(other);
-  if (!that || !impl) return S_OK;
-  BString name, clause;
-  ComPtr<IFIDSet> ids;
-  ComPtr<IGPFieldInfo> info;
-  ComPtr<IDETable> element, original;
-  that->get_NameString(name.out());
-  that->get_WhereClause(clause.out());
-  that->get_DETable(element.out());
-  that->get_FIDSet(ids.out());
-  that->get_FieldInfo(info.out());
-  impl->get_OriginalDE(original.out());
-  const bool same = name_.CompareNoCase(name) == 0 && !AreClonesDifferent(element_, element) &&
-                    source_->equals(clause.c_str(), ids.get(), info.get(), original.get());
+  const auto that = TableSource::of<IGPTableView>(other);
+  BString name;
+  ComPtr<IDETable> element;
+  if (!that) return S_OK;
+  query<IGPTableView>(other)->get_NameString(name.out());
+  query<IGPTableView>(other)->get_DETable(element.out());
+  const bool same =
+      name_.CompareNoCase(name) == 0 && !AreClonesDifferent(element_, element) && source_->isLike(*that);
   return same ? GPValue::IsEqual(other, equal) : S_OK;
 }
 
@@ -174,10 +160,7 @@ HRESULT GPTableViewBase::Save(IStream* stream, BOOL clearDirty) {
   const bool written = SUCCEEDED(KelStreamWrite(stream, kStreamVersion)) &&
                        SUCCEEDED(GPValue::Save(stream, false)) && SUCCEEDED(name_.Write(stream)) &&
                        SUCCEEDED(SaveObject(element_.get(), stream, clearDirty)) &&
-                       SUCCEEDED(source_->whereClause.Write(stream)) &&
-                       SUCCEEDED(SaveObject(source_->ids.get(), stream, clearDirty)) &&
-                       SUCCEEDED(SaveObject(source_->original.get(), stream, clearDirty)) &&
-                       SUCCEEDED(SaveObject(source_->fieldInfo.get(), stream, clearDirty));
+                       SUCCEEDED(source_->save(stream, clearDirty));
   if (!written) return E_FAIL;
   if (clearDirty) SetClean();
   return S_OK;
@@ -187,15 +170,10 @@ HRESULT GPTableViewBase::Load(IStream* stream) {
   if (!stream) return E_POINTER;
   std::uint16_t version = 0;
   if (FAILED(KelStreamRead(stream, &version)) || version > kStreamVersion) return E_FAIL;
-  bool read = SUCCEEDED(GPValue::Load(stream)) && SUCCEEDED(name_.Read(stream)) &&
-              SUCCEEDED(LoadObject(element_, stream)) && SUCCEEDED(source_->whereClause.Read(stream)) &&
-              SUCCEEDED(LoadObject(source_->ids, stream));
-  if (version >= 2) {
-    read = read && SUCCEEDED(LoadObject(source_->original, stream)) &&
-           SUCCEEDED(LoadObject(source_->fieldInfo, stream));
-  }
+  const bool read = SUCCEEDED(GPValue::Load(stream)) && SUCCEEDED(name_.Read(stream)) &&
+                    SUCCEEDED(LoadObject(element_, stream)) &&
+                    SUCCEEDED(source_->load(stream, version < 2, element_.get()));
   if (!read) return E_FAIL;
-  if (version < 2) source_->original = query<IDataElement>(element_);
   SetClean();
   return S_OK;
 }

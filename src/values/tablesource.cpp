@@ -111,16 +111,33 @@ HRESULT TableSource::describe(const wchar_t* name, const std::function<ComPtr<IU
   return S_FALSE;
 }
 
-void TableSource::assign(const String& clause, IFIDSet* set, IGPFieldInfo* info, IUnknown* element) {
-  whereClause = clause;
-  ids = cloneOf(set);
-  fieldInfo = cloneOf(info);
-  original = query<IDataElement>(cloneOf(element));
+TableSource TableSource::copy() const {
+  TableSource made;
+  made.whereClause = whereClause;
+  made.ids = cloneOf(ids);
+  made.fieldInfo = cloneOf(fieldInfo);
+  made.original = cloneOf(original);
+  return made;
 }
 
-bool TableSource::equals(const String& clause, IFIDSet* set, IGPFieldInfo* info, IUnknown* element) const {
-  return whereClause.CompareNoCase(clause) == 0 && !AreClonesDifferent(ids.get(), set) &&
-         !AreClonesDifferent(original.get(), element) && !AreClonesDifferent(fieldInfo.get(), info);
+bool TableSource::isLike(const TableSource& other) const {
+  return whereClause.CompareNoCase(other.whereClause) == 0 && !AreClonesDifferent(ids, other.ids) &&
+         !AreClonesDifferent(original, other.original) && !AreClonesDifferent(fieldInfo, other.fieldInfo);
+}
+
+HRESULT TableSource::save(IStream* stream, BOOL clearDirty) const {
+  RETURN_IF_FAILED(whereClause.Write(stream));
+  RETURN_IF_FAILED(SaveObject(ids.get(), stream, clearDirty));
+  RETURN_IF_FAILED(SaveObject(original.get(), stream, clearDirty));
+  return SaveObject(fieldInfo.get(), stream, clearDirty);
+}
+
+HRESULT TableSource::load(IStream* stream, bool isOld, IUnknown* element) {
+  RETURN_IF_FAILED(whereClause.Read(stream));
+  RETURN_IF_FAILED(LoadObject(ids, stream));
+  if (isOld) return original = query<IDataElement>(element), S_OK;
+  RETURN_IF_FAILED(LoadObject(original, stream));
+  return LoadObject(fieldInfo, stream);
 }
 
 HRESULT TableSource::serialize(IXMLSerializeData* data) const {

@@ -3,7 +3,12 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
+#include "platform/com/clone.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/selection.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/objectstream.h"
@@ -29,8 +34,29 @@ class TableSource {
   HRESULT describe(const wchar_t* name, const std::function<ComPtr<IUnknown>()>& mapTable,
                    IDataElement* element, VARIANT* value) const;
 
-  void assign(const String& clause, IFIDSet* set, IGPFieldInfo* info, IUnknown* element);
-  bool equals(const String& clause, IFIDSet* set, IGPFieldInfo* info, IUnknown* element) const;
+  // What another layer or view says; null for a value of neither kind.
+  template <class Value>
+  static std::optional<TableSource> of(IClone* value) {
+    const auto from = query<Value>(value);
+    const auto impl = query<IGPTableViewImpl>(value);
+    if (!from || !impl) return std::nullopt;
+    TableSource source;
+    BString clause;
+    ComPtr<IDETable> element;
+    from->get_WhereClause(clause.out());
+    from->get_FIDSet(source.ids.out());
+    from->get_FieldInfo(source.fieldInfo.out());
+    impl->get_OriginalDE(element.out());
+    source.whereClause = clause.c_str();
+    source.original = query<IDataElement>(element);
+    return source;
+  }
+  TableSource copy() const;  // with objects of its own
+  bool isLike(const TableSource& other) const;
+
+  HRESULT save(IStream* stream, BOOL clearDirty) const;
+  // Older streams end before the original: it is then the element that the value shows.
+  HRESULT load(IStream* stream, bool isOld, IUnknown* element);
 
   HRESULT serialize(IXMLSerializeData* data) const;
   HRESULT deserialize(IXMLSerializeData* data);

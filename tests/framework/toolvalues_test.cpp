@@ -203,6 +203,12 @@ TEST_F(ToolValues, ChoicesAreGivenByTheirNames) {
     EXPECT_EQ(received, c.received) << "from a script";
   }
   EXPECT_EQ(run(caps, L"SQUARE"), "100/192 SQUARE is not one of the allowed values.");
+  Given::parameters = [&] { return test::arrayOf<IGPParameter>({cloneOf(keep)}); };
+  LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
+  Variant answer;
+  EXPECT_TRUE(FAILED(script.call(L"Given_test", {Variant(L"MAYBE")}, answer)));
+  EXPECT_OK(script.call(L"GetMessages", {}, answer));
+  EXPECT_NE(answer.text().Find(L"MAYBE is not one of the allowed values."), -1);
 }
 
 // Fields are looked up in their table, wherever they and it are given.

@@ -80,6 +80,25 @@ HRESULT GpScriptBase::ScriptVariant2GPValue(const VARIANT* argument, IGPParamete
   return value ? value.copyTo(newValue) : E_FAIL;
 }
 
+namespace {
+
+// What the choices of a yes or no say to a text that is neither; null for other parameters.
+ComPtr<IGPMessage> refusalOfChoice(IGPParameter* parameter, const String& text) {
+  ComPtr<IGPDomain> domain;
+  ComPtr<IGPDataType> type;
+  ComPtr<IGPMessage> message;
+  const auto value = create<IGPString>(CLSID_GPString);
+  parameter->get_Domain(domain.out());
+  parameter->get_DataType(type.out());
+  if (!query<IGPBooleanType>(type) || !query<IGPCodedValueDomain>(domain) || !value ||
+      FAILED(value->put_Value(text)))
+    return nullptr;
+  domain->MemberOf(query<IGPValue>(value).get(), message.out());
+  return message;
+}
+
+}  // namespace
+
 HRESULT GpScriptBase::valueFromText(const VARIANT& argument, IGPParameter* parameter, IArray* parameters,
                                     bool reportErrors, bool checkCodedDomain, const wchar_t* toolLabel,
                                     IGPValue* currentValue, ComPtr<IGPValue>& value) {
@@ -97,7 +116,13 @@ HRESULT GpScriptBase::valueFromText(const VARIANT& argument, IGPParameter* param
   HRESULT hr = hasHost()
                    ? askForObject(PipeOperation::createValue, value, currentValue, text.c_str(), parameter)
                    : execution->CreateValue(currentValue, text, parameter, value.out());
-  if (FAILED(hr)) return fail(hr, kNotMade);
+  if (FAILED(hr)) {
+    const auto refusal = refusalOfChoice(parameter, text);
+    if (!refusal || !reportErrors) return fail(hr, kNotMade);
+    failWithMessages(hr, {{kInvalidParameters, toolLabel}});
+    m_returnMessages->Add(refusal.get());
+    return hr;
+  }
   ComPtr<IGPValue> substitute;
   if (value && parameters &&
       m_geoProcessor->SubstituteValue(value.get(), parameters, parameter, substitute.out()) == S_OK &&
