@@ -10,13 +10,20 @@
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/gp/arguments.h"
 #include "platform/gp/utilities.h"
+#include "qiro/scripting/objectvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
 
 namespace qiro {
 namespace {
 
-enum Code : std::int32_t { kFailedSilently = 582, kInvalidParameters = 622, kTooManyValues = 857 };
+enum Code : std::int32_t {
+  kFailedSilently = 582,
+  kNoText = 620,
+  kInvalidParameters = 622,
+  kUnusableObject = 623,
+  kTooManyValues = 857
+};
 
 String labelOf(IGPTool* tool) {
   BString label;
@@ -25,11 +32,21 @@ String labelOf(IGPTool* tool) {
 }
 
 HRESULT valueFor(IGPUtilities* utilities, IGPParameter* parameter, const Variant& given,
-                 ComPtr<IGPValue>& value) {
-  if ((value = query<IGPValue>(given.object()))) return S_OK;
+                 IGPMessages* messages, ComPtr<IGPValue>& value) {
+  const auto refuse = [&](std::int32_t code) {
+    BString name;
+    parameter->get_Name(name.out());
+    GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, code, messages, name);
+    return E_INVALIDARG;
+  };
   ComPtr<IGPDataType> type;
   RETURN_IF_FAILED(parameter->get_DataType(type.out()));
-  const String text = given.text();
+  // An object that stands for no value must not pass for an empty one.
+  if (given.isObject())
+    return (value = valueOfObject(given.object(), type.get())) ? S_OK : refuse(kUnusableObject);
+  Variant converted(given);
+  if (FAILED(converted.ChangeType(VT_BSTR))) return refuse(kNoText);
+  const String text = converted.text();
   if (utilities->MakeValueForType(text, type.get(), value.out()) == S_OK && value) return S_OK;
   const auto plain = create<IGPString>(CLSID_GPString);
   if (!plain) return E_FAIL;
@@ -106,7 +123,7 @@ HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessag
   }
   return bindArguments(parameters.get(), values, [&](const Argument& argument, ComPtr<IGPValue>& value) {
     if (isLeftOut(argument.given)) return S_FALSE;
-    return valueFor(utilities.get(), argument.parameter.get(), argument.given, value);
+    return valueFor(utilities.get(), argument.parameter.get(), argument.given, messages, value);
   });
 }
 

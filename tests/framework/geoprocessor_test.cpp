@@ -168,6 +168,12 @@ TEST_F(Geoprocessing, ProgramsAndScriptsGiveAToolTheSameValues) {
   for (const Variant& value : values) list->Add(value);
   EXPECT_OK(geoprocessor->Execute(L"Echo_probes", list.get(), nullptr, nullptr));
   EXPECT_EQ(std::exchange(echoed, L""), L"a|name = 'Chad'");
+  // A condition that nobody can read is no missing condition.
+  list->RemoveAll();
+  list->Add(values[0]);
+  list->Add(Variant(create<IUnknown>(CLSID_Array).get()));
+  EXPECT_TRUE(FAILED(geoprocessor->Execute(L"Echo_probes", list.get(), nullptr, nullptr)));
+  EXPECT_EQ(echoed, L"");
 
   LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
   Variant answer;
