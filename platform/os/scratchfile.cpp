@@ -49,15 +49,26 @@ ScratchFile& ScratchFile::operator=(ScratchFile&& other) noexcept {
 void ScratchFile::append(const void* bytes, std::size_t count) {
   if (count == 0) return;
   if (file_ < 0 && (file_ = openNameless()) < 0) fail(L"A temporary file cannot be made");
+  write(size_, bytes, count);
+  size_ += count;
+}
+
+void ScratchFile::replace(std::uint64_t place, const void* bytes, std::size_t count) {
+  if (place > size_ || count > size_ - place)
+    throw Failure{E_INVALIDARG, L"Only what is in a temporary file can be replaced."};
+  write(place, bytes, count);
+}
+
+void ScratchFile::write(std::uint64_t place, const void* bytes, std::size_t count) {
   const char* from = static_cast<const char*>(bytes);
-  for (std::size_t left = count; left > 0;) {
-    const ssize_t written = ::write(file_, from, left);
+  while (count > 0) {
+    const ssize_t written = ::pwrite(file_, from, count, static_cast<off_t>(place));
     if (written < 0 && errno == EINTR) continue;
     if (written < 0) fail(L"A temporary file cannot be written");
     from += written;
-    left -= static_cast<std::size_t>(written);
+    place += static_cast<std::uint64_t>(written);
+    count -= static_cast<std::size_t>(written);
   }
-  size_ += count;
 }
 
 const std::byte* ScratchFile::map() {

@@ -26,10 +26,12 @@ class ScratchFile {
 
   std::uint64_t size() const { return size_; }
   void append(const void* bytes, std::size_t count);
+  void replace(std::uint64_t place, const void* bytes, std::size_t count);  // of what is there
   // The whole file, valid until the next append.
   const std::byte* map();
 
  private:
+  void write(std::uint64_t place, const void* bytes, std::size_t count);
   void unmap();
 
   int file_ = -1;
@@ -59,6 +61,15 @@ class ScratchArray {
     }
     spill();
     file_.append(values.data(), values.size_bytes());
+  }
+
+  void replace(std::uint64_t index, const T& value) {
+    const std::uint64_t inFile = file_.size() / sizeof(T);
+    if (index >= inFile) {
+      tail_.at(index - inFile) = value;
+    } else {
+      file_.replace(index * sizeof(T), &value, sizeof(T));
+    }
   }
 
   // All values so far; valid until the next one is added.

@@ -3,6 +3,7 @@
 //   B_plus_tree<Piece> tree;
 //   tree.insert(key, piece);                             // in any order; equal keys are all kept
 //   tree.walk([](std::uint64_t key, const Piece& piece) { … });
+//   if (const Piece* piece = tree.find(key)) …
 //
 // New entries gather in memory. When they reach the budget they are sorted and written to a scratch file
 // as a run of leaves; a walk merges the runs. Nothing is ever moved between pages, and a tree that fits
@@ -30,8 +31,38 @@ class B_plus_tree {
 
   void insert(std::uint64_t key, const Value& value) {
     if (gathered_.size() == kBudget / sizeof(Entry)) writeRun();
+    isSorted_ = isSorted_ && (gathered_.empty() || gathered_.back().key <= key);
     gathered_.push_back({key, value});
     ++size_;
+  }
+
+  // Takes all entries of two other trees.
+  void merge(B_plus_tree&& a, B_plus_tree&& b) {
+    for (B_plus_tree* const other : {&a, &b}) {
+      for (auto& run : other->written_) {
+        size_ += run.size();
+        written_.push_back(std::move(run));
+      }
+      for (const Entry& entry : other->gathered_) insert(entry.key, entry.value);
+      *other = B_plus_tree();
+    }
+  }
+
+  // The value of an entry with the key, or null. Good until the tree changes.
+  const Value* find(std::uint64_t key) {
+    const Place place = placeOf(key);
+    return place.entry ? &place.entry->value : nullptr;
+  }
+  // Gives the entry that find() finds another value; false when there is none.
+  bool replace_value(std::uint64_t key, const Value& value) {
+    const Place place = placeOf(key);
+    if (!place.entry) return false;
+    if (place.run) {
+      place.run->replace(place.number, {key, value});
+    } else {
+      gathered_[place.number].value = value;
+    }
+    return true;
   }
 
   // Visits all entries, the smallest key first.
@@ -72,7 +103,30 @@ class B_plus_tree {
     friend bool operator<(const Run& a, const Run& b) { return b.next->key < a.next->key; }
   };
 
+  struct Place {
+    const Entry* entry = nullptr;
+    std::size_t number = 0;
+    ScratchArray<Entry>* run = nullptr;  // null: in memory
+  };
+
+  Place placeOf(std::uint64_t key) {
+    const auto within = [&](std::span<const Entry> entries, ScratchArray<Entry>* run) -> Place {
+      const auto at =
+          std::lower_bound(entries.begin(), entries.end(), key,
+                           [](const Entry& entry, std::uint64_t sought) { return entry.key < sought; });
+      if (at == entries.end() || at->key != key) return {};
+      return {&*at, static_cast<std::size_t>(at - entries.begin()), run};
+    };
+    for (auto& run : written_) {
+      if (const Place place = within(run.read(), &run); place.entry) return place;
+    }
+    sortGathered();
+    return within(gathered_, nullptr);
+  }
+
   void sortGathered() {
+    if (isSorted_) return;
+    isSorted_ = true;
     std::sort(gathered_.begin(), gathered_.end(),
               [](const Entry& a, const Entry& b) { return a.key < b.key; });
   }
@@ -86,6 +140,7 @@ class B_plus_tree {
 
   std::uint64_t size_ = 0;
   std::vector<Entry> gathered_;
+  bool isSorted_ = true;
   std::vector<ScratchArray<Entry>> written_;
 };
 
