@@ -25,12 +25,14 @@ class LineIndex::Impl {
   // Offers the pieces that may lie within the wanted distance.
   LineSearch search(LineQuery& query, const LineSearch::Wanted& wanted);
   void setReach(IEnvelope* extent);
+  bool writesRows() const { return rows.isOpen() && !closestOnly; }
 
   bool keepsGeometries = false, splitsLines = false, closestOnly = false;
   std::int32_t count = 0;
   StoredPieces pieces;
   ComPtr<ISpatialReference> reference;  // of the first feature
   double step = 0, farthest = 0;        // of searches without a distance
+  double lastDistance = 0;              // that one of them found
   NearTable rows{NearTable::Columns::plain};
 
  private:
@@ -183,7 +185,7 @@ bool LineIndex::SearchClosest2(IGeometry* geometry, std::int32_t inputId, std::i
     LineQuery from(*shape);
     LineSearch::Wanted wanted{distance, inputId, excludedId};
     wanted.isBoxPass = boxPass;
-    if (!boxPass && !impl_->closestOnly && impl_->rows.isOpen()) wanted.rows = &impl_->rows;
+    if (!boxPass && impl_->writesRows()) wanted.rows = &impl_->rows;
     const LineSearch search = impl_->search(from, wanted);
     if (!search.hasFound()) return false;
     const LineSearch::Match& best = search.best();
@@ -203,7 +205,6 @@ bool LineIndex::SearchClosest2(IGeometry* geometry, std::int32_t inputId, std::i
   });
 }
 
-// The radius grows in small steps until something lies in it. What is nearest may then reach a little beyond.
 bool LineIndex::SearchClosest(IGeometry* geometry, std::int32_t inputId, std::int32_t excludedId,
                               double distance, bool adaptive, IPoint** point, std::int32_t* nearId,
                               double* nearX, double* nearY, double* nearDistance) {
@@ -214,12 +215,25 @@ bool LineIndex::SearchClosest(IGeometry* geometry, std::int32_t inputId, std::in
   };
   if (distance >= 0 || !adaptive) return search(distance, false);
   if (impl_->step == 0) AddInputExtent(nullptr);
+  const double step = impl_->step, farthest = impl_->farthest;
+
+  // What is found within a radius is the nearest of all. Neighbours of a query have theirs about as far away.
+  if (!impl_->writesRows()) {
+    double radius = std::clamp(2 * impl_->lastDistance, step / 64, farthest);
+    while (!search(radius, false)) {
+      if (!(radius < farthest)) return false;
+      radius = std::min(2 * radius, farthest);
+    }
+    impl_->lastDistance = *nearDistance;
+    return true;
+  }
+  // Which rows are written depends on the radius: it grows in steps until something lies in it, and then by
+  // half the size of that.
   constexpr int kMostSteps = 202;
-  double radius = impl_->step;
-  for (int i = 0; i < kMostSteps && impl_->farthest >= radius; ++i, radius += impl_->step) {
+  double radius = step;
+  for (int i = 0; i < kMostSteps && farthest >= radius; ++i, radius += step) {
     if (search(radius, true) && search(radius + halfSize, false)) return true;
   }
-  search(-1, false);  // clears the answers
   return false;
 }
 
