@@ -62,7 +62,9 @@ class BinGrid {
 
   // Without width everything lies on the first line.
   static double scaleOf(double size) { return size > 0 ? kLast / size : 0; }
-  static std::uint8_t low(double place) { return static_cast<std::uint8_t>(std::clamp(place, 0.0, 255.0)); }
+  static std::uint8_t low(double place) {
+    return place > 0 ? static_cast<std::uint8_t>(std::min(place, 255.0)) : 0;
+  }
   static std::uint8_t high(double place) { return low(place + 1); }
 
   WKSEnvelope extent_;

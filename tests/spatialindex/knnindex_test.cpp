@@ -402,7 +402,7 @@ TEST(KnnIndex, WorksBeyondItsBudgets) {
     long most = 0;
   } watch;
   constexpr int kCount = 1400000;
-  const long before = privateMegabytes();
+  [[maybe_unused]] const long before = privateMegabytes();
   KNN_index_planar index(&watch, false);
   const auto place = makePoint(0, 0);
   const auto geometry = query<IGeometry>(place);

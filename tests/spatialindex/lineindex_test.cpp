@@ -1,8 +1,10 @@
 #include "qiro/spatialindex/lineindex.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
+#include <csignal>
 
 #include "platform/geodatabase/idset.h"
 #include "platform/geometry/geometry.h"
@@ -153,6 +155,28 @@ TEST(LineIndex, TellsWhatItHolds) {
   EXPECT_EQ(*shapeOf(geometry.get()), area);
   EXPECT_FALSE(index.GetGeometry(key + 1, geometry.out(), &id, ends));
   EXPECT_EQ(index.GetCount(), 5);
+}
+
+// A limit on the size of files stands for a full disk: it must not look as if nothing were near.
+TEST(LineIndex, FailsWhenTheTemporaryDiskIsFull) {
+  LineIndex index;
+  ASSERT_TRUE(index.Create(0, true, false, nullptr, false));
+  for (int i = 0; i < 2000; ++i)
+    index.AddFeature(i, makeGeometry(lineOf({{i + 0.0, 0}, {i + 1.0, 1}})).get());
+  rlimit before{};
+  ::getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small{4096, before.rlim_max};
+  const auto signalBefore = std::signal(SIGXFSZ, SIG_IGN);
+  ::setrlimit(RLIMIT_FSIZE, &small);
+  HRESULT failure = S_OK;
+  try {
+    index.FinishAdding();
+  } catch (const HRESULT code) {
+    failure = code;
+  }
+  ::setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, signalBefore);
+  EXPECT_TRUE(FAILED(failure));
 }
 
 }  // namespace
