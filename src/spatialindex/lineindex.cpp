@@ -17,6 +17,15 @@ using Geometry_index::LineSearch;
 using Geometry_index::NearTable;
 using Geometry_index::StoredPieces;
 
+namespace {
+
+Geometry_index::NearMatch matchOf(double distance, std::int32_t id, IPoint* nearPoint, IPoint* inputPoint) {
+  const auto place = NearTable::placeOf(nearPoint);
+  return {distance, id, place.value_or(WKSPoint()), place ? NearTable::placeOf(inputPoint) : std::nullopt};
+}
+
+}  // namespace
+
 class LineIndex::Impl {
  public:
   void create(std::int32_t value, const WKSEnvelope& extent);
@@ -284,11 +293,12 @@ void LineIndex::AddMatchedToOutputTableEx(std::int32_t inputId, std::int32_t nea
 
 void LineIndex::AddMatchedToOutputTable(IPoint* inputPoint, std::int32_t inputId, std::int32_t nearId,
                                         double distance, IPoint* nearPoint) {
-  indexCall([&] {
-    const auto place = NearTable::placeOf(nearPoint);
-    const auto from = place ? NearTable::placeOf(inputPoint) : std::nullopt;
-    impl_->rows.write(inputId, {distance, nearId, place.value_or(WKSPoint()), from});
-  });
+  indexCall([&] { impl_->rows.write(inputId, matchOf(distance, nearId, nearPoint, inputPoint)); });
+}
+
+void LineIndex::AddMatchedPoint(double distance, std::int32_t inputId, std::int32_t nearId, IPoint* nearPoint,
+                                IPoint* inputPoint) {
+  indexCall([&] { impl_->rows.offer(inputId, matchOf(distance, nearId, nearPoint, inputPoint)); });
 }
 
 std::int32_t LineIndex::GetNumberOfMatched() const { return impl_->rows.rowsWritten(); }

@@ -90,8 +90,13 @@ std::optional<NearMatch> PointIndex::Impl::closest(PointMeasure& measure, const 
     return match.id < best->id;
   };
   double reach = wanted.radius;
-  cells.visit(measure.shape().extent(), wanted.radius, [&](const PointIndexRec& point) {
+  const WKSEnvelope around = measure.shape().extent();
+  Box<2> box;
+  box.add(PlanarMetric::Place{{around.XMin, around.YMin}});
+  box.add(PlanarMetric::Place{{around.XMax, around.YMax}});
+  cells.visit(around, wanted.radius, [&](const PointIndexRec& point) {
     if (point.id == wanted.excludedId) return true;
+    if (gapSquared(box, PlanarMetric::Place{{point.x, point.y}}) > reach * reach) return true;
     const auto match = measure.to(point, reach);
     if (!match) return true;
     if (writes) offer(wanted.inputId, *match, measure.testsZ());

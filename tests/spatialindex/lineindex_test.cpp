@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <thread>
 
 #include "platform/geodatabase/idset.h"
 #include "platform/geometry/geometry.h"
@@ -94,6 +95,22 @@ TEST(LineIndex, FindsWhatBruteForceFinds) {
       }
     }
   }
+}
+
+TEST(LineIndex, TwoThreadsSearchTwoIndexes) {
+  const auto work = [](unsigned seed, double* sum) {
+    RandomShapes shapes({0, 0, 1000, 1000}, 30, seed);
+    LineIndex index;
+    fill(index, shapes.features(300), seed % 2);
+    for (int i = 0; i < 200; ++i) *sum += closest(index, shapes.make(kKinds[i % 4])).distance;
+  };
+  double alone[2] = {}, together[2] = {};
+  for (unsigned i = 0; i < 2; ++i) work(i, &alone[i]);
+  std::thread first(work, 0, &together[0]), second(work, 1, &together[1]);
+  first.join(), second.join();
+  EXPECT_EQ(alone[0], together[0]);
+  EXPECT_EQ(alone[1], together[1]);
+  EXPECT_GT(alone[0], 0);
 }
 
 TEST(LineIndex, PrefersSmallerIdsAndPlacesInsideOfWhatIsShared) {

@@ -35,7 +35,7 @@ class NearTables : public Geodatabase {
     ComPtr<IPoint> point;
     std::int32_t id;
     double x, y, found;
-    return index.SearchClosest(query<IGeometry>(makePoint(3, 0)).get(), inputId, -1, distance, false,
+    return index.SearchClosest(query<IGeometry>(makePoint(3, 0)).get(), inputId, -1, distance, true,
                                point.out(), &id, &x, &y, &found);
   }
 };
@@ -58,6 +58,19 @@ TEST_F(NearTables, LinesKeepTheNearestOfEachInput) {
             "1|2|3.0|5.0|4.0|roads|\n"
             "70|7|10.0|3.0|90.0|roads|\n70|8|10.0|3.0|90.0|roads|\n70|5|20.0|3.0|90.0|roads|\n"
             "71|7|10.0|3.0|90.0|roads|\n71|8|10.0|3.0|90.0|roads|");
+}
+
+// The radius grows until something lies in it; only the last search writes.
+TEST_F(NearTables, SearchesWithoutADistanceWriteEachRowOnce) {
+  const auto table = createNearTable();
+  LineIndex index;
+  fill(index);
+  index.SetOutputTable(table.get(), L"roads", 0, 0, 1000);
+  EXPECT_TRUE(search(index, 70, -1));
+  index.SetOutputTable(nullptr, L"", 0, 0, 1000);
+  EXPECT_EQ(askSqlite(file(),
+                      "SELECT min(NEAR_DIST), count(*) >= 2, count(*) - count(DISTINCT NEAR_FID) FROM near"),
+            "10.0|1|0");
 }
 
 TEST_F(NearTables, PointsTellTheirHeightsWhereTheseCount) {

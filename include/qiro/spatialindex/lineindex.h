@@ -70,6 +70,9 @@ class LineIndex {
   // the table. A row that cannot be written makes the next call throw, or the closing one.
   void SetOutputTable(ITable* table, const wchar_t* nearClassName, double angleMinDistance,
                       std::int32_t matchesPerInput, std::int32_t commitInterval);
+  // As searches do: written at once, or kept for the end of the search among the nearest.
+  void AddMatchedPoint(double distance, std::int32_t inputId, std::int32_t nearId, IPoint* nearPoint,
+                       IPoint* inputPoint);
   void AddMatchedToOutputTableEx(std::int32_t inputId, std::int32_t nearId, double distance, double angle,
                                  double x, double y);
   void AddMatchedToOutputTable(IPoint* inputPoint, std::int32_t inputId, std::int32_t nearId, double distance,
