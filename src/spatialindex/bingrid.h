@@ -40,8 +40,13 @@ class BinGrid {
       : extent_(extent), xScale_(scaleOf(extent.Width())), yScale_(scaleOf(extent.Height())) {}
 
   const WKSEnvelope& extent() const { return extent_; }
-  // Covers a box that meets the extent, as far as it lies in it.
-  BinBox boxOf(const WKSEnvelope& box) const {
+  // What meets a window has a box that meets the window's: of an entry these are the last lines before its
+  // sides, a window goes one line further.
+  BinBox entryBoxOf(const WKSEnvelope& box) const {
+    return {low((box.XMin - extent_.XMin) * xScale_), low((box.YMin - extent_.YMin) * yScale_),
+            low((box.XMax - extent_.XMin) * xScale_), low((box.YMax - extent_.YMin) * yScale_)};
+  }
+  BinBox windowBoxOf(const WKSEnvelope& box) const {
     return {low((box.XMin - extent_.XMin) * xScale_), low((box.YMin - extent_.YMin) * yScale_),
             box.XMax > extent_.XMax ? kLast : high((box.XMax - extent_.XMin) * xScale_),
             box.YMax > extent_.YMax ? kLast : high((box.YMax - extent_.YMin) * yScale_)};

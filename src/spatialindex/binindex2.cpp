@@ -30,7 +30,7 @@ class BinIndex2::Cells {
 
   bool search(const WKSEnvelope& query, const std::function<bool(std::int32_t)>& callback) const {
     if (query.Disjoint(grid_.extent())) return true;
-    return visit(1, 0, BinBox(), grid_.boxOf(query), callback);
+    return visit(1, 0, BinBox(), grid_.windowBoxOf(query), callback);
   }
 
  private:

@@ -82,7 +82,7 @@ void BinIndexBuilder::Finish() {
   const BinGrid grid(extent_);
   B_plus_tree<Placed> cells(added_.size());
   for (const Added& added : added_.read()) {
-    const BinBox box = grid.boxOf(added.box);
+    const BinBox box = grid.entryBoxOf(added.box);
     const std::uint32_t cell = cellOf(box, levels);
     cells.insert(visitOf(cell), {cell, {box, added.id}});
   }

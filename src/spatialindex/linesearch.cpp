@@ -25,6 +25,12 @@ WKSPoint placeIn(const Shape& shared) {
 
 }  // namespace
 
+LineSearch::LineSearch(LineQuery& query, StoredPieces& pieces, const Wanted& wanted)
+    : query_(query), pieces_(pieces), wanted_(wanted) {
+  const WKSEnvelope extent = query.shape().extent();
+  extent_ = PlanarMetric().boxOf({{extent.XMin, extent.YMin}, {extent.XMax, extent.YMax}});
+}
+
 Outline<PlanarMetric>& LineQuery::outline() {
   if (!outline_) outline_.emplace(PlanarMetric(), shape_);
   return *outline_;
@@ -72,8 +78,8 @@ bool LineSearch::consider(std::int32_t key) {
   // When only the best counts, what is farther needs no exact measure.
   const bool onlyBest = !wanted_.rows && !wanted_.ids;
   const double limit = onlyBest && found_ ? std::min(wanted_.distance, best_.distance) : wanted_.distance;
-  const WKSEnvelope box = piece->box();
-  if (!(extent_.Distance(box) <= limit)) return true;
+  const PlanarMetric metric;
+  if (limit < 0 || gapSquared(extent_, metric.boxOf(piece->segment)) > metric.reachOf(limit)) return true;
   if (wanted_.ids && piece->isSegment) return true;
 
   const std::optional<Match> match = matchOf(key, *piece, limit);

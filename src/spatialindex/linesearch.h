@@ -45,8 +45,7 @@ class LineSearch {
     WKSEnvelope box;  // of the feature, or of what it shares with the query
   };
 
-  LineSearch(LineQuery& query, StoredPieces& pieces, const Wanted& wanted)
-      : query_(query), pieces_(pieces), wanted_(wanted), extent_(query.shape().extent()) {}
+  LineSearch(LineQuery& query, StoredPieces& pieces, const Wanted& wanted);
 
   bool consider(std::int32_t key);  // false: the search is over
 
@@ -62,7 +61,7 @@ class LineSearch {
   LineQuery& query_;
   StoredPieces& pieces_;
   Wanted wanted_;
-  WKSEnvelope extent_;
+  Box<2> extent_;
   bool found_ = false;
   Match best_;
 };
