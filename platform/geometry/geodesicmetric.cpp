@@ -113,8 +113,8 @@ double GeodesicMetric::distance(WKSPoint a, WKSPoint b) const {
 
 double GeodesicMetric::direction(WKSPoint from, WKSPoint to) const { return way(from, to).leaving; }
 
-// Goes down the slope of the distance along the edge. The slope follows from the direction in which the way
-// arrives there, and the first guess is good, so that two or three steps do.
+// Newton's steps to where the cosine of the way's angle is largest: unlike the length, that is smooth where
+// the edge runs through the place itself. The first guess is good, so that two or three steps do.
 Separation GeodesicMetric::toEdge(WKSPoint at, const Segment& edge, double limit) const {
   if (edge.isPoint()) return {distance(at, edge.from), at, edge.from};
   const Vector place = placeOf(at).vector, from = placeOf(edge.from).vector;
@@ -137,23 +137,27 @@ Separation GeodesicMetric::toEdge(WKSPoint at, const Segment& edge, double limit
   const double height = (edge.to.Y - edge.from.Y) * system_->unit();
   for (int step = 0; step < 8; ++step) {
     const Way found = look(ratio);
+    if (found.length == 0) break;
     const double there = latitude(along(edge, ratio)) * kRadians;
     const double sine = std::sin(there), flat = 1 - eccentricitySquared_ * sine * sine;
     const double east = semiMajor_ / std::sqrt(flat) * std::cos(there) * width;
     const double north = semiMajor_ * (1 - eccentricitySquared_) / (flat * std::sqrt(flat)) * height;
-    const double slope = east * std::sin(found.arriving) + north * std::cos(found.arriving);
-    const double across = east * std::cos(found.arriving) - north * std::sin(found.arriving);
-    const double tangent = semiMajor_ * std::tan(found.length / semiMajor_);
-    const double bend = tangent > 0 ? across * across / tangent : 0;
-    double next = ratio;
-    if (slope != 0) next = bend > 0 ? ratio - slope / bend : slope > 0 ? 0 : 1;
-    next = std::clamp(next, 0.0, 1.0);
-    const bool settled = std::fabs(next - ratio) * (std::fabs(east) + std::fabs(north)) < 1e-6;
+    const double angle = found.length / semiMajor_;
+    const double toEast = std::sin(found.arriving), toNorth = std::cos(found.arriving);
+    const double slope = east * toEast + north * toNorth;
+    // The edge leaves the shortest way between its ends, the more so the farther from the equator.
+    const double turning = sine * width * (east * toNorth - 2 * north * toEast);
+    const double bend =
+        std::cos(angle) * (east * east + north * north) + semiMajor_ * std::sin(angle) * turning;
+    if (bend <= 0) {  // seen from there the edge is hollow, and nearest at one of its ends
+      look(0), look(1);
+      break;
+    }
+    const double next = std::clamp(ratio - semiMajor_ * std::sin(angle) * slope / bend, 0.0, 1.0);
+    const double move = std::fabs(next - ratio);
     ratio = next;
-    if (settled || found.length == 0) break;
+    if (move * std::fabs(slope) < 1e-6 && move * (std::fabs(east) + std::fabs(north)) < 1e-3) break;
   }
-  // From far away an edge can look hollow: then it is nearest at one of its ends.
-  if (best.distance > 1e6 && ratio > 0 && ratio < 1) look(0), look(1);
   return best;
 }
 

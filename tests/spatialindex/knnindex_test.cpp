@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "platform/geometry/coordinatesystem.h"
+#include "platform/geometry/geodesicmetric.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/separation.h"
@@ -210,6 +211,28 @@ TEST(KnnIndex, FindsWhatBruteForceFindsOnTheEllipsoid) {
                             measure);
       if (HasFatalFailure()) return;
     }
+  }
+}
+
+// Edges as long as they get, from a place on them and from far away, where some look hollow.
+TEST(KnnIndex, MeasuresLongEdgesOnTheEllipsoid) {
+  const auto system = CoordinateSystem::fromCode(4326);
+  const GeodesicMetric metric(system);
+  const SlowGeodesic measure(system);
+  RandomShapes places({-180, -89, 180, 89}, 1, 4);
+  for (int i = 0; i < 500; ++i) {
+    const WKSPoint from = places.place(), size{places.between(-0.44, 0.44), places.between(-0.44, 0.44)};
+    const Segment edge{from, from + size};
+    const WKSPoint on = from + places.between(0, 1) * size, far = places.place();
+    EXPECT_NEAR(metric.between({on, on}, edge, kAny).distance, 0, 1e-4)
+        << "from " << from.X << ", " << from.Y;
+    Shape line(qiroGeometryPolyline);
+    line.beginPart();
+    line.add(edge.from);
+    line.add(edge.to);
+    EXPECT_NEAR(metric.between({far, far}, edge, kAny).distance, measure(Shape::point(far.X, far.Y), line),
+                0.01)
+        << "to " << far.X << ", " << far.Y;
   }
 }
 
