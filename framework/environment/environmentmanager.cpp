@@ -262,7 +262,8 @@ class EnvironmentManager final
         &Switches::get_LogHistory};
     VARIANT_BOOL value = flag == kOverwrite ? VARIANT_FALSE : VARIANT_TRUE;
     if (flags_[flag]) return *flags_[flag];
-    if (const auto parent = query<Switches>(parent_)) (parent.get()->*parents[flag])(&value);
+    const auto inherited = parents[flag];
+    if (const auto parent = query<Switches>(parent_)) (parent.get()->*inherited)(&value);
     return value;
   }
   HRESULT getFlag(Flag flag, VARIANT_BOOL* value) const { return answerValue(shownFlag(flag), value); }

@@ -40,6 +40,7 @@ HRESULT LateBound::invoke(const wchar_t* name, WORD flags, std::vector<Variant> 
   if (hr == DISP_E_EXCEPTION) thrown_ = exception.bstrDescription;
   SysFreeString(exception.bstrDescription);
   SysFreeString(exception.bstrSource);
+  SysFreeString(exception.bstrHelpFile);
   return hr;
 }
 
