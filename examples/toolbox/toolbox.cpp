@@ -31,6 +31,7 @@ constexpr ToolEntry kTools[] = {
     {L"SelectByLocation", L"Select By Location", L"Selects features that are in, near or across others.",
      makeSelectByLocation},
     {L"Tabulate", L"Tabulate", L"Tells how much features of both layers share, as a table.", makeTabulate},
+    {L"Zones", L"Zones", L"Makes areas of what lies within a distance of features, on all cores.", makeZones},
 };
 
 const ToolEntry* findTool(const wchar_t* name) {

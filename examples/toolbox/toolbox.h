@@ -22,5 +22,6 @@ ComPtr<IGPFunction> makeIntersect();
 ComPtr<IGPFunction> makeNear();
 ComPtr<IGPFunction> makeSelectByLocation();
 ComPtr<IGPFunction> makeTabulate();
+ComPtr<IGPFunction> makeZones();
 
 }  // namespace sample

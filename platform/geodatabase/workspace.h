@@ -88,6 +88,15 @@ struct IWorkspaceTransactionOptions : IUnknown {
   virtual HRESULT put_AutoCommitInterval(std::int32_t rows) = 0;
 };
 
+// Names that processes claim in a workspace, to share out work. A claim ends with its process, however that
+// ends.
+struct IWorkspaceClaims : IUnknown {
+  static constexpr GUID iid = "{3D0B6A55-0C0C-4B0A-9E57-2B8E4C6D9A11}"_guid;
+  virtual HRESULT Claim(const wchar_t* name, VARIANT_BOOL* claimed) = 0;  // false: somebody has it
+  virtual HRESULT EndClaim(const wchar_t* name) = 0;
+  virtual HRESULT IsClaimed(const wchar_t* name, VARIANT_BOOL* claimed) = 0;  // here or in another process
+};
+
 enum qiroWorkspacePropertyGroup : std::int32_t {
   qiroWorkspacePropertyGroupWorkspace = 1,
   qiroWorkspacePropertyGroupTable = 2,

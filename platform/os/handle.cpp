@@ -63,6 +63,13 @@ HANDLE createFile(std::wstring_view path, bool scratch) {
   return handleOf(file);
 }
 
+HANDLE openFile(std::wstring_view path) {
+  const int file = ::open(toSystemPath(path).c_str(), O_RDONLY | O_CLOEXEC);
+  setLastError(file < 0 ? static_cast<std::uint32_t>(errno) : 0);
+  return handleOf(file);
+}
+
+HANDLE standardInput() { return handleOf(STDIN_FILENO); }
 HANDLE standardOutput() { return handleOf(STDOUT_FILENO); }
 bool isConsole(HANDLE handle) { return ::isatty(descriptorOf(handle)) == 1; }
 

@@ -14,6 +14,9 @@ inline const HANDLE INVALID_HANDLE_VALUE = reinterpret_cast<HANDLE>(-1);
 // A file for reading and writing, made or emptied. With `scratch` nobody else sees it, and it is
 // gone when the handle is closed or the process ends.
 HANDLE createFile(std::wstring_view path, bool scratch = false);
+// An existing file, for reading.
+HANDLE openFile(std::wstring_view path);
+HANDLE standardInput();
 HANDLE standardOutput();
 bool isConsole(HANDLE handle);
 

@@ -13,6 +13,7 @@
 #include <mutex>
 #include <thread>
 
+#include "platform/os/descriptor.h"
 #include "platform/os/files.h"
 
 extern char** environ;
@@ -71,7 +72,7 @@ std::int32_t processorCount() {
   return count ? static_cast<std::int32_t>(count) : 1;
 }
 
-DWORD startProcess(std::wstring_view program, const std::vector<std::wstring>& arguments) {
+DWORD startProcess(std::wstring_view program, const std::vector<std::wstring>& arguments, HANDLE input) {
   std::vector<std::string> texts{toSystemPath(program).string()};
   for (const std::wstring& argument : arguments) texts.push_back(toUtf8(argument));
   std::vector<char*> pointers;
@@ -82,7 +83,12 @@ DWORD startProcess(std::wstring_view program, const std::vector<std::wstring>& a
   // Nobody may ask again after those that have ended; the system keeps their places until then.
   for (auto child = known.exitCodes.begin(); child != known.exitCodes.end(); ++child) currentCode(child);
   pid_t id = 0;
-  const int error = ::posix_spawn(&id, pointers[0], nullptr, nullptr, pointers.data(), environ);
+  posix_spawn_file_actions_t files;
+  ::posix_spawn_file_actions_init(&files);
+  if (input != INVALID_HANDLE_VALUE)
+    ::posix_spawn_file_actions_adddup2(&files, descriptorOf(input), STDIN_FILENO);
+  const int error = ::posix_spawn(&id, pointers[0], &files, nullptr, pointers.data(), environ);
+  ::posix_spawn_file_actions_destroy(&files);
   setLastError(static_cast<std::uint32_t>(error));
   if (error) return 0;
   known.exitCodes[static_cast<DWORD>(id)] = STILL_ACTIVE;

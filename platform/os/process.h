@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/base/hresult.h"
+#include "platform/os/handle.h"
 
 namespace qiro {
 
@@ -21,8 +21,10 @@ void Sleep(DWORD milliseconds);
 std::int32_t processorCount();
 
 // Starts a program with this process's environment and folder; its id, or 0 and lastError().
-// The program is named by its path and run without a shell.
-DWORD startProcess(std::wstring_view program, const std::vector<std::wstring>& arguments = {});
+// The program is named by its path and run without a shell. It reads `input` as its standard input, from
+// where that stands; without one it shares this process's.
+DWORD startProcess(std::wstring_view program, const std::vector<std::wstring>& arguments = {},
+                   HANDLE input = INVALID_HANDLE_VALUE);
 
 inline constexpr DWORD STILL_ACTIVE = 259;
 // STILL_ACTIVE while a process that was started here runs; then its exit code, 128 and the signal's

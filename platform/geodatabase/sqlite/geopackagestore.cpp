@@ -272,6 +272,19 @@ void GeoPackageStore::lock(std::wstring_view table, bool exclusive) {
     locks_.share(table);
 }
 
+bool GeoPackageStore::claim(std::wstring_view name) {
+  const auto lock = database_.guard();
+  return locks_.claim(name);
+}
+void GeoPackageStore::releaseClaim(std::wstring_view name) {
+  const auto lock = database_.guard();
+  locks_.release(name);
+}
+bool GeoPackageStore::isClaimed(std::wstring_view name) {
+  const auto lock = database_.guard();
+  return !locks_.holders(name).empty();
+}
+
 void GeoPackageStore::removeAll() {
   const auto lock = database_.guard();
   if (type_ == qiroInMemoryWorkspace) {

@@ -79,6 +79,9 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   std::vector<LockInfo> locks(std::wstring_view table) override { return locks_.holders(table); }
   void lock(std::wstring_view table, bool exclusive) override;
   SchemaLocks& schemaLocks() { return locks_; }
+  bool claim(std::wstring_view name) override;
+  void releaseClaim(std::wstring_view name) override;
+  bool isClaimed(std::wstring_view name) override;
 
   std::wstring metadata(std::wstring_view dataset) override;
   void putMetadata(std::wstring_view dataset, std::wstring_view xml) override;

@@ -119,6 +119,13 @@ void SchemaLocks::exclude(std::wstring_view table) {
   own_[String(table)] = F_WRLCK;
 }
 
+bool SchemaLocks::claim(std::wstring_view name) {
+  if (own_.contains(String(name))) return false;
+  if (!name_.empty() && (!open() || !set(name, F_WRLCK))) return false;
+  own_[String(name)] = F_WRLCK;
+  return true;
+}
+
 void SchemaLocks::refuseExcluded(std::wstring_view table) {
   if (const auto holder = otherHolder(table, F_RDLCK)) refuse(*holder);
 }

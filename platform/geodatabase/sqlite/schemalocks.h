@@ -30,6 +30,8 @@ class SchemaLocks {
   void release(std::wstring_view table);
   // Throws with the holder's name when another process has the table open.
   void exclude(std::wstring_view table);
+  // Takes a name that is no table's alone; false when it is taken, here or elsewhere.
+  bool claim(std::wstring_view name);
   // Throws when another process has the table for itself.
   void refuseExcluded(std::wstring_view table);
   std::vector<LockInfo> holders(std::wstring_view table);

@@ -67,6 +67,7 @@ void WorkspaceStore::keepObject(std::wstring_view, const KeptObject&) {
   refuse(L"keep drawings and settings");
 }
 void WorkspaceStore::lock(std::wstring_view, bool) {}
+bool WorkspaceStore::claim(std::wstring_view) { refuse(L"keep claims"); }
 std::wstring WorkspaceStore::metadata(std::wstring_view) { return {}; }
 void WorkspaceStore::putMetadata(std::wstring_view, std::wstring_view) { refuse(L"keep metadata"); }
 void WorkspaceStore::begin() { refuse(L"undo changes"); }

@@ -268,6 +268,11 @@ class WorkspaceStore {
   virtual std::vector<LockInfo> locks(std::wstring_view) { return {}; }
   virtual void lock(std::wstring_view table, bool exclusive);
 
+  // Names that one process at a time has, until it gives them back or ends. Kinds without them refuse.
+  virtual bool claim(std::wstring_view name);
+  virtual void releaseClaim(std::wstring_view) {}
+  virtual bool isClaimed(std::wstring_view) { return false; }
+
   virtual std::wstring metadata(std::wstring_view dataset);
   virtual void putMetadata(std::wstring_view dataset, std::wstring_view xml);
 

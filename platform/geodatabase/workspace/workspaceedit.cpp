@@ -117,6 +117,19 @@ HRESULT WorkspaceObject::GetCurrentSchemaLocks(IEnumSchemaLockInfo** locks) {
   return currentSchemaLocks(*store_, L"", locks);
 }
 
+HRESULT WorkspaceObject::Claim(const wchar_t* name, VARIANT_BOOL* claimed) {
+  if (!name || !claimed) return E_POINTER;
+  return answer([&] { *claimed = toVariantBool(store_->claim(name)); });
+}
+HRESULT WorkspaceObject::EndClaim(const wchar_t* name) {
+  if (!name) return E_POINTER;
+  return answer([&] { store_->releaseClaim(name); });
+}
+HRESULT WorkspaceObject::IsClaimed(const wchar_t* name, VARIANT_BOOL* claimed) {
+  if (!name || !claimed) return E_POINTER;
+  return answer([&] { *claimed = toVariantBool(store_->isClaimed(name)); });
+}
+
 HRESULT WorkspaceObject::Compact() {
   return answer([&] {
     if (part_) part_->compact();

@@ -24,7 +24,8 @@ class WorkspaceObject final
                           IWorkspaceTransactionOptions, IWorkspaceDomains, IWorkspaceProperties,
                           IDatabaseCompact, ISQLSyntax, IWorkspaceNames, IFeatureDatasetMemberNames,
                           ISpatialIndexWorkspace, IFileGeodatabaseWorkspace, IWorkspacePath, ISchemaLock,
-                          IAnnotationWorkspace, IWorkspaceExtensionManager, IWorkspaceKeptProperties> {
+                          IAnnotationWorkspace, IWorkspaceExtensionManager, IWorkspaceKeptProperties,
+                          IWorkspaceClaims> {
  public:
   explicit WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store);
   ~WorkspaceObject() override;
@@ -89,6 +90,11 @@ class WorkspaceObject final
                         BSTR* table) override;
   HRESULT PutProperties(const wchar_t* kind, const wchar_t* name, const wchar_t* table,
                         IPropertySet* properties) override;
+
+  // IWorkspaceClaims
+  HRESULT Claim(const wchar_t* name, VARIANT_BOOL* claimed) override;
+  HRESULT EndClaim(const wchar_t* name) override;
+  HRESULT IsClaimed(const wchar_t* name, VARIANT_BOOL* claimed) override;
 
   // IDataset
   HRESULT get_Name(BSTR* name) override { return get_PathName(name); }

@@ -1,0 +1,185 @@
+// Zones: what lies within a distance of features, as one area; where there are partitions, cut along their
+// borders. It works partition by partition, and on all cores where the machine's settings say so
+// (GPPartitionFunction).
+#include "parameters.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/geometry/geometry.h"
+#include "platform/geometry/operations.h"
+#include "qiro/toolbase/gppartitionfunction.h"
+#include "toolbox.h"
+
+namespace sample {
+namespace {
+
+enum Parameter { kFeatures, kOutput, kDistance };
+enum Argument { kSource, kSelection, kTarget, kReach };  // of the work on a partition
+
+constexpr const wchar_t* kPartitionField = L"PARTITION";
+
+// Hears from the run which partition is in work, so that its rows can be told from others.
+class CurrentPartition final : public Object<IOptimizerGeometryCache> {
+ public:
+  HRESULT SetCurrentPartition(IName*, std::int32_t id) override { return id_ = id, S_OK; }
+  std::int32_t id() const { return id_; }
+
+ private:
+  std::int32_t id_ = -1;
+};
+
+class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
+ public:
+  Zones() : Object(L"Zones", CLSID_SampleToolbox) {}
+
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return parameters({{L"in_features", L"Input Features", L"GPFeatureLayer"},
+                       {L"out_feature_class", L"Output Feature Class", L"DEFeatureClass", Use::kOutput},
+                       {L"distance", L"Distance", L"GPDouble"}},
+                      out);
+  }
+
+  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    return answer([&] {
+      const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+      ComPtr<IGPValue> input, place;
+      ComPtr<IFeatureClass> features, output;
+      ComPtr<IQueryFilter> selection;
+      ComPtr<ISpatialReference> reference = GetOutputSpatialRef(environments);
+      double distance = 0;
+      check(UnpackGPValue(values, kFeatures, input.out()));
+      check(UnpackGPValue(values, Parameter::kOutput, place.out()));
+      check(DecodeFeatureLayer(input.get(), utilities.get(), features.out(), selection.out()));
+      if (!reference) check(query<IGeoDataset>(features)->get_SpatialReference(reference.out()));
+      GetDoubleValue(values, kDistance, &distance);
+
+      // Who joins a run finds the output made.
+      if (!IsRunningAsService()) {
+        const auto element = query<IDataElement>(place);
+        check(DeleteOutput(element.get(), GetOverwriteOutputs(environments), utilities.get(), messages));
+        createOutput(element.get(), reference.get(), utilities.get());
+      }
+      check(DecodeFeatureLayer(place.get(), utilities.get(), output.out(), nullptr));
+      std::vector<Variant> arguments{Variant(features.get()), Variant(selection.get()), Variant(output.get()),
+                                     Variant(distance)};
+      return ExecuteForPartitions(distance, reference.get(), std::move(arguments), L"Zones_sample", values,
+                                  cancel, environments, messages, current_.get());
+    });
+  }
+
+  HRESULT ProcessPartition(IPolygon* partition, double, IGPMessages*, ITrackCancel* cancel,
+                           std::vector<Variant> arguments) override {
+    return answer([&] {
+      const auto output = query<IFeatureClass>(arguments[kTarget].object());
+      const double distance = arguments[kReach].number();
+      ComPtr<ISpatialReference> reference;
+      check(query<IGeoDataset>(output)->get_SpatialReference(reference.out()));
+      const auto filter = filterAround(partition, distance, arguments);
+      check(filter->putref_OutputSpatialReference(nullptr, reference.get()));
+
+      std::vector<Shape> zones;
+      ComPtr<IFeatureCursor> cursor;
+      ComPtr<IFeature> feature;
+      HRESULT result = S_OK;
+      check(query<IFeatureClass>(arguments[kSource].object())
+                ->Search(filter.get(), VARIANT_TRUE, cursor.out()));
+      while ((result = cursor->NextFeature(feature.out())) == S_OK) {
+        ComPtr<IGeometry> shape;
+        check(CheckTrackCancel(cancel, nullptr));
+        check(feature->get_Shape(shape.out()));
+        if (shape) zones.push_back(buffered(*shapeOf(shape.get()), distance));
+      }
+      check(result);
+      Shape zone = unionOfAll(zones);
+      if (partition) zone = intersectionOf(zone, *shapeOf(query<IGeometry>(partition).get()), 2);
+      replaceRows(output.get(), makeGeometry(std::move(zone), reference.get()).get());
+    });
+  }
+  HRESULT OnOutOfMemory() override { return S_OK; }
+
+ private:
+  static void createOutput(IDataElement* element, ISpatialReference* reference, IGPUtilities* utilities) {
+    const auto fields = create<IFieldsEdit>(CLSID_Fields);
+    const auto shapes = create<IGeometryDefEdit>(CLSID_GeometryDef);
+    shapes->put_GeometryType(qiroGeometryPolygon);
+    shapes->putref_SpatialReference(reference);
+    for (const auto& [name, type] : {std::pair{L"OBJECTID", qiroFieldTypeOID},
+                                     {L"SHAPE", qiroFieldTypeGeometry},
+                                     {kPartitionField, qiroFieldTypeInteger}}) {
+      const auto field = create<IFieldEdit>(CLSID_Field);
+      field->put_Name(name);
+      field->put_Type(type);
+      if (type == qiroFieldTypeGeometry) field->putref_GeometryDef(query<IGeometryDef>(shapes).get());
+      check(fields->AddField(query<IField>(field).get()));
+    }
+    BString path, name;
+    ComPtr<IUnknown> container;
+    ComPtr<IFeatureClass> made;
+    check(element->get_CatalogPath(path.out()));
+    check(element->get_Name(name.out()));
+    check(utilities->GetObjectForPath(path, container.out()));
+    const auto workspace = query<IFeatureWorkspace>(container);
+    if (!workspace) throw Failure{E_FAIL, (L"There is no geodatabase for " + String(path)).str()};
+    check(workspace->CreateFeatureClass(name, query<IFields>(fields).get(), nullptr, nullptr, qiroFTSimple,
+                                        L"SHAPE", L"", made.out()));
+  }
+
+  // The features whose zones reach into the partition.
+  static ComPtr<IQueryFilter> filterAround(IPolygon* partition, double distance,
+                                           const std::vector<Variant>& arguments) {
+    const auto given = query<IQueryFilter>(arguments[kSelection].object());
+    const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+    if (given) {
+      BString clause;
+      ComPtr<IFIDSet> ids;
+      check(given->get_WhereClause(clause.out()));
+      check(filter->put_WhereClause(clause));
+      check(query<IFilterFIDSet>(given)->get_FIDSet(ids.out()));
+      if (ids) check(query<IFilterFIDSet>(filter)->putref_FIDSet(ids.get()));
+    }
+    if (partition) {
+      ComPtr<IPolygon> around;
+      check(BuildBufferedPartition(partition, distance, around.out()));
+      check(filter->putref_Geometry(query<IGeometry>(around).get()));
+      check(filter->put_SpatialRel(qiroSpatialRelIntersects));
+    }
+    return query<IQueryFilter>(filter);
+  }
+
+  // In one short transaction: others write too. An earlier try may have left a row.
+  void replaceRows(IFeatureClass* output, IGeometry* zone) const {
+    ComPtr<IWorkspace> workspace;
+    check(query<IDataset>(output)->get_Workspace(workspace.out()));
+    const auto transactions = query<IWorkspaceTransaction>(workspace);
+    const auto earlier = create<IQueryFilter>(CLSID_QueryFilter);
+    check(earlier->put_WhereClause(String::formatted(L"%s = %d", kPartitionField, current_->id())));
+    if (transactions) check(transactions->StartTransaction());
+    const HRESULT written = answer([&] {
+      ComPtr<IFeature> row;
+      std::int32_t field = -1;
+      VARIANT_BOOL empty = VARIANT_TRUE;
+      check(query<ITable>(output)->DeleteSearchedRows(earlier.get()));
+      check(zone->IsEmpty(&empty));
+      if (empty) return;
+      check(output->FindField(kPartitionField, &field));
+      check(output->CreateFeature(row.out()));
+      check(row->putref_Shape(zone));
+      check(row->put_Value(field, Variant(current_->id())));
+      check(row->Store());
+    });
+    if (transactions && FAILED(written)) transactions->AbortTransaction();
+    check(written);
+    if (transactions) check(transactions->CommitTransaction());
+  }
+
+  ComPtr<CurrentPartition> current_ = make<CurrentPartition>();
+};
+
+}  // namespace
+
+ComPtr<IGPFunction> makeZones() { return make<Zones>(); }
+
+}  // namespace sample

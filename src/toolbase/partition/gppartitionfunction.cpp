@@ -1,0 +1,160 @@
+#include "qiro/toolbase/gppartitionfunction.h"
+
+#include <cfenv>
+#include <memory>
+#include <new>
+
+#include "platform/com/createinstance.h"
+#include "platform/os/files.h"
+#include "qiro/support/gpenvconstants.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/toolbase/partition/jobfile.h"
+#include "src/toolbase/partition/partitionrun.h"
+#include "src/toolbase/partition/workers.h"
+
+namespace qiro {
+namespace {
+
+enum : std::int32_t { kNoPartitions = 1230, kNoFeatureClass = 1231 };
+
+struct Partitions {
+  ComPtr<IFeatureClass> features;  // null: everything at once
+  ComPtr<IQueryFilter> selection;
+};
+
+HRESULT refuse(std::int32_t code, IGPValue* value, IGPMessages* messages, HRESULT result) {
+  BString text;
+  const auto service = create<IGPErrorService>(CLSID_GPUtilities);
+  value->GetAsText(text.out());
+  if (service) service->AddWithInsert(qiroGPMessageTypeError, code, text, messages);
+  return result;
+}
+
+// Those who take part in a run do not ask whether its partitions exist.
+HRESULT openPartitions(IGPValue* value, bool isBegunHere, IGPMessages* messages, Partitions& partitions) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  VARIANT_BOOL exists = VARIANT_TRUE;
+  if (!value) return S_OK;
+  if (!utilities) return E_FAIL;
+  if (isBegunHere) RETURN_IF_FAILED(utilities->Exists(value, &exists));
+  if (!exists) return refuse(kNoPartitions, value, messages, E_FAIL);
+  const HRESULT opened =
+      utilities->DecodeFeatureLayer(value, partitions.features.out(), partitions.selection.out());
+  return FAILED(opened) ? refuse(kNoFeatureClass, value, messages, opened) : S_OK;
+}
+
+HRESULT refuseJobFolder(const String& folder, IGPMessages* messages) {
+  const String words =
+      folder.IsEmpty() ? String(L"The setting JobDir names no folder for the jobs of worker processes.")
+                       : String::formatted(L"The job folder '%s' is missing or cannot be written.", folder);
+  if (messages) messages->AddError(E_ACCESSDENIED, words);
+  return reportError(E_ACCESSDENIED, words.view());
+}
+
+// Why this process has to do everything itself; empty when others can help.
+String whyAlone(const PartitionTable& table, IArray* values) {
+  if (!table.canBeShared()) return L"other processes cannot work on the partitions while this one does";
+  return whyOnlyHere(values);
+}
+
+}  // namespace
+
+GPPartitionFunction::GPPartitionFunction() : utilities_(create<IGPUtilities2>(CLSID_GPUtilities)) {}
+
+HRESULT GPPartitionFunction::GetPartitionValue(IGPEnvironmentManager* environments, IGPValue** value) {
+  if (!value) return E_POINTER;
+  *value = nullptr;
+  ComPtr<IGPValue> found;
+  VARIANT_BOOL empty = VARIANT_TRUE;
+  if (!environments || !utilities_) return S_OK;
+  if (FAILED(utilities_->GetEnvironmentValue(environments, GPEnvConstants::c_cartographicPartitions,
+                                             found.out())) ||
+      !found || FAILED(found->IsEmpty(&empty)) || empty)
+    return S_OK;
+  return found.copyTo(value);
+}
+
+bool GPPartitionFunction::IsRunningAsService() {
+  return MachineSettings::read().actLikeService || isWorker();
+}
+
+HRESULT GPPartitionFunction::ExecuteForPartitions(double distance, ISpatialReference* reference,
+                                                  std::vector<Variant> arguments, const String& jobName,
+                                                  IArray* values, ITrackCancel* cancel,
+                                                  IGPEnvironmentManager* environments, IGPMessages* messages,
+                                                  IOptimizerGeometryCache* cache) {
+  const MachineSettings settings = MachineSettings::read();
+  const bool isBegunHere = !IsRunningAsService();
+  const bool canStartWorkers = settings.useService && !isWorker();
+  const auto work = [&](IPolygon* partition, double around) -> HRESULT {
+    try {
+      return ProcessPartition(partition, around, messages, cancel, arguments);
+    } catch (const std::bad_alloc&) {
+      std::fesetenv(FE_DFL_ENV);
+      OnOutOfMemory();
+      return E_OUTOFMEMORY;
+    } catch (...) {
+      std::fesetenv(FE_DFL_ENV);
+      return answerException();
+    }
+  };
+
+  ComPtr<IGPValue> value;
+  Partitions partitions;
+  if (const HRESULT found = GetPartitionValue(environments, value.out()); FAILED(found)) {
+    if (messages) messages->AddError(found, L"Get partition value failed.");
+    return found;
+  }
+  RETURN_IF_FAILED(openPartitions(value.get(), isBegunHere, messages, partitions));
+  if (!partitions.features) return work(nullptr, 0);
+  if (canStartWorkers && !isWritableFolder(settings.jobFolder.view()))
+    return refuseJobFolder(settings.jobFolder, messages);
+
+  Workers workers(workers_);
+  const HRESULT result = answer([&]() -> HRESULT {
+    if (isBegunHere) check(ModifyPartitionFcSchema(partitions.features.get()));
+    PartitionTable table(partitions.features.get(), partitions.selection.get());
+    if (isBegunHere) table.reset();
+    PartitionSet set = buildPartitionSet(partitions.features.get(), partitions.selection.get(), distance);
+    reportPartitionProblems(set, messages);
+
+    std::unique_ptr<JobFile> job;
+    const String reason = canStartWorkers ? whyAlone(table, values) : String();
+    if (!reason.IsEmpty() && messages)
+      messages->AddWarning(L"No worker processes were started: " + reason + L".");
+    if (canStartWorkers && reason.IsEmpty()) {
+      try {
+        const PartitionJob call{ComPtr<IGPEnvironmentManager>(environments), jobName, ComPtr<IArray>(values)};
+        job = std::make_unique<JobFile>(jobForOthers(call, settings.jobFolder), settings.jobFolder);
+      } catch (...) {
+        const HRESULT failure = answerException();
+        if (messages) messages->AddError(failure, L"Failed to dump job in shared folder.");
+        return failure;
+      }
+      workers_.clear();
+      workers.start(settings.processes - 1, job->ownCopy(), messages);
+    }
+    if (isBegunHere && settings.onlyWorkers && workers.areThere()) {
+      if (messages)
+        messages->AddWarning(L"Registry key set to not do any processing when ZRM services are used.");
+      workers_.clear();
+      return S_OK;
+    }
+
+    ComPtr<IName> name;
+    check(query<IDataset>(partitions.features)->get_FullName(name.out()));
+    const bool isShared = settings.useService || settings.actLikeService;
+    PartitionRun run(table, set,
+                     {distance, ComPtr<ISpatialReference>(reference), cancel, messages, cache, isShared},
+                     name.get());
+    if (settings.useService) run.keepLog(settings.jobFolder, jobName);
+    RETURN_IF_FAILED(run.work([&](IPolygon* partition) { return work(partition, distance); }));
+    job.reset();
+    RETURN_IF_FAILED(workers.wait(cancel, messages));
+    return table.isKeeper() ? run.reportFailed() : S_OK;
+  });
+  workers.kill();  // those that a failure has left
+  return result;
+}
+
+}  // namespace qiro

@@ -1,0 +1,83 @@
+#include "src/toolbase/partition/partitionrun.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/os/process.h"
+#include "qiro/support/library.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+constexpr DWORD kPause = 20;  // milliseconds, while others hold what is left
+constexpr std::int32_t kNoMemoryMessage = 426;
+
+PartitionStatus statusAfter(HRESULT result) {
+  if (SUCCEEDED(result)) return PartitionStatus::processed;
+  if (result == E_OUTOFMEMORY) return PartitionStatus::outOfMemory;
+  return result == E_ABORT ? PartitionStatus::notProcessed : PartitionStatus::failed;
+}
+
+}  // namespace
+
+HRESULT PartitionRun::work(const Work& work) {
+  while (GPFunctionBase::CheckTrackCancel(settings_.cancel, settings_.messages) == S_OK) {
+    const DWORD start = GetTickCount();
+    const PartitionTable::Pick pick = table_.pick(set_, settings_.isShared, settings_.messages);
+    if (pick.id < 0) {
+      // Somebody must stay until the others have done theirs: a process may die.
+      const bool wasKeeper = table_.isKeeper();
+      table_.becomeKeeper(set_);
+      const bool isDone = pick.waiting == 0 && (pick.inWork == 0 || !table_.isKeeper());
+      if (isDone && wasKeeper == table_.isKeeper()) return S_OK;
+      Sleep(kPause);
+      continue;
+    }
+    const HRESULT result = process(pick, work);
+    table_.finish(pick.id, statusAfter(result));
+    if (log_) {
+      log_->add(pick.id, static_cast<std::int32_t>(GetTickCount() - start));
+      log_->write(settings_.messages);
+    }
+    if (result == E_ABORT) return E_ABORT;
+  }
+  return E_ABORT;
+}
+
+HRESULT PartitionRun::process(const PartitionTable::Pick& pick, const Work& work) {
+  const auto service = create<IGPErrorService>(CLSID_GPUtilities);
+  if (settings_.reference && pick.shape) check(pick.shape->Project(settings_.reference.get()));
+  if (const auto utilities = query<IGPUtilities2>(service)) utilities->CleanUp();
+  String text;
+  text.FormatMessageW(322, resourceModule(), pick.id, pick.waiting - 1);
+  if (service) service->AddWithText(qiroGPMessageTypeInformative, 1, text, settings_.messages);
+
+  setCurrent(name_.get(), pick.id);
+  const HRESULT result = work(query<IPolygon>(pick.shape).get());
+  setCurrent(nullptr, -1);
+  if (!service || SUCCEEDED(result) || result == E_ABORT) return result;
+  if (result == E_OUTOFMEMORY) {
+    service->AddByCode(qiroGPMessageTypeError, kNoMemoryMessage, settings_.messages);
+  } else {
+    service->ReportHResult(result, settings_.messages, nullptr);
+  }
+  return result;
+}
+
+void PartitionRun::setCurrent(IName* name, std::int32_t id) {
+  if (settings_.cache) settings_.cache->SetCurrentPartition(name, id);
+}
+
+HRESULT PartitionRun::reportFailed() const {
+  HRESULT result = S_OK;
+  for (const auto& [id, partition] : set_) {
+    const bool isOutOfMemory = partition.status == PartitionStatus::outOfMemory;
+    if (!isOutOfMemory && partition.status != PartitionStatus::failed) continue;
+    result = E_FAIL;
+    const wchar_t* const text =
+        isOutOfMemory ? L"There was not enough memory for partition %d." : L"Partition %d could not be done.";
+    if (settings_.messages) settings_.messages->AddError(E_FAIL, String::formatted(text, id));
+  }
+  return result;
+}
+
+}  // namespace qiro

@@ -1,0 +1,157 @@
+#include "src/toolbase/partition/partitionset.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+
+#include "platform/com/createinstance.h"
+#include "platform/geometry/boxindex.h"
+#include "platform/geometry/geometry.h"
+#include "platform/geometry/operations.h"
+#include "platform/geometry/spatialreference.h"
+#include "qiro/support/library.h"
+
+namespace qiro {
+namespace {
+
+struct Partition {
+  std::int32_t id = 0;
+  ComPtr<IGeometry> geometry;
+  bool isValid = false;
+};
+
+double toleranceOf(IFeatureClass* partitions) {
+  const auto dataset = query<IGeoDataset>(partitions);
+  if (!dataset) throw Failure{E_FAIL, L"The partitions have no place on the map."};
+  ComPtr<ISpatialReference> reference;
+  VARIANT_BOOL precise = VARIANT_FALSE;
+  double tolerance = 0;
+  check(dataset->get_SpatialReference(reference.out()));
+  if (reference) reference->HasXYPrecision(&precise);
+  if (const auto holder = query<ISpatialReferenceTolerance>(reference); holder && precise)
+    holder->get_XYTolerance(&tolerance);
+  return tolerance;
+}
+
+// One simple polygon without holes.
+bool isValidPartition(IGeometry* geometry) {
+  VARIANT_BOOL empty = VARIANT_TRUE, simple = VARIANT_FALSE;
+  std::int32_t parts = 1;
+  if (!geometry || FAILED(geometry->IsEmpty(&empty)) || empty) return false;
+  if (const auto collection = query<IGeometryCollection>(geometry)) collection->get_GeometryCount(&parts);
+  const auto topology = query<ITopologicalOperator>(geometry);
+  return parts == 1 && topology && SUCCEEDED(topology->get_IsSimple(&simple)) && simple;
+}
+
+template <class Visit>
+void forEachRow(IFeatureClass* partitions, IQueryFilter* filter, Visit visit) {
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  check(BuildCursor(query<ITable>(partitions).get(), filter, 3, nullptr, nullptr, cursor.out()));
+  HRESULT result = S_OK;
+  while ((result = cursor->NextRow(row.out())) == S_OK) {
+    std::int32_t id = 0;
+    check(row->get_OID(&id));
+    visit(id, row.get());
+  }
+  check(result);
+}
+
+std::vector<Partition> readAll(IFeatureClass* partitions) {
+  std::vector<Partition> all;
+  forEachRow(partitions, nullptr, [&](std::int32_t id, IRow* row) {
+    Partition partition{id, {}, false};
+    check(query<IFeature>(row)->get_ShapeCopy(partition.geometry.out()));
+    partition.isValid = isValidPartition(partition.geometry.get());
+    all.push_back(std::move(partition));
+  });
+  return all;
+}
+
+WKSEnvelope boxOf(const Partition& partition) {
+  WKSEnvelope box;
+  ComPtr<IEnvelope> envelope;
+  if (partition.geometry && !shapeOf(partition.geometry.get())->isEmpty() &&
+      SUCCEEDED(partition.geometry->get_Envelope(envelope.out())))
+    envelope->QueryWKSCoords(&box);
+  return box;
+}
+
+// Whether their insides meet. What is thinner than the tolerance is a border that both share.
+bool overlap(const PreparedShape& prepared, const Shape& a, const Shape& b, double tolerance) {
+  if (!prepared.relatedByPattern(b, "T********")) return false;
+  return tolerance <= 0 || !isValidShape(b) || !buffered(intersectionOf(a, b, 2), -tolerance).isEmpty();
+}
+
+}  // namespace
+
+PartitionSet buildPartitionSet(IFeatureClass* partitions, IQueryFilter* selection, double distance) {
+  const double tolerance = toleranceOf(partitions);
+  const double reach = std::max(distance, 100 * tolerance);
+  const std::vector<Partition> all = readAll(partitions);
+  PartitionSet set;
+  if (selection) {
+    forEachRow(partitions, selection, [&](std::int32_t id, IRow*) { set[id]; });
+  } else {
+    for (const Partition& partition : all) set[partition.id];
+  }
+
+  std::vector<WKSEnvelope> boxes;
+  for (const Partition& partition : all) boxes.push_back(boxOf(partition));
+  const BoxIndex index(boxes);
+  std::vector<std::uint32_t> found;
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    const auto entry = set.find(all[i].id);
+    if (entry == set.end()) continue;
+    PartitionInfo& info = entry->second;
+    if (!all[i].isValid) {
+      info.problem = PartitionProblem::invalidShape;
+      continue;
+    }
+    const Shape& shape = *shapeOf(all[i].geometry.get());
+    const PreparedShape prepared(shape);
+    const WKSEnvelope& box = boxes[i];
+    found.clear();
+    index.find({box.XMin - reach, box.YMin - reach, box.XMax + reach, box.YMax + reach}, found);
+    for (const std::uint32_t other : found) {
+      const Shape& near = *shapeOf(all[other].geometry.get());
+      if (other == i || !prepared.isWithin(near, reach)) continue;
+      info.neighbours.push_back(all[other].id);
+      if (overlap(prepared, shape, near, tolerance)) info.problem = PartitionProblem::overlap;
+    }
+  }
+  return set;
+}
+
+bool hasNeighbourInProcess(const PartitionSet& set, const PartitionInfo& partition) {
+  return std::ranges::any_of(partition.neighbours, [&](std::int32_t id) {
+    const auto neighbour = set.find(id);
+    return neighbour != set.end() && neighbour->second.status == PartitionStatus::beingProcessed;
+  });
+}
+
+std::int32_t selectPreferredPartition(const PartitionSet& set) {
+  std::int32_t choice = -1;
+  std::ptrdiff_t best = -1;
+  for (const auto& [id, partition] : set) {
+    if (!partition.isWaiting() || hasNeighbourInProcess(set, partition)) continue;
+    const std::ptrdiff_t score = std::ranges::count_if(partition.neighbours, [&](std::int32_t other) {
+      const auto neighbour = set.find(other);
+      return neighbour != set.end() && neighbour->second.status == PartitionStatus::notProcessed;
+    });
+    if (score > best || (score == best && std::rand() > RAND_MAX / 2)) choice = id;
+    best = std::max(best, score);
+  }
+  return choice;
+}
+
+void reportPartitionProblems(const PartitionSet& set, IGPMessages* messages) {
+  if (!messages) return;
+  for (const auto& [id, partition] : set) {
+    if (partition.isUsable()) continue;
+    const int text = partition.problem == PartitionProblem::invalidShape ? 320 : 321;
+    messages->AddWarning(String::formatted(String(text, resourceModule()), id));
+  }
+}
+
+}  // namespace qiro

@@ -1,0 +1,38 @@
+// What a process knows about the partitions: which can be used, which lie near each other, and how far they
+// are. It decides what a process takes next.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/table.h"
+#include "qiro/toolbase/gppartitionfunction.h"
+
+namespace qiro {
+
+using PartitionStatus = GPPartitionFunction::PartitionStatus;
+enum class PartitionProblem { none, invalidShape, overlap };
+
+struct PartitionInfo {
+  PartitionStatus status = PartitionStatus::notProcessed;
+  PartitionProblem problem = PartitionProblem::none;
+  std::vector<std::int32_t> neighbours;  // also such as are not in the set
+
+  bool isUsable() const { return problem == PartitionProblem::none; }
+  bool isWaiting() const { return isUsable() && status == PartitionStatus::notProcessed; }
+};
+using PartitionSet = std::map<std::int32_t, PartitionInfo>;  // by object id
+
+// The partitions that the filter selects, with all their neighbours in the class. Throws.
+PartitionSet buildPartitionSet(IFeatureClass* partitions, IQueryFilter* selection, double distance);
+
+bool hasNeighbourInProcess(const PartitionSet& set, const PartitionInfo& partition);
+// The free partition with the most neighbours that wait, so that processes spread out; chance decides
+// between equal ones. -1 for none.
+std::int32_t selectPreferredPartition(const PartitionSet& set);
+
+// A warning for each partition that cannot be used.
+void reportPartitionProblems(const PartitionSet& set, IGPMessages* messages);
+
+}  // namespace qiro

@@ -1,0 +1,26 @@
+// The processes that help with a run, on this machine. The list of their ids is the caller's.
+#pragma once
+
+#include <vector>
+
+#include "platform/gp/messages.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+class Workers {
+ public:
+  explicit Workers(std::vector<std::uint32_t>& processes) : processes_(processes) {}
+
+  // Each reads the job file as its standard input. Those that cannot be started are left out, with a message.
+  void start(int count, const String& jobFile, IGPMessages* messages);
+  bool areThere() const { return !processes_.empty(); }
+  // Until all have ended. E_ABORT when that is cancelled; then none is left.
+  HRESULT wait(ITrackCancel* cancel, IGPMessages* messages);
+  void kill();
+
+ private:
+  std::vector<std::uint32_t>& processes_;
+};
+
+}  // namespace qiro
