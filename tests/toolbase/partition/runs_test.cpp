@@ -1,0 +1,262 @@
+// Whole runs, through the geoprocessor: alone, with workers, and with what can go wrong.
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <fstream>
+#include <thread>
+
+#include "platform/carto/layer.h"
+#include "platform/os/process.h"
+#include "qiro/scripting/gpscriptbase.h"
+#include "src/toolbase/partition/partitiontable.h"
+#include "tests/toolbase/partition/partitions.h"
+
+namespace qiro::test {
+namespace {
+
+class PartitionRuns : public Partitions {
+ protected:
+  bool tells(const std::string& words) { return messages().find(words) != std::string::npos; }
+};
+
+TEST_F(PartitionRuns, SharesOutEachPartitionOnce) {
+  constexpr int side = 10;
+  createGrid(side);
+  shareWith(8);
+  ASSERT_EQ(tally(20), S_OK) << messages();
+  std::set<int> processes;
+  const auto done = tallied(&processes);
+  EXPECT_EQ(done.size(), std::size_t{side * side});
+  for (const auto& [partition, each] : done) EXPECT_TRUE(each.begun == 1 && each.done == 1) << partition;
+  EXPECT_GT(processes.size(), 1U);
+  EXPECT_EQ(metNeighbours(side), 0);
+  EXPECT_EQ(statuses(), std::string(side * side, '2'));
+
+  // A log for each process; the job files are gone.
+  std::size_t logs = 0, lines = 0;
+  for (const auto& entry : std::filesystem::directory_iterator(folder.path() / "jobs")) {
+    ASSERT_TRUE(entry.path().string().ends_with("_result.txt")) << entry.path();
+    std::ifstream text(entry.path());
+    for (std::string line; std::getline(text, line);) lines += std::ranges::count(line, '\t') == 3;
+    ++logs;
+  }
+  EXPECT_EQ(logs, processes.size());
+  EXPECT_EQ(lines, done.size());
+}
+
+TEST_F(PartitionRuns, WorksAloneAndAgain) {
+  createGrid(3);
+  ASSERT_EQ(tally(0), S_OK) << messages();
+  ASSERT_EQ(tally(0), S_OK) << messages();
+  EXPECT_EQ(tallied().size(), 9U);
+  EXPECT_EQ(tallied()[9].done, 2);
+  gp.put(L"cartographicPartitions", L"");
+  ASSERT_EQ(tally(0), S_OK) << messages();
+  EXPECT_EQ(tallied()[-1].done, 1);  // everything at once
+  gp.put(L"cartographicPartitions", L"nowhere");
+  EXPECT_NE(tally(0), S_OK);
+  EXPECT_TRUE(tells("nowhere does not exist")) << messages();
+}
+
+TEST_F(PartitionRuns, TellsWhichPartitionFailed) {
+  const struct {
+    const wchar_t* trouble;
+    char status;
+    const char* words;
+  } cases[] = {{L"failure", '4', "Partition 5 could not be done."},
+               {L"failure", '4', "The map is upside down."},
+               {L"memory", '3', "There was not enough memory for partition 5."}};
+  createGrid(3);
+  for (const int processes : {0, 3}) {
+    if (processes) shareWith(processes);
+    for (const auto& [trouble, status, words] : cases) {
+      EXPECT_NE(tally(1, trouble, 5), S_OK);
+      EXPECT_EQ(statuses(), std::string("2222") + status + "2222");
+      // A worker's own words stand in its log.
+      const bool isInLog = processes && words == cases[1].words;
+      EXPECT_TRUE(isInLog || tells(words)) << messages();
+    }
+  }
+  EXPECT_EQ(tallied()[5].outOfMemory, 2);
+}
+
+TEST_F(PartitionRuns, DoesAgainWhatADeadWorkerLeft) {
+  createGrid(4);
+  shareWith(2);
+  ASSERT_EQ(tally(100, L"death", -1), S_OK) << messages();
+  EXPECT_EQ(statuses(), std::string(16, '2'));
+  for (const auto& [partition, each] : tallied()) EXPECT_EQ(each.done, 1) << partition;
+  EXPECT_TRUE(tells("died. The partition is done again.")) << messages();
+  EXPECT_TRUE(tells("ended before its time (137)")) << messages();
+}
+
+TEST_F(PartitionRuns, ACancelLeavesNoProcess) {
+  createGrid(6);
+  shareWith(4);
+  std::chrono::steady_clock::time_point cancelled;
+  ComPtr<ITrackCancel> cancel;
+  GpScriptBase::GetGpScriptBase()->GetTrackCancel(cancel.out());
+  ASSERT_TRUE(cancel);
+  std::thread user([&] {
+    std::set<int> processes;
+    while (processes.size() < 4)
+      tallied(&processes), std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    cancelled = std::chrono::steady_clock::now();
+    cancel->Cancel();
+  });
+  EXPECT_NE(tally(1000), S_OK);
+  user.join();
+  EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::seconds(1));
+  std::set<int> processes;
+  tallied(&processes);
+  processes.erase(getpid());
+  for (const int process : processes) EXPECT_EQ(kill(process, 0), -1) << process;
+  cancel->Reset();
+}
+
+TEST_F(PartitionRuns, LeavesEverythingToWorkersWhenTold) {
+  createGrid(3);
+  shareWith(3);
+  setting(L"DoNotProcessWhenShared", 1);
+  ASSERT_EQ(tally(5), S_OK) << messages();
+  for (int i = 0; i < 2000 && statuses() != "222222222"; ++i) Sleep(10);
+  EXPECT_EQ(statuses(), "222222222");
+  std::set<int> processes;
+  tallied(&processes);
+  EXPECT_FALSE(processes.contains(getpid()));
+
+  setting(L"JobCount", 1);  // nobody else is there
+  ASSERT_EQ(tally(0), S_OK) << messages();
+  EXPECT_EQ(tallied()[9].done, 2);
+}
+
+TEST_F(PartitionRuns, WarnsOfShapesThatCannotBeUsed) {
+  const auto grid = createGrid(2);
+  addPartition(grid.get(), Shape::envelope({10000, 0, 11000, 1000}));
+  addPartition(grid.get(), Shape::envelope({10000, 0, 11000, 1000}));  // the same again
+  addPartition(grid.get(), Shape::envelope({20000, 0, 21000, 1000}));
+  addPartition(grid.get(), Shape::envelope({20400, 400, 20600, 600}));  // within another
+  Shape two = Shape::envelope({30000, 0, 31000, 1000});
+  const Shape other = Shape::envelope({40000, 0, 41000, 1000});
+  two.parts.push_back({static_cast<std::uint32_t>(two.xy.size()), false});
+  two.xy.insert(two.xy.end(), other.xy.begin(), other.xy.end());
+  addPartition(grid.get(), two);
+  ASSERT_EQ(tally(0), S_OK) << messages();
+  EXPECT_EQ(statuses(), "222200000");
+  for (const char* words :
+       {"Partition 5 overlaps another partition", "Partition 6 overlaps", "Partition 7 overlaps",
+        "Partition 8 overlaps", "Partition 9 has an invalid shape"})
+    EXPECT_TRUE(tells(words)) << messages();
+}
+
+// The layer and its query live in this process: workers get them as a file.
+TEST_F(PartitionRuns, KeepsToTheRowsOfALayer) {
+  const auto grid = createGrid(4);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(layer->putref_FeatureClass(grid.get()));
+  ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"OBJECTID <= 8"));
+  ASSERT_OK(query<ILayer>(layer)->put_Name(L"../lower: half"));
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
+  gp.put(L"cartographicPartitions", L"../lower: half");
+  shareWith(4);
+  ASSERT_EQ(tally(20), S_OK) << messages();
+  std::set<int> processes;
+  EXPECT_EQ(tallied(&processes).size(), 8U);
+  EXPECT_GT(processes.size(), 1U);
+  utilities->RemoveLayer(L"../lower: half");
+}
+
+TEST_F(PartitionRuns, NeedsAJobFolder) {
+  createGrid(2);
+  shareWith(2);
+  setting(L"JobDir", folder.file(L"nothing"));
+  EXPECT_NE(tally(0), S_OK);
+  EXPECT_TRUE(tells("nothing/' is missing or cannot be written.")) << messages();
+  EXPECT_TRUE(tallied().empty());
+}
+
+// Other processes that take a partition and then end or wait. They exist before this one opens any file.
+class SharedPartitions : public PartitionRuns {
+ protected:
+  void SetUp() override {
+    for (auto& [process, order, reply] : others) {
+      int toChild[2], fromChild[2];
+      ASSERT_EQ(pipe(toChild) | pipe(fromChild), 0);
+      process = fork();
+      if (process == 0) takeOne(toChild[0], fromChild[1]);
+      order = toChild[1], reply = fromChild[0];
+    }
+    PartitionRuns::SetUp();
+  }
+  void TearDown() override {
+    for (const auto& other : others) end(other);
+    PartitionRuns::TearDown();
+  }
+
+  struct Other {
+    pid_t process = 0;
+    int order = -1, reply = -1;
+  };
+  [[noreturn]] void takeOne(int order, int reply) {
+    char path[256] = {};
+    if (::read(order, path, sizeof path - 1) <= 0) _exit(1);
+    ComPtr<IWorkspace> shared;
+    ComPtr<IFeatureClass> grid;
+    create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+        ->OpenFromFile(std::filesystem::path(path).wstring().c_str(), 0, shared.out());
+    query<IFeatureWorkspace>(shared)->OpenFeatureClass(L"parts", grid.out());
+    PartitionTable table(grid.get(), nullptr);
+    PartitionSet set = buildPartitionSet(grid.get(), nullptr, 0);
+    const char picked = static_cast<char>(table.pick(set, false, nullptr).id);
+    if (::write(reply, &picked, 1) == 1) pause();
+    _exit(1);
+  }
+  int take(const Other& other) {
+    const std::string path = (folder.path() / "city.gdb").string();
+    char picked = 0;
+    EXPECT_EQ(::write(other.order, path.c_str(), path.size()), static_cast<ssize_t>(path.size()));
+    EXPECT_EQ(::read(other.reply, &picked, 1), 1);
+    return picked;
+  }
+  static void end(const Other& other) {
+    kill(other.process, SIGKILL);
+    waitpid(other.process, nullptr, 0);
+  }
+
+  std::array<Other, 2> others;
+};
+
+TEST_F(SharedPartitions, ASecondDeathEndsThePartition) {
+  const auto grid = createGrid(2);
+  ASSERT_OK(GPPartitionFunction::ModifyPartitionFcSchema(grid.get()));
+  PartitionTable table(grid.get(), nullptr);
+  table.reset();
+  PartitionSet set = buildPartitionSet(grid.get(), nullptr, 0);
+  ASSERT_EQ(take(others[0]), 1);
+  EXPECT_EQ(table.pick(set, false, nullptr).id, -1);  // all others are its neighbours
+  end(others[0]);
+  ASSERT_EQ(table.pick(set, false, nullptr).id, 1);
+  table.finish(1, PartitionStatus::notProcessed);
+  ASSERT_EQ(take(others[1]), 1);
+  end(others[1]);
+  EXPECT_EQ(table.pick(set, false, nullptr).id, 2);
+  EXPECT_EQ(set[1].status, PartitionStatus::failed);
+  EXPECT_EQ(statuses(), "4100");
+  table.finish(2, PartitionStatus::processed);
+}
+
+TEST_F(SharedPartitions, TwoRunsDoNotMeet) {
+  ASSERT_OK(GPPartitionFunction::ModifyPartitionFcSchema(createGrid(2).get()));
+  ASSERT_EQ(take(others[0]), 1);
+  EXPECT_NE(tally(0), S_OK);
+  EXPECT_TRUE(tells("Another run is at work on partition 1 of 'parts'.")) << messages();
+  EXPECT_EQ(statuses().substr(0, 1), "1");
+  end(others[0]);
+  EXPECT_EQ(tally(0), S_OK) << messages();
+}
+
+}  // namespace
+}  // namespace qiro::test
