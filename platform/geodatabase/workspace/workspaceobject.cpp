@@ -112,8 +112,9 @@ HRESULT WorkspaceObject::QueryInterface(REFIID id, void** out) {
        (id == ISQLSyntax::iid || id == IWorkspaceDomains::iid || id == IDatabaseCompact::iid ||
         id == ISpatialIndexWorkspace::iid || id == IAnnotationWorkspace::iid ||
         id == IWorkspaceExtensionManager::iid || id == IWorkspaceKeptProperties::iid)) ||
-      (!store_->hasTransactions() && (id == IWorkspaceEdit::iid || id == IWorkspaceTransaction::iid ||
-                                      id == IWorkspaceTransactionOptions::iid || id == IWorkspaceClaims::iid)) ||
+      (!store_->hasTransactions() &&
+       (id == IWorkspaceEdit::iid || id == IWorkspaceTransaction::iid ||
+        id == IWorkspaceTransactionOptions::iid || id == IWorkspaceClaims::iid)) ||
       (id == IFileGeodatabaseWorkspace::iid && store_->factory() != CLSID_FileGeodatabaseWorkspaceFactory);
   if (hidden && out) {
     *out = nullptr;
