@@ -7,6 +7,7 @@
 #include "src/spatialindex/binindexbuilder.h"
 #include "src/spatialindex/linesearch.h"
 #include "src/spatialindex/pagingfile.h"
+#include "src/spatialindex/pagingquadtree.h"
 
 namespace qiro {
 
@@ -23,6 +24,11 @@ Geometry_index::NearMatch matchOf(double distance, std::int32_t id, IPoint* near
   const auto place = NearTable::placeOf(nearPoint);
   return {distance, id, place.value_or(WKSPoint()), place ? NearTable::placeOf(inputPoint) : std::nullopt};
 }
+
+struct Uncancelled final : Geometry_index::Cancel_tracker {
+  void check() override {}
+  void addFeatures(std::uint64_t) override {}
+};
 
 }  // namespace
 
@@ -50,8 +56,17 @@ class LineIndex::Impl {
     std::int32_t key;
   };
 
-  void addBox(std::int32_t key, const WKSEnvelope& box);
+  struct TreePiece {
+    std::int32_t key;
+    bool isFirst = false;  // nobody counts
+  };
 
+  void addBox(std::int32_t key, const WKSEnvelope& box);
+  void searchTree(LineSearch& search);
+
+  // For searches that write no rows: it finds the nearest at once, however unevenly features are spread. Rows
+  // come in the order of the bins.
+  Geometry_index::Paging_quad_tree<Box<2>, TreePiece> tree_;
   std::shared_ptr<store::RandomFile> file_;
   std::optional<BinIndexBuilder> builder_;
   std::optional<BinIndex2> bins_;
@@ -61,6 +76,7 @@ class LineIndex::Impl {
 };
 
 void LineIndex::Impl::create(std::int32_t value, const WKSEnvelope& extent) {
+  if (closestOnly) return;
   file_ = Geometry_index::namelessFile();
   builder_.emplace(file_, value, extent);
 }
@@ -70,6 +86,8 @@ void LineIndex::Impl::addBox(std::int32_t key, const WKSEnvelope& box) {
   if (finished_) {
     late_.push_back({box, key});
     lateExtent_.Union(box);
+  } else if (closestOnly) {
+    tree_.add(PlanarMetric().boxOf({{box.XMin, box.YMin}, {box.XMax, box.YMax}}), {key});
   } else if (builder_) {
     builder_->AddFeature(key + 1, box);
   } else {
@@ -99,6 +117,8 @@ void LineIndex::Impl::add(std::int32_t id, IGeometry* geometry, std::int32_t& ke
 
 void LineIndex::Impl::finish() {
   finished_ = true;
+  Uncancelled tracker;
+  tree_.build(tracker);
   if (!builder_) return;
   builder_->Finish();
   builder_.reset();
@@ -106,11 +126,22 @@ void LineIndex::Impl::finish() {
   file_.reset();
 }
 
+void LineIndex::Impl::searchTree(LineSearch& search) {
+  const PlanarMetric metric;
+  double reach = metric.reachOf(search.limit());
+  tree_.nearestFirst(search.extent(), reach, [&](const auto& entry, double) {
+    const bool goesOn = search.consider(entry.piece.key);
+    reach = metric.reachOf(search.limit());
+    return goesOn;
+  });
+}
+
 LineSearch LineIndex::Impl::search(LineQuery& query, const LineSearch::Wanted& wanted) {
   LineSearch search(query, pieces, wanted);
   WKSEnvelope window = query.shape().extent();
   window.Expand(wanted.distance, wanted.distance, false);
   if (wanted.rows) wanted.rows->begin();
+  searchTree(search);
   if (bins_) bins_->Search(window, [&](std::int32_t id) { return search.consider(id - 1); });
   if (!window.Disjoint(lateExtent_)) {
     for (const Late& late : late_) {

@@ -72,12 +72,16 @@ bool LineSearch::isBetter(const Match& match) const {
          (match.distance == best_.distance && match.id < best_.id);
 }
 
+// When only the best counts, what is farther needs no exact measure.
+double LineSearch::limit() const {
+  const bool onlyBest = !wanted_.rows && !wanted_.ids;
+  return onlyBest && found_ ? std::min(wanted_.distance, best_.distance) : wanted_.distance;
+}
+
 bool LineSearch::consider(std::int32_t key) {
   const StoredPieces::Piece* const piece = pieces_.find(key);
   if (!piece || piece->featureId == wanted_.excludedId) return true;
-  // When only the best counts, what is farther needs no exact measure.
-  const bool onlyBest = !wanted_.rows && !wanted_.ids;
-  const double limit = onlyBest && found_ ? std::min(wanted_.distance, best_.distance) : wanted_.distance;
+  const double limit = this->limit();
   const PlanarMetric metric;
   if (limit < 0 || gapSquared(extent_, metric.boxOf(piece->segment)) > metric.reachOf(limit)) return true;
   if (wanted_.ids && piece->isSegment) return true;

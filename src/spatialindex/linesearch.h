@@ -47,7 +47,9 @@ class LineSearch {
 
   LineSearch(LineQuery& query, StoredPieces& pieces, const Wanted& wanted);
 
-  bool consider(std::int32_t key);  // false: the search is over
+  bool consider(std::int32_t key);                  // false: the search is over
+  const Box<2>& extent() const { return extent_; }  // of the query
+  double limit() const;                             // what is farther is of no interest
 
   bool hasFound() const { return found_; }
   const Match& best() const { return best_; }

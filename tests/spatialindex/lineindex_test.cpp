@@ -41,8 +41,8 @@ Nearest closest(LineIndex& index, const Shape& from, std::int32_t excluded = -1,
   return nearest;
 }
 
-void fill(LineIndex& index, const std::vector<Feature>& features, bool takeApart) {
-  ASSERT_TRUE(index.Create(0, true, takeApart, makeEnvelope({0, 0, 1000, 1000}).get(), takeApart));
+void fill(LineIndex& index, const std::vector<Feature>& features, bool closestOnly, bool takeApart) {
+  ASSERT_TRUE(index.Create(0, true, takeApart, makeEnvelope({0, 0, 1000, 1000}).get(), closestOnly));
   // The last ones come late.
   for (std::size_t i = 0; i < features.size(); ++i) {
     if (i + 5 == features.size()) index.FinishAdding();
@@ -55,11 +55,12 @@ TEST(LineIndex, FindsWhatBruteForceFinds) {
   RandomShapes shapes({0, 0, 1000, 1000}, 20, 1);
   std::vector<Feature> features = shapes.features(600);
   for (std::size_t i = 0; i < features.size(); ++i) features[i].id = static_cast<std::int32_t>(i);
-  for (const bool takeApart : {false, true}) {
+  for (const auto& [closestOnly, takeApart] : {std::pair{false, false}, {true, false}, {true, true}}) {
     LineIndex index;
-    fill(index, features, takeApart);
+    fill(index, features, closestOnly, takeApart);
     for (int i = 0; i < 200; ++i) {
-      SCOPED_TRACE(testing::Message() << "query " << i << (takeApart ? " of segments" : ""));
+      SCOPED_TRACE(testing::Message() << "query " << i << (closestOnly ? " for the closest" : "")
+                                      << (takeApart ? " of segments" : ""));
       RandomShapes other({-50, -50, 1050, 1050}, i % 8 < 4 ? 10 : 150, static_cast<unsigned>(i));
       const Shape query = other.make(kKinds[i % 4]);
       std::vector<std::pair<double, std::int32_t>> expected;
@@ -101,7 +102,7 @@ TEST(LineIndex, TwoThreadsSearchTwoIndexes) {
   const auto work = [](unsigned seed, double* sum) {
     RandomShapes shapes({0, 0, 1000, 1000}, 30, seed);
     LineIndex index;
-    fill(index, shapes.features(300), seed % 2);
+    fill(index, shapes.features(300), seed % 2, seed % 2);
     for (int i = 0; i < 200; ++i) *sum += closest(index, shapes.make(kKinds[i % 4])).distance;
   };
   double alone[2] = {}, together[2] = {};
