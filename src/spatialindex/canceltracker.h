@@ -14,4 +14,10 @@ class Cancel_tracker {
   ~Cancel_tracker() = default;
 };
 
+// For callers whom nobody can stop.
+struct Uncancelled final : Cancel_tracker {
+  void check() override {}
+  void addFeatures(std::uint64_t) override {}
+};
+
 }  // namespace qiro::Geometry_index

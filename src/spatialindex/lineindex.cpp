@@ -25,11 +25,6 @@ Geometry_index::NearMatch matchOf(double distance, std::int32_t id, IPoint* near
   return {distance, id, place.value_or(WKSPoint()), place ? NearTable::placeOf(inputPoint) : std::nullopt};
 }
 
-struct Uncancelled final : Geometry_index::Cancel_tracker {
-  void check() override {}
-  void addFeatures(std::uint64_t) override {}
-};
-
 }  // namespace
 
 class LineIndex::Impl {
@@ -117,7 +112,7 @@ void LineIndex::Impl::add(std::int32_t id, IGeometry* geometry, std::int32_t& ke
 
 void LineIndex::Impl::finish() {
   finished_ = true;
-  Uncancelled tracker;
+  Geometry_index::Uncancelled tracker;
   tree_.build(tracker);
   if (!builder_) return;
   builder_->Finish();

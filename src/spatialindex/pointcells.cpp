@@ -44,13 +44,24 @@ void PointCells::sortIn() {
   std::array<std::uint64_t, PointGrid::kCells + 1> starts{};
   const auto added = added_.read(), before = sorted_.read();
   for (std::size_t cell = 0; cell < PointGrid::kCells; ++cell) {
-    visitCell(cell, added, before, [&](const PointIndexRec& point) { return sorted.push_back(point), true; });
+    const auto take = [&](const PointIndexRec& point) { return sorted.push_back(point), true; };
+    visitAdded(cell, added, take);
+    visitSorted(cell, before, take);
     starts[cell + 1] = sorted.size();
   }
   sorted_ = std::move(sorted);
   starts_ = starts;
   added_ = {};
   heads_.fill(-1);
+  tree_.reset();
+}
+
+void PointCells::growTree() {
+  Tree tree;
+  for (const PointIndexRec& point : sorted_.read()) tree.add({{point.x, point.y}}, {point.z, point.id});
+  Uncancelled tracker;
+  tree.build(tracker);
+  tree_ = std::move(tree);
 }
 
 }  // namespace qiro::Geometry_index

@@ -22,7 +22,8 @@ class PointIndex::Impl {
   struct Wanted {
     std::int32_t inputId, excludedId;
     double radius;
-    bool closestOnly;  // no rows are written
+    bool closestOnly;        // no rows are written
+    bool anyInside = false;  // whichever of the points inside an area will do
   };
   std::optional<NearMatch> closest(PointMeasure& measure, const Wanted& wanted);
   std::optional<NearMatch> closestAnywhere(PointMeasure& measure, Wanted wanted);
@@ -47,13 +48,12 @@ class PointIndex::Impl {
   bool closestOnly = false, keepsNearest = false;
 
  private:
-  double step_ = 1, farthest_ = 1;
+  double farthest_ = 1;  // that searches without a distance go
 };
 
 void PointIndex::Impl::setReach() {
   const WKSEnvelope box = envelopeOf(extent.get());
   const double diagonal = std::hypot(box.Width(), box.Height());
-  step_ = diagonal == 0 ? 1 : diagonal / 200;
   farthest_ = diagonal == 0 ? 1 : diagonal * 1.001;
 }
 
@@ -91,12 +91,8 @@ std::optional<NearMatch> PointIndex::Impl::closest(PointMeasure& measure, const 
   };
   double reach = wanted.radius;
   const WKSEnvelope around = measure.shape().extent();
-  Box<2> box;
-  box.add(PlanarMetric::Place{{around.XMin, around.YMin}});
-  box.add(PlanarMetric::Place{{around.XMax, around.YMax}});
-  cells.visit(around, wanted.radius, [&](const PointIndexRec& point) {
+  const auto consider = [&](const PointIndexRec& point) {
     if (point.id == wanted.excludedId) return true;
-    if (gapSquared(box, PlanarMetric::Place{{point.x, point.y}}) > reach * reach) return true;
     const auto match = measure.to(point, reach);
     if (!match) return true;
     if (writes) offer(wanted.inputId, *match, measure.testsZ());
@@ -106,23 +102,33 @@ std::optional<NearMatch> PointIndex::Impl::closest(PointMeasure& measure, const 
     if (!writes) reach = match->distance * (1 + 1e-15);
     const bool isInside = !match->from;
     return !(isInside && wanted.closestOnly);
-  });
+  };
+  // The order counts for rows, and for which one of the points inside an area is found first.
+  if (writes || (measure.shape().isRing() && !wanted.anyInside)) {
+    Box<2> box;
+    box.add(PlanarMetric::Place{{around.XMin, around.YMin}});
+    box.add(PlanarMetric::Place{{around.XMax, around.YMax}});
+    cells.visit(around, wanted.radius, [&](const PointIndexRec& point) {
+      return gapSquared(box, PlanarMetric::Place{{point.x, point.y}}) > reach * reach || consider(point);
+    });
+  } else {
+    cells.nearestFirst(around, reach, consider);
+  }
   if (writes) rows.finish(wanted.inputId);
   return best;
 }
 
-// Looks near by first: what is found within a radius is the nearest of all.
 std::optional<NearMatch> PointIndex::Impl::closestAnywhere(PointMeasure& measure, Wanted wanted) {
+  wanted.anyInside = true;
   if (measure.shape().isRing()) {
     wanted.radius = 0;
-    if (const auto inside = closest(measure, wanted)) return inside;
+    if (closest(measure, wanted)) {
+      wanted.anyInside = false;
+      return closest(measure, wanted);
+    }
   }
-  for (double radius = step_; radius > 0; radius *= 2) {
-    wanted.radius = std::min(radius, farthest_);
-    const auto found = closest(measure, wanted);
-    if (found || !(radius < farthest_)) return found;
-  }
-  return std::nullopt;
+  wanted.radius = farthest_;
+  return closest(measure, wanted);
 }
 
 template <class Find>
