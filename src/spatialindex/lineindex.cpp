@@ -81,6 +81,7 @@ void LineIndex::Impl::addBox(std::int32_t key, const WKSEnvelope& box) {
   if (finished_) {
     late_.push_back({box, key});
     lateExtent_.Union(box);
+    step = 0;  // the next search without a distance finds out again how far to go
   } else if (closestOnly) {
     tree_.add(PlanarMetric().boxOf({{box.XMin, box.YMin}, {box.XMax, box.YMax}}), {key});
   } else if (builder_) {

@@ -130,6 +130,16 @@ TEST(LineIndex, PrefersSmallerIdsAndPlacesInsideOfWhatIsShared) {
   EXPECT_EQ(closest(index, Shape::point(13, 14)).distance, 5);
 }
 
+TEST(LineIndex, ReachesWhatCameLateAndFarAway) {
+  LineIndex index;
+  ASSERT_TRUE(index.Create(0, true, true, nullptr, true));
+  index.AddFeature(1, makeGeometry(lineOf({{0, 0}, {1, 0}})).get());
+  index.FinishAdding();
+  EXPECT_EQ(closest(index, Shape::point(0, 0)).id, 1);
+  index.AddFeature(2, makeGeometry(lineOf({{500, 0}, {600, 0}})).get());
+  EXPECT_EQ(closest(index, Shape::point(0, 0), 1).distance, 500);
+}
+
 TEST(LineIndex, SnapsAsTheDigitsSay) {
   LineIndex index;
   ASSERT_TRUE(index.Create(0, true, false, nullptr, true));
