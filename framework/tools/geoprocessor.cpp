@@ -167,7 +167,7 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
     RETURN_IF_FAILED(parameter->get_DataType(type.out()));
     parameter->get_Domain(domain.out());
     if (const auto chosen = codedValue(domain.get(), text)) return chosen.copyTo(value);
-    const HRESULT hr = utilities_->MakeValueForType(text, type.get(), value);
+    const HRESULT hr = valueOfText(parameter, text, value);
     if (FAILED(hr) || !*value) return FAILED(hr) ? hr : E_INVALIDARG;
     return query<IGPCodedValueDomain>(domain) && !query<IGPMultiValueType>(type) ? S_FALSE : S_OK;
   }

@@ -31,8 +31,8 @@ String labelOf(IGPTool* tool) {
   return label.c_str();
 }
 
-HRESULT valueFor(IGPUtilities* utilities, IGPParameter* parameter, const Variant& given,
-                 IGPMessages* messages, ComPtr<IGPValue>& value) {
+HRESULT valueFor(IGPParameter* parameter, const Variant& given, IGPMessages* messages,
+                 ComPtr<IGPValue>& value) {
   const auto refuse = [&](std::int32_t code) {
     BString name;
     parameter->get_Name(name.out());
@@ -47,7 +47,7 @@ HRESULT valueFor(IGPUtilities* utilities, IGPParameter* parameter, const Variant
   Variant converted(given);
   if (FAILED(converted.ChangeType(VT_BSTR))) return refuse(kNoText);
   const String text = converted.text();
-  if (utilities->MakeValueForType(text, type.get(), value.out()) == S_OK && value) return S_OK;
+  if (valueOfText(parameter, text, value.out()) == S_OK && value) return S_OK;
   const auto plain = create<IGPString>(CLSID_GPString);
   if (!plain) return E_FAIL;
   RETURN_IF_FAILED(plain->put_Value(text));
@@ -113,8 +113,6 @@ class WorkspaceOfRun {
 
 HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessages* messages,
                        ComPtr<IArray>& parameters) {
-  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  if (!utilities) return E_FAIL;
   RETURN_IF_FAILED(tool->get_ParameterInfo(parameters.out()));
   const std::int32_t expected = argumentCountOf(parameters.get());
   if (std::ssize(values) > expected) {
@@ -123,7 +121,7 @@ HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessag
   }
   return bindArguments(parameters.get(), values, [&](const Argument& argument, ComPtr<IGPValue>& value) {
     if (isLeftOut(argument.given)) return S_FALSE;
-    return valueFor(utilities.get(), argument.parameter.get(), argument.given, messages, value);
+    return valueFor(argument.parameter.get(), argument.given, messages, value);
   });
 }
 

@@ -105,16 +105,20 @@ CatalogPlace catalogPlace(const String& text) {
   return place;
 }
 
-String fullCatalogPath(const String& text, const String& currentWorkspace) {
+String outputCatalogPath(const String& text, const String& currentWorkspace) {
   const GPCatalogPath path(text);
   if (text.IsEmpty() || !path.IsRelative() || path.GetDatabase().CompareNoCase(L"in_memory") == 0)
     return text;
-  FileSystemPath inFolder(currentDirectory());
-  inFolder.AppendFile(text);
-  if (currentWorkspace.IsEmpty()) return inFolder;
-  FileSystemPath inWorkspace(currentWorkspace);
-  inWorkspace.AppendFile(text);
-  return !existingName(inWorkspace) && existingName(inFolder) ? inFolder : inWorkspace;
+  FileSystemPath full(currentWorkspace.IsEmpty() ? currentDirectory() : currentWorkspace);
+  full.AppendFile(text);
+  return full;
+}
+
+String fullCatalogPath(const String& text, const String& currentWorkspace) {
+  const String inWorkspace = outputCatalogPath(text, currentWorkspace);
+  const String inFolder = outputCatalogPath(text, L"");
+  return inWorkspace != inFolder && !existingName(inWorkspace) && existingName(inFolder) ? inFolder
+                                                                                         : inWorkspace;
 }
 
 RememberedLookups::RememberedLookups() { ++memory.depth; }

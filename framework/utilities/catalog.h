@@ -25,6 +25,9 @@ CatalogPlace catalogPlace(const String& path);
 // The full form of a path: a relative one is looked for in the current workspace, then in the current
 // folder. What exists nowhere yet belongs into the current workspace.
 String fullCatalogPath(const String& path, const String& currentWorkspace);
+// The same for what a tool makes: it belongs into the current workspace and never takes the place of
+// something in the current folder.
+String outputCatalogPath(const String& path, const String& currentWorkspace);
 
 // The name of the existing dataset, workspace, folder or file; null when there is none.
 ComPtr<IName> existingName(const String& path);

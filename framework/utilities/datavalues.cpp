@@ -237,7 +237,7 @@ HRESULT GPUtilities::QualifyOutputDataElement(IGPValue* value, IGPEnvironmentMan
   if (path.IsEmpty()) return S_FALSE;
   const String workspace = environments ? GPFunctionBase::GetCurrentWorkspace(environments) : String();
   return element->put_CatalogPath(
-      fullCatalogPath(path.c_str(), workspace.IsEmpty() ? workspaceOfThread : workspace));
+      outputCatalogPath(path.c_str(), workspace.IsEmpty() ? workspaceOfThread : workspace));
 }
 HRESULT GPUtilities::QualifyPath(const wchar_t* path, BSTR* qualified) {
   return answerText(fullPath(path).view(), qualified);

@@ -2,14 +2,18 @@
 
 #include <vector>
 
+#include "framework/utilities/catalog.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/bstring.h"
+#include "platform/text/texttools.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
@@ -53,6 +57,28 @@ ComPtr<IGPValue> withMembers(IGPValue* value, Convert convert) {
   return changed ? changed : value;
 }
 
+// Whether a tool writes data to the path that the parameter holds.
+bool makesData(IGPParameter* parameter) {
+  qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
+  ComPtr<IGPDataType> type;
+  ComPtr<IGPValue> value;
+  return SUCCEEDED(parameter->get_Direction(&direction)) && direction == qiroGPParameterDirectionOutput &&
+         SUCCEEDED(parameter->get_DataType(type.out())) && type &&
+         SUCCEEDED(type->CreateValue(nullptr, value.out())) && query<IDataElement>(value);
+}
+
+// An output that came as an object, or with variables in its path, may still have a relative one.
+HRESULT putIntoWorkspace(ComPtr<IGPValue>& output, IGPEnvironmentManager* environments) {
+  const auto element = query<IDataElement>(output);
+  const String workspace = environments ? GPFunctionBase::GetCurrentWorkspace(environments) : String();
+  BString path;
+  if (!element || workspace.IsEmpty() || FAILED(element->get_CatalogPath(path.out()))) return S_OK;
+  const String full = outputCatalogPath(path.c_str(), workspace);
+  if (full == path.c_str()) return S_OK;
+  output = cloneOf(output);
+  return query<IDataElement>(output)->put_CatalogPath(full);
+}
+
 ComPtr<IGPValue> choiceFor(IGPDomain* domain, IGPValue* value) {
   if (!query<IGPCodedValueDomain>(domain)) return value;
   if (query<IGPMultiValue>(value))
@@ -82,6 +108,18 @@ ComPtr<IGPValue> withVariables(IGPValue* value, IGPEnvironmentManager* environme
   ComPtr<IGPValue> resolved;
   if (expander) expander->ResolveValue(value, variables.get(), resolved.out());
   return resolved ? resolved : value;
+}
+
+HRESULT valueOfText(IGPParameter* parameter, const String& text, IGPValue** value) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  BString workspace;
+  ComPtr<IGPDataType> type;
+  RETURN_IF_FAILED(utilities->get_CurrentWorkspace(workspace.out()));
+  RETURN_IF_FAILED(parameter->get_DataType(type.out()));
+  // Where a path with variables leads is known once they are filled in.
+  const bool isPlace = makesData(parameter) && text.Find(L'%') < 0;
+  return utilities->MakeValueForType(isPlace ? outputCatalogPath(textOfPiece(text), workspace.c_str()) : text,
+                                     type.get(), value);
 }
 
 ComPtr<IGPValue> asOwnOf(IGPDataType* type, IGPValue* value) {
@@ -134,7 +172,8 @@ HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments) {
     if (!value || query<IGPVariable>(value)) continue;
     parameter->get_Domain(domain.out());
     const auto chosen = choiceFor(domain.get(), value.get());
-    const auto meant = asOwnOf(type.get(), withVariables(chosen.get(), environments).get());
+    auto meant = asOwnOf(type.get(), withVariables(chosen.get(), environments).get());
+    if (makesData(parameter.get())) RETURN_IF_FAILED(putIntoWorkspace(meant, environments));
     if (meant != value) RETURN_IF_FAILED(query<IGPParameterEdit>(parameter)->putref_Value(meant.get()));
   }
   return S_OK;

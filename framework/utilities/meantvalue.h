@@ -12,6 +12,10 @@ namespace qiro {
 // none. Conditions stay as they are: in them "%" stands for any text.
 ComPtr<IGPValue> withVariables(IGPValue* value, IGPEnvironmentManager* environments);
 
+// The value that a text stands for. What a tool makes lies in the current workspace, whatever has that name
+// in the current folder.
+HRESULT valueOfText(IGPParameter* parameter, const String& text, IGPValue** value);
+
 // The value as one of the type's own: a double for a parameter of doubles that was given a long. Values that
 // name data, and those that cannot be converted, stay what they are.
 ComPtr<IGPValue> asOwnOf(IGPDataType* type, IGPValue* value);

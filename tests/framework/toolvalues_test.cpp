@@ -11,6 +11,7 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/tables.h"
 #include "qiro/support/latebound.h"
+#include "qiro/support/switchdir.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -300,6 +301,26 @@ TEST_F(ToolValues, AnUnnamedOutputDoesNotBecomeItsInput) {
     EXPECT_EQ(run({Variant(L"points")}), "");
     EXPECT_EQ(test::narrow(path.view()), test::narrow(c.path));
     EXPECT_EQ(fields > 0, c.described);
+  }
+}
+
+// What has an output's name in the current folder is somebody else's.
+TEST_F(ToolValues, OutputsBelongIntoTheWorkspace) {
+  test::copyData("shapefiles/russian", folder.path());
+  const GPSwitchDir elsewhere(folder.path().wstring().c_str());
+  const auto object = test::valueOf(L"DEFeatureClass", L"russian");
+  String path;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    path = test::textOf(value);
+  };
+  for (const Variant& given : {Variant(L"russian"), Variant(static_cast<IUnknown*>(object.get()))}) {
+    EXPECT_EQ(run(parameterOf(L"out", L"DEFeatureClass", nullptr, qiroGPParameterTypeRequired,
+                              qiroGPParameterDirectionOutput),
+                  given),
+              "");
+    EXPECT_EQ(test::narrow(path.view()), test::narrow(gdb() + L"/russian"));
   }
 }
 
