@@ -109,7 +109,9 @@ String outputCatalogPath(const String& text, const String& currentWorkspace) {
   const GPCatalogPath path(text);
   if (text.IsEmpty() || !path.IsRelative() || path.GetDatabase().CompareNoCase(L"in_memory") == 0)
     return text;
-  FileSystemPath full(currentWorkspace.IsEmpty() ? currentDirectory() : currentWorkspace);
+  // The workspace may have a relative path itself.
+  FileSystemPath full(currentWorkspace.IsEmpty() ? currentDirectory()
+                                                 : outputCatalogPath(currentWorkspace, L""));
   full.AppendFile(text);
   return full;
 }

@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <thread>
 #include <utility>
 
 #include "platform/geodatabase/sqlite/dateorder.h"
@@ -185,6 +187,13 @@ std::wstring Statement::text(int column) const {
               : std::wstring();
 }
 bool Statement::isNull(int column) const { return sqlite3_column_type(statement_, column) == SQLITE_NULL; }
+
+void ConnectionLock::stepAside() {
+  const int levels = levels_;
+  for (int i = 0; i < levels; ++i) unlock();
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  for (int i = 0; i < levels; ++i) lock();
+}
 
 Database::Database(std::wstring file, Mode mode) : file_(std::move(file)) { open(mode); }
 Database::~Database() { close(); }

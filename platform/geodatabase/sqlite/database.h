@@ -57,6 +57,19 @@ class Statement {
   const std::wstring* file_ = nullptr;
 };
 
+// The lock of a connection that several threads share. Its holder may take it again, and step aside.
+class ConnectionLock {
+ public:
+  void lock() { mutex_.lock(), ++levels_; }
+  void unlock() { --levels_, mutex_.unlock(); }
+  // Lets others have it for a moment, however often the holder has taken it. What was read before may be old.
+  void stepAside();
+
+ private:
+  std::recursive_mutex mutex_;
+  int levels_ = 0;
+};
+
 class Database {
  public:
   enum class Mode { open, create, memory };
@@ -79,7 +92,9 @@ class Database {
   bool hasTable(std::string_view name);
 
   // Several threads may share a connection: whoever keeps state beside it holds this meanwhile.
-  [[nodiscard]] std::unique_lock<std::recursive_mutex> guard() const { return std::unique_lock(mutex_); }
+  [[nodiscard]] std::unique_lock<ConnectionLock> guard() const { return std::unique_lock(lock_); }
+  // For a holder that waits for other threads: they may need the connection to get on.
+  void stepAside() const { lock_.stepAside(); }
 
   // Writes all that is committed into a new file, also while others write, and sees it onto the disk.
   void copyTo(const std::wstring& file);
@@ -112,7 +127,7 @@ class Database {
   static int authorize(void* self, int action, const char* a, const char* b, const char* c, const char* d);
 
   std::wstring file_;
-  mutable std::recursive_mutex mutex_;
+  mutable ConnectionLock lock_;
   sqlite3* handle_ = nullptr;
   bool onlyReading_ = false;
   std::optional<Look> lookWhenOpened_;  // of a file that is read as if nobody wrote to it

@@ -169,7 +169,6 @@ ComPtr<ISpatialReference> GeoPackageStore::featureDatasetReference(std::wstring_
 void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
   const auto lock = turn();
   locks_.refuseExcluded(name);
-  stopReaders();
   // Attachments go with what they are attached to.
   const auto erase = [&](std::wstring_view table) {
     if (const auto attached = attachmentsOf(table)) {
@@ -180,6 +179,7 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
     eraseTable(*this, table);
   };
   change([&] {
+    stopReaders();
     if (type == qiroDTRelationshipClass) {
       database_.prepare("DELETE FROM qiro_relationships WHERE name = ?").bind(1, name).run();
       if (database_.changes() == 0) throwMissing(L"relationship class", name);
@@ -211,8 +211,8 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
         .run();
   };
   locks_.refuseExcluded(name);
-  stopReaders();
   change([&] {
+    stopReaders();
     if (type == qiroDTRelationshipClass) return replace("qiro_relationships", "name");
     if (type == qiroDTFeatureDataset) {
       replace("qiro_feature_datasets", "name");

@@ -9,7 +9,6 @@
 #pragma once
 
 #include <algorithm>
-#include <condition_variable>
 #include <map>
 #include <thread>
 
@@ -100,7 +99,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
 
   // Whoever changes something holds this meanwhile, and takes it before any other lock: it waits while
   // another thread has a transaction open.
-  using Lock = std::unique_lock<std::recursive_mutex>;
+  using Lock = std::unique_lock<ConnectionLock>;
   [[nodiscard]] Lock turn();
   // The same for rows. Writes of cursors run in a transaction that begins by itself and is kept by flush.
   [[nodiscard]] Lock beginWriting();
@@ -135,7 +134,6 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   void beginTransaction();
   bool isOwnTurn() const;
   bool isRead() const;
-  void endLevel();
   void abandonPending();
   void refuseLostTransaction();
   std::vector<DatasetInfo> readDatasets();
@@ -149,10 +147,10 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   qiroWorkspaceType type_;
   Database database_;
   SchemaLocks locks_;
-  int depth_ = 0;            // of transactions that somebody began
-  std::thread::id owner_;    // who did, while there are any
+  int depth_ = 0;  // of transactions that somebody began
+  bool isBeginning_ = false;
+  std::thread::id owner_;    // who did or is about to
   std::uint64_t turns_ = 0;  // counts what the owner does
-  std::condition_variable_any turnEnds_;
   std::uint64_t generation_ = 1;
   std::vector<std::shared_ptr<Pending>> pending_;
   std::vector<OpenReader*> readers_;

@@ -113,7 +113,13 @@ class Reader final : public RowReader, public OpenReader {
       rest_.pop_front();
       return true;
     }
-    return holds_ = findNext();
+    hold();
+    try {
+      return holds_ = findNext();
+    } catch (...) {
+      holds_ = false;
+      throw;
+    }
   }
   std::int64_t id() override {
     return !hasKey() ? noId : kept_ ? kept_->cells()[0].integer : statement_.integer(0);
@@ -145,6 +151,13 @@ class Reader final : public RowReader, public OpenReader {
 
  private:
   bool hasKey() const { return !schema_->key.empty(); }
+
+  // Whoever needs the file without readers has the connection: nobody begins to read meanwhile.
+  void hold() {
+    if (holds_) return;
+    const auto lock = store_->database().guard();
+    holds_ = true;
+  }
 
   bool findNext() {
     if (!byId_ && !isScanOver_) {

@@ -61,8 +61,8 @@ void GeoPackageTable::deleteField(std::wstring_view name) {
   }
   const std::wstring& field = current->info.fields[static_cast<std::size_t>(at)].name;
   store_->schemaLocks().refuseExcluded(name_);
-  store_->stopReaders();
   store_->change([&] {
+    store_->stopReaders();
     for (const IndexInfo& index : indexes()) {
       if (std::ranges::find(index.fields, field) != index.fields.end()) deleteIndex(index.name);
     }
@@ -181,8 +181,8 @@ void GeoPackageTable::addIndex(const IndexInfo& index) {
 void GeoPackageTable::deleteIndex(std::wstring_view name) {
   const auto lock = store_->turn();
   const auto current = schema();
-  store_->stopReaders();
   store_->change([&] {
+    store_->stopReaders();
     if (current->index && equalNoCase(name, fromUtf8(current->index->rtree()))) return current->index->drop();
     Statement find = store_->database().prepare(
         "SELECT name FROM pragma_index_list(?1) WHERE lower(name) IN (lower(?2), lower(?3))");

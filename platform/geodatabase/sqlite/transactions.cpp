@@ -15,7 +15,9 @@ constexpr auto patienceWithReaders = 1s;
 
 }  // namespace
 
-bool GeoPackageStore::isOwnTurn() const { return depth_ == 0 || owner_ == std::this_thread::get_id(); }
+bool GeoPackageStore::isOwnTurn() const {
+  return (depth_ == 0 && !isBeginning_) || owner_ == std::this_thread::get_id();
+}
 
 GeoPackageStore::Lock GeoPackageStore::turn() {
   Lock lock = database_.guard();
@@ -26,8 +28,8 @@ GeoPackageStore::Lock GeoPackageStore::turn() {
   stopReaders();  // the other thread may need it
   std::uint64_t seen = turns_;
   auto deadline = std::chrono::steady_clock::now() + patience;
-  while (depth_ > 0) {
-    turnEnds_.wait_for(lock, 50ms);
+  while (!isOwnTurn()) {
+    database_.stepAside();
     const auto now = std::chrono::steady_clock::now();
     if (std::exchange(seen, turns_) != turns_) deadline = now + patience;
     if (now > deadline) {
@@ -57,9 +59,15 @@ GeoPackageStore::Lock GeoPackageStore::beginWriting(std::span<const Cell>& cells
 // state: then it refuses at once.
 void GeoPackageStore::beginTransaction() {
   const auto deadline = std::chrono::steady_clock::now() + patience;
+  // Nobody else may begin while this waits for readers.
+  owner_ = std::this_thread::get_id();
+  isBeginning_ = true;
+  const std::unique_ptr<bool, void (*)(bool*)> end(&isBeginning_,
+                                                   [](bool* beginning) { *beginning = false; });
   while (!database_.tryRun("BEGIN IMMEDIATE")) {
-    if (!isRead() || std::chrono::steady_clock::now() > deadline) database_.refuse();
+    if (std::chrono::steady_clock::now() > deadline) database_.refuse();
     stopReaders();
+    database_.stepAside();
   }
   generation();
 }
@@ -83,7 +91,7 @@ void GeoPackageStore::stopReaders() {
       reader->askToLetGo();
   }
   const auto deadline = std::chrono::steady_clock::now() + patienceWithReaders;
-  while (isRead() && std::chrono::steady_clock::now() < deadline) std::this_thread::sleep_for(1ms);
+  while (isRead() && std::chrono::steady_clock::now() < deadline) database_.stepAside();
 }
 
 // SQLite undoes a transaction by itself when the disk is full. Whoever thinks to be in one must hear
@@ -125,7 +133,7 @@ void GeoPackageStore::commit() {
     database_.run("COMMIT");
   else
     database_.run("RELEASE level" + std::to_string(depth_ - 1));
-  endLevel();
+  --depth_;
 }
 
 void GeoPackageStore::rollback() {
@@ -133,7 +141,7 @@ void GeoPackageStore::rollback() {
   if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to undo."};
   abandonPending();
   stopReaders();
-  endLevel();
+  --depth_;
   touchSchema();
   references_.clear();
   if (!database_.inTransaction()) return;  // a full disk has undone it already
@@ -143,10 +151,6 @@ void GeoPackageStore::rollback() {
     const std::string level = "level" + std::to_string(depth_);
     database_.run("ROLLBACK TO " + level + "; RELEASE " + level);
   }
-}
-
-void GeoPackageStore::endLevel() {
-  if (--depth_ == 0) turnEnds_.notify_all();
 }
 
 void GeoPackageStore::change(const std::function<void()>& steps) {

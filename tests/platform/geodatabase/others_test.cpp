@@ -1,5 +1,6 @@
 // Somebody else is always there: other processes, other threads, cursors that are still open.
 #include <atomic>
+#include <chrono>
 #include <thread>
 
 #include "tests/support/geodatabase.h"
@@ -123,6 +124,36 @@ TEST_F(Others, MayChangeTheFieldsOfAnOpenTable) {
   ASSERT_OK(setValue(row.get(), L"later", Variant(L"own")));
   ASSERT_OK(row->Store());
   EXPECT_EQ(known("SELECT group_concat(later) FROM points"), "new,new,new,own");
+}
+
+// A thread that begins to write waits for one that reads an older state, and that one needs the file to get
+// on.
+TEST_F(Others, ThreadsDoNotWaitForEachOther) {
+  const auto points = createPoints(L"points", 5);
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(points->Search(nullptr, VARIANT_TRUE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  elsewhere("CREATE TABLE marks (n)");
+  const auto start = std::chrono::steady_clock::now();
+  std::atomic<bool> written = false;
+  std::thread writer([&] {
+    EXPECT_OK(transaction()->StartTransaction());
+    append(*points, 5, 10);
+    EXPECT_OK(transaction()->CommitTransaction());
+    written = true;
+  });
+  int rows = 1;
+  while (!written) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_GE(count(points.get()), 5);
+    if (cursor->NextRow(row.out()) == S_OK) ++rows;
+  }
+  writer.join();
+  while (cursor->NextRow(row.out()) == S_OK) ++rows;
+  EXPECT_EQ(rows, 5);
+  EXPECT_EQ(known("SELECT count(*) FROM points"), "10");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
 // A transaction belongs to the thread that began it: undoing one takes nothing from the others.
