@@ -2,7 +2,6 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
-#include "platform/geodatabase/workspace.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -19,14 +18,11 @@ HRESULT createTable(IDataElement* output, IGPUtilities* utilities, std::initiali
   add({L"OBJECTID", qiroFieldTypeOID});
   for (const ColumnInfo& column : columns) add(column);
 
-  BString path, name;
-  ComPtr<IUnknown> container;
+  BString path;
+  GPFunctionBase::FieldMap records;
   RETURN_IF_FAILED(output->get_CatalogPath(path.out()));
-  RETURN_IF_FAILED(output->get_Name(name.out()));
-  RETURN_IF_FAILED(utilities->GetObjectForPath(path, container.out()));
-  const auto workspace = query<IFeatureWorkspace>(container);
-  if (!workspace) return reportError(E_FAIL, (L"There is no geodatabase for " + String(path)).view());
-  return workspace->CreateTable(name, query<IFields>(fields).get(), nullptr, nullptr, L"", table);
+  return GPFunctionBase::CreateTableFromString(utilities, path, GP_GIVEN_FIELDS, 0, nullptr, nullptr, nullptr,
+                                               query<IFields>(fields).get(), table, nullptr, records, L"");
 }
 
 }  // namespace sample

@@ -1,4 +1,5 @@
 // The geoprocessor: one set of environments and toolboxes, and every way to run a tool with them.
+#include <algorithm>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -13,9 +14,9 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/variantarray.h"
+#include "platform/gp/arguments.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
-#include "platform/text/texttools.h"
 
 namespace qiro {
 namespace {
@@ -49,7 +50,7 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
     for (const auto& toolbox : toolboxes_) {
       if (toolbox->OpenTool(name, tool) == S_OK && *tool) return S_OK;
     }
-    if (const auto found = findTool(name, preferred_)) return found.copyTo(tool);
+    if (const auto found = findTool(name, preferred_, factories())) return found.copyTo(tool);
     if (const String reason = toolboxProblems(); !reason.IsEmpty()) reportError(S_FALSE, reason.view());
     return S_FALSE;
   }
@@ -75,6 +76,7 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
   HRESULT GetToolUsage(const wchar_t* name, BSTR* usage) override {
     ComPtr<IGPTool> tool;
     RETURN_IF_FAILED(FindTool(name, tool.out()));
+    if (!tool) return refuseTool(name);
     return answerText(usageOf(tool.get()).view(), usage);
   }
   HRESULT GetParameterUsage(IGPParameter* parameter, BSTR* usage) override {
@@ -84,7 +86,12 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
   HRESULT get_Toolbox(BSTR* name) override { return answerText(preferred_.view(), name); }
   HRESULT put_Toolbox(const wchar_t* name) override { return preferred_ = name, S_OK; }
   HRESULT AddToolboxFile(const wchar_t* path) override {
-    if (String(path).EndsWithNoCase(L".so")) return loadToolboxLibrary(path);
+    if (String(path).EndsWithNoCase(L".so")) {
+      RETURN_IF_FAILED(loadToolboxLibrary(path));
+      for (const auto& factory : functionFactories())
+        if (isOfLibrary(factory.get(), path)) std::erase(removed_, classOf(factory.get()));
+      return S_OK;
+    }
     ComPtr<IGPToolbox> toolbox;
     RETURN_IF_FAILED(OpenToolbox(path, toolbox.out()));
     return AddToolbox(toolbox.get());
@@ -93,11 +100,14 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
     return toolbox ? (toolboxes_.emplace_back(toolbox), S_OK) : E_POINTER;
   }
   HRESULT RemoveToolbox(const wchar_t* name) override {
-    const auto removed = std::erase_if(toolboxes_, [&](const auto& toolbox) {
+    const auto isMeant = [&](const auto& toolbox) {
       BString own, alias;
       toolbox->get_Name(own.out()), toolbox->get_Alias(alias.out());
       return own.CompareNoCase(name) == 0 || alias.CompareNoCase(name) == 0;
-    });
+    };
+    auto removed = std::erase_if(toolboxes_, isMeant);
+    for (const auto& factory : factories())
+      if (isMeant(factory)) removed_.push_back(classOf(factory.get())), ++removed;
     return removed > 0 ? S_OK : S_FALSE;
   }
   HRESULT OpenToolbox(const wchar_t* path, IGPToolbox** toolbox) override {
@@ -175,6 +185,19 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
   HRESULT get_KeepsProcess(VARIANT_BOOL* keeps) override { return answerValue(VARIANT_TRUE, keeps); }
 
  private:
+  static CLSID classOf(IGPFunctionFactory* factory) {
+    CLSID classId{};
+    factory->get_CLSID(&classId);
+    return classId;
+  }
+  // The toolboxes of libraries that were not removed.
+  FunctionFactories factories() const {
+    auto all = functionFactories();
+    std::erase_if(all, [&](const auto& factory) {
+      return std::find(removed_.begin(), removed_.end(), classOf(factory.get())) != removed_.end();
+    });
+    return all;
+  }
   ComPtr<IGPEnvironmentManagerSettings> flags() const {
     return query<IGPEnvironmentManagerSettings>(environments_);
   }
@@ -191,6 +214,7 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
   ComPtr<ITrackCancel> cancel_;
   ComPtr<IGPUtilities> utilities_;
   std::vector<ComPtr<IGPToolbox>> toolboxes_;
+  std::vector<CLSID> removed_;  // toolboxes of libraries, which stay loaded
   String preferred_;
   VARIANT_BOOL addToResult_ = VARIANT_TRUE;
   std::mutex mutex_;
@@ -253,14 +277,10 @@ HRESULT GeoProcessor::Execute(const wchar_t* name, IVariantArray* values, ITrack
 
 // "CountFeatures /data/roads.shp 'LANES > 2'"
 HRESULT GeoProcessor::Command(const wchar_t* command, BSTR* answer) {
-  const auto words = create<ITextTokenizer>(CLSID_TextUtility);
   ComPtr<IGPTool> tool;
-  BString name;
+  String name;
   std::vector<Variant> given;
-  if (!words) return E_FAIL;
-  RETURN_IF_FAILED(words->Start(command, L";"));
-  if (words->NextCell(name.out()) != S_OK) return E_INVALIDARG;
-  for (BString word; words->NextCell(word.out()) == S_OK;) given.emplace_back(word);
+  if (!splitCommand(command, name, given)) return E_INVALIDARG;
   RETURN_IF_FAILED(FindTool(name, tool.out()));
   if (!tool) return refuseTool(name);
   ComPtr<IGeoProcessorResult> result;
@@ -351,7 +371,7 @@ void addTools(NameList& list, IGPToolbox* toolbox) {
 HRESULT GeoProcessor::ListTools(const wchar_t* pattern, BSTR* names) {
   NameList list(utilities_.get(), pattern);
   for (const auto& toolbox : toolboxes_) addTools(list, toolbox.get());
-  for (const auto& factory : functionFactories()) addTools(list, toolboxOf(factory.get()).get());
+  for (const auto& factory : factories()) addTools(list, toolboxOf(factory.get()).get());
   return list.answer(names);
 }
 
@@ -374,7 +394,7 @@ HRESULT GeoProcessor::ListToolboxes(const wchar_t* pattern, BSTR* names) {
     list.add(alias.IsEmpty() ? String(name.c_str()) : String(name.c_str()) + L"(" + alias.c_str() + L")");
   };
   for (const auto& toolbox : toolboxes_) add(toolbox.get());
-  for (const auto& factory : functionFactories()) add(toolboxOf(factory.get()).get());
+  for (const auto& factory : factories()) add(toolboxOf(factory.get()).get());
   return list.answer(names);
 }
 

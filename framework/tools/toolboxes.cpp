@@ -66,10 +66,10 @@ ComPtr<IGPTool> toolIn(IGPFunctionFactory* factory, const String& name) {
 
 }  // namespace
 
-std::vector<ComPtr<IGPFunctionFactory>> functionFactories() {
+FunctionFactories functionFactories() {
   static std::once_flag loaded;
   std::call_once(loaded, loadInstalledToolboxes);
-  std::vector<ComPtr<IGPFunctionFactory>> factories;
+  FunctionFactories factories;
   CategoryMgr category(CATID_GPFunctionFactories);
   for (ComPtr<IGPFunctionFactory> factory; category.CreateNext(IGPFunctionFactory::iid, factory.outVoid());)
     factories.push_back(factory);
@@ -82,13 +82,17 @@ HRESULT loadToolboxLibrary(const String& path) {
   return reportError(E_FAIL, refusalOf(path.str(), reason));
 }
 
+// An object begins with the address of its class's functions, which lie in the library.
+bool isOfLibrary(IGPFunctionFactory* factory, const String& path) {
+  return moduleOf(*reinterpret_cast<const void* const*>(factory)) == loadModule(path.str());
+}
+
 String toolboxProblems() {
   functionFactories();
   return problems();
 }
 
-ComPtr<IGPTool> findTool(const String& name, const String& preferred) {
-  auto factories = functionFactories();
+ComPtr<IGPTool> findTool(const String& name, const String& preferred, FunctionFactories factories) {
   std::stable_partition(factories.begin(), factories.end(), [&](const auto& factory) {
     return !preferred.IsEmpty() && aliasOf(factory.get()).CompareNoCase(preferred) == 0;
   });

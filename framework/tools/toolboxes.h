@@ -10,14 +10,18 @@
 
 namespace qiro {
 
-std::vector<ComPtr<IGPFunctionFactory>> functionFactories();
+using FunctionFactories = std::vector<ComPtr<IGPFunctionFactory>>;
+FunctionFactories functionFactories();
 HRESULT loadToolboxLibrary(const String& path);
+// Whether the toolbox came with the library at the path, which is loaded.
+bool isOfLibrary(IGPFunctionFactory* factory, const String& path);
 // Why a tool may be missing: what is said of toolboxes that cannot be loaded. Empty when all are.
 String toolboxProblems();
 
 // By name: "CountFeatures", "CountFeatures_sample" or "sample.CountFeatures". `preferred` is the alias
 // of the toolbox that is asked first. Null when no toolbox has it.
-ComPtr<IGPTool> findTool(const String& name, const String& preferred);
+ComPtr<IGPTool> findTool(const String& name, const String& preferred,
+                         FunctionFactories factories = functionFactories());
 
 // A factory as a toolbox, and one of its functions as a tool.
 ComPtr<IGPToolbox> toolboxOf(IGPFunctionFactory* factory);

@@ -7,6 +7,7 @@
 #include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/workspacefactories.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/layervalues.h"
 #include "platform/os/files.h"
@@ -401,20 +402,44 @@ HRESULT GPUtilities::GetEnvironmentValue(IGPEnvironmentManager* environments, co
   return setting ? UnpackValue(setting.get(), value) : S_OK;
 }
 
+namespace {
+
+// A folder is a workspace for each kind of files.
+HRESULT openContainers(IDataElement* element, IName* name, std::vector<ComPtr<IDataset>>& containers) {
+  if (!query<IDEFolder>(element)) {
+    ComPtr<IUnknown> opened;
+    RETURN_IF_FAILED(name->Open(opened.out()));
+    if (auto container = query<IDataset>(opened)) containers.push_back(std::move(container));
+    return S_OK;
+  }
+  BString path;
+  RETURN_IF_FAILED(element->get_CatalogPath(path.out()));
+  CategoryMgr factories(CATID_FileWorkspaceFactories);
+  for (ComPtr<IWorkspaceFactory> factory; factories.CreateNext(IWorkspaceFactory::iid, factory.outVoid());) {
+    ComPtr<IWorkspace> workspace;
+    if (FAILED(factory->OpenFromFile(path, 0, workspace.out()))) continue;
+    if (auto container = query<IDataset>(workspace)) containers.push_back(std::move(container));
+  }
+  return S_OK;
+}
+
+}  // namespace
+
 HRESULT GPUtilities::ExpandChildren(IDataElement* element, IUnknown*) {
   ComPtr<IName> name;
-  ComPtr<IUnknown> opened;
-  ComPtr<IEnumDataset> datasets;
+  std::vector<ComPtr<IDataset>> containers;
   const auto children = create<IArray>(CLSID_Array);
   RETURN_IF_FAILED(GetNameForDataElement(element, name.out()));
   if (!name || !children) return E_FAIL;
-  RETURN_IF_FAILED(name->Open(opened.out()));
-  if (const auto container = query<IDataset>(opened))
+  RETURN_IF_FAILED(openContainers(element, name.get(), containers));
+  for (const auto& container : containers) {
+    ComPtr<IEnumDataset> datasets;
     RETURN_IF_FAILED(container->get_Subsets(datasets.out()));
-  for (ComPtr<IDataset> dataset; datasets && datasets->Next(dataset.out()) == S_OK;) {
-    ComPtr<IName> own;
-    RETURN_IF_FAILED(dataset->get_FullName(own.out()));
-    if (const auto child = elementOfName(own.get())) RETURN_IF_FAILED(children->Add(child.get()));
+    for (ComPtr<IDataset> dataset; datasets && datasets->Next(dataset.out()) == S_OK;) {
+      ComPtr<IName> own;
+      RETURN_IF_FAILED(dataset->get_FullName(own.out()));
+      if (const auto child = elementOfName(own.get())) RETURN_IF_FAILED(children->Add(child.get()));
+    }
   }
   RETURN_IF_FAILED(element->putref_Children(children.get()));
   return element->put_ChildrenExpanded(VARIANT_TRUE);

@@ -128,6 +128,7 @@ void describeRaster(IRasterDataset* source, IDERasterDataset* element) {
     children->Add(child.get());
   }
   query<IDataElement>(element)->putref_Children(children.get());
+  query<IDataElement>(element)->put_ChildrenExpanded(VARIANT_TRUE);
 }
 
 HRESULT describeWorkspace(IWorkspace* source, IDEWorkspace* element) {

@@ -144,7 +144,8 @@ class ParameterTest {
     VARIANT_BOOL namesData = VARIANT_FALSE;
     if (type) utilities_.IsDatasetType(type, &namesData);
     if (namesData) return testData(type, domain, value);
-    if (query<IGPFieldType>(type) && fieldSource) return testFields(domain, value);
+    const bool choseField = query<IGPCompositeDataType>(type) && query<IGPField>(value);
+    if ((query<IGPFieldType>(type) || choseField) && fieldSource) return testFields(domain, value);
     if (!isOutput_ && !fitsDomain(domain, value)) setError(&message_, kNotInDomain, textOfValue(value));
   }
 

@@ -1,5 +1,8 @@
 #include "platform/gp/arguments.h"
 
+#include "platform/com/createinstance.h"
+#include "platform/text/texttools.h"
+
 namespace qiro {
 namespace {
 
@@ -21,6 +24,15 @@ bool isLeftOut(const Variant& given) {
   if (!given.isText()) return given.isEmpty() || given.vt == VT_ERROR;
   const String text = given.text();
   return text.IsEmpty() || text == L"#";
+}
+
+bool splitCommand(const wchar_t* command, String& tool, std::vector<Variant>& arguments) {
+  const auto words = create<ITextTokenizer>(CLSID_TextUtility);
+  BString word;
+  if (!words || FAILED(words->Start(command, L";")) || words->NextCell(word.out()) != S_OK) return false;
+  tool = word.c_str();
+  while (words->NextCell(word.out()) == S_OK) arguments.emplace_back(word);
+  return true;
 }
 
 std::int32_t argumentCountOf(IArray* parameters) {

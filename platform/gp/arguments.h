@@ -25,6 +25,9 @@ struct Argument {
 // No value, an empty text and "#" leave a parameter as it is.
 bool isLeftOut(const Variant& given);
 
+// The words of a command line such as "Copy roads.shp 'my roads.shp'": the tool's name, then its arguments.
+bool splitCommand(const wchar_t* command, String& tool, std::vector<Variant>& arguments);
+
 // How many arguments the parameters take.
 std::int32_t argumentCountOf(IArray* parameters);
 // Each argument with its parameter; arguments beyond the last parameter are left over.

@@ -26,8 +26,9 @@ std::wstring modulePath(HINSTANCE module) {
   return error ? std::wstring() : fromUtf8(path.string());
 }
 
+// What the library defines is its own: toolboxes that began as copies of one have the same names in them.
 HINSTANCE loadModule(const std::wstring& path, std::wstring* reason) {
-  void* const library = dlopen(toSystemPath(path).c_str(), RTLD_NOW | RTLD_GLOBAL);
+  void* const library = dlopen(toSystemPath(path).c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) {
     const char* const text = dlerror();
     if (reason) *reason = fromUtf8(text ? text : "");
@@ -36,6 +37,13 @@ HINSTANCE loadModule(const std::wstring& path, std::wstring* reason) {
   struct link_map* map = nullptr;
   return dlinfo(library, RTLD_DI_LINKMAP, &map) == 0 && map ? reinterpret_cast<HINSTANCE>(map->l_addr)
                                                             : nullptr;
+}
+
+void* functionIn(HINSTANCE module, const char* name) {
+  Dl_info info{};
+  void* const library =
+      module && dladdr(module, &info) ? dlopen(info.dli_fname, RTLD_NOW | RTLD_NOLOAD) : nullptr;
+  return library ? dlsym(library, name) : nullptr;
 }
 
 }  // namespace qiro

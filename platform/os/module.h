@@ -19,4 +19,7 @@ std::wstring modulePath(HINSTANCE module);
 // be loaded: `reason` tells why.
 HINSTANCE loadModule(const std::wstring& path, std::wstring* reason = nullptr);
 
+// A function that a loaded module exports under its plain name; null when it has none.
+void* functionIn(HINSTANCE module, const char* name);
+
 }  // namespace qiro

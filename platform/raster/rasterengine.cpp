@@ -1,7 +1,5 @@
 #include "platform/raster/rasterengine.h"
 
-#include <dlfcn.h>
-
 #include "platform/com/answer.h"
 #include "platform/os/module.h"
 #include "platform/text/filesystempath.h"
@@ -17,8 +15,7 @@ Engine& load() {
   path = path.GetPath();
   path.AppendFile(kLibrary);
   std::wstring reason;
-  const HINSTANCE module = loadModule(path.str(), &reason);
-  const auto make = module ? reinterpret_cast<MakeEngine>(dlsym(RTLD_DEFAULT, kMakeEngine)) : nullptr;
+  const auto make = reinterpret_cast<MakeEngine>(functionIn(loadModule(path.str(), &reason), kMakeEngine));
   if (!make) throw Failure{TYPE_E_CANTLOADLIBRARY, L"Rasters cannot be opened: " + reason};
   return *make();  // it stays for as long as the process runs
 }

@@ -46,18 +46,20 @@ ComPtr<IGPValue> GpScriptBase::valueOfArgument(VARIANT* data, VARIANT* dataType)
 
 HRESULT GpScriptBase::Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exists) {
   if (!exists) return E_POINTER;
-  *exists = VARIANT_FALSE;
-  const auto value = valueOfArgument(data, dataType);
+  *exists = exist(valueOfArgument(data, dataType).get()) ? VARIANT_TRUE : VARIANT_FALSE;
+  return checkHost();
+}
+
+// The host is asked where there is one: what its tools made in memory is nowhere else.
+bool GpScriptBase::exist(IGPValue* value) {
   if (value && hasHost()) {
     std::uint32_t status = 0;
     m_operations->clear();
-    RETURN_IF_FAILED(m_operations->add(value.get()));
-    askForStatus(PipeOperation::exists, status);
-    *exists = status == 1 ? VARIANT_TRUE : VARIANT_FALSE;
-  } else if (value && m_utilities && FAILED(m_utilities->Exists(value.get(), exists))) {
-    *exists = VARIANT_FALSE;
+    if (SUCCEEDED(m_operations->add(value))) askForStatus(PipeOperation::exists, status);
+    return status == 1;
   }
-  return checkHost();
+  VARIANT_BOOL exists = VARIANT_FALSE;
+  return value && m_utilities && SUCCEEDED(m_utilities->Exists(value, &exists)) && exists;
 }
 
 HRESULT GpScriptBase::RefreshCatalog(VARIANT* data) {
@@ -89,10 +91,7 @@ HRESULT GpScriptBase::Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData
   if (!description) return E_POINTER;
   *description = nullptr;
   const auto value = valueOfArgument(data, dataType);
-  VARIANT_BOOL exists = VARIANT_FALSE;
-  if (!value || !m_utilities) return noSuchData(data);
-  if (!standsForItself(*data) && (FAILED(m_utilities->Exists(value.get(), &exists)) || !exists))
-    return noSuchData(data);
+  if (!value || (!standsForItself(*data) && !exist(value.get()))) return noSuchData(data);
   const auto made = make<GpDescribeData>(value.get());
   made->SetScriptVersion(m_scriptVersion);
   if (hasHost()) made->SetPipe(this);

@@ -3,7 +3,9 @@
 
 #include "platform/com/variantarray.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/scriptobject.h"
 #include "platform/os/files.h"
+#include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -72,6 +74,19 @@ TEST_F(ToolRuns, AnOutputReplacesATableAndNothingElse) {
   }
   EXPECT_EQ(rowsIn("old"), "3");
   EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM gpkg_contents WHERE data_type <> \"qiro\""), "2");
+}
+
+TEST_F(ToolRuns, ACommandLineHasTheSettingsOfItsScript) {
+  LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
+  Variant answer;
+  ASSERT_OK(script.put(L"workspace", folder.file(L"city.gdb").c_str()));
+  ASSERT_OK(script.put(L"OverwriteOutput", Variant(true)));
+  ASSERT_OK(script.call(L"Command", {L"CopyFeatures_sample places old"}, answer));
+  EXPECT_EQ(rowsIn("old"), "3") << narrow(answer.text().view());
+  // Tables of a folder are outputs too.
+  ASSERT_OK(
+      script.call(L"CountFeatures_sample", {L"places", L"NAME", folder.file(L"names.dbf").c_str()}, answer));
+  EXPECT_TRUE(FileExists(folder.file(L"names.dbf")));
 }
 
 TEST_F(ToolRuns, AToolThatFailsLeavesTheOldOutput) {

@@ -218,6 +218,12 @@ TEST_F(Geoprocessing, KnowsItsToolsAndSettings) {
   EXPECT_EQ(tools, L"Probe_probes");
   EXPECT_OK(main->GetToolUsage(L"Probe", usage.out()));
   EXPECT_EQ(usage, L"Probe <in_table> {field} {count} {mode} {output}");
+  ComPtr<IGPTool> tool;
+  EXPECT_OK(main->RemoveToolbox(L"Probes"));
+  EXPECT_OK(main->ListTools(L"pro*_probes", tools.out()));
+  EXPECT_EQ(tools, L"");
+  EXPECT_EQ(main->FindTool(L"Probe_probes", tool.out()), S_FALSE);
+  EXPECT_TRUE(FAILED(main->GetToolUsage(L"Probe", usage.out())));
   EXPECT_OK(main->ListEnvironments(L"scratchw*", settings.out()));
   EXPECT_EQ(settings, L"scratchWorkspace");
   EXPECT_TRUE(FAILED(geoprocessor->SetEnvironment(L"autoCommit", Variant(L"often"))));

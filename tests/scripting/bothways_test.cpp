@@ -179,10 +179,12 @@ TEST_F(BothWays, DataIsDescribed) {
   createPoints(L"points", 2);
   createPoints(L"nothing", 0);
   createTable(L"plain", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID)}));
+  writeFileWhole(at(L"places.csv"), "name,size\na,1\n");
   const std::string told = run([&](Session& s) {
     const Variant database = s.call(L"Describe", {at(L"city.gdb").c_str()});
     s.get(database, L"DataElementType");
     s.list(s.get(database, L"Children"), L"Name");
+    s.list(s.get(s.call(L"Describe", {folder.path().wstring().c_str()}), L"Children"), L"Name");
     s.get(s.call(L"Describe", {at(L"city.gdb/nothing").c_str()}), L"Extent");
     const Variant points = s.call(L"Describe", {at(L"city.gdb/points").c_str()});
     for (const wchar_t* const name : {L"ShapeType", L"Extent", L"IsArchived", L"GeometryStorage", L"Title",
@@ -199,6 +201,7 @@ TEST_F(BothWays, DataIsDescribed) {
     s.list(s.call(L"ListIndexes", {at(L"city.gdb/points").c_str()}), L"Name");
   });
   EXPECT_HAS(told, ".Name = 8:nothing");
+  EXPECT_HAS(told, ".Name = 8:places.csv");
   EXPECT_HAS(told, ".Extent = 8:0 0 1 1");
   EXPECT_HAS(told, ".Extent = an object");
   EXPECT_HAS(told, "'DATA/city.gdb/lines' does not exist");
@@ -316,6 +319,7 @@ TEST_F(BothWays, NamesAreMadeForTheWorkspace) {
 }
 
 TEST_F(BothWays, SettingsAndToolsAreTheScripts) {
+  createPoints(L"points", 1);
   const std::string told = run([&](Session& s) {
     s.put(L"XYTolerance", L"3 Meters");
     s.put(L"OverwriteOutput", Variant(true));
@@ -327,6 +331,9 @@ TEST_F(BothWays, SettingsAndToolsAreTheScripts) {
     s.call(L"XYTolerance");
     s.call(L"LoadSettings", {at(L"none.settings").c_str()});
     s.call(L"Usage", {L"Add_sums"});
+    s.call(L"Usage", {L"Nothing_sums"});
+    s.put(L"workspace", at(L"city.gdb").c_str());
+    s.call(L"Command", {L"Tell_sums points"});
     s.call(L"GetParameterName", {L"Add_sums", Variant(2)});
     s.call(L"GetParameterName", {L"Add_sums", Variant(3)});
     s.call(L"ParameterCount");
@@ -337,6 +344,8 @@ TEST_F(BothWays, SettingsAndToolsAreTheScripts) {
     s.get(s.call(L"GetInstallInfo"), L"Version");
     s.call(L"TestSchemaLock", {at(L"city.gdb").c_str()});
   });
+  EXPECT_HAS(told, "Usage(8:Nothing_sums, ) = ! There is no tool");
+  EXPECT_HAS(told, "in=DATA/city.gdb/points*");
   EXPECT_HAS(told, "OverwriteOutput() = 11:True");
   EXPECT_HAS(told,
              "XYTolerance() = 0:\nLoadSettings(8:DATA/script.settings, ) = 0:\nXYTolerance() = 8:3 Meters\n");

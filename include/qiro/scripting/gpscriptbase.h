@@ -266,6 +266,7 @@ class GpScriptBase : public Unknown {
   HRESULT finish(IGPTool* tool, std::span<Variant> arguments, IArray* parameters, IMdProcess* process,
                  HRESULT hr, IGeoProcessorResultEdit* result);
   ComPtr<IGPValue> valueOfArgument(VARIANT* data, VARIANT* dataType);
+  bool exist(IGPValue* value);
   HRESULT noSuchData(VARIANT* data) const;
   HRESULT readRowQuery(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields, VARIANT* sort,
                        VARIANT* area, RowQuery& query);
@@ -300,6 +301,7 @@ class GpScriptBase : public Unknown {
   HRESULT sendMessage(IGPMessage* message);
   HRESULT putPipedProperty(IGPEnvironment* environment, const VARIANT& value);
   bool hasHost() const { return m_operations != nullptr; }
+  bool hostIsGone();
   HRESULT checkHost() const;  // a failure when there should be one and it is gone
 
   static void GPValue2Variant(IGPValue* value, VARIANT* variant);

@@ -1,6 +1,7 @@
 // Running a tool for a script.
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/tools/toolprocess.h"
@@ -91,6 +92,14 @@ HRESULT GpScriptBase::codeOfRun(HRESULT result) {
   return result;
 }
 
+// Said in the messages, before what follows from it.
+bool GpScriptBase::hostIsGone() {
+  if (SUCCEEDED(checkHost())) return false;
+  m_returnMessages = newMessages();
+  m_returnMessages->AddError(E_FAIL, takeErrorText());
+  return true;
+}
+
 HRESULT GpScriptBase::InvokeMethodEx(IGPTool* given, std::span<Variant> arguments, ITrackCancel* cancel,
                                      IUnknown* override, bool asynchronous, IGeoProcessorResult** result) {
   if (!given || !result) return E_POINTER;
@@ -107,7 +116,8 @@ HRESULT GpScriptBase::InvokeMethodEx(IGPTool* given, std::span<Variant> argument
   ComPtr<IArray> parameters;
   if (override) GenerateEnvOverride(override, environments.out());
   if (!environments) environments = m_environmentManager;
-  HRESULT hr = GenerateParameters(tool.get(), arguments, parameters.out());
+  HRESULT hr = hostIsGone() ? E_FAIL : GenerateParameters(tool.get(), arguments, parameters.out());
+  if (FAILED(hr)) hostIsGone();
   if (FAILED(hr)) return recorder.record(tool.get(), parameters.get(), m_returnMessages.get(), hr), hr;
 
   const bool returnsAtOnce = asynchronous && !copyOnUse && !m_runAsync;
@@ -122,6 +132,7 @@ HRESULT GpScriptBase::InvokeMethodEx(IGPTool* given, std::span<Variant> argument
   if (hasHost()) {
     m_returnMessages.reset();
     hr = askForTool(false, tool.get(), parameters.get(), environments.get(), m_returnMessages);
+    hostIsGone();
     return finish(tool.get(), arguments, parameters.get(), process.get(), codeOfRun(hr),
                   recorder.result.get());
   }

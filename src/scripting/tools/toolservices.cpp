@@ -2,6 +2,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/propertyset.h"
+#include "platform/gp/arguments.h"
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/pipe/pipedrequests.h"
@@ -97,8 +98,20 @@ HRESULT GpScriptBase::ToolUsage(IGPTool* tool, BSTR* usage) {
   return answerText((text + L")").view(), usage);
 }
 
+// The tool runs as if the script had called it: with its settings, and by its host. What was wrong stands in
+// the result.
 HRESULT GpScriptBase::Command(const wchar_t* command, BSTR* result) {
-  return m_geoProcessor && SUCCEEDED(m_geoProcessor->Command(command, result)) ? S_OK : S_FALSE;
+  if (!result) return E_POINTER;
+  *result = nullptr;
+  String name;
+  ComPtr<IGPTool> tool;
+  ComPtr<IGeoProcessorResult> run;
+  std::vector<Variant> arguments;
+  if (!splitCommand(command, name, arguments)) return S_FALSE;
+  if (FAILED(CheckMethod(name, tool.out()))) return answerText(m_lastErrorText.view(), result), S_FALSE;
+  const HRESULT hr = InvokeMethodEx(tool.get(), arguments, nullptr, nullptr, false, run.out());
+  GetMessages(nullptr, result);
+  return FAILED(hr) ? S_FALSE : S_OK;
 }
 
 HRESULT GpScriptBase::CheckTaskStatus(IGeoProcessorResult* result) {
