@@ -67,6 +67,13 @@ std::int32_t countByReading(ITable* table, IQueryFilter* filter) {
   return count;
 }
 
+// Null where nobody shows steps: then rows need not be counted.
+ComPtr<IStepProgressor> stepsShownBy(ITrackCancel* cancel) {
+  ComPtr<IProgressor> shown;
+  if (cancel) cancel->get_Progressor(shown.out());
+  return query<IStepProgressor>(shown);
+}
+
 template <class Selectable>
 bool clear(const ComPtr<Selectable>& selectable) {
   if (!selectable) return false;
@@ -172,9 +179,7 @@ std::int32_t GetMaximumOID(ITable* table) {
 HRESULT GetStepProgressor(ITrackCancel* cancel, std::int32_t steps, IStepProgressor** progressor) {
   if (!progressor) return E_POINTER;
   *progressor = nullptr;
-  ComPtr<IProgressor> shown;
-  if (cancel) cancel->get_Progressor(shown.out());
-  const auto stepped = query<IStepProgressor>(shown);
+  const auto stepped = stepsShownBy(cancel);
   if (!stepped) return S_FALSE;
   stepped->put_MinRange(0);
   stepped->put_MaxRange(steps);
@@ -188,7 +193,7 @@ HRESULT GetTableProgressor(ITrackCancel* cancel, ITable* table, IQueryFilter* fi
                            IUnknown* areaOfInterest, IStepProgressor** progressor) {
   if (!progressor) return E_POINTER;
   *progressor = nullptr;
-  if (!table) return S_FALSE;
+  if (!table || !stepsShownBy(cancel)) return S_FALSE;
   return GetStepProgressor(cancel, GetTableRowCount(table, filter, areaOfInterest, nullptr), progressor);
 }
 
@@ -196,7 +201,7 @@ HRESULT GetTableProgressor(ITrackCancel* cancel, IGPValue* value, IUnknown* area
                            IStepProgressor** progressor) {
   if (!progressor) return E_POINTER;
   *progressor = nullptr;
-  if (!value) return S_FALSE;
+  if (!value || !stepsShownBy(cancel)) return S_FALSE;
   return GetStepProgressor(cancel, GetTableRowCount(value, areaOfInterest, nullptr), progressor);
 }
 

@@ -7,11 +7,10 @@
 namespace qiro::store {
 
 BoxIndex::BoxIndex(std::span<const Entry> entries) {
-  std::vector<IndexEntry> boxes;
-  boxes.reserve(entries.size());
-  for (const Entry& entry : entries) boxes.push_back(indexEntry(entry.row, entry.box));
+  IndexEntries boxes;
+  for (const Entry& entry : entries) boxes.add(indexEntry(entry.row, entry.box));
   database_.run("CREATE VIRTUAL TABLE shapes USING rtree (id, minx, maxx, miny, maxy)");
-  if (!boxes.empty()) {
+  if (boxes.size() > 0) {
     database_.run("BEGIN");
     writeIndex(database_, "shapes", std::move(boxes));
     database_.run("COMMIT");

@@ -1,6 +1,7 @@
 #include "platform/geodatabase/sqlite/packedindex.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -54,96 +55,133 @@ IndexEntry boxAround(std::int64_t id, std::span<const IndexEntry> entries) {
   return box;
 }
 
-// Puts the entries into the order in which they fill nodes of `capacity`.
-void tile(std::vector<IndexEntry>& entries, std::size_t capacity) {
-  const auto byX = [](const IndexEntry& a, const IndexEntry& b) { return a.minX + a.maxX < b.minX + b.maxX; };
-  const auto byY = [](const IndexEntry& a, const IndexEntry& b) { return a.minY + a.maxY < b.minY + b.maxY; };
-  const std::size_t nodes = (entries.size() + capacity - 1) / capacity;
-  const auto slices = static_cast<std::size_t>(std::ceil(std::sqrt(static_cast<double>(nodes))));
-  const std::size_t perSlice = (nodes + slices - 1) / slices * capacity;
-  std::ranges::sort(entries, byX);
-  for (std::size_t start = 0; start < entries.size(); start += perSlice) {
-    const std::size_t end = std::min(start + perSlice, entries.size());
-    std::sort(entries.begin() + static_cast<std::ptrdiff_t>(start),
-              entries.begin() + static_cast<std::ptrdiff_t>(end), byY);
+// Writes pairs of numbers into a table of two columns, many with each statement.
+class PairTable {
+ public:
+  PairTable(Database& database, const std::string& table)
+      : one_(database.prepare(statement(table, 1))), many_(database.prepare(statement(table, rowsAtOnce))) {}
+
+  void add(std::int64_t key, std::int64_t value) {
+    waiting_[count_++] = {key, value};
+    if (count_ < rowsAtOnce) return;
+    int parameter = 0;
+    for (const auto& [first, second] : waiting_) {
+      many_.bind(++parameter, first);
+      many_.bind(++parameter, second);
+    }
+    many_.run();
+    count_ = 0;
   }
-}
+  void finish() {
+    for (const auto& [key, value] : std::span(waiting_).first(std::exchange(count_, 0)))
+      one_.bind(1, key).bind(2, value).run();
+  }
+
+ private:
+  static constexpr std::size_t rowsAtOnce = 64;
+
+  static std::string statement(const std::string& table, std::size_t rows) {
+    std::string text = "INSERT OR REPLACE INTO " + identifier(table) + " VALUES (?, ?)";
+    while (--rows > 0) text += ", (?, ?)";
+    return text;
+  }
+
+  Statement one_, many_;
+  std::array<std::pair<std::int64_t, std::int64_t>, rowsAtOnce> waiting_;
+  std::size_t count_ = 0;
+};
 
 class IndexWriter {
  public:
-  IndexWriter(Database& database, const std::string& rtree)
-      : nodes_(database.prepare("INSERT OR REPLACE INTO " + identifier(rtree + "_node") + " VALUES (?, ?)")),
-        rows_(database.prepare("INSERT INTO " + identifier(rtree + "_rowid") + " VALUES (?, ?)")),
-        parents_(database.prepare("INSERT INTO " + identifier(rtree + "_parent") + " VALUES (?, ?)")) {
+  IndexWriter(Database& database, const std::string& rtree) : database_(database), rtree_(rtree) {
     Statement root =
         database.prepare("SELECT length(data) FROM " + identifier(rtree + "_node") + " WHERE nodeno = 1");
     if (!root.step()) throw Failure{E_FAIL, L"A spatial index is damaged."};
     node_.resize(static_cast<std::size_t>(root.integer(0)));
+    capacity_ = (node_.size() - headBytes) / cellBytes;
     root.reset();
     for (const char* part : {"_node", "_rowid", "_parent"}) {
       database.run("DELETE FROM " + identifier(rtree + part));
     }
+    nodes_ = database.prepare("INSERT OR REPLACE INTO " + identifier(rtree + "_node") + " VALUES (?, ?)");
   }
 
-  void write(std::vector<IndexEntry> entries) {
-    const std::size_t capacity = (node_.size() - headBytes) / cellBytes;
+  void write(IndexEntries entries) {
     int depth = 0;
-    for (; entries.size() > capacity; ++depth) entries = writeLevel(std::move(entries), capacity, depth == 0);
+    for (; entries.size() > capacity_; ++depth) entries = writeLevel(std::move(entries), depth == 0);
     // What is left fits into the root.
-    if (depth == 0)
-      enterRows(entries, [](std::size_t) { return std::int64_t{1}; });
-    else
-      for (const IndexEntry& child : entries) enterParent(child.id, 1);
-    writeNode(1, depth, entries);
+    std::vector<IndexEntry> top;
+    entries.inOrder([&](const IndexEntry& entry) { top.push_back(entry); });
+    writeNode(1, depth, top, depth == 0);
+    writeLinks("_rowid", rows_);
+    writeLinks("_parent", parents_);
   }
 
  private:
-  // Packs one level into nodes, and answers the nodes' boxes.
-  std::vector<IndexEntry> writeLevel(std::vector<IndexEntry> entries, std::size_t capacity, bool leaves) {
-    tile(entries, capacity);
-    const std::int64_t first = nextNode_;
-    std::vector<IndexEntry> boxes;
-    boxes.reserve(entries.size() / capacity + 1);
-    for (std::size_t start = 0; start < entries.size(); start += capacity) {
-      const std::span<const IndexEntry> cells =
-          std::span(entries).subspan(start, std::min(capacity, entries.size() - start));
-      const std::int64_t number = nextNode_++;
-      writeNode(number, 0, cells);
-      boxes.push_back(boxAround(number, cells));
-      if (!leaves)
-        for (const IndexEntry& child : cells) enterParent(child.id, number);
-    }
-    if (leaves) {
-      enterRows(entries, [&](std::size_t i) { return first + static_cast<std::int64_t>(i / capacity); });
-    }
+  // Where a row or a node stands: the number of the node above it.
+  struct Link {
+    std::int64_t id, node;
+  };
+  struct LessById {
+    bool operator()(const Link& a, const Link& b) const { return a.id < b.id; }
+  };
+  using Links = SortedRuns<Link, LessById>;
+
+  // Packs one level into nodes, slice by slice, and answers the nodes' boxes.
+  IndexEntries writeLevel(IndexEntries entries, bool leaves) {
+    const std::size_t nodes = (entries.size() + capacity_ - 1) / capacity_;
+    const auto slices = static_cast<std::size_t>(std::ceil(std::sqrt(static_cast<double>(nodes))));
+    const std::size_t perSlice = (nodes + slices - 1) / slices * capacity_;
+    IndexEntries boxes;
+    std::vector<IndexEntry> slice;
+    slice.reserve(perSlice);
+    entries.inOrder([&](const IndexEntry& entry) {
+      slice.push_back(entry);
+      if (slice.size() == perSlice) writeSlice(slice, leaves, boxes);
+    });
+    writeSlice(slice, leaves, boxes);
     return boxes;
   }
 
-  void writeNode(std::int64_t number, int depth, std::span<const IndexEntry> cells) {
+  void writeSlice(std::vector<IndexEntry>& slice, bool leaves, IndexEntries& boxes) {
+    std::ranges::sort(slice, {}, [](const IndexEntry& e) { return LessByX::middle(e.minY, e.maxY); });
+    for (std::span<const IndexEntry> left = slice; !left.empty();) {
+      const std::span<const IndexEntry> cells = left.first(std::min(capacity_, left.size()));
+      left = left.subspan(cells.size());
+      const std::int64_t number = nextNode_++;
+      writeNode(number, 0, cells, leaves);
+      boxes.add(boxAround(number, cells));
+    }
+    slice.clear();
+  }
+
+  void writeNode(std::int64_t number, int depth, std::span<const IndexEntry> cells, bool isLeaf) {
+    Links& links = isLeaf ? rows_ : parents_;
     char* at = node_.data();
     putBigEndian(at, static_cast<std::uint64_t>(depth), 2);
     putBigEndian(at, cells.size(), 2);
     for (const IndexEntry& cell : cells) {
       putBigEndian(at, static_cast<std::uint64_t>(cell.id), 8);
       for (const float side : {cell.minX, cell.maxX, cell.minY, cell.maxY}) putFloat(at, side);
+      links.add({cell.id, number});
     }
     std::fill(at, node_.data() + node_.size(), '\0');
     nodes_.bind(1, number).bind(2, Cell::bytes(node_)).run();
   }
 
-  // Rows are entered in the order of their ids, so that the table grows at its end.
-  template <class NodeOf>
-  void enterRows(const std::vector<IndexEntry>& entries, NodeOf nodeOf) {
-    std::vector<std::pair<std::int64_t, std::int64_t>> rows(entries.size());
-    for (std::size_t i = 0; i < entries.size(); ++i) rows[i] = {entries[i].id, nodeOf(i)};
-    std::ranges::sort(rows);
-    for (const auto& [id, node] : rows) rows_.bind(1, id).bind(2, node).run();
+  void writeLinks(const char* part, Links& links) {
+    PairTable table(database_, rtree_ + part);
+    links.inOrder([&](const Link& link) { table.add(link.id, link.node); });
+    table.finish();
   }
-  void enterParent(std::int64_t node, std::int64_t parent) { parents_.bind(1, node).bind(2, parent).run(); }
 
-  Statement nodes_, rows_, parents_;
+  Database& database_;
+  const std::string& rtree_;
+  Statement nodes_;
   std::string node_;
+  std::size_t capacity_ = 0;
   std::int64_t nextNode_ = 2;
+  Links rows_, parents_;
 };
 
 }  // namespace
@@ -152,28 +190,19 @@ IndexEntry indexEntry(std::int64_t id, const Box& box) {
   return {id, roundedDown(box.minX), roundedUp(box.maxX), roundedDown(box.minY), roundedUp(box.maxY)};
 }
 
-std::vector<IndexEntry> readIndex(Database& database, const std::string& rtree) {
+void readIndex(Database& database, const std::string& rtree,
+               const std::function<void(const IndexEntry&)>& visit) {
   // Nodes that are nobody's parent hold the rows.
   Statement leaves =
       database.prepare("SELECT data FROM " + identifier(rtree + "_node") +
                        " WHERE nodeno NOT IN (SELECT parentnode FROM " + identifier(rtree + "_parent") + ")");
-  std::vector<IndexEntry> entries;
   while (leaves.step()) {
     const std::string_view node = leaves.cell(0).data;
-    for (std::size_t i = 0; i < cellCount(node); ++i)
-      entries.push_back(entryAt(node.data() + headBytes + i * cellBytes));
+    for (std::size_t i = 0; i < cellCount(node); ++i) visit(entryAt(node.data() + headBytes + i * cellBytes));
   }
-  return entries;
 }
 
-void writeIndex(Database& database, const std::string& rtree, std::vector<IndexEntry> entries) {
-  const auto sameId = [](const IndexEntry& a, const IndexEntry& b) { return a.id == b.id; };
-  if (!std::ranges::is_sorted(entries, std::less_equal<>(), &IndexEntry::id)) {
-    std::ranges::stable_sort(entries, {}, &IndexEntry::id);
-  }
-  // From behind, so that the last of equal ids stays.
-  const auto kept = std::unique(entries.rbegin(), entries.rend(), sameId);
-  entries.erase(entries.begin(), kept.base());
+void writeIndex(Database& database, const std::string& rtree, IndexEntries entries) {
   IndexWriter(database, rtree).write(std::move(entries));
 }
 

@@ -9,9 +9,12 @@
 // rounded outwards, so that no box shrinks.
 #pragma once
 
-#include <vector>
+// Memory stays small however many boxes there are: they wait and are sorted in runs (sortedruns.h). The
+// module's tables are written in the order of their keys, so that they grow at their ends.
+#pragma once
 
 #include "platform/geodatabase/sqlite/database.h"
+#include "platform/os/sortedruns.h"
 
 namespace qiro::store {
 
@@ -21,11 +24,25 @@ struct IndexEntry {
 };
 IndexEntry indexEntry(std::int64_t id, const Box& box);
 
-// The entries that are in the index now, in no order.
-std::vector<IndexEntry> readIndex(Database& database, const std::string& rtree);
+// Entries on their way into an index, by the middles of their boxes from left to right.
+struct LessByX {
+  bool operator()(const IndexEntry& a, const IndexEntry& b) const {
+    return middle(a.minX, a.maxX) < middle(b.minX, b.maxX);
+  }
+  // Twice the middle; boxes without end lie at 0.
+  static float middle(float least, float most) {
+    const float sum = least + most;
+    return sum == sum ? sum : 0;
+  }
+};
+using IndexEntries = SortedRuns<IndexEntry, LessByX>;
 
-// Replaces the content of the index. Of entries with the same id the last one counts.
-void writeIndex(Database& database, const std::string& rtree, std::vector<IndexEntry> entries);
+// Calls `visit` for the entries that are in the index now, in no order.
+void readIndex(Database& database, const std::string& rtree,
+               const std::function<void(const IndexEntry&)>& visit);
+
+// Replaces the content of the index. No two entries have the same id.
+void writeIndex(Database& database, const std::string& rtree, IndexEntries entries);
 
 // The box around everything in the index, from its root; floats, so up to a rounding too large.
 Box boxOfIndex(Database& database, const std::string& rtree);

@@ -9,8 +9,6 @@ namespace {
 
 // So many rows in a row are a load; below that the triggers do better.
 constexpr std::size_t rowsOfALoad = 1000;
-// Rows wait in memory for the index, 24 bytes each.
-constexpr std::size_t mostWaitingRows = 20'000'000;
 
 // %T table, %C shape column, %I id column, %R R-tree; each quoted.
 struct SpatialTrigger {
@@ -86,11 +84,11 @@ void SpatialIndex::create() {
 
 void SpatialIndex::build() {
   create();
-  std::vector<IndexEntry> entries;
+  IndexEntries entries;
   Statement shapes = database_.prepare(fill("SELECT %I, %C FROM %T", names_));
   while (shapes.step()) {
     const Box box = readShapeBlob(shapes.cell(1).data).box;
-    if (!box.empty()) entries.push_back(indexEntry(shapes.integer(0), box));
+    if (!box.empty()) entries.add(indexEntry(shapes.integer(0), box));
   }
   writeIndex(database_, rtree(), std::move(entries));
 }
@@ -138,39 +136,41 @@ std::vector<std::string> SpatialIndex::takeTriggers() {
   return statements;
 }
 
-std::size_t SpatialIndex::size() const {
+std::uint64_t SpatialIndex::size() const {
   Statement rows = database_.prepare("SELECT count(*) FROM " + identifier(rtree() + "_rowid"));
-  return rows.step() ? static_cast<std::size_t>(rows.integer(0)) : 0;
+  return rows.step() ? static_cast<std::uint64_t>(rows.integer(0)) : 0;
 }
 
 bool SpatialIndex::inserted(std::int64_t id, const Box& box) {
   if (loading_) {
-    if (!box.empty()) waiting_.push_back(indexEntry(id, box));
-    if (waiting_.size() >= mostWaitingRows) settle();
+    if (id <= greatestKnown_) forget(id);
+    if (!box.empty()) waiting_.add(indexEntry(id, box));
     return false;
   }
   if (++insertedInARow_ < rowsOfALoad) return false;
   triggers_ = takeTriggers();
+  Statement greatest = database_.prepare("SELECT max(rowid) FROM " + identifier(rtree() + "_rowid"));
+  greatestKnown_ = greatest.step() ? greatest.integer(0) : 0;
   return loading_ = true;
+}
+
+// What a program without triggers may have left of an earlier row with this id.
+void SpatialIndex::forget(std::int64_t id) {
+  database_.prepare(fill("DELETE FROM %R WHERE id = ?", names_)).bind(1, id).run();
 }
 
 void SpatialIndex::settle() {
   insertedInARow_ = 0;
   if (!loading_) return;
-  const std::size_t known = size();
-  if (waiting_.size() * 4 > known) {
-    std::vector<IndexEntry> entries = known ? readIndex(database_, rtree()) : std::vector<IndexEntry>();
-    if (entries.empty())
-      entries.swap(waiting_);
-    else
-      entries.insert(entries.end(), waiting_.begin(), waiting_.end());
-    writeIndex(database_, rtree(), std::move(entries));
+  if (waiting_.size() * 4 > size()) {
+    readIndex(database_, rtree(), [&](const IndexEntry& entry) { waiting_.add(entry); });
+    writeIndex(database_, rtree(), std::move(waiting_));
   } else {
     Statement enter = database_.prepare(fill("INSERT OR REPLACE INTO %R VALUES (?, ?, ?, ?, ?)", names_));
-    for (const IndexEntry& entry : waiting_) {
+    waiting_.inOrder([&](const IndexEntry& entry) {
       enter.bind(1, entry.id).bind(2, double{entry.minX}).bind(3, double{entry.maxX});
       enter.bind(4, double{entry.minY}).bind(5, double{entry.maxY}).run();
-    }
+    });
   }
   for (const std::string& trigger : triggers_) database_.run(trigger);
   abandon();
@@ -189,9 +189,11 @@ void SpatialIndex::removing(std::span<const std::int64_t> ids, const std::functi
   erase();
   std::vector<std::int64_t> gone(ids.begin(), ids.end());
   std::ranges::sort(gone);
-  std::vector<IndexEntry> entries = readIndex(database_, rtree());
-  std::erase_if(entries, [&](const IndexEntry& entry) { return std::ranges::binary_search(gone, entry.id); });
-  writeIndex(database_, rtree(), std::move(entries));
+  IndexEntries staying;
+  readIndex(database_, rtree(), [&](const IndexEntry& entry) {
+    if (!std::ranges::binary_search(gone, entry.id)) staying.add(entry);
+  });
+  writeIndex(database_, rtree(), std::move(staying));
   for (const std::string& trigger : triggers) database_.run(trigger);
 }
 

@@ -5,8 +5,8 @@
 //   … insert a row …  index.inserted(id, box);
 //   index.settle();                              // before a search, and before the transaction ends
 //
-// Once many rows come one after the other the triggers are dropped, the boxes wait in memory, and settle
-// writes them in one go (packedindex.h) and puts the triggers back. Whoever tells of rows sees to it that
+// Once many rows come one after the other the triggers are dropped, the boxes wait, and settle writes them
+// in one go (packedindex.h) and puts the triggers back. Whoever tells of rows sees to it that
 // settle or abandon follows.
 #pragma once
 
@@ -53,11 +53,13 @@ class SpatialIndex final : public Pending {
   void createTriggers();
   // Drops the triggers and answers their statements, which make them again: other programs have their own.
   std::vector<std::string> takeTriggers();
-  std::size_t size() const;
+  std::uint64_t size() const;
+  void forget(std::int64_t id);
 
   Database& database_;
   Names names_;
-  std::vector<IndexEntry> waiting_;  // rows that the index does not know yet
+  IndexEntries waiting_;            // rows that the index does not know yet
+  std::int64_t greatestKnown_ = 0;  // of the ids that it knew when they began to wait
   std::vector<std::string> triggers_;
   std::size_t insertedInARow_ = 0;
   bool loading_ = false;
