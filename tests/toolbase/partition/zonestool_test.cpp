@@ -1,0 +1,63 @@
+// The sample tool Zones: worked out in pieces by several processes, it gives what it gives in one piece.
+#include "platform/geometry/operations.h"
+#include "tests/toolbase/partition/partitions.h"
+
+namespace qiro::test {
+namespace {
+
+class ZonesTool : public Partitions {
+ protected:
+  void run(const wchar_t* output) {
+    Variant result;
+    EXPECT_EQ(gp.call(L"Zones_sample", {L"places", output, 120.0}, result), S_OK) << messages();
+  }
+  std::map<int, Shape> zonesOf(const wchar_t* name) {
+    std::map<int, Shape> zones;
+    ComPtr<IFeatureClass> table;
+    ComPtr<IFeatureCursor> cursor;
+    ComPtr<IFeature> feature;
+    EXPECT_OK(features->OpenFeatureClass(name, table.out()));
+    EXPECT_OK(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
+    while (cursor->NextFeature(feature.out()) == S_OK) {
+      ComPtr<IGeometry> shape;
+      feature->get_Shape(shape.out());
+      EXPECT_TRUE(
+          zones.emplace(valueOf(feature.get(), L"PARTITION").integer(), *shapeOf(shape.get())).second);
+    }
+    return zones;
+  }
+};
+
+TEST_F(ZonesTool, PiecesFitTogether) {
+  constexpr int side = 5;
+  createGrid(side);
+  ComPtr<IFeatureClass> places;
+  const auto fields =
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint, 6933)});
+  ASSERT_OK(features->CreateFeatureClass(L"places", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                         L"", places.out()));
+  for (int i = 0; i < 300; ++i) addPartition(places.get(), Shape::point(i * 7919 % 5000, i * 104729 % 5000));
+
+  gp.put(L"cartographicPartitions", L"");
+  run(L"whole");
+  const auto whole = zonesOf(L"whole");
+  ASSERT_EQ(whole.size(), 1U);
+
+  gp.put(L"cartographicPartitions", L"parts");
+  gp.put(L"overwriteOutput", true);
+  shareWith(4);
+  for (int again = 0; again < 2; ++again) {
+    run(L"pieces");
+    const auto pieces = zonesOf(L"pieces");
+    EXPECT_EQ(pieces.size(), std::size_t{side * side});
+    for (const auto& [id, piece] : pieces) {
+      const double x = (id - 1) % side * 1000, y = (id - 1) / side * 1000;
+      const Shape partition = Shape::envelope({x, y, x + 1000, y + 1000});
+      const Shape expected = intersectionOf(whole.begin()->second, partition, 2);
+      EXPECT_NEAR(areaOf(symmetricDifferenceOf(piece, expected)), 0, 1) << id;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
