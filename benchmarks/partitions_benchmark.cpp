@@ -21,13 +21,14 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/os/module.h"
 #include "platform/os/process.h"
+#include "platform/os/utf8.h"
 #include "qiro/support/latebound.h"
 
 using namespace qiro;
 
 namespace {
 
-constexpr int kSide = 16, kProcesses = 8, kLines = 60000, kCorners = 40;
+constexpr int kSide = 16, kProcesses = 8, kLines = 30000, kCorners = 40;
 constexpr double kSize = 1000, kDistance = 30;
 
 ComPtr<IFeatureClass> createClass(IWorkspace* workspace, const wchar_t* name, qiroGeometryType type) {

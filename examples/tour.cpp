@@ -130,6 +130,13 @@ bool tour(LateBound gp, const String& data, const String& results) {
   good &= expect(run(gp, L"Intersect_sample", {countries, zones, L"countries_by_zone"}), "intersect");
   good &= expect(run(gp, L"Tabulate_sample", {countries, zones, L"zone_areas"}), "tabulate");
 
+  // What lies in or near a country, worked out zone by zone: by several processes, where the machine's
+  // settings say so.
+  good &= expect(run(gp, L"CopyFeatures_sample", {zones, L"zones"}), "copy the zones");
+  gp.put(L"cartographicPartitions", L"zones");
+  good &= expect(run(gp, L"Zones_sample", {countries, L"near_countries", L"20000"}), "work with partitions");
+  gp.put(L"cartographicPartitions", L"");
+
   // A raster in three formats, and as a part of the geodatabase; where areas are true, as long as that is
   // set.
   const String elevation = data + L"/elevation.tif";

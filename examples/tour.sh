@@ -3,7 +3,15 @@
 set -euo pipefail
 cd "$(dirname "$0")/.."
 rm -rf build/tour
-mkdir -p build/tour
+mkdir -p build/tour/{settings,jobs}
+# This machine lets four processes share the tools that work partition by partition.
+export QIRO_CONFIG_HOME=$PWD/build/tour/settings
+cat >build/tour/settings/machine.settings <<SETTINGS
+[Software\\QIRO\\ZRM]
+UseService = 1
+JobCount = 4
+JobDir = "$PWD/build/tour/jobs"
+SETTINGS
 "${1:?a build folder, such as build/release}/bin/tour" examples/data build/tour
 echo
 echo "The results: build/tour/tour.gdb. Any program that reads GeoPackages opens the file in it:"
@@ -18,3 +26,6 @@ echo "The largest cities in or near inland countries:"
 sqlite3 -header -column build/tour/tour.gdb/*.gpkg "SELECT name, country, population FROM inland_cities
   ORDER BY population DESC LIMIT 5"
 echo "The shapefile egypt.shp beside it has$(od -An -tu4 -j4 -N4 build/tour/egypt.dbf) places."
+echo
+echo "How the processes shared the tool Zones (process, partition, when, seconds):"
+grep -hP '\t' build/tour/jobs/*_result.txt | sort -t $'\t' -k 3 | tail -12

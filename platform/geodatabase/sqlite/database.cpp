@@ -16,7 +16,15 @@
 namespace qiro::store {
 namespace {
 
-constexpr int busyMilliseconds = 30'000;
+// Waits for another process's transaction: 30 seconds in all. SQLite's own handler would soon look only ten
+// times a second, and many that write in turn would mostly sleep.
+int waitForOthers(void*, int times) {
+  constexpr int shortWaits = 2000, longWaits = 1400;
+  if (times > shortWaits + longWaits) return 0;
+  sqlite3_sleep(times < shortWaits ? 1 : 20);
+  return 1;
+}
+
 constexpr HRESULT E_LOCKED_BY_OTHERS = HRESULT_FROM_WIN32(33);
 
 struct Explanation {
@@ -41,7 +49,7 @@ sqlite3* openHandle(const std::string& name, int flags, int& result) {
   sqlite3* handle = nullptr;
   result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, nullptr);
   if (result == SQLITE_OK) {
-    sqlite3_busy_timeout(handle, busyMilliseconds);
+    sqlite3_busy_handler(handle, waitForOthers, nullptr);
     // The first read finds out whether this is a database at all.
     result = sqlite3_exec(handle, "SELECT count(*) FROM sqlite_schema", nullptr, nullptr, nullptr);
   }

@@ -2,8 +2,9 @@
 
 #include <ctime>
 
-#include "platform/os/files.h"
+#include "platform/os/handle.h"
 #include "platform/os/process.h"
+#include "platform/os/utf8.h"
 #include "platform/text/bstring.h"
 #include "src/toolbase/partition/machinesettings.h"
 
@@ -46,7 +47,16 @@ HRESULT ResultLog::write(IGPMessages* messages) const {
       message->get_Description(description.out());
     text += std::wstring(description.view()) + L"\r\n";
   }
-  return writeFileWhole(path_.view(), toUtf8(text)) ? S_OK : E_FAIL;
+  // Not brought to the disk each time: that would take longer than many a partition.
+  const HANDLE file = createFile(path_.view());
+  if (file == INVALID_HANDLE_VALUE) return E_FAIL;
+  const std::string bytes = toUtf8(text);
+  DWORD done = 0;
+  for (std::size_t at = 0; at < bytes.size(); at += done) {
+    if (!WriteFile(file, bytes.data() + at, static_cast<DWORD>(bytes.size() - at), &done)) break;
+  }
+  CloseHandle(file);
+  return S_OK;
 }
 
 }  // namespace qiro
