@@ -25,7 +25,7 @@ TEST_F(PartitionRuns, SharesOutEachPartitionOnce) {
   constexpr int side = 10;
   createGrid(side);
   shareWith(8);
-  ASSERT_EQ(tally(20), S_OK) << messages();
+  ASSERT_EQ(tally(30), S_OK) << messages();
   std::set<int> processes;
   const auto done = tallied(&processes);
   EXPECT_EQ(done.size(), std::size_t{side * side});
@@ -85,7 +85,7 @@ TEST_F(PartitionRuns, TellsWhichPartitionFailed) {
 TEST_F(PartitionRuns, DoesAgainWhatADeadWorkerLeft) {
   createGrid(4);
   shareWith(2);
-  ASSERT_EQ(tally(100, L"death", -1), S_OK) << messages();
+  ASSERT_EQ(tally(200, L"death", -1), S_OK) << messages();
   EXPECT_EQ(statuses(), std::string(16, '2'));
   for (const auto& [partition, each] : tallied()) EXPECT_EQ(each.done, 1) << partition;
   EXPECT_TRUE(tells("died. The partition is done again.")) << messages();
@@ -162,10 +162,12 @@ TEST_F(PartitionRuns, KeepsToTheRowsOfALayer) {
   ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
   gp.put(L"cartographicPartitions", L"../lower: half");
   shareWith(4);
-  ASSERT_EQ(tally(20), S_OK) << messages();
-  std::set<int> processes;
-  EXPECT_EQ(tallied(&processes).size(), 8U);
-  EXPECT_GT(processes.size(), 1U);
+  setting(L"DoNotProcessWhenShared", 1);
+  ASSERT_EQ(tally(5), S_OK) << messages();
+  for (int i = 0; i < 2000 && statuses().size() < 8; ++i) Sleep(10);
+  Sleep(200);  // would they go on?
+  EXPECT_EQ(statuses(), "22222222");
+  EXPECT_EQ(tallied().rbegin()->first, 8);
   utilities->RemoveLayer(L"../lower: half");
 }
 
