@@ -79,8 +79,15 @@ std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
     bool hasRows = true;  // tiles and rasters are tables too, but none of rows
   };
   std::map<String, Known, LessNoCase> known;
+  std::vector<std::wstring> present;
+  Statement tables = database_.prepare(
+      "SELECT name FROM sqlite_schema WHERE type IN ('table','view') AND sql NOT LIKE 'CREATE VIRTUAL%' "
+      "ORDER BY name COLLATE NOCASE");
+  while (tables.step()) present.push_back(tables.text(0));
   const auto readList = [&](const char* table, const char* columns, auto read) {
-    if (!database_.hasTable(table)) return;
+    const std::wstring list = fromUtf8(table);
+    if (std::ranges::none_of(present, [&](const std::wstring& name) { return equalNoCase(name, list); }))
+      return;
     Statement rows = database_.prepare(std::string("SELECT table_name, ") + columns + " FROM " + table);
     while (rows.step()) read(known[String(rows.text(0))], rows);
   };
@@ -105,11 +112,7 @@ std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
       if (!row.isNull(1)) table.info.shapeType = static_cast<qiroGeometryType>(row.integer(1));
     });
   }
-  Statement tables = database_.prepare(
-      "SELECT name FROM sqlite_schema WHERE type IN ('table','view') AND sql NOT LIKE 'CREATE VIRTUAL%' "
-      "ORDER BY name COLLATE NOCASE");
-  while (tables.step()) {
-    const std::wstring name = tables.text(0);
+  for (const std::wstring& name : present) {
     if (isSystemTable(name)) continue;
     const Known& table = known[String(name)];
     if (!table.hasRows) continue;
@@ -138,11 +141,30 @@ std::shared_ptr<TableStore> GeoPackageStore::openTable(std::wstring_view name) {
   return table;
 }
 
+std::shared_ptr<const TableSchema> GeoPackageStore::schemaOf(std::wstring_view table) {
+  const auto lock = database_.guard();
+  generation();
+  if (const auto known = schemas_.find(String(table)); known != schemas_.end()) return known->second;
+  const auto schema = std::make_shared<const TableSchema>(readTableSchema(*this, table));
+  schemas_[String(table)] = schema;
+  return schema;
+}
+
 void GeoPackageStore::createTable(const TableInfo& given) {
   const auto lock = turn();
   const TableInfo info = withIdField(given);
   refuseTakenName(info.name);
-  change([&] { writeTableSchema(*this, info); });
+  // What is known of the rest stays right, for nobody else can change it before this is done.
+  decltype(schemas_) others;
+  decltype(keptKinds_) kinds;
+  change([&] {
+    others = schemas_;
+    kinds = keptKinds_;
+    writeTableSchema(*this, info);
+  });
+  schemas_ = std::move(others);
+  keptKinds_ = std::move(kinds);
+  hasOwnTables_ = ownTablesAreGood_ = true;
 }
 
 void GeoPackageStore::createFeatureDataset(std::wstring_view name, ISpatialReference* reference) {

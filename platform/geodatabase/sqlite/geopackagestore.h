@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <thread>
 
 #include "platform/geodatabase/sqlite/database.h"
@@ -22,6 +23,7 @@
 namespace qiro::store {
 
 class GeoPackageTable;
+struct TableSchema;
 
 // A reader whose statement holds the state of the file that it began with. Nobody can begin to write while
 // that is not the newest one, and no table can go: then readers let go of it and read on by ids.
@@ -113,6 +115,8 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   // stale.
   std::uint64_t generation();
   void touchSchema();
+  // What a table is, read once for all who open it; throws when there is none.
+  std::shared_ptr<const TableSchema> schemaOf(std::wstring_view table);
 
   // What waits to be written behind the rows.
   void settle();
@@ -159,6 +163,8 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   std::optional<bool> hasOwnTables_;
   bool ownTablesAreGood_ = false;
   std::optional<std::vector<DatasetInfo>> datasets_;
+  std::optional<std::set<std::wstring>> keptKinds_;  // of objects that are kept
+  std::map<String, std::shared_ptr<const TableSchema>, LessLikeSqlite> schemas_;
   std::map<String, std::weak_ptr<GeoPackageTable>, LessLikeSqlite> tables_;
 };
 

@@ -31,7 +31,7 @@ std::shared_ptr<const TableSchema> GeoPackageTable::schema() {
   const auto lock = store_->database().guard();
   const std::uint64_t generation = store_->generation();
   if (!schema_ || generation_ != generation) {
-    schema_ = std::make_shared<const TableSchema>(readTableSchema(*store_, name_));
+    schema_ = store_->schemaOf(name_);
     generation_ = generation;
   }
   return schema_;

@@ -6,7 +6,15 @@ namespace qiro::store {
 std::vector<KeptObject> GeoPackageStore::keptObjects(std::wstring_view kind) {
   const auto lock = database_.guard();
   std::vector<KeptObject> result;
+  generation();
   if (!hasOwnTables()) return result;
+  // Most geodatabases keep none, and are asked for them with every table.
+  if (!keptKinds_) {
+    keptKinds_.emplace();
+    Statement kinds = database_.prepare("SELECT DISTINCT kind FROM qiro_objects");
+    while (kinds.step()) keptKinds_->insert(kinds.text(0));
+  }
+  if (kind.empty() ? keptKinds_->empty() : !keptKinds_->contains(std::wstring(kind))) return result;
   Statement find = database_.prepare(
       "SELECT name, table_name, value, kind FROM qiro_objects WHERE ?1 IN (kind, '') ORDER BY rowid");
   find.bind(1, kind);

@@ -46,7 +46,23 @@ ComPtr<IDomain> find(const DomainsByName& domains, const std::wstring& name) {
   return found == domains.end() ? nullptr : found->second;
 }
 
-void readOwnFields(GeoPackageStore& store, TableSchema& schema, const DomainsByName& domains) {
+// The domains of one table's fields: the same name gives the same object. Many tables have none, and then
+// no domain is read.
+class DomainsOfTable {
+ public:
+  explicit DomainsOfTable(GeoPackageStore& store) : store_(store) {}
+  ComPtr<IDomain> named(const std::wstring& name) {
+    if (name.empty()) return nullptr;
+    if (!all_) all_ = domainsByName(store_);
+    return find(*all_, name);
+  }
+
+ private:
+  GeoPackageStore& store_;
+  std::optional<DomainsByName> all_;
+};
+
+void readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& domains) {
   Statement rows = store.database().prepare(
       "SELECT column_name, field_type, alias, length, precision, scale, editable, required, domain, "
       "domain_fixed, default_value, geometry_type FROM qiro_fields WHERE table_name = ?");
@@ -62,7 +78,7 @@ void readOwnFields(GeoPackageStore& store, TableSchema& schema, const DomainsByN
     field.scale = static_cast<std::int32_t>(rows.integer(5));
     field.editable = rows.integer(6);
     field.required = rows.integer(7);
-    field.domain = find(domains, rows.text(8));
+    field.domain = domains.named(rows.text(8));
     field.domainFixed = rows.integer(9);
     field.defaultValue = valueFromCell(rows.cell(10), field.type);
     if (at == schema.info.shape && !rows.isNull(11)) {
@@ -71,13 +87,14 @@ void readOwnFields(GeoPackageStore& store, TableSchema& schema, const DomainsByN
   }
 }
 
-void readSubtypes(GeoPackageStore& store, TableInfo& info, const DomainsByName& domains) {
+void readSubtypes(GeoPackageStore& store, TableInfo& info, DomainsOfTable& domains) {
   Statement subtypes =
       store.database().prepare("SELECT code, name FROM qiro_subtypes WHERE table_name = ? ORDER BY code");
   subtypes.bind(1, info.name);
   while (subtypes.step()) {
     info.subtypes.push_back({static_cast<std::int32_t>(subtypes.integer(0)), subtypes.text(1), {}});
   }
+  if (info.subtypes.empty()) return;
   Statement rules = store.database().prepare(
       "SELECT code, column_name, default_value, domain FROM qiro_subtype_rules WHERE table_name = ?");
   rules.bind(1, info.name);
@@ -87,7 +104,7 @@ void readSubtypes(GeoPackageStore& store, TableInfo& info, const DomainsByName& 
     if (subtype == info.subtypes.end() || field < 0) continue;
     subtype->rules.push_back({rules.text(1),
                               valueFromCell(rules.cell(2), info.fields[static_cast<std::size_t>(field)].type),
-                              find(domains, rules.text(3))});
+                              domains.named(rules.text(3))});
   }
 }
 
@@ -107,7 +124,7 @@ void bringDomain(GeoPackageStore& store, IDomain* domain) {
 }  // namespace
 
 void readOwnSchema(GeoPackageStore& store, TableSchema& schema) {
-  const DomainsByName domains = domainsByName(store);
+  DomainsOfTable domains(store);
   readOwnTable(store, schema.info);
   readOwnFields(store, schema, domains);
   readSubtypes(store, schema.info, domains);

@@ -1,5 +1,7 @@
 #include "platform/geodatabase/sqlite/owntables.h"
 
+#include <map>
+
 namespace qiro::store {
 namespace {
 
@@ -81,12 +83,14 @@ bool hasOwnTables(Database& database) {
 }
 
 void needOwnTables(Database& database) {
-  Statement find = database.prepare("SELECT sql FROM sqlite_schema WHERE type = 'table' AND name = ?");
+  std::map<std::string, std::string> found;  // their names and statements
+  Statement tables = database.prepare(
+      "SELECT name, sql FROM sqlite_schema WHERE type = 'table' AND (substr(name, 1, 5) = 'qiro_' OR name = "
+      "'gpkg_contents')");
+  while (tables.step()) found.emplace(tables.cell(0).data, tables.cell(1).data);
   bool changed = false;
   for (const OwnTable& table : ownTables) {
-    const std::string made =
-        find.bind(1, Cell::text(table.name)).step() ? std::string(find.cell(0).data) : "";
-    find.reset();
+    const std::string& made = found[table.name];
     if (made == statementFor(table)) continue;
     changed = true;
     if (made.empty())
@@ -94,7 +98,7 @@ void needOwnTables(Database& database) {
     else
       makeAnew(database, table);
   }
-  const bool listed = database.hasTable("gpkg_contents");
+  const bool listed = found.contains("gpkg_contents");
   if (!changed && listed) {
     Statement last =
         database.prepare("SELECT 1 FROM gpkg_contents WHERE table_name = ? AND data_type = 'qiro'");

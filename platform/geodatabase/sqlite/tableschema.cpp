@@ -8,15 +8,16 @@
 namespace qiro::store {
 namespace {
 
-void readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
-  if (!store.database().hasTable("gpkg_geometry_columns")) return;
+// Answers whether the table has a spatial index.
+bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   Statement columns = store.database().prepare(
-      "SELECT column_name, geometry_type_name, srs_id, z, m FROM gpkg_geometry_columns "
-      "WHERE lower(table_name) = lower(?)");
-  if (!columns.bind(1, Cell::text(schema.name)).step()) return;
+      "SELECT column_name, geometry_type_name, srs_id, z, m, EXISTS (SELECT 1 FROM sqlite_schema WHERE "
+      "type IN ('table','view') AND lower(name) = lower('rtree_' || table_name || '_' || column_name)) "
+      "FROM gpkg_geometry_columns WHERE lower(table_name) = lower(?)");
+  if (!columns.bind(1, Cell::text(schema.name)).step()) return false;
   TableInfo& info = schema.info;
   info.shape = info.find(columns.text(0));
-  if (info.shape < 0) return;
+  if (info.shape < 0) return false;
   schema.referenceId = info.shapeReference = static_cast<std::int32_t>(columns.integer(2));
   schema.shape = {shapeTypeNamed(upper(columns.text(1))), columns.integer(3) != 0, columns.integer(4) != 0,
                   withReferenceSettings(store, info.name, store.reference(schema.referenceId))};
@@ -24,23 +25,22 @@ void readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   field.type = qiroFieldTypeGeometry;
   field.length = 0;
   field.required = true;
+  return columns.integer(5) != 0;
 }
 
 // The id field is a whole-number key of one column that stands for SQLite's own number of the row. Other
 // keys have an index of their own.
 void readColumns(Database& database, TableSchema& schema) {
-  Statement keys = database.prepare(
-      "SELECT (SELECT count(*) FROM pragma_table_info(?1) WHERE pk > 0) = 1 AND "
-      "NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk')");
-  const bool keyIsId = keys.bind(1, Cell::text(schema.name)).step() && keys.integer(0);
-  Statement columns = database.prepare("SELECT name, type, \"notnull\", pk FROM pragma_table_info(?)");
+  Statement columns = database.prepare(
+      "SELECT name, type, \"notnull\", pk, (SELECT count(*) FROM pragma_table_info(?1) WHERE pk > 0) = 1 AND "
+      "NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk') FROM pragma_table_info(?1)");
   columns.bind(1, Cell::text(schema.name));
   while (columns.step()) {
     FieldInfo field;
     field.name = columns.text(0);
     field.nullable = columns.integer(2) == 0;
     readColumnType(columns.text(1), field);
-    if (keyIsId && columns.integer(3) == 1) {
+    if (columns.integer(4) && columns.integer(3) == 1) {
       field.type = qiroFieldTypeOID;
       field.column = ColumnKind::plain;
       field.nullable = field.editable = false;
@@ -102,8 +102,9 @@ TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name) {
   Database& database = store.database();
   TableSchema schema;
   Statement find = database.prepare(
-      "SELECT t.name, l.type, l.wr FROM sqlite_schema t JOIN pragma_table_list(t.name) l ON l.schema = "
-      "'main' "
+      "SELECT t.name, l.type, l.wr, EXISTS (SELECT 1 FROM sqlite_schema WHERE type IN ('table','view') AND "
+      "lower(name) = 'gpkg_geometry_columns') "
+      "FROM sqlite_schema t JOIN pragma_table_list(t.name) l ON l.schema = 'main' "
       "WHERE t.type IN ('table','view') AND lower(t.name) = lower(?)");
   if (isSystemTable(name) || !find.bind(1, name).step()) {
     throw Failure{STG_E_FILENOTFOUND,
@@ -118,12 +119,11 @@ TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name) {
     schema.key = schema.columns[static_cast<std::size_t>(schema.info.oid)];
   else if (hasNumbers)
     schema.key = nameOfRowNumber(schema.info);
-  readShapeColumn(store, schema);
+  const bool hasIndex = find.integer(3) && readShapeColumn(store, schema);
   if (store.hasOwnTables()) readOwnSchema(store, schema);
   if (schema.info.shape >= 0) {
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);
-    if (schema.info.oid >= 0) schema.index = spatialIndexOf(database, schema.info);
-    if (schema.index && !database.hasTable(schema.index->rtree())) schema.index.reset();
+    if (schema.info.oid >= 0 && hasIndex) schema.index = spatialIndexOf(database, schema.info);
   }
   return schema;
 }

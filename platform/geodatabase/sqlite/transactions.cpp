@@ -194,6 +194,8 @@ void GeoPackageStore::touchSchema() {
   hasOwnTables_.reset();
   ownTablesAreGood_ = false;
   datasets_.reset();
+  keptKinds_.reset();
+  schemas_.clear();
 }
 
 }  // namespace qiro::store

@@ -56,6 +56,35 @@ TEST_F(Others, MayWriteBetweenReadingAndWriting) {
   EXPECT_EQ(known("SELECT count(*) FROM notes, marks"), "50");
 }
 
+// What was read about a table holds when it is opened again, and no longer than it is right.
+TEST_F(Others, ChangeTablesThatWereRead) {
+  const auto fieldsOf = [&](const wchar_t* name) {
+    ComPtr<ITable> table;
+    ComPtr<IFields> fields;
+    std::int32_t number = 0;
+    if (FAILED(features->OpenTable(name, table.out()))) return -1;
+    EXPECT_OK(table->get_Fields(fields.out()));
+    EXPECT_OK(fields->get_FieldCount(&number));
+    return static_cast<int>(number);
+  };
+  createTable(L"notes", makeFields({makeField(L"N", qiroFieldTypeInteger)}));
+  EXPECT_EQ(fieldsOf(L"notes"), 2);
+  elsewhere("ALTER TABLE notes ADD COLUMN later TEXT");
+  createTable(L"marks", makeFields({makeField(L"N", qiroFieldTypeInteger)}));  // before anybody looks
+  EXPECT_EQ(fieldsOf(L"notes"), 3);
+
+  ASSERT_OK(transaction()->StartTransaction());
+  createTable(L"undone", makeFields({makeField(L"N", qiroFieldTypeInteger)}));
+  ASSERT_OK(workspace->ExecuteSQL(L"ALTER TABLE notes ADD COLUMN undone TEXT"));
+  EXPECT_EQ(fieldsOf(L"notes"), 4);
+  EXPECT_EQ(fieldsOf(L"undone"), 2);
+  ASSERT_OK(transaction()->AbortTransaction());
+  EXPECT_EQ(fieldsOf(L"notes"), 3);
+  EXPECT_EQ(fieldsOf(L"undone"), -1);
+  elsewhere("DROP TABLE notes");
+  EXPECT_EQ(fieldsOf(L"notes"), -1);
+}
+
 TEST_F(Others, CursorsReadOnWhileTablesGo) {
   const auto points = createPoints(L"points", 5);
   createPoints(L"others", 5);
