@@ -92,14 +92,17 @@ class Reader final : public RowReader, public OpenReader {
         Statement ids = selection_.prepare(database, "SELECT " + schema_->key + from, order, query.where);
         while (ids.step()) chosen_.push_back(ids.integer(0));
       }
-      readById();
+      byId_ = true;
     } else {
       if (hasKey()) leaveOutLaterRows(database, from, !query.where.empty());
       statement_ = selection_.prepare(database, "SELECT " + columns + from, order, query.where);
     }
     store_->enter(*this);
   }
-  ~Reader() { store_->leave(*this); }
+  ~Reader() {
+    statement_ = {};  // whoever finds no reader must find no statement either
+    store_->leave(*this);
+  }
 
   bool next() override {
     thread_.store(std::this_thread::get_id(), std::memory_order_relaxed);
@@ -142,9 +145,9 @@ class Reader final : public RowReader, public OpenReader {
         else
           rest_.push_back(keptRow());
       }
-      if (hasKey()) readById();
+      byId_ = hasKey();
     }
-    statement_.reset();
+    statement_ = {};
     isScanOver_ = true;
     holds_ = false;
   }
@@ -166,16 +169,13 @@ class Reader final : public RowReader, public OpenReader {
         throw Failure{E_FAIL, L"'" + store_->path() + L"' was changed while it was read; read it again."};
       return !isScanOver_;
     }
+    if (!statement_ && nextChosen_ < chosen_.size()) statement_ = store_->database().prepare(selectById_);
     while (nextChosen_ < chosen_.size()) {
       statement_.reset();
       if (statement_.bind(1, chosen_[nextChosen_++]).step()) return true;  // else deleted meanwhile
     }
+    statement_.reset();
     return false;
-  }
-
-  void readById() {
-    statement_ = store_->database().prepare(selectById_);
-    byId_ = true;
   }
 
   std::unique_ptr<KeptCells> keptRow() const {

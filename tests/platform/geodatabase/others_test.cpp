@@ -106,6 +106,18 @@ TEST_F(Others, CursorsReadOnWhileTablesGo) {
   EXPECT_EQ(left, 2);
 }
 
+// A cursor at its end reads no more, whoever has it.
+TEST_F(Others, ATableGoesBesideCursorsOfOtherThreads) {
+  const auto points = createPoints(L"points", 2);
+  const auto others = createPoints(L"others", 2);
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(points->Update(nullptr, VARIANT_TRUE, cursor.out()));
+  while (cursor->NextRow(row.out()) == S_OK) {
+  }
+  std::thread([&] { EXPECT_OK(query<IDataset>(others)->Delete()); }).join();
+}
+
 TEST_F(Others, TheIndexOutlivesTheTableObject) {
   createPoints(L"points", 10);
   ASSERT_OK(transaction()->StartTransaction());
