@@ -47,7 +47,8 @@ GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database:
     store::needOwnTables(database_);
     database_.run("COMMIT");
   }
-  database_.run("PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = OFF; PRAGMA cache_size = -65536");
+  // 16 MB of pages: filling a larger cache costs a pass over a table more than it saves.
+  database_.run("PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = OFF; PRAGMA cache_size = -16384");
 }
 
 GeoPackageStore::~GeoPackageStore() {
