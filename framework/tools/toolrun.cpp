@@ -7,6 +7,7 @@
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/gp/arguments.h"
 #include "platform/gp/utilities.h"
@@ -148,6 +149,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   messages->AddMessage(String::formatted(L"Running %s...", labelOf(tool)));
   ReplacedOutputs replaced;
   SetErrorInfo(0, nullptr);  // what is pending now is not about this tool
+  const RunningTracker running(cancel);
   HRESULT hr = tool->Execute(parameters, cancel, environments, messages);
   if (SUCCEEDED(hr) && GPFunctionBase::CheckTrackCancel(cancel, messages) != S_OK) hr = E_ABORT;
   replaced.finish(hr, messages);

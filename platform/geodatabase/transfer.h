@@ -25,7 +25,10 @@ struct INameMapping : IUnknown {
 };
 struct INameMappingContainer : IUnknown {
   static constexpr GUID iid = "{CB7A1D4E-759E-4026-9745-A72FB4A7B057}"_guid;
-  virtual HRESULT AddChild(IDatasetName* source, VARIANT_BOOL newContainer, INameMapping** child) = 0;
+  virtual HRESULT AddChild(IDatasetName* source, INameMapping** child) = 0;  // `child` may be null
+  // False: the children go into a feature dataset that the target has already.
+  virtual HRESULT put_NewContainer(VARIANT_BOOL isNew) = 0;
+  virtual HRESULT get_NewContainer(VARIANT_BOOL* isNew) = 0;
 };
 
 struct IEnumNameMapping : IUnknown {
@@ -71,7 +74,10 @@ struct IExtractionTable : IUnknown {
 struct IExtractionDescription : IUnknown {
   static constexpr GUID iid = "{BBC5EE63-66A5-474E-9977-FEF0967499D7}"_guid;
   virtual HRESULT put_IncludeRelated(VARIANT_BOOL include) = 0;
-  virtual HRESULT Init(IEnumName* names, IWorkspaceName* target, std::int32_t option, VARIANT_BOOL reuse) = 0;
+  // `target`: a workspace or a feature dataset.
+  virtual HRESULT Init(IEnumName* names, IName* target, std::int32_t option, VARIANT_BOOL reuse) = 0;
+  // What the copies are called and where they lie. Call it after Init: it replaces the list of tables.
+  virtual HRESULT putref_NameMapping(IEnumNameMapping* mappings) = 0;
   virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
   virtual HRESULT put_Mode(std::int32_t mode) = 0;
   virtual HRESULT SetQueryGeometry(IGeometry* geometry, std::int32_t relation) = 0;

@@ -1,6 +1,7 @@
 #include "platform/geodatabase/transfer/belongings.h"
 
 #include <algorithm>
+#include <set>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -47,6 +48,19 @@ ComPtr<IFields> fieldsOf(IIndex& index, ITable& source, ITable& copy, IFields& c
     check(result->AddField(field.get()));
   }
   return count > 0 ? query<IFields>(result) : nullptr;
+}
+
+std::set<std::int32_t> idsOf(ITable& table) {
+  std::set<std::int32_t> ids;
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  check(table.Search(nullptr, VARIANT_TRUE, rows.out()));
+  while (rows->NextRow(row.out()) == S_OK) {
+    std::int32_t id = 0;
+    check(row->get_OID(&id));
+    ids.insert(ids.end(), id);
+  }
+  return ids;
 }
 
 }  // namespace
@@ -153,12 +167,22 @@ ComPtr<ITable> attachmentsOf(ITable& table) {
 }
 
 // Rows keep their ids in the copy, so attachments find them.
-void copyAttachments(ITable& source, ITable& copy, bool schemaOnly) {
+void copyAttachments(ITable& source, ITable& copy, bool schemaOnly, bool someRows) {
   const auto from = storeOf(copy) ? attachmentsOf(source) : nullptr;
   const auto target = query<ITableAttachments>(&copy);
   if (!from || !target) return;
   check(target->AddAttachments());
-  if (!schemaOnly) copyRows(*from, nullptr, *attachmentsOf(copy), nullptr);
+  if (schemaOnly) return;
+  std::int32_t parent = -1;
+  check(from->FindField(L"REL_OBJECTID", &parent));
+  const std::set<std::int32_t> ids = someRows ? idsOf(copy) : std::set<std::int32_t>();
+  const auto hasParent = [&](IRow& attachment) {
+    Variant id;
+    check(attachment.get_Value(parent, id.out()));
+    return ids.contains(id.integer());
+  };
+  copyRows(*from, nullptr, *attachmentsOf(copy), nullptr,
+           someRows ? hasParent : std::function<bool(IRow&)>());
 }
 
 }  // namespace qiro

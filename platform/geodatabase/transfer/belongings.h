@@ -13,7 +13,8 @@ void copyIndexes(ITable& source, ITable& copy, IFields& fields);
 // Drawings, settings of class extensions and the like.
 void copyKeptObjects(ITable& source, ITable& copy);
 void copyMetadata(ITable& source, ITable& copy);
-void copyAttachments(ITable& source, ITable& copy, bool schemaOnly);
+// `someRows`: the copy has not all rows of the source, and gets the attachments of those that it has.
+void copyAttachments(ITable& source, ITable& copy, bool schemaOnly, bool someRows);
 
 // The table with the attachments of another one; null when it has none.
 ComPtr<ITable> attachmentsOf(ITable& table);

@@ -1,10 +1,8 @@
 // Extractions: parts of datasets, chosen by an area, into another workspace.
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
-#include "platform/geodatabase/datasetcopy.h"
-#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/table/filterobject.h"
-#include "platform/geodatabase/transfer.h"
+#include "platform/geodatabase/transfer/datasettransfer.h"
 
 namespace qiro {
 namespace {
@@ -33,14 +31,22 @@ class ExtractionTable final : public Object<IExtractionTable> {
 class ExtractionDescription final : public Object<IExtractionDescription> {
  public:
   HRESULT put_IncludeRelated(VARIANT_BOOL) override { return S_OK; }  // what is wanted is listed
-  HRESULT Init(IEnumName* names, IWorkspaceName* target, std::int32_t, VARIANT_BOOL) override {
+  HRESULT Init(IEnumName* names, IName* target, std::int32_t, VARIANT_BOOL) override {
     if (!names || !target) return E_POINTER;
     return answer([&] {
-      tables_.clear();
+      ComPtr<IEnumNameMapping> mappings;
       target_ = target;
-      ComPtr<IName> name;
-      check(names->Reset());
-      while (names->Next(name.out()) == S_OK) add(query<IDatasetName>(name));
+      const auto transfer = create<IGeoDataTransfer>(CLSID_GeoDataTransfer);
+      check(transfer->GenerateNameMapping(names, target, mappings.out(), nullptr));
+      check(putref_NameMapping(mappings.get()));
+    });
+  }
+  HRESULT putref_NameMapping(IEnumNameMapping* mappings) override {
+    if (!mappings) return E_POINTER;
+    return answer([&] {
+      mappings_ = mappings;
+      tables_.clear();
+      listTables(*mappings);
     });
   }
   HRESULT putref_SpatialReference(ISpatialReference* reference) override {
@@ -56,57 +62,68 @@ class ExtractionDescription final : public Object<IExtractionDescription> {
   HRESULT get_TableCount(std::int32_t* count) override { return answerValue(tables_.size(), count); }
   HRESULT get_Table(std::int32_t index, IExtractionTable** table) override {
     if (index < 0 || static_cast<std::size_t>(index) >= tables_.size()) return E_INVALIDARG;
-    return tables_[static_cast<std::size_t>(index)].copyTo(table);
+    return tables_[static_cast<std::size_t>(index)].table.copyTo(table);
   }
 
   void extract(bool withData) {
-    ComPtr<IUnknown> object;
-    const auto name = query<IName>(target_);
-    if (!name) throw Failure{E_UNEXPECTED, L"The extraction has no target."};
-    check(name->Open(object.out()));
-    const auto workspace = query<IWorkspace>(object);
-    if (!workspace) throw Failure{E_INVALIDARG, L"The target is no workspace."};
-    for (const ComPtr<IExtractionTable>& table : tables_) extractTable(*table, *workspace, withData);
-  }
-
- private:
-  void add(const ComPtr<IDatasetName>& name) {
-    if (!name) throw Failure{E_INVALIDARG, L"Only datasets can be extracted."};
-    if (const auto container = query<IDatasetContainer>(name)) {
-      ComPtr<IEnumDatasetName> members;
-      ComPtr<IDatasetName> member;
-      check(container->get_DatasetNames(qiroDTAny, members.out()));
-      while (members->Next(member.out()) == S_OK) add(member);
-      return;
-    }
-    tables_.emplace_back(make<ExtractionTable>(name));
-  }
-
-  void extractTable(IExtractionTable& description, IWorkspace& workspace, bool withData) {
-    VARIANT_BOOL excluded = VARIANT_FALSE;
-    qiroExtractionRows rows = qiroExtractAllRows;
-    ComPtr<IDatasetName> name;
-    ComPtr<IUnknown> object;
-    check(description.get_Excluded(&excluded));
-    check(description.get_RowsType(&rows));
-    check(description.get_DatasetName(name.out()));
-    if (excluded) return;
-    check(query<IName>(name)->Open(object.out()));
-    const auto table = query<ITable>(object);
-    if (!table) throw Failure{E_NOTIMPL, L"'" + datasetNameOf(object.get()) + L"' cannot be extracted."};
-    const bool withShapes = query<IFeatureClass>(table) != nullptr;
+    if (!mappings_) throw Failure{E_UNEXPECTED, L"The extraction does not know yet what to copy."};
+    leaveOutExcluded();
     const auto filter = make<SpatialFilter>();
     check(filter->putref_Geometry(geometry_.get()));
     check(filter->put_SpatialRel(relation_));
-    copyTable(
-        *table, datasetNameOf(table.get()), workspace,
-        {.schemaOnly = !withData || rows == qiroExtractSchemaOnly,
-         .reference = withShapes ? reference_.get() : nullptr,
-         .filter = withShapes && geometry_ && rows == qiroExtractFilteredRows ? filter.get() : nullptr});
+    const auto chooseRows = [&](IDatasetName& source, CopyOptions& options) {
+      const qiroExtractionRows rows = rowsOf(source);
+      options.schemaOnly = !withData || rows == qiroExtractSchemaOnly;
+      const bool withShapes = typeOf(&source) == qiroDTFeatureClass;
+      if (withShapes && geometry_ && rows == qiroExtractFilteredRows) options.filter = filter.get();
+    };
+    DatasetTransfer(target_.get(), {.reference = reference_.get(), .chooseRows = chooseRows})
+        .copy(*mappings_);
   }
 
-  std::vector<ComPtr<IExtractionTable>> tables_;
-  ComPtr<IWorkspaceName> target_;
+ private:
+  struct Entry {
+    ComPtr<IExtractionTable> table;
+    ComPtr<INameMapping> mapping;
+    ComPtr<IEnumNameMapping> list;  // that the mapping stands in
+  };
+
+  void listTables(IEnumNameMapping& mappings) {
+    ComPtr<INameMapping> mapping;
+    check(mappings.Reset());
+    while (mappings.Next(mapping.out()) == S_OK) {
+      const auto source = sourceOf(*mapping);
+      ComPtr<IEnumNameMapping> children;
+      check(mapping->get_Children(children.out()));
+      if (children)
+        listTables(*children);
+      else if (typeOf(source.get()) != qiroDTRelationshipClass)
+        tables_.push_back({make<ExtractionTable>(source), mapping, ComPtr<IEnumNameMapping>(&mappings)});
+    }
+    check(mappings.Reset());
+  }
+
+  void leaveOutExcluded() {
+    for (const Entry& entry : tables_) {
+      VARIANT_BOOL excluded = VARIANT_FALSE;
+      check(entry.table->get_Excluded(&excluded));
+      if (excluded) check(query<IEnumNameMappingEdit>(entry.list)->Remove(entry.mapping.get()));
+    }
+  }
+
+  qiroExtractionRows rowsOf(IDatasetName& source) {
+    qiroExtractionRows rows = qiroExtractAllRows;
+    for (const Entry& entry : tables_) {
+      ComPtr<IDatasetName> name;
+      check(entry.table->get_DatasetName(name.out()));
+      if (isSameObject(name.get(), &source)) check(entry.table->get_RowsType(&rows));
+    }
+    return rows;
+  }
+
+  ComPtr<IEnumNameMapping> mappings_;
+  std::vector<Entry> tables_;
+  ComPtr<IName> target_;
   ComPtr<ISpatialReference> reference_;
   ComPtr<IGeometry> geometry_;
   qiroSpatialRelEnum relation_ = qiroSpatialRelIntersects;

@@ -109,7 +109,7 @@ ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& tar
       copyIndexes(source, *copy, *fields);
       copyKeptObjects(source, *copy);
       copyMetadata(source, *copy);
-      if (!options.filter) copyAttachments(source, *copy, options.schemaOnly);
+      copyAttachments(source, *copy, options.schemaOnly, options.filter != nullptr);
     } catch (...) {
       // Folders have no transactions.
       if (!query<IWorkspaceTransaction>(&target)) query<IDataset>(copy)->Delete();

@@ -63,12 +63,27 @@ HRESULT MappingList::FindMapping(const wchar_t* name, qiroDatasetType type, INam
   });
 }
 
+ComPtr<INameMapping> MappingList::addAgain(const ComPtr<IDatasetName>& source) {
+  const auto isOfSource = [&](const ComPtr<INameMapping>& mapping) {
+    const auto other = sourceOf(*mapping);
+    return typeOf(other.get()) == typeOf(source.get()) &&
+           equalNoCase(nameOf(other.get()), nameOf(source.get()));
+  };
+  const auto before = std::ranges::find_if(removed_, isOfSource);
+  if (before == removed_.end()) {
+    add(make<NameMapping>(source));
+  } else {
+    add(*before);
+    removed_.erase(before);
+  }
+  return mappings_.back();
+}
+
 HRESULT MappingList::Add(IName* source, VARIANT_BOOL, INameMapping** mapping) {
   const auto dataset = query<IDatasetName>(source);
   if (!dataset) return E_INVALIDARG;
   return answer([&] {
-    const ComPtr<INameMapping> added = make<NameMapping>(dataset);
-    add(added);
+    const auto added = addAgain(dataset);
     if (mapping) added.copyTo(mapping);
   });
 }

@@ -35,13 +35,16 @@ class MappingList final : public Object<IEnumNameMapping, IEnumNameMappingEdit> 
         std::ranges::find_if(mappings_, [&](const auto& each) { return each.get() == mapping; });
     if (found == mappings_.end()) return E_INVALIDARG;
     if (static_cast<std::size_t>(found - mappings_.begin()) < next_) --next_;
+    removed_.push_back(*found);
     mappings_.erase(found);
     return S_OK;
   }
+  // The mapping of a dataset that was removed before, with the free name that it has; else a new one.
+  ComPtr<INameMapping> addAgain(const ComPtr<IDatasetName>& source);
   HRESULT Add(IName* source, VARIANT_BOOL withRelated, INameMapping** mapping) override;
 
  private:
-  std::vector<ComPtr<INameMapping>> mappings_;
+  std::vector<ComPtr<INameMapping>> mappings_, removed_;
   std::size_t next_ = 0;
 };
 
@@ -68,15 +71,16 @@ class NameMapping final : public Object<INameMapping, INameMappingContainer> {
   }
   HRESULT get_NameConflicts(VARIANT_BOOL* conflicts) override { return answerBool(conflicts_, conflicts); }
   HRESULT get_Children(IEnumNameMapping** children) override { return children_.copyTo(children); }
-  HRESULT AddChild(IDatasetName* source, VARIANT_BOOL, INameMapping** child) override {
+  HRESULT AddChild(IDatasetName* source, INameMapping** child) override {
     if (!source) return E_POINTER;
     return answer([&] {
       if (!children_) children_ = make<MappingList>();
-      const ComPtr<INameMapping> mapping = make<NameMapping>(ComPtr<IDatasetName>(source));
-      children_->add(mapping);
+      const auto mapping = children_->addAgain(ComPtr<IDatasetName>(source));
       if (child) mapping.copyTo(child);
     });
   }
+  HRESULT put_NewContainer(VARIANT_BOOL isNew) override { return newContainer_ = isNew, S_OK; }
+  HRESULT get_NewContainer(VARIANT_BOOL* isNew) override { return answerBool(newContainer_, isNew); }
 
   // Takes a name that the target accepts and does not have yet, and so do its members.
   void chooseName(TargetNames& names);
@@ -88,6 +92,7 @@ class NameMapping final : public Object<INameMapping, INameMappingContainer> {
   std::wstring target_;
   std::wstring keyword_;
   bool conflicts_ = false;
+  bool newContainer_ = true;
   ComPtr<MappingList> children_;
 };
 

@@ -4,11 +4,14 @@
 #include <span>
 
 #include "platform/com/answer.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
 namespace {
+
+constexpr int kRowsBetweenQuestions = 1000;
 
 // Rows keep their ids while this stands.
 class KeepIds {
@@ -117,7 +120,8 @@ ComPtr<IWorkspace> workspaceOf(ITable& table) {
   return workspace;
 }
 
-void copyRows(ITable& source, IQueryFilter* filter, ITable& target, IFields* fields) {
+void copyRows(ITable& source, IQueryFilter* filter, ITable& target, IFields* fields,
+              const std::function<bool(IRow&)>& wanted) {
   ComPtr<IFields> own(fields);
   if (!own) check(source.get_Fields(own.out()));
   const KeepIds keep(target);
@@ -128,7 +132,10 @@ void copyRows(ITable& source, IQueryFilter* filter, ITable& target, IFields* fie
     HRESULT result = S_OK;
     check(source.Search(filter, VARIANT_TRUE, rows.out()));
     check(target.Insert(VARIANT_TRUE, inserts.out()));
-    while ((result = rows->NextRow(row.out())) == S_OK) check(inserts->InsertRow(mover.moved(*row), nullptr));
+    for (int i = 0; (result = rows->NextRow(row.out())) == S_OK; ++i) {
+      if (i % kRowsBetweenQuestions == 0) RunningTracker::goOn();
+      if (!wanted || wanted(*row)) check(inserts->InsertRow(mover.moved(*row), nullptr));
+    }
     check(result);
     check(inserts->Flush());
   });

@@ -1,6 +1,8 @@
 // Rows that go from table to table, all or none where the target's workspace has transactions.
 #pragma once
 
+#include <functional>
+
 #include "platform/com/answer.h"
 #include "platform/com/comptr.h"
 #include "platform/geodatabase/workspace.h"
@@ -25,7 +27,9 @@ ComPtr<IWorkspace> workspaceOf(ITable& table);  // null outside of one
 
 // Copies rows with their ids into a table that was made like theirs. `fields` are the source's as the target
 // was made from them: fields are paired by their places, for their names may have been corrected. Null when
-// both tables have the same.
-void copyRows(ITable& source, IQueryFilter* filter, ITable& target, IFields* fields);
+// both tables have the same. `wanted` may leave rows out. Ends with E_ABORT when the running tool is
+// cancelled.
+void copyRows(ITable& source, IQueryFilter* filter, ITable& target, IFields* fields,
+              const std::function<bool(IRow&)>& wanted = nullptr);
 
 }  // namespace qiro

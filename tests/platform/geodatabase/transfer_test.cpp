@@ -174,8 +174,8 @@ TEST_F(Transfer, LeavesNothingWhenItFails) {
 TEST_F(Transfer, ExtractsWhatLiesInAnArea) {
   const auto points = createPoints(L"points", 10);
   const auto description = create<IExtractionDescription>(CLSID_ExtractionDescription);
-  ASSERT_OK(description->Init(names({nameOf(points.get())}).get(),
-                              query<IWorkspaceName>(nameOf(target.get())).get(), 0, VARIANT_TRUE));
+  ASSERT_OK(
+      description->Init(names({nameOf(points.get())}).get(), nameOf(target.get()).get(), 0, VARIANT_TRUE));
   ASSERT_OK(description->SetQueryGeometry(makeGeometry(Shape::envelope({2.5, 2.5, 5.5, 5.5})).get(),
                                           qiroSpatialRelIntersects));
   ASSERT_OK(description->putref_SpatialReference(spatialReferenceOf(3857).get()));

@@ -1,0 +1,42 @@
+// The cancel tracker of the tool that runs in this thread, for long work whose callers hand none down.
+//
+//   const RunningTracker running(cancel);      // who runs a tool, until the end of the scope
+//   for (…) {
+//     RunningTracker::goOn();                  // throws when the tool was cancelled
+#pragma once
+
+#include "platform/com/trackcancel.h"
+
+namespace qiro {
+
+class RunningTracker {
+ public:
+  explicit RunningTracker(ITrackCancel* tracker);
+  ~RunningTracker();
+  RunningTracker(const RunningTracker&) = delete;
+  RunningTracker& operator=(const RunningTracker&) = delete;
+
+  static void goOn();
+  // The bar that shows how far the tool is; null when nobody watches.
+  static ComPtr<IStepProgressor> progressor();
+
+ private:
+  ITrackCancel* const outer_;
+};
+
+// A range of steps on the running tool's bar. The bar is put back as it was at the end.
+class RunningSteps {
+ public:
+  explicit RunningSteps(std::int32_t count);
+  ~RunningSteps();
+  RunningSteps(const RunningSteps&) = delete;
+  RunningSteps& operator=(const RunningSteps&) = delete;
+
+  void step();  // throws when the tool was cancelled
+
+ private:
+  ComPtr<IStepProgressor> bar_;
+  std::int32_t least_ = 0, most_ = 0, stepValue_ = 1, position_ = 0;
+};
+
+}  // namespace qiro

@@ -1,0 +1,204 @@
+#include "platform/geodatabase/transfer/datasettransfer.h"
+
+#include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/transfer/belongings.h"
+#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transfer/stagedfolder.h"
+#include "platform/geometry/spatialreference.h"
+
+namespace qiro {
+namespace {
+
+ComPtr<IUnknown> opened(IDatasetName* dataset) {
+  const auto name = query<IName>(dataset);
+  ComPtr<IUnknown> object;
+  if (name) check(name->Open(object.out()));
+  if (!object) throw Failure{STG_E_FILENOTFOUND, L"'" + nameOf(dataset) + L"' cannot be opened."};
+  return object;
+}
+
+std::wstring targetName(INameMapping& mapping) {
+  BString name;
+  check(mapping.get_TargetName(name.out()));
+  return name.IsEmpty() ? nameOf(sourceOf(mapping).get()) : std::wstring(name.view());
+}
+
+bool goesIntoExisting(INameMapping& mapping) {
+  const auto container = query<INameMappingContainer>(&mapping);
+  VARIANT_BOOL isNew = VARIANT_TRUE;
+  if (container) check(container->get_NewContainer(&isNew));
+  return !isNew;
+}
+
+}  // namespace
+
+TransferPlace openTarget(IName& target) {
+  ComPtr<IUnknown> object;
+  check(target.Open(object.out()));
+  TransferPlace place{query<IWorkspace>(object), query<IFeatureDataset>(object)};
+  if (!place.workspace && place.dataset) check(query<IDataset>(object)->get_Workspace(place.workspace.out()));
+  if (!place.workspace) throw Failure{E_INVALIDARG, L"The target is no workspace."};
+  return place;
+}
+
+DatasetTransfer::DatasetTransfer(IName* target, Options options) : options_(std::move(options)) {
+  if (!target) throw E_POINTER;
+  target_ = openTarget(*target);
+  VARIANT_BOOL ofFiles = VARIANT_FALSE;
+  check(target_.workspace->IsDirectory(&ofFiles));
+  ofFiles_ = ofFiles != VARIANT_FALSE;
+}
+
+void DatasetTransfer::copy(IEnumNameMapping& mappings) {
+  TargetNames names(*target_.workspace);
+  prepare(mappings, names);
+  RunningSteps steps(count_);
+  steps_ = &steps;
+  try {
+    if (ofFiles_)
+      copyIntoFolder(mappings);
+    else
+      inTransaction(target_.workspace.get(), [&] { copyEverything(mappings, target_); });
+  } catch (...) {
+    for (const ComPtr<IDataset>& other : others_) other->Delete();
+    throw;
+  }
+}
+
+// Nothing is written when a name is taken. Attachments go with the tables that they belong to.
+void DatasetTransfer::prepare(IEnumNameMapping& mappings, TargetNames& names) {
+  ComPtr<INameMapping> mapping;
+  check(mappings.Reset());
+  for (; mappings.Next(mapping.out()) == S_OK; ++count_) {
+    const auto source = sourceOf(*mapping);
+    const std::wstring name = targetName(*mapping);
+    if (!goesIntoExisting(*mapping)) {
+      if (names.isTaken(name)) throw Failure{HRESULT_FROM_WIN32(80), L"'" + name + L"' exists already."};
+      names.take(name);
+    }
+    ComPtr<IEnumNameMapping> children;
+    check(mapping->get_Children(children.out()));
+    if (children) prepare(*children, names);
+    const qiroDatasetType type = typeOf(source.get());
+    if (type != qiroDTTable && type != qiroDTFeatureClass) continue;
+    if (const auto table = query<ITable>(opened(source.get()))) {
+      if (const auto attachments = attachmentsOf(*table))
+        attachments_.insert(String(datasetNameOf(attachments.get())));
+    }
+  }
+}
+
+void DatasetTransfer::copyIntoFolder(IEnumNameMapping& mappings) {
+  BString path;
+  ComPtr<IWorkspaceFactory> factory;
+  check(target_.workspace->get_PathName(path.out()));
+  check(target_.workspace->get_WorkspaceFactory(factory.out()));
+  StagedFolder staged(std::wstring(path.view()));
+  {
+    Place hidden;
+    check(factory->OpenFromFile(staged.path().c_str(), 0, hidden.workspace.out()));
+    copyEverything(mappings, hidden);
+    copied_.clear();  // closes the files
+    others_.clear();  // moved, or gone with the folder
+  }
+  staged.moveOut();
+}
+
+void DatasetTransfer::copyEverything(IEnumNameMapping& mappings, const Place& place) {
+  copyAll(mappings, place);
+  if (ofFiles_) return;  // folders know no relationships
+  for (const ComPtr<INameMapping>& each : relationships_) copyRelationship(*each, place);
+}
+
+void DatasetTransfer::copyAll(IEnumNameMapping& mappings, const Place& place) {
+  ComPtr<INameMapping> mapping;
+  check(mappings.Reset());
+  while (mappings.Next(mapping.out()) == S_OK) {
+    steps_->step();
+    const auto source = sourceOf(*mapping);
+    const qiroDatasetType type = typeOf(source.get());
+    if (type == qiroDTRelationshipClass)
+      relationships_.push_back(mapping);
+    else if (type == qiroDTFeatureDataset)
+      copyContainer(*mapping, *source, place);
+    else if (!attachments_.contains(String(nameOf(source.get()))))
+      copyOne(*source, targetName(*mapping), place);
+  }
+}
+
+void DatasetTransfer::copyOne(IDatasetName& source, const std::wstring& name, const Place& place) {
+  const auto object = opened(&source);
+  const auto table = query<ITable>(object);
+  const bool withShapes = query<IFeatureClass>(table) != nullptr;
+  CopyOptions options{.dataset = withShapes ? place.dataset.get() : nullptr,
+                      .schemaOnly = options_.schemaOnly,
+                      .reference = withShapes ? options_.reference : nullptr};
+  if (options_.chooseRows) options_.chooseRows(source, options);
+  if (table)
+    copied_[String(nameOf(&source))] = copyTable(*table, name, *place.workspace, options);
+  else
+    copyWhole(object, nameOf(&source), name, *place.workspace, options.schemaOnly);
+}
+
+// Rasters and others without rows.
+void DatasetTransfer::copyWhole(const ComPtr<IUnknown>& object, const std::wstring& source,
+                                const std::wstring& name, IWorkspace& workspace, bool schemaOnly) {
+  const auto dataset = query<IDataset>(object);
+  VARIANT_BOOL can = VARIANT_FALSE;
+  if (!dataset || FAILED(dataset->CanCopy(&can)) || !can)
+    throw Failure{E_NOTIMPL, L"'" + source + L"' is of a kind that cannot be transferred."};
+  if (schemaOnly) throw Failure{E_NOTIMPL, L"'" + source + L"' has no schema that could be copied alone."};
+  ComPtr<IDataset> copy;
+  check(dataset->Copy(name.c_str(), &workspace, copy.out()));
+  if (copy) others_.push_back(std::move(copy));
+}
+
+// A folder has no feature datasets: the classes stand beside the others there.
+void DatasetTransfer::copyContainer(INameMapping& mapping, IDatasetName& source, const Place& place) {
+  Place inside{place.workspace, nullptr};
+  if (!ofFiles_) {
+    const auto workspace = query<IFeatureWorkspace>(place.workspace);
+    if (!workspace) throw Failure{E_INVALIDARG, L"The target cannot hold feature datasets."};
+    const std::wstring name = targetName(mapping);
+    if (goesIntoExisting(mapping)) {
+      check(workspace->OpenFeatureDataset(name.c_str(), inside.dataset.out()));
+    } else {
+      ComPtr<ISpatialReference> reference(options_.reference);
+      if (!reference) check(query<IGeoDataset>(opened(&source))->get_SpatialReference(reference.out()));
+      check(workspace->CreateFeatureDataset(name.c_str(), reference.get(), inside.dataset.out()));
+    }
+  }
+  ComPtr<IEnumNameMapping> children;
+  check(mapping.get_Children(children.out()));
+  if (children) copyAll(*children, inside);
+}
+
+// Between the copies of its two classes; one that has not both is left out.
+void DatasetTransfer::copyRelationship(INameMapping& mapping, const Place& place) {
+  const auto relationship = query<IRelationshipClass>(opened(sourceOf(mapping).get()));
+  VARIANT_BOOL ofAttachments = VARIANT_FALSE;
+  if (!relationship) return;
+  check(relationship->get_IsAttachmentRelationship(&ofAttachments));
+  if (ofAttachments) return;  // made with the attachments
+  BString forward, backward, primary, foreign;
+  ComPtr<IObjectClass> origin, destination;
+  auto cardinality = qiroRelCardinalityOneToMany;
+  check(relationship->get_OriginClass(origin.out()));
+  check(relationship->get_DestinationClass(destination.out()));
+  const auto from = copied_.find(String(datasetNameOf(origin.get())));
+  const auto to = copied_.find(String(datasetNameOf(destination.get())));
+  if (from == copied_.end() || to == copied_.end()) return;
+  check(relationship->get_ForwardPathLabel(forward.out()));
+  check(relationship->get_BackwardPathLabel(backward.out()));
+  check(relationship->get_OriginPrimaryKey(primary.out()));
+  check(relationship->get_OriginForeignKey(foreign.out()));
+  check(relationship->get_Cardinality(&cardinality));
+  const auto workspace = query<IFeatureWorkspace>(place.workspace);
+  ComPtr<IRelationshipClass> copy;
+  check(workspace->CreateRelationshipClass(
+      targetName(mapping).c_str(), query<IObjectClass>(from->second).get(),
+      query<IObjectClass>(to->second).get(), forward, backward, cardinality, primary, foreign, copy.out()));
+}
+
+}  // namespace qiro
