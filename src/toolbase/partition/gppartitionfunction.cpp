@@ -51,10 +51,78 @@ HRESULT refuseJobFolder(const String& folder, IGPMessages* messages) {
   return reportError(E_ACCESSDENIED, words.view());
 }
 
+// What a tool has called the run with.
+struct Call {
+  double distance;
+  ISpatialReference* reference;
+  const String& jobName;
+  IArray* values;
+  ITrackCancel* cancel;
+  IGPEnvironmentManager* environments;
+  IGPMessages* messages;
+  IOptimizerGeometryCache* cache;
+};
+
 // Why this process has to do everything itself; empty when others can help.
 String whyAlone(const PartitionTable& table, IArray* values) {
   if (!table.canBeShared()) return L"other processes cannot work on the partitions while this one does";
   return whyOnlyHere(values);
+}
+
+// The job file is there as long as the answer; null when nobody can help. Throws when it cannot be written.
+std::unique_ptr<JobFile> startWorkers(const Call& call, const MachineSettings& settings,
+                                      const PartitionTable& table, Workers& workers) {
+  const String reason = whyAlone(table, call.values);
+  if (!reason.IsEmpty()) {
+    if (call.messages) call.messages->AddWarning(L"No worker processes were started: " + reason + L".");
+    return nullptr;
+  }
+  try {
+    const PartitionJob job = jobForOthers(
+        {ComPtr<IGPEnvironmentManager>(call.environments), call.jobName, ComPtr<IArray>(call.values)},
+        settings.jobFolder);
+    auto file = std::make_unique<JobFile>(job, settings.jobFolder);
+    workers.start(settings.processes - 1, file->ownCopy(), call.messages);
+    return file;
+  } catch (...) {
+    const HRESULT failure = answerException();
+    if (call.messages) call.messages->AddError(failure, L"Failed to dump job in shared folder.");
+    throw failure;
+  }
+}
+
+// Throws.
+HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSettings& settings,
+                bool isBegunHere, Workers& workers, const PartitionRun::Work& work) {
+  if (isBegunHere) check(GPPartitionFunction::ModifyPartitionFcSchema(partitions.features.get()));
+  PartitionTable table(partitions.features.get(), partitions.selection.get());
+  if (isBegunHere) table.reset();
+  PartitionSet set = buildPartitionSet(partitions.features.get(), partitions.selection.get(), call.distance);
+  reportPartitionProblems(set, call.messages);
+
+  std::unique_ptr<JobFile> job;
+  if (settings.useService && !isWorker()) job = startWorkers(call, settings, table, workers);
+  if (isBegunHere && settings.onlyWorkers && workers.areThere()) {
+    if (call.messages)
+      call.messages->AddWarning(L"Registry key set to not do any processing when ZRM services are used.");
+    workers.leaveAlone();
+    return S_OK;
+  }
+
+  ComPtr<IName> name;
+  check(query<IDataset>(partitions.features)->get_FullName(name.out()));
+  PartitionRun run(table, set,
+                   {.reference = ComPtr<ISpatialReference>(call.reference),
+                    .cancel = call.cancel,
+                    .messages = call.messages,
+                    .cache = call.cache,
+                    .isShared = settings.useService || settings.actLikeService},
+                   name.get());
+  if (settings.useService) run.keepLog(settings.jobFolder, call.jobName);
+  RETURN_IF_FAILED(run.work(work));
+  job.reset();
+  RETURN_IF_FAILED(workers.wait(call.cancel, call.messages));
+  return table.isKeeper() ? run.reportFailed() : S_OK;
 }
 
 }  // namespace
@@ -83,9 +151,6 @@ HRESULT GPPartitionFunction::ExecuteForPartitions(double distance, ISpatialRefer
                                                   IArray* values, ITrackCancel* cancel,
                                                   IGPEnvironmentManager* environments, IGPMessages* messages,
                                                   IOptimizerGeometryCache* cache) {
-  const MachineSettings settings = MachineSettings::read();
-  const bool isBegunHere = !IsRunningAsService();
-  const bool canStartWorkers = settings.useService && !isWorker();
   const auto work = [&](IPolygon* partition, double around) -> HRESULT {
     try {
       return ProcessPartition(partition, around, messages, cancel, arguments);
@@ -101,59 +166,24 @@ HRESULT GPPartitionFunction::ExecuteForPartitions(double distance, ISpatialRefer
 
   ComPtr<IGPValue> value;
   Partitions partitions;
+  const MachineSettings settings = MachineSettings::read();
+  const bool isBegunHere = !IsRunningAsService();
   if (const HRESULT found = GetPartitionValue(environments, value.out()); FAILED(found)) {
     if (messages) messages->AddError(found, L"Get partition value failed.");
     return found;
   }
   RETURN_IF_FAILED(openPartitions(value.get(), isBegunHere, messages, partitions));
   if (!partitions.features) return work(nullptr, 0);
-  if (canStartWorkers && !isWritableFolder(settings.jobFolder.view()))
+  if (settings.useService && !isWorker() && !isWritableFolder(settings.jobFolder.view()))
     return refuseJobFolder(settings.jobFolder, messages);
 
   Workers workers(workers_);
-  const HRESULT result = answer([&]() -> HRESULT {
-    if (isBegunHere) check(ModifyPartitionFcSchema(partitions.features.get()));
-    PartitionTable table(partitions.features.get(), partitions.selection.get());
-    if (isBegunHere) table.reset();
-    PartitionSet set = buildPartitionSet(partitions.features.get(), partitions.selection.get(), distance);
-    reportPartitionProblems(set, messages);
-
-    std::unique_ptr<JobFile> job;
-    const String reason = canStartWorkers ? whyAlone(table, values) : String();
-    if (!reason.IsEmpty() && messages)
-      messages->AddWarning(L"No worker processes were started: " + reason + L".");
-    if (canStartWorkers && reason.IsEmpty()) {
-      try {
-        const PartitionJob call{ComPtr<IGPEnvironmentManager>(environments), jobName, ComPtr<IArray>(values)};
-        job = std::make_unique<JobFile>(jobForOthers(call, settings.jobFolder), settings.jobFolder);
-      } catch (...) {
-        const HRESULT failure = answerException();
-        if (messages) messages->AddError(failure, L"Failed to dump job in shared folder.");
-        return failure;
-      }
-      workers_.clear();
-      workers.start(settings.processes - 1, job->ownCopy(), messages);
-    }
-    if (isBegunHere && settings.onlyWorkers && workers.areThere()) {
-      if (messages)
-        messages->AddWarning(L"Registry key set to not do any processing when ZRM services are used.");
-      workers_.clear();
-      return S_OK;
-    }
-
-    ComPtr<IName> name;
-    check(query<IDataset>(partitions.features)->get_FullName(name.out()));
-    const bool isShared = settings.useService || settings.actLikeService;
-    PartitionRun run(table, set,
-                     {distance, ComPtr<ISpatialReference>(reference), cancel, messages, cache, isShared},
-                     name.get());
-    if (settings.useService) run.keepLog(settings.jobFolder, jobName);
-    RETURN_IF_FAILED(run.work([&](IPolygon* partition) { return work(partition, distance); }));
-    job.reset();
-    RETURN_IF_FAILED(workers.wait(cancel, messages));
-    return table.isKeeper() ? run.reportFailed() : S_OK;
+  const Call call{distance, reference, jobName, values, cancel, environments, messages, cache};
+  const HRESULT result = answer([&] {
+    return runOver(partitions, call, settings, isBegunHere, workers,
+                   [&](IPolygon* partition) { return work(partition, distance); });
   });
-  workers.kill();  // those that a failure has left
+  workers.kill();  // those that a failure or a cancel has left
   return result;
 }
 

@@ -12,7 +12,6 @@
 namespace qiro {
 
 struct PartitionRunSettings {
-  double distance = 0;
   ComPtr<ISpatialReference> reference;  // of the shapes that the work gets; null for as they are
   ITrackCancel* cancel = nullptr;
   IGPMessages* messages = nullptr;

@@ -18,6 +18,7 @@ bool isRunning(std::uint32_t process) { return exitCodeOf(process) == STILL_ACTI
 
 void Workers::start(int count, const String& jobFile, IGPMessages* messages) {
   const String program = workerProgram();
+  processes_.clear();
   for (int i = 1; i <= count; ++i) {
     if (messages) messages->AddMessage(String::formatted(L"Creating process %i...", i));
     const HANDLE job = openFile(jobFile.view());

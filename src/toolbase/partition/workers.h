@@ -18,6 +18,7 @@ class Workers {
   // Until all have ended. E_ABORT when that is cancelled; then none is left.
   HRESULT wait(ITrackCancel* cancel, IGPMessages* messages);
   void kill();
+  void leaveAlone() { processes_.clear(); }  // they go on without this process
 
  private:
   std::vector<std::uint32_t>& processes_;
