@@ -1,6 +1,6 @@
 // One tool on eight cores: the sample tool Zones over 256 partitions, shared out over eight processes,
-// against eight bare ones, which do the same geometry work and neither claim partitions nor write results.
-// Then what a run costs that has nothing to do.
+// against eight bare ones, which do the same geometry work and write it, each into a geodatabase of its own,
+// without claiming anything. Then what a run costs that has nothing to do.
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -28,7 +28,7 @@ using namespace qiro;
 
 namespace {
 
-constexpr int kSide = 16, kProcesses = 8, kLines = 30000, kCorners = 40;
+constexpr int kSide = 16, kProcesses = 8, kLines = 20000, kCorners = 40;
 constexpr double kSize = 1000, kDistance = 30;
 
 ComPtr<IFeatureClass> createClass(IWorkspace* workspace, const wchar_t* name, qiroGeometryType type) {
@@ -88,7 +88,7 @@ void makeData(const std::filesystem::path& folder) {
   createClass(workspace.get(), L"nothing", qiroGeometryPolyline);
 }
 
-double zoneIn(IFeatureClass* lines, const Shape& part) {
+Shape zoneIn(IFeatureClass* lines, const Shape& part) {
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
   ComPtr<IFeatureCursor> cursor;
   ComPtr<IFeature> feature;
@@ -101,7 +101,7 @@ double zoneIn(IFeatureClass* lines, const Shape& part) {
     feature->get_Shape(shape.out());
     zones.push_back(buffered(*shapeOf(shape.get()), kDistance));
   }
-  return areaOf(intersectionOf(unionOfAll(zones), part, 2));
+  return intersectionOf(unionOfAll(zones), part, 2);
 }
 
 // One of the bare processes: takes the next number from a counter that all share.
@@ -115,9 +115,15 @@ int workBare(const std::filesystem::path& folder) {
   ComPtr<IFeatureClass> lines;
   need(geodatabases->OpenFromFile((folder / "data.gdb").wstring().c_str(), 0, workspace.out()), "opening");
   need(query<IFeatureWorkspace>(workspace)->OpenFeatureClass(L"lines", lines.out()), "the lines");
-  double area = 0;
-  for (int i; (i = next++) < kSide * kSide;) area += zoneIn(lines.get(), partition(i));
-  return area > 0 ? 0 : 1;
+  const std::wstring name = L"bare" + std::to_wstring(GetCurrentProcessId());
+  ComPtr<IWorkspace> own;
+  need(geodatabases->Create(folder.wstring().c_str(), name.c_str(), nullptr, 0, nullptr), "a geodatabase");
+  need(geodatabases->OpenFromFile((folder / (name + L".gdb")).wstring().c_str(), 0, own.out()), "opening");
+  const auto zones = createClass(own.get(), L"zones", qiroGeometryPolygon);
+  for (int i; (i = next++) < kSide * kSide;) {
+    fill(zones.get(), 1, [&](int) { return zoneIn(lines.get(), partition(i)); });
+  }
+  return 0;
 }
 
 void runBare(const std::filesystem::path& folder) {
@@ -161,8 +167,8 @@ int main(int argc, char** argv) {
   gp.put(L"cartographicPartitions", L"parts");
   gp.put(L"overwriteOutput", true);
 
-  double shared = 1e9, bare = 1e9;  // the best of three: other programs disturb
-  for (int round = 0; round < 3; ++round) {
+  double shared = 1e9, bare = 1e9;  // the best of four: other programs disturb
+  for (int round = 0; round < 4; ++round) {
     shareWith(folder, kProcesses);
     shared = std::min(shared, secondsOfTool(gp, L"lines"));
     bare = std::min(bare, seconds([&] { runBare(folder); }));

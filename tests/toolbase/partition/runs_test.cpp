@@ -205,6 +205,11 @@ class SharedPartitions : public PartitionRuns {
   [[noreturn]] void takeOne(int order, int reply) {
     char path[256] = {};
     if (::read(order, path, sizeof path - 1) <= 0) _exit(1);
+    if (path == std::string_view("run")) {
+      gp.put(L"workspace", folder.file(L"city.gdb").c_str());
+      gp.put(L"cartographicPartitions", L"parts");
+      _exit(tally(50));
+    }
     ComPtr<IWorkspace> shared;
     ComPtr<IFeatureClass> grid;
     create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
@@ -248,6 +253,18 @@ TEST_F(SharedPartitions, ASecondDeathEndsThePartition) {
   EXPECT_EQ(set[1].status, PartitionStatus::failed);
   EXPECT_EQ(statuses(), "4100");
   table.finish(2, PartitionStatus::processed);
+}
+
+TEST_F(SharedPartitions, WorkersFinishWhatADeadStarterBegan) {
+  createGrid(8);
+  shareWith(4);
+  ASSERT_EQ(::write(others[0].order, "run", 3), 3);
+  std::set<int> processes;
+  while (processes.size() < 4) tallied(&processes), Sleep(5);
+  end(others[0]);
+  for (int i = 0; i < 3000 && statuses() != std::string(64, '2'); ++i) Sleep(10);
+  EXPECT_EQ(statuses(), std::string(64, '2'));
+  for (const auto& [partition, each] : tallied()) EXPECT_GE(each.done, 1) << partition;
 }
 
 TEST_F(SharedPartitions, TwoRunsDoNotMeet) {
