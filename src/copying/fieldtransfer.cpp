@@ -91,13 +91,18 @@ FieldTransfer::Target FieldTransfer::targetOf(const FieldMapObject* first, IFiel
 
 bool FieldTransfer::isCopyable(const Target& target, IRow* row) const {
   const FieldMapObject& source = *target.first;
-  return copier_ && !options_.toShapefile && target.sources.size() == 1 && source.startTextPosition == -1 &&
+  return copier_ && target.sources.size() == 1 && source.startTextPosition == -1 &&
          source.mergeRule != qiroGPFieldMapMergeRuleCount && source.descriptionFieldIndex < 0 &&
          copier_->CanTakeValue(row, {source.sourceFieldIndex, target.field}) == S_OK;
 }
 
 void FieldTransfer::divide(IRow* row) {
   divided_ = true;
+  if (options_.toShapefile) {
+    // They get defaults for nulls, and cut texts. But a number may have more digits than a double.
+    for (Target& target : targets_) target.isExact = target.type == VT_R8 && isCopyable(target, row);
+    return;
+  }
   std::erase_if(targets_, [&](const Target& target) {
     if (!isCopyable(target, row)) return false;
     copied_.push_back({target.first->sourceFieldIndex, target.field});
@@ -123,7 +128,10 @@ HRESULT FieldTransfer::transfer(Target& target, IRow* row, String& notes) {
   Variant value;
   if (single) {
     RETURN_IF_FAILED(sourceValue(target, first, row, value));
-    return store(target, value, row, notes);
+    if (!target.isExact || value.isEmpty()) return store(target, value, row, notes);
+    const FieldPair pair{first.sourceFieldIndex, target.field};
+    target.holdsDefault = false;
+    return copier_->TakeValues(row, 1, &pair);
   }
   MergedValue merged(first.mergeRule, first.joinDelimiter, target.type == VT_BSTR);
   for (const FieldMapObject* source : target.sources) {

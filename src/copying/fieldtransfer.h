@@ -39,6 +39,7 @@ class FieldTransfer {
     VARTYPE type = VT_EMPTY;
     std::int32_t length = 0;
     bool editable = true;
+    bool isExact = false;       // its numbers are handed over as they are stored
     bool rejectsNull = false;   // an earlier row has shown it
     bool holdsDefault = false;  // the buffer has the field's default from an earlier row
   };

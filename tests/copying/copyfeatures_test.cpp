@@ -77,6 +77,17 @@ TEST_F(CopyFeatures, FillsEveryAttributeWhateverItIsCalled) {
   EXPECT_EQ(valuesIn(inCity(L"same")), "4|3|");
 }
 
+TEST_F(CopyFeatures, LosesNoDigitOfLongNumbersInAShapefile) {
+  createPoints(L"places", 2);
+  ASSERT_OK(workspace->ExecuteSQL(L"ALTER TABLE places ADD COLUMN big INTEGER"));
+  ASSERT_OK(workspace->ExecuteSQL(L"UPDATE places SET big = 9007199254740993 WHERE NUM = 1"));
+  const std::wstring path = folder.file(L"places.shp");
+  ASSERT_OK(copy(L"places", path)) << codes();
+  ComPtr<IUnknown> copied;
+  ASSERT_OK(utilities->OpenDatasetFromPath(path.c_str(), copied.out()));
+  EXPECT_EQ(valuesOf(query<ITable>(copied).get(), L"NUM", where(L"big = 9007199254740993").get()), "1");
+}
+
 TEST_F(CopyFeatures, ProjectsIntoTheOutputsSystem) {
   createPoints(L"places", 2);
   set(L"outputCoordinateSystem", L"3857");

@@ -42,6 +42,7 @@ Form formOf(const FieldInfo& field) {
       // Columns of whole numbers that are too long for an integer stay what they are.
       if (field.scale == 0 && field.precision > 9 && field.precision <= 20)
         return {'N', static_cast<std::size_t>(field.precision)};
+      if (field.column == ColumnKind::bigInteger) return {'N', 20};
       return {'N', 24, 15};
     case qiroFieldTypeDate:
       return {'D', 8};
@@ -198,6 +199,7 @@ void DbfFile::readColumns(std::string_view descriptors) {
     if (column.type == 'N' || column.type == 'F') {
       info.precision = static_cast<std::int32_t>(column.width);
       info.scale = static_cast<std::int32_t>(column.decimals);
+      if (info.type == qiroFieldTypeDouble && column.decimals == 0) info.column = ColumnKind::bigInteger;
     }
     infos_.push_back(std::move(info));
     columns_.push_back(column);

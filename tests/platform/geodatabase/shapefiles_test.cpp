@@ -96,6 +96,14 @@ TEST_F(Shapefiles, KeepWholeNumbersAndRoundOthersToTheirColumn) {
   ComPtr<IDataset> copy;
   EXPECT_OK(query<IDataset>(towns)->Copy(L"copy", nullptr, copy.out()));
   EXPECT_NE(bytesOf("copy.dbf").find("9007199254740993"), std::string::npos);
+  // Through a database and back they lose no digit either.
+  ComPtr<IWorkspace> memory;
+  ComPtr<IDataset> kept, back;
+  ASSERT_OK(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
+                ->CreateNewScratchWorkspace(memory.out()));
+  ASSERT_OK(query<IDataset>(towns)->Copy(L"kept", memory.get(), kept.out()));
+  ASSERT_OK(kept->Copy(L"back", query<IWorkspace>(workspace()).get(), back.out()));
+  EXPECT_NE(bytesOf("back.dbf").find(" 9007199254740993"), std::string::npos);
 }
 
 TEST_F(Shapefiles, AttributesHaveNamesBesideTheFilesOwn) {
