@@ -369,14 +369,15 @@ TEST_F(NewFeatureClasses, TakeRealCountries) {
   const auto sqlite = create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory);
   ASSERT_OK(sqlite->Create(folder.path().wstring().c_str(), L"town", nullptr, 0, nullptr));
   set(L"outputCoordinateSystem", L"3035");
-  const std::pair<const wchar_t*, const char*> sources[] = {
-      {L"/work/shared/data/countries.gpkg/countries", "GEOMETRY"},
-      {L"/work/shared/data/countries.shp", "MULTIPOLYGON"},
+  copyData("shapefiles/countries", folder.path());
+  const std::pair<std::wstring, const char*> sources[] = {
+      {sampleData("africa.gpkg").wstring() + L"/countries", "GEOMETRY"},
+      {folder.file(L"countries.shp"), "MULTIPOLYGON"},
   };
   int number = 0;
   for (const auto& [source, type] : sources) {
     ComPtr<IUnknown> opened;
-    if (FAILED(utilities->OpenDatasetFromPath(source, opened.out()))) GTEST_SKIP() << pendingError();
+    ASSERT_OK(utilities->OpenDatasetFromPath(source.c_str(), opened.out()));
     const std::wstring name = L"countries" + std::to_wstring(++number);
     for (const std::wstring& path : {inCity(name.c_str()), folder.file(L"town.geodatabase") + L"/" + name,
                                      L"in_memory/" + name, folder.file(name + L".shp")}) {

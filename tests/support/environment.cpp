@@ -18,6 +18,10 @@ TemporaryFolder::~TemporaryFolder() {
   std::filesystem::remove_all(path_, ignored);
 }
 
+std::filesystem::path sampleData(const std::string& name) {
+  return std::filesystem::path(TEST_DATA).parent_path().parent_path() / "examples/data" / name;
+}
+
 void copyData(const std::string& name, const std::filesystem::path& folder) {
   const std::filesystem::path wanted = std::filesystem::path(TEST_DATA) / name;
   for (const auto& entry : std::filesystem::directory_iterator(wanted.parent_path())) {

@@ -22,6 +22,8 @@ class TemporaryFolder {
   std::filesystem::path path_;
 };
 
+// A file of the data that the examples come with. Other programs wrote it.
+std::filesystem::path sampleData(const std::string& name);
 // Copies all files of the tests' data (tests/data) that have a name, whatever their endings.
 void copyData(const std::string& name, const std::filesystem::path& folder);
 

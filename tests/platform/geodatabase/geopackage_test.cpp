@@ -20,10 +20,9 @@ std::string contentOf(const std::filesystem::path& path) {
   return content.str();
 }
 
-constexpr const char* countries = "/work/shared/data/countries.gpkg";
+const std::filesystem::path countries = sampleData("africa.gpkg");
 
 TEST_F(GeoPackage, OfOthersIsReadAndCopiedAsItIs) {
-  if (!std::filesystem::exists(countries)) GTEST_SKIP();
   const std::filesystem::path file = folder.path() / "countries.gpkg";
   std::filesystem::copy_file(countries, file);
   const std::string before = contentOf(file);
@@ -52,7 +51,6 @@ TEST_F(GeoPackage, OfOthersIsReadAndCopiedAsItIs) {
 }
 
 TEST_F(GeoPackage, OfOthersIsWrittenByItsOwnRules) {
-  if (!std::filesystem::exists(countries)) GTEST_SKIP();
   const std::filesystem::path path = folder.path() / "countries.gpkg";
   std::filesystem::copy_file(countries, path);
   std::filesystem::permissions(path, std::filesystem::perms::owner_all);
@@ -61,6 +59,7 @@ TEST_F(GeoPackage, OfOthersIsWrittenByItsOwnRules) {
       "\"trigger\" ORDER BY name)";
   const std::string before = askSqlite(path, triggers);
   const int known = std::stoi(askSqlite(path, "SELECT count(*) FROM countries"));
+  const int last = std::stoi(askSqlite(path, "SELECT max(fid) FROM countries"));
   ComPtr<IWorkspace> foreign;
   ComPtr<ITable> table;
   ASSERT_OK(create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory)
@@ -68,18 +67,19 @@ TEST_F(GeoPackage, OfOthersIsWrittenByItsOwnRules) {
   ASSERT_OK(query<IFeatureWorkspace>(foreign)->OpenTable(L"countries", table.out()));
   const auto transaction = query<IWorkspaceTransaction>(foreign);
   ASSERT_OK(transaction->StartTransaction());  // enough at once for the index to be packed
-  for (int round = 0; round < 10; ++round) {   // each time all rows once more
+  for (int round = 0; round < 20; ++round) {   // each time all rows once more
     ComPtr<ICursor> rows, inserts;
     ComPtr<IRow> row;
     ASSERT_OK(
-        table->Search(where((L"fid <= " + std::to_wstring(known)).c_str()).get(), VARIANT_TRUE, rows.out()));
+        table->Search(where((L"fid <= " + std::to_wstring(last)).c_str()).get(), VARIANT_TRUE, rows.out()));
     ASSERT_OK(table->Insert(VARIANT_TRUE, inserts.out()));
     while (rows->NextRow(row.out()) == S_OK) ASSERT_OK(inserts->InsertRow(row.get(), nullptr));
     ASSERT_OK(inserts->Flush());
   }
   ASSERT_OK(transaction->CommitTransaction());
-  const std::string all = std::to_string(11 * known);
-  EXPECT_EQ(askSqlite(path, "SELECT feature_count FROM gpkg_ogr_contents"), all);
+  const std::string all = std::to_string(21 * known);
+  EXPECT_EQ(askSqlite(path, "SELECT feature_count FROM gpkg_ogr_contents WHERE table_name = 'countries'"),
+            all);
   EXPECT_EQ(askSqlite(path, "SELECT count(*) FROM rtree_countries_geom"), all);
   EXPECT_EQ(askSqlite(path, "SELECT rtreecheck(\"rtree_countries_geom\")"), "ok");
   EXPECT_EQ(askSqlite(path, triggers), before);
