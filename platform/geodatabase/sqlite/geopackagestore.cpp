@@ -47,8 +47,9 @@ GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database:
     store::needOwnTables(database_);
     database_.run("COMMIT");
   }
-  // 16 MB of pages: filling a larger cache costs a pass over a table more than it saves.
-  database_.run("PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = OFF; PRAGMA cache_size = -16384");
+  // 64 MB of pages: a quarter would serve a pass over a table better, but the spatial index is written all
+  // over.
+  database_.run("PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = OFF; PRAGMA cache_size = -65536");
 }
 
 GeoPackageStore::~GeoPackageStore() {
