@@ -1,5 +1,6 @@
 #include "src/copying/shapetransfer.h"
 
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/text/variantvalue.h"
 
@@ -11,6 +12,12 @@ std::int32_t shapeFieldOf(IFeatureClass* features) {
   std::int32_t index = -1;
   if (features && SUCCEEDED(features->get_ShapeFieldName(name.out()))) features->FindField(name, &index);
   return index;
+}
+
+bool isReadable(IFeature& feature) {
+  const KeptError quiet;
+  ComPtr<IGeometry> shape;
+  return SUCCEEDED(feature.get_Shape(shape.out()));
 }
 
 // By the operation of the geometry's own kind, else the general one. S_OK for one that has none.
@@ -46,11 +53,15 @@ ShapeTransfer::ShapeTransfer(IFeatureClass* input, IFeatureClass* output, ComPtr
 HRESULT ShapeTransfer::put(IRow* row) {
   if (std::exchange(first_, false)) {
     // Heights may be missing among those that are there, so shapes with z are looked at.
-    asItIs_ = copier_ && !attributes_.hasZ() && copier_->CanTakeValue(row, field_) == S_OK;
+    fits_ = copier_ && copier_->CanTakeValue(row, field_) == S_OK;
+    asItIs_ = fits_ && !attributes_.hasZ();
   }
   if (asItIs_) return copier_->TakeValues(row, 1, &field_);
   const auto feature = query<IFeature>(row);
-  return feature ? putDecoded(*feature) : S_OK;
+  if (!feature) return S_OK;
+  // Curves and collections cannot be looked at, but copied.
+  if (fits_ && !isReadable(*feature)) return copier_->TakeValues(row, 1, &field_);
+  return putDecoded(*feature);
 }
 
 HRESULT ShapeTransfer::putDecoded(IFeature& feature) {

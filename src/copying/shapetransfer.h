@@ -32,6 +32,7 @@ class ShapeTransfer {
   FieldPair field_{-1, -1};
   bool editing_;
   bool first_ = true;
+  bool fits_ = false;  // the output takes shapes as they are stored
   bool asItIs_ = false;
 };
 

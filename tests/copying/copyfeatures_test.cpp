@@ -88,6 +88,22 @@ TEST_F(CopyFeatures, LosesNoDigitOfLongNumbersInAShapefile) {
   EXPECT_EQ(valuesOf(query<ITable>(copied).get(), L"NUM", where(L"big = 9007199254740993").get()), "1");
 }
 
+// Curves of other programs cannot be looked at, which heights ask for; they go over as they are.
+TEST_F(CopyFeatures, TakesCurvesAlongUntouched) {
+  ASSERT_OK(workspace->ExecuteSQL(L"CREATE TABLE arcs (id INTEGER PRIMARY KEY, geom GEOMETRY)"));
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) VALUES ('arcs', 'features', "
+      L"'arcs', 4326)"));
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"INSERT INTO gpkg_geometry_columns VALUES ('arcs', 'geom', 'GEOMETRY', 4326, 2, 0)"));
+  ASSERT_OK(
+      workspace->ExecuteSQL(L"INSERT INTO arcs VALUES (1, "
+                            L"x'47500001E61000000108000000030000000000000000000000000000000000000000000000"
+                            L"0000F03F000000000000F03F00000000000000400000000000000000')"));
+  ASSERT_OK(copy(L"arcs", inCity(L"copied"))) << codes();
+  EXPECT_EQ(askSqlite(file(), "SELECT (SELECT geom FROM arcs) = (SELECT geom FROM copied)"), "1");
+}
+
 TEST_F(CopyFeatures, ProjectsIntoTheOutputsSystem) {
   createPoints(L"places", 2);
   set(L"outputCoordinateSystem", L"3857");
