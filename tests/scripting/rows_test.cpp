@@ -150,6 +150,16 @@ TEST_F(ScriptRows, OfOtherTablesFitOrAreRefused) {
   EXPECT_EQ(names(gp.call(L"SearchCursor", {target})), "p0 ");
 }
 
+// A curve of another program must not become a row without a shape.
+TEST_F(ScriptRows, ShapesThatCannotBeReadAreNotMissing) {
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"UPDATE points SET Shape = x'47500001E610000001080000000300000000000000000000000000000000000000000000"
+      L"000000F03F000000000000F03F00000000000000400000000000000000' WHERE NUM = 1"));
+  Script source = gp.call(L"SearchCursor", {path(), L"NUM = 1"}),
+         inserts = gp.call(L"InsertCursor", {path()});
+  EXPECT_EQ(inserts.tryCall(L"InsertRow", {Script(source.call(L"Next")).variant()}), DISP_E_EXCEPTION);
+}
+
 // Other programs often leave open what kind of geometry a class has.
 TEST_F(ScriptRows, TakeShapesOfAnyKind) {
   const auto fields =

@@ -130,7 +130,9 @@ HRESULT GpCursorRow::InternalGetValue(std::int32_t index, VARIANT* value) {
   if (index < 0 || static_cast<std::size_t>(index) >= columns_.size() || traits_.insert) return E_FAIL;
   VariantClear(value);
   const HRESULT hr = read(index, value);
-  return columns_[static_cast<std::size_t>(index)].type == qiroFieldTypeGeometry ? showGeometry(value) : hr;
+  // A shape that cannot be read is no missing one.
+  if (FAILED(hr) || columns_[static_cast<std::size_t>(index)].type != qiroFieldTypeGeometry) return hr;
+  return showGeometry(value);
 }
 
 // All geometries of a cursor come in one object, which shows the newest.

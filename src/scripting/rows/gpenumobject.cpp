@@ -270,7 +270,11 @@ HRESULT GpEnumObject::CopyRow(IGpCursorRow2* source, IDispatch** copy) {
     RETURN_IF_FAILED(traits_.fields->get_Field(i, field.out()));
     field->get_Name(name.out()), field->get_Type(&type), field->get_IsNullable(&nullable);
     if (type == qiroFieldTypeOID || name.IsEmpty()) continue;
-    if (source->GetValue(type == qiroFieldTypeGeometry ? shape : name, value.out()) != S_OK) continue;
+    const bool isShape = type == qiroFieldTypeGeometry;
+    const HRESULT got = source->GetValue(isShape ? shape : name, value.out());
+    // Where the source has no such field that is no failure.
+    if (FAILED(got) && (isShape ? !shape.IsEmpty() : got != E_FAIL)) return got;
+    if (got != S_OK) continue;
     if (value.vt == VT_NULL && !nullable) continue;  // its default comes when the row is inserted
     if (const HRESULT hr = row_->SetValue(name, value); FAILED(hr))
       return reportError(hr, L"The field '" + std::wstring(name) + L"' does not take the value of the row. " +
