@@ -28,7 +28,7 @@ using namespace qiro;
 
 namespace {
 
-constexpr int kSide = 16, kProcesses = 8, kLines = 20000, kCorners = 40;
+constexpr int kSide = 16, kProcesses = 8, kLines = 10000, kCorners = 40;
 constexpr double kSize = 1000, kDistance = 30;
 
 ComPtr<IFeatureClass> createClass(IWorkspace* workspace, const wchar_t* name, qiroGeometryType type) {
