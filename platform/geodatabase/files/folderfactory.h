@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/workspace/factorybase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/files.h"
@@ -52,9 +53,7 @@ class FolderFactory final : public Object<FactoryBase> {
       check(workspace->get_PathName(from.out()));
       FileSystemPath to(folder);
       to.AppendFile(FileSystemPath(from.c_str()).GetFile());
-      if (FileExists(to.view()) || !copyTree(from.view(), to.view()))
-        throw Failure{lastErrorCode(),
-                      L"'" + std::wstring(from.view()) + L"' cannot be copied to '" + to.str() + L"'."};
+      copyFolder(from.view(), to.view());
       if (copied) *copied = VARIANT_TRUE;
       if (copy) check(query<IWorkspaceName>(makeWorkspaceName(to.str(), kClassId)).copyTo(copy));
     });

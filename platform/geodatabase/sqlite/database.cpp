@@ -9,6 +9,7 @@
 #include <thread>
 #include <utility>
 
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/sqlite/dateorder.h"
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
 #include "platform/os/utf8.h"
@@ -324,25 +325,60 @@ void Database::run(std::string_view sql) {
   if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file_);
 }
 
+namespace {
+
+constexpr int kPagesBetweenQuestions = 4096;
+
+// The new file of a copy. Nobody needs half a copy: it is synced once, when it is whole.
+struct CopyFile {
+  explicit CopyFile(const std::string& name) {
+    result = sqlite3_open_v2(name.c_str(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, nullptr);
+    if (result != SQLITE_OK) return;
+    result = sqlite3_exec(handle, "PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF", nullptr, nullptr,
+                          nullptr);
+  }
+  ~CopyFile() {
+    sqlite3_backup_finish(backup);
+    sqlite3_close(handle);
+  }
+  CopyFile(const CopyFile&) = delete;
+  CopyFile& operator=(const CopyFile&) = delete;
+
+  void fillFrom(sqlite3* source) {
+    if (result == SQLITE_OK) backup = sqlite3_backup_init(handle, "main", source, "main");
+    if (!backup) {
+      if (result == SQLITE_OK) result = sqlite3_errcode(handle);
+      return;
+    }
+    while (sqlite3_backup_step(backup, kPagesBetweenQuestions) == SQLITE_OK) RunningTracker::goOn();
+    result = sqlite3_backup_finish(std::exchange(backup, nullptr));
+  }
+
+  sqlite3* handle = nullptr;
+  sqlite3_backup* backup = nullptr;
+  int result = SQLITE_OK;
+};
+
+}  // namespace
+
 void Database::copyTo(const std::wstring& file) {
+  RunningTracker::goOn();
   const auto lock = guard();
   const std::string name = toUtf8(file);
-  sqlite3* copy = nullptr;
-  int result = sqlite3_open_v2(name.c_str(), &copy, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, nullptr);
-  // Nobody needs half a copy: it is synced once, when it is whole.
-  if (result == SQLITE_OK)
-    result =
-        sqlite3_exec(copy, "PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);
-  sqlite3_backup* const backup =
-      result == SQLITE_OK ? sqlite3_backup_init(copy, "main", handle_, "main") : nullptr;
-  if (backup) {
-    sqlite3_backup_step(backup, -1);
-    result = sqlite3_backup_finish(backup);
-  } else if (result == SQLITE_OK) {
-    result = sqlite3_errcode(copy);
+  // All steps see the same state: without this, writing by others would begin the copy anew.
+  const bool own = !inTransaction();
+  if (own) tryRun("BEGIN; SELECT 1 FROM sqlite_schema");
+  int result = SQLITE_OK;
+  try {
+    CopyFile copy(name);
+    copy.fillFrom(handle_);
+    result = copy.result;
+  } catch (...) {
+    if (own && inTransaction()) tryRun("COMMIT");
+    throw;
   }
-  sqlite3_close(copy);
-  if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file);
+  if (own && inTransaction()) tryRun("COMMIT");
+  if (result != SQLITE_OK) throwSqliteFailure(nullptr, result, file);
   const int written = ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
   const bool synced = written >= 0 && ::fsync(written) == 0;
   if (written >= 0) ::close(written);

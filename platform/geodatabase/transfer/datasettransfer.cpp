@@ -4,8 +4,8 @@
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/transfer/belongings.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
-#include "platform/geodatabase/transfer/stagedfolder.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/os/stagedfolder.h"
 
 namespace qiro {
 namespace {

@@ -6,6 +6,7 @@
 //   staged.moveOut();
 #pragma once
 
+#include <filesystem>
 #include <string>
 
 namespace qiro {
@@ -20,8 +21,12 @@ class StagedFolder {
   const std::wstring& path() const { return path_; }
   // Throws when a name is taken by now; then none is moved.
   void moveOut();
+  // The same for a single entry that gets another name outside.
+  void moveOutAs(const std::wstring& name);
 
  private:
+  void moveOut(const std::filesystem::path& name);
+
   std::wstring folder_, path_;
 };
 

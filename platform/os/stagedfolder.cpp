@@ -1,4 +1,4 @@
-#include "platform/geodatabase/transfer/stagedfolder.h"
+#include "platform/os/stagedfolder.h"
 
 #include <vector>
 
@@ -19,12 +19,15 @@ StagedFolder::StagedFolder(const std::wstring& folder)
 
 StagedFolder::~StagedFolder() { removeTree(path_); }
 
-void StagedFolder::moveOut() {
+void StagedFolder::moveOut() { moveOut(fs::path()); }
+void StagedFolder::moveOutAs(const std::wstring& name) { moveOut(fs::path(toUtf8(name))); }
+
+void StagedFolder::moveOut(const fs::path& name) {
   const fs::path folder = toSystemPath(folder_);
   std::vector<fs::path> moved;
   std::error_code error;
   for (const auto& entry : fs::directory_iterator(toSystemPath(path_))) {
-    const fs::path target = folder / entry.path().filename();
+    const fs::path target = folder / (name.empty() ? entry.path().filename() : name);
     // A link fails where a file of the name exists; renaming would replace it.
     fs::create_hard_link(entry.path(), target, error);
     if (error && error != std::errc::file_exists && !fs::exists(target))

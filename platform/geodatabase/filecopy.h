@@ -1,0 +1,17 @@
+// Copies of files and folders among which geodatabases may be. Those are copied by their database, never as
+// plain files: somebody may be writing them, and closing such a file would drop the locks that this process
+// has on it.
+#pragma once
+
+#include <string_view>
+
+namespace qiro {
+
+// Both throw when they fail, and leave nothing of the copy then.
+
+// A whole folder under a new path. Throws when that is taken, and for a folder that would lie in itself.
+void copyFolder(std::wstring_view from, std::wstring_view to);
+// Replaces a file that is there.
+void copyFile(std::wstring_view from, std::wstring_view to);
+
+}  // namespace qiro

@@ -1,0 +1,353 @@
+#include "qiro/utilities/copydata.h"
+
+#include <algorithm>
+#include <set>
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/text/catalogpath.h"
+#include "platform/text/errortext.h"
+#include "platform/text/stringarray.h"
+#include "qiro/utilities/datasetnames.h"
+#include "qiro/utilities/folderpaste.h"
+#include "qiro/utilities/typetexts.h"
+#include "src/utilities/copydata/copynames.h"
+#include "src/utilities/copydata/keeplist.h"
+#include "src/utilities/report.h"
+
+namespace qiro {
+namespace {
+
+constexpr std::int32_t kTransferFailed = 260;
+constexpr std::int32_t kOnlySchemaWanted = 1089;
+
+struct Request {
+  ComPtr<IName> source;
+  String sourcePath;
+  IGPDataType* dataType;
+  String targetPath;
+  ComPtr<IName> target;
+  IArray* keepList;
+  String keyword;
+  IEnvelope* extent;
+  bool schemaOnly;
+  bool extractRasterContainers;
+  ISpatialReference* reference;
+  IArray* copiedSources;
+  IArray* copiedTargets;
+  bool keepNames;
+  std::vector<Rename> renames;
+};
+
+// Missing entries of the shorter lists count as empty.
+std::vector<Rename> renamesIn(IStringArray* from, IStringArray* to, IStringArray* types,
+                              IStringArray* keywords) {
+  const StringArray names(from), newNames(to), typeTexts(types), words(keywords);
+  const auto at = [](const StringArray& texts, int i) { return i < texts.GetCount() ? texts[i] : String(); };
+  std::vector<Rename> renames;
+  for (int i = 0; i < names.GetCount(); ++i) {
+    Rename rename{names[i], at(newNames, i), qiroDTAny, at(words, i)};
+    GeoprocessingUtil::ConvertStringIntoDT(at(typeTexts, i), &rename.type);
+    renames.push_back(std::move(rename));
+  }
+  return renames;
+}
+
+bool areGeodatabasesOfOneKind(const String& a, const String& b) {
+  constexpr std::wstring_view kinds[] = {L".gdb", L".gpkg", L".geodatabase"};
+  return std::ranges::any_of(
+      kinds, [&](std::wstring_view kind) { return a.FindNoCase(kind) >= 0 && b.FindNoCase(kind) >= 0; });
+}
+
+qiroWorkspaceType typeOf(IWorkspace* workspace, qiroWorkspaceType otherwise) {
+  if (workspace) workspace->get_Type(&otherwise);
+  return otherwise;
+}
+
+HRESULT copyLocator(const Request& request) {
+  const GPCatalogPath path(request.targetPath);
+  const auto locator = query<ILocator>(openName(request.source.get()));
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const auto manager = create<ILocatorManager>(CLSID_LocatorManager);
+  if (!locator || !utilities || !manager) return reportError(E_FAIL, L"Locators cannot be copied here.");
+  ComPtr<IName> place;
+  ComPtr<ILocatorWorkspace> locators;
+  RETURN_IF_FAILED(utilities->GetNameForPath(path.GetPath(), place.out()));
+  if (query<IWorkspaceName>(place))
+    manager->GetLocatorWorkspace(query<IWorkspace>(openName(place.get())).get(), locators.out());
+  else
+    manager->GetLocatorWorkspaceFromPath(path.GetPath(), locators.out());
+  if (!locators) return E_FAIL;
+  BString qualifier, own;
+  ComPtr<ILocator> copy;
+  locators->SplitName(path.GetFile(), qualifier.out(), own.out());
+  return locators->AddLocator(own.IsEmpty() ? path.GetFile().c_str() : own.c_str(), locator.get(),
+                              request.keyword, copy.out());
+}
+
+// Datasets and workspaces on their way into a workspace or feature dataset. Everything goes by way of a
+// transfer, or, where an extent or the schema alone is asked for, of an extraction.
+class DataCopy {
+ public:
+  explicit DataCopy(const Request& request)
+      : request_(request),
+        whole_(!request.extent && !request.schemaOnly),
+        dataset_(query<IDatasetName>(request.source)) {}
+
+  HRESULT run() {
+    openWorkspaces();
+    if (!listNames()) return S_FALSE;
+    const auto transfer = create<IGeoDataTransfer>(CLSID_GeoDataTransfer);
+    if (!transfer) return E_FAIL;
+    ComPtr<IEnumNameMapping> mappings;
+    VARIANT_BOOL conflicts = VARIANT_FALSE;
+    check(transfer->GenerateNameMapping(query<IEnumName>(names_).get(), request_.target.get(), mappings.out(),
+                                        &conflicts));
+    if (isFeatureDataset() && request_.keepList && !wholeWorkspace_) {
+      reduceToKept(*mappings,
+                   {request_.keepList, source_.get(), request_.extractRasterContainers, takesNetworks()},
+                   whole_);
+    }
+    CopyNames names(wishes(), target_.get());
+    names.nameAll(*mappings);
+    for (const auto& mapping : mappingsIn(mappings.get())) {
+      chooseRoad(*mapping);
+      joinExistingDataset(*mapping);
+    }
+    if (!whole_ && !names.madeUnique()) return extract(*mappings);
+    check(runTransfer(*transfer, *mappings));
+    if (toLocal()) record(*mappings, names);
+    return S_OK;
+  }
+
+ private:
+  bool isFeatureDataset() const { return typeOfDataset(dataset_.get()) == qiroDTFeatureDataset; }
+
+  void openWorkspaces() {
+    ComPtr<IWorkspaceName> name = query<IWorkspaceName>(request_.source);
+    if (dataset_) check(dataset_->get_WorkspaceName(name.out()));
+    if (!name) throw Failure{E_FAIL, L"'" + request_.sourcePath.str() + L"' lies in no workspace."};
+    ComPtr<IUnknown> opened;
+    check(query<IName>(name)->Open(opened.out()));
+    source_ = query<IWorkspace>(opened);
+    if (!source_) throw Failure{E_FAIL, L"'" + request_.sourcePath.str() + L"' lies in no workspace."};
+    target_ = query<IWorkspace>(openName(request_.target.get()));
+  }
+
+  bool isSource(IUnknown* workspaceName) const {
+    return isSameObject(query<IWorkspace>(openName(workspaceName)).get(), source_.get());
+  }
+
+  // False when a workspace cannot say what it holds.
+  bool listNames() {
+    names_ = create<INameCollection>(CLSID_NameCollection);
+    wholeWorkspace_ = !dataset_;
+    for (const ComPtr<IWorkspaceName>& kept : elementsOf<IWorkspaceName>(request_.keepList))
+      wholeWorkspace_ = wholeWorkspace_ || (kept && isSource(kept.get()));
+    if (!wholeWorkspace_) {
+      check(names_->Add(request_.source.get()));
+      if (isFeatureDataset()) addKeptContainers();
+      return true;
+    }
+    ComPtr<IEnumDatasetName> all;
+    ComPtr<IDatasetName> name;
+    check(source_->get_DatasetNames(qiroDTAny, all.out()));
+    while (all && all->Next(name.out()) == S_OK) check(names_->Add(query<IName>(name).get()));
+    return all != nullptr;
+  }
+
+  // The feature datasets of what is kept.
+  void addKeptContainers() {
+    std::set<String, LessNoCase> listed{nameOfDataset(dataset_.get())};
+    for (const ComPtr<IDatasetName>& kept : elementsOf<IDatasetName>(request_.keepList)) {
+      ComPtr<IWorkspaceName> workspace;
+      if (!kept || FAILED(kept->get_WorkspaceName(workspace.out())) || !isSource(workspace.get())) continue;
+      ComPtr<IDatasetName> container;
+      if (typeOfDataset(kept.get()) == qiroDTFeatureDataset)
+        container = kept;
+      else
+        GeoprocessingUtil::GetFeatureDatasetName(query<IName>(kept).get(), container.out());
+      if (container && listed.insert(nameOfDataset(container.get())).second)
+        check(names_->Add(query<IName>(container).get()));
+    }
+  }
+
+  bool toLocal() const {
+    return request_.copiedSources && request_.copiedTargets &&
+           typeOf(source_.get(), qiroRemoteDatabaseWorkspace) == qiroRemoteDatabaseWorkspace &&
+           typeOf(target_.get(), qiroLocalDatabaseWorkspace) == qiroLocalDatabaseWorkspace;
+  }
+
+  bool takesNetworks() const {
+    ComPtr<IWorkspaceFactory> factory;
+    ComPtr<IUID> id;
+    return target_ && SUCCEEDED(target_->get_WorkspaceFactory(factory.out())) && factory &&
+           SUCCEEDED(factory->get_ClassID(id.out())) && guidOf(id.get()) == CLSID_SqliteWorkspaceFactory;
+  }
+
+  CopyNames::Wishes wishes() const {
+    const String output = GPCatalogPath(request_.targetPath).GetFile();
+    // Datasets of a whole workspace have names of their own.
+    const bool keep =
+        !dataset_ || request_.keepNames || output.CompareNoCase(nameOfDataset(dataset_.get())) == 0;
+    return {dataset_, output, request_.keyword, keep, request_.renames, toLocal()};
+  }
+
+  void chooseRoad(INameMapping& mapping) {
+    const auto source = sourceOfMapping(mapping);
+    const qiroDatasetType type = typeOfDataset(source.get());
+    if (type == qiroDTCadastralFabric) whole_ = false;
+    if (request_.extractRasterContainers && type == qiroDTRasterCatalog && !isManaged(source.get()))
+      whole_ = false;
+    const auto isMosaic = [](const auto& each) {
+      return typeOfDataset(sourceOfMapping(*each).get()) == qiroDTMosaicDataset;
+    };
+    if (request_.extractRasterContainers &&
+        (type == qiroDTMosaicDataset || std::ranges::any_of(mappingsIn(childrenOf(mapping).get()), isMosaic)))
+      whole_ = false;
+  }
+
+  // Whether a catalog's rasters are its own. One that cannot be asked counts as if.
+  static bool isManaged(IDatasetName* catalog) {
+    const auto name = query<IRasterCatalogName>(catalog);
+    const auto table = query<ITable>(openName(catalog));
+    BString fieldName;
+    std::int32_t index = -1;
+    ComPtr<IFields> fields;
+    ComPtr<IField> field;
+    ComPtr<IRasterDef> definition;
+    VARIANT_BOOL managed = VARIANT_TRUE;
+    if (!name || !table || FAILED(name->get_RasterFieldName(fieldName.out())) ||
+        FAILED(table->FindField(fieldName, &index)) || index < 0 || FAILED(table->get_Fields(fields.out())) ||
+        FAILED(fields->get_Field(index, field.out())) || FAILED(field->get_RasterDef(definition.out())) ||
+        !definition)
+      return true;
+    definition->get_IsManaged(&managed);
+    return managed;
+  }
+
+  // A feature dataset that the target has already takes the classes.
+  void joinExistingDataset(INameMapping& mapping) {
+    const auto names = query<IWorkspaceNames>(target_);
+    const auto container = query<INameMappingContainer>(&mapping);
+    if (!names || !container || typeOfDataset(sourceOfMapping(mapping).get()) != qiroDTFeatureDataset) return;
+    BString name;
+    ComPtr<IDatasetName> found;
+    check(mapping.get_TargetName(name.out()));
+    names->GetName(qiroDTFeatureDataset, name, found.out());
+    check(container->put_NewContainer(toVariantBool(!openName(found.get()))));
+  }
+
+  HRESULT runTransfer(IGeoDataTransfer& transfer, IEnumNameMapping& mappings) {
+    if (const auto options = query<IGeoDataTransferOptions>(&transfer)) {
+      check(options->put_SchemaOnly(toVariantBool(request_.schemaOnly)));
+      if (request_.reference) check(options->putref_OutputSpatialReference(request_.reference));
+    }
+    const HRESULT result = transfer.Transfer(&mappings, request_.target.get());
+    return FAILED(result) ? explain(result) : result;
+  }
+
+  // Tells why in the tool's messages; the words stay pending for the caller too.
+  static HRESULT explain(HRESULT result) {
+    const String words = takeErrorText();
+    String text = L"--" + words;
+    text.Replace(L'\n', L' ');
+    report(qiroGPMessageTypeError, kTransferFailed, text);
+    return words.IsEmpty() ? result : reportError(result, words.view());
+  }
+
+  // Where the remote datasets went.
+  void record(IEnumNameMapping& mappings, const CopyNames& names) {
+    for (const auto& mapping : mappingsIn(&mappings)) {
+      recordOne(*mapping, names);
+      for (const auto& child : mappingsIn(childrenOf(*mapping).get())) recordOne(*child, names);
+    }
+  }
+  void recordOne(INameMapping& mapping, const CopyNames& names) {
+    BString name;
+    ComPtr<IEnumName> found;
+    ComPtr<IName> copy;
+    check(mapping.get_TargetName(name.out()));
+    LookUpTargetNames(query<IWorkspaceNames>(target_).get(), found.out(), names.container(), name);
+    if (!found || FAILED(found->Reset()) || found->Next(copy.out()) != S_OK) return;
+    RecordCopiedPair(query<IName>(sourceOfMapping(mapping)).get(), copy.get(), request_.copiedSources,
+                     request_.copiedTargets);
+  }
+
+  HRESULT extract(IEnumNameMapping& mappings) {
+    const auto description = create<IExtractionDescription>(CLSID_ExtractionDescription);
+    const auto extraction = create<IDataExtraction>(CLSID_DataExtraction);
+    if (!description || !extraction) return E_FAIL;
+    if (request_.reference) check(description->putref_SpatialReference(request_.reference));
+    check(description->Init(query<IEnumName>(names_).get(), request_.target.get(), 0, VARIANT_TRUE));
+    check(description->putref_NameMapping(&mappings));
+    if (request_.extent)
+      check(description->SetQueryGeometry(query<IGeometry>(request_.extent).get(), qiroSpatialRelIntersects));
+    std::int32_t count = 0;
+    check(description->get_TableCount(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IExtractionTable> table;
+      ComPtr<IDatasetName> name;
+      check(description->get_Table(i, table.out()));
+      check(table->get_DatasetName(name.out()));
+      check(table->put_RowsType(rowsOf(typeOfDataset(name.get()))));
+    }
+    return extraction->Extract(description.get(), VARIANT_TRUE);
+  }
+
+  // Tables have no place, so an extent chooses nothing in them.
+  qiroExtractionRows rowsOf(qiroDatasetType type) const {
+    if (request_.schemaOnly) return qiroExtractSchemaOnly;
+    return request_.extent && type != qiroDTTable ? qiroExtractFilteredRows : qiroExtractAllRows;
+  }
+
+  const Request& request_;
+  bool whole_;  // whether datasets go as they are, by way of a transfer
+  bool wholeWorkspace_ = false;
+  ComPtr<IDatasetName> dataset_;  // null for a workspace
+  ComPtr<IWorkspace> source_;
+  ComPtr<IWorkspace> target_;  // null when the target is a feature dataset
+  ComPtr<INameCollection> names_;
+};
+
+HRESULT copyData(const Request& request) {
+  if (query<ILocatorName>(request.source)) return copyLocator(request);
+  const auto sourceWorkspace = query<IWorkspaceName>(request.source);
+  const auto targetWorkspace = query<IWorkspaceName>(request.target);
+  const bool fromWorkspace = sourceWorkspace || query<IDatasetName>(request.source);
+  const bool intoWorkspace = targetWorkspace || query<IDatasetContainer>(request.target);
+  const bool asFiles =
+      sourceWorkspace && targetWorkspace && areGeodatabasesOfOneKind(request.sourcePath, request.targetPath);
+  if (fromWorkspace && intoWorkspace && !asFiles) return DataCopy(request).run();
+  if (!request.schemaOnly) {
+    return GeoprocessingUtil::FolderPaste(request.source.get(), request.sourcePath, request.dataType,
+                                          request.targetPath);
+  }
+  GeoprocessingUtil::GenerateSchemaWarningMessage(request.sourcePath);
+  return S_FALSE;
+}
+
+}  // namespace
+
+namespace GeoprocessingUtil {
+
+HRESULT CopyData(IName* source, const wchar_t* sourcePath, IGPDataType* dataType, const wchar_t* targetPath,
+                 IName* target, IArray* keepList, const wchar_t* configKeyword, IEnvelope* extent,
+                 bool schemaOnly, bool extractRasterContainers, ISpatialReference* outputSpatialReference,
+                 IArray* copiedSources, IArray* copiedTargets, bool keepDatasetNames,
+                 IStringArray* renameFrom, IStringArray* renameTo, IStringArray* renameTypes,
+                 IStringArray* renameKeywords) {
+  return answer([&] {
+    return copyData({ComPtr<IName>(source), sourcePath, dataType, targetPath, ComPtr<IName>(target), keepList,
+                     configKeyword, extent, schemaOnly, extractRasterContainers, outputSpatialReference,
+                     copiedSources, copiedTargets, keepDatasetNames,
+                     renamesIn(renameFrom, renameTo, renameTypes, renameKeywords)});
+  });
+}
+
+void GenerateSchemaWarningMessage(const wchar_t* path) {
+  report(qiroGPMessageTypeWarning, kOnlySchemaWanted, path ? path : L"");
+}
+
+}  // namespace GeoprocessingUtil
+}  // namespace qiro

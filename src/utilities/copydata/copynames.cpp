@@ -1,0 +1,112 @@
+#include "src/utilities/copydata/copynames.h"
+
+#include "platform/com/answer.h"
+#include "platform/text/bstring.h"
+#include "platform/text/filesystempath.h"
+
+namespace qiro {
+namespace {
+
+String targetNameOf(INameMapping& mapping) {
+  BString name;
+  check(mapping.get_TargetName(name.out()));
+  return name.c_str();
+}
+
+}  // namespace
+
+CopyNames::CopyNames(Wishes wishes, IWorkspace* target)
+    : wishes_(std::move(wishes)), syntax_(query<ISQLSyntax>(target)), taken_(query<IWorkspaceNames>(target)) {
+  VARIANT_BOOL ofFiles = VARIANT_FALSE;
+  if (target) target->IsDirectory(&ofFiles);
+  wishes_.output = ofFiles ? FileSystemPath(wishes_.output).GetBaseName() : tableOf(wishes_.output);
+}
+
+void CopyNames::nameAll(IEnumNameMapping& mappings) {
+  for (const auto& mapping : mappingsIn(&mappings)) {
+    nameOwn(*mapping);
+    name(*mapping, true);
+    for (const auto& child : mappingsIn(childrenOf(*mapping).get())) name(*child, false);
+  }
+}
+
+bool CopyNames::isOwn(INameMapping& mapping) const {
+  return wishes_.source &&
+         DatasetIdentity(sourceOfMapping(mapping).get()) == DatasetIdentity(wishes_.source.get());
+}
+
+void CopyNames::nameOwn(INameMapping& mapping) {
+  if (isOwn(mapping)) check(mapping.put_TargetName(wishes_.output));
+  if (!syntax_ || typeOfDataset(sourceOfMapping(mapping).get()) != qiroDTFeatureDataset) return;
+  BString invalid;
+  syntax_->GetInvalidCharacters(invalid.out());
+  String name = targetNameOf(mapping);
+  for (const wchar_t character : invalid.view()) name.Replace(character, L'_');
+  check(mapping.put_TargetName(name));
+}
+
+void CopyNames::name(INameMapping& mapping, bool atTop) {
+  const auto source = sourceOfMapping(mapping);
+  String current = targetNameOf(mapping);
+  if (current.IsEmpty()) current = tableOf(nameOfDataset(source.get()));
+  if (!wishes_.keyword.IsEmpty()) check(mapping.put_ConfigKeyword(wishes_.keyword));
+  if (wishes_.toLocal) {
+    check(mapping.put_TargetName(freeName(current)));
+    return;
+  }
+  String name = atTop && isOwn(mapping) ? current : String();
+  if (const Rename* const rename = renameOf(source.get())) {
+    if (!rename->to.IsEmpty()) name = rename->to;
+    if (!rename->keyword.IsEmpty()) check(mapping.put_ConfigKeyword(rename->keyword));
+  }
+  if (name.IsEmpty() && !wishes_.keepNames) name = derived(current);
+  if (!name.IsEmpty()) check(mapping.put_TargetName(name));
+}
+
+const Rename* CopyNames::renameOf(IDatasetName* source) const {
+  const String name = nameOfDataset(source);
+  const qiroDatasetType type = typeOfDataset(source);
+  for (const Rename& rename : wishes_.renames) {
+    if (rename.from.CompareNoCase(name) == 0 && (rename.type == qiroDTAny || rename.type == type))
+      return &rename;
+  }
+  return nullptr;
+}
+
+// What lies in "Roads" and is called "Roads_lines" becomes "Streets_lines" in "Streets"; "Bridges" becomes
+// "Streets_Bridges".
+String CopyNames::derived(const String& current) const {
+  const String source = nameOfDataset(wishes_.source.get());
+  const int at = source.IsEmpty() ? -1 : current.FindNoCase(source.view());
+  if (at < 0) return wishes_.output + L"_" + current;
+  return current.Left(at) + wishes_.output + current.Mid(at + source.GetLength());
+}
+
+String CopyNames::freeName(const String& current) {
+  const String own = current.Mid(current.ReverseFind(L'.') + 1);
+  String name = own;
+  for (int number = 1;; ++number) {
+    ComPtr<IEnumName> found;
+    LookUpTargetNames(taken_.get(), found.out(), container(), name);
+    if (!found) return name;
+    name = String::formatted(L"%s_%d", own, number);
+    madeUnique_ = true;
+  }
+}
+
+String CopyNames::container() const {
+  const auto member = query<IFeatureClassName>(wishes_.source);
+  ComPtr<IDatasetName> dataset;
+  if (member) member->get_FeatureDatasetName(dataset.out());
+  if (!dataset && typeOfDataset(wishes_.source.get()) == qiroDTFeatureDataset) dataset = wishes_.source;
+  return nameOfDataset(dataset.get());
+}
+
+String CopyNames::tableOf(const String& name) const {
+  BString database, owner, table;
+  if (!syntax_ || FAILED(syntax_->ParseTableName(name, database.out(), owner.out(), table.out())))
+    return name;
+  return table.IsEmpty() ? name : String(table.c_str());
+}
+
+}  // namespace qiro

@@ -1,0 +1,72 @@
+#include "src/utilities/copydata/dependencies.h"
+
+#include "platform/com/answer.h"
+#include "platform/geodatabase/relationship.h"
+
+namespace qiro {
+namespace {
+
+ComPtr<IWorkspace> workspaceOfName(IDatasetName* dataset) {
+  ComPtr<IWorkspaceName> name;
+  if (dataset) dataset->get_WorkspaceName(name.out());
+  return query<IWorkspace>(openName(name.get()));
+}
+
+void keep(IDatasetName* dataset, DependencyWalk& walk) {
+  if (walk.keepAll && !IsDatasetNameInList(walk.keepAll, dataset)) check(walk.keepAll->Add(dataset));
+}
+
+void CollectRelatedClasses(IObjectClass* objectClass, qiroRelRole role, DependencyWalk& walk,
+                           bool recursing) {
+  ComPtr<IEnumRelationshipClass> relationships;
+  ComPtr<IRelationshipClass> relationship;
+  objectClass->get_RelationshipClasses(role, relationships.out());
+  while (relationships && relationships->Next(relationship.out()) == S_OK) {
+    ComPtr<IObjectClass> other;
+    if (role == qiroRelRoleOrigin)
+      relationship->get_DestinationClass(other.out());
+    else
+      relationship->get_OriginClass(other.out());
+    const auto name = nameOfOpen(other.get());
+    if (!name) continue;
+    if (recursing && IsInNameMapping(walk.tree, name.get())) return;
+    if (IsDatasetNameInList(walk.removed, name.get()))
+      CollectDependentDatasets(name.get(), walk);
+    else
+      AddRelatedClasses(other.get(), walk, true);
+    keep(name.get(), walk);
+  }
+}
+
+}  // namespace
+
+void CollectDependentDatasets(IDatasetName* dataset, DependencyWalk& walk) {
+  if (!isSameObject(workspaceOfName(dataset).get(), walk.source)) return;
+  if (!IsDatasetNameInList(walk.removed, dataset)) return;
+  if (IsInNameMapping(childrenOf(*walk.mapping).get(), dataset)) return;
+  const auto container = query<INameMappingContainer>(walk.mapping);
+  if (container) check(container->AddChild(dataset, nullptr));
+
+  const auto opened = openName(dataset);
+  if (const auto classes = query<IFeatureClassContainer>(opened)) {
+    std::int32_t count = 0;
+    check(classes->get_ClassCount(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IFeatureClass> member;
+      check(classes->get_Class(i, member.out()));
+      CollectDependentDatasets(nameOfOpen(member.get()).get(), walk);
+    }
+  }
+  if (const auto objectClass = query<IObjectClass>(opened)) AddRelatedClasses(objectClass.get(), walk, false);
+}
+
+void AddRelatedClasses(IObjectClass* objectClass, DependencyWalk& walk, bool recursing) {
+  const auto name = nameOfOpen(objectClass);
+  if (!name || !walk.seen.insert(nameOfDataset(name.get())).second) return;
+  if (IsDatasetNameInList(walk.keepAll, name.get())) return;
+  keep(name.get(), walk);
+  CollectRelatedClasses(objectClass, qiroRelRoleOrigin, walk, recursing);
+  CollectRelatedClasses(objectClass, qiroRelRoleDestination, walk, recursing);
+}
+
+}  // namespace qiro

@@ -1,0 +1,94 @@
+#include "qiro/utilities/folderpaste.h"
+
+#include <fstream>
+
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class FolderPaste : public Geodatabase {
+ protected:
+  void write(const char* name, const char* text = "x") {
+    std::filesystem::create_directories((folder.path() / name).parent_path());
+    std::ofstream(folder.path() / name) << text;
+  }
+  std::string read(const char* name) {
+    std::ifstream file(folder.path() / name);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+  ComPtr<IName> fileName(const wchar_t* name) {
+    const auto file = create<IFileName>(CLSID_FileName);
+    file->put_Path(folder.file(name).c_str());
+    return query<IName>(file);
+  }
+  HRESULT paste(const ComPtr<IName>& name, const wchar_t* from, const wchar_t* to) {
+    return GeoprocessingUtil::FolderPaste(name.get(), folder.file(from), nullptr, folder.file(to));
+  }
+};
+
+TEST_F(FolderPaste, CopiesFilesWithTheirMetadata) {
+  write("a.lyr"), write("a.lyr.xml", "about a"), write("b.lyr", "old");
+  EXPECT_OK(paste(fileName(L"a.lyr"), L"a.lyr", L"b.lyr"));
+  EXPECT_EQ(read("b.lyr") + read("b.lyr.xml"), "xabout a");
+  std::filesystem::create_directory(folder.path() / "c.lyr.xml");
+  EXPECT_EQ(paste(fileName(L"a.lyr"), L"a.lyr", L"c.lyr"), E_FAIL);  // its metadata cannot be written
+  EXPECT_EQ(paste(fileName(L"a.lyr"), L"a.lyr", L"a.lyr"), E_FAIL);
+  EXPECT_EQ(read("a.lyr"), "x");
+}
+
+// What is written but lies in the log yet comes along, and the original keeps its locks.
+TEST_F(FolderPaste, CopiesOpenGeodatabasesInAFolder) {
+  const auto points = createPoints(L"points", 3);
+  write("project/notes.txt");
+  std::filesystem::rename(folder.path() / "project", folder.path() / "city.gdb" / "project");
+  EXPECT_OK(paste(fileName(L"city.gdb"), L"city.gdb", L"copy.gdb"));
+  EXPECT_EQ(askSqlite((folder.path() / "copy.gdb/geodatabase.gpkg").string(), "SELECT count(*) FROM points"),
+            "3");
+  EXPECT_EQ(read("copy.gdb/project/notes.txt"), "x");
+
+  EXPECT_EQ(paste(fileName(L"city.gdb"), L"city.gdb", L"city.gdb/project/city"), E_FAIL);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path() / "city.gdb/project"), {}), 1);
+  const auto folders = create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory);
+  ComPtr<IWorkspace> opened;
+  ComPtr<IName> name;
+  ASSERT_OK(folders->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, opened.out()));
+  ASSERT_OK(query<IDataset>(opened)->get_FullName(name.out()));
+  EXPECT_TRUE(FAILED(folders->Copy(query<IWorkspaceName>(name).get(),
+                                   folder.file(L"city.gdb/project").c_str(), nullptr, nullptr)));
+}
+
+TEST_F(FolderPaste, CopiesDatasetsAndWorkspacesUnderTheWantedName) {
+  ComPtr<IName> points, all;
+  ASSERT_OK(query<IDataset>(createPoints(L"points", 3))->get_FullName(points.out()));
+  ASSERT_OK(query<IDataset>(workspace)->get_FullName(all.out()));
+  EXPECT_OK(paste(points, L"city.gdb/points", L"new.gdb/places.any"));
+  const auto count = [&](const char* file, const char* table) {
+    return askSqlite((folder.path() / file / "geodatabase.gpkg").string(),
+                     std::string("SELECT count(*) FROM ") + table);
+  };
+  EXPECT_EQ(count("new.gdb", "places"), "3");
+  EXPECT_EQ(paste(all, L"city.gdb", L"new.gdb"), HRESULT_FROM_WIN32(80));
+  EXPECT_EQ(count("new.gdb", "places"), "3");
+  EXPECT_OK(paste(all, L"city.gdb", L"town.gdb"));
+  EXPECT_EQ(count("town.gdb", "points"), "3");
+  EXPECT_EQ(paste(all, L"city.gdb", L"town.gpkg"), E_FAIL);
+}
+
+TEST(CopyMarks, AreFoundAtTheEnd) {
+  const struct {
+    const wchar_t* name;
+    int found;
+  } cases[] = {{L"roads - copy", 1}, {L"roads - Copy12", 1}, {L"roads - Copy0", 0}, {L"roads - Copy of", 0}};
+  for (const auto& [name, found] : cases) {
+    String prefix;
+    EXPECT_EQ(GeoprocessingUtil::NameContainsCopyString(name, L" - Copy", prefix), found) << narrow(name);
+    EXPECT_EQ(prefix, L"roads");
+  }
+  String text = L" [a] ";
+  GeoprocessingUtil::StripDelimiters(text, L'[', L']');
+  EXPECT_EQ(text, L"a");
+}
+
+}  // namespace
+}  // namespace qiro::test
