@@ -164,9 +164,9 @@ TEST_F(PartitionRuns, KeepsToTheRowsOfALayer) {
   shareWith(4);
   setting(L"DoNotProcessWhenShared", 1);
   ASSERT_EQ(tally(5), S_OK) << messages();
-  for (int i = 0; i < 2000 && statuses().size() < 8; ++i) Sleep(10);
+  for (int i = 0; i < 2000 && statuses() != "22222222"; ++i) Sleep(10);
   Sleep(200);  // would they go on?
-  EXPECT_EQ(statuses(), "22222222");
+  ASSERT_EQ(statuses(), "22222222");
   EXPECT_EQ(tallied().rbegin()->first, 8);
   utilities->RemoveLayer(L"../lower: half");
 }
