@@ -6,6 +6,7 @@ find_package(LibXml2 REQUIRED)
 find_package(LibXslt REQUIRED)
 pkg_check_modules(GEOS REQUIRED IMPORTED_TARGET geos)
 pkg_check_modules(PROJ REQUIRED IMPORTED_TARGET proj)
+pkg_check_modules(PQ REQUIRED IMPORTED_TARGET libpq)
 pkg_check_modules(GDAL REQUIRED IMPORTED_TARGET gdal)
 
 # qiro_library(NAME FOLDERS… LINK TARGETS…): a shared library from every .cpp below the folders.
@@ -37,7 +38,8 @@ qiro_library(rasterengine FOLDERS platform/raster/gdal LINK qiroplatform)
 set_target_properties(rasterengine PROPERTIES PREFIX "")
 target_link_libraries(rasterengine PRIVATE PkgConfig::GDAL)
 target_link_libraries(qiroplatform PRIVATE
-  SQLite::SQLite3 LibXml2::LibXml2 LibXslt::LibXslt PkgConfig::GEOS PkgConfig::PROJ ${CMAKE_DL_LIBS})
+  SQLite::SQLite3 LibXml2::LibXml2 LibXslt::LibXslt PkgConfig::GEOS PkgConfig::PROJ PkgConfig::PQ
+  ${CMAKE_DL_LIBS})
 
 qiro_library(qirogeoprocessing FOLDERS src LINK qiroplatform)
 qiro_library(qiroframework FOLDERS framework LINK qirogeoprocessing)
