@@ -22,7 +22,7 @@ bool HostRows::answer(PipeOperation operation) {
   if (operation == PipeOperation::updateCursor) return open(RowPurpose::update);
   if (operation == PipeOperation::insertCursor) return open(RowPurpose::insert);
 
-  const auto found = cursors_.find(static_cast<std::int32_t>(channel_.readStatus()));
+  const auto found = cursors_.find(static_cast<std::int32_t>(channel_.readWord()));
   const bool writes = operation == PipeOperation::insertRow || operation == PipeOperation::updateRow;
   if (writes && FAILED(channel_.readBlob())) return false;
   if (operation == PipeOperation::clearCursor) {  // has no answer

@@ -9,6 +9,7 @@
 #include "qiro/scripting/describedata.h"
 #include "qiro/scripting/listing.h"
 #include "qiro/scripting/objectvalues.h"
+#include "qiro/scripting/schemalock.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/outputnames.h"
 
@@ -32,13 +33,14 @@ ScriptHost::~ScriptHost() { CloseHandle(channel_.pipe()); }
 
 void ScriptHost::serve() {
   while (geoprocessor_ && utilities_) {
-    const auto operation = static_cast<PipeOperation>(channel_.readStatus());
+    const auto operation = static_cast<PipeOperation>(channel_.readWord());
     if (!answer(operation)) return;
   }
 }
 
 // False ends the talk: the script is gone, or speaks another language.
 bool ScriptHost::answer(PipeOperation operation) {
+  refusal_ = takeErrorText();
   // Lists in a row, with the questions between them, read the catalogue once.
   if (operation != PipeOperation::listData && operation != PipeOperation::exists &&
       operation != PipeOperation::createParameterValue)
@@ -47,7 +49,7 @@ bool ScriptHost::answer(PipeOperation operation) {
     case PipeOperation::resetProgressor:
       return channel_.writeWord(statusOf(progress_.giveBack(tracker().get())));
     case PipeOperation::setProgressorPosition:
-      return channel_.writeWord(statusOf(progress_.moveTo(static_cast<std::int32_t>(channel_.readStatus()))));
+      return channel_.writeWord(statusOf(progress_.moveTo(static_cast<std::int32_t>(channel_.readWord()))));
     case PipeOperation::searchCursor:
     case PipeOperation::nextRow:
     case PipeOperation::clearCursor:
@@ -237,6 +239,26 @@ HRESULT ScriptHost::makeAnswer(PipeOperation operation) {
   }
 }
 
+// Scripts see these of data; their own side asks for what only this one knows.
+HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, VARIANT* value) {
+  if (query<IGPMessages>(described) && String(property) == kWhyRefused)
+    return Variant(refusal_).copyTo(value);
+  if (const auto name = query<IName>(described); name && String(property) == kSchemaLockProperty) {
+    ComPtr<IUnknown> data;
+    RETURN_IF_FAILED(name->Open(data.out()));
+    return Variant(testSchemaLock(data.get())).copyTo(value);
+  }
+  // A table that travels leaves its indexes behind.
+  ComPtr<IDataElement> whole;
+  const auto element = query<IDataElement>(described);
+  if (element && String(property).CompareNoCase(L"Indexes") == 0) {
+    BString path;
+    element->get_CatalogPath(path.out());
+    utilities_->MakeDataElement(path, nullptr, whole.out());
+  }
+  return describeData(whole ? query<IUnknown>(whole).get() : described, property, value);
+}
+
 // A list goes as its objects, one after the other.
 bool ScriptHost::describe() {
   constexpr std::int32_t kSingle = 0, kList = 1;
@@ -244,16 +266,7 @@ bool ScriptHost::describe() {
   BString property;
   Variant value;
   if (FAILED(channel_.take(described)) || FAILED(channel_.take(property))) return channel_.writeWord(kFailed);
-  // A table that travels leaves its indexes behind.
-  if (const auto element = query<IDataElement>(described);
-      element && String(property.c_str()).CompareNoCase(L"Indexes") == 0) {
-    BString path;
-    ComPtr<IDataElement> whole;
-    element->get_CatalogPath(path.out());
-    if (SUCCEEDED(utilities_->MakeDataElement(path, nullptr, whole.out())) && whole)
-      described = query<IUnknown>(whole);
-  }
-  const HRESULT found = describeData(described.get(), property, value.out());
+  const HRESULT found = findProperty(described.get(), property, value.out());
   if (FAILED(found)) return channel_.writeWord(kFailed);
   if (found != S_OK) value = Variant();  // no such property
   channel_.clear();

@@ -42,6 +42,7 @@ class ScriptHost {
   HRESULT give(const ComPtr<T>& object);
 
   bool describe();
+  HRESULT findProperty(IUnknown* described, const wchar_t* property, VARIANT* value);
   bool list();
   bool makeName(PipeOperation operation);
 
@@ -52,6 +53,7 @@ class ScriptHost {
   HostRows rows_;
   ScriptProgress progress_;
   ComPtr<IWorkspace> listed_;
+  String refusal_;  // the words of the request before, if it failed
 };
 
 // Serves every script that opens the pipe of a name, each on a thread of its own: a script may let go of its

@@ -15,4 +15,10 @@ inline String takeErrorText() {
   return text.c_str();
 }
 
+// Leaves these words, unless the failed call has left its own.
+inline HRESULT explain(HRESULT code, std::wstring_view words) {
+  const String told = takeErrorText();
+  return reportError(code, told.IsEmpty() ? words : told.view());
+}
+
 }  // namespace qiro

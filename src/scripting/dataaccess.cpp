@@ -4,6 +4,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/layervalues.h"
+#include "qiro/scripting/schemalock.h"
 #include "src/scripting/describe/gpdescribedata.h"
 #include "src/scripting/pipe/pipedrequests.h"
 #include "src/scripting/rows/gpenumobject.h"
@@ -173,25 +174,42 @@ HRESULT GpScriptBase::OpenFromLocation(const wchar_t* path, IUnknown** object) {
   return m_utilities && SUCCEEDED(m_utilities->OpenDatasetFromPath(path, object)) && *object ? S_OK : E_FAIL;
 }
 
+const wchar_t* testSchemaLock(IUnknown* data) {
+  const auto lock = query<ISchemaLock>(data);
+  if (!lock) return L"ERROR";
+  if (FAILED(lock->ChangeSchemaLock(qiroExclusiveSchemaLock))) return L"FALSE";
+  lock->ChangeSchemaLock(qiroSharedSchemaLock);
+  return L"TRUE";
+}
+
 HRESULT GpScriptBase::TestSchemaLock(const wchar_t* path, BSTR* answer) {
   if (!path || !*path) return answerText(L"ERROR", answer);
-  ComPtr<IUnknown> dataset;
-  Variant place(path);
+  ComPtr<IUnknown> data;
   if (hasHost()) {
-    openByHost(PipeOperation::openDataset, path, dataset.out());
+    String tested;
+    if (lockByHost(path, tested)) return answerText(tested.view(), answer);
+    openByHost(PipeOperation::openDataset, path, data.out());
   } else if (m_utilities) {
-    m_utilities->OpenDatasetFromPath(path, dataset.out());
+    m_utilities->OpenDatasetFromPath(path, data.out());
   }
-  if (!dataset) {
+  if (!data) {
     ComPtr<IWorkspace> workspace;
+    Variant place(path);
     GetWorkspace(&place, workspace.out());
-    dataset = query<IUnknown>(workspace);
+    data = query<IUnknown>(workspace);
   }
-  const auto lock = query<ISchemaLock>(dataset);
-  if (!lock) return answerText(L"ERROR", answer);
-  if (FAILED(lock->ChangeSchemaLock(qiroExclusiveSchemaLock))) return answerText(L"FALSE", answer);
-  lock->ChangeSchemaLock(qiroSharedSchemaLock);
-  return answerText(L"TRUE", answer);
+  return answerText(testSchemaLock(data.get()), answer);
+}
+
+// What the host's tools made in its memory can be locked there alone. False: the host does not tell.
+bool GpScriptBase::lockByHost(const wchar_t* path, String& answer) {
+  ComPtr<IUnknown> name;
+  Variant tested;
+  if (FAILED(askForObject(PipeOperation::openDataset, name, path))) return false;
+  const auto data = make<GpDescribeData>(name.get());
+  data->SetPipe(this);
+  if (data->Describe(kSchemaLockProperty, tested.out()) == S_OK) answer = tested.text();
+  return !answer.IsEmpty();
 }
 
 }  // namespace qiro

@@ -100,12 +100,10 @@ class BothWays : public test::Geodatabase {
       script(session);
       hosted = session.lines;
     }
-    // The words of a failure do not travel; the script's side has its own.
-    const auto known = [](const std::string& line) { return line.substr(0, line.find("! ")); };
     EXPECT_EQ(alone.size(), hosted.size());
     std::string all;
     for (std::size_t i = 0; i < alone.size(); ++i) {
-      EXPECT_EQ(known(alone[i]), i < hosted.size() ? known(hosted[i]) : "");
+      EXPECT_EQ(alone[i], i < hosted.size() ? hosted[i] : "");
       all += alone[i] + "\n";
     }
     return all;

@@ -271,9 +271,10 @@ class GpScriptBase : public Unknown {
   HRESULT readRowQuery(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields, VARIANT* sort,
                        VARIANT* area, RowQuery& query);
   HRESULT openCursor(RowPurpose purpose, const RowQuery& query, IGpEnumObject** result);
-  static HRESULT explainRefusedRows(const RowQuery& query);
+  static HRESULT explainRefusedRows(const RowQuery& query, HRESULT code);
   HRESULT openPipedCursor(RowPurpose purpose, const RowQuery& query, IGpEnumObject** result);
   HRESULT decodeTable(VARIANT* data, ComPtr<IDETable>& table);  // S_OK: there is one
+  bool lockByHost(const wchar_t* path, String& answer);
   HRESULT listPipedIndexes(VARIANT* data, const String& pattern, IGpEnumObject** list);
 
   ComPtr<IGPToolSymbology> symbologyOf(IGPTool* tool) const;

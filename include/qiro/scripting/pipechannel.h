@@ -4,6 +4,7 @@
 //   channel.add(value); channel.add(L"text");
 //   channel.ask(PipeOperation::createValue);
 //   if (channel.readStatus() == 1 && SUCCEEDED(channel.readBlob())) channel.take(answer);
+//   return E_FAIL;                            // why, the host has told: its words lie pending
 //
 // One request at a time, on one thread. The pipe belongs to whoever made the channel.
 #pragma once
@@ -60,6 +61,9 @@ enum class PipeOperation : std::uint32_t {
   getSymbologyLayer = 44,
 };
 
+// What a refusal is explained by: asked of the host's messages as a property is asked of data.
+inline constexpr wchar_t kWhyRefused[] = L"WhyRefused";
+
 class PipeChannel {
  public:
   explicit PipeChannel(HANDLE pipe);
@@ -79,8 +83,11 @@ class PipeChannel {
   bool writeDouble(double value);
   bool writeBlob();  // its size, then its bytes
 
-  std::uint32_t readStatus();  // 0 when the pipe fails
-  HRESULT readResult();        // S_OK for 1, S_FALSE for 2, else a failure
+  std::uint32_t readWord();  // 0 when the pipe fails
+  // How the host answers a request for data: 0 is a refusal. The host is asked for its words then, and they
+  // become the pending error information, as if the work had failed here.
+  std::uint32_t readStatus();
+  HRESULT readResult();  // the same: S_OK for 1, S_FALSE for 2, else a failure
   bool readDouble(double& value);
   // Reads the next blob whole. E_FAIL for one that does not arrive, and for a size that nobody means.
   HRESULT readBlob();
@@ -98,6 +105,7 @@ class PipeChannel {
  private:
   bool read(void* bytes, std::uint32_t size);
   bool write(const void* bytes, std::uint32_t size);
+  String askWhyRefused();
 
   HANDLE pipe_;
   bool open_ = true;

@@ -83,8 +83,7 @@ HRESULT GpScriptBase::listByHost(const Listing& wanted, StringArray& names) {
   const HRESULT hr = askForStatus(PipeOperation::listData, status);
   if (status == 0) {
     RETURN_IF_FAILED(checkHost());
-    return reportError(hr,
-                       L"'" + wanted.path.str() + L"' cannot be listed for '" + wanted.type.str() + L"'.");
+    return explain(hr, L"'" + wanted.path.str() + L"' cannot be listed for '" + wanted.type.str() + L"'.");
   }
   RETURN_IF_FAILED(m_operations->readBlob());
   for (;;) {

@@ -4,11 +4,17 @@
 namespace qiro {
 namespace {
 
+// Also a host that does no work for the script shows its progress: it is asked nothing else.
+HRESULT resultOf(PipeChannel& host) {
+  const std::uint32_t status = host.readWord();
+  return status == 1 ? S_OK : status == 2 ? S_FALSE : E_FAIL;
+}
+
 HRESULT askWithNumbers(PipeChannel& host, PipeOperation operation,
                        std::initializer_list<std::int32_t> words) {
   host.writeWord(static_cast<std::uint32_t>(operation));
   for (const std::int32_t word : words) host.writeWord(static_cast<std::uint32_t>(word));
-  return host.readResult();
+  return resultOf(host);
 }
 
 }  // namespace
@@ -33,7 +39,7 @@ HRESULT GpScriptBase::SetProgressor(const wchar_t* type, const wchar_t* label, s
   m_messageChannel->clear();
   m_messageChannel->add(type), m_messageChannel->add(label);
   for (const std::int32_t number : {minimum, maximum, interval}) m_messageChannel->add(Variant(number));
-  return m_messageChannel->ask(PipeOperation::setProgressor) ? m_messageChannel->readResult() : E_FAIL;
+  return m_messageChannel->ask(PipeOperation::setProgressor) ? resultOf(*m_messageChannel) : E_FAIL;
 }
 
 HRESULT GpScriptBase::ResetProgressor() {
@@ -45,7 +51,7 @@ HRESULT GpScriptBase::SetProgressorLabel(const wchar_t* label) {
   if (!m_messageChannel) return m_progress.setLabel(tracker().get(), label);
   m_messageChannel->clear();
   m_messageChannel->add(label);
-  return m_messageChannel->ask(PipeOperation::setProgressorLabel) ? m_messageChannel->readResult() : E_FAIL;
+  return m_messageChannel->ask(PipeOperation::setProgressorLabel) ? resultOf(*m_messageChannel) : E_FAIL;
 }
 
 HRESULT GpScriptBase::SetProgressorPosition(std::int32_t position) {

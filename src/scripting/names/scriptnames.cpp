@@ -87,8 +87,7 @@ HRESULT GpScriptBase::askForText(PipeOperation operation, std::initializer_list<
   BString text;
   askForStatus(operation, status);
   RETURN_IF_FAILED(checkHost());
-  if (status == 0)
-    return reportError(E_FAIL, L"The host cannot make a name of '" + texts.begin()->str() + L"'.");
+  if (status == 0) return explain(E_FAIL, L"The host cannot make a name of '" + texts.begin()->str() + L"'.");
   RETURN_IF_FAILED(m_operations->readBlob());
   RETURN_IF_FAILED(m_operations->take(text));
   answer = text.c_str();

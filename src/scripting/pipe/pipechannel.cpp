@@ -2,6 +2,10 @@
 
 #include <algorithm>
 
+#include "platform/com/createinstance.h"
+#include "platform/gp/messages.h"
+#include "platform/text/errortext.h"
+#include "platform/text/variantvalue.h"
 #include "qiro/scripting/pipeframing.h"
 
 namespace qiro {
@@ -41,9 +45,31 @@ bool PipeChannel::ask(PipeOperation operation) {
   return writeWord(static_cast<std::uint32_t>(operation)) && writeBlob();
 }
 
-std::uint32_t PipeChannel::readStatus() {
+std::uint32_t PipeChannel::readWord() {
   std::uint32_t word = 0;
   return read(&word, sizeof(word)) ? word : 0;
+}
+
+std::uint32_t PipeChannel::readStatus() {
+  const std::uint32_t status = readWord();
+  if (status != 0 || !open_) return status;
+  const String words = askWhyRefused();
+  takeErrorText();  // of something earlier
+  if (!words.IsEmpty()) reportError(E_FAIL, words.view());
+  return 0;
+}
+
+// Empty from a host that does not know the question: it refuses that too.
+String PipeChannel::askWhyRefused() {
+  constexpr std::int32_t kSingle = 0;
+  const auto messages = create<IUnknown>(CLSID_GPMessages);
+  Variant kind, words;
+  clear();
+  if (!messages || FAILED(add(messages.get())) || FAILED(add(kWhyRefused))) return {};
+  ask(PipeOperation::describe);
+  if (readWord() == 0 || FAILED(readBlob())) return {};
+  if (FAILED(take(kind.out())) || kind != Variant(kSingle) || FAILED(take(words.out()))) return {};
+  return words.vt == VT_BSTR ? words.text() : String();
 }
 
 HRESULT PipeChannel::readResult() {
@@ -55,7 +81,7 @@ bool PipeChannel::readDouble(double& value) { return read(&value, sizeof(value))
 
 // The buffer grows with what arrives, not with what is promised.
 HRESULT PipeChannel::readBlob() {
-  const std::uint32_t size = readStatus();
+  const std::uint32_t size = readWord();
   if (size > kLargestBlob) open_ = false;  // nobody means that
   if (!open_) return E_FAIL;
   buffer_.clear();

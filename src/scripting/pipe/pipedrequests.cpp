@@ -41,11 +41,11 @@ HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* param
   if (const auto own = query<IGPEnvironmentManagerPrepare>(settings)) own->Prepare();
   process->putref_EnvironmentManager(settings.get());
 
-  std::uint32_t status = 0;
   m_operations->clear();
   RETURN_IF_FAILED(m_operations->add(process.get()));
-  const HRESULT hr =
-      askForStatus(validateOnly ? PipeOperation::validateTool : PipeOperation::runTool, status);
+  m_operations->ask(validateOnly ? PipeOperation::validateTool : PipeOperation::runTool);
+  const HRESULT hr = m_operations->readWord() == 1 ? S_OK : E_FAIL;
+  RETURN_IF_FAILED(checkHost());
   RETURN_IF_FAILED(m_operations->readBlob());
   ComPtr<IUnknown> done;
   RETURN_IF_FAILED(LoadObject(done, m_operations->reply()));

@@ -1,7 +1,7 @@
 // Cursors for scripts: from the script's arguments to rows, here or in the host.
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/errorinfo.h"
+#include "platform/text/errortext.h"
 #include "src/scripting/rows/gpenumobject.h"
 #include "src/scripting/values/parametervalues.h"
 
@@ -48,7 +48,7 @@ HRESULT GpScriptBase::openCursor(RowPurpose purpose, const RowQuery& query, IGpE
   const HRESULT hr = openRows(purpose, query, m_utilities.get(), m_environmentManager.get(), rows);
   if (FAILED(hr)) {
     if (rows.message != 0) AddMessage(qiroGPMessageTypeError, rows.message);
-    return hr;
+    return explainRefusedRows(query, hr);
   }
   ComPtr<IRowBuffer> buffer;
   const auto list = make<GpEnumObject>();
@@ -62,13 +62,12 @@ HRESULT GpScriptBase::openCursor(RowPurpose purpose, const RowQuery& query, IGpE
   return list.copyTo(result);
 }
 
-// The host answers no more than that it failed.
-HRESULT GpScriptBase::explainRefusedRows(const RowQuery& query) {
+HRESULT GpScriptBase::explainRefusedRows(const RowQuery& query, HRESULT code) {
   BString data;
   query.value->GetAsText(data.out());
   std::wstring words = L"The rows of '" + std::wstring(data) + L"' cannot be opened";
   if (!query.where.IsEmpty()) words += L" with the condition '" + query.where.str() + L"'";
-  return reportError(E_FAIL, words + L".");
+  return explain(code, words + L".");
 }
 
 // The host keeps the cursor; its number and what its rows are like come back.
@@ -90,11 +89,11 @@ HRESULT GpScriptBase::openPipedCursor(RowPurpose purpose, const RowQuery& query,
                        : PipeOperation::updateCursor);
   const std::uint32_t status = channel.readStatus();
   RETURN_IF_FAILED(checkHost());
-  if (status == 0) return explainRefusedRows(query);
-  const auto cursor = static_cast<std::int32_t>(channel.readStatus());
-  const VARIANT_BOOL hasZ = channel.readStatus() == 1 ? VARIANT_TRUE : VARIANT_FALSE;
-  const VARIANT_BOOL hasM = channel.readStatus() == 1 ? VARIANT_TRUE : VARIANT_FALSE;
-  const auto geometryType = static_cast<qiroGeometryType>(channel.readStatus());
+  if (status == 0) return explainRefusedRows(query, E_FAIL);
+  const auto cursor = static_cast<std::int32_t>(channel.readWord());
+  const VARIANT_BOOL hasZ = channel.readWord() == 1 ? VARIANT_TRUE : VARIANT_FALSE;
+  const VARIANT_BOOL hasM = channel.readWord() == 1 ? VARIANT_TRUE : VARIANT_FALSE;
+  const auto geometryType = static_cast<qiroGeometryType>(channel.readWord());
   double defaultZ = 0;
   if (!channel.readDouble(defaultZ)) return E_FAIL;
   ComPtr<IUnknown> fields, fieldInfo, reference;  // the last two may be null

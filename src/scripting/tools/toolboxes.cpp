@@ -1,5 +1,4 @@
 // The toolboxes that tools are looked up in.
-#include "platform/com/errorinfo.h"
 #include "platform/gp/toolbox.h"
 #include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
@@ -14,9 +13,7 @@ HRESULT GpScriptBase::put_Toolbox(const wchar_t* name) {
 }
 HRESULT GpScriptBase::AddToolbox(const wchar_t* path) {
   const HRESULT hr = m_geoProcessor ? m_geoProcessor->AddToolboxFile(path) : E_FAIL;
-  if (SUCCEEDED(hr)) return hr;
-  const String reason = takeErrorText();
-  return reportError(hr, reason.IsEmpty() ? L"'" + std::wstring(path) + L"' is no toolbox." : reason.str());
+  return SUCCEEDED(hr) ? hr : explain(hr, L"'" + std::wstring(path) + L"' is no toolbox.");
 }
 HRESULT GpScriptBase::AddToolbox(IGPToolbox* toolbox) {
   return m_geoProcessor ? m_geoProcessor->AddToolbox(toolbox) : E_FAIL;
