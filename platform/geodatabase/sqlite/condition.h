@@ -1,18 +1,19 @@
-// Conditions from callers, made safe to stand in a statement.
+// Conditions and orders as SQLite takes them.
 #pragma once
 
-#include <string>
-#include <string_view>
+#include "platform/geodatabase/store/condition.h"
 
 namespace qiro::store {
 
-// The condition as SQLite takes it. Throws unless it is one expression: no second statement, no
-// comment, no parameter, balanced parentheses. Date literals (date '2024-05-31') are compared in the order
-// of time, however the dates of the table are written. What the expression does is checked when it is
-// prepared for reading. `ownRowsOnly` refuses queries inside the condition.
-std::string checkedCondition(std::wstring_view clause, bool ownRowsOnly = false);
+// Dates are compared in the order of time, however the dates of the table are written.
+class SqliteDialect final : public Dialect {
+ public:
+  std::string date(const std::wstring& moment, bool member) const override;
+  std::string now(const std::wstring& which) const override;
+};
 
-// "ORDER BY …", checked the same way; empty stays empty.
-std::string checkedOrder(std::wstring_view clause);
+// Parsed and written. What the expression does is checked once more when it is prepared for reading.
+std::string sqliteCondition(std::wstring_view condition);
+std::string sqliteOrder(std::wstring_view order);
 
 }  // namespace qiro::store

@@ -73,25 +73,6 @@ std::string immutableAddress(const std::wstring& file) {
 
 }  // namespace
 
-std::string identifier(std::string_view name) {
-  std::string result = "\"";
-  for (const char c : name) {
-    if (c == '"') result += '"';
-    result += c;
-  }
-  return result += '"';
-}
-std::string identifier(std::wstring_view name) { return identifier(toUtf8(name)); }
-
-std::string literal(std::wstring_view text) {
-  std::string result = "'";
-  for (const char c : toUtf8(text)) {
-    if (c == '\'') result += '\'';
-    result += c;
-  }
-  return result += '\'';
-}
-
 void throwSqliteFailure(sqlite3* handle, int result, const std::wstring& file) {
   const int extended = handle ? sqlite3_extended_errcode(handle) : result;
   const std::wstring reason = fromUtf8(handle ? sqlite3_errmsg(handle) : sqlite3_errstr(result));

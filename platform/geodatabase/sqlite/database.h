@@ -14,16 +14,12 @@
 #include <string_view>
 
 #include "platform/geodatabase/store/rowstore.h"
+#include "platform/geodatabase/store/sqltext.h"
 
 struct sqlite3;
 struct sqlite3_stmt;
 
 namespace qiro::store {
-
-// A name as an SQL identifier, and a text as an SQL literal.
-std::string identifier(std::string_view name);
-std::string identifier(std::wstring_view name);
-std::string literal(std::wstring_view text);
 
 class Statement {
  public:

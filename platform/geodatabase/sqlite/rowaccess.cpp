@@ -13,8 +13,8 @@ namespace {
 class Selection {
  public:
   Selection(const TableSchema& schema, const RowQuery& query) {
-    if (const std::string condition = checkedCondition(query.where); !condition.empty()) {
-      add("(" + condition + "\n)");
+    if (const std::string condition = sqliteCondition(query.where); !condition.empty()) {
+      add("(" + condition + ")");
     }
     if (query.box) addBox(schema, *query.box);
     if (query.ids) addIds(schema, *query.ids);
@@ -83,7 +83,7 @@ class Reader final : public RowReader, public OpenReader {
 
     Database& database = store_->database();
     const std::string from = " FROM " + identifier(schema_->name);
-    const std::string order = query.order.empty() ? "" : "\n" + checkedOrder(query.order);
+    const std::string order = query.order.empty() ? "" : "\n" + sqliteOrder(query.order);
     if (hasKey()) selectById_ = "SELECT " + columns + from + " WHERE " + schema_->key + " = ?";
     if (hasKey() && (query.stable || query.inOrderOfIds)) {
       if (query.inOrderOfIds) {

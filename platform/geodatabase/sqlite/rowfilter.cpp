@@ -11,13 +11,12 @@
 namespace qiro::store {
 namespace {
 
-// Fields that a text names, perhaps: those whose name stands in it anywhere.
-std::vector<std::int32_t> fieldsIn(const TableInfo& table, const std::wstring& text) {
-  std::vector<std::int32_t> result;
-  for (std::int32_t i = 0; i < static_cast<std::int32_t>(table.fields.size()); ++i) {
-    if (String(text).FindNoCase(table.fields[static_cast<std::size_t>(i)].name) >= 0) result.push_back(i);
-  }
-  return result;
+void addFieldsIn(const Expression& expression, const TableInfo& table, std::vector<std::int32_t>& fields) {
+  forEachPart(expression, [&](const Expression& part) {
+    if (part.kind != Expression::Kind::column) return;
+    const std::int32_t field = table.find(part.name.back());
+    if (field >= 0 && std::ranges::find(fields, field) == fields.end()) fields.push_back(field);
+  });
 }
 
 std::string columnsOf(const TableInfo& table, const std::vector<std::int32_t>& fields, const char* before) {
@@ -49,20 +48,21 @@ RowFilter::RowFilter(const TableInfo& table, const RowQuery& query) : impl_(std:
   impl_->box = query.box;
   impl_->ids = query.ids;
   if (impl_->ids) std::ranges::sort(*impl_->ids);
-  if (const std::string condition = checkedCondition(query.where); !condition.empty()) {
-    impl_->conditionFields = fieldsIn(table, query.where);
+  if (const Expression condition = parsedCondition(query.where); !condition.isEmpty()) {
+    addFieldsIn(condition, table, impl_->conditionFields);
     impl_->condition = impl_->database.prepareReading("SELECT 1 FROM (SELECT 0" +
                                                       columnsOf(table, impl_->conditionFields, "? AS ") +
-                                                      ") WHERE (" + condition + "\n)");
+                                                      ") WHERE (" + sqlOf(condition, SqliteDialect()) + ")");
   }
-  if (const std::string order = checkedOrder(query.order); !order.empty()) {
-    impl_->orderFields = fieldsIn(table, query.order);
+  if (const std::vector<OrderTerm> order = parsedOrder(query.order); !order.empty()) {
+    for (const OrderTerm& term : order) addFieldsIn(term.value, table, impl_->orderFields);
     impl_->database.run("CREATE TABLE noted (qiro_id INTEGER" + columnsOf(table, impl_->orderFields, "") +
                         ")");
     std::string places = "?";
     for (std::size_t i = 0; i < impl_->orderFields.size(); ++i) places += ", ?";
     impl_->noteRow = impl_->database.prepare("INSERT INTO noted VALUES (" + places + ")");
-    impl_->ordered = impl_->database.prepareReading("SELECT qiro_id FROM noted " + order);
+    impl_->ordered =
+        impl_->database.prepareReading("SELECT qiro_id FROM noted " + sqlOf(order, SqliteDialect()));
   }
 }
 

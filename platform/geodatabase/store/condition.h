@@ -1,0 +1,156 @@
+// Conditions and orders as callers write them, taken apart, and written again as a store's own SQL.
+//
+//   const Expression condition = parsedCondition(L"POP > 5 AND \"NAME\" LIKE 'A%'");
+//   statement += " WHERE " + sqlOf(condition, dialect);
+//
+// This is the only way by which text from callers gets into a statement: whatever is not in the language
+// below is refused with words, and what a Dialect writes is made from the tree alone.
+//
+// The language: fields, also as "NAME", [NAME] and table.NAME; texts, numbers, date '2024-05-31',
+// timestamp '2024-05-31 10:20:30', NULL, TRUE, FALSE; arithmetic, ||, comparisons, LIKE with ESCAPE, GLOB,
+// BETWEEN, IN, IS, AND, OR, NOT; CASE, CAST, COLLATE NOCASE; the functions that conditionparser.cpp lists;
+// and queries in parentheses (SELECT … FROM … WHERE … GROUP BY … HAVING … ORDER BY … LIMIT …).
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace qiro::store {
+
+struct Query;
+
+// Negated forms are `no` around the plain one: a NOT LIKE b is NOT (a LIKE b).
+enum class Operator : std::uint8_t {
+  anyOf,  // a OR b OR …
+  allOf,  // a AND b AND …
+  no,     // NOT a
+  equal,
+  unequal,
+  less,
+  atMost,
+  more,
+  atLeast,
+  same,     // a IS b: as equal, and nothing is the same as nothing
+  isNull,   // a IS NULL
+  like,     // value, pattern, and perhaps the escape character
+  glob,     // value, pattern
+  between,  // value, lowest, highest
+  inList,   // value, members: perhaps none
+  inQuery,  // value, query
+  exists,   // query
+  add,
+  subtract,
+  multiply,
+  divide,
+  remainder,
+  joined,  // a || b
+  bitAnd,
+  bitOr,
+  shiftLeft,
+  shiftRight,
+  minus,  // -a
+  bitNot,
+  noCase,    // a COLLATE NOCASE
+  binary,    // a COLLATE BINARY
+  distinct,  // DISTINCT a, in calls: count(DISTINCT a)
+};
+
+enum class CastType : std::uint8_t { integer, real, numeric, text };
+
+struct Expression {
+  enum class Kind : std::uint8_t {
+    none,       // no condition: all rows
+    null,       // the value NULL
+    truth,      // TRUE or FALSE, in `text`
+    number,     // `text` as it was written: 1, 2.5, 1e-3
+    text,       // `text`
+    date,       // `text` as cells have it: 2024-05-31T10:20:30.000Z
+    now,        // CURRENT_DATE, CURRENT_TIME or CURRENT_TIMESTAMP, in `text`
+    column,     // `name`: the field's name, and before it perhaps the table's
+    operation,  // `operation` on `parts`
+    call,       // the function `text`, in small letters, with `parts`; count without parts is count(*)
+    cast,       // `parts[0]` as `type`
+    choice,     // CASE: condition, value, condition, value, … and perhaps the value for all else
+    match,      // the same with a value before them, that the conditions are values to compare with
+    query,      // `query[0]`
+  };
+
+  Kind kind = Kind::none;
+  Operator operation{};
+  CastType type{};
+  std::wstring text;
+  std::vector<std::wstring> name;
+  std::vector<Expression> parts;
+  std::vector<Query> query;
+
+  bool isEmpty() const { return kind == Kind::none; }
+  friend bool operator==(const Expression& a, const Expression& b);
+};
+
+struct OrderTerm {
+  Expression value;
+  bool descending = false;
+  bool nullsFirst = true;  // where nothing is said: as if NULL were less than any value
+
+  friend bool operator==(const OrderTerm&, const OrderTerm&) = default;
+};
+
+// A table that a query reads.
+struct TableUse {
+  std::vector<std::wstring> name;  // the table's, and before it perhaps its owner's and the database's
+  std::wstring alias;              // empty: none
+
+  friend bool operator==(const TableUse&, const TableUse&) = default;
+};
+
+struct Query {
+  bool distinct = false;
+  std::vector<Expression> columns;  // empty: *
+  std::vector<TableUse> from;
+  Expression where;
+  std::vector<Expression> groups;
+  Expression having;
+  std::vector<OrderTerm> order;
+  std::optional<std::int64_t> limit, offset;
+
+  friend bool operator==(const Query&, const Query&) = default;
+};
+
+// How a store writes what stands in a tree. As it is, the class writes the language of conditions itself;
+// stores override what their SQL has otherwise. Operands come written, in parentheses where they need them.
+// What a store does not have it refuses by throwing a Failure.
+class Dialect {
+ public:
+  virtual ~Dialect() = default;
+
+  // `around` has the tables of the queries that the column stands in, those of the innermost first; none
+  // for a column of the searched table itself.
+  virtual std::string column(const std::vector<std::wstring>& name, std::span<const TableUse> around) const;
+  virtual std::string table(const std::vector<std::wstring>& name) const;
+  virtual std::string text(const std::wstring& text) const;
+  // A moment as cells have it; `member` of a list behind IN.
+  virtual std::string date(const std::wstring& moment, bool member) const;
+  virtual std::string now(const std::wstring& which) const;
+  virtual std::string call(std::string_view function, const std::vector<std::string>& arguments) const;
+  virtual std::string cast(const std::string& value, CastType type) const;
+  virtual std::string operation(Operator operation, const std::vector<std::string>& operands) const;
+};
+
+// Throws unless the text is one condition, or blank. The words name what is wrong and where.
+Expression parsedCondition(std::wstring_view text);
+// "ORDER BY NAME, POP DESC"; blank: no terms.
+std::vector<OrderTerm> parsedOrder(std::wstring_view text);
+
+// Empty for an empty condition.
+std::string sqlOf(const Expression& condition, const Dialect& dialect);
+// With ORDER BY; empty for no terms.
+std::string sqlOf(std::span<const OrderTerm> order, const Dialect& dialect);
+
+// Goes over all parts of a condition, those of its queries too.
+void forEachPart(const Expression& expression, const std::function<void(const Expression&)>& visit);
+
+}  // namespace qiro::store
