@@ -9,7 +9,7 @@ std::string quoted(std::string_view text, char quote) {
   std::string result(1, quote);
   for (const char c : text) {
     if (c == quote) result += quote;
-    result += c;
+    if (c != '\0') result += c;
   }
   return result += quote;
 }
@@ -18,6 +18,7 @@ std::string quoted(std::string_view text, char quote) {
 
 std::string identifier(std::string_view name) { return quoted(name, '"'); }
 std::string identifier(std::wstring_view name) { return identifier(toUtf8(name)); }
-std::string literal(std::wstring_view text) { return quoted(toUtf8(text), '\''); }
+std::string literal(std::string_view text) { return quoted(text, '\''); }
+std::string literal(std::wstring_view text) { return literal(toUtf8(text)); }
 
 }  // namespace qiro::store

@@ -6,9 +6,11 @@
 
 namespace qiro::store {
 
-// A name as an SQL identifier, and a text as an SQL literal.
+// A name as an SQL identifier, and a text as an SQL literal. Neither can hold a NUL, which would end the
+// statement.
 std::string identifier(std::string_view name);
 std::string identifier(std::wstring_view name);
+std::string literal(std::string_view text);
 std::string literal(std::wstring_view text);
 
 }  // namespace qiro::store
