@@ -1,9 +1,9 @@
 // Questions of a script about data: whether it is there, what it is, whether it can be locked.
 #include "platform/com/createinstance.h"
-#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/layervalues.h"
+#include "platform/text/errortext.h"
 #include "qiro/scripting/schemalock.h"
 #include "src/scripting/describe/gpdescribedata.h"
 #include "src/scripting/pipe/pipedrequests.h"
@@ -102,8 +102,10 @@ HRESULT GpScriptBase::Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData
 HRESULT GpScriptBase::decodeTable(VARIANT* data, ComPtr<IDETable>& table) {
   ComPtr<IGPValue> value;
   Variant2GPValue(data, nullptr, value.out());
-  RETURN_IF_FAILED(DecodeDETable(value.get(), table.out()));
-  return table ? S_OK : noSuchData(data);
+  const HRESULT hr = DecodeDETable(value.get(), table.out());
+  if (table) return S_OK;
+  const String why = FAILED(hr) ? takeErrorText() : String();
+  return why.IsEmpty() ? noSuchData(data) : reportError(hr, why.view());
 }
 
 HRESULT GpScriptBase::ListFields(VARIANT* data, VARIANT* wildCard, VARIANT* fieldType, IGpEnumObject** list) {

@@ -299,6 +299,7 @@ class GpScriptBase : public Unknown {
   HRESULT askForObject(PipeOperation operation, ComPtr<T>& object, const Items&... items);
   HRESULT askForTool(bool validateOnly, IGPTool* tool, IArray* parameters,
                      IGPEnvironmentManager* environments, ComPtr<IGPMessages>& messages);
+  static ComPtr<IGPEnvironmentManager> travellingSettings(IGPEnvironmentManager* environments);
   HRESULT sendMessage(IGPMessage* message);
   HRESULT putPipedProperty(IGPEnvironment* environment, const VARIANT& value);
   bool hasHost() const { return m_operations != nullptr; }

@@ -82,7 +82,7 @@ HRESULT GpScriptBase::askForText(PipeOperation operation, std::initializer_list<
                                  String& problem) {
   m_operations->clear();
   for (const String& text : texts) RETURN_IF_FAILED(m_operations->add(text.c_str()));
-  RETURN_IF_FAILED(m_operations->add(m_environmentManager.get()));
+  RETURN_IF_FAILED(m_operations->add(travellingSettings(m_environmentManager.get()).get()));
   std::uint32_t status = 0;
   BString text;
   askForStatus(operation, status);

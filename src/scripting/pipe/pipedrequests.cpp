@@ -30,16 +30,21 @@ HRESULT GpScriptBase::checkHost() const {
   return reportError(E_FAIL, L"The host that works for this script is gone.");
 }
 
+// All settings that hold for a tool or for the script, in one manager: parents stay behind.
+ComPtr<IGPEnvironmentManager> GpScriptBase::travellingSettings(IGPEnvironmentManager* environments) {
+  const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  if (settings) settings->putref_Parent(environments);
+  if (const auto all = query<IGPEnvironmentManagerPrepare>(settings)) all->Prepare();
+  return settings;
+}
+
 // The tool comes back with what it made of its derived outputs, and with its messages. A host that could not
 // read the request sends messages alone.
 HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* parameters,
                                  IGPEnvironmentManager* environments, ComPtr<IGPMessages>& messages) {
   const auto process = scripting::processOf(tool, parameters);
-  const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
-  if (!process || !settings) return E_FAIL;
-  settings->putref_Parent(environments);
-  if (const auto own = query<IGPEnvironmentManagerPrepare>(settings)) own->Prepare();
-  process->putref_EnvironmentManager(settings.get());
+  if (!process) return E_FAIL;
+  process->putref_EnvironmentManager(travellingSettings(environments).get());
 
   m_operations->clear();
   RETURN_IF_FAILED(m_operations->add(process.get()));

@@ -83,7 +83,7 @@ HRESULT GpScriptBase::openPipedCursor(RowPurpose purpose, const RowQuery& query,
     RETURN_IF_FAILED(channel.add(query.area ? L"" : query.fields.c_str()));  // the shape is needed
     RETURN_IF_FAILED(channel.add(query.sort.c_str()));
   }
-  RETURN_IF_FAILED(channel.add(m_environmentManager.get()));
+  RETURN_IF_FAILED(channel.add(travellingSettings(m_environmentManager.get()).get()));
   channel.ask(insert   ? PipeOperation::insertCursor
               : search ? PipeOperation::searchCursor
                        : PipeOperation::updateCursor);
