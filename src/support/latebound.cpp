@@ -37,7 +37,11 @@ HRESULT LateBound::invoke(const wchar_t* name, WORD flags, std::vector<Variant> 
                     puts ? 1u : 0u};
   EXCEPINFO exception;
   const HRESULT hr = object_->Invoke(id, IID_NULL, 0, flags, &params, result.out(), &exception, nullptr);
-  if (hr == DISP_E_EXCEPTION) thrown_ = exception.bstrDescription;
+  if (hr == DISP_E_EXCEPTION) {
+    thrown_ = exception.bstrDescription;
+  } else if (FAILED(hr)) {
+    thrown_ = takeErrorText();
+  }
   SysFreeString(exception.bstrDescription);
   SysFreeString(exception.bstrSource);
   SysFreeString(exception.bstrHelpFile);

@@ -24,16 +24,23 @@ class Session {
   explicit Session(std::string folder) : folder_(std::move(folder)) {}
 
   Variant call(const wchar_t* name, std::vector<Variant> arguments = {}) {
+    return callOf(gp, name, std::move(arguments));
+  }
+  void put(const wchar_t* name, const Variant& value) { putOf(gp, name, value); }
+
+  // The same of an object that a call answered.
+  Variant callOf(Script object, const wchar_t* name, std::vector<Variant> arguments = {}) {
     std::string line = narrow(name) + "(";
     for (const Variant& argument : arguments) line += shown(argument) + ", ";
-    const HRESULT hr = gp.tryCall(name, std::move(arguments));
-    const Variant answer = SUCCEEDED(hr) ? gp.answer() : Variant();
-    write(line + ") = " + (SUCCEEDED(hr) ? shown(answer) : "! " + narrow(gp.thrown().view())));
+    const HRESULT hr = object.tryCall(name, std::move(arguments));
+    const Variant answer = SUCCEEDED(hr) ? object.answer() : Variant();
+    write(line + ") = " + (SUCCEEDED(hr) ? shown(answer) : "! " + narrow(object.thrown().view())));
     return answer;
   }
-  void put(const wchar_t* name, const Variant& value) {
-    const HRESULT hr = gp.tryPut(name, value);
-    write(narrow(name) + " := " + shown(value) + (SUCCEEDED(hr) ? "" : " ! " + narrow(gp.thrown().view())));
+  void putOf(Script object, const wchar_t* name, const Variant& value) {
+    const HRESULT hr = object.tryPut(name, value);
+    write(narrow(name) + " := " + shown(value) +
+          (SUCCEEDED(hr) ? "" : " ! " + narrow(object.thrown().view())));
   }
   // A property of an object that a call answered.
   Variant get(const Variant& object, const wchar_t* name) {

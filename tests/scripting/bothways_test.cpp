@@ -122,8 +122,37 @@ TEST_F(BothWays, RowsAreReadAndWritten) {
       EXPECT_TRUE(FAILED(row.tryPut(L"OBJECTID", Variant(77))));
       EXPECT_TRUE(FAILED(row.tryCall(L"SetNull", {L"OBJECTID"})));
     }
+    {
+      const Variant rows = s.call(L"InsertCursor", {points});
+      const Variant row = s.callOf(rows, L"NewRow");
+      s.putOf(row, L"NAME", L"new");
+      s.putOf(row, L"NUM", L"many");
+      s.putOf(row, L"NUM", Variant(9));
+      s.putOf(row, L"NUMBER", Variant(9));
+      s.putOf(row, L"Shape", L"here");
+      s.callOf(rows, L"InsertRow", {row});
+      s.callOf(rows, L"Next");
+      s.callOf(rows, L"DeleteRow", {row});
+    }
+    names({points});
+    {
+      const Variant rows = s.call(L"UpdateCursor", {points, L"NUM = 9"});
+      const Variant row = s.callOf(rows, L"Next");
+      s.putOf(row, L"NAME", L"changed");
+      s.callOf(row, L"SetNull", {L"NUM"});
+      s.callOf(row, L"IsNull", {L"NUM"});
+      s.callOf(rows, L"UpdateRow", {row});
+      names({points, L"NUM IS NULL"});
+      s.callOf(rows, L"DeleteRow", {row});
+      s.callOf(rows, L"DeleteRow", {row});
+      s.putOf(row, L"NAME", L"too late");
+      s.callOf(rows, L"UpdateRow", {row});
+      s.callOf(rows, L"NewRow");
+      s.callOf(rows, L"Next");
+    }
     names({points});
   });
+  EXPECT_HAS(told, ".NAME = 8:changed");
   EXPECT_HAS(told, "NUMBER");
   EXPECT_HAS(told, "points2' does not exist");
 }

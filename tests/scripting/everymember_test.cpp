@@ -192,7 +192,8 @@ TEST_F(EveryMember, HasTheSameCallsBehindIt) {
       ComPtr<IUnknown> opened, decoded;
       ComPtr<IGPValue> value;
       Variant text(path);
-      s.note(L"named", script->GetNameObjectFromLocation(path, name.out()));
+      script->GetNameObjectFromLocation(path, name.out());
+      s.note(L"named", name ? S_OK : E_FAIL);
       if (name) s.note(L"opened by name", name->Open(opened.out()), described(opened.get()));
       s.note(L"opened by path", script->OpenFromLocation(path, opened.out()), described(opened.get()));
       script->Variant2GPValue(&text, nullptr, value.out());

@@ -186,6 +186,11 @@ Cell shapeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn& 
 
 }  // namespace
 
+void requireValue(const FieldInfo& field, const Cell& cell) {
+  if (cell.isNull() && !field.nullable && field.type != qiroFieldTypeOID)
+    throw Failure{GDB_E_FIELD_NOT_NULLABLE, L"The field '" + field.name + L"' needs a value."};
+}
+
 void decodeCell(const Cell& cell, qiroFieldType type, ISpatialReference* reference, VARIANT* value) {
   VARIANT result;
   if (cell.isNull()) {

@@ -15,6 +15,9 @@ void decodeCell(const Cell& cell, qiroFieldType type, ISpatialReference* referen
 Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn& shape,
                 std::int32_t referenceId, std::string& bytes);
 
+// Throws for a null in a field that must have a value. Rows without an id get one later.
+void requireValue(const FieldInfo& field, const Cell& cell);
+
 // A default or a code as a cell that owns its bytes.
 class StoredValue {
  public:

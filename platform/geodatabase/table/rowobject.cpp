@@ -228,9 +228,7 @@ HRESULT RowObject::put(std::int32_t index, const VARIANT& value, bool checked) {
     const store::FieldInfo& field = layout_->info->fields[at];
     const Cell cell =
         store::encodeCell(value, field, layout_->shape, layout_->info->shapeReference, slots_[at].bytes);
-    if (checked && cell.isNull() && !field.nullable && field.type != qiroFieldTypeOID) {
-      throw Failure{GDB_E_FIELD_NOT_NULLABLE, L"The field '" + field.name + L"' needs a value."};
-    }
+    if (checked) store::requireValue(field, cell);
     cells_[at] = cell;
     changed(index);
   });

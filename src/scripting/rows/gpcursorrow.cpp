@@ -1,6 +1,7 @@
 #include "src/scripting/rows/gpcursorrow.h"
 
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/fieldvalue.h"
 #include "platform/objects/typelibrary.h"
 #include "qiro/outputs/tablefacts.h"
 #include "qiro/scripting/scriptgeometry.h"
@@ -82,8 +83,16 @@ HRESULT GpCursorRow::read(std::int32_t index, VARIANT* value) const {
 
 HRESULT GpCursorRow::write(std::int32_t index, const VARIANT& value) {
   if (!pipedValues_) return buffer_ ? buffer_->put_Value(index, value) : E_FAIL;
-  set_[static_cast<std::size_t>(index)] = true;
-  return pipedValues_->SetProperty(columns_[static_cast<std::size_t>(index)].name, value);
+  const auto at = static_cast<std::size_t>(index);
+  Variant kept(value);
+  // What the field does not take is refused here, not when the host writes the row.
+  if (columns_[at].type != qiroFieldTypeGeometry) {
+    ComPtr<IField> field;
+    RETURN_IF_FAILED(traits_.fields->get_Field(index, field.out()));
+    RETURN_IF_FAILED(valueForField(field.get(), value, kept.out()));
+  }
+  set_[at] = true;
+  return pipedValues_->SetProperty(columns_[at].name, kept);
 }
 
 HRESULT GpCursorRow::SetValue(const wchar_t* field, const VARIANT& value) {

@@ -1,0 +1,12 @@
+// Values as the rows of a table keep them, where there is no row yet.
+#pragma once
+
+#include "platform/com/variant.h"
+#include "platform/geodatabase/fields.h"
+
+namespace qiro {
+
+// Converts a value to the type of a field. Fails, with words, when the field does not take it.
+HRESULT valueForField(IField* field, const VARIANT& value, VARIANT* kept);
+
+}  // namespace qiro

@@ -1,0 +1,19 @@
+#include "platform/geodatabase/fieldvalue.h"
+
+#include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/store/cellvalue.h"
+
+namespace qiro {
+
+HRESULT valueForField(IField* field, const VARIANT& value, VARIANT* kept) {
+  if (!field || !kept) return E_POINTER;
+  return answer([&] {
+    const store::FieldInfo info = infoOf(field);
+    std::string bytes;
+    const store::Cell cell = store::encodeCell(value, info, {}, 0, bytes);
+    store::requireValue(info, cell);
+    store::decodeCell(cell, info.type, nullptr, kept);
+  });
+}
+
+}  // namespace qiro
