@@ -208,9 +208,7 @@ bool GpScriptBase::lockByHost(const wchar_t* path, String& answer) {
   ComPtr<IUnknown> name;
   Variant tested;
   if (FAILED(askForObject(PipeOperation::openDataset, name, path))) return false;
-  const auto data = make<GpDescribeData>(name.get());
-  data->SetPipe(this);
-  if (data->Describe(kSchemaLockProperty, tested.out()) == S_OK) answer = tested.text();
+  if (m_operations->describe(name.get(), kSchemaLockProperty, tested.out()) == S_OK) answer = tested.text();
   return !answer.IsEmpty();
 }
 

@@ -93,10 +93,11 @@ class Session {
     if (value.isObject()) return "an object";
     return std::to_string(value.vt) + ":" + narrow(value.text().view());
   }
-  // Folders and times are not the script's.
+  // Folders, times and the numbers of new rows are not the script's.
   void write(std::string line) {
     for (std::size_t at; (at = line.find(folder_)) != line.npos;) line.replace(at, folder_.size(), "DATA");
     if (const std::size_t at = line.find(" after "); at != line.npos) line.replace(at, 11, " after");
+    if (const std::size_t at = line.find("The row "); at != line.npos) line.erase(at + 8, 1);
     lines.push_back(std::move(line));
   }
 

@@ -1,5 +1,8 @@
 // A script whose work its host does: the answers are those of a script that works alone, and a host that is
 // broken gives an error, never a wait.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <cstdlib>
 #include <thread>
 
@@ -174,6 +177,49 @@ TEST_F(PipedScript, TheTalkGoesOnAfterWhatTheHostCannotDo) {
     throwsIn = "";
     EXPECT_TRUE(gp.call(L"Exists", {folder.file(L"city.gdb/points").c_str()}).boolean());
   }
+}
+
+// The host is a process of its own here, as it is for users.
+TEST(HostProcess, SharesWhatItHasInMemory) {
+  const test::TemporaryFolder folder;
+  const std::wstring name = folder.file(L"pipe");
+  PipeServer server(name);
+  ASSERT_TRUE(server.isListening());
+  const pid_t host = fork();
+  if (host == 0) {
+    ComPtr<IWorkspace> memory;
+    ComPtr<ITable> table;
+    create<IWorkspaceFactory>(CLSID_InMemoryWorkspaceFactory)->OpenFromFile(L"in_memory", 0, memory.out());
+    const auto fields = test::makeFields(
+        {test::makeField(L"OBJECTID", qiroFieldTypeOID), test::makeField(L"NAME", qiroFieldTypeString, 20)});
+    query<IFeatureWorkspace>(memory)->CreateTable(L"made", fields.get(), nullptr, nullptr, L"", table.out());
+    ScriptHost(server.accept(), nullptr).serve();
+    _exit(0);
+  }
+  setenv("GP_PIPE_NAME", toUtf8(name).c_str(), 1);
+  setenv("GP_PROXY_OPS", "true", 1);
+  {
+    Script gp(create<IDispatch>(CLSID_GeoprocessorObject));
+    EXPECT_TRUE(gp.call(L"Exists", {L"in_memory/made"}).boolean());
+    EXPECT_EQ(test::narrow(gp.call(L"TestSchemaLock", {L"in_memory/made"}).text().view()), "TRUE");
+    EXPECT_EQ(test::narrow(gp.call(L"TestSchemaLock", {L"in_memory/missing"}).text().view()), "ERROR");
+    EXPECT_TRUE(Script(gp.call(L"ListFields", {L"in_memory/made", L"NAME"})).call(L"Next").isObject());
+    gp.put(L"workspace", L"in_memory");
+    EXPECT_EQ(Script(gp.call(L"ListTables")).call(L"Next").text(), L"made");
+    {
+      Script rows = gp.call(L"InsertCursor", {L"made"});
+      Script row = rows.call(L"NewRow");
+      row.put(L"NAME", L"new");
+      rows.call(L"InsertRow", {row.variant()});
+    }
+    EXPECT_EQ(Script(Script(gp.call(L"SearchCursor", {L"made"})).call(L"Next")).get(L"NAME").text(), L"new");
+  }
+  unsetenv("GP_PIPE_NAME");
+  unsetenv("GP_PROXY_OPS");
+  server.stop();  // should the script never have come
+  int status = -1;
+  EXPECT_EQ(waitpid(host, &status, 0), host);
+  EXPECT_EQ(status, 0);
 }
 
 TEST_F(PipedScript, ABrokenHostIsAnError) {

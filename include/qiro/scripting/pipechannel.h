@@ -89,6 +89,8 @@ class PipeChannel {
   std::uint32_t readStatus();
   HRESULT readResult();  // the same: S_OK for 1, S_FALSE for 2, else a failure
   bool readDouble(double& value);
+  // A property of an object, as the host knows it. S_FALSE and an empty value when there is no such property.
+  HRESULT describe(IUnknown* object, const wchar_t* property, VARIANT* value);
   // Reads the next blob whole. E_FAIL for one that does not arrive, and for a size that nobody means.
   HRESULT readBlob();
   IStream* reply() const { return incoming_.get(); }
@@ -106,6 +108,8 @@ class PipeChannel {
   bool read(void* bytes, std::uint32_t size);
   bool write(const void* bytes, std::uint32_t size);
   String askWhyRefused();
+  HRESULT askForProperty(IUnknown* object, const wchar_t* property);
+  HRESULT readProperty(std::uint32_t status, VARIANT* value);
 
   HANDLE pipe_;
   bool open_ = true;

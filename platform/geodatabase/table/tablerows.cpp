@@ -51,12 +51,8 @@ std::int64_t TableObject::insert(store::RowWriter& writer, RowObject& row, bool 
   std::optional<std::int64_t> id = keepObjectIds_ ? row.cellId() : row.givenId();
   if (id && !keepObjectIds_ && hasRow(*id)) id.reset();
   const std::span<const store::Cell> cells = row.cells();
-  for (const std::int32_t field : row.layout().needed) {
-    if (cells[static_cast<std::size_t>(field)].isNull()) {
-      throw Failure{GDB_E_FIELD_NOT_NULLABLE,
-                    L"The field '" + info.fields[static_cast<std::size_t>(field)].name + L"' needs a value."};
-    }
-  }
+  for (const std::int32_t field : row.layout().needed)
+    store::requireValue(info.fields[static_cast<std::size_t>(field)], cells[static_cast<std::size_t>(field)]);
   return writer.insert(cells, id);
 }
 

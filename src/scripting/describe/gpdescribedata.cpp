@@ -143,9 +143,9 @@ HRESULT GpDescribeData::Describe(const wchar_t* property, VARIANT* value) {
   } else if (!describes) {
     return S_FALSE;
   } else {
-    const HRESULT hr = script_ && script_->GetOperationsChannel()
-                           ? PipedDescribe(property, value)
-                           : describeData(described_.get(), property, value);
+    PipeChannel* const host = script_ ? script_->GetOperationsChannel() : nullptr;
+    const HRESULT hr = host ? host->describe(described_.get(), property, value)
+                            : describeData(described_.get(), property, value);
     if (hr != S_OK) return VariantClear(value), hr;
   }
   return convert(property, value);
@@ -167,36 +167,6 @@ HRESULT describeData(IUnknown* described, const wchar_t* property, VARIANT* valu
       return S_OK;
   }
   return description->Describe(property, value);
-}
-
-// A list comes as its objects, one after the other.
-HRESULT GpDescribeData::PipedDescribe(const wchar_t* property, VARIANT* value) {
-  constexpr std::int32_t kList = 1;
-  PipeChannel* const channel = script_->GetOperationsChannel();
-  channel->clear();
-  RETURN_IF_FAILED(channel->add(described_.get()));
-  RETURN_IF_FAILED(channel->add(property));
-  channel->ask(PipeOperation::describe);
-  const std::uint32_t status = channel->readStatus();
-  if (status == 0) return E_FAIL;
-  Variant kind, count;
-  RETURN_IF_FAILED(channel->readBlob());
-  RETURN_IF_FAILED(channel->take(kind.out()));
-  if (kind != Variant(kList)) {
-    RETURN_IF_FAILED(channel->take(value));
-    if (status != 1) return E_FAIL;
-    return value->vt == VT_EMPTY ? S_FALSE : S_OK;  // the data has no such property
-  }
-  const auto list = create<IArray>(CLSID_Array);
-  if (!list) return E_FAIL;
-  RETURN_IF_FAILED(channel->take(count.out()));
-  for (std::int32_t i = 0; i < count.integer(); ++i) {
-    ComPtr<IUnknown> item;
-    RETURN_IF_FAILED(channel->take(item));
-    RETURN_IF_FAILED(list->Add(item.get()));
-  }
-  RETURN_IF_FAILED(Variant(query<IUnknown>(list).get()).copyTo(value));
-  return status == 1 ? S_OK : E_FAIL;
 }
 
 HRESULT GpDescribeData::convert(const wchar_t* property, VARIANT* value) const {

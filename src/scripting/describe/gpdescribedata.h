@@ -30,7 +30,6 @@ class GpDescribeData final : public DispatchObject<IGpDescribeData> {
   HRESULT Describe(const wchar_t* property, VARIANT* value) override;
 
  private:
-  HRESULT PipedDescribe(const wchar_t* property, VARIANT* value);
   HRESULT convert(const wchar_t* property, VARIANT* value) const;
 
   ComPtr<IUnknown> described_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/com/array.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/messages.h"
 #include "platform/text/errortext.h"
@@ -61,15 +62,47 @@ std::uint32_t PipeChannel::readStatus() {
 
 // Empty from a host that does not know the question: it refuses that too.
 String PipeChannel::askWhyRefused() {
-  constexpr std::int32_t kSingle = 0;
   const auto messages = create<IUnknown>(CLSID_GPMessages);
-  Variant kind, words;
-  clear();
-  if (!messages || FAILED(add(messages.get())) || FAILED(add(kWhyRefused))) return {};
-  ask(PipeOperation::describe);
-  if (readWord() == 0 || FAILED(readBlob())) return {};
-  if (FAILED(take(kind.out())) || kind != Variant(kSingle) || FAILED(take(words.out()))) return {};
+  Variant words;
+  if (!messages || FAILED(askForProperty(messages.get(), kWhyRefused))) return {};
+  readProperty(readWord(), words.out());
   return words.vt == VT_BSTR ? words.text() : String();
+}
+
+HRESULT PipeChannel::describe(IUnknown* object, const wchar_t* property, VARIANT* value) {
+  RETURN_IF_FAILED(askForProperty(object, property));
+  return readProperty(readStatus(), value);
+}
+
+HRESULT PipeChannel::askForProperty(IUnknown* object, const wchar_t* property) {
+  clear();
+  RETURN_IF_FAILED(add(object));
+  RETURN_IF_FAILED(add(property));
+  return ask(PipeOperation::describe) ? S_OK : E_FAIL;
+}
+
+// A list comes as its objects, one after the other.
+HRESULT PipeChannel::readProperty(std::uint32_t status, VARIANT* value) {
+  constexpr std::int32_t kList = 1;
+  Variant kind, count;
+  if (status == 0) return E_FAIL;
+  RETURN_IF_FAILED(readBlob());
+  RETURN_IF_FAILED(take(kind.out()));
+  if (kind != Variant(kList)) {
+    RETURN_IF_FAILED(take(value));
+    if (status != 1) return E_FAIL;
+    return value->vt == VT_EMPTY ? S_FALSE : S_OK;
+  }
+  const auto list = create<IArray>(CLSID_Array);
+  if (!list) return E_FAIL;
+  RETURN_IF_FAILED(take(count.out()));
+  for (std::int32_t i = 0; i < count.integer(); ++i) {
+    ComPtr<IUnknown> item;
+    RETURN_IF_FAILED(take(item));
+    RETURN_IF_FAILED(list->Add(item.get()));
+  }
+  RETURN_IF_FAILED(Variant(query<IUnknown>(list).get()).copyTo(value));
+  return status == 1 ? S_OK : E_FAIL;
 }
 
 HRESULT PipeChannel::readResult() {
