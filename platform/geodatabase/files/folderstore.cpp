@@ -8,6 +8,7 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/files/folderfactory.h"
+#include "platform/geodatabase/files/foldernames.h"
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/files/texttable.h"
@@ -50,19 +51,7 @@ class FolderStore : public store::WorkspaceStore {
   // Without going through the folder.
   virtual std::optional<DatasetInfo> findExactly(std::wstring_view name) = 0;
 
-  std::vector<std::wstring> fileNames() const {
-    std::vector<std::wstring> names;
-    std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(path_), error)) {
-      std::error_code ignored;
-      if (!entry.is_directory(ignored)) names.push_back(fromUtf8(entry.path().filename().string()));
-    }
-    if (error)
-      throw Failure{E_ACCESSDENIED,
-                    L"The folder '" + path_ + L"' cannot be read: " + fromUtf8(error.message())};
-    std::ranges::sort(names);
-    return names;
-  }
+  store::FileNames fileNames() const { return store::fileNamesIn(path_); }
 
  private:
   std::wstring path_;
@@ -86,12 +75,12 @@ class ShapefileFolder final : public FolderStore {
   }
 
   std::vector<DatasetInfo> datasets() override {
-    const std::vector<std::wstring> names = fileNames();
+    const store::FileNames names = fileNames();
     std::set<std::wstring, std::less<>> withShapes;  // the bases of shapefiles
-    for (const std::wstring& name : names)
+    for (const std::wstring& name : *names)
       if (endsWith(name, L".shp")) withShapes.insert(name.substr(0, name.size() - 4));
     std::vector<DatasetInfo> found;
-    for (const std::wstring& name : names) {
+    for (const std::wstring& name : *names) {
       const bool shapes = endsWith(name, L".shp");
       if ((!shapes && !endsWith(name, L".dbf")) || ShapefileTable::isOfPacking(name)) continue;
       if (!shapes && withShapes.contains(std::wstring_view(name).substr(0, name.size() - 4))) continue;
@@ -217,7 +206,8 @@ class TextFolder final : public FolderStore {
   bool canWrite() const override { return false; }
   std::vector<DatasetInfo> datasets() override {
     std::vector<DatasetInfo> found;
-    for (const std::wstring& name : fileNames())
+    const store::FileNames names = fileNames();
+    for (const std::wstring& name : *names)
       if (isText(name)) found.push_back({name, qiroDTTable, L""});
     return found;
   }
