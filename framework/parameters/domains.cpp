@@ -1,8 +1,5 @@
-// The domains of parameters. What a domain says is kept as lists of texts, numbers and objects by one
-// base, which copies, compares and stores them; the kinds read their meaning into the lists.
-#include <algorithm>
-#include <vector>
-
+// The domains of parameters.
+#include "framework/parameters/listeddomain.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/dataelement.h"
@@ -12,174 +9,9 @@
 #include "platform/gp/messages.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/catalogpath.h"
-#include "platform/text/objectstream.h"
-#include "qiro/values/clonecompare.h"
-#include "qiro/values/gpdomain.h"
 
 namespace qiro {
 namespace {
-
-constexpr short kStreamVersion = 1;
-constexpr std::int32_t kNoMember = 192;
-
-String textOf(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
-}
-
-class ListedDomain : public GPDomain {
- public:
-  ListedDomain(REFCLSID classId, const wchar_t* xmlType) : GPDomain(classId), xmlType_(xmlType) {}
-  HRESULT QueryInterface(REFIID id, void** out) override = 0;
-  ULONG AddRef() override = 0;
-  ULONG Release() override = 0;
-
-  HRESULT MemberOf(IGPValue* value, IGPMessage** message) override {
-    if (message) *message = nullptr;
-    ComPtr<IGPValue> plain;
-    RETURN_IF_FAILED(UnpackValue(value, plain.out()));
-    const bool member = !plain || admits(plain.get());
-    if (message) {
-      const auto made = create<IGPMessage>(CLSID_GPMessage);
-      if (!made) return E_FAIL;
-      if (!member) {
-        BString text;
-        query<IGPMessageInit>(made)->Initialise(qiroGPMessageTypeError, kNoMember);
-        made->get_Description(text.out());
-        query<IGPMessageEdit>(made)->put_Description(String::formatted(text, textOf(plain.get())));
-      }
-      RETURN_IF_FAILED(made.copyTo(message));
-    }
-    return member ? S_OK : S_FALSE;
-  }
-
-  HRESULT Assign(IClone* source) override {
-    if (!source) return E_POINTER;
-    const auto* const from = dynamic_cast<ListedDomain*>(source);
-    CLSID mine, theirs;
-    GetClassID(&mine);
-    if (!from || FAILED(dynamic_cast<ListedDomain*>(source)->GetClassID(&theirs)) || theirs != mine)
-      return E_INVALIDARG;
-    if (from == this) return S_OK;
-    std::vector<ComPtr<IUnknown>> copies;
-    for (const auto& object : from->objects_) {
-      const auto copy = cloneOf(object);
-      if (object && !copy) return E_FAIL;
-      copies.push_back(copy);
-    }
-    texts_ = from->texts_, numbers_ = from->numbers_, objects_ = std::move(copies);
-    SetModified();
-    return S_OK;
-  }
-  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
-    if (!other || !equal) return E_POINTER;
-    const auto* const that = dynamic_cast<ListedDomain*>(other);
-    const bool same =
-        that && that->xmlType_ == xmlType_ && that->texts_ == texts_ && that->numbers_ == numbers_ &&
-        std::equal(objects_.begin(), objects_.end(), that->objects_.begin(), that->objects_.end(),
-                   [](const auto& a, const auto& b) { return !AreClonesDifferent(a, b); });
-    *equal = same ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-  }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
-    if (!identical) return E_POINTER;
-    *identical = isSameObject<IClone, IClone>(this, other) ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-  }
-
-  HRESULT Save(IStream* stream, BOOL clearDirty) override {
-    const auto size = [](const auto& list) { return static_cast<std::uint32_t>(list.size()); };
-    RETURN_IF_FAILED(KelStreamWrite(stream, kStreamVersion));
-    RETURN_IF_FAILED(KelStreamWrite(stream, size(texts_)));
-    for (const String& text : texts_) RETURN_IF_FAILED(WriteString(stream, text));
-    RETURN_IF_FAILED(KelStreamWrite(stream, size(numbers_)));
-    for (const std::int32_t number : numbers_) RETURN_IF_FAILED(KelStreamWrite(stream, number));
-    RETURN_IF_FAILED(KelStreamWrite(stream, size(objects_)));
-    for (const auto& object : objects_) RETURN_IF_FAILED(SaveObject(object.get(), stream, clearDirty));
-    if (clearDirty) SetModified(false);
-    return S_OK;
-  }
-  HRESULT Load(IStream* stream) override {
-    short version = 0;
-    RETURN_IF_FAILED(KelStreamRead(stream, &version));
-    if (version < 1 || version > kStreamVersion) return E_FAIL;
-    RETURN_IF_FAILED(loadList(stream, texts_, [&](String& text) { return ReadString(stream, text); }));
-    RETURN_IF_FAILED(loadList(stream, numbers_, [&](std::int32_t& n) { return KelStreamRead(stream, &n); }));
-    RETURN_IF_FAILED(
-        loadList(stream, objects_, [&](ComPtr<IUnknown>& object) { return LoadObject(object, stream); }));
-    SetModified(false);
-    return holdsTogether() ? S_OK : E_FAIL;
-  }
-
-  HRESULT Serialize(IXMLSerializeData* data) override {
-    if (!data) return E_POINTER;
-    RETURN_IF_FAILED(data->SetTypeName(xmlType_));
-    RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
-    for (const String& text : texts_) RETURN_IF_FAILED(data->AddText(L"Text", text));
-    for (const std::int32_t number : numbers_) RETURN_IF_FAILED(data->AddInteger(L"Number", number));
-    for (const auto& object : objects_) RETURN_IF_FAILED(data->AddObject(L"Object", object.get()));
-    return S_OK;
-  }
-  HRESULT Deserialize(IXMLSerializeData* data) override {
-    if (!data) return E_POINTER;
-    std::int32_t count = 0;
-    RETURN_IF_FAILED(data->get_Count(&count));
-    texts_.clear(), numbers_.clear(), objects_.clear();
-    for (std::int32_t i = 0; i < count; ++i) {
-      BString name, text;
-      std::int32_t number = 0;
-      ComPtr<IUnknown> object;
-      RETURN_IF_FAILED(data->GetName(i, name.out()));
-      if (name == L"Text") {
-        RETURN_IF_FAILED(data->GetText(i, text.out()));
-        texts_.push_back(text.c_str());
-      } else if (name == L"Number") {
-        RETURN_IF_FAILED(data->GetInteger(i, &number));
-        numbers_.push_back(number);
-      } else {
-        RETURN_IF_FAILED(data->GetObject(i, c_xml_ns_qiro, L"Object", object.out()));
-        objects_.push_back(object);
-      }
-    }
-    return holdsTogether() ? S_OK : E_FAIL;
-  }
-
- protected:
-  // Whether a value that is there belongs to the domain.
-  virtual bool admits(IGPValue* value) = 0;
-  // Whether what was read makes a domain of this kind.
-  virtual bool holdsTogether() const { return true; }
-
-  template <class List>
-  static HRESULT countOfList(const List& list, std::int32_t* count) {
-    return count ? (*count = static_cast<std::int32_t>(list.size()), S_OK) : E_POINTER;
-  }
-  template <class List>
-  static bool isIndex(const List& list, std::int32_t index) {
-    return index >= 0 && static_cast<std::size_t>(index) < list.size();
-  }
-
-  std::vector<String> texts_;
-  std::vector<std::int32_t> numbers_;
-  std::vector<ComPtr<IUnknown>> objects_;
-
- private:
-  template <class T, class Read>
-  static HRESULT loadList(IStream* stream, std::vector<T>& list, Read read) {
-    std::uint32_t count = 0;
-    RETURN_IF_FAILED(KelStreamRead(stream, &count));
-    list.clear();
-    for (std::uint32_t i = 0; i < count; ++i) {
-      T element{};
-      RETURN_IF_FAILED(read(element));
-      list.push_back(std::move(element));
-    }
-    return S_OK;
-  }
-
-  String xmlType_;
-};
 
 // Codes: values with the names that users see. Both are accepted.
 class CodedValueDomain final : public Object<ListedDomain, IGPCodedValueDomain> {
@@ -222,9 +54,9 @@ class CodedValueDomain final : public Object<ListedDomain, IGPCodedValueDomain> 
 
  private:
   std::size_t find(IGPValue* value) const {
-    const String wanted = textOf(value);
+    const String wanted = textOfMember(value);
     for (std::size_t i = 0; i < objects_.size(); ++i) {
-      if (wanted.CompareNoCase(textOf(query<IGPValue>(objects_[i]).get())) == 0) return i;
+      if (wanted.CompareNoCase(textOfMember(query<IGPValue>(objects_[i]).get())) == 0) return i;
       if (wanted.CompareNoCase(texts_[i]) == 0) return i;
     }
     return objects_.size();
@@ -260,7 +92,7 @@ class RangeDomain final : public Object<ListedDomain, IGPRangeDomain> {
     if (const auto real = query<IGPDouble>(value)) return SUCCEEDED(real->get_Value(&number));
     if (const auto integer = query<IGPLong>(value))
       return SUCCEEDED(integer->get_Value(&whole)) && (number = whole, true);
-    Variant text(textOf(value));
+    Variant text(textOfMember(value));
     if (FAILED(text.ChangeType(VT_R8))) return false;
     number = static_cast<const VARIANT&>(text).dblVal;
     return true;
@@ -310,15 +142,16 @@ class FileDomain final : public Object<ListedDomain, IGPFileDomain> {
 
  protected:
   bool admits(IGPValue* value) override {
-    const String extension = GPCatalogPath(textOf(value)).GetExtension(false);
+    const String extension = GPCatalogPath(textOfMember(value)).GetExtension(false);
     return texts_.empty() || std::any_of(texts_.begin(), texts_.end(), [&](const String& type) {
              return type.CompareNoCase(extension) == 0;
            });
   }
 };
 
-// Fields of some types (the numbers), but for blocked names (the texts).
-class FieldDomain final : public Object<ListedDomain, IGPFieldDomain> {
+// Fields of some types (the numbers), but for blocked names (the texts). The objects are the value whose
+// fields are meant, whether cells count as a field, and further names that are accepted.
+class FieldDomain final : public Object<ListedDomain, IGPFieldDomain, IGPFieldDomainOfRasters> {
  public:
   FieldDomain() : Object(CLSID_GPFieldDomain, L"GPFieldDomain") {}
   HRESULT AddType(qiroFieldType type) override { return numbers_.push_back(type), SetModified(), S_OK; }
@@ -351,15 +184,51 @@ class FieldDomain final : public Object<ListedDomain, IGPFieldDomain> {
     }
     return query<IFields>(admitted).copyTo(fields);
   }
+  HRESULT AddExtraName(const wchar_t* name) override {
+    const auto text = create<IGPString>(CLSID_GPString);
+    if (!text) return E_FAIL;
+    RETURN_IF_FAILED(text->put_Value(name));
+    objects_.resize(std::max<std::size_t>(objects_.size(), kExtraNames));
+    objects_.emplace_back(query<IUnknown>(text));
+    return SetModified(), S_OK;
+  }
+  HRESULT get_ExtraNames(IStringArray** names) override {
+    if (!names) return E_POINTER;
+    *names = nullptr;
+    const auto list = create<IStringArray>(CLSID_StrArray);
+    if (!list) return E_FAIL;
+    for (std::size_t i = kExtraNames; i < objects_.size(); ++i)
+      RETURN_IF_FAILED(list->Add(textOfMember(query<IGPValue>(objects_[i]).get())));
+    return list.copyTo(names);
+  }
+  HRESULT putref_Source(IGPValue* value) override { return put(kSource, query<IUnknown>(value)); }
+  HRESULT put_AcceptsCells(VARIANT_BOOL accepts) override {
+    return put(kCellsCount, accepts ? query<IUnknown>(create<IGPValue>(CLSID_GPBoolean)) : nullptr);
+  }
 
  protected:
   // A field without a known type may be of any: only its name can be tested.
   bool admits(IGPValue* value) override {
+    const String name = textOfMember(value);
+    if (isExtra(name)) return true;
     if (const auto field = query<IField>(value)) return admitsField(field.get());
-    return !isBlocked(textOf(value));
+    return !isBlocked(name);
   }
 
  private:
+  enum Slot : std::size_t { kSource, kCellsCount, kExtraNames };
+
+  HRESULT put(Slot slot, ComPtr<IUnknown> object) {
+    objects_.resize(std::max<std::size_t>(objects_.size(), kExtraNames));
+    return objects_[slot] = std::move(object), SetModified(), S_OK;
+  }
+  bool isExtra(const String& name) const {
+    if (objects_.size() <= kCellsCount) return false;
+    if (objects_[kCellsCount] && name.CompareNoCase(L"VALUE") == 0) return true;
+    return std::any_of(objects_.begin() + kExtraNames, objects_.end(), [&](const auto& extra) {
+      return name.CompareNoCase(textOfMember(query<IGPValue>(extra).get())) == 0;
+    });
+  }
   bool isBlocked(const String& name) const {
     return std::any_of(texts_.begin(), texts_.end(),
                        [&](const String& blocked) { return blocked.CompareNoCase(name) == 0; });

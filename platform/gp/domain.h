@@ -75,6 +75,16 @@ struct IGPFieldDomain : IUnknown {
   virtual HRESULT AddBlockedName(const wchar_t* name) = 0;
   // The fields that the domain admits for a value that has fields, in their order.
   virtual HRESULT get_Fields(IGPValue* value, IFields** fields) = 0;
+  // Names that are accepted though no field is called so ("NONE").
+  virtual HRESULT AddExtraName(const wchar_t* name) = 0;
+  virtual HRESULT get_ExtraNames(IStringArray** names) = 0;
+  // The value whose fields are meant; null for none.
+  virtual HRESULT putref_Source(IGPValue* value) = 0;
+};
+struct IGPFieldDomainOfRasters : IUnknown {
+  static constexpr GUID iid = "{B94013BD-8E40-4DCF-AC8B-29807F15D3BF}"_guid;
+  // The cells of a raster without a table count as a field.
+  virtual HRESULT put_AcceptsCells(VARIANT_BOOL accepts) = 0;
 };
 inline constexpr CLSID CLSID_GPFieldDomain = "{D7FFAFF1-5990-4828-8263-AA93C1C0BD6A}"_guid;
 

@@ -6,6 +6,7 @@
 namespace qiro {
 
 struct ILayer;
+enum qiroFieldType : std::int32_t;
 enum qiroGeometryType : std::int32_t;
 
 struct IGPRasterLayer : IUnknown {
@@ -87,20 +88,39 @@ inline constexpr CLSID CLSID_GPRasterPyramid = "{93104E67-B0EC-48AE-88C6-C726CA0
 inline constexpr CLSID CLSID_GPRasterTileSize = "{1A39168F-C5B1-42B4-B72E-DF834D404B80}"_guid;
 inline constexpr CLSID CLSID_GPRasterStatisticsEnv = "{363DCA15-1A5F-4281-AE4B-21A6CC968A52}"_guid;
 
-// What a raster tool takes as geographic data: rasters, features, numbers.
+// What a raster tool takes as geographic data: rasters, features, numbers. Nothing is taken before it is
+// allowed; a domain that allows nothing takes all.
 struct IGPGSXGeoDataDomain : IUnknown {
   static constexpr GUID iid = "{C20FA807-C504-446C-8279-39A9170C8FFE}"_guid;
-  virtual HRESULT AllowRasters(VARIANT_BOOL integer, VARIANT_BOOL real) = 0;
+  virtual HRESULT AllowRasters(VARIANT_BOOL integerOnly, VARIANT_BOOL numbersToo) = 0;
   virtual HRESULT AllowFeatures() = 0;  // of all geometry types
+  virtual HRESULT AllowPointFeatures() = 0;
+  virtual HRESULT AllowLineFeatures() = 0;
+  virtual HRESULT AllowPolygonFeatures() = 0;
   virtual HRESULT AddGeometryType(qiroGeometryType type) = 0;
-  virtual HRESULT AddDataType(IGPDataType* type) = 0;
-  virtual HRESULT put_RasterKind(std::int32_t kind) = 0;
-  virtual HRESULT put_FeatureKind(std::int32_t kind) = 0;
-  virtual HRESULT AllowMultipatch(VARIANT_BOOL input, VARIANT_BOOL output) = 0;
-  virtual HRESULT get_DefaultField(BSTR* name) = 0;
+  virtual HRESULT AddDataType(IGPDataType* type) = 0;  // one more kind of data
+  // Fields of a type may give the values, or may not, beside those of whole numbers.
+  virtual HRESULT AllowFieldType(qiroFieldType type) = 0;
+  virtual HRESULT RefuseFieldType(qiroFieldType type) = 0;
+  virtual HRESULT PutRasterOption(VARIANT_BOOL integerOnly, VARIANT_BOOL withTable) = 0;
+  virtual HRESULT PutFeatureOption(VARIANT_BOOL mixedTypes) = 0;
+  virtual HRESULT AllowMultipatchInput() = 0;
+  virtual HRESULT AllowMultipatchOutput() = 0;
+  virtual HRESULT get_DefaultField(BSTR* name) = 0;  // empty for none
   virtual HRESULT put_DefaultField(const wchar_t* name) = 0;
 };
 inline constexpr CLSID CLSID_GPGSXGeoDataDomain = "{616F905F-756D-46C1-A5E9-A77076C8C740}"_guid;
+
+// Numbers above a limit, as cell sizes and factors are.
+struct IGPNumericDomain : IUnknown {
+  static constexpr GUID iid = "{8314B3A2-0001-450B-A503-7B152D2A6E28}"_guid;
+  virtual HRESULT put_HasLimit(VARIANT_BOOL has) = 0;
+  virtual HRESULT put_Limit(double limit) = 0;
+  virtual HRESULT put_IncludesLimit(VARIANT_BOOL includes) = 0;
+};
+inline constexpr CLSID CLSID_GPNumericDomain = "{6B0E2D51-8C43-4F7A-9D15-3E7A60C2B427}"_guid;
+
+// The types of such parameters. What they take is their domain's business.
 struct IGPGSXGeoDataType : IUnknown {
   static constexpr GUID iid = "{4CE720E4-8F20-4F20-97E8-88F73539C4DC}"_guid;
   virtual HRESULT putref_Domain(IGPGSXGeoDataDomain* domain) = 0;
@@ -110,5 +130,11 @@ struct IGPRasterDataType : IUnknown {
   static constexpr GUID iid = "{9C1CC19E-910A-49BF-B74B-38896D343B0D}"_guid;
   virtual HRESULT putref_Domain(IGPGSXGeoDataDomain* domain) = 0;
 };
+inline constexpr CLSID CLSID_GPRasterFormulatedType = "{31C46933-B2CF-4226-A708-B798DA44EA51}"_guid;
+// Marks types of rasters, whose lists raster tools take as inputs.
+struct IGPRasterMemberType : IUnknown {
+  static constexpr GUID iid = "{4926A958-7885-484C-811B-2C8B12B0C1A2}"_guid;
+};
+inline constexpr CLSID CLSID_GPSurfaceType = "{F0B41A32-EE77-4B16-A5EE-16BCE3D8F3CC}"_guid;
 
 }  // namespace qiro

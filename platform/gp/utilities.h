@@ -202,6 +202,13 @@ struct IDataStoreRegistry : IUnknown {
 };
 inline constexpr CLSID CLSID_DataStoreRegistry = "{3E0B84E2-847D-4100-8618-0CBF98F73C4F}"_guid;
 
+// The server that runs this process, if one does. Its component registers the class.
+struct IServerEnvironment : IUnknown {
+  static constexpr GUID iid = "{02D56C6D-9134-42C7-B6B0-6804A125B7A9}"_guid;
+  virtual HRESULT get_CurrentContext(IName** name) = 0;  // null outside of a request
+};
+inline constexpr CLSID CLSID_ServerEnvironment = "{7932A86E-F371-4C64-AB84-9E83DDA2581B}"_guid;
+
 // IGPUtilities, IGPUtilities2, IGPUtilitiesOptions, IGPErrorService
 inline constexpr CLSID CLSID_GPUtilities = "{59E42101-2F33-4B6D-8CEE-EED9D98D1957}"_guid;
 

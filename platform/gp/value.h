@@ -126,7 +126,7 @@ struct IGPEnvelope : IUnknown {
   virtual HRESULT putref_Envelope(IEnvelope* envelope) = 0;
 };
 struct IGPPoint : IUnknown {
-  static constexpr GUID iid = "{6B8F0E0D-3A6C-4B5B-9C38-9C4E2B3D7B1A}"_guid;
+  static constexpr GUID iid = "{A3CD267B-86A1-4ED6-A8DD-5AE09B84F00E}"_guid;
   virtual HRESULT get_X(double* x) = 0;
   virtual HRESULT get_Y(double* y) = 0;
   virtual HRESULT PutCoords(double x, double y) = 0;
