@@ -5,10 +5,17 @@
 #include <vector>
 
 #include "platform/com/createinstance.h"
-#include "platform/text/string.h"
+#include "platform/text/bstring.h"
 
 namespace qiro {
 namespace {
+
+// Not counted: a sink disconnects before it goes. It is told again by the pointer that it came with.
+template <class Event>
+struct Sink {
+  IUnknown* object;
+  Event* event;
+};
 
 // The status of one thread, behind all its class ids.
 class ThreadStatus final
@@ -42,14 +49,14 @@ class ThreadStatus final
   bool isStopped() const {
     VARIANT_BOOL goOn = VARIANT_TRUE;
     if (tracker_ && (tracker_->Continue(&goOn) != S_OK || !goOn)) return true;
-    return std::ranges::any_of(askedSinks_, [&](IRasterStatusEvent2* sink) {
+    return std::ranges::any_of(askedSinks_, [&](const auto& sink) {
       goOn = VARIANT_TRUE;
-      return SUCCEEDED(sink->GoOn(&goOn)) && !goOn;
+      return SUCCEEDED(sink.event->GoOn(&goOn)) && !goOn;
     });
   }
 
-  std::vector<IRasterStatusEvent*> sinks_;        // not counted: they disconnect
-  std::vector<IRasterStatusEvent2*> askedSinks_;  // neither
+  std::vector<Sink<IRasterStatusEvent>> sinks_;
+  std::vector<Sink<IRasterStatusEvent2>> askedSinks_;
 
  private:
   std::int32_t type_ = kNoRasterMessage, code_ = 0;
@@ -64,19 +71,19 @@ const ComPtr<ThreadStatus>& ownStatus() {
   return status;
 }
 
-template <class Event, std::vector<Event*> ThreadStatus::*kSinks>
+template <class Event, std::vector<Sink<Event>> ThreadStatus::*kSinks>
 class Connection final : public Object<IRasterStatusConnection> {
  public:
   HRESULT Connect(IUnknown* object, IRasterStatusSource* source) override {
     const auto sink = query<Event>(object);
     if (!sink || !source) return E_POINTER;
-    return (static_cast<ThreadStatus*>(source)->*kSinks).push_back(sink.get()), S_OK;
+    return (static_cast<ThreadStatus*>(source)->*kSinks).push_back({object, sink.get()}), S_OK;
   }
-  // Asks for no interface: the sink may be on its way out.
   HRESULT Disconnect(IUnknown* object, IRasterStatusSource* source) override {
-    const auto sink = query<Event>(object);
-    if (!sink || !source) return E_POINTER;
-    return std::erase(static_cast<ThreadStatus*>(source)->*kSinks, sink.get()), S_OK;
+    if (!object || !source) return E_POINTER;
+    std::erase_if(static_cast<ThreadStatus*>(source)->*kSinks,
+                  [&](const Sink<Event>& sink) { return sink.object == object; });
+    return S_OK;
   }
 };
 
@@ -84,10 +91,10 @@ class Connection final : public Object<IRasterStatusConnection> {
 class Reported {
  public:
   explicit Reported(const ComPtr<ThreadStatus>& status) : status_(status) {
-    for (IRasterStatusEvent* const sink : status_->sinks_) sink->OnRange(0, 100);
+    for (const auto& sink : status_->sinks_) sink.event->OnRange(0, 100);
   }
   ~Reported() {
-    for (IRasterStatusEvent* const sink : status_->sinks_) sink->OnFinished();
+    for (const auto& sink : status_->sinks_) sink.event->OnFinished();
   }
   Reported(const Reported&) = delete;
   Reported& operator=(const Reported&) = delete;
@@ -97,8 +104,7 @@ class Reported {
     bool stopped = status_->isStopped();
     if (percent == percent_) return !stopped;
     percent_ = percent;
-    for (IRasterStatusEvent* const sink : status_->sinks_)
-      stopped = sink->OnPosition(percent) == 1 || stopped;
+    for (const auto& sink : status_->sinks_) stopped = sink.event->OnPosition(percent) == 1 || stopped;
     return !stopped;
   }
 
