@@ -120,7 +120,7 @@ class FeatureLayer final
     name_ = other.name_;
     description_ = other.description_;
     effects_ = other.effects_;
-    renderer_ = query<IFeatureRenderer>(copyOrSame(other.renderer_));
+    renderer_ = copyOrSame(other.renderer_);
   }
 
   String name_;

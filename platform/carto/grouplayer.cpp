@@ -92,7 +92,7 @@ class GroupLayer final
     visible_ = other.visible_;
     expanded_ = other.expanded_;
     layers_.clear();
-    for (const auto& layer : other.layers_) layers_.push_back(query<ILayer>(copyOrSame(layer)));
+    for (const auto& layer : other.layers_) layers_.push_back(copyOrSame(layer));
   }
 
   String name_;

@@ -66,7 +66,7 @@ LayerSource::LayerSource(const LayerSource& other)
     : definition(other.definition),
       relativeBase(other.relativeBase),
       fieldInfo(cloneOf(other.fieldInfo)),
-      name_(query<IName>(copyOrSame(other.name_))),  // whoever moves a copy changes its name in place
+      name_(copyOrSame(other.name_)),  // whoever moves a copy changes its name in place
       table_(other.table_),
       selection_(other.selection_),
       definitionSelection_(other.definitionSelection_) {}

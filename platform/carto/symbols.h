@@ -21,6 +21,13 @@ struct IHsvColor : IColor {
   virtual HRESULT put_Value(std::int32_t value) = 0;
 };
 
+inline constexpr CLSID CLSID_RgbColor = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B501}"_guid;  // IColor
+inline constexpr CLSID CLSID_HsvColor = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B502}"_guid;  // IHsvColor
+
+// A new colour between the bounds, each of them included.
+HRESULT CreateRandomColor(IHsvColor** colour, int hueMin, int hueMax, int saturationMin, int saturationMax,
+                          int valueMin, int valueMax);
+
 struct IColorRamp : IUnknown {
   static constexpr GUID iid = "{BEB87091-C0B4-11D0-8379-080009B996CC}"_guid;
   virtual HRESULT get_Name(BSTR* name) = 0;

@@ -29,9 +29,14 @@ ComPtr<T> cloneOf(const ComPtr<T>& object) {
 
 // For lists and sets that are copied with what they hold: a copy of the object, or the object
 // itself when it cannot be copied.
-inline ComPtr<IUnknown> copyOrSame(const ComPtr<IUnknown>& object) {
-  const ComPtr<IUnknown> copy = cloneOf(object);
-  return copy ? copy : object;
+template <class T>
+ComPtr<T> copyOrSame(T* object) {
+  const ComPtr<T> copy = cloneOf(object);
+  return copy ? copy : ComPtr<T>(object);
+}
+template <class T>
+ComPtr<T> copyOrSame(const ComPtr<T>& object) {
+  return copyOrSame(object.get());
 }
 
 // Whether two objects are equal by content, or, where they cannot tell, the same.
