@@ -102,6 +102,26 @@ geod_geodesic ellipsoidOf(const CoordinateSystem& system) {
   return ellipsoid;
 }
 
+double axisUnit(const PJ* system, int axis) {
+  double unit = kNoValue;
+  const Object axes(system ? proj_crs_get_coordinate_system(context(), system) : nullptr);
+  if (axes)
+    proj_cs_get_axis_info(context(), axes.get(), axis, nullptr, nullptr, nullptr, &unit, nullptr, nullptr,
+                          nullptr);
+  return unit;
+}
+
+double heightUnitOf(const PJ* system) {
+  switch (proj_get_type(system)) {
+    case PJ_TYPE_COMPOUND_CRS:
+      return axisUnit(Object(proj_crs_get_sub_crs(context(), system, 1)).get(), 0);
+    case PJ_TYPE_GEOGRAPHIC_3D_CRS:
+      return axisUnit(system, 2);
+    default:
+      return kNoValue;
+  }
+}
+
 double degrees(double value, const CoordinateSystem& system) {
   return value * system.unit() * 180 / std::numbers::pi;
 }
@@ -116,6 +136,7 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
   return cached(text, [](const std::string& definition) -> std::shared_ptr<const CoordinateSystem> {
     Object object(proj_create(context(), definition.c_str()));
     if (!object || !proj_is_crs(object.get())) return nullptr;
+    const double heightUnit = heightUnitOf(object.get());
     // A horizontal system with a height system beside it counts by its horizontal one.
     if (proj_get_type(object.get()) == PJ_TYPE_COMPOUND_CRS) {
       object.reset(proj_crs_get_sub_crs(context(), object.get(), 0));
@@ -126,7 +147,7 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
     // So does one with heights of its own: neither files nor the forms of text that others read can name it.
     if (object && proj_get_type(object.get()) == PJ_TYPE_GEOGRAPHIC_3D_CRS)
       object.reset(proj_crs_demote_to_2D(context(), nullptr, object.get()));
-    return object ? described(object.get()) : nullptr;
+    return object ? described(object.get(), heightUnit) : nullptr;
   });
 }
 
@@ -183,11 +204,12 @@ std::vector<CoordinateSystem::Parameter> parametersOf(const PJ* conversion, doub
 
 }  // namespace
 
-std::shared_ptr<const CoordinateSystem> CoordinateSystem::described(void* handle) {
+std::shared_ptr<const CoordinateSystem> CoordinateSystem::described(void* handle, double heightUnit) {
   static std::atomic<std::uint64_t> made{0};
   const PJ* const object = static_cast<PJ*>(handle);
   auto system = std::make_shared<CoordinateSystem>();
   system->number_ = ++made;
+  system->heightUnit_ = heightUnit;
   system->name_ = textOf(proj_get_name(object));
   system->authority_ = textOf(proj_get_id_auth_name(object, 0));
   system->code_ = numberOf(proj_get_id_code(object, 0));

@@ -37,6 +37,8 @@ class CoordinateSystem {
   double unit() const { return unit_; }  // metres, or radians for a geographic system
   const std::string& unitName() const { return unitName_; }
   std::int32_t unitCode() const { return unitCode_; }  // of the register; 0 when it has none
+  // Metres, of the heights beside its coordinates; not a number when it says nothing about heights.
+  double heightUnit() const { return heightUnit_; }
   // Of a projected system, with the register's codes of the method and its parameters. Angles are in
   // degrees, lengths in the system's unit.
   struct Parameter {
@@ -61,7 +63,7 @@ class CoordinateSystem {
   std::uint64_t number() const { return number_; }
 
  private:
-  static std::shared_ptr<const CoordinateSystem> described(void* object);
+  static std::shared_ptr<const CoordinateSystem> described(void* object, double heightUnit);
 
   std::uint64_t number_ = 0;
   std::string name_, authority_, unitName_, datum_, wkt1_, wkt2_;
@@ -71,6 +73,7 @@ class CoordinateSystem {
   std::vector<Parameter> parameters_;
   Kind kind_ = Kind::other;
   double unit_ = 1;
+  double heightUnit_ = kNoValue;
   double semiMajor_ = kNoValue;
   double semiMinor_ = kNoValue;
   WKSEnvelope areaOfUse_;

@@ -160,15 +160,13 @@ std::array<WKSPoint, 4> clusterRectangle(const std::vector<WKSPoint>& points) {
   return corners;
 }
 
-std::vector<WKSPoint> triangulated(const Shape& polygon) {
-  std::vector<WKSPoint> corners;
+Shape triangulated(const Shape& polygon) {
+  Shape corners(qiroGeometryMultipoint);
+  corners.hasZ = polygon.hasZ;
   if (polygon.isEmpty()) return corners;
-  const Shape triangles =
-      fromGeos(made(GEOSConstrainedDelaunayTriangulation_r(engine(), toValidGeos(polygon).get())), 2, false);
-  corners.reserve(triangles.parts.size() * 3);
-  for (const Shape::Part& part : triangles.parts) {
-    for (std::size_t i = 0; i < 3; ++i) corners.push_back(triangles.xy[part.start + i]);
-  }
+  const Shape triangles = fromGeos(
+      made(GEOSConstrainedDelaunayTriangulation_r(engine(), toValidGeos(polygon).get())), 2, polygon.hasZ);
+  for (const Shape::Part& part : triangles.parts) corners.append(triangles, part.start, part.start + 3);
   return corners;
 }
 

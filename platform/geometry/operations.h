@@ -64,8 +64,8 @@ Shape symmetricDifferenceOf(const Shape& a, const Shape& b);
 Shape convexHull(const Shape& shape);
 // The corners, in order, of the smallest rectangle of any direction around all points.
 std::array<WKSPoint, 4> clusterRectangle(const std::vector<WKSPoint>& points);
-// Triangles that cover a polygon without its holes: three corners each.
-std::vector<WKSPoint> triangulated(const Shape& polygon);
+// Triangles that cover a polygon without its holes: three corners each, with the heights that it has there.
+Shape triangulated(const Shape& polygon);
 Shape boundaryOf(const Shape& shape);
 
 // Whether the shape keeps the rules of its kind; `reason`, if given, names the fault and its place.

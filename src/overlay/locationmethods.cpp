@@ -1,13 +1,11 @@
 // The relationships by name and number, and what each takes.
-#include "platform/com/createinstance.h"
 #include "platform/text/string.h"
 #include "qiro/overlay/selectbylocation.h"
+#include "src/overlay/locationmessages.h"
 #include "src/overlay/relationship.h"
 
 namespace qiro::GP_SBL {
 namespace {
-
-constexpr std::int32_t kNeedsPolygons = 109, kNotSupported = 561;
 
 struct MethodInfo {
   const wchar_t* name;
@@ -84,12 +82,6 @@ bool holdsBetween(LocationMethod method, int input, int selecting, double distan
   }
 }
 
-HRESULT refuse(std::int32_t message) {
-  if (const auto service = create<IGPErrorService>(CLSID_GPErrorService))
-    service->ReportByCode(qiroGPMessageTypeError, message);
-  return E_FAIL;
-}
-
 int sign(std::strong_ordering order) { return order < 0 ? -1 : order > 0; }
 
 }  // namespace
@@ -108,10 +100,11 @@ int SelectByLocation::EnableSearchDistance(std::int32_t method) {
 
 HRESULT SelectByLocation::OperationSupported(std::int32_t method, qiroGeometryType selectingType,
                                              qiroGeometryType inputType, double searchDistance) {
-  if (searchDistance < 0 && selectingType != qiroGeometryPolygon) return refuse(kNeedsPolygons);
+  if (searchDistance < 0 && selectingType != qiroGeometryPolygon)
+    return refuse(LocationMessage::needsPolygons);
   const bool supported = holdsBetween(static_cast<LocationMethod>(method), rankOf(inputType),
                                       rankOf(selectingType), searchDistance);
-  return supported ? S_OK : refuse(kNotSupported);
+  return supported ? S_OK : refuse(LocationMessage::notSupported);
 }
 
 int SelectByLocation::CompareRelationResultsLeft(const qiroRelationPair* a, const qiroRelationPair* b) {

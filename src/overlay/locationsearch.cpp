@@ -35,6 +35,7 @@ LocationSearch::LocationSearch(LocationSide& input, LocationSide& selecting, con
     : input_(input),
       selecting_(selecting),
       relationship_(relationship),
+      surroundings_(surroundingsOf(relationship)),
       area_(area),
       progress_(progress),
       limits_(limits),
@@ -57,12 +58,19 @@ void LocationSearch::run(bool allPairs) {
   if (!area_.IsEmpty()) reach.Intersect(area_);
   if (reach.IsEmpty()) return;
 
+  const PolygonGrid picture = pictureSelecting();
   std::vector<std::uint32_t> met;
   progress_.start(input_.isProjected() ? kProjectingInput : kReadingInput);
   input_.find(reach);
   while (input_.next()) {
     progress_.step();
     if (!area_.IsEmpty() && area_.Disjoint(input_.box())) continue;
+    const std::uint32_t polygon = picture.around(reachOf(input_.box()));
+    if (polygon != PolygonGrid::kUndecided) {
+      if (polygon != PolygonGrid::kNone && surroundings_.inside)
+        pairs_.push_back({input_.id(), ids_[polygon]});
+      continue;
+    }
     tree.find(reachOf(input_.box()), met);
     std::erase_if(met, [&](std::uint32_t i) { return !mayRelate(input_.box(), boxes_[i]); });
     if (met.empty()) continue;
@@ -93,6 +101,34 @@ void LocationSearch::readSelecting() {
   sortByIds(ids_, boxes_, shapes_);
 }
 
+PolygonGrid LocationSearch::pictureSelecting() {
+  if (!surroundings_.tell || selecting_.type() != qiroGeometryPolygon) return {};
+  WKSEnvelope all;
+  for (const WKSEnvelope& box : boxes_) all.Union(box);
+  PolygonGrid picture(all, boxes_.size());
+  for (std::uint32_t i = 0; i < boxes_.size(); ++i) {
+    if (shapes_[i] == kNotHeld) {
+      picture.addUnknown(boxes_[i]);
+    } else {
+      heldShapes_.read(shapes_[i], selectingShape_);
+      picture.add(i, selectingShape_);
+    }
+  }
+  return picture;
+}
+
+PolygonGrid LocationSearch::pictureLoad() {
+  if (!surroundings_.tell || input_.type() != qiroGeometryPolygon) return {};
+  WKSEnvelope all;
+  for (const Candidate& candidate : candidates_) all.Union(boxes_[candidate.selecting]);
+  PolygonGrid picture(all, load_.size());
+  for (std::uint32_t i = 0; i < load_.size(); ++i) {
+    loadShapes_.read(i, inputShape_);
+    picture.add(i, inputShape_);
+  }
+  return picture;
+}
+
 // What the boxes rule out already.
 bool LocationSearch::mayRelate(const WKSEnvelope& input, const WKSEnvelope& selecting) const {
   const auto holds = [&](const WKSEnvelope& outer, const WKSEnvelope& inner) {
@@ -119,14 +155,23 @@ void LocationSearch::testLoad() {
   if (candidates_.empty()) return;
   std::ranges::sort(candidates_, {},
                     [](const Candidate& each) { return std::pair(each.selecting, each.input); });
+  const PolygonGrid picture = pictureLoad();
   std::vector<std::int32_t> toRead;
   for (auto from = candidates_.cbegin(), to = from; from != candidates_.cend(); from = to) {
     const std::uint32_t selecting = from->selecting;
     while (to != candidates_.cend() && to->selecting == selecting) ++to;
-    if (shapes_[selecting] == kNotHeld)
+    const std::uint32_t polygon = picture.around(reachOf(boxes_[selecting]));
+    if (polygon != PolygonGrid::kUndecided) {
+      if (polygon != PolygonGrid::kNone && surroundings_.around) {
+        load_[polygon].selected = true;
+        pairs_.push_back({load_[polygon].id, ids_[selecting]});
+      }
+    } else if (shapes_[selecting] == kNotHeld) {
       toRead.push_back(ids_[selecting]);
-    else
-      test(heldShapes_.at(shapes_[selecting]), {from, to});
+    } else {
+      heldShapes_.read(shapes_[selecting], selectingShape_);
+      test(selectingShape_, {from, to});
+    }
   }
   if (!toRead.empty()) selecting_.find(toRead);
   while (!toRead.empty() && selecting_.next()) {
@@ -143,7 +188,9 @@ void LocationSearch::test(const Shape& selecting, std::span<const Candidate> can
   for (const Candidate& candidate : candidates) {
     progress_.step();
     Input& input = load_[candidate.input];
-    if ((input.selected && !allPairs_) || !shape.selects(loadShapes_.at(candidate.input))) continue;
+    if (input.selected && !allPairs_) continue;
+    loadShapes_.read(candidate.input, inputShape_);
+    if (!shape.selects(inputShape_)) continue;
     input.selected = true;
     pairs_.push_back({input.id, ids_[candidate.selecting]});
   }

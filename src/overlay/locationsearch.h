@@ -7,13 +7,14 @@
 // Of the selecting side it holds the boxes, 50 bytes a feature, and shapes as long as they fit. The input
 // side streams past: what meets a box waits, and is tested in large loads, selecting feature by selecting
 // feature. So only one of them is ready for tests at a time, and shapes that did not fit are read once a
-// load.
+// load. Coarse pictures of the polygons of either side decide the easy cases before.
 #pragma once
 
 #include "platform/geometry/boxindex.h"
 #include "qiro/overlay/selectbylocation.h"
 #include "src/overlay/locationprogress.h"
 #include "src/overlay/locationside.h"
+#include "src/overlay/polygongrid.h"
 #include "src/overlay/relationship.h"
 #include "src/overlay/shapepool.h"
 
@@ -47,6 +48,8 @@ class LocationSearch {
   };
 
   void readSelecting();
+  PolygonGrid pictureSelecting();
+  PolygonGrid pictureLoad();
   WKSEnvelope reachOf(WKSEnvelope box) const;
   bool mayRelate(const WKSEnvelope& input, const WKSEnvelope& selecting) const;
   void testLoad();
@@ -55,6 +58,7 @@ class LocationSearch {
   LocationSide& input_;
   LocationSide& selecting_;
   Relationship relationship_;
+  Surroundings surroundings_;
   WKSEnvelope area_;
   LocationProgress& progress_;
   LocationLimits limits_;
@@ -67,6 +71,7 @@ class LocationSearch {
   std::vector<Input> load_;
   ShapePool loadShapes_;
   std::vector<Candidate> candidates_;
+  Shape selectingShape_, inputShape_;  // under test
   std::vector<qiroRelationPair> pairs_;
 };
 

@@ -3,6 +3,8 @@
 #include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataset.h"
+#include "platform/geometry/coordinatesystem.h"
+#include "qiro/copying/awareness.h"
 
 namespace qiro {
 namespace {
@@ -22,16 +24,26 @@ ComPtr<IFeatureClass> featuresOf(IDataset* layer) {
 LocationSide::LocationSide(IDataset* layer, ISelectionSet* selection, ISpatialReference* reference)
     : layer_(layer), selection_(selection), reference_(reference), features_(featuresOf(layer)) {
   BString id;
-  ComPtr<ISpatialReference> own;
   check(features_->get_OIDFieldName(id.out()));
   check(features_->get_ShapeFieldName(shapeField_.out()));
   fields_ = BString((String(id.c_str()) + L"," + shapeField_.c_str()).c_str());
-  if (const auto data = query<IGeoDataset>(features_)) check(data->get_SpatialReference(own.out()));
-  isProjected_ = !isSameSystem(own.get(), reference);
+  if (const auto data = query<IGeoDataset>(features_)) check(data->get_SpatialReference(own_.out()));
+  isProjected_ = !isSameSystem(own_.get(), reference);
   check(features_->get_ShapeType(&type_));
   if (type_ != qiroGeometryAny) return;
   find(WKSEnvelope());
   if (next()) type_ = shape().type;
+}
+
+bool LocationSide::hasHeights() const {
+  VARIANT_BOOL hasZ = VARIANT_FALSE, hasM = VARIANT_FALSE;
+  check(FeatureClassHasZM(features_.get(), &hasZ, &hasM));
+  return hasZ != VARIANT_FALSE;
+}
+
+double LocationSide::heightUnit() const {
+  const auto system = coordinateSystemOf(own_.get());
+  return system ? system->heightUnit() : kNoValue;
 }
 
 WKSEnvelope LocationSide::extent() const {

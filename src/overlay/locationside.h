@@ -25,6 +25,8 @@ class LocationSide {
   // Of a class for geometries of any kind, that of the first feature.
   qiroGeometryType type() const { return type_; }
   bool isProjected() const { return isProjected_; }
+  bool hasHeights() const;
+  double heightUnit() const;   // metres; not a number when its data does not name one
   WKSEnvelope extent() const;  // of the class; empty when it has no features
 
   // Starts over with the features whose boxes meet the area, and maybe others; an empty area is everywhere.
@@ -44,6 +46,7 @@ class LocationSide {
   ComPtr<IDataset> layer_;
   ComPtr<ISelectionSet> selection_;
   ComPtr<ISpatialReference> reference_;
+  ComPtr<ISpatialReference> own_;  // of the data
   ComPtr<IFeatureClass> features_;
   BString shapeField_;
   BString fields_;  // the id and the shape

@@ -31,13 +31,38 @@ Shape selectingPart(const Shape& shape, const Relationship& relationship) {
 
 }  // namespace
 
+Surroundings surroundingsOf(const Relationship& relationship) {
+  if (relationship.distance < 0 || relationship.heightUnit > 0) return {};
+  switch (relationship.method) {
+    case LocationMethod::intersect:
+      return {true, true, true};
+    case LocationMethod::contains:
+    case LocationMethod::completelyContains:
+    case LocationMethod::containsClementini:
+      return {true, false, true};
+    case LocationMethod::within:
+    case LocationMethod::completelyWithin:
+    case LocationMethod::withinClementini:
+      return {true, true, false};
+    case LocationMethod::identical:
+    case LocationMethod::boundaryTouches:
+    case LocationMethod::shareALineSegment:
+    case LocationMethod::crossedByTheOutline:
+      return {true, false, false};
+    default:
+      return {};  // a centre may lie outside of its feature
+  }
+}
+
 Shape centreOf(const Shape& shape) {
   const WKSPoint centre = shape.dimension() == 1 ? pointAlong(shape, 0.5) : centroidOf(shape);
   return Shape::point(centre.X, centre.Y);
 }
 
 SelectingShape::SelectingShape(const Shape& shape, const Relationship& relationship)
-    : relationship_(relationship), shape_(selectingPart(shape, relationship)), prepared_(shape_) {}
+    : relationship_(relationship), shape_(selectingPart(shape, relationship)), prepared_(shape_) {
+  if (relationship.heightUnit > 0 && hasHeights(shape_)) inSpace_.emplace(shape_, relationship.heightUnit);
+}
 
 // Polygons that cross themselves make some tests fail: they are repaired then.
 bool SelectingShape::selects(const Shape& input) const {
@@ -85,6 +110,10 @@ bool SelectingShape::test(const Shape& input) const {
 }
 
 bool SelectingShape::meets(const Shape& input) const {
+  if (inSpace_ && hasHeights(input)) {
+    ShapeInSpace other(input, relationship_.heightUnit);
+    return inSpace_->isWithin(other, std::max(relationship_.distance, relationship_.tolerance));
+  }
   if (relationship_.distance > 0) return prepared_.isWithin(input, relationship_.distance);
   return isPoints(input) ? meet(shape_, input, relationship_.tolerance)
                          : prepared_.related(input, Relation::intersects);

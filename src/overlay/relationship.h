@@ -6,7 +6,10 @@
 // A selecting shape is made ready once for many inputs.
 #pragma once
 
+#include <optional>
+
 #include "platform/geometry/operations.h"
+#include "platform/geometry/shapeinspace.h"
 
 namespace qiro {
 
@@ -36,7 +39,18 @@ struct Relationship {
   LocationMethod method;
   double distance = 0;   // negative: the selecting polygons are taken that much smaller
   double tolerance = 0;  // points this near to each other are in one place
+  // In space: a unit of the heights in that of x and y. Of two shapes of which one has no heights none count.
+  double heightUnit = 0;
 };
+
+// What follows when one feature lies inside of the other, away from its outline, or the two do not meet: no
+// shape needs a look then.
+struct Surroundings {
+  bool tell = false;    // whether that is all that counts
+  bool inside = false;  // an input inside of a selecting polygon is selected by it
+  bool around = false;  // and one around a selecting feature
+};
+Surroundings surroundingsOf(const Relationship& relationship);
 
 class SelectingShape {
  public:
@@ -55,6 +69,7 @@ class SelectingShape {
   Relationship relationship_;
   Shape shape_;
   PreparedShape prepared_;
+  mutable std::optional<ShapeInSpace> inSpace_;
 };
 
 // The point that stands for a feature: half way along a line, else the centre of gravity.

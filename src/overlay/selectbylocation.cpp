@@ -3,14 +3,14 @@
 #include "qiro/overlay/selectbylocation.h"
 
 #include "platform/com/createinstance.h"
-#include "qiro/copying/awareness.h"
+#include "platform/geometry/coordinatesystem.h"
+#include "src/overlay/locationmessages.h"
 #include "src/overlay/locationsearch.h"
 #include "src/overlay/nearestsearch.h"
 
 namespace qiro::GP_SBL {
 namespace {
 
-constexpr std::int32_t kOutOfMemory = 426;
 constexpr double kUsualTolerance = 0.001;
 
 // A call with all its arguments.
@@ -58,22 +58,34 @@ ISelectionSet* candidatesOf(const Request& request) {
   return amongSelected ? request.inputSelection.get() : nullptr;
 }
 
-bool hasHeights(const LocationSide& side) {
-  VARIANT_BOOL hasZ = VARIANT_FALSE, hasM = VARIANT_FALSE;
-  check(FeatureClassHasZM(side.features(), &hasZ, &hasM));
-  return hasZ != VARIANT_FALSE;
+// A unit of the heights in that of x and y. Data and reference have to agree where they name one; where none
+// does, heights are in metres beside degrees, else in the unit of x and y.
+double heightUnitOf(ISpatialReference* reference, const LocationSide& input, const LocationSide& selecting) {
+  const auto system = coordinateSystemOf(reference);
+  double metres = system ? system->heightUnit() : kNoValue;
+  for (const double unit : {input.heightUnit(), selecting.heightUnit()}) {
+    if (std::isnan(metres)) metres = unit;
+    if (!std::isnan(unit) && unit != metres) throw refuse(LocationMessage::heightUnitsDiffer);
+  }
+  if (!system) return 1;
+  const bool degrees = system->kind() == CoordinateSystem::Kind::geographic;
+  const double across = degrees ? system->unit() * system->semiMajorAxis() : system->unit();
+  return (std::isnan(metres) ? (degrees ? 1 : across) : metres) / across;
 }
 
 NearestPairs relatedPairs(const Request& request, LocationSide& input, bool allPairs) {
   LocationSide selecting(request.selecting, request.selectingSelection.get(), request.reference);
-  if (request.inSpace && (hasHeights(input) || hasHeights(selecting)))
-    throw Failure{E_NOTIMPL,
-                  L"Relationships in space are not tested between features with heights. Choose the same "
-                  L"relationship in the plane."};
-  check(SelectByLocation::OperationSupported(static_cast<std::int32_t>(request.method), selecting.type(),
+  Relationship relationship{request.method, request.distance, toleranceOf(request.reference)};
+  qiroGeometryType selectingType = selecting.type();
+  if (request.inSpace) {
+    relationship.heightUnit = heightUnitOf(request.reference, input, selecting);
+    // A surface in space is not made smaller.
+    if (selectingType == qiroGeometryPolygon && selecting.hasHeights())
+      selectingType = qiroGeometryMultiPatch;
+  }
+  check(SelectByLocation::OperationSupported(static_cast<std::int32_t>(request.method), selectingType,
                                              input.type(), request.distance));
   LocationProgress progress(request.trackCancel);
-  const Relationship relationship{request.method, request.distance, toleranceOf(request.reference)};
   if (asksForNearest(relationship))
     return findNearest(input, selecting, {request.method, request.distance, allPairs}, request.area,
                        request.reference, progress);
@@ -187,11 +199,7 @@ HRESULT SelectByLocation::SelectFeaturesFromLayer(IDataset* input, ISelectionSet
       return ComPtr<ISelectionSet>(inputSelection).copyTo(selection);
     return combined(request, foundFeatures(request)).copyTo(selection);
   });
-  if (hr == E_OUTOFMEMORY) {
-    if (const auto service = create<IGPErrorService>(CLSID_GPErrorService))
-      service->ReportByCode(qiroGPMessageTypeError, kOutOfMemory);
-  }
-  return hr;
+  return hr == E_OUTOFMEMORY ? refuse(LocationMessage::outOfMemory, hr) : hr;
 }
 
 HRESULT SelectByLocation::SelectFeaturesFromLayer(

@@ -1,8 +1,8 @@
-// ShapePool: many shapes in few arrays, by number. Heights and measures are left out.
+// ShapePool: many shapes in few arrays, by number. Measures are left out.
 //
 //   ShapePool pool(1'000'000);
 //   const std::uint32_t number = pool.add(shape);
-//   … pool.at(number) …                                  // a copy
+//   pool.read(number, shape);                             // into a shape that is used again and again
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -15,30 +15,37 @@ class ShapePool {
   explicit ShapePool(std::size_t points) { xy_.reserve(points); }
 
   std::uint32_t add(const Shape& shape) {
-    entries_.push_back({xy_.size(), parts_.size(), shape.type});
+    const bool hasZ = shape.hasZ && !shape.z.empty();
+    entries_.push_back({xy_.size(), parts_.size(), hasZ ? z_.size() : kNoHeights, shape.type});
     xy_.insert(xy_.end(), shape.xy.begin(), shape.xy.end());
     parts_.insert(parts_.end(), shape.parts.begin(), shape.parts.end());
+    if (hasZ) z_.insert(z_.end(), shape.z.begin(), shape.z.end());
     return static_cast<std::uint32_t>(entries_.size() - 1);
   }
-  Shape at(std::uint32_t number) const {
+  void read(std::uint32_t number, Shape& shape) const {
     const Entry& entry = entries_[number];
     const bool last = number + 1 == entries_.size();
-    Shape shape(entry.type);
-    shape.xy.assign(xy_.data() + entry.xy, xy_.data() + (last ? xy_.size() : entries_[number + 1].xy));
+    const std::size_t end = last ? xy_.size() : entries_[number + 1].xy;
+    shape.type = entry.type;
+    shape.hasZ = entry.z != kNoHeights;
+    shape.xy.assign(xy_.data() + entry.xy, xy_.data() + end);
     shape.parts.assign(parts_.data() + entry.parts,
                        parts_.data() + (last ? parts_.size() : entries_[number + 1].parts));
-    return shape;
+    shape.z.clear();
+    if (shape.hasZ) shape.z.assign(z_.data() + entry.z, z_.data() + entry.z + (end - entry.xy));
   }
   std::size_t points() const { return xy_.size(); }
-  void clear() { entries_.clear(), xy_.clear(), parts_.clear(); }
+  void clear() { entries_.clear(), xy_.clear(), z_.clear(), parts_.clear(); }
 
  private:
+  static constexpr std::size_t kNoHeights = SIZE_MAX;
   struct Entry {
-    std::size_t xy, parts;  // where they begin
+    std::size_t xy, parts, z;  // where they begin
     qiroGeometryType type;
   };
   std::vector<Entry> entries_;
   std::vector<WKSPoint> xy_;
+  std::vector<double> z_;
   std::vector<Shape::Part> parts_;
 };
 

@@ -90,7 +90,7 @@ bool RandomPoints::takes(WKSPoint at) {
 
 void RandomPoints::PolygonSetup(const unsigned char* shape, double minDistance) {
   const Shape polygon = simplified(readParts(shape));
-  triangles_ = polygon.isEmpty() ? std::vector<WKSPoint>() : triangulated(polygon);
+  triangles_ = triangulated(polygon).xy;
   area_ = 0;
   for (std::size_t i = 0; i < triangles_.size(); i += 3) area_ += areaOf(&triangles_[i]);
   keepDistance(polygon.extent(), minDistance);

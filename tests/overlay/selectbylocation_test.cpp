@@ -3,6 +3,7 @@
 #include <random>
 
 #include "platform/geometry/operations.h"
+#include "platform/geometry/shapeinspace.h"
 #include "src/overlay/locationsearch.h"
 #include "tests/support/geodatabase.h"
 
@@ -129,7 +130,12 @@ class Locations : public Geodatabase {
     ComPtr<IFeatureClass> made;
     ComPtr<IFeatureCursor> cursor;
     ComPtr<IFeatureBuffer> buffer;
-    const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(type, code)});
+    const auto field = shapeField(type, code);
+    ComPtr<IGeometryDef> definition;
+    EXPECT_OK(field->get_GeometryDef(definition.out()));
+    EXPECT_OK(query<IGeometryDefEdit>(definition)->put_HasZ(toVariantBool(shapes[0].hasZ)));
+    EXPECT_OK(query<IFieldEdit>(field)->putref_GeometryDef(definition.get()));
+    const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), field});
     EXPECT_OK(features->CreateFeatureClass(name, fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
                                            made.out()));
     EXPECT_OK(made->Insert(VARIANT_TRUE, cursor.out()));
@@ -310,6 +316,82 @@ TEST_F(Locations, FindTheNearest) {
   }
 }
 
+TEST_F(Locations, CountHeightsInSpace) {
+  constexpr int intersect = 1, withinADistance = 3;
+  Shapes random(9);
+  std::map<qiroGeometryType, std::pair<std::vector<Shape>, ComPtr<ILayer>>> inputs, selectings;
+  int height = 0;
+  const auto slope = [&](std::vector<Shape> shapes) {
+    for (Shape& shape : shapes) {
+      shape.setAware(true, false, false);
+      ++height;
+      for (std::size_t i = 0; i < shape.size(); ++i) shape.z[i] = height % 7 + shape.xy[i].X / 4;
+    }
+    return shapes;
+  };
+  for (const qiroGeometryType type : kTypes) {
+    const std::wstring number = std::to_wstring(type);
+    const auto first = slope(random.make(type, 40)), second = slope(random.make(type, 40));
+    inputs[type] = {first, createLayer((L"input" + number).c_str(), type, first)};
+    selectings[type] = {second, createLayer((L"selecting" + number).c_str(), type, second)};
+  }
+  std::size_t selected = 0, flat = 0;
+  for (const auto& [inputType, input] : inputs) {
+    for (const auto& [selectingType, selecting] : selectings) {
+      for (const auto& [method, distance] : {std::pair(intersect, 0.0), {withinADistance, 1.5}}) {
+        std::vector<std::int32_t> expected;
+        for (int i = 0; i < 40; ++i) {
+          ShapeInSpace one(input.first[static_cast<std::size_t>(i)]);
+          const auto isNear = [&](const Shape& each) {
+            ShapeInSpace other(each);
+            return one.distanceTo(other) <= distance + 0.002;
+          };
+          if (std::ranges::any_of(selecting.first, isNear)) expected.push_back(i + 1);
+        }
+        EXPECT_EQ(select(input.second.get(), selecting.second.get(), method, distance), expected)
+            << inputType << " by " << selectingType;
+        selected += expected.size();
+        flat += select(input.second.get(), selecting.second.get(), method - 1, distance).size();
+      }
+    }
+  }
+  EXPECT_GT(selected, 200U);
+  EXPECT_GT(flat, selected);
+  select(inputs[qiroGeometryPoint].second.get(), selectings[qiroGeometryPolygon].second.get(), 3, -1);
+  EXPECT_NE(pendingError().find("negative"), std::string::npos) << "surfaces cannot shrink";
+}
+
+TEST_F(Locations, TakeHeightsInTheUnitOfTheData) {
+  const auto place = [](double x, double z) {
+    Shape shape = Shape::point(x, 0);
+    shape.hasZ = true, shape.z = {z};
+    return shape;
+  };
+  const auto wells = createLayer(L"wells", qiroGeometryPoint, {place(0, 0), place(0, 8)});
+  const auto taps = createLayer(L"taps", qiroGeometryPoint, {place(1, 10)});
+  const auto roads = createLayer(L"roads", qiroGeometryPoint, {Shape::point(1, 0)});
+  using Ids = std::vector<std::int32_t>;
+  EXPECT_EQ(select(wells.get(), taps.get(), 3, 4), (Ids{2}));
+  EXPECT_EQ(select(wells.get(), roads.get(), 3, 4), (Ids{1, 2})) << "roads are at no height";
+  reference = spatialReferenceOf(L"EPSG:32633+6360");  // heights in feet
+  EXPECT_EQ(select(wells.get(), taps.get(), 3, 4), (Ids{1, 2}));
+
+  // Data with heights in metres does not go with it.
+  askSqlite(file(), "UPDATE gpkg_spatial_ref_sys SET organization = 'NONE', definition = 'EPSG:32633+5703'");
+  const auto copy = folder.path() / "metres.gdb";
+  std::filesystem::copy(folder.path() / "city.gdb", copy);
+  ComPtr<IWorkspace> other;
+  ComPtr<IFeatureClass> metres;
+  ASSERT_OK(factory->OpenFromFile(copy.wstring().c_str(), 0, other.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(other)->OpenFeatureClass(L"wells", metres.out()));
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(layer->putref_FeatureClass(metres.get()));
+  select(query<ILayer>(layer).get(), taps.get(), 3, 4);
+  EXPECT_EQ(result, E_FAIL);
+  EXPECT_NE(pendingError().find("Z units"), std::string::npos);
+  EXPECT_EQ(select(query<ILayer>(layer).get(), taps.get(), 2, 4), (Ids{1, 2})) << "they only count in space";
+}
+
 // Vienna lies 55 km from Bratislava and 524 km from Berlin, on the ellipsoid.
 TEST_F(Locations, MeasureOnTheEllipsoid) {
   const auto cities = createLayer(L"cities", qiroGeometryPoint,
@@ -330,22 +412,6 @@ TEST_F(Locations, RefuseWhatCannotHoldAndLeaveNothingWhenCancelled) {
   EXPECT_NE(pendingError().find("does not work with these geometry types"), std::string::npos);
   select(polygons.get(), points.get(), 0, -1);
   EXPECT_NE(pendingError().find("needs polygons"), std::string::npos);
-
-  // In space: as in the plane without heights, and never a flat answer for features that have them.
-  EXPECT_EQ(select(points.get(), polygons.get(), 1), (std::vector<std::int32_t>{1}));
-  const auto high = shapeField(qiroGeometryPoint, 32633);
-  ComPtr<IGeometryDef> definition;
-  ComPtr<IFeatureClass> wells;
-  high->get_GeometryDef(definition.out());
-  query<IGeometryDefEdit>(definition)->put_HasZ(VARIANT_TRUE);
-  query<IFieldEdit>(high)->putref_GeometryDef(definition.get());
-  ASSERT_OK(features->CreateFeatureClass(L"wells",
-                                         makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), high}).get(),
-                                         nullptr, nullptr, qiroFTSimple, L"Shape", L"", wells.out()));
-  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
-  layer->putref_FeatureClass(wells.get());
-  select(query<ILayer>(layer).get(), polygons.get(), 1);
-  EXPECT_EQ(result, E_NOTIMPL);
 
   const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
   cancel->Cancel();

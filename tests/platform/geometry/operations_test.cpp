@@ -87,7 +87,7 @@ TEST(SetOperations, RefuseInvalidPolygonsByPlace) {
 
 TEST(Triangles, CoverThePolygonWithoutItsHoles) {
   const Shape polygon = wkt("POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0), (2 2, 8 2, 8 8, 2 8, 2 2))");
-  const std::vector<WKSPoint> corners = triangulated(polygon);
+  const std::vector<WKSPoint> corners = triangulated(polygon).xy;
   ASSERT_EQ(corners.size() % 3, 0U);
   double area = 0;
   for (std::size_t i = 0; i < corners.size(); i += 3) {
