@@ -18,7 +18,7 @@ set_target_properties(rasterengine PROPERTIES INSTALL_RPATH $ORIGIN)
 
 install(TARGETS ${libraries} EXPORT qiro LIBRARY DESTINATION ${home})
 install(TARGETS rasterengine LIBRARY DESTINATION ${home})
-install(DIRECTORY ${CMAKE_BINARY_DIR}/lib/resources DESTINATION ${home})
+install(DIRECTORY ${CMAKE_BINARY_DIR}/lib/resources ${CMAKE_BINARY_DIR}/lib/Vorlex DESTINATION ${home})
 install(DIRECTORY DESTINATION ${home}/toolboxes)
 install(DIRECTORY platform DESTINATION ${headers} FILES_MATCHING PATTERN *.h)
 install(DIRECTORY include/qiro DESTINATION ${headers})

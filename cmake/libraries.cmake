@@ -25,7 +25,7 @@ function(qiro_library name)
 endfunction()
 
 function(qiro_resource file target)
-  configure_file(${CMAKE_SOURCE_DIR}/resources/${file} ${CMAKE_BINARY_DIR}/lib/resources/${target} COPYONLY)
+  configure_file(${CMAKE_SOURCE_DIR}/resources/${file} ${CMAKE_BINARY_DIR}/lib/${target} COPYONLY)
 endfunction()
 
 qiro_library(qiroplatform FOLDERS platform)
@@ -44,5 +44,6 @@ target_link_libraries(qiroplatform PRIVATE
 qiro_library(qirogeoprocessing FOLDERS src LINK qiroplatform)
 qiro_library(qiroframework FOLDERS framework LINK qirogeoprocessing)
 
-qiro_resource(strings.en.txt qirogeoprocessing.strings.en.txt)
-qiro_resource(messages.en.txt messages.en.txt)
+qiro_resource(strings.en.txt resources/qirogeoprocessing.strings.en.txt)
+qiro_resource(messages.en.txt resources/messages.en.txt)
+qiro_resource(geoprocessing_help.xsl Vorlex/Stylesheets/geoprocessing_help.xsl)

@@ -12,6 +12,7 @@
 #include "qiro/scripting/schemalock.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/outputnames.h"
+#include "qiro/utilities/storedpaths.h"
 
 namespace qiro {
 namespace {
@@ -202,7 +203,7 @@ HRESULT ScriptHost::makeAnswer(PipeOperation operation) {
       if (!setting) return E_FAIL;
       RETURN_IF_FAILED(environments->SetEnvironmentValue(setting.get(), content));
       // Names without a folder are looked for there.
-      utilities_->put_CurrentWorkspace(GPFunctionBase::GetCurrentWorkspace(environments.get()));
+      GeoprocessingUtil::UpdateCurrentWorkspace(environments.get(), utilities_.get());
       return give(environments);
     }
     case PipeOperation::exists: {

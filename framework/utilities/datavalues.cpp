@@ -21,6 +21,7 @@ namespace {
 
 thread_local String workspaceOfThread;
 std::atomic<VARIANT_BOOL> lockBeforeDelete = VARIANT_TRUE;
+std::atomic<VARIANT_BOOL> dataByReference = VARIANT_FALSE;
 
 String safeName(const String& text) {
   String name;
@@ -109,6 +110,10 @@ HRESULT GPUtilities::get_ExclusiveLockBeforeDelete(VARIANT_BOOL* value) {
 HRESULT GPUtilities::put_ExclusiveLockBeforeDelete(VARIANT_BOOL value) {
   return lockBeforeDelete = value, S_OK;
 }
+HRESULT GPUtilities::get_DataByReference(VARIANT_BOOL* value) {
+  return value ? (*value = dataByReference, S_OK) : E_POINTER;
+}
+HRESULT GPUtilities::put_DataByReference(VARIANT_BOOL value) { return dataByReference = value, S_OK; }
 
 HRESULT GPUtilities::GetNameForPath(const wchar_t* path, IName** name) {
   if (!name) return E_POINTER;

@@ -92,6 +92,8 @@ class GPUtilities final
 
   HRESULT get_ExclusiveLockBeforeDelete(VARIANT_BOOL* value) override;
   HRESULT put_ExclusiveLockBeforeDelete(VARIANT_BOOL value) override;
+  HRESULT get_DataByReference(VARIANT_BOOL* value) override;
+  HRESULT put_DataByReference(VARIANT_BOOL value) override;
 
   HRESULT Copy(IGPValue* from, IGPValue* to) override;
   HRESULT Rename(IGPValue* from, IGPValue* to) override;

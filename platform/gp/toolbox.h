@@ -159,6 +159,15 @@ struct IGPModelTool : IUnknown {
   virtual HRESULT putref_Model(IToolModel* model) = 0;  // a changed model takes effect when handed back
 };
 
+// What is installed in a folder of its own, with help and toolboxes of its own; its classes are registered in
+// CATID_InstalledExtensions.
+struct IInstalledExtension : IUnknown {
+  static constexpr GUID iid = "{CAD53770-A929-4EF5-888C-FDB802350D3E}"_guid;
+  virtual HRESULT get_Name(BSTR* name) = 0;
+  virtual HRESULT get_InstallFolder(BSTR* folder) = 0;
+};
+inline constexpr CATID CATID_InstalledExtensions = "{6E264847-6AAF-4050-8CC9-16B0CDDD620D}"_guid;
+
 // A variable's list of values, where it holds more than one.
 struct IGPVariableList : IUnknown {
   static constexpr GUID iid = "{9C5185C9-DFDD-4452-9F64-5BA4803DBD6F}"_guid;
@@ -169,6 +178,12 @@ struct IGPVariableList : IUnknown {
   virtual HRESULT get_Count(std::int32_t* count) = 0;
   virtual HRESULT get_Value(std::int32_t index, IGPValue** value) = 0;
   virtual HRESULT Replace(std::int32_t index, IGPValue* value) = 0;
+};
+// The path that a variable is stored with.
+struct IGPVariablePath : IUnknown {
+  static constexpr GUID iid = "{D581F2CA-E5C6-4AAF-BB56-4A1AF5934128}"_guid;
+  virtual HRESULT get_Path(BSTR* path) = 0;
+  virtual HRESULT put_Path(const wchar_t* path) = 0;
 };
 struct IMdVariableSymbology : IUnknown {
   static constexpr GUID iid = "{1A26CBBC-398C-4A03-B8E8-4EC9846A4383}"_guid;

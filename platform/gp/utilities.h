@@ -126,6 +126,9 @@ struct IGPUtilitiesOptions : IUnknown {
   static constexpr GUID iid = "{8FA2F161-9BC9-42D8-B92A-909D89B7C03D}"_guid;
   virtual HRESULT get_ExclusiveLockBeforeDelete(VARIANT_BOOL* value) = 0;
   virtual HRESULT put_ExclusiveLockBeforeDelete(VARIANT_BOOL value) = 0;
+  // Whether tools and packages refer to all data where it lies. False at first; of the whole process.
+  virtual HRESULT get_DataByReference(VARIANT_BOOL* value) = 0;
+  virtual HRESULT put_DataByReference(VARIANT_BOOL value) = 0;
 };
 
 // The map that tools work with, its layers in their order, and layers as values.

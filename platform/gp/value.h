@@ -52,6 +52,12 @@ struct IGPWrappedValue : IUnknown {
 struct IGPPathlessValue : IUnknown {
   static constexpr GUID iid = "{23A1155C-92FB-4FCD-871C-A7FFB9B326AB}"_guid;
 };
+// The path that such a value is stored with.
+struct IGPStoredPath : IUnknown {
+  static constexpr GUID iid = "{C9844898-587F-4EC4-9DEF-0E06403827C4}"_guid;
+  virtual HRESULT get_Path(BSTR* path) = 0;
+  virtual HRESULT put_Path(const wchar_t* path) = 0;
+};
 
 struct IGPBoolean : IUnknown {
   static constexpr GUID iid = "{E13E9563-F187-483B-AF21-C3CC03735FA3}"_guid;

@@ -44,6 +44,15 @@ struct IXmlPropertySetTree : IUnknown {
   virtual HRESULT SetProcessingInstruction(const wchar_t* target, const wchar_t* text) = 0;
 };
 
+// What has metadata of its own, such as a tool or a toolbox.
+struct IMetadata : IUnknown {
+  static constexpr GUID iid = "{5C1F8C3E-9A0B-4C55-8E3C-2B6D7F4A9E10}"_guid;
+  virtual HRESULT get_Metadata(IPropertySet** metadata) = 0;  // may be null
+  virtual HRESULT putref_Metadata(IPropertySet* metadata) = 0;
+  // Brings the parts up to date that follow from the thing itself.
+  virtual HRESULT Update(std::int32_t action, std::int32_t interval) = 0;
+};
+
 // Makes metadata ready to be shown from a folder of temporary files.
 struct IMetadataViewPrepare : IUnknown {
   static constexpr GUID iid = "{01700025-EF62-47E3-BD1E-7A47D0696541}"_guid;

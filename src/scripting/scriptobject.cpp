@@ -5,6 +5,7 @@
 #include "platform/os/process.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/utilities/storedpaths.h"
 
 namespace qiro {
 namespace {
@@ -71,8 +72,7 @@ HRESULT GpScriptBase::ResetGeoProcessorOPs(IGPEnvironmentManager* environments) 
     if (m_geoProcessor) m_geoProcessor->get_EnvironmentManager(parent.out());
     if (m_environmentManager) m_environmentManager->putref_Parent(parent.get());
   }
-  if (m_utilities)
-    m_utilities->put_CurrentWorkspace(GPFunctionBase::GetCurrentWorkspace(m_environmentManager.get()));
+  GeoprocessingUtil::UpdateCurrentWorkspace(m_environmentManager.get(), m_utilities.get());
   return S_OK;
 }
 

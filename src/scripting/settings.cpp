@@ -7,6 +7,7 @@
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/utilities/storedpaths.h"
 #include "src/scripting/pipe/pipedrequests.h"
 
 namespace qiro {
@@ -85,7 +86,7 @@ HRESULT GpScriptBase::ownSetting(IGPEnvironment* shown, ComPtr<IGPEnvironment>& 
 // Names without a folder are looked for in the current workspace: here and in the host.
 HRESULT GpScriptBase::updateWorkspace() {
   const String workspace = GPFunctionBase::GetCurrentWorkspace(m_environmentManager.get());
-  if (m_utilities) m_utilities->put_CurrentWorkspace(workspace);
+  GeoprocessingUtil::UpdateCurrentWorkspace(m_environmentManager.get(), m_utilities.get());
   ComPtr<IGPEnvironmentManager> ignored;
   return hasHost() ? askForObject(PipeOperation::putEnvironment, ignored, GPEnvConstants::c_workspace,
                                   Variant(workspace), m_environmentManager.get())

@@ -19,14 +19,14 @@ namespace qiro::GeoprocessingUtil {
 // `sourcePath`, `targetPath`: catalog paths; the last part of the target's is the wanted name. `target`: the
 // name of a workspace or feature dataset. Pointers may be null where nothing is wanted.
 //
-// `keepList`: names; of a feature dataset only these are copied, and what they are related to. The name of
-// the
-//   source's workspace in it stands for all of that workspace.
-// `extent`: only features that meet it; tables come whole.
-// `copiedSources`, `copiedTargets`: receive what went where, when a remote database is copied into a local
-// one. `keepDatasetNames`: what lies in a container is not renamed after the output. `renameFrom` and the
-// three after it: datasets by name, their new names, their types (ConvertStringIntoDT) and
-//   configuration keywords, at the same places. Shorter lists count as filled up with empty texts.
+// - `keepList`: names; of a feature dataset only these are copied, and what they are related to. The name of
+//   the source's workspace in it stands for all of that workspace.
+// - `extent`: only features that meet it; tables come whole.
+// - `copiedSources`, `copiedTargets`: receive what went where, when a remote database is copied into a local
+// one.
+// - `keepDatasetNames`: what lies in a container is not renamed after the output.
+// - `renameFrom` and the three after it: datasets by name, their new names, their types (ConvertStringIntoDT)
+//   and configuration keywords, at the same places. Shorter lists count as filled up with empty texts.
 //
 // S_FALSE, with a warning, when only a schema was wanted of data that can only be copied whole.
 HRESULT CopyData(IName* source, const wchar_t* sourcePath, IGPDataType* dataType, const wchar_t* targetPath,
