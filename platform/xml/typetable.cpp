@@ -55,6 +55,7 @@ XmlTypeRegistration::XmlTypeRegistration(const wchar_t* typeName, REFCLSID class
 }
 
 std::vector<XmlType> registeredXmlTypes() {
+  registeredClasses();  // loads every component
   TypeTable& table = typeTable();
   const std::lock_guard lock(table.mutex);
   std::vector<XmlType> types;

@@ -23,7 +23,7 @@ void addChild(IXmlPropertySetTree* tree, IXmlElement* parent, const wchar_t* nam
 
 void WriteObjectToXmlFile(IUnknown* object, const wchar_t* file) {
   std::string bytes;
-  if (file && SUCCEEDED(objectToXmlBytes(object, L"Object", bytes))) writeFileWhole(file, bytes);
+  if (object && file && SUCCEEDED(objectToXmlBytes(object, L"Object", bytes))) writeFileWhole(file, bytes);
 }
 
 HRESULT ReadObjectFromXmlFile(const wchar_t* file, IUnknown** object) {
