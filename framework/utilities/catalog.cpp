@@ -70,8 +70,14 @@ ComPtr<IName> nameInWorkspace(const CatalogPlace& place) {
   ComPtr<IDatasetName> found;
   if (FAILED(openWorkspaceAt(place, workspace))) return nullptr;
   const auto names = query<IWorkspaceNames>(workspace);
-  if (!names || FAILED(names->GetName(qiroDTAny, place.name, found.out()))) return nullptr;
-  return query<IName>(found);
+  if (names && SUCCEEDED(names->GetName(qiroDTAny, place.name, found.out()))) return query<IName>(found);
+  // The .dbf of a shapefile is no dataset beside it, and a table for those who ask for it.
+  ComPtr<ITable> table;
+  ComPtr<IName> name;
+  if (place.factory == CLSID_ShapefileWorkspaceFactory &&
+      SUCCEEDED(query<IFeatureWorkspace>(workspace)->OpenTable(place.name, table.out())))
+    query<IDataset>(table)->get_FullName(name.out());
+  return name;
 }
 
 // Outputs in folders may be named without the extension that their file has.

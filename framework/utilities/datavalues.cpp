@@ -188,6 +188,11 @@ HRESULT GPUtilities::AddTable(IStandaloneTable* table) {
   return table ? (addKnownTable(table), S_OK) : E_POINTER;
 }
 HRESULT GPUtilities::RemoveLayer(const wchar_t* name) { return removeKnownLayer(name) ? S_OK : S_FALSE; }
+HRESULT GPUtilities::MakeValueOfLayer(IUnknown* object, IGPValue** value) {
+  if (!object || !value) return E_POINTER;
+  const bool ofMap = query<ILayer>(object) || query<IStandaloneTable>(object);
+  return (ofMap ? valueOfLayer(object) : nullptr).copyTo(value);
+}
 HRESULT GPUtilities::SaveLayerFile(ILayer* layer, const wchar_t* path) { return saveLayerFile(layer, path); }
 HRESULT GPUtilities::OpenLayerFile(const wchar_t* path, ILayer** layer) {
   return openLayerFile(fullPath(path), layer);

@@ -7,13 +7,14 @@
 
 #include "framework/messages/errorservice.h"
 #include "platform/geodatabase/selection.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
 
-class GPUtilities final
-    : public Object<IGPUtilities, IGPUtilities2, IGPUtilitiesOptions, IGPUtilitiesData, ErrorService> {
+class GPUtilities final : public Object<IGPUtilities, IGPUtilities2, IGPUtilitiesOptions, IGPUtilitiesData,
+                                        IGPLayerObjects, ErrorService> {
  public:
   HRESULT InternalValidate(IArray* parameters, IArray* values, VARIANT_BOOL updateValues,
                            VARIANT_BOOL checkExistence, IGPEnvironmentManager* environments,
@@ -86,6 +87,7 @@ class GPUtilities final
   HRESULT GetExtent(IGPValue* value, IEnvelope** extent) override;
   HRESULT StartEditOperation(IWorkspace* workspace) override;
   HRESULT StopEditOperation(IWorkspace* workspace, VARIANT_BOOL abort) override;
+  HRESULT MakeValueOfLayer(IUnknown* object, IGPValue** value) override;
   HRESULT SaveLayerFile(ILayer* layer, const wchar_t* path) override;
   HRESULT OpenLayerFile(const wchar_t* path, ILayer** layer) override;
   HRESULT CleanUp() override { return S_OK; }

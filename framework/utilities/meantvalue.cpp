@@ -5,6 +5,7 @@
 #include "framework/utilities/catalog.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/gpdatatype.h"
@@ -67,6 +68,8 @@ bool makesData(IGPParameter* parameter) {
          SUCCEEDED(type->CreateValue(nullptr, value.out())) && query<IDataElement>(value);
 }
 
+String containerOf(const String& path) { return catalogPlace(path).container; }
+
 // An output that came as an object, or with variables in its path, may still have a relative one.
 HRESULT putIntoWorkspace(ComPtr<IGPValue>& output, IGPEnvironmentManager* environments) {
   const auto element = query<IDataElement>(output);
@@ -118,8 +121,29 @@ HRESULT valueOfText(IGPParameter* parameter, const String& text, IGPValue** valu
   RETURN_IF_FAILED(parameter->get_DataType(type.out()));
   // Where a path with variables leads is known once they are filled in.
   const bool isPlace = makesData(parameter) && text.Find(L'%') < 0;
-  return utilities->MakeValueForType(isPlace ? outputCatalogPath(textOfPiece(text), workspace.c_str()) : text,
-                                     type.get(), value);
+  const String wanted = isPlace ? outputCatalogPath(textOfPiece(text), workspace.c_str()) : text;
+  const HRESULT hr = utilities->MakeValueForType(wanted, type.get(), value);
+  if (isPlace && *value && containerOf(textOf(*value)).CompareNoCase(containerOf(wanted)) != 0) {
+    // What has the name in another feature dataset is not what is to be replaced.
+    (*value)->Release();
+    *value = nullptr;
+    return type->CreateValue(wanted, value);
+  }
+  if ((hr == S_OK && *value) || dataTypeName(type.get()) != L"GPExtent") return hr;
+  const auto extent = extentOfData(textOfPiece(text));
+  return extent ? extent.copyTo(value) : hr;
+}
+
+ComPtr<IGPValue> extentOfData(const String& path) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const auto value = create<IGPExtent>(CLSID_GPExtent);
+  const KeptError quiet;
+  ComPtr<IUnknown> data;
+  ComPtr<IEnvelope> extent;
+  if (path.IsEmpty() || FAILED(utilities->OpenDatasetFromPath(path, data.out()))) return nullptr;
+  const auto place = query<IGeoDataset>(data);
+  if (!place || FAILED(place->get_Extent(extent.out())) || !extent) return nullptr;
+  return SUCCEEDED(value->PutExtent(qiroGPExtentGiven, extent.get())) ? query<IGPValue>(value) : nullptr;
 }
 
 ComPtr<IGPValue> asOwnOf(IGPDataType* type, IGPValue* value) {
@@ -131,7 +155,11 @@ ComPtr<IGPValue> asOwnOf(IGPDataType* type, IGPValue* value) {
     if (!query<IGPMultiValue>(value)) return asOwnOf(member.get(), value);
     return withMembers(value, [&](IGPValue* one) { return asOwnOf(member.get(), one); });
   }
-  if (takesAnyForm(type) || !acceptsValue(type, value)) return value;
+  if (takesAnyForm(type)) return value;
+  if (!acceptsValue(type, value)) {
+    const auto extent = dataTypeName(type) == L"GPExtent" ? extentOfData(textOf(value)) : nullptr;
+    return extent ? extent : value;
+  }
   ComPtr<IGPValue> own;
   if (type->CreateValue(textOf(value), own.out()) != S_OK || !own) return value;
   // The text of an area does not name its coordinate system.

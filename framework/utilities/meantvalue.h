@@ -16,6 +16,9 @@ ComPtr<IGPValue> withVariables(IGPValue* value, IGPEnvironmentManager* environme
 // in the current folder.
 HRESULT valueOfText(IGPParameter* parameter, const String& text, IGPValue** value);
 
+// The extent of the data at a path, or of a layer; null where there is none.
+ComPtr<IGPValue> extentOfData(const String& path);
+
 // The value as one of the type's own: a double for a parameter of doubles that was given a long. Values that
 // name data, and those that cannot be converted, stay what they are.
 ComPtr<IGPValue> asOwnOf(IGPDataType* type, IGPValue* value);

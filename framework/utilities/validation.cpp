@@ -11,6 +11,7 @@
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/tables.h"
+#include "platform/os/files.h"
 #include "platform/text/format.h"
 #include "platform/text/stringtable.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -25,6 +26,7 @@ enum Code : std::int32_t {
   kNeedsValue = 590,
   kWrongType = 591,
   kNoSuchField = 671,
+  kNoTableFile = 883,
 };
 
 template <class... Inserts>
@@ -195,6 +197,9 @@ class ParameterTest {
       if (checksData && !overwrite) utilities_.Exists(value, &exists);
       if (exists) return setError(&message_, kExistsAlready, text);
       // A tool must not find out after its work that there is no place for the output.
+      if (query<IDETable>(value) && catalogPlace(text).factory == CLSID_TextFileWorkspaceFactory)
+        return setError(&message_, kNoTableFile, labelOf(&parameter_),
+                        FileSystemPath(text).GetExtension(true));
       ComPtr<IName> container;
       if (checksData && query<IDataElement>(value) &&
           SUCCEEDED(utilities_.GetContainerName(text, container.out())) && !container)
@@ -233,8 +238,7 @@ class ParameterTest {
       return true;
     const bool wantsRows = query<IDETableType>(type) || query<IGPTableViewType>(type) ||
                            query<IGPFeatureLayerType>(type) || dataTypeName(type) == L"GPLayer";
-    return query<IDEFile>(value) ? !query<IDEFolder>(data) && !query<IDEWorkspace>(data)
-                                 : query<IDEFile>(data) && !wantsRows;
+    return query<IDEFile>(value) ? !isFolder(textOfValue(data).view()) : query<IDEFile>(data) && !wantsRows;
   }
 
   // A field that is known by its name learns the rest from its table.

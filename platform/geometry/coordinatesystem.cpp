@@ -59,9 +59,9 @@ std::shared_ptr<const CoordinateSystem> cached(
 
 class Transformation {
  public:
-  Transformation(const CoordinateSystem& from, const CoordinateSystem& to) {
-    const Object source(proj_create(context(), from.wkt2().c_str()));
-    const Object target(proj_create(context(), to.wkt2().c_str()));
+  Transformation(const std::string& from, const std::string& to) {
+    const Object source(proj_create(context(), from.c_str()));
+    const Object target(proj_create(context(), to.c_str()));
     if (!source || !target) return;
     const Object way(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, nullptr));
     // Longitude and easting first, whatever the register says.
@@ -88,7 +88,12 @@ Value& rememberedFor(const CoordinateSystem& a, const CoordinateSystem& b, Make 
 
 PJ* wayBetween(const CoordinateSystem& from, const CoordinateSystem& to) {
   return rememberedFor<std::unique_ptr<Transformation>>(
-             from, to, [&] { return std::make_unique<Transformation>(from, to); })
+             from, to, [&] { return std::make_unique<Transformation>(from.wkt2(), to.wkt2()); })
+      ->get();
+}
+PJ* wayWithHeights(const CoordinateSystem& from, const CoordinateSystem& to) {
+  return rememberedFor<std::unique_ptr<Transformation>>(
+             from, to, [&] { return std::make_unique<Transformation>(from.withHeights(), to.withHeights()); })
       ->get();
 }
 
@@ -137,6 +142,9 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
     Object object(proj_create(context(), definition.c_str()));
     if (!object || !proj_is_crs(object.get())) return nullptr;
     const double heightUnit = heightUnitOf(object.get());
+    const PJ_TYPE type = proj_get_type(object.get());
+    const bool hasHeights = type == PJ_TYPE_COMPOUND_CRS || type == PJ_TYPE_GEOGRAPHIC_3D_CRS;
+    const std::string withHeights = hasHeights ? wktOf(object.get(), PJ_WKT2_2019) : "";
     // A horizontal system with a height system beside it counts by its horizontal one.
     if (proj_get_type(object.get()) == PJ_TYPE_COMPOUND_CRS) {
       object.reset(proj_crs_get_sub_crs(context(), object.get(), 0));
@@ -147,7 +155,10 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
     // So does one with heights of its own: neither files nor the forms of text that others read can name it.
     if (object && proj_get_type(object.get()) == PJ_TYPE_GEOGRAPHIC_3D_CRS)
       object.reset(proj_crs_demote_to_2D(context(), nullptr, object.get()));
-    return object ? described(object.get(), heightUnit) : nullptr;
+    if (!object) return nullptr;
+    auto system = described(object.get(), heightUnit);
+    system->withHeights_ = withHeights;
+    return system;
   });
 }
 
@@ -204,7 +215,7 @@ std::vector<CoordinateSystem::Parameter> parametersOf(const PJ* conversion, doub
 
 }  // namespace
 
-std::shared_ptr<const CoordinateSystem> CoordinateSystem::described(void* handle, double heightUnit) {
+std::shared_ptr<CoordinateSystem> CoordinateSystem::described(void* handle, double heightUnit) {
   static std::atomic<std::uint64_t> made{0};
   const PJ* const object = static_cast<PJ*>(handle);
   auto system = std::make_shared<CoordinateSystem>();
@@ -296,10 +307,39 @@ void transformAll(std::vector<WKSPoint>& xy, const CoordinateSystem& from, const
 
 bool isShown(WKSPoint at) { return std::isfinite(at.X) && std::isfinite(at.Y); }
 
+std::atomic<bool> heightsToo = false;
+
+// Null when the heights stay what they are.
+PJ* wayOfHeights(const Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to) {
+  const bool differ =
+      !from.withHeights().empty() && !to.withHeights().empty() && from.withHeights() != to.withHeights();
+  return heightsToo && differ && !shape.z.empty() ? wayWithHeights(from, to) : nullptr;
+}
+
+void transformWithHeights(Shape& shape, PJ* way, const CoordinateSystem& to) {
+  std::vector<WKSPoint> xy;
+  std::vector<double> z = shape.z;
+  for (std::size_t i = 0; i < shape.size(); ++i) {
+    const bool known = !std::isnan(z[i]);
+    const PJ_XYZ there =
+        proj_trans(way, PJ_FWD, proj_coord(shape.xy[i].X, shape.xy[i].Y, known ? z[i] : 0, 0)).xyz;
+    if (!isShown({there.x, there.y})) failToShow(shape.xy[i], to);
+    xy.push_back({there.x, there.y});
+    if (known) z[i] = there.z;
+  }
+  shape.xy = std::move(xy);
+  shape.z = std::move(z);
+}
+
 }  // namespace
 
+void transformHeights(bool on) { heightsToo = on; }
+bool areHeightsTransformed() { return heightsToo; }
+
 void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to) {
-  if (shape.isEmpty() || from.sameAs(to)) return;
+  if (shape.isEmpty()) return;
+  if (PJ* const way = wayOfHeights(shape, from, to)) return transformWithHeights(shape, way, to);
+  if (from.sameAs(to)) return;
   std::vector<WKSPoint> xy = shape.xy;
   transformAll(xy, from, to);
   for (std::size_t i = 0; i < xy.size(); ++i) {

@@ -53,6 +53,8 @@ class CoordinateSystem {
   // Text in the older dialect that files beside shapefiles use, and in the current one.
   const std::string& wkt1() const { return wkt1_; }
   const std::string& wkt2() const { return wkt2_; }
+  // The system with its heights, as it was given; empty when it has none.
+  const std::string& withHeights() const { return withHeights_; }
   // The geographic system below a projected one; itself for a geographic one; null for others.
   std::shared_ptr<const CoordinateSystem> geographic() const;
   // The area that it is meant for, in degrees; empty when unknown.
@@ -63,10 +65,10 @@ class CoordinateSystem {
   std::uint64_t number() const { return number_; }
 
  private:
-  static std::shared_ptr<const CoordinateSystem> described(void* object, double heightUnit);
+  static std::shared_ptr<CoordinateSystem> described(void* object, double heightUnit);
 
   std::uint64_t number_ = 0;
-  std::string name_, authority_, unitName_, datum_, wkt1_, wkt2_;
+  std::string name_, authority_, unitName_, datum_, wkt1_, wkt2_, withHeights_;
   std::int32_t code_ = 0;
   std::int32_t unitCode_ = 0;
   std::int32_t method_ = 0;
@@ -78,6 +80,10 @@ class CoordinateSystem {
   double semiMinor_ = kNoValue;
   WKSEnvelope areaOfUse_;
 };
+
+// Whether shapes get new heights too, between systems that both have heights of their own. Off at first.
+void transformHeights(bool on);
+bool areHeightsTransformed();
 
 // Throws a Failure for coordinates that the target cannot show; the shape is as it was then.
 void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to);

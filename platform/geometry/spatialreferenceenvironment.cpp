@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "platform/com/createinstance.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/projection.h"
 #include "platform/text/bstring.h"
 
@@ -29,7 +30,6 @@ class TransformationSet final : public Object<IGeoTransformationOperationSet> {
 struct Defaults {
   std::mutex mutex;
   ComPtr<IGeoTransformationOperationSet> transformations = make<TransformationSet>();
-  VARIANT_BOOL heights = VARIANT_FALSE;
 };
 
 Defaults& defaults() {
@@ -65,13 +65,10 @@ class Environment final
     defaults().transformations = set;
     return S_OK;
   }
-  HRESULT get_TransformHeights(VARIANT_BOOL* on) override {
-    const std::lock_guard lock(defaults().mutex);
-    return on ? (*on = defaults().heights, S_OK) : E_POINTER;
-  }
+  HRESULT get_TransformHeights(VARIANT_BOOL* on) override { return answerBool(areHeightsTransformed(), on); }
   HRESULT put_TransformHeights(VARIANT_BOOL on) override {
-    const std::lock_guard lock(defaults().mutex);
-    return defaults().heights = on, S_OK;
+    transformHeights(on != VARIANT_FALSE);
+    return S_OK;
   }
 
   // The way between two datums is part of every projection: none has to be named.

@@ -5,6 +5,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/persistalternative.h"
 
 namespace qiro {
 namespace {
@@ -291,20 +292,21 @@ HRESULT SaveObject(IUnknown* object, IStream* stream, BOOL clearDirty) {
   ComPtr<IUnknown> supported;
   if (object) RETURN_IF_FAILED(supportedForm(object, KelStreamGetDocumentVersion(stream), supported));
   if (!supported) return KelStreamWrite(stream, CLSID_NULL);
+  const auto whole = query<IPersistStream>(supported);
+  const auto init = query<IPersistStreamInit>(supported);
+  const auto alternative = query<IPersistAlternative>(supported);
+  IPersist* const persist = whole  ? static_cast<IPersist*>(whole.get())
+                            : init ? static_cast<IPersist*>(init.get())
+                                   : alternative.get();
+  if (!persist)
+    return reportError(E_INVALIDARG, L"An object that cannot be stored was to be written into a stream.");
   CLSID classId;
-  if (const auto persist = query<IPersistStream>(supported)) {
-    RETURN_IF_FAILED(persist->GetClassID(&classId));
-    RETURN_IF_FAILED(KelStreamWrite(stream, classId));
-    RETURN_IF_FAILED(KelStreamWrite(stream, std::int32_t{0}));
-    return persist->Save(stream, clearDirty);
-  }
-  if (const auto persist = query<IPersistStreamInit>(supported)) {
-    RETURN_IF_FAILED(persist->GetClassID(&classId));
-    RETURN_IF_FAILED(KelStreamWrite(stream, classId));
-    RETURN_IF_FAILED(KelStreamWrite(stream, std::int32_t{0}));
-    return persist->Save(stream, clearDirty);
-  }
-  return reportError(E_INVALIDARG, L"An object that cannot be stored was to be written into a stream.");
+  RETURN_IF_FAILED(persist->GetClassID(&classId));
+  RETURN_IF_FAILED(KelStreamWrite(stream, classId));
+  RETURN_IF_FAILED(KelStreamWrite(stream, std::int32_t{0}));
+  return whole  ? whole->Save(stream, clearDirty)
+         : init ? init->Save(stream, clearDirty)
+                : alternative->Save(stream);
 }
 
 HRESULT LoadObject(void** object, REFIID id, IStream* stream, IUnknown*) {
@@ -324,6 +326,8 @@ HRESULT LoadObject(void** object, REFIID id, IStream* stream, IUnknown*) {
     RETURN_IF_FAILED(persist->Load(stream));
   } else if (const auto init = query<IPersistStreamInit>(loaded)) {
     RETURN_IF_FAILED(init->Load(stream));
+  } else if (const auto alternative = query<IPersistAlternative>(loaded)) {
+    RETURN_IF_FAILED(alternative->Load(stream));
   } else {
     return E_NOINTERFACE;
   }

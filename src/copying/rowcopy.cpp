@@ -6,6 +6,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/insertundo.h"
 #include "platform/geodatabase/workspace.h"
 #include "qiro/copying/transactions.h"
 #include "qiro/support/gpenvconstants.h"
@@ -48,7 +49,7 @@ class RowCopy {
 
  private:
   HRESULT copyRows();
-  void removeNewRows();
+  void undoInserts();
   std::int32_t applySubtype();
   HRESULT openInsert();
   HRESULT copyAll(ICursor& rows);
@@ -67,29 +68,24 @@ class RowCopy {
   std::optional<FieldTransfer> fields_;
   std::optional<ShapeTransfer> shapes_;  // of features
   CopiedIds ids_;
-  std::int32_t firstNewId_ = -1;
   std::int32_t done_ = 0;
   String notes_;
 };
 
 HRESULT RowCopy::run() {
   const HRESULT copied = copyRows();
-  if (FAILED(copied) && firstNewId_ >= 0) removeNewRows();
+  if (FAILED(copied)) undoInserts();
   return copied;
 }
 
 // What a transaction would have undone: trying again must not double the rows that were written so far.
-void RowCopy::removeNewRows() {
+void RowCopy::undoInserts() {
   ComPtr<IWorkspace> workspace;
   query<IDataset>(task_.output)->get_Workspace(workspace.out());
-  if (query<IWorkspaceTransaction>(workspace)) return;
+  const auto inserts = query<IInsertUndo>(inserts_);
+  if (query<IWorkspaceTransaction>(workspace) || !inserts) return;
   const KeptError kept;
-  inserts_.reset();
-  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
-  BString idField;
-  if (!filter || FAILED(task_.output->get_OIDFieldName(idField.out()))) return;
-  filter->put_WhereClause(String::formatted(L"%s >= %d", idField.c_str(), firstNewId_));
-  task_.output->DeleteSearchedRows(filter.get());
+  inserts->UndoInserts();
 }
 
 HRESULT RowCopy::copyRows() {
@@ -172,7 +168,7 @@ HRESULT RowCopy::copyRow(IRow* row) {
 
 HRESULT RowCopy::insert(std::int32_t id) {
   Variant newId;
-  VARIANT* const wanted = keepIds_ || firstNewId_ < 0 ? &newId : nullptr;
+  VARIANT* const wanted = keepIds_ ? &newId : nullptr;
   HRESULT inserted = inserts_->InsertRow(buffer_.get(), wanted);
   if (FAILED(inserted)) {
     if (!shapes_ || isStoreFailure(inserted)) return inserted;
@@ -184,7 +180,6 @@ HRESULT RowCopy::insert(std::int32_t id) {
       return leaveOut(id, inserted);
     }
   }
-  if (firstNewId_ < 0) firstNewId_ = newId.integer();
   if (keepIds_) ids_.emplace_back(id, newId.integer());
   return S_OK;
 }

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 
+#include "platform/com/persistalternative.h"
 #include "platform/os/files.h"
 #include "platform/text/objectstream.h"
 
@@ -143,7 +144,7 @@ HRESULT AssignObjectState(IUnknown* source, IUnknown* target) {
 
 HRESULT CloneObject(IUnknown* source, IUnknown** clone) {
   if (!clone) return E_POINTER;
-  if (!query<IPersistStream>(source) && !query<IPersistStreamInit>(source)) return E_INVALIDARG;
+  if (!query<IPersistStream>(source) && !query<IPersistAlternative>(source)) return E_INVALIDARG;
   *clone = nullptr;
   ComPtr<IStream> stream;
   RETURN_IF_FAILED(CreateMemoryStream(stream.out()));

@@ -3,11 +3,7 @@
 #include <ranges>
 
 #include "platform/com/errorinfo.h"
-#include "platform/geodatabase/table.h"
-#include "platform/geodatabase/workspace.h"
 #include "platform/gp/messages.h"
-#include "platform/text/bstring.h"
-#include "platform/text/filesystempath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -17,34 +13,10 @@ enum : std::int32_t { kDeletionFailed = 601 };
 
 thread_local ReplacedOutputs* innermost = nullptr;
 
-ComPtr<IDataset> open(IWorkspace* workspace, const String& name) {
-  const KeptError quiet;
-  const auto names = query<IWorkspaceNames>(workspace);
-  ComPtr<IDatasetName> found;
-  ComPtr<IUnknown> opened;
-  if (!names || FAILED(names->GetName(qiroDTAny, name, found.out()))) return nullptr;
-  return SUCCEEDED(query<IName>(found)->Open(opened.out())) ? query<IDataset>(opened) : nullptr;
-}
-
-// "roads" becomes "roads_replaced", "roads.shp" "roads_replaced.shp", with a number where that is taken.
-String freeName(IWorkspace* workspace, const String& name) {
-  VARIANT_BOOL inFolder = VARIANT_FALSE;
-  workspace->IsDirectory(&inFolder);
-  const FileSystemPath file(name);
-  const String extension = inFolder ? file.GetExtension(true) : String();
-  const String base = extension.IsEmpty() ? name : name.Left(name.GetLength() - extension.GetLength());
-  const auto names = query<IWorkspaceNames>(workspace);
-  for (int number = 1;; ++number) {
-    String candidate = base + L"_replaced";
-    if (number > 1) candidate += std::to_wstring(number).c_str();
-    candidate += extension;
-    VARIANT_BOOL taken = VARIANT_FALSE;
-    if (!names || FAILED(names->NameExists(qiroDTAny, candidate, &taken)) || !taken) return candidate;
-  }
-}
-
-void warn(const String& name, IGPMessages* messages) {
-  if (messages) GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kDeletionFailed, messages, name);
+void warn(const Replacement& replacement, IGPMessages* messages) {
+  if (messages)
+    GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kDeletionFailed, messages,
+                                   replacement.otherName());
 }
 
 }  // namespace
@@ -59,16 +31,9 @@ ReplacedOutputs::~ReplacedOutputs() {
 ReplacedOutputs* ReplacedOutputs::current() { return innermost; }
 
 HRESULT ReplacedOutputs::setAside(IDataset* dataset) {
-  if (!dataset) return E_POINTER;
-  Entry entry;
-  BString name;
-  RETURN_IF_FAILED(dataset->get_Name(name.out()));
-  RETURN_IF_FAILED(dataset->get_Workspace(entry.workspace.out()));
-  if (!entry.workspace) return E_FAIL;
-  entry.name = name.c_str();
-  entry.asideName = freeName(entry.workspace.get(), entry.name);
-  RETURN_IF_FAILED(dataset->Rename(entry.asideName));
-  entries_.push_back(std::move(entry));
+  Replacement replacement;
+  RETURN_IF_FAILED(replacement.begin(dataset));
+  replacements_.push_back(std::move(replacement));
   return S_OK;
 }
 
@@ -77,8 +42,8 @@ HRESULT ReplacedOutputs::finish(HRESULT result, IGPMessages* messages) {
   if (FAILED(result)) {
     restore(messages);
   } else if (outer_) {
-    std::ranges::move(entries_, std::back_inserter(outer_->entries_));
-    entries_.clear();
+    std::ranges::move(replacements_, std::back_inserter(outer_->replacements_));
+    replacements_.clear();
   } else {
     discard(messages);
   }
@@ -86,18 +51,15 @@ HRESULT ReplacedOutputs::finish(HRESULT result, IGPMessages* messages) {
 }
 
 void ReplacedOutputs::discard(IGPMessages* messages) {
-  for (const Entry& entry : std::exchange(entries_, {})) {
-    const auto old = open(entry.workspace.get(), entry.asideName);
-    if (old && FAILED(old->Delete())) warn(entry.asideName, messages);
-  }
+  for (Replacement& replacement : replacements_)
+    if (FAILED(replacement.keepNew())) warn(replacement, messages);
+  replacements_.clear();
 }
 
 void ReplacedOutputs::restore(IGPMessages* messages) {
-  for (const Entry& entry : std::views::reverse(std::exchange(entries_, {}))) {
-    if (const auto made = open(entry.workspace.get(), entry.name)) made->Delete();
-    const auto old = open(entry.workspace.get(), entry.asideName);
-    if (!old || FAILED(old->Rename(entry.name))) warn(entry.asideName, messages);
-  }
+  for (Replacement& replacement : std::views::reverse(replacements_))
+    if (FAILED(replacement.bringBack())) warn(replacement, messages);
+  replacements_.clear();
 }
 
 }  // namespace qiro

@@ -4,10 +4,14 @@
 
 #include <csignal>
 #include <filesystem>
+#include <functional>
 #include <thread>
 
+#include "platform/geodatabase/dataelement.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/replacedoutputs.h"
 #include "tests/copying/copytest.h"
 
 namespace qiro::test {
@@ -65,21 +69,103 @@ TEST_F(BadDays, ACancelledAppendLeavesAShapefileAsItWas) {
   EXPECT_EQ(valuesOf(query<ITable>(old).get(), L"NAME"), "p0 p1 p2");
 }
 
+// Writes beyond a size fail as on a full disk.
+class FullDisk {
+ public:
+  explicit FullDisk(rlim_t size) : signal_(std::signal(SIGXFSZ, SIG_IGN)) {
+    getrlimit(RLIMIT_FSIZE, &before_);
+    const rlimit small{size, before_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+  }
+  ~FullDisk() {
+    setrlimit(RLIMIT_FSIZE, &before_);
+    std::signal(SIGXFSZ, signal_);
+  }
+  FullDisk(const FullDisk&) = delete;
+  FullDisk& operator=(const FullDisk&) = delete;
+
+ private:
+  rlimit before_{};
+  void (*signal_)(int);
+};
+
 TEST_F(BadDays, AFullDiskLeavesNoHalfOutput) {
   const auto size = std::filesystem::file_size(outputFile());
-  rlimit before{};
-  getrlimit(RLIMIT_FSIZE, &before);
-  const auto ignored =
-      std::signal(SIGXFSZ, SIG_IGN);  // a write beyond the limit then fails as on a full disk
-  const rlimit small{size + 300000, before.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &small);
-  const HRESULT hr = copyOut();
-  setrlimit(RLIMIT_FSIZE, &before);
-  std::signal(SIGXFSZ, ignored);
+  HRESULT hr = S_OK;
+  {
+    const FullDisk full(size + 300000);
+    hr = copyOut();
+  }
   EXPECT_TRUE(FAILED(hr));
   EXPECT_NE(pendingError(), "");
   EXPECT_EQ(tablesOfOutput(), "0");
   EXPECT_EQ(askSqlite(outputFile(), "PRAGMA integrity_check"), "ok");
+}
+
+std::string contentOf(const std::wstring& shapefile) {
+  std::string all, part;
+  for (const wchar_t* ending : {L".shp", L".shx", L".dbf"})
+    if (readFile(shapefile.substr(0, shapefile.size() - 4) + ending, part)) all += part;
+  return all;
+}
+
+// To the byte: other programs go by the headers or by the lengths of the files.
+TEST_F(BadDays, AFullDiskLeavesAShapefileAsItWas) {
+  const std::wstring path = folder.file(L"old.shp");
+  createPoints(L"few", 3);
+  ASSERT_OK(copy(L"few", path)) << codes();
+  const std::string before = contentOf(path);
+  for (const rlim_t size : {1000, 30001, 400000, 500000}) {
+    HRESULT hr = S_OK;
+    {
+      const FullDisk full(size);
+      hr = copy(L"places", path);
+    }
+    EXPECT_TRUE(FAILED(hr)) << size;
+    EXPECT_EQ(contentOf(path), before) << size;
+  }
+}
+
+// Another program adds a row while the copy runs.
+class RowOfOthers final : public Object<ITrackCancel> {
+ public:
+  explicit RowOfOthers(std::function<void()> add) : add_(std::move(add)) {}
+  HRESULT Cancel() override { return S_OK; }
+  HRESULT Reset() override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL* goOn) override {
+    ++asked_;
+    if (asked_ == 1001) add_();  // when a thousand rows have been flushed
+    const bool goes = asked_ < 1500;
+    if (goOn) *goOn = goes ? VARIANT_TRUE : VARIANT_FALSE;
+    return goes ? S_OK : S_FALSE;
+  }
+  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
+  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
+
+ private:
+  std::function<void()> add_;
+  int asked_ = 0;
+};
+
+TEST_F(BadDays, AnUndoneAppendLeavesTheRowsOfOthers) {
+  const std::wstring path = folder.file(L"old.shp");
+  createPoints(L"few", 3);
+  ASSERT_OK(copy(L"few", path)) << codes();
+  ComPtr<IUnknown> old;
+  ASSERT_OK(utilities->OpenDatasetFromPath(path.c_str(), old.out()));
+  const auto table = query<ITable>(old);
+  cancel = make<RowOfOthers>([&] {
+    ComPtr<IRowBuffer> row;
+    ComPtr<ICursor> rows;
+    std::int32_t name = -1;
+    ASSERT_OK(table->CreateRowBuffer(row.out()));
+    ASSERT_OK(table->FindField(L"NAME", &name));
+    ASSERT_OK(row->put_Value(name, Variant(L"theirs")));
+    ASSERT_OK(table->Insert(VARIANT_FALSE, rows.out()));
+    ASSERT_OK(rows->InsertRow(row.get(), nullptr));
+  });
+  EXPECT_EQ(copy(L"places", path), E_ABORT);
+  EXPECT_EQ(valuesOf(table.get(), L"NAME"), "p0 p1 p2 theirs");
 }
 
 TEST_F(BadDays, AnInputThatCannotBeReadToItsEndIsAFailure) {
@@ -129,6 +215,66 @@ TEST_F(BadDays, AKilledProcessLeavesAllRowsOrNone) {
   if (tablesOfOutput() == "0") return;
   const int rows = std::stoi(askSqlite(outputFile(), "SELECT count(*) FROM copied"));
   EXPECT_TRUE(rows == 0 || rows == kRows) << rows;
+}
+
+// Says that it has come so far, and waits to be killed.
+class StopHalfWay final : public Object<ITrackCancel> {
+ public:
+  HRESULT Cancel() override { return S_OK; }
+  HRESULT Reset() override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL* goOn) override {
+    if (++asked_ == 1500) {
+      writeFileWhole(fromUtf8(std::getenv("BAD_DAY")) + L"/half", "");
+      std::this_thread::sleep_for(std::chrono::minutes(1));
+    }
+    if (goOn) *goOn = VARIANT_TRUE;
+    return S_OK;
+  }
+  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
+  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
+
+ private:
+  int asked_ = 0;
+};
+
+// The other process of the next test.
+TEST_F(Copies, DISABLED_ReplacesUntilItIsKilled) {
+  const std::wstring there = fromUtf8(std::getenv("BAD_DAY")), path = fromUtf8(std::getenv("BAD_DAY_OUTPUT"));
+  const auto output = create<IDataElement>(CLSID_DEFeatureClass);
+  output->put_CatalogPath(path.c_str());
+  ReplacedOutputs replaced;
+  ASSERT_OK(GPFunctionBase::DeleteOutput(output.get(), VARIANT_TRUE, utilities.get(), messages.get()));
+  GPCopyDeleteFeatures(utilities.get(), pathValue(there + L"/city.gdb/places").get(), pathValue(path).get(),
+                       false, false, qiroCopyToFeatureClass, L"", -1, -1, -1, messages.get(),
+                       environments.get(), make<StopHalfWay>().get());
+}
+
+TEST_F(BadDays, WhatAKilledProcessWasReplacingIsThereAgain) {
+  const auto namesIn = [&](const std::wstring& path) {
+    ComPtr<IUnknown> opened;
+    utilities->OpenDatasetFromPath(path.c_str(), opened.out());
+    const auto table = query<ITable>(opened);
+    return table ? valuesOf(table.get(), L"NAME") : "";
+  };
+  createPoints(L"few", 3);
+  setenv("BAD_DAY", folder.path().c_str(), 1);
+  for (const wchar_t* const name : {L"output.gdb/copied", L"old.shp"}) {
+    const std::wstring path = folder.file(name);
+    ASSERT_OK(copy(L"few", path)) << codes();
+    setenv("BAD_DAY_OUTPUT", toUtf8(path).c_str(), 1);
+    const DWORD victim = startProcess(
+        std::filesystem::read_symlink("/proc/self/exe").wstring(),
+        {L"--gtest_also_run_disabled_tests", L"--gtest_filter=Copies.DISABLED_ReplacesUntilItIsKilled"});
+    while (exitCodeOf(victim) == STILL_ACTIVE && !DeleteFileW(folder.file(L"half")))
+      std::this_thread::yield();
+    EXPECT_NE(namesIn(path), "p0 p1 p2") << "the process still works on it";
+    terminateProcess(victim);
+    while (exitCodeOf(victim) == STILL_ACTIVE) std::this_thread::yield();
+    EXPECT_EQ(namesIn(path), "p0 p1 p2") << narrow(name);
+    EXPECT_EQ(namesIn(path + L"_replaced"), "");
+  }
+  EXPECT_TRUE(FileExists(folder.file(L"old_unfinished.shp"))) << "there are rows in it";
+  EXPECT_FALSE(FileExists(folder.file(L".replacing")));
 }
 
 }  // namespace

@@ -42,8 +42,9 @@ class Probe final : public Object<GPFunctionBase> {
     GetBSTRValue(values, 3, mode.out());
     if (mode == L"Throw") throw std::runtime_error("out of ideas");
     if (mode == L"Fail") return reportError(E_FAIL, L"The disk is full.");
+    const auto service = create<IGPErrorService>(CLSID_GPErrorService);
+    if (mode == L"Complain") return service->ReportByCode(qiroGPMessageTypeError, 225), S_OK;
     if (mode == L"Report") {
-      const auto service = create<IGPErrorService>(CLSID_GPErrorService);
       service->AddWithInsert(qiroGPMessageTypeWarning, 592, L"notes", nullptr);
       return service->ReportByCode(qiroGPMessageTypeError, 225);
     }
@@ -194,6 +195,10 @@ TEST_F(Geoprocessing, HoweverAToolFailsItsMessagesSayWhy) {
   EXPECT_EQ(message(1), "50/592 The output cannot store the field notes, so the field was left out.");
   EXPECT_EQ(message(2),
             "100/225 The rows that match the filter could not be found. Check the filter's where clause.");
+  // Whoever reports an error has not succeeded, whatever is answered.
+  EXPECT_EQ(run({L"points", L"#", L"#", L"Complain"}), E_FAIL);
+  EXPECT_EQ(message(1).substr(0, 7), "100/225");
+  EXPECT_EQ(message(2), "none");
 }
 
 // The numbers in result codes are those of other systems.

@@ -118,6 +118,8 @@ TEST_F(ToolValues, AreTheRowsThatALayerShows) {
 TEST_F(ToolValues, AreDataOfTheRightKind) {
   createPoints(L"points", 1);
   std::ofstream(folder.path() / "list.csv") << "a,b\n1,2\n";
+  test::copyData("shapefiles/russian", folder.path());
+  std::filesystem::copy_file(file(), folder.path() / "copy.gpkg");
   const std::wstring csv = folder.file(L"list.csv"), plain = folder.path().wstring();
   Given::work = [](IArray*, IGPEnvironmentManager*) {};
   const struct {
@@ -129,6 +131,12 @@ TEST_F(ToolValues, AreDataOfTheRightKind) {
       {L"GPFeatureLayer", L"%workspace%/points", ""},
       {L"GPTableView", csv, ""},
       {L"DEFile", csv, ""},
+      {L"DEFile", folder.file(L"copy.gpkg"), ""},
+      {L"DEFile", plain, "100/591 The value of in must be of type File."},
+      {L"DETable", folder.file(L"russian.dbf"), ""},
+      {L"GPTableView", folder.file(L"russian.dbf"), ""},
+      {L"GPFeatureLayer", folder.file(L"russian.dbf"),
+       "100/591 The value of in must be of type Feature Layer."},
       {L"DEFolder", plain, ""},
       {L"DEWorkspace", gdb(), ""},
       {L"GPFeatureLayer", csv, "100/591 The value of in must be of type Feature Layer."},
@@ -162,6 +170,67 @@ TEST_F(ToolValues, AreOfTheTypeThatTheToolReads) {
   EXPECT_EQ(number, 7);
   EXPECT_EQ(run(parameterOf(L"in", L"GPString", nullptr), seven), "");
   EXPECT_EQ(text, L"7");
+}
+
+// An area is that of numbers, or of data.
+TEST_F(ToolValues, ExtentsMayBeThoseOfData) {
+  createPoints(L"points", 4);
+  WKSEnvelope box;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    ComPtr<IEnvelope> area;
+    qiroGPExtentEnum kind = qiroGPExtentUnion;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    EXPECT_OK(query<IGPExtent>(value)->GetExtent(&kind, area.out()));
+    EXPECT_OK(area->QueryWKSCoords(&box));
+  };
+  for (const std::wstring& given : {gdb() + L"/points", std::wstring(L"points"),
+                                    std::wstring(L"%workspace%/points"), std::wstring(L"0 0 3 3")}) {
+    box = {};
+    EXPECT_EQ(run(parameterOf(L"in", L"GPExtent", nullptr), given.c_str()), "") << test::narrow(given);
+    EXPECT_EQ(box.XMax, 3) << test::narrow(given);
+  }
+  EXPECT_NE(run(parameterOf(L"in", L"GPExtent", nullptr), L"nowhere"), "");
+}
+
+// What a run answers leads to what it has made.
+TEST_F(ToolValues, AResultFindsItsOutput) {
+  Given::parameters = [] {
+    return test::arrayOf<IGPParameter>({parameterOf(L"out", L"DETable", nullptr, qiroGPParameterTypeRequired,
+                                                    qiroGPParameterDirectionOutput)});
+  };
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    ComPtr<IName> name;
+    ComPtr<IWorkspaceName> place;
+    ComPtr<IUnknown> database;
+    ComPtr<ITable> table;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    ASSERT_OK(utilities->MakeTableName(test::textOf(value), name.out()));
+    query<IDatasetName>(name)->get_WorkspaceName(place.out());
+    ASSERT_OK(query<IName>(place)->Open(database.out()));
+    const auto fields = test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID)});
+    query<IFeatureWorkspace>(database)->CreateTable(L"x", fields.get(), nullptr, nullptr, L"", table.out());
+  };
+  const auto exists = [&](const String& path) {
+    VARIANT_BOOL there = VARIANT_FALSE;
+    utilities->Exists(test::valueOf(L"DETable", path).get(), &there);
+    return there != VARIANT_FALSE;
+  };
+  const auto values = create<IVariantArray>(CLSID_VariantArray);
+  values->Add(Variant(L"%scratchGDB%/x"));
+  ComPtr<IGeoProcessorResult> result;
+  Variant made;
+  geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
+  ASSERT_OK(geoprocessor->Execute(L"Given_test", values.get(), nullptr, result.out()));
+  result->get_ReturnValue(made.out());
+  EXPECT_TRUE(exists(made.text())) << test::narrow(made.text().view());
+  LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
+  script.put(L"overwriteoutput", true);
+  EXPECT_OK(script.call(L"Given_test", {L"%scratchGDB%/x"}, made));
+  Variant path;
+  EXPECT_OK(LateBound(made).call(L"GetOutput", {0}, path));
+  EXPECT_TRUE(exists(path.text())) << test::narrow(path.text().view());
 }
 
 // Choices are given by the names that users see, or as they are stored.
@@ -322,6 +391,17 @@ TEST_F(ToolValues, OutputsBelongIntoTheWorkspace) {
               "");
     EXPECT_EQ(test::narrow(path.view()), test::narrow(gdb() + L"/russian"));
   }
+}
+
+// Text tables are read, not written: that is known before the work.
+TEST_F(ToolValues, AnOutputThatCannotBeWrittenIsRefusedAtOnce) {
+  bool worked = false;
+  Given::work = [&](IArray*, IGPEnvironmentManager*) { worked = true; };
+  EXPECT_EQ(run(parameterOf(L"out", L"DETable", nullptr, qiroGPParameterTypeRequired,
+                            qiroGPParameterDirectionOutput),
+                folder.file(L"list.csv").c_str()),
+            "100/883 out: a table in a folder cannot have the file extension .csv. Use .dbf.");
+  EXPECT_FALSE(worked);
 }
 
 // A tool that runs beside its caller has settings of its own, as they were when it was started.

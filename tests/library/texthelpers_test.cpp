@@ -8,8 +8,10 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/persistalternative.h"
 #include "platform/com/propertyset.h"
 #include "platform/os/files.h"
+#include "platform/text/objectstream.h"
 #include "platform/text/variantvalue.h"
 #include "tests/support/environment.h"
 
@@ -136,6 +138,27 @@ TEST(ObjectHelpers, CopyStateBetweenObjectsOfOneClass) {
   EXPECT_EQ(AssignObjectState(source.get(), other.get()), E_INVALIDARG);
   EXPECT_EQ(guidOf(other.get()), CLSID_Array);
   EXPECT_EQ(AssignObjectState(nullptr, target.get()), E_INVALIDARG);
+}
+
+// Stored by the second form alone.
+constexpr CLSID CLSID_Note = "{5B0B6B0B-6E7B-4C55-8E0F-5B3E0B6A1F11}"_guid;
+class Note final : public Object<IPersistAlternative> {
+ public:
+  HRESULT GetClassID(CLSID* classId) override { return *classId = CLSID_Note, S_OK; }
+  HRESULT Load(IStream* stream) override { return KelStreamRead(stream, &number); }
+  HRESULT Save(IStream* stream) override { return KelStreamWrite(stream, number); }
+  std::int32_t number = 0;
+};
+const ClassRegistration notes = registerClass<Note>(CLSID_Note, L"test.Note");
+
+TEST(ObjectHelpers, CloneWhatIsStoredByTheSecondForm) {
+  const auto note = make<Note>();
+  note->number = 7;
+  ComPtr<IUnknown> clone;
+  ASSERT_EQ(CloneObject(note.get(), clone.out()), S_OK);
+  const auto copied = query<IPersistAlternative>(clone);
+  ASSERT_TRUE(copied);
+  EXPECT_EQ(static_cast<Note*>(copied.get())->number, 7);
 }
 
 TEST(ObjectHelpers, CloneWhatCanBeStored) {

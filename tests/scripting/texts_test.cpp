@@ -9,13 +9,10 @@ namespace {
 TEST(MessageTexts, TakeArgumentsAsTheirDirectivesWantThem) {
   const struct {
     const wchar_t *format, *first, *second, *expected;
-  } cases[] = {{L"%1 of %2", L"3", L"7", L"3 of 7"},
-               {L"%d rows", L"12", L"", L"12 rows"},
-               {L"%s: %d", L"roads", L"12", L"roads: 12"},
-               {L"%d %s", L"twelve", L"12", L"0 12"},
-               {L"%1!d! in %2", L"5x", L"a", L"5 in a"},
-               {L"100%% %s", L"sure", L"", L"100% sure"},
-               {L"50 % of %1", L"roads", L"", L"50 % of roads"},
+  } cases[] = {{L"%1 of %2", L"3", L"7", L"3 of 7"},      {L"%1, %2, %3", L"1", L"2", L"1, 2, 0"},
+               {L"%d rows", L"12", L"", L"12 rows"},      {L"%s: %d", L"roads", L"12", L"roads: 12"},
+               {L"%d %s", L"twelve", L"12", L"0 12"},     {L"%1!d! in %2", L"5x", L"a", L"5 in a"},
+               {L"100%% %s", L"sure", L"", L"100% sure"}, {L"50 % of %1", L"roads", L"", L"50 % of roads"},
                {L"%d, %d, %d", L"1", L"2", L"1, 2, 0"}};
   for (const auto& c : cases) {
     BString text;

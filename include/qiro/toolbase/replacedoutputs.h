@@ -5,20 +5,18 @@
 //   return replaced.finish(tool->Execute(…), messages);
 //
 // GPFunctionBase::DeleteOutput hands what it removes to the innermost object of its thread. Without one
-// it deletes at once. A process that dies leaves the old data under the other name ("roads_replaced"). An
-// inner object that succeeds leaves the last word to the outer one.
+// it deletes at once. What a process that dies had set aside comes back when somebody opens the workspace
+// (platform/geodatabase/replacement.h). An inner object that succeeds leaves the last word to the outer one.
 #pragma once
 
 #include <vector>
 
-#include "platform/com/comptr.h"
-#include "platform/text/string.h"
+#include "platform/geodatabase/replacement.h"
 
 namespace qiro {
 
 struct IDataset;
 struct IGPMessages;
-struct IWorkspace;
 
 class ReplacedOutputs {
  public:
@@ -37,15 +35,11 @@ class ReplacedOutputs {
   HRESULT finish(HRESULT result, IGPMessages* messages);
 
  private:
-  struct Entry {
-    ComPtr<IWorkspace> workspace;
-    String name, asideName;
-  };
   void discard(IGPMessages* messages);
   void restore(IGPMessages* messages);
 
   ReplacedOutputs* outer_;
-  std::vector<Entry> entries_;
+  std::vector<Replacement> replacements_;
 };
 
 }  // namespace qiro

@@ -18,6 +18,7 @@ namespace {
 
 constexpr std::size_t kHeader = 32, kDescriptor = 32;
 constexpr std::size_t kLanguageByte = 29;
+constexpr char kEnd = '\x1A';  // behind the last row
 constexpr std::size_t kLongestName = 10, kWidestText = 254;
 // Four bytes of a field's descriptor mean nothing to others: there stand two letters, our type and the
 // length of a text, which the column's width does not tell exactly.
@@ -153,7 +154,7 @@ void DbfFile::create(const std::wstring& base, const std::vector<FieldInfo>& fie
   appendLittle(head, static_cast<std::uint16_t>(kHeader + descriptors.size() + 1));
   appendLittle(head, static_cast<std::uint16_t>(rowSize));
   head.resize(kHeader, '\0');
-  RandomFile(base + L".dbf", RandomFile::Mode::create).write(0, head + descriptors + "\r\x1A");
+  RandomFile(base + L".dbf", RandomFile::Mode::create).write(0, head + descriptors + '\r' + kEnd);
   writeFileWhole(base + L".cpg", "UTF-8");
 }
 
@@ -271,7 +272,13 @@ void DbfFile::encode(const Cell& cell, std::size_t field, char* place) {
 void DbfFile::append(std::span<const Cell> cells) {
   std::string row(rowSize_, ' ');
   for (std::size_t i = 0; i < columns_.size(); ++i) encode(cells[i], i, row.data() + columns_[i].start);
-  file_.write(placeOf(count_), row);
+  row += kEnd;  // so that flush needs no more room
+  try {
+    file_.write(placeOf(count_), row);
+  } catch (...) {
+    endBehindRows();  // half a row may be there
+    throw;
+  }
   ++count_;
   changed_ = true;
 }
@@ -286,12 +293,14 @@ void DbfFile::replace(std::uint32_t row, std::span<const std::size_t> fields, st
 void DbfFile::markDeleted(std::uint32_t row) { file_.write(placeOf(row), "*"); }
 
 void DbfFile::flush() {
-  if (!changed_) return;
-  file_.write(placeOf(count_), "\x1A");
+  if (changed_) writeCount();
+  changed_ = false;
+}
+
+void DbfFile::writeCount() {
   std::string count;
   appendLittle(count, count_);
   file_.write(4, count);
-  changed_ = false;
 }
 
 void DbfFile::refresh() {
@@ -300,10 +309,17 @@ void DbfFile::refresh() {
 }
 
 void DbfFile::cutBack(std::uint32_t count) {
-  file_.write(placeOf(count), "\x1A");
-  file_.cut(placeOf(count) + 1);
   count_ = count;
   changed_ = false;
+  writeCount();
+  endBehindRows();
+}
+
+void DbfFile::endBehindRows() {
+  const std::uint64_t end = placeOf(count_);
+  if (file_.size() <= end) return;
+  file_.write(end, {&kEnd, 1});
+  file_.cut(end + 1);
 }
 
 void DbfFile::copyTo(const std::wstring& base, const Changes& changes) {
@@ -346,7 +362,7 @@ void DbfFile::copyTo(const std::wstring& base, const Changes& changes) {
     written += block.size();
     block.clear();
   }
-  target.write(written, block + '\x1A');
+  target.write(written, block + kEnd);
   std::string count;
   appendLittle(count, kept);
   target.write(4, count);

@@ -29,7 +29,7 @@ class DbfFile {
   void markDeleted(std::uint32_t row);
   void flush();
   void refresh();                     // sees the rows that other programs have added
-  void cutBack(std::uint32_t count);  // forgets rows that were appended since the last flush
+  void cutBack(std::uint32_t count);  // the rows behind go, and their places
 
   // Writes a table like this one under another name, its rows as they are but for what is asked.
   struct Changes {
@@ -49,6 +49,8 @@ class DbfFile {
     std::size_t decimals = 0;
   };
   void readColumns(std::string_view descriptors);
+  void writeCount();
+  void endBehindRows();
   void encode(const Cell& cell, std::size_t field, char* place);
   std::string encodedText(std::string_view text, std::size_t field);
   void decideEncoding();

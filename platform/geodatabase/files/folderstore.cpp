@@ -95,6 +95,8 @@ class ShapefileFolder final : public FolderStore {
 
   std::shared_ptr<TableStore> openTable(std::wstring_view name) override {
     const DatasetInfo dataset = find(name);
+    if (isPart(dataset))
+      return std::make_shared<ShapefileTable>(base(dataset.name), dataset.name, RandomFile::Mode::read);
     const std::lock_guard lock(mutex_);
     std::weak_ptr<ShapefileTable>& known = open_[base(dataset.name)];
     if (auto table = known.lock()) return table;
@@ -109,7 +111,9 @@ class ShapefileFolder final : public FolderStore {
   }
 
   void remove(std::wstring_view name, qiroDatasetType) override {
-    const std::wstring place = base(find(name).name);
+    const DatasetInfo dataset = find(name);
+    refusePart(dataset);
+    const std::wstring place = base(dataset.name);
     const Alone alone(*this, place);
     for (const wchar_t* ending : store::kShapefileParts) {
       const std::wstring part = store::partOf(place, ending);
@@ -121,6 +125,7 @@ class ShapefileFolder final : public FolderStore {
 
   void rename(std::wstring_view name, qiroDatasetType, std::wstring_view newName) override {
     const DatasetInfo dataset = find(name);
+    refusePart(dataset);
     const std::wstring from = base(dataset.name), to = base(newName);
     if (from == to) return;
     if (!equalNoCase(from, to)) refuseTaken(to);
@@ -178,7 +183,8 @@ class ShapefileFolder final : public FolderStore {
       const std::wstring found = std::wstring(name) + std::wstring(ending);
       const bool shapes = endsWith(found, L".shp");
       if ((!shapes && !endsWith(found, L".dbf")) || !store::isThere(file(found))) return {};
-      if (!shapes && store::isThere(store::partOf(base(found), L".shp"))) return {};
+      // The table of a shapefile is one for those who ask for it by its whole name.
+      if (!shapes && !ending.empty() && hasShapes(found)) return {};
       return DatasetInfo{found, shapes ? qiroDTFeatureClass : qiroDTTable, L""};
     };
     for (const wchar_t* ending : {L"", L".shp", L".dbf"})
@@ -188,6 +194,16 @@ class ShapefileFolder final : public FolderStore {
   std::wstring base(std::wstring_view name) const {
     const bool named = endsWith(name, L".shp") || endsWith(name, L".dbf");
     return file(named ? name.substr(0, name.size() - 4) : name);
+  }
+  bool hasShapes(std::wstring_view name) const { return store::isThere(store::partOf(base(name), L".shp")); }
+  // Whether a dataset is the table of a shapefile: it can be read alone, and nothing else.
+  bool isPart(const DatasetInfo& dataset) const {
+    return dataset.type == qiroDTTable && hasShapes(dataset.name);
+  }
+  void refusePart(const DatasetInfo& dataset) const {
+    if (isPart(dataset))
+      throw Failure{E_ACCESSDENIED,
+                    L"'" + file(dataset.name) + L"' belongs to a shapefile: it stays with the shapes."};
   }
   static void refuseTaken(const std::wstring& place) {
     for (const wchar_t* ending : {L".shp", L".dbf"}) {

@@ -8,6 +8,7 @@
 #include "platform/geometry/wkb.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
+#include "platform/text/filesystempath.h"
 
 namespace qiro::store {
 namespace {
@@ -85,27 +86,48 @@ std::vector<FieldInfo> attributesOf(const TableInfo& info) {
 class ShapefileWriter final : public RowWriter {
  public:
   explicit ShapefileWriter(std::shared_ptr<ShapefileTable> table)
-      : table_(std::move(table)), info_(table_->info()) {}
+      : table_(std::move(table)), info_(table_->info()) {
+    const std::lock_guard lock(table_->mutex_);
+    table_->writers_.push_back(this);
+  }
   ~ShapefileWriter() override {
     try {
       flush();
     } catch (...) {  // whoever wants to know calls flush
     }
+    const std::lock_guard lock(table_->mutex_);
+    std::erase(table_->writers_, this);
   }
   std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t>) override {
-    return table_->insert(row, *info_);
+    const std::lock_guard lock(table_->mutex_);
+    const std::uint32_t place = table_->insert(row, *info_);
+    if (inserted_.empty() || inserted_.back().end != place) inserted_.push_back({place, place});
+    ++inserted_.back().end;
+    return place;
   }
   void flush() override { table_->flush(); }
+  void takeBack() override {
+    const std::lock_guard lock(table_->mutex_);
+    table_->takeBack(std::exchange(inserted_, {}));
+  }
+
+  // The places behind are gone, and may be those of others' rows soon.
+  void forget(std::uint32_t count) {
+    std::erase_if(inserted_, [&](const ShapefileTable::Places& rows) { return rows.begin >= count; });
+    if (!inserted_.empty()) inserted_.back().end = std::min(inserted_.back().end, count);
+  }
 
  private:
   std::shared_ptr<ShapefileTable> table_;
   std::shared_ptr<const TableInfo> info_;
+  std::vector<ShapefileTable::Places> inserted_;
 };
 
 ShapefileTable::ShapefileTable(const std::wstring& base, const std::wstring& name, RandomFile::Mode mode)
     : base_(base), name_(name), mode_(mode), lock_(partOf(base, L".dbf")) {
   parts_.attributes = std::make_shared<DbfFile>(withPackingEnded(base, lock_), mode);
-  if (FileExists(partOf(base, L".shp"))) parts_.shapes = std::make_shared<ShpFile>(base, mode);
+  const bool withShapes = !equalNoCase(FileSystemPath(name).GetExtension(false).view(), L"dbf");
+  if (withShapes && FileExists(partOf(base, L".shp"))) parts_.shapes = std::make_shared<ShpFile>(base, mode);
   if (parts_.shapes && rows() > parts_.shapes->count())
     throw Failure{E_FAIL, L"'" + base + L".shp' is incomplete: there are more rows than shapes."};
   describe();
@@ -206,6 +228,7 @@ void ShapefileTable::startChanging() {
   changing_ = true;
   shapeIndexesGone_ = attributeIndexesGone_ = false;
   refresh();
+  flushed_ = rows();
   // New shapes are added to the extent, so it must be there.
   if (parts_.shapes && !parts_.shapes->extent()) findExtent();
 }
@@ -303,7 +326,7 @@ std::string ShapefileTable::recordOf(const Cell& cell) const {
   return writeShapeRecord(std::move(shape), parts_.shapes->code());
 }
 
-std::int64_t ShapefileTable::insert(std::span<const Cell> row, const TableInfo& known) {
+std::uint32_t ShapefileTable::insert(std::span<const Cell> row, const TableInfo& known) {
   const std::lock_guard lock(mutex_);
   if (&known != parts_.info.get())
     throw Failure{E_UNEXPECTED, L"The fields of '" + name_ + L"' have changed: begin to insert anew."};
@@ -362,10 +385,41 @@ void ShapefileTable::remove(std::span<const std::int64_t> ids) {
 void ShapefileTable::flush() {
   const std::lock_guard lock(mutex_);
   if (!changing_) return;
-  if (parts_.shapes) parts_.shapes->flush(rows());
-  parts_.attributes->flush();
+  try {
+    if (parts_.shapes) parts_.shapes->flush(rows());
+    parts_.attributes->flush();
+  } catch (...) {
+    // Not all that is new is there: then none of it counts, for us and for other programs.
+    cutBack(flushed_);
+    changing_ = false;
+    lock_.endWriting();
+    throw;
+  }
   changing_ = false;
   lock_.endWriting();
+}
+
+void ShapefileTable::cutBack(std::uint32_t count) {
+  parts_.attributes->cutBack(count);
+  if (parts_.shapes) parts_.shapes->cutBack(count);
+  extentIsOld_ = shapesChanged_ = parts_.shapes != nullptr;
+  flushed_ = std::min(flushed_, count);
+  for (ShapefileWriter* writer : writers_) writer->forget(count);
+}
+
+// Rows at the end go with their places. Those that others have added behind stay where they are, and so do
+// places that somebody may be reading: there the rows are deleted.
+void ShapefileTable::takeBack(std::span<const Places> inserted) {
+  const Changing change(*this);
+  if (parts_.attributes.use_count() == 1 && lock_.takeAlone()) {
+    for (; !inserted.empty() && inserted.back().end == rows(); inserted = inserted.first(inserted.size() - 1))
+      cutBack(inserted.back().begin);
+    lock_.share();
+  }
+  std::vector<std::int64_t> rest;
+  for (const Places& rows : inserted)
+    for (std::uint32_t row = rows.begin; row < rows.end; ++row) rest.push_back(row);
+  if (!rest.empty()) remove(rest);
 }
 
 void ShapefileTable::setReference(ISpatialReference* reference) {

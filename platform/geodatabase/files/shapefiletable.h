@@ -13,9 +13,12 @@
 
 namespace qiro::store {
 
+class ShapefileWriter;
+
 class ShapefileTable final : public TableStore, public std::enable_shared_from_this<ShapefileTable> {
  public:
-  // `base`: the path without its extension; `name`: what the workspace calls the table.
+  // `base`: the path without its extension; `name`: what the workspace calls the table. Under the name of its
+  // .dbf a shapefile is a table without shapes.
   ShapefileTable(const std::wstring& base, const std::wstring& name, RandomFile::Mode mode);
   ~ShapefileTable() override;
 
@@ -45,10 +48,15 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
 
  private:
   friend class ShapefileWriter;
+  struct Places {
+    std::uint32_t begin = 0, end = 0;
+  };
 
   std::uint32_t rows() const { return parts_.attributes->count(); }
   void describe();
-  std::int64_t insert(std::span<const Cell> row, const TableInfo& known);
+  std::uint32_t insert(std::span<const Cell> row, const TableInfo& known);
+  void takeBack(std::span<const Places> inserted);
+  void cutBack(std::uint32_t count);
   std::string recordOf(const Cell& shape) const;
   void pack();
   void findExtent();
@@ -69,9 +77,11 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   TableLock lock_;
   ShapefileParts parts_;
   bool changing_ = false;
-  bool deleted_ = false;        // rows, whose places are still there
-  bool removed_ = false;        // the files themselves
-  bool shapesChanged_ = false;  // removed or replaced ones: the extent may have shrunk
+  std::uint32_t flushed_ = 0;              // the rows when the changing began
+  std::vector<ShapefileWriter*> writers_;  // they hear of rows that are gone
+  bool deleted_ = false;                   // rows, whose places are still there
+  bool removed_ = false;                   // the files themselves
+  bool shapesChanged_ = false;             // removed or replaced ones: the extent may have shrunk
   bool extentIsOld_ = false;
   bool shapeIndexesGone_ = false, attributeIndexesGone_ = false;  // those of other programs
 

@@ -63,6 +63,14 @@ std::uint64_t ShpRecords::place(std::uint32_t number) {
   return std::uint64_t{static_cast<std::uint32_t>(bigAt(index_.read(entryOf(number), 8), 0))} * 2;
 }
 
+std::uint64_t ShpRecords::end(std::uint32_t number) {
+  const std::string_view entry = index_.read(entryOf(number), 8);
+  return (std::uint64_t{static_cast<std::uint32_t>(bigAt(entry, 0))} +
+          static_cast<std::uint32_t>(bigAt(entry, 4))) *
+             2 +
+         8;
+}
+
 std::string_view ShpRecords::record(std::uint32_t number) {
   const std::string_view entry = index_.read(entryOf(number), 8);
   const auto offset = std::uint64_t{static_cast<std::uint32_t>(bigAt(entry, 0))} * 2;
@@ -92,7 +100,7 @@ void ShpFile::refresh() {
   const std::string indexHead(FileWindow(index_).read(0, kHeader));
   if (bigAt(head, 0) != kFileCode || bigAt(indexHead, 0) != kFileCode)
     throw Failure{E_FAIL, L"'" + shapes_.path() + L"' is no shapefile."};
-  end_ = keptEnd_ = lengthIn(head);
+  end_ = lengthIn(head);
   const std::uint64_t indexEnd = lengthIn(indexHead);
   if (end_ < kHeader || end_ > shapes_.size() || indexEnd < kHeader || indexEnd > index_.size()) {
     throw Failure{E_FAIL, L"'" + shapes_.path() + L"' is incomplete: it is shorter than it says of itself."};
@@ -141,7 +149,7 @@ void ShpFile::writeRecord(std::uint32_t number, std::uint64_t offset, std::strin
   extent_ = joined(extent_.value_or(Extent{}), extentOfRecord(record));
   changed_ = true;
   // Before the index leads there, the file must say that it reaches so far: the next writer goes on behind.
-  if (moved) writeHeader(), keptEnd_ = end_;
+  if (moved) writeHeader();
   std::string entry;
   appendBig(entry, static_cast<std::int32_t>(static_cast<std::uint32_t>(offset / 2)));
   appendBig(entry, static_cast<std::int32_t>(record.size() / 2));
@@ -150,20 +158,28 @@ void ShpFile::writeRecord(std::uint32_t number, std::uint64_t offset, std::strin
 
 void ShpFile::writeHeader() { shapes_.write(0, header(end_, code_, extent_.value_or(Extent{}), measures_)); }
 
+void ShpFile::writeIndexHeader() {
+  index_.write(0, header(entryOf(count_), code_, extent_.value_or(Extent{}), measures_));
+}
+
 void ShpFile::flush(std::uint32_t count) {
   if (!changed_) return;
-  count_ = count;
+  if (count < count_) return cutBack(count);
   writeHeader();
-  index_.write(0, header(entryOf(count_), code_, extent_.value_or(Extent{}), measures_));
-  keptEnd_ = end_;
+  writeIndexHeader();
   changed_ = false;
 }
 
 void ShpFile::cutBack(std::uint32_t count) {
-  shapes_.cut(keptEnd_);
-  index_.cut(entryOf(count));
+  // Records that were changed have moved behind newer ones.
+  end_ = kHeader;
+  for (std::uint32_t number = 0; number < count; ++number) end_ = std::max(end_, records_.end(number));
+  count_ = count;
   changed_ = false;
-  refresh();
+  writeIndexHeader();
+  writeHeader();
+  index_.cut(entryOf(count));
+  shapes_.cut(end_);
 }
 
 }  // namespace qiro::store

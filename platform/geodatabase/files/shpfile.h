@@ -18,6 +18,7 @@ class ShpRecords {
 
   std::string_view record(std::uint32_t number);  // good until the next call
   std::uint64_t place(std::uint32_t number);      // in the file
+  std::uint64_t end(std::uint32_t number);        // of its place
   void forget();                                  // the next read sees what other programs wrote
 
  private:
@@ -48,7 +49,7 @@ class ShpFile {
   void put(std::uint32_t number, std::string_view record);
   void flush(std::uint32_t count);    // records that count from now on
   void refresh();                     // sees the records that other programs have added
-  void cutBack(std::uint32_t count);  // forgets records that were added since the last flush
+  void cutBack(std::uint32_t count);  // the records behind go, and their places
 
   // The same as long as no shape has changed, whoever might have.
   struct State {
@@ -61,6 +62,7 @@ class ShpFile {
  private:
   void writeRecord(std::uint32_t number, std::uint64_t offset, std::string_view record);
   void writeHeader();
+  void writeIndexHeader();
 
   RandomFile shapes_;
   RandomFile index_;
@@ -68,8 +70,7 @@ class ShpFile {
   std::int32_t code_ = 0;
   bool measures_ = false;
   std::uint32_t count_ = 0;
-  std::uint64_t end_ = 100;      // of the records
-  std::uint64_t keptEnd_ = 100;  // of those that stay when the new ones are cut back
+  std::uint64_t end_ = 100;  // of the records
   std::optional<Extent> extent_;
   bool changed_ = false;
 };

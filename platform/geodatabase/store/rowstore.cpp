@@ -29,6 +29,8 @@ std::int32_t TableInfo::find(std::wstring_view field) const {
   return -1;
 }
 
+void RowWriter::takeBack() { refuse(L"take back rows without a transaction"); }
+
 std::unique_ptr<RowWriter> TableStore::writer() { refuse(L"insert rows"); }
 void TableStore::update(std::int64_t, std::span<const std::int32_t>, std::span<const Cell>) {
   refuse(L"change rows");

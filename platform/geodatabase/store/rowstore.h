@@ -193,6 +193,8 @@ class RowWriter {
   // One cell a field of the table; the id is the store's to choose unless one is given.
   virtual std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) = 0;
   virtual void flush() = 0;
+  // Removes the rows that it has inserted and no others, for kinds that cannot undo a transaction.
+  virtual void takeBack();
 };
 
 class TableStore {

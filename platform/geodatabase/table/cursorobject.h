@@ -2,6 +2,7 @@
 // InsertCursor appends.
 #pragma once
 
+#include "platform/geodatabase/insertundo.h"
 #include "platform/geodatabase/store/search.h"
 #include "platform/geodatabase/table/tableobject.h"
 
@@ -39,7 +40,7 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
   bool ended_ = false;
 };
 
-class InsertCursor final : public Object<ICursor, IFeatureCursor, IGlobalIdInsertCursor> {
+class InsertCursor final : public Object<ICursor, IFeatureCursor, IGlobalIdInsertCursor, IInsertUndo> {
  public:
   InsertCursor(ComPtr<TableObject> table, bool buffered);
 
@@ -49,6 +50,9 @@ class InsertCursor final : public Object<ICursor, IFeatureCursor, IGlobalIdInser
   HRESULT InsertRow(IRowBuffer* buffer, VARIANT* id) override { return insert(buffer, id, false); }
   HRESULT InsertFeature(IFeatureBuffer* buffer, VARIANT* id) override { return insert(buffer, id, false); }
   HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* id) override { return insert(buffer, id, true); }
+  HRESULT UndoInserts() override {
+    return answer([&] { writer_->takeBack(); });
+  }
   HRESULT Flush() override;
 
   HRESULT NextRow(IRow** row) override;

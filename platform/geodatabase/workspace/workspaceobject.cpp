@@ -8,6 +8,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/keptworkspaces.h"
+#include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/featuredataset.h"
@@ -74,16 +75,20 @@ std::wstring workspaceKey(std::wstring_view path) {
 
 ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
                                  const std::function<std::shared_ptr<store::WorkspaceStore>()>& open) {
-  const std::lock_guard lock(sharedObjectsMutex());
-  if (const auto known = openWorkspaces().find(key); known != openWorkspaces().end()) {
-    const ComPtr<IWorkspace> workspace(known->second);
+  ComPtr<IWorkspace> workspace;
+  {
+    const std::lock_guard lock(sharedObjectsMutex());
+    if (const auto known = openWorkspaces().find(key); known != openWorkspaces().end()) {
+      workspace = ComPtr<IWorkspace>(known->second);
+    } else {
+      const auto opened = make<WorkspaceObject>(open());
+      opened->key_ = key;
+      openWorkspaces()[opened->key_] = opened.get();
+      workspace = opened;
+    }
     KeptWorkspaces::keep(workspace);
-    return workspace;
   }
-  const auto workspace = make<WorkspaceObject>(open());
-  workspace->key_ = key;
-  openWorkspaces()[workspace->key_] = workspace.get();
-  KeptWorkspaces::keep(workspace);
+  Replacement::endAbandoned(workspace.get());
   return workspace;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/values/parametervalues.h"
 
 namespace qiro::scripting {
@@ -25,6 +26,17 @@ ComPtr<IMdProcess> processOf(IGPTool* tool, IArray* parameters) {
   return process;
 }
 
+namespace {
+// What "%scratchGDB%/roads" stands for is known to the run alone.
+bool hasVariables(IGPParameter* parameter) {
+  ComPtr<IGPValue> value;
+  BString text;
+  GPFunctionBase::UnpackGPValue(parameter, value.out());
+  return value && SUCCEEDED(value->GetAsText(text.out())) &&
+         text.view().find(L'%') != std::wstring_view::npos;
+}
+}  // namespace
+
 void takeOutputs(IMdProcess* process, IArray* parameters, bool validated) {
   ComPtr<IArray> run;
   const auto edit = query<IArrayEdit>(parameters);
@@ -32,7 +44,8 @@ void takeOutputs(IMdProcess* process, IArray* parameters, bool validated) {
   const std::int32_t count = std::min(countOf(parameters), countOf(run.get()));
   for (std::int32_t i = 0; i < count; ++i) {
     const auto parameter = elementAt<IGPParameter>(run.get(), i);
-    if (validated || (isOutput(parameter.get()) && isDerived(parameter.get())))
+    const auto own = elementAt<IGPParameter>(parameters, i);
+    if (validated || (isOutput(parameter.get()) && (isDerived(parameter.get()) || hasVariables(own.get()))))
       edit->Replace(i, parameter.get());
   }
 }

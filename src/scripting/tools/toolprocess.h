@@ -9,8 +9,8 @@ namespace qiro::scripting {
 // may choose its own for them.
 ComPtr<IMdProcess> processOf(IGPTool* tool, IArray* parameters);
 
-// After a run its derived outputs take their places among the parameters. After a validation all of the
-// process's parameters do: it may have completed any of them.
+// After a run its derived outputs take their places among the parameters, and those whose names held
+// variables. After a validation all of the process's parameters do: it may have completed any of them.
 void takeOutputs(IMdProcess* process, IArray* parameters, bool validated);
 
 }  // namespace qiro::scripting

@@ -1,9 +1,11 @@
 #include "qiro/scripting/objectvalues.h"
 
+#include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/result.h"
 #include "platform/gp/utilities.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -48,9 +50,12 @@ ComPtr<IGPValue> valueOfEnvelope(IEnvelope* envelope, IGPDataType* type) {
   return query<IGPValue>(value);
 }
 
+bool isOfMap(IUnknown* object) { return query<ILayer>(object) || query<IStandaloneTable>(object); }
+
 }  // namespace
 
 ComPtr<IUnknown> travellingForm(IUnknown* object) {
+  if (isOfMap(object)) return object;  // the name of its data would say nothing of its selection
   ComPtr<IName> name;
   if (const auto dataset = query<IDataset>(object)) dataset->get_FullName(name.out());
   return name ? query<IUnknown>(name) : ComPtr<IUnknown>(object);
@@ -61,9 +66,14 @@ ComPtr<IGPValue> valueOfObject(IUnknown* object, IGPDataType* type) {
   if (const auto result = query<IGeoProcessorResult>(object)) return firstOutputOf(result.get());
   if (const auto reference = query<ISpatialReference>(object)) return valueOfReference(reference.get(), type);
   if (const auto envelope = query<IEnvelope>(object)) return valueOfEnvelope(envelope.get(), type);
+  ComPtr<IGPValue> value;
+  if (isOfMap(object)) {
+    const auto layers = create<IGPLayerObjects>(CLSID_GPUtilities);
+    if (layers) layers->MakeValueOfLayer(object, value.out());
+    return value;
+  }
   const auto name = query<IName>(travellingForm(object));
   const auto data = name ? create<IGPUtilitiesData>(CLSID_GPUtilities) : nullptr;
-  ComPtr<IGPValue> value;
   if (data) data->MakeValueFromName(name.get(), value.out());
   return value;
 }

@@ -49,6 +49,24 @@ ComPtr<ISpatialReference> defined(std::int32_t base, std::int32_t unitCode, doub
   return query<ISpatialReference>(system);
 }
 
+// From one datum to another, the surface that heights are measured from changes as well.
+TEST(Heights, ChangeWithTheDatumWhereThatIsAskedFor) {
+  const auto old = CoordinateSystem::fromCode(4985), now = CoordinateSystem::fromCode(4979);
+  const auto heightAfter = [&](bool transforms) {
+    const auto settings = create<ITransformationDefaults>(CLSID_SpatialReferenceEnvironment);
+    settings->put_TransformHeights(transforms ? VARIANT_TRUE : VARIANT_FALSE);
+    Shape place(qiroGeometryPoint);
+    place.hasZ = true;
+    place.add({10, 50}, 100);
+    transformed(place, *old, *now);
+    settings->put_TransformHeights(VARIANT_FALSE);
+    EXPECT_NEAR(place.xy[0].X, 10.00015, 0.0001);
+    return place.z[0];
+  };
+  EXPECT_EQ(heightAfter(false), 100);
+  EXPECT_NEAR(heightAfter(true), 102.96, 0.01);
+}
+
 TEST(DefinedSystems, KeepTheirNameDatumAndPlace) {
   for (const auto& [base, meridian, same] : {std::tuple{4326, 15, 32633}, std::tuple{4267, -81, 26717}}) {
     const auto own = defined(base, 9001, meridian);
