@@ -34,7 +34,8 @@ constexpr MethodInfo kMethods[] = {{L"Intersect", 0, 1},
 
 // Points, lines and areas in order; negative for what takes no part.
 int rankOf(qiroGeometryType type) {
-  switch (type) {
+  constexpr int triangles = 22;  // no geometry of ours is one
+  switch (static_cast<int>(type)) {
     case qiroGeometryPoint:
     case qiroGeometryMultipoint:
       return 1;
@@ -45,6 +46,7 @@ int rankOf(qiroGeometryType type) {
     case qiroGeometryEnvelope:
     case qiroGeometryMultiPatch:
       return 4;
+    case triangles:
     case qiroGeometryTriangleStrip:
     case qiroGeometryTriangleFan:
       return 5;
@@ -77,9 +79,17 @@ bool holdsBetween(LocationMethod method, int input, int selecting, double distan
     case LocationMethod::shareALineSegment:
     case LocationMethod::crossedByTheOutline:
       return without && input > 1 && selecting > 1;
-    default:
+    case LocationMethod::intersect:
+    case LocationMethod::intersect3D:
+    case LocationMethod::withinADistance:
+    case LocationMethod::withinADistance3D:
+    case LocationMethod::haveTheirCenterIn:
+    case LocationMethod::closest:
+    case LocationMethod::withinADistanceGeodesic:
+    case LocationMethod::closestGeodesic:
       return true;
   }
+  return without;
 }
 
 int sign(std::strong_ordering order) { return order < 0 ? -1 : order > 0; }

@@ -8,7 +8,7 @@ namespace {
 
 // Texts of the string table.
 constexpr int kReadingSelecting = 5201, kProjectingSelecting = 5202, kReadingInput = 5203,
-              kProjectingInput = 5204;
+              kProjectingInput = 5204, kFinalSelection = 5205;
 
 // Sorts `ids` and gives all lists the same order.
 template <class... Lists>
@@ -60,7 +60,8 @@ void LocationSearch::run(bool allPairs) {
 
   const PolygonGrid picture = pictureSelecting();
   std::vector<std::uint32_t> met;
-  progress_.start(input_.isProjected() ? kProjectingInput : kReadingInput);
+  progress_.start(input_.isProjected() ? kProjectingInput : kReadingInput,
+                  progress_.isShown() ? input_.count() : 0);
   input_.find(reach);
   while (input_.next()) {
     progress_.step();
@@ -88,7 +89,8 @@ void LocationSearch::readSelecting() {
   if (area.IsEmpty()) return;
   if (!area_.IsEmpty()) area.Intersect(area_);
   if (area.IsEmpty()) return;
-  progress_.start(selecting_.isProjected() ? kProjectingSelecting : kReadingSelecting);
+  progress_.start(selecting_.isProjected() ? kProjectingSelecting : kReadingSelecting,
+                  progress_.isShown() ? selecting_.count() : 0);
   selecting_.find(area);
   while (selecting_.next()) {
     progress_.step();
@@ -155,6 +157,8 @@ void LocationSearch::testLoad() {
   if (candidates_.empty()) return;
   std::ranges::sort(candidates_, {},
                     [](const Candidate& each) { return std::pair(each.selecting, each.input); });
+  const LocationProgress::Work reading = progress_.current();
+  progress_.start(kFinalSelection, static_cast<std::int32_t>(candidates_.size()));
   const PolygonGrid picture = pictureLoad();
   std::vector<std::int32_t> toRead;
   for (auto from = candidates_.cbegin(), to = from; from != candidates_.cend(); from = to) {
@@ -181,6 +185,7 @@ void LocationSearch::testLoad() {
     if (from != to) test(selecting_.shape(), {from, to});
   }
   load_.clear(), loadShapes_.clear(), candidates_.clear();
+  progress_.resume(reading);
 }
 
 void LocationSearch::test(const Shape& selecting, std::span<const Candidate> candidates) {

@@ -41,6 +41,19 @@ bool LocationSide::hasHeights() const {
   return hasZ != VARIANT_FALSE;
 }
 
+std::int32_t LocationSide::count() const {
+  std::int32_t count = 0;
+  check(selection_ ? selection_->get_Count(&count) : features_->FeatureCount(nullptr, &count));
+  return count;
+}
+
+void LocationSide::passOver(ISelectionSet* features) {
+  ComPtr<IEnumIDs> ids;
+  check(features->get_IDs(ids.out()));
+  for (std::int32_t id = 0; ids->Next(&id) == S_OK;) passedOver_.push_back(id);
+  std::ranges::sort(passedOver_);
+}
+
 double LocationSide::heightUnit() const {
   const auto system = coordinateSystemOf(own_.get());
   return system ? system->heightUnit() : kNoValue;
@@ -52,7 +65,10 @@ WKSEnvelope LocationSide::extent() const {
   if (envelopeOf(extent.get()).IsEmpty()) return {};
   extent = cloneOf(extent);
   check(query<IGeometry>(extent)->Project(reference_.get()));
-  return envelopeOf(extent.get());
+  WKSEnvelope box = envelopeOf(extent.get());
+  // Its sides bend between the places that were projected.
+  if (isProjected_) box.Expand(1.1, 1.1, true);
+  return box;
 }
 
 ComPtr<IQueryFilter> LocationSide::filterFor(const CLSID& kind) const {
@@ -92,6 +108,8 @@ void LocationSide::search(IQueryFilter* filter) {
     cursor_ = query<IFeatureCursor>(rows);
   } else if (const auto layer = query<IFeatureSearch>(layer_)) {
     check(layer->SearchFeatures(filter, VARIANT_TRUE, cursor_.out()));
+  } else if (const auto other = query<IFeatureSearchSecond>(layer_)) {
+    check(other->SearchFeatures(filter, VARIANT_TRUE, cursor_.out()));
   } else {
     check(features_->Search(filter, VARIANT_TRUE, cursor_.out()));
   }
@@ -106,6 +124,7 @@ bool LocationSide::next() {
     if (found != S_OK) return false;
     ComPtr<IEnvelope> extent;
     check(feature_->get_OID(&id_));
+    if (std::ranges::binary_search(passedOver_, id_)) continue;
     check(feature_->get_Extent(extent.out()));
     box_ = envelopeOf(extent.get());
     if (!box_.IsEmpty()) return true;

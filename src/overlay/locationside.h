@@ -25,14 +25,16 @@ class LocationSide {
   // Of a class for geometries of any kind, that of the first feature.
   qiroGeometryType type() const { return type_; }
   bool isProjected() const { return isProjected_; }
+  std::int32_t count() const;
   bool hasHeights() const;
   double heightUnit() const;   // metres; not a number when its data does not name one
-  WKSEnvelope extent() const;  // of the class; empty when it has no features
+  WKSEnvelope extent() const;  // of the class, or more; empty when it has no features
 
   // Starts over with the features whose boxes meet the area, and maybe others; an empty area is everywhere.
   void find(const WKSEnvelope& area);
   void find(const std::vector<std::int32_t>& ids);
-  bool next();  // false at the end; features without a shape are passed over
+  void passOver(ISelectionSet* features);  // from now on
+  bool next();                             // false at the end; features without a shape are passed over
 
   std::int32_t id() const { return id_; }
   const WKSEnvelope& box() const { return box_; }
@@ -48,6 +50,7 @@ class LocationSide {
   ComPtr<ISpatialReference> reference_;
   ComPtr<ISpatialReference> own_;  // of the data
   ComPtr<IFeatureClass> features_;
+  std::vector<std::int32_t> passedOver_;  // ascending
   BString shapeField_;
   BString fields_;  // the id and the shape
   qiroGeometryType type_ = qiroGeometryNull;

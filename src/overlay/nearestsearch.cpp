@@ -15,7 +15,7 @@ class IndexProgress final : public KNN_index_base::Progress {
   explicit IndexProgress(LocationProgress& progress) : progress_(progress) {}
   bool is_cancelled() override { return progress_.isCancelled(); }
   void index_destroyed() override {}
-  void report_progress(int) override {}
+  void report_progress(int count) override { progress_.showStep(count); }
 
  private:
   LocationProgress& progress_;
@@ -56,16 +56,20 @@ NearestPairs findNearest(LocationSide& input, LocationSide& selecting,
   else
     index = std::make_unique<KNN_index_planar>(&indexProgress, false);
 
-  const auto forEach = [&](LocationSide& side, int text, auto use) {
-    progress.start(text);
-    side.find(area);
+  const auto forEach = [&](LocationSide& side, const WKSEnvelope& within, int text, auto use) {
+    progress.start(text, progress.isShown() ? side.count() : 0);
+    side.find(within);
     while (side.next()) {
       progress.step();
       if (area.IsEmpty() || !area.Disjoint(side.box())) use(side.id(), side.geometry());
     }
   };
   bool any = false;
-  forEach(selecting, kReadingSelecting, [&](std::int32_t id, IGeometry* shape) {
+  // What is farther away than the limit is not read. Degrees do not tell how far that is.
+  WKSEnvelope near = geodesic ? WKSEnvelope() : input.extent();
+  near.Expand(limit, limit, false);
+  if (!area.IsEmpty()) near = area;
+  forEach(selecting, near, kReadingSelecting, [&](std::int32_t id, IGeometry* shape) {
     index->add_feature(id, 0, shape);
     any = true;
   });
@@ -73,7 +77,7 @@ NearestPairs findNearest(LocationSide& input, LocationSide& selecting,
   if (!any) return found;
   index->finish_adding_features();
   KNN_index_base::Iterator_short nearest;
-  forEach(input, kFinalSelection, [&](std::int32_t id, IGeometry* shape) {
+  forEach(input, area, kFinalSelection, [&](std::int32_t id, IGeometry* shape) {
     index->search_neighbourhood(shape, -1, -1, closest || !relationship.allPairs ? 1 : -1, limit, nearest);
     while (nearest.has_next()) {
       const KNN_index_base::KNN_result_short result = nearest.next();

@@ -80,6 +80,8 @@ bool SelectingShape::selects(const Shape& input) const {
 bool SelectingShape::test(const Shape& input) const {
   const double tolerance = relationship_.tolerance;
   switch (relationship_.method) {
+    case LocationMethod::intersect:
+      return meets(input);
     case LocationMethod::haveTheirCenterIn:
       return meets(centreOf(input));
     case LocationMethod::contains:
@@ -105,7 +107,7 @@ bool SelectingShape::test(const Shape& input) const {
     case LocationMethod::crossedByTheOutline:
       return prepared_.related(outlineOf(input), Relation::crosses);
     default:
-      return meets(input);
+      return false;  // the nearest ones are no matter of a pair
   }
 }
 

@@ -12,6 +12,7 @@ namespace qiro::GP_SBL {
 namespace {
 
 constexpr double kUsualTolerance = 0.001;
+constexpr auto kLastMethod = static_cast<std::int32_t>(LocationMethod::closestGeodesic);
 
 // A call with all its arguments.
 struct Request {
@@ -44,11 +45,15 @@ double toleranceOf(ISpatialReference* reference) {
   return 2 * (std::isnan(tolerance) ? kUsualTolerance : tolerance);
 }
 
-ComPtr<ISelectionSet> emptySelection(IFeatureClass* features) {
-  ComPtr<ISelectionSet> selection;
-  check(
-      features->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionEmpty, nullptr, selection.out()));
-  return selection;
+// Of the layer, when it makes selections itself.
+ComPtr<ISelectionSet> emptySelection(IDataset* layer, IFeatureClass* features) {
+  const auto make = [](auto* rows) {
+    ComPtr<ISelectionSet> selection;
+    check(rows->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionEmpty, nullptr, selection.out()));
+    return selection;
+  };
+  const auto table = query<ITable>(layer);
+  return table ? make(table.get()) : make(features);
 }
 
 // Nothing is searched among features that the result cannot change.
@@ -96,11 +101,13 @@ NearestPairs relatedPairs(const Request& request, LocationSide& input, bool allP
 
 ComPtr<ISelectionSet> foundFeatures(const Request& request) {
   LocationSide input(request.input, candidatesOf(request), request.reference);
+  if (request.resultKind == qiroSelectionResultAdd && request.inputSelection)
+    input.passOver(request.inputSelection.get());
   std::vector<std::int32_t> ids;
   for (const qiroRelationPair& pair : relatedPairs(request, input, false).pairs) {
     if (ids.empty() || ids.back() != pair.left) ids.push_back(pair.left);
   }
-  auto found = emptySelection(input.features());
+  auto found = emptySelection(request.input, input.features());
   if (!ids.empty()) check(found->AddList(static_cast<std::int32_t>(ids.size()), ids.data()));
   return found;
 }
@@ -169,6 +176,7 @@ HRESULT SelectByLocation::SelectFeaturesFromLayer(IDataset* input, ISelectionSet
     *selection = nullptr;
   if (distances) *distances = nullptr;
   const HRESULT hr = answer([&]() -> HRESULT {
+    if (method < 0 || method > kLastMethod) return refuse(LocationMessage::notSupported);
     Request request{input,
                     useInputSelection && countOf(inputSelection) > 0 ? inputSelection : nullptr,
                     selecting,

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/shapeinspace.h"
 #include "src/overlay/locationsearch.h"
@@ -284,6 +285,19 @@ TEST_F(Locations, AnswerPairsAndCompareInOtherSystems) {
   EXPECT_EQ(list, (std::vector<qiroRelationPair>{{1, 1}, {1, 2}, {2, 2}}));
 }
 
+// Seen from the pole, a circle of latitude bulges beyond the places at which its box was looked at.
+TEST_F(Locations, FindWhatBulgesInAnotherSystem) {
+  Shape bottom = Shape::point(0, 50);
+  const auto towns =
+      createLayer(L"towns", qiroGeometryPoint,
+                  {Shape::point(-31.5, 50), Shape::point(28.5, 50), bottom, Shape::point(0, 60)}, 4326);
+  transformed(bottom, *CoordinateSystem::fromCode(4326), *CoordinateSystem::fromCode(3995));
+  const auto camps = createLayer(L"camps", qiroGeometryPoint, {bottom, Shape::point(4e7, -4e7)}, 3995);
+  reference = spatialReferenceOf(3995);
+  EXPECT_EQ(select(towns.get(), camps.get(), 2, 1), (std::vector<std::int32_t>{3}));
+  EXPECT_EQ(select(towns.get(), camps.get(), 15, 1), (std::vector<std::int32_t>{3}));
+}
+
 TEST_F(Locations, FindTheNearest) {
   Shapes random(5);
   const auto first = random.make(qiroGeometryPolyline, 60), second = random.make(qiroGeometryPolygon, 25);
@@ -410,13 +424,14 @@ TEST_F(Locations, RefuseWhatCannotHoldAndLeaveNothingWhenCancelled) {
   select(polygons.get(), points.get(), SelectByLocation::SelectionMethod(L"within"));
   EXPECT_EQ(result, E_FAIL);
   EXPECT_NE(pendingError().find("does not work with these geometry types"), std::string::npos);
+  select(polygons.get(), points.get(), SelectByLocation::SelectionMethod(L"nearby"));
+  EXPECT_EQ(result, E_FAIL) << "no relationship has that name";
   select(polygons.get(), points.get(), 0, -1);
   EXPECT_NE(pendingError().find("needs polygons"), std::string::npos);
 
   const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
   cancel->Cancel();
   ComPtr<ISelectionSet> found;
-  ComPtr<IProgressor> bar;
   EXPECT_EQ(SelectByLocation().SelectFeaturesFromLayer(points.get(), polygons.get(), false, 0,
                                                        qiroSelectionResultNew, 0, reference.get(),
                                                        found.out(), cancel.get(), nullptr),
@@ -426,6 +441,25 @@ TEST_F(Locations, RefuseWhatCannotHoldAndLeaveNothingWhenCancelled) {
                                                        qiroSelectionResultNew, 0, nullptr, found.out(),
                                                        nullptr, nullptr),
             E_FAIL);
+}
+
+TEST_F(Locations, ShowHowFarTheyAre) {
+  const auto points = createLayer(L"points", qiroGeometryPoint, std::vector<Shape>(100, Shape::point(0, 0)));
+  const auto polygons = createLayer(L"polygons", qiroGeometryPolygon, {Shape::envelope({0, 0, 1, 1})});
+  const auto tracker = create<ITrackCancel>(CLSID_TrackCancel);
+  const auto bar = create<IStepProgressor>(CLSID_TrackCancel);
+  tracker->putref_Progressor(bar.get());
+  ComPtr<ISelectionSet> found;
+  ASSERT_OK(SelectByLocation().SelectFeaturesFromLayer(points.get(), polygons.get(), false, 0,
+                                                       qiroSelectionResultNew, 0, reference.get(),
+                                                       found.out(), tracker.get(), nullptr));
+  BString message;
+  std::int32_t range = 0;
+  ComPtr<IProgressor> after;
+  bar->get_Message(message.out()), bar->get_MaxRange(&range), tracker->get_Progressor(after.out());
+  EXPECT_EQ(message.view().substr(0, 15), L"Final selection");
+  EXPECT_EQ(range, 100);
+  EXPECT_EQ(after.get(), bar.get()) << "it is lent, and given back";
 }
 
 TEST(LocationMethods, AreKnownByName) {
