@@ -382,6 +382,7 @@ bool Database::hasTable(std::string_view name) {
 
 std::int64_t Database::lastId() const { return sqlite3_last_insert_rowid(handle_); }
 int Database::changes() const { return sqlite3_changes(handle_); }
+Database::RowState Database::rowState() const { return {knownData_, sqlite3_total_changes64(handle_)}; }
 bool Database::inTransaction() const { return sqlite3_get_autocommit(handle_) == 0; }
 
 }  // namespace qiro::store

@@ -98,6 +98,13 @@ class Database {
   std::int64_t lastId() const;
   int changes() const;
   bool inTransaction() const;
+  // Another one after every change of rows, here or, once changesOfOthers has looked, by others. A
+  // transaction that is undone does not turn it back.
+  struct RowState {
+    std::int64_t others = -1, own = -1;
+    friend bool operator==(const RowState&, const RowState&) = default;
+  };
+  RowState rowState() const;
 
   // Whether others have changed tables or rows since the last call, in this order.
   struct Changes {

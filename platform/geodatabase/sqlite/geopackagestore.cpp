@@ -67,61 +67,93 @@ std::vector<DatasetInfo> GeoPackageStore::datasets() {
   return *datasets_;
 }
 
-// Each list is read once and matched here: what SQLite would compare name by name takes minutes for ten
+namespace {
+
+struct Listed {
+  DatasetInfo info;
+  bool hasRows = true;  // tiles and rasters are tables too, but none of rows
+};
+
+// The lists that tell more of tables: two columns each, and what they mean.
+struct TableList {
+  const char* name;
+  const char* columns;
+  void (*read)(Listed& table, Statement& row);  // the columns have the numbers 2 and 3
+};
+constexpr TableList kTableLists[] = {
+    {"gpkg_contents", "data_type, NULL",
+     [](Listed& table, Statement& row) {
+       const std::string_view kind = row.cell(2).data;
+       table.hasRows = kind == "features" || kind == "attributes" || kind == "aspatial";
+     }},
+    {"gpkg_geometry_columns", "column_name, geometry_type_name",
+     [](Listed& table, Statement& row) {
+       table.info.type = qiroDTFeatureClass;
+       table.info.shapeField = row.text(2);
+       table.info.shapeType = shapeTypeNamed(upper(row.text(3)));
+     }},
+    {"qiro_datasets", "feature_dataset, feature_type",
+     [](Listed& table, Statement& row) {
+       table.info.featureDataset = row.text(2);
+       if (!row.isNull(3)) table.info.featureType = static_cast<qiroFeatureType>(row.integer(3));
+     }},
+    {"qiro_fields", "geometry_type, NULL",
+     [](Listed& table, Statement& row) {
+       if (!row.isNull(2)) table.info.shapeType = static_cast<qiroGeometryType>(row.integer(2));
+     }},
+};
+
+}  // namespace
+
+// Everything is read once and matched here: what SQLite would compare name by name takes minutes for ten
 // thousand tables.
 std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
-  std::vector<DatasetInfo> result;
-  const auto addAll = [&](const char* table, qiroDatasetType type) {
-    Statement names = database_.prepare(std::string("SELECT name FROM ") + table + " ORDER BY name");
-    while (names.step()) result.push_back({names.text(0), type, L""});
-  };
-  // Calls `read` for the rows of a list, with what is known of the table that each names first.
-  struct Known {
-    DatasetInfo info;
-    bool hasRows = true;  // tiles and rasters are tables too, but none of rows
-  };
-  std::map<String, Known, LessNoCase> known;
   std::vector<std::wstring> present;
   Statement tables = database_.prepare(
       "SELECT name FROM sqlite_schema WHERE type IN ('table','view') AND sql NOT LIKE 'CREATE VIRTUAL%' "
       "ORDER BY name COLLATE NOCASE");
   while (tables.step()) present.push_back(tables.text(0));
-  const auto readList = [&](const char* table, const char* columns, auto read) {
-    const std::wstring list = fromUtf8(table);
-    if (std::ranges::none_of(present, [&](const std::wstring& name) { return equalNoCase(name, list); }))
-      return;
-    Statement rows = database_.prepare(std::string("SELECT table_name, ") + columns + " FROM " + table);
-    while (rows.step()) read(known[String(rows.text(0))], rows);
-  };
 
   const bool own = hasOwnTables();
-  if (own) addAll("qiro_feature_datasets", qiroDTFeatureDataset);
-  readList("gpkg_contents", "data_type", [](Known& table, Statement& row) {
-    const std::string_view kind = row.cell(1).data;
-    table.hasRows = kind == "features" || kind == "attributes" || kind == "aspatial";
-  });
-  readList("gpkg_geometry_columns", "column_name, geometry_type_name", [](Known& table, Statement& row) {
-    table.info.type = qiroDTFeatureClass;
-    table.info.shapeField = row.text(1);
-    table.info.shapeType = shapeTypeNamed(upper(row.text(2)));
-  });
+  std::string lists;
+  for (std::size_t i = 0; i < std::size(kTableLists); ++i) {
+    const std::string_view name = kTableLists[i].name;
+    const bool isThere =
+        name.starts_with("qiro_")
+            ? own
+            : std::ranges::any_of(present, [list = fromUtf8(name)](const std::wstring& table) {
+                return equalNoCase(table, list);
+              });
+    if (isThere)
+      lists += (lists.empty() ? "SELECT " : " UNION ALL SELECT ") + std::to_string(i) + ", table_name, " +
+               kTableLists[i].columns + " FROM " + kTableLists[i].name;
+  }
+  std::map<String, Listed, LessNoCase> known;
+  if (!lists.empty()) {
+    Statement rows = database_.prepare(lists);
+    while (rows.step())
+      kTableLists[static_cast<std::size_t>(rows.integer(0))].read(known[String(rows.text(1))], rows);
+  }
+
+  std::vector<DatasetInfo> result, relationships;
   if (own) {
-    readList("qiro_datasets", "feature_dataset, feature_type", [](Known& table, Statement& row) {
-      table.info.featureDataset = row.text(1);
-      if (!row.isNull(2)) table.info.featureType = static_cast<qiroFeatureType>(row.integer(2));
-    });
-    readList("qiro_fields", "geometry_type", [](Known& table, Statement& row) {
-      if (!row.isNull(1)) table.info.shapeType = static_cast<qiroGeometryType>(row.integer(1));
-    });
+    Statement others = database_.prepare(
+        "SELECT name, 1 FROM qiro_feature_datasets UNION ALL SELECT name, 0 FROM qiro_relationships ORDER BY "
+        "1");
+    while (others.step()) {
+      const bool isGroup = others.integer(1);
+      (isGroup ? result : relationships)
+          .push_back({others.text(0), isGroup ? qiroDTFeatureDataset : qiroDTRelationshipClass, L""});
+    }
   }
   for (const std::wstring& name : present) {
     if (isSystemTable(name)) continue;
-    const Known& table = known[String(name)];
+    const Listed& table = known[String(name)];
     if (!table.hasRows) continue;
     result.push_back(table.info);
     result.back().name = name;
   }
-  if (own) addAll("qiro_relationships", qiroDTRelationshipClass);
+  std::ranges::move(relationships, std::back_inserter(result));
   return result;
 }
 
@@ -159,10 +191,11 @@ void GeoPackageStore::createTable(const TableInfo& given) {
   // What is known of the rest stays right, for nobody else can change it before this is done.
   decltype(schemas_) others;
   decltype(keptKinds_) kinds;
-  change([&] {
+  together([&] {
     others = schemas_;
     kinds = keptKinds_;
-    writeTableSchema(*this, info);
+    writeTableSchema(*this, info);  // a new table shows other processes that something has changed
+    touchSchema();
   });
   schemas_ = std::move(others);
   keptKinds_ = std::move(kinds);
@@ -174,11 +207,12 @@ void GeoPackageStore::createFeatureDataset(std::wstring_view name, ISpatialRefer
   refuseTakenName(name);
   change([&] {
     needOwnTables();
+    const std::int32_t id = referenceId(reference);
     database_.prepare("INSERT INTO qiro_feature_datasets VALUES (?, ?)")
         .bind(1, name)
-        .bind(2, std::int64_t{referenceId(reference)})
+        .bind(2, std::int64_t{id})
         .run();
-    writeReferenceSettings(*this, name, reference);
+    writeReferenceSettings(*this, name, reference, id);
   });
 }
 
@@ -215,7 +249,7 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
         if (equalNoCase(member.featureDataset, name)) erase(member.name);
       }
       database_.prepare("DELETE FROM qiro_feature_datasets WHERE name = ?").bind(1, name).run();
-      writeReferenceSettings(*this, name, nullptr);
+      writeReferenceSettings(*this, name, nullptr, 0);
       return;
     }
     erase(name);

@@ -115,15 +115,25 @@ Box GeoPackageTable::extent() {
   const auto lock = store_->database().guard();
   const auto current = schema();
   if (current->info.shape < 0) return {};
-  if (!current->index) return exactExtent(*current);
-  store_->settle();
+  if (current->index) store_->settle();
+  const Database& database = store_->database();
+  KnownExtent& known = *current->extent;
+  if (known.state == database.rowState()) return known.box;
+  const Box extent = readExtent(*current);
+  // What a transaction wrote may be undone.
+  if (!database.inTransaction()) known = {database.rowState(), extent};
+  return extent;
+}
+
+Box GeoPackageTable::readExtent(const TableSchema& schema) {
+  if (!schema.index) return exactExtent(schema);
   // The contents give the extent in full precision, but may be stale; the index is right, but rounded.
-  const Box indexed = current->index->extent();
+  const Box indexed = schema.index->extent();
   if (indexed.empty()) return {};
   const Box listed = contents_->extent();
   const IndexEntry rounded = indexEntry(0, listed);
   const bool isRight = Box{rounded.minX, rounded.minY, rounded.maxX, rounded.maxY} == indexed;
-  return isRight && !listed.empty() ? listed : exactExtent(*current);
+  return isRight && !listed.empty() ? listed : exactExtent(schema);
 }
 
 Box GeoPackageTable::exactExtent(const TableSchema& schema) {

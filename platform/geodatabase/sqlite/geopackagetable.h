@@ -38,6 +38,7 @@ class GeoPackageTable final : public TableStore, public std::enable_shared_from_
 
  private:
   void noteChange(const Box& box);
+  Box readExtent(const TableSchema& schema);
   Box exactExtent(const TableSchema& schema);
 
   std::shared_ptr<GeoPackageStore> store_;

@@ -16,11 +16,13 @@ std::wstring textOf(const GUID& guid) {
   return guid != GUID{} && StringFromGUID2(guid, buffer, 39) ? buffer : L"";
 }
 
-void readOwnTable(GeoPackageStore& store, TableInfo& info) {
+// Answers whether the table has subtypes.
+bool readOwnTable(GeoPackageStore& store, TableInfo& info) {
   Statement table = store.database().prepare(
       "SELECT id, alias, feature_dataset, feature_type, row_class, extension_class, subtype_field, "
-      "default_subtype FROM qiro_datasets WHERE table_name = ?");
-  if (!table.bind(1, info.name).step()) return;
+      "default_subtype, EXISTS (SELECT 1 FROM qiro_subtypes s WHERE s.table_name = d.table_name) "
+      "FROM qiro_datasets d WHERE table_name = ?");
+  if (!table.bind(1, info.name).step()) return false;
   info.id = static_cast<std::int32_t>(table.integer(0));
   info.alias = table.text(1);
   info.featureDataset = table.text(2);
@@ -29,6 +31,7 @@ void readOwnTable(GeoPackageStore& store, TableInfo& info) {
   info.extensionClass = guidFrom(table.text(5));
   info.subtypeField = table.text(6);
   info.defaultSubtype = static_cast<std::int32_t>(table.integer(7));
+  return table.integer(8);
 }
 
 using DomainsByName = std::map<String, ComPtr<IDomain>, LessNoCase>;
@@ -94,7 +97,6 @@ void readSubtypes(GeoPackageStore& store, TableInfo& info, DomainsOfTable& domai
   while (subtypes.step()) {
     info.subtypes.push_back({static_cast<std::int32_t>(subtypes.integer(0)), subtypes.text(1), {}});
   }
-  if (info.subtypes.empty()) return;
   Statement rules = store.database().prepare(
       "SELECT code, column_name, default_value, domain FROM qiro_subtype_rules WHERE table_name = ?");
   rules.bind(1, info.name);
@@ -125,9 +127,9 @@ void bringDomain(GeoPackageStore& store, IDomain* domain) {
 
 void readOwnSchema(GeoPackageStore& store, TableSchema& schema) {
   DomainsOfTable domains(store);
-  readOwnTable(store, schema.info);
+  const bool hasSubtypes = readOwnTable(store, schema.info);
   readOwnFields(store, schema, domains);
-  readSubtypes(store, schema.info, domains);
+  if (hasSubtypes) readSubtypes(store, schema.info, domains);
 }
 
 void writeOwnField(GeoPackageStore& store, std::wstring_view table, const FieldInfo& field) {

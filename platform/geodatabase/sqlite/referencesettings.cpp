@@ -71,12 +71,13 @@ bool isSame(Settings a, Settings b) {
 
 }  // namespace
 
-void writeReferenceSettings(GeoPackageStore& store, std::wstring_view dataset, ISpatialReference* reference) {
+void writeReferenceSettings(GeoPackageStore& store, std::wstring_view dataset, ISpatialReference* reference,
+                            std::int32_t id) {
   Database& database = store.database();
   if (!store.hasOwnTables()) return;
   database.prepare("DELETE FROM qiro_references WHERE table_name = ?").bind(1, dataset).run();
   Settings settings = settingsOf(reference);
-  if (!reference || isSame(settings, settingsOf(store.reference(store.referenceId(reference)).get()))) return;
+  if (!reference || isSame(settings, settingsOf(store.reference(id).get()))) return;
   Statement enter =
       database.prepare("INSERT INTO qiro_references VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
   enter.bind(1, dataset);

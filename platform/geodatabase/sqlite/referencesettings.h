@@ -6,7 +6,9 @@
 
 namespace qiro::store {
 
-void writeReferenceSettings(GeoPackageStore& store, std::wstring_view dataset, ISpatialReference* reference);
+// `id` is the reference's in the list of references; it does not matter for null, which removes the settings.
+void writeReferenceSettings(GeoPackageStore& store, std::wstring_view dataset, ISpatialReference* reference,
+                            std::int32_t id);
 // The reference with the settings of the dataset; itself when it has none of its own.
 ComPtr<ISpatialReference> withReferenceSettings(GeoPackageStore& store, std::wstring_view dataset,
                                                 const ComPtr<ISpatialReference>& reference);

@@ -91,11 +91,11 @@ void GeoPackageTable::setReference(ISpatialReference* reference) {
   if (current->info.shape < 0) throw Failure{E_FAIL, L"The table '" + name_ + L"' has no shapes."};
   store_->schemaLocks().refuseExcluded(name_);
   store_->change([&] {
-    const std::int64_t id = store_->referenceId(reference);
+    const std::int32_t id = store_->referenceId(reference);
     Database& database = store_->database();
     for (const char* table : {"gpkg_contents", "gpkg_geometry_columns"}) {
       database.prepare(std::string("UPDATE ") + table + " SET srs_id = ? WHERE lower(table_name) = lower(?)")
-          .bind(1, id)
+          .bind(1, std::int64_t{id})
           .bind(2, name_)
           .run();
     }
@@ -103,9 +103,9 @@ void GeoPackageTable::setReference(ISpatialReference* reference) {
     database
         .prepare("UPDATE " + identifier(current->name) + " SET " + shape + " = qiro_with_reference(" + shape +
                  ", ?) WHERE " + shape + " IS NOT NULL")
-        .bind(1, id)
+        .bind(1, std::int64_t{id})
         .run();
-    writeReferenceSettings(*store_, name_, reference);
+    writeReferenceSettings(*store_, name_, reference, id);
   });
 }
 

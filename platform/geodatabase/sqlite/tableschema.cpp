@@ -146,11 +146,11 @@ void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
   }
   database.run("CREATE TABLE " + identifier(info.name) + " (" + columns + ")");
 
-  const std::int64_t reference = shapeField ? store.referenceId(shape.reference.get()) : 0;
+  const std::int32_t reference = shapeField ? store.referenceId(shape.reference.get()) : 0;
   Statement contents = database.prepare(
       "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) VALUES (?, ?, ?, ?)");
   contents.bind(1, info.name).bind(2, Cell::text(shapeField ? "features" : "attributes")).bind(3, info.name);
-  if (shapeField) contents.bind(4, reference);
+  if (shapeField) contents.bind(4, std::int64_t{reference});
   contents.run();
 
   if (shapeField) {
@@ -159,14 +159,14 @@ void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
         .bind(1, info.name)
         .bind(2, shapeField->name)
         .bind(3, Cell::text(type))
-        .bind(4, reference)
+        .bind(4, std::int64_t{reference})
         .bind(5, std::int64_t{shape.z})
         .bind(6, std::int64_t{shape.m})
         .run();
     spatialIndexOf(database, info)->create();
   }
   writeOwnSchema(store, info);
-  if (shapeField) writeReferenceSettings(store, info.name, shape.reference.get());
+  if (shapeField) writeReferenceSettings(store, info.name, shape.reference.get(), reference);
 }
 
 // Programs that keep a count of the rows name the table in the triggers that do.

@@ -6,6 +6,12 @@
 
 namespace qiro::store {
 
+// The extent of a table's shapes, good until rows change.
+struct KnownExtent {
+  Database::RowState state;
+  Box box;
+};
+
 // Everything about a table, and what its rows are read with.
 struct TableSchema {
   TableInfo info;
@@ -18,6 +24,7 @@ struct TableSchema {
   ShapeColumn shape;
   std::int32_t referenceId = 0;
   std::shared_ptr<SpatialIndex> index;  // null for none
+  std::shared_ptr<KnownExtent> extent = std::make_shared<KnownExtent>();
 
   // The cell as the column of a field takes it.
   Cell asStored(std::int32_t field, const Cell& cell) const;

@@ -151,7 +151,7 @@ TEST_F(GeoPackage, IndexStaysRightWhateverHappensToRows) {
   check(3510);
 }
 
-TEST_F(GeoPackage, ExtentIsExactAfterDeletesToo) {
+TEST_F(GeoPackage, ExtentIsExactAfterEveryChange) {
   const auto table = createPoints(L"points", 10);
   const auto extent = [&] {
     ComPtr<IEnvelope> envelope;
@@ -166,6 +166,15 @@ TEST_F(GeoPackage, ExtentIsExactAfterDeletesToo) {
   EXPECT_EQ(extent().XMax, 100.1);
   ASSERT_OK(row->Delete());
   EXPECT_EQ(extent().XMax, 9);
+  // One that is undone, asked for in between, and one of another program.
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ASSERT_OK(transaction->StartTransaction());
+  ASSERT_OK(table->DeleteSearchedRows(where(L"NUM > 5").get()));
+  EXPECT_EQ(extent().XMax, 5);
+  ASSERT_OK(transaction->AbortTransaction());
+  EXPECT_EQ(extent().XMax, 9);
+  askSqlite(file(), "DELETE FROM points WHERE NUM > 7");
+  EXPECT_EQ(extent().XMax, 7);
   ASSERT_OK(table->DeleteSearchedRows(nullptr));
   EXPECT_TRUE(extent().IsEmpty());
 }
