@@ -367,7 +367,8 @@ HRESULT GPUtilities::IsDatasetType(IGPDataType* type, VARIANT_BOOL* answer) {
   ComPtr<IGPDataType> plain(type);
   if (const auto list = query<IGPMultiValueType>(type)) list->get_MemberDataType(plain.out());
   const String name = dataTypeName(plain.get());
-  bool data = name.StartsWithNoCase(L"DE") || query<IGPLayerType>(plain) || query<IGPTableViewType>(plain);
+  bool data = name.StartsWithNoCase(L"DE") || query<IGPLayerType>(plain) || query<IGPTableViewType>(plain) ||
+              query<IDEGeoDatasetType>(plain);
   if (const auto choice = query<IGPCompositeDataType>(plain)) {
     std::int32_t count = 0;
     choice->get_Count(&count);

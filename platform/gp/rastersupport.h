@@ -48,15 +48,15 @@ struct IRasterSupport : IUnknown {
   static constexpr GUID iid = "{21607D20-7084-4D37-8EC9-F9033C796F48}"_guid;
   virtual HRESULT IsRaster(IUnknown* element, VARIANT_BOOL* answer) = 0;
   virtual HRESULT OpenTable(IDETable* element, ITable** table) = 0;
-  virtual HRESULT OpenGeoDataset(IDEGeoDataset* element, IGeoDataset** dataset) = 0;
+  virtual HRESULT OpenGeoDataset(IUnknown* element, IGeoDataset** dataset) = 0;
   virtual HRESULT OpenRasterDataset(IDERasterDataset* element, IRaster** raster) = 0;
   virtual HRESULT OpenRasterBand(IDERasterBand* element, IRasterBand** band) = 0;
   // A raster whose cells are the values of a field of its attribute table, where the clause holds; features
   // that meet the clause. Both texts may be null.
-  virtual HRESULT OpenSelectedData(IDEGeoDataset* element, const wchar_t* field, const wchar_t* whereClause,
+  virtual HRESULT OpenSelectedData(IUnknown* element, const wchar_t* field, const wchar_t* whereClause,
                                    IGeoDataset** dataset) = 0;
-  virtual HRESULT MakeRasterDescriptor(IDEGeoDataset* element, const wchar_t* field,
-                                       const wchar_t* whereClause, IRasterDescriptor** descriptor) = 0;
+  virtual HRESULT MakeRasterDescriptor(IUnknown* element, const wchar_t* field, const wchar_t* whereClause,
+                                       IRasterDescriptor** descriptor) = 0;
   virtual HRESULT GetRasterOfLayer(IUnknown* layer, IRaster** raster) = 0;  // null when there is none
 
   // In a reference, or, for null, in the data's own. Features have no cell size (0), numbers no extent

@@ -5,6 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/os/files.h"
 #include "platform/raster/rasterutil.h"
+#include "platform/raster/savedstatistics.h"
 #include "platform/raster/storagedef.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
@@ -179,12 +180,15 @@ HRESULT copyRaster(const RasterCopy& copy, IRasterDataset** saved) {
   *saved = nullptr;
   if (!source) return reportError(E_INVALIDARG, L"There is no raster to copy.");
   return answer([&] {
-    auto dataset = saveRaster({source->view(), source->extras(), copy.name, copy.workspace,
-                               copy.format ? copy.format : L"", copy.storage, std::max(copy.instances, 1),
-                               progressOf(copy.cancel)});
+    View view = source->view();
+    const auto statistics = raster::gatherStatistics(view);
+    auto dataset =
+        saveRaster({view, source->extras(), copy.name, copy.workspace, copy.format ? copy.format : L"",
+                    copy.storage, std::max(copy.instances, 1), progressOf(copy.cancel)});
     ComPtr<ITable> table;
     if (SUCCEEDED(source->get_AttributeTable(table.out())) && table)
       CopyVAT(table.get(), source, dataset.get());
+    if (statistics) statistics->keep(dataset.get());
     return dataset.copyTo(saved);
   });
 }

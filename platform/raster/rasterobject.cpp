@@ -8,6 +8,7 @@
 #include "platform/com/trackcancel.h"
 #include "platform/os/files.h"
 #include "platform/raster/rasterfile.h"
+#include "platform/raster/rasterstatus.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -225,7 +226,7 @@ ComPtr<IRasterColorMap> colorMapOf(const raster::Extras& extras) {
 }
 
 raster::Progress progressOf(ITrackCancel* cancel) {
-  if (!cancel) return {};
+  if (!cancel) return raster::statusOfThread();
   return [cancel](double) {
     VARIANT_BOOL goOn = VARIANT_TRUE;
     return cancel->Continue(&goOn) == S_OK && goOn;

@@ -36,19 +36,4 @@ HRESULT GPRasterFuncBase::SetOutputParamProps(std::int32_t, IArray*, IGPMessages
 HRESULT GPRasterFuncBase::BuildDEBandFields(IDERasterBand*, OutputParamExtra*, IArray*) { return E_NOTIMPL; }
 HRESULT GPRasterFuncBase::SetOutDETableProps(IDETable*, OutputParamExtra*, IArray*) { return E_NOTIMPL; }
 
-// The rest of this file lands with the first tool.
-HRESULT GPRasterFuncBase::GetGPVariant(IGPValue*, Variant*) { return E_NOTIMPL; }
-HRESULT GPRasterFuncBase::ValidateEnvironment(IGPEnvironmentManager*, IGPMessages*, BString&) {
-  return E_NOTIMPL;
-}
-HRESULT GPRasterFuncBase::MergeEnvrionment(std::int32_t, IGPEnvironment*, BString&, BOOL*) {
-  return E_NOTIMPL;
-}
-HRESULT GPRasterFuncBase::UpdateOutputEnvironment(IArray*) { return E_NOTIMPL; }
-HRESULT GPRasterFuncBase::NeedToUseSnapRaster(BOOL*) { return E_NOTIMPL; }
-BOOL GPRasterFuncBase::NeedExpandExtent(BOOL*) { return 0; }
-HRESULT GPRasterFuncBase::CollectInputDETypeData(IArray*, std::int32_t) { return E_NOTIMPL; }
-HRESULT GPRasterFuncBase::GetOutputBandCount(OutputParamExtra*, IArray*, std::int32_t*) { return E_NOTIMPL; }
-HRESULT GPRasterFuncBase::GetStringField(std::int32_t, IArray*, IField**) { return E_NOTIMPL; }
-
 }  // namespace qiro

@@ -75,6 +75,9 @@ class GPRasterFuncBase : public IGPFunction {
   static HRESULT GetGPValue(IUnknown* element, VARIANT_BOOL* derived, IGPValue** value);
   static HRESULT UnpackGPValue(IArray* values, std::int32_t index, VARIANT_BOOL* derived, IGPValue** value);
 
+  static String QuoteName(const String& text);                          // as a literal in a query
+  static HRESULT WStringToDouble(const wchar_t* text, double* number);  // in the user's locale
+
  protected:
   // --- What the tool supplies ----------------------------------------------------------------------------
   virtual HRESULT InitParamFromRecord(IGPParameterEdit* parameter, ParamRecord* record) = 0;
@@ -339,6 +342,7 @@ class GPRasterFuncBase : public IGPFunction {
   HRESULT CalcExtent(IArray* inputs, ISpatialReference* reference, IRasterAnalysisEnvironment* environment,
                      IEnvelope** extent);
   HRESULT ProjectExtent(IEnvelope* extent, ISpatialReference* reference, IEnvelope** projected);
+  BOOL TestDoubleIsInteger(double value);  // of 32 bits
   HRESULT GetSnapCellSize(double* size);
   HRESULT GetSnapOr250RuleCellSize(IEnvelope* extent, double* size);  // or the shorter side by 250
 
@@ -464,9 +468,6 @@ class GPRasterFuncBase : public IGPFunction {
   HRESULT ConnectOutTableToDETable(ITable* table, IDETable* output);
   HRESULT RefreshParent(BString path);  // nothing needs it
 
-  static String QuoteName(const String& text);                          // as a literal in a query
-  static HRESULT WStringToDouble(const wchar_t* text, double* number);  // in the user's locale
-
   // --- Members
   // ----------------------------------------------------------------------------------------------------
   ParamRecord* m_paramRecords = nullptr;  // the tool's
@@ -509,6 +510,44 @@ class GPRasterFuncBase : public IGPFunction {
   BaseArray<std::int32_t> m_toolArray;
   String m_toolText2;
   std::int32_t m_toolWord = 0;
+
+ private:
+  struct Corners {
+    VARIANT_BOOL lowerLeft = VARIANT_FALSE, upperRight = VARIANT_FALSE;
+  };
+
+  HRESULT report(HRESULT kind, std::int32_t code, const ParamRecord* record, const BString& insert,
+                 IGPMessages* messages);
+  String toolName();
+  ParamRecord* recordAt(std::int32_t index) {  // null for none
+    return index >= 0 && index < m_paramCount ? &m_paramRecords[index] : nullptr;
+  }
+
+  // The value at an index through an interface; S_FALSE for an empty one.
+  template <class Kind>
+  HRESULT valueAs(std::int32_t index, Kind** out);
+  // The value as one of the typed kinds, else the record's default; null for neither.
+  template <class Kind>
+  ComPtr<Kind> typedValue(std::int32_t index) {
+    const ParamRecord* const record = recordAt(index);
+    const auto value = elementAt<Kind>(m_paramValues.get(), index);
+    return value || !record ? value : query<Kind>(record->defaultValue);
+  }
+  HRESULT isOtherThan(std::int32_t index, const wchar_t* keyword, VARIANT_BOOL* value);
+  // The reference of the analysis, or else that of a dataset, which may be null; null for none that is known.
+  ComPtr<ISpatialReference> referenceFor(IGeoDataset* dataset);
+  // Every input that has a value, with its record.
+  template <class Visit>
+  HRESULT forEachInput(IArray* values, std::int32_t skipIndex, Visit visit);
+
+  ComPtr<IDEGeoDataset> namedData(IGPValue* value);
+  void mergeExtent(IGPValue* value);
+  bool mergeWorkspace(IGPValue* value, BString& workspacePath, bool mayBecomeOutput);
+  void widenExtent(IArray* parameters, IEnvelope* extent, double distance, const Corners& aligned);
+  bool hasSingleFeatureInput(IArray* parameters);
+  HRESULT addField(IFieldsEdit* fields, const wchar_t* name, qiroFieldType type);
+  HRESULT saveAsOutput(IRaster* raster, IDERasterDataset* output);
+  HRESULT finishOutput(IDataset* saved, IDERasterDataset* output);
 };
 
 }  // namespace qiro

@@ -1,0 +1,352 @@
+// Opened data behind the values of raster tools, and where it lies.
+#include "platform/gp/rastersupport.h"
+
+#include "platform/carto/layerkinds.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geometry/geometry.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/utilities.h"
+#include "platform/raster/analysisutil.h"
+#include "platform/raster/cellgrid.h"
+#include "platform/raster/rasterdataset.h"
+#include "platform/text/catalogpath.h"
+#include "qiro/support/gpenvconstants.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+template <class Value>
+struct Keyword {
+  const wchar_t* text;
+  Value value;
+};
+constexpr Keyword<qiroGeoAnalysisResampleEnum> kResamplings[] = {
+    {L"NEAREST", qiroGeoAnalysisResampleNearest},
+    {L"BILINEAR", qiroGeoAnalysisResampleBilinear},
+    {L"CUBIC", qiroGeoAnalysisResampleCubic},
+};
+constexpr Keyword<rstMosaicOperatorType> kMosaicOperators[] = {
+    {L"FIRST", rstMosaicFirst},     {L"LAST", rstMosaicLast}, {L"MINIMUM", rstMosaicMinimum},
+    {L"MAXIMUM", rstMosaicMaximum}, {L"MEAN", rstMosaicMean}, {L"BLEND", rstMosaicBlend},
+};
+constexpr Keyword<qiroGeoTransTypeEnum> kTransformations[] = {
+    {L"POLYORDER1", qiroGeoTransPolyOrder1}, {L"POLYORDER2", qiroGeoTransPolyOrder2},
+    {L"POLYORDER3", qiroGeoTransPolyOrder3}, {L"ADJUST", qiroGeoTransAdjust},
+    {L"SPLINE", qiroGeoTransSpline},
+};
+
+// An unknown keyword gives the first value.
+template <class Value, std::size_t kCount>
+HRESULT valueOf(const Keyword<Value> (&keywords)[kCount], const wchar_t* text, Value* value) {
+  if (!value) return E_POINTER;
+  *value = keywords[0].value;
+  for (const Keyword<Value>& keyword : keywords) {
+    if (String(text).CompareNoCase(keyword.text) == 0) return *value = keyword.value, S_OK;
+  }
+  return S_OK;
+}
+
+// The element behind a value: its own, that of its layer, or null.
+ComPtr<IDataElement> elementOf(IUnknown* value) {
+  auto element = query<IDataElement>(value);
+  ComPtr<IGPValue> inner;
+  if (element) return element;
+  if (const auto wrapper = query<IGPWrappedValue>(value);
+      wrapper && SUCCEEDED(wrapper->get_Value(inner.out())))
+    return elementOf(inner.get());
+  if (const auto layer = query<IGPLayer>(value)) layer->get_DataElement(element.out());
+  return element;
+}
+
+ComPtr<IRaster> rasterBehind(IUnknown* data) {
+  auto raster = query<IRaster>(data);
+  if (const auto dataset = query<IRasterDataset>(data); dataset && !raster)
+    dataset->CreateFullRaster(raster.out());
+  if (const auto band = query<IRasterBand>(data); band && !raster)
+    answer([&] { raster = rasterOf(cellsOf(band.get())); });
+  if (const auto layer = query<IRasterLayer>(data); layer && !raster) layer->get_Raster(raster.out());
+  return raster;
+}
+
+double cellSizeOf(IRaster* raster, ISpatialReference* reference) {
+  const auto properties = query<IRasterProps>(raster);
+  ComPtr<IPnt> cell;
+  ComPtr<ISpatialReference> own;
+  ComPtr<IEnvelope> extent;
+  double x = 0, y = 0;
+  if (!properties || FAILED(properties->get_MeanCellSize(cell.out()))) return 0;
+  cell->get_X(&x), cell->get_Y(&y);
+  double size = std::min(x, y);
+  properties->get_SpatialReference(own.out());
+  if (!GEOUTIL_IsValidSpatialReference(reference) ||
+      GEOUTIL_IsRasterSpatialRefCompatiable(own.get(), reference))
+    return size;
+  properties->get_Extent(extent.out());
+  GEOUTIL_ProjectCellSize(extent.get(), own.get(), size, reference, &size);
+  return size;
+}
+
+class RasterDescriptor final : public Object<IRasterDescriptor, IGeoDataset> {
+ public:
+  RasterDescriptor(ComPtr<IRaster> raster, const wchar_t* field)
+      : raster_(std::move(raster)), field_(field) {}
+  HRESULT get_Raster(IRaster** raster) override { return raster_.copyTo(raster); }
+  HRESULT get_FieldName(BSTR* name) override { return answerText(field_.view(), name); }
+  HRESULT get_SpatialReference(ISpatialReference** reference) override {
+    return query<IGeoDataset>(raster_)->get_SpatialReference(reference);
+  }
+  HRESULT get_Extent(IEnvelope** extent) override { return query<IGeoDataset>(raster_)->get_Extent(extent); }
+
+ private:
+  ComPtr<IRaster> raster_;
+  String field_;
+};
+
+class RasterSupport final : public Object<IRasterSupport> {
+ public:
+  HRESULT IsRaster(IUnknown* value, VARIANT_BOOL* is) override {
+    const auto element = elementOf(value);
+    return answerBool(query<IDERasterDataset>(element) || query<IDERasterBand>(element) ||
+                          query<IGPRasterLayer>(value) || query<IRaster>(value) ||
+                          query<IRasterDataset>(value),
+                      is);
+  }
+
+  HRESULT OpenTable(IDETable* element, ITable** table) override { return open(element, L"table", table); }
+  HRESULT OpenGeoDataset(IUnknown* element, IGeoDataset** dataset) override {
+    if (!element || !dataset) return E_POINTER;
+    *dataset = nullptr;
+    ComPtr<IUnknown> data;
+    RETURN_IF_FAILED(openData(element, data));
+    if (const auto raster = rasterBehind(data.get())) return query<IGeoDataset>(raster).copyTo(dataset);
+    const auto found = query<IGeoDataset>(data);
+    return found ? found.copyTo(dataset) : refuse(element, L"geographic dataset");
+  }
+  HRESULT OpenRasterDataset(IDERasterDataset* element, IRaster** raster) override {
+    return open(element, L"raster", raster);
+  }
+  HRESULT OpenRasterBand(IDERasterBand* element, IRasterBand** band) override {
+    if (!element || !band) return E_POINTER;
+    *band = nullptr;
+    ComPtr<IUnknown> data;
+    RETURN_IF_FAILED(openData(element, data));
+    auto found = query<IRasterBand>(data);
+    if (const auto bands = query<IRasterBandCollection>(rasterBehind(data.get())); bands && !found)
+      bands->Item(0, found.out());
+    return found ? found.copyTo(band) : refuse(element, L"band of a raster");
+  }
+
+  HRESULT OpenSelectedData(IUnknown* element, const wchar_t* field, const wchar_t*,
+                           IGeoDataset** dataset) override {
+    RETURN_IF_FAILED(OpenGeoDataset(element, dataset));
+    const auto opened = ComPtr<IGeoDataset>::attach(std::exchange(*dataset, nullptr));
+    const auto raster = query<IRaster>(opened);
+    // The cells themselves are the field that rasters have without a table.
+    if (!raster || !field || !*field || String(field).CompareNoCase(L"VALUE") == 0)
+      return opened.copyTo(dataset);
+    const auto values = create<IFieldRaster>(CLSID_FieldRaster);
+    if (!values) return E_FAIL;
+    RETURN_IF_FAILED(values->Create(nullptr, raster.get(), field));
+    return query<IGeoDataset>(values).copyTo(dataset);
+  }
+  HRESULT MakeRasterDescriptor(IUnknown* element, const wchar_t* field, const wchar_t* whereClause,
+                               IRasterDescriptor** descriptor) override {
+    if (!descriptor) return E_POINTER;
+    *descriptor = nullptr;
+    ComPtr<IGeoDataset> opened;
+    RETURN_IF_FAILED(OpenSelectedData(element, field, whereClause, opened.out()));
+    const auto raster = query<IRaster>(opened);
+    if (!raster) return refuse(element, L"raster");
+    return answer(
+        [&] { return ComPtr<IRasterDescriptor>(make<RasterDescriptor>(raster, field)).copyTo(descriptor); });
+  }
+  HRESULT GetRasterOfLayer(IUnknown* value, IRaster** raster) override {
+    if (!raster) return E_POINTER;
+    ComPtr<IUnknown> layer;
+    if (const auto own = query<IGPRasterLayer>(value)) own->get_Layer(layer.out());
+    auto found = rasterBehind(layer ? layer.get() : value);
+    if (!found) {
+      ComPtr<IUnknown> data;
+      if (SUCCEEDED(openData(value, data))) found = rasterBehind(data.get());
+      SetErrorInfo(0, nullptr);
+    }
+    return found.copyTo(raster);
+  }
+
+  HRESULT GetExtent(IUnknown* value, ISpatialReference* reference, IEnvelope** extent) override {
+    if (!value || !extent) return E_POINTER;
+    *extent = nullptr;
+    if (query<IConstantValue>(value)) return S_OK;
+    ComPtr<IEnvelope> own;
+    if (const auto envelope = query<IGPEnvelope>(value)) envelope->get_Envelope(own.out());
+    if (const auto place = query<IDEGeoDataset>(elementOf(value)); place && !own)
+      place->get_Extent(own.out());
+    if (const auto dataset = query<IGeoDataset>(value); dataset && !own) dataset->get_Extent(own.out());
+    if (!own) {
+      // An element may only name its data.
+      ComPtr<IUnknown> data;
+      if (SUCCEEDED(openData(value, data)))
+        if (const auto dataset = query<IGeoDataset>(data)) dataset->get_Extent(own.out());
+      SetErrorInfo(0, nullptr);
+    }
+    return own ? GEOUTIL_ProjectExtent(own.get(), reference, extent) : S_OK;
+  }
+
+  HRESULT GetCellSize(IUnknown* value, ISpatialReference* reference, double* size) override {
+    if (!value || !size) return E_POINTER;
+    *size = 0;
+    if (query<IConstantValue>(value) || query<IDEFeatureClass>(elementOf(value))) return S_OK;
+    ComPtr<IUnknown> data(value);
+    if (!rasterBehind(value)) RETURN_IF_FAILED(openData(value, data));
+    const auto raster = rasterBehind(data.get());
+    if (raster) *size = cellSizeOf(raster.get(), reference);
+    return S_OK;
+  }
+
+  HRESULT SnapExtent(IEnvelope* extent, IUnknown* snapRaster, VARIANT_BOOL* wasAligned) override {
+    if (!extent) return E_POINTER;
+    if (wasAligned) *wasAligned = VARIANT_FALSE;
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IEnvelope> cells;
+    double size = 0;
+    query<IGeometry>(extent)->get_SpatialReference(reference.out());
+    RETURN_IF_FAILED(GetExtent(snapRaster, reference.get(), cells.out()));
+    RETURN_IF_FAILED(GetCellSize(snapRaster, reference.get(), &size));
+    if (!cells || !(size > 0)) return S_FALSE;
+    WKSEnvelope box = envelopeOf(extent);
+    const WKSEnvelope grid = envelopeOf(cells.get());
+    const double x = grid.XMin + raster::wholeStepsBelow(box.XMin - grid.XMin, size) * size;
+    const double y = grid.YMin + raster::wholeStepsBelow(box.YMin - grid.YMin, size) * size;
+    const bool aligned = std::abs(x - box.XMin) < size * 1e-6 && std::abs(y - box.YMin) < size * 1e-6;
+    box.XMin = x, box.YMin = y;
+    if (wasAligned) *wasAligned = toVariantBool(aligned);
+    return extent->PutWKSCoords(box);
+  }
+
+  HRESULT GetBand(IGPValue* value, IDERasterBand** band) override {
+    if (!band) return E_POINTER;
+    *band = nullptr;
+    ComPtr<IDataElement> element;
+    ComPtr<IArray> bands;
+    RETURN_IF_FAILED(utilities_->DecodeDataElement(value, element.out()));
+    if (const auto own = query<IDERasterBand>(element)) return own.copyTo(band);
+    if (element) element->get_Children(bands.out());
+    return elementAt<IDERasterBand>(bands.get(), 0).copyTo(band);
+  }
+
+  HRESULT GetResampling(const wchar_t* keyword, qiroGeoAnalysisResampleEnum* value) override {
+    return valueOf(kResamplings, keyword, value);
+  }
+  HRESULT GetMosaicOperator(const wchar_t* keyword, rstMosaicOperatorType* value) override {
+    return valueOf(kMosaicOperators, keyword, value);
+  }
+  HRESULT GetTransformation(const wchar_t* keyword, qiroGeoTransTypeEnum* value) override {
+    return valueOf(kTransformations, keyword, value);
+  }
+
+  HRESULT MakeMessage(std::int32_t type, std::int32_t code, IGPMessage** message) override {
+    const auto made = create<IGPMessage>(CLSID_GPMessage);
+    if (!made) return E_FAIL;
+    RETURN_IF_FAILED(query<IGPMessageInit>(made)->Initialise(static_cast<qiroGPMessageType>(type), code));
+    return made.copyTo(message);
+  }
+
+  HRESULT SaveDataset(IGeoDataset* dataset, IName* name, IGPEnvironmentManager* environments,
+                      IDataset** saved) override {
+    const auto place = query<IDatasetName>(name);
+    const auto element = create<IDataElement>(CLSID_DERasterDataset);
+    const auto raster = rasterBehind(dataset);
+    if (!place || !element || !saved) return E_POINTER;
+    *saved = nullptr;
+    if (!raster) return reportError(E_INVALIDARG, L"There is no raster to save.");
+    BString file, folder;
+    ComPtr<IWorkspaceName> workspace;
+    ComPtr<IUnknown> opened;
+    RETURN_IF_FAILED(place->get_Name(file.out()));
+    RETURN_IF_FAILED(place->get_WorkspaceName(workspace.out()));
+    if (!workspace) return E_FAIL;
+    RETURN_IF_FAILED(workspace->get_PathName(folder.out()));
+    GPCatalogPath path(folder.c_str());
+    path.AppendFile(file);
+    RETURN_IF_FAILED(element->put_CatalogPath(path));
+    RETURN_IF_FAILED(GPFunctionBase::SaveRasterAsRasterDataset(
+        utilities_.get(), environments, element.get(), raster.get(),
+        GPFunctionBase::GetAOI(environments, nullptr).get(),
+        GPFunctionBase::GetOutputSpatialRef(environments).get(), nullptr, nullptr, -1, nullptr, nullptr));
+    RETURN_IF_FAILED(utilities_->OpenDatasetFromPath(path, opened.out()));
+    return query<IDataset>(opened).copyTo(saved);
+  }
+
+  HRESULT MakeOutputEnvironments(IGPEnvironmentManager* environments, IArray* datasets,
+                                 IGPEnvironmentManager** result) override {
+    const auto copy = cloneOf(ComPtr<IGPEnvironmentManager>(environments));
+    if (!copy) return E_FAIL;
+    const auto first = elementAt<IGeoDataset>(datasets, 0);
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IGPEnvironment> setting;
+    if (first) first->get_SpatialReference(reference.out());
+    copy->FindEnvironment(GPEnvConstants::c_outputCoordinateSystem, setting.out());
+    // What the caller set stays.
+    if (setting && reference && !GPFunctionBase::GetOutputSpatialRef(environments)) {
+      const auto system = create<IGPSpatialReference>(CLSID_GPCoordinateSystem);
+      if (system && SUCCEEDED(system->putref_SpatialReference(reference.get())))
+        setting->putref_Value(query<IGPValue>(system).get());
+    }
+    return copy.copyTo(result);
+  }
+
+ private:
+  HRESULT openData(IUnknown* value, ComPtr<IUnknown>& data) {
+    if (const auto constant = query<IConstantRaster>(value)) {
+      ComPtr<IRaster> raster;
+      RETURN_IF_FAILED(constant->get_Raster(raster.out()));
+      return data = query<IUnknown>(raster), S_OK;
+    }
+    if (query<IRasterBand>(value) || query<IGeoDataset>(value)) return data = value, S_OK;
+    if (const auto band = query<IDERasterBand>(value)) return openBand(*band, data);
+    const auto plain = query<IGPValue>(value);
+    return plain ? utilities_->OpenDataset(plain.get(), data.out()) : E_INVALIDARG;
+  }
+
+  // The band's path goes on from that of its raster: "dem.tif/Band_1".
+  HRESULT openBand(IDERasterBand& element, ComPtr<IUnknown>& data) {
+    BString text;
+    ComPtr<IUnknown> opened;
+    ComPtr<IRasterBand> band;
+    RETURN_IF_FAILED(query<IDataElement>(&element)->get_CatalogPath(text.out()));
+    const GPCatalogPath path(text.c_str());
+    RETURN_IF_FAILED(utilities_->OpenDatasetFromPath(path.GetPath(), opened.out()));
+    const auto bands = query<IRasterBandCollection>(opened);
+    if (!bands) return refuse(&element, L"band of a raster");
+    RETURN_IF_FAILED(bands->FindBand(path.GetFile(), band.out()));
+    return band ? (data = query<IUnknown>(band), S_OK) : refuse(&element, L"band of a raster");
+  }
+
+  template <class Element, class Kind>
+  HRESULT open(Element* element, const wchar_t* what, Kind** opened) {
+    if (!element || !opened) return E_POINTER;
+    *opened = nullptr;
+    ComPtr<IUnknown> data;
+    RETURN_IF_FAILED(openData(element, data));
+    auto found = query<Kind>(data);
+    if constexpr (std::is_same_v<Kind, IRaster>) found = rasterBehind(data.get());
+    return found ? found.copyTo(opened) : refuse(element, what);
+  }
+
+  static HRESULT refuse(IUnknown* element, const wchar_t* what) {
+    BString text;
+    if (const auto value = query<IGPValue>(element)) value->GetAsText(text.out());
+    return reportError(E_INVALIDARG, L"'" + std::wstring(text.view()) + L"' is no " + what + L".");
+  }
+
+  ComPtr<IGPUtilities> utilities_ = create<IGPUtilities>(CLSID_GPUtilities);
+};
+
+const ClassRegistration registration =
+    registerClass<RasterSupport>(CLSID_RasterSupport, L"qiro.RasterSupport");
+
+}  // namespace
+}  // namespace qiro

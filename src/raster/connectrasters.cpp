@@ -1,0 +1,168 @@
+// What an operator has computed becomes the raster that the output names. Its cells are computed while they
+// are saved, and looked at for the statistics on their way.
+#include "platform/com/createinstance.h"
+#include "platform/raster/analysisutil.h"
+#include "platform/raster/rasterstatus.h"
+#include "platform/raster/rasterworkspace.h"
+#include "platform/text/catalogpath.h"
+#include "qiro/raster/gprasterfuncbase.h"
+#include "src/raster/values.h"
+
+namespace qiro {
+
+using namespace rastertools;
+
+namespace {
+
+constexpr GUID kErrorSource = "{B857257D-FA9C-11D3-9F65-00C04F8ED1D7}"_guid;
+constexpr std::int32_t kNotSaved = 10240;
+
+// The output's place, as its path tells it.
+struct Place {
+  ComPtr<IWorkspace> workspace;
+  BString name, format;
+};
+
+// Statistics are gathered while a raster is saved, when the environment asks for all cells to count.
+class StatisticsOfSave {
+ public:
+  explicit StatisticsOfSave(IRasterAnalysisEnvironment* environment) {
+    VARIANT_BOOL wanted = VARIANT_FALSE;
+    std::int32_t skipX = 1, skipY = 1;
+    BString ignored;
+    if (environment) environment->GetStatistics(&wanted, &skipX, &skipY, ignored.out());
+    gathers_ = wanted && skipX <= 1 && skipY <= 1 && ignored.IsEmpty();
+    if (!settings_) return;
+    settings_->get_AutomaticStatistics(&automatic_);
+    settings_->get_TrustsStatistics(&trusts_);
+    settings_->put_AutomaticStatistics(gathers_ ? 1 : 0);
+    settings_->put_TrustsStatistics(toVariantBool(gathers_));
+  }
+  ~StatisticsOfSave() {
+    if (!settings_) return;
+    settings_->put_AutomaticStatistics(automatic_);
+    settings_->put_TrustsStatistics(trusts_);
+  }
+  StatisticsOfSave(const StatisticsOfSave&) = delete;
+  StatisticsOfSave& operator=(const StatisticsOfSave&) = delete;
+
+ private:
+  ComPtr<IRasterSettings> settings_ = create<IRasterSettings>(CLSID_RasterSettings);
+  bool gathers_ = false;
+  std::int32_t automatic_ = 0;
+  VARIANT_BOOL trusts_ = VARIANT_FALSE;
+};
+
+String nameOf(IDataset* dataset) {
+  BString name;
+  if (dataset) dataset->get_Name(name.out());
+  return name.c_str();
+}
+
+bool liesIn(IDataset* dataset, IWorkspace* workspace) {
+  ComPtr<IWorkspace> own;
+  return dataset && SUCCEEDED(dataset->get_Workspace(own.out())) &&
+         GEOUTIL_IsSameWorkspace(own.get(), workspace);
+}
+
+bool isTemporary(IRasterDataset* dataset) {
+  VARIANT_BOOL temporary = VARIANT_FALSE;
+  const auto state = query<ITemporaryDataset>(dataset);
+  return state && SUCCEEDED(state->IsTemporary(&temporary)) && temporary;
+}
+
+// Numbers with fractions are stored as they are; whole ones as the settings ask.
+HRESULT saveAs(IRaster* raster, const Place& place, IRasterAnalysisEnvironment* settings,
+               ComPtr<IDataset>& saved) {
+  if (const auto database = query<IRasterWorkspaceEx>(place.workspace))
+    return GEOUTIL_SaveGeoDatabaseRaster(raster, database.get(), place.name, place.format, settings,
+                                         saved.out());
+  const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+  const auto saver = query<IRasterSaveAs>(raster);
+  VARIANT_BOOL integer = VARIANT_FALSE;
+  std::int32_t kind = 0, quality = 0;
+  ComPtr<IRasterDataset> dataset;
+  if (!saver) return E_FAIL;
+  GEOUTIL_IsIntegerRasterData(raster, &integer, nullptr);
+  if (settings && integer) settings->GetCompression(&kind, &quality);
+  if (storage)
+    storage->put_PyramidLevel(0), storage->put_CompressionType(GEOUTIL_ConvertCompressionType(kind));
+  RETURN_IF_FAILED(
+      saver->SaveAs(place.name, place.workspace.get(), place.format, storage.get(), dataset.out()));
+  return saved = query<IDataset>(dataset), S_OK;
+}
+
+}  // namespace
+
+// The raster is written in the output's place, where an old one stays until the new one is whole.
+HRESULT GPRasterFuncBase::saveAsOutput(IRaster* raster, IDERasterDataset* output) {
+  Place place;
+  ComPtr<IDataset> saved;
+  RETURN_IF_FAILED(
+      GetRasterFileInfo(query<IDEGeoDataset>(output).get(), place.name, place.format, place.workspace.out()));
+  if (place.format == L"GRID" && GEOUTIL_GetBandCount(raster) > 1) place.format = L"GRID Stack 7.x";
+  const StatisticsOfSave statistics(m_outputEnvironment.get());
+  const HRESULT hr = saveAs(raster, place, m_analysisEnvironment.get(), saved);
+  if (hr == E_ABORT) return hr;
+  if (FAILED(hr)) {
+    const String path = pathOf(query<IDataElement>(output).get());
+    return GSXErrorMgr::SetGpmMessageString2(GP_E_RASTER_OUTPUT, kNotSaved, kErrorSource, path, place.format);
+  }
+  return finishOutput(saved.get(), output);
+}
+
+HRESULT GPRasterFuncBase::finishOutput(IDataset* saved, IDERasterDataset* output) {
+  GEOUTIL_ComputeStats(query<IRasterDatasetEdit>(saved).get(), VARIANT_FALSE, m_outputEnvironment.get());
+  if (const auto data = query<IGPUtilitiesData>(m_utilities))
+    data->AnnounceOutput(query<IGPValue>(output).get());
+  return S_OK;
+}
+
+HRESULT GPRasterFuncBase::ConnectOutRDSToDERDS(IRasterDataset* produced, IDERasterDataset* output) {
+  if (!produced || !output) return E_POINTER;
+  const auto dataset = ComPtr<IRasterDataset>::attach(produced);
+  const auto stored = query<IDataset>(dataset);
+  Place place;
+  if (GEOUTIL_GetBandCount(produced) < 1) return E_FAIL;
+  RETURN_IF_FAILED(
+      GetRasterFileInfo(query<IDEGeoDataset>(output).get(), place.name, place.format, place.workspace.out()));
+  const bool isNeighbour = !isTemporary(produced) && liesIn(stored.get(), place.workspace.get());
+  if (isNeighbour) {
+    // It stays where it is, and the output leads there.
+    const auto element = query<IDataElement>(output);
+    GPCatalogPath path(GetParentFromString(pathOf(element.get()), true, false));
+    path.AppendFile(nameOf(stored.get()));
+    if (place.name.CompareNoCase(nameOf(stored.get())) != 0) RETURN_IF_FAILED(element->put_CatalogPath(path));
+    return finishOutput(stored.get(), output);
+  }
+  ComPtr<IRaster> raster;
+  RETURN_IF_FAILED(dataset->CreateFullRaster(raster.out()));
+  return raster ? saveAsOutput(raster.get(), output) : E_FAIL;
+}
+
+HRESULT GPRasterFuncBase::ConnectOutRasterToDERasterDataset(IGeoDataset* produced, IDERasterDataset* output) {
+  const auto raster = ComPtr<IGeoDataset>::attach(produced);
+  if (!raster || !output) return E_POINTER;
+  if (auto dataset = storedRaster(produced)) return ConnectOutRDSToDERDS(dataset.detach(), output);
+  return ConnectOutMultiRasterToDERasterDataset(ComPtr<IGeoDataset>(raster).detach(), output);
+}
+
+HRESULT GPRasterFuncBase::ConnectOutMultiRasterToDERasterDataset(IGeoDataset* produced,
+                                                                 IDERasterDataset* output) {
+  const auto raster = ComPtr<IGeoDataset>::attach(produced);
+  if (!raster || !output) return E_POINTER;
+  if (GEOUTIL_GetBandCount(produced) < 1) return E_FAIL;
+  if (const auto cells = query<IRaster>(raster)) return saveAsOutput(cells.get(), output);
+  ComPtr<IRaster> cells;
+  if (const auto dataset = query<IRasterDataset>(raster))
+    RETURN_IF_FAILED(dataset->CreateFullRaster(cells.out()));
+  return cells ? saveAsOutput(cells.get(), output) : E_FAIL;
+}
+
+HRESULT GPRasterFuncBase::ConnectOutRasterToDERasterDataset2(IGeoDataset* raster, IDERasterDataset* output) {
+  return ConnectOutRasterToDERasterDataset(raster, output);
+}
+
+HRESULT GPRasterFuncBase::RefreshParent(BString) { return S_OK; }
+
+}  // namespace qiro

@@ -1,0 +1,206 @@
+// The values of a run as data: elements, opened datasets, layers, tables.
+#include "platform/carto/layerkinds.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/fields.h"
+#include "qiro/raster/gprasterfuncbase.h"
+#include "src/raster/values.h"
+
+namespace qiro {
+
+using namespace rastertools;
+
+ComPtr<IGPValue> rastertools::constantOf(IUnknown* object) {
+  const auto value = query<IGPValue>(object);
+  if (!query<IGPDouble>(object) && !query<IGPLong>(object)) return nullptr;
+  const auto constant = create<IConstantValue>(CLSID_ConstantValue);
+  double number = 0;
+  GPRasterFuncBase::WStringToDouble(textOf(value.get()), &number);
+  const auto kind = query<IGPLong>(object) ? qiroWholeConstant : qiroFloatingConstant;
+  if (constant) constant->SetValue(kind, Variant(number));
+  return query<IGPValue>(constant);
+}
+
+HRESULT GPRasterFuncBase::WStringToDouble(const wchar_t* text, double* number) {
+  if (!number) return E_POINTER;
+  *number = 0;
+  Variant value(text);
+  RETURN_IF_FAILED(value.ChangeType(VT_R8));
+  return *number = value.dblVal, S_OK;
+}
+
+HRESULT GPRasterFuncBase::GetParamValueUnknown(std::int32_t index, IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const ParamRecord* const record = recordAt(index);
+  if (!record) return E_INVALIDARG;
+  auto value = elementAt<IUnknown>(m_paramValues.get(), index);
+  const bool isOutput = record->direction == qiroGPParameterDirectionOutput;
+  if (isOutput && record->parameterType == qiroGPParameterTypeOptional)
+    return isFilled(value) ? value.copyTo(out) : S_FALSE;
+  if (!isFilled(value) && record->defaultValue) value = query<IUnknown>(record->defaultValue);
+  if (!value || (!isOutput && !isFilled(value))) return S_FALSE;
+  return value.copyTo(out);
+}
+
+HRESULT GPRasterFuncBase::PutLayerAndLabelName(std::int32_t index, IUnknown* value, IGeoDataset* dataset) {
+  const ParamRecord* const record = recordAt(index);
+  BString label;
+  if (const auto layer = layerOf(value)) layer->get_NameString(label.out());
+  const auto describe = [&](const auto& named) {
+    if (!named || !record) return;
+    named->put_Name(record->name);
+    if (!label.IsEmpty()) named->put_Label(label);
+  };
+  describe(query<INameAndLabel>(dataset));
+  describe(query<INameAndLabel2>(dataset));
+  return S_OK;
+}
+
+HRESULT GPRasterFuncBase::GetGeoDataset(std::int32_t index, IGeoDataset** dataset) {
+  if (!dataset) return E_POINTER;
+  ComPtr<IUnknown> value;
+  *dataset = nullptr;
+  if (GetParamValueUnknown(index, value.out()) != S_OK) return S_FALSE;
+  if (const auto constant = constantOf(value.get())) value = query<IUnknown>(constant);
+  const HRESULT hr = m_rasterHelper->OpenGeoDataset(value.get(), dataset);
+  if (FAILED(hr)) {
+    ReportInvalidParameter(recordAt(index), query<IGPValue>(value).get(), m_messages);
+  } else {
+    PutLayerAndLabelName(index, value.get(), *dataset);
+  }
+  return hr;
+}
+
+HRESULT GPRasterFuncBase::GetDEGeoDataset(std::int32_t index, IDEGeoDataset** element) {
+  if (!element) return E_POINTER;
+  ComPtr<IUnknown> value;
+  *element = nullptr;
+  if (GetParamValueUnknown(index, value.out()) != S_OK) return S_FALSE;
+  if (const auto constant = constantOf(value.get())) value = query<IUnknown>(constant);
+  return value->QueryInterface(IDEGeoDataset::iid, reinterpret_cast<void**>(element));
+}
+
+HRESULT GPRasterFuncBase::GetGeoDatasetAndField2(std::int32_t index, std::int32_t fieldIndex,
+                                                 IGeoDataset** dataset) {
+  if (!dataset) return E_POINTER;
+  ComPtr<IUnknown> value, fieldValue;
+  BString field;
+  *dataset = nullptr;
+  if (GetParamValueUnknown(index, value.out()) != S_OK) return S_FALSE;
+  GetParamValueUnknown(fieldIndex, fieldValue.out());
+  if (const auto chosen = query<IField>(fieldValue)) chosen->get_Name(field.out());
+  const HRESULT hr = m_rasterHelper->OpenSelectedData(value.get(), field.get(), nullptr, dataset);
+  if (FAILED(hr)) {
+    ReportInvalidParameter(recordAt(index), query<IGPValue>(value).get(), m_messages);
+  } else {
+    PutLayerAndLabelName(index, value.get(), *dataset);
+  }
+  return hr;
+}
+HRESULT GPRasterFuncBase::GetGeoDatasetAndField(std::int32_t index, IGeoDataset** dataset) {
+  return GetGeoDatasetAndField2(index, index + 1, dataset);
+}
+
+HRESULT GPRasterFuncBase::GetGeoDatasetAndWhereClause2(std::int32_t index, std::int32_t clauseIndex,
+                                                       IGeoDataset** dataset) {
+  if (!dataset) return E_POINTER;
+  ComPtr<IUnknown> value;
+  BString clause;
+  *dataset = nullptr;
+  if (GetParamValueUnknown(index, value.out()) != S_OK) return S_FALSE;
+  GetBSTR(clauseIndex, clause.out());
+  const HRESULT hr = m_rasterHelper->OpenSelectedData(value.get(), nullptr, clause.get(), dataset);
+  PutLayerAndLabelName(index, value.get(), *dataset);
+  return hr;
+}
+HRESULT GPRasterFuncBase::GetGeoDatasetAndWhereClause(std::int32_t index, IGeoDataset** dataset) {
+  return GetGeoDatasetAndWhereClause2(index, index + 1, dataset);
+}
+
+HRESULT GPRasterFuncBase::GetRasterDescriptor(std::int32_t index, IRasterDescriptor** descriptor) {
+  if (!descriptor) return E_POINTER;
+  ComPtr<IUnknown> value;
+  *descriptor = nullptr;
+  if (GetParamValueUnknown(index, value.out()) != S_OK) return S_FALSE;
+  const HRESULT hr = m_rasterHelper->MakeRasterDescriptor(value.get(), nullptr, nullptr, descriptor);
+  PutLayerAndLabelName(index, value.get(), query<IGeoDataset>(*descriptor).get());
+  return hr;
+}
+
+template <class Kind>
+HRESULT GPRasterFuncBase::valueAs(std::int32_t index, Kind** out) {
+  if (!out) return E_POINTER;
+  ComPtr<IUnknown> value;
+  *out = nullptr;
+  if (GetParamValueUnknown(index, value.out()) != S_OK) return S_FALSE;
+  return value->QueryInterface(Kind::iid, reinterpret_cast<void**>(out));
+}
+HRESULT GPRasterFuncBase::GetDERasterDataset(std::int32_t index, IDERasterDataset** element) {
+  return valueAs(index, element);
+}
+HRESULT GPRasterFuncBase::GetDERasterCatalog(std::int32_t index, IDERasterCatalog** element) {
+  return valueAs(index, element);
+}
+HRESULT GPRasterFuncBase::GetGPRasterLayer(std::int32_t index, IGPRasterLayer** layer) {
+  return valueAs(index, layer);
+}
+HRESULT GPRasterFuncBase::GetDEFeatureClass(std::int32_t index, IDEFeatureClass** element) {
+  return valueAs(index, element);
+}
+HRESULT GPRasterFuncBase::GetDETable(std::int32_t index, IDETable** element) {
+  return valueAs(index, element);
+}
+HRESULT GPRasterFuncBase::GetField(std::int32_t index, IField** field) { return valueAs(index, field); }
+
+HRESULT GPRasterFuncBase::GetRasterLayer(std::int32_t index, IGPEnvironmentManager*, IRasterLayer** layer) {
+  if (!layer) return E_POINTER;
+  ComPtr<IUnknown> value;
+  ComPtr<ILayer> found;
+  BString name;
+  *layer = nullptr;
+  if (GetParamValueUnknown(index, value.out()) != S_OK) return S_FALSE;
+  const auto own = layerOf(value.get());
+  if (!query<IGPRasterLayer>(own)) return E_FAIL;
+  RETURN_IF_FAILED(own->get_NameString(name.out()));
+  RETURN_IF_FAILED(m_utilities->FindMapLayer(name, found.out()));
+  return found ? found->QueryInterface(IRasterLayer::iid, reinterpret_cast<void**>(layer)) : E_FAIL;
+}
+
+HRESULT GPRasterFuncBase::GetTable(std::int32_t index, ITable** table) {
+  if (!table) return E_POINTER;
+  ComPtr<IUnknown> value;
+  *table = nullptr;
+  if (GetParamValueUnknown(index, value.out()) != S_OK) return S_FALSE;
+  return m_rasterHelper->OpenTable(query<IDETable>(value).get(), table);
+}
+
+HRESULT GPRasterFuncBase::GetWorkspace(std::int32_t index, IWorkspace** workspace) {
+  if (!workspace) return E_POINTER;
+  ComPtr<IUnknown> value;
+  *workspace = nullptr;
+  if (GetParamValueUnknown(index, value.out()) != S_OK) return S_FALSE;
+  auto element = query<IDEWorkspace>(value);
+  if (!element && query<IDEFolder>(value)) {
+    element = create<IDEWorkspace>(CLSID_DEWorkspace);
+    if (!element) return E_FAIL;
+    RETURN_IF_FAILED(query<IDataElement>(element)->put_CatalogPath(pathOf(query<IDataElement>(value).get())));
+    RETURN_IF_FAILED(element->put_WorkspaceType(qiroFileSystemWorkspace));
+  }
+  return element ? MakeRasterWorkspace(element.get(), workspace) : S_FALSE;
+}
+
+HRESULT GPRasterFuncBase::GetSpatialReference(std::int32_t index, ISpatialReference** reference, BOOL clear) {
+  if (!reference) return E_POINTER;
+  *reference = nullptr;
+  const ParamRecord* const record = recordAt(index);
+  auto value = elementAt<IUnknown>(m_paramValues.get(), index);
+  if (!value && record) value = query<IUnknown>(record->defaultValue);
+  const auto holder = query<IGPSpatialReference>(value);
+  if (!holder) return E_FAIL;
+  RETURN_IF_FAILED(holder->get_SpatialReference(reference));
+  return m_analysisEnvironment
+             ? m_analysisEnvironment->putref_OutSpatialReference(clear ? nullptr : *reference)
+             : S_OK;
+}
+
+}  // namespace qiro

@@ -1,0 +1,151 @@
+// The environment of the outputs: that of the analysis, with what the inputs and the snap raster add to it.
+#include "platform/com/createinstance.h"
+#include "platform/geometry/geometry.h"
+#include "platform/geometry/shape.h"
+#include "platform/raster/analysisutil.h"
+#include "qiro/raster/gprasterfuncbase.h"
+#include "src/raster/values.h"
+
+namespace qiro {
+
+using namespace rastertools;
+
+namespace {
+
+ComPtr<ISpatialReference> referenceOf(IRasterAnalysisEnvironment* environment) {
+  ComPtr<ISpatialReference> reference;
+  if (const auto reader = query<IAnalysisEnvironmentReader>(environment))
+    reader->get_OutSpatialReference(reference.out());
+  return reference;
+}
+HRESULT giveExtent(IRasterAnalysisEnvironment& environment, IEnvelope* extent) {
+  const Variant content(extent);
+  return environment.SetExtent(qiroGivenSetting, &content, nullptr);
+}
+HRESULT giveCellSize(IRasterAnalysisEnvironment& environment, double size) {
+  const Variant content(size);
+  return environment.SetCellSize(qiroGivenSetting, &content);
+}
+
+// What rules the cells: the opened snap raster, or the element that still names it.
+ComPtr<IUnknown> snapRasterOf(IRasterAnalysisEnvironment* environment) {
+  ComPtr<IGeoDataset> opened;
+  ComPtr<IDEGeoDataset> element;
+  const auto datasets = query<IAnalysisEnvironmentExtended>(environment);
+  if (datasets) datasets->get_SnapRaster(opened.out()), datasets->get_SnapRasterElement(element.out());
+  return opened ? query<IUnknown>(opened) : query<IUnknown>(element);
+}
+
+}  // namespace
+
+HRESULT GPRasterFuncBase::CreateOutputEnvironment(IArray* parameters, IArray* inputDatasets) {
+  if (!parameters && !inputDatasets) return E_POINTER;
+  CollectInputDETypeData(parameters, -1);
+  if (!m_outputEnvironment)
+    m_outputEnvironment = create<IRasterAnalysisEnvironment>(CLSID_RasterAnalysisEnvironment);
+  if (!m_outputEnvironment) return E_FAIL;
+  if (m_analysisEnvironment) m_outputEnvironment->CopySettings(m_analysisEnvironment.get());
+
+  std::int32_t extentKind = 0, sizeKind = 0;
+  double size = 0;
+  ComPtr<IEnvelope> extent;
+  auto reference = referenceOf(m_outputEnvironment.get());
+  m_outputEnvironment->GetExtent(&extentKind, extent.out());
+  m_outputEnvironment->GetCellSize(&sizeKind, &size);
+  const bool isPlaced = GEOUTIL_IsValidSpatialReference(reference.get()) && extentKind == qiroGivenSetting &&
+                        GEOUTIL_IsValidExtent(extent.get());
+  const bool isSized = sizeKind == qiroGivenSetting && size > 0;
+  if (isPlaced && isSized) return S_OK;
+
+  ComPtr<IArray> inputs(inputDatasets);
+  if (!inputs) CollectionInputGeos(parameters, -1, inputs.out(), false);
+  if (countOf(inputs.get()) == 0) return S_OK;
+  DetermineSpatialReference(inputs.get(), m_outputEnvironment.get(), reference.out());
+  if (GEOUTIL_IsValidSpatialReference(reference.get()))
+    m_outputEnvironment->putref_OutSpatialReference(reference.get());
+  if (!isSized) CalcCellSize(inputs.get(), reference.get(), m_outputEnvironment.get(), &size);
+  CalcExtent(inputs.get(), reference.get(), m_outputEnvironment.get(), extent.out());
+  const bool hasExtent = GEOUTIL_IsValidExtent(extent.get());
+  if (hasExtent) giveExtent(*m_outputEnvironment, extent.get());
+  if (!(size > 0) && hasExtent) GetSnapOr250RuleCellSize(extent.get(), &size);
+  if (size > 0) giveCellSize(*m_outputEnvironment, size);
+  return S_OK;
+}
+
+HRESULT GPRasterFuncBase::UpdateOutputEnvironment(IArray* parameters) {
+  if (!parameters) return E_POINTER;
+  if (!m_outputEnvironment) return E_FAIL;
+  std::int32_t kind = 0;
+  double size = 0;
+  ComPtr<IEnvelope> extent;
+  m_outputEnvironment->GetExtent(&kind, extent.out());
+  m_outputEnvironment->GetCellSize(&kind, &size);
+  if (GEOUTIL_IsValidExtent(extent.get())) {
+    if (!(size > 0)) GetSnapOr250RuleCellSize(extent.get(), &size);
+    Corners aligned;
+    const auto snapRaster = snapRasterOf(m_outputEnvironment.get());
+    BOOL needed = 0;
+    const bool snaps = SUCCEEDED(NeedToUseSnapRaster(&needed)) && needed && snapRaster;
+    if (snaps) {
+      m_rasterHelper->SnapExtent(extent.get(), snapRaster.get(), &aligned.lowerLeft);
+      GEOUTIL_SnapExtentUR(extent.get(), size, &aligned.upperRight);
+    }
+    widenExtent(parameters, extent.get(), snaps ? size : size / 2, aligned);
+    giveExtent(*m_outputEnvironment, extent.get());
+  }
+  if (size > 0) giveCellSize(*m_outputEnvironment, size);
+  return S_OK;
+}
+
+// Features reach up to the edge of what was computed from them: some tools add room there. An extent that the
+// user gave stays.
+void GPRasterFuncBase::widenExtent(IArray* parameters, IEnvelope* extent, double distance,
+                                   const Corners& aligned) {
+  std::int32_t kind = 0;
+  ComPtr<IEnvelope> given;
+  BOOL onlyFeatures = 0;
+  if (m_analysisEnvironment) m_analysisEnvironment->GetExtent(&kind, given.out());
+  if (kind == qiroGivenSetting) return;
+  m_outputEnvironment->put_ExtentIsDerived(VARIANT_TRUE);
+  if (!NeedExpandExtent(&onlyFeatures) || (onlyFeatures && !hasSingleFeatureInput(parameters))) return;
+  if (!aligned.lowerLeft) GEOUTIL_ExpandExtent(extent, 0, distance);
+  if (!aligned.upperRight) GEOUTIL_ExpandExtent(extent, 2, distance);
+}
+
+bool GPRasterFuncBase::hasSingleFeatureInput(IArray* parameters) {
+  ComPtr<IArray> inputs;
+  ComPtr<IDataElement> element;
+  qiroGeometryType type = qiroGeometryNull;
+  CollectionInputGeos(parameters, -1, inputs.out(), false);
+  if (countOf(inputs.get()) != 1) return false;
+  m_utilities->DecodeDataElement(elementAt<IGPValue>(inputs.get(), 0).get(), element.out());
+  if (const auto features = query<IDEFeatureClass>(element)) features->get_ShapeType(&type);
+  return type == qiroGeometryPoint || type == qiroGeometryMultipoint || type == qiroGeometryPolyline;
+}
+
+HRESULT GPRasterFuncBase::GetSnapCellSize(double* size) {
+  if (!size) return E_POINTER;
+  *size = 0;
+  IRasterAnalysisEnvironment* const environment =
+      m_outputEnvironment ? m_outputEnvironment.get() : m_analysisEnvironment.get();
+  auto dataset = snapRasterOf(environment);
+  ComPtr<IGeoDataset> ruling;
+  if (const auto datasets = query<IAnalysisEnvironmentExtended>(environment); datasets && !dataset)
+    datasets->get_CellSizeDataset(ruling.out()), dataset = query<IUnknown>(ruling);
+  if (dataset) m_rasterHelper->GetCellSize(dataset.get(), referenceOf(environment).get(), size);
+  return S_OK;
+}
+
+HRESULT GPRasterFuncBase::GetSnapOr250RuleCellSize(IEnvelope* extent, double* size) {
+  constexpr double kCellsOnShorterSide = 250;
+  if (!size) return E_POINTER;
+  GetSnapCellSize(size);
+  if (*size > 0 || !GEOUTIL_IsValidExtent(extent)) return S_OK;
+  ComPtr<IEnvelope> projected;
+  GEOUTIL_ProjectExtent(extent, referenceOf(m_outputEnvironment.get()).get(), projected.out());
+  *size = envelopeOf(GEOUTIL_IsValidExtent(projected.get()) ? projected.get() : extent).MinDimension() /
+          kCellsOnShorterSide;
+  return S_OK;
+}
+
+}  // namespace qiro
