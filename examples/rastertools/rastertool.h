@@ -1,5 +1,5 @@
-// RasterTool: what the tools of this toolbox have in common. A tool lists its parameters and outputs, says what it
-// takes, and makes the raster of its cells; the rest is here.
+// RasterTool: what the tools of this toolbox have in common. A tool lists its parameters and outputs, says
+// what it takes, and makes the raster of its cells; the rest is here.
 //
 //   class Slope final : public Object<RasterTool> {
 //    public:
@@ -31,7 +31,8 @@ class RasterTool : public GPRasterFuncBase {
  public:
   using Interfaces = InterfaceList<IGPFunction>;
 
-  RasterTool(const wchar_t* name, std::vector<GPGSXFunc::ParamRecord> records, std::vector<ToolOutput> outputs);
+  RasterTool(const wchar_t* name, std::vector<GPGSXFunc::ParamRecord> records,
+             std::vector<ToolOutput> outputs);
   RasterTool(const RasterTool&) = delete;
   RasterTool& operator=(const RasterTool&) = delete;
   ~RasterTool() override;
