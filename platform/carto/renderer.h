@@ -142,6 +142,15 @@ struct IRasterRenderer : IUnknown {
   virtual HRESULT putref_Raster(IRaster* raster) = 0;
   virtual HRESULT Update() = 0;
 };
+// The raster as its renderer shows it: red, green, blue and opacity as four bands of bytes. It is a raster
+// like any other, so a program saves it as a picture:
+//
+//   query<IRasterPicture>(renderer)->get_Picture(picture.out());
+//   query<IRasterSaveAs>(picture)->SaveAs(L"heights.png", folder, L"PNG", nullptr, saved.out());
+struct IRasterPicture : IUnknown {
+  static constexpr GUID iid = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B510}"_guid;
+  virtual HRESULT get_Picture(IRaster** picture) = 0;
+};
 struct IRasterClassifiedRenderer : IUnknown {
   static constexpr GUID iid = "{2766B4BD-1B1F-4F62-B5D0-47A168B18651}"_guid;
   virtual HRESULT get_ClassField(BSTR* name) = 0;
@@ -175,7 +184,13 @@ struct IRasterUniqueValueRenderer : IUnknown {
   virtual HRESULT put_ColorRampName(const wchar_t* name) = 0;
   virtual HRESULT get_UsesColormap(VARIANT_BOOL* uses) = 0;  // it does not suit other data then
 };
-enum qiroRasterStretchTypesEnum : std::int32_t;
+enum qiroRasterStretchTypesEnum : std::int32_t {
+  qiroRasterStretchNone = 0,                // the cells are the numbers of their colours
+  qiroRasterStretchStandardDeviations = 3,  // two of them to either side of the mean
+  qiroRasterStretchHistogramEqualize = 4,   // as many cells for each colour
+  qiroRasterStretchMinimumMaximum = 5,
+  qiroRasterStretchPercentClip = 6,  // without the lowest and the highest hundredth of the cells
+};
 struct IRasterStretchedRenderer : IUnknown {
   static constexpr GUID iid = "{A301A3B1-74D7-11D2-9F29-00C04F8ED1D7}"_guid;
   virtual HRESULT put_ColorRamp(IColorRamp* ramp) = 0;
@@ -188,6 +203,7 @@ struct IRasterStretch : IUnknown {
 };
 struct IRasterColorCount : IUnknown {
   static constexpr GUID iid = "{0F3E50D0-3194-11D4-A66C-0008C7DF8989}"_guid;
+  virtual HRESULT get_NumberOfColors(std::int32_t* count) = 0;
   virtual HRESULT put_NumberOfColors(std::int32_t count) = 0;
 };
 inline constexpr CLSID CLSID_RasterClassifiedRenderer = "{CE8B2F44-A027-11D2-AAE7-00C04FA33416}"_guid;

@@ -28,6 +28,7 @@ inline constexpr CLSID CLSID_HsvColor = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B502}"
 HRESULT CreateRandomColor(IHsvColor** colour, int hueMin, int hueMax, int saturationMin, int saturationMax,
                           int valueMin, int valueMax);
 
+// Set the size, create the ramp, then ask for its colours. Copies have the same ones.
 struct IColorRamp : IUnknown {
   static constexpr GUID iid = "{BEB87091-C0B4-11D0-8379-080009B996CC}"_guid;
   virtual HRESULT get_Name(BSTR* name) = 0;
@@ -41,6 +42,13 @@ struct IRandomColorRamp : IColorRamp {
   static constexpr GUID iid = "{BEB87095-C0B4-11D0-8379-080009B996CC}"_guid;
 };
 inline constexpr CLSID CLSID_RandomColorRamp = "{BEB87094-C0B4-11D0-8379-080009B996CC}"_guid;
+// From the first of its colours over the others, evenly spaced, to the last.
+struct IGradientColorRamp : IColorRamp {
+  using Base = IColorRamp;
+  static constexpr GUID iid = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B503}"_guid;
+  virtual HRESULT AddColor(IColor* colour) = 0;
+};
+inline constexpr CLSID CLSID_GradientColorRamp = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B504}"_guid;
 
 struct ISymbol : IUnknown {  // what all symbols answer
   static constexpr GUID iid = "{F3435802-5779-11D0-98BF-00805F7CED21}"_guid;

@@ -1,6 +1,8 @@
 #include "platform/objects/member.h"
 
+#include "platform/text/numbers.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/stringarray.h"
 
 namespace qiro {
 namespace {
@@ -11,6 +13,36 @@ struct Switch : Cases... {
 };
 template <class... Cases>
 Switch(Cases...) -> Switch<Cases...>;
+
+HRESULT saveNumbers(IStream* stream, const std::vector<double>& numbers) {
+  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(numbers.size())));
+  for (const double number : numbers) RETURN_IF_FAILED(KelStreamWrite(stream, number));
+  return S_OK;
+}
+HRESULT loadNumbers(IStream* stream, std::vector<double>& numbers) {
+  std::uint32_t count = 0;
+  RETURN_IF_FAILED(KelStreamRead(stream, &count));
+  numbers.clear();
+  for (double number = 0; count > 0; --count) {  // a damaged count ends with the stream
+    RETURN_IF_FAILED(KelStreamRead(stream, &number));
+    numbers.push_back(number);
+  }
+  return S_OK;
+}
+
+// In XML they stand in one text with blanks between them.
+HRESULT writeNumbers(IXMLSerializeData* data, const wchar_t* title, const std::vector<double>& numbers) {
+  String text;
+  for (const double number : numbers) text += (text.IsEmpty() ? L"" : L" ") + ToString(number);
+  return data->AddText(title, text);
+}
+HRESULT readNumbers(IXMLSerializeData* data, std::int32_t index, std::vector<double>& numbers) {
+  BString text;
+  RETURN_IF_FAILED(data->GetText(index, text.out()));
+  numbers.clear();
+  for (const String& number : DelimitedList(text.view(), L' ')) numbers.push_back(number.AsDouble());
+  return S_OK;
+}
 
 }  // namespace
 
@@ -60,6 +92,7 @@ HRESULT Member::save(IStream* stream, BOOL clearDirty) const {
                            },
                            [&](String* value) { return WriteString(stream, *value); },
                            [&](Variant* value) { return qiro::Write(stream, *value); },
+                           [&](std::vector<double>* value) { return saveNumbers(stream, *value); },
                            [&](auto* value) { return KelStreamWrite(stream, *value); }},
                     at_);
 }
@@ -72,6 +105,7 @@ HRESULT Member::load(IStream* stream) const {
                            },
                            [&](String* value) { return ReadString(stream, *value); },
                            [&](Variant* value) { return qiro::Read(stream, value->out()); },
+                           [&](std::vector<double>* value) { return loadNumbers(stream, *value); },
                            [&](auto* value) { return KelStreamRead(stream, value); }},
                     at_);
 }
@@ -84,6 +118,7 @@ HRESULT Member::write(IXMLSerializeData* data) const {
              },
              [&](String* value) { return data->AddText(title_, *value); },
              [&](Variant* value) { return value->isEmpty() ? S_OK : data->AddVariant(title_, *value); },
+             [&](std::vector<double>* value) { return writeNumbers(data, title_, *value); },
              [&](VARIANT_BOOL* value) { return data->AddBoolean(title_, *value); },
              [&](std::int32_t* value) { return data->AddInteger(title_, *value); },
              [&](double* value) { return data->AddDouble(title_, *value); }},
@@ -105,6 +140,7 @@ HRESULT Member::read(IXMLSerializeData* data) const {
                              return S_OK;
                            },
                            [&](Variant* value) { return data->GetVariant(index, value->out()); },
+                           [&](std::vector<double>* value) { return readNumbers(data, index, *value); },
                            [&](VARIANT_BOOL* value) { return data->GetBoolean(index, value); },
                            [&](std::int32_t* value) { return data->GetInteger(index, value); },
                            [&](double* value) { return data->GetDouble(index, value); }},

@@ -32,6 +32,8 @@ class Member {
       : title_(title), role_(role), at_(&value) {}
   Member(const wchar_t* title, double& value, Role role = whole) : title_(title), role_(role), at_(&value) {}
   Member(const wchar_t* title, Variant& value, Role role = whole) : title_(title), role_(role), at_(&value) {}
+  Member(const wchar_t* title, std::vector<double>& value, Role role = whole)
+      : title_(title), role_(role), at_(&value) {}
   template <class T>
   Member(const wchar_t* title, ComPtr<T>& value, Role role = whole)
       : title_(title), role_(role), at_(Holder{&value, &held<T>, &hold<T>}) {}
@@ -66,7 +68,7 @@ class Member {
 
   const wchar_t* title_;
   Role role_;
-  std::variant<String*, VARIANT_BOOL*, std::int32_t*, double*, Variant*, Holder> at_;
+  std::variant<String*, VARIANT_BOOL*, std::int32_t*, double*, Variant*, std::vector<double>*, Holder> at_;
 };
 using Members = std::vector<Member>;
 

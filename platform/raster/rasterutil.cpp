@@ -6,6 +6,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/raster/attributetable.h"
 #include "platform/raster/datasetobject.h"
+#include "platform/raster/distribution.h"
 #include "platform/text/catalogpath.h"
 
 namespace qiro {
@@ -13,23 +14,8 @@ namespace {
 
 // How often each value occurs: needed when a raster shows other cells than the table was made from.
 ValueCounts countValues(raster::CellSource& source) {
-  constexpr std::int32_t kCells = 1 << 20;
-  const raster::Layout& layout = source.layout();
-  const std::int32_t height = std::clamp(kCells / layout.grid.columns, 1, layout.grid.rows);
-  std::vector<double> cells(static_cast<std::size_t>(height) * static_cast<std::size_t>(layout.grid.columns));
   ValueCounts counts;
-  for (std::int32_t row = 0; row < layout.grid.rows; row += height) {
-    const raster::Window window{0, row, layout.grid.columns, std::min(height, layout.grid.rows - row)};
-    raster::readNumbers(source, 0, window, cells.data());
-    for (std::size_t at = 0; at < window.cells();) {
-      // Neighbours are often alike: one look-up for a run of them.
-      std::size_t end = at + 1;
-      while (end < window.cells() && cells[end] == cells[at]) ++end;
-      if (!layout.noData || cells[at] != *layout.noData)
-        counts[cells[at]] += static_cast<std::int64_t>(end - at);
-      at = end;
-    }
-  }
+  raster::eachValue(source, 0, [&](double value, std::int64_t count) { counts[value] += count; });
   return counts;
 }
 
