@@ -46,16 +46,23 @@ void addClass(IArray* legend, const wchar_t* label, const VARIANT& value) {
 }
 
 void colorClasses(IArray* legend, IColorRamp* ramp) {
+  std::int32_t index = 0;
+  for (const auto& fill : fillsOf(ramp, countOf(legend)))
+    check(classOf(legend, index++)->put_Symbol(fill.get()));
+}
+
+std::vector<ComPtr<ISymbol>> fillsOf(IColorRamp* ramp, std::int32_t count) {
   VARIANT_BOOL made = VARIANT_FALSE;
-  check(ramp->put_Size(countOf(legend)));
-  check(ramp->CreateRamp(&made));
-  for (std::int32_t index = 0; made && index < countOf(legend); ++index) {
+  if (!ramp || FAILED(ramp->put_Size(count)) || FAILED(ramp->CreateRamp(&made)) || !made) return {};
+  std::vector<ComPtr<ISymbol>> fills;
+  for (std::int32_t index = 0; index < count; ++index) {
     const auto fill = create<IFillSymbol>(CLSID_FillSymbol);
     ComPtr<IColor> color;
     check(ramp->get_Color(index, color.out()));
     check(fill->put_Color(color.get()));
-    check(classOf(legend, index)->put_Symbol(query<ISymbol>(fill).get()));
+    fills.push_back(query<ISymbol>(fill));
   }
+  return fills;
 }
 
 ComPtr<IColorRamp> gradient(std::initializer_list<std::uint32_t> colors) {

@@ -26,8 +26,10 @@ inline constexpr CLSID CLSID_LegendClass = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B51
 // Throws E_INVALIDARG for a class that the legend has not.
 ComPtr<ILegendClass> classOf(IArray* legend, std::int32_t index);
 void addClass(IArray* legend, const wchar_t* label, const VARIANT& value);
-// Gives the classes fill symbols with the colours of a ramp, the first one the first colour.
 void colorClasses(IArray* legend, IColorRamp* ramp);
+
+// Fills with so many colours of a ramp; none when the ramp cannot be made.
+std::vector<ComPtr<ISymbol>> fillsOf(IColorRamp* ramp, std::int32_t count);
 
 // A ramp through colours that are written as 0xRRGGBB.
 ComPtr<IColorRamp> gradient(std::initializer_list<std::uint32_t> colors);

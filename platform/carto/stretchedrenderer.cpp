@@ -39,11 +39,12 @@ class StretchedRenderer final
   CellColors cellColors() {
     std::vector<std::uint32_t> colors;
     VARIANT_BOOL made = VARIANT_FALSE;
-    check(ramp_->put_Size(colors_));
-    check(ramp_->CreateRamp(&made));
+    const auto ramp = copyOrSame(ramp_);
+    check(ramp->put_Size(colors_));
+    check(ramp->CreateRamp(&made));
     for (std::int32_t i = 0; made && i < colors_; ++i) {
       ComPtr<IColor> color;
-      check(ramp_->get_Color(i, color.out()));
+      check(ramp->get_Color(i, color.out()));
       colors.push_back(colorOf(color.get()));
     }
     if (invert_) std::ranges::reverse(colors);

@@ -1,3 +1,4 @@
+#include "platform/carto/legend.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/raster/raster.h"
@@ -81,27 +82,15 @@ ComPtr<IColorRamp> findRamp(const wchar_t* wanted) {
   return first;
 }
 
-bool createRamp(IColorRamp* ramp, std::int32_t size) {
-  VARIANT_BOOL made = VARIANT_FALSE;
-  return ramp && SUCCEEDED(ramp->put_Size(size)) && SUCCEEDED(ramp->CreateRamp(&made)) && made;
-}
-
 // Gives the classes of a renderer the colours of a ramp through `putSymbol(class, symbol)`. A ramp that
 // cannot be made leaves the renderer its own colours.
 template <class PutSymbol>
 void colorClasses(IColorRamp* ramp, std::int32_t count, bool reverse, PutSymbol putSymbol) {
-  if (!createRamp(ramp, count)) return;
-  for (std::int32_t index = 0; index < count; ++index) {
-    const auto fill = create<IFillSymbol>(CLSID_FillSymbol);
-    ComPtr<IColor> color;
-    ramp->get_Color(index, color.out());
-    fill->put_Color(color.get());
-    putSymbol(reverse ? count - 1 - index : index, query<ISymbol>(fill).get());
+  std::int32_t index = 0;
+  for (const auto& fill : fillsOf(ramp, count)) {
+    putSymbol(reverse ? count - 1 - index : index, fill.get());
+    ++index;
   }
-}
-
-HRESULT handOut(const ComPtr<IUnknown>& renderer, VARIANT* out) {
-  return Variant(renderer.get()).copyTo(out);
 }
 
 }  // namespace
@@ -109,64 +98,75 @@ HRESULT handOut(const ComPtr<IUnknown>& renderer, VARIANT* out) {
 HRESULT GPRARenderer::GetClassifiedSymbology(IRaster* raster, const wchar_t* rampName, VARIANT* out,
                                              bool reverse, std::int32_t classCount, GUID method) {
   if (!raster || !out) return E_FAIL;
-  const auto renderer = create<IRasterRenderer>(CLSID_RasterClassifiedRenderer);
-  const auto classes = query<IRasterClassifiedRenderer>(renderer);
-  const auto classify = query<IRasterClassify>(renderer);
-  if (!classes || !classify) return E_FAIL;
-  renderer->putref_Raster(raster);
-  const auto methodId = makeUid(method);
-  if (!methodId) return E_FAIL;
-  classify->put_ClassificationMethod(methodId.get());
-  classes->put_ClassCount(classCount);
-  if (FAILED(renderer->Update())) return E_FAIL;
-  if (const auto ramp = findRamp(rampName)) {
-    std::int32_t count = 0;
-    classes->get_ClassCount(&count);
-    colorClasses(ramp.get(), count, reverse,
-                 [&](std::int32_t index, ISymbol* symbol) { classes->put_Symbol(index, symbol); });
-    classify->put_ColorRampName(rampName);
-  }
-  return handOut(renderer, out);
+  return answer([&] {
+    const auto renderer = create<IRasterRenderer>(CLSID_RasterClassifiedRenderer);
+    const auto classes = query<IRasterClassifiedRenderer>(renderer);
+    const auto classify = query<IRasterClassify>(renderer);
+    if (!classes || !classify) return E_FAIL;
+    renderer->putref_Raster(raster);
+    const auto methodId = makeUid(method);
+    if (!methodId) return E_FAIL;
+    classify->put_ClassificationMethod(methodId.get());
+    classes->put_ClassCount(classCount);
+    if (FAILED(renderer->Update())) return E_FAIL;
+    if (const auto ramp = findRamp(rampName)) {
+      std::int32_t count = 0;
+      classes->get_ClassCount(&count);
+      colorClasses(ramp.get(), count, reverse,
+                   [&](std::int32_t index, ISymbol* symbol) { classes->put_Symbol(index, symbol); });
+      classify->put_ColorRampName(rampName);
+    }
+    return Variant(renderer.get()).copyTo(out);
+  });
 }
 
 HRESULT GPRARenderer::GetUniqueSymbology(IRaster* raster, const wchar_t* rampName, VARIANT* out, bool reverse,
                                          const wchar_t* field) {
-  const auto renderer = create<IRasterRenderer>(CLSID_RasterUniqueValueRenderer);
-  const auto classes = query<IRasterUniqueValueRenderer>(renderer);
-  VARIANT_BOOL can = VARIANT_FALSE;
-  if (!out || !classes || FAILED(renderer->CanRender(raster, &can)) || !can) return E_FAIL;
-  if (field && *field) classes->put_Field(field);
-  renderer->putref_Raster(raster);
-  if (FAILED(renderer->Update())) return E_FAIL;
-  if (const auto ramp = findRamp(rampName)) {
-    constexpr std::int32_t kHeading = 0;
-    std::int32_t count = 0;
-    classes->get_ClassCount(kHeading, &count);
-    colorClasses(ramp.get(), count, reverse,
-                 [&](std::int32_t index, ISymbol* symbol) { classes->put_Symbol(kHeading, index, symbol); });
-    classes->put_ColorRampName(rampName);
-  }
-  return handOut(renderer, out);
+  if (!out) return E_FAIL;
+  return answer([&] {
+    const auto renderer = create<IRasterRenderer>(CLSID_RasterUniqueValueRenderer);
+    const auto classes = query<IRasterUniqueValueRenderer>(renderer);
+    VARIANT_BOOL can = VARIANT_FALSE;
+    if (!classes || FAILED(renderer->CanRender(raster, &can)) || !can) return E_FAIL;
+    if (field && *field) classes->put_Field(field);
+    renderer->putref_Raster(raster);
+    if (FAILED(renderer->Update())) return E_FAIL;
+    if (const auto ramp = findRamp(rampName)) {
+      constexpr std::int32_t kHeading = 0;
+      std::int32_t count = 0;
+      classes->get_ClassCount(kHeading, &count);
+      colorClasses(ramp.get(), count, reverse, [&](std::int32_t index, ISymbol* symbol) {
+        classes->put_Symbol(kHeading, index, symbol);
+      });
+      classes->put_ColorRampName(rampName);
+    }
+    return Variant(renderer.get()).copyTo(out);
+  });
 }
 
 HRESULT GPRARenderer::GetStretchSymbology(IRaster* raster, const wchar_t* rampName, VARIANT* out,
                                           qiroRasterStretchTypesEnum stretchType, bool invert) {
-  const auto renderer = create<IRasterRenderer>(CLSID_RasterStretchedRenderer);
-  const auto stretch = query<IRasterStretch>(renderer);
-  const auto colors = query<IRasterColorCount>(renderer);
-  const auto stretched = query<IRasterStretchedRenderer>(renderer);
-  if (!out || !stretch || !colors || !stretched) return E_FAIL;
-  stretch->put_StretchType(stretchType);
-  stretch->put_Invert(invert ? VARIANT_TRUE : VARIANT_FALSE);
-  renderer->putref_Raster(raster);
-  RETURN_IF_FAILED(renderer->Update());
-  std::int32_t count = 0;
-  colors->get_NumberOfColors(&count);
-  if (const auto ramp = findRamp(rampName); createRamp(ramp.get(), count)) {
-    stretched->put_ColorRamp(ramp.get());
-    stretched->put_ColorRampName(rampName);
-  }
-  return handOut(renderer, out);
+  if (!out) return E_FAIL;
+  return answer([&]() -> HRESULT {
+    const auto renderer = create<IRasterRenderer>(CLSID_RasterStretchedRenderer);
+    const auto stretch = query<IRasterStretch>(renderer);
+    const auto colors = query<IRasterColorCount>(renderer);
+    const auto stretched = query<IRasterStretchedRenderer>(renderer);
+    if (!stretch || !colors || !stretched) return E_FAIL;
+    stretch->put_StretchType(stretchType);
+    stretch->put_Invert(invert ? VARIANT_TRUE : VARIANT_FALSE);
+    renderer->putref_Raster(raster);
+    RETURN_IF_FAILED(renderer->Update());
+    std::int32_t count = 0;
+    VARIANT_BOOL made = VARIANT_FALSE;
+    colors->get_NumberOfColors(&count);
+    const auto ramp = findRamp(rampName);
+    if (ramp && SUCCEEDED(ramp->put_Size(count)) && SUCCEEDED(ramp->CreateRamp(&made)) && made) {
+      stretched->put_ColorRamp(ramp.get());
+      stretched->put_ColorRampName(rampName);
+    }
+    return Variant(renderer.get()).copyTo(out);
+  });
 }
 
 }  // namespace qiro
