@@ -1,9 +1,7 @@
 // Operations in edit sessions that somebody else opened. An operation may be closed through another
 // utilities object than the one that opened it: the workspace itself knows whether one is open.
 #include "framework/utilities/gputilities.h"
-#include "platform/com/createinstance.h"
 #include "platform/geodatabase/workspace.h"
-#include "platform/gp/toolbox.h"
 
 namespace qiro {
 
@@ -32,19 +30,6 @@ HRESULT GPUtilities::StopEditOperation(IWorkspace* workspace, VARIANT_BOOL abort
   VARIANT_BOOL inside = VARIANT_FALSE;
   if (!edit || FAILED(edit->IsInEditOperation(&inside)) || !inside) return S_FALSE;
   return abort ? edit->AbortEditOperation() : edit->StopEditOperation();
-}
-
-HRESULT GPUtilities::OpenToolbox(const wchar_t* given, IUnknown** toolbox) {
-  if (!toolbox) return E_POINTER;
-  *toolbox = nullptr;
-  const FileSystemPath path(fullPath(given));
-  const auto factory = create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory);
-  ComPtr<IWorkspace> folder;
-  ComPtr<IGPToolbox> opened;
-  if (!factory) return REGDB_E_CLASSNOTREG;
-  RETURN_IF_FAILED(factory->OpenFromFile(path.GetPath(), 0, folder.out()));
-  RETURN_IF_FAILED(query<IToolboxWorkspace>(folder)->OpenToolbox(path.GetFile(), opened.out()));
-  return opened.copyTo(toolbox);
 }
 
 }  // namespace qiro

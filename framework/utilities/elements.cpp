@@ -1,8 +1,10 @@
 #include "framework/utilities/elements.h"
 
 #include "framework/utilities/catalog.h"
+#include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/workspacefactories.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
 #include "platform/raster/rasterdataset.h"
@@ -186,6 +188,49 @@ ComPtr<IDataElement> elementOfName(IName* name) {
   if (FAILED(name->Open(dataset.out())) || FAILED(describeDataset(dataset.get(), element.get())))
     return nullptr;
   return element;
+}
+
+namespace {
+
+// A folder is a workspace for each kind of files.
+HRESULT openContainers(IDataElement* element, IName* name, std::vector<ComPtr<IDataset>>& containers) {
+  if (!query<IDEFolder>(element)) {
+    ComPtr<IUnknown> opened;
+    RETURN_IF_FAILED(name->Open(opened.out()));
+    if (auto container = query<IDataset>(opened)) containers.push_back(std::move(container));
+    return S_OK;
+  }
+  BString path;
+  RETURN_IF_FAILED(element->get_CatalogPath(path.out()));
+  CategoryMgr factories(CATID_FileWorkspaceFactories);
+  for (ComPtr<IWorkspaceFactory> factory; factories.CreateNext(IWorkspaceFactory::iid, factory.outVoid());) {
+    ComPtr<IWorkspace> workspace;
+    if (FAILED(factory->OpenFromFile(path, 0, workspace.out()))) continue;
+    if (auto container = query<IDataset>(workspace)) containers.push_back(std::move(container));
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT GPUtilities::ExpandChildren(IDataElement* element, IUnknown*) {
+  ComPtr<IName> name;
+  std::vector<ComPtr<IDataset>> containers;
+  const auto children = create<IArray>(CLSID_Array);
+  RETURN_IF_FAILED(GetNameForDataElement(element, name.out()));
+  if (!name || !children) return E_FAIL;
+  RETURN_IF_FAILED(openContainers(element, name.get(), containers));
+  for (const auto& container : containers) {
+    ComPtr<IEnumDataset> datasets;
+    RETURN_IF_FAILED(container->get_Subsets(datasets.out()));
+    for (ComPtr<IDataset> dataset; datasets && datasets->Next(dataset.out()) == S_OK;) {
+      ComPtr<IName> own;
+      RETURN_IF_FAILED(dataset->get_FullName(own.out()));
+      if (const auto child = elementOfName(own.get())) RETURN_IF_FAILED(children->Add(child.get()));
+    }
+  }
+  RETURN_IF_FAILED(element->putref_Children(children.get()));
+  return element->put_ChildrenExpanded(VARIANT_TRUE);
 }
 
 }  // namespace qiro

@@ -1,8 +1,8 @@
 // GPUtilities: the utilities object. It is made anew for nearly every use: it has no state of its own,
 // and what is shared (known layers, the current workspace, options) belongs to the process.
 //
-// Its operations lie in the files decoding, datavalues, validation, outputsettings and editing; paths and
-// elements are worked out by catalog.h and elements.h.
+// Its operations lie in the files named after what they do: catalogpaths, datavalues, decoding,
+// dataoperations, knownlayers, elements, proposedoutputs, outputsettings, validation and editing.
 #pragma once
 
 #include "framework/messages/errorservice.h"

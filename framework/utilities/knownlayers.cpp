@@ -6,6 +6,7 @@
 
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/elements.h"
+#include "framework/utilities/gputilities.h"
 #include "platform/carto/layerrows.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/selection.h"
@@ -96,6 +97,44 @@ ComPtr<IGPValue> valueOfLayer(IUnknown* object) {
   if (const auto table = query<IDETable>(element)) value->putref_DETable(table.get());
   fill(value.get(), object);
   return query<IGPValue>(value);
+}
+
+HRESULT GPUtilities::FindLayer(const wchar_t* name, ILayer** layer, IGPValue** value) {
+  if (layer) *layer = nullptr;
+  if (value) *value = nullptr;
+  const auto found = knownLayer(name);
+  if (!found) return S_OK;
+  if (layer) RETURN_IF_FAILED(found.copyTo(layer));
+  return value ? valueOfLayer(query<IUnknown>(found).get()).copyTo(value) : S_OK;
+}
+HRESULT GPUtilities::FindTableView(const wchar_t* name, IUnknown** table, IGPValue** value) {
+  if (table) *table = nullptr;
+  if (value) *value = nullptr;
+  auto found = query<IUnknown>(knownTable(name));
+  if (!found) found = query<IUnknown>(knownLayer(name));
+  if (!found) return S_OK;
+  if (table) RETURN_IF_FAILED(found.copyTo(table));
+  return value ? valueOfLayer(found.get()).copyTo(value) : S_OK;
+}
+HRESULT GPUtilities::FindMapLayer(const wchar_t* name, ILayer** layer) {
+  return knownLayer(name).copyTo(layer);
+}
+HRESULT GPUtilities::FindMapTable(const wchar_t* name, IStandaloneTable** table) {
+  return knownTable(name).copyTo(table);
+}
+HRESULT GPUtilities::AddLayer(ILayer* layer) { return layer ? (addKnownLayer(layer), S_OK) : E_POINTER; }
+HRESULT GPUtilities::AddTable(IStandaloneTable* table) {
+  return table ? (addKnownTable(table), S_OK) : E_POINTER;
+}
+HRESULT GPUtilities::RemoveLayer(const wchar_t* name) { return removeKnownLayer(name) ? S_OK : S_FALSE; }
+HRESULT GPUtilities::MakeValueOfLayer(IUnknown* object, IGPValue** value) {
+  if (!object || !value) return E_POINTER;
+  const bool ofMap = query<ILayer>(object) || query<IStandaloneTable>(object);
+  return (ofMap ? valueOfLayer(object) : nullptr).copyTo(value);
+}
+HRESULT GPUtilities::SaveLayerFile(ILayer* layer, const wchar_t* path) { return saveLayerFile(layer, path); }
+HRESULT GPUtilities::OpenLayerFile(const wchar_t* path, ILayer** layer) {
+  return openLayerFile(fullPath(path), layer);
 }
 
 }  // namespace qiro

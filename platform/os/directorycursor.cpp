@@ -2,35 +2,10 @@
 
 #include <dirent.h>
 
-#include "platform/base/characters.h"
+#include "platform/base/wildcard.h"
 #include "platform/os/files.h"
 
 namespace qiro {
-namespace {
-
-// "*" stands for any characters, "?" for one; when the rest does not fit, the last "*" takes one
-// character more.
-bool matches(std::wstring_view name, std::wstring_view pattern) {
-  std::size_t n = 0, p = 0, star = std::wstring_view::npos, taken = 0;
-  while (n < name.size()) {
-    if (p < pattern.size() && pattern[p] == L'*') {
-      star = p++;
-      taken = n;
-    } else if (p < pattern.size() &&
-               (pattern[p] == L'?' || equalNoCase(pattern.substr(p, 1), name.substr(n, 1)))) {
-      ++p, ++n;
-    } else if (star != std::wstring_view::npos) {
-      p = star + 1;
-      n = ++taken;
-    } else {
-      return false;
-    }
-  }
-  return pattern.find_first_not_of(L'*', p) == std::wstring_view::npos;
-}
-
-}  // namespace
-
 struct DirectoryCursor::Folder {
   explicit Folder(const char* path) : stream(::opendir(path)) {}
   ~Folder() {
@@ -52,7 +27,7 @@ DirectoryCursor::~DirectoryCursor() = default;
 bool DirectoryCursor::Next() {
   while (const dirent* const entry = folder_->stream ? ::readdir(folder_->stream) : nullptr) {
     name_ = fromUtf8(entry->d_name);
-    if (pattern_.empty() || matches(name_, pattern_)) return true;
+    if (pattern_.empty() || matchesWildcard(name_, pattern_)) return true;
   }
   name_.clear();
   return false;

@@ -1,0 +1,143 @@
+// Data as a whole: whether it is there, and deleting, copying and renaming it.
+#include "framework/utilities/catalog.h"
+#include "framework/utilities/gputilities.h"
+#include "framework/utilities/knownlayers.h"
+#include "platform/carto/layer.h"
+#include "platform/com/errorinfo.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/layervalues.h"
+#include "platform/os/files.h"
+
+namespace qiro {
+namespace {
+
+std::atomic<VARIANT_BOOL> lockBeforeDelete = VARIANT_TRUE;
+
+// Whoever has a geodatabase open would go on storing into nothing: it is refused with their name.
+HRESULT lockGeodatabase(IName* name, ComPtr<IUnknown>& workspace) {
+  RETURN_IF_FAILED(name->Open(workspace.out()));
+  const auto lock = query<ISchemaLock>(workspace);
+  return lock ? lock->ChangeSchemaLock(qiroExclusiveSchemaLock) : S_OK;
+}
+
+HRESULT removeGeodatabase(IName* name) {
+  ComPtr<IUnknown> workspace;
+  RETURN_IF_FAILED(lockGeodatabase(name, workspace));
+  const HRESULT hr = query<IDataset>(workspace)->Delete();
+  if (FAILED(hr)) query<ISchemaLock>(workspace)->ChangeSchemaLock(qiroSharedSchemaLock);
+  return hr;
+}
+
+// A folder goes with the geodatabases in it; all are locked before the first is gone.
+HRESULT removeGeodatabasesIn(const String& folder) {
+  std::vector<std::pair<ComPtr<IName>, ComPtr<IUnknown>>> found;
+  std::error_code error;
+  for (std::filesystem::recursive_directory_iterator entry(toSystemPath(folder.view()), error), end;
+       !error && entry != end; entry.increment(error)) {
+    if (!entry->is_directory(error) || entry->path().extension() != ".gdb") continue;
+    const auto name = existingName(fromUtf8(entry->path().string()).c_str());
+    if (!query<IWorkspaceName>(name)) continue;
+    entry.disable_recursion_pending();
+    found.emplace_back(name, nullptr);
+    RETURN_IF_FAILED(lockGeodatabase(name.get(), found.back().second));
+  }
+  for (const auto& [name, workspace] : found) RETURN_IF_FAILED(removeGeodatabase(name.get()));
+  return S_OK;
+}
+
+HRESULT removeFiles(const String& path) {
+  if (isFolder(path.view())) RETURN_IF_FAILED(removeGeodatabasesIn(path));
+  return removeTree(path.view())
+             ? S_OK
+             : reportError(lastErrorCode(), L"'" + path.str() + L"' could not be deleted.");
+}
+
+bool isOfRows(IName* name) {
+  qiroDatasetType type = qiroDTAny;
+  const auto dataset = query<IDatasetName>(name);
+  return dataset && SUCCEEDED(dataset->get_Type(&type)) &&
+         (type == qiroDTTable || type == qiroDTFeatureClass);
+}
+
+HRESULT deleteNamed(IName* name) {
+  if (query<IFileName>(name)) return removeFiles(catalogPathOf(name));
+  if (query<IWorkspaceName>(name)) return removeGeodatabase(name);
+  ComPtr<IUnknown> opened;
+  RETURN_IF_FAILED(name->Open(opened.out()));
+  const auto dataset = query<IDataset>(opened);
+  if (!dataset) return E_FAIL;
+  // Somebody else's lock is in the way before anything is gone.
+  if (const auto lock = query<ISchemaLock>(dataset); lock && lockBeforeDelete)
+    RETURN_IF_FAILED(lock->ChangeSchemaLock(qiroExclusiveSchemaLock));
+  return dataset->Delete();
+}
+
+}  // namespace
+
+HRESULT GPUtilities::get_ExclusiveLockBeforeDelete(VARIANT_BOOL* value) {
+  return value ? (*value = lockBeforeDelete, S_OK) : E_POINTER;
+}
+HRESULT GPUtilities::put_ExclusiveLockBeforeDelete(VARIANT_BOOL value) {
+  return lockBeforeDelete = value, S_OK;
+}
+
+HRESULT GPUtilities::Exists(IGPValue* value, VARIANT_BOOL* exists) {
+  if (!exists) return E_POINTER;
+  *exists = VARIANT_FALSE;
+  ComPtr<IGPValue> plain;
+  ComPtr<IDataElement> element;
+  RETURN_IF_FAILED(UnpackValue(value, plain.out()));
+  if (!plain) return S_OK;
+  String path = textOfValue(plain.get());
+  if (!query<IDataElement>(plain) && (knownLayer(path) || knownTable(path)))
+    return *exists = VARIANT_TRUE, S_OK;
+  if (const auto layer = query<IGPLayer>(plain)) layer->get_DataElement(element.out());
+  if (element) path = textOfValue(query<IGPValue>(element).get());
+  *exists = existingName(fullPath(path)) ? VARIANT_TRUE : VARIANT_FALSE;
+  return S_OK;
+}
+
+HRESULT GPUtilities::Delete(IGPValue* value) {
+  ComPtr<IGPValue> plain;
+  RETURN_IF_FAILED(UnpackValue(value, plain.out()));
+  if (!plain) return E_POINTER;
+  const String path = textOfValue(plain.get());
+  if (!query<IDataElement>(plain) && removeKnownLayer(path)) return S_OK;
+  const auto name = existingName(fullPath(path));
+  // Who asks for a table to go must not lose a folder, or a geodatabase with all that is in it.
+  if (name && query<IDETable>(plain) && !isOfRows(name.get()))
+    return reportError(E_INVALIDARG, L"'" + path.str() + L"' is no table or feature class.");
+  return name ? deleteNamed(name.get())
+              : reportError(STG_E_FILENOTFOUND, L"'" + path.str() + L"' does not exist.");
+}
+
+HRESULT GPUtilities::Copy(IGPValue* from, IGPValue* to) {
+  ComPtr<IUnknown> source;
+  RETURN_IF_FAILED(OpenDataset(from, source.out()));
+  const String path = fullPath(textOfValue(to));
+  if (const auto file = query<IFileName>(source)) {
+    const String old = catalogPathOf(query<IName>(file).get());
+    const bool copied =
+        isFolder(old.view()) ? copyTree(old.view(), path.view()) : CopyFileW(old.view(), path.view(), true);
+    return copied ? S_OK : lastErrorCode();
+  }
+  const auto dataset = query<IDataset>(source);
+  const CatalogPlace place = catalogPlace(path);
+  const auto container = workspaceName(place);
+  ComPtr<IUnknown> workspace;
+  ComPtr<IDataset> copy;
+  if (!dataset || !container) return E_INVALIDARG;
+  RETURN_IF_FAILED(container->Open(workspace.out()));
+  return dataset->Copy(place.name, query<IWorkspace>(workspace).get(), copy.out());
+}
+
+HRESULT GPUtilities::Rename(IGPValue* from, IGPValue* to) {
+  ComPtr<IUnknown> source;
+  RETURN_IF_FAILED(OpenDataset(from, source.out()));
+  if (const auto dataset = query<IDataset>(source))
+    return dataset->Rename(FileSystemPath(textOfValue(to)).GetFile());
+  const String old = fullPath(textOfValue(from));
+  return MoveFileW(old.view(), fullPath(textOfValue(to)).view()) ? S_OK : lastErrorCode();
+}
+
+}  // namespace qiro

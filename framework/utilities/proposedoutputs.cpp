@@ -1,0 +1,62 @@
+// The path of an output that its caller has left open: it tells the input and the tool, and is free.
+#include "framework/utilities/catalog.h"
+#include "framework/utilities/gputilities.h"
+#include "platform/gp/gpdatatype.h"
+#include "platform/os/files.h"
+#include "platform/text/catalogpath.h"
+#include "qiro/support/gpenvconstants.h"
+
+namespace qiro {
+namespace {
+
+String safeName(const String& text) {
+  String name;
+  for (const wchar_t c : text.view()) name += std::iswalnum(static_cast<wint_t>(c)) ? c : L'_';
+  return name;
+}
+
+}  // namespace
+
+HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environments, const wchar_t* tool,
+                                                IGPParameter* parameter, IGPValue* input,
+                                                const wchar_t* extension, std::int32_t, IGPValue** value) {
+  if (!value) return E_POINTER;
+  *value = nullptr;
+  ComPtr<IGPDataType> type;
+  VARIANT_BOOL namesData = VARIANT_TRUE;
+  if (parameter) RETURN_IF_FAILED(parameter->get_DataType(type.out()));
+  if (!type) type = dataTypeByName(L"DEFeatureClass");
+  RETURN_IF_FAILED(IsDatasetType(type.get(), &namesData));
+  if (!namesData) return S_FALSE;
+
+  ComPtr<IGPValue> place;
+  for (const wchar_t* setting : {GPEnvConstants::c_scratchWorkspace, GPEnvConstants::c_workspace}) {
+    if (!isFilled(place.get())) GetEnvironmentValue(environments, setting, place.out());
+  }
+  const GPCatalogPath source(fullPath(textOfValue(input)));
+  FileSystemPath workspace = isFilled(place.get()) ? textOfValue(place.get()) : source.GetPath();
+  if (workspace.IsEmpty()) workspace = String(currentDirectory().c_str());
+
+  const bool inFolder = GPCatalogPath(workspace).GetDatabase().IsEmpty();
+  const bool table = dataTypeName(type.get()).CompareNoCase(L"DETable") == 0;
+  const String ending = extension ? String(extension) : !inFolder ? String() : table ? L"dbf" : L"shp";
+  String base = safeName(source.GetBaseName());
+  if (base.IsEmpty()) base = L"output";
+  if (tool && *tool) base += String(L"_") + safeName(tool);
+
+  // The path that was proposed before stays the parameter's own.
+  ComPtr<IGPValue> proposed;
+  if (parameter) parameter->get_Value(proposed.out());
+  const auto claimed = query<IGPClaimedOutputs>(environments);
+  for (int number = 1; number < 10000; ++number) {
+    GPCatalogPath path(workspace);
+    path.AppendFile(number == 1 ? base : base + std::to_wstring(number).c_str());
+    if (!ending.IsEmpty()) path.SetExtension(ending);
+    const bool isOwn = path.CompareNoCase(textOfValue(proposed.get())) == 0;
+    if (existingName(path) || (!isOwn && claimed && claimed->IsClaimed(path) == S_OK)) continue;
+    return type->CreateValue(path, value);
+  }
+  return S_FALSE;
+}
+
+}  // namespace qiro
