@@ -1,7 +1,9 @@
 // What a tool's run does to data that lies where its output goes: the sample tools, called by name.
 #include <fstream>
 
+#include "platform/carto/layer.h"
 #include "platform/com/variantarray.h"
+#include "platform/geodatabase/selection.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/os/files.h"
@@ -124,6 +126,38 @@ TEST_F(ToolRuns, AnOutputThatALayerHoldsIsReplaced) {
   ComPtr<ITable> made;
   ASSERT_OK(features->OpenTable(L"old", made.out()));
   EXPECT_EQ(count(made.get()), 3);
+}
+
+// A name is given once in a geodatabase: what lies in another feature dataset is not what is meant.
+TEST_F(ToolRuns, AnOutputLeavesItsNamesakeInAnotherDataset) {
+  ComPtr<IFeatureDataset> made;
+  for (const wchar_t* name : {L"transport", L"water"})
+    ASSERT_OK(features->CreateFeatureDataset(name, spatialReferenceOf(4326).get(), made.out()));
+  const std::wstring city = folder.file(L"city.gdb/");
+  ASSERT_OK(run(L"CopyFeatures_sample", {L"old", city + L"transport/roads"})) << told;
+  for (const std::wstring& place : {city + L"water/roads", city + L"roads", std::wstring(L"roads")}) {
+    EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", place}))) << narrow(place);
+    EXPECT_TRUE(tells("100/605")) << told;
+  }
+  EXPECT_EQ(rowsIn("roads"), "5");
+  EXPECT_OK(run(L"CopyFeatures_sample", {L"places", city + L"transport/roads"})) << told;
+  EXPECT_EQ(rowsIn("roads"), "3");
+}
+
+// The layer itself in place of its name: its rows count all the same.
+TEST_F(ToolRuns, ALayerObjectHasItsSelection) {
+  ComPtr<ITable> old;
+  ComPtr<ISelectionSet> selected;
+  ASSERT_OK(features->OpenTable(L"old", old.out()));
+  ASSERT_OK(old->Select(where(L"NUM > 2").get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr,
+                        selected.out()));
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  layer->putref_FeatureClass(query<IFeatureClass>(old).get());
+  query<ILayerSelection>(layer)->putref_SelectionSet(selected.get());
+  const auto values = create<IVariantArray>(CLSID_VariantArray);
+  values->Add(Variant(query<IUnknown>(layer).get()));
+  ASSERT_OK(geoprocessor->Execute(L"DeleteFeatures_sample", values.get(), nullptr, nullptr));
+  EXPECT_EQ(valuesOf(old.get(), L"NUM"), "0 1 2");
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/tables.h"
 #include "qiro/support/latebound.h"
@@ -191,6 +192,32 @@ TEST_F(ToolValues, ExtentsMayBeThoseOfData) {
     EXPECT_EQ(box.XMax, 3) << test::narrow(given);
   }
   EXPECT_NE(run(parameterOf(L"in", L"GPExtent", nullptr), L"nowhere"), "");
+}
+
+TEST_F(ToolValues, AScriptsReferenceIsOneForTools) {
+  const auto reference = create<IDispatch>(CLSID_ScriptSpatialReference);
+  ASSERT_OK(LateBound(reference).put(L"FactoryCode", 3857));
+  std::string system;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    ComPtr<ISpatialReference> received;
+    BString name;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    ASSERT_TRUE(query<IGPSpatialReference>(value));
+    query<IGPSpatialReference>(value)->get_SpatialReference(received.out());
+    if (received) received->get_Name(name.out());
+    system = test::narrow(name.view());
+  };
+  for (const wchar_t* type : {L"GPSpatialReference", L"GPCoordinateSystem"}) {
+    Given::parameters = [type] { return test::arrayOf<IGPParameter>({parameterOf(L"in", type, nullptr)}); };
+    LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
+    Variant answer;
+    system.clear();
+    Variant given(query<IUnknown>(reference).get());
+    given.vt = VT_DISPATCH;  // as engines hand over their objects
+    EXPECT_OK(script.call(L"Given_test", {given}, answer)) << test::narrow(script.thrown().view());
+    EXPECT_EQ(system, "WGS 84 / Pseudo-Mercator") << test::narrow(type);
+  }
 }
 
 // What a run answers leads to what it has made.

@@ -63,8 +63,12 @@ HRESULT GpScriptBase::ScriptVariant2GPValue(const VARIANT* argument, IGPParamete
 
   if (isObject(*argument, VT_DISPATCH)) {
     std::int32_t message = kWrongObject;
+    // What a parameter without a value holds is said by its type.
+    ComPtr<IGPValue> held(currentValue);
+    const auto type = typeOf(parameter);
+    if (!held && type) type->CreateValue(nullptr, held.out());
     const HRESULT hr =
-        valueFromScriptObject(objectIn(*argument).get(), parameter, currentValue, value, message);
+        valueFromScriptObject(objectIn(*argument).get(), parameter, held.get(), value, message);
     if (FAILED(hr))
       return reportErrors ? failWithMessages(hr, {{kInvalidParameters, toolLabel}, {message, name}}) : hr;
   } else if (isObject(*argument, VT_UNKNOWN)) {
