@@ -6,6 +6,7 @@
 #include "platform/gp/utilities.h"
 #include "qiro/values/clonecompare.h"
 #include "src/values/expression.h"
+#include "src/values/valuenamed.h"
 #include "src/values/xmlelements.h"
 
 namespace qiro {
@@ -188,18 +189,13 @@ HRESULT GPLayerBase::Deserialize(IXMLSerializeData* data) {
 
 HRESULT GPLayerTypeBase::CreateValue(const wchar_t* text, IGPValue** value) {
   if (!value) return E_POINTER;
-  *value = nullptr;
-  if (const auto utilities = create<IGPUtilities>(CLSID_GPUtilities); utilities && text && *text) {
+  const auto find = [&](IGPUtilities& utilities) {
     ComPtr<IGPValue> known;
-    ComPtr<IDataElement> element;
-    utilities->FindLayer(text, nullptr, known.out());
-    if (known) return known.copyTo(value);
-    // Not for this type: an element that cannot be had would be made by its CreateValue.
-    utilities->MakeDataElement(text, nullptr, element.out());
-    const auto data = query<IGPValue>(element);
-    if (data && AcceptsValue(data.get())) return data.copyTo(value);
-  }
-  return GPDataType::CreateValue(text, value);
+    utilities.FindLayer(text, nullptr, known.out());
+    return known;
+  };
+  const auto named = valueNamed(text, find, [&](IGPValue* data) { return AcceptsValue(data); });
+  return named ? named.copyTo(value) : GPDataType::CreateValue(text, value);
 }
 
 HRESULT GPLayerTypeBase::get_OpenGxObjectFilters(IArray** filters) {

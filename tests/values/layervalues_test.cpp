@@ -239,35 +239,10 @@ TEST(LayerValue, ReadsStreamsOfTheFirstVersion) {
 }
 
 TEST(LayerValue, StaysModifiedUntilItIsWrittenWhole) {
-  // A stream with room for some bytes only.
-  class FullStream final : public Object<IStream> {
-   public:
-    explicit FullStream(ULONG room) : room_(room) {}
-    HRESULT Write(const void*, ULONG bytes, ULONG* done) override {
-      if (bytes > room_) return STG_E_WRITEFAULT;
-      room_ -= bytes;
-      if (done) *done = bytes;
-      return S_OK;
-    }
-    HRESULT Read(void*, ULONG, ULONG*) override { return E_NOTIMPL; }
-    HRESULT Seek(LARGE_INTEGER, DWORD, ULARGE_INTEGER*) override { return E_NOTIMPL; }
-    HRESULT SetSize(ULARGE_INTEGER) override { return E_NOTIMPL; }
-    HRESULT Commit(DWORD) override { return S_OK; }
-    HRESULT Revert() override { return S_OK; }
-    HRESULT Stat(STATSTG*, DWORD) override { return E_NOTIMPL; }
-    HRESULT Clone(IStream**) override { return E_NOTIMPL; }
-
-   private:
-    ULONG room_;
-  };
   for (const Kind& kind : kKinds) {
     SCOPED_TRACE(kind.name);
     const auto value = query<IPersistStream>(filled(kind));
-    for (const ULONG room : {0u, 2u, 10u, 60u, 200u}) {
-      EXPECT_LT(value->Save(make<FullStream>(room).get(), true), 0);
-      EXPECT_EQ(value->IsDirty(), S_OK);
-    }
-    EXPECT_OK(value->Save(make<FullStream>(1u << 30).get(), true));
+    expectFailedWritesAreTold(value.get());
     EXPECT_EQ(value->IsDirty(), S_FALSE);
   }
 }

@@ -12,7 +12,7 @@ bool meets(const Box& a, const Box& b) {
 
 }  // namespace
 
-ShapefileReader::ShapefileReader(ShapefileParts parts, const RowQuery& query,
+ShapefileReader::ShapefileReader(OpenShapefile parts, const RowQuery& query,
                                  std::optional<std::vector<std::int64_t>> candidates)
     : parts_(std::move(parts)),
       attributes_(*parts_.attributes),

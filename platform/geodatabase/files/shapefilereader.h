@@ -9,7 +9,7 @@
 namespace qiro::store {
 
 // The files as they are when the reading begins. They stay open as long as somebody reads them.
-struct ShapefileParts {
+struct OpenShapefile {
   std::shared_ptr<const TableInfo> info;
   std::shared_ptr<DbfFile> attributes;
   std::shared_ptr<ShpFile> shapes;  // null for a table without
@@ -19,7 +19,7 @@ struct ShapefileParts {
 class ShapefileReader final : public RowReader {
  public:
   // `candidates`: the rows that may be wanted, in the order in which they come; all when there is none.
-  ShapefileReader(ShapefileParts parts, const RowQuery& query,
+  ShapefileReader(OpenShapefile parts, const RowQuery& query,
                   std::optional<std::vector<std::int64_t>> candidates);
 
   bool next() override;
@@ -31,7 +31,7 @@ class ShapefileReader final : public RowReader {
   bool passes(std::int64_t row);
   std::string_view record();
 
-  ShapefileParts parts_;
+  OpenShapefile parts_;
   DbfRows attributes_;
   std::optional<ShpRecords> shapes_;
   std::int64_t end_;

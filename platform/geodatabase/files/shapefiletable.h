@@ -75,7 +75,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   std::wstring name_;
   RandomFile::Mode mode_;
   TableLock lock_;
-  ShapefileParts parts_;
+  OpenShapefile parts_;
   bool changing_ = false;
   std::uint32_t flushed_ = 0;              // the rows when the changing began
   std::vector<ShapefileWriter*> writers_;  // they hear of rows that are gone
