@@ -35,12 +35,16 @@ LocationSearch::LocationSearch(LocationSide& input, LocationSide& selecting, con
     : input_(input),
       selecting_(selecting),
       relationship_(relationship),
-      surroundings_(surroundingsOf(relationship)),
       area_(area),
       progress_(progress),
       limits_(limits),
       heldShapes_(limits.held),
-      loadShapes_(limits.load) {}
+      loadShapes_(limits.load) {
+  // Centres are found once and are points from then on.
+  ofCentres_ = relationship.method == LocationMethod::haveTheirCenterIn;
+  if (ofCentres_) relationship_.method = LocationMethod::intersect;
+  surroundings_ = surroundingsOf(relationship_);
+}
 
 // As far as the relationship reaches from a box.
 WKSEnvelope LocationSearch::reachOf(WKSEnvelope box) const {
@@ -74,14 +78,23 @@ void LocationSearch::run(bool allPairs) {
     }
     tree.find(reachOf(input_.box()), met);
     std::erase_if(met, [&](std::uint32_t i) { return !mayRelate(input_.box(), boxes_[i]); });
-    if (met.empty()) continue;
-    for (const std::uint32_t i : met) candidates_.push_back({i, static_cast<std::uint32_t>(load_.size())});
-    load_.push_back({input_.id()});
-    loadShapes_.add(input_.shape());
+    if (!met.empty()) load(met);
     if (loadShapes_.points() >= limits_.load || candidates_.size() >= limits_.load) testLoad();
   }
   testLoad();
   std::ranges::sort(pairs_);
+}
+
+void LocationSearch::load(std::vector<std::uint32_t>& met) {
+  if (ofCentres_) {
+    inputShape_ = centreOf(input_.shape());
+    const WKSEnvelope reach = reachOf(inputShape_.extent());
+    std::erase_if(met, [&](std::uint32_t i) { return reach.Disjoint(boxes_[i]); });
+    if (met.empty()) return;
+  }
+  for (const std::uint32_t i : met) candidates_.push_back({i, static_cast<std::uint32_t>(load_.size())});
+  load_.push_back({input_.id()});
+  loadShapes_.add(ofCentres_ ? inputShape_ : input_.shape());
 }
 
 void LocationSearch::readSelecting() {
@@ -120,7 +133,7 @@ PolygonGrid LocationSearch::pictureSelecting() {
 }
 
 PolygonGrid LocationSearch::pictureLoad() {
-  if (!surroundings_.tell || input_.type() != qiroGeometryPolygon) return {};
+  if (!surroundings_.tell || ofCentres_ || input_.type() != qiroGeometryPolygon) return {};
   WKSEnvelope all;
   for (const Candidate& candidate : candidates_) all.Union(boxes_[candidate.selecting]);
   PolygonGrid picture(all, load_.size());

@@ -52,12 +52,14 @@ class LocationSearch {
   PolygonGrid pictureLoad();
   WKSEnvelope reachOf(WKSEnvelope box) const;
   bool mayRelate(const WKSEnvelope& input, const WKSEnvelope& selecting) const;
+  void load(std::vector<std::uint32_t>& met);  // the input feature, with the selecting ones that its box met
   void testLoad();
   void test(const Shape& selecting, std::span<const Candidate> candidates);
 
   LocationSide& input_;
   LocationSide& selecting_;
   Relationship relationship_;
+  bool ofCentres_ = false;
   Surroundings surroundings_;
   WKSEnvelope area_;
   LocationProgress& progress_;

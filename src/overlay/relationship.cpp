@@ -50,7 +50,7 @@ Surroundings surroundingsOf(const Relationship& relationship) {
     case LocationMethod::crossedByTheOutline:
       return {true, false, false};
     default:
-      return {};  // a centre may lie outside of its feature
+      return {};
   }
 }
 
@@ -82,8 +82,6 @@ bool SelectingShape::test(const Shape& input) const {
   switch (relationship_.method) {
     case LocationMethod::intersect:
       return meets(input);
-    case LocationMethod::haveTheirCenterIn:
-      return meets(centreOf(input));
     case LocationMethod::contains:
       return isWithin(input);
     case LocationMethod::completelyContains:
@@ -107,7 +105,7 @@ bool SelectingShape::test(const Shape& input) const {
     case LocationMethod::crossedByTheOutline:
       return prepared_.related(outlineOf(input), Relation::crosses);
     default:
-      return false;  // the nearest ones are no matter of a pair
+      return false;  // no matter of two shapes
   }
 }
 

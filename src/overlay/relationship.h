@@ -29,7 +29,7 @@ enum class LocationMethod : std::int32_t {
   boundaryTouches = 11,
   shareALineSegment = 12,
   crossedByTheOutline = 13,
-  haveTheirCenterIn = 14,
+  haveTheirCenterIn = 14,  // intersect, for centreOf() the input
   closest = 15,
   withinADistanceGeodesic = 16,
   closestGeodesic = 17,
