@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "pictures.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/scriptobject.h"
@@ -143,6 +144,8 @@ bool tour(LateBound gp, const String& data, const String& results) {
   for (const String& output : {results + L"/elevation.tif", results + L"/elevation.img",
                                results + L"/elevation.jp2", String(L"elevation")})
     good &= expect(run(gp, L"CopyRaster_sample", {elevation, output}), "a raster");
+
+  good &= expect(paintPictures(elevation, results), "pictures");
 
   // The cities near an inland country's border or in it; what follows works on the selected ones.
   const String cities = data + L"/africa.gpkg/cities";

@@ -1,0 +1,8 @@
+// The last stop of the tour: a raster as each kind of renderer shows it.
+#pragma once
+
+#include "platform/text/string.h"
+
+// Writes classes.png, zones.png and stretched.png into a folder, and prints what the colours mean. False when
+// one of them fails.
+bool paintPictures(const qiro::String& heights, const qiro::String& folder);
