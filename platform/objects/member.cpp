@@ -1,5 +1,8 @@
 #include "platform/objects/member.h"
 
+#include <algorithm>
+#include <cwchar>
+
 #include "platform/text/numbers.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/stringarray.h"
@@ -145,6 +148,41 @@ HRESULT Member::read(IXMLSerializeData* data) const {
                            [&](std::int32_t* value) { return data->GetInteger(index, value); },
                            [&](double* value) { return data->GetDouble(index, value); }},
                     at_);
+}
+
+void Members::clearValues() const {
+  for (const Member& member : *this) member.clear();
+}
+void Members::copyFrom(const Members& others) const {
+  for (const Member& member : *this) {
+    for (const Member& other : others) {
+      if (std::wcscmp(member.title(), other.title()) == 0) member.copyFrom(other);
+    }
+  }
+}
+bool Members::equals(const Members& other) const {
+  return std::equal(begin(), end(), other.begin(), other.end(),
+                    [](const Member& a, const Member& b) { return a.equals(b); });
+}
+
+template <class Step>
+HRESULT Members::eachStored(Step step) const {
+  for (const Member& member : *this) {
+    if (member.isStored()) RETURN_IF_FAILED(step(member));
+  }
+  return S_OK;
+}
+HRESULT Members::save(IStream* stream, BOOL clearDirty) const {
+  return eachStored([&](const Member& member) { return member.save(stream, clearDirty); });
+}
+HRESULT Members::load(IStream* stream) const {
+  return eachStored([&](const Member& member) { return member.load(stream); });
+}
+HRESULT Members::write(IXMLSerializeData* data) const {
+  return eachStored([&](const Member& member) { return member.write(data); });
+}
+HRESULT Members::read(IXMLSerializeData* data) const {
+  return eachStored([&](const Member& member) { return member.read(data); });
 }
 
 }  // namespace qiro

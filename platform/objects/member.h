@@ -70,6 +70,23 @@ class Member {
   Role role_;
   std::variant<String*, VARIANT_BOOL*, std::int32_t*, double*, Variant*, std::vector<double>*, Holder> at_;
 };
-using Members = std::vector<Member>;
+
+// All members of an object.
+class Members : public std::vector<Member> {
+ public:
+  using std::vector<Member>::vector;
+
+  void clearValues() const;
+  void copyFrom(const Members& other) const;  // those of the same title
+  bool equals(const Members& other) const;
+  HRESULT save(IStream* stream, BOOL clearDirty) const;
+  HRESULT load(IStream* stream) const;
+  HRESULT write(IXMLSerializeData* data) const;
+  HRESULT read(IXMLSerializeData* data) const;  // what is missing stays
+
+ private:
+  template <class Step>
+  HRESULT eachStored(Step step) const;
+};
 
 }  // namespace qiro

@@ -30,7 +30,7 @@ class MemberObject : public PersistentValue<Self, kClassId>, public IXMLSerializ
   HRESULT Clone(IClone** clone) override {
     return answer([&] {
       const ComPtr<Self> copy = make<Self>();
-      copy->copyMembers(self());
+      membersOf(*copy).copyFrom(membersOf(self()));
       return ComPtr<IClone>(copy).copyTo(clone);
     });
   }
@@ -38,7 +38,7 @@ class MemberObject : public PersistentValue<Self, kClassId>, public IXMLSerializ
     auto* const other = dynamic_cast<Self*>(source);
     if (!other) return source ? E_INVALIDARG : E_POINTER;
     return answer([&] {
-      if (other != &self()) copyMembers(*other);
+      if (other != &self()) membersOf(self()).copyFrom(membersOf(*other));
       this->setDirty();
     });
   }
@@ -47,29 +47,24 @@ class MemberObject : public PersistentValue<Self, kClassId>, public IXMLSerializ
     if (!data) return E_POINTER;
     RETURN_IF_FAILED(data->SetTypeName(Self::kXmlName));
     RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
-    return eachStored(self(), [&](const Member& member) { return member.write(data); });
+    return membersOf(self()).write(data);
   }
   HRESULT Deserialize(IXMLSerializeData* data) override {
     if (!data) return E_POINTER;
     return answer([&] {
       const ComPtr<Self> read = make<Self>();
-      for (const Member& member : membersOf(*read)) member.clear();
-      RETURN_IF_FAILED(eachStored(*read, [&](const Member& member) { return member.read(data); }));
+      const Members members = membersOf(*read);
+      members.clearValues();
+      RETURN_IF_FAILED(members.read(data));
       self() = std::move(*read);
       return S_OK;
     });
   }
 
-  HRESULT saveState(IStream* stream) {
-    return eachStored(self(), [&](const Member& member) { return member.save(stream, false); });
-  }
-  HRESULT loadState(IStream* stream, short) {
-    return eachStored(self(), [&](const Member& member) { return member.load(stream); });
-  }
+  HRESULT saveState(IStream* stream) { return membersOf(self()).save(stream, false); }
+  HRESULT loadState(IStream* stream, short) { return membersOf(self()).load(stream); }
   bool hasSameState(const Self& other) {
-    const Members ours = membersOf(self()), theirs = membersOf(const_cast<Self&>(other));  // only compared
-    return std::equal(ours.begin(), ours.end(), theirs.begin(), theirs.end(),
-                      [](const Member& a, const Member& b) { return a.equals(b); });
+    return membersOf(self()).equals(membersOf(const_cast<Self&>(other)));  // which is only looked at
   }
 
  protected:
@@ -93,17 +88,6 @@ class MemberObject : public PersistentValue<Self, kClassId>, public IXMLSerializ
     Members members;
     object.list(members);
     return members;
-  }
-  template <class Step>
-  static HRESULT eachStored(Self& object, Step step) {
-    for (const Member& member : membersOf(object)) {
-      if (member.isStored()) RETURN_IF_FAILED(step(member));
-    }
-    return S_OK;
-  }
-  void copyMembers(Self& other) {
-    const Members ours = membersOf(self()), theirs = membersOf(other);
-    for (std::size_t i = 0; i < ours.size(); ++i) ours[i].copyFrom(theirs[i]);
   }
   Self& self() { return static_cast<Self&>(*this); }
 };
