@@ -21,9 +21,9 @@ struct ParamRecord {
   const wchar_t* category = nullptr;     // for the tool
   const wchar_t* environment = nullptr;  // for the tool: the setting that is the default
   const VARIANT* defaultVariant = nullptr;  // a literal default: a text, a boolean, a number
-  ComPtr<IGPDataType> dataType;
-  ComPtr<IGPDomain> domain;
-  ComPtr<IGPValue> defaultValue;
+  ComPtr<IGPDataType> dataType = nullptr;
+  ComPtr<IGPDomain> domain = nullptr;
+  ComPtr<IGPValue> defaultValue = nullptr;
   std::uint32_t dependencyMask = 0;  // bit i: it depends on parameter i
   std::intptr_t toolWords[5] = {};   // for the tool
 };

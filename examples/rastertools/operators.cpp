@@ -1,0 +1,74 @@
+#include "operators.h"
+
+#include <cmath>
+
+#include "platform/com/answer.h"
+#include "platform/geometry/geometry.h"
+#include "platform/raster/analysisutil.h"
+
+namespace rastertools {
+namespace {
+
+constexpr float kNotANumber = std::numeric_limits<float>::quiet_NaN();
+
+raster::CellGrid gridOf(IRasterAnalysisEnvironment* environment) {
+  const auto grid = cellsOfEnvironment(environment);
+  return grid ? *grid : throw Failure{E_INVALIDARG, L"The analysis has no cells."};
+}
+
+}  // namespace
+
+raster::Layout layoutOf(IRasterAnalysisEnvironment* environment, rstPixelType type) {
+  ComPtr<ISpatialReference> reference;
+  if (const auto reader = query<IAnalysisEnvironmentReader>(environment))
+    reader->get_OutSpatialReference(reference.out());
+  raster::Layout layout{gridOf(environment), coordinateSystemOf(reference.get()), type, 1, {}};
+  if (!isInteger(type)) layout.noData = kMissing;
+  return layout;
+}
+
+InputCells::InputCells(IGeoDataset* input, IRasterAnalysisEnvironment* environment, std::int32_t margin)
+    : margin_(margin) {
+  const auto raster = query<IRaster>(input);
+  const auto properties = query<IRasterProps>(input);
+  if (!raster || !properties) throw Failure{E_INVALIDARG, L"The input is no raster."};
+  check(GEOUTIL_MatchRasterPropsToSettings(raster.get(), environment, 1));
+  const raster::CellGrid grid = gridOf(environment);
+  WKSEnvelope around = grid.extent();
+  around.Expand(margin * grid.cellX, margin * grid.cellY, false);
+  check(properties->put_PixelType(PixelF32));
+  check(properties->put_NoDataValue(Variant(static_cast<double>(kMissing))));
+  check(properties->put_Width(grid.columns + 2 * margin));
+  check(properties->put_Height(grid.rows + 2 * margin));
+  check(properties->putref_Extent(makeEnvelope(around).get()));
+  cells_ = cellsOf(raster.get());
+}
+
+InputCells::Block InputCells::read(const raster::Window& block, std::int32_t band) {
+  const raster::Window window{block.column, block.row, block.columns + 2 * margin_, block.rows + 2 * margin_};
+  block_.resize(window.cells());
+  cells_->read(band, window, block_.data());
+  for (float& cell : block_) cell = cell == kMissing ? kNotANumber : cell;
+  return {block_.data(), window.columns};
+}
+
+void ComputedCells::read(std::int32_t, const raster::Window& block, void* cells) {
+  auto* const result = static_cast<float*>(cells);
+  compute_(block, result);
+  for (std::size_t i = 0; i < block.cells(); ++i) result[i] = std::isnan(result[i]) ? kMissing : result[i];
+}
+
+std::shared_ptr<raster::CellSource> masked(std::shared_ptr<raster::CellSource> cells,
+                                           IRasterAnalysisEnvironment* environment) {
+  ComPtr<IGeoDataset> mask;
+  if (const auto datasets = query<IAnalysisEnvironmentExtended>(environment)) datasets->get_Mask(mask.out());
+  if (!mask) return cells;
+  const auto where = std::make_shared<InputCells>(mask.get(), environment);
+  return std::make_shared<ComputedCells>(cells->layout(), [=](const raster::Window& block, float* result) {
+    cells->read(0, block, result);
+    const float* const covered = where->read(block).cells;
+    for (std::size_t i = 0; i < block.cells(); ++i) result[i] = std::isnan(covered[i]) ? kMissing : result[i];
+  });
+}
+
+}  // namespace rastertools

@@ -1,0 +1,55 @@
+// What tools compute with: input cells as the analysis has them, in blocks with their neighbours, and results
+// that are computed block by block.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "rastertool.h"
+
+namespace rastertools {
+
+inline constexpr float kMissing = -3.402823466e+38F;  // in results; in blocks missing cells are not a number
+
+// The cells of the analysis, for a result of a type.
+raster::Layout layoutOf(IRasterAnalysisEnvironment* environment, rstPixelType type = PixelF32);
+
+// An input in the cells of the analysis: its own where they fit, else brought there.
+class InputCells {
+ public:
+  // `margin`: so many cells around a block are looked at. They may lie outside of the analysis.
+  InputCells(IGeoDataset* input, IRasterAnalysisEnvironment* environment, std::int32_t margin = 0);
+
+  // Rows of a block with its margin on all sides; valid until the next call.
+  struct Block {
+    const float* cells;
+    std::ptrdiff_t stride;                                                     // from one row to the next
+    const float* row(std::int32_t row) const { return cells + row * stride; }  // from the margin's first
+  };
+  Block read(const raster::Window& block, std::int32_t band = 0);
+
+ private:
+  std::shared_ptr<raster::CellSource> cells_;
+  std::int32_t margin_;
+  std::vector<float> block_;
+};
+
+// One band of floating-point cells. `compute` fills a block; what is not a number is missing.
+class ComputedCells final : public raster::CellSource {
+ public:
+  using Compute = std::function<void(const raster::Window& block, float* cells)>;
+  ComputedCells(const raster::Layout& layout, Compute compute)
+      : layout_(layout), compute_(std::move(compute)) {}
+  const raster::Layout& layout() const override { return layout_; }
+  void read(std::int32_t band, const raster::Window& block, void* cells) override;
+
+ private:
+  raster::Layout layout_;
+  Compute compute_;
+};
+
+// The cells where the mask of the analysis has some too; all of them without a mask.
+std::shared_ptr<raster::CellSource> masked(std::shared_ptr<raster::CellSource> cells,
+                                           IRasterAnalysisEnvironment* environment);
+
+}  // namespace rastertools

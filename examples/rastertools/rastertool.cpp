@@ -1,0 +1,226 @@
+#include "rastertool.h"
+
+#include "operators.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/raster/analysisutil.h"
+#include "qiro/support/gpenvconstants.h"
+
+namespace rastertools {
+namespace {
+
+bool isFilled(IGPValue* value) {
+  VARIANT_BOOL empty = VARIANT_TRUE;
+  return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty;
+}
+
+ComPtr<IGPValue> settingOf(IGPEnvironmentManager* environments, const wchar_t* name) {
+  ComPtr<IGPEnvironment> setting;
+  ComPtr<IGPValue> value;
+  if (environments && SUCCEEDED(environments->FindEnvironment(name, setting.out())) && setting)
+    setting->get_Value(value.out());
+  return isFilled(value.get()) ? value : nullptr;
+}
+
+// The first error of a list, else its first warning; null when all is well.
+ComPtr<IGPMessage> worstOf(IGPMessages* messages) {
+  ComPtr<IGPMessage> worst;
+  qiroGPMessageType most = qiroGPMessageTypeInformative;
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPMessage> message;
+    qiroGPMessageType type = qiroGPMessageTypeInformative;
+    if (SUCCEEDED(messages->get_Message(i, message.out())) && message) message->get_Type(&type);
+    if (type > most) worst = message, most = type;
+  }
+  return worst;
+}
+
+// Operations that look at one parameter add what they find; a validation has one message a parameter.
+template <class Check>
+void checkInto(IGPMessages* messages, std::int32_t index, Check check) {
+  const auto found = create<IGPMessages>(CLSID_GPMessages);
+  if (!found) return;
+  check(found.get());
+  if (const auto worst = worstOf(found.get())) messages->Replace(index, worst.get());
+}
+
+}  // namespace
+
+RasterTool::RasterTool(const wchar_t* name, std::vector<ParamRecord> records,
+                       const std::vector<ToolOutput>& outputs)
+    : records_(std::move(records)) {
+  m_paramRecords = records_.data();
+  m_paramCount = static_cast<std::int32_t>(records_.size());
+  for (ParamRecord& one : records_) {
+    one.dataType = dataTypeByName(one.dataTypeName);
+    if (query<IGPGSXGeoDataType>(one.dataType) || query<IGPRasterDataType>(one.dataType))
+      one.domain = create<IGPDomain>(CLSID_GPGSXGeoDataDomain);
+    check(CreateDefaultGPValue(&one));
+  }
+  for (const ToolOutput& output : outputs) SetOutputParamRecords(output.parameter, name, output.code);
+  check(Create(name, CLSID_RasterToolbox, 0, nullptr));
+}
+RasterTool::~RasterTool() { ClearGPRasterFuncBase(); }
+
+HRESULT RasterTool::GetRenderer(IGPParameter*, VARIANT* renderer) {
+  return renderer ? (VariantInit(renderer), S_OK) : E_POINTER;
+}
+
+HRESULT RasterTool::InitParamFromRecord(IGPParameterEdit* parameter, ParamRecord* from) {
+  parameter->put_Name(from->name);
+  parameter->put_DisplayName(from->displayName ? from->displayName : from->name);
+  parameter->put_Direction(static_cast<qiroGPParameterDirection>(from->direction));
+  parameter->put_ParameterType(static_cast<qiroGPParameterType>(from->parameterType));
+  parameter->put_DisplayOrder(from->displayOrder);
+  parameter->putref_DataType(from->dataType.get());
+  parameter->putref_Domain(cloneOf(from->domain).get());
+  if (from->environment) parameter->put_DefaultEnvironmentName(from->environment);
+  for (std::int32_t i = 0; i < m_paramCount; ++i) {
+    if (from->dependencyMask >> i & 1) parameter->AddDependency(record(i).name);
+  }
+  return parameter->putref_Value(cloneOf(from->defaultValue).get());
+}
+
+HRESULT RasterTool::QueryOutputPixelType(OutputParamExtra*, IArray*, VARIANT_BOOL* integer) {
+  return answerBool(false, integer);
+}
+
+HRESULT RasterTool::MakeOperator(IRasterAnalysisPrivate** rasterOp) {
+  settings_ = make<OperatorSettings>();
+  return settings_.copyTo(rasterOp);
+}
+
+void RasterTool::readValues(IArray* parameters) {
+  m_paramValues = create<IArray>(CLSID_Array);
+  for (std::int32_t i = 0; m_paramValues && i < m_paramCount; ++i) {
+    ComPtr<IGPValue> value;
+    UnpackGPValue(parameters, i, nullptr, value.out());
+    m_paramValues->Add(value.get());
+  }
+}
+
+void RasterTool::mergeCellSize(IGPEnvironmentManager* environments) {
+  const auto size = query<IGPCellSize>(settingOf(environments, GPEnvConstants::c_cellSize));
+  double number = 0;
+  BString text;
+  if (!size || FAILED(size->get_CellSize(&number, text.out()))) return;
+  if (number > 0) {
+    const Variant given(number);
+    m_analysisEnvironment->SetCellSize(qiroGivenSetting, &given);
+  } else {
+    const bool smallest = text.CompareNoCase(L"MINOF") == 0;
+    m_analysisEnvironment->SetCellSize(smallest ? qiroSmallestCellSize : qiroLargestCellSize, nullptr);
+  }
+}
+
+void RasterTool::mergeMask(IGPEnvironmentManager* environments) {
+  const auto value = settingOf(environments, GPEnvConstants::c_mask);
+  BString text;
+  ComPtr<IDataElement> mask;
+  if (value) value->GetAsText(text.out());
+  if (!text.IsEmpty()) m_utilities->MakeDataElement(text, nullptr, mask.out());
+  query<IAnalysisEnvironmentExtended>(m_analysisEnvironment)
+      ->putref_MaskElement(query<IDEGeoDataset>(mask).get());
+}
+
+HRESULT RasterTool::settleCells(IArray* parameters, IGPEnvironmentManager* environments,
+                                IGPMessages* messages) {
+  BString workspace;
+  m_analysisEnvironment = create<IRasterAnalysisEnvironment>(CLSID_RasterAnalysisEnvironment);
+  if (!m_analysisEnvironment) return E_FAIL;
+  const HRESULT valid = ValidateEnvironment(environments, messages, workspace);
+  mergeCellSize(environments);
+  mergeMask(environments);
+  CreateOutputEnvironment(parameters, nullptr);
+  UpdateOutputEnvironment(parameters);
+  return valid;
+}
+
+HRESULT RasterTool::UpdateParams(IArray* parameters, IGPMessages*) {
+  for (std::int32_t i = 0; i < m_paramCount; ++i) {
+    if (record(i).direction == qiroGPParameterDirectionOutput)
+      UpdateDefaultOutputName(i, m_paramValues.get(), parameters, nullptr, m_envManager.get());
+  }
+  return S_OK;
+}
+
+HRESULT RasterTool::validateOne(std::int32_t index, IArray* parameters, IGPMessages* messages) {
+  const ParamRecord& own = record(index);
+  const auto value = elementAt<IGPValue>(m_paramValues.get(), index);
+  if (own.parameterType == qiroGPParameterTypeDerived) return S_OK;
+  if (!isFilled(value.get()))
+    return own.parameterType == qiroGPParameterTypeRequired ? ReportEmptyParameter(&own, messages) : S_OK;
+  const HRESULT exists = ValidateExistence(index, value.get(), m_paramValues.get(), parameters, messages,
+                                           !m_validatingFromExecute, m_envManager.get());
+  if (exists == E_FAIL) return exists;
+  return ValidateDomain(index, value.get(), parameters, messages, 1);
+}
+
+HRESULT RasterTool::ValidateParams(IArray* parameters, IGPMessages* messages) {
+  for (std::int32_t i = 0; i < m_paramCount; ++i)
+    checkInto(messages, i, [&](IGPMessages* found) { validateOne(i, parameters, found); });
+  return S_OK;
+}
+
+HRESULT RasterTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
+                             IGPEnvironmentManager* environments, IGPMessages** messages) {
+  if (!parameters || !messages) return E_POINTER;
+  *messages = nullptr;
+  const auto list = create<IGPMessages>(CLSID_GPMessages);
+  const auto ofSettings = create<IGPMessages>(CLSID_GPMessages);
+  if (!list || !ofSettings) return E_FAIL;
+  RETURN_IF_FAILED(CheckParameterCount(parameters, ofSettings.get()));
+  for (std::int32_t i = 0; i < m_paramCount; ++i) RETURN_IF_FAILED(AddGoodErrorCode(list.get()));
+
+  readValues(parameters);
+  settleCells(parameters, environments, ofSettings.get());
+  if (updateValues) {
+    UpdateParams(parameters, list.get());
+    readValues(parameters);
+  }
+  ValidateParams(parameters, list.get());
+  SetOutputParamBandCount(parameters);
+  for (std::int32_t i = 0; i < m_paramCount; ++i) {
+    if (record(i).direction != qiroGPParameterDirectionOutput) continue;
+    checkInto(list.get(), i, [&](IGPMessages* found) { SetOutputParamProps(i, m_paramValues.get(), found); });
+  }
+  if (const auto worst = worstOf(ofSettings.get())) list->Add(worst.get());
+  return list.copyTo(messages);
+}
+
+HRESULT RasterTool::produce() {
+  const auto output = elementAt<IDERasterDataset>(m_paramValues.get(), firstOutput());
+  const auto cells = masked(compute(), m_analysisEnvironment.get());
+  return ConnectOutRasterToDERasterDataset2(query<IGeoDataset>(rasterOf(cells)).detach(), output.get());
+}
+
+std::int32_t RasterTool::firstOutput() {
+  std::int32_t index = -1;
+  check(GetOutputParamIndex(0, index));
+  return index;
+}
+
+HRESULT RasterTool::run(IArray* parameters, IGPEnvironmentManager* environments, IGPMessages* messages) {
+  RETURN_IF_FAILED(ValidateFromExecute(parameters, environments, messages));
+  // What the outputs were shown to be is what is computed.
+  RETURN_IF_FAILED(m_analysisEnvironment->CopySettings(m_outputEnvironment.get()));
+  if (!cellsOfEnvironment(m_analysisEnvironment.get()))
+    return reportError(E_INVALIDARG,
+                       L"Neither the inputs nor the settings tell extent and cell size of the output.");
+  ComPtr<IRasterAnalysisPrivate> rasterOp;
+  RETURN_IF_FAILED(MakeOperator(rasterOp.out()));
+  RETURN_IF_FAILED(PrepareExecute(rasterOp.get()));
+  return produce();
+}
+
+HRESULT RasterTool::Execute(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                            IGPMessages* messages) {
+  HRESULT hr = DialogStartup(cancel, messages);
+  if (SUCCEEDED(hr)) hr = answer([&] { return run(parameters, environments, messages); });
+  return FinishExecute(hr);
+}
+
+}  // namespace rastertools

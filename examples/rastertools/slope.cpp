@@ -1,0 +1,85 @@
+// Slope: how steep a surface is at each cell, from its eight neighbours. Cells at the edge, and beside
+// missing ones, are missing.
+#include <cmath>
+#include <numbers>
+
+#include "operators.h"
+#include "platform/com/answer.h"
+
+namespace rastertools {
+namespace {
+
+enum Parameter : std::int32_t { kInput, kOutput, kMeasure, kZFactor };
+
+const Variant kDegree(L"DEGREE"), kOne(1.0);
+
+std::vector<ParamRecord> parameters() {
+  return {
+      {.name = L"in_raster",
+       .dataTypeName = L"GPGSXGeoData",
+       .displayName = L"Input Raster",
+       .dataTypeIID = &IGPGSXGeoDataType::iid},
+      {.name = L"out_raster",
+       .dataTypeName = L"DERasterDataset",
+       .displayName = L"Output Raster",
+       .direction = qiroGPParameterDirectionOutput,
+       .dataTypeCLSID = &CLSID_DERasterDatasetType},
+      {.name = L"output_measurement",
+       .dataTypeName = L"GPString",
+       .displayName = L"Output Measurement",
+       .parameterType = qiroGPParameterTypeOptional,
+       .defaultVariant = &kDegree},
+      {.name = L"z_factor",
+       .dataTypeName = L"GPDouble",
+       .displayName = L"Z Factor",
+       .parameterType = qiroGPParameterTypeOptional,
+       .defaultVariant = &kOne},
+  };
+}
+
+class Slope final : public Object<RasterTool> {
+ public:
+  Slope() : Object(L"Slope", parameters(), std::vector<ToolOutput>{{kOutput}}) {
+    SetRasterDomain(&record(kInput), VARIANT_FALSE, VARIANT_FALSE);
+  }
+
+ protected:
+  std::shared_ptr<raster::CellSource> compute() override {
+    ComPtr<IGeoDataset> surface;
+    BString measure;
+    double zFactor = 1;
+    check(GetGeoDataset(kInput, surface.out()));
+    check(GetBSTR(kMeasure, measure.out()));
+    check(GetDoubleWithDefault(kZFactor, &zFactor));
+
+    const auto input = std::make_shared<InputCells>(surface.get(), m_analysisEnvironment.get(), 1);
+    const raster::Layout layout = layoutOf(m_analysisEnvironment.get());
+    const auto x = static_cast<float>(zFactor / (8 * layout.grid.cellX));
+    const auto y = static_cast<float>(zFactor / (8 * layout.grid.cellY));
+    const bool inPercent = measure.CompareNoCase(L"PERCENT_RISE") == 0;
+    return std::make_shared<ComputedCells>(layout, [=](const raster::Window& block, float* slope) {
+      const InputCells::Block cells = input->read(block);
+      for (std::int32_t row = 0; row < block.rows; ++row, slope += block.columns) {
+        const float *const above = cells.row(row), *const here = cells.row(row + 1),
+                           *const below = cells.row(row + 2);
+        for (std::int32_t i = 0; i < block.columns; ++i) {
+          const float east =
+              above[i + 2] + 2 * here[i + 2] + below[i + 2] - above[i] - 2 * here[i] - below[i];
+          const float south =
+              below[i] + 2 * below[i + 1] + below[i + 2] - above[i] - 2 * above[i + 1] - above[i + 2];
+          const float rise = std::sqrt(east * x * (east * x) + south * y * (south * y));
+          slope[i] = std::isnan(here[i + 1]) ? here[i + 1] : rise;
+        }
+        for (std::int32_t i = 0; i < block.columns; ++i)
+          slope[i] =
+              inPercent ? 100 * slope[i] : std::atan(slope[i]) * static_cast<float>(180 / std::numbers::pi);
+      }
+    });
+  }
+};
+
+}  // namespace
+
+ComPtr<IGPFunction> makeSlope() { return make<Slope>(); }
+
+}  // namespace rastertools
