@@ -31,6 +31,7 @@ struct ServerLogin {
   std::string password;
   // Further settings by libpq's names: {"sslmode", "verify-full"}, {"sslrootcert", …}.
   std::vector<std::pair<std::string, std::string>> settings;
+  ComPtr<IPropertySet> connection;   // all of this as it was given; ServerInfo hands it on
   std::chrono::seconds timeout{30};  // to connect, and to wait for the locks of others
 };
 

@@ -1,41 +1,9 @@
 // The domains of a geodatabase in its tables.
-#include "platform/com/createinstance.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
-#include "platform/geodatabase/store/cellvalue.h"
+#include "platform/geodatabase/store/domaincells.h"
 
 namespace qiro::store {
 namespace {
-
-struct Head {
-  BString name, description;
-  qiroFieldType fieldType = qiroFieldTypeString;
-  qiroDomainType kind = qiroDTCodedValue;
-  std::int32_t mergePolicy = 1, splitPolicy = 1;
-};
-Head headOf(IDomain* domain) {
-  Head head;
-  check(domain->get_Name(head.name.out()));
-  check(domain->get_Description(head.description.out()));
-  check(domain->get_FieldType(&head.fieldType));
-  check(domain->get_Type(&head.kind));
-  check(domain->get_MergePolicy(&head.mergePolicy));
-  check(domain->get_SplitPolicy(&head.splitPolicy));
-  return head;
-}
-
-void writeCodes(Database& database, const Head& head, ICodedValueDomain* domain) {
-  Statement enter = database.prepare("INSERT INTO qiro_domain_codes VALUES (?, ?, ?, ?)");
-  std::int32_t count = 0;
-  check(domain->get_CodeCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    Variant code;
-    BString name;
-    check(domain->get_Value(i, code.out()));
-    check(domain->get_Name(i, name.out()));
-    const StoredValue value(code, head.fieldType);
-    enter.bind(1, head.name.view()).bind(2, std::int64_t{i}).bind(3, value.cell()).bind(4, name.view()).run();
-  }
-}
 
 void eraseDomain(Database& database, std::wstring_view name) {
   database.prepare("DELETE FROM qiro_domain_codes WHERE domain = ?").bind(1, name).run();
@@ -54,61 +22,55 @@ std::vector<ComPtr<IDomain>> GeoPackageStore::domains() {
   Statement codes =
       database_.prepare("SELECT code, name FROM qiro_domain_codes WHERE domain = ? ORDER BY position");
   while (rows.step()) {
-    const auto type = static_cast<qiroFieldType>(rows.integer(3));
-    const bool range = rows.integer(2) == qiroDTRange;
-    const auto domain = create<IDomain>(range ? CLSID_RangeDomain : CLSID_CodedValueDomain);
-    if (!domain) throw E_FAIL;
-    check(domain->put_Name(rows.text(0).c_str()));
-    check(domain->put_Description(rows.text(1).c_str()));
-    check(domain->put_FieldType(type));
-    check(domain->put_MergePolicy(static_cast<std::int32_t>(rows.integer(4))));
-    check(domain->put_SplitPolicy(static_cast<std::int32_t>(rows.integer(5))));
-    if (const auto limits = query<IRangeDomain>(domain)) {
-      check(limits->put_MinValue(valueFromCell(rows.cell(6), type)));
-      check(limits->put_MaxValue(valueFromCell(rows.cell(7), type)));
-    } else if (const auto coded = query<ICodedValueDomain>(domain)) {
-      codes.bind(1, rows.text(0));
-      while (codes.step()) check(coded->AddCode(valueFromCell(codes.cell(0), type), codes.text(1).c_str()));
-    }
-    result.push_back(domain);
+    DomainRecord domain;
+    domain.name = rows.text(0);
+    domain.description = rows.text(1);
+    domain.kind = static_cast<qiroDomainType>(rows.integer(2));
+    domain.fieldType = static_cast<qiroFieldType>(rows.integer(3));
+    domain.mergePolicy = static_cast<std::int32_t>(rows.integer(4));
+    domain.splitPolicy = static_cast<std::int32_t>(rows.integer(5));
+    domain.minimum = valueFromCell(rows.cell(6), domain.fieldType);
+    domain.maximum = valueFromCell(rows.cell(7), domain.fieldType);
+    codes.bind(1, domain.name);
+    while (codes.step())
+      domain.codes.push_back({valueFromCell(codes.cell(0), domain.fieldType), codes.text(1)});
+    result.push_back(domainOf(domain));
   }
   return result;
 }
 
 void GeoPackageStore::putDomain(IDomain* domain, bool replace) {
   const auto lock = turn();
-  const Head head = headOf(domain);
-  if (head.name.IsEmpty()) throw Failure{E_INVALIDARG, L"A domain needs a name."};
+  const DomainRecord record = recordOf(domain);
   change([&] {
     needOwnTables();
     Statement find = database_.prepare("SELECT id FROM qiro_domains WHERE name = ?");
-    const bool known = find.bind(1, head.name.view()).step();
+    const bool known = find.bind(1, record.name).step();
     const std::int64_t id = known ? find.integer(0) : 0;
     find.reset();
     if (known != replace) {
       throw Failure{E_INVALIDARG, L"There is " + std::wstring(known ? L"a" : L"no") + L" domain '" +
-                                      std::wstring(head.name.view()) + (known ? L"' already." : L"'.")};
+                                      record.name + (known ? L"' already." : L"'.")};
     }
-    if (known) eraseDomain(database_, head.name.view());
-    Variant minimum, maximum;
-    if (const auto limits = query<IRangeDomain>(domain)) {
-      check(limits->get_MinValue(minimum.out()));
-      check(limits->get_MaxValue(maximum.out()));
-    }
-    const StoredValue least(minimum, head.fieldType);
-    const StoredValue most(maximum, head.fieldType);
+    if (known) eraseDomain(database_, record.name);
+    const StoredValue least(record.minimum, record.fieldType), most(record.maximum, record.fieldType);
     Statement enter = database_.prepare("INSERT INTO qiro_domains VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)");
     if (known) enter.bind(1, id);
-    enter.bind(2, head.name.view())
-        .bind(3, head.description.view())
-        .bind(4, std::int64_t{head.kind})
-        .bind(5, std::int64_t{head.fieldType})
-        .bind(6, std::int64_t{head.mergePolicy})
-        .bind(7, std::int64_t{head.splitPolicy})
+    enter.bind(2, record.name)
+        .bind(3, record.description)
+        .bind(4, std::int64_t{record.kind})
+        .bind(5, std::int64_t{record.fieldType})
+        .bind(6, std::int64_t{record.mergePolicy})
+        .bind(7, std::int64_t{record.splitPolicy})
         .bind(8, least.cell())
         .bind(9, most.cell())
         .run();
-    if (const auto coded = query<ICodedValueDomain>(domain)) writeCodes(database_, head, coded.get());
+    Statement codes = database_.prepare("INSERT INTO qiro_domain_codes VALUES (?, ?, ?, ?)");
+    std::int64_t position = 0;
+    for (const DomainRecord::Code& code : record.codes) {
+      const StoredValue value(code.value, record.fieldType);
+      codes.bind(1, record.name).bind(2, position++).bind(3, value.cell()).bind(4, code.name).run();
+    }
   });
 }
 

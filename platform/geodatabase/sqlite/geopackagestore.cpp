@@ -18,19 +18,6 @@ namespace {
                 L"There is no " + std::wstring(what) + L" '" + std::wstring(name) + L"'."};
 }
 
-// Every table here has ids: one that comes without them gets a field for them.
-TableInfo withIdField(TableInfo info) {
-  if (info.oid >= 0) return info;
-  FieldInfo id;
-  id.name = L"OBJECTID";
-  for (int number = 1; info.find(id.name) >= 0; ++number) id.name = L"OBJECTID_" + std::to_wstring(number);
-  id.type = qiroFieldTypeOID;
-  info.fields.insert(info.fields.begin(), std::move(id));
-  info.oid = 0;
-  if (info.shape >= 0) ++info.shape;
-  return info;
-}
-
 }  // namespace
 
 GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database::Mode mode, CLSID factory)

@@ -2,19 +2,10 @@
 #include <algorithm>
 
 #include "platform/geodatabase/sqlite/tableschema.h"
-#include "platform/geodatabase/store/cellvalue.h"
+#include "platform/geodatabase/store/domaincells.h"
 
 namespace qiro::store {
 namespace {
-
-GUID guidFrom(const std::wstring& text) {
-  GUID guid;
-  return SUCCEEDED(CLSIDFromString(text.c_str(), &guid)) ? guid : GUID{};
-}
-std::wstring textOf(const GUID& guid) {
-  wchar_t buffer[39];
-  return guid != GUID{} && StringFromGUID2(guid, buffer, 39) ? buffer : L"";
-}
 
 // Answers whether the table has subtypes.
 bool readOwnTable(GeoPackageStore& store, TableInfo& info) {
@@ -27,8 +18,8 @@ bool readOwnTable(GeoPackageStore& store, TableInfo& info) {
   info.alias = table.text(1);
   info.featureDataset = table.text(2);
   if (!table.isNull(3)) info.featureType = static_cast<qiroFeatureType>(table.integer(3));
-  info.rowClass = guidFrom(table.text(4));
-  info.extensionClass = guidFrom(table.text(5));
+  info.rowClass = guidFromText(table.text(4));
+  info.extensionClass = guidFromText(table.text(5));
   info.subtypeField = table.text(6);
   info.defaultSubtype = static_cast<std::int32_t>(table.integer(7));
   return table.integer(8);
@@ -110,12 +101,6 @@ void readSubtypes(GeoPackageStore& store, TableInfo& info, DomainsOfTable& domai
   }
 }
 
-std::wstring nameOfDomain(IDomain* domain) {
-  BString name;
-  if (domain) domain->get_Name(name.out());
-  return std::wstring(name.view());
-}
-
 // A domain that comes along with a field must be in the workspace before the field names it.
 void bringDomain(GeoPackageStore& store, IDomain* domain) {
   if (!domain) return;
@@ -170,8 +155,8 @@ void writeOwnSchema(GeoPackageStore& store, const TableInfo& info) {
   table.bind(1, info.name)
       .bind(2, info.alias)
       .bind(4, std::int64_t{info.featureType})
-      .bind(5, textOf(info.rowClass))
-      .bind(6, textOf(info.extensionClass))
+      .bind(5, guidText(info.rowClass))
+      .bind(6, guidText(info.extensionClass))
       .bind(7, info.subtypeField)
       .bind(8, std::int64_t{info.defaultSubtype});
   if (!info.featureDataset.empty()) table.bind(3, info.featureDataset);

@@ -61,10 +61,11 @@ int takeZone(std::string_view& text) {
 
 }  // namespace
 
-std::string formatDate(DATE date) {
-  const std::int64_t all = millisecondsOf(date);
-  const std::int64_t days = daysOf(all);
-  std::int64_t rest = all - days * millisecondsADay;
+std::string formatDate(DATE date) { return formatMoment(millisecondsOf(date)); }
+
+std::string formatMoment(std::int64_t milliseconds) {
+  const std::int64_t days = daysOf(milliseconds);
+  std::int64_t rest = milliseconds - days * millisecondsADay;
   const year_month_day day{dayZero + std::chrono::days(days)};
   std::string text = "0000-00-00T00:00:00.000Z";
   writeDigits(&text[0], 4, static_cast<int>(day.year()));

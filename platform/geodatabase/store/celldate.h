@@ -15,5 +15,6 @@ std::optional<DATE> parseDate(std::string_view text);
 // The same as milliseconds since day zero, which can be compared: before it the numbers of dates run
 // backwards within a day.
 std::optional<std::int64_t> parseMoment(std::string_view text);
+std::string formatMoment(std::int64_t milliseconds);
 
 }  // namespace qiro::store

@@ -279,4 +279,13 @@ Variant valueFromCell(const Cell& cell, qiroFieldType type) {
   return value;
 }
 
+std::wstring guidText(const GUID& guid) {
+  wchar_t buffer[39];
+  return guid != GUID{} && StringFromGUID2(guid, buffer, 39) ? buffer : L"";
+}
+GUID guidFromText(const std::wstring& text) {
+  GUID guid;
+  return SUCCEEDED(CLSIDFromString(text.c_str(), &guid)) ? guid : GUID{};
+}
+
 }  // namespace qiro::store

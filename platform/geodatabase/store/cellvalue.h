@@ -32,4 +32,8 @@ class StoredValue {
 };
 Variant valueFromCell(const Cell& cell, qiroFieldType type);
 
+// Class ids as texts; empty for none.
+std::wstring guidText(const GUID& guid);
+GUID guidFromText(const std::wstring& text);
+
 }  // namespace qiro::store

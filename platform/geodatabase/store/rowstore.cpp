@@ -31,6 +31,18 @@ std::int32_t TableInfo::find(std::wstring_view field) const {
 
 void RowWriter::takeBack() { refuse(L"take back rows without a transaction"); }
 
+TableInfo withIdField(TableInfo info) {
+  if (info.oid >= 0) return info;
+  FieldInfo id;
+  id.name = L"OBJECTID";
+  for (int number = 1; info.find(id.name) >= 0; ++number) id.name = L"OBJECTID_" + std::to_wstring(number);
+  id.type = qiroFieldTypeOID;
+  info.fields.insert(info.fields.begin(), std::move(id));
+  info.oid = 0;
+  if (info.shape >= 0) ++info.shape;
+  return info;
+}
+
 std::unique_ptr<RowWriter> TableStore::writer() { refuse(L"insert rows"); }
 void TableStore::update(std::int64_t, std::span<const std::int32_t>, std::span<const Cell>) {
   refuse(L"change rows");

@@ -27,6 +27,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/comptr.h"
+#include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geodatabase/domain.h"
@@ -125,6 +126,7 @@ struct TableInfo {
 
   std::int32_t find(std::wstring_view name) const;  // a field's position, or -1
 };
+TableInfo withIdField(TableInfo info);  // databases give every table ids
 
 // An entry in a workspace's list of datasets.
 struct DatasetInfo {
@@ -160,6 +162,14 @@ struct LockInfo {
   std::wstring user;
   std::wstring table;
   bool exclusive = false;
+};
+
+// The server that a workspace is connected to.
+struct ServerInfo {
+  DbmsKind kind = DbmsKind::none;
+  std::wstring database, user;
+  std::wstring owner;               // of the tables that are made: they are called "database.owner.table"
+  ComPtr<IPropertySet> connection;  // as it was given, with the password encrypted
 };
 
 // Which rows, and what of them.
@@ -244,6 +254,7 @@ class WorkspaceStore {
   virtual bool isDatabase() const { return type() != qiroFileSystemWorkspace; }  // speaks SQL
   virtual bool canWrite() const { return true; }
   virtual NameRules nameRules() const { return {}; }
+  virtual const ServerInfo* server() const { return nullptr; }  // null for files and folders
 
   virtual std::vector<DatasetInfo> datasets() = 0;
   // Fills in what a feature class holds, when the list has left it out.

@@ -4,7 +4,7 @@
 
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/transfer.h"
-#include "tests/support/geodatabase.h"
+#include "tests/support/serverdatabase.h"
 
 namespace qiro::test {
 namespace {
@@ -46,6 +46,11 @@ class Stores : public ::testing::TestWithParam<Kind> {
   }
   ComPtr<IWorkspaceFactory> factory() { return create<IWorkspaceFactory>(GetParam().factory); }
   void openWorkspace() {
+    if (GetParam().factory == CLSID_PldWorkspaceFactory) {
+      if (!server) server = std::make_unique<ServerDatabase>();
+      workspace = server->open();
+      return;
+    }
     const std::wstring place = GetParam().factory == CLSID_InMemoryWorkspaceFactory
                                    ? std::wstring(L"in_memory")
                                    : folder.file(GetParam().place);
@@ -162,6 +167,7 @@ class Stores : public ::testing::TestWithParam<Kind> {
   }
 
   TemporaryFolder folder;
+  std::unique_ptr<ServerDatabase> server;
   ComPtr<IWorkspace> workspace;
   ComPtr<ITable> table;
   std::mt19937 random{20240531};
@@ -188,7 +194,8 @@ INSTANTIATE_TEST_SUITE_P(Kinds, Stores,
                          ::testing::Values(Kind{"geodatabase", CLSID_FileGeodatabaseWorkspaceFactory,
                                                 L"model.gdb"},
                                            Kind{"memory", CLSID_InMemoryWorkspaceFactory, L""},
-                                           Kind{"shapefile", CLSID_ShapefileWorkspaceFactory, L""}),
+                                           Kind{"shapefile", CLSID_ShapefileWorkspaceFactory, L""},
+                                           Kind{"OnServer", CLSID_PldWorkspaceFactory, L""}),
                          [](const auto& kind) { return std::string(kind.param.name); });
 
 }  // namespace

@@ -1,0 +1,289 @@
+#include "platform/geodatabase/postgres/binaryvalues.h"
+
+#include <bit>
+#include <charconv>
+#include <cmath>
+#include <limits>
+
+#include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geometry/wkbtype.h"
+#include "platform/os/utf8.h"
+
+namespace qiro::store::postgres {
+namespace {
+
+// The server counts from 2000, cells from the end of 1899.
+constexpr std::int64_t daysToServer = 36526;
+constexpr std::int64_t millisecondsADay = 86'400'000;
+
+[[noreturn]] void refuse(const Cell& cell, const wchar_t* what) {
+  throw Failure{DISP_E_TYPEMISMATCH, L"'" + fromUtf8(cell.data) + L"' is no " + what + L"."};
+}
+
+template <class T>
+T numberIn(std::string_view bytes) {
+  std::uint64_t value = 0;
+  for (std::size_t i = 0; i < sizeof(T); ++i) value = value << 8 | static_cast<unsigned char>(bytes[i]);
+  return static_cast<T>(value);
+}
+
+double realOf(const Cell& cell) {
+  if (cell.kind == Cell::Kind::integer) return static_cast<double>(cell.integer);
+  if (cell.kind == Cell::Kind::real) return cell.real;
+  double value = 0;
+  const char* const end = cell.data.data() + cell.data.size();
+  if (std::from_chars(cell.data.data(), end, value).ptr != end || cell.data.empty()) refuse(cell, L"number");
+  return value;
+}
+
+std::int64_t wholeOf(const Cell& cell, std::int64_t least, std::int64_t most) {
+  std::int64_t value = cell.integer;
+  if (cell.kind != Cell::Kind::integer) {
+    const double real = realOf(cell);
+    value = std::fabs(real) < 9e18 ? std::llround(real) : std::numeric_limits<std::int64_t>::max();
+  }
+  if (value < least || value > most)
+    throw Failure{DISP_E_OVERFLOW, L"The number " + std::to_wstring(value) + L" is too large for its field."};
+  return value;
+}
+template <class T>
+T wholeAs(const Cell& cell) {
+  return static_cast<T>(wholeOf(cell, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
+}
+
+std::string textOf(const Cell& cell) {
+  char digits[32];
+  const auto end = cell.kind == Cell::Kind::integer ? std::to_chars(digits, std::end(digits), cell.integer)
+                                                    : std::to_chars(digits, std::end(digits), cell.real);
+  return {digits, end.ptr};
+}
+
+// Groups of four decimal digits, the point between two groups.
+std::string decimalOf(const Cell& cell) {
+  char digits[400];
+  const char* end = cell.kind == Cell::Kind::integer
+                        ? std::to_chars(digits, std::end(digits), cell.integer).ptr
+                        : std::to_chars(digits, std::end(digits), realOf(cell), std::chars_format::fixed).ptr;
+  std::string_view text(digits, end);
+  constexpr std::uint16_t negative = 0x4000, notANumber = 0xC000;
+  std::string result;
+  const auto head = [&](std::size_t groups, std::int64_t weight, std::uint16_t sign, std::size_t scale) {
+    appendNumber(result, static_cast<std::uint16_t>(groups));
+    appendNumber(result, static_cast<std::uint16_t>(weight));
+    appendNumber(result, sign);
+    appendNumber(result, static_cast<std::uint16_t>(scale));
+  };
+  const bool below = text.starts_with('-');
+  if (below) text.remove_prefix(1);
+  if (text.find_first_not_of("0123456789.") != std::string_view::npos)
+    return head(0, 0, notANumber, 0), result;
+  const std::size_t point = std::min(text.find('.'), text.size());
+  std::string whole(text.substr(0, point)), part(text.substr(std::min(point + 1, text.size())));
+  const std::size_t scale = part.size();
+  whole.insert(0, (4 - whole.size() % 4) % 4, '0');
+  part.append((4 - part.size() % 4) % 4, '0');
+  head((whole.size() + part.size()) / 4, static_cast<std::int64_t>(whole.size() / 4) - 1,
+       below ? negative : 0, scale);
+  const std::string all = whole + part;
+  for (std::size_t i = 0; i < all.size(); i += 4) {
+    std::uint16_t group = 0;
+    std::from_chars(&all[i], &all[i] + 4, group);
+    appendNumber(result, group);
+  }
+  return result;
+}
+
+std::int64_t momentOf(const Cell& cell) {
+  const auto moment = parseMoment(cell.data);
+  if (!moment) refuse(cell, L"date");
+  return *moment - daysToServer * millisecondsADay;
+}
+
+void appendUuid(std::string& row, const Cell& cell) {
+  std::string bytes;
+  int digits = 0, value = 0;
+  for (const char c : cell.data) {
+    const int digit = c >= '0' && c <= '9'   ? c - '0'
+                      : c >= 'a' && c <= 'f' ? c - 'a' + 10
+                      : c >= 'A' && c <= 'F' ? c - 'A' + 10
+                                             : -1;
+    if (digit < 0) continue;
+    value = value << 4 | digit;
+    if (++digits % 2 == 0) bytes += static_cast<char>(value & 0xFF);
+  }
+  if (digits != 32) refuse(cell, L"identifier");
+  row += bytes;
+}
+
+Cell uuidCell(std::string_view bytes, std::string& buffer) {
+  constexpr char digits[] = "0123456789ABCDEF";
+  buffer = "{";
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    if (i == 4 || i == 6 || i == 8 || i == 10) buffer += '-';
+    const auto byte = static_cast<unsigned char>(bytes[i]);
+    buffer += {digits[byte >> 4], digits[byte & 15]};
+  }
+  buffer += '}';
+  return Cell::text(buffer);
+}
+
+Cell momentCell(std::int64_t milliseconds, std::string& buffer) {
+  // Dates before year 0 and "infinity" have no place in a cell.
+  constexpr std::int64_t least = -730'485 * millisecondsADay, most = 2'921'940 * millisecondsADay;
+  if (milliseconds < least || milliseconds >= most) return {};
+  buffer = formatMoment(milliseconds + daysToServer * millisecondsADay);
+  return Cell::text(buffer);
+}
+
+// Well-known binary: byte order, kind, and what the kind has; many-part kinds a number of parts first.
+constexpr std::size_t headBytes = 5, countBytes = 4;
+constexpr std::uint32_t hasReference = 0x20000000, hasZ = 0x80000000, hasM = 0x40000000;
+
+std::uint32_t wordAt(std::string_view wkb, std::size_t at) {
+  std::uint32_t word = 0;
+  for (std::size_t i = 0; i < 4; ++i)
+    word |= static_cast<std::uint32_t>(static_cast<unsigned char>(wkb[at + i])) << 8 * (wkb[0] ? i : 3 - i);
+  return word;
+}
+void appendWord(std::string& row, std::uint32_t word, bool littleEndian) {
+  for (std::size_t i = 0; i < 4; ++i) row += static_cast<char>(word >> 8 * (littleEndian ? i : 3 - i) & 0xFF);
+}
+
+void appendShape(std::string& row, const Cell& cell, const ShapeForm& shape) {
+  std::string_view wkb = readShapeBlob(cell.data).wkb;
+  if (wkb.size() < headBytes) throw Failure{E_INVALIDARG, L"The shape is damaged."};
+  WkbType type = wkbTypeOf(wordAt(wkb, 1));
+  const auto isPartOf = [](std::uint32_t part, std::uint32_t whole) {
+    return part <= 3 && whole == part + 3;
+  };
+  // A column of single parts takes the only one, a column of many takes one as a list of its own.
+  if (isPartOf(shape.kind, type.kind) && wkb.size() >= 2 * headBytes + countBytes &&
+      wordAt(wkb, headBytes) == 1) {
+    wkb.remove_prefix(headBytes + countBytes);
+    type = wkbTypeOf(wordAt(wkb, 1));
+  }
+  const bool littleEndian = wkb[0] != 0;
+  const bool wrap = isPartOf(type.kind, shape.kind);
+  const std::uint32_t dimensions = (type.z ? hasZ : 0) | (type.m ? hasM : 0);
+  row += wkb[0];
+  appendWord(row, (wrap ? shape.kind : type.kind) | dimensions | hasReference, littleEndian);
+  appendWord(row, static_cast<std::uint32_t>(std::max(shape.reference, 0)), littleEndian);
+  if (wrap) appendWord(row, 1, littleEndian);
+  row += wkb.substr(wrap ? 0 : headBytes);
+}
+
+Cell shapeCell(std::string_view wkb, const ShapeForm& shape, std::string& buffer) {
+  if (wkb.size() < headBytes) return {};
+  // Only those without any coordinates are as short; an empty point has no numbers for coordinates.
+  const bool isPoint = wkbTypeOf(wordAt(wkb, 1)).kind == 1;
+  const bool isEmpty = isPoint ? boxOfWkb(wkb).empty() : wkb.size() <= headBytes + countBytes;
+  constexpr Box some{0, 0, 0, 0};
+  buffer.clear();
+  appendShapeHeader(buffer, shape.reference, isEmpty ? Box{} : some, false);
+  buffer += wkb;
+  return Cell::bytes(buffer);
+}
+
+}  // namespace
+
+void appendValue(std::string& row, const Cell& cell, Form form, const ShapeForm& shape) {
+  if (cell.isNull()) return appendNumber(row, std::int32_t{-1});
+  const std::size_t start = row.size();
+  row.append(4, '\0');  // the length, known at the end
+  switch (form) {
+    case Form::boolean:
+      row += realOf(cell) != 0 ? '\1' : '\0';
+      break;
+    case Form::int2:
+      appendNumber(row, wholeAs<std::int16_t>(cell));
+      break;
+    case Form::int4:
+      appendNumber(row, wholeAs<std::int32_t>(cell));
+      break;
+    case Form::int8:
+      appendNumber(row, wholeAs<std::int64_t>(cell));
+      break;
+    case Form::float4:
+      appendNumber(row, std::bit_cast<std::uint32_t>(static_cast<float>(realOf(cell))));
+      break;
+    case Form::float8:
+      appendNumber(row, std::bit_cast<std::uint64_t>(realOf(cell)));
+      break;
+    case Form::decimal:
+      row += decimalOf(cell);
+      break;
+    case Form::text:
+    case Form::bytes:
+      if (cell.kind == Cell::Kind::integer || cell.kind == Cell::Kind::real)
+        row += textOf(cell);
+      else
+        row += cell.data;
+      break;
+    case Form::day: {
+      const std::int64_t moment = momentOf(cell);
+      appendNumber(row, static_cast<std::int32_t>((moment - (moment < 0 ? millisecondsADay - 1 : 0)) /
+                                                  millisecondsADay));
+      break;
+    }
+    case Form::moment:
+      appendNumber(row, momentOf(cell) * 1000);
+      break;
+    case Form::uuid:
+      appendUuid(row, cell);
+      break;
+    case Form::shape:
+      appendShape(row, cell, shape);
+      break;
+    case Form::other:
+      throw Failure{E_NOTIMPL, L"A field of this type can only be read."};
+  }
+  std::string length;
+  appendNumber(length, static_cast<std::int32_t>(row.size() - start - 4));
+  row.replace(start, 4, length);
+}
+
+Parameter parameterOf(const Cell& cell, Form form, const ShapeForm& shape) {
+  // The server reads any type from text.
+  if (cell.isNull() || form == Form::decimal || form == Form::text || form == Form::other) return cell;
+  std::string value;
+  appendValue(value, cell, form, shape);
+  return Parameter::bytes(value.substr(4));
+}
+
+Cell cellOf(std::string_view bytes, Form form, const ShapeForm& shape, std::string& buffer) {
+  switch (form) {
+    case Form::boolean:
+      return Cell::of(std::int64_t{bytes[0]});
+    case Form::int2:
+      return Cell::of(std::int64_t{numberIn<std::int16_t>(bytes)});
+    case Form::int4:
+      return Cell::of(std::int64_t{numberIn<std::int32_t>(bytes)});
+    case Form::int8:
+      return Cell::of(numberIn<std::int64_t>(bytes));
+    case Form::float4:
+      return Cell::of(static_cast<double>(std::bit_cast<float>(numberIn<std::uint32_t>(bytes))));
+    case Form::float8:
+    case Form::decimal:
+      return Cell::of(std::bit_cast<double>(numberIn<std::uint64_t>(bytes)));
+    case Form::day:
+      if (const Cell cell = momentCell(numberIn<std::int32_t>(bytes) * millisecondsADay, buffer);
+          !cell.isNull())
+        return Cell::text(cell.data.substr(0, 10));
+      return {};
+    case Form::moment: {
+      const std::int64_t microseconds = numberIn<std::int64_t>(bytes);
+      return momentCell((microseconds - (microseconds < 0 ? 999 : 0)) / 1000, buffer);
+    }
+    case Form::uuid:
+      return uuidCell(bytes, buffer);
+    case Form::bytes:
+      return Cell::bytes(bytes);
+    case Form::shape:
+      return shapeCell(bytes, shape, buffer);
+    default:
+      return Cell::text(bytes);
+  }
+}
+
+}  // namespace qiro::store::postgres

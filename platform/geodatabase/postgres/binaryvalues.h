@@ -1,0 +1,54 @@
+// Between cells and the binary form in which values go to the server and come from it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "platform/geodatabase/postgres/connection.h"
+
+namespace qiro::store::postgres {
+
+// The binary forms of the server's types.
+enum class Form : std::uint8_t {
+  boolean,
+  int2,
+  int4,
+  int8,
+  float4,
+  float8,
+  decimal,  // comes as float8
+  text,
+  bytes,
+  day,
+  moment,  // with and without a time zone
+  uuid,
+  shape,  // goes with its reference id, comes as the standard has it
+  other,  // comes as text, and can only be null when it goes
+};
+
+// What the shapes of a column are in well-known binary; 0 for any.
+struct ShapeForm {
+  std::uint32_t kind = 0;
+  std::int32_t reference = 0;
+};
+
+// Appends a value with its length in front. Throws when the type has no place for it.
+void appendValue(std::string& row, const Cell& cell, Form form, const ShapeForm& shape);
+
+// The same beside a statement.
+Parameter parameterOf(const Cell& cell, Form form, const ShapeForm& shape);
+
+// The cell that the bytes mean; `buffer` is for cells that need other bytes.
+Cell cellOf(std::string_view bytes, Form form, const ShapeForm& shape, std::string& buffer);
+
+// Numbers as the server has them: the first byte is the highest.
+template <class T>
+void appendNumber(std::string& row, T value) {
+  char bytes[sizeof value];
+  for (std::size_t i = sizeof value; i-- > 0; value = static_cast<T>(static_cast<std::uint64_t>(value) >> 8))
+    bytes[i] = static_cast<char>(value & 0xFF);
+  row.append(bytes, sizeof value);
+}
+
+}  // namespace qiro::store::postgres

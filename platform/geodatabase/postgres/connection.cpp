@@ -1,0 +1,231 @@
+#include "platform/geodatabase/postgres/connection.h"
+
+#include <libpq-fe.h>
+
+#include <charconv>
+
+#include "platform/geodatabase/table.h"
+#include "platform/text/format.h"
+
+namespace qiro::store::postgres {
+namespace {
+
+constexpr HRESULT E_LOCKED_BY_OTHERS = HRESULT_FROM_WIN32(33);
+
+// By the beginnings of the server's codes; the first that fits.
+struct Explanation {
+  std::string_view state;
+  HRESULT code;
+  const wchar_t* words;  // %1 is the server
+};
+constexpr Explanation explanations[] = {
+    {"23502", GDB_E_FIELD_NOT_NULLABLE, L"A field without a value does not allow that."},
+    {"23505", E_INVALIDARG, L"There is such a value already."},
+    {"28", E_ACCESSDENIED, L"%1 refuses the login."},
+    {"3D000", STG_E_FILENOTFOUND, L"%1 does not exist."},
+    {"42501", E_ACCESSDENIED, L"The user of %1 may not do that."},
+    {"42P01", STG_E_FILENOTFOUND, L"A table does not exist any more."},
+    {"55P03", E_LOCKED_BY_OTHERS, L"Somebody else works with the same data of %1."},
+    {"40P01", E_LOCKED_BY_OTHERS, L"Somebody else works with the same data of %1."},
+    {"53100", STG_E_MEDIUMFULL, L"The disk of %1 is full."},
+    {"53300", E_LOCKED_BY_OTHERS, L"%1 has too many connections."},
+    {"25006", E_ACCESSDENIED, L"%1 can only be read."},
+    {"57P", STG_E_READFAULT, L"%1 has ended the connection."},
+    {"22P02", E_INVALIDARG, L"A value does not fit."},
+    {"22", E_INVALIDARG, L"A value does not fit."},
+};
+
+std::wstring firstLineOf(const char* message) {
+  const std::string_view text = message ? message : "";
+  return fromUtf8(text.substr(0, text.find('\n')));
+}
+
+std::string wholeText(const char* text) { return text ? text : ""; }
+
+}  // namespace
+
+Parameter::Parameter(const Cell& cell) {
+  char digits[32];
+  switch (cell.kind) {
+    case Cell::Kind::null:
+      return;
+    case Cell::Kind::integer:
+      text_ = std::to_string(cell.integer);
+      return;
+    case Cell::Kind::real:
+      text_.emplace(digits, std::to_chars(digits, std::end(digits), cell.real).ptr);
+      return;
+    default:
+      text_ = cell.data;
+  }
+}
+
+bool AnswerRow::isNull(int column) const { return PQgetisnull(result_, row_, column); }
+std::string_view AnswerRow::bytes(int column) const {
+  return {PQgetvalue(result_, row_, column), static_cast<std::size_t>(PQgetlength(result_, row_, column))};
+}
+std::string AnswerRow::blob(int column) const {
+  std::size_t size = 0;
+  const auto text = reinterpret_cast<const unsigned char*>(PQgetvalue(result_, row_, column));
+  const std::unique_ptr<unsigned char, void (*)(void*)> bytes(PQunescapeBytea(text, &size), PQfreemem);
+  if (!bytes) throw std::bad_alloc();
+  return {reinterpret_cast<const char*>(bytes.get()), size};
+}
+std::int64_t AnswerRow::integer(int column) const {
+  const std::string_view text = bytes(column);
+  std::int64_t value = 0;
+  std::from_chars(text.data(), text.data() + text.size(), value);
+  return value;
+}
+double AnswerRow::real(int column) const {
+  const std::string_view text = bytes(column);
+  double value = 0;
+  std::from_chars(text.data(), text.data() + text.size(), value);
+  return value;
+}
+
+Answer::~Answer() { PQclear(result_); }
+int Answer::size() const { return result_ ? PQntuples(result_) : 0; }
+std::size_t Answer::memory() const { return PQresultMemorySize(result_); }
+std::int64_t Answer::changed() const { return std::atoll(PQcmdTuples(result_)); }
+
+Connection::Connection(const ServerLogin& login) {
+  const std::string seconds = std::to_string(login.timeout.count());
+  const std::string milliseconds = seconds + "000";
+  std::vector<const char*> names, values;
+  const auto set = [&](const char* name, const std::string& value) {
+    if (!value.empty()) names.push_back(name), values.push_back(value.c_str());
+  };
+  // A server that has gone without a word is missed within the time-out.
+  const std::string idle = "10", interval = "5", count = "3", encoding = "UTF8", program = "qiro";
+  set("host", login.host);
+  set("port", login.port);
+  set("dbname", login.database);
+  set("user", login.user);
+  set("password", login.password);
+  set("connect_timeout", seconds);
+  set("tcp_user_timeout", milliseconds);
+  set("keepalives_idle", idle);
+  set("keepalives_interval", interval);
+  set("keepalives_count", count);
+  set("client_encoding", encoding);
+  set("fallback_application_name", program);
+  for (const auto& [name, value] : login.settings) set(name.c_str(), value);
+  names.push_back(nullptr), values.push_back(nullptr);
+
+  const std::string& where = login.host.empty() ? login.database : login.host;
+  server_ = formatMessage(L"The database '%1' on '%2'", fromUtf8(login.database), fromUtf8(where));
+  handle_ = PQconnectdbParams(names.data(), values.data(), 0);
+  try {
+    if (PQstatus(handle_) != CONNECTION_OK) refuse(nullptr);
+    PQsetNoticeProcessor(
+        handle_, [](void*, const char*) {}, nullptr);
+    run("SET standard_conforming_strings = on; SET extra_float_digits = 3; SET DateStyle = 'ISO, YMD'; "
+        "SET TimeZone = 'UTC'; SET IntervalStyle = 'iso_8601'; SET lock_timeout = " +
+        milliseconds);
+  } catch (...) {
+    PQfinish(handle_);
+    throw;
+  }
+}
+Connection::~Connection() { PQfinish(handle_); }
+
+bool Connection::hasRefusedValue() const {
+  return lastRefusal_.starts_with("22") || lastRefusal_.starts_with("23");
+}
+bool Connection::isLost() const { return PQstatus(handle_) != CONNECTION_OK; }
+std::string Connection::parameter(const char* name) const {
+  return wholeText(PQparameterStatus(handle_, name));
+}
+std::wstring Connection::database() const { return fromUtf8(wholeText(PQdb(handle_))); }
+std::wstring Connection::user() const { return fromUtf8(wholeText(PQuser(handle_))); }
+
+void Connection::refuse(const pg_result* result) const {
+  const std::string& state = lastRefusal_ =
+      wholeText(result ? PQresultErrorField(result, PG_DIAG_SQLSTATE) : nullptr);
+  const char* message = result ? PQresultErrorField(result, PG_DIAG_MESSAGE_PRIMARY) : nullptr;
+  const std::wstring reason = firstLineOf(message ? message : PQerrorMessage(handle_));
+  for (const Explanation& each : explanations) {
+    if (!state.empty() && state.starts_with(each.state))
+      throw Failure{each.code, formatMessage(each.words, server_) + L" (" + reason + L")"};
+  }
+  if (isLost()) throw Failure{STG_E_READFAULT, server_ + L" cannot be reached: " + reason};
+  throw Failure{E_FAIL, reason};
+}
+
+Answer Connection::checked(pg_result* result) {
+  Answer answer(result);
+  switch (PQresultStatus(result)) {
+    case PGRES_COMMAND_OK:
+    case PGRES_TUPLES_OK:
+    case PGRES_EMPTY_QUERY:
+    case PGRES_COPY_IN:
+      return answer;
+    default:
+      refuse(result);
+  }
+}
+
+void Connection::settle() {
+  if (auto collect = std::exchange(collect_, nullptr)) collect();
+}
+
+Answer Connection::ask(const std::string& sql, std::span<const Parameter> parameters) {
+  settle();
+  std::vector<const char*> values;
+  std::vector<int> lengths, formats;
+  for (const Parameter& parameter : parameters) {
+    const auto& value = parameter.value();
+    values.push_back(value ? value->c_str() : nullptr);
+    lengths.push_back(value ? static_cast<int>(value->size()) : 0);
+    formats.push_back(parameter.isBinary());
+  }
+  return checked(PQexecParams(handle_, sql.c_str(), static_cast<int>(values.size()), nullptr, values.data(),
+                              lengths.data(), formats.data(), 0));
+}
+
+void Connection::run(const std::string& sql) {
+  settle();
+  checked(PQexec(handle_, sql.c_str()));
+}
+
+void Connection::send(const std::string& sql, std::function<void()> collect) {
+  settle();
+  if (!PQsendQuery(handle_, sql.c_str())) refuse(nullptr);
+  collect_ = std::move(collect);
+}
+
+Answer Connection::receive() {
+  collect_ = nullptr;
+  // The first failure tells the reason; rows count for more than what other statements say.
+  const auto weight = [](const pg_result* result) {
+    const ExecStatusType status = PQresultStatus(result);
+    return !result ? 0 : status == PGRES_COMMAND_OK ? 1 : status == PGRES_TUPLES_OK ? 2 : 3;
+  };
+  pg_result* best = nullptr;
+  while (pg_result* next = PQgetResult(handle_)) {
+    if (weight(next) > weight(best)) std::swap(next, best);
+    PQclear(next);
+  }
+  if (!best) refuse(nullptr);
+  return checked(best);
+}
+
+void Connection::copy(const std::string& sql, std::string_view rows) {
+  settle();
+  checked(PQexec(handle_, sql.c_str()));
+  // What the server refuses it says at the end, also when it has stopped listening.
+  const auto put = [&](std::string_view bytes) {
+    return PQputCopyData(handle_, bytes.data(), static_cast<int>(bytes.size())) == 1;
+  };
+  constexpr std::string_view head("PGCOPY\n\377\r\n\0\0\0\0\0\0\0\0\0", 19), tail("\377\377", 2);
+  constexpr std::size_t most = 1 << 20;
+  bool isListening = put(head);
+  for (; isListening && !rows.empty(); rows.remove_prefix(std::min(most, rows.size())))
+    isListening = put(rows.substr(0, most));
+  if (isListening) put(tail);
+  PQputCopyEnd(handle_, nullptr);
+  receive();
+}
+
+}  // namespace qiro::store::postgres

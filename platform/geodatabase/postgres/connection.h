@@ -1,0 +1,135 @@
+// A connection to a PostgreSQL server. Failures are thrown with words that name the server.
+//
+//   for (const AnswerRow row : connection.ask("SELECT name, code FROM t WHERE code > $1", {7}))
+//     list.push_back({row.text(0), row.integer(1)});
+//
+// Values always go as parameters, never into the text of a statement; names go through identifier().
+// A connection is used by one thread at a time.
+#pragma once
+
+#include <concepts>
+#include <functional>
+#include <optional>
+
+#include "platform/geodatabase/postgres/servergeodatabase.h"
+#include "platform/geodatabase/store/sqltext.h"
+#include "platform/os/utf8.h"
+
+struct pg_conn;
+struct pg_result;
+
+namespace qiro::store::postgres {
+
+// A value beside a statement: the server reads its text as the type that the statement needs.
+class Parameter {
+ public:
+  Parameter(std::nullopt_t) {}
+  Parameter(std::string text) : text_(std::move(text)) {}
+  Parameter(const char* text) : text_(text) {}
+  Parameter(std::wstring_view text) : text_(toUtf8(text)) {}
+  Parameter(const std::wstring& text) : text_(toUtf8(text)) {}
+  Parameter(bool value) : text_(value ? "true" : "false") {}
+  template <std::integral T>
+  Parameter(T value) : text_(std::to_string(value)) {}
+  Parameter(const Cell& cell);  // as text
+  static Parameter bytes(std::string bytes) {
+    Parameter result(std::move(bytes));
+    result.isBinary_ = true;
+    return result;
+  }
+  // Null for an empty text.
+  static Parameter orNull(std::wstring_view text) { return text.empty() ? Parameter(std::nullopt) : text; }
+
+  const std::optional<std::string>& value() const { return text_; }
+  bool isBinary() const { return isBinary_; }
+
+ private:
+  std::optional<std::string> text_;
+  bool isBinary_ = false;
+};
+
+class AnswerRow {
+ public:
+  AnswerRow(const pg_result* result, int row) : result_(result), row_(row) {}
+  bool isNull(int column) const;
+  std::string_view bytes(int column) const;  // as they came
+  std::wstring text(int column) const { return fromUtf8(bytes(column)); }
+  std::string utf8(int column) const { return std::string(bytes(column)); }
+  std::string blob(int column) const;  // of a bytea
+  std::int64_t integer(int column) const;
+  double real(int column) const;
+  bool truth(int column) const { return bytes(column) == "t"; }
+
+ private:
+  const pg_result* result_;
+  int row_;
+};
+
+class Answer {
+ public:
+  Answer() = default;
+  explicit Answer(pg_result* result) : result_(result) {}
+  Answer(Answer&& other) noexcept : result_(std::exchange(other.result_, nullptr)) {}
+  Answer& operator=(Answer&& other) noexcept { return std::swap(result_, other.result_), *this; }
+  ~Answer();
+
+  int size() const;
+  bool empty() const { return size() == 0; }
+  std::int64_t changed() const;  // rows, by a statement that changes some
+  std::size_t memory() const;    // that the rows take
+  AnswerRow operator[](int row) const { return {result_, row}; }
+
+  struct Iterator {
+    const Answer* answer;
+    int row;
+    AnswerRow operator*() const { return (*answer)[row]; }
+    Iterator& operator++() { return ++row, *this; }
+    bool operator==(const Iterator&) const = default;
+  };
+  Iterator begin() const { return {this, 0}; }
+  Iterator end() const { return {this, size()}; }
+
+ private:
+  pg_result* result_ = nullptr;
+};
+
+class Connection {
+ public:
+  explicit Connection(const ServerLogin& login);
+  ~Connection();
+  Connection(const Connection&) = delete;
+  Connection& operator=(const Connection&) = delete;
+
+  Answer ask(const std::string& sql, std::span<const Parameter> parameters);
+  Answer ask(const std::string& sql, std::initializer_list<Parameter> parameters = {}) {
+    return ask(sql, std::span(parameters.begin(), parameters.size()));
+  }
+  void run(const std::string& sql);  // one statement or several
+
+  // Sends statements of which one answers rows, without waiting for them. Whoever needs the connection next
+  // calls `collect` first, which takes them with receive.
+  void send(const std::string& sql, std::function<void()> collect);
+  Answer receive();
+
+  // Hands rows in binary form to a COPY … FROM STDIN (FORMAT binary).
+  void copy(const std::string& sql, std::string_view rows);
+
+  void settle();  // takes the answer that somebody left to be collected
+
+  bool isLost() const;
+  bool hasRefusedValue() const;                   // the last failure was that of a value
+  std::string parameter(const char* name) const;  // what the server reports: "server_version"
+  std::wstring database() const;
+  std::wstring user() const;
+
+ private:
+  Answer checked(pg_result* result);
+  [[noreturn]] void refuse(const pg_result* result) const;
+
+  std::wstring server_;  // in words
+  pg_conn* handle_ = nullptr;
+  std::function<void()> collect_;
+  mutable std::string lastRefusal_;  // the server's code
+};
+
+}  // namespace qiro::store::postgres

@@ -1,0 +1,166 @@
+// Datasets that are not tables on the server, and what belongs to datasets: feature datasets, relationships,
+// metadata, objects that extensions keep.
+#include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/servertable.h"
+
+namespace qiro::store::postgres {
+namespace {
+
+// "name", "owner.name" or "database.owner.name", as tables are found.
+constexpr const char* isNamed =
+    " WHERE lower($1) IN (lower(name), lower(owner || '.' || name), lower(current_database() || '.' || owner "
+    "|| "
+    "'.' || name)) ORDER BY array_position(current_schemas(false), owner::name) LIMIT 1";
+
+[[noreturn]] void throwMissing(std::wstring_view what, std::wstring_view name) {
+  throw Failure{STG_E_FILENOTFOUND,
+                L"There is no " + std::wstring(what) + L" '" + std::wstring(name) + L"'."};
+}
+
+Answer findNamed(Connection& connection, const char* columns, const char* table, const wchar_t* what,
+                 std::wstring_view name) {
+  if (!hasOwnTables(connection)) throwMissing(what, name);
+  Answer found = connection.ask(std::string("SELECT ") + columns + " FROM qiro." + table + isNamed, {name});
+  if (found.empty()) throwMissing(what, name);
+  return found;
+}
+
+}  // namespace
+
+void ServerStore::createFeatureDataset(std::wstring_view name, ISpatialReference* reference) {
+  change([&](Connection& connection) {
+    makeOwnTables(connection);
+    const TableName made = newName(connection, name);
+    connection.ask(
+        "INSERT INTO qiro.feature_datasets (owner, name, srid, reference_settings) VALUES ($1, $2, $3, $4)",
+        {made.owner, made.table, references_.idOf(connection, reference),
+         references_.settingsBeside(connection, reference)});
+  });
+}
+
+ComPtr<ISpatialReference> ServerStore::featureDatasetReference(std::wstring_view name) {
+  const auto session = this->session();
+  const Answer found = findNamed(session->connection(), "srid, array_to_string(reference_settings, ' ')",
+                                 "feature_datasets", L"feature dataset", name);
+  return References::withSettings(
+      found[0].bytes(1),
+      references_.read(session->connection(), static_cast<std::int32_t>(found[0].integer(0))));
+}
+
+Parameter ServerStore::featureDatasetId(Connection& connection, std::wstring_view name) const {
+  if (name.empty()) return std::nullopt;
+  return findNamed(connection, "id", "feature_datasets", L"feature dataset", name)[0].integer(0);
+}
+
+Parameter ServerStore::relationshipId(Connection& connection, std::wstring_view name) const {
+  return findNamed(connection, "id", "relationships", L"relationship class", name)[0].integer(0);
+}
+
+std::vector<RelationshipInfo> ServerStore::relationships() {
+  const auto session = this->session();
+  std::vector<RelationshipInfo> result;
+  if (!hasOwnTables(session->connection())) return result;
+  for (const AnswerRow row :
+       session->connection().ask("SELECT r.owner, r.name, a.relnamespace::regnamespace::name, a.relname, "
+                                 "b.relnamespace::regnamespace::"
+                                 "name, b.relname, cardinality, primary_key, foreign_key, forward_label, "
+                                 "backward_label, attachments FROM "
+                                 "qiro.relationships r JOIN pg_class a ON a.oid = origin JOIN pg_class b ON "
+                                 "b.oid = destination ORDER BY "
+                                 "r.owner, r.name")) {
+    result.push_back({fullName(row.bytes(0), row.bytes(1)), fullName(row.bytes(2), row.bytes(3)),
+                      fullName(row.bytes(4), row.bytes(5)), static_cast<std::int32_t>(row.integer(6)),
+                      row.text(7), row.text(8), row.text(9), row.text(10), row.truth(11)});
+  }
+  return result;
+}
+
+void ServerStore::createRelationship(const RelationshipInfo& relationship) {
+  change([&](Connection& connection) {
+    makeOwnTables(connection);
+    const TableName name = newName(connection, relationship.name);
+    // Answers the table and the field as the server calls it.
+    const auto ends = [&](const std::wstring& table, const std::wstring& field) {
+      const TableName found = tableNamed(connection, table);
+      const ServerSchema schema = readTableSchema(*this, connection, found);
+      const std::int32_t at = schema.info.find(field);
+      if (at < 0) throw Failure{E_INVALIDARG, L"The table '" + table + L"' has no field '" + field + L"'."};
+      return std::pair(found, schema.info.fields[static_cast<std::size_t>(at)].name);
+    };
+    const auto [origin, key] = ends(relationship.origin, relationship.primaryKey);
+    const auto [destination, foreignKey] = ends(relationship.destination, relationship.foreignKey);
+    connection.ask(
+        "INSERT INTO qiro.relationships (owner, name, origin, destination, cardinality, primary_key, "
+        "foreign_key, "
+        "forward_label, backward_label, attachments) VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10)",
+        {name.owner, name.table, origin.id, destination.id, relationship.cardinality, key, foreignKey,
+         relationship.forwardLabel, relationship.backwardLabel, relationship.attachments});
+    if (!relationship.attachments) return;
+    // Attachments go with their rows, whoever deletes these, and are found by them.
+    connection.run("CREATE INDEX ON " + destination.quoted() + " (" + identifier(foreignKey) +
+                   "); ALTER TABLE " + destination.quoted() + " ADD FOREIGN KEY (" + identifier(foreignKey) +
+                   ") REFERENCES " + origin.quoted() + " (" + identifier(key) +
+                   ") ON DELETE CASCADE DEFERRABLE INITIALLY DEFERRED");
+  });
+}
+
+std::vector<std::uint32_t> ServerStore::attachmentsOf(Connection& connection, std::uint32_t table) const {
+  std::vector<std::uint32_t> result;
+  if (!hasOwnTables(connection)) return result;
+  for (const AnswerRow row : connection.ask(
+           "SELECT destination::oid FROM qiro.relationships WHERE origin = $1 AND attachments", {table}))
+    result.push_back(static_cast<std::uint32_t>(row.integer(0)));
+  return result;
+}
+
+std::vector<KeptObject> ServerStore::keptObjects(std::wstring_view kind) {
+  const auto session = this->session();
+  std::vector<KeptObject> result;
+  if (!hasOwnTables(session->connection())) return result;
+  for (const AnswerRow row : session->connection().ask(
+           "SELECT o.name, c.relnamespace::regnamespace::name, c.relname, value, kind FROM "
+           "qiro.objects o LEFT JOIN pg_class c ON c.oid = table_id WHERE $1 IN (kind, '') ORDER BY id",
+           {kind})) {
+    result.push_back({row.text(0), row.isNull(2) ? std::wstring() : fullName(row.bytes(1), row.bytes(2)),
+                      row.blob(3), row.text(4)});
+  }
+  return result;
+}
+
+void ServerStore::keepObject(std::wstring_view kind, const KeptObject& object) {
+  change([&](Connection& connection) {
+    makeOwnTables(connection);
+    connection.ask("DELETE FROM qiro.objects WHERE kind = $1 AND lower(name) = lower($2)",
+                   {kind, object.name});
+    if (object.bytes.empty()) return;
+    const auto table = object.table.empty() ? std::nullopt : findTable(connection, object.table);
+    connection.ask(
+        "INSERT INTO qiro.objects (kind, name, table_id, value) VALUES ($1, $2, $3, $4)",
+        {kind, object.name, table ? Parameter(table->id) : std::nullopt, Parameter::bytes(object.bytes)});
+  });
+}
+
+// Of tables by their numbers, of other datasets by name.
+std::wstring ServerStore::metadata(std::wstring_view dataset) {
+  const auto session = this->session();
+  Connection& connection = session->connection();
+  if (!hasOwnTables(connection)) return {};
+  const auto table = findTable(connection, dataset);
+  const Answer found = connection.ask(
+      "SELECT document FROM qiro.metadata WHERE table_id = $1 OR lower(dataset) = lower($2)",
+      {table ? Parameter(table->id) : std::nullopt, table ? std::nullopt : Parameter(dataset)});
+  return found.empty() ? std::wstring() : found[0].text(0);
+}
+
+void ServerStore::putMetadata(std::wstring_view dataset, std::wstring_view xml) {
+  change([&](Connection& connection) {
+    makeOwnTables(connection);
+    const auto table = findTable(connection, dataset);
+    const Parameter id = table ? Parameter(table->id) : std::nullopt;
+    const Parameter name = table ? std::nullopt : Parameter(dataset);
+    connection.ask("DELETE FROM qiro.metadata WHERE table_id = $1 OR lower(dataset) = lower($2)", {id, name});
+    connection.ask("INSERT INTO qiro.metadata VALUES ($1, $2, $3)", {id, name, xml});
+  });
+}
+
+}  // namespace qiro::store::postgres

@@ -1,0 +1,214 @@
+#include "platform/geodatabase/postgres/serverdialect.h"
+
+#include <algorithm>
+
+#include "platform/geodatabase/postgres/servertable.h"
+
+namespace qiro::store::postgres {
+namespace {
+
+[[noreturn]] void refuse(std::wstring_view what) {
+  throw Failure{E_INVALIDARG, std::wstring(what) + L" has no meaning on a server."};
+}
+
+std::wstring dotted(std::span<const std::wstring> name) {
+  std::wstring result;
+  for (const std::wstring& part : name) result += (result.empty() ? L"" : L".") + part;
+  return result;
+}
+
+// How the server writes the functions of conditions that it calls otherwise: %1 … are the arguments.
+struct Function {
+  std::string_view name;
+  std::size_t arguments;
+  std::string_view form;
+};
+constexpr Function functions[] = {
+    {"round", 2, "round((%1)::numeric, %2)::float8"},
+    {"mod", 2, "mod((%1)::numeric, nullif((%2)::numeric, 0))::float8"},
+    {"trim", 1, "btrim(%1)"},
+    {"trim", 2, "btrim(%1, %2)"},
+    {"instr", 2, "strpos(%1, %2)"},
+    {"hex", 1, "upper(encode(convert_to((%1)::text, 'UTF8'), 'hex'))"},
+    {"char", 1, "chr(%1)"},
+    {"unicode", 1, "ascii(%1)"},
+    {"date", 0, "to_char(now(), 'YYYY-MM-DD')"},
+    {"date", 1, "to_char((%1)::timestamp, 'YYYY-MM-DD')"},
+    {"time", 0, "to_char(now(), 'HH24:MI:SS')"},
+    {"time", 1, "to_char((%1)::timestamp, 'HH24:MI:SS')"},
+    {"datetime", 0, "to_char(now(), 'YYYY-MM-DD HH24:MI:SS')"},
+    {"datetime", 1, "to_char((%1)::timestamp, 'YYYY-MM-DD HH24:MI:SS')"},
+    {"julianday", 1, "(extract(julian FROM (%1)::timestamp)::float8 - 0.5)"},
+    {"total", 1, "coalesce(sum(%1), 0)::float8"},
+    {"group_concat", 1, "string_agg((%1)::text, ',')"},
+    {"group_concat", 2, "string_agg((%1)::text, %2)"},
+};
+
+struct DatePart {
+  char letter;
+  std::string_view form;
+};
+constexpr DatePart dateParts[] = {{'Y', "YYYY"}, {'m', "MM"}, {'d', "DD"},  {'H', "HH24"},
+                                  {'M', "MI"},   {'S', "SS"}, {'j', "DDD"}, {'%', "%"}};
+
+bool isLiteral(std::string_view written) {
+  return written.size() > 1 && written.front() == '\'' && written.back() == '\'';
+}
+
+// "%Y-%m" as the server's "YYYY-MM".
+std::string dateForm(std::string_view written) {
+  if (!isLiteral(written)) refuse(L"A date's form that is not written out");
+  std::string form;
+  for (std::size_t i = 0; i < written.size(); ++i) {
+    if (written[i] != '%') {
+      const bool isLetter = std::isalpha(static_cast<unsigned char>(written[i]));
+      form += isLetter ? "\"" + std::string(1, written[i]) + "\"" : std::string(1, written[i]);
+      continue;
+    }
+    const auto part = std::ranges::find(dateParts, written[++i], &DatePart::letter);
+    if (part == std::end(dateParts)) refuse(L"This form of a date");
+    form += part->form;
+  }
+  return form;
+}
+
+// A pattern of GLOB as a regular expression: * and ? are wild, [a-z] are sets.
+std::string expressionOf(std::string_view written) {
+  if (!isLiteral(written)) refuse(L"A GLOB pattern that is not written out");
+  std::string expression = "'^";
+  bool inSet = false;
+  for (const char c : written.substr(1, written.size() - 2)) {
+    if (inSet) {
+      expression += c == '\\' ? "\\\\" : std::string(1, c);
+      inSet = c != ']';
+    } else if (c == '*') {
+      expression += ".*";
+    } else if (c == '?') {
+      expression += '.';
+    } else if (c == '[') {
+      expression += c;
+      inSet = true;
+    } else {
+      if (std::string_view("\\.+(){}|^$]").find(c) != std::string_view::npos) expression += '\\';
+      expression += c;
+    }
+  }
+  return expression + "$'";
+}
+
+// Marks a value that is compared without regard to letter case; calls of lower() are written without the
+// owner.
+constexpr std::string_view noCase = "pg_catalog.lower(";
+
+bool isComparison(Operator operation) {
+  return operation >= Operator::equal && operation <= Operator::inList && operation != Operator::isNull;
+}
+
+}  // namespace
+
+std::shared_ptr<const ServerSchema> ServerDialect::schemaOf(const std::vector<std::wstring>& table) const {
+  return std::static_pointer_cast<ServerTable>(store_.openTable(dotted(table)))->schema();
+}
+
+std::string ServerDialect::table(const std::vector<std::wstring>& name) const {
+  return schemaOf(name)->name.quoted();
+}
+
+std::string ServerDialect::column(const std::vector<std::wstring>& name,
+                                  std::span<const TableUse> around) const {
+  const std::span<const std::wstring> table(name.data(), name.size() - 1);
+  const auto written = [&](const ServerSchema& schema, const std::string& owner) {
+    const std::int32_t at = schema.info.find(name.back());
+    if (at < 0) return std::string();
+    const ServerColumn& column = schema.columns[static_cast<std::size_t>(at)];
+    const std::string full = owner.empty() ? column.name : owner + "." + column.name;
+    return column.form == Form::boolean ? full + "::integer" : full;
+  };
+  for (const TableUse& use : around) {
+    const std::wstring& known = use.alias.empty() ? use.name.back() : use.alias;
+    if (!table.empty() && !equalNoCase(table.back(), known)) continue;
+    const auto schema = schemaOf(use.name);
+    const std::string owner = use.alias.empty() ? schema->name.quoted() : identifier(use.alias);
+    if (std::string found = written(*schema, owner); !found.empty()) return found;
+  }
+  if (std::string found = written(searched_, around.empty() ? "" : kSearched); !found.empty()) return found;
+  throw Failure{E_INVALIDARG,
+                L"The table '" + searched_.info.name + L"' has no field '" + dotted(name) + L"'."};
+}
+
+std::string ServerDialect::date(const std::wstring& moment, bool) const {
+  return "timestamp " + literal(moment);
+}
+
+std::string ServerDialect::call(std::string_view function, const std::vector<std::string>& arguments) const {
+  if (arguments.size() > 1 && (function == "min" || function == "max"))
+    return Dialect::call(function == "min" ? "least" : "greatest", arguments);
+  if (function == "strftime" && arguments.size() == 2)
+    return "to_char((" + arguments[1] + ")::timestamp, " + dateForm(arguments[0]) + ")";
+  bool isOther = function == "strftime" || function == "typeof";  // with no form for these arguments
+  for (const Function& each : functions) {
+    if (each.name != function) continue;
+    isOther = true;
+    if (each.arguments != arguments.size()) continue;
+    std::string result;
+    for (std::size_t i = 0; i < each.form.size(); ++i) {
+      if (each.form[i] == '%')
+        result += arguments[static_cast<std::size_t>(each.form[++i] - '1')];
+      else
+        result += each.form[i];
+    }
+    return result;
+  }
+  if (isOther) refuse(L"The function " + fromUtf8(function) + L" with these arguments");
+  return Dialect::call(function, arguments);
+}
+
+// Files cut a number off at its point.
+std::string ServerDialect::cast(const std::string& value, CastType type) const {
+  switch (type) {
+    case CastType::integer:
+      return "trunc((" + value + ")::numeric)::bigint";
+    case CastType::real:
+      return "(" + value + ")::float8";
+    case CastType::numeric:
+      return "(" + value + ")::numeric";
+    default:
+      return "(" + value + ")::text";
+  }
+}
+
+std::string ServerDialect::operation(Operator operation, const std::vector<std::string>& given) const {
+  std::vector<std::string> operands = given;
+  if (isComparison(operation)) {
+    const bool isBlind =
+        std::ranges::any_of(operands, [](const std::string& each) { return each.starts_with(noCase); });
+    for (std::string& each : operands) {
+      if (each == "TRUE") each = "1";
+      if (each == "FALSE") each = "0";
+      if (isBlind && !each.starts_with(noCase)) each = std::string(noCase) + each + ")";
+    }
+  }
+  switch (operation) {
+    case Operator::same:
+      return operands[0] + " IS NOT DISTINCT FROM " + operands[1];
+    case Operator::like:
+      return operands[0] + " ILIKE " + operands[1] + " ESCAPE " + (operands.size() > 2 ? operands[2] : "''");
+    case Operator::glob:
+      return operands[0] + " ~ " + expressionOf(operands[1]);
+    case Operator::inList:
+      return operands.size() > 1 ? Dialect::operation(operation, operands) : "FALSE";
+    case Operator::divide:
+    case Operator::remainder:
+      return operands[0] + (operation == Operator::divide ? " / " : " % ") + "nullif(" + operands[1] + ", 0)";
+    case Operator::joined:
+      return "(" + operands[0] + ")::text || (" + operands[1] + ")::text";
+    case Operator::noCase:
+      return std::string(noCase) + operands[0] + ")";
+    case Operator::binary:
+      return operands[0] + " COLLATE \"C\"";
+    default:
+      return Dialect::operation(operation, operands);
+  }
+}
+
+}  // namespace qiro::store::postgres

@@ -1,0 +1,31 @@
+// Conditions as PostgreSQL takes them, with the meaning that they have in files: LIKE is blind to letter
+// case, nothing fails for a division by zero, truths are numbers.
+#pragma once
+
+#include "platform/geodatabase/postgres/tableschema.h"
+#include "platform/geodatabase/store/condition.h"
+
+namespace qiro::store::postgres {
+
+// The name that statements give to the table whose rows are searched.
+inline constexpr const char* kSearched = "searched";
+
+class ServerDialect final : public Dialect {
+ public:
+  ServerDialect(ServerStore& store, const ServerSchema& searched) : store_(store), searched_(searched) {}
+
+  std::string column(const std::vector<std::wstring>& name, std::span<const TableUse> around) const override;
+  std::string table(const std::vector<std::wstring>& name) const override;
+  std::string date(const std::wstring& moment, bool member) const override;
+  std::string call(std::string_view function, const std::vector<std::string>& arguments) const override;
+  std::string cast(const std::string& value, CastType type) const override;
+  std::string operation(Operator operation, const std::vector<std::string>& operands) const override;
+
+ private:
+  std::shared_ptr<const ServerSchema> schemaOf(const std::vector<std::wstring>& table) const;
+
+  ServerStore& store_;
+  const ServerSchema& searched_;
+};
+
+}  // namespace qiro::store::postgres

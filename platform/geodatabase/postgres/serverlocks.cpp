@@ -1,0 +1,142 @@
+#include "platform/geodatabase/postgres/serverlocks.h"
+
+#include <algorithm>
+
+namespace qiro::store::postgres {
+namespace {
+
+// The first of a lock's two numbers tells ours from those of others: "qiro" in letters.
+constexpr const char* ours = "1903784559";
+
+std::string keyOf(std::uint32_t table) {
+  return std::string(ours) + ", " + std::to_string(static_cast<std::int32_t>(table));
+}
+
+constexpr const char* claimKey = "hashtextextended(lower($1), 1903784559)";
+
+}  // namespace
+
+// After a connection was lost, a new one takes what the old one held.
+Connection& ServerLocks::connection() {
+  if (connection_ && !connection_->isLost()) return *connection_;
+  connection_ = std::make_unique<Connection>(login_);
+  claims_.clear();
+  for (auto& [table, held] : held_) {
+    held.exclusive = false;
+    if (held.shared > 0) take(table, "_shared");
+  }
+  return *connection_;
+}
+
+bool ServerLocks::take(std::uint32_t table, const char* kind) {
+  return connection()
+      .ask("SELECT pg_try_advisory_lock" + std::string(kind) + "(" + keyOf(table) + ")")[0]
+      .truth(0);
+}
+
+void ServerLocks::opened(std::uint32_t table) {
+  const std::lock_guard lock(mutex_);
+  // Whoever wants the whole workspace alone finds everybody here.
+  for (const std::uint32_t each : {std::uint32_t{0}, table}) {
+    Held& held = held_[each];
+    if (held.shared > 0 || take(each, "_shared")) ++held.shared;
+  }
+}
+
+void ServerLocks::closed(std::uint32_t table) {
+  const std::lock_guard lock(mutex_);
+  for (const std::uint32_t each : {std::uint32_t{0}, table}) {
+    const auto held = held_.find(each);
+    if (held == held_.end() || --held->second.shared > 0) continue;
+    held_.erase(held);
+    if (connection_ && !connection_->isLost())
+      connection_->run("SELECT pg_advisory_unlock_shared(" + keyOf(each) + ")");
+  }
+}
+
+void ServerLocks::share(std::uint32_t table, std::wstring_view name) {
+  const std::lock_guard lock(mutex_);
+  Held& held = held_[table];
+  if (std::exchange(held.exclusive, false))
+    connection().run("SELECT pg_advisory_unlock(" + keyOf(table) + ")");
+  if (held.shared == 0 && !take(table, "_shared")) {
+    for (const LockInfo& holder : holdersHere(table, name)) refuse(holder);
+  }
+  held.shared = std::max(held.shared, 1);
+}
+
+void ServerLocks::exclude(std::uint32_t table, std::wstring_view name) {
+  const std::lock_guard lock(mutex_);
+  if (held_[table].exclusive) return;
+  if (!take(table, "")) {
+    for (const LockInfo& holder : holdersHere(table, name)) refuse(holder);
+    throw Failure{HRESULT_FROM_WIN32(33), L"The schema of '" + std::wstring(name) + L"' cannot be locked."};
+  }
+  held_[table].exclusive = true;
+}
+
+void ServerLocks::refuse(const LockInfo& holder) {
+  const std::wstring what =
+      holder.table.empty() ? L"The geodatabase" : L"The schema of '" + holder.table + L"'";
+  throw Failure{HRESULT_FROM_WIN32(33), what + L" is locked by " + holder.user + L"."};
+}
+
+void ServerLocks::refuseExcluded(std::uint32_t table, std::wstring_view name) {
+  const std::lock_guard lock(mutex_);
+  for (const LockInfo& holder : holdersHere(table, name)) {
+    if (holder.exclusive) refuse(holder);
+  }
+}
+
+std::vector<LockInfo> ServerLocks::holders(std::uint32_t table, std::wstring_view name) {
+  const std::lock_guard lock(mutex_);
+  std::vector<LockInfo> result = holdersHere(table, name);
+  if (const auto own = held_.find(table); own != held_.end())
+    result.push_back({connection().user(), std::wstring(name), own->second.exclusive});
+  return result;
+}
+
+std::vector<LockInfo> ServerLocks::holdersHere(std::uint32_t table, std::wstring_view name) {
+  std::vector<LockInfo> result;
+  for (const AnswerRow row :
+       connection().ask("SELECT a.usename, l.mode = 'ExclusiveLock' FROM pg_locks l JOIN pg_stat_activity a "
+                        "USING (pid) WHERE "
+                        "locktype = 'advisory' AND l.database = (SELECT oid FROM pg_database WHERE datname = "
+                        "current_database()) AND objsubid = 2 AND classid = $1::oid AND objid = $2::oid AND "
+                        "granted AND pid <> "
+                        "pg_backend_pid()",
+                        {ours, table}))
+    result.push_back({row.text(0), std::wstring(name), row.truth(1)});
+  return result;
+}
+
+bool ServerLocks::claim(std::wstring_view name) {
+  const std::lock_guard lock(mutex_);
+  Connection& own = connection();
+  if (claims_.contains(String(name)) ||
+      !own.ask(std::string("SELECT pg_try_advisory_lock(") + claimKey + ")", {name})[0].truth(0))
+    return false;
+  claims_.insert(String(name));
+  return true;
+}
+
+void ServerLocks::release(std::wstring_view name) {
+  const std::lock_guard lock(mutex_);
+  if (claims_.erase(String(name)) > 0)
+    connection().ask(std::string("SELECT pg_advisory_unlock(") + claimKey + ")", {name});
+}
+
+bool ServerLocks::isClaimed(std::wstring_view name) {
+  const std::lock_guard lock(mutex_);
+  Connection& own = connection();
+  if (claims_.contains(String(name))) return true;
+  const std::string key = std::string("(") + claimKey + ")";
+  return !own.ask(
+                 "SELECT FROM pg_locks WHERE locktype = 'advisory' AND objsubid = 1 AND granted AND "
+                 "(classid::bigint << 32 | objid::bigint) = " +
+                     key + " AND database = (SELECT oid FROM pg_database WHERE datname = current_database())",
+                 {name})
+              .empty();
+}
+
+}  // namespace qiro::store::postgres

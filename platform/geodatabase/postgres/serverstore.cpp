@@ -1,0 +1,384 @@
+#include "platform/geodatabase/postgres/serverstore.h"
+
+#include <algorithm>
+
+#include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/servertable.h"
+
+namespace qiro::store::postgres {
+namespace {
+
+// Tables of the system are not the user's data: those of the server, of its extensions, and ours.
+constexpr const char* isUserTable =
+    "c.relkind IN ('r', 'v', 'm', 'p', 'f') AND n.nspname NOT IN ('pg_catalog', 'information_schema', "
+    "'qiro') AND "
+    "n.nspname NOT LIKE 'pg\\_%' AND NOT EXISTS (SELECT FROM pg_depend d WHERE d.classid = "
+    "'pg_class'::regclass "
+    "AND d.objid = c.oid AND d.deptype = 'e')";
+
+// What somebody calls a table: "table", "owner.table" or "database.owner.table".
+constexpr const char* names =
+    "(c.relname, n.nspname || '.' || c.relname, current_database() || '.' || n.nspname || '.' || c.relname)";
+constexpr const char* lowerNames =
+    "(lower(c.relname), lower(n.nspname || '.' || c.relname), lower(current_database() || '.' || n.nspname "
+    "|| '.' "
+    "|| c.relname))";
+
+const std::string selectTables =
+    std::string(
+        "SELECT c.oid, n.nspname, c.relname, CASE c.relkind WHEN 'v' THEN 'VIEW' WHEN 'm' THEN 'MATERIALIZED "
+        "VIEW' "
+        "WHEN 'f' THEN 'FOREIGN TABLE' ELSE 'TABLE' END FROM pg_class c JOIN pg_namespace n ON n.oid = "
+        "c.relnamespace WHERE ") +
+    isUserTable + " AND ";
+
+TableName nameIn(const AnswerRow& row) {
+  return {static_cast<std::uint32_t>(row.integer(0)), row.utf8(1), row.utf8(2), row.utf8(3)};
+}
+
+// So many connections wait for their next use.
+constexpr std::size_t mostFree = 4;
+
+}  // namespace
+
+ServerStore::ServerStore(ServerLogin login) : login_(std::move(login)), locks_(login_) {
+  auto session = std::make_unique<Session>(login_);
+  Connection& connection = session->connection();
+  info_ = {DbmsKind::postgresql, connection.database(), connection.user(),
+           connection.ask("SELECT current_schema()")[0].text(0), login_.connection};
+  free_.push_back(std::move(session));
+}
+
+// Whoever must know whether it was kept flushes before.
+ServerStore::~ServerStore() {
+  for (const auto& [thread, session] : sessions_) {
+    try {
+      if (session->depth() == 0) session->flush();
+    } catch (...) {
+    }
+  }
+}
+
+std::shared_ptr<Session> ServerStore::ownSession() const {
+  const std::lock_guard lock(mutex_);
+  const auto own = sessions_.find(std::this_thread::get_id());
+  return own == sessions_.end() || !own->second->inTransaction() ? nullptr : own->second;
+}
+
+std::shared_ptr<Session> ServerStore::session() {
+  if (auto own = ownSession()) return own;
+  std::unique_ptr<Session> session;
+  {
+    const std::lock_guard lock(mutex_);
+    while (!free_.empty() && !session) {
+      session = std::move(free_.back());
+      free_.pop_back();
+      if (session->connection().isLost()) session.reset();
+    }
+  }
+  if (!session) session = std::make_unique<Session>(login_);
+  return {session.release(), [store = weak_from_this()](Session* used) {
+            std::unique_ptr<Session> back(used);
+            if (const auto alive = store.lock()) alive->giveBack(std::move(back));
+          }};
+}
+
+void ServerStore::giveBack(std::unique_ptr<Session> session) {
+  if (session->inTransaction() || session->connection().isLost()) return;
+  const std::lock_guard lock(mutex_);
+  if (free_.size() < mostFree) free_.push_back(std::move(session));
+}
+
+void ServerStore::keep(const std::shared_ptr<Session>& session) {
+  std::shared_ptr<Session> before;  // is given back behind the lock
+  const std::lock_guard lock(mutex_);
+  const auto place = sessions_.try_emplace(std::this_thread::get_id()).first;
+  before = std::move(place->second);
+  if (session->inTransaction())
+    place->second = session;
+  else
+    sessions_.erase(place);
+}
+
+std::shared_ptr<Session> ServerStore::writing() {
+  auto session = this->session();
+  session->beginWriting();
+  keep(session);
+  return session;
+}
+
+// This thread's session, for steps that may begin or end its transaction.
+class ServerStore::Turn {
+ public:
+  explicit Turn(ServerStore& store) : store_(store), session_(store.session()) {}
+  ~Turn() {
+    if (session_->depth() == 0 && session_->connection().isLost()) session_->forget();
+    store_.keep(session_);
+  }
+  Turn(const Turn&) = delete;
+  Turn& operator=(const Turn&) = delete;
+
+  Session* operator->() const { return session_.get(); }
+  // What the steps call finds the session as this thread's.
+  void together(const std::function<void(Connection&)>& steps) const {
+    session_->settle();
+    session_->together([&] {
+      store_.keep(session_);
+      steps(session_->connection());
+    });
+  }
+
+ private:
+  ServerStore& store_;
+  const std::shared_ptr<Session> session_;
+};
+
+void ServerStore::begin() { Turn(*this)->begin(); }
+void ServerStore::commit() { Turn(*this)->commit(); }
+void ServerStore::rollback() {
+  Turn(*this)->rollback();
+  references_.forget();
+  ++generation_;
+}
+int ServerStore::depth() const {
+  const auto own = ownSession();
+  return own ? own->depth() : 0;
+}
+void ServerStore::flush() {
+  if (ownSession()) Turn(*this)->flush();
+}
+
+void ServerStore::change(const std::function<void(Connection&)>& steps) {
+  Turn(*this).together(steps);
+  ++generation_;
+}
+
+void ServerStore::enter(OpenRows& rows) {
+  const std::lock_guard lock(mutex_);
+  readers_.push_back(&rows);
+}
+void ServerStore::leave(OpenRows& rows) {
+  const std::lock_guard lock(mutex_);
+  std::erase(readers_, &rows);
+}
+void ServerStore::stopReaders(std::uint32_t table) {
+  std::vector<OpenRows*> readers;
+  {
+    const std::lock_guard lock(mutex_);
+    std::ranges::copy_if(readers_, std::back_inserter(readers), [&](const OpenRows* rows) {
+      return rows->table() == table && rows->isOfThisThread();
+    });
+  }
+  for (OpenRows* rows : readers) rows->letGo();
+}
+
+void ServerStore::execute(std::wstring_view sql) {
+  change([&](Connection& connection) { connection.run(toUtf8(sql)); });
+}
+
+void ServerStore::compact() {
+  if (depth() > 0) throw Failure{E_UNEXPECTED, L"A geodatabase that is edited cannot be compacted."};
+  flush();
+  session()->connection().run("VACUUM (ANALYZE)");
+}
+
+// An empty name stands for the whole workspace.
+std::vector<LockInfo> ServerStore::locks(std::wstring_view name) {
+  return locks_.holders(name.empty() ? 0 : tableNamed(session()->connection(), name).id, name);
+}
+void ServerStore::lock(std::wstring_view name, bool exclusive) {
+  const std::uint32_t table = name.empty() ? 0 : tableNamed(session()->connection(), name).id;
+  if (exclusive)
+    locks_.exclude(table, name);
+  else
+    locks_.share(table, name);
+}
+
+std::wstring ServerStore::fullName(std::string_view owner, std::string_view name) const {
+  return info_.database + L"." + fromUtf8(owner) + L"." + fromUtf8(name);
+}
+
+std::optional<TableName> ServerStore::findTable(Connection& connection, std::wstring_view name) const {
+  static const std::string find =
+      selectTables + "lower($1) IN " + lowerNames + " ORDER BY $1 IN " + names +
+      " DESC, array_position(current_schemas(false), n.nspname), n.nspname, c.relname";
+  const Answer found = connection.ask(find, {name});
+  return found.empty() ? std::nullopt : std::optional(nameIn(found[0]));
+}
+
+TableName ServerStore::tableNamed(Connection& connection, std::wstring_view name) const {
+  if (auto found = findTable(connection, name)) return *found;
+  throw Failure{STG_E_FILENOTFOUND,
+                L"There is no table '" + std::wstring(name) + L"' in '" + login_.path + L"'."};
+}
+
+TableName ServerStore::tableNumbered(Connection& connection, std::uint32_t id) const {
+  const Answer found = connection.ask(selectTables + "c.oid = $1", {id});
+  if (found.empty()) throw Failure{STG_E_FILENOTFOUND, L"A table does not exist any more."};
+  return nameIn(found[0]);
+}
+
+TableName ServerStore::newName(Connection& connection, std::wstring_view name) const {
+  const auto refuse = [&](const std::wstring& reason) {
+    throw Failure{E_INVALIDARG, L"A dataset cannot be called '" + std::wstring(name) + L"': " + reason};
+  };
+  const std::size_t dot = name.rfind(L'.');
+  std::wstring_view owner = dot == std::wstring_view::npos ? std::wstring_view() : name.substr(0, dot);
+  if (const std::size_t first = owner.find(L'.'); first != std::wstring_view::npos) {
+    if (!equalNoCase(owner.substr(0, first), info_.database))
+      refuse(L"the database is '" + info_.database + L"'.");
+    owner.remove_prefix(first + 1);
+  }
+  const Answer owners =
+      owner.empty() ? connection.ask("SELECT current_schema()")
+                    : connection.ask(
+                          "SELECT nspname FROM pg_namespace WHERE lower(nspname) = lower($1) AND nspname <> "
+                          "'qiro' ORDER BY nspname <> $1",
+                          {owner});
+  if (owners.empty() || owners[0].isNull(0)) refuse(L"there is no owner '" + std::wstring(owner) + L"'.");
+  TableName result{0, owners[0].utf8(0), toUtf8(name.substr(dot + 1))};
+  constexpr std::size_t longest = 63;
+  if (result.table.empty()) refuse(L"it has no name.");
+  if (result.table.size() > longest) refuse(L"it is longer than the server's names.");
+  const std::wstring full = fullName(result.owner, result.table);
+  for (const DatasetInfo& present : readDatasets(connection)) {
+    if (equalNoCase(present.name, full))
+      throw Failure{HRESULT_FROM_WIN32(80), L"There is a dataset '" + present.name + L"' already."};
+  }
+  return result;
+}
+
+std::vector<DatasetInfo> ServerStore::datasets() { return readDatasets(session()->connection()); }
+
+std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection) const {
+  static const std::string tables = std::string(
+      "SELECT n.nspname, c.relname, g.attname, coalesce(g.type, 'GEOMETRY'), f.owner, f.name, "
+      "d.feature_type, "
+      "s.geometry_type FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace LEFT JOIN LATERAL "
+      "(SELECT a.attname, a.attnum, substring(format_type(a.atttypid, a.atttypmod) FROM '\\((\\w+)') AS type "
+      "FROM "
+      "pg_attribute a JOIN pg_type t ON t.oid = a.atttypid WHERE a.attrelid = c.oid AND a.attnum > 0 AND NOT "
+      "a.attisdropped AND t.typname IN ('geometry', 'geography') ORDER BY a.attnum LIMIT 1) g ON true ");
+  static const std::string own =
+      "LEFT JOIN qiro.datasets d ON d.table_id = c.oid LEFT JOIN qiro.feature_datasets f ON f.id = "
+      "d.feature_dataset "
+      "LEFT JOIN qiro.fields s ON s.table_id = c.oid AND s.column_name = g.attname ";
+  static const std::string without =
+      "LEFT JOIN (SELECT NULL AS owner, NULL AS name, NULL AS feature_type, NULL AS geometry_type) f ON "
+      "false ";
+  std::vector<DatasetInfo> result;
+  const bool hasOwn = hasOwnTables(connection);
+  const auto addAll = [&](const char* list, qiroDatasetType type) {
+    for (const AnswerRow row :
+         connection.ask(std::string("SELECT owner, name FROM qiro.") + list + " ORDER BY owner, name"))
+      result.push_back({fullName(row.bytes(0), row.bytes(1)), type, L""});
+  };
+  if (hasOwn) addAll("feature_datasets", qiroDTFeatureDataset);
+  std::string sql = tables + (hasOwn ? own : without) + "WHERE " + isUserTable +
+                    " AND has_table_privilege(c.oid, 'SELECT') ORDER BY n.nspname, c.relname";
+  if (!hasOwn)
+    for (const char* column : {"d.feature_type", "s.geometry_type"}) sql.replace(sql.find(column), 1, "f");
+  for (const AnswerRow row : connection.ask(sql)) {
+    DatasetInfo dataset;
+    dataset.name = fullName(row.bytes(0), row.bytes(1));
+    if (!row.isNull(5)) dataset.featureDataset = fullName(row.bytes(4), row.bytes(5));
+    if (!row.isNull(2)) {
+      dataset.type = qiroDTFeatureClass;
+      dataset.shapeField = row.text(2);
+      dataset.shapeType =
+          row.isNull(7) ? shapeTypeNamed(row.bytes(3)) : static_cast<qiroGeometryType>(row.integer(7));
+      if (!row.isNull(6)) dataset.featureType = static_cast<qiroFeatureType>(row.integer(6));
+    }
+    result.push_back(std::move(dataset));
+  }
+  if (hasOwn) addAll("relationships", qiroDTRelationshipClass);
+  return result;
+}
+
+std::shared_ptr<TableStore> ServerStore::openTable(std::wstring_view name) {
+  const TableName found = tableNamed(session()->connection(), name);
+  {
+    const std::lock_guard lock(mutex_);
+    if (auto known = tables_[found.id].lock()) return known;
+  }
+  auto table = std::make_shared<ServerTable>(shared_from_this(), found);
+  const std::lock_guard lock(mutex_);
+  tables_[found.id] = table;
+  return table;
+}
+
+void ServerStore::createTable(const TableInfo& given) {
+  const TableInfo info = withIdField(given);
+  const Turn turn(*this);
+  turn.together([&](Connection& connection) {
+    TableName name = newName(connection, info.name);
+    const std::string indexes = writeTableSchema(*this, connection, name, info);
+    turn->defer(name.id, indexes);
+  });
+}
+
+void ServerStore::remove(std::wstring_view name, qiroDatasetType type) {
+  change([&](Connection& connection) {
+    const auto erase = [&](const TableName& table) {
+      locks_.refuseExcluded(table.id, name);
+      stopReaders(table.id);
+      // Attachments go with what they are attached to.
+      for (const std::uint32_t attachments : attachmentsOf(connection, table.id)) {
+        stopReaders(attachments);
+        connection.run("DROP TABLE " + tableNumbered(connection, attachments).quoted());
+        forgetTable(connection, attachments);
+      }
+      connection.run("DROP " + table.kind + " " + table.quoted());
+      if (hasOwnTables(connection)) forgetTable(connection, table.id);
+    };
+    if (type == qiroDTRelationshipClass) {
+      connection.ask("DELETE FROM qiro.relationships WHERE id = $1", {relationshipId(connection, name)});
+    } else if (type == qiroDTFeatureDataset) {
+      const Parameter id = featureDatasetId(connection, name);
+      for (const AnswerRow row :
+           connection.ask("SELECT table_id::oid FROM qiro.datasets WHERE feature_dataset = $1", {id}))
+        erase(tableNumbered(connection, static_cast<std::uint32_t>(row.integer(0))));
+      connection.ask("DELETE FROM qiro.feature_datasets WHERE id = $1", {id});
+    } else {
+      erase(tableNamed(connection, name));
+    }
+  });
+}
+
+void ServerStore::rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) {
+  change([&](Connection& connection) {
+    const bool isSame = equalNoCase(name, newName);
+    const TableName wanted = isSame ? TableName{} : this->newName(connection, newName);
+    const std::string last = isSame ? toUtf8(newName.substr(newName.rfind(L'.') + 1)) : wanted.table;
+    if (type == qiroDTRelationshipClass || type == qiroDTFeatureDataset) {
+      const bool isRelationship = type == qiroDTRelationshipClass;
+      connection.ask(
+          std::string("UPDATE qiro.") + (isRelationship ? "relationships" : "feature_datasets") +
+              " SET name = $1 WHERE id = $2",
+          {last, isRelationship ? relationshipId(connection, name) : featureDatasetId(connection, name)});
+      return;
+    }
+    renameTable(connection, tableNamed(connection, name), last);
+  });
+}
+
+// The names of attachments are made of their table's: the next table of the old name needs them.
+void ServerStore::renameTable(Connection& connection, const TableName& table, const std::string& newName) {
+  locks_.refuseExcluded(table.id, fromUtf8(table.table));
+  stopReaders(table.id);
+  const auto renamed = [&](const std::string& own) {
+    return own.starts_with(table.table) ? newName + own.substr(table.table.size()) : own;
+  };
+  connection.run("ALTER " + table.kind + " " + table.quoted() + " RENAME TO " + identifier(newName));
+  for (const std::uint32_t attachments : attachmentsOf(connection, table.id)) {
+    const TableName own = tableNumbered(connection, attachments);
+    if (renamed(own.table) != own.table)
+      connection.run("ALTER TABLE " + own.quoted() + " RENAME TO " + identifier(renamed(own.table)));
+    connection.ask(
+        "UPDATE qiro.relationships SET name = $1 || substr(name, length($2) + 1) WHERE destination = $3 AND "
+        "starts_with(name, $2)",
+        {newName, table.table, attachments});
+  }
+}
+
+}  // namespace qiro::store::postgres

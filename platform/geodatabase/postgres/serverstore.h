@@ -1,0 +1,129 @@
+// A geodatabase on a PostgreSQL server with PostGIS.
+//
+// Tables are tables as all clients know them; shapes are PostGIS geometries. What the server has no place for
+// (domains, subtypes, aliases, relationships, metadata) stands in tables of the schema "qiro", made when the
+// first write needs them (owntables.h). Datasets are called "database.owner.name"; an owner is a schema of
+// the server.
+//
+// Each thread that has a transaction has a connection of its own, and so has each reader outside of one:
+// threads wait for each other on the server alone. Connections that nobody uses wait for the next who needs
+// one.
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "platform/geodatabase/postgres/references.h"
+#include "platform/geodatabase/postgres/serverlocks.h"
+#include "platform/geodatabase/postgres/session.h"
+
+namespace qiro::store::postgres {
+
+class ServerTable;
+
+// A table, and the number that the server knows it by.
+struct TableName {
+  std::uint32_t id = 0;
+  std::string owner;
+  std::string table;
+  std::string kind = "TABLE";  // as statements call it: a view is a table too
+
+  std::string quoted() const { return identifier(owner) + "." + identifier(table); }
+};
+
+class ServerStore final : public WorkspaceStore, public std::enable_shared_from_this<ServerStore> {
+ public:
+  explicit ServerStore(ServerLogin login);
+  ~ServerStore() override;
+
+  std::wstring path() const override { return login_.path; }
+  qiroWorkspaceType type() const override { return qiroRemoteDatabaseWorkspace; }
+  CLSID factory() const override { return login_.factory; }
+  const ServerInfo* server() const override { return &info_; }
+
+  std::vector<DatasetInfo> datasets() override;
+  std::shared_ptr<TableStore> openTable(std::wstring_view name) override;
+  void createTable(const TableInfo& info) override;
+  void createFeatureDataset(std::wstring_view name, ISpatialReference* reference) override;
+  ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name) override;
+  void remove(std::wstring_view name, qiroDatasetType type) override;
+  void rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) override;
+
+  std::vector<ComPtr<IDomain>> domains() override;
+  void putDomain(IDomain* domain, bool replace) override;
+  void deleteDomain(std::wstring_view name) override;
+
+  std::vector<RelationshipInfo> relationships() override;
+  void createRelationship(const RelationshipInfo& relationship) override;
+  std::vector<KeptObject> keptObjects(std::wstring_view kind) override;
+  void keepObject(std::wstring_view kind, const KeptObject& object) override;
+
+  std::vector<LockInfo> locks(std::wstring_view table) override;
+  void lock(std::wstring_view table, bool exclusive) override;
+  ServerLocks& schemaLocks() { return locks_; }
+  bool claim(std::wstring_view name) override { return locks_.claim(name); }
+  void releaseClaim(std::wstring_view name) override { locks_.release(name); }
+  bool isClaimed(std::wstring_view name) override { return locks_.isClaimed(name); }
+
+  std::wstring metadata(std::wstring_view dataset) override;
+  void putMetadata(std::wstring_view dataset, std::wstring_view xml) override;
+
+  bool hasTransactions() const override { return true; }
+  void begin() override;
+  void commit() override;
+  void rollback() override;
+  int depth() const override;
+  void execute(std::wstring_view sql) override;
+  void compact() override;
+
+  // The connection of this thread's transaction; else a free one, the caller's for as long as he holds it.
+  std::shared_ptr<Session> session();
+  // The same for writing, in a transaction that begins by itself.
+  std::shared_ptr<Session> writing();
+  void flush();
+  // A change of schema, done as a whole or not at all.
+  void change(const std::function<void(Connection&)>& steps);
+  // Before a table changes, this thread's readers let go of it; the server waits for those of others.
+  void enter(OpenRows& rows);
+  void leave(OpenRows& rows);
+  void stopReaders(std::uint32_t table);
+
+  std::wstring fullName(std::string_view owner, std::string_view name) const;
+  // Finds a table by its full name or the end of it; letter case decides only between several.
+  std::optional<TableName> findTable(Connection& connection, std::wstring_view name) const;
+  TableName tableNamed(Connection& connection, std::wstring_view name) const;  // throws when missing
+  TableName tableNumbered(Connection& connection, std::uint32_t id) const;
+  // The name of a dataset that is about to be made; throws when it is taken.
+  TableName newName(Connection& connection, std::wstring_view name) const;
+  // Null for an empty name; throws when missing.
+  Parameter featureDatasetId(Connection& connection, std::wstring_view name) const;
+  References& references() { return references_; }
+  // Counts up when this program may have changed a schema.
+  std::uint64_t generation() const { return generation_; }
+
+ private:
+  class Turn;
+
+  std::shared_ptr<Session> ownSession() const;         // of this thread's transaction, else null
+  void keep(const std::shared_ptr<Session>& session);  // for this thread, while its transaction is open
+  void giveBack(std::unique_ptr<Session> session);
+  std::vector<DatasetInfo> readDatasets(Connection& connection) const;
+  Parameter relationshipId(Connection& connection, std::wstring_view name) const;
+  std::vector<std::uint32_t> attachmentsOf(Connection& connection, std::uint32_t table) const;
+  void renameTable(Connection& connection, const TableName& table, const std::string& newName);
+
+  const ServerLogin login_;
+  ServerInfo info_;
+  ServerLocks locks_;
+  References references_;
+  std::atomic<std::uint64_t> generation_ = 1;
+  mutable std::mutex mutex_;  // for what follows
+  std::vector<std::unique_ptr<Session>> free_;
+  std::map<std::thread::id, std::shared_ptr<Session>> sessions_;
+  std::vector<OpenRows*> readers_;
+  std::map<std::uint32_t, std::weak_ptr<ServerTable>> tables_;
+};
+
+}  // namespace qiro::store::postgres

@@ -1,0 +1,48 @@
+// One table on the server: reading, writing, and what goes with its rows.
+#pragma once
+
+#include <chrono>
+
+#include "platform/geodatabase/postgres/tableschema.h"
+
+namespace qiro::store::postgres {
+
+class ServerTable final : public TableStore, public std::enable_shared_from_this<ServerTable> {
+ public:
+  ServerTable(std::shared_ptr<ServerStore> store, const TableName& name);
+  ~ServerTable() override;
+
+  std::shared_ptr<const TableInfo> info() override;
+  std::unique_ptr<RowReader> read(const RowQuery& query) override;
+  std::int64_t count(const RowQuery& query) override;
+  Box extent() override;
+
+  std::unique_ptr<RowWriter> writer() override;
+  void update(std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values) override;
+  void remove(std::span<const std::int64_t> ids) override;
+  void flush() override { store_->flush(); }
+
+  void addField(const FieldInfo& field) override;
+  void deleteField(std::wstring_view name) override;
+  void alter(const TableInfo& info) override;
+  void setReference(ISpatialReference* reference) override;
+  std::vector<IndexInfo> indexes() override;
+  void addIndex(const IndexInfo& index) override;
+  void deleteIndex(std::wstring_view name) override;
+
+  ServerStore& store() { return *store_; }
+  std::shared_ptr<const ServerSchema> schema();
+
+ private:
+  void changeSchema(const std::function<void(Connection&, const ServerSchema&)>& steps);
+
+  const std::shared_ptr<ServerStore> store_;
+  const std::uint32_t id_;
+  std::mutex mutex_;
+  std::shared_ptr<const ServerSchema> schema_;
+  std::string version_;           // of what the schema was read from
+  std::uint64_t generation_ = 0;  // of the store, when it was looked at last
+  std::chrono::steady_clock::time_point lookedAt_;
+};
+
+}  // namespace qiro::store::postgres

@@ -1,0 +1,93 @@
+// A connection with its transaction.
+//
+// Rows that were not sent yet and indexes that are built behind the rows wait in the session. Whoever reads
+// or changes rows calls `settle` first: it sends the rows. The indexes come when the transaction ends, or
+// with `buildIndexes` when somebody needs them.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "platform/geodatabase/postgres/connection.h"
+
+namespace qiro::store::postgres {
+
+class UnsentRows {
+ public:
+  virtual void send() = 0;              // and hears whether the server took them
+  virtual void abandon() noexcept = 0;  // the transaction is undone
+ protected:
+  ~UnsentRows() = default;
+};
+
+// Rows that are read from a table. They keep the server from changing it, and end with their transaction.
+class OpenRows {
+ public:
+  virtual void letGo() = 0;  // takes what is left and reads on from there
+  std::uint32_t table() const { return table_; }
+  bool isOfThisThread() const { return thread_ == std::this_thread::get_id(); }
+
+ protected:
+  explicit OpenRows(std::uint32_t table) : table_(table) {}
+  ~OpenRows() = default;
+
+ private:
+  const std::uint32_t table_;
+  const std::thread::id thread_ = std::this_thread::get_id();
+};
+
+class Session {
+ public:
+  explicit Session(const ServerLogin& login) : connection_(login) {}
+  Session(const Session&) = delete;
+  Session& operator=(const Session&) = delete;
+
+  Connection& connection() { return connection_; }
+
+  // Transactions that callers begin have levels. Writing outside of one begins a transaction by itself, which
+  // `flush` keeps.
+  int depth() const { return isWriting_ ? 0 : depth_; }
+  bool inTransaction() const { return depth_ > 0; }
+  void begin();
+  void commit();
+  void rollback();
+  void beginWriting();
+  void flush();
+  void forget();  // of a connection that is gone
+
+  // Runs steps that are done as a whole or not at all; a transaction that is open goes on after a failure.
+  void together(const std::function<void()>& steps);
+
+  void settle();
+  void buildIndexes();
+  void enlist(UnsentRows& rows) { unsent_.push_back(&rows); }
+  void leave(UnsentRows& rows) { std::erase(unsent_, &rows); }
+  void defer(std::uint32_t table, std::string indexes);  // statements
+  bool isNew(std::uint32_t table) const;                 // its indexes still wait: nobody else sees it
+
+  void enter(OpenRows& rows) { open_.push_back(&rows); }
+  void leave(OpenRows& rows) { std::erase(open_, &rows); }
+
+ private:
+  struct Deferred {
+    std::uint32_t table;
+    std::string indexes;
+    int level;  // of the transaction that made the table
+  };
+
+  void push();
+  void keep();
+  void undo();
+  void letGo();
+
+  Connection connection_;
+  int depth_ = 0;  // of the transaction and its savepoints
+  bool isWriting_ = false;
+  std::vector<UnsentRows*> unsent_;
+  std::vector<Deferred> deferred_;
+  std::vector<OpenRows*> open_;
+};
+
+}  // namespace qiro::store::postgres

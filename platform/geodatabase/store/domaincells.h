@@ -1,0 +1,27 @@
+// Domains as stores keep them: a record, and a list of codes with their names.
+#pragma once
+
+#include <vector>
+
+#include "platform/geodatabase/store/cellvalue.h"
+
+namespace qiro::store {
+
+struct DomainRecord {
+  std::wstring name, description;
+  qiroDomainType kind = qiroDTCodedValue;
+  qiroFieldType fieldType = qiroFieldTypeString;
+  std::int32_t mergePolicy = 1, splitPolicy = 1;
+  Variant minimum, maximum;  // of a range
+  struct Code {
+    Variant value;
+    std::wstring name;
+  };
+  std::vector<Code> codes;
+};
+
+DomainRecord recordOf(IDomain* domain);
+ComPtr<IDomain> domainOf(const DomainRecord& record);
+std::wstring nameOfDomain(IDomain* domain);  // empty for null
+
+}  // namespace qiro::store

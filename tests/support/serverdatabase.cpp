@@ -1,0 +1,71 @@
+#include "tests/support/serverdatabase.h"
+
+#include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+
+#include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/os/utf8.h"
+
+namespace qiro::test {
+namespace {
+
+// The socket's folder: names of sockets must be short.
+std::string host() {
+  std::error_code error;
+  const auto folder = std::filesystem::read_symlink(TEST_SERVER, error);
+  EXPECT_FALSE(error) << "No server: tests/support/postgres start " << TEST_SERVER;
+  return folder.string();
+}
+
+std::string run(const std::string& command) {
+  std::string output;
+  std::FILE* pipe = popen(command.c_str(), "r");
+  for (int c; pipe && (c = std::fgetc(pipe)) != EOF;) output += static_cast<char>(c);
+  if (pipe) pclose(pipe);
+  while (output.ends_with('\n')) output.pop_back();
+  return output;
+}
+
+std::string psql(const std::string& database, const std::string& sql) {
+  std::string quoted;
+  for (const char c : sql) quoted += c == '\'' ? std::string("'\\''") : std::string(1, c);
+  return run("psql -h " + host() + " -U qiro -d " + database + " -qAtX -v ON_ERROR_STOP=1 -c '" + quoted +
+             "' 2>&1");
+}
+
+}  // namespace
+
+ServerDatabase::ServerDatabase() {
+  static std::atomic<int> databases = 0;
+  name_ = "test" + std::to_string(getpid()) + "_" + std::to_string(++databases);
+  EXPECT_EQ(psql("postgres", "CREATE DATABASE " + name_), "");
+}
+ServerDatabase::~ServerDatabase() { psql("postgres", "DROP DATABASE " + name_ + " WITH (FORCE)"); }
+
+store::ServerLogin ServerDatabase::login() const {
+  store::ServerLogin login;
+  login.path = fromUtf8(name_ + ".pld");
+  login.factory = CLSID_PldWorkspaceFactory;
+  login.host = host();
+  login.database = name_;
+  login.user = "qiro";
+  return login;
+}
+
+ComPtr<IWorkspace> ServerDatabase::open() const {
+  return openWorkspace(fromUtf8(name_), [&] { return store::openServerGeodatabase(login()).store; });
+}
+
+std::string ServerDatabase::ask(const std::string& sql) const { return psql(name_, sql); }
+
+std::string ServerDatabase::forGdal() const { return "PG:host=" + host() + " user=qiro dbname=" + name_; }
+
+void GeodatabaseOnServer::SetUp() {
+  workspace = database.open();
+  features = query<IFeatureWorkspace>(workspace);
+  ASSERT_TRUE(features);
+}
+
+}  // namespace qiro::test
