@@ -1,5 +1,6 @@
 // The geoprocessor: one set of environments and toolboxes, and every way to run a tool with them.
 #include <algorithm>
+#include <map>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -398,19 +399,20 @@ HRESULT GeoProcessor::ListToolboxes(const wchar_t* pattern, BSTR* names) {
   return list.answer(names);
 }
 
-// The process has one geoprocessor for scripts; the first who asks owns it.
+// The scripts of a thread share one geoprocessor; the first who asks owns it.
 class SharedGeoProcessor final : public Object<IGeoprocessorFactory> {
  public:
   HRESULT GetGeoprocessor(IGeoProcessorImpl** geoprocessor) override {
     const std::lock_guard lock(mutex());
-    const bool first = !shared();
-    if (first) shared() = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
-    RETURN_IF_FAILED(shared().copyTo(geoprocessor));
+    ComPtr<IGeoProcessorImpl>& mine = shared()[std::this_thread::get_id()];
+    const bool first = !mine;
+    if (first) mine = create<IGeoProcessorImpl>(CLSID_GeoProcessor), owner_ = std::this_thread::get_id();
+    RETURN_IF_FAILED(mine.copyTo(geoprocessor));
     return first ? S_FALSE : S_OK;
   }
   HRESULT Shutdown() override {
     const std::lock_guard lock(mutex());
-    return shared().reset(), S_OK;
+    return shared().erase(owner_), S_OK;
   }
 
  private:
@@ -418,10 +420,12 @@ class SharedGeoProcessor final : public Object<IGeoprocessorFactory> {
     static std::mutex instance;
     return instance;
   }
-  static ComPtr<IGeoProcessorImpl>& shared() {
-    static ComPtr<IGeoProcessorImpl> instance;
+  static std::map<std::thread::id, ComPtr<IGeoProcessorImpl>>& shared() {
+    static std::map<std::thread::id, ComPtr<IGeoProcessorImpl>> instance;
     return instance;
   }
+
+  std::thread::id owner_;  // also when it ends elsewhere
 };
 
 const ClassRegistration geoprocessorClass =

@@ -1,4 +1,8 @@
 // The scripting object's life and its framework objects.
+#include <map>
+#include <mutex>
+#include <thread>
+
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/os/pipe.h"
@@ -10,18 +14,32 @@
 namespace qiro {
 namespace {
 
-GpScriptBase* theOne = nullptr;  // of the script's thread
-
 struct ScriptObject final : GpScriptBase {};
+
+// By the threads that made them: scripts in several threads have settings and messages of their own. A
+// process that works for a host has one pipe, and so one object for all threads, under no thread's id.
+struct Scripts {
+  std::recursive_mutex mutex;
+  std::map<std::thread::id, GpScriptBase*> all;
+};
+Scripts& scripts() {
+  static auto& instance = *new Scripts;  // outlives objects that are released at the very end
+  return instance;
+}
 
 }  // namespace
 
 ComPtr<GpScriptBase> GpScriptBase::GetGpScriptBase() {
-  if (theOne) return ComPtr<GpScriptBase>(theOne);
+  const std::lock_guard lock(scripts().mutex);
+  for (const std::thread::id thread : {std::thread::id(), std::this_thread::get_id()}) {
+    if (const auto known = scripts().all.find(thread); known != scripts().all.end())
+      return ComPtr<GpScriptBase>(known->second);
+  }
   const ComPtr<ScriptObject> made = make<ScriptObject>();
-  theOne = made.get();
   made->CheckInternals();
-  return ComPtr<GpScriptBase>(theOne);
+  const bool hasPipe = made->m_pipe != INVALID_HANDLE_VALUE;
+  scripts().all[hasPipe ? std::thread::id() : std::this_thread::get_id()] = made.get();
+  return ComPtr<GpScriptBase>(made.get());
 }
 
 GpScriptBase::GpScriptBase()
@@ -49,7 +67,8 @@ GpScriptBase::~GpScriptBase() {
   m_environmentManager.reset();
   m_geoProcessor.reset();
   if (m_ownsGeoProcessor && m_geoProcessorFactory) m_geoProcessorFactory->Shutdown();
-  if (theOne == this) theOne = nullptr;
+  const std::lock_guard lock(scripts().mutex);
+  std::erase_if(scripts().all, [this](const auto& entry) { return entry.second == this; });
 }
 
 void GpScriptBase::CheckInternals() {

@@ -1,4 +1,6 @@
 // Tools and settings as a script engine uses them: by name, with plain values.
+#include <thread>
+
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
@@ -230,10 +232,11 @@ TEST_F(ScriptObject, SettingsAreProperties) {
   EXPECT_TRUE(result.isEmpty());
 }
 
-TEST(ScriptBase, AProcessHasOneWhileSomebodyHoldsIt) {
+TEST(ScriptBase, AThreadHasOneWhileSomebodyHoldsIt) {
   auto first = GpScriptBase::GetGpScriptBase();
   const auto second = GpScriptBase::GetGpScriptBase();
   EXPECT_EQ(first.get(), second.get());
+  std::thread([&] { EXPECT_NE(GpScriptBase::GetGpScriptBase().get(), first.get()); }).join();
 }
 
 TEST(ScriptBase, ValidationGivesValuesBackAndKeepsFailures) {

@@ -1,4 +1,4 @@
-// GpScriptBase: the core of the object through which scripts run tools. A process has one; the object that
+// GpScriptBase: the core of the object through which scripts run tools. A thread has one; the object that
 // a script engine sees (an IDispatch) gets it here and calls its members.
 //
 //   ComPtr<GpScriptBase> script = GpScriptBase::GetGpScriptBase();

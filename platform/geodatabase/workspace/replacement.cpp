@@ -23,6 +23,8 @@ constexpr std::string_view kNewStays = "new stays\n";  // the last line, once th
 fs::path notesOf(IWorkspace* workspace) {
   BString path;
   std::error_code none;
+  qiroWorkspaceType type = qiroInMemoryWorkspace;
+  if (FAILED(workspace->get_Type(&type)) || type == qiroInMemoryWorkspace) return {};
   if (FAILED(workspace->get_PathName(path.out())) || path.IsEmpty()) return {};
   const fs::path place = toSystemPath(path.view());
   if (fs::is_directory(place, none)) return place / ".replacing";
