@@ -49,27 +49,26 @@ WorkNote::WorkNote(const fs::path& folder, std::string_view text) {
     path_ = folder / (std::to_string(getpid()) + "-" + std::to_string(++number));
     file_ = ::open(path_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0666);
     if (file_ < 0 && errno != ENOENT && errno != EEXIST) break;
-    if (file_ < 0 || (lock(file_, LOCK_EX) && isStillThere(file_))) continue;
+    // Where files cannot be locked, nobody takes a note for an abandoned one.
+    if (file_ < 0 || !lock(file_, LOCK_EX) || isStillThere(file_)) continue;
     ::close(std::exchange(file_, -1));
   }
-  if (file_ < 0) {
-    setLastError(static_cast<std::uint32_t>(errno));
-    throw Failure{lastErrorCode(),
-                  L"Nothing can be written into '" + fromUtf8(folder.parent_path().string()) + L"'."};
-  }
-  add(text);
+  if (file_ >= 0 && add(text)) return;
+  setLastError(static_cast<std::uint32_t>(errno));
+  remove();
+  throw Failure{lastErrorCode(),
+                L"Nothing can be written into '" + fromUtf8(folder.parent_path().string()) + L"'."};
 }
 
-WorkNote::~WorkNote() {
-  ::unlink(path_.c_str());
-  ::close(file_);
+WorkNote::~WorkNote() { remove(); }
+
+void WorkNote::remove() {
+  if (file_ >= 0) ::unlink(path_.c_str()), ::close(file_);
   ::rmdir(path_.parent_path().c_str());  // fails while there are others
 }
 
-void WorkNote::add(std::string_view text) {
-  if (::write(file_, text.data(), text.size()) == static_cast<ssize_t>(text.size())) return;
-  setLastError(static_cast<std::uint32_t>(errno));
-  throw Failure{lastErrorCode(), L"'" + fromUtf8(path_.string()) + L"' cannot be written."};
+bool WorkNote::add(std::string_view text) {
+  return ::write(file_, text.data(), text.size()) == static_cast<ssize_t>(text.size());
 }
 
 void WorkNote::endAbandoned(const fs::path& folder, const std::function<bool(const std::string&)>& end) {

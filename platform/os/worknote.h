@@ -25,12 +25,14 @@ class WorkNote {
   WorkNote(const WorkNote&) = delete;
   WorkNote& operator=(const WorkNote&) = delete;
 
-  void add(std::string_view text);
+  bool add(std::string_view text);  // false when the disk is full
 
   static void endAbandoned(const std::filesystem::path& folder,
                            const std::function<bool(const std::string& text)>& end);
 
  private:
+  void remove();
+
   std::filesystem::path path_;
   int file_ = -1;
 };

@@ -1,5 +1,7 @@
 // Saving what a tool computed: the environments' words, against gdalwarp, gdalinfo and the cells themselves.
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
@@ -345,6 +347,27 @@ TEST_F(SavedRasters, ComeBackAfterAFailedTool) {
   EXPECT_LT(saveAs(L"papers", source.get()), 0);
   pendingError();
   EXPECT_TRUE(std::filesystem::is_directory(file("papers")));
+}
+
+// The process that was replacing it has died before there was a new one.
+TEST_F(SavedRasters, ComeBackAfterTheDeathOfATool) {
+  const auto before = numbersOf(source.get());
+  source.reset();
+  if (const pid_t child = fork(); child == 0) {
+    auto* const replacement = new Replacement;  // never ended
+    ComPtr<IUnknown> dataset;
+    utilities->OpenDatasetFromPath(folder.file(L"source.tif").c_str(), dataset.out());
+    _exit(SUCCEEDED(replacement->begin(query<IDataset>(dataset).get())) ? 0 : 1);
+  } else {
+    int status = -1;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    ASSERT_EQ(status, 0);
+  }
+  EXPECT_FALSE(std::filesystem::exists(file("source.tif")));
+  ComPtr<IUnknown> found;
+  EXPECT_OK(utilities->OpenDatasetFromPath(folder.file(L"source.tif").c_str(), found.out()));
+  EXPECT_EQ(numbersOf(open(L"source.tif").get()), before);
+  EXPECT_EQ(fileCount(), 1u);
 }
 
 TEST_F(SavedRasters, GoWithTheirLastReferenceWhenTheyAreTemporary) {
