@@ -83,7 +83,8 @@ NearestPairs relatedPairs(const Request& request, LocationSide& input, bool allP
   Relationship relationship{request.method, request.distance, toleranceOf(request.reference)};
   qiroGeometryType selectingType = selecting.type();
   if (request.inSpace) {
-    relationship.heightUnit = heightUnitOf(request.reference, input, selecting);
+    const double heightUnit = heightUnitOf(request.reference, input, selecting);
+    if (input.hasHeights() && selecting.hasHeights()) relationship.heightUnit = heightUnit;
     // A surface in space is not made smaller.
     if (selectingType == qiroGeometryPolygon && selecting.hasHeights())
       selectingType = qiroGeometryMultiPatch;

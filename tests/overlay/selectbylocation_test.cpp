@@ -416,6 +416,8 @@ TEST_F(Locations, MeasureOnTheEllipsoid) {
     EXPECT_EQ(select(cities.get(), vienna.get(), 16, 60'000), (std::vector<std::int32_t>{1}));
     EXPECT_EQ(select(cities.get(), vienna.get(), 16, 530'000), (std::vector<std::int32_t>{1, 2}));
   }
+  reference = unknownSpatialReference();
+  EXPECT_EQ(select(cities.get(), vienna.get(), 16, 60'000), (std::vector<std::int32_t>{1})) << "as the data";
 }
 
 TEST_F(Locations, RefuseWhatCannotHoldAndLeaveNothingWhenCancelled) {
