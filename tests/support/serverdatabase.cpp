@@ -54,6 +54,14 @@ store::ServerLogin ServerDatabase::login() const {
   return login;
 }
 
+ComPtr<IPropertySet> ServerDatabase::connection() const {
+  auto connection = create<IPropertySet>(CLSID_PropertySet);
+  connection->SetProperty(L"SERVER", Variant(fromUtf8(host()).c_str()));
+  connection->SetProperty(L"DATABASE", Variant(fromUtf8(name_).c_str()));
+  connection->SetProperty(L"USER", Variant(L"qiro"));
+  return connection;
+}
+
 ComPtr<IWorkspace> ServerDatabase::open() const {
   return openWorkspace(fromUtf8(name_), [&] { return store::openServerGeodatabase(login()).store; });
 }

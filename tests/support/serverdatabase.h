@@ -16,7 +16,8 @@ class ServerDatabase {
 
   const std::string& name() const { return name_; }
   store::ServerLogin login() const;
-  ComPtr<IWorkspace> open() const;  // the same one while somebody holds it
+  ComPtr<IPropertySet> connection() const;  // the same as factories take it
+  ComPtr<IWorkspace> open() const;          // the same one while somebody holds it
   // What the psql program prints for a statement, without the last line end.
   std::string ask(const std::string& sql) const;
   std::string forGdal() const;  // the database as GDAL's programs take it: "PG:host=…"

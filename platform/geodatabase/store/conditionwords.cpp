@@ -63,6 +63,7 @@ Token ConditionWords::next() {
 
 std::size_t ConditionWords::endOfQuoted(wchar_t closing) const {
   for (std::size_t end = at_ + 1; end < text_.size(); ++end) {
+    if (text_[end] == L'\0') refuseCharacter(end);  // it would end the statement
     if (text_[end] != closing) continue;
     if (closing == L']' || at(end + 1) != closing) return end + 1;
     ++end;
@@ -96,7 +97,11 @@ std::size_t ConditionWords::lengthOfSign() const {
   if (shortSigns.find(c) != std::wstring_view::npos) return 1;
   if (c == L';') refuse(L"it is more than one expression.");
   if (c == L'?' || c == L':' || c == L'@' || c == L'$') refuse(L"it has a parameter.");
-  refuse(L"the character " + std::to_wstring(at_ + 1) + L" has no meaning in it.");
+  refuseCharacter(at_);
+}
+
+void ConditionWords::refuseCharacter(std::size_t position) const {
+  refuse(L"the character " + std::to_wstring(position + 1) + L" has no meaning in it.");
 }
 
 }  // namespace qiro::store

@@ -30,6 +30,7 @@ class ConditionWords {
   std::size_t endOfQuoted(wchar_t closing) const;
   std::size_t endOfNumber() const;
   std::size_t lengthOfSign() const;
+  [[noreturn]] void refuseCharacter(std::size_t position) const;
   wchar_t at(std::size_t position) const { return position < text_.size() ? text_[position] : L'\0'; }
 
   std::wstring_view text_;

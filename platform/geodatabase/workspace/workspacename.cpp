@@ -3,10 +3,13 @@
 #include "platform/com/stream.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/text/objectstream.h"
 
 namespace qiro {
 namespace {
+
+constexpr const wchar_t* kServerProgId = L"qiroDataSourcesGDB.PldWorkspaceFactory";
 
 class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, IName, IPersistStream> {
  public:
@@ -14,18 +17,21 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, I
   WorkspaceName(std::wstring_view path, std::wstring_view progId) : path_(path), progId_(progId) {}
 
   bool equals(const WorkspaceName& other) const {
-    return equalNoCase(path_, other.path_) && equalNoCase(progId_, other.progId_) &&
-           connection_ == other.connection_;
+    const bool sameConnection =
+        connection_ == other.connection_ ||
+        (connection_ && other.connection_ && isSameConnection(*connection_, *other.connection_));
+    return equalNoCase(path(), other.path()) && equalNoCase(progId_, other.progId_) && sameConnection;
   }
 
-  HRESULT get_PathName(BSTR* path) override { return answerText(path_, path); }
+  HRESULT get_PathName(BSTR* path) override { return answerText(this->path(), path); }
   HRESULT put_PathName(const wchar_t* path) override {
     return answer([&] { path_ = path ? path : L""; });
   }
   HRESULT get_BrowseName(BSTR* name) override {
     if (!browseName_.empty()) return answerText(browseName_, name);
-    const std::size_t slash = path_.find_last_of(L"/\\");
-    return answerText(std::wstring_view(path_).substr(slash == std::wstring::npos ? 0 : slash + 1), name);
+    const std::wstring place = path().empty() ? database() : path();
+    const std::size_t slash = place.find_last_of(L"/\\");
+    return answerText(std::wstring_view(place).substr(slash == std::wstring::npos ? 0 : slash + 1), name);
   }
   HRESULT put_BrowseName(const wchar_t* name) override {
     return answer([&] { browseName_ = name ? name : L""; });
@@ -57,27 +63,27 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, I
     return made ? made.copyTo(factory) : REGDB_E_CLASSNOTREG;
   }
   HRESULT get_ConnectionProperties(IPropertySet** properties) override {
-    if (connection_) return connection_.copyTo(properties);
-    const auto set = create<IPropertySet>(CLSID_PropertySet);
-    if (!set) return E_FAIL;
-    RETURN_IF_FAILED(set->SetProperty(L"DATABASE", Variant(std::wstring_view(path_))));
-    return set.copyTo(properties);
+    if (!properties) return E_POINTER;
+    *properties = nullptr;
+    return answer([&] { return connection().copyTo(properties); });
   }
   HRESULT putref_ConnectionProperties(IPropertySet* properties) override {
     connection_ = properties;
-    Variant database;
-    if (properties && SUCCEEDED(properties->GetProperty(L"DATABASE", database.out())) && path_.empty()) {
-      path_ = database.text().str();
-    }
     return S_OK;
   }
   HRESULT get_ConnectionString(BSTR* text) override {
-    return answer([&] { return answerText(path_.empty() ? path_ : L"DATABASE=" + path_, text); });
+    return answer([&] {
+      if (isOnServer()) return answerText(connectionText(*connection()), text);
+      return answerText(path().empty() ? L"" : L"DATABASE=" + path(), text);
+    });
   }
   HRESULT put_ConnectionString(const wchar_t* text) override {
     return answer([&] {
       const std::wstring value = text ? text : L"";
-      if (String(value).StartsWithNoCase(L"DATABASE=")) path_ = value.substr(9, value.find(L';') - 9);
+      if (isOnServer())
+        connection_ = connectionOf(value), path_.clear();
+      else if (String(value).StartsWithNoCase(L"DATABASE="))
+        path_ = value.substr(9, value.find(L';') - 9);
     });
   }
 
@@ -88,7 +94,7 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, I
     });
   }
   HRESULT get_NameString(BSTR* text) override {
-    return answer([&] { return answerText(L"file:" + path_, text); });
+    return answer([&] { return answerText(L"file:" + path(), text); });
   }
   HRESULT Open(IUnknown** object) override {
     if (!object) return E_POINTER;
@@ -96,20 +102,23 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, I
     ComPtr<IWorkspaceFactory> factory;
     ComPtr<IWorkspace> workspace;
     RETURN_IF_FAILED(get_WorkspaceFactory(factory.out()));
-    if (path_.empty() && connection_)
+    if (path().empty() && connection_)
       RETURN_IF_FAILED(factory->Open(connection_.get(), 0, workspace.out()));
     else
-      RETURN_IF_FAILED(factory->OpenFromFile(path_.c_str(), 0, workspace.out()));
+      RETURN_IF_FAILED(factory->OpenFromFile(path().c_str(), 0, workspace.out()));
     return workspace.copyTo(object);
   }
 
   HRESULT GetClassID(CLSID* classId) override { return answerValue(CLSID_WorkspaceName, classId); }
   HRESULT IsDirty() override { return S_FALSE; }
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
-    RETURN_IF_FAILED(WriteString(stream, path_.c_str()));
-    RETURN_IF_FAILED(WriteString(stream, progId_.c_str()));
-    RETURN_IF_FAILED(WriteString(stream, browseName_.c_str()));
-    return SaveObject(connection_.get(), stream, clearDirty);
+    return answer([&] {
+      check(WriteString(stream, path().c_str()));
+      check(WriteString(stream, progId_.c_str()));
+      check(WriteString(stream, browseName_.c_str()));
+      const auto kept = connection_ ? sealedConnection(*connection_) : nullptr;  // no password in the clear
+      return SaveObject(kept.get(), stream, clearDirty);
+    });
   }
   HRESULT Load(IStream* stream) override {
     BString path, progId, browseName;
@@ -122,6 +131,25 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, I
   HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
 
  private:
+  bool isOnServer() const { return equalNoCase(progId_, kServerProgId); }
+  std::wstring database() const { return connection_ ? connectionPart(*connection_, L"DATABASE") : L""; }
+  // Of files the connection says the path too.
+  std::wstring path() const { return path_.empty() && !isOnServer() ? database() : path_; }
+
+  ComPtr<IPropertySet> connection() {
+    if (connection_) return connection_;
+    ComPtr<IPropertySet> made;
+    if (isOnServer() && !path_.empty()) {
+      ComPtr<IWorkspaceFactory> factory;
+      check(get_WorkspaceFactory(factory.out()));
+      check(factory->ReadConnectionPropertiesFromFile(path_.c_str(), made.out()));
+    } else {
+      made = create<IPropertySet>(CLSID_PropertySet);
+      check(made->SetProperty(L"DATABASE", Variant(std::wstring_view(path_))));
+    }
+    return made;
+  }
+
   std::wstring path_;
   std::wstring progId_;
   std::wstring browseName_;

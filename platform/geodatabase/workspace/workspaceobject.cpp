@@ -98,6 +98,18 @@ bool isWorkspaceOpen(std::wstring_view path) {
   return openWorkspaces().contains(workspaceKey(path));
 }
 
+void forgetWorkspace(std::wstring_view path) {
+  KeptWorkspaces::release();
+  const std::lock_guard lock(sharedObjectsMutex());
+  openWorkspaces().erase(workspaceKey(path));
+}
+void forgetWorkspace(IWorkspace& workspace) {
+  KeptWorkspaces::release();
+  const std::lock_guard lock(sharedObjectsMutex());
+  std::erase_if(openWorkspaces(),
+                [&](const auto& known) { return static_cast<IWorkspace*>(known.second) == &workspace; });
+}
+
 WorkspacePartRegistration::WorkspacePartRegistration(MakeWorkspacePart make) { partMaker() = make; }
 
 WorkspaceObject::WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store)
@@ -120,6 +132,8 @@ HRESULT WorkspaceObject::QueryInterface(REFIID id, void** out) {
       (!store_->hasTransactions() &&
        (id == IWorkspaceEdit::iid || id == IWorkspaceTransaction::iid ||
         id == IWorkspaceTransactionOptions::iid || id == IWorkspaceClaims::iid)) ||
+      (!store_->server() && (id == IDatabaseConnectionInfo::iid || id == IDatabaseUserInfo::iid ||
+                             id == IDatabaseWorkspace::iid || id == IWorkspaceQualifier::iid)) ||
       (id == IFileGeodatabaseWorkspace::iid && store_->factory() != CLSID_FileGeodatabaseWorkspaceFactory);
   if (hidden && out) {
     *out = nullptr;
@@ -210,6 +224,8 @@ HRESULT WorkspaceObject::get_WorkspaceFactory(IWorkspaceFactory** factory) {
 }
 
 HRESULT WorkspaceObject::get_ConnectionProperties(IPropertySet** properties) {
+  if (const store::ServerInfo* server = store_->server())
+    return cloneOf(server->connection.get()).copyTo(properties);
   const auto set = create<IPropertySet>(CLSID_PropertySet);
   if (!set) return E_FAIL;
   RETURN_IF_FAILED(set->SetProperty(L"DATABASE", Variant(std::wstring_view(store_->path()))));
@@ -239,8 +255,8 @@ HRESULT WorkspaceObject::IsDirectory(VARIANT_BOOL* directory) {
 
 HRESULT WorkspaceObject::Exists(VARIANT_BOOL* exists) {
   std::error_code error;
-  const bool inMemory = store_->type() == qiroInMemoryWorkspace;
-  return answerBool(inMemory || std::filesystem::exists(toSystemPath(store_->path()), error), exists);
+  const bool isNoFile = store_->type() == qiroInMemoryWorkspace || store_->path().empty();
+  return answerBool(isNoFile || std::filesystem::exists(toSystemPath(store_->path()), error), exists);
 }
 
 HRESULT WorkspaceObject::ExecuteSQL(const wchar_t* statement) {
@@ -282,6 +298,7 @@ HRESULT WorkspaceObject::OpenRelationshipClass(const wchar_t* name, IRelationshi
 }
 
 HRESULT WorkspaceObject::get_BrowseName(BSTR* name) {
+  if (store_->path().empty() && store_->server()) return get_ConnectedDatabase(name);
   return answerText(fromUtf8(toSystemPath(store_->path()).stem().string()), name);
 }
 HRESULT WorkspaceObject::put_BrowseName(const wchar_t*) { return E_NOTIMPL; }
@@ -289,7 +306,15 @@ HRESULT WorkspaceObject::put_BrowseName(const wchar_t*) { return E_NOTIMPL; }
 HRESULT WorkspaceObject::get_FullName(IName** name) {
   if (!name) return E_POINTER;
   *name = nullptr;
-  return answer([&] { return makeWorkspaceName(store_->path(), store_->factory()).copyTo(name); });
+  return answer([&] {
+    const auto made = makeWorkspaceName(store_->path(), store_->factory());
+    if (store_->path().empty() && store_->server()) {  // the connection alone leads back
+      ComPtr<IPropertySet> connection;
+      check(get_ConnectionProperties(connection.out()));
+      check(query<IWorkspaceName>(made)->putref_ConnectionProperties(connection.get()));
+    }
+    return made.copyTo(name);
+  });
 }
 
 HRESULT WorkspaceObject::get_Category(BSTR* category) {

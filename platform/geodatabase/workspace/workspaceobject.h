@@ -25,7 +25,8 @@ class WorkspaceObject final
                           IDatabaseCompact, ISQLSyntax, IWorkspaceNames, IFeatureDatasetMemberNames,
                           ISpatialIndexWorkspace, IFileGeodatabaseWorkspace, IWorkspacePath, ISchemaLock,
                           IAnnotationWorkspace, IWorkspaceExtensionManager, IWorkspaceKeptProperties,
-                          IWorkspaceClaims> {
+                          IWorkspaceClaims, IDatabaseConnectionInfo, IDatabaseUserInfo, IDatabaseWorkspace,
+                          IWorkspaceQualifier> {
  public:
   explicit WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store);
   ~WorkspaceObject() override;
@@ -162,6 +163,12 @@ class WorkspaceObject final
     return answerBool(true, caseSensitive);
   }
 
+  // IDatabaseConnectionInfo, IDatabaseUserInfo, IWorkspaceQualifier: of servers
+  HRESULT get_ConnectedDatabase(BSTR* database) override;
+  HRESULT get_ConnectedUser(BSTR* user) override;
+  HRESULT get_DbmsKind(std::int32_t* kind) override;
+  HRESULT get_Qualifier(BSTR* text) override;
+
   // IWorkspaceNames and the like
   HRESULT NameExists(qiroDatasetType type, const wchar_t* name, VARIANT_BOOL* exists) override;
   HRESULT FindNames(const wchar_t* container, const wchar_t* name, IEnumName** names) override;
@@ -177,6 +184,7 @@ class WorkspaceObject final
  private:
   friend ComPtr<IWorkspace> openWorkspace(
       std::wstring_view key, const std::function<std::shared_ptr<store::WorkspaceStore>()>& open);
+  friend void forgetWorkspace(IWorkspace& workspace);
 
   void refuseOtherCase(const std::wstring& name);
 
@@ -199,5 +207,9 @@ std::wstring workspaceKey(std::wstring_view path);
 
 // Whether somebody holds the workspace of a path.
 bool isWorkspaceOpen(std::wstring_view path);
+
+// Who opens the same path again gets a new workspace; those who hold the old one keep it.
+void forgetWorkspace(std::wstring_view path);
+void forgetWorkspace(IWorkspace& workspace);
 
 }  // namespace qiro

@@ -20,16 +20,18 @@ class WorkspaceProperty final : public Object<IWorkspaceProperty> {
   Variant value_;
 };
 
+// Conditions are written in one language for all kinds of workspaces (store/condition.h): these are its names
+// and signs.
 struct FunctionName {
   qiroSQLFunctionName function;
   const wchar_t* name;
 };
 constexpr FunctionName functionNames[] = {
-    {qiroSQLAvg, L"avg"},     {qiroSQLMin, L"min"},          {qiroSQLMax, L"max"},
-    {qiroSQLSum, L"sum"},     {qiroSQLCount, L"count"},      {qiroSQLAbs, L"abs"},
-    {qiroSQLUpper, L"upper"}, {qiroSQLRound, L"round"},      {qiroSQLLength, L"length"},
-    {qiroSQLLower, L"lower"}, {qiroSQLSubstring, L"substr"}, {qiroSQLTrim, L"trim"},
-    {qiroSQLCast, L"cast"},
+    {qiroSQLCeiling, L"ceil"},     {qiroSQLFloor, L"floor"},   {qiroSQLAvg, L"avg"},
+    {qiroSQLMin, L"min"},          {qiroSQLMax, L"max"},       {qiroSQLSum, L"sum"},
+    {qiroSQLCount, L"count"},      {qiroSQLAbs, L"abs"},       {qiroSQLUpper, L"upper"},
+    {qiroSQLRound, L"round"},      {qiroSQLLength, L"length"}, {qiroSQLLower, L"lower"},
+    {qiroSQLSubstring, L"substr"}, {qiroSQLTrim, L"trim"},     {qiroSQLCast, L"cast"},
 };
 
 struct SpecialCharacter {
@@ -54,6 +56,11 @@ std::vector<std::wstring> partsFromBehind(std::wstring_view name, std::size_t co
   return parts;
 }
 
+std::wstring qualifier(const wchar_t* database, const wchar_t* owner) {
+  const std::wstring first = database ? database : L"", second = owner ? owner : L"";
+  return first.empty() || second.empty() ? first + second : first + L"." + second;
+}
+
 HRESULT answerParts(const std::vector<std::wstring>& parts, std::initializer_list<BSTR*> out) {
   std::size_t i = 0;
   for (BSTR* text : out) RETURN_IF_FAILED(answerText(parts[i++], text));
@@ -71,9 +78,15 @@ HRESULT WorkspaceObject::ParseColumnName(const wchar_t* full, BSTR* database, BS
   if (!full) return E_POINTER;
   return answer([&] { return answerParts(partsFromBehind(full, 4), {column, table, owner, database}); });
 }
-// There is one database and no owner here: a table's name is its full name.
-HRESULT WorkspaceObject::QualifyTableName(const wchar_t*, const wchar_t*, const wchar_t* table, BSTR* full) {
-  return answerText(table ? table : L"", full);
+// Files have one database and no owner: a table's name is its full name there.
+HRESULT WorkspaceObject::QualifyTableName(const wchar_t* database, const wchar_t* owner, const wchar_t* table,
+                                          BSTR* full) {
+  return answer([&] {
+    std::wstring name;
+    if (store_->server()) name = qualifier(database, owner);
+    if (!name.empty()) name += L'.';
+    return answerText(name + (table ? table : L""), full);
+  });
 }
 HRESULT WorkspaceObject::QualifyColumnName(const wchar_t* table, const wchar_t* column, BSTR* full) {
   return answer([&] {
@@ -81,6 +94,20 @@ HRESULT WorkspaceObject::QualifyColumnName(const wchar_t* table, const wchar_t* 
     return answerText(table && *table ? std::wstring(table) + L"." + name : name, full);
   });
 }
+
+HRESULT WorkspaceObject::get_ConnectedDatabase(BSTR* database) {
+  return answerText(store_->server()->database, database);
+}
+// Callers put it before the names of tables.
+HRESULT WorkspaceObject::get_ConnectedUser(BSTR* user) { return answerText(store_->server()->owner, user); }
+HRESULT WorkspaceObject::get_DbmsKind(std::int32_t* kind) {
+  return answerValue(store_->server()->kind, kind);
+}
+HRESULT WorkspaceObject::get_Qualifier(BSTR* text) {
+  const store::ServerInfo& server = *store_->server();
+  return answer([&] { return answerText(qualifier(server.database.c_str(), server.owner.c_str()), text); });
+}
+
 HRESULT WorkspaceObject::GetFunctionName(qiroSQLFunctionName function, BSTR* name) {
   const auto found = std::ranges::find(functionNames, function, &FunctionName::function);
   if (found != std::end(functionNames)) return answerText(found->name, name);

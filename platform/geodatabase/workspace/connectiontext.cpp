@@ -1,0 +1,168 @@
+#include "platform/geodatabase/workspace/connectiontext.h"
+
+#include <algorithm>
+
+#include "platform/base/characters.h"
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/connection.h"
+#include "platform/geodatabase/store/celldate.h"
+#include "platform/objects/encrypt.h"
+#include "platform/os/utf8.h"
+
+namespace qiro {
+namespace {
+
+constexpr const wchar_t* kPassword = L"PASSWORD";
+constexpr const wchar_t* kEncryptedPassword = L"ENCRYPTED_PASSWORD";
+constexpr const wchar_t* kTimestamp = L"HISTORICAL_TIMESTAMP";
+constexpr std::wstring_view kBlanks = L" \t\r\n";
+
+std::wstring_view trimmed(std::wstring_view text) {
+  const std::size_t first = text.find_first_not_of(kBlanks);
+  if (first == std::wstring_view::npos) return {};
+  return text.substr(first, text.find_last_not_of(kBlanks) + 1 - first);
+}
+
+// With quotes where the value alone would be read otherwise.
+std::wstring writtenValue(const std::wstring& value) {
+  if (trimmed(value) == value && value.find_first_of(L";\"\n") == std::wstring::npos) return value;
+  std::wstring result = L"\"";
+  for (const wchar_t c : value) result += c == L'"' ? std::wstring(2, c) : std::wstring(1, c);
+  return result + L"\"";
+}
+
+// Takes a value off the front of the text, with the separator behind it.
+std::wstring takeValue(std::wstring_view& text) {
+  std::wstring value;
+  text.remove_prefix(std::min(text.find_first_not_of(L" \t"), text.size()));
+  if (text.starts_with(L'"')) {
+    for (text.remove_prefix(1); !text.empty(); text.remove_prefix(1)) {
+      if (text.front() == L'"') {
+        text.remove_prefix(1);
+        if (!text.starts_with(L'"')) break;
+      }
+      value += text.front();
+    }
+  }
+  const std::size_t end = text.find_first_of(L";\n");
+  if (value.empty()) value = trimmed(text.substr(0, end));
+  text.remove_prefix(end == std::wstring_view::npos ? text.size() : end + 1);
+  return value;
+}
+
+bool isKey(std::wstring_view text) {
+  return !text.empty() &&
+         std::ranges::all_of(text, [](wchar_t c) { return isLetterOrDigit(c) || c == L'_' || c == L'-'; });
+}
+
+// A value that may be protected in memory, as it is.
+Variant valueOf(IPropertySet& connection, const wchar_t* name) {
+  Variant value;
+  if (FAILED(connection.GetProperty(name, value.out()))) return {};
+  if (const auto secured = query<ISecuredValue>(value.object())) check(secured->GetValue(value.out()));
+  return value;
+}
+
+Variant encrypted(const Variant& password) {
+  if (!password.isText()) return password;
+  Variant result;
+  check(Encrypt().EncryptString(password.text().view(), result.out()));
+  return result;
+}
+
+std::vector<std::wstring> namesOf(IPropertySet& connection) {
+  Variant names, values;
+  check(connection.GetAllProperties(names.out(), values.out()));
+  std::int32_t last = -1;
+  SafeArrayGetUBound(names.parray, 1, &last);
+  std::vector<std::wstring> result;
+  for (std::int32_t i = 0; i <= last; ++i) {
+    BString name;
+    check(SafeArrayGetElement(names.parray, &i, name.out()));
+    result.emplace_back(name.view());
+  }
+  return result;
+}
+
+}  // namespace
+
+std::wstring connectionText(IPropertySet& connection, wchar_t separator) {
+  std::wstring text;
+  const auto add = [&](const std::wstring& name, const std::wstring& value) {
+    if (!text.empty()) text += separator;
+    text += name + L"=" + writtenValue(value);
+  };
+  for (const std::wstring& name : namesOf(connection)) {
+    const Variant value = valueOf(connection, name.c_str());
+    if (equalNoCase(name, kPassword)) {
+      String digits;
+      if (value.isEmpty() || (value.isText() && value.text().IsEmpty())) continue;
+      check(Encrypt().ToString(encrypted(value), digits));
+      add(kEncryptedPassword, digits.str());
+    } else if (value.vt == VT_DATE) {
+      add(name, fromUtf8(store::formatDate(value.number())));
+    } else {
+      add(name, value.text().str());
+    }
+  }
+  return text;
+}
+
+ComPtr<IPropertySet> connectionOf(std::wstring_view text) {
+  const auto connection = create<IPropertySet>(CLSID_PropertySet);
+  bool any = false;
+  for (text = trimmed(text); !text.empty(); text = trimmed(text)) {
+    const std::size_t sign = text.find(L'=');
+    const std::wstring name(trimmed(text.substr(0, sign)));
+    if (sign == std::wstring_view::npos || !isKey(name)) return nullptr;
+    text.remove_prefix(sign + 1);
+    const std::wstring value = takeValue(text);
+    const auto date = equalNoCase(name, kTimestamp) ? store::parseDate(toUtf8(value)) : std::nullopt;
+    Variant password;
+    if (equalNoCase(name, kEncryptedPassword)) {
+      if (FAILED(Encrypt().FromString(value, password.out()))) return nullptr;
+      check(connection->SetProperty(kPassword, password));
+    } else {
+      check(connection->SetProperty(name.c_str(),
+                                    date ? Variant::date(*date) : Variant(std::wstring_view(value))));
+    }
+    any = true;
+  }
+  return any ? connection : nullptr;
+}
+
+std::wstring connectionPart(IPropertySet& connection, const wchar_t* name) {
+  return std::wstring(trimmed(valueOf(connection, name).text().view()));
+}
+
+std::wstring connectionPassword(IPropertySet& connection) {
+  const Variant value = valueOf(connection, kPassword);
+  if (value.isEmpty()) return {};
+  if (value.isText()) return value.text().str();
+  BString clear;
+  if (FAILED(Encrypt().DecryptString(value, clear.out()))) {
+    throw Failure{E_ACCESSDENIED,
+                  L"The stored password was not stored by this user, or is damaged; store it anew."};
+  }
+  return std::wstring(clear.view());
+}
+
+ComPtr<IPropertySet> sealedConnection(IPropertySet& connection) {
+  const auto copy = create<IPropertySet>(CLSID_PropertySet);
+  for (const std::wstring& name : namesOf(connection)) {
+    const Variant value = valueOf(connection, name.c_str());
+    check(copy->SetProperty(name.c_str(), equalNoCase(name, kPassword) ? encrypted(value) : value));
+  }
+  return copy;
+}
+
+bool isSameConnection(IPropertySet& a, IPropertySet& b) {
+  constexpr const wchar_t* parts[] = {L"SERVER",   L"INSTANCE", L"DBCLIENT", L"DB_CONNECTION_PROPERTIES",
+                                      L"DATABASE", L"USER",     L"VERSION"};
+  return std::ranges::all_of(parts, [&](const wchar_t* part) {
+    return equalNoCase(connectionPart(a, part), connectionPart(b, part));
+  });
+}
+
+}  // namespace qiro

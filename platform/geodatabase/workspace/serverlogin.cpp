@@ -1,0 +1,99 @@
+#include "platform/geodatabase/workspace/serverlogin.h"
+
+#include <algorithm>
+#include <sstream>
+
+#include "platform/base/characters.h"
+#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/os/utf8.h"
+
+namespace qiro {
+namespace {
+
+constexpr HRESULT E_UNKNOWN_LOGIN = static_cast<HRESULT>(0x80040268);
+constexpr std::wstring_view kKind = L"postgresql";
+constexpr std::wstring_view kDirect = L"pld:";
+
+// Settings of libpq that only say how the server proves who it is, and we to it.
+constexpr std::string_view kSettings[] = {"sslmode", "sslrootcert", "sslcert",   "sslkey",
+                                          "sslcrl",  "gssencmode",  "krbsrvname"};
+
+std::string utf8Part(IPropertySet& connection, const wchar_t* name) {
+  return toUtf8(connectionPart(connection, name));
+}
+
+void requireKind(std::wstring_view kind) {
+  if (!equalNoCase(kind, kKind))
+    throw Failure{E_INVALIDARG, L"Databases of the kind '" + std::wstring(kind) + L"' cannot be opened."};
+}
+
+void requireDefaultVersion(IPropertySet& connection) {
+  const std::wstring version = connectionPart(connection, L"VERSION");
+  if (!version.empty() && !equalNoCase(version, kDefaultVersion)) {
+    throw Failure{E_INVALIDARG, L"The geodatabase has no version '" + version + L"'; its only one is '" +
+                                    kDefaultVersion + L"'."};
+  }
+  const std::wstring branch = connectionPart(connection, L"BRANCH");
+  if (!branch.empty()) throw Failure{E_INVALIDARG, L"The geodatabase has no branch '" + branch + L"'."};
+  for (const wchar_t* const marker : {L"HISTORICAL_NAME", L"HISTORICAL_TIMESTAMP"}) {
+    const std::wstring value = connectionPart(connection, marker);
+    if (!value.empty())
+      throw Failure{E_INVALIDARG, L"The geodatabase keeps no history; there is no marker '" + value + L"'."};
+  }
+}
+
+// "HOST,PORT". A plain instance is a port, or the name of a service that says nothing here.
+void readHost(IPropertySet& connection, store::ServerLogin& login) {
+  std::wstring place = connectionPart(connection, L"SERVER");
+  const std::wstring client = connectionPart(connection, L"DBCLIENT");
+  const std::wstring properties = connectionPart(connection, L"DB_CONNECTION_PROPERTIES");
+  const std::wstring instance = connectionPart(connection, L"INSTANCE");
+  if (!client.empty()) requireKind(client);
+  if (!properties.empty()) {
+    place = properties;
+  } else if (equalNoCase(std::wstring_view(instance).substr(0, kDirect.size()), kDirect)) {
+    const std::wstring_view rest = std::wstring_view(instance).substr(kDirect.size());
+    const std::size_t colon = rest.find(L':');
+    requireKind(rest.substr(0, colon));
+    if (colon != std::wstring_view::npos) place = rest.substr(colon + 1);
+  } else if (!instance.empty() && instance.find_first_not_of(L"0123456789") == std::wstring::npos) {
+    login.port = toUtf8(instance);
+  }
+  const std::size_t comma = place.find(L',');
+  login.host = toUtf8(place.substr(0, comma));
+  if (comma != std::wstring::npos) login.port = toUtf8(place.substr(comma + 1));
+}
+
+void readUser(IPropertySet& connection, store::ServerLogin& login) {
+  const std::wstring mode = connectionPart(connection, L"AUTHENTICATION_MODE");
+  if (equalNoCase(mode, L"OSA")) return;  // the system's user
+  if (!mode.empty() && !equalNoCase(mode, L"DBMS"))
+    throw Failure{E_UNKNOWN_LOGIN, L"There is no way to log in called '" + mode + L"'."};
+  login.user = utf8Part(connection, L"USER");
+  login.password = toUtf8(connectionPassword(connection));
+}
+
+void readSettings(IPropertySet& connection, store::ServerLogin& login) {
+  std::istringstream words(utf8Part(connection, L"ENVIRONMENT"));
+  for (std::string word; words >> word;) {
+    const std::size_t sign = word.find('=');
+    const std::string name = word.substr(0, sign);
+    if (sign == std::string::npos || std::ranges::find(kSettings, name) == std::end(kSettings))
+      throw Failure{E_INVALIDARG, L"A connection has no setting '" + fromUtf8(word) + L"'."};
+    login.settings.emplace_back(name, word.substr(sign + 1));
+  }
+}
+
+}  // namespace
+
+store::ServerLogin loginOf(IPropertySet& connection) {
+  requireDefaultVersion(connection);
+  store::ServerLogin login;
+  readHost(connection, login);
+  login.database = utf8Part(connection, L"DATABASE");
+  readUser(connection, login);
+  readSettings(connection, login);
+  return login;
+}
+
+}  // namespace qiro

@@ -1,0 +1,19 @@
+// How the properties of a connection lead to a server.
+//
+// SERVER, or INSTANCE ("pld:postgresql:HOST"), or DBCLIENT with DB_CONNECTION_PROPERTIES, name the host: a
+// name, an address or the folder of a socket, and behind a comma perhaps the port. ENVIRONMENT has settings
+// for a connection that is encrypted: "sslmode=verify-full sslrootcert=/etc/ssl/city.pem".
+#pragma once
+
+#include "platform/com/propertyset.h"
+#include "platform/geodatabase/postgres/servergeodatabase.h"
+
+namespace qiro {
+
+// The one version that geodatabases on servers have. Connections may name it, or none.
+inline constexpr const wchar_t* kDefaultVersion = L"DEFAULT";
+
+// Throws for a kind of database, a login, a version or a historical marker that there is not, by its name.
+store::ServerLogin loginOf(IPropertySet& connection);
+
+}  // namespace qiro
