@@ -1,8 +1,10 @@
 // Selects a million points that lie in 50 000 polygons, and compares with a plain program that reads the same
 // file and uses GEOS's prepared polygons over its STR tree, and with what SpatiaLite needs for the same
-// question with the file's spatial index.
+// question with the file's spatial index. Each works on one thread: processor time is compared, which other
+// programs on the machine disturb little.
 #include <geos_c.h>
 #include <sqlite3.h>
+#include <sys/resource.h>
 
 #include <cmath>
 #include <cstdio>
@@ -153,6 +155,13 @@ std::int32_t bySpatialite(const std::string& file) {
   return count;
 }
 
+double processorTime(int whose) {
+  rusage used{};
+  getrusage(whose, &used);
+  const auto secondsOf = [](const timeval& time) { return time.tv_sec + time.tv_usec / 1e6; };
+  return secondsOf(used.ru_utime) + secondsOf(used.ru_stime);
+}
+
 // Each way runs in a process of its own: memory that one has warmed up would help the next.
 struct Result {
   double time = 0;
@@ -177,18 +186,17 @@ ComPtr<IWorkspace> openWorkspace(const std::filesystem::path& folder) {
 int runWay(const std::string& way, const std::filesystem::path& folder) {
   const std::string file = (folder / "city.gdb" / "geodatabase.gpkg").string();
   int count = 0;
-  const double time = seconds([&] {
-    if (way == "plain") {
-      count = byPlainProgram(file);
-    } else {
-      ComPtr<IFeatureClass> points, polygons;
-      const auto workspace = query<IFeatureWorkspace>(openWorkspace(folder));
-      need(workspace->OpenFeatureClass(L"points", points.out()), "points");
-      need(workspace->OpenFeatureClass(L"polygons", polygons.out()), "polygons");
-      count = byLocation(points, polygons);
-    }
-  });
-  return std::printf("%f %d\n", time, count), 0;
+  const double before = processorTime(RUSAGE_SELF);
+  if (way == "plain") {
+    count = byPlainProgram(file);
+  } else {
+    ComPtr<IFeatureClass> points, polygons;
+    const auto workspace = query<IFeatureWorkspace>(openWorkspace(folder));
+    need(workspace->OpenFeatureClass(L"points", points.out()), "points");
+    need(workspace->OpenFeatureClass(L"polygons", polygons.out()), "polygons");
+    count = byLocation(points, polygons);
+  }
+  return std::printf("%f %d\n", processorTime(RUSAGE_SELF) - before, count), 0;
 }
 
 }  // namespace
@@ -211,8 +219,9 @@ int main(int arguments, char** values) {
   const Result ours = runAlone(values[0], "ours", folder.string());
   const Result plain = runAlone(values[0], "plain", folder.string());
   Result spatialite;
-  spatialite.time =
-      seconds([&] { spatialite.count = bySpatialite((folder / "city.gdb" / "geodatabase.gpkg").string()); });
+  const double before = processorTime(RUSAGE_CHILDREN);
+  spatialite.count = bySpatialite((folder / "city.gdb" / "geodatabase.gpkg").string());
+  spatialite.time = processorTime(RUSAGE_CHILDREN) - before;
   std::printf(
       "%d points in %d polygons: %.2f s, a plain program %.2f s, SpatiaLite %.2f s (%d, %d, %d found)\n",
       points, points / 20, ours.time, plain.time, spatialite.time, ours.count, plain.count, spatialite.count);
