@@ -29,6 +29,7 @@ PolygonGrid::PolygonGrid(const WKSEnvelope& area, std::size_t polygons) : origin
 
 // A cell is either on an outline, or all of it is where its middle is.
 void PolygonGrid::add(std::uint32_t number, const Shape& polygon) {
+  if (!polygon.isRing()) return addUnknown(polygon.extent());
   if (cells_.empty()) return;
   crossings_.clear();
   for (std::size_t part = 0; part < polygon.parts.size(); ++part) {

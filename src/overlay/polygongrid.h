@@ -23,7 +23,7 @@ class PolygonGrid {
   PolygonGrid() = default;  // decides nothing
   PolygonGrid(const WKSEnvelope& area, std::size_t polygons);
 
-  void add(std::uint32_t number, const Shape& polygon);
+  void add(std::uint32_t number, const Shape& polygon);  // another kind of shape is taken as unknown
   // One of which nothing but its box is known.
   void addUnknown(const WKSEnvelope& box);
   std::uint32_t around(const WKSEnvelope& box) const;

@@ -40,6 +40,7 @@ TEST(PolygonGrid, NeverClaimsWhatIsNotSo) {
     for (std::uint32_t i = 0; i < 60; ++i) {
       polygons.push_back(
           star(place(), number(0.01, 0.12) * size, 4 + 2 * static_cast<int>(number(0, 8)), i % 3 == 0));
+      if (i % 20 == 9) polygons.back().type = qiroGeometryPolyline;
       if (i % 20 == 19)
         grid.addUnknown(polygons.back().extent());
       else
