@@ -387,6 +387,13 @@ TEST_F(Locations, TakeHeightsInTheUnitOfTheData) {
   using Ids = std::vector<std::int32_t>;
   EXPECT_EQ(select(wells.get(), taps.get(), 3, 4), (Ids{2}));
   EXPECT_EQ(select(wells.get(), roads.get(), 3, 4), (Ids{1, 2})) << "roads are at no height";
+  Shape wall(qiroGeometryPolygon);  // from above it is a line
+  wall.hasZ = true;
+  wall.beginPart();
+  for (const auto& [x, z] : {std::pair(0, 0), {9, 0}, {9, 5}, {0, 5}, {0, 0}}) wall.add({x * 1.0, 3}, z);
+  const auto walls = createLayer(L"walls", qiroGeometryPolygon, {wall});
+  EXPECT_EQ(select(wells.get(), walls.get(), 3, 3), (Ids{1}));
+  EXPECT_EQ(select(walls.get(), wells.get(), 3, 3), (Ids{1}));
   reference = spatialReferenceOf(L"EPSG:32633+6360");  // heights in feet
   EXPECT_EQ(select(wells.get(), taps.get(), 3, 4), (Ids{1, 2}));
 
