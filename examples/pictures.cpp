@@ -16,24 +16,25 @@ using namespace qiro;
 
 namespace {
 
-// Heights in steps of 200 m: cells that are computed while they are read.
-class HeightZones final : public raster::CellSource {
+// Slopes in steps of 10 degrees: cells that are computed while they are read.
+class SlopeZones final : public raster::CellSource {
  public:
-  explicit HeightZones(std::shared_ptr<raster::CellSource> heights)
-      : heights_(std::move(heights)), layout_(heights_->layout()) {
+  explicit SlopeZones(std::shared_ptr<raster::CellSource> slopes)
+      : slopes_(std::move(slopes)), layout_(slopes_->layout()) {
     layout_.type = PixelF64;
+    layout_.noData = -1;
   }
   const raster::Layout& layout() const override { return layout_; }
   void read(std::int32_t band, const raster::Window& window, void* cells) override {
     auto* const zones = static_cast<double*>(cells);
-    raster::readNumbers(*heights_, band, window, zones);
-    for (std::size_t i = 0; i < window.cells(); ++i) {
-      if (zones[i] != layout_.noData) zones[i] = std::floor(zones[i] / 200) * 200;
-    }
+    raster::readNumbers(*slopes_, band, window, zones);
+    const auto missing = slopes_->layout().noData;
+    for (std::size_t i = 0; i < window.cells(); ++i)
+      zones[i] = zones[i] == missing ? *layout_.noData : std::floor(zones[i] / 10) * 10;
   }
 
  private:
-  std::shared_ptr<raster::CellSource> heights_;
+  std::shared_ptr<raster::CellSource> slopes_;
   raster::Layout layout_;
 };
 
@@ -70,20 +71,20 @@ bool paintPictures(const String& path, const String& folderPath) {
   const HRESULT hr = answer([&] {
     ComPtr<IWorkspace> folder;
     check(create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory)->OpenFromFile(folderPath, 0, folder.out()));
-    const auto heights = open(path);
+    const auto slopes = open(path);
     GPRARenderer renderers;
     Variant renderer;
-    check(renderers.GetClassifiedSymbology(heights.get(), L"Elevation", renderer.out(), false, 6,
+    check(renderers.GetClassifiedSymbology(slopes.get(), L"Slope", renderer.out(), false, 6,
                                            CLSID_NaturalBreaks));
     save(renderer, L"classes.png", folder.get());
     printClasses(query<IRasterClassifiedRenderer>(renderer.object()).get());
 
-    const auto zones = rasterOf(std::make_shared<HeightZones>(cellsOf(heights.get())));
+    const auto zones = rasterOf(std::make_shared<SlopeZones>(cellsOf(slopes.get())));
     check(query<IRasterProps>(zones)->put_PixelType(PixelS16));
     check(renderers.GetUniqueSymbology(zones.get(), L"Default Random", renderer.out(), false, nullptr));
     save(renderer, L"zones.png", folder.get());
 
-    check(renderers.GetStretchSymbology(heights.get(), L"Spectrum", renderer.out(),
+    check(renderers.GetStretchSymbology(slopes.get(), L"Spectrum", renderer.out(),
                                         qiroRasterStretchPercentClip, false));
     save(renderer, L"stretched.png", folder.get());
   });

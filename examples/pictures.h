@@ -5,4 +5,4 @@
 
 // Writes classes.png, zones.png and stretched.png into a folder, and prints what the colours mean. False when
 // one of them fails.
-bool paintPictures(const qiro::String& heights, const qiro::String& folder);
+bool paintPictures(const qiro::String& slopes, const qiro::String& folder);

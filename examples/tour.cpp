@@ -145,7 +145,13 @@ bool tour(LateBound gp, const String& data, const String& results) {
                                results + L"/elevation.jp2", String(L"elevation")})
     good &= expect(run(gp, L"CopyRaster_sample", {elevation, output}), "a raster");
 
-  good &= expect(paintPictures(elevation, results), "pictures");
+  // How steep the land is, and what that looks like. In another system some rows of heights would stand there
+  // twice, flat between them.
+  const String slopes = results + L"/slopes.tif";
+  gp.put(L"outputCoordinateSystem", L"");
+  good &= expect(run(gp, L"Slope_raster", {elevation, slopes}), "slopes");
+  gp.put(L"outputCoordinateSystem", L"6933");
+  good &= expect(paintPictures(slopes, results), "pictures");
 
   // The cities near an inland country's border or in it; what follows works on the selected ones.
   const String cities = data + L"/africa.gpkg/cities";

@@ -92,13 +92,18 @@ class GradientColorRamp final
 
  private:
   static std::uint32_t mixed(double first, double second, double part) {
-    const auto a = static_cast<std::uint32_t>(first), b = static_cast<std::uint32_t>(second);
+    const std::uint32_t a = rgbOf(first), b = rgbOf(second);
     std::uint32_t result = 0;
     for (int shift = 0; shift < 24; shift += 8) {
       const double from = a >> shift & 0xFF, to = b >> shift & 0xFF;
       result |= static_cast<std::uint32_t>(std::lround(from + (to - from) * part)) << shift;
     }
     return result;
+  }
+
+  // A stored ramp may be damaged.
+  static std::uint32_t rgbOf(double number) {
+    return number >= 0 && number <= 0xFFFFFF ? static_cast<std::uint32_t>(number) : 0;
   }
 
   std::vector<double> colors_;  // 0xBBGGRR

@@ -75,22 +75,24 @@ ComPtr<IColorRamp> gradient(std::initializer_list<std::uint32_t> colors) {
   return ramp;
 }
 
-std::uint32_t colorOf(IColor* color) {
+std::vector<std::uint32_t> colorsOf(const std::vector<ComPtr<ISymbol>>& fills) {
   constexpr std::uint32_t kOpaque = 0xFF000000;
-  std::uint32_t rgb = 0;
-  return color && SUCCEEDED(color->get_RGB(&rgb)) ? rgb | kOpaque : 0;
-}
-
-std::vector<std::uint32_t> colorsOf(IArray* legend) {
   std::vector<std::uint32_t> colors;
-  for (const auto& one : elementsOf<ILegendClass>(legend)) {
-    ComPtr<ISymbol> symbol;
+  for (const auto& symbol : fills) {
     ComPtr<IColor> color;
-    if (one) one->get_Symbol(symbol.out());
+    std::uint32_t rgb = 0;
     if (const auto fill = query<IFillSymbol>(symbol)) fill->get_Color(color.out());
-    colors.push_back(colorOf(color.get()));
+    colors.push_back(color && SUCCEEDED(color->get_RGB(&rgb)) ? rgb | kOpaque : 0);
   }
   return colors;
+}
+std::vector<std::uint32_t> colorsOf(IArray* legend) {
+  std::vector<ComPtr<ISymbol>> fills;
+  for (const auto& one : elementsOf<ILegendClass>(legend)) {
+    fills.emplace_back();
+    if (one) one->get_Symbol(fills.back().out());
+  }
+  return colorsOf(fills);
 }
 
 }  // namespace qiro

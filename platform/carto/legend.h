@@ -35,7 +35,7 @@ std::vector<ComPtr<ISymbol>> fillsOf(IColorRamp* ramp, std::int32_t count);
 ComPtr<IColorRamp> gradient(std::initializer_list<std::uint32_t> colors);
 
 // Colours of cells, 0xAABBGGRR. What has none is 0: it cannot be seen.
-std::uint32_t colorOf(IColor* color);
+std::vector<std::uint32_t> colorsOf(const std::vector<ComPtr<ISymbol>>& fills);
 std::vector<std::uint32_t> colorsOf(IArray* legend);
 
 }  // namespace qiro

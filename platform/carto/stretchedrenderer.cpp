@@ -37,16 +37,9 @@ class StretchedRenderer final
 
   void update() { breaks_ = stretched(); }
   CellColors cellColors() {
-    std::vector<std::uint32_t> colors;
-    VARIANT_BOOL made = VARIANT_FALSE;
-    const auto ramp = copyOrSame(ramp_);
-    check(ramp->put_Size(colors_));
-    check(ramp->CreateRamp(&made));
-    for (std::int32_t i = 0; made && i < colors_; ++i) {
-      ComPtr<IColor> color;
-      check(ramp->get_Color(i, color.out()));
-      colors.push_back(colorOf(color.get()));
-    }
+    if (breaks_.empty()) return [](double) { return 0U; };
+    const auto ramp = copyOrSame(ramp_);  // which gets a size
+    auto colors = colorsOf(fillsOf(ramp.get(), static_cast<std::int32_t>(breaks_.size()) - 1));
     if (invert_) std::ranges::reverse(colors);
     return colorsByBreaks(breaks_, std::move(colors), true);
   }

@@ -65,7 +65,11 @@ std::vector<ComPtr<IUnknown>> changedSymbols() {
   plain->put_Color(rgb(0xABCDEF).get()), plain->put_Outline(nullptr);
   const auto hsv = create<IHsvColor>(CLSID_HsvColor);
   hsv->put_Hue(77);
-  return {marker, line, fill, plain, hsv, rgb(0xFEDCBA)};
+  const auto ramp = create<IGradientColorRamp>(CLSID_GradientColorRamp);
+  ramp->AddColor(rgb(0x00FF00).get()), ramp->AddColor(hsv.get()), ramp->put_Size(3);
+  const auto item = create<IStyleGalleryItem>(CLSID_StyleGalleryItem);
+  item->put_Name(L"Greens"), item->put_Item(ramp.get());
+  return {marker, line, fill, plain, hsv, rgb(0xFEDCBA), ramp, item};
 }
 
 TEST(Symbols, SurviveStreamsXmlAndCopies) {
