@@ -21,7 +21,7 @@ BoxIndex::BoxIndex(std::span<const Entry> entries) {
 
 std::vector<std::int64_t> BoxIndex::rowsMeeting(const Box& area) {
   std::vector<std::int64_t> rows;
-  find_.bind(1, area.minX).bind(2, area.minY).bind(3, area.maxX).bind(4, area.maxY);
+  find_.bind(1, area.XMin).bind(2, area.YMin).bind(3, area.XMax).bind(4, area.YMax);
   while (find_.step()) rows.push_back(find_.integer(0));
   std::ranges::sort(rows);
   return rows;

@@ -4,14 +4,6 @@
 #include "platform/geometry/wkb.h"
 
 namespace qiro::store {
-namespace {
-
-bool meets(const Box& a, const Box& b) {
-  return !a.empty() && a.minX <= b.maxX && a.maxX >= b.minX && a.minY <= b.maxY && a.maxY >= b.minY;
-}
-
-}  // namespace
-
 ShapefileReader::ShapefileReader(OpenShapefile parts, const RowQuery& query,
                                  std::optional<std::vector<std::int64_t>> candidates)
     : parts_(std::move(parts)),
@@ -62,7 +54,8 @@ bool ShapefileReader::findNext() {
 bool ShapefileReader::passes(std::int64_t row) {
   if (row < 0 || row >= end_) return false;
   row_ = row;
-  return attributes_.go(static_cast<std::uint32_t>(row)) && (!box_ || meets(boxOfRecord(record()), *box_)) &&
+  return attributes_.go(static_cast<std::uint32_t>(row)) &&
+         (!box_ || !boxOfRecord(record()).Disjoint(*box_)) &&
          (!filter_ || filter_->passes(row, [this](std::int32_t field) { return cell(field); }));
 }
 

@@ -277,7 +277,7 @@ std::optional<std::vector<std::int64_t>> ShapefileTable::rowsMeeting(const Box& 
     ShpRecords shapes = parts_.shapes->records();
     for (std::uint32_t row = 0; row < rows(); ++row) {
       const Box box = boxOfRecord(shapes.record(row));
-      if (!box.empty()) boxes.push_back({row, box});
+      if (!box.IsEmpty()) boxes.push_back({row, box});
     }
     index_ = std::make_unique<BoxIndex>(boxes);
   }

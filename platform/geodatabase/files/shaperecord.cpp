@@ -147,22 +147,24 @@ Box boxOfRecord(std::string_view record) {
   const auto code = littleAt<std::int32_t>(record, 0);
   if (code == 0) return {};
   const auto x = littleAt<double>(record, 4), y = littleAt<double>(record, 12);
-  if (shapeTypeOf(code) == qiroGeometryPoint) return {x, y, x, y};
+  if (shapeTypeOf(code) == qiroGeometryPoint) return boxOfSides(x, y, x, y);
   if (record.size() < 36) return {};
-  return {x, y, littleAt<double>(record, 20), littleAt<double>(record, 28)};
+  return boxOfSides(x, y, littleAt<double>(record, 20), littleAt<double>(record, 28));
 }
 
 Extent joined(const Extent& a, const Extent& b) {
   const auto both = [](const Range& x, const Range& y) {
     return x.isEmpty() ? y : y.isEmpty() ? x : Range{std::min(x.low, y.low), std::max(x.high, y.high)};
   };
-  return {joined(a.box, b.box), both(a.z, b.z), both(a.m, b.m)};
+  Box box = a.box;
+  box.Union(b.box);
+  return {box, both(a.z, b.z), both(a.m, b.m)};
 }
 
 // Ranges stand before the values that they are about; a single point is its own range.
 Extent extentOfRecord(std::string_view record) {
   Extent extent{boxOfRecord(record), {}, {}};
-  if (extent.box.empty()) return extent;
+  if (extent.box.IsEmpty()) return extent;
   const auto code = littleAt<std::int32_t>(record, 0);
   const bool point = shapeTypeOf(code) == qiroGeometryPoint;
   std::size_t at = 20, points = 1;

@@ -1,5 +1,6 @@
 #include "platform/geodatabase/files/shpfile.h"
 
+#include <array>
 #include <fstream>
 
 #include "platform/geodatabase/files/bytes.h"
@@ -23,12 +24,12 @@ std::string header(std::uint64_t fileSize, std::int32_t code, const Extent& exte
   appendBig(bytes, kFileCode);
   bytes.resize(24, '\0');
   if (measures) bytes.replace(kMeasuresAt, kMeasures.size(), kMeasures);
-  if (extent.box.empty()) bytes.replace(kNoShapesAt, kNoShapes.size(), kNoShapes);
+  if (extent.box.IsEmpty()) bytes.replace(kNoShapesAt, kNoShapes.size(), kNoShapes);
   appendBig(bytes, static_cast<std::int32_t>(static_cast<std::uint32_t>(fileSize / 2)));
   appendLittle(bytes, std::int32_t{1000});
   appendLittle(bytes, code);
-  const Box box = extent.box.empty() ? Box{0, 0, 0, 0} : extent.box;
-  for (const double value : {box.minX, box.minY, box.maxX, box.maxY}) appendLittle(bytes, value);
+  const Box box = extent.box.IsEmpty() ? Box{0, 0, 0, 0} : extent.box;
+  for (const double value : {box.XMin, box.YMin, box.XMax, box.YMax}) appendLittle(bytes, value);
   for (const Range& range : {extent.z, extent.m}) {
     appendLittle(bytes, range.isEmpty() ? 0.0 : range.low);
     appendLittle(bytes, range.isEmpty() ? 0.0 : range.high);
@@ -39,9 +40,9 @@ std::string header(std::uint64_t fileSize, std::int32_t code, const Extent& exte
 std::optional<Extent> extentIn(std::string_view head, std::uint32_t count) {
   if (count == 0 || head.substr(kNoShapesAt, kNoShapes.size()) == kNoShapes) return Extent{};
   const auto at = [&](std::size_t place) { return littleAt<double>(head, place); };
-  const Extent extent{{at(36), at(44), at(52), at(60)}, {at(68), at(76)}, {at(84), at(92)}};
-  if (extent.box == Box{0, 0, 0, 0}) return {};
-  return extent;
+  const std::array sides{at(36), at(44), at(52), at(60)};
+  if (sides == std::array{0.0, 0.0, 0.0, 0.0}) return {};
+  return Extent{boxOfSides(sides[0], sides[1], sides[2], sides[3]), {at(68), at(76)}, {at(84), at(92)}};
 }
 
 // Files of others have a range of measures where there are any.

@@ -10,8 +10,8 @@ void ContentsEntry::settle() {
       "min_y = min(coalesce(min_y, ?2), coalesce(?2, min_y)), "
       "max_x = max(coalesce(max_x, ?3), coalesce(?3, max_x)), "
       "max_y = max(coalesce(max_y, ?4), coalesce(?4, max_y)) WHERE lower(table_name) = lower(?5)");
-  if (!grown_.empty())
-    contents.bind(1, grown_.minX).bind(2, grown_.minY).bind(3, grown_.maxX).bind(4, grown_.maxY);
+  if (!grown_.IsEmpty())
+    contents.bind(1, grown_.XMin).bind(2, grown_.YMin).bind(3, grown_.XMax).bind(4, grown_.YMax);
   contents.bind(5, table_).run();
   abandon();
 }

@@ -13,7 +13,7 @@ class ContentsEntry final : public Pending {
 
   // True when this is the first change that waits.
   bool note(const Box& written) {
-    grown_ = joined(grown_, written);
+    grown_.Union(written);
     return !std::exchange(changed_, true);
   }
   void settle() override;

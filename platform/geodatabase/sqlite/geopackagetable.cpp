@@ -129,11 +129,12 @@ Box GeoPackageTable::readExtent(const TableSchema& schema) {
   if (!schema.index) return exactExtent(schema);
   // The contents give the extent in full precision, but may be stale; the index is right, but rounded.
   const Box indexed = schema.index->extent();
-  if (indexed.empty()) return {};
+  if (indexed.IsEmpty()) return {};
   const Box listed = contents_->extent();
   const IndexEntry rounded = indexEntry(0, listed);
-  const bool isRight = Box{rounded.minX, rounded.minY, rounded.maxX, rounded.maxY} == indexed;
-  return isRight && !listed.empty() ? listed : exactExtent(schema);
+  const bool isRight = rounded.minX == indexed.XMin && rounded.minY == indexed.YMin &&
+                       rounded.maxX == indexed.XMax && rounded.maxY == indexed.YMax;
+  return isRight ? listed : exactExtent(schema);
 }
 
 Box GeoPackageTable::exactExtent(const TableSchema& schema) {

@@ -187,7 +187,7 @@ class IndexWriter {
 }  // namespace
 
 IndexEntry indexEntry(std::int64_t id, const Box& box) {
-  return {id, roundedDown(box.minX), roundedUp(box.maxX), roundedDown(box.minY), roundedUp(box.maxY)};
+  return {id, roundedDown(box.XMin), roundedUp(box.XMax), roundedDown(box.YMin), roundedUp(box.YMax)};
 }
 
 void readIndex(Database& database, const std::string& rtree,

@@ -49,7 +49,7 @@ class Selection {
       values_.insert(values_.end(), meets.values.begin(), meets.values.end());
     } else if (schema.info.shape >= 0) {
       add("qiro_meets(" + schema.columns[static_cast<std::size_t>(schema.info.shape)] + ", ?, ?, ?, ?)");
-      for (const double side : {box.minX, box.minY, box.maxX, box.maxY}) values_.push_back(Cell::of(side));
+      for (const double side : {box.XMin, box.YMin, box.XMax, box.YMax}) values_.push_back(Cell::of(side));
     }
   }
 

@@ -71,12 +71,7 @@ RowFilter::~RowFilter() = default;
 bool RowFilter::passes(std::int64_t id, const CellOf& cellOf) {
   if (impl_->ids && !std::ranges::binary_search(*impl_->ids, id)) return false;
   if (impl_->box && impl_->shape >= 0) {
-    const Box box = readShapeBlob(cellOf(impl_->shape).data).box;
-    const Box& wanted = *impl_->box;
-    if (box.empty() || box.minX > wanted.maxX || box.maxX < wanted.minX || box.minY > wanted.maxY ||
-        box.maxY < wanted.minY) {
-      return false;
-    }
+    if (readShapeBlob(cellOf(impl_->shape).data).box.Disjoint(*impl_->box)) return false;
   }
   if (!impl_->condition) return true;
   impl_->bind(impl_->condition, 1, impl_->conditionFields, cellOf);

@@ -28,10 +28,10 @@ void sideOf(sqlite3_context* context, int, sqlite3_value** values) {
 
 void meets(sqlite3_context* context, int, sqlite3_value** values) {
   const ShapeBlob shape = shapeOf(values[0]);
-  const bool meeting = !shape.empty && shape.box.minX <= sqlite3_value_double(values[3]) &&
-                       shape.box.maxX >= sqlite3_value_double(values[1]) &&
-                       shape.box.minY <= sqlite3_value_double(values[4]) &&
-                       shape.box.maxY >= sqlite3_value_double(values[2]);
+  const bool meeting = !shape.empty && shape.box.XMin <= sqlite3_value_double(values[3]) &&
+                       shape.box.XMax >= sqlite3_value_double(values[1]) &&
+                       shape.box.YMin <= sqlite3_value_double(values[4]) &&
+                       shape.box.YMax >= sqlite3_value_double(values[2]);
   sqlite3_result_int(context, meeting);
 }
 
@@ -53,10 +53,10 @@ struct Function {
 };
 constexpr Function functions[] = {
     {"ST_IsEmpty", 1, isEmpty},
-    {"ST_MinX", 1, sideOf<&Box::minX>},
-    {"ST_MaxX", 1, sideOf<&Box::maxX>},
-    {"ST_MinY", 1, sideOf<&Box::minY>},
-    {"ST_MaxY", 1, sideOf<&Box::maxY>},
+    {"ST_MinX", 1, sideOf<&Box::XMin>},
+    {"ST_MaxX", 1, sideOf<&Box::XMax>},
+    {"ST_MinY", 1, sideOf<&Box::YMin>},
+    {"ST_MaxY", 1, sideOf<&Box::YMax>},
     {"qiro_meets", 5, meets},
     {"qiro_with_reference", 2, withReference},
 };

@@ -88,7 +88,7 @@ void SpatialIndex::build() {
   Statement shapes = database_.prepare(fill("SELECT %I, %C FROM %T", names_));
   while (shapes.step()) {
     const Box box = readShapeBlob(shapes.cell(1).data).box;
-    if (!box.empty()) entries.add(indexEntry(shapes.integer(0), box));
+    if (!box.IsEmpty()) entries.add(indexEntry(shapes.integer(0), box));
   }
   writeIndex(database_, rtree(), std::move(entries));
 }
@@ -144,7 +144,7 @@ std::uint64_t SpatialIndex::size() const {
 bool SpatialIndex::inserted(std::int64_t id, const Box& box) {
   if (loading_) {
     if (id <= greatestKnown_) forget(id);
-    if (!box.empty()) waiting_.add(indexEntry(id, box));
+    if (!box.IsEmpty()) waiting_.add(indexEntry(id, box));
     return false;
   }
   if (++insertedInARow_ < rowsOfALoad) return false;

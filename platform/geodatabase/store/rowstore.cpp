@@ -15,11 +15,8 @@ namespace {
 
 }  // namespace
 
-Box joined(const Box& a, const Box& b) {
-  if (a.empty()) return b;
-  if (b.empty()) return a;
-  return {std::min(a.minX, b.minX), std::min(a.minY, b.minY), std::max(a.maxX, b.maxX),
-          std::max(a.maxY, b.maxY)};
+Box boxOfSides(double xMin, double yMin, double xMax, double yMax) {
+  return xMax >= xMin && yMax >= yMin ? Box{xMin, yMin, xMax, yMax} : Box();
 }
 
 std::int32_t TableInfo::find(std::wstring_view field) const {

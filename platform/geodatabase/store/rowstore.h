@@ -32,6 +32,7 @@
 #include "platform/geodatabase/dataset.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/name.h"
+#include "platform/geometry/wks.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro::store {
@@ -55,12 +56,9 @@ struct Cell {
   bool isNull() const { return kind == Kind::null; }
 };
 
-struct Box {
-  double minX = 0, minY = 0, maxX = -1, maxY = -1;
-  bool empty() const { return !(maxX >= minX && maxY >= minY); }
-  friend bool operator==(const Box&, const Box&) = default;
-};
-Box joined(const Box& a, const Box& b);
+using Box = WKSEnvelope;
+// As files have them: empty for sides that belong to no box.
+Box boxOfSides(double xMin, double yMin, double xMax, double yMax);
 
 // What a column says beyond the type of its field. Copies keep it.
 enum class ColumnKind : std::uint8_t {

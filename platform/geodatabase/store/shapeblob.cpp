@@ -93,8 +93,7 @@ bool scan(ByteReader& in, Bounds* bounds, int depth) {
 Box boxOfWkb(std::string_view wkb) {
   Bounds bounds;
   ByteReader in(wkb);
-  if (!scan(in, &bounds, 0) || !(bounds.minX <= bounds.maxX)) return {};
-  return {bounds.minX, bounds.minY, bounds.maxX, bounds.maxY};
+  return scan(in, &bounds, 0) ? boxOfSides(bounds.minX, bounds.minY, bounds.maxX, bounds.maxY) : Box();
 }
 
 bool isWholeWkb(std::string_view wkb) {
@@ -126,17 +125,18 @@ ShapeBlob readShapeBlob(std::string_view blob) {
   if (flags & emptyFlag) return result;
   if (envelope > 0) {
     const double minX = in.real(), maxX = in.real(), minY = in.real(), maxY = in.real();
-    result.box = {minX, minY, maxX, maxY};
+    result.box = boxOfSides(minX, minY, maxX, maxY);
   } else {
     result.box = boxOfWkb(result.wkb);
   }
-  result.empty = result.box.empty();
+  result.empty = result.box.IsEmpty();
   return result;
 }
 
 void appendShapeHeader(std::string& blob, std::int32_t reference, const Box& box, bool withBox) {
-  const bool envelope = withBox && !box.empty();
-  const auto flags = static_cast<char>(littleEndianFlag | (envelope ? 2 : 0) | (box.empty() ? emptyFlag : 0));
+  const bool envelope = withBox && !box.IsEmpty();
+  const auto flags =
+      static_cast<char>(littleEndianFlag | (envelope ? 2 : 0) | (box.IsEmpty() ? emptyFlag : 0));
   const auto append = [&](const auto& value) {
     blob.append(reinterpret_cast<const char*>(&value), sizeof value);
   };
@@ -144,10 +144,10 @@ void appendShapeHeader(std::string& blob, std::int32_t reference, const Box& box
   blob += {'G', 'P', '\0', flags};
   append(reference);
   if (!envelope) return;
-  append(box.minX);
-  append(box.maxX);
-  append(box.minY);
-  append(box.maxY);
+  append(box.XMin);
+  append(box.XMax);
+  append(box.YMin);
+  append(box.YMax);
 }
 
 }  // namespace qiro::store

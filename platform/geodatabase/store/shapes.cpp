@@ -14,10 +14,6 @@ namespace {
 
 constexpr double infinity = std::numeric_limits<double>::infinity();
 
-Box boxOf(const WKSEnvelope& envelope) {
-  return envelope.IsEmpty() ? Box{} : Box{envelope.XMin, envelope.YMin, envelope.XMax, envelope.YMax};
-}
-
 // The filter's geometry stands on the left: it touches, contains, … the row's.
 struct RelationOf {
   qiroSpatialRelEnum asked;
@@ -36,7 +32,7 @@ bool isRectangle(const Shape& shape, const Box& box) {
   for (std::size_t i = 0; i < 4; ++i) {
     const WKSPoint& at = shape.xy[i];
     const WKSPoint& next = shape.xy[i + 1];
-    const bool corner = (at.X == box.minX || at.X == box.maxX) && (at.Y == box.minY || at.Y == box.maxY);
+    const bool corner = (at.X == box.XMin || at.X == box.XMax) && (at.Y == box.YMin || at.Y == box.YMax);
     if (!corner || (at.X != next.X && at.Y != next.Y)) return false;
   }
   return true;
@@ -45,11 +41,7 @@ bool isRectangle(const Shape& shape, const Box& box) {
 class EnvelopeTest final : public ShapeTest {
  public:
   explicit EnvelopeTest(const Box& box) : box_(box) {}
-  bool passes(std::string_view blob) override {
-    const Box box = readShapeBlob(blob).box;
-    return !box.empty() && box.minX <= box_.maxX && box.maxX >= box_.minX && box.minY <= box_.maxY &&
-           box.maxY >= box_.minY;
-  }
+  bool passes(std::string_view blob) override { return !readShapeBlob(blob).box.Disjoint(box_); }
 
  private:
   Box box_;
@@ -62,9 +54,7 @@ class RelationTest final : public ShapeTest {
   bool passes(std::string_view blob) override {
     const ShapeBlob row = readShapeBlob(blob);
     if (row.empty) return false;
-    const bool inside = row.box.minX >= box_.minX && row.box.maxX <= box_.maxX && row.box.minY >= box_.minY &&
-                        row.box.maxY <= box_.maxY;
-    if (relation_ == Relation::intersects && rectangle_ && inside) return true;
+    if (relation_ == Relation::intersects && rectangle_ && box_.Contains(row.box)) return true;
     Shape shape;
     if (!readWkb(row.wkb, shape)) refuseShape(blob);
     return probe_.related(shape, relation_);
@@ -164,7 +154,7 @@ void encodeShape(IGeometry* geometry, std::int32_t referenceId, const ShapeColum
     fitted.setAware(column.z, column.m, false);
     shape = &fitted;
   }
-  appendShapeHeader(blob, referenceId, boxOf(shape->extent()), shape->type != qiroGeometryPoint);
+  appendShapeHeader(blob, referenceId, shape->extent(), shape->type != qiroGeometryPoint);
   appendWkb(*shape, blob);
 }
 
@@ -177,14 +167,8 @@ void projectShape(std::string_view blob, ISpatialReference* from, std::int32_t r
   } catch (const Failure& error) {
     throw Failure{E_FAIL, error.words};
   }
-  appendShapeHeader(bytes, referenceId, boxOf(shape.extent()), shape.type != qiroGeometryPoint);
+  appendShapeHeader(bytes, referenceId, shape.extent(), shape.type != qiroGeometryPoint);
   appendWkb(shape, bytes);
-}
-
-ComPtr<IEnvelope> envelopeOf(const Box& box, ISpatialReference* reference) {
-  const WKSEnvelope envelope =
-      box.empty() ? WKSEnvelope() : WKSEnvelope{box.minX, box.minY, box.maxX, box.maxY};
-  return makeEnvelope(envelope, reference);
 }
 
 ReferenceText describeReference(ISpatialReference* reference) {
@@ -212,10 +196,9 @@ ShapeProbe shapeProbe(IGeometry* geometry, qiroSpatialRelEnum relation, const st
   }
   const Shape* shape = shapeOf(brought.get());
   if (!shape) throw Failure{E_INVALIDARG, L"This kind of geometry cannot be searched with."};
-  WKSEnvelope extent = shape->extent();
+  Box box = shape->extent();
   // The sides of a projected box bend between the places that were looked at.
-  if (brought.get() != geometry && query<IEnvelope>(geometry)) extent.Expand(1.1, 1.1, true);
-  const Box box = boxOf(extent);
+  if (brought.get() != geometry && query<IEnvelope>(geometry)) box.Expand(1.1, 1.1, true);
   switch (relation) {
     case qiroSpatialRelIndexIntersects:
       return {box, nullptr};

@@ -34,9 +34,6 @@ void encodeShape(IGeometry* geometry, std::int32_t referenceId, const ShapeColum
 void projectShape(std::string_view blob, ISpatialReference* from, std::int32_t referenceId,
                   const ShapeColumn& column, std::string& bytes);
 
-Box boxOf(IGeometry* geometry);
-ComPtr<IEnvelope> envelopeOf(const Box& box, ISpatialReference* reference);
-
 // A spatial reference as text: organization and number when it has them, and its definition.
 struct ReferenceText {
   std::wstring name;

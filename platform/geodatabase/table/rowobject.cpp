@@ -371,11 +371,11 @@ HRESULT RowObject::get_Extent(IEnvelope** extent) {
     if (!shape_ && !layout_->output && !layout_->shape.z && !layout_->shape.m) {
       // The stored shape tells it without being decoded.
       const store::ShapeBlob blob = store::readShapeBlob(cell(layout_->info->shape).data);
-      if (blob.valid) return store::envelopeOf(blob.box, layout_->shape.reference.get()).copyTo(extent);
+      if (blob.valid) return makeEnvelope(blob.box, layout_->shape.reference.get()).copyTo(extent);
     }
     ComPtr<IGeometry> shape;
     check(get_Shape(shape.out()));
-    if (!shape) return store::envelopeOf({}, nullptr).copyTo(extent);
+    if (!shape) return makeEnvelope({}, nullptr).copyTo(extent);
     return shape->get_Envelope(extent);
   });
 }

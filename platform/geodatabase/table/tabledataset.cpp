@@ -96,9 +96,8 @@ HRESULT TableObject::get_SpatialReference(ISpatialReference** reference) {
 HRESULT TableObject::get_Extent(IEnvelope** extent) {
   if (!extent) return E_POINTER;
   *extent = nullptr;
-  return answer([&] {
-    return store::envelopeOf(store_->extent(), RowLayout(info()).shape.reference.get()).copyTo(extent);
-  });
+  return answer(
+      [&] { return makeEnvelope(store_->extent(), RowLayout(info()).shape.reference.get()).copyTo(extent); });
 }
 
 HRESULT TableObject::AlterSpatialReference(ISpatialReference* reference) {

@@ -77,9 +77,9 @@ HRESULT FeatureDatasetObject::get_Extent(IEnvelope** extent) {
   return answer([&] {
     store::Box box;
     for (const store::DatasetInfo& member : workspace_->datasets(qiroDTFeatureClass, name_)) {
-      box = store::joined(box, workspace_->openTable(member.name)->store().extent());
+      box.Union(workspace_->openTable(member.name)->store().extent());
     }
-    return store::envelopeOf(box, workspace_->store().featureDatasetReference(name_).get()).copyTo(extent);
+    return makeEnvelope(box, workspace_->store().featureDatasetReference(name_).get()).copyTo(extent);
   });
 }
 
