@@ -177,8 +177,8 @@ Cell shapeCell(std::string_view wkb, const ShapeForm& shape, std::string& buffer
   if (wkb.size() < headBytes) return {};
   // Only those without any coordinates are as short; an empty point has no numbers for coordinates.
   const bool isPoint = wkbTypeOf(wordAt(wkb, 1)).kind == 1;
-  const bool isEmpty = isPoint ? boxOfWkb(wkb).empty() : wkb.size() <= headBytes + countBytes;
-  constexpr Box some{0, 0, 0, 0};
+  const bool isEmpty = isPoint ? boxOfWkb(wkb).IsEmpty() : wkb.size() <= headBytes + countBytes;
+  const Box some{0, 0, 0, 0};
   buffer.clear();
   appendShapeHeader(buffer, shape.reference, isEmpty ? Box{} : some, false);
   buffer += wkb;

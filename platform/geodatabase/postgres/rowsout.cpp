@@ -248,8 +248,9 @@ std::string selectionOf(ServerStore& store, const ServerSchema& schema, const Ro
     add("(" + condition + ")");
   if (query.box && schema.info.shape >= 0) {
     const Box& box = *query.box;
-    add(schema.shapeValue + " && ST_MakeEnvelope(" + numberText(box.minX) + ", " + numberText(box.minY) +
-        ", " + numberText(box.maxX) + ", " + numberText(box.maxY) + ", " +
+    if (box.IsEmpty()) return " WHERE false";
+    add(schema.shapeValue + " && ST_MakeEnvelope(" + numberText(box.XMin) + ", " + numberText(box.YMin) +
+        ", " + numberText(box.XMax) + ", " + numberText(box.YMax) + ", " +
         std::to_string(schema.shapeForm.reference) + ")");
   }
   if (query.ids && !query.inOrderOfIds) add(schema.key() + " = ANY (" + listOf(*query.ids) + ")");

@@ -119,6 +119,10 @@ TEST_F(Search, TestsEverySpatialRelation) {
     EXPECT_EQ(valuesOf(table.get(), L"NAME", filter.get()), each.names) << each.relation;
     const auto words = std::count(each.names, each.names + std::string(each.names).size(), ' ') + 1;
     EXPECT_EQ(count(table.get(), filter.get()), words) << each.relation;
+    // Nothing has no place in common with anything.
+    if (each.relation == qiroSpatialRelRelation) continue;
+    ASSERT_OK(filter->putref_Geometry(makeGeometry(qiroGeometryPolygon).get()));
+    EXPECT_EQ(count(table.get(), filter.get()), 0) << each.relation;
   }
 }
 
