@@ -20,7 +20,8 @@ constexpr const char* isNamed =
 Answer findNamed(Connection& connection, const char* columns, const char* table, const wchar_t* what,
                  std::wstring_view name) {
   if (!hasOwnTables(connection)) throwMissing(what, name);
-  Answer found = connection.ask(std::string("SELECT ") + columns + " FROM qiro." + table + isNamed, {name});
+  Answer found =
+      connection.ask(std::string("SELECT ") + columns + " FROM qiro_catalog." + table + isNamed, {name});
   if (found.empty()) throwMissing(what, name);
   return found;
 }
@@ -32,7 +33,8 @@ void ServerStore::createFeatureDataset(std::wstring_view name, ISpatialReference
     makeOwnTables(connection);
     const TableName made = newName(connection, name);
     connection.ask(
-        "INSERT INTO qiro.feature_datasets (owner, name, srid, reference_settings) VALUES ($1, $2, $3, $4)",
+        "INSERT INTO qiro_catalog.feature_datasets (owner, name, srid, reference_settings) VALUES ($1, $2, "
+        "$3, $4)",
         {made.owner, made.table, references_.idOf(connection, reference),
          references_.settingsBeside(connection, reference)});
   });
@@ -60,14 +62,14 @@ std::vector<RelationshipInfo> ServerStore::relationships() {
   const auto session = this->session();
   std::vector<RelationshipInfo> result;
   if (!hasOwnTables(session->connection())) return result;
-  for (const AnswerRow row :
-       session->connection().ask("SELECT r.owner, r.name, a.relnamespace::regnamespace::name, a.relname, "
-                                 "b.relnamespace::regnamespace::"
-                                 "name, b.relname, cardinality, primary_key, foreign_key, forward_label, "
-                                 "backward_label, attachments FROM "
-                                 "qiro.relationships r JOIN pg_class a ON a.oid = origin JOIN pg_class b ON "
-                                 "b.oid = destination ORDER BY "
-                                 "r.owner, r.name")) {
+  for (const AnswerRow row : session->connection().ask(
+           "SELECT r.owner, r.name, a.relnamespace::regnamespace::name, a.relname, "
+           "b.relnamespace::regnamespace::"
+           "name, b.relname, cardinality, primary_key, foreign_key, forward_label, "
+           "backward_label, attachments FROM "
+           "qiro_catalog.relationships r JOIN pg_class a ON a.oid = origin JOIN pg_class b ON "
+           "b.oid = destination ORDER BY "
+           "r.owner, r.name")) {
     result.push_back({fullName(row.bytes(0), row.bytes(1)), fullName(row.bytes(2), row.bytes(3)),
                       fullName(row.bytes(4), row.bytes(5)), static_cast<std::int32_t>(row.integer(6)),
                       row.text(7), row.text(8), row.text(9), row.text(10), row.truth(11)});
@@ -90,7 +92,7 @@ void ServerStore::createRelationship(const RelationshipInfo& relationship) {
     const auto [origin, key] = ends(relationship.origin, relationship.primaryKey);
     const auto [destination, foreignKey] = ends(relationship.destination, relationship.foreignKey);
     connection.ask(
-        "INSERT INTO qiro.relationships (owner, name, origin, destination, cardinality, primary_key, "
+        "INSERT INTO qiro_catalog.relationships (owner, name, origin, destination, cardinality, primary_key, "
         "foreign_key, "
         "forward_label, backward_label, attachments) VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10)",
         {name.owner, name.table, origin.id, destination.id, relationship.cardinality, key, foreignKey,
@@ -108,7 +110,8 @@ std::vector<std::uint32_t> ServerStore::attachmentsOf(Connection& connection, st
   std::vector<std::uint32_t> result;
   if (!hasOwnTables(connection)) return result;
   for (const AnswerRow row : connection.ask(
-           "SELECT destination::oid FROM qiro.relationships WHERE origin = $1 AND attachments", {table}))
+           "SELECT destination::oid FROM qiro_catalog.relationships WHERE origin = $1 AND attachments",
+           {table}))
     result.push_back(static_cast<std::uint32_t>(row.integer(0)));
   return result;
 }
@@ -119,7 +122,8 @@ std::vector<KeptObject> ServerStore::keptObjects(std::wstring_view kind) {
   if (!hasOwnTables(session->connection())) return result;
   for (const AnswerRow row : session->connection().ask(
            "SELECT o.name, c.relnamespace::regnamespace::name, c.relname, value, kind FROM "
-           "qiro.objects o LEFT JOIN pg_class c ON c.oid = table_id WHERE $1 IN (kind, '') ORDER BY id",
+           "qiro_catalog.objects o LEFT JOIN pg_class c ON c.oid = table_id WHERE $1 IN (kind, '') ORDER BY "
+           "id",
            {kind})) {
     result.push_back({row.text(0), row.isNull(2) ? std::wstring() : fullName(row.bytes(1), row.bytes(2)),
                       row.blob(3), row.text(4)});
@@ -130,12 +134,12 @@ std::vector<KeptObject> ServerStore::keptObjects(std::wstring_view kind) {
 void ServerStore::keepObject(std::wstring_view kind, const KeptObject& object) {
   change([&](Connection& connection) {
     makeOwnTables(connection);
-    connection.ask("DELETE FROM qiro.objects WHERE kind = $1 AND lower(name) = lower($2)",
+    connection.ask("DELETE FROM qiro_catalog.objects WHERE kind = $1 AND lower(name) = lower($2)",
                    {kind, object.name});
     if (object.bytes.empty()) return;
     const auto table = object.table.empty() ? std::nullopt : findTable(connection, object.table);
     connection.ask(
-        "INSERT INTO qiro.objects (kind, name, table_id, value) VALUES ($1, $2, $3, $4)",
+        "INSERT INTO qiro_catalog.objects (kind, name, table_id, value) VALUES ($1, $2, $3, $4)",
         {kind, object.name, table ? Parameter(table->id) : std::nullopt, Parameter::bytes(object.bytes)});
   });
 }
@@ -147,7 +151,7 @@ std::wstring ServerStore::metadata(std::wstring_view dataset) {
   if (!hasOwnTables(connection)) return {};
   const auto table = findTable(connection, dataset);
   const Answer found = connection.ask(
-      "SELECT document FROM qiro.metadata WHERE table_id = $1 OR lower(dataset) = lower($2)",
+      "SELECT document FROM qiro_catalog.metadata WHERE table_id = $1 OR lower(dataset) = lower($2)",
       {table ? Parameter(table->id) : std::nullopt, table ? std::nullopt : Parameter(dataset)});
   return found.empty() ? std::wstring() : found[0].text(0);
 }
@@ -158,8 +162,9 @@ void ServerStore::putMetadata(std::wstring_view dataset, std::wstring_view xml) 
     const auto table = findTable(connection, dataset);
     const Parameter id = table ? Parameter(table->id) : std::nullopt;
     const Parameter name = table ? std::nullopt : Parameter(dataset);
-    connection.ask("DELETE FROM qiro.metadata WHERE table_id = $1 OR lower(dataset) = lower($2)", {id, name});
-    connection.ask("INSERT INTO qiro.metadata VALUES ($1, $2, $3)", {id, name, xml});
+    connection.ask("DELETE FROM qiro_catalog.metadata WHERE table_id = $1 OR lower(dataset) = lower($2)",
+                   {id, name});
+    connection.ask("INSERT INTO qiro_catalog.metadata VALUES ($1, $2, $3)", {id, name, xml});
   });
 }
 

@@ -16,11 +16,12 @@ std::vector<ComPtr<IDomain>> readDomains(Connection& connection) {
   std::vector<DomainRecord> records;
   std::int64_t last = 0;  // the number of the domain
   // One row a code; domains without codes have one row too.
-  for (const AnswerRow row : connection.ask("SELECT id, d.name, description, kind, field_type, merge_policy, "
-                                            "split_policy, minimum, maximum, code, "
-                                            "c.name, c.domain IS NOT NULL FROM qiro.domains d LEFT JOIN "
-                                            "qiro.domain_codes c ON c.domain = d.id "
-                                            "ORDER BY id, position")) {
+  for (const AnswerRow row :
+       connection.ask("SELECT id, d.name, description, kind, field_type, merge_policy, "
+                      "split_policy, minimum, maximum, code, "
+                      "c.name, c.domain IS NOT NULL FROM qiro_catalog.domains d LEFT JOIN "
+                      "qiro_catalog.domain_codes c ON c.domain = d.id "
+                      "ORDER BY id, position")) {
     const auto type = static_cast<qiroFieldType>(row.integer(4));
     if (std::exchange(last, row.integer(0)) != row.integer(0)) {
       records.push_back({row.text(1),
@@ -43,7 +44,8 @@ std::vector<ComPtr<IDomain>> readDomains(Connection& connection) {
 void writeDomain(Connection& connection, const DomainRecord& record) {
   const StoredValue least(record.minimum, record.fieldType), most(record.maximum, record.fieldType);
   const Answer entered = connection.ask(
-      "INSERT INTO qiro.domains (name, description, kind, field_type, merge_policy, split_policy, minimum, "
+      "INSERT INTO qiro_catalog.domains (name, description, kind, field_type, merge_policy, split_policy, "
+      "minimum, "
       "maximum) VALUES ($1, $2, $3, $4, $5, $6, $7, $8) RETURNING id",
       {record.name, record.description, std::int32_t{record.kind}, std::int32_t{record.fieldType},
        record.mergePolicy, record.splitPolicy, least.cell(), most.cell()});
@@ -51,7 +53,7 @@ void writeDomain(Connection& connection, const DomainRecord& record) {
   int position = 0;
   for (const DomainRecord::Code& code : record.codes) {
     const StoredValue value(code.value, record.fieldType);
-    connection.ask("INSERT INTO qiro.domain_codes VALUES ($1, $2, $3, $4)",
+    connection.ask("INSERT INTO qiro_catalog.domain_codes VALUES ($1, $2, $3, $4)",
                    {id, position++, value.cell(), code.name});
   }
 }
@@ -66,8 +68,8 @@ void ServerStore::putDomain(IDomain* domain, bool replace) {
   const DomainRecord record = recordOf(domain);
   change([&](Connection& connection) {
     makeOwnTables(connection);
-    const Answer known =
-        connection.ask("DELETE FROM qiro.domains WHERE lower(name) = lower($1) RETURNING id", {record.name});
+    const Answer known = connection.ask(
+        "DELETE FROM qiro_catalog.domains WHERE lower(name) = lower($1) RETURNING id", {record.name});
     if (known.empty() == replace) {
       throw Failure{E_INVALIDARG, L"There is " + std::wstring(replace ? L"no" : L"a") + L" domain '" +
                                       record.name + (replace ? L"'." : L"' already.")};
@@ -75,7 +77,7 @@ void ServerStore::putDomain(IDomain* domain, bool replace) {
     writeDomain(connection, record);
     // The order of the domains stays.
     if (replace)
-      connection.ask("UPDATE qiro.domains SET id = $1 WHERE lower(name) = lower($2)",
+      connection.ask("UPDATE qiro_catalog.domains SET id = $1 WHERE lower(name) = lower($2)",
                      {known[0].integer(0), record.name});
   });
 }
@@ -84,14 +86,14 @@ void ServerStore::deleteDomain(std::wstring_view name) {
   change([&](Connection& connection) {
     makeOwnTables(connection);
     const Answer users = connection.ask(
-        "SELECT table_id FROM qiro.fields WHERE lower(domain) = lower($1) UNION SELECT table_id FROM "
-        "qiro.subtype_rules WHERE lower(domain) = lower($1)",
+        "SELECT table_id FROM qiro_catalog.fields WHERE lower(domain) = lower($1) UNION SELECT table_id FROM "
+        "qiro_catalog.subtype_rules WHERE lower(domain) = lower($1)",
         {name});
     if (!users.empty()) {
       throw Failure{E_INVALIDARG,
                     L"The table '" + users[0].text(0) + L"' uses the domain '" + std::wstring(name) + L"'."};
     }
-    connection.ask("DELETE FROM qiro.domains WHERE lower(name) = lower($1)", {name});
+    connection.ask("DELETE FROM qiro_catalog.domains WHERE lower(name) = lower($1)", {name});
   });
 }
 

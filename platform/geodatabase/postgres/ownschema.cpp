@@ -35,7 +35,8 @@ void readOwnTable(ServerStore& store, Connection& connection, ServerSchema& sche
   const Answer found = connection.ask(
       "SELECT alias, f.owner, f.name, feature_type, row_class, extension_class, subtype_field, "
       "default_subtype, "
-      "array_to_string(d.reference_settings, ' ') FROM qiro.datasets d LEFT JOIN qiro.feature_datasets f ON "
+      "array_to_string(d.reference_settings, ' ') FROM qiro_catalog.datasets d LEFT JOIN "
+      "qiro_catalog.feature_datasets f ON "
       "f.id = d.feature_dataset WHERE table_id = $1",
       {schema.name.id});
   if (found.empty()) return;
@@ -54,7 +55,7 @@ void readOwnTable(ServerStore& store, Connection& connection, ServerSchema& sche
 void readOwnFields(Connection& connection, ServerSchema& schema, DomainsOfTable& domains) {
   for (const AnswerRow row : connection.ask(
            "SELECT column_name, field_type, alias, length, precision, scale, editable, required, domain, "
-           "domain_fixed, default_value, geometry_type FROM qiro.fields WHERE table_id = $1",
+           "domain_fixed, default_value, geometry_type FROM qiro_catalog.fields WHERE table_id = $1",
            {schema.name.id})) {
     const std::int32_t at = schema.info.find(row.text(0));
     if (at < 0) continue;
@@ -78,14 +79,15 @@ void readOwnFields(Connection& connection, ServerSchema& schema, DomainsOfTable&
 
 void readSubtypes(Connection& connection, ServerSchema& schema, DomainsOfTable& domains) {
   TableInfo& info = schema.info;
-  for (const AnswerRow row : connection.ask(
-           "SELECT code, name FROM qiro.subtypes WHERE table_id = $1 ORDER BY code", {schema.name.id})) {
+  for (const AnswerRow row :
+       connection.ask("SELECT code, name FROM qiro_catalog.subtypes WHERE table_id = $1 ORDER BY code",
+                      {schema.name.id})) {
     info.subtypes.push_back({static_cast<std::int32_t>(row.integer(0)), row.text(1), {}});
   }
   if (info.subtypes.empty()) return;
-  for (const AnswerRow row : connection.ask(
-           "SELECT code, column_name, default_value, domain FROM qiro.subtype_rules WHERE table_id = $1",
-           {schema.name.id})) {
+  for (const AnswerRow row : connection.ask("SELECT code, column_name, default_value, domain FROM "
+                                            "qiro_catalog.subtype_rules WHERE table_id = $1",
+                                            {schema.name.id})) {
     const auto subtype = std::ranges::find(info.subtypes, row.integer(0), &SubtypeInfo::code);
     const std::int32_t field = info.find(row.text(1));
     if (subtype == info.subtypes.end() || field < 0) continue;
@@ -98,7 +100,7 @@ void readSubtypes(Connection& connection, ServerSchema& schema, DomainsOfTable& 
 Parameter broughtDomain(Connection& connection, IDomain* domain) {
   const std::wstring name = nameOfDomain(domain);
   if (name.empty()) return std::nullopt;
-  if (connection.ask("SELECT FROM qiro.domains WHERE lower(name) = lower($1)", {name}).empty())
+  if (connection.ask("SELECT FROM qiro_catalog.domains WHERE lower(name) = lower($1)", {name}).empty())
     writeDomain(connection, recordOf(domain));
   return name;
 }
@@ -115,9 +117,10 @@ void readOwnSchema(ServerStore& store, Connection& connection, ServerSchema& sch
 void writeOwnField(Connection& connection, const TableName& name, const FieldInfo& field) {
   const StoredValue defaultValue(field.defaultValue, field.type);
   const bool isShape = field.type == qiroFieldTypeGeometry;
-  connection.ask("DELETE FROM qiro.fields WHERE table_id = $1 AND column_name = $2", {name.id, field.name});
+  connection.ask("DELETE FROM qiro_catalog.fields WHERE table_id = $1 AND column_name = $2",
+                 {name.id, field.name});
   connection.ask(
-      "INSERT INTO qiro.fields VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12, $13)",
+      "INSERT INTO qiro_catalog.fields VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12, $13)",
       {name.id, field.name, std::int32_t{field.type}, field.alias, field.length, field.precision, field.scale,
        field.editable, field.required, broughtDomain(connection, field.domain.get()), field.domainFixed,
        defaultValue.cell(),
@@ -127,7 +130,7 @@ void writeOwnField(Connection& connection, const TableName& name, const FieldInf
 void writeOwnSchema(ServerStore& store, Connection& connection, const TableName& name,
                     const TableInfo& info) {
   connection.ask(
-      "INSERT INTO qiro.datasets (table_id, alias, feature_dataset, feature_type, row_class, "
+      "INSERT INTO qiro_catalog.datasets (table_id, alias, feature_dataset, feature_type, row_class, "
       "extension_class, "
       "subtype_field, default_subtype) VALUES ($1, $2, $3, $4, $5, $6, $7, $8) ON CONFLICT (table_id) DO "
       "UPDATE "
@@ -139,16 +142,17 @@ void writeOwnSchema(ServerStore& store, Connection& connection, const TableName&
        info.subtypeField, info.defaultSubtype});
   for (const FieldInfo& field : info.fields) writeOwnField(connection, name, field);
 
-  connection.ask("DELETE FROM qiro.subtypes WHERE table_id = $1", {name.id});
-  connection.ask("DELETE FROM qiro.subtype_rules WHERE table_id = $1", {name.id});
+  connection.ask("DELETE FROM qiro_catalog.subtypes WHERE table_id = $1", {name.id});
+  connection.ask("DELETE FROM qiro_catalog.subtype_rules WHERE table_id = $1", {name.id});
   for (const SubtypeInfo& subtype : info.subtypes) {
-    connection.ask("INSERT INTO qiro.subtypes VALUES ($1, $2, $3)", {name.id, subtype.code, subtype.name});
+    connection.ask("INSERT INTO qiro_catalog.subtypes VALUES ($1, $2, $3)",
+                   {name.id, subtype.code, subtype.name});
     for (const SubtypeInfo::FieldRule& rule : subtype.rules) {
       const std::int32_t field = info.find(rule.field);
       if (field < 0) continue;
       const StoredValue value(rule.defaultValue, info.fields[static_cast<std::size_t>(field)].type);
       connection.ask(
-          "INSERT INTO qiro.subtype_rules VALUES ($1, $2, $3, $4, $5)",
+          "INSERT INTO qiro_catalog.subtype_rules VALUES ($1, $2, $3, $4, $5)",
           {name.id, subtype.code, rule.field, value.cell(), broughtDomain(connection, rule.domain.get())});
     }
   }

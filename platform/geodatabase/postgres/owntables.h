@@ -1,5 +1,5 @@
-// The schema "qiro": what the server has no place for. Tables are named there by their numbers (regclass), so
-// that entries follow whoever renames a table, also through a dump.
+// The schema "qiro_catalog": what the server has no place for. Tables are named there by their numbers
+// (regclass), so that entries follow whoever renames a table, also through a dump.
 #pragma once
 
 #include "platform/geodatabase/postgres/connection.h"

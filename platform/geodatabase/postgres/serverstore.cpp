@@ -11,7 +11,7 @@ namespace {
 // Tables of the system are not the user's data: those of the server, of its extensions, and ours.
 constexpr const char* isUserTable =
     "c.relkind IN ('r', 'v', 'm', 'p', 'f') AND n.nspname NOT IN ('pg_catalog', 'information_schema', "
-    "'qiro') AND "
+    "'qiro_catalog') AND "
     "n.nspname NOT LIKE 'pg\\_%' AND NOT EXISTS (SELECT FROM pg_depend d WHERE d.classid = "
     "'pg_class'::regclass "
     "AND d.objid = c.oid AND d.deptype = 'e')";
@@ -121,7 +121,7 @@ class ServerStore::Turn {
   Session* operator->() const { return session_.get(); }
   // What the steps call finds the session as this thread's.
   void together(const std::function<void(Connection&)>& steps) const {
-    session_->settle();
+    session_->flush();
     session_->together([&] {
       store_.keep(session_);
       steps(session_->connection());
@@ -233,7 +233,7 @@ TableName ServerStore::newName(Connection& connection, std::wstring_view name) c
       owner.empty() ? connection.ask("SELECT current_schema()")
                     : connection.ask(
                           "SELECT nspname FROM pg_namespace WHERE lower(nspname) = lower($1) AND nspname <> "
-                          "'qiro' ORDER BY nspname <> $1",
+                          "'qiro_catalog' ORDER BY nspname <> $1",
                           {owner});
   if (owners.empty() || owners[0].isNull(0)) refuse(L"there is no owner '" + std::wstring(owner) + L"'.");
   TableName result{0, owners[0].utf8(0), toUtf8(name.substr(dot + 1))};
@@ -260,17 +260,18 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection) const
       "pg_attribute a JOIN pg_type t ON t.oid = a.atttypid WHERE a.attrelid = c.oid AND a.attnum > 0 AND NOT "
       "a.attisdropped AND t.typname IN ('geometry', 'geography') ORDER BY a.attnum LIMIT 1) g ON true ");
   static const std::string own =
-      "LEFT JOIN qiro.datasets d ON d.table_id = c.oid LEFT JOIN qiro.feature_datasets f ON f.id = "
+      "LEFT JOIN qiro_catalog.datasets d ON d.table_id = c.oid LEFT JOIN qiro_catalog.feature_datasets f ON "
+      "f.id = "
       "d.feature_dataset "
-      "LEFT JOIN qiro.fields s ON s.table_id = c.oid AND s.column_name = g.attname ";
+      "LEFT JOIN qiro_catalog.fields s ON s.table_id = c.oid AND s.column_name = g.attname ";
   static const std::string without =
       "LEFT JOIN (SELECT NULL AS owner, NULL AS name, NULL AS feature_type, NULL AS geometry_type) f ON "
       "false ";
   std::vector<DatasetInfo> result;
   const bool hasOwn = hasOwnTables(connection);
   const auto addAll = [&](const char* list, qiroDatasetType type) {
-    for (const AnswerRow row :
-         connection.ask(std::string("SELECT owner, name FROM qiro.") + list + " ORDER BY owner, name"))
+    for (const AnswerRow row : connection.ask(std::string("SELECT owner, name FROM qiro_catalog.") + list +
+                                              " ORDER BY owner, name"))
       result.push_back({fullName(row.bytes(0), row.bytes(1)), type, L""});
   };
   if (hasOwn) addAll("feature_datasets", qiroDTFeatureDataset);
@@ -332,13 +333,14 @@ void ServerStore::remove(std::wstring_view name, qiroDatasetType type) {
       if (hasOwnTables(connection)) forgetTable(connection, table.id);
     };
     if (type == qiroDTRelationshipClass) {
-      connection.ask("DELETE FROM qiro.relationships WHERE id = $1", {relationshipId(connection, name)});
+      connection.ask("DELETE FROM qiro_catalog.relationships WHERE id = $1",
+                     {relationshipId(connection, name)});
     } else if (type == qiroDTFeatureDataset) {
       const Parameter id = featureDatasetId(connection, name);
       for (const AnswerRow row :
-           connection.ask("SELECT table_id::oid FROM qiro.datasets WHERE feature_dataset = $1", {id}))
+           connection.ask("SELECT table_id::oid FROM qiro_catalog.datasets WHERE feature_dataset = $1", {id}))
         erase(tableNumbered(connection, static_cast<std::uint32_t>(row.integer(0))));
-      connection.ask("DELETE FROM qiro.feature_datasets WHERE id = $1", {id});
+      connection.ask("DELETE FROM qiro_catalog.feature_datasets WHERE id = $1", {id});
     } else {
       erase(tableNamed(connection, name));
     }
@@ -353,7 +355,7 @@ void ServerStore::rename(std::wstring_view name, qiroDatasetType type, std::wstr
     if (type == qiroDTRelationshipClass || type == qiroDTFeatureDataset) {
       const bool isRelationship = type == qiroDTRelationshipClass;
       connection.ask(
-          std::string("UPDATE qiro.") + (isRelationship ? "relationships" : "feature_datasets") +
+          std::string("UPDATE qiro_catalog.") + (isRelationship ? "relationships" : "feature_datasets") +
               " SET name = $1 WHERE id = $2",
           {last, isRelationship ? relationshipId(connection, name) : featureDatasetId(connection, name)});
       return;
@@ -375,7 +377,8 @@ void ServerStore::renameTable(Connection& connection, const TableName& table, co
     if (renamed(own.table) != own.table)
       connection.run("ALTER TABLE " + own.quoted() + " RENAME TO " + identifier(renamed(own.table)));
     connection.ask(
-        "UPDATE qiro.relationships SET name = $1 || substr(name, length($2) + 1) WHERE destination = $3 AND "
+        "UPDATE qiro_catalog.relationships SET name = $1 || substr(name, length($2) + 1) WHERE destination = "
+        "$3 AND "
         "starts_with(name, $2)",
         {newName, table.table, attachments});
   }

@@ -1,9 +1,9 @@
 // A geodatabase on a PostgreSQL server with PostGIS.
 //
 // Tables are tables as all clients know them; shapes are PostGIS geometries. What the server has no place for
-// (domains, subtypes, aliases, relationships, metadata) stands in tables of the schema "qiro", made when the
-// first write needs them (owntables.h). Datasets are called "database.owner.name"; an owner is a schema of
-// the server.
+// (domains, subtypes, aliases, relationships, metadata) stands in tables of the schema "qiro_catalog", made
+// when the first write needs them (owntables.h). Datasets are called "database.owner.name"; an owner is a
+// schema of the server.
 //
 // Each thread that has a transaction has a connection of its own, and so has each reader outside of one:
 // threads wait for each other on the server alone. Connections that nobody uses wait for the next who needs

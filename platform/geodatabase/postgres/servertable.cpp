@@ -16,10 +16,12 @@ std::string versionOf(Connection& connection, std::uint32_t table) {
       "SELECT concat_ws('/', (SELECT xmin::text || relnamespace FROM pg_class WHERE oid = $1), (SELECT "
       "string_agg(xmin::text, ' ' ORDER BY attnum) FROM pg_attribute WHERE attrelid = $1 AND attnum > 0)";
   if (hasOwnTables(connection)) {
-    sql += ", (SELECT sum(xmin::text::bigint) FROM qiro.domains), (SELECT count(*) FROM qiro.domains)";
+    sql +=
+        ", (SELECT sum(xmin::text::bigint) FROM qiro_catalog.domains), (SELECT count(*) FROM "
+        "qiro_catalog.domains)";
     for (const char* each : {"datasets", "fields", "subtypes", "subtype_rules"})
-      sql += std::string(", (SELECT string_agg(xmin::text, ' ' ORDER BY xmin::text) FROM qiro.") + each +
-             " WHERE table_id = $1)";
+      sql += std::string(", (SELECT string_agg(xmin::text, ' ' ORDER BY xmin::text) FROM qiro_catalog.") +
+             each + " WHERE table_id = $1)";
   }
   return connection.ask(sql + ")", {table})[0].utf8(0);
 }

@@ -69,8 +69,9 @@ void ServerTable::deleteField(std::wstring_view name) {
                    current.columns[static_cast<std::size_t>(at)].name);
     if (!hasOwnTables(connection)) return;
     for (const char* table : {"fields", "subtype_rules"})
-      connection.ask(std::string("DELETE FROM qiro.") + table + " WHERE table_id = $1 AND column_name = $2",
-                     {current.name.id, current.info.fields[static_cast<std::size_t>(at)].name});
+      connection.ask(
+          std::string("DELETE FROM qiro_catalog.") + table + " WHERE table_id = $1 AND column_name = $2",
+          {current.name.id, current.info.fields[static_cast<std::size_t>(at)].name});
   });
 }
 
@@ -95,7 +96,8 @@ void ServerTable::setReference(ISpatialReference* reference) {
                    std::to_string(id) + ")");
     makeOwnTables(connection);
     connection.ask(
-        "INSERT INTO qiro.datasets (table_id, reference_settings) VALUES ($1, $2) ON CONFLICT (table_id) DO "
+        "INSERT INTO qiro_catalog.datasets (table_id, reference_settings) VALUES ($1, $2) ON CONFLICT "
+        "(table_id) DO "
         "UPDATE "
         "SET reference_settings = excluded.reference_settings",
         {current.name.id, references.settingsBeside(connection, reference)});

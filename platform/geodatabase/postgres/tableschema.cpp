@@ -120,7 +120,7 @@ std::string writeTableSchema(ServerStore& store, Connection& connection, TableNa
   forgetTable(connection, name.id);
   writeOwnSchema(store, connection, name, info);
   if (shapeField)
-    connection.ask("UPDATE qiro.datasets SET reference_settings = $1 WHERE table_id = $2",
+    connection.ask("UPDATE qiro_catalog.datasets SET reference_settings = $1 WHERE table_id = $2",
                    {store.references().settingsBeside(connection, shape.reference.get()), name.id});
 
   std::string indexes = "ALTER TABLE " + name.quoted() + " ADD PRIMARY KEY (" +

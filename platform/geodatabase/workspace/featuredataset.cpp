@@ -5,6 +5,7 @@
 #include "platform/geodatabase/store/schemalock.h"
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/workspace/fullname.h"
 
 namespace qiro {
 
@@ -129,7 +130,8 @@ HRESULT FeatureDatasetObject::get_ClassByName(const wchar_t* name, IFeatureClass
   *featureClass = nullptr;
   return answer([&]() -> HRESULT {
     for (const store::DatasetInfo& member : workspace_->datasets(qiroDTFeatureClass, name_)) {
-      if (equalNoCase(member.name, name)) return workspace_->OpenFeatureClass(name, featureClass);
+      if (equalNoCase(member.name, fullNameOf(workspace_->store(), name)))
+        return workspace_->OpenFeatureClass(name, featureClass);
     }
     throw Failure{STG_E_FILENOTFOUND, L"'" + name_ + L"' has no feature class '" + name + L"'."};
   });

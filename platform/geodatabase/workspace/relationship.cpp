@@ -1,5 +1,6 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
 
 namespace qiro {
@@ -120,7 +121,8 @@ ComPtr<IRelationshipClass> relationshipObject(WorkspaceObject& workspace,
 
 ComPtr<IRelationshipClass> openRelationship(WorkspaceObject& workspace, std::wstring_view name) {
   for (const store::RelationshipInfo& info : workspace.store().relationships()) {
-    if (equalNoCase(info.name, name)) return relationshipObject(workspace, info);
+    if (equalNoCase(info.name, fullNameOf(workspace.store(), name)))
+      return relationshipObject(workspace, info);
   }
   throw Failure{STG_E_FILENOTFOUND, L"There is no relationship class '" + std::wstring(name) + L"'."};
 }

@@ -34,7 +34,7 @@ ComPtr<ITable> WorkspaceObject::createTable(const wchar_t* name, IFields* fields
   BString database, owner, table;
   store::TableInfo info;
   info.name = name;
-  if (store_->isDatabase()) {
+  if (store_->isDatabase() && !store_->server()) {
     check(ParseTableName(name, database.out(), owner.out(), table.out()));
     info.name = table.view();
     // "main" is what SQL calls the database itself; there are no owners.

@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
 #include "platform/com/stream.h"
+#include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/text/objectstream.h"
 
@@ -71,7 +72,8 @@ HRESULT WorkspaceObject::GetNames(const wchar_t* kind, const wchar_t* table, ISt
     const auto result = create<IStringArray>(CLSID_StrArray);
     if (!result) throw E_FAIL;
     for (const store::KeptObject& object : store_->keptObjects(kind)) {
-      if (!table || equalNoCase(object.table, table)) check(result->Add(object.name.c_str()));
+      if (!table || equalNoCase(object.table, fullNameOf(*store_, table)))
+        check(result->Add(object.name.c_str()));
     }
     return result.copyTo(names);
   });

@@ -1,5 +1,6 @@
 // Workspaces: their datasets.
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/geodatabase/workspace/fullname.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -156,7 +157,7 @@ ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
   try {
     found = store_->openTable(name);
   } catch (const Failure&) {
-    if (dot == std::wstring_view::npos || !store_->isDatabase()) throw;
+    if (dot == std::wstring_view::npos || !store_->isDatabase() || store_->server()) throw;
     return openTable(name.substr(dot + 1));  // "database.owner.table"
   }
   // It may be open under its own name: letter case and the extension of a file need not be given.
@@ -187,11 +188,12 @@ std::vector<store::DatasetInfo> WorkspaceObject::allDatasets() {
 std::vector<store::DatasetInfo> WorkspaceObject::datasets(qiroDatasetType type,
                                                           std::wstring_view featureDataset) {
   std::vector<store::DatasetInfo> result = allDatasets();
+  const std::wstring container = fullNameOf(*store_, featureDataset);
   std::erase_if(result, [&](const store::DatasetInfo& dataset) {
     const bool wanted =
         type == qiroDTAny || type == dataset.type ||
         (type == qiroDTGeo && (dataset.type == qiroDTFeatureClass || dataset.type == qiroDTFeatureDataset));
-    return !wanted || !equalNoCase(dataset.featureDataset, featureDataset);
+    return !wanted || !equalNoCase(dataset.featureDataset, container);
   });
   return result;
 }
@@ -285,7 +287,8 @@ HRESULT WorkspaceObject::OpenFeatureDataset(const wchar_t* name, IFeatureDataset
   *dataset = nullptr;
   return answer([&] {
     for (const store::DatasetInfo& known : datasets(qiroDTFeatureDataset)) {
-      if (equalNoCase(known.name, name)) return query<IFeatureDataset>(openDataset(known)).copyTo(dataset);
+      if (equalNoCase(known.name, fullNameOf(*store_, name)))
+        return query<IFeatureDataset>(openDataset(known)).copyTo(dataset);
     }
     throw Failure{STG_E_FILENOTFOUND, L"There is no feature dataset '" + std::wstring(name) + L"'."};
   });

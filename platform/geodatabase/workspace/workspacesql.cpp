@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
 namespace qiro {
@@ -151,8 +152,9 @@ HRESULT WorkspaceObject::NameExists(qiroDatasetType type, const wchar_t* name, V
   if (!name || !exists) return E_POINTER;
   return answer([&] {
     const auto known = allDatasets();
+    const std::wstring wanted = fullNameOf(*store_, name);
     const auto matches = [&](const store::DatasetInfo& dataset) {
-      return equalNoCase(dataset.name, name) && (type == qiroDTAny || type == dataset.type);
+      return equalNoCase(dataset.name, wanted) && (type == qiroDTAny || type == dataset.type);
     };
     return answerBool(std::ranges::any_of(known, matches), exists);
   });
@@ -163,8 +165,9 @@ HRESULT WorkspaceObject::FindNames(const wchar_t* container, const wchar_t* name
   *names = nullptr;
   return answer([&] {
     std::vector<ComPtr<IName>> found;
+    const std::wstring wanted = fullNameOf(*store_, name ? name : L"");
     for (const store::DatasetInfo& dataset : datasets(qiroDTAny, container ? container : L"")) {
-      if (!name || !*name || equalNoCase(dataset.name, name)) found.push_back(query<IName>(nameOf(dataset)));
+      if (wanted.empty() || equalNoCase(dataset.name, wanted)) found.push_back(query<IName>(nameOf(dataset)));
     }
     return enumerate<IEnumName>(std::move(found)).copyTo(names);
   });
@@ -174,8 +177,9 @@ HRESULT WorkspaceObject::GetName(qiroDatasetType type, const wchar_t* name, IDat
   if (!name || !found) return E_POINTER;
   *found = nullptr;
   return answer([&] {
+    const std::wstring wanted = fullNameOf(*store_, name);
     for (const store::DatasetInfo& dataset : allDatasets()) {
-      if (equalNoCase(dataset.name, name) && (type == qiroDTAny || type == dataset.type)) {
+      if (equalNoCase(dataset.name, wanted) && (type == qiroDTAny || type == dataset.type)) {
         return nameOf(dataset).copyTo(found);
       }
     }
