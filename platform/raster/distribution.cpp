@@ -1,8 +1,9 @@
 #include "platform/raster/distribution.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
-#include <unordered_map>
+#include <iterator>
 
 namespace qiro::raster {
 namespace {
@@ -10,34 +11,58 @@ namespace {
 constexpr std::size_t kMostValues = 1 << 16;
 constexpr std::int32_t kCellsInBlock = 1 << 20;
 
-// Counts of values. When there are too many, all of them are rounded up to whole steps, and the steps grow.
-class Counts {
+// Counts by value in one flat table: a cell costs one look, mostly in the processor's own memory.
+class CountTable {
  public:
   void add(double value, std::int64_t count) {
-    counts_[rounded(value)] += count;
-    if (counts_.size() > kMostValues) widen();
+    constexpr std::size_t kMask = kSlots - 1;
+    const auto bits = std::bit_cast<std::uint64_t>(value + 0.0);  // 0 and -0 are one value
+    std::size_t at = bits * 0x9E3779B97F4A7C15 >> (64 - kSlotBits);
+    while (slots_[at].count && slots_[at].value != value) at = (at + 1) & kMask;
+    if (!slots_[at].count) slots_[at].value = value, ++used_;
+    slots_[at].count += count;
   }
-  bool isExact() const { return step_ == 0; }
+  std::size_t size() const { return used_; }
   std::vector<ValueCount> sorted() const {
     std::vector<ValueCount> all;
-    all.reserve(counts_.size());
-    for (const auto& [value, count] : counts_) all.push_back({value, count});
+    std::ranges::copy_if(slots_, std::back_inserter(all),
+                         [](const ValueCount& one) { return one.count > 0; });
     std::ranges::sort(all, {}, &ValueCount::value);
     return all;
   }
 
  private:
+  static constexpr int kSlotBits = 17;
+  static constexpr std::size_t kSlots = std::size_t{1} << kSlotBits;
+  static_assert(kSlots > kMostValues + 1);
+
+  std::vector<ValueCount> slots_ = std::vector<ValueCount>(kSlots);  // free where the count is 0
+  std::size_t used_ = 0;
+};
+
+// When there are too many values, all of them are rounded up to whole steps, and the steps grow.
+class Counts {
+ public:
+  void add(double value, std::int64_t count) {
+    table_.add(rounded(value), count);
+    if (table_.size() > kMostValues) widen();
+  }
+  bool isExact() const { return step_ == 0; }
+  std::vector<ValueCount> sorted() const { return table_.sorted(); }
+
+ private:
   double rounded(double value) const {
-    const double steps = step_ > 0 ? value / step_ : 0x1p53;  // so large a number is a whole one
-    return std::abs(steps) < 0x1p53 ? std::ceil(steps) * step_ : value;
+    if (step_ == 0) return value;
+    const double steps = value / step_;
+    return std::abs(steps) < 0x1p53 ? std::ceil(steps) * step_ : value;  // so large a number is a whole one
   }
   void widen() {
     const std::vector<ValueCount> all = sorted();
     if (step_ == 0) step_ = usualGap(all);
-    while (counts_.size() > kMostValues / 2) {
+    while (table_.size() > kMostValues / 2) {
       step_ *= 2;
-      counts_.clear();
-      for (const ValueCount& one : all) counts_[rounded(one.value)] += one.count;
+      table_ = {};
+      for (const ValueCount& one : all) table_.add(rounded(one.value), one.count);
     }
   }
   // The median, so that a few values far away change nothing. A power of two: rounding twice is rounding
@@ -50,7 +75,7 @@ class Counts {
     return std::exp2(std::floor(std::log2(*middle)));
   }
 
-  std::unordered_map<double, std::int64_t> counts_;
+  CountTable table_;
   double step_ = 0;
 };
 
@@ -78,21 +103,25 @@ void eachValue(CellSource& source, std::int32_t band,
 Distribution distributionOf(CellSource& source, std::int32_t band) {
   Distribution result;
   Counts counts;
-  double squares = 0;  // of the distances from the mean
+  double first = 0, sum = 0, squares = 0;  // of the distances from the first value
   eachValue(source, band, [&](double value, std::int64_t count) {
     if (std::isinf(value)) return;
+    if (result.count == 0) result.minimum = result.maximum = first = value;
     counts.add(value, count);
-    result.minimum = result.count ? std::min(result.minimum, value) : value;
-    result.maximum = result.count ? std::max(result.maximum, value) : value;
-    const double distance = value - result.mean;
+    result.minimum = std::min(result.minimum, value);
+    result.maximum = std::max(result.maximum, value);
     result.count += count;
-    const double part = static_cast<double>(count) / static_cast<double>(result.count);
-    result.mean += distance * part;
-    squares += static_cast<double>(count) * distance * (value - result.mean);
+    const double distance = value - first, together = distance * static_cast<double>(count);
+    sum += together;
+    squares += together * distance;
   });
   result.values = counts.sorted();
   result.isExact = counts.isExact();
-  if (result.count) result.deviation = std::sqrt(squares / static_cast<double>(result.count));
+  if (result.count) {
+    const double cells = static_cast<double>(result.count), mean = sum / cells;
+    result.mean = first + mean;
+    result.deviation = std::sqrt(std::max(squares / cells - mean * mean, 0.0));
+  }
   return result;
 }
 

@@ -97,7 +97,8 @@ void colorClasses(IColorRamp* ramp, std::int32_t count, bool reverse, PutSymbol 
 
 HRESULT GPRARenderer::GetClassifiedSymbology(IRaster* raster, const wchar_t* rampName, VARIANT* out,
                                              bool reverse, std::int32_t classCount, GUID method) {
-  if (!raster || !out) return E_FAIL;
+  if (!out) return E_POINTER;
+  if (!raster) return E_FAIL;
   return answer([&] {
     const auto renderer = create<IRasterRenderer>(CLSID_RasterClassifiedRenderer);
     const auto classes = query<IRasterClassifiedRenderer>(renderer);
@@ -122,7 +123,7 @@ HRESULT GPRARenderer::GetClassifiedSymbology(IRaster* raster, const wchar_t* ram
 
 HRESULT GPRARenderer::GetUniqueSymbology(IRaster* raster, const wchar_t* rampName, VARIANT* out, bool reverse,
                                          const wchar_t* field) {
-  if (!out) return E_FAIL;
+  if (!out) return E_POINTER;
   return answer([&] {
     const auto renderer = create<IRasterRenderer>(CLSID_RasterUniqueValueRenderer);
     const auto classes = query<IRasterUniqueValueRenderer>(renderer);
@@ -146,7 +147,7 @@ HRESULT GPRARenderer::GetUniqueSymbology(IRaster* raster, const wchar_t* rampNam
 
 HRESULT GPRARenderer::GetStretchSymbology(IRaster* raster, const wchar_t* rampName, VARIANT* out,
                                           qiroRasterStretchTypesEnum stretchType, bool invert) {
-  if (!out) return E_FAIL;
+  if (!out) return E_POINTER;
   return answer([&]() -> HRESULT {
     const auto renderer = create<IRasterRenderer>(CLSID_RasterStretchedRenderer);
     const auto stretch = query<IRasterStretch>(renderer);
