@@ -381,22 +381,29 @@ void ShapefileTable::remove(std::span<const std::int64_t> ids) {
   }
 }
 
-// The attributes go last: their count says how many rows there are.
 void ShapefileTable::flush() {
   const std::lock_guard lock(mutex_);
   if (!changing_) return;
+  const struct End {
+    ShapefileTable& table;
+    ~End() { table.changing_ = false, table.lock_.endWriting(); }
+  } end{*this};
   try {
+    // The attributes go last: their count says how many rows there are.
     if (parts_.shapes) parts_.shapes->flush(rows());
     parts_.attributes->flush();
   } catch (...) {
-    // Not all that is new is there: then none of it counts, for us and for other programs.
-    cutBack(flushed_);
-    changing_ = false;
-    lock_.endWriting();
+    dropNewRows();
     throw;
   }
-  changing_ = false;
-  lock_.endWriting();
+}
+
+// Not all that is new is there: then none of it counts, for us and for other programs.
+void ShapefileTable::dropNewRows() noexcept {
+  try {
+    cutBack(flushed_);
+  } catch (...) {  // the disk fails altogether, which is told already
+  }
 }
 
 void ShapefileTable::cutBack(std::uint32_t count) {

@@ -57,6 +57,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   std::uint32_t insert(std::span<const Cell> row, const TableInfo& known);
   void takeBack(std::span<const Places> inserted);
   void cutBack(std::uint32_t count);
+  void dropNewRows() noexcept;
   std::string recordOf(const Cell& shape) const;
   void pack();
   void findExtent();
