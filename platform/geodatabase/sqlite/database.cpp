@@ -210,7 +210,7 @@ void Database::open(Mode mode) {
   sqlite3_extended_result_codes(handle_, 1);
   sqlite3_db_config(handle_, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "x" is a name, never a text
   sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);
-  sqlite3_set_authorizer(handle_, &Database::authorize, this);
+  sqlite3_set_authorizer(handle_, &Database::authorize, nullptr);
   registerSpatialFunctions(handle_);
   registerDateOrder(handle_);
   dataVersion_ = prepare("PRAGMA data_version");
@@ -259,8 +259,14 @@ Database::Changes Database::changesOfOthers() {
 
 bool Database::readOnly() const { return sqlite3_db_readonly(handle_, "main") == 1; }
 
-int Database::authorize(void* self, int action, const char*, const char* name, const char*, const char*) {
-  if (!static_cast<const Database*>(self)->onlyReading_) return SQLITE_OK;
+namespace {
+// While a thread prepares a statement that may only read. Others go on meanwhile, and SQLite prepares their
+// statements anew when a schema has changed.
+thread_local bool onlyReading = false;
+}  // namespace
+
+int Database::authorize(void*, int action, const char*, const char* name, const char*, const char*) {
+  if (!onlyReading) return SQLITE_OK;
   switch (action) {
     case SQLITE_SELECT:
     case SQLITE_READ:
@@ -295,9 +301,9 @@ Statement Database::prepareReading(std::string_view sql) {
 
 Statement Database::tryPrepareReading(std::string_view sql) {
   sqlite3_stmt* statement = nullptr;
-  onlyReading_ = true;
+  onlyReading = true;
   sqlite3_prepare_v3(handle_, sql.data(), static_cast<int>(sql.size()), 0, &statement, nullptr);
-  onlyReading_ = false;
+  onlyReading = false;
   return {statement, &file_};
 }
 

@@ -132,7 +132,6 @@ class Database {
   std::wstring file_;
   mutable ConnectionLock lock_;
   sqlite3* handle_ = nullptr;
-  bool onlyReading_ = false;
   std::optional<Look> lookWhenOpened_;  // of a file that is read as if nobody wrote to it
   Statement dataVersion_, schemaVersion_;
   std::int64_t knownData_ = 0, knownSchema_ = 0;
