@@ -3,7 +3,7 @@
 //
 //   class FeatureLayer final : public Object<ILayer, …, DataLayer<ILayerDefinition, ILayerSelection>, …>
 //
-// As a dataset a layer tells of its data under its own name.
+// As a dataset a layer tells of its data under its own name. It does not change, copy or delete it.
 #pragma once
 
 #include "platform/carto/joins.h"
@@ -11,7 +11,6 @@
 #include "platform/carto/layersource.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/object.h"
-#include "platform/geodatabase/fixeddataset.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
@@ -22,7 +21,7 @@ class DataLayer : public IDataLayer,
                   public Selection,
                   public IFieldInfoHolder,
                   public IDisplayTable,
-                  public FixedDataset {
+                  public IDataset {
  public:
   using Interfaces =
       InterfaceList<IDataLayer, Definition, Selection, IFieldInfoHolder, IDisplayTable, IDataset>;
@@ -51,11 +50,21 @@ class DataLayer : public IDataLayer,
   HRESULT putref_FieldInfo(IGPFieldInfo* info) override { return source_.fieldInfo = info, S_OK; }
   HRESULT get_DisplayTable(ITable** table) override { return source_.table().copyTo(table); }
 
+  HRESULT get_BrowseName(BSTR* name) override { return this->get_Name(name); }
+  HRESULT put_BrowseName(const wchar_t*) override { return refuse(); }
   HRESULT get_FullName(IName** name) override { return source_.name().copyTo(name); }
   HRESULT get_Type(qiroDatasetType* type) override { return ask(&IDataset::get_Type, type); }
   HRESULT get_Category(BSTR* category) override { return ask(&IDataset::get_Category, category); }
   HRESULT get_Workspace(IWorkspace** workspace) override { return ask(&IDataset::get_Workspace, workspace); }
   HRESULT get_Subsets(IEnumDataset** subsets) override { return ask(&IDataset::get_Subsets, subsets); }
+  HRESULT CanCopy(VARIANT_BOOL* can) override { return answerNo(can); }
+  HRESULT CanDelete(VARIANT_BOOL* can) override { return answerNo(can); }
+  HRESULT CanRename(VARIANT_BOOL* can) override { return answerNo(can); }
+  HRESULT Copy(const wchar_t*, IWorkspace*, IDataset** copy) override {
+    return copy ? (*copy = nullptr, refuse()) : E_POINTER;
+  }
+  HRESULT Delete() override { return refuse(); }
+  HRESULT Rename(const wchar_t*) override { return refuse(); }
 
  protected:
   DataLayer() = default;
@@ -77,6 +86,12 @@ class DataLayer : public IDataLayer,
   }
 
   LayerSource source_;
+
+ private:
+  static HRESULT answerNo(VARIANT_BOOL* can) { return can ? (*can = VARIANT_FALSE, S_OK) : E_POINTER; }
+  static HRESULT refuse() {
+    return reportError(E_NOTIMPL, L"Data cannot be changed through a layer: open the dataset itself.");
+  }
 };
 
 }  // namespace qiro

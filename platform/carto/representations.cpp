@@ -9,7 +9,6 @@
 #include "platform/com/stream.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/datasetname.h"
-#include "platform/geodatabase/fixeddataset.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/text/objectstream.h"
@@ -135,7 +134,7 @@ class RepresentationClassName final : public Object<IRepresentationClassName, ID
   ComPtr<IWorkspaceName> workspaceName_;
 };
 
-class RepresentationClass final : public Object<IRepresentationClass, FixedDataset> {
+class RepresentationClass final : public Object<IRepresentationClass, IDataset> {
  public:
   explicit RepresentationClass(Kept kept) : kept_(std::move(kept)) {}
 
@@ -164,15 +163,24 @@ class RepresentationClass final : public Object<IRepresentationClass, FixedDatas
   }
 
   HRESULT get_Name(BSTR* name) override { return answerText(kept_.name, name); }
+  HRESULT get_BrowseName(BSTR* name) override { return get_Name(name); }
+  HRESULT put_BrowseName(const wchar_t*) override { return E_NOTIMPL; }
   HRESULT get_FullName(IName** name) override { return make<RepresentationClassName>(kept_).copyTo(name); }
   HRESULT get_Type(qiroDatasetType* type) override { return answerValue(qiroDTRepresentationClass, type); }
   HRESULT get_Category(BSTR* category) override { return answerText(L"Representation Class", category); }
   HRESULT get_Workspace(IWorkspace** workspace) override { return kept_.workspace.copyTo(workspace); }
+  HRESULT get_Subsets(IEnumDataset** subsets) override {
+    return enumerate<IEnumDataset, IDataset>({}).copyTo(subsets);
+  }
+  HRESULT CanCopy(VARIANT_BOOL* can) override { return answerBool(false, can); }
   HRESULT CanDelete(VARIANT_BOOL* can) override { return answerBool(true, can); }
+  HRESULT CanRename(VARIANT_BOOL* can) override { return answerBool(false, can); }
+  HRESULT Copy(const wchar_t*, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
   HRESULT Delete() override {
     return query<IWorkspaceKeptProperties>(kept_.workspace)
         ->PutProperties(kind, kept_.name.c_str(), nullptr, nullptr);
   }
+  HRESULT Rename(const wchar_t*) override { return E_NOTIMPL; }
 
  private:
   HRESULT fieldIndex(const wchar_t* property, std::int32_t* index) {

@@ -1,6 +1,5 @@
 // Bands of rasters and of raster datasets.
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/fixeddataset.h"
 #include "platform/os/files.h"
 #include "platform/raster/rasterfile.h"
 #include "platform/raster/rasterobject.h"
@@ -20,7 +19,7 @@ class BandStatisticsObject final : public Object<IRasterStatistics> {
   raster::BandStatistics values_;
 };
 
-class RasterBand final : public Object<IRasterBand, FixedDataset, IGeoDataset> {
+class RasterBand final : public Object<IRasterBand, IDataset, IGeoDataset> {
  public:
   explicit RasterBand(BandOf band) : band_(std::move(band)) {}
   const BandOf& band() const { return band_; }
@@ -46,6 +45,8 @@ class RasterBand final : public Object<IRasterBand, FixedDataset, IGeoDataset> {
   HRESULT get_PixelType(rstPixelType* type) override { return answerValue(band_.cells->layout().type, type); }
 
   HRESULT get_Name(BSTR* name) override { return answerText(band_.name, name); }
+  HRESULT get_BrowseName(BSTR* name) override { return get_Name(name); }
+  HRESULT put_BrowseName(const wchar_t*) override { return E_NOTIMPL; }
   HRESULT get_FullName(IName** name) override { return name ? (*name = nullptr, E_NOTIMPL) : E_POINTER; }
   HRESULT get_Type(qiroDatasetType* type) override { return answerValue(qiroDTRasterBand, type); }
   HRESULT get_Category(BSTR* category) override { return answerText(L"Raster Band", category); }
@@ -53,6 +54,15 @@ class RasterBand final : public Object<IRasterBand, FixedDataset, IGeoDataset> {
     const auto dataset = query<IDataset>(band_.dataset);
     return dataset ? dataset->get_Workspace(workspace) : workspace ? (*workspace = nullptr, S_OK) : E_POINTER;
   }
+  HRESULT get_Subsets(IEnumDataset** subsets) override {
+    return enumerate<IEnumDataset, IDataset>({}).copyTo(subsets);
+  }
+  HRESULT CanCopy(VARIANT_BOOL* can) override { return answerBool(false, can); }
+  HRESULT CanDelete(VARIANT_BOOL* can) override { return answerBool(false, can); }
+  HRESULT CanRename(VARIANT_BOOL* can) override { return answerBool(false, can); }
+  HRESULT Copy(const wchar_t*, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
+  HRESULT Delete() override { return E_NOTIMPL; }
+  HRESULT Rename(const wchar_t*) override { return E_NOTIMPL; }
 
   HRESULT get_SpatialReference(ISpatialReference** reference) override {
     return answer([&] { return referenceOf(band_.cells->layout()).copyTo(reference); });

@@ -6,22 +6,32 @@
 namespace qiro::test {
 namespace {
 
-class CopyFeatures : public Copies {};
+class CopyFeatures : public OfEveryKind<Copies> {};
+INSTANTIATE_FOR_KINDS(CopyFeatures);
 
-TEST_F(CopyFeatures, MakesAnOutputWithAllRows) {
+class CopyOddFeatures : public Copies {};  // that other programs put into a file
+
+TEST_P(CopyFeatures, MakesAnOutputWithAllRows) {
   createPoints(L"places", 3);
   ASSERT_OK(copy(L"places", inCity(L"copied"))) << codes();
   const auto copied = open(L"copied");
   ASSERT_TRUE(copied);
   EXPECT_EQ(valuesOf(copied.get(), L"NAME"), "p0 p1 p2");
   EXPECT_EQ(valuesOf(copied.get(), L"NUM"), "0 1 2");
-  EXPECT_EQ(askSqlite(file(), "SELECT group_concat(ST_MinX(Shape)) FROM copied", "spatialite"),
-            askSqlite(file(), "SELECT group_concat(ST_MinX(Shape)) FROM places", "spatialite"));
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM rtree_copied_Shape"), "3");
+  const auto area = create<ISpatialFilter>(CLSID_SpatialFilter);
+  ASSERT_OK(area->putref_Geometry(makeGeometry(Shape::envelope({0.5, 0.5, 1.5, 1.5}), nullptr).get()));
+  EXPECT_EQ(valuesOf(copied.get(), L"NUM", area.get()), "1");
+  if (onServer) {
+    EXPECT_EQ(ask("SELECT ST_AsText(\"Shape\") FROM copied WHERE \"NUM\" = 2"), "POINT(2 2)");
+  } else {
+    EXPECT_EQ(askSqlite(file(), "SELECT group_concat(ST_MinX(Shape)) FROM copied", "spatialite"),
+              askSqlite(file(), "SELECT group_concat(ST_MinX(Shape)) FROM places", "spatialite"));
+    EXPECT_EQ(ask("SELECT count(*) FROM rtree_copied_Shape"), "3");
+  }
   EXPECT_EQ(codes(), "");
 }
 
-TEST_F(CopyFeatures, AppendsToAnOutputThatExists) {
+TEST_P(CopyFeatures, AppendsToAnOutputThatExists) {
   createPoints(L"places", 2);
   createPoints(L"more", 3);
   ASSERT_OK(copy(L"places", inCity(L"more"))) << codes();
@@ -30,7 +40,7 @@ TEST_F(CopyFeatures, AppendsToAnOutputThatExists) {
 
 // Attributes may be called like the id or the shape of the output, like words of SQL, or in two words. Their
 // values arrive in a new output, and again when rows are added to it.
-TEST_F(CopyFeatures, FillsEveryAttributeWhateverItIsCalled) {
+TEST_F(CopyOddFeatures, FillsEveryAttributeWhateverItIsCalled) {
   ASSERT_OK(workspace->ExecuteSQL(
       L"CREATE TABLE odd (id INTEGER PRIMARY KEY, geom POINT, \"FID\" INTEGER, \"Shape\" TEXT, "
       L"\"order\" INTEGER, \"a b\" INTEGER, geom_Area REAL)"));
@@ -77,7 +87,7 @@ TEST_F(CopyFeatures, FillsEveryAttributeWhateverItIsCalled) {
   EXPECT_EQ(valuesIn(inCity(L"same")), "4|3|");
 }
 
-TEST_F(CopyFeatures, LosesNoDigitOfLongNumbersInAShapefile) {
+TEST_F(CopyOddFeatures, LosesNoDigitOfLongNumbersInAShapefile) {
   createPoints(L"places", 2);
   ASSERT_OK(workspace->ExecuteSQL(L"ALTER TABLE places ADD COLUMN big INTEGER"));
   ASSERT_OK(workspace->ExecuteSQL(L"UPDATE places SET big = 9007199254740993 WHERE NUM = 1"));
@@ -89,7 +99,7 @@ TEST_F(CopyFeatures, LosesNoDigitOfLongNumbersInAShapefile) {
 }
 
 // Curves of other programs cannot be looked at, which heights ask for; they go over as they are.
-TEST_F(CopyFeatures, TakesCurvesAlongUntouched) {
+TEST_F(CopyOddFeatures, TakesCurvesAlongUntouched) {
   ASSERT_OK(workspace->ExecuteSQL(L"CREATE TABLE arcs (id INTEGER PRIMARY KEY, geom GEOMETRY)"));
   ASSERT_OK(workspace->ExecuteSQL(
       L"INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) VALUES ('arcs', 'features', "
@@ -104,7 +114,7 @@ TEST_F(CopyFeatures, TakesCurvesAlongUntouched) {
   EXPECT_EQ(askSqlite(file(), "SELECT (SELECT geom FROM arcs) = (SELECT geom FROM copied)"), "1");
 }
 
-TEST_F(CopyFeatures, ProjectsIntoTheOutputsSystem) {
+TEST_P(CopyFeatures, ProjectsIntoTheOutputsSystem) {
   createPoints(L"places", 2);
   set(L"outputCoordinateSystem", L"3857");
   ASSERT_OK(copy(L"places", inCity(L"projected"))) << codes();
@@ -119,7 +129,7 @@ TEST_F(CopyFeatures, ProjectsIntoTheOutputsSystem) {
   EXPECT_NEAR(y, 111325.14, 0.01);
 }
 
-TEST_F(CopyFeatures, RefusesPairsThatDoNotFit) {
+TEST_P(CopyFeatures, RefusesPairsThatDoNotFit) {
   createPoints(L"places", 1);
   createPoints(L"others", 1);
   createTable(L"plain", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID)}));
@@ -133,18 +143,20 @@ TEST_F(CopyFeatures, RefusesPairsThatDoNotFit) {
   EXPECT_EQ(count(open(L"places").get()), 1);
 }
 
-TEST_F(CopyFeatures, RemovesWhatItMadeWhenItIsCancelled) {
+TEST_P(CopyFeatures, RemovesWhatItMadeWhenItIsCancelled) {
   createPoints(L"places", 3);
   cancel->Cancel();
   EXPECT_EQ(copy(L"places", inCity(L"copied")), E_ABORT);
   EXPECT_FALSE(open(L"copied"));
 }
 
-TEST_F(CopyFeatures, DeletesInPlace) {
+TEST_P(CopyFeatures, DeletesInPlace) {
   createPoints(L"places", 5);
   ASSERT_OK(remove(L"places")) << codes();
   EXPECT_EQ(count(open(L"places").get()), 0);
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM rtree_places_Shape"), "0");
+  if (!onServer) {
+    EXPECT_EQ(ask("SELECT count(*) FROM rtree_places_Shape"), "0");
+  }
 }
 
 }  // namespace

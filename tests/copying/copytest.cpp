@@ -39,8 +39,7 @@ ComPtr<ITable> Copies::open(const wchar_t* name) {
 }
 
 void Copies::damagePage(const std::string& table, int page) {
-  features.reset();
-  workspace.reset();
+  closeWorkspace();
   askSqlite(file(), "PRAGMA wal_checkpoint(TRUNCATE)");
   const std::string number =
       askSqlite(file(), "SELECT pageno FROM dbstat WHERE name='" + table +

@@ -14,7 +14,7 @@ class Copies : public Geodatabase {
  protected:
   void SetUp() override;
 
-  std::wstring inCity(const wchar_t* name) const { return folder.file(L"city.gdb") + L"/" + name; }
+  std::wstring inCity(const wchar_t* name) const { return path(name); }
   static ComPtr<IGPValue> pathValue(const std::wstring& path);
   HRESULT copy(const wchar_t* from, const std::wstring& to, std::int32_t kind = qiroCopyToFeatureClass);
   HRESULT remove(const wchar_t* from);

@@ -9,7 +9,7 @@
 namespace qiro::test {
 namespace {
 
-class CopyRows : public Copies {
+class CopyRowsOfAFile : public Copies {
  protected:
   static ComPtr<ISelectionSet> select(ITable* table, const wchar_t* clause) {
     ComPtr<ISelectionSet> selection;
@@ -47,14 +47,17 @@ class CopyRows : public Copies {
   }
 };
 
-TEST_F(CopyRows, TakesTheChosenRows) {
+class CopyRows : public OfEveryKind<CopyRowsOfAFile> {};
+INSTANTIATE_FOR_KINDS(CopyRows);
+
+TEST_P(CopyRows, TakesTheChosenRows) {
   const auto places = createPoints(L"places", 6);
   const auto chosen = select(places.get(), L"NUM > 3");
   ASSERT_OK(call(L"places", pathValue(inCity(L"copied")).get(), false, chosen.get())) << codes();
   EXPECT_EQ(valuesOf(open(L"copied").get(), L"NUM"), "4 5");
 }
 
-TEST_F(CopyRows, DeletesTheChosenRowsInPlaceAlsoWhenTheOutputIsTheInput) {
+TEST_P(CopyRows, DeletesTheChosenRowsInPlaceAlsoWhenTheOutputIsTheInput) {
   const auto places = createPoints(L"places", 6);
   ASSERT_OK(call(L"places", nullptr, true, select(places.get(), L"NUM = 0").get()));
   ASSERT_OK(call(L"places", places.get(), true, select(places.get(), L"NUM = 1").get()));
@@ -63,7 +66,7 @@ TEST_F(CopyRows, DeletesTheChosenRowsInPlaceAlsoWhenTheOutputIsTheInput) {
   EXPECT_EQ(valuesOf(places.get(), L"NUM"), "3 4 5");
 }
 
-TEST_F(CopyRows, DeletesIntoANewOutput) {
+TEST_P(CopyRows, DeletesIntoANewOutput) {
   const auto places = createPoints(L"places", 6);
   ASSERT_OK(call(L"places", pathValue(inCity(L"kept")).get(), true, select(places.get(), L"NUM < 4").get()))
       << codes();
@@ -76,10 +79,11 @@ TEST_F(CopyRows, DeletesIntoANewOutput) {
 }
 
 // A layer shows rows of its own choice, and of these some may be selected: no others may go.
-TEST_F(CopyRows, DeletesOnlyWhatALayerShowsAndSelects) {
+TEST_P(CopyRows, DeletesOnlyWhatALayerShowsAndSelects) {
   const auto places = createPoints(L"places", 6);
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
   ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(places).get()));
+  ASSERT_OK(query<ILayer>(layer)->put_Name(L"places"));
   const auto removeRows = [&](ISelectionSet* chosen = nullptr) {
     ComPtr<IGPValue> value;
     ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
@@ -108,7 +112,7 @@ TEST_F(CopyRows, DeletesOnlyWhatALayerShowsAndSelects) {
   ASSERT_OK(utilities->RemoveLayer(L"places"));
 }
 
-TEST_F(CopyRows, KeptRowsKeepTheirSubtypes) {
+TEST_P(CopyRows, KeptRowsKeepTheirSubtypes) {
   const auto places = createPoints(L"places", 6);
   const auto subtypes = query<ISubtypes>(places);
   ASSERT_OK(subtypes->put_SubtypeFieldName(L"NUM"));
@@ -119,7 +123,7 @@ TEST_F(CopyRows, KeptRowsKeepTheirSubtypes) {
   EXPECT_EQ(valuesOf(open(L"kept").get(), L"NUM"), "3 4 5");
 }
 
-TEST_F(CopyRows, CarriesAttachmentsToTheNewRows) {
+TEST_P(CopyRows, CarriesAttachmentsToTheNewRows) {
   const auto places = createPoints(L"places", 4);
   attach(places.get(), 1, L"one.txt");
   attach(places.get(), 2, L"two.txt");
@@ -128,13 +132,13 @@ TEST_F(CopyRows, CarriesAttachmentsToTheNewRows) {
   ASSERT_OK(
       call(L"places", pathValue(inCity(L"copied")).get(), false, select(places.get(), L"NUM > 0").get()))
       << codes();
-  EXPECT_EQ(askSqlite(file(), "SELECT group_concat(REL_OBJECTID || ATT_NAME) FROM copied__ATTACH"),
-            "1two.txt,3four.txt");
+  EXPECT_EQ(valuesOf(open(L"copied__ATTACH").get(), L"ATT_NAME"), "two.txt four.txt");
+  EXPECT_EQ(valuesOf(open(L"copied__ATTACH").get(), L"REL_OBJECTID"), "1 3");
   ASSERT_OK(call(L"places", nullptr, true, select(places.get(), L"NUM < 2").get()));
-  EXPECT_EQ(askSqlite(file(), "SELECT group_concat(ATT_NAME) FROM places__ATTACH"), "four.txt");
+  EXPECT_EQ(valuesOf(open(L"places__ATTACH").get(), L"ATT_NAME"), "four.txt");
 }
 
-TEST_F(CopyRows, TellsWhenAttachmentsCannotBeRead) {
+TEST_F(CopyRowsOfAFile, TellsWhenAttachmentsCannotBeRead) {
   const auto places = createPoints(L"places", 3000);
   attach(places.get(), 1, L"1.txt");
   ASSERT_OK(workspace->ExecuteSQL(
@@ -155,7 +159,7 @@ TEST_F(CopyRows, TellsWhenAttachmentsCannotBeRead) {
   EXPECT_EQ(other("SELECT count(*) FROM gpkg_contents WHERE table_name LIKE 'again%'"), "0");
 }
 
-TEST_F(CopyRows, ReportsFeaturesThatCannotBeStored) {
+TEST_F(CopyRowsOfAFile, ReportsFeaturesThatCannotBeStored) {
   createPoints(L"places", 4);
   // Half of a point.
   ASSERT_OK(
@@ -170,7 +174,7 @@ TEST_F(CopyRows, ReportsFeaturesThatCannotBeStored) {
   }
 }
 
-TEST_F(CopyRows, WritesGlobalIdsBesideTheRowsTheyBelongTo) {
+TEST_P(CopyRows, WritesGlobalIdsBesideTheRowsTheyBelongTo) {
   const auto ids =
       makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"GID", qiroFieldTypeGlobalID)});
   const auto input = createTable(L"input", ids);
@@ -184,13 +188,14 @@ TEST_F(CopyRows, WritesGlobalIdsBesideTheRowsTheyBelongTo) {
   // The first row of the output was there before, the second input row was left out.
   ASSERT_OK(
       CopyGlobalIDs(input.get(), L"GID", output.get(), {{1, 2}, {3, 3}}, messages.get(), environments.get()));
-  EXPECT_EQ(askSqlite(file(),
-                      "SELECT group_concat(input.OBJECTID || '>' || output.OBJECTID) "
-                      "FROM output JOIN input ON GID = GlobalID"),
-            "1>2,3>3");
+  const auto idsOf = [](ITable* table, const wchar_t* field, const wchar_t* rows) {
+    return valuesOf(table, field, where(rows).get());
+  };
+  EXPECT_EQ(idsOf(output.get(), L"GlobalID", L"OBJECTID IN (2, 3)"),
+            idsOf(input.get(), L"GID", L"OBJECTID IN (1, 3)"));
 }
 
-TEST_F(CopyRows, KeepsGlobalIdsInShapefiles) {
+TEST_P(CopyRows, KeepsGlobalIdsInShapefiles) {
   const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
                                   makeField(L"GID", qiroFieldTypeGlobalID)});
   ComPtr<IFeatureClass> input;
@@ -210,7 +215,7 @@ TEST_F(CopyRows, KeepsGlobalIdsInShapefiles) {
   EXPECT_EQ(valuesOf(query<ITable>(copied).get(), L"GlobalID"), ids);
 }
 
-TEST_F(CopyRows, UndoesATransactionThatIsNotCommitted) {
+TEST_P(CopyRows, UndoesATransactionThatIsNotCommitted) {
   const auto places = createPoints(L"places", 1);
   const auto write = [&](bool commit) {
     const auto transaction = startTransaction(query<IDataset>(places).get(), environments.get());

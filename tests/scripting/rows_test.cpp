@@ -15,13 +15,15 @@ namespace {
 
 using test::Script;
 
-class ScriptRows : public test::Geodatabase {
+class ScriptRowsOfAFile : public test::Geodatabase {
  protected:
   void SetUp() override {
     Geodatabase::SetUp();
     table = createPoints(L"points", 4);
   }
-  String path() const { return folder.file(L"city.gdb/points"); }
+  String path(const wchar_t* name = L"points") const { return Geodatabase::path(name); }
+  // Servers hand out changed rows in an order of their own.
+  Script inOrder() { return gp.call(L"SearchCursor", {path(), L"", L"", L"", L"OBJECTID"}); }
   std::string names(Script rows, const wchar_t* field = L"name") {
     std::string all;
     while (Script row = rows.call(L"Next")) all += test::narrow(row.get(field).text().view()) + " ";
@@ -32,7 +34,10 @@ class ScriptRows : public test::Geodatabase {
   Script gp{create<IDispatch>(CLSID_GeoprocessorObject)};
 };
 
-TEST_F(ScriptRows, AreFoundSortedAndLimited) {
+class ScriptRows : public test::OfEveryKind<ScriptRowsOfAFile> {};
+INSTANTIATE_FOR_KINDS(ScriptRows);
+
+TEST_P(ScriptRows, AreFoundSortedAndLimited) {
   const auto area = create<IEnvelope>(CLSID_Envelope);
   area->PutCoords(0.5, 0.5, 2.5, 2.5);
   const struct {
@@ -52,7 +57,7 @@ TEST_F(ScriptRows, AreFoundSortedAndLimited) {
   EXPECT_TRUE(FAILED(gp.tryCall(L"SearchCursor", {path(), L"", L"", L"", L"nothing"})));
 }
 
-TEST_F(ScriptRows, AreChangedDeletedAndAdded) {
+TEST_P(ScriptRows, AreChangedDeletedAndAdded) {
   for (const wchar_t* const order : {L"", L"NUM D"}) {  // through the cursor, and each by itself
     Script rows = gp.call(L"UpdateCursor", {path(), L"NUM < 2", L"", L"", order});
     while (Script row = rows.call(L"Next")) {
@@ -60,7 +65,7 @@ TEST_F(ScriptRows, AreChangedDeletedAndAdded) {
       rows.call(L"UpdateRow", {row.variant()});
     }
   }
-  EXPECT_EQ(names(gp.call(L"SearchCursor", {path()})), "p0!! p1!! p2 p3 ");
+  EXPECT_EQ(names(inOrder()), "p0!! p1!! p2 p3 ");
   {
     Script rows = gp.call(L"UpdateCursor", {path(), L"NUM = 2"});
     rows.call(L"DeleteRow", {Script(rows.call(L"Next")).variant()});
@@ -83,7 +88,7 @@ TEST_F(ScriptRows, AreChangedDeletedAndAdded) {
     Script others = gp.call(L"SearchCursor", {path(), L"NUM = 3"});
     rows.call(L"InsertRow", {Script(others.call(L"Next")).variant()});
   }
-  Script rows = gp.call(L"SearchCursor", {path()});
+  Script rows = inOrder();
   std::string shapes;
   while (Script row = rows.call(L"Next"))
     shapes += test::narrow(
@@ -93,27 +98,27 @@ TEST_F(ScriptRows, AreChangedDeletedAndAdded) {
 }
 
 // Cursors end in any order; what one has written counts from then on, whoever else still writes.
-TEST_F(ScriptRows, OfAClosedCursorAreKeptWhileAnotherIsOpen) {
+TEST_P(ScriptRows, OfAClosedCursorAreKeptWhileAnotherIsOpen) {
   createPoints(L"others", 0);
   Script first = gp.call(L"InsertCursor", {path()});
-  Script second = gp.call(L"InsertCursor", {String(folder.file(L"city.gdb/others"))});
+  Script second = gp.call(L"InsertCursor", {path(L"others")});
   for (Script* rows : {&first, &second}) {
     Script row = rows->call(L"NewRow");
     row.put(L"NUM", Variant(9));
     rows->call(L"InsertRow", {row.variant()});
   }
   first = Script(Variant());
-  EXPECT_EQ(test::askSqlite(file(), "SELECT count(*) FROM points"), "5");
+  EXPECT_EQ(ask("SELECT count(*) FROM points"), "5");
   second.call(L"InsertRow", {Script(second.call(L"NewRow")).variant()});
   second = Script(Variant());
   gp.tryGet(L"workspace");  // it holds its last answer
-  EXPECT_EQ(test::askSqlite(file(), "SELECT count(*) FROM others"), "2");
+  EXPECT_EQ(ask("SELECT count(*) FROM others"), "2");
 }
 
 // Sorted rows store themselves, but not one by one to the disk.
-TEST_F(ScriptRows, SortedOnesAreWrittenTogether) {
+TEST_P(ScriptRows, SortedOnesAreWrittenTogether) {
   createPoints(L"many", 2000);
-  const String many = folder.file(L"city.gdb/many");
+  const String many = path(L"many");
   const auto rename = [&](const wchar_t* order) {
     const auto start = std::chrono::steady_clock::now();
     Script rows = gp.call(L"UpdateCursor", {many, L"", L"", L"", order});
@@ -129,11 +134,11 @@ TEST_F(ScriptRows, SortedOnesAreWrittenTogether) {
 }
 
 // What the target refuses is told, and nothing is inserted without it.
-TEST_F(ScriptRows, OfOtherTablesFitOrAreRefused) {
+TEST_P(ScriptRows, OfOtherTablesFitOrAreRefused) {
   createTable(L"short", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID),
                                           test::makeField(L"NAME", qiroFieldTypeString, 3),
                                           test::makeField(L"EXTRA", qiroFieldTypeString, 3)}));
-  const String target = folder.file(L"city.gdb/short");
+  const String target = path(L"short");
   {
     Script update = gp.call(L"UpdateCursor", {path(), L"NUM = 1"});
     Script row = update.call(L"Next");
@@ -151,7 +156,7 @@ TEST_F(ScriptRows, OfOtherTablesFitOrAreRefused) {
 }
 
 // A curve of another program must not become a row without a shape.
-TEST_F(ScriptRows, ShapesThatCannotBeReadAreNotMissing) {
+TEST_F(ScriptRowsOfAFile, WithShapesThatCannotBeReadAreNotMissing) {
   ASSERT_OK(workspace->ExecuteSQL(
       L"UPDATE points SET Shape = x'47500001E610000001080000000300000000000000000000000000000000000000000000"
       L"000000F03F000000000000F03F00000000000000400000000000000000' WHERE NUM = 1"));
@@ -161,13 +166,13 @@ TEST_F(ScriptRows, ShapesThatCannotBeReadAreNotMissing) {
 }
 
 // Other programs often leave open what kind of geometry a class has.
-TEST_F(ScriptRows, TakeShapesOfAnyKind) {
+TEST_P(ScriptRows, TakeShapesOfAnyKind) {
   const auto fields =
       test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID), test::shapeField(qiroGeometryAny)});
   ComPtr<IFeatureClass> created;
   ASSERT_OK(features->CreateFeatureClass(L"things", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
                                          L"", created.out()));
-  const String things = folder.file(L"city.gdb/things");
+  const String things = path(L"things");
   Script point(create<IDispatch>(CLSID_GpPointObject)), list(create<IDispatch>(CLSID_GpObjectArray));
   point.put(L"X", Variant(5)), point.put(L"Y", Variant(6));
   list.call(L"Add", {point.variant()});
@@ -184,7 +189,7 @@ TEST_F(ScriptRows, TakeShapesOfAnyKind) {
     EXPECT_EQ(Script(Script(rows.call(L"Next")).get(L"Shape")).get(L"FirstPoint").text(), expected);
 }
 
-TEST_F(ScriptRows, ComeInTheSystemThatIsAskedFor) {
+TEST_P(ScriptRows, ComeInTheSystemThatIsAskedFor) {
   Script system{create<IDispatch>(CLSID_ScriptSpatialReference)};
   system.put(L"FactoryCode", Variant(3857));
   for (const wchar_t* const order : {L"", L"NUM"}) {
@@ -195,7 +200,7 @@ TEST_F(ScriptRows, ComeInTheSystemThatIsAskedFor) {
 }
 
 // Shapes come and go in the system that the script asked for; the data keep theirs.
-TEST_F(ScriptRows, GoBackInTheSystemOfTheData) {
+TEST_P(ScriptRows, GoBackInTheSystemOfTheData) {
   Script system{create<IDispatch>(CLSID_ScriptSpatialReference)};
   system.put(L"FactoryCode", Variant(3857));
   Script point{create<IDispatch>(CLSID_GpPointObject)};
@@ -217,7 +222,7 @@ TEST_F(ScriptRows, GoBackInTheSystemOfTheData) {
     rows.call(L"InsertRow", {row.variant()});
   }
   const double expected[][2] = {{2, 0}, {1, 1}, {2, 2}, {3, 3}, {2, 0}};
-  Script rows = gp.call(L"SearchCursor", {path()});
+  Script rows = inOrder();
   for (const auto& [x, y] : expected) {
     Script row = rows.call(L"Next");
     const Variant shape = row.get(L"Shape");
@@ -249,7 +254,7 @@ class BrokenCursor final : public Object<ICursor> {
   ComPtr<ICursor> rows_;
 };
 
-TEST_F(ScriptRows, FailuresOfACursorAreTold) {
+TEST_P(ScriptRows, FailuresOfACursorAreTold) {
   ComPtr<ICursor> cursor;
   ComPtr<IFields> fields;
   ASSERT_OK(table->Search(nullptr, VARIANT_FALSE, cursor.out()));
@@ -279,7 +284,7 @@ TEST_F(ScriptRows, FailuresOfACursorAreTold) {
   EXPECT_EQ(broken->inserted, 999);
 }
 
-TEST_F(ScriptRows, OfLayersHaveTheNamesOfTheLayer) {
+TEST_P(ScriptRows, OfLayersHaveTheNamesOfTheLayer) {
   ComPtr<ICursor> cursor;
   ComPtr<IFields> fields;
   const auto info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
@@ -299,7 +304,7 @@ TEST_F(ScriptRows, OfLayersHaveTheNamesOfTheLayer) {
     EXPECT_EQ(row.tryGet(gone), DISP_E_UNKNOWNNAME);
 }
 
-TEST_F(ScriptRows, ValuesMayBeNull) {
+TEST_P(ScriptRows, ValuesMayBeNull) {
   Script rows = gp.call(L"UpdateCursor", {path(), L"NUM = 0"});
   Script row = rows.call(L"Next");
   EXPECT_FALSE(row.call(L"IsNull", {L"name"}).boolean());
@@ -311,13 +316,13 @@ TEST_F(ScriptRows, ValuesMayBeNull) {
   EXPECT_EQ(row.tryGet(L"nothing"), DISP_E_UNKNOWNNAME);
 }
 
-TEST_F(ScriptRows, PolygonsKeepTheirHoles) {
+TEST_P(ScriptRows, PolygonsKeepTheirHoles) {
   const auto fields = test::makeFields(
       {test::makeField(L"OBJECTID", qiroFieldTypeOID), test::shapeField(qiroGeometryPolygon)});
   ComPtr<IFeatureClass> created;
   ASSERT_OK(features->CreateFeatureClass(L"areas", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
                                          L"", created.out()));
-  const String areas = folder.file(L"city.gdb/areas");
+  const String areas = path(L"areas");
   const auto list = [] { return Script(create<IDispatch>(CLSID_GpObjectArray)); };
   const auto addRing = [](Script& ring, double from, double to) {
     for (const auto& [x, y] : {std::pair{from, from}, {from, to}, {to, to}, {to, from}}) {
@@ -351,7 +356,7 @@ TEST_F(ScriptRows, PolygonsKeepTheirHoles) {
   EXPECT_TRUE(FAILED(shape.tryCall(L"GetPart", {Variant(2)})));
 }
 
-TEST_F(ScriptRows, DescriptionsAnswerByName) {
+TEST_P(ScriptRows, DescriptionsAnswerByName) {
   Script data(gp.call(L"Describe", {path()}));
   EXPECT_EQ(data.get(L"shapetype").text(), L"Point");
   EXPECT_EQ(data.get(L"Extent").text(), L"0 0 3 3");
@@ -365,7 +370,7 @@ TEST_F(ScriptRows, DescriptionsAnswerByName) {
   EXPECT_EQ(data.tryPut(L"Extent", Variant(1)), DISP_E_MEMBERNOTFOUND);
 }
 
-TEST_F(ScriptRows, DescriptionsTellWhatPeopleWrote) {
+TEST_P(ScriptRows, DescriptionsTellWhatPeopleWrote) {
   EXPECT_TRUE(Script(gp.call(L"Describe", {path()})).get(L"Title").isEmpty());
   ASSERT_OK(query<IMetadataAccess>(table)->put_Metadata(
       L"<metadata><dataIdInfo><idCitation><resTitle>Wells</resTitle></idCitation>"

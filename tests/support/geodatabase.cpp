@@ -1,5 +1,6 @@
 #include "tests/support/geodatabase.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "platform/com/errorinfo.h"
@@ -80,15 +81,22 @@ std::int32_t count(ITable* table, IQueryFilter* filter) {
 std::string valuesOf(ITable* table, const wchar_t* field, IQueryFilter* filter) {
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
-  std::string result;
+  BString order;
+  bool hasIds = true;  // that have room here
+  std::vector<std::pair<std::int32_t, std::string>> values;
   EXPECT_OK(table->Search(filter, VARIANT_TRUE, cursor.out()));
   HRESULT more = E_FAIL;
   while (cursor && (more = cursor->NextRow(row.out())) == S_OK) {
     const Variant value = valueOf(row.get(), field);
-    result +=
-        (result.empty() ? "" : " ") + (value.isEmpty() ? std::string("-") : narrow(value.text().view()));
+    auto& [id, text] = values.emplace_back(0, value.isEmpty() ? "-" : narrow(value.text().view()));
+    hasIds = hasIds && SUCCEEDED(row->get_OID(&id));
   }
   EXPECT_EQ(more, S_FALSE) << pendingError();
+  if (filter) filter->get_PostfixClause(order.out());
+  if (hasIds && order.IsEmpty())
+    std::ranges::stable_sort(values, {}, [](const auto& each) { return each.first; });
+  std::string result;
+  for (const auto& [id, text] : values) result += (result.empty() ? "" : " ") + text;
   return result;
 }
 
@@ -105,13 +113,25 @@ std::string askSqlite(const std::string& file, const std::string& sql, const cha
 }
 
 void Geodatabase::SetUp() {
-  factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  if (kind() == Kind::server) onServer = std::make_unique<ServerDatabase>();
+  factory =
+      create<IWorkspaceFactory>(onServer ? CLSID_PldWorkspaceFactory : CLSID_FileGeodatabaseWorkspaceFactory);
   ASSERT_TRUE(factory);
-  ASSERT_OK(factory->Create(folder.path().c_str() ? folder.path().wstring().c_str() : L"", L"city", nullptr,
-                            0, nullptr));
-  ASSERT_OK(factory->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, workspace.out()));
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"city",
+                            onServer ? onServer->connection().get() : nullptr, 0, nullptr));
+  path_ = folder.file(onServer ? L"city.pld" : L"city.gdb");
+  openWorkspace();
+}
+
+void Geodatabase::closeWorkspace() { features.reset(), workspace.reset(); }
+void Geodatabase::openWorkspace() {
+  ASSERT_OK(factory->OpenFromFile(path_.c_str(), 0, workspace.out()));
   features = query<IFeatureWorkspace>(workspace);
   ASSERT_TRUE(features);
+}
+
+std::string Geodatabase::ask(const std::string& sql) const {
+  return onServer ? onServer->ask(sql) : askSqlite(file(), sql);
 }
 
 ComPtr<ITable> Geodatabase::createTable(const wchar_t* name, ComPtr<IFields> fields) {

@@ -1,12 +1,14 @@
 #include "tests/support/serverdatabase.h"
 
+#include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <filesystem>
 
-#include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/com/createinstance.h"
 #include "platform/os/utf8.h"
+#include "platform/text/variantvalue.h"
 
 namespace qiro::test {
 namespace {
@@ -44,16 +46,6 @@ ServerDatabase::ServerDatabase() {
 }
 ServerDatabase::~ServerDatabase() { psql("postgres", "DROP DATABASE " + name_ + " WITH (FORCE)"); }
 
-store::ServerLogin ServerDatabase::login() const {
-  store::ServerLogin login;
-  login.path = fromUtf8(name_ + ".pld");
-  login.factory = CLSID_PldWorkspaceFactory;
-  login.host = host();
-  login.database = name_;
-  login.user = "qiro";
-  return login;
-}
-
 ComPtr<IPropertySet> ServerDatabase::connection() const {
   auto connection = create<IPropertySet>(CLSID_PropertySet);
   connection->SetProperty(L"SERVER", Variant(fromUtf8(host()).c_str()));
@@ -62,18 +54,8 @@ ComPtr<IPropertySet> ServerDatabase::connection() const {
   return connection;
 }
 
-ComPtr<IWorkspace> ServerDatabase::open() const {
-  return openWorkspace(fromUtf8(name_), [&] { return store::openServerGeodatabase(login()).store; });
-}
-
 std::string ServerDatabase::ask(const std::string& sql) const { return psql(name_, sql); }
 
 std::string ServerDatabase::forGdal() const { return "PG:host=" + host() + " user=qiro dbname=" + name_; }
-
-void GeodatabaseOnServer::SetUp() {
-  workspace = database.open();
-  features = query<IFeatureWorkspace>(workspace);
-  ASSERT_TRUE(features);
-}
 
 }  // namespace qiro::test

@@ -1,9 +1,13 @@
-// A database of its own on the tests' PostgreSQL server, and a workspace in it. Tests that use it have
-// "OnServer" in their names: then ctest starts the server before them.
+// A database of its own on the tests' PostgreSQL server, which goes with the object.
+//
+// ctest starts the server before tests with "OnServer" in their names. Who runs a test program by hand does
+// that too: tests/support/postgres start build/release/postgres
 #pragma once
 
-#include "platform/geodatabase/postgres/servergeodatabase.h"
-#include "tests/support/geodatabase.h"
+#include <string>
+
+#include "platform/com/comptr.h"
+#include "platform/com/propertyset.h"
 
 namespace qiro::test {
 
@@ -15,22 +19,14 @@ class ServerDatabase {
   ServerDatabase& operator=(const ServerDatabase&) = delete;
 
   const std::string& name() const { return name_; }
-  store::ServerLogin login() const;
-  ComPtr<IPropertySet> connection() const;  // the same as factories take it
-  ComPtr<IWorkspace> open() const;          // the same one while somebody holds it
+  // As the user who may do everything, and needs no password.
+  ComPtr<IPropertySet> connection() const;
   // What the psql program prints for a statement, without the last line end.
   std::string ask(const std::string& sql) const;
   std::string forGdal() const;  // the database as GDAL's programs take it: "PG:host=…"
 
  private:
   std::string name_;
-};
-
-class GeodatabaseOnServer : public Geodatabase {
- protected:
-  void SetUp() override;
-
-  ServerDatabase database;
 };
 
 }  // namespace qiro::test

@@ -12,6 +12,8 @@ void Session::push() {
 
 void Session::keep() {
   if (depth_ == 1) {
+    // The end is when references are checked; a table with one that waits cannot get its key.
+    if (!deferred_.empty()) connection_.run("SET CONSTRAINTS ALL IMMEDIATE");
     buildIndexes();
     letGo();
   }

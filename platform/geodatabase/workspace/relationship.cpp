@@ -1,5 +1,4 @@
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/fixeddataset.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
@@ -7,7 +6,7 @@
 namespace qiro {
 namespace {
 
-class RelationshipClass final : public Object<IRelationshipClass, FixedDataset, IRebuildableRelationship> {
+class RelationshipClass final : public Object<IRelationshipClass, IDataset, IRebuildableRelationship> {
  public:
   RelationshipClass(ComPtr<WorkspaceObject> workspace, store::RelationshipInfo info,
                     ComPtr<IObjectClass> origin, ComPtr<IObjectClass> destination)
@@ -32,6 +31,8 @@ class RelationshipClass final : public Object<IRelationshipClass, FixedDataset, 
   }
 
   HRESULT get_Name(BSTR* name) override { return answerText(info_.name, name); }
+  HRESULT get_BrowseName(BSTR* name) override { return get_Name(name); }
+  HRESULT put_BrowseName(const wchar_t*) override { return E_NOTIMPL; }
   HRESULT get_FullName(IName** name) override {
     if (!name) return E_POINTER;
     *name = nullptr;
@@ -43,8 +44,13 @@ class RelationshipClass final : public Object<IRelationshipClass, FixedDataset, 
   HRESULT get_Type(qiroDatasetType* type) override { return answerValue(qiroDTRelationshipClass, type); }
   HRESULT get_Category(BSTR* category) override { return answerText(L"Relationship Class", category); }
   HRESULT get_Workspace(IWorkspace** workspace) override { return workspace_.copyTo(workspace); }
+  HRESULT get_Subsets(IEnumDataset** subsets) override {
+    return enumerate<IEnumDataset, IDataset>({}).copyTo(subsets);
+  }
+  HRESULT CanCopy(VARIANT_BOOL* can) override { return answerBool(false, can); }
   HRESULT CanDelete(VARIANT_BOOL* can) override { return answerBool(workspace_ != nullptr, can); }
   HRESULT CanRename(VARIANT_BOOL* can) override { return answerBool(workspace_ != nullptr, can); }
+  HRESULT Copy(const wchar_t*, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
   HRESULT Delete() override {
     if (!workspace_) return E_NOTIMPL;
     return answer([&] { workspace_->store().remove(info_.name, qiroDTRelationshipClass); });

@@ -8,7 +8,7 @@
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/objects/encrypt.h"
 #include "platform/os/files.h"
-#include "tests/support/serverdatabase.h"
+#include "tests/support/geodatabase.h"
 
 namespace qiro::test {
 namespace {

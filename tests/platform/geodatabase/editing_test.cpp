@@ -12,7 +12,7 @@
 namespace qiro::test {
 namespace {
 
-class Editing : public Geodatabase {
+class EditingAFile : public Geodatabase {
  protected:
   static void addRow(ITable* table, int number) {
     ComPtr<IRow> row;
@@ -26,9 +26,8 @@ class Editing : public Geodatabase {
     const pid_t child = fork();
     if (child != 0) return child;
     prctl(PR_SET_PDEATHSIG, SIGKILL);  // a test that fails leaves nobody waiting
-    const auto own = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
     ComPtr<IWorkspace> opened;
-    const bool open = own->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, opened.out()) == S_OK;
+    const bool open = factory->OpenFromFile(path().c_str(), 0, opened.out()) == S_OK;
     _exit(open && steps(*opened) ? 0 : 1);
   }
   static int endOf(pid_t child) {
@@ -36,22 +35,22 @@ class Editing : public Geodatabase {
     waitpid(child, &status, 0);
     return status;
   }
-  void closeWorkspace() {
-    features.reset();
-    workspace.reset();
-  }
-  void openWorkspace() {
-    ASSERT_OK(factory->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, workspace.out()));
-    features = query<IFeatureWorkspace>(workspace);
+  // What only files have: a spatial index that triggers keep up.
+  void expectWhole(const std::string& boxes) {
+    if (onServer) return;
+    EXPECT_EQ(ask("PRAGMA integrity_check"), "ok");
+    EXPECT_EQ(ask("SELECT count(*) FROM rtree_points_Shape"), boxes);
+    EXPECT_EQ(ask("SELECT count(*) FROM sqlite_schema WHERE type = 'trigger'"), "6");
   }
 };
 
-TEST_F(Editing, SessionsAndOperationsSaveAndUndo) {
+class Editing : public OfEveryKind<EditingAFile> {};
+INSTANTIATE_FOR_KINDS(Editing);
+
+TEST_P(Editing, SessionsAndOperationsSaveAndUndo) {
   const auto table = createPoints(L"points", 1);
   const auto edit = query<IWorkspaceEdit>(workspace);
-  const auto numbersForOthers = [&] {
-    return askSqlite(file(), "SELECT group_concat(NUM, ' ') FROM points");
-  };
+  const auto numbersForOthers = [&] { return ask("SELECT \"NUM\" FROM points ORDER BY 1"); };
 
   ASSERT_OK(edit->StartEditing(VARIANT_TRUE));
   ASSERT_OK(edit->StartEditOperation());
@@ -64,7 +63,7 @@ TEST_F(Editing, SessionsAndOperationsSaveAndUndo) {
   EXPECT_EQ(valuesOf(table.get(), L"NUM"), "0 10");
   EXPECT_EQ(numbersForOthers(), "0");
   ASSERT_OK(edit->StopEditing(VARIANT_TRUE));
-  EXPECT_EQ(numbersForOthers(), "0 10");
+  EXPECT_EQ(numbersForOthers(), "0\n10");
 
   ASSERT_OK(edit->StartEditing(VARIANT_FALSE));
   ASSERT_OK(edit->StartEditOperation());
@@ -74,7 +73,7 @@ TEST_F(Editing, SessionsAndOperationsSaveAndUndo) {
   EXPECT_LT(edit->StopEditOperation(), 0);
 }
 
-TEST_F(Editing, AbortedLoadLeavesTableAndIndexAsTheyWere) {
+TEST_P(Editing, AbortedLoadLeavesTableAndIndexAsTheyWere) {
   const auto table = createPoints(L"points", 5);
   const auto transaction = query<IWorkspaceTransaction>(workspace);
   ASSERT_OK(transaction->StartTransaction());
@@ -93,11 +92,10 @@ TEST_F(Editing, AbortedLoadLeavesTableAndIndexAsTheyWere) {
   cursor.reset();
   addRow(table.get(), 5);
   EXPECT_EQ(count(table.get()), 6);
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM rtree_points_Shape"), "5");
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM sqlite_schema WHERE type = 'trigger'"), "6");
+  expectWhole("5");
 }
 
-TEST_F(Editing, SeveralProcessesInsertAtOnce) {
+TEST_P(Editing, SeveralProcessesInsertAtOnce) {
   createPoints(L"points", 0);
   closeWorkspace();
   const auto insert = [](IWorkspace& opened) {
@@ -119,11 +117,11 @@ TEST_F(Editing, SeveralProcessesInsertAtOnce) {
   std::vector<pid_t> children;
   for (int i = 0; i < 4; ++i) children.push_back(inAnotherProcess(insert));
   for (const pid_t child : children) EXPECT_EQ(endOf(child), 0);
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM points"), "800");
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM rtree_points_Shape"), "800");
+  EXPECT_EQ(ask("SELECT count(*) FROM points"), "800");
+  expectWhole("800");
 }
 
-TEST_F(Editing, KilledWriterLeavesWhatWasSaved) {
+TEST_P(Editing, KilledWriterLeavesWhatWasSaved) {
   createPoints(L"points", 7);
   closeWorkspace();
   int ready[2];
@@ -149,11 +147,10 @@ TEST_F(Editing, KilledWriterLeavesWhatWasSaved) {
   ASSERT_OK(features->OpenTable(L"points", table.out()));
   EXPECT_EQ(count(table.get()), 7);
   addRow(table.get(), 7);
-  EXPECT_EQ(askSqlite(file(), "PRAGMA integrity_check"), "ok");
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM sqlite_schema WHERE type = 'trigger'"), "6");
+  expectWhole("7");
 }
 
-TEST_F(Editing, FullDiskIsToldAndLosesNothing) {
+TEST_F(EditingAFile, FullDiskIsToldAndLosesNothing) {
   createPoints(L"points", 2000)->AddField(makeField(L"NOTE", qiroFieldTypeXML).get());
   closeWorkspace();
   const pid_t child = inAnotherProcess([&](IWorkspace& opened) {
@@ -189,11 +186,10 @@ TEST_F(Editing, FullDiskIsToldAndLosesNothing) {
   ASSERT_OK(features->OpenTable(L"points", table.out()));
   EXPECT_EQ(count(table.get()), 2000);
   addRow(table.get(), 1);
-  EXPECT_EQ(askSqlite(file(), "PRAGMA integrity_check"), "ok");
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM sqlite_schema WHERE type = 'trigger'"), "6");
+  expectWhole("2000");
 }
 
-TEST_F(Editing, SchemaLocksOfOtherProcessesCount) {
+TEST_P(Editing, SchemaLocksOfOtherProcessesCount) {
   createPoints(L"points", 1);
   closeWorkspace();
   int ready[2], done[2];

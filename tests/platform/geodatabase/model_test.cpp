@@ -4,12 +4,12 @@
 
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/transfer.h"
-#include "tests/support/serverdatabase.h"
+#include "tests/support/geodatabase.h"
 
 namespace qiro::test {
 namespace {
 
-struct Kind {
+struct StoreKind {
   const char* name;
   CLSID factory;
   const wchar_t* place;  // in the test's folder
@@ -25,11 +25,13 @@ void PrintTo(const Row& row, std::ostream* out) {
 }
 using Model = std::map<int, Row>;  // by NUM, which no two rows share
 
-class Stores : public ::testing::TestWithParam<Kind> {
+class Stores : public ::testing::TestWithParam<StoreKind> {
  protected:
   void SetUp() override {
-    if (GetParam().factory == CLSID_FileGeodatabaseWorkspaceFactory) {
-      ASSERT_OK(factory()->Create(folder.path().wstring().c_str(), GetParam().place, nullptr, 0, nullptr));
+    if (GetParam().factory == CLSID_PldWorkspaceFactory) server = std::make_unique<ServerDatabase>();
+    if (server || GetParam().factory == CLSID_FileGeodatabaseWorkspaceFactory) {
+      ASSERT_OK(factory()->Create(folder.path().wstring().c_str(), GetParam().place,
+                                  server ? server->connection().get() : nullptr, 0, nullptr));
     }
     openWorkspace();
     const auto fields =
@@ -46,11 +48,6 @@ class Stores : public ::testing::TestWithParam<Kind> {
   }
   ComPtr<IWorkspaceFactory> factory() { return create<IWorkspaceFactory>(GetParam().factory); }
   void openWorkspace() {
-    if (GetParam().factory == CLSID_PldWorkspaceFactory) {
-      if (!server) server = std::make_unique<ServerDatabase>();
-      workspace = server->open();
-      return;
-    }
     const std::wstring place = GetParam().factory == CLSID_InMemoryWorkspaceFactory
                                    ? std::wstring(L"in_memory")
                                    : folder.file(GetParam().place);
@@ -191,11 +188,11 @@ TEST_P(Stores, HoldWhatAMapWouldHold) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, Stores,
-                         ::testing::Values(Kind{"geodatabase", CLSID_FileGeodatabaseWorkspaceFactory,
-                                                L"model.gdb"},
-                                           Kind{"memory", CLSID_InMemoryWorkspaceFactory, L""},
-                                           Kind{"shapefile", CLSID_ShapefileWorkspaceFactory, L""},
-                                           Kind{"OnServer", CLSID_PldWorkspaceFactory, L""}),
+                         ::testing::Values(StoreKind{"geodatabase", CLSID_FileGeodatabaseWorkspaceFactory,
+                                                     L"model.gdb"},
+                                           StoreKind{"memory", CLSID_InMemoryWorkspaceFactory, L""},
+                                           StoreKind{"shapefile", CLSID_ShapefileWorkspaceFactory, L""},
+                                           StoreKind{"OnServer", CLSID_PldWorkspaceFactory, L"model.pld"}),
                          [](const auto& kind) { return std::string(kind.param.name); });
 
 }  // namespace

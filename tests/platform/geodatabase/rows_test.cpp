@@ -3,7 +3,8 @@
 namespace qiro::test {
 namespace {
 
-class Rows : public Geodatabase {};
+class Rows : public OfEveryKind<Geodatabase> {};
+INSTANTIATE_FOR_KINDS(Rows);
 
 // What goes into a field of each type, and what comes out.
 struct TypeCase {
@@ -25,7 +26,7 @@ Variant bytes(std::initializer_list<std::uint8_t> values) {
   return result;
 }
 
-TEST_F(Rows, KeepValuesOfEveryType) {
+TEST_P(Rows, KeepValuesOfEveryType) {
   const TypeCase cases[] = {
       {L"SHORT", qiroFieldTypeSmallInteger, Variant(L"-32768"), Variant(-32768)},
       {L"LONG", qiroFieldTypeInteger, Variant(2147483647.0), Variant(2147483647)},
@@ -75,7 +76,7 @@ TEST_F(Rows, KeepValuesOfEveryType) {
   EXPECT_FALSE(row);
 }
 
-TEST_F(Rows, RefuseValuesThatTheirFieldCannotHold) {
+TEST_P(Rows, RefuseValuesThatTheirFieldCannotHold) {
   const auto table = createTable(L"t", makeFields({makeField(L"SHORT", qiroFieldTypeSmallInteger),
                                                    makeField(L"NAME", qiroFieldTypeString, 3, false),
                                                    makeField(L"ID", qiroFieldTypeGUID)}));
@@ -91,7 +92,7 @@ TEST_F(Rows, RefuseValuesThatTheirFieldCannotHold) {
   EXPECT_EQ(count(table.get()), 0);
 }
 
-TEST_F(Rows, OutliveTheirCursorUnlessItRecyclesThem) {
+TEST_P(Rows, OutliveTheirCursorUnlessItRecyclesThem) {
   const auto table = createPoints(L"points", 3);
   ComPtr<ICursor> cursor;
   ComPtr<IRow> first, second;
@@ -109,7 +110,7 @@ TEST_F(Rows, OutliveTheirCursorUnlessItRecyclesThem) {
   EXPECT_EQ(first.get(), same);
 }
 
-TEST_F(Rows, ChangeThroughUpdateCursorsAndByThemselves) {
+TEST_P(Rows, ChangeThroughUpdateCursorsAndByThemselves) {
   const auto table = createPoints(L"points", 4);
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
@@ -134,7 +135,7 @@ TEST_F(Rows, ChangeThroughUpdateCursorsAndByThemselves) {
   EXPECT_EQ(count(table.get()), 2);
 }
 
-TEST_F(Rows, CopyOfATableIntoItselfEnds) {
+TEST_P(Rows, CopyOfATableIntoItselfEnds) {
   const auto table = createPoints(L"points", 50);
   ComPtr<ICursor> rows, inserts;
   ComPtr<IRow> row;
@@ -145,7 +146,7 @@ TEST_F(Rows, CopyOfATableIntoItselfEnds) {
   EXPECT_EQ(count(table.get()), 100);
 }
 
-TEST_F(Rows, GetGlobalIdsByThemselvesOrKeepGivenOnes) {
+TEST_P(Rows, GetGlobalIdsByThemselvesOrKeepGivenOnes) {
   const auto table = createTable(L"t", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
                                                    makeField(L"GLOBALID", qiroFieldTypeGlobalID, 0, false)}));
   const wchar_t* const given = L"{6F9619FF-8B86-D011-B42D-00C04FC964FF}";

@@ -5,21 +5,32 @@
 namespace qiro::test {
 namespace {
 
-class Schema : public Geodatabase {
+class Schema : public OfEveryKind<Geodatabase> {
  protected:
-  // Everything from the file anew.
-  void reopen() {
-    features.reset();
-    workspace.reset();
-    ASSERT_OK(factory->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, workspace.out()));
-    features = query<IFeatureWorkspace>(workspace);
-  }
   ComPtr<ITable> open(const wchar_t* name) {
     ComPtr<ITable> table;
     EXPECT_OK(features->OpenTable(name, table.out()));
     return table;
   }
 };
+
+INSTANTIATE_FOR_KINDS(Schema);
+
+ComPtr<IIndex> indexOf(ITable* table, const wchar_t* field) {
+  ComPtr<IIndexes> indexes;
+  ComPtr<IIndex> index;
+  ComPtr<IFields> fields;
+  std::int32_t count = 0, at = -1;
+  EXPECT_OK(table->get_Indexes(indexes.out()));
+  EXPECT_OK(indexes->get_IndexCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    EXPECT_OK(indexes->get_Index(i, index.out()));
+    EXPECT_OK(index->get_Fields(fields.out()));
+    EXPECT_OK(fields->FindField(field, &at));
+    if (at >= 0) return index;
+  }
+  return nullptr;
+}
 
 ComPtr<IDomain> codedDomain(const wchar_t* name) {
   auto domain = create<IDomain>(CLSID_CodedValueDomain);
@@ -30,7 +41,7 @@ ComPtr<IDomain> codedDomain(const wchar_t* name) {
   return domain;
 }
 
-TEST_F(Schema, KeepsWhatDescribesFieldsAndSubtypes) {
+TEST_P(Schema, KeepsWhatDescribesFieldsAndSubtypes) {
   const auto surface = makeField(L"SURFACE", qiroFieldTypeInteger);
   const auto edit = query<IFieldEdit>(surface);
   edit->put_AliasName(L"Road surface");
@@ -48,7 +59,7 @@ TEST_F(Schema, KeepsWhatDescribesFieldsAndSubtypes) {
   ASSERT_OK(query<IMetadataAccess>(table)->put_Metadata(L"<metadata/>"));
   subtypes.reset();
   table.reset();
-  reopen();
+  closeWorkspace(), openWorkspace();
 
   table = open(L"roads");
   ComPtr<IFields> fields;
@@ -88,7 +99,7 @@ TEST_F(Schema, KeepsWhatDescribesFieldsAndSubtypes) {
   EXPECT_TRUE(domain);
 }
 
-TEST_F(Schema, ChangesFieldsAndIndexes) {
+TEST_P(Schema, ChangesFieldsAndIndexes) {
   const auto table = createPoints(L"points", 5);
   ASSERT_OK(table->AddField(makeField(L"HEIGHT", qiroFieldTypeDouble, 0, false).get()));
   EXPECT_EQ(valuesOf(table.get(), L"HEIGHT"), "0 0 0 0 0");
@@ -111,19 +122,21 @@ TEST_F(Schema, ChangesFieldsAndIndexes) {
   EXPECT_EQ(count(table.get()), 5);
 
   // The spatial index can go and come back.
-  const auto spatial = create<IIndexEdit>(CLSID_Index);
-  spatial->put_Name(L"rtree_points_Shape");
-  spatial->putref_Fields(makeFields({shapeField(qiroGeometryPoint)}).get());
-  ASSERT_OK(table->DeleteIndex(query<IIndex>(spatial).get()));
+  const auto spatial = indexOf(table.get(), L"Shape");
+  ASSERT_TRUE(spatial);
+  ASSERT_OK(table->DeleteIndex(spatial.get()));
+  EXPECT_FALSE(indexOf(table.get(), L"Shape"));
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
   filter->putref_Geometry(makeGeometry(Shape::envelope({0.5, 0.5, 2.5, 2.5})).get());
   EXPECT_EQ(valuesOf(table.get(), L"OBJECTID", filter.get()), "2 3");
-  ASSERT_OK(table->AddIndex(query<IIndex>(spatial).get()));
+  ASSERT_OK(table->AddIndex(spatial.get()));
   EXPECT_EQ(valuesOf(table.get(), L"OBJECTID", filter.get()), "2 3");
-  EXPECT_EQ(askSqlite(file(), "SELECT rtreecheck('rtree_points_Shape')"), "ok");
+  if (!onServer) {
+    EXPECT_EQ(ask("SELECT rtreecheck('rtree_points_Shape')"), "ok");
+  }
 }
 
-TEST_F(Schema, RenamesAndDeletesEverythingOfATable) {
+TEST_P(Schema, RenamesAndDeletesEverythingOfATable) {
   auto table = createPoints(L"points", 3);
   const auto dataset = query<IDataset>(table);
   ASSERT_OK(dataset->Rename(L"places"));
@@ -135,18 +148,23 @@ TEST_F(Schema, RenamesAndDeletesEverythingOfATable) {
   ASSERT_OK(table->CreateRow(row.out()));
   ASSERT_OK(row->put_Value(1, pointAt(9, 9)));
   ASSERT_OK(row->Store());
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM rtree_places_Shape"), "4");
+  if (!onServer) {
+    EXPECT_EQ(ask("SELECT count(*) FROM rtree_places_Shape"), "4");
+  }
 
   row.reset();
   ASSERT_OK(dataset->Delete());
-  EXPECT_EQ(askSqlite(file(),
-                      "SELECT count(*) FROM sqlite_schema WHERE name LIKE '%places%' OR sql LIKE '%places%'"),
-            "0");
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM gpkg_contents WHERE data_type <> \"qiro\""), "0");
+  if (onServer) {
+    EXPECT_EQ(ask("SELECT count(*) FROM pg_class WHERE relname LIKE '%places%'"), "0");
+  } else {
+    EXPECT_EQ(ask("SELECT count(*) FROM sqlite_schema WHERE name LIKE '%places%' OR sql LIKE '%places%'"),
+              "0");
+    EXPECT_EQ(ask("SELECT count(*) FROM gpkg_contents WHERE data_type <> \"qiro\""), "0");
+  }
   EXPECT_LT(table->CreateRow(row.out()), 0);
 }
 
-TEST_F(Schema, GroupsFeatureClassesInDatasets) {
+TEST_P(Schema, GroupsFeatureClassesInDatasets) {
   ComPtr<IFeatureDataset> dataset;
   ASSERT_OK(features->CreateFeatureDataset(L"Water", spatialReferenceOf(3035).get(), dataset.out()));
   ComPtr<IFeatureClass> rivers, found;
@@ -158,7 +176,7 @@ TEST_F(Schema, GroupsFeatureClassesInDatasets) {
     ComPtr<IDatasetName> name;
     BString text;
     while (list->Next(name.out()) == S_OK && name->get_Name(text.out()) == S_OK)
-      result += narrow(text.view()) + " ";
+      result += narrow(text.view().substr(text.view().rfind(L'.') + 1)) + " ";
     return result;
   };
   ComPtr<IEnumDatasetName> list;
@@ -181,7 +199,7 @@ TEST_F(Schema, GroupsFeatureClassesInDatasets) {
   EXPECT_LT(features->OpenFeatureClass(L"rivers", found.out()), 0);
 }
 
-TEST_F(Schema, TiesTablesAndAttachments) {
+TEST_P(Schema, TiesTablesAndAttachments) {
   const auto parcels = createTable(
       L"parcels", makeFields({makeField(L"ID", qiroFieldTypeOID), makeField(L"PIN", qiroFieldTypeString)}));
   const auto owners = createTable(
@@ -226,7 +244,7 @@ TEST_F(Schema, TiesTablesAndAttachments) {
   EXPECT_EQ(name, L"photo.jpg");
 }
 
-TEST_F(Schema, ChecksNames) {
+TEST_P(Schema, ChecksNames) {
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   ASSERT_OK(checker->putref_ValidateWorkspace(workspace.get()));
   const struct {
@@ -250,7 +268,7 @@ TEST_F(Schema, ChecksNames) {
   }
 }
 
-TEST_F(Schema, SortsByFields) {
+TEST_P(Schema, SortsByFields) {
   const auto table = createPoints(L"points", 4);
   ASSERT_OK(table->DeleteSearchedRows(where(L"NUM = 2").get()));
   const auto sort = create<ITableSort>(CLSID_TableSort);

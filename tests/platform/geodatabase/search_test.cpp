@@ -4,14 +4,15 @@
 namespace qiro::test {
 namespace {
 
-class Search : public Geodatabase {};
+class Search : public OfEveryKind<Geodatabase> {};
+INSTANTIATE_FOR_KINDS(Search);
 
 struct WhereCase {
   const wchar_t* clause;
   const char* numbers;  // null: the clause is refused
 };
 
-TEST_F(Search, TakesOneConditionAndNothingElse) {
+TEST_P(Search, TakesOneConditionAndNothingElse) {
   const auto table = createPoints(L"points", 6);
   const WhereCase cases[] = {
       {L"", "0 1 2 3 4 5"},
@@ -43,7 +44,7 @@ TEST_F(Search, TakesOneConditionAndNothingElse) {
   EXPECT_EQ(count(table.get()), 6);
 }
 
-TEST_F(Search, ComparesDates) {
+TEST_P(Search, ComparesDates) {
   const auto table = createTable(
       L"days", makeFields({makeField(L"DAY", qiroFieldTypeDate), makeField(L"N", qiroFieldTypeInteger)}));
   for (int i = 0; i < 3; ++i) {
@@ -57,7 +58,7 @@ TEST_F(Search, ComparesDates) {
   EXPECT_EQ(valuesOf(table.get(), L"N", where(L"DAY = timestamp '2024-01-03 00:00:00'").get()), "2");
 }
 
-TEST_F(Search, ChoosesFieldsAndOrder) {
+TEST_P(Search, ChoosesFieldsAndOrder) {
   const auto table = createPoints(L"points", 4);
   const auto filter = where(L"NUM > 0");
   ASSERT_OK(filter->put_SubFields(L"OBJECTID, num"));
@@ -75,7 +76,7 @@ struct SpatialCase {
   const char* names;
 };
 
-TEST_F(Search, TestsEverySpatialRelation) {
+TEST_P(Search, TestsEverySpatialRelation) {
   ComPtr<IFeatureClass> areas;
   ASSERT_OK(features->CreateFeatureClass(
       L"areas",
@@ -126,7 +127,7 @@ TEST_F(Search, TestsEverySpatialRelation) {
   }
 }
 
-TEST_F(Search, ProjectsShapesAndFilters) {
+TEST_P(Search, ProjectsShapesAndFilters) {
   const auto table = createPoints(L"points", 3);
   const auto metric = spatialReferenceOf(3857);
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
@@ -148,19 +149,18 @@ TEST_F(Search, ProjectsShapesAndFilters) {
 }
 
 // The index prepares statements of its own when a file is searched for the first time.
-TEST_F(Search, FindsPlacesInAFileJustOpened) {
+TEST_P(Search, FindsPlacesInAFileJustOpened) {
   createPoints(L"points", 3);
-  features.reset(), workspace.reset();
-  ASSERT_OK(factory->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, workspace.out()));
+  closeWorkspace(), openWorkspace();
   ComPtr<ITable> table;
-  ASSERT_OK(query<IFeatureWorkspace>(workspace)->OpenTable(L"points", table.out()));
+  ASSERT_OK(features->OpenTable(L"points", table.out()));
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
   ASSERT_OK(filter->putref_Geometry(makeGeometry(Shape::envelope({0.5, 0.5, 1.5, 1.5}), nullptr).get()));
   ASSERT_OK(filter->put_SpatialRel(qiroSpatialRelEnvelopeIntersects));
   EXPECT_EQ(valuesOf(table.get(), L"NUM", filter.get()), "1");
 }
 
-TEST_F(Search, HonoursSetsOfIdsAndSelections) {
+TEST_P(Search, HonoursSetsOfIdsAndSelections) {
   const auto table = createPoints(L"points", 10);
   const auto ids = create<IFIDSet>(CLSID_FIDSet);
   for (const std::int32_t id : {9, 2, 2, 5, 77}) ids->Add(id);
@@ -195,7 +195,7 @@ TEST_F(Search, HonoursSetsOfIdsAndSelections) {
   EXPECT_EQ(cursor->NextRow(row.out()), S_FALSE);
 }
 
-TEST_F(Search, ChecksConditionsFromOutside) {
+TEST_P(Search, ChecksConditionsFromOutside) {
   const auto fields = makeFields({makeField(L"POP", qiroFieldTypeInteger)});
   const struct {
     const wchar_t* clause;
