@@ -1,6 +1,7 @@
 #include "platform/geodatabase/postgres/connection.h"
 
 #include <libpq-fe.h>
+#include <poll.h>
 
 #include <charconv>
 
@@ -132,6 +133,11 @@ Connection::~Connection() { PQfinish(handle_); }
 
 bool Connection::hasRefusedValue() const {
   return lastRefusal_.starts_with("22") || lastRefusal_.starts_with("23");
+}
+// A server that ends a connection says so before it goes.
+bool Connection::isFree() const {
+  pollfd socket{PQsocket(handle_), POLLIN, 0};
+  return !isLost() && poll(&socket, 1, 0) == 0;
 }
 bool Connection::isLost() const { return PQstatus(handle_) != CONNECTION_OK; }
 std::string Connection::parameter(const char* name) const {

@@ -116,8 +116,9 @@ class Connection {
 
   void settle();  // takes the answer that somebody left to be collected
 
-  bool isLost() const;
-  bool hasRefusedValue() const;                   // the last failure was that of a value
+  bool isLost() const;           // as far as was heard
+  bool isFree() const;           // still there, and nobody speaks: for one that was not used for a while
+  bool hasRefusedValue() const;  // the last failure was that of a value
   std::string parameter(const char* name) const;  // what the server reports: "server_version"
   std::wstring database() const;
   std::wstring user() const;

@@ -48,7 +48,10 @@ class Writer final : public RowWriter, public UnsentRows {
     }
     if (id) largestGiven_ = std::max(largestGiven_, *id);
     ends_.push_back(rows_.size());
-    if (rows_.size() > bytesAtOnce) session_->settle();
+    if (rows_.size() > bytesAtOnce) {
+      table_->store().postponeIndexes(*session_, schema_->name);
+      session_->settle();
+    }
     return newId;
   }
 

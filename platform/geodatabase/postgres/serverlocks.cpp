@@ -18,7 +18,7 @@ constexpr const char* claimKey = "hashtextextended(lower($1), 1903784559)";
 
 // After a connection was lost, a new one takes what the old one held.
 Connection& ServerLocks::connection() {
-  if (connection_ && !connection_->isLost()) return *connection_;
+  if (connection_ && connection_->isFree()) return *connection_;
   connection_ = std::make_unique<Connection>(login_);
   claims_.clear();
   for (auto& [table, held] : held_) {
@@ -49,7 +49,7 @@ void ServerLocks::closed(std::uint32_t table) {
     const auto held = held_.find(each);
     if (held == held_.end() || --held->second.shared > 0) continue;
     held_.erase(held);
-    if (connection_ && !connection_->isLost())
+    if (connection_ && connection_->isFree())
       connection_->run("SELECT pg_advisory_unlock_shared(" + keyOf(each) + ")");
   }
 }

@@ -73,7 +73,7 @@ std::shared_ptr<Session> ServerStore::session() {
     while (!free_.empty() && !session) {
       session = std::move(free_.back());
       free_.pop_back();
-      if (session->connection().isLost()) session.reset();
+      if (!session->connection().isFree()) session.reset();
     }
   }
   if (!session) session = std::make_unique<Session>(login_);
@@ -311,11 +311,46 @@ std::shared_ptr<TableStore> ServerStore::openTable(std::wstring_view name) {
 void ServerStore::createTable(const TableInfo& given) {
   const TableInfo info = withIdField(given);
   const Turn turn(*this);
+  const bool isKept = turn->depth() == 0;
+  NewIndexes indexes;
   turn.together([&](Connection& connection) {
     TableName name = newName(connection, info.name);
-    const std::string indexes = writeTableSchema(*this, connection, name, info);
-    turn->defer(name.id, indexes);
+    indexes = writeTableSchema(*this, connection, name, info);
+    turn->defer(indexes);
   });
+  if (!isKept) return;
+  const std::lock_guard lock(mutex_);
+  empty_[indexes.table] = indexes;
+}
+
+void ServerStore::postponeIndexes(Session& session, const TableName& table) {
+  NewIndexes indexes;
+  {
+    const std::lock_guard lock(mutex_);
+    const auto found = empty_.find(table.id);
+    if (found == empty_.end()) return;
+    indexes = found->second;
+    empty_.erase(found);
+  }
+  try {
+    session.together([&] {
+      Connection& connection = session.connection();
+      connection.run("LOCK TABLE " + table.quoted() + " IN ACCESS EXCLUSIVE MODE NOWAIT");
+      if (!connection.ask("SELECT FROM " + table.quoted() + " LIMIT 1").empty()) return;
+      for (const AnswerRow row : connection.ask(
+               "SELECT c.relname, i.indisprimary FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid "
+               "JOIN pg_am a "
+               "ON a.oid = c.relam WHERE i.indrelid = $1 AND (i.indisprimary OR a.amname = 'gist')",
+               {table.id})) {
+        connection.run(row.truth(1)
+                           ? "ALTER TABLE " + table.quoted() + " DROP CONSTRAINT " + identifier(row.bytes(0))
+                           : "DROP INDEX " + identifier(table.owner) + "." + identifier(row.bytes(0)));
+      }
+      session.defer(indexes);
+    });
+  } catch (const Failure&) {
+    // Somebody looks at it, or other tables need its key: then the indexes grow with the rows.
+  }
 }
 
 void ServerStore::remove(std::wstring_view name, qiroDatasetType type) {

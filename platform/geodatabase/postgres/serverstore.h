@@ -85,6 +85,8 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   void flush();
   // A change of schema, done as a whole or not at all.
   void change(const std::function<void(Connection&)>& steps);
+  // A table that this program has just made gets its indexes behind its first rows, when these are many.
+  void postponeIndexes(Session& session, const TableName& table);
   // Before a table changes, this thread's readers let go of it; the server waits for those of others.
   void enter(OpenRows& rows);
   void leave(OpenRows& rows);
@@ -123,6 +125,7 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   std::vector<std::unique_ptr<Session>> free_;
   std::map<std::thread::id, std::shared_ptr<Session>> sessions_;
   std::vector<OpenRows*> readers_;
+  std::map<std::uint32_t, NewIndexes> empty_;  // tables that were made here
   std::map<std::uint32_t, std::weak_ptr<ServerTable>> tables_;
 };
 

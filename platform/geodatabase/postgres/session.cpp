@@ -96,14 +96,17 @@ void Session::settle() {
   while (!unsent_.empty()) unsent_.back()->send();
 }
 
-void Session::defer(std::uint32_t table, std::string indexes) {
-  deferred_.push_back({table, std::move(indexes), depth_});
-}
-bool Session::isNew(std::uint32_t table) const {
-  return std::ranges::find(deferred_, table, &Deferred::table) != deferred_.end();
-}
 void Session::buildIndexes() {
-  for (const Deferred& each : std::exchange(deferred_, {})) together([&] { connection_.run(each.indexes); });
+  for (const auto& [indexes, level] : std::exchange(deferred_, {})) {
+    // It may have another name by now, or be gone.
+    const Answer found =
+        connection_.ask("SELECT oid::regclass FROM pg_class WHERE oid = $1", {indexes.table});
+    if (found.empty()) continue;
+    const std::string table = found[0].utf8(0);
+    std::string sql = "ALTER TABLE " + table + " ADD PRIMARY KEY (" + indexes.key + ")";
+    if (!indexes.shape.empty()) sql += "; CREATE INDEX ON " + table + " USING gist (" + indexes.shape + ")";
+    together([&] { connection_.run(sql); });
+  }
 }
 
 void Session::letGo() {

@@ -38,6 +38,12 @@ class OpenRows {
   const std::thread::id thread_ = std::this_thread::get_id();
 };
 
+// The key and the spatial index of a new table: they are made behind its rows.
+struct NewIndexes {
+  std::uint32_t table = 0;
+  std::string key, shape;  // columns, quoted; no shape for a table without one
+};
+
 class Session {
  public:
   explicit Session(const ServerLogin& login) : connection_(login) {}
@@ -64,16 +70,14 @@ class Session {
   void buildIndexes();
   void enlist(UnsentRows& rows) { unsent_.push_back(&rows); }
   void leave(UnsentRows& rows) { std::erase(unsent_, &rows); }
-  void defer(std::uint32_t table, std::string indexes);  // statements
-  bool isNew(std::uint32_t table) const;                 // its indexes still wait: nobody else sees it
+  void defer(const NewIndexes& indexes) { deferred_.push_back({indexes, depth_}); }
 
   void enter(OpenRows& rows) { open_.push_back(&rows); }
   void leave(OpenRows& rows) { std::erase(open_, &rows); }
 
  private:
   struct Deferred {
-    std::uint32_t table;
-    std::string indexes;
+    NewIndexes indexes;
     int level;  // of the transaction that made the table
   };
 

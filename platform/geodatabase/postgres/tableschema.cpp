@@ -103,8 +103,8 @@ std::string columnDeclaration(const FieldInfo& field, const ShapeColumn& shape, 
   return identifier(field.name) + " " + declaredType(field, shape, reference) + (isNeeded ? " NOT NULL" : "");
 }
 
-std::string writeTableSchema(ServerStore& store, Connection& connection, TableName& name,
-                             const TableInfo& info) {
+NewIndexes writeTableSchema(ServerStore& store, Connection& connection, TableName& name,
+                            const TableInfo& info) {
   const FieldInfo* const shapeField =
       info.shape < 0 ? nullptr : &info.fields[static_cast<std::size_t>(info.shape)];
   const ShapeColumn shape = shapeField ? shapeColumnOf(shapeField->geometry.get()) : ShapeColumn{};
@@ -123,11 +123,8 @@ std::string writeTableSchema(ServerStore& store, Connection& connection, TableNa
     connection.ask("UPDATE qiro_catalog.datasets SET reference_settings = $1 WHERE table_id = $2",
                    {store.references().settingsBeside(connection, shape.reference.get()), name.id});
 
-  std::string indexes = "ALTER TABLE " + name.quoted() + " ADD PRIMARY KEY (" +
-                        identifier(info.fields[static_cast<std::size_t>(info.oid)].name) + ")";
-  if (shapeField)
-    indexes += "; CREATE INDEX ON " + name.quoted() + " USING gist (" + identifier(shapeField->name) + ")";
-  return indexes;
+  return {name.id, identifier(info.fields[static_cast<std::size_t>(info.oid)].name),
+          shapeField ? identifier(shapeField->name) : ""};
 }
 
 }  // namespace qiro::store::postgres

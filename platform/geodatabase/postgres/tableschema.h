@@ -31,9 +31,9 @@ struct ServerSchema {
 };
 
 ServerSchema readTableSchema(ServerStore& store, Connection& connection, const TableName& name);
-// Creates the table. Its key and its spatial index are left to the statements that come back.
-std::string writeTableSchema(ServerStore& store, Connection& connection, TableName& name,
-                             const TableInfo& info);
+// Creates the table without its indexes.
+NewIndexes writeTableSchema(ServerStore& store, Connection& connection, TableName& name,
+                            const TableInfo& info);
 
 // What stands in tables of ours only: aliases, defaults, domains, subtypes, class ids.
 void readOwnSchema(ServerStore& store, Connection& connection, ServerSchema& schema);
