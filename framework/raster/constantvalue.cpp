@@ -12,28 +12,6 @@
 namespace qiro {
 namespace {
 
-// One cell that reaches beyond every place on earth: whatever part of it is shown has the value.
-class OneValue final : public raster::CellSource {
- public:
-  OneValue(double value, bool whole) : value_(value) {
-    constexpr double reach = 1e9;
-    layout_.grid = {-reach, reach, 2 * reach, 2 * reach, 1, 1};
-    layout_.type = whole && std::abs(value) <= 2147483647 ? PixelS32 : PixelF64;
-  }
-  const raster::Layout& layout() const override { return layout_; }
-  void read(std::int32_t, const raster::Window&, void* cells) override {
-    if (layout_.type == PixelS32) {
-      *static_cast<std::int32_t*>(cells) = static_cast<std::int32_t>(value_);
-    } else {
-      *static_cast<double*>(cells) = value_;
-    }
-  }
-
- private:
-  raster::Layout layout_;
-  double value_;
-};
-
 class ConstantValue final : public Object<IConstantValue, IConstantRaster, IGPValue, IDEGeoDataset> {
  public:
   HRESULT SetValue(std::int32_t kind, const VARIANT& number) override {
@@ -44,7 +22,10 @@ class ConstantValue final : public Object<IConstantValue, IConstantRaster, IGPVa
   }
   HRESULT get_IsInteger(VARIANT_BOOL* integer) override { return answerBool(isInteger_, integer); }
   HRESULT get_Raster(IRaster** raster) override {
-    return answer([&] { return rasterOf(std::make_shared<OneValue>(value_, isInteger_)).copyTo(raster); });
+    return answer([&] {
+      const rstPixelType type = isInteger_ && std::abs(value_) <= 2147483647 ? PixelS32 : PixelF64;
+      return rasterOf(std::make_shared<raster::EndlessCell>(value_, type)).copyTo(raster);
+    });
   }
 
   HRESULT get_DataType(IGPDataType** type) override {

@@ -173,6 +173,8 @@ HRESULT describeDataset(IUnknown* dataset, IDataElement* element) {
     describeShapes(shapes.get(), query<IDEFeatureClass>(element).get());
   if (const auto raster = query<IRasterDataset>(dataset); raster && query<IDERasterDataset>(element))
     describeRaster(raster.get(), query<IDERasterDataset>(element).get());
+  if (const auto band = query<IRasterBand>(dataset); band && query<IDERasterBand>(element))
+    describeBand(band.get(), query<IDERasterBand>(element).get());
   if (const auto place = query<IGeoDataset>(dataset); place && query<IDEGeoDataset>(element))
     describePlace(place.get(), query<IDEGeoDataset>(element).get());
   return element->put_FullPropsRetrieved(VARIANT_TRUE);

@@ -130,14 +130,6 @@ struct IFieldRaster : IUnknown {
 };
 inline constexpr CLSID CLSID_FieldRaster = "{296E7F5F-D1C8-11D2-9F3C-00C04F8ED1D7}"_guid;
 
-// Bands of several rasters as one. IRaster, IRasterProps, IRasterBandCollection, IRasterExtentSetter,
-// IGeoDataset
-struct IRasterExtentSetter : IUnknown {
-  static constexpr GUID iid = "{4B7B1BD0-A705-11D2-8E30-00A0249480F0}"_guid;
-  virtual HRESULT putref_Extent(IEnvelope* extent) = 0;  // null for that of the first raster
-};
-inline constexpr CLSID CLSID_CombinedRaster = "{4606F170-B47D-11D2-9F3B-00C04F8ED1D7}"_guid;
-
 // Fills the elements of rasters and bands from the data.
 struct IRasterPropertyCopier : IUnknown {
   static constexpr GUID iid = "{6B0E2D51-8C43-4F7A-9D15-3E7A60C2B425}"_guid;

@@ -36,6 +36,23 @@ void MissingCells::read(std::int32_t, const Window& window, void* cells) {
   std::fill_n(static_cast<double*>(cells), window.cells(), layout_.noData.value_or(0));
 }
 
+namespace {
+constexpr double kReach = 1e9;
+}
+
+EndlessCell::EndlessCell(double value, rstPixelType type) : value_(value) {
+  layout_.grid = {-kReach, kReach, 2 * kReach, 2 * kReach, 1, 1};
+  layout_.type = type == PixelS32 ? type : PixelF64;
+}
+void EndlessCell::read(std::int32_t, const Window&, void* cells) {
+  if (layout_.type == PixelS32) {
+    *static_cast<std::int32_t*>(cells) = static_cast<std::int32_t>(value_);
+  } else {
+    *static_cast<double*>(cells) = value_;
+  }
+}
+bool isEndless(const CellGrid& grid) { return grid.cellX >= 2 * kReach; }
+
 void readNumbers(CellSource& source, std::int32_t band, const Window& window, double* numbers) {
   const rstPixelType type = source.layout().type;
   if (type == PixelF64) return source.read(band, window, numbers);

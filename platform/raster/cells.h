@@ -54,6 +54,19 @@ class MissingCells final : public CellSource {
   Layout layout_;
 };
 
+// One cell that reaches beyond every place on earth: whatever part of it is shown has the value.
+class EndlessCell final : public CellSource {
+ public:
+  EndlessCell(double value, rstPixelType type);
+  const Layout& layout() const override { return layout_; }
+  void read(std::int32_t band, const Window& window, void* cells) override;
+
+ private:
+  Layout layout_;
+  double value_;
+};
+bool isEndless(const CellGrid& grid);
+
 // Reads numbers whatever the pixel type is.
 void readNumbers(CellSource& source, std::int32_t band, const Window& window, double* numbers);
 

@@ -40,30 +40,64 @@ class ColorMap final : public Object<IRasterColorMap> {
   std::vector<std::uint32_t> colors_;
 };
 
-// Bands of several rasters, one behind the other, on the grid of the first.
+// A type that holds the cells of both.
+rstPixelType commonType(rstPixelType one, rstPixelType other) {
+  if (one == other) return one;
+  const bool isLarge = std::ranges::any_of(std::initializer_list{one, other}, [](rstPixelType type) {
+    return type == PixelU32 || type == PixelS32 || type == PixelF64;
+  });
+  if (!isInteger(one) || !isInteger(other)) return isLarge ? PixelF64 : PixelF32;
+  return one == PixelU32 || other == PixelU32 ? PixelF64 : PixelS32;
+}
+
+// Bands of several rasters, one behind the other, on the grid of the first that has one.
 class StackedBands final : public CellSource {
  public:
-  explicit StackedBands(std::shared_ptr<CellSource> first) : layout_(first->layout()) {
-    layout_.bands = 0;
-    for (std::int32_t band = 0; band < first->layout().bands; ++band) add(first, band);
-  }
-  StackedBands(const StackedBands&) = default;
+  struct Band {
+    std::shared_ptr<CellSource> source;
+    std::int32_t index;
+  };
+  StackedBands(const Layout& layout, std::vector<Band> bands)
+      : layout_(layout), given_(std::move(bands)), shown_(given_.size()) {}
 
-  void add(const std::shared_ptr<CellSource>& source, std::int32_t band) {
-    raster::View view{source, {band}, layout_};
-    view.layout.bands = 1;
-    bands_.push_back(raster::engine().evaluate(view));
-    ++layout_.bands;
+  // The same bands with one more.
+  std::shared_ptr<StackedBands> with(const Band& band) const {
+    std::vector<Band> all = given_;
+    all.push_back(band);
+    const Layout& added = band.source->layout();
+    Layout layout = given_.empty() || raster::isEndless(layout_.grid) ? added : layout_;
+    if (!given_.empty()) layout.type = commonType(layout_.type, added.type);
+    if (!layout.noData) layout.noData = added.noData;
+    layout.bands = static_cast<std::int32_t>(all.size());
+    return std::make_shared<StackedBands>(layout, std::move(all));
   }
+  std::shared_ptr<StackedBands> on(const Layout& layout) const {
+    return std::make_shared<StackedBands>(layout, given_);
+  }
+
   const Layout& layout() const override { return layout_; }
   void read(std::int32_t band, const Window& window, void* cells) override {
-    bands_.at(static_cast<std::size_t>(band))->read(0, window, cells);
+    auto& shown = shown_.at(static_cast<std::size_t>(band));
+    if (!shown) {
+      const Band& given = given_[static_cast<std::size_t>(band)];
+      raster::View view{given.source, {given.index}, layout_};
+      view.layout.bands = 1;
+      shown = raster::engine().evaluate(view);
+    }
+    shown->read(0, window, cells);
   }
 
  private:
   Layout layout_;
-  std::vector<std::shared_ptr<CellSource>> bands_;
+  std::vector<Band> given_;
+  std::vector<std::shared_ptr<CellSource>> shown_;
 };
+
+std::vector<StackedBands::Band> bandsOf(const std::shared_ptr<CellSource>& source) {
+  std::vector<StackedBands::Band> bands;
+  for (std::int32_t band = 0; band < source->layout().bands; ++band) bands.push_back({source, band});
+  return bands;
+}
 
 }  // namespace
 
@@ -74,9 +108,24 @@ RasterObject::RasterObject(std::shared_ptr<CellSource> source, ComPtr<IRasterDat
   view_.source = std::move(source);
 }
 
+RasterObject::RasterObject() {
+  view_.layout.bands = 0;
+  view_.layout.grid = {0, 1, 1, 1, 1, 1};
+  view_.source = std::make_shared<StackedBands>(view_.layout, std::vector<StackedBands::Band>());
+  reference_ = referenceOf(view_.layout);
+}
+
+raster::View RasterObject::view() const {
+  const auto stack = std::dynamic_pointer_cast<StackedBands>(view_.source);
+  if (!stack || !showsOtherCells()) return view_;
+  return {stack->on(view_.layout), {}, view_.layout, view_.resampling};
+}
+
 std::shared_ptr<CellSource> RasterObject::cells() {
-  if (!cells_) cells_ = showsOtherCells() ? raster::engine().evaluate(view_) : view_.source;
-  return cells_;
+  if (cells_) return cells_;
+  const raster::View shown = view();
+  const bool isWhole = shown.source != view_.source || !showsOtherCells();
+  return cells_ = isWhole ? shown.source : raster::engine().evaluate(shown);
 }
 
 bool RasterObject::showsOtherCells() const {
@@ -183,10 +232,10 @@ HRESULT RasterObject::AppendBand(IRasterBand* band) {
   const BandOf* const given = bandOf(band);
   if (!given) return E_INVALIDARG;
   return change([&] {
-    const auto known = std::dynamic_pointer_cast<StackedBands>(cells());
-    const auto stack =
-        known ? std::make_shared<StackedBands>(*known) : std::make_shared<StackedBands>(cells());
-    stack->add(given->cells, given->index);
+    auto stack = std::dynamic_pointer_cast<StackedBands>(view_.source);
+    if (!stack) stack = std::make_shared<StackedBands>(view_.layout, bandsOf(cells()));
+    stack = stack->with({given->cells, given->index});
+    if (stack->layout().bands == 1) reference_ = referenceOf(stack->layout());
     extras_.bandNames.resize(static_cast<std::size_t>(view_.layout.bands));
     extras_.bandNames.push_back(toUtf8(given->name));
     extras_.colors.clear();
@@ -252,6 +301,10 @@ ComPtr<IRaster> rasterOf(std::shared_ptr<CellSource> cells, IRaster* origin) {
   if (origin) origin->get_RasterDataset(dataset.out());
   return make<RasterObject>(std::move(cells), std::move(dataset),
                             source ? source->extras() : raster::Extras());
+}
+
+namespace {
+const ClassRegistration combined = registerClass<RasterObject>(CLSID_CombinedRaster, L"qiro.CombinedRaster");
 }
 
 }  // namespace qiro

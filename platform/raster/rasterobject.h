@@ -5,19 +5,22 @@
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geometry/geometry.h"
+#include "platform/raster/combinedraster.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/raster/rasterengine.h"
 
 namespace qiro {
 
-class RasterObject final
-    : public Object<IRaster, IRasterProps, IRasterBandCollection, IRasterSaveAs, IGeoDataset> {
+class RasterObject final : public Object<IRaster, IRasterProps, IRasterBandCollection, IRasterSaveAs,
+                                         IGeoDataset, IRasterExtentSetter> {
  public:
+  RasterObject();  // without bands
   // `dataset` is where the cells come from, `extras` what they have beside them; it may be null.
   RasterObject(std::shared_ptr<raster::CellSource> source, ComPtr<IRasterDataset> dataset,
                raster::Extras extras);
 
-  const raster::View& view() const { return view_; }
+  // Appended bands are brought to the cells that are wanted now, each in one step.
+  raster::View view() const;
   const raster::Extras& extras() const { return extras_; }
   // The cells as they are wanted now.
   std::shared_ptr<raster::CellSource> cells();

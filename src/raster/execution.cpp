@@ -116,6 +116,7 @@ HRESULT GPRasterFuncBase::FinishExecute(HRESULT hr) {
   bool isExplained = false;
   m_analysisEnvironment.reset();
   m_paramValues.reset();
+  deleteConvertedInputs();
   letTrackerGo();
   m_statusBroadcaster.reset();
   if (errors && state) isExplained = reportState(*state, *errors, m_messages);

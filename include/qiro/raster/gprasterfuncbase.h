@@ -20,6 +20,8 @@
 // one call at a time.
 #pragma once
 
+#include <vector>
+
 #include "platform/com/object.h"
 #include "platform/gp/function.h"
 #include "platform/gp/rastersupport.h"
@@ -545,9 +547,13 @@ class GPRasterFuncBase : public IGPFunction {
   bool mergeWorkspace(IGPValue* value, BString& workspacePath, bool mayBecomeOutput);
   void widenExtent(IArray* parameters, IEnvelope* extent, double distance, const Corners& aligned);
   bool hasSingleFeatureInput(IArray* parameters);
+  void deleteConvertedInputs();
+  HRESULT appendMember(IRasterBandCollection* bands, IGPValue* member, IArray* extents);
   HRESULT addField(IFieldsEdit* fields, const wchar_t* name, qiroFieldType type);
   HRESULT saveAsOutput(IRaster* raster, IDERasterDataset* output);
   HRESULT finishOutput(IDataset* saved, IDERasterDataset* output);
+
+  std::vector<ComPtr<IDataset>> m_convertedInputs;  // rasters made for this run
 };
 
 }  // namespace qiro
