@@ -168,11 +168,12 @@ class Reader final : public RowReader, public OpenRows {
         "DECLARE " + cursor_ + " BINARY NO SCROLL CURSOR FOR " + statement(query) + "; ";
     isOwn_ = !session_->inTransaction();
     asked_ = firstRows;
+    const auto session = session_;  // a failure leaves it
     try {
       session_->connection().send((isOwn_ ? "BEGIN READ ONLY; " : "") + fetch(declare), nullptr);
       next_ = receive();
     } catch (const Failure& failure) {
-      if (query.where.empty() || session_->connection().isLost()) throw;
+      if (query.where.empty() || session->connection().isLost()) throw;
       throw Failure{E_INVALIDARG, L"The condition '" + query.where + L"' is not valid: " + failure.words};
     }
     session_->enter(*this);

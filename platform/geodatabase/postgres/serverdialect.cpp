@@ -24,6 +24,7 @@ struct Function {
   std::string_view form;
 };
 constexpr Function functions[] = {
+    {"round", 1, "round((%1)::numeric)::float8"},
     {"round", 2, "round((%1)::numeric, %2)::float8"},
     {"mod", 2, "mod((%1)::numeric, nullif((%2)::numeric, 0))::float8"},
     {"trim", 1, "btrim(%1)"},
@@ -96,6 +97,14 @@ std::string expressionOf(std::string_view written) {
   return expression + "$'";
 }
 
+// The least or greatest of some values, and nothing when one of them is nothing.
+std::string extremeOf(std::string_view function, const std::vector<std::string>& values) {
+  std::string rows;
+  for (const std::string& value : values) rows += (rows.empty() ? "(" : ", (") + value + ")";
+  return "(SELECT " + std::string(function) + "(v) FROM (VALUES " + rows +
+         ") AS given (v) HAVING count(v) = count(*))";
+}
+
 // Marks a value that is compared without regard to letter case; calls of lower() are written without the
 // owner.
 constexpr std::string_view noCase = "pg_catalog.lower(";
@@ -141,8 +150,7 @@ std::string ServerDialect::date(const std::wstring& moment, bool) const {
 }
 
 std::string ServerDialect::call(std::string_view function, const std::vector<std::string>& arguments) const {
-  if (arguments.size() > 1 && (function == "min" || function == "max"))
-    return Dialect::call(function == "min" ? "least" : "greatest", arguments);
+  if (arguments.size() > 1 && (function == "min" || function == "max")) return extremeOf(function, arguments);
   if (function == "strftime" && arguments.size() == 2)
     return "to_char((" + arguments[1] + ")::timestamp, " + dateForm(arguments[0]) + ")";
   bool isOther = function == "strftime" || function == "typeof";  // with no form for these arguments
@@ -198,8 +206,10 @@ std::string ServerDialect::operation(Operator operation, const std::vector<std::
     case Operator::inList:
       return operands.size() > 1 ? Dialect::operation(operation, operands) : "FALSE";
     case Operator::divide:
-    case Operator::remainder:
-      return operands[0] + (operation == Operator::divide ? " / " : " % ") + "nullif(" + operands[1] + ", 0)";
+      return operands[0] + " / nullif(" + operands[1] + ", 0)";
+    case Operator::remainder:  // of whole numbers, whatever they are given as
+      return "(" + cast(operands[0], CastType::integer) + " % nullif(" +
+             cast(operands[1], CastType::integer) + ", 0))";
     case Operator::joined:
       return "(" + operands[0] + ")::text || (" + operands[1] + ")::text";
     case Operator::noCase:

@@ -1,0 +1,140 @@
+// A condition finds the same rows in a file and on a server.
+#include <random>
+
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+// Conditions whose parts have types that fit, over the fields NUM, VAL, NAME and DAY.
+class TypedConditions {
+ public:
+  std::wstring truth(int depth) {
+    switch (below(depth > 0 ? 11 : 8)) {
+      case 0:
+        return number(depth) + pick({L" = ", L" <> ", L" < ", L" <= ", L" > ", L" >= "}) + number(depth);
+      case 1:
+        return text(depth) + pick({L" = ", L" <> ", L" < ", L" IS ", L" IS NOT "}) + text(depth);
+      case 2:
+        return text(depth) + pick({L" LIKE ", L" NOT LIKE "}) +
+               pick({L"'a%'", L"'%B%'", L"'_b'", L"'a\\%'", L"'a!_%' ESCAPE '!'"});
+      case 3:
+        return number(depth) + pick({L" IN (1, 2)", L" NOT IN (0, 3)", L" IN ()", L" BETWEEN 1 AND 3"});
+      case 4:
+        return pick({L"NUM", L"NAME", L"DAY", L"VAL"}) + pick({L" IS NULL", L" IS NOT NULL"});
+      case 5:
+        return L"DAY" + pick({L" < ", L" = ", L" >= ", L" <> "}) +
+               pick({L"date '2024-01-03'", L"timestamp '2024-01-02 12:00:00'"});
+      case 6:
+        return L"DAY IN (date '2024-01-01', date '2024-01-02')";
+      case 7:
+        return L"NAME " + pick({L"GLOB 'a*'", L"GLOB '[ab]?'", L"COLLATE NOCASE = 'AB'"});
+      case 8:
+        return L"NOT (" + truth(depth - 1) + L")";
+      case 9:
+        return L"(" + truth(depth - 1) + L" OR " + truth(depth - 1) + L")";
+      default:
+        return truth(depth - 1) + L" AND " + truth(depth - 1);
+    }
+  }
+
+ private:
+  std::wstring number(int depth) {
+    switch (below(depth > 0 ? 12 : 4)) {
+      case 0:
+        return L"NUM";
+      case 1:
+        return L"VAL";
+      case 2:
+        return std::to_wstring(below(5));
+      case 3:
+        return L"-1.5";
+      case 4:
+        return L"(" + number(depth - 1) + pick({L" + ", L" - ", L" * "}) + number(depth - 1) + L")";
+      case 5:
+        return pick({L"NUM / ", L"VAL / ", L"NUM % ", L"VAL % "}) + std::to_wstring(below(3));
+      case 6:
+        return pick({L"abs(", L"round(", L"-(", L"floor("}) + number(depth - 1) + L")";
+      case 7:
+        return L"coalesce(" + number(depth - 1) + L", " + number(depth - 1) + L")";
+      case 8:
+        return L"length(" + text(depth - 1) + L")";
+      case 9:
+        return pick({L"min(", L"max("}) + number(depth - 1) + L", " + number(depth - 1) + L")";
+      case 10:
+        return L"CAST(" + number(depth - 1) + L" AS INTEGER)";
+      default:
+        return L"CASE WHEN " + truth(depth - 1) + L" THEN " + number(depth - 1) + L" ELSE " +
+               number(depth - 1) + L" END";
+    }
+  }
+  std::wstring text(int depth) {
+    switch (below(depth > 0 ? 8 : 3)) {
+      case 0:
+      case 1:
+        return L"NAME";
+      case 2:
+        return pick({L"'ab'", L"'B'", L"''"});
+      case 3:
+        return pick({L"upper(", L"lower(", L"trim("}) + text(depth - 1) + L")";
+      case 4:
+        return L"(" + text(depth - 1) + L" || " + text(depth - 1) + L")";
+      case 5:
+        return L"substr(" + text(depth - 1) + L", " + std::to_wstring(1 + below(3)) + L", 1)";
+      case 6:
+        return L"replace(" + text(depth - 1) + L", 'a', 'x')";
+      default:
+        return L"CAST(NUM AS TEXT)";
+    }
+  }
+  std::wstring pick(std::initializer_list<const wchar_t*> list) {
+    return list.begin()[below(static_cast<int>(list.size()))];
+  }
+  int below(int limit) { return std::uniform_int_distribution(0, limit - 1)(random_); }
+
+  std::mt19937 random_{2024};
+};
+
+class SameMeaning : public GeodatabaseOnServer {
+ protected:
+  static ComPtr<ITable> fill(IFeatureWorkspace* place) {
+    ComPtr<ITable> table;
+    EXPECT_OK(place->CreateTable(
+        L"things",
+        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"NUM", qiroFieldTypeInteger),
+                    makeField(L"VAL", qiroFieldTypeDouble), makeField(L"NAME", qiroFieldTypeString, 20),
+                    makeField(L"DAY", qiroFieldTypeDate)})
+            .get(),
+        nullptr, nullptr, L"", table.out()));
+    const wchar_t* const names[] = {L"ab", L"Ab", L"b", L"", L"a%", L"a_c", L"a\\x"};
+    ComPtr<IRow> row;
+    for (int i = 0; i < 60; ++i) {
+      EXPECT_OK(table->CreateRow(row.out()));
+      if (i % 5) row->put_Value(1, Variant(i % 4));
+      if (i % 6) row->put_Value(2, Variant(i % 7 / 2.0 - 1));
+      if (i % 8) row->put_Value(3, Variant(names[i % 7]));
+      if (i % 9) row->put_Value(4, Variant::date(45292 + i % 5 / 2.0));
+      EXPECT_OK(row->Store());
+    }
+    return table;
+  }
+};
+
+TEST_F(SameMeaning, OfConditionsInAFileAndOnAServer) {
+  ComPtr<IWorkspace> memory;
+  ASSERT_OK(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
+                ->CreateNewScratchWorkspace(memory.out()));
+  const auto inFile = fill(query<IFeatureWorkspace>(memory).get()), there = fill(features.get());
+  TypedConditions conditions;
+  for (int i = 0; i < 3000; ++i) {
+    const std::wstring text = conditions.truth(3);
+    const auto filter = where(text.c_str());
+    EXPECT_EQ(valuesOf(there.get(), L"OBJECTID", filter.get()),
+              valuesOf(inFile.get(), L"OBJECTID", filter.get()))
+        << narrow(text);
+    if (HasFailure()) return;
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
