@@ -27,9 +27,15 @@ constexpr Function functions[] = {
     {"round", 1, "round((%1)::numeric)::float8"},
     {"round", 2, "round((%1)::numeric, %2)::float8"},
     {"mod", 2, "mod((%1)::numeric, nullif((%2)::numeric, 0))::float8"},
-    {"trim", 1, "btrim(%1)"},
-    {"trim", 2, "btrim(%1, %2)"},
-    {"instr", 2, "strpos(%1, %2)"},
+    {"upper", 1, "upper((%1)::text)"},
+    {"lower", 1, "lower((%1)::text)"},
+    {"length", 1, "length((%1)::text)"},
+    {"substr", 2, "substr((%1)::text, %2)"},
+    {"substr", 3, "substr((%1)::text, %2, %3)"},
+    {"replace", 3, "replace((%1)::text, %2, %3)"},
+    {"trim", 1, "btrim((%1)::text)"},
+    {"trim", 2, "btrim((%1)::text, %2)"},
+    {"instr", 2, "strpos((%1)::text, %2)"},
     {"hex", 1, "upper(encode(convert_to((%1)::text, 'UTF8'), 'hex'))"},
     {"char", 1, "chr(%1)"},
     {"unicode", 1, "ascii(%1)"},
@@ -151,6 +157,10 @@ std::string ServerDialect::date(const std::wstring& moment, bool) const {
 
 std::string ServerDialect::call(std::string_view function, const std::vector<std::string>& arguments) const {
   if (arguments.size() > 1 && (function == "min" || function == "max")) return extremeOf(function, arguments);
+  if (function == "substr" && arguments[1].starts_with('-')) {  // counted from the end
+    const std::string end = "right((" + arguments[0] + ")::text, " + arguments[1].substr(1) + ")";
+    return arguments.size() == 2 ? end : "left(" + end + ", " + arguments[2] + ")";
+  }
   if (function == "strftime" && arguments.size() == 2)
     return "to_char((" + arguments[1] + ")::timestamp, " + dateForm(arguments[0]) + ")";
   bool isOther = function == "strftime" || function == "typeof";  // with no form for these arguments
@@ -200,7 +210,8 @@ std::string ServerDialect::operation(Operator operation, const std::vector<std::
     case Operator::same:
       return operands[0] + " IS NOT DISTINCT FROM " + operands[1];
     case Operator::like:
-      return operands[0] + " ILIKE " + operands[1] + " ESCAPE " + (operands.size() > 2 ? operands[2] : "''");
+      return "(" + operands[0] + ")::text ILIKE " + operands[1] + " ESCAPE " +
+             (operands.size() > 2 ? operands[2] : "''");
     case Operator::glob:
       return operands[0] + " ~ " + expressionOf(operands[1]);
     case Operator::inList:

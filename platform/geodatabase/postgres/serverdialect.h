@@ -20,6 +20,7 @@ class ServerDialect final : public Dialect {
   std::string call(std::string_view function, const std::vector<std::string>& arguments) const override;
   std::string cast(const std::string& value, CastType type) const override;
   std::string operation(Operator operation, const std::vector<std::string>& operands) const override;
+  std::string truth(const std::string& value) const override { return "(" + value + ") <> 0"; }
 
  private:
   std::shared_ptr<const ServerSchema> schemaOf(const std::vector<std::wstring>& table) const;

@@ -138,6 +138,8 @@ class Dialect {
   virtual std::string call(std::string_view function, const std::vector<std::string>& arguments) const;
   virtual std::string cast(const std::string& value, CastType type) const;
   virtual std::string operation(Operator operation, const std::vector<std::string>& operands) const;
+  // A value where a condition belongs: it holds when it is another number than 0.
+  virtual std::string truth(const std::string& value) const { return value; }
 };
 
 // Throws unless the text is one condition, or blank. The words name what is wrong and where.

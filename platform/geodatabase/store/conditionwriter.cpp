@@ -116,6 +116,11 @@ class Writer {
     return {};
   }
 
+  std::string condition(const Expression& expression) {
+    const std::string written = write(expression);
+    return isCondition(expression) ? written : dialect_.truth(written);
+  }
+
   std::string order(std::span<const OrderTerm> terms) {
     std::string result;
     for (const OrderTerm& term : terms) {
@@ -127,6 +132,11 @@ class Writer {
   }
 
  private:
+  static bool isCondition(const Expression& expression) {
+    if (expression.kind == Kind::operation) return expression.operation <= Operator::exists;
+    return expression.kind == Kind::none || expression.kind == Kind::truth;
+  }
+
   std::vector<std::string> all(std::span<const Expression> expressions) {
     std::vector<std::string> result;
     for (const Expression& expression : expressions) result.push_back(write(expression));
@@ -143,7 +153,8 @@ class Writer {
         operands.push_back(dialect_.date(part.text, true));
       } else {
         const bool apart = needsParentheses(part, operands.empty() ? form.first : form.others, expression);
-        operands.push_back(apart ? "(" + write(part) + ")" : write(part));
+        const std::string written = expression.operation <= Operator::no ? condition(part) : write(part);
+        operands.push_back(apart ? "(" + written + ")" : written);
       }
     }
     return dialect_.operation(expression.operation, operands);
@@ -158,12 +169,13 @@ class Writer {
   std::string choice(const Expression& expression) {
     std::string result = "CASE";
     std::span<const Expression> parts = expression.parts;
-    if (expression.kind == Kind::match) {
+    const bool isMatch = expression.kind == Kind::match;
+    if (isMatch) {
       result += " " + write(parts.front());
       parts = parts.subspan(1);
     }
     for (; parts.size() > 1; parts = parts.subspan(2))
-      result += " WHEN " + write(parts[0]) + " THEN " + write(parts[1]);
+      result += " WHEN " + (isMatch ? write(parts[0]) : condition(parts[0])) + " THEN " + write(parts[1]);
     if (!parts.empty()) result += " ELSE " + write(parts.front());
     return result + " END";
   }
@@ -176,9 +188,9 @@ class Writer {
       result += (&table == query.from.data() ? " FROM " : ", ") + dialect_.table(table.name);
       if (!table.alias.empty()) result += " AS " + identifier(table.alias);
     }
-    if (!query.where.isEmpty()) result += " WHERE " + write(query.where);
+    if (!query.where.isEmpty()) result += " WHERE " + condition(query.where);
     if (!query.groups.empty()) result += " GROUP BY " + list(all(query.groups), ", ");
-    if (!query.having.isEmpty()) result += " HAVING " + write(query.having);
+    if (!query.having.isEmpty()) result += " HAVING " + condition(query.having);
     if (!query.order.empty()) result += " " + order(query.order);
     if (query.limit) result += " LIMIT " + std::to_string(*query.limit);
     if (query.offset) result += " OFFSET " + std::to_string(*query.offset);
@@ -238,7 +250,7 @@ std::string Dialect::operation(Operator operation, const std::vector<std::string
 }
 
 std::string sqlOf(const Expression& condition, const Dialect& dialect) {
-  return Writer(dialect).write(condition);
+  return Writer(dialect).condition(condition);
 }
 std::string sqlOf(std::span<const OrderTerm> order, const Dialect& dialect) {
   return Writer(dialect).order(order);

@@ -125,13 +125,23 @@ TEST_F(SameMeaning, OfConditionsInAFileAndOnAServer) {
   ASSERT_OK(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
                 ->CreateNewScratchWorkspace(memory.out()));
   const auto inFile = fill(query<IFeatureWorkspace>(memory).get()), there = fill(features.get());
-  TypedConditions conditions;
-  for (int i = 0; i < 3000; ++i) {
-    const std::wstring text = conditions.truth(3);
+  const auto expectSame = [&](const std::wstring& text) {
     const auto filter = where(text.c_str());
     EXPECT_EQ(valuesOf(there.get(), L"OBJECTID", filter.get()),
               valuesOf(inFile.get(), L"OBJECTID", filter.get()))
         << narrow(text);
+  };
+  for (const wchar_t* const text :
+       {L"NUM", L"NOT NUM AND VAL > 0", L"1", L"NUM LIKE '1%'", L"NUM = '2'", L"length(NUM) = 1",
+        L"NUM = TRUE", L"strftime('%Y', DAY) = '2024'", L"date(DAY) = '2024-01-02'",
+        L"DAY < CURRENT_TIMESTAMP", L"substr(NAME, -1) = 'b'", L"hex(NAME) = '6162'", L"things.NUM IS 2",
+        L"NUM = (SELECT max(NUM) FROM things)",
+        L"EXISTS (SELECT * FROM Things t WHERE t.num > things.NUM + 2)",
+        L"NUM IN (SELECT NUM FROM things GROUP BY NUM HAVING count(*) > 14)"})
+    expectSame(text);
+  TypedConditions conditions;
+  for (int i = 0; i < 3000; ++i) {
+    expectSame(conditions.truth(3));
     if (HasFailure()) return;
   }
 }
