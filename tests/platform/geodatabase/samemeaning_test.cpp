@@ -95,7 +95,7 @@ class TypedConditions {
   std::mt19937 random_{2024};
 };
 
-class SameMeaning : public GeodatabaseOnServer {
+class SameMeaningOnServer : public GeodatabaseOnServer {
  protected:
   static ComPtr<ITable> fill(IFeatureWorkspace* place) {
     ComPtr<ITable> table;
@@ -120,7 +120,7 @@ class SameMeaning : public GeodatabaseOnServer {
   }
 };
 
-TEST_F(SameMeaning, OfConditionsInAFileAndOnAServer) {
+TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
   ComPtr<IWorkspace> memory;
   ASSERT_OK(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
                 ->CreateNewScratchWorkspace(memory.out()));
