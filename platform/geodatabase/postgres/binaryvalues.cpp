@@ -243,14 +243,6 @@ void appendValue(std::string& row, const Cell& cell, Form form, const ShapeForm&
   row.replace(start, 4, length);
 }
 
-Parameter parameterOf(const Cell& cell, Form form, const ShapeForm& shape) {
-  // The server reads any type from text.
-  if (cell.isNull() || form == Form::decimal || form == Form::text || form == Form::other) return cell;
-  std::string value;
-  appendValue(value, cell, form, shape);
-  return Parameter::bytes(value.substr(4));
-}
-
 Cell cellOf(std::string_view bytes, Form form, const ShapeForm& shape, std::string& buffer) {
   switch (form) {
     case Form::boolean:

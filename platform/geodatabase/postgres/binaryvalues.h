@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/geodatabase/postgres/connection.h"
+#include "platform/geodatabase/store/rowstore.h"
 
 namespace qiro::store::postgres {
 
@@ -35,9 +35,6 @@ struct ShapeForm {
 
 // Appends a value with its length in front. Throws when the type has no place for it.
 void appendValue(std::string& row, const Cell& cell, Form form, const ShapeForm& shape);
-
-// The same beside a statement.
-Parameter parameterOf(const Cell& cell, Form form, const ShapeForm& shape);
 
 // The cell that the bytes mean; `buffer` is for cells that need other bytes.
 Cell cellOf(std::string_view bytes, Form form, const ShapeForm& shape, std::string& buffer);

@@ -14,7 +14,8 @@ constexpr std::int64_t growth = 8, mostIds = 32'768;
 
 class Writer final : public RowWriter, public UnsentRows {
  public:
-  explicit Writer(std::shared_ptr<ServerTable> table) : table_(std::move(table)), schema_(table_->schema()) {
+  explicit Writer(std::shared_ptr<ServerTable> table)
+      : UnsentRows(true), table_(std::move(table)), schema_(table_->schema()) {
     std::string columns;
     for (const ServerColumn& column : schema_->columns) {
       if (column.isWritten) ++columns_, columns += (columns.empty() ? "" : ", ") + column.name;

@@ -2,6 +2,7 @@
 
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
+#include "platform/geodatabase/postgres/rowupdates.h"
 #include "platform/geodatabase/postgres/serverdialect.h"
 
 namespace qiro::store::postgres {
@@ -103,29 +104,7 @@ Box ServerTable::extent() {
 
 void ServerTable::update(std::int64_t id, std::span<const std::int32_t> fields,
                          std::span<const Cell> values) {
-  if (fields.empty()) return;
-  const auto current = schema();
-  std::string columns;
-  std::vector<Parameter> parameters;
-  for (std::size_t i = 0; i < fields.size(); ++i) {
-    const ServerColumn& column = current->columns[static_cast<std::size_t>(fields[i])];
-    if (!column.isWritten) continue;
-    parameters.push_back(parameterOf(values[i], column.form, current->shapeForm));
-    columns += (columns.empty() ? "" : ", ") + column.name + " = $" + std::to_string(parameters.size());
-  }
-  if (columns.empty()) return;
-  parameters.push_back(id);
-  const std::string sql = "UPDATE " + current->name.quoted() + " SET " + columns + " WHERE " +
-                          current->key() + " = $" + std::to_string(parameters.size());
-  const auto session = store_->writing();
-  session->settle();
-  session->buildIndexes();
-  session->together([&] {
-    if (session->connection().ask(sql, parameters).changed() == 0) {
-      throw Failure{E_FAIL, L"The row " + std::to_wstring(id) + L" of '" + current->info.name +
-                                L"' does not exist any more."};
-    }
-  });
+  if (!fields.empty()) store_->writing()->updates().add(schema(), id, fields, values);
 }
 
 void ServerTable::remove(std::span<const std::int64_t> ids) {

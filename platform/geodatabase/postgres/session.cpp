@@ -1,9 +1,18 @@
-#include "platform/geodatabase/postgres/session.h"
-
 #include <algorithm>
 #include <exception>
 
+#include "platform/geodatabase/postgres/rowupdates.h"
+
 namespace qiro::store::postgres {
+
+Session::Session(const ServerLogin& login)
+    : connection_(login), updates_(std::make_unique<RowUpdates>(*this)) {}
+Session::~Session() = default;
+
+void Session::enlist(UnsentRows& rows) {
+  if (!unsent_.empty() && unsent_.back()->areNew() != rows.areNew()) settle();
+  unsent_.push_back(&rows);
+}
 
 void Session::push() {
   connection_.run(depth_ == 0 ? "BEGIN" : "SAVEPOINT level" + std::to_string(depth_));

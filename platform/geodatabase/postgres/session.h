@@ -14,12 +14,19 @@
 
 namespace qiro::store::postgres {
 
+class RowUpdates;
+
 class UnsentRows {
  public:
+  explicit UnsentRows(bool areNew) : areNew_(areNew) {}
+  bool areNew() const { return areNew_; }
   virtual void send() = 0;              // and hears whether the server took them
   virtual void abandon() noexcept = 0;  // the transaction is undone
  protected:
   ~UnsentRows() = default;
+
+ private:
+  const bool areNew_;
 };
 
 // Rows that are read from a table. They keep the server from changing it, and end with their transaction.
@@ -46,7 +53,8 @@ struct NewIndexes {
 
 class Session {
  public:
-  explicit Session(const ServerLogin& login) : connection_(login) {}
+  explicit Session(const ServerLogin& login);
+  ~Session();
   Session(const Session&) = delete;
   Session& operator=(const Session&) = delete;
 
@@ -68,8 +76,9 @@ class Session {
 
   void settle();
   void buildIndexes();
-  void enlist(UnsentRows& rows) { unsent_.push_back(&rows); }
+  void enlist(UnsentRows& rows);  // new rows and changed ones do not wait side by side: their order counts
   void leave(UnsentRows& rows) { std::erase(unsent_, &rows); }
+  RowUpdates& updates() { return *updates_; }
   void defer(const NewIndexes& indexes) { deferred_.push_back({indexes, depth_}); }
 
   void enter(OpenRows& rows) { open_.push_back(&rows); }
@@ -90,6 +99,7 @@ class Session {
   int depth_ = 0;  // of the transaction and its savepoints
   bool isWriting_ = false;
   std::vector<UnsentRows*> unsent_;
+  std::unique_ptr<RowUpdates> updates_;
   std::vector<Deferred> deferred_;
   std::vector<OpenRows*> open_;
 };

@@ -11,7 +11,11 @@ void readColumns(Connection& connection, ServerSchema& schema) {
       "SELECT a.attname, coalesce(b.typname, t.typname), CASE WHEN b.oid IS NULL THEN a.atttypmod ELSE "
       "t.typtypmod END, a.attnotnull, a.attgenerated <> '', EXISTS (SELECT FROM pg_index i WHERE "
       "i.indrelid = a.attrelid AND i.indisprimary AND i.indnkeyatts = 1 AND i.indkey[0] = a.attnum), "
-      "pg_get_serial_sequence($2, a.attname) FROM pg_attribute a JOIN pg_type t ON t.oid = a.atttypid LEFT "
+      "pg_get_serial_sequence($2, a.attname), coalesce(b.oid, t.oid), (SELECT quote_ident(n.nspname) || '.' "
+      "|| "
+      "quote_ident(coalesce(b.typname, t.typname)) FROM pg_namespace n WHERE n.oid = "
+      "coalesce(b.typnamespace, "
+      "t.typnamespace)) FROM pg_attribute a JOIN pg_type t ON t.oid = a.atttypid LEFT "
       "JOIN pg_type b ON "
       "b.oid = t.typbasetype AND t.typtype = 'd' WHERE a.attrelid = $1 AND a.attnum > 0 AND NOT "
       "a.attisdropped ORDER BY a.attnum",
@@ -24,6 +28,8 @@ void readColumns(Connection& connection, ServerSchema& schema) {
     column.name = identifier(row.bytes(0));
     column.form = readColumnType(row.bytes(1), static_cast<std::int32_t>(row.integer(2)), field);
     column.isWritten = !row.truth(4);
+    column.typeId = static_cast<std::uint32_t>(row.integer(7));
+    column.type = row.utf8(8);
     column.read = column.name;
     if (column.form == Form::decimal) column.read += "::float8";
     if (column.form == Form::other) column.read += "::text";

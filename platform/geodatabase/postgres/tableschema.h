@@ -9,6 +9,8 @@ namespace qiro::store::postgres {
 struct ServerColumn {
   std::string name;  // quoted
   std::string read;  // how its values are asked for
+  std::string type;  // quoted
+  std::uint32_t typeId = 0;
   Form form = Form::text;
   std::string sequence;   // that gives its values; empty for none
   bool isWritten = true;  // else the server computes it
