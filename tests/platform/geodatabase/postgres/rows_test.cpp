@@ -1,16 +1,189 @@
 // Rows on a server, as callers and as other programs see them.
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <random>
+#include <thread>
+
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
 namespace {
 
-TEST_F(GeodatabaseOnServer, OtherProgramsReadWhatIsWritten) {
+using RowsOnServer = GeodatabaseOnServer;
+
+TEST_F(RowsOnServer, AreThereForOtherPrograms) {
   const auto points = createPoints(L"Points", 5);
   EXPECT_EQ(ask("SELECT \"OBJECTID\", ST_AsText(\"Shape\"), ST_SRID(\"Shape\"), \"NUM\", \"NAME\" FROM "
                 "\"Points\" WHERE \"NUM\" > 2 ORDER BY 1"),
             "4|POINT(3 3)|4326|3|p3\n5|POINT(4 4)|4326|4|p4");
   EXPECT_EQ(valuesOf(points.get(), L"NAME", where(L"num >= 3").get()), "p3 p4");
-  EXPECT_EQ(valuesOf(points.get(), L"NAME"), "p0 p1 p2 p3 p4");
+}
+
+// Types that files do not have, a key of its own, shapes of single parts, columns that the server computes.
+TEST_F(RowsOnServer, OfOtherProgramsCanBeReadAndChanged) {
+  EXPECT_EQ(
+      ask("CREATE TABLE \"select\" (fid serial PRIMARY KEY, \"a \"\"b\" numeric(12,3), flag boolean, big "
+          "bigint, "
+          "day date, \"when\" timestamptz, tags text[], twice float8 GENERATED ALWAYS AS (big * 2) STORED, "
+          "geom geometry(PolygonZ, 25832));"
+          "INSERT INTO \"select\" (\"a \"\"b\", flag, big, day, \"when\", tags, geom) VALUES (1234.5, true, "
+          "9007199254740993, '2024-02-29', '2024-02-29 12:00+02', '{x,y}', "
+          "'SRID=25832;POLYGON Z ((0 0 1, 4 0 1, 4 4 1, 0 0 1))')"),
+      "");
+  ComPtr<ITable> table;
+  ASSERT_OK(features->OpenTable(L"PUBLIC.SELECT", table.out()));
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(table->Update(where(L"\"a \"\"b\" > 1000 AND flag = 1 AND day = date '2024-02-29'").get(),
+                          VARIANT_FALSE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  EXPECT_EQ(valueOf(row.get(), L"a \"b").dblVal, 1234.5);
+  EXPECT_EQ(valueOf(row.get(), L"when"), Variant::date(45351 + 10 / 24.0));
+  EXPECT_EQ(valueOf(row.get(), L"tags").text(), L"{x,y}");
+  ASSERT_OK(setValue(row.get(), L"a \"b", Variant(-0.125)));
+  ASSERT_OK(setValue(row.get(), L"flag", Variant(0)));
+  ASSERT_OK(setValue(row.get(), L"big", Variant(7)));
+  ASSERT_OK(setValue(row.get(), L"geom", valueOf(row.get(), L"geom")));
+  ASSERT_OK(cursor->UpdateRow(row.get()));
+  ASSERT_OK(cursor->Flush());
+  cursor.reset();
+
+  ASSERT_OK(table->Insert(VARIANT_TRUE, cursor.out()));
+  ComPtr<IRowBuffer> buffer;
+  ASSERT_OK(table->CreateRowBuffer(buffer.out()));
+  ASSERT_OK(setValue(buffer.get(), L"a \"b", Variant(20000.0625)));
+  ASSERT_OK(setValue(buffer.get(), L"geom", valueOf(row.get(), L"geom")));
+  ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
+  ASSERT_OK(cursor->Flush());
+  EXPECT_EQ(ask("SELECT fid, \"a \"\"b\", flag, big, twice, ST_AsText(geom) FROM \"select\" ORDER BY fid"),
+            "1|-0.125|f|7|14|POLYGON Z ((0 0 1,4 0 1,4 4 1,0 0 1))\n"
+            "2|20000.063||||POLYGON Z ((0 0 1,4 0 1,4 4 1,0 0 1))");
+}
+
+TEST_F(RowsOnServer, ThatAreRefusedDoNotTakeTheOthersWithThem) {
+  const auto points = createPoints(L"points", 1);
+  EXPECT_EQ(ask("ALTER TABLE points ADD CHECK (\"NUM\" % 100 <> 7)"), "");
+  for (const bool inTransaction : {false, true}) {
+    const auto transaction = query<IWorkspaceTransaction>(workspace);
+    if (inTransaction) ASSERT_OK(transaction->StartTransaction());
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> buffer;
+    ASSERT_OK(points->Insert(VARIANT_TRUE, cursor.out()));
+    ASSERT_OK(points->CreateRowBuffer(buffer.out()));
+    for (int i = 0; i < 1000; ++i) {
+      buffer->put_Value(2, Variant(i));
+      ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
+    }
+    EXPECT_LT(cursor->Flush(), 0);
+    EXPECT_NE(pendingError(), "");
+    if (inTransaction) ASSERT_OK(transaction->CommitTransaction());
+    EXPECT_EQ(ask("SELECT count(*) FROM points"), inTransaction ? "1981" : "991");
+  }
+}
+
+TEST_F(RowsOnServer, OfABrokenCopyAreNotThere) {
+  const auto points = createPoints(L"points", 3);
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ASSERT_OK(transaction->StartTransaction());
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowBuffer> buffer;
+  ASSERT_OK(points->Insert(VARIANT_TRUE, cursor.out()));
+  ASSERT_OK(points->CreateRowBuffer(buffer.out()));
+  HRESULT result = S_OK;
+  for (int i = 0; i < 200'000 && result == S_OK; ++i) {
+    if (i == 50'000)
+      ask("SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = current_database() AND pid "
+          "<> "
+          "pg_backend_pid()");
+    buffer->put_Value(2, Variant(i));
+    result = cursor->InsertRow(buffer.get(), nullptr);
+  }
+  EXPECT_LT(result, 0);
+  EXPECT_NE(pendingError().find(onServer->name()), std::string::npos);
+  cursor.reset();
+  transaction->AbortTransaction();
+  EXPECT_EQ(count(points.get()), 3);  // over a new connection
+  EXPECT_EQ(ask("SELECT count(*) FROM points"), "3");
+}
+
+// Each client keeps its own count beside its rows, in the same transactions: whatever is killed when, both
+// agree.
+TEST_F(RowsOnServer, OfManyClientsAddUp) {
+  constexpr int clients = 20;
+  createPoints(L"counts", clients);  // NUM is the client, NAME its rows
+  createPoints(L"points", 0);
+  createPoints(L"copies", 0);
+  closeWorkspace();
+  const auto work = [&](int client) {
+    ComPtr<IWorkspace> opened;
+    ComPtr<ITable> own, points, copies;
+    check(factory->OpenFromFile(path().c_str(), 0, opened.out()));
+    const auto tables = query<IFeatureWorkspace>(opened);
+    check(tables->OpenTable(L"counts", own.out()));
+    check(tables->OpenTable(L"points", points.out()));
+    check(tables->OpenTable(L"copies", copies.out()));
+    const auto transaction = query<IWorkspaceTransaction>(opened);
+    const std::wstring mine = L"NUM = " + std::to_wstring(client);
+    std::mt19937 random(static_cast<unsigned>(client));
+    for (int rows = 0;;) {
+      check(transaction->StartTransaction());
+      ComPtr<ICursor> inserts, found;
+      ComPtr<IRowBuffer> buffer;
+      ComPtr<IRow> row;
+      check(points->Insert(VARIANT_TRUE, inserts.out()));
+      check(points->CreateRowBuffer(buffer.out()));
+      for (int more = 1 + static_cast<int>(random() % 200); more > 0; --more, ++rows) {
+        buffer->put_Value(1, pointAt(client, rows));
+        buffer->put_Value(2, Variant(client));
+        check(inserts->InsertRow(buffer.get(), nullptr));
+      }
+      check(copies->Insert(VARIANT_TRUE, inserts.out()));
+      check(points->Search(where(mine.c_str()).get(), VARIANT_TRUE, found.out()));
+      int seen = 0;
+      for (; found->NextRow(row.out()) == S_OK; ++seen)
+        if (seen % 10 == 0) check(inserts->InsertRow(row.get(), nullptr));
+      if (seen != rows) throw E_FAIL;
+      check(copies->DeleteSearchedRows(where((mine + L" AND OBJECTID % 2 = 0").c_str()).get()));
+      check(own->Update(where(mine.c_str()).get(), VARIANT_TRUE, found.out()));
+      check(found->NextRow(row.out()));
+      check(setValue(row.get(), L"NAME", Variant(std::to_wstring(rows).c_str())));
+      check(found->UpdateRow(row.get()));
+      found.reset(), inserts.reset();
+      check(random() % 4 ? transaction->CommitTransaction() : (transaction->AbortTransaction(), S_OK));
+      check(own->Search(where(mine.c_str()).get(), VARIANT_TRUE, found.out()));
+      check(found->NextRow(row.out()));
+      const std::wstring kept(valueOf(row.get(), L"NAME").text().view());
+      rows = kept.front() == L'p' ? 0 : std::stoi(kept);
+    }
+  };
+  std::vector<pid_t> children;
+  for (int client = 0; client < clients; ++client) {
+    children.push_back(fork());
+    if (children.back() != 0) continue;
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    answer([&] { work(client); });
+    std::fprintf(stderr, "client %d: %s\n", client, pendingError().c_str());
+    _exit(1);
+  }
+  const char* const minute = std::getenv("QIRO_LONG_TESTS");
+  const auto time = std::chrono::milliseconds(minute ? 60'000 : 4'000);
+  for (const pid_t child : children) {
+    std::this_thread::sleep_for(time / clients);
+    kill(child, SIGKILL);
+  }
+  for (const pid_t child : children) {
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status));  // nobody gave up before
+  }
+  EXPECT_EQ(
+      ask("SELECT count(*) FROM counts c WHERE CASE WHEN \"NAME\" LIKE 'p%' THEN 0 ELSE \"NAME\"::int END <> "
+          "(SELECT count(*) FROM points p WHERE p.\"NUM\" = c.\"NUM\")"),
+      "0");
+  EXPECT_GT(std::stoi(ask("SELECT count(*) FROM points")), 1000);
 }
 
 }  // namespace
