@@ -68,7 +68,9 @@ TEST_F(RowsOnServer, ThatAreRefusedDoNotTakeTheOthersWithThem) {
   EXPECT_EQ(ask("ALTER TABLE points ADD CHECK (\"NUM\" % 100 <> 7)"), "");
   for (const bool inTransaction : {false, true}) {
     const auto transaction = query<IWorkspaceTransaction>(workspace);
-    if (inTransaction) ASSERT_OK(transaction->StartTransaction());
+    if (inTransaction) {
+      ASSERT_OK(transaction->StartTransaction());
+    }
     ComPtr<ICursor> cursor;
     ComPtr<IRowBuffer> buffer;
     ASSERT_OK(points->Insert(VARIANT_TRUE, cursor.out()));
@@ -79,7 +81,9 @@ TEST_F(RowsOnServer, ThatAreRefusedDoNotTakeTheOthersWithThem) {
     }
     EXPECT_LT(cursor->Flush(), 0);
     EXPECT_NE(pendingError(), "");
-    if (inTransaction) ASSERT_OK(transaction->CommitTransaction());
+    if (inTransaction) {
+      ASSERT_OK(transaction->CommitTransaction());
+    }
     EXPECT_EQ(ask("SELECT count(*) FROM points"), inTransaction ? "1981" : "991");
   }
 }
