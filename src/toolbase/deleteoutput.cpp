@@ -27,11 +27,17 @@ String nameOf(IDataset* dataset) {
   return name.c_str();
 }
 
+// On servers the database and the owner stand before a name; paths may leave them out.
+bool isCalled(IDataset* dataset, std::wstring_view name) {
+  const String own = nameOf(dataset);
+  return equalNoCase(own.view(), name) || (!name.empty() && own.EndsWithNoCase(L"." + std::wstring(name)));
+}
+
 // The first dataset of the enumeration with the name; null when there is none.
 ComPtr<IDataset> findByName(IEnumDataset* datasets, const String& name) {
   ComPtr<IDataset> dataset;
   while (datasets && datasets->Next(dataset.out()) == S_OK) {
-    if (nameOf(dataset.get()).CompareNoCase(name) == 0) return dataset;
+    if (isCalled(dataset.get(), name.view())) return dataset;
   }
   return nullptr;
 }
@@ -132,8 +138,7 @@ HRESULT GPFunctionBase::DoesFileExistInWorkspace(const wchar_t* givenPath, IGPUt
   while (datasets && datasets->Next(holder.out()) == S_OK) {
     const auto group = query<IDatasetContainer>(holder);
     ComPtr<IEnumDataset> members;
-    if (!group || nameOf(holder.get()).CompareNoCase(level) == 0 || FAILED(group->get_Members(members.out())))
-      continue;
+    if (!group || isCalled(holder.get(), level.view()) || FAILED(group->get_Members(members.out()))) continue;
     if (const auto found = findByName(members.get(), baseName)) {
       const String where = String(place.c_str()) + L"\\" + nameOf(holder.get());
       return reportNameInUse(found.get(), baseName, where, utilities, messages, existing);

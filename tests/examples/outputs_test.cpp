@@ -14,13 +14,13 @@
 namespace qiro::test {
 namespace {
 
-class ToolRuns : public Geodatabase {
+class ToolRunsIntoAFile : public Geodatabase {
  protected:
   void SetUp() override {
     Geodatabase::SetUp();
     createPoints(L"places", 3);
     createPoints(L"old", 5);
-    set(L"workspace", folder.file(L"city.gdb"));
+    set(L"workspace", path());
     query<IGPEnvironmentManagerSettings>(environments())->put_OverwriteOutput(VARIANT_TRUE);
   }
   ComPtr<IGPEnvironmentManager> environments() {
@@ -45,23 +45,26 @@ class ToolRuns : public Geodatabase {
     return hr;
   }
   bool tells(const char* text) const { return told.find(text) != std::string::npos; }
-  std::string rowsIn(const char* table) {
-    return askSqlite(file(), std::string("SELECT count(*) FROM \"") + table + "\"");
-  }
+  std::string rowsIn(const char* table) { return ask(std::string("SELECT count(*) FROM \"") + table + "\""); }
 
   ComPtr<IGeoProcessor> geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
   std::string told;
 };
 
-TEST_F(ToolRuns, AnOutputReplacesATableAndNothingElse) {
+class ToolRuns : public OfEveryKind<ToolRunsIntoAFile> {};
+INSTANTIATE_FOR_KINDS(ToolRuns);
+
+TEST_P(ToolRuns, AnOutputReplacesATableAndNothingElse) {
   ComPtr<IFeatureDataset> transport;
   ASSERT_OK(features->CreateFeatureDataset(L"transport", nullptr, transport.out()));
-  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"other", nullptr, 0, nullptr));
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                ->Create(folder.path().wstring().c_str(), L"other", nullptr, 0, nullptr));
   CreateDirectoryW(folder.file(L"papers"));
   std::ofstream(folder.path() / "papers" / "letter.txt") << "kept";
   std::ofstream(folder.path() / "plan.pdf") << "kept";
-  for (const wchar_t* place : {L"papers", L"plan.pdf", L"other.gdb", L"city.gdb/transport"}) {
-    EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", folder.file(place)}))) << narrow(place);
+  for (const std::wstring& place :
+       {folder.file(L"papers"), folder.file(L"plan.pdf"), folder.file(L"other.gdb"), path(L"transport")}) {
+    EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", place}))) << narrow(place);
     EXPECT_TRUE(tells(narrow(place).c_str())) << told;
   }
   EXPECT_TRUE(FileExists(folder.file(L"papers/letter.txt")));
@@ -70,18 +73,23 @@ TEST_F(ToolRuns, AnOutputReplacesATableAndNothingElse) {
   EXPECT_OK(features->OpenFeatureDataset(L"transport", transport.out()));
 
   // Under every name that an output may have.
-  for (const std::wstring& place : {std::wstring(L"old"), folder.file(L"city.gdb/old"), folder.file(L"roads"),
+  for (const std::wstring& place : {std::wstring(L"old"), path(L"old"), folder.file(L"roads"),
                                     folder.file(L"roads"), folder.file(L"roads.shp")}) {
     EXPECT_OK(run(L"CopyFeatures_sample", {L"places", place})) << narrow(place) << "\n" << told;
   }
   EXPECT_EQ(rowsIn("old"), "3");
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM gpkg_contents WHERE data_type <> \"qiro\""), "2");
+  ComPtr<IEnumDatasetName> left;
+  ComPtr<IDatasetName> name;
+  int classes = 0;
+  ASSERT_OK(workspace->get_DatasetNames(qiroDTFeatureClass, left.out()));
+  while (left->Next(name.out()) == S_OK) ++classes;
+  EXPECT_EQ(classes, 2);  // what was replaced is gone
 }
 
-TEST_F(ToolRuns, ACommandLineHasTheSettingsOfItsScript) {
+TEST_P(ToolRuns, ACommandLineHasTheSettingsOfItsScript) {
   LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
   Variant answer;
-  ASSERT_OK(script.put(L"workspace", folder.file(L"city.gdb").c_str()));
+  ASSERT_OK(script.put(L"workspace", path().c_str()));
   ASSERT_OK(script.put(L"OverwriteOutput", Variant(true)));
   ASSERT_OK(script.call(L"Command", {L"CopyFeatures_sample places old"}, answer));
   EXPECT_EQ(rowsIn("old"), "3") << narrow(answer.text().view());
@@ -91,7 +99,7 @@ TEST_F(ToolRuns, ACommandLineHasTheSettingsOfItsScript) {
   EXPECT_TRUE(FileExists(folder.file(L"names.dbf")));
 }
 
-TEST_F(ToolRuns, AToolThatFailsLeavesTheOldOutput) {
+TEST_P(ToolRuns, AToolThatFailsLeavesTheOldOutput) {
   ASSERT_OK(run(L"CopyFeatures_sample", {L"places", folder.file(L"roads.shp")})) << told;
   createTable(L"plain", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID)}));
   ASSERT_OK(workspace->ExecuteSQL(L"CREATE TABLE shapes (id INTEGER PRIMARY KEY)"));
@@ -102,24 +110,26 @@ TEST_F(ToolRuns, AToolThatFailsLeavesTheOldOutput) {
     EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"plain", place}))) << told;
   }
   EXPECT_EQ(rowsIn("old"), "5");
-  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM rtree_old_Shape"), "5");
+  if (!onServer) {
+    EXPECT_EQ(ask("SELECT count(*) FROM rtree_old_Shape"), "5");
+  }
   EXPECT_TRUE(FileExists(folder.file(L"roads.dbf")));
   EXPECT_FALSE(FileExists(folder.file(L"roads_replaced.dbf")));
 }
 
-TEST_F(ToolRuns, AnOutputWithoutAPlaceIsRefusedBeforeTheWork) {
+TEST_P(ToolRuns, AnOutputWithoutAPlaceIsRefusedBeforeTheWork) {
   for (const std::wstring& place : {folder.file(L"nowhere.gdb/copied"), folder.file(L"nowhere/copied.shp")}) {
     EXPECT_EQ(run(L"CopyFeatures_sample", {L"places", place}), E_INVALIDARG);
     EXPECT_TRUE(tells("100/110")) << told;
   }
   EXPECT_OK(run(L"CopyFeatures_sample", {L"places", L"in_memory/copied"})) << told;
   // What is wrong with a name is told beside the advice.
-  EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", folder.file(L"city.gdb/two words")})));
+  EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", path(L"two words")})));
   EXPECT_TRUE(tells("100/210") && tells("character that is not allowed")) << told;
 }
 
 // A layer may show what is replaced; it is no reason to fail, nor to read from the new data.
-TEST_F(ToolRuns, AnOutputThatALayerHoldsIsReplaced) {
+TEST_P(ToolRuns, AnOutputThatALayerHoldsIsReplaced) {
   ComPtr<ITable> held;
   ASSERT_OK(features->OpenTable(L"old", held.out()));
   ASSERT_OK(run(L"CopyFeatures_sample", {L"places", L"old"})) << told;
@@ -129,11 +139,11 @@ TEST_F(ToolRuns, AnOutputThatALayerHoldsIsReplaced) {
 }
 
 // A name is given once in a geodatabase: what lies in another feature dataset is not what is meant.
-TEST_F(ToolRuns, AnOutputLeavesItsNamesakeInAnotherDataset) {
+TEST_P(ToolRuns, AnOutputLeavesItsNamesakeInAnotherDataset) {
   ComPtr<IFeatureDataset> made;
   for (const wchar_t* name : {L"transport", L"water"})
     ASSERT_OK(features->CreateFeatureDataset(name, spatialReferenceOf(4326).get(), made.out()));
-  const std::wstring city = folder.file(L"city.gdb/");
+  const std::wstring city = path(L"");
   ASSERT_OK(run(L"CopyFeatures_sample", {L"old", city + L"transport/roads"})) << told;
   for (const std::wstring& place : {city + L"water/roads", city + L"roads", std::wstring(L"roads")}) {
     EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", place}))) << narrow(place);
@@ -145,7 +155,7 @@ TEST_F(ToolRuns, AnOutputLeavesItsNamesakeInAnotherDataset) {
 }
 
 // The layer itself in place of its name: its rows count all the same.
-TEST_F(ToolRuns, ALayerObjectHasItsSelection) {
+TEST_P(ToolRuns, ALayerObjectHasItsSelection) {
   ComPtr<ITable> old;
   ComPtr<ISelectionSet> selected;
   ASSERT_OK(features->OpenTable(L"old", old.out()));
