@@ -17,22 +17,6 @@ using namespace qiro;
 
 namespace {
 
-ComPtr<IGPValue> valueOf(const std::wstring& path) {
-  ComPtr<IGPValue> value;
-  need(dataTypeByName(L"DEFeatureClass")->CreateValue(path.c_str(), value.out()), "value");
-  return value;
-}
-
-void copyByEngine(const std::wstring& from, const std::wstring& to, IGPEnvironmentManager* environments) {
-  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
-  const auto messages = create<IGPMessages>(CLSID_GPMessages);
-  need(GPCopyDeleteFeatures(utilities.get(), valueOf(from).get(), valueOf(to).get(), false, false,
-                            qiroCopyToFeatureClass, L"", -1, -1, -1, messages.get(), environments,
-                            cancel.get()),
-       "copy");
-}
-
 double projectingAlone(int rows, bool polygons) {
   const auto from = CoordinateSystem::fromCode(4326), to = CoordinateSystem::fromCode(3857);
   Shape shape = polygons ? ringAround(10, 50) : Shape::point(10, 50);

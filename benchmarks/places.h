@@ -9,7 +9,10 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
+#include "platform/gp/environment.h"
+#include "platform/gp/geoprocessor.h"
 #include "platform/text/variantvalue.h"
+#include "qiro/copying/copyfeatures.h"
 
 namespace qiro {
 
@@ -108,6 +111,23 @@ inline double bySqlite(const Place& source, const Place& target, const std::wstr
   });
   run(L"DETACH source");
   return time;
+}
+
+inline ComPtr<IGPValue> valueOf(const std::wstring& path) {
+  ComPtr<IGPValue> value;
+  need(dataTypeByName(L"DEFeatureClass")->CreateValue(path.c_str(), value.out()), "value");
+  return value;
+}
+
+inline void copyByEngine(const std::wstring& from, const std::wstring& to,
+                         IGPEnvironmentManager* environments) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  need(GPCopyDeleteFeatures(utilities.get(), valueOf(from).get(), valueOf(to).get(), false, false,
+                            qiroCopyToFeatureClass, L"", -1, -1, -1, messages.get(), environments,
+                            cancel.get()),
+       "copy");
 }
 
 }  // namespace qiro

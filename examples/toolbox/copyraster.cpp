@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/geometry.h"
+#include "platform/text/catalogpath.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -17,6 +18,18 @@ class CopyRaster final : public Object<GPFunctionBase> {
     return parameters({{L"in_raster", L"Input Raster", L"DERasterDataset"},
                        {L"out_raster", L"Output Raster", L"DERasterDataset", kOutput}},
                       out);
+  }
+
+  HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager* environments) override {
+    const String workspace = GetCurrentWorkspace(environments);
+    proposeOutput(this, environments, values, 1, 0,
+                  GPCatalogPath(workspace).GetDatabase().IsEmpty() ? L"tif" : L" ");
+    return S_OK;
+  }
+  // Each format has its own rules for names and bands.
+  HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
+    TestOutputRasterFileName(values, messages, -1, 0, 1);
+    return S_OK;
   }
 
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,

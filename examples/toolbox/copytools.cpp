@@ -59,6 +59,7 @@ class CopyFeatures final : public Object<GPFunctionBase> {
   // What the output will look like, for whoever builds on it before the tool has run.
   HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager* environments) override {
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    proposeOutput(this, environments, values, 1, 0);
     // Where nothing can be shown yet, the tests of the values say why.
     PopulateOutputDataElement(utilities.get(), environments, 0, -1, 1, values, GP_FIRST_INPUT_SCHEMA, {});
     return S_OK;

@@ -13,6 +13,8 @@ namespace {
 enum Parameter { kFeatures, kField, kOutput };
 using Counts = std::map<String, std::int32_t>;
 
+constexpr ColumnInfo kColumns[] = {{L"VALUE", qiroFieldTypeString}, {L"FEATURES", qiroFieldTypeInteger}};
+
 class CountFeatures final : public Object<GPFunctionBase> {
  public:
   CountFeatures() : Object(L"CountFeatures", CLSID_SampleToolbox) {}
@@ -22,6 +24,17 @@ class CountFeatures final : public Object<GPFunctionBase> {
                        {L"field", L"Field", L"Field", kRequired, L"in_features"},
                        {L"out_table", L"Output Table", L"DETable", Use::kOutput}},
                       out);
+  }
+
+  HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager* environments) override {
+    proposeOutput(this, environments, values, Parameter::kOutput, kFeatures);
+    describeTable(values, Parameter::kOutput, kColumns);
+    return S_OK;
+  }
+  HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
+    TestInputNotOutput(create<IGPUtilities>(CLSID_GPUtilities).get(), values, values, kFeatures, -1,
+                       Parameter::kOutput, messages);
+    return S_OK;
   }
 
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
@@ -69,9 +82,7 @@ class CountFeatures final : public Object<GPFunctionBase> {
 
   static HRESULT write(const Counts& counts, IDataElement* output, IGPUtilities* utilities) {
     ComPtr<ITable> table;
-    RETURN_IF_FAILED(createTable(output, utilities,
-                                 {{L"VALUE", qiroFieldTypeString}, {L"FEATURES", qiroFieldTypeInteger}},
-                                 table.out()));
+    RETURN_IF_FAILED(createTable(output, utilities, kColumns, table.out()));
     ComPtr<ICursor> cursor;
     ComPtr<IRowBuffer> row;
     std::int32_t value = -1, number = -1;

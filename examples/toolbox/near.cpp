@@ -14,6 +14,10 @@ namespace {
 
 enum Parameter { kFeatures, kNearFeatures, kOutput, kRadius };
 
+constexpr ColumnInfo kColumns[] = {{L"IN_FID", qiroFieldTypeInteger},   {L"NEAR_FID", qiroFieldTypeInteger},
+                                   {L"NEAR_DIST", qiroFieldTypeDouble}, {L"NEAR_X", qiroFieldTypeDouble},
+                                   {L"NEAR_Y", qiroFieldTypeDouble},    {L"NEAR_ANGLE", qiroFieldTypeDouble}};
+
 class Near final : public Object<GPFunctionBase> {
  public:
   Near() : Object(L"Near", CLSID_SampleToolbox) {}
@@ -22,8 +26,18 @@ class Near final : public Object<GPFunctionBase> {
     return parameters({{L"in_features", L"Input Features", L"GPFeatureLayer"},
                        {L"near_features", L"Near Features", L"GPFeatureLayer"},
                        {L"out_table", L"Output Table", L"DETable", Use::kOutput},
-                       {L"search_radius", L"Search Radius", L"GPDouble", kOptional}},
+                       {L"search_radius", L"Search Radius", L"GPDouble", kOptional, nullptr, 0}},
                       out);
+  }
+  HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager* environments) override {
+    proposeOutput(this, environments, values, Parameter::kOutput, kFeatures);
+    describeTable(values, Parameter::kOutput, kColumns);
+    return S_OK;
+  }
+  HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
+    TestInputNotOutput(create<IGPUtilities>(CLSID_GPUtilities).get(), values, values, kFeatures,
+                       kNearFeatures, Parameter::kOutput, messages);
+    return S_OK;
   }
 
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
@@ -101,14 +115,7 @@ class Near final : public Object<GPFunctionBase> {
     ComPtr<ITable> table;
     check(UnpackDataElement(values, Parameter::kOutput, output.out()));
     check(DeleteOutput(output.get(), GetOverwriteOutputs(environments), utilities, messages));
-    check(createTable(output.get(), utilities,
-                      {{L"IN_FID", qiroFieldTypeInteger},
-                       {L"NEAR_FID", qiroFieldTypeInteger},
-                       {L"NEAR_DIST", qiroFieldTypeDouble},
-                       {L"NEAR_X", qiroFieldTypeDouble},
-                       {L"NEAR_Y", qiroFieldTypeDouble},
-                       {L"NEAR_ANGLE", qiroFieldTypeDouble}},
-                      table.out()));
+    check(createTable(output.get(), utilities, kColumns, table.out()));
     return table;
   }
 

@@ -1,10 +1,12 @@
-// A new plain table at the place that a tool's output names.
+// A new plain table at the place that a tool's output names; and the same told before the tool runs.
 //
-//   RETURN_IF_FAILED(createTable(output.get(), utilities.get(), {{L"VALUE", qiroFieldTypeString}},
-//   table.out()));
+//   constexpr ColumnInfo kColumns[] = {{L"VALUE", qiroFieldTypeString}};
+//   describeTable(values, kOutput, kColumns);                                            // in
+//   UpdateParameters RETURN_IF_FAILED(createTable(output.get(), utilities.get(), kColumns, table.out()));  //
+//   in Execute
 #pragma once
 
-#include <initializer_list>
+#include <span>
 
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/table.h"
@@ -17,8 +19,9 @@ struct ColumnInfo {
   qiro::qiroFieldType type;
 };
 
-// With a field of ids before the given ones.
+// Both with a field of ids before the given ones.
 qiro::HRESULT createTable(qiro::IDataElement* output, qiro::IGPUtilities* utilities,
-                          std::initializer_list<ColumnInfo> columns, qiro::ITable** table);
+                          std::span<const ColumnInfo> columns, qiro::ITable** table);
+void describeTable(qiro::IArray* values, std::int32_t output, std::span<const ColumnInfo> columns);
 
 }  // namespace sample

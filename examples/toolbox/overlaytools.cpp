@@ -5,6 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "qiro/copying/copyfeatures.h"
+#include "qiro/outputs/derivedoutputs.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -40,9 +41,18 @@ class OverlayTool final : public Object<GPFunctionBase> {
                       out);
   }
 
+  HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager* environments) override {
+    proposeOutput(this, environments, values, kResult, kFeatures);
+    if (!kind_.toTable)
+      PopulateOutputDataElement(create<IGPUtilities>(CLSID_GPUtilities).get(), environments, kFeatures,
+                                kind_.bothAttributes ? kOverlayFeatures : -1, kResult, values, attributes(),
+                                {});
+    return S_OK;
+  }
   HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
-    RETURN_IF_FAILED(CheckOutputIsNotInput(values, kFeatures, kResult, messages));
-    return CheckOutputIsNotInput(values, kOverlayFeatures, kResult, messages);
+    TestInputNotOutput(create<IGPUtilities>(CLSID_GPUtilities).get(), values, values, kFeatures,
+                       kOverlayFeatures, kResult, messages);
+    return S_OK;
   }
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                   IGPMessages* messages) override {
@@ -64,6 +74,8 @@ class OverlayTool final : public Object<GPFunctionBase> {
   }
 
  private:
+  GP_ATTRIBUTES attributes() const { return kind_.bothAttributes ? GP_ALL : GP_NO_FID; }
+
   HRESULT openLayers(IArray* values, IGPUtilities* utilities, std::vector<OverlayLayer>& layers) const {
     for (const std::int32_t i : {kFeatures, kOverlayFeatures}) {
       ComPtr<IGPValue> value;
@@ -94,14 +106,13 @@ class OverlayTool final : public Object<GPFunctionBase> {
       if (&layer == &layers[0] || kind_.bothAttributes) inputs->Add(layer.featureClass.get());
     }
     RETURN_IF_FAILED(result->GetAsText(path.out()));
-    const GP_ATTRIBUTES attributes = kind_.bothAttributes ? GP_ALL : GP_NO_FID;
     const qiroGeometryType type = lowestType(layers);
     if (kind_.toTable)
-      return CreateTableFromString(utilities, path, attributes, 0, nullptr, inputs.get(), nullptr,
+      return CreateTableFromString(utilities, path, attributes(), 0, nullptr, inputs.get(), nullptr,
                                    measureFields(dimensionOf(type)).get(), output.out(), environments,
                                    records, L"");
     ComPtr<IFeatureClass> made;
-    RETURN_IF_FAILED(CreateFeatureClassFromString(utilities, path, attributes, 0, nullptr, inputs.get(),
+    RETURN_IF_FAILED(CreateFeatureClassFromString(utilities, path, attributes(), 0, nullptr, inputs.get(),
                                                   nullptr, nullptr, made.out(), type, qiroFTSimple,
                                                   environments, records, L"", -1, -1, -1, false, nullptr));
     output = query<ITable>(made);

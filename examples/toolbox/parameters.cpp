@@ -2,12 +2,29 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/gp/domain.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 
 namespace sample {
 
 using namespace qiro;
 
 namespace {
+
+ComPtr<IGPDomain> numbersFrom(double least) {
+  const auto range = create<IGPRangeDomain>(CLSID_GPRangeDomain);
+  const auto number = create<IGPDouble>(CLSID_GPDouble);
+  number->put_Value(least);
+  range->putref_MinValue(query<IGPValue>(number).get());
+  return query<IGPDomain>(range);
+}
+
+bool isFilled(IArray* values, std::int32_t index) {
+  ComPtr<IGPValue> value;
+  VARIANT_BOOL empty = VARIANT_TRUE;
+  GPFunctionBase::UnpackGPValue(values, index, value.out());
+  return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty;
+}
 
 ComPtr<IGPParameter> parameterOf(const ParameterInfo& info) {
   const auto parameter = create<IGPParameterEdit>(CLSID_GPParameter);
@@ -29,6 +46,7 @@ ComPtr<IGPParameter> parameterOf(const ParameterInfo& info) {
                                : info.use == kDerived ? qiroGPParameterTypeDerived
                                                       : qiroGPParameterTypeRequired);
   if (info.dependsOn) parameter->AddDependency(info.dependsOn);
+  if (info.least) parameter->putref_Domain(numbersFrom(*info.least).get());
   return query<IGPParameter>(parameter);
 }
 
@@ -43,6 +61,13 @@ HRESULT parameters(std::initializer_list<ParameterInfo> infos, IArray** out) {
     RETURN_IF_FAILED(list->Add(parameter.get()));
   }
   return list.copyTo(out);
+}
+
+void proposeOutput(IGPFunction* tool, IGPEnvironmentManager* environments, IArray* values,
+                   std::int32_t output, std::int32_t input, const wchar_t* ending) {
+  if (isFilled(values, input) && !isFilled(values, output))
+    GPFunctionBase::GenerateDefaultOutputPath(environments, tool, values, values, nullptr, output, input,
+                                              ending, 0);
 }
 
 }  // namespace sample

@@ -1,11 +1,17 @@
 // Parameters, written in one line each.
 //
 //   return parameters({{L"in_features", L"Input Features", L"GPFeatureLayer"},
-//                      {L"where", L"Expression", L"GPSQLExpression", kOptional}}, out);
+//                      {L"where", L"Expression", L"GPSQLExpression", kOptional, L"in_features"},
+//                      {L"distance", L"Distance", L"GPDouble", kRequired, nullptr, 0}}, out);
+//
+// The framework tests values by them, and tells at the parameter what is wrong: a text that is no number, a
+// number below the least one, a field that the input lacks.
 #pragma once
 
 #include <initializer_list>
+#include <optional>
 
+#include "platform/gp/function.h"
 #include "platform/gp/parameter.h"
 
 namespace sample {
@@ -18,9 +24,16 @@ struct ParameterInfo {
   const wchar_t* dataType;
   Use use = kRequired;
   const wchar_t* dependsOn = nullptr;  // the parameter whose fields or schema this one follows
+  std::optional<double> least = {};    // of a number
 };
 
 // A new array of parameters, ready to be handed out.
 qiro::HRESULT parameters(std::initializer_list<ParameterInfo> infos, qiro::IArray** out);
+
+// For UpdateParameters: an output that nobody named gets a free path in the scratch workspace, or else in the
+// current one, after its input and the tool. `ending`: of files; left out, it is that of tables and feature
+// classes.
+void proposeOutput(qiro::IGPFunction* tool, qiro::IGPEnvironmentManager* environments, qiro::IArray* values,
+                   std::int32_t output, std::int32_t input, const wchar_t* ending = L"");
 
 }  // namespace sample

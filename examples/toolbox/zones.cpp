@@ -9,6 +9,8 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/operations.h"
+#include "qiro/outputs/derivedoutputs.h"
+#include "qiro/outputs/fieldedits.h"
 #include "qiro/toolbase/gppartitionfunction.h"
 #include "toolbox.h"
 
@@ -37,8 +39,21 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
   HRESULT get_ParameterInfo(IArray** out) override {
     return parameters({{L"in_features", L"Input Features", L"GPFeatureLayer"},
                        {L"out_feature_class", L"Output Feature Class", L"DEFeatureClass", Use::kOutput},
-                       {L"distance", L"Distance", L"GPDouble"}},
+                       {L"distance", L"Distance", L"GPDouble", kRequired, nullptr, 0}},
                       out);
+  }
+  HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager* environments) override {
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    ComPtr<IDataElement> output;
+    proposeOutput(this, environments, values, Parameter::kOutput, kFeatures);
+    if (PopulateOutputDataElement(utilities.get(), environments, kFeatures, -1, Parameter::kOutput, values,
+                                  GP_NO_INPUT_FIELDS, qiroGeometryPolygon) == S_OK &&
+        SUCCEEDED(UnpackDataElement(values, Parameter::kOutput, output.out()))) {
+      const auto table = query<IDETable>(output);
+      PopulateAddField(utilities.get(), table.get(), kPartitionField, L"LONG", 0, 0, 0, L"", VARIANT_TRUE,
+                       table.get());
+    }
+    return S_OK;
   }
 
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,

@@ -1,5 +1,6 @@
 // Distances and areas of parameters in the units of a dataset's coordinate system.
 #include <cmath>
+#include <limits>
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataset.h"
@@ -65,6 +66,17 @@ double areaInGeographic(double number, const double* squareMetres, IGeographicCo
 }
 
 }  // namespace
+
+double GPFunctionBase::GetMetersFromLinearDistance(IGPValue* value) {
+  constexpr double kNone = std::numeric_limits<double>::max();
+  if (const auto distance = query<IGPLinearUnit>(value)) {
+    double metres = kNone;
+    qiroUnits units = qiroUnknownUnits;
+    distance->get_Units(&units);
+    return units != qiroUnknownUnits && SUCCEEDED(distance->ConvertTo(qiroMeters, &metres)) ? metres : kNone;
+  }
+  return query<IGPDouble>(value) || query<IGPLong>(value) ? plainNumber(value) : kNone;
+}
 
 double GPFunctionBase::GetLinearDistanceFromSR(IGPValue* distance, ISpatialReference* reference) {
   const auto linear = query<IGPLinearUnit>(distance);

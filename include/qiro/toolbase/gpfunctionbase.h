@@ -263,6 +263,8 @@ class GPFunctionBase : public IGPFunction2 {
 
   // --- Values in validation and in rows ------------------------------------------------------------
   static void UpdateValue(IArray* values, std::int32_t index, IGPCodedValueDomain* domain);
+  // A layer without a description takes that of another one, or its own name.
+  static void AddLayerDescription(ILayer* source, ILayer* target);
   static HRESULT MakeBooleanDomain(const wchar_t* trueName, const wchar_t* falseName,
                                    IGPCodedValueDomain** domain);
   static void UpdateOutputAsInputValue(IArray* values, std::int32_t output, std::int32_t input);
@@ -587,6 +589,13 @@ class GPFunctionBase : public IGPFunction2 {
   static HRESULT PutValidated(IArray* values, std::int32_t index, VARIANT_BOOL validated);
   static HRESULT GetDomain(IArray* values, std::int32_t index, IGPDomain** domain);
   static HRESULT PutDomain(IArray* values, std::int32_t index, IGPDomain* domain);
+
+  // Whether two envelopes are the same within the tolerance and resolution of the first one's reference.
+  static bool CheckEnvelopesForCheckGeometry(IEnvelope* first, IEnvelope* second);
+  // Computes a geometry's envelope anew; false when the one that it had was wrong.
+  static bool CheckAndRecalculateEnvelope(IGeometry* geometry);
+  // Plain numbers are metres; the largest double for other values and for unknown units.
+  static double GetMetersFromLinearDistance(IGPValue* value);
 
   // E_FAIL for a required value that is missing; no message is made.
   static HRESULT CheckRequired(qiroGPParameterType type, IGPValue* value, IGPMessage** message);

@@ -1,0 +1,127 @@
+// What the sample tools say before they run: names for outputs that nobody named, what these will look like,
+// and what is wrong with a value, at its parameter.
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/scriptobject.h"
+#include "qiro/support/latebound.h"
+#include "tests/support/geodatabase.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+class ToolValidation : public Geodatabase {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    createPoints(L"places", 3);
+    geoprocessor->SetEnvironment(L"workspace", Variant(folder.file(L"city.gdb").c_str()));
+    query<IGeoProcessorImpl>(geoprocessor)->get_EnvironmentManager(environments.out());
+  }
+  // Sets the values in the order of the parameters; null leaves one as it is.
+  void validate(const wchar_t* name, std::initializer_list<const wchar_t*> values) {
+    ComPtr<IGPTool> tool;
+    ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->FindTool(name, tool.out()));
+    ASSERT_OK(tool->get_ParameterInfo(parameters.out()));
+    std::int32_t index = 0;
+    for (const wchar_t* const text : values) {
+      const auto parameter = elementAt<IGPParameter>(parameters.get(), index++);
+      ComPtr<IGPDataType> type;
+      ComPtr<IGPValue> value;
+      parameter->get_DataType(type.out());
+      if (text && SUCCEEDED(type->CreateValue(text, value.out())))
+        query<IGPParameterEdit>(parameter)->putref_Value(value.get());
+    }
+    ASSERT_OK(tool->Validate(parameters.get(), VARIANT_TRUE, environments.get(), messages.out()));
+  }
+  ComPtr<IGPValue> value(std::int32_t index) {
+    ComPtr<IGPValue> held;
+    GPFunctionBase::UnpackGPValue(parameters.get(), index, held.out());
+    return held;
+  }
+  std::string fieldsOf(std::int32_t index) {
+    ComPtr<IFields> fields;
+    std::int32_t count = 0;
+    std::string names;
+    if (const auto table = query<IDETable>(value(index))) table->get_Fields(fields.out());
+    if (fields) fields->get_FieldCount(&count);
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IField> field;
+      BString name;
+      fields->get_Field(i, field.out());
+      field->get_Name(name.out());
+      names += (i ? " " : "") + narrow(name.view());
+    }
+    return names;
+  }
+  std::string told(std::int32_t index) { return narrow(summaryOf(messages.get(), index).view()); }
+
+  ComPtr<IGeoProcessor> geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  ComPtr<IGPEnvironmentManager> environments;
+  ComPtr<IArray> parameters;
+  ComPtr<IGPMessages> messages;
+};
+
+TEST_F(ToolValidation, NamesOutputsAndShowsTheirFields) {
+  const struct {
+    const wchar_t* tool;
+    std::initializer_list<const wchar_t*> values;
+    std::int32_t output;
+    const wchar_t* name;
+    const char* fields;
+  } cases[] = {
+      {L"CopyFeatures_sample", {L"places"}, 1, L"places_CopyFeatures", "OBJECTID Shape NUM NAME"},
+      {L"CountFeatures_sample", {L"places", L"NAME"}, 2, L"places_CountFeatures", "OBJECTID VALUE FEATURES"},
+      {L"Near_sample",
+       {L"places", L"places"},
+       2,
+       L"places_Near",
+       "OBJECTID IN_FID NEAR_FID NEAR_DIST NEAR_X NEAR_Y NEAR_ANGLE"},
+      {L"Clip_sample", {L"places", L"places"}, 2, L"places_Clip", "OBJECTID Shape NUM NAME"},
+      {L"Intersect_sample",
+       {L"places", L"places"},
+       2,
+       L"places_Intersect",
+       "OBJECTID Shape FID_places NUM NAME FID_places_1 NUM_1 NAME_1"},
+      {L"Zones_sample", {L"places", nullptr, L"5"}, 1, L"places_Zones", "OBJECTID Shape PARTITION"},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(narrow(each.tool));
+    validate(each.tool, each.values);
+    EXPECT_EQ(textOf(value(each.output).get()), folder.file(L"city.gdb/") + each.name);
+    EXPECT_EQ(fieldsOf(each.output), each.fields);
+  }
+}
+
+TEST_F(ToolValidation, TellsAtTheParameterWhatIsWrong) {
+  const struct {
+    const wchar_t* tool;
+    std::initializer_list<const wchar_t*> values;
+    std::int32_t index;
+    const char* message;
+  } cases[] = {
+      {L"CountFeatures_sample", {L"places", L"COLOUR"}, 1, "COLOUR"},
+      {L"CountFeatures_sample", {L"places", L"NAME", L"places"}, 2, "100/670"},
+      {L"Near_sample", {L"places", L"places", nullptr, L"-5"}, 3, "-5"},
+      {L"Zones_sample", {L"places", nullptr, L"-5"}, 2, "-5"},
+      {L"Intersect_sample", {L"nothing", L"places", L"places"}, 2, "100/669"},
+      {L"CopyRaster_sample", {nullptr, L"a_name_that_is_too_long"}, 1, "100/"},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(narrow(each.tool));
+    validate(each.tool, each.values);
+    EXPECT_NE(told(each.index).find(each.message), std::string::npos) << told(each.index);
+  }
+}
+
+// A script may leave outputs out; a name that is taken is not proposed again.
+TEST_F(ToolValidation, RunsWithTheNameThatItProposed) {
+  LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
+  gp.put(L"workspace", folder.file(L"city.gdb").c_str());
+  Variant result;
+  for (int i = 0; i < 2; ++i) ASSERT_OK(gp.call(L"CopyFeatures_sample", {L"places"}, result));
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM places_CopyFeatures2"), "3");
+}
+
+}  // namespace
+}  // namespace qiro::test
