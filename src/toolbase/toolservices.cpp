@@ -4,6 +4,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/messages.h"

@@ -337,7 +337,9 @@ struct CopyFile {
       if (result == SQLITE_OK) result = sqlite3_errcode(handle);
       return;
     }
-    while (sqlite3_backup_step(backup, kPagesBetweenQuestions) == SQLITE_OK) RunningTracker::goOn();
+    int state = sqlite3_backup_step(backup, kPagesBetweenQuestions);
+    RunningSteps steps(1 + sqlite3_backup_remaining(backup) / kPagesBetweenQuestions);
+    for (; state == SQLITE_OK; state = sqlite3_backup_step(backup, kPagesBetweenQuestions)) steps.step();
     result = sqlite3_backup_finish(std::exchange(backup, nullptr));
   }
 
