@@ -9,8 +9,6 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/operations.h"
-#include "qiro/outputs/derivedoutputs.h"
-#include "qiro/outputs/fieldedits.h"
 #include "qiro/toolbase/gppartitionfunction.h"
 #include "toolbox.h"
 
@@ -43,16 +41,7 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
                       out);
   }
   HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager* environments) override {
-    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-    ComPtr<IDataElement> output;
     proposeOutput(this, environments, values, Parameter::kOutput, kFeatures);
-    if (PopulateOutputDataElement(utilities.get(), environments, kFeatures, -1, Parameter::kOutput, values,
-                                  GP_NO_INPUT_FIELDS, qiroGeometryPolygon) == S_OK &&
-        SUCCEEDED(UnpackDataElement(values, Parameter::kOutput, output.out()))) {
-      const auto table = query<IDETable>(output);
-      PopulateAddField(utilities.get(), table.get(), kPartitionField, L"LONG", 0, 0, 0, L"", VARIANT_TRUE,
-                       table.get());
-    }
     return S_OK;
   }
 

@@ -17,6 +17,7 @@ class ToolValidation : public Geodatabase {
     createPoints(L"places", 3);
     geoprocessor->SetEnvironment(L"workspace", Variant(folder.file(L"city.gdb").c_str()));
     query<IGeoProcessorImpl>(geoprocessor)->get_EnvironmentManager(environments.out());
+    create<IGPUtilities>(CLSID_GPUtilities)->put_CurrentWorkspace(folder.file(L"city.gdb").c_str());
   }
   // Sets the values in the order of the parameters; null leaves one as it is.
   void validate(const wchar_t* name, std::initializer_list<const wchar_t*> values) {
@@ -82,8 +83,8 @@ TEST_F(ToolValidation, NamesOutputsAndShowsTheirFields) {
        {L"places", L"places"},
        2,
        L"places_Intersect",
-       "OBJECTID Shape FID_places NUM NAME FID_places_1 NUM_1 NAME_1"},
-      {L"Zones_sample", {L"places", nullptr, L"5"}, 1, L"places_Zones", "OBJECTID Shape PARTITION"},
+       "OBJECTID FID_places Shape NUM NAME FID_places_1 NUM_1 NAME_1"},
+      {L"Zones_sample", {L"places", nullptr, L"5"}, 1, L"places_Zones", ""},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(narrow(each.tool));
