@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "benchmarks/measure.h"
+#include "benchmarks/relief.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/geometry.h"
@@ -21,10 +22,6 @@
 using namespace qiro;
 
 namespace {
-
-void run(const std::string& command) {
-  if (std::system((command + " >/dev/null").c_str()) != 0) std::exit((std::puts(command.c_str()), 1));
-}
 
 ComPtr<IGPEnvironmentManager> settings(std::initializer_list<std::pair<const wchar_t*, std::wstring>> texts) {
   const auto environments = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
@@ -68,16 +65,7 @@ int main(int argc, char** argv) {
   std::filesystem::create_directory(folder);
   const auto file = [&](const char* name) { return (folder / name).string(); };
 
-  // Relief out of a few random heights.
-  {
-    std::FILE* const seed = std::fopen(file("seed.asc").c_str(), "w");
-    std::fprintf(seed, "ncols 50\nnrows 50\nxllcorner 400000\nyllcorner %d\ncellsize %.6f\n",
-                 5600000 - 30 * std::stoi(size), 30.0 * std::stoi(size) / 50);
-    for (int at = 0; at < 2500; ++at) std::fprintf(seed, "%d ", (at * 7919 + at * at * 31) % 2900);
-    std::fclose(seed);
-  }
-  run("gdal_translate -q -ot Int16 -a_srs EPSG:32633 -a_nodata -9999 -r cubicspline -outsize " + size + " " +
-      size + " " + file("seed.asc") + " " + file("source.tif"));
+  const std::string source = makeRelief(folder, size);
 
   const auto all = settings({{L"pyramid", L"PYRAMIDS -1 NEAREST DEFAULT 75 NO_SKIP"},
                              {L"rasterStatistics", L"STATISTICS 1 1"},
@@ -86,11 +74,11 @@ int main(int argc, char** argv) {
   const auto tiles =
       std::string(" -co TILED=YES -co BLOCKXSIZE=256 -co BLOCKYSIZE=256 -co BIGTIFF=IF_SAFER ");
   const double theirs = seconds([&] {
-    run("gdal_translate -q" + tiles + file("source.tif") + " " + file("theirs.tif"));
+    run("gdal_translate -q" + tiles + source + " " + file("theirs.tif"));
     run("gdaladdo -q -ro -r nearest " + file("theirs.tif"));
     run("gdalinfo -stats " + file("theirs.tif"));
   });
-  const double ours = seconds([&] { save(file("source.tif"), file("ours.tif"), all.get(), nullptr); });
+  const double ours = seconds([&] { save(source, file("ours.tif"), all.get(), nullptr); });
   race("rastersave", ours, theirs);
 
   const auto plain = settings({{L"pyramid", L"NONE"},
@@ -98,11 +86,11 @@ int main(int argc, char** argv) {
                                {L"compression", L"NONE"},
                                {L"tileSize", L"256 256"},
                                {L"parallelProcessingFactor", L"100%"}});
-  const double oursProjected = seconds(
-      [&] { save(file("source.tif"), file("projected.tif"), plain.get(), spatialReferenceOf(3035).get()); });
+  const double oursProjected =
+      seconds([&] { save(source, file("projected.tif"), plain.get(), spatialReferenceOf(3035).get()); });
   const double theirsProjected = seconds([&] {
     run("gdalwarp -q -overwrite -t_srs EPSG:3035 -ovr NONE -multi -wo NUM_THREADS=" + threads + tiles +
-        file("source.tif") + " " + file("warped.tif"));
+        source + " " + file("warped.tif"));
   });
   race("rasterproject", oursProjected, theirsProjected);
 

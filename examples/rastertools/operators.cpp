@@ -58,6 +58,14 @@ void ComputedCells::read(std::int32_t, const raster::Window& block, void* cells)
   for (std::size_t i = 0; i < block.cells(); ++i) result[i] = std::isnan(result[i]) ? kMissing : result[i];
 }
 
+std::shared_ptr<raster::CellSource> wholeNumbers(std::shared_ptr<raster::CellSource> cells) {
+  const ComPtr<IRaster> raster = rasterOf(std::move(cells));
+  const auto properties = query<IRasterProps>(raster);
+  check(properties->put_PixelType(PixelS32));
+  check(properties->put_NoDataValue(Variant(std::numeric_limits<std::int32_t>::min())));
+  return cellsOf(raster.get());
+}
+
 std::shared_ptr<raster::CellSource> masked(std::shared_ptr<raster::CellSource> cells,
                                            IRasterAnalysisEnvironment* environment) {
   ComPtr<IGeoDataset> mask;

@@ -48,6 +48,9 @@ class ComputedCells final : public raster::CellSource {
   Compute compute_;
 };
 
+// The same cells as whole numbers.
+std::shared_ptr<raster::CellSource> wholeNumbers(std::shared_ptr<raster::CellSource> cells);
+
 // The cells where the mask of the analysis has some too; all of them without a mask.
 std::shared_ptr<raster::CellSource> masked(std::shared_ptr<raster::CellSource> cells,
                                            IRasterAnalysisEnvironment* environment);

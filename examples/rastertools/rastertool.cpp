@@ -193,7 +193,8 @@ HRESULT RasterTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
 
 HRESULT RasterTool::produce() {
   const auto output = elementAt<IDERasterDataset>(m_paramValues.get(), firstOutput());
-  const auto cells = masked(compute(), m_analysisEnvironment.get());
+  auto cells = masked(compute(), m_analysisEnvironment.get());
+  if (!settings_->isInteger.empty() && settings_->isInteger.front()) cells = wholeNumbers(std::move(cells));
   return ConnectOutRasterToDERasterDataset2(query<IGeoDataset>(rasterOf(cells)).detach(), output.get());
 }
 

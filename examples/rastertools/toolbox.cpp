@@ -4,6 +4,7 @@
 
 namespace rastertools {
 
+ComPtr<IGPFunction> makeReplaceValues();
 ComPtr<IGPFunction> makeSlope();
 
 namespace {
@@ -15,6 +16,8 @@ struct ToolEntry {
   ComPtr<IGPFunction> (*make)();
 };
 constexpr ToolEntry kTools[] = {
+    {L"ReplaceValues", L"Replace Values", L"Gives the cells of each range of values a new one.",
+     makeReplaceValues},
     {L"Slope", L"Slope", L"Tells for each cell of a surface how steep it is.", makeSlope},
 };
 

@@ -1,6 +1,7 @@
 // What raster tools take: rasters, features and numbers of the kinds that a tool can work with, and numbers
 // above a limit.
 #include <iterator>
+#include <optional>
 
 #include "framework/parameters/listeddomain.h"
 #include "platform/geodatabase/dataelement.h"
@@ -55,7 +56,8 @@ class GeoDataDomain final : public Object<ListedDomain, IGPGSXGeoDataDomain> {
  protected:
   // Data that is only named, and not described yet, cannot be told: its tool will.
   bool admits(IGPValue* value) override {
-    if (numbers_.empty() && objects_.empty()) return true;
+    if (objects_.empty() && !has(kRasters) && !has(kNumbers) && !has(kFeatures) && !has(kGeometry))
+      return true;
     if (query<IGPDouble>(value) || query<IGPLong>(value) || query<IConstantValue>(value))
       return has(kNumbers);
     if (admitsOtherType(value)) return true;
@@ -95,9 +97,9 @@ class GeoDataDomain final : public Object<ListedDomain, IGPGSXGeoDataDomain> {
       return;
     }
   }
-  bool has(Rule rule, std::int32_t about = 0) const {
+  bool has(Rule rule, std::optional<std::int32_t> about = {}) const {
     for (std::size_t i = 0; i + 1 < numbers_.size(); i += 2) {
-      if (numbers_[i] == rule && numbers_[i + 1] == about) return true;
+      if (numbers_[i] == rule && numbers_[i + 1] == about.value_or(numbers_[i + 1])) return true;
     }
     return false;
   }

@@ -38,8 +38,10 @@ HRESULT GPRasterFuncBase::GetMultiRaster(std::int32_t index, IGeoDataset** raste
   if (!raster) return E_POINTER;
   const auto list = typedValue<IGPMultiValue>(index);
   ComPtr<IGPLayer> layer;
+  BString badItem;
   *raster = nullptr;
-  const HRESULT hr = GetGPMultiRaster(list.get(), raster, layer.out(), m_outputEnvironment.get(), nullptr);
+  HRESULT hr = GetGPMultiRaster(list.get(), raster, layer.out(), m_outputEnvironment.get(), badItem.out());
+  if (hr == S_FALSE && !badItem.IsEmpty()) hr = E_FAIL;
   if (FAILED(hr)) {
     ReportInvalidParameter(recordAt(index), query<IGPValue>(list).get(), m_messages);
   } else {

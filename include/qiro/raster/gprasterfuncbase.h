@@ -2,18 +2,13 @@
 // what computes its cells; the base reads the values, settles where the cells lie, names and describes the
 // outputs, tells what is wrong, and puts the result where it belongs.
 //
-//   class Slope final : public Object<RasterTool> {        // examples/rastertools has the driver
-//    public:
-//     Slope() : Object(kParameters, kOutputs) { SetRasterDomain(&record(0), VARIANT_FALSE, VARIANT_FALSE); }
-//     HRESULT Compute(IArray*, IGeoDataset** result) override;
-//   };
+// A toolbox adds a driver of its own, which calls the operations here in their order; examples/rastertools
+// has one, with tools that need only their parameters and their computation. A run goes like this:
 //
-// A run goes like this:
-//   Validate    ValidateEnvironment, CreateOutputEnvironment, UpdateOutputEnvironment: where the cells will
-//   lie;
-//               then each parameter is updated and tested, and the outputs are described
-//   Execute     DialogStartup, ValidateFromExecute, the getters, PrepareExecute, the operator, Connect…,
-//               FinishExecute
+//   Validate   ValidateEnvironment, CreateOutputEnvironment, UpdateOutputEnvironment: where cells will lie;
+//              then each parameter is updated and tested, and the outputs are described
+//   Execute    DialogStartup, ValidateFromExecute, the getters, PrepareExecute, the operator, Connect…,
+//              FinishExecute
 //
 // Conventions: a getter answers S_FALSE when the parameter has no value. Whoever reports a problem answers
 // E_FAIL for an error and S_FALSE for a warning. Operations that only ask answer a BOOL. A tool object serves
@@ -125,9 +120,8 @@ class GPRasterFuncBase : public IGPFunction {
   HRESULT SetNumericDomain(ParamRecord* record, VARIANT_BOOL hasLimit, double limit, VARIANT_BOOL included);
   bool FieldDomainHasType(IGPFieldDomain* domain, qiroFieldType type);
 
-  // --- Messages by their code
-  // -------------------------------------------------------------------------------- `kind`: E_FAIL an error,
-  // S_FALSE a warning, S_OK no problem. It is answered.
+  // --- Messages by their code ----------------------------------------------------------------------------
+  // `kind`: E_FAIL an error, S_FALSE a warning, S_OK no problem. It is answered.
   HRESULT AddError(HRESULT kind, std::int32_t code, const String& text, IGPMessages* messages);
   HRESULT ReplaceError(HRESULT kind, std::int32_t code, const String& text, std::int32_t index,
                        IGPMessages* messages);
@@ -198,8 +192,7 @@ class GPRasterFuncBase : public IGPFunction {
   // Adds the messages of a validation to those of the tool; S_FALSE when there are errors among them.
   HRESULT ChainErrors(IGPMessages* validation, IGPMessages* messages);
 
-  // --- Values during a run, by the index of their parameter
-  // ------------------------------------------------------
+  // --- Values during a run, by the index of their parameter ----------------------------------------------
   HRESULT GetParamValueUnknown(std::int32_t index, IUnknown** value);  // or the default
   HRESULT GetGeoDataset(std::int32_t index, IGeoDataset** dataset);    // numbers become endless rasters
   HRESULT GetDEGeoDataset(std::int32_t index, IDEGeoDataset** element);
@@ -276,9 +269,8 @@ class GPRasterFuncBase : public IGPFunction {
   HRESULT GetGeoDatasetAndFieldMSC(std::int32_t index, IGPEnvironmentManager* environments,
                                    IGeoDataset** dataset);
 
-  // --- Parameters while the user fills them in
-  // ------------------------------------------------------------------- False when there is nothing to work
-  // on; …Output takes variables of models too.
+  // --- Parameters while the user fills them in -----------------------------------------------------------
+  // False when there is nothing to work on; …Output takes variables of models too.
   BOOL UnpackGPValueForUpdate(IArray* parameters, std::int32_t index, IGPValue** value, BOOL* altered);
   BOOL UnpackGPValueForUpdateOutput(IArray* parameters, std::int32_t index, IGPValue** value, BOOL* altered);
   BOOL UnpackGPValueForUpdateEmpty(IArray* parameters, std::int32_t index, IGPValue** value, BOOL* altered);
@@ -321,10 +313,9 @@ class GPRasterFuncBase : public IGPFunction {
   HRESULT BlockRepresentationFieldsInDomain(IArray* parameters, std::int32_t inputIndex,
                                             std::int32_t fieldIndex);
 
-  // --- Where the cells lie
-  // ----------------------------------------------------------------------------------- Tests the settings of
-  // a call and merges them into the analysis environment. `workspacePath` gets that of the scratch workspace,
-  // or else of the current one.
+  // --- Where the cells lie -------------------------------------------------------------------------------
+  // Tests the settings of a call and merges them into the analysis environment. `workspacePath` gets that of
+  // the scratch workspace, or else of the current one.
   virtual HRESULT ValidateEnvironment(IGPEnvironmentManager* environments, IGPMessages* messages,
                                       BString& workspacePath);
   virtual HRESULT MergeEnvrionment(std::int32_t index, IGPEnvironment* environment, BString& workspacePath,
@@ -352,8 +343,7 @@ class GPRasterFuncBase : public IGPFunction {
   HRESULT ApplyPPF(std::int32_t& count);  // how many instances may work, by the parallel processing factor
   HRESULT GetRstResmapleType(qiroGeoAnalysisResampleEnum method, rstResamplingTypes* type);
 
-  // --- Inputs
-  // --------------------------------------------------------------------------------------------------
+  // --- Inputs --------------------------------------------------------------------------------------------
   // `skipIndex`: a parameter that is left out, or -1.
   HRESULT CollectionInputGeos(IArray* values, std::int32_t skipIndex, IArray** inputs, bool numbersToo);
   virtual HRESULT CollectInputDETypeData(IArray* values, std::int32_t skipIndex);
@@ -371,8 +361,7 @@ class GPRasterFuncBase : public IGPFunction {
   void GetPopulationFieldName(IGPValue* value, BSTR* name);                                    // "NONE"
   void GetZoneField(IArray* parameters, std::int32_t index, BSTR* name, qiroFieldType* type);  // "VALUE"
 
-  // --- Paths, workspaces and formats
-  // ------------------------------------------------------------------------------
+  // --- Paths, workspaces and formats ---------------------------------------------------------------------
   void GetGxFullPath(const BString& name, FileSystemPath& path);
   BOOL OutputDEHasFullPath(IDataElement* element);
   BOOL IsFullFileSystemPath(const wchar_t* path);
@@ -410,8 +399,7 @@ class GPRasterFuncBase : public IGPFunction {
   HRESULT ValidateRasterDatastoreExistence(std::int32_t index, IGPValue* value, BSTR* json);
   static HRESULT s_CheckGenerateRasterStorePath(IRasterStoreHelper* store, BString& path, String& json);
 
-  // --- What outputs will look like
-  // ------------------------------------------------------------------------------
+  // --- What outputs will look like -----------------------------------------------------------------------
   virtual HRESULT SetOutputParamProps(std::int32_t index, IArray* values, IGPMessages* messages);
   virtual HRESULT SetOutputParamBandCount(IArray* values);
   HRESULT SetBandCountToParams(std::int32_t firstIndex, IArray* parameters, std::int32_t count);
@@ -431,9 +419,8 @@ class GPRasterFuncBase : public IGPFunction {
   // After the run: the element as the dataset is, but for its path.
   HRESULT AssignDatasetProps(IDataset* dataset, IDataElement* element, VARIANT_BOOL unused);
 
-  // --- Tests before a run
-  // ---------------------------------------------------------------------------------------- With `mayFix` a
-  // missing extension is added, and an output without a place goes into the workspace.
+  // --- Tests before a run --------------------------------------------------------------------------------
+  // With `mayFix` a missing extension is added, and an output without a place goes into the workspace.
   virtual HRESULT ValidateDEExtension(std::int32_t index, IArray* values, IArray* parameters, BOOL mayFix,
                                       IGPMessages* messages);
   virtual HRESULT ValidateExistence(std::int32_t index, IGPValue* output, IArray* values, IArray* parameters,
@@ -444,8 +431,7 @@ class GPRasterFuncBase : public IGPFunction {
   virtual HRESULT CheckOutputIsSameAsInput(std::int32_t index, IGPValue* output, IGPMessages* messages);
   virtual HRESULT CheckAdditionalFileExist(std::int32_t index, IDEGeoDataset* output, IGPMessages* messages);
 
-  // --- Operators
-  // --------------------------------------------------------------------------------------------------
+  // --- Operators -----------------------------------------------------------------------------------------
   HRESULT GetRasterFileInfo(IDEGeoDataset* element, BString& name, BString& format, IWorkspace** workspace);
   HRESULT GetFeatureFileInfo(IDEGeoDataset* element, BString& name, IWorkspace** workspace);
   HRESULT GetOutputDatasetName(IDataElement* element, IDatasetName** name);
@@ -459,8 +445,7 @@ class GPRasterFuncBase : public IGPFunction {
   HRESULT SendF2RCallbackParamsToOp(IRasterOpBaseSPS* rasterOp, IArray* parameters,
                                     std::int32_t cellSizeIndex, std::int32_t otherIndex);
 
-  // --- Results to outputs: each takes over the caller's reference (`result.detach()`)
-  // -------------------------------
+  // --- Results to outputs: each takes over the caller's reference (`result.detach()`) --------------------
   HRESULT ConnectOutRasterToDERasterDataset2(IGeoDataset* raster, IDERasterDataset* output);  // any raster
   HRESULT ConnectOutRasterToDERasterDataset(IGeoDataset* raster, IDERasterDataset* output);
   HRESULT ConnectOutRDSToDERDS(IRasterDataset* dataset, IDERasterDataset* output);
@@ -470,8 +455,7 @@ class GPRasterFuncBase : public IGPFunction {
   HRESULT ConnectOutTableToDETable(ITable* table, IDETable* output);
   HRESULT RefreshParent(BString path);  // nothing needs it
 
-  // --- Members
-  // ----------------------------------------------------------------------------------------------------
+  // --- Members -------------------------------------------------------------------------------------------
   ParamRecord* m_paramRecords = nullptr;  // the tool's
   std::int32_t m_paramCount = 0;
   std::int32_t m_maxParamCount = 0;  // how many values a call has at least

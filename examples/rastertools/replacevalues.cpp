@@ -1,0 +1,115 @@
+// Replace Values: cells of a range of values get a new one. What no range holds stays as it is, or is
+// missing.
+#include <algorithm>
+#include <cmath>
+#include <cwchar>
+#include <limits>
+
+#include "operators.h"
+#include "platform/com/answer.h"
+
+namespace rastertools {
+namespace {
+
+enum Parameter : std::int32_t { kInput, kRanges, kOutput, kOthers };
+
+const Variant kKeep(L"DATA");
+
+std::vector<ParamRecord> parameters() {
+  return {
+      {.name = L"in_raster",
+       .dataTypeName = L"GPGSXGeoData",
+       .displayName = L"Input Raster",
+       .dataTypeIID = &IGPGSXGeoDataType::iid},
+      {.name = L"ranges",
+       .dataTypeName = L"GPString",
+       .displayName = L"Ranges",
+       .dataTypeIID = &IGPStringType::iid},
+      {.name = L"out_raster",
+       .dataTypeName = L"DERasterDataset",
+       .displayName = L"Output Raster",
+       .direction = qiroGPParameterDirectionOutput,
+       .dataTypeCLSID = &CLSID_DERasterDatasetType},
+      {.name = L"other_values",
+       .dataTypeName = L"GPString",
+       .displayName = L"Other Values",
+       .parameterType = qiroGPParameterTypeOptional,
+       .defaultVariant = &kKeep},
+  };
+}
+
+struct Range {
+  float from, to, value;
+};
+
+// "0 10 1;10 20 2": from, up to and not including, the new value. The last end belongs to its range.
+std::vector<Range> rangesOf(std::wstring_view text) {
+  std::vector<Range> ranges;
+  while (!text.empty()) {
+    const std::size_t end = std::min(text.find(L';'), text.size());
+    Range range{};
+    if (std::swscanf(std::wstring(text.substr(0, end)).c_str(), L"%f %f %f", &range.from, &range.to,
+                     &range.value) != 3)
+      throw Failure{E_INVALIDARG,
+                    L"'" + std::wstring(text.substr(0, end)) +
+                        L"' is no range: write its two ends and the new value, as in '0 10 1'."};
+    ranges.push_back(range);
+    text.remove_prefix(std::min(end + 1, text.size()));
+  }
+  return ranges;
+}
+
+float replace(const std::vector<Range>& ranges, float value, bool keepOthers) {
+  for (const Range& range : ranges) {
+    if (value >= range.from && (value < range.to || (value == range.to && &range == &ranges.back())))
+      return range.value;
+  }
+  return keepOthers ? value : std::numeric_limits<float>::quiet_NaN();
+}
+
+class ReplaceValues final : public Object<RasterTool> {
+ public:
+  ReplaceValues() : Object(L"ReplaceValues", parameters(), std::vector<ToolOutput>{{kOutput}}) {
+    SetRasterDomain(&record(kInput), VARIANT_FALSE, VARIANT_FALSE);
+  }
+
+ protected:
+  // Whole numbers stay whole unless a new value is none.
+  HRESULT QueryOutputPixelType(OutputParamExtra*, IArray*, VARIANT_BOOL* integer) override {
+    return answer([&] {
+      ComPtr<IGeoDataset> input;
+      BString ranges;
+      check(GetGeoDataset(kInput, input.out()));
+      check(GetBSTR(kRanges, ranges.out()));
+      rstPixelType type = PixelF32;
+      if (const auto properties = query<IRasterProps>(input)) properties->get_PixelType(&type);
+      const std::vector<Range> all = rangesOf(ranges.view());
+      return answerBool(
+          isInteger(type) && std::all_of(all.begin(), all.end(),
+                                         [](const Range& one) { return one.value == std::floor(one.value); }),
+          integer);
+    });
+  }
+  std::shared_ptr<raster::CellSource> compute() override {
+    ComPtr<IGeoDataset> input;
+    BString ranges, others;
+    check(GetGeoDataset(kInput, input.out()));
+    check(GetBSTR(kRanges, ranges.out()));
+    check(GetBSTR(kOthers, others.out()));
+    const bool keep = others.CompareNoCase(L"NODATA") != 0;
+
+    const auto cells = std::make_shared<InputCells>(input.get(), m_analysisEnvironment.get());
+    return std::make_shared<ComputedCells>(
+        layoutOf(m_analysisEnvironment.get()),
+        [=, ranges = rangesOf(ranges.view())](const raster::Window& block, float* result) {
+          const float* const old = cells->read(block).cells;
+          for (std::size_t i = 0; i < block.cells(); ++i) result[i] = replace(ranges, old[i], keep);
+        });
+  }
+};
+
+}  // namespace
+
+ComPtr<IGPFunction> makeReplaceValues() { return make<ReplaceValues>(); }
+
+}  // namespace rastertools

@@ -1,0 +1,188 @@
+// What the base tells its tools, and how it ends their runs.
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/rastervalues.h"
+#include "platform/raster/rasterstatus.h"
+#include "qiro/raster/gprasterfuncbase.h"
+#include "qiro/raster/statusevents.h"
+#include "tests/support/rasters.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+class Probe final : public Object<GPRasterFuncBase> {
+ public:
+  using Interfaces = InterfaceList<IGPFunction>;
+  Probe() {
+    records_[0].name = records_[0].displayName = L"rasters";
+    m_paramRecords = records_;
+    m_paramCount = m_maxParamCount = 1;
+  }
+  ~Probe() override { ClearGPRasterFuncBase(); }
+
+  HRESULT Validate(IArray*, VARIANT_BOOL, IGPEnvironmentManager*, IGPMessages**) override { return E_ABORT; }
+  HRESULT Execute(IArray*, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override { return S_OK; }
+  HRESULT GetRenderer(IGPParameter*, VARIANT*) override { return E_NOTIMPL; }
+  HRESULT InitParamFromRecord(IGPParameterEdit*, ParamRecord*) override { return S_OK; }
+  HRESULT QueryOutputPixelType(OutputParamExtra*, IArray*, VARIANT_BOOL*) override { return S_OK; }
+  HRESULT MakeOperator(IRasterAnalysisPrivate**) override { return E_NOTIMPL; }
+  HRESULT UpdateParams(IArray*, IGPMessages*) override { return S_OK; }
+  HRESULT ValidateParams(IArray*, IGPMessages*) override { return S_OK; }
+
+  using GPRasterFuncBase::ApplyPPF;
+  using GPRasterFuncBase::ChainErrors;
+  using GPRasterFuncBase::DialogStartup;
+  using GPRasterFuncBase::FinishExecute;
+  using GPRasterFuncBase::GetDoubleList;
+  using GPRasterFuncBase::GetMultiRaster;
+  using GPRasterFuncBase::m_envManager;
+  using GPRasterFuncBase::m_paramValues;
+  using GPRasterFuncBase::PrepareExecute;
+  using GPRasterFuncBase::s_CheckGenerateRasterStorePath;
+  using GPRasterFuncBase::TestDoubleIsInteger;
+  using GPRasterFuncBase::ValidateFromExecute;
+
+ private:
+  ParamRecord records_[1];
+};
+
+class RasterBase : public RasterFolderTest {
+ protected:
+  void give(std::initializer_list<ComPtr<IGPValue>> members) {
+    const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
+    for (const auto& member : members) list->AddValue(member.get());
+    tool->m_paramValues = arrayOf<IGPValue>({query<IGPValue>(list)});
+  }
+  ComPtr<IGPValue> named(const wchar_t* name) {
+    ComPtr<IDataElement> element;
+    create<IGPUtilities>(CLSID_GPUtilities)
+        ->MakeDataElement(folder.file(name).c_str(), nullptr, element.out());
+    if (!element) {
+      element = create<IDataElement>(CLSID_DERasterDataset);
+      element->put_CatalogPath(folder.file(name).c_str());
+    }
+    return query<IGPValue>(element);
+  }
+
+  ComPtr<Probe> tool = make<Probe>();
+  ComPtr<IGPMessages> messages = create<IGPMessages>(CLSID_GPMessages);
+};
+
+TEST_F(RasterBase, InstancesFollowTheSettingAndAreNeverNone) {
+  const struct {
+    const wchar_t* setting;
+    HRESULT result;
+    std::int32_t count;
+  } cases[] = {{L"50%", S_OK, 4}, {L"3", S_OK, 3}, {L"1%", S_OK, 1}, {L"0", S_OK, 1}, {L"", S_FALSE, 8}};
+  for (const auto& test : cases) {
+    std::int32_t count = 8;
+    tool->m_envManager = environments({{L"parallelProcessingFactor", test.setting}});
+    EXPECT_EQ(tool->ApplyPPF(count), test.result) << narrow(test.setting);
+    EXPECT_EQ(count, test.count) << narrow(test.setting);
+  }
+}
+
+TEST_F(RasterBase, WholeNumbersMayBeNegative) {
+  EXPECT_TRUE(tool->TestDoubleIsInteger(-12));
+  EXPECT_FALSE(tool->TestDoubleIsInteger(-12.5));
+  EXPECT_FALSE(tool->TestDoubleIsInteger(3e9));
+}
+
+struct Store final : Object<IRasterStoreHelper> {
+  HRESULT GetStorePath(const wchar_t*, BSTR* place) override {
+    return *place = SysAllocString(L"\\\\store\\the \"old\" one"), S_OK;
+  }
+};
+TEST_F(RasterBase, PlacesInAStoreAreWrittenAsJson) {
+  BString path(L"relief");
+  String json;
+  EXPECT_EQ(Probe::s_CheckGenerateRasterStorePath(make<Store>().get(), path, json), S_OK);
+  EXPECT_EQ(narrow(json.view()), R"({"uri" : "\\\\store\\the \"old\" one"})");
+}
+
+TEST_F(RasterBase, ListsOfNumbersHaveNoGaps) {
+  give({valueOf(L"GPDouble", L"1.5"), valueOf(L"GPDouble", L""), valueOf(L"GPString", L"x"),
+        valueOf(L"GPDouble", L"2")});
+  Variant numbers;
+  ASSERT_OK(tool->GetDoubleList(0, numbers.out()));
+  std::int32_t last = -1;
+  double second = 0;
+  SafeArrayGetUBound(numbers.parray, 1, &last);
+  ASSERT_EQ(last, 1);
+  SafeArrayGetElement(numbers.parray, &last, &second);
+  EXPECT_EQ(second, 2);
+}
+
+TEST_F(RasterBase, AListBecomesOneRaster) {
+  save(relief({.bands = 2}).get(), L"two.tif", L"TIFF");
+  give({named(L"two.tif"), valueOf(L"GPDouble", L"7.5")});
+  ComPtr<IGeoDataset> raster;
+  ASSERT_OK(tool->GetMultiRaster(0, raster.out()));
+  EXPECT_EQ(numbersOf(raster.get(), 1), numbersOf(open(L"two.tif").get(), 1));
+  EXPECT_EQ(numbersOf(raster.get(), 2), std::vector<double>(60 * 40, 7.5));
+}
+
+TEST_F(RasterBase, AMemberThatIsGoneFailsTheList) {
+  save(relief().get(), L"here.tif", L"TIFF");
+  give({named(L"here.tif"), named(L"gone.tif")});
+  ComPtr<IGeoDataset> raster;
+  tool->DialogStartup(nullptr, messages.get());
+  EXPECT_TRUE(FAILED(tool->GetMultiRaster(0, raster.out())));
+  EXPECT_FALSE(raster);
+  EXPECT_EQ(narrow(summaryOf(messages.get(), 0).view()).substr(0, 4), "100/");
+}
+
+TEST_F(RasterBase, RunsFailAsTheirValidationDoes) {
+  EXPECT_EQ(tool->ValidateFromExecute(nullptr, nullptr, messages.get()), E_ABORT);
+  const auto found = create<IGPMessages>(CLSID_GPMessages);
+  found->AddError(581, L"bad");
+  EXPECT_EQ(tool->ChainErrors(found.get(), nullptr), S_FALSE);
+}
+
+TEST_F(RasterBase, WhatAnOperatorReportsFailsTheRun) {
+  tool->DialogStartup(nullptr, messages.get());
+  ASSERT_OK(tool->PrepareExecute(nullptr));
+  create<IRasterErrorState>(CLSID_RasterErrorState)->PutState(100, 10239, L"why", L"");
+  EXPECT_EQ(tool->FinishExecute(S_OK), E_FAIL);
+  EXPECT_EQ(narrow(summaryOf(messages.get(), 0).view()).substr(0, 9), "100/10239");
+  tool->DialogStartup(nullptr, messages.get());
+  ASSERT_OK(tool->PrepareExecute(nullptr));
+  EXPECT_EQ(tool->FinishExecute(S_OK), S_OK);  // it is not told twice
+}
+
+TEST_F(RasterBase, WorkMovesTheBarAndStopsWithTheTool) {
+  const auto tracker = create<ITrackCancel>(CLSID_TrackCancel);
+  const auto source = create<IRasterStatusSource>(CLSID_RasterStatusSource);
+  const auto bar = query<IStepProgressor>(tracker);
+  std::int32_t before = 0, sinks = 0, end = 0, position = 0;
+  source->get_SinkCount(&before);
+  auto event = make<BroadcastRasterStatusEvent>(tracker.get());
+  source->get_SinkCount(&sinks);
+  EXPECT_GT(sinks, before);
+  EXPECT_OK(event->OnRange(0, 70));
+  EXPECT_OK(event->OnPosition(40));
+  bar->get_MaxRange(&end), bar->get_Position(&position);
+  EXPECT_EQ(end, 70);
+  EXPECT_EQ(position, 40);
+  tracker->Cancel();
+  EXPECT_EQ(event->OnPosition(41), 1);
+  event.reset();
+  source->get_SinkCount(&sinks);
+  EXPECT_EQ(sinks, before);
+}
+
+TEST_F(RasterBase, AutomaticStatisticsComeBackAfterTheBlocker) {
+  const auto settings = create<IRasterSettings>(CLSID_RasterSettings);
+  std::int32_t inside = -1, after = -1;
+  settings->put_AutomaticStatistics(1);
+  {
+    const AutoStatsBlocker blocker;
+    settings->get_AutomaticStatistics(&inside);
+  }
+  settings->get_AutomaticStatistics(&after);
+  EXPECT_EQ(inside, 0);
+  EXPECT_EQ(after, 1);
+}
+
+}  // namespace
+}  // namespace qiro::test

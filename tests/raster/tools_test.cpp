@@ -1,0 +1,144 @@
+// Raster tools from a script to a saved raster, against another program and the cells themselves.
+#include <cmath>
+#include <fstream>
+
+#include "platform/gp/scriptobject.h"
+#include "platform/raster/rasterutil.h"
+#include "qiro/support/latebound.h"
+#include "tests/support/rasters.h"
+
+namespace qiro::test {
+namespace {
+
+class RasterTools : public RasterFolderTest {
+ protected:
+  void SetUp() override {
+    RasterFolderTest::SetUp();
+    gp.put(L"workspace", folder.path().wstring().c_str());
+    gp.put(L"overwriteOutput", true);
+  }
+  HRESULT slope(std::initializer_list<Variant> values) { return tool(L"Slope_raster", values); }
+  HRESULT tool(const wchar_t* name, std::initializer_list<Variant> values) {
+    Variant result;
+    const HRESULT hr = gp.call(name, values, result);
+    gp.call(L"GetMessages", {}, result);
+    messages = toUtf8(result.text().view());
+    return hr;
+  }
+  std::vector<double> cellsOf(const char* name) {
+    ComPtr<IRasterDataset> dataset;
+    ComPtr<IRaster> raster;
+    EXPECT_EQ(RasterUtil::OpenRasterDataset(fromUtf8(file(name)).c_str(), dataset.out()), S_OK);
+    if (!dataset) return {};
+    dataset->CreateFullRaster(raster.out());
+    return numbersOf(raster.get());
+  }
+
+  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+  std::string messages;
+};
+
+void expectSame(const std::vector<double>& ours, const std::vector<double>& theirs) {
+  ASSERT_EQ(ours.size(), theirs.size());
+  for (std::size_t i = 0; i < ours.size(); ++i) {
+    const bool missing = ours[i] < -1e30;
+    ASSERT_EQ(missing, theirs[i] == -9999) << i;
+    if (missing) continue;
+    ASSERT_NEAR(ours[i], theirs[i], 1e-4) << i;
+  }
+}
+
+TEST_F(RasterTools, EqualsAnotherProgramCellByCell) {
+  save(relief({.columns = 700, .rows = 500}).get(), L"dem.tif", L"TIFF");
+  run("gdaldem slope -q " + file("dem.tif") + " " + file("theirs.tif"));
+  run("gdaldem slope -q -p -s 0.5 " + file("dem.tif") + " " + file("percent.tif"));
+  ASSERT_EQ(slope({L"dem.tif", L"ours.tif"}), S_OK) << messages;
+  expectSame(cellsOf("ours.tif"), cellsOf("theirs.tif"));
+  ASSERT_EQ(slope({L"dem.tif", L"ours.tif", L"PERCENT_RISE", 2.0}), S_OK) << messages;
+  expectSame(cellsOf("ours.tif"), cellsOf("percent.tif"));
+}
+
+TEST_F(RasterTools, SettingsPlaceTheCells) {
+  save(relief({.columns = 70, .rows = 50}).get(), L"dem.tif", L"TIFF");
+  save(relief({.columns = 20, .rows = 10, .xMin = 500330, .yMax = 5399700}).get(), L"part.tif", L"TIFF");
+  gp.put(L"extent", L"500300 5399010 500900 5399910");
+  ASSERT_EQ(slope({L"dem.tif", L"extent.tif"}), S_OK) << messages;
+  run("gdaldem slope -q " + file("dem.tif") + " " + file("whole.tif"));
+  run("gdal_translate -q -srcwin 10 3 20 30 " + file("whole.tif") + " " + file("window.tif"));
+  expectSame(cellsOf("extent.tif"), cellsOf("window.tif"));
+
+  gp.put(L"cellSize", L"60");
+  ASSERT_EQ(slope({L"dem.tif", L"coarse.tif"}), S_OK) << messages;
+  EXPECT_EQ(cellsOf("coarse.tif").size(), 10u * 15);
+
+  gp.put(L"cellSize", L"30");
+  gp.put(L"mask", L"part.tif");
+  ASSERT_EQ(slope({L"dem.tif", L"masked.tif"}), S_OK) << messages;
+  const auto all = cellsOf("extent.tif"), masked = cellsOf("masked.tif"), mask = cellsOf("part.tif");
+  ASSERT_EQ(masked.size(), all.size());
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    const std::size_t column = i % 20, row = i / 20;
+    const bool isCovered = column >= 1 && row >= 7 && row < 17 && mask[(row - 7) * 20 + column - 1] != -9999;
+    if (isCovered) {
+      ASSERT_EQ(masked[i], all[i]) << i;
+    } else {
+      ASSERT_LT(masked[i], -1e30) << i;
+    }
+  }
+}
+
+TEST_F(RasterTools, RangesGetNewValues) {
+  save(relief().get(), L"dem.tif", L"TIFF");
+  const auto old = cellsOf("dem.tif");
+  const struct {
+    const wchar_t *ranges, *others;
+    double low, high;  // what 0 to 50 and 50 to 100 become
+    bool keepsOthers;
+  } cases[] = {{L"0 50 1;50 100 -2", L"DATA", 1, -2, true}, {L"0 50 0.5;50 100 7", L"NODATA", 0.5, 7, false}};
+  for (const auto& test : cases) {
+    ASSERT_EQ(tool(L"ReplaceValues_raster", {L"dem.tif", test.ranges, L"new.tif", test.others}), S_OK)
+        << messages;
+    EXPECT_EQ(run("gdalinfo " + file("new.tif")).find("Type=Float32") == std::string::npos, test.keepsOthers);
+    const auto cells = cellsOf("new.tif");
+    ASSERT_EQ(cells.size(), old.size());
+    for (std::size_t i = 0; i < cells.size(); ++i) {
+      const bool isOther = old[i] > 100 || old[i] == -9999;
+      if (!isOther) {
+        ASSERT_EQ(cells[i], old[i] < 50 ? test.low : test.high) << i;
+      } else if (old[i] == -9999 || !test.keepsOthers) {
+        ASSERT_LT(cells[i], -2e9) << i;
+      } else {
+        ASSERT_EQ(cells[i], old[i]) << i;
+      }
+    }
+  }
+  EXPECT_NE(tool(L"ReplaceValues_raster", {L"dem.tif", L"0 ten 1", L"bad.tif"}), S_OK);
+  EXPECT_NE(messages.find("'0 ten 1' is no range"), std::string::npos) << messages;
+  EXPECT_FALSE(std::filesystem::exists(file("bad.tif")));
+}
+
+TEST_F(RasterTools, OutputsGoIntoGeodatabasesToo) {
+  save(relief().get(), L"dem.tif", L"TIFF");
+  create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+      ->Create(folder.path().wstring().c_str(), L"city", nullptr, 0, nullptr);
+  ASSERT_EQ(slope({L"dem.tif", L"city.gdb/steep"}), S_OK) << messages;
+  ASSERT_EQ(slope({L"dem.tif", L"steep.tif"}), S_OK) << messages;
+  ASSERT_EQ(slope({L"city.gdb/steep", L"twice.tif"}), S_OK) << messages;
+  run("gdaldem slope -q " + file("steep.tif") + " " + file("theirs.tif"));
+  expectSame(cellsOf("twice.tif"), cellsOf("theirs.tif"));
+}
+
+TEST_F(RasterTools, AFailedRunLeavesWhatWasThere) {
+  save(relief().get(), L"dem.tif", L"TIFF");
+  save(relief({.columns = 5, .rows = 5}).get(), L"old.tif", L"TIFF");
+  const auto old = cellsOf("old.tif");
+  EXPECT_NE(tool(L"ReplaceValues_raster", {L"dem.tif", L"nothing", L"old.tif"}), S_OK);
+  EXPECT_EQ(cellsOf("old.tif"), old);
+  std::filesystem::create_directory(file("data"));
+  std::ofstream(file("data/notes.txt")) << "mine";
+  EXPECT_NE(slope({L"dem.tif", L"data"}), S_OK);
+  EXPECT_TRUE(std::filesystem::exists(file("data/notes.txt")));
+}
+
+}  // namespace
+}  // namespace qiro::test
