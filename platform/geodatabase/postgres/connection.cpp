@@ -217,19 +217,23 @@ Answer Connection::receive() {
   return checked(best);
 }
 
-void Connection::copy(const std::string& sql, std::string_view rows) {
+void Connection::beginCopy(const std::string& sql, std::function<void()> collect) {
   settle();
   checked(PQexec(handle_, sql.c_str()));
-  // What the server refuses it says at the end, also when it has stopped listening.
-  const auto put = [&](std::string_view bytes) {
-    return PQputCopyData(handle_, bytes.data(), static_cast<int>(bytes.size())) == 1;
-  };
-  constexpr std::string_view head("PGCOPY\n\377\r\n\0\0\0\0\0\0\0\0\0", 19), tail("\377\377", 2);
+  collect_ = std::move(collect);
+  put(std::string_view("PGCOPY\n\377\r\n\0\0\0\0\0\0\0\0\0", 19));
+}
+
+// What the server refuses it says at the end, also when it has stopped listening.
+void Connection::put(std::string_view rows) {
   constexpr std::size_t most = 1 << 20;
-  bool isListening = put(head);
-  for (; isListening && !rows.empty(); rows.remove_prefix(std::min(most, rows.size())))
-    isListening = put(rows.substr(0, most));
-  if (isListening) put(tail);
+  for (; !rows.empty(); rows.remove_prefix(std::min(most, rows.size()))) {
+    if (PQputCopyData(handle_, rows.data(), static_cast<int>(std::min(most, rows.size()))) != 1) return;
+  }
+}
+
+void Connection::endCopy() {
+  put("\377\377");
   PQputCopyEnd(handle_, nullptr);
   receive();
 }

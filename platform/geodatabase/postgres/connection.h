@@ -111,10 +111,15 @@ class Connection {
   void send(const std::string& sql, std::function<void()> collect);
   Answer receive();
 
-  // Hands rows in binary form to a COPY … FROM STDIN (FORMAT binary).
-  void copy(const std::string& sql, std::string_view rows);
+  // Hands rows in binary form to a COPY … FROM STDIN (FORMAT binary), piece by piece: the server reads on
+  // while the caller makes the next. Whoever needs the connection meanwhile calls `collect` first, which ends
+  // it.
+  void beginCopy(const std::string& sql, std::function<void()> collect);
+  void put(std::string_view rows);
+  void endCopy();
 
   void settle();  // takes the answer that somebody left to be collected
+  void forget() { collect_ = nullptr; }
 
   bool isLost() const;           // as far as was heard
   bool isFree() const;           // still there, and nobody speaks: for one that was not used for a while

@@ -8,7 +8,8 @@
 namespace qiro::store::postgres {
 namespace {
 
-constexpr std::size_t bytesAtOnce = 1 << 20;
+// Rows are kept until the server has taken them: it may refuse some. Many go piece by piece.
+constexpr std::size_t bytesAtOnce = 4 << 20, bytesOfPiece = 1 << 16;
 // The server gives ids in blocks that grow: few are left over when few rows come.
 constexpr std::int64_t growth = 8, mostIds = 32'768;
 
@@ -28,6 +29,7 @@ class Writer final : public RowWriter, public UnsentRows {
     } catch (...) {
       // Whoever must know calls flush.
     }
+    if (isCopying_) session_->connection().forget();
   }
 
   std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) override {
@@ -49,10 +51,7 @@ class Writer final : public RowWriter, public UnsentRows {
     }
     if (id) largestGiven_ = std::max(largestGiven_, *id);
     ends_.push_back(rows_.size());
-    if (rows_.size() > bytesAtOnce) {
-      table_->store().postponeIndexes(*session_, schema_->name);
-      session_->settle();
-    }
+    if (rows_.size() - sent_ > bytesOfPiece) sendPiece();
     return newId;
   }
 
@@ -65,41 +64,87 @@ class Writer final : public RowWriter, public UnsentRows {
   void send() override {
     session_->leave(*this);
     isWaiting_ = false;
-    const std::string rows = std::exchange(rows_, {});
-    const std::vector<std::size_t> ends = std::exchange(ends_, {});
-    std::exception_ptr refusal;
-    sendRows(rows, ends, 0, refusal);
+    if (!isCopying_ && !ends_.empty()) beginCopy();
+    if (isCopying_) session_->connection().settle();
     keepSequenceAhead();
-    if (refusal) std::rethrow_exception(refusal);
+    if (refusal_) std::rethrow_exception(std::exchange(refusal_, nullptr));
   }
   void abandon() noexcept override {
     isWaiting_ = false;
-    rows_.clear();
-    ends_.clear();
+    clear();
   }
 
  private:
+  void clear() noexcept {
+    rows_.clear();
+    ends_.clear();
+    sent_ = 0;
+  }
+
   void wait() {
     session_ = table_->store().writing();
     session_->enlist(*this);
     isWaiting_ = true;
   }
 
-  // Half by half around the rows that the server refuses. `start` is where the first one begins.
-  void sendRows(std::string_view rows, std::span<const std::size_t> ends, std::size_t start,
-                std::exception_ptr& refusal) {
-    if (ends.empty()) return;
+  void beginCopy() {
+    session_->push();
     try {
-      session_->together(
-          [&] { session_->connection().copy(copy_, rows.substr(start, ends.back() - start)); });
+      session_->connection().beginCopy(copy_, [this] { endCopy(); });
     } catch (...) {
-      if (!session_->connection().hasRefusedValue()) throw;
-      const std::size_t half = ends.size() / 2;
-      if (half > 0) {
-        sendRows(rows, ends.first(half), start, refusal);
-        sendRows(rows, ends.subspan(half), ends[half - 1], refusal);
-      } else if (!refusal) {
-        refusal = std::current_exception();
+      session_->undo();
+      clear();
+      throw;
+    }
+    isCopying_ = true;
+  }
+
+  void sendPiece() {
+    if (!isCopying_) {
+      table_->store().postponeIndexes(*session_, schema_->name);
+      beginCopy();
+    }
+    session_->connection().put(std::string_view(rows_).substr(sent_));
+    sent_ = rows_.size();
+    if (sent_ > bytesAtOnce) session_->settle();
+  }
+
+  // Also when somebody else needs the connection: what is refused then is told to who writes.
+  void endCopy() {
+    isCopying_ = false;
+    session_->connection().put(std::string_view(rows_).substr(sent_));
+    try {
+      session_->connection().endCopy();
+      session_->keep();
+    } catch (...) {
+      const bool isOfRows = session_->connection().hasRefusedValue();
+      session_->undo();
+      if (isOfRows) sendHalves(0, ends_.size());
+      clear();
+      if (!isOfRows) throw;
+    }
+    clear();
+  }
+
+  // The server has refused one of these rows at least.
+  void sendHalves(std::size_t first, std::size_t count) {
+    if (count == 1) {
+      if (!refusal_) refusal_ = std::current_exception();
+      return;
+    }
+    for (const auto& [start, size] :
+         {std::pair(first, count / 2), std::pair(first + count / 2, count - count / 2)}) {
+      if (size == 0) continue;
+      const std::size_t from = start == 0 ? 0 : ends_[start - 1];
+      try {
+        session_->together([&] {
+          session_->connection().beginCopy(copy_, nullptr);
+          session_->connection().put(std::string_view(rows_).substr(from, ends_[start + size - 1] - from));
+          session_->connection().endCopy();
+        });
+      } catch (...) {
+        if (!session_->connection().hasRefusedValue()) throw;
+        sendHalves(start, size);
       }
     }
   }
@@ -154,8 +199,10 @@ class Writer final : public RowWriter, public UnsentRows {
   std::string copy_;
   std::int16_t columns_ = 0;
   std::shared_ptr<Session> session_;  // since the last flush
-  bool isWaiting_ = false;
+  bool isWaiting_ = false, isCopying_ = false;
+  std::exception_ptr refusal_;     // that was not told yet
   std::string rows_;               // in binary form
+  std::size_t sent_ = 0;           // bytes of them
   std::vector<std::size_t> ends_;  // of each of them
   std::vector<std::int64_t> ids_;  // taken from the sequence; the next is the last
   std::int64_t idsAtOnce_ = 1;

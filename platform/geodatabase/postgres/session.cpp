@@ -15,6 +15,7 @@ void Session::enlist(UnsentRows& rows) {
 }
 
 void Session::push() {
+  connection_.settle();  // somebody may be in the middle of a step
   connection_.run(depth_ == 0 ? "BEGIN" : "SAVEPOINT level" + std::to_string(depth_));
   ++depth_;
 }
@@ -53,7 +54,10 @@ void Session::commit() {
 void Session::rollback() {
   if (depth() == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to undo."};
   for (UnsentRows* rows : std::exchange(unsent_, {})) rows->abandon();
-  if (!connection_.isLost()) letGo();
+  if (!connection_.isLost()) {
+    connection_.settle();
+    letGo();
+  }
   undo();
 }
 

@@ -73,6 +73,10 @@ class Session {
 
   // Runs steps that are done as a whole or not at all; a transaction that is open goes on after a failure.
   void together(const std::function<void()>& steps);
+  // The same for steps that take longer than a call.
+  void push();
+  void keep();
+  void undo();
 
   void settle();
   void buildIndexes();
@@ -90,9 +94,6 @@ class Session {
     int level;  // of the transaction that made the table
   };
 
-  void push();
-  void keep();
-  void undo();
   void letGo();
 
   Connection connection_;
