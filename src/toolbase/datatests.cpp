@@ -72,6 +72,15 @@ String placeOf(IGPUtilities& utilities, IGPValue* value) {
   return place;
 }
 
+// On servers the database and the owner stand before a name; paths may leave them out.
+bool isSamePlace(const String& a, const String& b) {
+  if (a.CompareNoCase(b) == 0) return true;
+  const GPCatalogPath first(a), second(b);
+  if (!isConnection(a) || first.GetDatabase().CompareNoCase(second.GetDatabase()) != 0) return false;
+  const String name = first.GetFile(), other = second.GetFile();
+  return name.EndsWithNoCase(L"." + other.str()) || other.EndsWithNoCase(L"." + name.str());
+}
+
 bool isError(IGPMessage* message) {
   VARIANT_BOOL error = VARIANT_FALSE;
   return message && SUCCEEDED(message->IsError(&error)) && error;
@@ -111,7 +120,7 @@ void GPFunctionBase::TestInputNotOutput(IGPUtilities* utilities, IArray* paramet
   const auto test = [&](std::int32_t input, Code code) {
     for (const auto& value : dataIn(valueAt(values, input))) {
       if (!value || query<IGPRecordSet>(value)) continue;
-      if (placeOf(*utilities, value.get()).CompareNoCase(place) == 0)
+      if (isSamePlace(placeOf(*utilities, value.get()), place))
         SetMessageArgs(qiroGPMessageTypeError, code, output, messages, displayNameOf(parameters, output),
                        displayNameOf(parameters, input));
     }

@@ -33,8 +33,8 @@ std::string run(const std::string& command) {
 std::string psql(const std::string& database, const std::string& sql) {
   std::string quoted;
   for (const char c : sql) quoted += c == '\'' ? std::string("'\\''") : std::string(1, c);
-  return run("psql -h " + host() + " -U qiro -d " + database + " -qAtX -v ON_ERROR_STOP=1 -c '" + quoted +
-             "' 2>&1");
+  return run("LC_ALL=C.UTF-8 psql -h " + host() + " -U qiro -d " + database +
+             " -qAtX -v ON_ERROR_STOP=1 -c '" + quoted + "' 2>&1");
 }
 
 }  // namespace

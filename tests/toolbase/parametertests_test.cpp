@@ -14,7 +14,7 @@ using test::valueOf;
 
 class ParameterTests : public test::Geodatabase {
  protected:
-  std::wstring inCity(const wchar_t* name) const { return folder.file(L"city.gdb/") + name; }
+  std::wstring inCity(const wchar_t* name) const { return path(name); }
   std::string message(std::int32_t index) const {
     return test::narrow(summaryOf(messages.get(), index).view());
   }
@@ -24,7 +24,10 @@ class ParameterTests : public test::Geodatabase {
 };
 
 // An output replaces what lies at its path: that is an input's data, by whatever name the input came.
-TEST_F(ParameterTests, AnOutputThatIsAnInputIsFound) {
+class InputsAndOutputs : public test::OfEveryKind<ParameterTests> {};
+INSTANTIATE_FOR_KINDS(InputsAndOutputs);
+
+TEST_P(InputsAndOutputs, AreToldApart) {
   const auto points = createPoints(L"points", 1);
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
   layer->putref_FeatureClass(query<IFeatureClass>(points).get());

@@ -400,6 +400,26 @@ void ServerStore::rename(std::wstring_view name, qiroDatasetType type, std::wstr
 }
 
 // The names of attachments are made of their table's: the next table of the old name needs them.
+namespace {
+
+// "roads~by_name" goes along to "streets~by_name": another table may be called roads, and have such an index.
+void renameIndexes(Connection& connection, const TableName& table, const std::string& newName) {
+  constexpr std::size_t longest = 63;
+  for (const AnswerRow row :
+       connection.ask("SELECT c.relname FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid "
+                      "WHERE i.indrelid = $1 AND strpos(c.relname, '~') > 1",
+                      {table.id})) {
+    const std::string index = row.utf8(0);
+    const std::string own = index.substr(index.find('~'));
+    if (!table.table.starts_with(index.substr(0, index.find('~')))) continue;
+    const std::string renamed = toUtf8(beginningOf(fromUtf8(newName), longest - own.size())) + own;
+    connection.run("ALTER INDEX " + identifier(table.owner) + "." + identifier(index) + " RENAME TO " +
+                   identifier(renamed));
+  }
+}
+
+}  // namespace
+
 void ServerStore::renameTable(Connection& connection, const TableName& table, const std::string& newName) {
   locks_.refuseExcluded(table.id, fromUtf8(table.table));
   stopReaders(table.id);
@@ -407,6 +427,7 @@ void ServerStore::renameTable(Connection& connection, const TableName& table, co
     return own.starts_with(table.table) ? newName + own.substr(table.table.size()) : own;
   };
   connection.run("ALTER " + table.kind + " " + table.quoted() + " RENAME TO " + identifier(newName));
+  renameIndexes(connection, table, newName);
   for (const std::uint32_t attachments : attachmentsOf(connection, table.id)) {
     const TableName own = tableNumbered(connection, attachments);
     if (renamed(own.table) != own.table)

@@ -136,12 +136,17 @@ HRESULT GPFunctionBase::AddAdditionalDEFields(IDETable* input, IGPFieldInfo* fie
                                               std::int32_t kind) {
   const auto features = query<IDEFeatureClass>(input);
   if (!features) return S_OK;
-  BString shapeField, name;
+  BString shapeField, name, path;
   ComPtr<IFields> fields;
   features->get_ShapeFieldName(shapeField.out());
-  if (const auto element = query<IDataElement>(input)) element->get_Name(name.out());
+  if (const auto element = query<IDataElement>(input))
+    element->get_Name(name.out()), element->get_CatalogPath(path.out());
   input->get_Fields(fields.out());
-  const String carrier = String::formatted(L"FID_%s", GPCatalogPath(name.c_str()).GetBaseName());
+  // In a database the owner stands before a dot, in a folder the extension behind it.
+  const bool inDatabase = !GPCatalogPath(path.c_str()).GetDatabase().IsEmpty();
+  const String own = inDatabase ? String(name.view().substr(name.view().rfind(L'.') + 1))
+                                : GPCatalogPath(name.c_str()).GetBaseName();
+  const String carrier = String::formatted(L"FID_%s", own);
   return AddAdditionalDEFields2(fields.get(), fieldInfo, shapeField, carrier, output, inputIndex, mode,
                                 listedCount, listed, kind);
 }

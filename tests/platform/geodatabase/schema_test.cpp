@@ -139,11 +139,18 @@ TEST_P(Schema, ChangesFieldsAndIndexes) {
 TEST_P(Schema, RenamesAndDeletesEverythingOfATable) {
   auto table = createPoints(L"points", 3);
   const auto dataset = query<IDataset>(table);
+  const auto byNumber = create<IIndex>(CLSID_Index);
+  query<IIndexEdit>(byNumber)->put_Name(L"by_number");
+  query<IIndexEdit>(byNumber)->putref_Fields(makeFields({makeField(L"NUM", qiroFieldTypeInteger)}).get());
+  ASSERT_OK(table->AddIndex(byNumber.get()));
   ASSERT_OK(dataset->Rename(L"places"));
   ComPtr<ITable> same, old;
   ASSERT_OK(features->OpenTable(L"Places", same.out()));
   EXPECT_TRUE(isSameObject(same.get(), table.get()));
   EXPECT_LT(features->OpenTable(L"points", old.out()), 0);
+  EXPECT_OK(createPoints(L"points", 1)->AddIndex(byNumber.get()));  // its name is free again
+  ASSERT_OK(features->OpenTable(L"points", old.out()));
+  ASSERT_OK(query<IDataset>(old)->Delete());
   ComPtr<IRow> row;
   ASSERT_OK(table->CreateRow(row.out()));
   ASSERT_OK(row->put_Value(1, pointAt(9, 9)));
