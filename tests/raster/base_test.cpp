@@ -2,6 +2,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/raster/rasterstatus.h"
+#include "platform/raster/rasterutil.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/raster/statusevents.h"
 #include "tests/support/rasters.h"
@@ -31,6 +32,7 @@ class Probe final : public Object<GPRasterFuncBase> {
 
   using GPRasterFuncBase::ApplyPPF;
   using GPRasterFuncBase::ChainErrors;
+  using GPRasterFuncBase::ConnectOutRasterToDERasterDataset;
   using GPRasterFuncBase::DialogStartup;
   using GPRasterFuncBase::FinishExecute;
   using GPRasterFuncBase::GetDoubleList;
@@ -39,6 +41,7 @@ class Probe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::m_paramValues;
   using GPRasterFuncBase::PrepareExecute;
   using GPRasterFuncBase::s_CheckGenerateRasterStorePath;
+  using GPRasterFuncBase::SendOutputNamesToOp;
   using GPRasterFuncBase::TestDoubleIsInteger;
   using GPRasterFuncBase::ValidateFromExecute;
 
@@ -148,6 +151,60 @@ TEST_F(RasterBase, WhatAnOperatorReportsFailsTheRun) {
   tool->DialogStartup(nullptr, messages.get());
   ASSERT_OK(tool->PrepareExecute(nullptr));
   EXPECT_EQ(tool->FinishExecute(S_OK), S_OK);  // it is not told twice
+}
+
+struct OnlyOneOutput final : Object<IRasterOpBase> {
+  HRESULT SetOutputName(std::int32_t output, IDatasetName*) override {
+    return output == 0 ? S_OK : E_NOTIMPL;
+  }
+};
+TEST_F(RasterBase, AnOperatorThatTakesNoNameIsNotRun) {
+  const auto first = query<IDataElement>(named(L"a.tif")), second = query<IDataElement>(named(L"b.tif"));
+  EXPECT_EQ(tool->SendOutputNamesToOp(make<OnlyOneOutput>().get(), first.get(), nullptr, second.get(),
+                                      nullptr, nullptr, nullptr, nullptr, nullptr),
+            E_NOTIMPL);
+}
+
+TEST_F(RasterBase, ADatasetOfAnotherFolderIsCopiedToTheOutput) {
+  const TemporaryFolder elsewhere;
+  const auto output = named(L"result.tif");
+  save(relief().get(), L"made.tif", L"TIFF");
+  std::filesystem::rename(file("made.tif"), elsewhere.path() / "made.tif");
+  ComPtr<IRasterDataset> made;
+  ASSERT_OK(RasterUtil::OpenRasterDataset(elsewhere.file(L"made.tif").c_str(), made.out()));
+  ASSERT_OK(tool->ConnectOutRasterToDERasterDataset(query<IGeoDataset>(made).detach(),
+                                                    query<IDERasterDataset>(output).get()));
+  EXPECT_EQ(narrow(textOf(output).view()), file("result.tif"));
+  EXPECT_EQ(numbersOf(open(L"result.tif").get()), numbersOf(relief().get()));
+}
+
+// Its user loses patience half way.
+class Endless final : public raster::CellSource {
+ public:
+  Endless(const raster::Layout& layout, ITrackCancel* tracker) : layout_(layout), tracker_(tracker) {}
+  const raster::Layout& layout() const override { return layout_; }
+  void read(std::int32_t, const raster::Window& block, void* cells) override {
+    std::fill_n(static_cast<float*>(cells), block.cells(), 1.0f);
+    if (block.row > 0) tracker_->Cancel();
+  }
+
+ private:
+  raster::Layout layout_;
+  ITrackCancel* tracker_;
+};
+TEST_F(RasterBase, ACancelledRunLeavesTheOldOutput) {
+  save(relief().get(), L"old.tif", L"TIFF");
+  const auto before = std::distance(std::filesystem::directory_iterator(folder.path()), {});
+  const auto tracker = create<ITrackCancel>(CLSID_TrackCancel);
+  const raster::Layout layout{{500000, 5400000, 30, 30, 4000, 4000}, {}, PixelF32, 1, {}};
+  tool->DialogStartup(tracker.get(), messages.get());
+  ASSERT_OK(tool->PrepareExecute(nullptr));
+  const HRESULT hr = tool->ConnectOutRasterToDERasterDataset(
+      query<IGeoDataset>(rasterOf(std::make_shared<Endless>(layout, tracker.get()))).detach(),
+      query<IDERasterDataset>(named(L"old.tif")).get());
+  EXPECT_EQ(tool->FinishExecute(hr), E_ABORT);
+  EXPECT_EQ(numbersOf(open(L"old.tif").get()), numbersOf(relief().get()));
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), before);
 }
 
 TEST_F(RasterBase, WorkMovesTheBarAndStopsWithTheTool) {

@@ -58,6 +58,22 @@ TEST_F(RasterTools, EqualsAnotherProgramCellByCell) {
   expectSame(cellsOf("ours.tif"), cellsOf("percent.tif"));
 }
 
+double meanOf(const std::string& told) {
+  const std::size_t at = told.find("STATISTICS_MEAN=");
+  return at == std::string::npos ? -1 : std::stod(told.substr(at + 16));
+}
+TEST_F(RasterTools, StatisticsAreGatheredOnTheWay) {
+  save(relief({.columns = 700, .rows = 500}).get(), L"dem.tif", L"TIFF");
+  run("gdaldem slope -q " + file("dem.tif") + " " + file("theirs.tif"));
+  gp.put(L"rasterStatistics", L"STATISTICS 1 1");
+  ASSERT_EQ(slope({L"dem.tif", L"ours.tif"}), S_OK) << messages;
+  EXPECT_NEAR(meanOf(run("gdalinfo " + file("ours.tif"))),
+              meanOf(run("gdalinfo -stats " + file("theirs.tif"))), 1e-4);
+  gp.put(L"rasterStatistics", L"NONE");
+  ASSERT_EQ(slope({L"dem.tif", L"bare.tif"}), S_OK) << messages;
+  EXPECT_EQ(meanOf(run("gdalinfo " + file("bare.tif"))), -1);
+}
+
 TEST_F(RasterTools, SettingsPlaceTheCells) {
   save(relief({.columns = 70, .rows = 50}).get(), L"dem.tif", L"TIFF");
   save(relief({.columns = 20, .rows = 10, .xMin = 500330, .yMax = 5399700}).get(), L"part.tif", L"TIFF");
