@@ -4,6 +4,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/gp/domain.h"
 #include "platform/raster/analysisutil.h"
 #include "qiro/support/gpenvconstants.h"
 
@@ -64,6 +65,12 @@ RasterTool::RasterTool(const wchar_t* name, std::vector<ParamRecord> records,
   check(Create(name, CLSID_RasterToolbox, 0, nullptr));
 }
 RasterTool::~RasterTool() { ClearGPRasterFuncBase(); }
+
+void RasterTool::allow(std::int32_t index, std::initializer_list<const wchar_t*> keywords) {
+  const auto domain = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+  for (const wchar_t* keyword : keywords) check(domain->AddStringCode(keyword, keyword));
+  record(index).domain = query<IGPDomain>(domain);
+}
 
 HRESULT RasterTool::GetRenderer(IGPParameter*, VARIANT* renderer) {
   return renderer ? (VariantInit(renderer), S_OK) : E_POINTER;

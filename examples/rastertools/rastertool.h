@@ -75,6 +75,9 @@ class RasterTool : public GPRasterFuncBase {
   HRESULT UpdateParams(IArray* parameters, IGPMessages* messages) override;
   HRESULT ValidateParams(IArray* parameters, IGPMessages* messages) override;
 
+  // The keywords that a text parameter takes.
+  void allow(std::int32_t index, std::initializer_list<const wchar_t*> keywords);
+
   ParamRecord& record(std::int32_t index) { return records_[static_cast<std::size_t>(index)]; }
   const OperatorSettings& settings() const { return *settings_; }
 

@@ -71,6 +71,7 @@ class ReplaceValues final : public Object<RasterTool> {
  public:
   ReplaceValues() : Object(L"ReplaceValues", parameters(), std::vector<ToolOutput>{{kOutput}}) {
     SetRasterDomain(&record(kInput), VARIANT_FALSE, VARIANT_FALSE);
+    allow(kOthers, {L"DATA", L"NODATA"});
   }
 
  protected:

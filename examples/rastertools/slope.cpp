@@ -41,6 +41,7 @@ class Slope final : public Object<RasterTool> {
  public:
   Slope() : Object(L"Slope", parameters(), std::vector<ToolOutput>{{kOutput}}) {
     SetRasterDomain(&record(kInput), VARIANT_FALSE, VARIANT_FALSE);
+    allow(kMeasure, {L"DEGREE", L"PERCENT_RISE"});
   }
 
  protected:

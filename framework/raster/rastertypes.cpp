@@ -6,6 +6,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/rastersupport.h"
 #include "platform/gp/utilities.h"
+#include "platform/text/catalogpath.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -23,6 +24,25 @@ ComPtr<IGPValue> numberOf(const wchar_t* text) {
   const bool isWhole = String(text).FindOneOf(L".,eE") < 0;
   const auto value = create<IGPValue>(isWhole ? CLSID_GPLong : CLSID_GPDouble);
   return value && SUCCEEDED(value->SetAsText(text, nullptr)) ? value : nullptr;
+}
+
+// "dem.tif/Band_1": the band in the raster's description; null for other texts.
+ComPtr<IGPValue> bandAt(IGPUtilities& utilities, const wchar_t* text) {
+  const GPCatalogPath path(text);
+  ComPtr<IDataElement> raster;
+  ComPtr<IArray> bands;
+  if (path.GetPath().IsEmpty() || FAILED(utilities.MakeDataElement(path.GetPath(), nullptr, raster.out())) ||
+      !query<IDERasterDataset>(raster))
+    return SetErrorInfo(0, nullptr), nullptr;
+  raster->get_Children(bands.out());
+  for (const auto& band : elementsOf<IDataElement>(bands)) {
+    BString name;
+    band->get_Name(name.out());
+    if (name.CompareNoCase(path.GetFile()) != 0) continue;
+    band->put_CatalogPath(text);
+    return query<IGPValue>(band);
+  }
+  return nullptr;
 }
 
 // `DomainOf` is the interface through which the type learns its domain.
@@ -45,6 +65,7 @@ class GeoDataType final : public Object<GPDataType, DomainOf, IGPRasterMemberTyp
       if (SUCCEEDED(utilities->MakeDataElement(text, nullptr, element.out())) && element)
         return query<IGPValue>(element).copyTo(value);
       SetErrorInfo(0, nullptr);
+      if (const auto band = bandAt(*utilities, text)) return band.copyTo(value);
       if (const auto number = numberOf(text)) return number.copyTo(value);
     }
     return GPDataType::CreateValue(text, value);

@@ -58,6 +58,13 @@ TEST_F(RasterTools, EqualsAnotherProgramCellByCell) {
   expectSame(cellsOf("ours.tif"), cellsOf("percent.tif"));
 }
 
+TEST_F(RasterTools, OneBandMayBeTheInput) {
+  save(relief({.bands = 3}).get(), L"three.tif", L"TIFF");
+  run("gdaldem slope -q -b 2 " + file("three.tif") + " " + file("theirs.tif"));
+  ASSERT_EQ(slope({L"three.tif/Band_2", L"ours.tif"}), S_OK) << messages;
+  expectSame(cellsOf("ours.tif"), cellsOf("theirs.tif"));
+}
+
 double meanOf(const std::string& told) {
   const std::size_t at = told.find("STATISTICS_MEAN=");
   return at == std::string::npos ? -1 : std::stod(told.substr(at + 16));
