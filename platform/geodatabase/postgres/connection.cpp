@@ -118,7 +118,10 @@ Connection::Connection(const ServerLogin& login) {
   server_ = formatMessage(L"The database '%1' on '%2'", fromUtf8(login.database), fromUtf8(where));
   handle_ = PQconnectdbParams(names.data(), values.data(), 0);
   try {
-    if (PQstatus(handle_) != CONNECTION_OK) refuse(nullptr);
+    const bool isOfLogin = PQconnectionNeedsPassword(handle_) || PQconnectionUsedPassword(handle_);
+    if (isLost() && isOfLogin)
+      throw Failure{E_ACCESSDENIED, server_ + L" refuses the login: " + firstLineOf(PQerrorMessage(handle_))};
+    if (isLost()) refuse(nullptr);
     PQsetNoticeProcessor(
         handle_, [](void*, const char*) {}, nullptr);
     run("SET standard_conforming_strings = on; SET extra_float_digits = 3; SET DateStyle = 'ISO, YMD'; "

@@ -59,6 +59,13 @@ ServerStore::~ServerStore() {
   }
 }
 
+NameRules ServerStore::nameRules() const {
+  constexpr std::size_t longest = 63;  // bytes: the server cuts off what is longer
+  NameRules rules;
+  rules.fieldLength = rules.fieldBytes = rules.tableLength = longest;
+  return rules;
+}
+
 std::shared_ptr<Session> ServerStore::ownSession() const {
   const std::lock_guard lock(mutex_);
   const auto own = sessions_.find(std::this_thread::get_id());

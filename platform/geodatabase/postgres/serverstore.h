@@ -43,6 +43,8 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   CLSID factory() const override { return login_.factory; }
   const ServerInfo* server() const override { return &info_; }
 
+  NameRules nameRules() const override;
+
   std::vector<DatasetInfo> datasets() override;
   std::shared_ptr<TableStore> openTable(std::wstring_view name) override;
   void createTable(const TableInfo& info) override;
