@@ -9,7 +9,10 @@
 namespace rastertools {
 namespace {
 
-constexpr float kNotANumber = std::numeric_limits<float>::quiet_NaN();
+template <class Number>
+constexpr Number kNotANumber = std::numeric_limits<Number>::quiet_NaN();
+template <class Number>
+constexpr rstPixelType kPixelType = sizeof(Number) == sizeof(float) ? PixelF32 : PixelF64;
 
 raster::CellGrid gridOf(IRasterAnalysisEnvironment* environment) {
   const auto grid = cellsOfEnvironment(environment);
@@ -27,7 +30,9 @@ raster::Layout layoutOf(IRasterAnalysisEnvironment* environment, rstPixelType ty
   return layout;
 }
 
-InputCells::InputCells(IGeoDataset* input, IRasterAnalysisEnvironment* environment, std::int32_t margin)
+template <class Number>
+BasicInputCells<Number>::BasicInputCells(IGeoDataset* input, IRasterAnalysisEnvironment* environment,
+                                         std::int32_t margin)
     : margin_(margin) {
   const auto raster = query<IRaster>(input);
   const auto properties = query<IRasterProps>(input);
@@ -36,7 +41,7 @@ InputCells::InputCells(IGeoDataset* input, IRasterAnalysisEnvironment* environme
   const raster::CellGrid grid = gridOf(environment);
   WKSEnvelope around = grid.extent();
   around.Expand(margin * grid.cellX, margin * grid.cellY, false);
-  check(properties->put_PixelType(PixelF32));
+  check(properties->put_PixelType(kPixelType<Number>));
   check(properties->put_NoDataValue(Variant(static_cast<double>(kMissing))));
   check(properties->put_Width(grid.columns + 2 * margin));
   check(properties->put_Height(grid.rows + 2 * margin));
@@ -44,19 +49,27 @@ InputCells::InputCells(IGeoDataset* input, IRasterAnalysisEnvironment* environme
   cells_ = cellsOf(raster.get());
 }
 
-InputCells::Block InputCells::read(const raster::Window& block, std::int32_t band) {
+template <class Number>
+typename BasicInputCells<Number>::Block BasicInputCells<Number>::read(const raster::Window& block,
+                                                                      std::int32_t band) {
   const raster::Window window{block.column, block.row, block.columns + 2 * margin_, block.rows + 2 * margin_};
   block_.resize(window.cells());
   cells_->read(band, window, block_.data());
-  for (float& cell : block_) cell = cell == kMissing ? kNotANumber : cell;
+  for (Number& cell : block_) cell = cell == kMissing ? kNotANumber<Number> : cell;
   return {block_.data(), window.columns};
 }
 
-void ComputedCells::read(std::int32_t, const raster::Window& block, void* cells) {
-  auto* const result = static_cast<float*>(cells);
+template <class Number>
+void BasicComputedCells<Number>::read(std::int32_t, const raster::Window& block, void* cells) {
+  auto* const result = static_cast<Number*>(cells);
   compute_(block, result);
   for (std::size_t i = 0; i < block.cells(); ++i) result[i] = std::isnan(result[i]) ? kMissing : result[i];
 }
+
+template class BasicInputCells<float>;
+template class BasicInputCells<double>;
+template class BasicComputedCells<float>;
+template class BasicComputedCells<double>;
 
 std::shared_ptr<raster::CellSource> wholeNumbers(std::shared_ptr<raster::CellSource> cells) {
   const ComPtr<IRaster> raster = rasterOf(std::move(cells));
@@ -66,17 +79,30 @@ std::shared_ptr<raster::CellSource> wholeNumbers(std::shared_ptr<raster::CellSou
   return cellsOf(raster.get());
 }
 
+namespace {
+
+template <class Number>
+std::shared_ptr<raster::CellSource> where(std::shared_ptr<InputCells> mask,
+                                          std::shared_ptr<raster::CellSource> cells) {
+  const raster::Layout layout = cells->layout();
+  return std::make_shared<BasicComputedCells<Number>>(
+      layout, [=](const raster::Window& block, Number* result) {
+        cells->read(0, block, result);
+        const float* const covered = mask->read(block).cells;
+        for (std::size_t i = 0; i < block.cells(); ++i)
+          result[i] = std::isnan(covered[i]) ? kNotANumber<Number> : result[i];
+      });
+}
+
+}  // namespace
+
 std::shared_ptr<raster::CellSource> masked(std::shared_ptr<raster::CellSource> cells,
                                            IRasterAnalysisEnvironment* environment) {
   ComPtr<IGeoDataset> mask;
   if (const auto datasets = query<IAnalysisEnvironmentExtended>(environment)) datasets->get_Mask(mask.out());
   if (!mask) return cells;
-  const auto where = std::make_shared<InputCells>(mask.get(), environment);
-  return std::make_shared<ComputedCells>(cells->layout(), [=](const raster::Window& block, float* result) {
-    cells->read(0, block, result);
-    const float* const covered = where->read(block).cells;
-    for (std::size_t i = 0; i < block.cells(); ++i) result[i] = std::isnan(covered[i]) ? kMissing : result[i];
-  });
+  const auto covered = std::make_shared<InputCells>(mask.get(), environment);
+  return cells->layout().type == PixelF64 ? where<double>(covered, cells) : where<float>(covered, cells);
 }
 
 }  // namespace rastertools

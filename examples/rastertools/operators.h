@@ -14,31 +14,35 @@ inline constexpr float kMissing = -3.402823466e+38F;  // in results; in blocks m
 // The cells of the analysis, for a result of a type.
 raster::Layout layoutOf(IRasterAnalysisEnvironment* environment, rstPixelType type = PixelF32);
 
-// An input in the cells of the analysis: its own where they fit, else brought there.
-class InputCells {
+// An input in the cells of the analysis: its own where they fit, else brought there. `Number` is float, or
+// double for tools that hand on whole numbers of any size.
+template <class Number>
+class BasicInputCells {
  public:
   // `margin`: so many cells around a block are looked at. They may lie outside of the analysis.
-  InputCells(IGeoDataset* input, IRasterAnalysisEnvironment* environment, std::int32_t margin = 0);
+  BasicInputCells(IGeoDataset* input, IRasterAnalysisEnvironment* environment, std::int32_t margin = 0);
 
   // Rows of a block with its margin on all sides; valid until the next call.
   struct Block {
-    const float* cells;
-    std::ptrdiff_t stride;                                                     // from one row to the next
-    const float* row(std::int32_t row) const { return cells + row * stride; }  // from the margin's first
+    const Number* cells;
+    std::ptrdiff_t stride;                                                      // from one row to the next
+    const Number* row(std::int32_t row) const { return cells + row * stride; }  // from the margin's first
   };
   Block read(const raster::Window& block, std::int32_t band = 0);
 
  private:
   std::shared_ptr<raster::CellSource> cells_;
   std::int32_t margin_;
-  std::vector<float> block_;
+  std::vector<Number> block_;
 };
+using InputCells = BasicInputCells<float>;
 
 // One band of floating-point cells. `compute` fills a block; what is not a number is missing.
-class ComputedCells final : public raster::CellSource {
+template <class Number>
+class BasicComputedCells final : public raster::CellSource {
  public:
-  using Compute = std::function<void(const raster::Window& block, float* cells)>;
-  ComputedCells(const raster::Layout& layout, Compute compute)
+  using Compute = std::function<void(const raster::Window& block, Number* cells)>;
+  BasicComputedCells(const raster::Layout& layout, Compute compute)
       : layout_(layout), compute_(std::move(compute)) {}
   const raster::Layout& layout() const override { return layout_; }
   void read(std::int32_t band, const raster::Window& block, void* cells) override;
@@ -47,6 +51,7 @@ class ComputedCells final : public raster::CellSource {
   raster::Layout layout_;
   Compute compute_;
 };
+using ComputedCells = BasicComputedCells<float>;
 
 // The same cells as whole numbers.
 std::shared_ptr<raster::CellSource> wholeNumbers(std::shared_ptr<raster::CellSource> cells);

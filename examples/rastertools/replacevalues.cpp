@@ -39,7 +39,7 @@ std::vector<ParamRecord> parameters() {
 }
 
 struct Range {
-  float from, to, value;
+  double from, to, value;
 };
 
 // "0 10 1;10 20 2": from, up to and not including, the new value. The last end belongs to its range.
@@ -48,7 +48,7 @@ std::vector<Range> rangesOf(std::wstring_view text) {
   while (!text.empty()) {
     const std::size_t end = std::min(text.find(L';'), text.size());
     Range range{};
-    if (std::swscanf(std::wstring(text.substr(0, end)).c_str(), L"%f %f %f", &range.from, &range.to,
+    if (std::swscanf(std::wstring(text.substr(0, end)).c_str(), L"%lf %lf %lf", &range.from, &range.to,
                      &range.value) != 3)
       throw Failure{E_INVALIDARG,
                     L"'" + std::wstring(text.substr(0, end)) +
@@ -59,12 +59,12 @@ std::vector<Range> rangesOf(std::wstring_view text) {
   return ranges;
 }
 
-float replace(const std::vector<Range>& ranges, float value, bool keepOthers) {
+double replace(const std::vector<Range>& ranges, double value, bool keepOthers) {
   for (const Range& range : ranges) {
     if (value >= range.from && (value < range.to || (value == range.to && &range == &ranges.back())))
       return range.value;
   }
-  return keepOthers ? value : std::numeric_limits<float>::quiet_NaN();
+  return keepOthers ? value : std::numeric_limits<double>::quiet_NaN();
 }
 
 class ReplaceValues final : public Object<RasterTool> {
@@ -99,11 +99,11 @@ class ReplaceValues final : public Object<RasterTool> {
     check(GetBSTR(kOthers, others.out()));
     const bool keep = others.CompareNoCase(L"NODATA") != 0;
 
-    const auto cells = std::make_shared<InputCells>(input.get(), m_analysisEnvironment.get());
-    return std::make_shared<ComputedCells>(
-        layoutOf(m_analysisEnvironment.get()),
-        [=, ranges = rangesOf(ranges.view())](const raster::Window& block, float* result) {
-          const float* const old = cells->read(block).cells;
+    const auto cells = std::make_shared<BasicInputCells<double>>(input.get(), m_analysisEnvironment.get());
+    return std::make_shared<BasicComputedCells<double>>(
+        layoutOf(m_analysisEnvironment.get(), PixelF64),
+        [=, ranges = rangesOf(ranges.view())](const raster::Window& block, double* result) {
+          const double* const old = cells->read(block).cells;
           for (std::size_t i = 0; i < block.cells(); ++i) result[i] = replace(ranges, old[i], keep);
         });
   }

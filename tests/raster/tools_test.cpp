@@ -121,7 +121,7 @@ TEST_F(RasterTools, RangesGetNewValues) {
   for (const auto& test : cases) {
     ASSERT_EQ(tool(L"ReplaceValues_raster", {L"dem.tif", test.ranges, L"new.tif", test.others}), S_OK)
         << messages;
-    EXPECT_EQ(run("gdalinfo " + file("new.tif")).find("Type=Float32") == std::string::npos, test.keepsOthers);
+    EXPECT_EQ(run("gdalinfo " + file("new.tif")).find("Type=Int32") != std::string::npos, test.keepsOthers);
     const auto cells = cellsOf("new.tif");
     ASSERT_EQ(cells.size(), old.size());
     for (std::size_t i = 0; i < cells.size(); ++i) {
@@ -135,6 +135,12 @@ TEST_F(RasterTools, RangesGetNewValues) {
       }
     }
   }
+  run("gdal_translate -q -ot Int32 -a_nodata none -scale 0 200 123456789 123456989 " + file("dem.tif") + " " +
+      file("ids.tif"));
+  ASSERT_EQ(tool(L"ReplaceValues_raster", {L"ids.tif", L"-5 -1 1", L"same.tif"}), S_OK) << messages;
+  const auto same = cellsOf("same.tif"), ids = cellsOf("ids.tif");
+  ASSERT_EQ(same.size(), ids.size());
+  for (std::size_t i = 0; i < ids.size(); ++i) ASSERT_EQ(same[i], ids[i]) << i;
   EXPECT_NE(tool(L"ReplaceValues_raster", {L"dem.tif", L"0 ten 1", L"bad.tif"}), S_OK);
   EXPECT_NE(messages.find("'0 ten 1' is no range"), std::string::npos) << messages;
   EXPECT_FALSE(std::filesystem::exists(file("bad.tif")));
