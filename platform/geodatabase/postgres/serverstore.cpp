@@ -73,7 +73,11 @@ std::shared_ptr<Session> ServerStore::ownSession() const {
 }
 
 std::shared_ptr<Session> ServerStore::session() {
-  if (auto own = ownSession()) return own;
+  if (auto own = ownSession()) {
+    if (own->depth() > 0 || !own->connection().isLost()) return own;
+    own->forget();  // what cursors had begun is gone with its connection
+    keep(own);
+  }
   std::unique_ptr<Session> session;
   {
     const std::lock_guard lock(mutex_);

@@ -89,6 +89,9 @@ TEST_F(RowsOnServer, ThatAreRefusedDoNotTakeTheOthersWithThem) {
 }
 
 TEST_F(RowsOnServer, OfABrokenCopyAreNotThere) {
+  const std::string endOthers =
+      "SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = current_database() AND pid <> "
+      "pg_backend_pid()";
   const auto points = createPoints(L"points", 3);
   const auto transaction = query<IWorkspaceTransaction>(workspace);
   ASSERT_OK(transaction->StartTransaction());
@@ -98,10 +101,7 @@ TEST_F(RowsOnServer, OfABrokenCopyAreNotThere) {
   ASSERT_OK(points->CreateRowBuffer(buffer.out()));
   HRESULT result = S_OK;
   for (int i = 0; i < 200'000 && result == S_OK; ++i) {
-    if (i == 50'000)
-      ask("SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = current_database() AND pid "
-          "<> "
-          "pg_backend_pid()");
+    if (i == 50'000) ask(endOthers);
     buffer->put_Value(2, Variant(i));
     result = cursor->InsertRow(buffer.get(), nullptr);
   }
@@ -111,6 +111,20 @@ TEST_F(RowsOnServer, OfABrokenCopyAreNotThere) {
   transaction->AbortTransaction();
   EXPECT_EQ(count(points.get()), 3);  // over a new connection
   EXPECT_EQ(ask("SELECT count(*) FROM points"), "3");
+
+  // Without a transaction of the caller's the very next call connects again.
+  ComPtr<IRow> row;
+  ASSERT_OK(points->GetRow(2, row.out()));
+  ASSERT_OK(points->Update(nullptr, VARIANT_FALSE, cursor.out()));
+  ComPtr<IRow> first;
+  ASSERT_OK(cursor->NextRow(first.out()));
+  ASSERT_OK(setValue(first.get(), L"NAME", Variant(L"lost")));
+  ASSERT_OK(cursor->UpdateRow(first.get()));
+  ask(endOthers);
+  EXPECT_LT(cursor->Flush(), 0);
+  ASSERT_OK(setValue(row.get(), L"NAME", Variant(L"kept")));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(ask("SELECT \"NAME\" FROM points ORDER BY \"OBJECTID\""), "p0\nkept\np2");
 }
 
 // Each client keeps its own count beside its rows, in the same transactions: whatever is killed when, both
