@@ -96,13 +96,17 @@ std::shared_ptr<raster::CellSource> where(std::shared_ptr<InputCells> mask,
 
 }  // namespace
 
-std::shared_ptr<raster::CellSource> masked(std::shared_ptr<raster::CellSource> cells,
-                                           IRasterAnalysisEnvironment* environment) {
+std::shared_ptr<InputCells> maskOf(IRasterAnalysisEnvironment* environment) {
   ComPtr<IGeoDataset> mask;
   if (const auto datasets = query<IAnalysisEnvironmentExtended>(environment)) datasets->get_Mask(mask.out());
+  return mask ? std::make_shared<InputCells>(mask.get(), environment) : nullptr;
+}
+
+std::shared_ptr<raster::CellSource> masked(std::shared_ptr<raster::CellSource> cells,
+                                           IRasterAnalysisEnvironment* environment) {
+  const auto mask = maskOf(environment);
   if (!mask) return cells;
-  const auto covered = std::make_shared<InputCells>(mask.get(), environment);
-  return cells->layout().type == PixelF64 ? where<double>(covered, cells) : where<float>(covered, cells);
+  return cells->layout().type == PixelF64 ? where<double>(mask, cells) : where<float>(mask, cells);
 }
 
 }  // namespace rastertools

@@ -4,8 +4,10 @@
 
 namespace rastertools {
 
+ComPtr<IGPFunction> makeMovingWindow();
 ComPtr<IGPFunction> makeReplaceValues();
 ComPtr<IGPFunction> makeSlope();
+ComPtr<IGPFunction> makeZoneTable();
 
 namespace {
 
@@ -16,9 +18,13 @@ struct ToolEntry {
   ComPtr<IGPFunction> (*make)();
 };
 constexpr ToolEntry kTools[] = {
+    {L"MovingWindow", L"Moving Window", L"Tells something about the cells around each cell.",
+     makeMovingWindow},
     {L"ReplaceValues", L"Replace Values", L"Gives the cells of each range of values a new one.",
      makeReplaceValues},
     {L"Slope", L"Slope", L"Tells for each cell of a surface how steep it is.", makeSlope},
+    {L"ZoneTable", L"Zone Table", L"Tells something about the cells of each zone, as a table.",
+     makeZoneTable},
 };
 
 const ToolEntry* findTool(const wchar_t* name) {

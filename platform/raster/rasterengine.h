@@ -12,9 +12,11 @@
 
 #include <functional>
 #include <map>
+#include <span>
 #include <string>
 #include <vector>
 
+#include "platform/geometry/shape.h"
 #include "platform/raster/cells.h"
 #include "platform/raster/formats.h"
 #include "platform/raster/raster.h"
@@ -76,6 +78,11 @@ struct StatisticsRequest {
   std::vector<std::int32_t> ignored;
 };
 
+struct NumberedShape {
+  Shape shape;
+  std::int32_t number = 0;
+};
+
 class Engine {
  public:
   virtual ~Engine() = default;
@@ -101,6 +108,10 @@ class Engine {
 
   // Rasters in memory have paths like files; all else is told by their names alone.
   virtual void removeFromMemory(const std::wstring& path) = 0;
+
+  // Cells whose centre lies in a shape get its number, the last one's where there are several. Points and
+  // lines mark the cells that they touch. All others stay.
+  virtual void burn(const CellGrid& grid, std::span<const NumberedShape> shapes, std::int32_t* cells) = 0;
 };
 
 // Throws when the library cannot be loaded.

@@ -12,9 +12,6 @@ HRESULT GPRasterFuncBase::UpdateDefaultOutputName2(std::int32_t, IArray*, IArray
   return E_NOTIMPL;
 }
 HRESULT GPRasterFuncBase::IsOutputStack(std::int32_t, IArray*, VARIANT_BOOL*) { return E_NOTIMPL; }
-void GPRasterFuncBase::UpdateAnalysisCellSize(std::int32_t, IArray*, ISpatialReference*, IGPMessages*) {}
-HRESULT GPRasterFuncBase::UpdateExtent(std::int32_t, IArray*) { return E_NOTIMPL; }
-HRESULT GPRasterFuncBase::UpdateField(std::int32_t, IArray*, VARIANT_BOOL, IGPMessages*) { return E_NOTIMPL; }
 HRESULT GPRasterFuncBase::ValidateDEExtension(std::int32_t, IArray*, IArray*, BOOL, IGPMessages*) {
   return E_NOTIMPL;
 }
@@ -31,9 +28,5 @@ HRESULT GPRasterFuncBase::CheckOutputIsSameAsInput(std::int32_t, IGPValue*, IGPM
 HRESULT GPRasterFuncBase::CheckAdditionalFileExist(std::int32_t, IDEGeoDataset*, IGPMessages*) {
   return E_NOTIMPL;
 }
-HRESULT GPRasterFuncBase::SetOutputParamBandCount(IArray*) { return E_NOTIMPL; }
-HRESULT GPRasterFuncBase::SetOutputParamProps(std::int32_t, IArray*, IGPMessages*) { return E_NOTIMPL; }
-HRESULT GPRasterFuncBase::BuildDEBandFields(IDERasterBand*, OutputParamExtra*, IArray*) { return E_NOTIMPL; }
-HRESULT GPRasterFuncBase::SetOutDETableProps(IDETable*, OutputParamExtra*, IArray*) { return E_NOTIMPL; }
 
 }  // namespace qiro

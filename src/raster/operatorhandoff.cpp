@@ -1,4 +1,5 @@
 // What an operator is told of its outputs: their names, places, bands and kinds of numbers.
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/rasterdataset.h"
@@ -155,6 +156,27 @@ HRESULT GPRasterFuncBase::SendOutputBandCountToOp(IRasterOpBaseSPS* rasterOp) {
   RETURN_IF_FAILED(GetFirstRasterOutput(m_paramValues.get(), &index, output.out()));
   if (const auto dataset = query<IDERasterDataset>(output)) dataset->get_BandCount(&count);
   return rasterOp->SetOutputBandCount(count);
+}
+
+HRESULT GPRasterFuncBase::SendF2RCallbackParamsToOp(IRasterOpBaseSPS* rasterOp, IArray* parameters,
+                                                    std::int32_t cellSizeIndex, std::int32_t otherIndex) {
+  if (!rasterOp || !m_envManager) return S_OK;
+  if (cellSizeIndex < 0) {
+    rasterOp->SetCallbackParameters(nullptr, nullptr);
+    rasterOp->SetCallbackEnvironment(nullptr);
+    return S_OK;
+  }
+  const auto environments = cloneOf(m_envManager);
+  const auto parameter = elementAt<IUnknown>(parameters, cellSizeIndex);
+  ComPtr<IGPValue> value;
+  double size = 0;
+  if (!parameter || FAILED(m_utilities->UnpackValue(parameter.get(), value.out())) || !value) return S_OK;
+  // Rasters have a cell size of their own.
+  if (query<IDEGeoDataset>(value)) m_rasterHelper->GetCellSize(value.get(), nullptr, &size);
+  if (size > 0 || !environments) return S_OK;
+  const auto other = otherIndex >= 0 ? elementAt<IUnknown>(parameters, otherIndex) : nullptr;
+  rasterOp->SetCallbackEnvironment(environments.get());
+  return rasterOp->SetCallbackParameters(parameter.get(), other.get());
 }
 
 }  // namespace qiro

@@ -4,6 +4,7 @@
 #include "platform/geometry/shape.h"
 #include "platform/raster/analysisutil.h"
 #include "qiro/raster/gprasterfuncbase.h"
+#include "src/raster/environmentvalues.h"
 #include "src/raster/values.h"
 
 namespace qiro {
@@ -11,21 +12,6 @@ namespace qiro {
 using namespace rastertools;
 
 namespace {
-
-ComPtr<ISpatialReference> referenceOf(IRasterAnalysisEnvironment* environment) {
-  ComPtr<ISpatialReference> reference;
-  if (const auto reader = query<IAnalysisEnvironmentReader>(environment))
-    reader->get_OutSpatialReference(reference.out());
-  return reference;
-}
-HRESULT giveExtent(IRasterAnalysisEnvironment& environment, IEnvelope* extent) {
-  const Variant content(extent);
-  return environment.SetExtent(qiroGivenSetting, &content, nullptr);
-}
-HRESULT giveCellSize(IRasterAnalysisEnvironment& environment, double size) {
-  const Variant content(size);
-  return environment.SetCellSize(qiroGivenSetting, &content);
-}
 
 // What rules the cells: the opened snap raster, or the element that still names it.
 ComPtr<IUnknown> snapRasterOf(IRasterAnalysisEnvironment* environment) {

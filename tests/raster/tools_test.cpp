@@ -2,41 +2,10 @@
 #include <cmath>
 #include <fstream>
 
-#include "platform/gp/scriptobject.h"
-#include "platform/raster/rasterutil.h"
-#include "qiro/support/latebound.h"
-#include "tests/support/rasters.h"
+#include "tests/raster/scripttools.h"
 
 namespace qiro::test {
 namespace {
-
-class RasterTools : public RasterFolderTest {
- protected:
-  void SetUp() override {
-    RasterFolderTest::SetUp();
-    gp.put(L"workspace", folder.path().wstring().c_str());
-    gp.put(L"overwriteOutput", true);
-  }
-  HRESULT slope(std::initializer_list<Variant> values) { return tool(L"Slope_raster", values); }
-  HRESULT tool(const wchar_t* name, std::initializer_list<Variant> values) {
-    Variant result;
-    const HRESULT hr = gp.call(name, values, result);
-    gp.call(L"GetMessages", {}, result);
-    messages = toUtf8(result.text().view());
-    return hr;
-  }
-  std::vector<double> cellsOf(const char* name) {
-    ComPtr<IRasterDataset> dataset;
-    ComPtr<IRaster> raster;
-    EXPECT_EQ(RasterUtil::OpenRasterDataset(fromUtf8(file(name)).c_str(), dataset.out()), S_OK);
-    if (!dataset) return {};
-    dataset->CreateFullRaster(raster.out());
-    return numbersOf(raster.get());
-  }
-
-  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
-  std::string messages;
-};
 
 void expectSame(const std::vector<double>& ours, const std::vector<double>& theirs) {
   ASSERT_EQ(ours.size(), theirs.size());
@@ -52,16 +21,16 @@ TEST_F(RasterTools, EqualsAnotherProgramCellByCell) {
   save(relief({.columns = 700, .rows = 500}).get(), L"dem.tif", L"TIFF");
   run("gdaldem slope -q " + file("dem.tif") + " " + file("theirs.tif"));
   run("gdaldem slope -q -p -s 0.5 " + file("dem.tif") + " " + file("percent.tif"));
-  ASSERT_EQ(slope({L"dem.tif", L"ours.tif"}), S_OK) << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"ours.tif"}), S_OK) << messages;
   expectSame(cellsOf("ours.tif"), cellsOf("theirs.tif"));
-  ASSERT_EQ(slope({L"dem.tif", L"ours.tif", L"PERCENT_RISE", 2.0}), S_OK) << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"ours.tif", L"PERCENT_RISE", 2.0}), S_OK) << messages;
   expectSame(cellsOf("ours.tif"), cellsOf("percent.tif"));
 }
 
 TEST_F(RasterTools, OneBandMayBeTheInput) {
   save(relief({.bands = 3}).get(), L"three.tif", L"TIFF");
   run("gdaldem slope -q -b 2 " + file("three.tif") + " " + file("theirs.tif"));
-  ASSERT_EQ(slope({L"three.tif/Band_2", L"ours.tif"}), S_OK) << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"three.tif/Band_2", L"ours.tif"}), S_OK) << messages;
   expectSame(cellsOf("ours.tif"), cellsOf("theirs.tif"));
 }
 
@@ -73,11 +42,11 @@ TEST_F(RasterTools, StatisticsAreGatheredOnTheWay) {
   save(relief({.columns = 700, .rows = 500}).get(), L"dem.tif", L"TIFF");
   run("gdaldem slope -q " + file("dem.tif") + " " + file("theirs.tif"));
   gp.put(L"rasterStatistics", L"STATISTICS 1 1");
-  ASSERT_EQ(slope({L"dem.tif", L"ours.tif"}), S_OK) << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"ours.tif"}), S_OK) << messages;
   EXPECT_NEAR(meanOf(run("gdalinfo " + file("ours.tif"))),
               meanOf(run("gdalinfo -stats " + file("theirs.tif"))), 1e-4);
   gp.put(L"rasterStatistics", L"NONE");
-  ASSERT_EQ(slope({L"dem.tif", L"bare.tif"}), S_OK) << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"bare.tif"}), S_OK) << messages;
   EXPECT_EQ(meanOf(run("gdalinfo " + file("bare.tif"))), -1);
 }
 
@@ -85,18 +54,18 @@ TEST_F(RasterTools, SettingsPlaceTheCells) {
   save(relief({.columns = 70, .rows = 50}).get(), L"dem.tif", L"TIFF");
   save(relief({.columns = 20, .rows = 10, .xMin = 500330, .yMax = 5399700}).get(), L"part.tif", L"TIFF");
   gp.put(L"extent", L"500300 5399010 500900 5399910");
-  ASSERT_EQ(slope({L"dem.tif", L"extent.tif"}), S_OK) << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"extent.tif"}), S_OK) << messages;
   run("gdaldem slope -q " + file("dem.tif") + " " + file("whole.tif"));
   run("gdal_translate -q -srcwin 10 3 20 30 " + file("whole.tif") + " " + file("window.tif"));
   expectSame(cellsOf("extent.tif"), cellsOf("window.tif"));
 
   gp.put(L"cellSize", L"60");
-  ASSERT_EQ(slope({L"dem.tif", L"coarse.tif"}), S_OK) << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"coarse.tif"}), S_OK) << messages;
   EXPECT_EQ(cellsOf("coarse.tif").size(), 10u * 15);
 
   gp.put(L"cellSize", L"30");
   gp.put(L"mask", L"part.tif");
-  ASSERT_EQ(slope({L"dem.tif", L"masked.tif"}), S_OK) << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"masked.tif"}), S_OK) << messages;
   const auto all = cellsOf("extent.tif"), masked = cellsOf("masked.tif"), mask = cellsOf("part.tif");
   ASSERT_EQ(masked.size(), all.size());
   for (std::size_t i = 0; i < all.size(); ++i) {
@@ -150,9 +119,9 @@ TEST_F(RasterTools, OutputsGoIntoGeodatabasesToo) {
   save(relief().get(), L"dem.tif", L"TIFF");
   create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
       ->Create(folder.path().wstring().c_str(), L"city", nullptr, 0, nullptr);
-  ASSERT_EQ(slope({L"dem.tif", L"city.gdb/steep"}), S_OK) << messages;
-  ASSERT_EQ(slope({L"dem.tif", L"steep.tif"}), S_OK) << messages;
-  ASSERT_EQ(slope({L"city.gdb/steep", L"twice.tif"}), S_OK) << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"city.gdb/steep"}), S_OK) << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"steep.tif"}), S_OK) << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"city.gdb/steep", L"twice.tif"}), S_OK) << messages;
   run("gdaldem slope -q " + file("steep.tif") + " " + file("theirs.tif"));
   expectSame(cellsOf("twice.tif"), cellsOf("theirs.tif"));
 }
@@ -165,7 +134,7 @@ TEST_F(RasterTools, AFailedRunLeavesWhatWasThere) {
   EXPECT_EQ(cellsOf("old.tif"), old);
   std::filesystem::create_directory(file("data"));
   std::ofstream(file("data/notes.txt")) << "mine";
-  EXPECT_NE(slope({L"dem.tif", L"data"}), S_OK);
+  EXPECT_NE(tool(L"Slope_raster", {L"dem.tif", L"data"}), S_OK);
   EXPECT_TRUE(std::filesystem::exists(file("data/notes.txt")));
 }
 

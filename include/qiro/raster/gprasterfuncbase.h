@@ -498,6 +498,9 @@ class GPRasterFuncBase : public IGPFunction {
   std::int32_t m_toolWord = 0;
 
  private:
+  struct FieldChoice;       // a field parameter while it is updated
+  class OutputDescription;  // an output while it is described
+  class ProducedTable;      // what an operator has written
   struct Corners {
     VARIANT_BOOL lowerLeft = VARIANT_FALSE, upperRight = VARIANT_FALSE;
   };
@@ -526,6 +529,9 @@ class GPRasterFuncBase : public IGPFunction {
   template <class Visit>
   HRESULT forEachInput(IArray* values, std::int32_t skipIndex, Visit visit);
 
+  void narrowFields(FieldChoice& field);
+  HRESULT chooseField(FieldChoice& field, IGPMessages* messages);
+  HRESULT takeFirstField(FieldChoice& field, IDERasterBand* band);
   ComPtr<IDEGeoDataset> namedData(IGPValue* value);
   void mergeExtent(IGPValue* value);
   bool mergeWorkspace(IGPValue* value, BString& workspacePath, bool mayBecomeOutput);

@@ -45,6 +45,10 @@ class GdalEngine final : public Engine {
     return std::make_shared<ViewCells>(view);
   }
 
+  void burn(const CellGrid& grid, std::span<const NumberedShape> shapes, std::int32_t* cells) override {
+    raster::burn(grid, shapes, cells);
+  }
+
   void create(const NewFile& file, const Layout& layout) override { createFile(file, layout); }
   void save(const View& view, const NewFile& file, const Extras& extras, const Progress& progress) override {
     saveFile(view, file, extras, progress);

@@ -15,4 +15,6 @@ void putStatistics(const std::wstring& path, const std::vector<BandStatistics>& 
 // Changes a file that is there; `change` gets its dataset.
 void changeFile(const std::wstring& path, const std::function<void(DatasetHandle)>& change);
 
+void burn(const CellGrid& grid, std::span<const NumberedShape> shapes, std::int32_t* cells);
+
 }  // namespace qiro::raster

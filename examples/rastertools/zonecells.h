@@ -1,0 +1,42 @@
+// Zones: which zone a cell belongs to. Zones are the cells of a raster or features, told apart by a field.
+#pragma once
+
+#include <map>
+
+#include "operators.h"
+#include "platform/raster/featurecells.h"
+
+namespace rastertools {
+
+// Where a tool has its zones: data, and the name of a field of it.
+struct ZoneInput {
+  IGeoDataset* data;
+  IFeatureClass* features;  // null for a raster
+  IQueryFilter* selection;  // of the features; may be null
+  String field;
+};
+
+class ZoneCells {
+ public:
+  ZoneCells(const ZoneInput& input, IRasterAnalysisEnvironment* environment);
+
+  // For each cell of a block its place in `values`, or -1; valid until the next call.
+  const std::int32_t* read(const raster::Window& block);
+  // What the field holds, by zone.
+  const std::vector<Variant>& values() const { return values_; }
+
+ private:
+  std::int32_t zoneOf(const Variant& value);
+  std::int32_t zoneOfCell(double cell);
+  void readTable(IRaster* raster, const String& field);
+
+  std::unique_ptr<FeatureCells> features_;  // one of them
+  std::unique_ptr<BasicInputCells<double>> numbers_;
+  std::vector<Variant> values_;
+  std::map<std::wstring, std::int32_t, std::less<>> zones_;  // by the text of the value
+  std::map<double, std::int32_t> zonesOfCells_;              // of a raster
+  bool hasTable_ = false;                                    // which says all of them
+  std::vector<std::int32_t> block_;
+};
+
+}  // namespace rastertools

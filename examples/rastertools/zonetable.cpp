@@ -1,0 +1,246 @@
+// Zone Table: statistics of a raster's cells for each zone, as a table. Zones are the cells of another raster
+// or features; a field tells them apart.
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/cursor.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/geometry/geometry.h"
+#include "platform/raster/analysisutil.h"
+#include "platform/raster/rasterstatus.h"
+#include "zonecells.h"
+
+namespace rastertools {
+namespace {
+
+enum Parameter : std::int32_t { kZones, kZoneField, kInput, kTable };
+
+std::vector<ParamRecord> parameters() {
+  return {
+      {.name = L"in_zone_data",
+       .dataTypeName = L"GPGSXGeoData",
+       .displayName = L"Zones",
+       .dataTypeIID = &IGPGSXGeoDataType::iid},
+      {.name = L"zone_field",
+       .dataTypeName = L"Field",
+       .displayName = L"Zone Field",
+       .dataTypeIID = &IGPFieldType::iid,
+       .dependencyMask = 1 << kZones},
+      {.name = L"in_value_raster",
+       .dataTypeName = L"GPGSXGeoData",
+       .displayName = L"Value Raster",
+       .dataTypeIID = &IGPGSXGeoDataType::iid},
+      {.name = L"out_table",
+       .dataTypeName = L"DETable",
+       .displayName = L"Output Table",
+       .direction = qiroGPParameterDirectionOutput},
+  };
+}
+
+// The cells of a zone. Of whole numbers each is counted by itself, which tells all the rest.
+struct Zone {
+  double count = 0, first = 0;
+  double sum = 0, squares = 0;  // of the distances from the first value: they keep their digits
+  double least = 0, most = 0;
+  std::unordered_map<double, double> counts;
+
+  void add(double value, double times, bool isWhole) {
+    if (count == 0) first = least = most = value;
+    count += times;
+    sum += times * (value - first), squares += times * (value - first) * (value - first);
+    least = std::min(least, value), most = std::max(most, value);
+    if (isWhole) counts[value] += times;
+  }
+  double mean() const { return first + sum / count; }
+  double deviation() const { return std::sqrt(std::max(squares / count - sum / count * (sum / count), 0.0)); }
+
+  // The value that is there most often, or least; of several the smallest.
+  double byCount(bool most_often) const {
+    return std::ranges::min_element(
+               counts, {},
+               [=](const auto& one) { return std::pair(most_often ? -one.second : one.second, one.first); })
+        ->first;
+  }
+  // Of two values in the middle the smaller one.
+  double median() const {
+    std::vector<std::pair<double, double>> sorted(counts.begin(), counts.end());
+    std::ranges::sort(sorted);
+    auto value = sorted.begin();
+    for (double below = value->second; 2 * below < count; below += value->second) ++value;
+    return value->first;
+  }
+};
+
+struct Column {
+  const wchar_t* field;
+  double (*of)(const Zone& zone);
+};
+constexpr Column kColumns[] = {
+    {L"Count", [](const Zone& zone) { return zone.count; }},
+    {L"Min", [](const Zone& zone) { return zone.least; }},
+    {L"Max", [](const Zone& zone) { return zone.most; }},
+    {L"Range", [](const Zone& zone) { return zone.most - zone.least; }},
+    {L"Variety", [](const Zone& zone) { return static_cast<double>(zone.counts.size()); }},
+    {L"Majority", [](const Zone& zone) { return zone.byCount(true); }},
+    {L"Minority", [](const Zone& zone) { return zone.byCount(false); }},
+    {L"Median", [](const Zone& zone) { return zone.median(); }},
+    {L"Mean", [](const Zone& zone) { return zone.mean(); }},
+    {L"Std", [](const Zone& zone) { return zone.deviation(); }},
+    {L"Sum", [](const Zone& zone) { return zone.mean() * zone.count; }},
+};
+
+class ZoneTable final : public Object<RasterTool> {
+ public:
+  ZoneTable() : Object(L"ZoneTable", parameters(), std::vector<ToolOutput>{}) {
+    SetGeoDataDomain(&record(kZones), VARIANT_TRUE, VARIANT_TRUE);
+    SetRasterDomain(&record(kInput), VARIANT_FALSE, VARIANT_FALSE);
+    record(kZoneField).domain = create<IGPDomain>(CLSID_GPFieldDomain);
+    SetOutputParamRecords(kTable, L"ZonalStatisticsAsTable", 0);  // the base knows such tables
+  }
+
+ protected:
+  HRESULT UpdateParams(IArray* parameters, IGPMessages* messages) override {
+    UpdateField(kZoneField, parameters, VARIANT_TRUE, messages);
+    return RasterTool::UpdateParams(parameters, messages);
+  }
+  std::shared_ptr<raster::CellSource> compute() override { return nullptr; }
+
+  // The cells are the value raster's own, wherever the zones begin. An extent that the user gave stays.
+  HRESULT UpdateOutputEnvironment(IArray* parameters) override {
+    std::int32_t kind = 0;
+    double size = 0;
+    ComPtr<IEnvelope> extent;
+    ComPtr<IGPValue> cells;
+    RETURN_IF_FAILED(RasterTool::UpdateOutputEnvironment(parameters));
+    m_analysisEnvironment->GetExtent(&kind, extent.out());
+    if (kind == qiroGivenSetting) return S_OK;
+    m_outputEnvironment->GetExtent(&kind, extent.out());
+    m_outputEnvironment->GetCellSize(&kind, &size);
+    UnpackGPValue(parameters, kInput, nullptr, cells.out());
+    if (!cells || !(size > 0) || !GEOUTIL_IsValidExtent(extent.get())) return S_OK;
+    m_rasterHelper->SnapExtent(extent.get(), cells.get(), nullptr);
+    GEOUTIL_SnapExtentUR(extent.get(), size, nullptr);
+    const Variant aligned(extent.get());
+    return m_outputEnvironment->SetExtent(qiroGivenSetting, &aligned, nullptr);
+  }
+
+  HRESULT produce() override {
+    ComPtr<IGeoDataset> zones, input;
+    ComPtr<IFeatureClass> features;
+    ComPtr<IQueryFilter> selection;
+    ComPtr<IDETable> output;
+    BString field;
+    qiroFieldType type = qiroFieldTypeInteger;
+    GetZoneField(m_paramValues.get(), kZoneField, field.out(), &type);
+    check(GetGeoDataset(kZones, zones.out()));
+    check(GetGeoDataset(kInput, input.out()));
+    check(GetDETable(kTable, output.out()));
+    if (query<IFeatureClass>(zones))
+      check(m_utilities->DecodeFeatureLayer(elementAt<IGPValue>(m_paramValues.get(), kZones).get(),
+                                            features.out(), selection.out()));
+
+    IRasterAnalysisEnvironment* const environment = m_analysisEnvironment.get();
+    ZoneCells zoneCells({zones.get(), features.get(), selection.get(), field.c_str()}, environment);
+    const std::vector<Zone> found = summarize(zoneCells, input.get());
+    return ConnectOutTableToDETable(write(found, zoneCells.values(), field, *output).detach(), output.get());
+  }
+
+ private:
+  std::vector<Zone> summarize(ZoneCells& zoneCells, IGeoDataset* input) {
+    constexpr std::int32_t kBlock = 1024;
+    rstPixelType type = PixelF32;
+    query<IRasterProps>(input)->get_PixelType(&type);
+    const bool isWhole = isInteger(type);
+    BasicInputCells<double> values(input, m_analysisEnvironment.get());
+    const auto mask = maskOf(m_analysisEnvironment.get());
+    const raster::CellGrid grid = layoutOf(m_analysisEnvironment.get()).grid;
+    const auto tell = raster::statusOfThread();
+    std::vector<Zone> found;
+    std::vector<double> cells;
+    for (raster::Window block; block.row < grid.rows; block.row += kBlock) {
+      if (tell && !tell(static_cast<double>(block.row) / grid.rows)) throw Failure{E_ABORT, L""};
+      block.rows = std::min(kBlock, grid.rows - block.row);
+      for (block.column = 0; block.column < grid.columns; block.column += kBlock) {
+        block.columns = std::min(kBlock, grid.columns - block.column);
+        const double* const read = values.read(block).cells;
+        const float* const covered = mask ? mask->read(block).cells : nullptr;
+        cells.assign(read, read + block.cells());
+        for (std::size_t i = 0; covered && i < cells.size(); ++i) {
+          if (std::isnan(covered[i])) cells[i] = covered[i];
+        }
+        const std::int32_t* const zones = zoneCells.read(block);
+        found.resize(zoneCells.values().size());
+        for (std::size_t i = 0, end = 0; i < cells.size(); i = end) {
+          end = i + 1;
+          while (end < cells.size() && cells[end] == cells[i] && zones[end] == zones[i]) ++end;
+          if (zones[i] >= 0 && !std::isnan(cells[i]))
+            found[static_cast<std::size_t>(zones[i])].add(cells[i], static_cast<double>(end - i), isWhole);
+        }
+      }
+    }
+    return found;
+  }
+
+  // A table of its own, with the fields that the output was shown with, a row for each zone that has cells.
+  ComPtr<ITable> write(const std::vector<Zone>& found, const std::vector<Variant>& zones,
+                       const BString& field, IDETable& output) {
+    ComPtr<IWorkspace> workspace;
+    ComPtr<IFields> fields;
+    ComPtr<ITable> table;
+    ComPtr<ICursor> rows;
+    ComPtr<IRowBuffer> row;
+    check(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
+              ->CreateNewScratchWorkspace(workspace.out()));
+    check(output.get_Fields(fields.out()));
+    check(query<IFeatureWorkspace>(workspace)->CreateTable(L"zones", fields.get(), nullptr, nullptr, L"",
+                                                           table.out()));
+    check(table->Insert(VARIANT_TRUE, rows.out()));
+    check(table->CreateRowBuffer(row.out()));
+    const double cellArea = areaOfCell();
+    const auto put = [&](const wchar_t* name, const Variant& value) {
+      std::int32_t index = -1;
+      check(table->FindField(name, &index));
+      if (index >= 0) check(row->put_Value(index, value));
+    };
+    for (const std::size_t i : inOrder(zones)) {
+      const Zone& zone = found[i];
+      if (zone.count == 0) continue;
+      put(field, zones[i]);
+      put(L"Area", zone.count * cellArea);
+      for (const Column& column : kColumns) {
+        std::int32_t index = -1;
+        check(table->FindField(column.field, &index));
+        if (index >= 0) check(row->put_Value(index, Variant(column.of(zone))));
+      }
+      check(rows->InsertRow(row.get(), nullptr));
+    }
+    check(rows->Flush());
+    return table;
+  }
+
+  double areaOfCell() {
+    const auto grid = layoutOf(m_analysisEnvironment.get()).grid;
+    return grid.cellX * grid.cellY;
+  }
+
+  static std::vector<std::size_t> inOrder(const std::vector<Variant>& zones) {
+    std::vector<std::size_t> order(zones.size());
+    for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
+    std::ranges::sort(order, [&](std::size_t a, std::size_t b) {
+      return zones[a].isText() ? zones[a].text().str() < zones[b].text().str()
+                               : zones[a].number() < zones[b].number();
+    });
+    return order;
+  }
+};
+
+}  // namespace
+
+ComPtr<IGPFunction> makeZoneTable() { return make<ZoneTable>(); }
+
+}  // namespace rastertools

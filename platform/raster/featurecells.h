@@ -1,0 +1,43 @@
+// FeatureCells: features as cells. Each cell has the number of the feature that its centre lies in; where
+// there are several, that with the greatest object id. Points and lines mark the cells that they touch.
+//
+//   const auto cells = std::make_shared<FeatureCells>(filter, layout, [](IFeature& feature) { … });
+//
+// Nothing is read before somebody asks for a block; then the features around it are, through their index. So
+// memory holds the shapes of one block.
+#pragma once
+
+#include <functional>
+
+#include "platform/com/comptr.h"
+#include "platform/raster/cells.h"
+
+namespace qiro {
+
+struct IFeature;
+struct IFeatureClass;
+struct ISpatialFilter;
+struct ISpatialReference;
+
+class FeatureCells final : public raster::CellSource {
+ public:
+  static constexpr std::int32_t kNone = -1;
+  using Number = std::function<std::int32_t(IFeature& feature)>;  // from 0; kNone leaves the feature out
+
+  // The filter chooses the features; its geometry and its output reference are set here. `reference` is that
+  // of the layout, and may be null.
+  FeatureCells(ComPtr<IFeatureClass> features, ComPtr<ISpatialFilter> filter, const raster::Layout& layout,
+               ComPtr<ISpatialReference> reference, Number number);
+
+  const raster::Layout& layout() const override { return layout_; }
+  void read(std::int32_t band, const raster::Window& window, void* cells) override;
+
+ private:
+  ComPtr<IFeatureClass> features_;
+  ComPtr<ISpatialFilter> filter_;
+  raster::Layout layout_;
+  ComPtr<ISpatialReference> reference_;
+  Number number_;
+};
+
+}  // namespace qiro

@@ -1,0 +1,237 @@
+// Parameters of raster tools that follow from others: fields, cell sizes, extents, references, bands.
+#include "platform/geometry/shape.h"
+#include "platform/raster/analysisutil.h"
+#include "tests/raster/probe.h"
+
+namespace qiro::test {
+namespace {
+
+using ParamRecord = GPGSXFunc::ParamRecord;
+
+class RasterParameters : public Geodatabase {
+ protected:
+  ComPtr<IGPValue> dataAt(const std::wstring& path) {
+    ComPtr<IDataElement> element;
+    EXPECT_OK(utilities->MakeDataElement(path.c_str(), nullptr, element.out()));
+    return query<IGPValue>(element);
+  }
+  ComPtr<IGPValue> dem(const Relief& wanted = {}) {
+    const auto place = create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);
+    ComPtr<IWorkspace> rasters;
+    ComPtr<IRasterDataset> saved;
+    const std::wstring name = L"dem" + std::to_wstring(++rasterCount) + L".tif";
+    EXPECT_OK(place->OpenFromFile(folder.path().wstring().c_str(), 0, rasters.out()));
+    EXPECT_OK(query<IRasterSaveAs>(relief(wanted))
+                  ->SaveAs(name.c_str(), rasters.get(), L"TIFF", nullptr, saved.out()));
+    return dataAt(folder.file(name));
+  }
+
+  ComPtr<IGPUtilities> utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<IGPMessages> messages = create<IGPMessages>(CLSID_GPMessages);
+  int rasterCount = 0;
+};
+
+TEST_F(RasterParameters, FieldsAreThoseOfTheData) {
+  createTable(L"towns", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
+                                    makeField(L"NAME", qiroFieldTypeString, 20),
+                                    makeField(L"POP_2020", qiroFieldTypeInteger)}));
+  const auto towns = dataAt(path(L"towns")), whole = dem(), real = dem({.type = PixelF32});
+  const struct {
+    const wchar_t* record;
+    ComPtr<IGPValue> source;
+    const wchar_t* field;
+    bool fillsIn;
+    const char *result, *message;
+    std::initializer_list<qiroFieldType> types = {};
+  } cases[] = {
+      {L"zone_field", towns, L"name", true, "NAME", "none"},
+      {L"zone_field", towns, L"", true, "NAME", "none", {qiroFieldTypeString}},
+      {L"zone_field", towns, L"", true, "OBJECTID", "none", {qiroFieldTypeDouble}},
+      {L"other", towns, L"", true, "", "none", {qiroFieldTypeDouble}},
+      {L"zone_field", towns, L"", false, "", "100/859"},
+      {L"zone_field", towns, L"missing", false, "missing", "100/1000"},
+      {L"population_field", towns, L"", true, "POP_2020", "none"},
+      {L"priority_field", towns, L"", true, "NONE", "none"},
+      {L"zone_field", whole, L"", true, "Value", "none"},
+      {L"zone_field", real, L"VALUE", true, "VALUE", "none"},
+      {L"zone_field", real, L"missing", true, "missing", "100/1000"},
+  };
+  for (const auto& test : cases) {
+    const auto domain = create<IGPFieldDomain>(CLSID_GPFieldDomain);
+    for (const qiroFieldType type : test.types) domain->AddType(type);
+    const auto tool = make<OutputProbe>(std::vector<ParamRecord>{{.name = L"data"},
+                                                                 {.name = test.record,
+                                                                  .displayName = L"Field",
+                                                                  .domain = query<IGPDomain>(domain),
+                                                                  .dependencyMask = 1}});
+    auto field = parameterOf(test.record, L"Field", valueOf(L"Field", test.field));
+    if (*test.field) field = altered(field);
+    const auto parameters =
+        arrayOf<IGPParameter>({parameterOf(L"data", L"GPGSXGeoData", test.source), field});
+    const auto found = create<IGPMessages>(CLSID_GPMessages);
+    tool->UpdateField(1, parameters.get(), toVariantBool(test.fillsIn), found.get());
+    const std::string about = narrow(test.record) + " '" + narrow(test.field) + "'";
+    EXPECT_EQ(shownBy(parameters, 1), test.result) << about;
+    EXPECT_EQ(narrow(summaryOf(found.get(), 0).view()).substr(0, std::strlen(test.message)), test.message)
+        << about;
+  }
+}
+
+TEST_F(RasterParameters, AFieldWithoutItsDataNamesTheData) {
+  const auto tool = make<OutputProbe>(
+      std::vector<ParamRecord>{{.name = L"data", .displayName = L"Zones"},
+                               {.name = L"field", .displayName = L"Zone Field", .dependencyMask = 1}});
+  const auto parameters = arrayOf<IGPParameter>({parameterOf(L"data", L"GPGSXGeoData", nullptr),
+                                                 parameterOf(L"field", L"Field", valueOf(L"Field", L"x"))});
+  tool->m_validatingFromExecute = 1;
+  EXPECT_EQ(tool->UpdateField(1, parameters.get(), VARIANT_FALSE, messages.get()), E_FAIL);
+  EXPECT_EQ(shownBy(parameters, 1), "");
+  const std::string words = narrow(summaryOf(messages.get(), 0).view());
+  EXPECT_NE(words.find("Zones"), std::string::npos) << words;
+}
+
+TEST_F(RasterParameters, CellSizesComeFromTheUserOrTheSettings) {
+  const auto sizeOf = [](const ComPtr<IRasterAnalysisEnvironment>& environment) {
+    std::int32_t kind = 0;
+    double size = 0;
+    environment->GetCellSize(&kind, &size);
+    return size;
+  };
+  const auto give = [](const ComPtr<IRasterAnalysisEnvironment>& environment, double size) {
+    const Variant number(size);
+    environment->SetCellSize(qiroGivenSetting, &number);
+  };
+  const Variant extent(makeEnvelope({0, 0, 1000, 500}).get());
+  const struct {
+    const wchar_t* given;
+    double analysis, output;
+    bool hasExtent;
+    const char* shown;
+    double settled;
+  } cases[] = {{L"30", 10, 20, true, "30", 30},  // the user's own
+               {L"", 10, 20, true, "10", 20},    // the settings, which leave the output alone
+               {L"", 0, 20, true, "20", 20},
+               {L"", 0, 0, true, "2", 2},  // the shorter side by 250
+               {L"", 0, 0, false, "", 0}};
+  for (const auto& test : cases) {
+    const auto tool = make<OutputProbe>(std::vector<ParamRecord>{{.name = L"cell_size"}});
+    if (test.analysis > 0) give(tool->m_analysisEnvironment, test.analysis);
+    if (test.output > 0) give(tool->m_outputEnvironment, test.output);
+    if (test.hasExtent) tool->m_outputEnvironment->SetExtent(qiroGivenSetting, &extent, nullptr);
+    auto parameter =
+        parameterOf(L"cell_size", L"analysis_cell_size", valueOf(L"analysis_cell_size", test.given));
+    if (*test.given) parameter = altered(parameter);
+    const auto parameters = arrayOf<IGPParameter>({parameter});
+    tool->UpdateAnalysisCellSize(0, parameters.get(), nullptr, messages.get());
+    EXPECT_EQ(shownBy(parameters, 0), test.shown);
+    EXPECT_EQ(sizeOf(tool->m_outputEnvironment), test.settled);
+  }
+}
+
+TEST_F(RasterParameters, ExtentsFollowTheData) {
+  const auto tool = make<OutputProbe>(std::vector<ParamRecord>{
+      {.name = L"data"}, {.name = L"extent", .dataTypeCLSID = &CLSID_GPExtent, .dependencyMask = 1}});
+  const auto parametersWith = [&](const ComPtr<IGPValue>& data) {
+    return arrayOf<IGPParameter>({parameterOf(L"data", L"GPGSXGeoData", data),
+                                  parameterOf(L"extent", L"GPExtent", create<IGPValue>(CLSID_GPExtent))});
+  };
+  EXPECT_EQ(tool->UpdateExtent(1, parametersWith(nullptr).get()), S_FALSE);
+  const auto parameters =
+      parametersWith(dem({.columns = 10, .rows = 20, .code = 0, .xMin = 100, .yMax = 900}));
+  ASSERT_OK(tool->UpdateExtent(1, parameters.get()));
+  std::int32_t kind = 0;
+  ComPtr<IEnvelope> settled;
+  tool->m_outputEnvironment->GetExtent(&kind, settled.out());
+  EXPECT_EQ(envelopeOf(settled.get()).XMin, 100);
+  EXPECT_EQ(envelopeOf(settled.get()).YMax, 900);
+  EXPECT_EQ(shownBy(parameters, 1).substr(0, 15), "100 300 400 900");
+}
+
+TEST_F(RasterParameters, ReferencesOfTheUserStay) {
+  const auto holding = [](std::int32_t code) {
+    const auto value = create<IGPSpatialReference>(CLSID_GPSpatialReference);
+    value->putref_SpatialReference(spatialReferenceOf(code).get());
+    return query<IGPValue>(value);
+  };
+  const auto codeOf = [](const ComPtr<ISpatialReference>& reference) {
+    std::int32_t code = 0;
+    return reference && reference->get_FactoryCode(&code) == S_OK ? code : 0;
+  };
+  // After another system the parameter follows the data, unless the user changed it.
+  const struct {
+    bool follows, isAltered;
+    std::int32_t shown, settled, replaced;
+  } cases[] = {{false, false, 3857, 3857, 4326}, {true, false, 32633, 32633, 0}, {true, true, 3857, 4326, 0}};
+  const auto data = dem();
+  for (const auto& test : cases) {
+    const IID* const first = test.follows ? &IGPSpatialReferenceType::iid : &IGPStringType::iid;
+    const auto tool = make<OutputProbe>(std::vector<ParamRecord>{{.name = L"data", .dataTypeIID = first},
+                                                                 {.name = L"system", .dependencyMask = 1}});
+    tool->m_outputEnvironment->putref_OutSpatialReference(spatialReferenceOf(4326).get());
+    auto parameter = parameterOf(L"system", L"GPSpatialReference", holding(3857));
+    if (test.isAltered) parameter = altered(parameter);
+    const auto parameters = arrayOf<IGPParameter>({parameterOf(L"data", L"GPGSXGeoData", data), parameter});
+    ComPtr<ISpatialReference> replaced, settled, shown;
+    ComPtr<IGPValue> value;
+    tool->UpdateSpatialReference(1, parameters.get(), replaced.out());
+    query<IAnalysisEnvironmentReader>(tool->m_outputEnvironment)->get_OutSpatialReference(settled.out());
+    parameter->get_Value(value.out());
+    query<IGPSpatialReference>(value)->get_SpatialReference(shown.out());
+    EXPECT_EQ(codeOf(shown), test.shown);
+    EXPECT_EQ(codeOf(settled), test.settled);
+    EXPECT_EQ(codeOf(replaced), test.replaced);
+  }
+}
+
+TEST_F(RasterParameters, NumbersOfBandsStayWithinTheList) {
+  const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
+  list->AddValue(dem({.bands = 2}).get()), list->AddValue(dem().get());
+  const struct {
+    const wchar_t* given;
+    const char* kept;
+  } cases[] = {{L"2", "2"}, {L"5", "3"}, {L"0", "3"}, {L"", "3"}};
+  for (const auto& test : cases) {
+    const auto tool = make<OutputProbe>(std::vector<ParamRecord>{
+        {.name = L"rasters"},
+        {.name = L"count", .domain = create<IGPDomain>(CLSID_GPRangeDomain), .dependencyMask = 1}});
+    const auto count = altered(parameterOf(L"count", L"GPLong", valueOf(L"GPLong", test.given)));
+    const auto parameters =
+        arrayOf<IGPParameter>({parameterOf(L"rasters", L"GPGSXGeoData", query<IGPValue>(list)), count});
+    tool->UpdateNumberOfBands(1, parameters.get(), VARIANT_TRUE);
+    ComPtr<IGPDomain> domain;
+    count->get_Domain(domain.out());
+    EXPECT_EQ(shownBy(parameters, 1), test.kept) << narrow(test.given);
+    ASSERT_TRUE(domain);
+    EXPECT_EQ(domain->MemberOf(valueOf(L"GPLong", L"3").get(), nullptr), S_OK);
+    EXPECT_NE(domain->MemberOf(valueOf(L"GPLong", L"4").get(), nullptr), S_OK);
+  }
+}
+
+TEST_F(RasterParameters, OutputsHaveTheBandsOfTheInputs) {
+  const auto one = dem(), three = dem({.bands = 3}), two = dem({.bands = 2});
+  const struct {
+    std::int32_t rule, bands;
+    HRESULT result;
+  } cases[] = {{0, 1, S_OK}, {1, 3, S_OK}, {2, 2, S_OK}, {5, 2, S_OK}, {9, 7, S_FALSE}};
+  for (const auto& test : cases) {
+    const auto tool =
+        make<OutputProbe>(std::vector<ParamRecord>{{.name = L"first"},
+                                                   {.name = L"second"},
+                                                   {.name = L"out",
+                                                    .direction = qiroGPParameterDirectionOutput,
+                                                    .dataTypeCLSID = &CLSID_DERasterDatasetType}});
+    const auto output = create<IDERasterDataset>(CLSID_DERasterDataset);
+    output->put_BandCount(7);
+    tool->m_outputStackMode = test.rule;
+    const auto parameters = arrayOf<IGPParameter>(
+        {parameterOf(L"first", L"GPGSXGeoData", three), parameterOf(L"second", L"GPGSXGeoData", two),
+         parameterOf(L"out", L"DERasterDataset", query<IGPValue>(output))});
+    std::int32_t bands = 0;
+    EXPECT_EQ(tool->SetOutputParamBandCount(parameters.get()), test.result);
+    output->get_BandCount(&bands);
+    EXPECT_EQ(bands, test.bands) << test.rule;
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test

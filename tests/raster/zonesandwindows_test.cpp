@@ -1,0 +1,304 @@
+// The tools Moving Window and Zone Table against plain programs, and what all sample tools show before a run
+// against what they make.
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/function.h"
+#include "platform/raster/analysisutil.h"
+#include "tests/raster/scripttools.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+constexpr double kHole = -9999;
+
+// Of values in any order; those that only whole numbers have are there for all.
+std::map<std::string, double> statisticsOf(std::vector<double> values) {
+  std::ranges::sort(values);
+  const auto count = static_cast<double>(values.size());
+  double sum = 0, squares = 0;
+  std::map<double, int> times;
+  for (const double value : values) sum += value, ++times[value];
+  for (const double value : values) squares += (value - sum / count) * (value - sum / count);
+  auto rare = times.begin(), frequent = times.begin();
+  for (auto one = times.begin(); one != times.end(); ++one) {
+    if (one->second < rare->second) rare = one;
+    if (one->second > frequent->second) frequent = one;
+  }
+  return {{"Count", count},
+          {"Area", count * 900},
+          {"Min", values.front()},
+          {"Max", values.back()},
+          {"Range", values.back() - values.front()},
+          {"Variety", static_cast<double>(times.size())},
+          {"Majority", frequent->first},
+          {"Minority", rare->first},
+          {"Median", values[(values.size() - 1) / 2]},
+          {"Mean", sum / count},
+          {"Std", std::sqrt(squares / count)},
+          {"Sum", sum}};
+}
+
+class ZonesAndWindows : public RasterTools {
+ protected:
+  static constexpr int kColumns = 60, kRows = 40;
+
+  void SetUp() override {
+    RasterTools::SetUp();
+    create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+        ->Create(folder.path().wstring().c_str(), L"city", nullptr, 0, nullptr);
+  }
+  // Each zone's row against the cells that a plain program found for it.
+  void expectTable(const wchar_t* name, const wchar_t* field,
+                   const std::map<std::string, std::vector<double>>& zones) {
+    ComPtr<IUnknown> opened;
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)
+                  ->OpenDatasetFromPath(folder.file(name).c_str(), opened.out()));
+    const auto table = query<ITable>(opened);
+    ASSERT_TRUE(table);
+    ASSERT_EQ(count(table.get()), static_cast<std::int32_t>(zones.size()));
+    ASSERT_OK(table->Search(nullptr, VARIANT_TRUE, rows.out()));
+    while (rows->NextRow(row.out()) == S_OK) {
+      const std::string zone = narrow(valueOf(row.get(), field).text().view());
+      const auto values = zones.find(zone);
+      ASSERT_NE(values, zones.end()) << zone;
+      for (const auto& [column, expected] : statisticsOf(values->second)) {
+        std::int32_t index = -1;
+        Variant value;
+        table->FindField(fromUtf8(column).c_str(), &index);
+        if (index < 0) continue;
+        row->get_Value(index, value.out());
+        EXPECT_NEAR(value.number(), expected, 1e-6 * std::max(1.0, std::abs(expected)))
+            << zone << " " << column;
+      }
+    }
+  }
+};
+
+TEST_F(ZonesAndWindows, WindowsEqualAPlainProgram) {
+  save(relief().get(), L"dem.tif", L"TIFF");
+  const auto cells = cellsOf("dem.tif");
+  const std::pair<const wchar_t*, const char*> statistics[] = {{L"MEAN", "Mean"},   {L"SUM", "Sum"},
+                                                               {L"MINIMUM", "Min"}, {L"MAXIMUM", "Max"},
+                                                               {L"RANGE", "Range"}, {L"STD", "Std"}};
+  for (const auto& [keyword, name] : statistics) {
+    for (const int size : {1, 3, 7}) {
+      ASSERT_EQ(tool(L"MovingWindow_raster", {L"dem.tif", L"out.tif", size, keyword}), S_OK) << messages;
+      const auto result = cellsOf("out.tif");
+      ASSERT_EQ(result.size(), cells.size());
+      for (int row = 0; row < kRows; ++row) {
+        for (int column = 0; column < kColumns; ++column) {
+          std::vector<double> around;
+          for (int y = std::max(row - size / 2, 0); y <= std::min(row + size / 2, kRows - 1); ++y) {
+            for (int x = std::max(column - size / 2, 0); x <= std::min(column + size / 2, kColumns - 1);
+                 ++x) {
+              const double cell = cells[static_cast<std::size_t>(y * kColumns + x)];
+              if (cell != kHole) around.push_back(cell);
+            }
+          }
+          const double found = result[static_cast<std::size_t>(row * kColumns + column)];
+          if (around.empty()) {
+            ASSERT_LT(found, -1e30);
+          } else {
+            ASSERT_NEAR(found, statisticsOf(around)[name], 1e-3)
+                << name << size << " " << column << " " << row;
+          }
+        }
+      }
+    }
+  }
+  EXPECT_NE(tool(L"MovingWindow_raster", {L"dem.tif", L"out.tif", 4}), S_OK);
+  EXPECT_NE(messages.find("odd number"), std::string::npos) << messages;
+}
+
+TEST_F(ZonesAndWindows, TablesOfRasterZonesEqualAPlainProgram) {
+  save(relief({.type = PixelF32}).get(), L"real.tif", L"TIFF");
+  save(relief().get(), L"whole.tif", L"TIFF");
+  // Zones of their own, from the heights of another place.
+  save(relief({.xMin = 500000, .yMax = 5400000, .withHole = false}).get(), L"heights.tif", L"TIFF");
+  ASSERT_EQ(tool(L"ReplaceValues_raster",
+                 {L"heights.tif", L"0 50 1;50 100 2;100 150 3;150 201 70000", L"zones.tif"}),
+            S_OK)
+      << messages;
+  const auto zones = cellsOf("zones.tif"), values = cellsOf("whole.tif");
+  std::map<std::string, std::vector<double>> expected;
+  for (std::size_t i = 0; i < zones.size(); ++i) {
+    if (values[i] != kHole) expected[std::to_string(static_cast<int>(zones[i]))].push_back(values[i]);
+  }
+  ASSERT_GE(expected.size(), 4u);
+  for (const wchar_t* const input : {L"whole.tif", L"real.tif"}) {
+    for (const wchar_t* const output : {L"city.gdb/zones", L"zones.dbf"}) {
+      ASSERT_EQ(tool(L"ZoneTable_raster", {L"zones.tif", L"VALUE", input, output}), S_OK) << messages;
+      expectTable(output, L"VALUE", expected);
+    }
+  }
+}
+
+TEST_F(ZonesAndWindows, FeaturesAreZonesByTheCentresOfCells) {
+  save(relief().get(), L"whole.tif", L"TIFF");
+  const auto values = cellsOf("whole.tif");
+  ComPtr<IWorkspace> city;
+  ComPtr<IFeatureClass> parks;
+  ComPtr<IFeatureCursor> rows;
+  create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+      ->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, city.out());
+  ASSERT_OK(query<IFeatureWorkspace>(city)->CreateFeatureClass(
+      L"parks",
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon, 32633),
+                  makeField(L"NAME", qiroFieldTypeString, 9)})
+          .get(),
+      nullptr, nullptr, qiroFTSimple, L"Shape", L"", parks.out()));
+  ASSERT_OK(parks->Insert(VARIANT_TRUE, rows.out()));
+  // The later one lies over the earlier one; two of them are one zone.
+  const struct {
+    const wchar_t* name;
+    WKSEnvelope box;
+  } boxes[] = {{L"north", {500040, 5399500, 500900, 5399990}},
+               {L"south", {500100, 5398900, 501700, 5399700}},
+               {L"north", {501600, 5399000, 501790, 5399100}}};
+  std::vector<std::string> zoneOf(values.size());
+  for (const auto& [name, box] : boxes) {
+    ComPtr<IFeatureBuffer> row;
+    parks->CreateFeatureBuffer(row.out());
+    setValue(query<IRowBuffer>(row).get(), L"NAME", name);
+    row->putref_Shape(makeGeometry(Shape::envelope(box), spatialReferenceOf(32633).get()).get());
+    ASSERT_OK(rows->InsertFeature(row.get(), nullptr));
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      const double x = 500015 + 30.0 * static_cast<double>(i % kColumns),
+                   y = 5399985 - 30.0 * static_cast<double>(i / kColumns);
+      if (x > box.XMin && x < box.XMax && y > box.YMin && y < box.YMax) zoneOf[i] = narrow(name);
+    }
+  }
+  ASSERT_OK(rows->Flush());
+  std::map<std::string, std::vector<double>> expected;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (!zoneOf[i].empty() && values[i] != kHole) expected[zoneOf[i]].push_back(values[i]);
+  }
+  ASSERT_EQ(tool(L"ZoneTable_raster", {L"city.gdb/parks", L"NAME", L"whole.tif", L"city.gdb/byname"}), S_OK)
+      << messages;
+  expectTable(L"city.gdb/byname", L"NAME", expected);
+}
+
+// What a band's element says, or what a raster is.
+std::string summaryOf(const raster::CellGrid& grid, bool isWhole) {
+  return std::to_string(grid.columns) + "x" + std::to_string(grid.rows) + " of " +
+         std::to_string(grid.cellX) + " from " + std::to_string(grid.xMin) + " " +
+         std::to_string(grid.extent().YMin) + (isWhole ? " whole" : " real");
+}
+std::string shownBy(IUnknown* element) {
+  ComPtr<IArray> bands;
+  query<IDataElement>(element)->get_Children(bands.out());
+  const auto band = elementAt<IDERasterBand>(bands.get(), 0);
+  if (!band) return "nothing";
+  ComPtr<IEnvelope> extent;
+  ComPtr<ISpatialReference> reference;
+  raster::CellGrid grid;
+  VARIANT_BOOL isWhole = VARIANT_FALSE;
+  std::int32_t code = 0;
+  band->get_Width(&grid.columns), band->get_Height(&grid.rows);
+  band->get_CellSizeX(&grid.cellX), band->get_CellSizeY(&grid.cellY);
+  band->get_IsInteger(&isWhole);
+  query<IDEGeoDataset>(band)->get_Extent(extent.out());
+  query<IDEGeoDataset>(element)->get_SpatialReference(reference.out());
+  if (reference) reference->get_FactoryCode(&code);
+  grid.xMin = envelopeOf(extent.get()).XMin,
+  grid.yMax = envelopeOf(extent.get()).YMin + grid.rows * grid.cellY;
+  return summaryOf(grid, isWhole != VARIANT_FALSE) + " in " + std::to_string(code);
+}
+std::string fieldsOf(IFields* fields) {
+  std::string text;
+  std::int32_t count = 0;
+  if (fields) fields->get_FieldCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    qiroFieldType type = qiroFieldTypeUnknown;
+    fields->get_Field(i, field.out());
+    field->get_Name(name.out()), field->get_Type(&type);
+    text += narrow(name.view()) + ":" + std::to_string(type) + " ";
+  }
+  return text;
+}
+
+TEST_F(ZonesAndWindows, RunsMakeWhatValidationShowed) {
+  save(relief({.columns = 71, .rows = 53}).get(), L"dem.tif", L"TIFF");
+  const std::wstring dem = folder.file(L"dem.tif");
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"first.tif"}), S_OK) << messages;  // loads the toolboxes
+  const auto toolbox = create<IGPFunctionFactory>("{A3C9E1D4-5B27-4F60-8E1A-7D2C6B90F314}"_guid);
+  ASSERT_TRUE(toolbox);
+  const struct {
+    const wchar_t* name;
+    std::vector<std::wstring> inputs;  // empty for the output
+    bool isTable = false;
+  } tools[] = {{L"Slope", {dem, L""}},
+               {L"ReplaceValues", {dem, L"0 100 1;100 201 2", L""}},
+               {L"MovingWindow", {dem, L"", L"5"}},
+               {L"ZoneTable", {dem, L"VALUE", dem, L""}, true}};
+  const std::initializer_list<std::pair<const wchar_t*, const wchar_t*>> settings[] = {
+      {},
+      {{L"extent", L"500310 5398500 501200 5399600"}, {L"cellSize", L"45"}},
+      {{L"outputCoordinateSystem", L"3857"}}};
+  int number = 0;
+  for (const auto& one : tools) {
+    for (const auto& given : settings) {
+      for (const bool inDatabase : {false, true}) {
+        const std::wstring name = L"r" + std::to_wstring(++number);
+        const std::wstring output =
+            folder.file(inDatabase ? L"city.gdb/" + name : name + (one.isTable ? L".dbf" : L".tif"));
+        const std::string about = narrow(one.name) + " " + narrow(output);
+        ComPtr<IGPFunction> function;
+        ComPtr<IArray> parameters;
+        ComPtr<IGPMessages> found;
+        ComPtr<IGPValue> shown;
+        ASSERT_OK(toolbox->GetFunction(one.name, function.out()));
+        ASSERT_OK(function->get_ParameterInfo(parameters.out()));
+        for (std::size_t i = 0; i < one.inputs.size(); ++i) {
+          const auto parameter = elementAt<IGPParameter>(parameters.get(), static_cast<std::int32_t>(i));
+          ComPtr<IGPDataType> type;
+          ComPtr<IGPValue> value;
+          parameter->get_DataType(type.out());
+          const bool isOutput = one.inputs[i].empty();
+          ASSERT_OK(
+              create<IGPUtilities>(CLSID_GPUtilities)
+                  ->MakeValueForType((isOutput ? output : one.inputs[i]).c_str(), type.get(), value.out()));
+          query<IGPParameterEdit>(parameter)->putref_Value(value.get());
+          if (isOutput) shown = value;
+        }
+        const auto manager = environments(given);
+        ASSERT_OK(function->Validate(parameters.get(), VARIANT_TRUE, manager.get(), found.out()));
+        ComPtr<IFields> fields;
+        if (one.isTable) query<IDETable>(shown)->get_Fields(fields.out());
+        const std::string promised = one.isTable ? fieldsOf(fields.get()) : shownBy(shown.get());
+        const auto said = create<IGPMessages>(CLSID_GPMessages);
+        ASSERT_OK(function->Execute(parameters.get(), nullptr, manager.get(), said.get()))
+            << about << narrow(qiro::test::summaryOf(said.get(), 0).view());
+
+        ComPtr<IUnknown> made;
+        ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(output.c_str(), made.out()))
+            << about;
+        if (one.isTable) {
+          ASSERT_OK(query<IClass>(made)->get_Fields(fields.out()));
+          EXPECT_EQ(fieldsOf(fields.get()), promised) << about;
+          continue;
+        }
+        ComPtr<IRaster> cells;
+        ComPtr<ISpatialReference> reference;
+        std::int32_t code = 0;
+        ASSERT_OK(query<IRasterDataset>(made)->CreateFullRaster(cells.out()));
+        query<IGeoDataset>(made)->get_SpatialReference(reference.out());
+        if (reference) reference->get_FactoryCode(&code);
+        const raster::Layout layout = qiro::cellsOf(cells.get())->layout();
+        EXPECT_EQ(summaryOf(layout.grid, isInteger(layout.type)) + " in " + std::to_string(code), promised)
+            << about;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
