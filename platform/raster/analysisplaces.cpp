@@ -46,9 +46,13 @@ String GEOUTIL_GetWorkspacePathName(IWorkspace* workspace, bool withSeparator) {
 std::int32_t GEOUTIL_IsSameWorkspace(IWorkspace* one, IWorkspace* other) {
   if (!one || !other) return 0;
   if (isSameObject(one, other)) return 1;
-  // A folder is a workspace for each kind of files.
+  // A folder is a workspace for each kind of files, however its path is written.
   const String path = GEOUTIL_GetWorkspacePathName(one, false);
-  return !path.IsEmpty() && path.CompareNoCase(GEOUTIL_GetWorkspacePathName(other, false)) == 0;
+  const String otherPath = GEOUTIL_GetWorkspacePathName(other, false);
+  std::error_code unknown;
+  const bool isSame =
+      std::filesystem::equivalent(toSystemPath(path.view()), toSystemPath(otherPath.view()), unknown);
+  return !path.IsEmpty() && (unknown ? path.CompareNoCase(otherPath) == 0 : isSame);
 }
 
 std::int32_t GEOUTIL_IsReadOnlyFolder(const wchar_t* path) {

@@ -153,7 +153,7 @@ TEST_F(RasterOutputs, RastersAreShownWithTheirCells) {
 
 TEST_F(RasterOutputs, ProducedFeaturesBecomeTheOutput) {
   const auto here = shapefiles(folder.file(L"here"));
-  shapefiles(folder.file(L"there"));
+  shapefiles(folder.file(L"there")), shapefiles(folder.file(L"HERE"));
   const std::wstring produced = folder.file(L"here/made.shp");
   const struct {
     std::wstring output;
@@ -162,6 +162,8 @@ TEST_F(RasterOutputs, ProducedFeaturesBecomeTheOutput) {
                {folder.file(L"here/roads.shp"), true},
                {folder.file(L"here/ROUTES.SHP"), true},
                {folder.file(L"there/roads.shp"), true},
+               {folder.file(L"there/../here/made.shp"), true},  // it lies there already
+               {folder.file(L"HERE/made.shp"), true},           // another folder
                {path(L"roads"), true},
                {path(L"roads"), true},  // in place of the old one
                {folder.file(L"there/roads"), false},
@@ -174,7 +176,8 @@ TEST_F(RasterOutputs, ProducedFeaturesBecomeTheOutput) {
     EXPECT_EQ(SUCCEEDED(hr), test.works) << narrow(test.output) << " " << pendingError();
     EXPECT_EQ(numbersAt(test.works ? test.output : produced), "7") << narrow(test.output);
     const bool isLeft = std::filesystem::exists(produced);
-    EXPECT_EQ(isLeft, !test.works || test.output == produced) << narrow(test.output);
+    const bool isInPlace = std::filesystem::weakly_canonical(test.output) == produced;
+    EXPECT_EQ(isLeft, !test.works || isInPlace) << narrow(test.output);
     EXPECT_EQ(summaryOf(element.get()).find("NR:1") != std::string::npos, test.works);
     if (isLeft) utilities->Delete(query<IGPValue>(elementFor(CLSID_DEFeatureClass, produced)).get());
   }
@@ -203,6 +206,16 @@ TEST_F(RasterOutputs, ProducedTablesBecomeTheOutput) {
     EXPECT_EQ(numbersAt(test.works ? test.output : produced), "7") << narrow(test.output);
     EXPECT_EQ(std::filesystem::exists(produced), !test.works) << narrow(test.output);
   }
+}
+
+TEST_F(RasterOutputs, AFailedCopyKeepsWhatWasProduced) {
+  auto made = createPoints(L"made", 3);
+  const auto element = elementFor(CLSID_DETable, folder.file(L"rows.csv"));  // nobody writes such tables
+  EXPECT_TRUE(FAILED(tool->ConnectOutTableToDETable(made.detach(), query<IDETable>(element).get())));
+  EXPECT_NE(pendingError().find("could not be copied to"), std::string::npos);
+  ComPtr<ITable> kept;
+  ASSERT_OK(features->OpenTable(L"made", kept.out()));
+  EXPECT_EQ(count(kept.get()), 3);
 }
 
 struct Operator final : Object<IRasterOpBaseSPS> {

@@ -182,6 +182,9 @@ TEST_F(ZonesAndWindows, FeaturesAreZonesByTheCentresOfCells) {
   ASSERT_EQ(tool(L"ZoneTable_raster", {L"city.gdb/parks", L"NAME", L"whole.tif", L"city.gdb/byname"}), S_OK)
       << messages;
   expectTable(L"city.gdb/byname", L"NAME", expected);
+
+  EXPECT_NE(tool(L"ZoneTable_raster", {L"city.gdb/parks", L"NUMBER", L"whole.tif", L"city.gdb/none"}), S_OK);
+  EXPECT_NE(messages.find("NUMBER"), std::string::npos) << messages;
 }
 
 // What a band's element says, or what a raster is.
