@@ -42,28 +42,28 @@ std::vector<ParamRecord> parameters() {
   };
 }
 
-// The cells of a zone. Of whole numbers each is counted by itself, which tells all the rest.
+// The cells of a zone. Where the table tells it, each value is counted by itself.
 struct Zone {
   double count = 0, first = 0;
   double sum = 0, squares = 0;  // of the distances from the first value: they keep their digits
   double least = 0, most = 0;
   std::unordered_map<double, double> counts;
 
-  void add(double value, double times, bool isWhole) {
+  void add(double value, double times, bool countsValues) {
     if (count == 0) first = least = most = value;
     count += times;
     sum += times * (value - first), squares += times * (value - first) * (value - first);
     least = std::min(least, value), most = std::max(most, value);
-    if (isWhole) counts[value] += times;
+    if (countsValues) counts[value] += times;
   }
   double mean() const { return first + sum / count; }
   double deviation() const { return std::sqrt(std::max(squares / count - sum / count * (sum / count), 0.0)); }
 
   // The value that is there most often, or least; of several the smallest.
-  double byCount(bool most_often) const {
+  double byCount(bool mostOften) const {
     return std::ranges::min_element(
                counts, {},
-               [=](const auto& one) { return std::pair(most_often ? -one.second : one.second, one.first); })
+               [=](const auto& one) { return std::pair(mostOften ? -one.second : one.second, one.first); })
         ->first;
   }
   // Of two values in the middle the smaller one.
@@ -146,16 +146,21 @@ class ZoneTable final : public Object<RasterTool> {
 
     IRasterAnalysisEnvironment* const environment = m_analysisEnvironment.get();
     ZoneCells zoneCells({zones.get(), features.get(), selection.get(), field.c_str()}, environment);
-    const std::vector<Zone> found = summarize(zoneCells, input.get());
-    return ConnectOutTableToDETable(write(found, zoneCells.values(), field, *output).detach(), output.get());
+    const auto table = newTable(*output);
+    const std::vector<Zone> found = summarize(zoneCells, input.get(), indexOf(table.get(), L"Variety") >= 0);
+    fill(*table, found, zoneCells.values(), field);
+    return ConnectOutTableToDETable(ComPtr<ITable>(table).detach(), output.get());
   }
 
  private:
-  std::vector<Zone> summarize(ZoneCells& zoneCells, IGeoDataset* input) {
+  static std::int32_t indexOf(ITable* table, const wchar_t* field) {
+    std::int32_t index = -1;
+    check(table->FindField(field, &index));
+    return index;
+  }
+
+  std::vector<Zone> summarize(ZoneCells& zoneCells, IGeoDataset* input, bool countsValues) {
     constexpr std::int32_t kBlock = 1024;
-    rstPixelType type = PixelF32;
-    query<IRasterProps>(input)->get_PixelType(&type);
-    const bool isWhole = isInteger(type);
     BasicInputCells<double> values(input, m_analysisEnvironment.get());
     const auto mask = maskOf(m_analysisEnvironment.get());
     const raster::CellGrid grid = layoutOf(m_analysisEnvironment.get()).grid;
@@ -179,48 +184,48 @@ class ZoneTable final : public Object<RasterTool> {
           end = i + 1;
           while (end < cells.size() && cells[end] == cells[i] && zones[end] == zones[i]) ++end;
           if (zones[i] >= 0 && !std::isnan(cells[i]))
-            found[static_cast<std::size_t>(zones[i])].add(cells[i], static_cast<double>(end - i), isWhole);
+            found[static_cast<std::size_t>(zones[i])].add(cells[i], static_cast<double>(end - i),
+                                                          countsValues);
         }
       }
     }
     return found;
   }
 
-  // A table of its own, with the fields that the output was shown with, a row for each zone that has cells.
-  ComPtr<ITable> write(const std::vector<Zone>& found, const std::vector<Variant>& zones,
-                       const BString& field, IDETable& output) {
+  // A table in memory, with the fields that the output was shown with.
+  static ComPtr<ITable> newTable(IDETable& output) {
     ComPtr<IWorkspace> workspace;
     ComPtr<IFields> fields;
     ComPtr<ITable> table;
-    ComPtr<ICursor> rows;
-    ComPtr<IRowBuffer> row;
     check(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
               ->CreateNewScratchWorkspace(workspace.out()));
     check(output.get_Fields(fields.out()));
     check(query<IFeatureWorkspace>(workspace)->CreateTable(L"zones", fields.get(), nullptr, nullptr, L"",
                                                            table.out()));
-    check(table->Insert(VARIANT_TRUE, rows.out()));
-    check(table->CreateRowBuffer(row.out()));
+    return table;
+  }
+
+  // A row for each zone that has cells.
+  void fill(ITable& table, const std::vector<Zone>& found, const std::vector<Variant>& zones,
+            const BString& field) {
+    ComPtr<ICursor> rows;
+    ComPtr<IRowBuffer> row;
+    check(table.Insert(VARIANT_TRUE, rows.out()));
+    check(table.CreateRowBuffer(row.out()));
+    const std::int32_t zoneField = indexOf(&table, field), area = indexOf(&table, L"Area");
     const double cellArea = areaOfCell();
-    const auto put = [&](const wchar_t* name, const Variant& value) {
-      std::int32_t index = -1;
-      check(table->FindField(name, &index));
-      if (index >= 0) check(row->put_Value(index, value));
-    };
     for (const std::size_t i : inOrder(zones)) {
       const Zone& zone = found[i];
       if (zone.count == 0) continue;
-      put(field, zones[i]);
-      put(L"Area", zone.count * cellArea);
+      check(row->put_Value(zoneField, zones[i]));
+      check(row->put_Value(area, Variant(zone.count * cellArea)));
       for (const Column& column : kColumns) {
-        std::int32_t index = -1;
-        check(table->FindField(column.field, &index));
-        if (index >= 0) check(row->put_Value(index, Variant(column.of(zone))));
+        if (const std::int32_t index = indexOf(&table, column.field); index >= 0)
+          check(row->put_Value(index, Variant(column.of(zone))));
       }
       check(rows->InsertRow(row.get(), nullptr));
     }
     check(rows->Flush());
-    return table;
   }
 
   double areaOfCell() {

@@ -44,8 +44,10 @@ void GPRasterFuncBase::UpdateAnalysisCellSize(std::int32_t index, IArray* parame
   auto size = query<IGPCellSize>(value);
 
   if (isFilled(value.get()) && altered) {
-    double given = numberOf(size.get());
-    if (size && !(given > 0)) return ReportInvalidCellSize(recordAt(index), messages), void();
+    double given = 0;
+    BString text;  // keywords have no number, and stay
+    if (size && size->get_CellSize(&given, text.out()) != S_OK)
+      return ReportInvalidCellSize(recordAt(index), messages), void();
     if (!size && query<IDEGeoDataset>(value))
       m_rasterHelper->GetCellSize(value.get(), outputReference.get(), &given);
     if (given > 0) giveCellSize(*m_outputEnvironment, given);

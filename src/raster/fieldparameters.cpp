@@ -49,6 +49,17 @@ ComPtr<IField> newField(const wchar_t* name, qiroFieldType type) {
   return query<IField>(field);
 }
 
+// Null for none.
+ComPtr<IField> fieldOf(IDETable* table, const String& name) {
+  ComPtr<IFields> fields;
+  ComPtr<IField> field;
+  std::int32_t index = -1;
+  if (table) table->get_Fields(fields.out());
+  if (fields && SUCCEEDED(fields->FindField(name, &index)) && index >= 0)
+    fields->get_Field(index, field.out());
+  return field;
+}
+
 qiroFieldType typeOf(IField* field) {
   qiroFieldType type = qiroFieldTypeUnknown;
   return field && SUCCEEDED(field->get_Type(&type)) ? type : qiroFieldTypeUnknown;
@@ -156,32 +167,37 @@ HRESULT GPRasterFuncBase::chooseField(FieldChoice& field, IGPMessages* messages)
   }
 
   ComPtr<IField> found;
+  ComPtr<IDERasterBand> band;  // it has the table of a raster
   query<IGPUtilitiesData>(m_utilities)->FindField(field.source.get(), name, found.out());
+  m_rasterHelper->GetBand(field.source.get(), band.out());
+  if (!found) found = fieldOf(query<IDETable>(band).get(), name);
   if (found) return field.take(found.get());
   if (isOneOf(name, {kNone, kShapeZ, kShapeM}) || isWebPath(textOf(field.source.get()))) return field.store();
+  return judgeMissingField(field, name, band.get(), messages);
+}
 
-  // The cells of a raster without a table count as a field.
-  ComPtr<IDERasterBand> band;
+// The cells of a raster without a table count as a field.
+HRESULT GPRasterFuncBase::judgeMissingField(FieldChoice& field, const String& name, IDERasterBand* band,
+                                            IGPMessages* messages) {
   BString format;
-  m_rasterHelper->GetBand(field.source.get(), band.out());
   const bool isLayer = layerOf<IGPRasterLayer>(field.source.get()) != nullptr;
-  const bool isService = isLayer && lacksTable(band.get()) &&
+  const bool isService = isLayer && lacksTable(band) &&
                          SUCCEEDED(GetInputRasterFormat(query<IDEGeoDataset>(field.source).get(), format)) &&
                          format.CompareNoCase(L"Image Service") == 0;
   const bool meansCells = name.CompareNoCase(kValue) == 0;
   if (field.isAltered) {
-    if (meansCells && (isMosaic(field.source.get()) || lacksTable(band.get()))) return S_OK;
+    if (meansCells && (isMosaic(field.source.get()) || lacksTable(band))) return S_OK;
     return ReportFieldNoExist(&field.record, name, toVariantBool(field.fillsIn && field.isSourceDerived),
                               messages);
   }
   if (isMosaic(field.source.get()) || (meansCells && isService))
     return field.take(newField(name, qiroFieldTypeInteger).get());
-  if (lacksTable(band.get())) {
+  if (lacksTable(band)) {
     VARIANT_BOOL integer = VARIANT_TRUE;
     band->get_IsInteger(&integer);
     return field.take(newField(kValue, integer ? qiroFieldTypeInteger : qiroFieldTypeSingle).get());
   }
-  return field.fillsIn ? takeFirstField(field, band.get())
+  return field.fillsIn ? takeFirstField(field, band)
                        : ReportInvalidParameter(&field.record, field.value.get(), messages);
 }
 

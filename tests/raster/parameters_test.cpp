@@ -109,7 +109,8 @@ TEST_F(RasterParameters, CellSizesComeFromTheUserOrTheSettings) {
     const char* shown;
     double settled;
   } cases[] = {{L"30", 10, 20, true, "30", 30},  // the user's own
-               {L"", 10, 20, true, "10", 20},    // the settings, which leave the output alone
+               {L"MAXOF", 10, 20, true, "MAXOF", 20},
+               {L"", 10, 20, true, "10", 20},  // the settings, which leave the output alone
                {L"", 0, 20, true, "20", 20},
                {L"", 0, 0, true, "2", 2},  // the shorter side by 250
                {L"", 0, 0, false, "", 0}};

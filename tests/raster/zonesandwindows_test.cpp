@@ -2,6 +2,7 @@
 // against what they make.
 #include <algorithm>
 #include <cmath>
+#include <fstream>
 #include <map>
 
 #include "platform/geodatabase/dataelement.h"
@@ -137,6 +138,15 @@ TEST_F(ZonesAndWindows, TablesOfRasterZonesEqualAPlainProgram) {
       expectTable(output, L"VALUE", expected);
     }
   }
+
+  // The attribute table says that the first two are one zone, and knows no other.
+  std::ofstream(file("table.csv")) << "VALUE,LAND\n1,low\n2,low\n3,high\n";
+  run("ogr2ogr -oo AUTODETECT_TYPE=YES " + file("zones.tif.vat.dbf") + " " + file("table.csv"));
+  std::map<std::string, std::vector<double>> lands{{"low", expected["1"]}, {"high", expected["3"]}};
+  lands["low"].insert(lands["low"].end(), expected["2"].begin(), expected["2"].end());
+  ASSERT_EQ(tool(L"ZoneTable_raster", {L"zones.tif", L"LAND", L"whole.tif", L"city.gdb/lands"}), S_OK)
+      << messages;
+  expectTable(L"city.gdb/lands", L"LAND", lands);
 }
 
 TEST_F(ZonesAndWindows, FeaturesAreZonesByTheCentresOfCells) {

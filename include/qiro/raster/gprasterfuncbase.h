@@ -531,6 +531,8 @@ class GPRasterFuncBase : public IGPFunction {
 
   void narrowFields(FieldChoice& field);
   HRESULT chooseField(FieldChoice& field, IGPMessages* messages);
+  HRESULT judgeMissingField(FieldChoice& field, const String& name, IDERasterBand* band,
+                            IGPMessages* messages);
   HRESULT takeFirstField(FieldChoice& field, IDERasterBand* band);
   ComPtr<IDEGeoDataset> namedData(IGPValue* value);
   void mergeExtent(IGPValue* value);
