@@ -150,6 +150,12 @@ bool tour(LateBound gp, const String& data, const String& results) {
   const String slopes = results + L"/slopes.tif";
   gp.put(L"outputCoordinateSystem", L"");
   good &= expect(run(gp, L"Slope_raster", {elevation, slopes}), "slopes");
+
+  // How steep it is low down and high up.
+  const String belts = results + L"/belts.tif";
+  good &= expect(run(gp, L"ReplaceValues_raster", {elevation, L"0 1000 1;1000 1300 2;1300 9000 3", belts}),
+                 "belts of heights");
+  good &= expect(run(gp, L"ZoneTable_raster", {belts, L"VALUE", slopes, L"steepness"}), "zones");
   gp.put(L"outputCoordinateSystem", L"6933");
   good &= expect(paintPictures(slopes, results), "pictures");
 
