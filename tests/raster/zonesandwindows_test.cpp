@@ -280,6 +280,7 @@ TEST_F(ZonesAndWindows, RunsMakeWhatValidationShowed) {
               create<IGPUtilities>(CLSID_GPUtilities)
                   ->MakeValueForType((isOutput ? output : one.inputs[i]).c_str(), type.get(), value.out()));
           query<IGPParameterEdit>(parameter)->putref_Value(value.get());
+          query<IGPParameterEdit>(parameter)->put_Altered(VARIANT_TRUE);
           if (isOutput) shown = value;
         }
         const auto manager = environments(given);
