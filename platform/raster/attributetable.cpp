@@ -4,6 +4,8 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
+#include "platform/raster/distribution.h"
+#include "platform/raster/rasterobject.h"
 #include "platform/raster/rasterstore.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
@@ -101,6 +103,15 @@ ComPtr<ITable> attributeTableOf(IRasterDataset* dataset) {
   ComPtr<ITable> table;
   check(tablesIn(file.GetPath())->OpenTable(file.GetFile(), table.out()));
   return table;
+}
+
+void copyAttributeTable(ITable* table, const RasterObject* origin, const std::wstring& path) {
+  if (!table) return;
+  if (!origin || !origin->showsOtherCells()) return writeAttributeTable(path, table, nullptr);
+  ValueCounts counts;
+  raster::eachValue(*raster::engine().open(path), 0,
+                    [&](double value, std::int64_t count) { counts[value] += count; });
+  writeAttributeTable(path, table, &counts);
 }
 
 void writeAttributeTable(const std::wstring& raster, ITable* table, const ValueCounts* counts) {

@@ -9,9 +9,14 @@
 
 namespace qiro {
 
+class RasterObject;
+
 using ValueCounts = std::map<double, std::int64_t>;
 
 ComPtr<ITable> attributeTableOf(IRasterDataset* dataset);  // null for none
+
+// Gives the raster at a path the table of another, its origin: counted anew where other cells are shown.
+void copyAttributeTable(ITable* table, const RasterObject* origin, const std::wstring& path);
 
 // Copies the rows beside the raster at a path; null removes them. Where counts are given they replace those
 // of the table, and values that the raster has no more are left out.

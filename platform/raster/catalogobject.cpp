@@ -186,7 +186,8 @@ std::wstring storedRaster(const CatalogItem& item) {
     check(dataset->get_Name(name.out()));
     return workspaceFile(workspace.get(), std::wstring(name.view()));
   }
-  return saveUnnamed(workspaceOf(item.catalog).get(), query<IRaster>(item.raster).get(), item.storage);
+  return saveUnnamed(workspaceOf(item.catalog).get(), query<IRaster>(item.raster).get(), item.storage,
+                     item.cancel);
 }
 
 void putName(const CatalogItem& item, IRowBuffer* row) {
@@ -255,7 +256,8 @@ HRESULT putCatalogItem(const CatalogItem& item, IRasterDataset** dataset) {
       if (!isOutside(text)) rastersOf(workspace.get()).drop(workspaceFile(workspace.get(), text));
       throw;
     }
-    if (!old.empty() && !isOutside(old)) rastersOf(workspace.get()).drop(workspaceFile(workspace.get(), old));
+    if (!old.empty() && !isOutside(old))
+      rastersOf(workspace.get()).release(workspaceFile(workspace.get(), old));
     check(row->get_OID(&id));
     return openCatalogItem(item.catalog, id, dataset);
   });

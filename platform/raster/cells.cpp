@@ -24,8 +24,10 @@ std::size_t cellBytes(rstPixelType type) {
     case PixelU32:
     case PixelS32:
     case PixelF32:
+    case PixelComplexInteger:
       return 4;
     case PixelF64:
+    case PixelComplexFloat:
       return 8;
     default:
       return 1;
@@ -56,6 +58,7 @@ bool isEndless(const CellGrid& grid) { return grid.cellX >= 2 * kReach; }
 void readNumbers(CellSource& source, std::int32_t band, const Window& window, double* numbers) {
   const rstPixelType type = source.layout().type;
   if (type == PixelF64) return source.read(band, window, numbers);
+  if (!rangeOf(type)) throw Failure{E_INVALIDARG, L"Complex cells cannot be read as numbers."};
   std::vector<std::byte> bytes(window.cells() * cellBytes(type));
   source.read(band, window, bytes.data());
   switch (type) {
@@ -71,10 +74,6 @@ void readNumbers(CellSource& source, std::int32_t band, const Window& window, do
       return widen<std::int32_t>(bytes, window.cells(), numbers);
     case PixelF32:
       return widen<float>(bytes, window.cells(), numbers);
-    case PixelUnknown:
-    case PixelComplexInteger:
-    case PixelComplexFloat:
-      throw Failure{E_INVALIDARG, L"Complex cells cannot be read as numbers."};
     default:
       return widen<std::uint8_t>(bytes, window.cells(), numbers);
   }

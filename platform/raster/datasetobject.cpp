@@ -308,7 +308,7 @@ HRESULT RasterDatasetObject::fill(IRaster* raster, std::int32_t instances, ITrac
   }
   return change([&](const std::wstring& path) {
     const std::wstring made =
-        workspaceFile(workspace_.get(), saveUnnamed(workspace_.get(), raster, storage.get()));
+        workspaceFile(workspace_.get(), saveUnnamed(workspace_.get(), raster, storage.get(), cancel));
     for (const std::wstring& file : filesOfRaster(path)) DeleteFileW(file);
     if (!MoveFileW(made, path)) throw Failure{lastErrorCode(), L"'" + path + L"' cannot be replaced."};
   });

@@ -107,7 +107,8 @@ rstPixelType storedPixelType(std::wstring_view name, rstPixelType type, std::int
   const std::string_view driver = format->driver;
   if (hasColorMap && (driver == "JPEG" || driver == "ENVI" || driver == "DTED")) return PixelUnknown;
   if (bands > 1 && (driver == "GIF" || driver == "DTED")) return PixelUnknown;
-  if (bands > 4 && (driver == "PNG" || driver == "JPEG" || driver == "BMP")) return PixelUnknown;
+  if (bands > 4 && driver == "PNG") return PixelUnknown;
+  if (bands != 1 && bands != 3 && (driver == "JPEG" || driver == "BMP")) return PixelUnknown;
   if (type == PixelS8) type = PixelS16;
   const bool keepsBits = equalNoCase(format->keyword, L"TIFF") || driver == "HFA";
   if (type < PixelU8 && !keepsBits) type = PixelU8;

@@ -57,6 +57,10 @@ class GeodatabaseRasters final : public RasterStore {
   void drop(const std::wstring& path) noexcept override {
     answer([&] { removeFiles(path); });
   }
+  // What is undone later must find its file again: in a transaction it stays.
+  void release(const std::wstring& path) noexcept override {
+    if (workspace_.store().depth() == 0) drop(path);
+  }
   void remove(std::wstring_view name) override {
     const std::wstring file = fileOf(name);
     check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, nullptr));
@@ -79,8 +83,8 @@ class GeodatabaseRasters final : public RasterStore {
     std::vector<std::wstring> unneeded;
     for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(workspace_.store().path()))) {
       const std::wstring file = fromUtf8(entry.path().filename().string());
-      const bool isRaster = file.starts_with(L"r") && file.ends_with(L".tif");
-      if (isRaster && !needed.contains(file) && entry.last_write_time() < recent) unneeded.push_back(file);
+      if (isOwnName(file) && !needed.contains(file) && entry.last_write_time() < recent)
+        unneeded.push_back(file);
     }
     for (const std::wstring& file : unneeded) removeFiles(place(file));
   }
@@ -96,6 +100,14 @@ class GeodatabaseRasters final : public RasterStore {
     static std::atomic<int> number = 0;
     return L"r" + std::to_wstring(microseconds()) + L"_" + std::to_wstring(GetCurrentProcessId()) + L"_" +
            std::to_wstring(++number) + L".tif";
+  }
+
+  // Other files may lie there too.
+  static bool isOwnName(std::wstring_view file) {
+    if (!file.starts_with(L'r') || !file.ends_with(L".tif")) return false;
+    const std::wstring_view numbers = file.substr(1, file.size() - 5);
+    return std::ranges::count(numbers, L'_') == 2 &&
+           numbers.find_first_not_of(L"0123456789_") == std::wstring_view::npos;
   }
 
   bool contains(std::wstring_view name) {
@@ -117,10 +129,7 @@ class GeodatabaseRasters final : public RasterStore {
     check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, row.get()));
   }
 
-  // What is undone later must find its file again: in a transaction it stays.
-  void removeFile(const std::wstring& file) {
-    if (workspace_.store().depth() == 0) removeFiles(place(file));
-  }
+  void removeFile(const std::wstring& file) { release(place(file)); }
   static void removeFiles(const std::wstring& path) {
     if (!FileExists(path)) return;
     for (const std::wstring& file : filesOfRaster(path)) DeleteFileW(file);

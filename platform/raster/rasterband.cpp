@@ -94,8 +94,8 @@ const BandOf* bandOf(IRasterBand* band) {
 
 std::wstring bandName(const raster::Extras& extras, std::int32_t index) {
   const auto place = static_cast<std::size_t>(index);
-  const bool named = place < extras.bandNames.size() && !extras.bandNames[place].empty();
-  return named ? fromUtf8(extras.bandNames[place]) : L"Band_" + std::to_wstring(index + 1);
+  const bool named = place < extras.bands.size() && !extras.bands[place].name.empty();
+  return named ? fromUtf8(extras.bands[place].name) : L"Band_" + std::to_wstring(index + 1);
 }
 
 HRESULT findBand(IRasterBandCollection& bands, const wchar_t* name, IRasterBand** found) {

@@ -15,6 +15,7 @@ struct IRasterDataset;
 struct IRasterDef;
 struct IRasterStorageDef;
 struct ISpatialReference;
+struct ITrackCancel;
 
 struct IRasterCatalog : IUnknown {
   static constexpr GUID iid = "{61C6C610-2F8E-4D8D-A5B6-5C77E5545633}"_guid;
@@ -31,6 +32,7 @@ struct CatalogItem {
   const wchar_t* name = nullptr;
   IUnknown* raster = nullptr;  // a raster, or a dataset that the row refers to
   IRasterStorageDef* storage = nullptr;
+  ITrackCancel* cancel = nullptr;
 };
 // Stores the row with the raster, its name and its footprint. The file comes first, then the row; an old file
 // goes last.

@@ -37,11 +37,20 @@ struct BandStatistics {
   double minimum = 0, maximum = 0, mean = 0, deviation = 0;
 };
 
+// What the numbers of a band stand for.
+struct BandMeaning {
+  std::string name;
+  std::int32_t color = 0;  // red, green, alpha, …, as the library below counts them; 0 for none
+  double scale = 1, offset = 0;
+  std::string unit = {};
+};
+
 // What a file has beside its cells, and new files get from their source.
 struct Extras {
   std::vector<std::uint32_t> colors;  // of the first band, 0xAABBGGRR; empty for none
   std::map<std::string, std::string> properties;
-  std::vector<std::string> bandNames;
+  std::vector<BandMeaning> bands;
+  bool hasAlpha = false;  // the last band tells which cells are missing
 };
 
 class RasterFile : public CellSource {
@@ -49,6 +58,7 @@ class RasterFile : public CellSource {
   virtual const std::wstring& path() const = 0;
   virtual const Extras& extras() const = 0;
   virtual std::optional<BandStatistics> statistics(std::int32_t band) const = 0;
+  virtual bool hasMask() const = 0;  // tells beside the bands which cells are missing
   virtual std::int32_t pyramidLevels() const = 0;
   virtual std::wstring compression() const = 0;  // "LZW"; empty for none
   virtual std::int32_t tileWidth() const = 0;

@@ -88,6 +88,20 @@ void markMissing(View& view) {
   }
 }
 
+// A new raster gets what lies beside the file of its origin before it takes its place: it may be the place of
+// that file. The cells are worth having without it.
+void bringAlong(RasterObject* origin, const std::wstring& path) {
+  ComPtr<IRasterDataset> dataset;
+  if (!origin || path.starts_with(L"/vsimem/") || FAILED(origin->get_RasterDataset(dataset.out())) ||
+      !dataset)
+    return;
+  const KeptError quiet;
+  answer([&] { copyAttributeTable(attributeTableOf(dataset.get()).get(), origin, path); });
+  BString metadata;
+  if (SUCCEEDED(query<IMetadataAccess>(dataset)->get_Metadata(metadata.out())) && !metadata.IsEmpty())
+    writeFileWhole(path + kMetadataEnding, toUtf8(metadata.view()));
+}
+
 // Writes a new file with `write` and makes it the raster of the name.
 template <class Write>
 std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const RasterFormat& format, Write write) {
@@ -127,12 +141,13 @@ ComPtr<IRasterDataset> saveRaster(SaveRaster request) {
   const RasterFormat& format = writtenFormat(request.format);
   View& view = request.view;
   fitType(view.layout, format, !request.extras.colors.empty());
-  markMissing(view);
+  if (!request.extras.hasAlpha) markMissing(view);
   raster::NewFile file = newFile(format, request.storage);
   file.threads = request.threads;
   const std::wstring name = writeAs(request.workspace, request.name, format, [&](const std::wstring& path) {
     file.path = path;
     raster::engine().save(view, file, request.extras, request.progress);
+    bringAlong(request.origin, path);
   });
   return openRaster(request.workspace, name);
 }
@@ -143,18 +158,20 @@ std::wstring workspaceFile(IWorkspace* workspace, const std::wstring& name) {
   return std::wstring(folder.view()) + L"/" + name;
 }
 
-std::wstring saveUnnamed(IWorkspace* workspace, IRaster* raster, IRasterStorageDef* storage) {
+std::wstring saveUnnamed(IWorkspace* workspace, IRaster* raster, IRasterStorageDef* storage,
+                         ITrackCancel* cancel) {
   auto* const source = dynamic_cast<RasterObject*>(raster);
   if (!source) throw Failure{E_INVALIDARG, L"There is no raster to store."};
   const RasterFormat& format = writtenFormat(L"FGDBR");
   View view = source->view();
   fitType(view.layout, format, !source->extras().colors.empty());
-  markMissing(view);
+  if (!source->extras().hasAlpha) markMissing(view);
   RasterStore& store = rastersOf(workspace);
   raster::NewFile file = newFile(format, storage);
   file.path = store.begin(L"", format);
   try {
-    raster::engine().save(view, file, source->extras(), {});
+    raster::engine().save(view, file, source->extras(), progressOf(cancel));
+    bringAlong(source, file.path);
   } catch (...) {
     store.drop(file.path);
     throw;
@@ -184,10 +201,7 @@ HRESULT copyRaster(const RasterCopy& copy, IRasterDataset** saved) {
     const auto statistics = raster::gatherStatistics(view);
     auto dataset =
         saveRaster({view, source->extras(), copy.name, copy.workspace, copy.format ? copy.format : L"",
-                    copy.storage, std::max(copy.instances, 1), progressOf(copy.cancel)});
-    ComPtr<ITable> table;
-    if (SUCCEEDED(source->get_AttributeTable(table.out())) && table)
-      CopyVAT(table.get(), source, dataset.get());
+                    copy.storage, std::max(copy.instances, 1), progressOf(copy.cancel), source});
     if (statistics) statistics->keep(dataset.get());
     return dataset.copyTo(saved);
   });

@@ -20,11 +20,13 @@ struct SaveRaster {
   IRasterStorageDef* storage = nullptr;
   std::int32_t threads = 1;
   raster::Progress progress = {};
+  RasterObject* origin = nullptr;  // whose attribute table and metadata go along
 };
 ComPtr<IRasterDataset> saveRaster(SaveRaster request);
 
 // Writes a raster into a geodatabase without giving it a name; answers its file there. It belongs to a row.
-std::wstring saveUnnamed(IWorkspace* workspace, IRaster* raster, IRasterStorageDef* storage);
+std::wstring saveUnnamed(IWorkspace* workspace, IRaster* raster, IRasterStorageDef* storage,
+                         ITrackCancel* cancel);
 std::wstring workspaceFile(IWorkspace* workspace, const std::wstring& name);  // the path of such a file
 
 // An empty one, of which all cells are missing.

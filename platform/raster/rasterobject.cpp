@@ -236,8 +236,9 @@ HRESULT RasterObject::AppendBand(IRasterBand* band) {
     if (!stack) stack = std::make_shared<StackedBands>(view_.layout, bandsOf(cells()));
     stack = stack->with({given->cells, given->index});
     if (stack->layout().bands == 1) reference_ = referenceOf(stack->layout());
-    extras_.bandNames.resize(static_cast<std::size_t>(view_.layout.bands));
-    extras_.bandNames.push_back(toUtf8(given->name));
+    extras_.bands.resize(static_cast<std::size_t>(view_.layout.bands));
+    extras_.bands.push_back({toUtf8(given->name)});
+    extras_.hasAlpha = false;
     extras_.colors.clear();
     view_ = {stack, {}, stack->layout(), view_.resampling};
   });

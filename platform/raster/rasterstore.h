@@ -21,6 +21,8 @@ class RasterStore {
   virtual std::wstring begin(std::wstring_view name, const RasterFormat& format) = 0;
   virtual std::wstring keep(std::wstring_view name, const std::wstring& path) = 0;  // answers its name
   virtual void drop(const std::wstring& path) noexcept = 0;
+  // Drops a file that was in use until now.
+  virtual void release(const std::wstring& path) noexcept { drop(path); }
   virtual void remove(std::wstring_view name) = 0;
   virtual void rename(std::wstring_view name, std::wstring_view newName) = 0;
   virtual void compact() {}

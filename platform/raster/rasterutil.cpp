@@ -10,16 +10,7 @@
 #include "platform/text/catalogpath.h"
 
 namespace qiro {
-namespace {
-
-// How often each value occurs: needed when a raster shows other cells than the table was made from.
-ValueCounts countValues(raster::CellSource& source) {
-  ValueCounts counts;
-  raster::eachValue(source, 0, [&](double value, std::int64_t count) { counts[value] += count; });
-  return counts;
-}
-
-}  // namespace
+namespace {}  // namespace
 
 HRESULT ProjectCellSize(IEnvelope* extent, ISpatialReference* target, double& cellX, double& cellY) {
   if (!extent) return E_POINTER;
@@ -49,15 +40,10 @@ HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* dataset)
 HRESULT CopyVAT(ITable* table, IRaster* raster, IRasterDataset* dataset) {
   auto* const target = dynamic_cast<RasterDatasetObject*>(dataset);
   if (!target) return E_INVALIDARG;
-  if (!table) return S_OK;
-  const auto* const source = dynamic_cast<RasterObject*>(raster);
   return answer([&] {
     BString path;
     check(target->get_CompletePath(path.out()));
-    if (!source || !source->showsOtherCells())
-      return writeAttributeTable(std::wstring(path.view()), table, nullptr);
-    const ValueCounts counts = countValues(*target->file());
-    writeAttributeTable(std::wstring(path.view()), table, &counts);
+    copyAttributeTable(table, dynamic_cast<RasterObject*>(raster), std::wstring(path.view()));
   });
 }
 
@@ -81,8 +67,11 @@ int RasterUtil::CanCopyStats(IRasterDataset* source, IRasterDataset* target) {
   if (from && to)
     answer([&] {
       const raster::Layout &a = from->file()->layout(), &b = to->file()->layout();
+      const bool samePlace = std::abs(a.grid.xMin - b.grid.xMin) < a.grid.cellX / 2 &&
+                             std::abs(a.grid.yMax - b.grid.yMax) < a.grid.cellY / 2;
       can = a.grid.columns == b.grid.columns && a.grid.rows == b.grid.rows && a.grid.isAligned(b.grid) &&
-            a.bands == b.bands && a.type == b.type && a.noData == b.noData && from->file()->statistics(0);
+            samePlace && a.bands == b.bands && a.type == b.type && a.noData == b.noData &&
+            from->file()->statistics(0);
     });
   return can;
 }

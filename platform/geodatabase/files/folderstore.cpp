@@ -62,6 +62,13 @@ bool endsWith(std::wstring_view name, std::wstring_view ending) {
   return name.size() > ending.size() && equalNoCase(name.substr(name.size() - ending.size()), ending);
 }
 
+// The attribute table of a raster: it is opened by its name, and no dataset of the folder.
+bool isOfRaster(std::wstring_view name, const store::FileNames::element_type& names) {
+  constexpr std::wstring_view ending = L".vat.dbf";
+  return endsWith(name, ending) &&
+         std::ranges::find(names, name.substr(0, name.size() - ending.size())) != names.end();
+}
+
 class ShapefileFolder final : public FolderStore {
  public:
   using FolderStore::FolderStore;
@@ -83,6 +90,7 @@ class ShapefileFolder final : public FolderStore {
     for (const std::wstring& name : *names) {
       const bool shapes = endsWith(name, L".shp");
       if ((!shapes && !endsWith(name, L".dbf")) || ShapefileTable::isOfPacking(name)) continue;
+      if (isOfRaster(name, *names)) continue;
       if (!shapes && withShapes.contains(std::wstring_view(name).substr(0, name.size() - 4))) continue;
       found.push_back({name, shapes ? qiroDTFeatureClass : qiroDTTable, L""});
     }

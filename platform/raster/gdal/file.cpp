@@ -5,11 +5,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <fstream>
 
 #include "platform/os/files.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/errors.h"
+#include "platform/raster/gdal/views.h"
 
 namespace qiro::raster {
 namespace {
@@ -71,6 +73,14 @@ bool placeOf(GDALDatasetH dataset, double (&place)[6]) {
          !std::equal(std::begin(place), std::end(place), none);
 }
 
+// As the cells have it: -99999.9 is another number among those of 32 bits.
+std::optional<double> noDataOf(GDALRasterBandH band) {
+  int has = FALSE;
+  const double value = GDALGetRasterNoDataValue(band, &has);
+  if (!has) return std::nullopt;
+  return GDALGetRasterDataType(band) == GDT_Float32 ? static_cast<float>(value) : value;
+}
+
 Layout layoutOf(GDALDatasetH dataset) {
   Layout layout;
   const int columns = GDALGetRasterXSize(dataset), rows = GDALGetRasterYSize(dataset);
@@ -81,8 +91,7 @@ Layout layoutOf(GDALDatasetH dataset) {
   layout.bands = GDALGetRasterCount(dataset);
   const GDALRasterBandH band = GDALGetRasterBand(dataset, 1);
   layout.type = typeOf(band);
-  int has = FALSE;
-  if (const double value = GDALGetRasterNoDataValue(band, &has); has) layout.noData = value;
+  layout.noData = noDataOf(band);
   if (const OGRSpatialReferenceH system = GDALGetSpatialRef(dataset)) {
     const char* const options[] = {"FORMAT=WKT2_2018", nullptr};
     char* text = nullptr;
@@ -91,6 +100,33 @@ Layout layoutOf(GDALDatasetH dataset) {
     CPLFree(text);
   }
   return layout;
+}
+
+// Formats such as IMAGINE have a NoData value for each band.
+bool hasSeveralNoData(GDALDatasetH dataset) {
+  const auto first = noDataOf(GDALGetRasterBand(dataset, 1));
+  for (int number = 2; number <= GDALGetRasterCount(dataset); ++number) {
+    const auto other = noDataOf(GDALGetRasterBand(dataset, number));
+    if (other != first && !(other && first && std::isnan(*other) && std::isnan(*first))) return true;
+  }
+  return false;
+}
+
+// A type with numbers below all those of the other: one of them can stand for the missing cells of all bands.
+rstPixelType roomierType(rstPixelType type) {
+  return type < PixelU16 ? PixelS16 : type < PixelU32 ? PixelS32 : type == PixelF32 ? PixelF32 : PixelF64;
+}
+
+// A value that no cell has; looks at all of them when they are whole numbers.
+std::optional<double> unusedValue(GDALDatasetH dataset, rstPixelType type) {
+  if (!isInteger(type)) return rangeOf(type) ? std::optional(rangeOf(type)->smallest) : std::nullopt;
+  double smallest = HUGE_VAL, largest = -HUGE_VAL;
+  for (int number = 1; number <= GDALGetRasterCount(dataset); ++number) {
+    double range[2] = {HUGE_VAL, -HUGE_VAL};
+    GDALComputeRasterMinMax(GDALGetRasterBand(dataset, number), FALSE, range);
+    smallest = std::min(smallest, range[0]), largest = std::max(largest, range[1]);
+  }
+  return freeValue(type, smallest, largest);
 }
 
 // Signed bytes are read as if they had no sign.
@@ -115,8 +151,13 @@ class SignedBytes final : public CellSource {
 Extras extrasOf(GDALDatasetH dataset) {
   Extras extras;
   for (int number = 1; number <= GDALGetRasterCount(dataset); ++number) {
-    extras.bandNames.emplace_back(GDALGetDescription(GDALGetRasterBand(dataset, number)));
+    const GDALRasterBandH band = GDALGetRasterBand(dataset, number);
+    const char* const unit = GDALGetRasterUnitType(band);
+    extras.bands.push_back({GDALGetDescription(band), GDALGetRasterColorInterpretation(band),
+                            GDALGetRasterScale(band, nullptr), GDALGetRasterOffset(band, nullptr),
+                            unit ? unit : ""});
   }
+  extras.hasAlpha = !extras.bands.empty() && extras.bands.back().color == GCI_AlphaBand;
   if (const GDALColorTableH table = GDALGetRasterColorTable(GDALGetRasterBand(dataset, 1))) {
     for (int value = 0; value < GDALGetColorEntryCount(table); ++value) {
       GDALColorEntry color{};
@@ -137,18 +178,30 @@ Extras extrasOf(GDALDatasetH dataset) {
   return extras;
 }
 
+// Some files serve more than one raster: the description of a scene lies beside all its bands, and a
+// shapefile of the same name has its system in the same ".prj".
+bool isOwnFile(const std::filesystem::path& raster, const std::filesystem::path& file) {
+  const std::string name = file.filename().string();
+  if (name.starts_with(raster.filename().string())) return true;
+  if (!name.starts_with(raster.stem().string() + ".")) return false;
+  std::error_code ignored;
+  return file.extension() != ".prj" ||
+         !std::filesystem::exists(std::filesystem::path(file).replace_extension(".shp"), ignored);
+}
+
 class File final : public RasterFile, public DatasetSource {
  public:
   explicit File(const std::wstring& path) : path_(path), file_(openDataset(path, false)) {
     layout_ = layoutOf(file_.get());
     extras_ = extrasOf(file_.get());
     double place[6];
-    const bool turned = placeOf(file_.get(), place) && (place[2] != 0 || place[4] != 0 || place[5] > 0);
-    if (turned) {
-      shown_ = {GDALAutoCreateWarpedVRT(file_.get(), nullptr, nullptr, GRA_NearestNeighbour, 0.125, nullptr),
-                CloseDataset()};
-      if (!shown_) throw Failure{E_FAIL, L"'" + path + L"' cannot be turned to the north."};
-      layout_ = layoutOf(shown_.get());
+    if (placeOf(file_.get(), place) && (place[2] != 0 || place[4] != 0 || place[5] > 0)) {
+      turnNorth(place);
+    } else if (hasSeveralNoData(file_.get())) {
+      const View raw{std::make_shared<MissingCells>(layout_), {}, layout_};
+      layout_.type = roomierType(layout_.type);
+      layout_.noData = rangeOf(layout_.type)->smallest;
+      shown_ = wholeCells({raw.source, {}, layout_}, file_.get());
     } else if (isSignedByte(GDALGetRasterBand(file_.get(), 1))) {
       const auto bytes = std::make_shared<SignedBytes>(file_.get(), layout_);
       layout_ = bytes->layout();
@@ -173,6 +226,7 @@ class File final : public RasterFile, public DatasetSource {
       return std::nullopt;
     return found;
   }
+  bool hasMask() const override { return raster::hasMask(file_.get()); }
   std::int32_t pyramidLevels() const override {
     return GDALGetOverviewCount(GDALGetRasterBand(file_.get(), 1));
   }
@@ -187,13 +241,28 @@ class File final : public RasterFile, public DatasetSource {
     char** const list = GDALGetFileList(file_.get());
     for (char** name = list; name && *name; ++name) {
       const std::wstring one = fromUtf8(*name);
-      if (std::ranges::find(names, one) == names.end()) names.push_back(one);
+      if (std::ranges::find(names, one) == names.end() && isOwnFile(fileName(path_), *name))
+        names.push_back(one);
     }
     CSLDestroy(list);
     return names;
   }
 
  private:
+  // Rows that begin in the south are the same cells in another order; a rotated raster lies in a larger one.
+  void turnNorth(const double (&place)[6]) {
+    CellGrid& grid = layout_.grid;
+    if (place[2] == 0 && place[4] == 0 && place[1] > 0) {
+      grid = {place[0], place[3] + grid.rows * place[5], place[1], place[5], grid.columns, grid.rows};
+    } else {
+      const Dataset turned(
+          GDALAutoCreateWarpedVRT(file_.get(), nullptr, nullptr, GRA_NearestNeighbour, 0.125, nullptr));
+      if (!turned) throw Failure{E_FAIL, L"'" + path_ + L"' cannot be turned to the north."};
+      grid = layoutOf(turned.get()).grid;
+      if (!layout_.noData && !extras_.hasAlpha) layout_.noData = unusedValue(file_.get(), layout_.type);
+    }
+    shown_ = computedCells({std::make_shared<MissingCells>(layout_), {}, layout_}, file_.get());
+  }
   std::pair<int, int> tile() const {
     std::pair<int, int> size;
     GDALGetBlockSize(GDALGetRasterBand(file_.get(), 1), &size.first, &size.second);
@@ -255,14 +324,28 @@ void putLayout(GDALDatasetH dataset, const Layout& layout) {
   }
 }
 
+bool hasMask(GDALDatasetH dataset) {
+  return GDALGetMaskFlags(GDALGetRasterBand(dataset, 1)) == GMF_PER_DATASET;
+}
+
+// Colours of values that a TIFF cannot have colours for are left out.
+static bool holdsColors(GDALDatasetH dataset) {
+  const GDALDataType type = GDALGetRasterDataType(GDALGetRasterBand(dataset, 1));
+  const GDALDriverH driver = GDALGetDatasetDriver(dataset);
+  return type == GDT_Byte || type == GDT_UInt16 || !driver || !EQUAL(GDALGetDriverShortName(driver), "GTiff");
+}
+
 void putExtras(GDALDatasetH dataset, const Extras& extras) {
   const std::size_t bands = static_cast<std::size_t>(GDALGetRasterCount(dataset));
-  for (std::size_t band = 0; band < std::min(bands, extras.bandNames.size()); ++band) {
-    if (!extras.bandNames[band].empty())
-      GDALSetDescription(GDALGetRasterBand(dataset, static_cast<int>(band) + 1),
-                         extras.bandNames[band].c_str());
+  for (std::size_t index = 0; index < std::min(bands, extras.bands.size()); ++index) {
+    const BandMeaning& meaning = extras.bands[index];
+    const GDALRasterBandH band = GDALGetRasterBand(dataset, static_cast<int>(index) + 1);
+    if (!meaning.name.empty()) GDALSetDescription(band, meaning.name.c_str());
+    if (meaning.scale != 1) GDALSetRasterScale(band, meaning.scale);
+    if (meaning.offset != 0) GDALSetRasterOffset(band, meaning.offset);
+    if (!meaning.unit.empty()) GDALSetRasterUnitType(band, meaning.unit.c_str());
   }
-  if (!extras.colors.empty()) {
+  if (!extras.colors.empty() && holdsColors(dataset)) {
     const GDALColorTableH table = GDALCreateColorTable(GPI_RGB);
     for (std::size_t value = 0; value < extras.colors.size(); ++value) {
       const auto part = [&](int shift) { return static_cast<short>(extras.colors[value] >> shift & 0xFF); };

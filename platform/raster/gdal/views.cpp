@@ -55,6 +55,15 @@ void showBand(GDALRasterBandH target, GDALRasterBandH source, const Run& x, cons
   }
 }
 
+void showMask(GDALDatasetH target, GDALDatasetH source, const Run& x, const Run& y) {
+  GDALCreateDatasetMaskBand(target, GMF_PER_DATASET);
+  VRTAddSimpleSource(GDALGetMaskBand(GDALGetRasterBand(target, 1)),
+                     GDALGetMaskBand(GDALGetRasterBand(source, 1)), x.from, y.from, x.count, y.count, x.to,
+                     y.to, x.count, y.count, "near", VRT_NODATA_UNSET);
+}
+
+}  // namespace
+
 Dataset wholeCells(const View& view, GDALDatasetH source) {
   const Layout& wanted = view.layout;
   const CellGrid& from = view.source->layout().grid;
@@ -68,9 +77,12 @@ Dataset wholeCells(const View& view, GDALDatasetH source) {
     if (wanted.noData) GDALSetRasterNoDataValue(target, *wanted.noData);
     if (x.count > 0 && y.count > 0) showBand(target, GDALGetRasterBand(source, band + 1), x, y, wanted);
   }
+  if (x.count > 0 && y.count > 0 && hasMask(source)) showMask(result.get(), source, x, y);
   putLayout(result.get(), wanted);
   return result;
 }
+
+namespace {
 
 class Words {
  public:
@@ -127,6 +139,8 @@ std::shared_ptr<void> chosenBands(const View& view) {
   return above(std::move(source), std::move(chosen));
 }
 
+}  // namespace
+
 Dataset computedCells(const View& view, GDALDatasetH source) {
   const Layout& wanted = view.layout;
   const WKSEnvelope extent = wanted.grid.extent();
@@ -145,8 +159,6 @@ Dataset computedCells(const View& view, GDALDatasetH source) {
   return result;
 }
 
-}  // namespace
-
 bool showsWholeCells(const View& view) {
   const Layout& source = view.source->layout();
   const bool sameSystem = !source.system || !view.layout.system || source.system->sameAs(*view.layout.system);
@@ -160,13 +172,19 @@ std::shared_ptr<void> datasetOfView(const View& view) {
   return above(std::move(source), std::move(shown));
 }
 
+static GDALRasterBandH lastBand(GDALDatasetH dataset) {
+  return GDALGetRasterBand(dataset, GDALGetRasterCount(dataset));
+}
+
 void warpInto(GDALDatasetH target, const View& view, std::int32_t threads, const Progress& progress) {
+  const std::shared_ptr<void> source = chosenBands(view);
   Words words;
   describeWarp(words, view);
   words.add({"-wo", view.layout.noData ? "INIT_DEST=NO_DATA" : "INIT_DEST=0"});
+  // A file of four bands takes the last one for an alpha band.
+  if (GDALGetRasterColorInterpretation(lastBand(source.get())) != GCI_AlphaBand) words.add({"-nosrcalpha"});
   words.add({"-multi", "-wo", "NUM_THREADS=" + std::to_string(std::max(threads, 1))});
   words.add({"-wm", "32"});  // MB for each of the blocks that are computed, read and written meanwhile
-  const std::shared_ptr<void> source = chosenBands(view);
   GDALDatasetH from = source.get();
   const Errors errors;
   GDALWarpAppOptions* const options = GDALWarpAppOptionsNew(words.get(), nullptr);

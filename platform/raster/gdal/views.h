@@ -5,6 +5,10 @@
 
 namespace qiro::raster {
 
+// The two ways of showing a source: as whole cells of it, or computed. `source` is its dataset.
+Dataset wholeCells(const View& view, DatasetHandle source);
+Dataset computedCells(const View& view, DatasetHandle source);
+
 // Whether the view's cells are whole cells of the source: then they are copied, not computed.
 bool showsWholeCells(const View& view);
 

@@ -67,6 +67,17 @@ void describeNewFile(Options& options, const NewFile& file, const Layout& layout
   if (file.threads > 1) options.set("NUM_THREADS", std::to_string(file.threads));
 }
 
+// What the bands are is said when the file is made: one of four bytes takes them for a picture with an alpha
+// band otherwise.
+void describeColors(Options& options, const std::vector<BandMeaning>& bands) {
+  const bool known = std::ranges::any_of(bands, [](const BandMeaning& band) { return band.color != 0; });
+  if (!known || bands.size() < 2) return;
+  const bool isPicture = bands.size() > 2 && bands[0].color == GCI_RedBand &&
+                         bands[1].color == GCI_GreenBand && bands[2].color == GCI_BlueBand;
+  options.set("PHOTOMETRIC", isPicture ? "RGB" : "MINISBLACK");
+  options.set("ALPHA", bands.back().color == GCI_AlphaBand ? "YES" : "NO");
+}
+
 GDALDriverH driverOf(const NewFile& file) {
   const GDALDriverH driver = file.format->driver ? GDALGetDriverByName(file.format->driver) : nullptr;
   if (!driver)
@@ -77,10 +88,15 @@ GDALDriverH driverOf(const NewFile& file) {
 
 std::string nameOf(const std::wstring& path) { return toUtf8(path); }
 
-Dataset newDataset(const NewFile& file, const Layout& layout, bool sparse) {
+Dataset newDataset(const NewFile& file, const Layout& layout, const Extras* extras) {
   Options options(file.format->options);
   describeNewFile(options, file, layout);
-  if (sparse && std::string_view(file.format->driver) == "GTiff") options.set("SPARSE_OK", "TRUE");
+  if (std::string_view(file.format->driver) == "GTiff") {
+    if (!extras)
+      options.set("SPARSE_OK", "TRUE");
+    else if (extras->bands.size() == static_cast<std::size_t>(layout.bands))
+      describeColors(options, extras->bands);
+  }
   const Errors errors;
   Dataset result(GDALCreate(driverOf(file), nameOf(file.path).c_str(), layout.grid.columns, layout.grid.rows,
                             layout.bands, static_cast<GDALDataType>(dataTypeOf(layout.type)), options.get()));
@@ -102,6 +118,16 @@ void copyWhole(const View& view, const NewFile& file, const Extras& extras, cons
   errors.check(cannotWrite(file.path));
 }
 
+void copyMask(GDALDatasetH source, GDALDatasetH target) {
+  const Errors errors;
+  GDALCreateDatasetMaskBand(target, GMF_PER_DATASET);
+  const GDALRasterBandH from = GDALGetMaskBand(GDALGetRasterBand(source, 1)),
+                        to = GDALGetMaskBand(GDALGetRasterBand(target, 1));
+  if (GDALRasterBandCopyWholeRaster(from, to, nullptr, nullptr, nullptr) != CE_None)
+    errors.fail(L"The mask cannot be written");
+  errors.check(L"The mask cannot be written");
+}
+
 void writeCells(GDALDatasetH target, const View& view, std::int32_t threads, const Progress& progress) {
   if (!showsWholeCells(view)) return warpInto(target, view, threads, progress);
   const std::shared_ptr<void> shown = datasetOfView(view);
@@ -110,6 +136,7 @@ void writeCells(GDALDatasetH target, const View& view, std::int32_t threads, con
   if (GDALDatasetCopyWholeRaster(shown.get(), target, options.get(), &tellProgress,
                                  const_cast<Progress*>(&progress)) != CE_None)
     errors.fail(L"The cells cannot be written");
+  if (hasMask(shown.get())) copyMask(shown.get(), target);
 }
 
 }  // namespace
@@ -118,7 +145,7 @@ void createFile(const NewFile& file, const Layout& layout) {
   if (file.format->writing == RasterFormat::Writing::whole)
     return copyWhole({std::make_shared<MissingCells>(layout), {}, layout}, file, {}, {});
   const Errors errors;
-  Dataset result = newDataset(file, layout, true);
+  Dataset result = newDataset(file, layout, nullptr);
   if (layout.noData && std::string_view(file.format->driver) != "GTiff") {
     for (int band = 1; band <= layout.bands; ++band)
       GDALFillRaster(GDALGetRasterBand(result.get(), band), *layout.noData, 0);
@@ -130,7 +157,7 @@ void createFile(const NewFile& file, const Layout& layout) {
 void saveFile(const View& view, const NewFile& file, const Extras& extras, const Progress& progress) {
   if (file.format->writing == RasterFormat::Writing::whole) return copyWhole(view, file, extras, progress);
   const Errors errors;
-  Dataset result = newDataset(file, view.layout, false);
+  Dataset result = newDataset(file, view.layout, &extras);
   putExtras(result.get(), extras);
   writeCells(result.get(), view, file.threads, progress);
   result.reset();

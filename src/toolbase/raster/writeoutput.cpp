@@ -47,7 +47,8 @@ HRESULT writeRow(const OutputRaster& output, ComPtr<IRasterDataset>& saved) {
       !managed)
     return reportError(E_FAIL,
                        L"The raster catalog only refers to rasters: it cannot take one as an output.");
-  return putCatalogItem({catalog, row ? rowId : -1, itemName, output.raster, output.storage}, saved.out());
+  return putCatalogItem({catalog, row ? rowId : -1, itemName, output.raster, output.storage, output.cancel},
+                        saved.out());
 }
 
 }  // namespace

@@ -108,6 +108,17 @@ TEST_F(GeodatabaseRasters, ComeBackWhenTheirReplacementIsUndone) {
   ASSERT_OK(save(L"heights", relief({.columns = 10}).get()));
   ASSERT_OK(transaction->AbortTransaction());
   EXPECT_EQ(numbersOf(open(inCity(L"heights")).get()).size(), 2400u);
+
+  const auto sheets = makeCatalog(L"sheets", true);
+  ASSERT_OK(save(L"sheets/north", relief().get()));
+  ASSERT_OK(transaction->StartTransaction());
+  ASSERT_OK(save(L"sheets/north", relief({.columns = 10}).get()));
+  ASSERT_OK(transaction->AbortTransaction());
+  ComPtr<IRasterDataset> item;
+  ComPtr<IRaster> raster;
+  ASSERT_OK(openCatalogItem(sheets.get(), 1, item.out()));
+  ASSERT_OK(item->CreateFullRaster(raster.out()));
+  EXPECT_EQ(numbersOf(raster.get()).size(), 2400u);
 }
 
 TEST_F(GeodatabaseRasters, TakeNoNamesOfTables) {
@@ -179,6 +190,8 @@ TEST_F(GeodatabaseRasters, LoseWhatNobodyNeedsWhenItIsCompacted) {
   const auto sheets = makeCatalog(L"sheets", true);
   ASSERT_OK(save(L"sheets/north", relief().get()));
   ASSERT_OK(save(L"heights", relief().get()));
+  std::ofstream(folder.path() / "city.gdb" / "river.tif") << "somebody else's";
+  std::filesystem::last_write_time(folder.path() / "city.gdb" / "river.tif", {});
   const std::size_t files = rasterFiles();
   const auto left = folder.path() / "city.gdb" / "r5_1_1.tif";
   std::ofstream(left) << "left by a row that is gone";

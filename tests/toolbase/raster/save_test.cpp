@@ -280,6 +280,24 @@ TEST_F(SavedRasters, TakeAlongWhatBelongsToThem) {
   ASSERT_GT(hundred, 0);
   EXPECT_EQ(valuesOf(values.get(), L"COUNT", where(L"VALUE = 100").get()), std::to_string(hundred));
   EXPECT_EQ(count(values.get(), where(L"VALUE = 250").get()), 0);
+
+  // Also when the output is the raster itself; and its table is no dataset of the folder.
+  values = nullptr;
+  ASSERT_OK(saveAs(L"out.tif", open(L"out.tif").get()));
+  const auto again = open(L"out.tif");
+  ASSERT_OK(again->get_AttributeTable(values.out()));
+  EXPECT_TRUE(values);
+  EXPECT_TRUE(std::filesystem::exists(file("out.tif.xml")));
+  bool listed = false;
+  ComPtr<IEnumDatasetName> names;
+  ComPtr<IDatasetName> name;
+  ASSERT_OK(tableFolder->get_DatasetNames(qiroDTTable, names.out()));
+  while (names->Next(name.out()) == S_OK && name) {
+    BString text;
+    name->get_Name(text.out());
+    listed |= text.view().ends_with(L".vat.dbf");
+  }
+  EXPECT_FALSE(listed);
 }
 
 TEST_F(SavedRasters, RefuseWhatTheFormatCannotHold) {

@@ -1,0 +1,156 @@
+// Rasters that other programs made: what they say beside their cells counts here too, and goes along.
+#include <filesystem>
+#include <fstream>
+
+#include "platform/raster/rasterutil.h"
+#include "tests/support/rasters.h"
+
+namespace qiro::test {
+namespace {
+
+class ForeignRasters : public RasterFolderTest {
+ protected:
+  void SetUp() override {
+    RasterFolderTest::SetUp();
+    save(relief({.type = PixelU8, .noData = std::nullopt}).get(), L"source.tif", L"TIFF");
+  }
+  std::string translate(const std::string& options, const std::string& name) {
+    return run("gdal_translate -q " + options + " " + file("source.tif") + " " + file(name));
+  }
+  // A VRT of three bands whose text `change` may change, as a file of the name.
+  void writeChanged(const std::string& name, const std::string& options,
+                    const std::function<void(std::string&)>& change) {
+    translate("-of VRT -b 1 -b 1 -b 1", "bands.vrt");
+    std::ifstream in(file("bands.vrt"));
+    std::string text{std::istreambuf_iterator<char>(in), {}};
+    change(text);
+    std::ofstream(file("bands.vrt")) << text;
+    run("gdal_translate -q " + options + " " + file("bands.vrt") + " " + file(name));
+  }
+  static void insertBehind(std::string& text, const std::string& mark, const std::string& words) {
+    const std::size_t at = text.find('>', text.find(mark));
+    ASSERT_NE(at, std::string::npos);
+    text.insert(at + 1, words);
+  }
+  // What gdalinfo says of the bands, without how they are stored.
+  std::string bands(const std::string& name) {
+    std::istringstream info(run("gdalinfo -checksum " + file(name)));
+    std::string all, line;
+    while (std::getline(info, line)) {
+      for (const char* const part : {"Checksum", "Mask Flags", "Offset:", "Unit", "NoData"})
+        if (line.find(part) != std::string::npos) all += line + "\n";
+    }
+    return all;
+  }
+};
+
+TEST_F(ForeignRasters, KeepMasksScalesAndAlphaBands) {
+  std::ofstream(file("zones.txt")) << "0 0 0 0 0\n100 9 9 9 255\n255 200 200 200 255\n";
+  run("gdaldem color-relief -q -alpha " + file("source.tif") + " " + file("zones.txt") + " " +
+      file("alpha.tif"));
+  run("gdal_translate -q -b 1 -b 2 -b 3 -mask 4 " + file("alpha.tif") + " " + file("masked.tif"));
+  translate("-ot Int16 -a_scale 0.1 -a_offset 5", "scaled.tif");
+  translate("-b 1 -b 1 -b 1 -b 1 -co ALPHA=NO -co PHOTOMETRIC=MINISBLACK", "four.tif");
+  for (const char* const name : {"alpha", "masked", "scaled", "four"}) {
+    const std::string from = std::string(name) + ".tif", to = std::string(name) + "_copy.tif";
+    save(open(fromUtf8(from).c_str()).get(), fromUtf8(to).c_str(), L"TIFF");
+    EXPECT_EQ(bands(from), bands(to)) << name;
+  }
+}
+
+// A file of four bands of bytes is no picture with an alpha band.
+TEST_F(ForeignRasters, AreProjectedWithAllTheirBands) {
+  translate("-b 1 -b 1 -b 1 -b 1 -co ALPHA=NO -co PHOTOMETRIC=MINISBLACK", "four.tif");
+  const auto raster = open(L"four.tif");
+  ASSERT_OK(query<IRasterProps>(raster)->putref_SpatialReference(spatialReferenceOf(3035).get()));
+  save(raster.get(), L"projected.tif", L"TIFF");
+  const auto projected = open(L"projected.tif");
+  EXPECT_EQ(numbersOf(projected.get(), 0), numbersOf(projected.get(), 3));
+}
+
+TEST_F(ForeignRasters, HaveOneNoDataValueForAllBands) {
+  writeChanged("several.img", "-of HFA", [](std::string& text) {
+    insertBehind(text, "band=\"2\"", "<NoDataValue>100</NoDataValue>");
+    insertBehind(text, "band=\"3\"", "<NoDataValue>101</NoDataValue>");
+  });
+  const std::vector<double> given = numbersOf(open(L"source.tif").get());
+  save(open(L"several.img").get(), L"several.tif", L"TIFF");
+  const auto saved = open(L"several.tif");
+  const double missing = *cellsOf(saved.get())->layout().noData;
+  for (const int band : {0, 1, 2}) {
+    std::vector<double> expected = given;
+    if (band > 0) std::ranges::replace(expected, 99.0 + band, missing);
+    EXPECT_EQ(numbersOf(saved.get(), band), expected) << band;
+  }
+}
+
+TEST_F(ForeignRasters, AreTurnedToTheNorth) {
+  const auto placed = [&](const std::string& name, const std::string& place) {
+    writeChanged(name, "", [&](std::string& text) {
+      const std::size_t from = text.find("<GeoTransform>") + 14;
+      text.replace(from, text.find('<', from) - from, place);
+    });
+    return open(fromUtf8(name).c_str());
+  };
+  const auto south = placed("south.tif", "500000, 30, 0, 5398800, 0, 30");
+  const std::vector<double> given = numbersOf(open(L"source.tif").get()), flipped = numbersOf(south.get());
+  ASSERT_EQ(given.size(), flipped.size());
+  for (std::size_t row = 0; row < 40; ++row)
+    EXPECT_TRUE(std::equal(given.begin() + 60 * static_cast<long>(row),
+                           given.begin() + 60 * static_cast<long>(row + 1),
+                           flipped.begin() + 60 * static_cast<long>(39 - row)));
+  EXPECT_EQ(cellsOf(south.get())->layout().grid.cellY, 30);
+
+  // The corners around a rotated raster are no data.
+  const auto rotated = placed("rotated.tif", "500000, 25, 10, 5400000, 10, -25");
+  const auto missing = cellsOf(rotated.get())->layout().noData;
+  ASSERT_TRUE(missing);
+  EXPECT_EQ(numbersOf(rotated.get()).front(), *missing);
+}
+
+TEST_F(ForeignRasters, OfComplexCellsAreRefused) {
+  translate("-ot CFloat32", "complex.tif");
+  const auto raster = open(L"complex.tif");
+  EXPECT_THROW(numbersOf(raster.get()), Failure);
+  ComPtr<IRasterDataset> saved;
+  EXPECT_NE(query<IRasterSaveAs>(raster)->SaveAs(L"x.tif", workspace.get(), L"TIFF", nullptr, saved.out()),
+            S_OK);
+  pendingError();
+}
+
+TEST_F(ForeignRasters, LeaveTheFilesOfOthers) {
+  const std::string scene = "LC08_L1TP_192026_20200101_20200113_01_T1_";
+  for (const char* const band : {"B1.TIF", "B2.TIF"}) translate("", scene + band);
+  std::ofstream(file(scene + "MTL.txt")) << "GROUP = L1_METADATA_FILE\n  GROUP = PRODUCT_METADATA\n"
+                                            "    SPACECRAFT_ID = \"LANDSAT_8\"\n"
+                                            "  END_GROUP = PRODUCT_METADATA\n"
+                                            "END_GROUP = L1_METADATA_FILE\nEND\n";
+  translate("-of EHdr", "wells.bil");
+  std::ofstream(file("wells.shp")) << "shapes";
+  for (const std::string& name : {scene + "B1.TIF", std::string("wells.bil")}) {
+    ComPtr<IRasterDataset> dataset;
+    ASSERT_OK(
+        query<IRasterFileWorkspace>(workspace)->OpenRasterDataset(fromUtf8(name).c_str(), dataset.out()));
+    ASSERT_OK(query<IDataset>(dataset)->Delete());
+  }
+  EXPECT_TRUE(std::filesystem::exists(file(scene + "MTL.txt")));
+  EXPECT_TRUE(std::filesystem::exists(file("wells.prj")));
+  EXPECT_FALSE(std::filesystem::exists(file("wells.hdr")));
+}
+
+// Statistics of other cells say nothing, though there are as many of them.
+TEST_F(ForeignRasters, GiveTheirStatisticsToTheSameCellsAlone) {
+  run("gdalinfo -stats " + file("source.tif"));
+  translate("-srcwin 5 5 60 40", "moved.tif");
+  const auto dataset = [&](const wchar_t* name) {
+    ComPtr<IRasterDataset> found;
+    query<IRasterFileWorkspace>(workspace)->OpenRasterDataset(name, found.out());
+    return found;
+  };
+  translate("", "same.tif");
+  EXPECT_TRUE(RasterUtil::CanCopyStats(dataset(L"source.tif").get(), dataset(L"same.tif").get()));
+  EXPECT_FALSE(RasterUtil::CanCopyStats(dataset(L"source.tif").get(), dataset(L"moved.tif").get()));
+}
+
+}  // namespace
+}  // namespace qiro::test
