@@ -10,6 +10,8 @@ constexpr const wchar_t* kStatusField = L"STATUS";
 constexpr const wchar_t* kMachineField = L"MACHINE_NAME";
 // A partition whose processes died so often is given up: it may be what killed them.
 constexpr int kMostDeaths = 2;
+// A run keeps its claim until its last process has ended.
+constexpr DWORD kLongestFarewell = 5000, kPause = 20;  // milliseconds
 
 // Undone unless committed. Stores without transactions have one process at work, and need none.
 class Transaction {
@@ -82,6 +84,16 @@ bool PartitionTable::canBeShared() const {
 }
 
 void PartitionTable::reset() {
+  const DWORD begin = GetTickCount();
+  while (!tryReset()) {
+    if (GetTickCount() - begin > kLongestFarewell)
+      throw Failure{E_ACCESSDENIED,
+                    L"Another run is at work on the partitions '" + name_.str() + L"'. Wait for its end."};
+    Sleep(kPause);
+  }
+}
+
+bool PartitionTable::tryReset() {
   const auto table = query<ITable>(partitions_);
   Transaction transaction(transactions_.get());
   std::int32_t first = -1;
@@ -93,15 +105,14 @@ void PartitionTable::reset() {
   });
   runClaim_ = claimOfRun(first);
   isKeeper_ = claim(runClaim_);
-  if (!isKeeper_)
-    throw Failure{E_ACCESSDENIED,
-                  L"Another run is at work on the partitions '" + name_.str() + L"'. Wait for its end."};
+  if (!isKeeper_) return false;
   forEachRow(table.get(), selection_.get(), 1, [&](std::int32_t, ICursor* cursor, IRow* row) {
     check(row->put_Value(status_, Variant(0)));
     if (machine_ >= 0) check(row->put_Value(machine_, Variant(L"")));
     check(cursor->UpdateRow(row));
   });
   transaction.commit();
+  return true;
 }
 
 void PartitionTable::becomeKeeper(const PartitionSet& set) {

@@ -31,7 +31,7 @@ class PartitionTable {
   bool canBeShared() const;
 
   // Begins a run: nothing is done yet, and this process is the keeper. Refused while another run is at work
-  // on these partitions.
+  // on these partitions; one that has done them all and is only going home is waited for.
   void reset();
   bool isKeeper() const { return isKeeper_; }
   void becomeKeeper(const PartitionSet& set);  // when nobody is
@@ -41,6 +41,7 @@ class PartitionTable {
   void finish(std::int32_t id, PartitionStatus status);
 
  private:
+  bool tryReset();  // false: another run is there, but no partition is in work
   void readStatuses(PartitionSet& set);
   void takeBackFromDead(PartitionSet& set, IGPMessages* messages);
   std::int32_t choose(const PartitionSet& set, bool spread);

@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <fstream>
+#include <optional>
 #include <thread>
 
 #include "platform/carto/layer.h"
@@ -130,6 +131,18 @@ TEST_F(PartitionRuns, LeavesEverythingToWorkersWhenTold) {
   setting(L"JobCount", 1);  // nobody else is there
   ASSERT_EQ(tally(0), S_OK) << messages();
   EXPECT_EQ(tallied()[9].done, 2);
+}
+
+// Its partitions are done, but its last process has not ended yet.
+TEST_F(PartitionRuns, WaitsForARunThatIsGoingHome) {
+  const auto grid = createGrid(2);
+  ASSERT_OK(GPPartitionFunction::ModifyPartitionFcSchema(grid.get()));
+  std::optional<PartitionTable> earlier(std::in_place, grid.get(), nullptr);
+  earlier->reset();
+  std::thread end([&] { Sleep(300), earlier.reset(); });
+  EXPECT_EQ(tally(0), S_OK) << messages();
+  end.join();
+  EXPECT_EQ(statuses(), "2222");
 }
 
 TEST_F(PartitionRuns, WarnsOfShapesThatCannotBeUsed) {
