@@ -5,6 +5,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/errortext.h"
 #include "platform/text/stringarray.h"
@@ -13,6 +14,7 @@
 #include "qiro/utilities/typetexts.h"
 #include "src/utilities/copydata/copynames.h"
 #include "src/utilities/copydata/keeplist.h"
+#include "src/utilities/folderworkspaces.h"
 #include "src/utilities/report.h"
 
 namespace qiro {
@@ -310,8 +312,29 @@ class DataCopy {
   ComPtr<INameCollection> names_;
 };
 
-HRESULT copyData(const Request& request) {
+// Folders are workspaces where data leaves them for a geodatabase, and where tables and features come in.
+void takeFoldersAsWorkspaces(Request& request) {
+  const auto dataset = query<IDatasetName>(request.source);
+  const auto orItself = [](ComPtr<IName>& name) {
+    if (const auto workspace = nameOfFolderWorkspace(name.get())) name = query<IName>(workspace);
+  };
+  if (query<IWorkspaceName>(request.target) || query<IDatasetContainer>(request.target)) {
+    orItself(request.source);
+  } else if (dataset) {
+    const qiroDatasetType type = typeOfDataset(dataset.get());
+    const String ending = GPCatalogPath(request.targetPath).GetExtension(false);
+    const bool fits =
+        ending.IsEmpty() || ending.CompareNoCase(L"shp") == 0 || ending.CompareNoCase(L"dbf") == 0;
+    if (fits && (type == qiroDTFeatureClass || type == qiroDTTable || type == qiroDTFeatureDataset))
+      orItself(request.target);
+  } else if (query<IWorkspaceName>(request.source) && isFolder(request.targetPath.view())) {
+    orItself(request.target);
+  }
+}
+
+HRESULT copyData(Request request) {
   if (query<ILocatorName>(request.source)) return copyLocator(request);
+  takeFoldersAsWorkspaces(request);
   const auto sourceWorkspace = query<IWorkspaceName>(request.source);
   const auto targetWorkspace = query<IWorkspaceName>(request.target);
   const bool fromWorkspace = sourceWorkspace || query<IDatasetName>(request.source);

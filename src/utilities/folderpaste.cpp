@@ -13,6 +13,7 @@
 #include "platform/text/bstring.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/utilities/toolboxfiles.h"
+#include "src/utilities/folderworkspaces.h"
 
 namespace qiro::GeoprocessingUtil {
 namespace {
@@ -199,6 +200,12 @@ void GetDestinationWorkspace(IDatasetName* dataset, String folder, IWorkspace** 
   const FileSystemPath place(folder);
   if (!factory || place.GetFile().IsEmpty()) return;
   if (SUCCEEDED(factory->OpenFromFile(folder, 0, workspace)) && *workspace) return;
+  if (isFolder(folder.view())) {
+    auto type = qiroDTAny;
+    dataset->get_Type(&type);
+    openFolderWorkspace(folder, type).copyTo(workspace);
+    return;
+  }
   if (FAILED(factory->Create(place.GetPath(), place.GetFile(), nullptr, 0, made.out())) || !made) return;
   if (SUCCEEDED(query<IName>(made)->Open(opened.out()))) query<IWorkspace>(opened).copyTo(workspace);
 }

@@ -15,6 +15,7 @@
 #include "platform/text/variantvalue.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/utilities/folderworkspaces.h"
 
 namespace qiro::GeoprocessingUtil {
 namespace {
@@ -197,17 +198,8 @@ ComPtr<IWorkspaceName> workspaceNameOf(IName* name) {
     dataset->get_WorkspaceName(workspace.out());
     return workspace;
   }
-  if ((workspace = query<IWorkspaceName>(name))) return workspace;
-  const auto file = query<IFileName>(name);
-  const auto folders = create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory);
-  BString path;
-  ComPtr<IWorkspace> opened;
-  ComPtr<IName> full;
-  if (!file || !folders || FAILED(file->get_Path(path.out())) ||
-      FAILED(folders->OpenFromFile(path, 0, opened.out())) || !opened)
-    return nullptr;
-  query<IDataset>(opened)->get_FullName(full.out());
-  return query<IWorkspaceName>(full);
+  workspace = query<IWorkspaceName>(name);
+  return workspace ? workspace : nameOfFolderWorkspace(name);
 }
 
 }  // namespace
