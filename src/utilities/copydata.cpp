@@ -322,10 +322,7 @@ void takeFoldersAsWorkspaces(Request& request) {
     orItself(request.source);
   } else if (dataset) {
     const qiroDatasetType type = typeOfDataset(dataset.get());
-    const String ending = GPCatalogPath(request.targetPath).GetExtension(false);
-    const bool fits =
-        ending.IsEmpty() || ending.CompareNoCase(L"shp") == 0 || ending.CompareNoCase(L"dbf") == 0;
-    if (fits && (type == qiroDTFeatureClass || type == qiroDTTable || type == qiroDTFeatureDataset))
+    if (type == qiroDTFeatureClass || type == qiroDTTable || type == qiroDTFeatureDataset)
       orItself(request.target);
   } else if (query<IWorkspaceName>(request.source) && isFolder(request.targetPath.view())) {
     orItself(request.target);

@@ -218,6 +218,21 @@ TEST_F(CopyData, LeavesNothingWhenANameIsTakenOrTheToolCancelled) {
   EXPECT_EQ(entries, 1);  // city.gdb
 }
 
+// Any folder may hold data, so its name is that of a file.
+TEST_F(CopyData, PlainFoldersTakeAndGiveDatasets) {
+  const auto points = createPoints(L"points", 10);
+  std::filesystem::create_directory(folder.path() / "plain");
+  const auto plain = nameAt(folder.file(L"plain"));
+  ASSERT_OK(copy(nameOf(points.get()), L"city.gdb/points", L"plain/some.shp", plain));
+  ASSERT_OK(copy(nameOf(workspace.get()), L"city.gdb", L"plain", plain));
+  EXPECT_TRUE(std::filesystem::exists(folder.path() / "plain/some.shp"));
+  EXPECT_TRUE(std::filesystem::exists(folder.path() / "plain/points.shp"));
+  ASSERT_OK(copy(plain, L"plain", L"out.gpkg", newPackage()));
+  EXPECT_EQ(tablesIn("out.gpkg"), "points some");
+  EXPECT_EQ(ask("out.gpkg", "SELECT sum(NUM) FROM some"),
+            ask("city.gdb/geodatabase.gpkg", "SELECT sum(NUM) FROM points"));
+}
+
 TEST_F(CopyData, SaysWhatHasNoSchemaOfItsOwn) {
   std::ofstream(folder.path() / "notes.xls") << "x";
   const auto file = nameAt(folder.file(L"notes.xls"));
