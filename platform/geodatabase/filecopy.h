@@ -11,7 +11,11 @@ namespace qiro {
 
 // A whole folder under a new path. Throws when that is taken, and for a folder that would lie in itself.
 void copyFolder(std::wstring_view from, std::wstring_view to);
-// Replaces a file that is there.
+// Replaces a file that is there, unless it is a geodatabase in use.
 void copyFile(std::wstring_view from, std::wstring_view to);
+
+// Before a geodatabase is moved to a name: SQLite would play what a program that died has left beside the
+// file of that name into the new one. Throws when the old one is in use.
+void clearPlaceOfDatabase(std::wstring_view file);
 
 }  // namespace qiro

@@ -96,6 +96,7 @@ HRESULT pasteWorkspace(IName* source, const FileSystemPath& destination) {
     const String folder = destination.GetPath();
     StagedFolder staged(folder.IsEmpty() ? L"." : folder.str());
     copyWorkspace(workspace.get(), staged.path());
+    clearPlaceOfDatabase(destination.view());
     staged.moveOutAs(destination.GetFile().str());
     tellOfCopy(source, destination);
   });

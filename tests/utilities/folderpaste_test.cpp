@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "platform/geodatabase/sqlite/database.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -56,6 +57,33 @@ TEST_F(FolderPaste, CopiesOpenGeodatabasesInAFolder) {
   ASSERT_OK(query<IDataset>(opened)->get_FullName(name.out()));
   EXPECT_TRUE(FAILED(folders->Copy(query<IWorkspaceName>(name).get(),
                                    folder.file(L"city.gdb/project").c_str(), nullptr, nullptr)));
+}
+
+// The log of a program that died beside the old one would be played into the new one.
+TEST_F(FolderPaste, ReplacesGeodatabasesThatDiedWithTheirLog) {
+  const auto old = createPoints(L"points", 500);
+  for (const std::string ending : {"", "-wal"}) {
+    std::filesystem::copy_file(file() + ending, (folder.path() / "b.gpkg").string() + ending);
+  }
+  ASSERT_EQ(
+      askSqlite((folder.path() / "a.gpkg").string(), "CREATE TABLE new (a); INSERT INTO new VALUES (7)"), "");
+  ASSERT_GT(std::filesystem::file_size(folder.path() / "b.gpkg-wal"), 0);
+  EXPECT_OK(paste(fileName(L"a.gpkg"), L"a.gpkg", L"b.gpkg"));
+  EXPECT_EQ(askSqlite((folder.path() / "b.gpkg").string(), "PRAGMA integrity_check; SELECT a FROM new"),
+            "ok\n7");
+}
+
+TEST_F(FolderPaste, ReplacesNoGeodatabaseInUse) {
+  const std::string used = (folder.path() / "b.gpkg").string();
+  askSqlite((folder.path() / "a.gpkg").string(), "CREATE TABLE new (a)");
+  askSqlite(used, "PRAGMA journal_mode = WAL; CREATE TABLE old (a)");
+  {
+    store::Database reader(folder.file(L"b.gpkg"), store::Database::Mode::open);
+    EXPECT_EQ(paste(fileName(L"a.gpkg"), L"a.gpkg", L"b.gpkg"), E_FAIL);
+    EXPECT_EQ(askSqlite(used, "SELECT name FROM sqlite_schema"), "old");
+  }
+  EXPECT_OK(paste(fileName(L"a.gpkg"), L"a.gpkg", L"b.gpkg"));
+  EXPECT_EQ(askSqlite(used, "SELECT name FROM sqlite_schema"), "new");
 }
 
 TEST_F(FolderPaste, CopiesDatasetsAndWorkspacesUnderTheWantedName) {

@@ -107,8 +107,25 @@ void copyFile(std::wstring_view source, std::wstring_view target) {
       copyDatabase(from, copy);
     else
       fs::copy_file(from, copy);
+    if (isDatabase(textOf(to))) clearPlaceOfDatabase(textOf(to));
     fs::rename(copy, to);
   });
+}
+
+void clearPlaceOfDatabase(std::wstring_view file) {
+  const fs::path place = toSystemPath(file);
+  if (fs::is_regular_file(place)) {
+    const Failure inUse{E_ACCESSDENIED, L"'" + textOf(place) + L"' is in use."};
+    if (isWorkspaceOpen(textOf(place))) throw inUse;
+    try {
+      // Only who is alone with a file can take it out of this mode.
+      if (!store::Database(textOf(place), store::Database::Mode::open).tryRun("PRAGMA journal_mode = DELETE"))
+        throw inUse;
+    } catch (const Failure& failure) {
+      if (failure.code != STG_E_INVALIDHEADER) throw;
+    }
+  }
+  for (const std::wstring_view ending : kSideEndings) fs::remove(place.string() + toUtf8(ending));
 }
 
 }  // namespace qiro

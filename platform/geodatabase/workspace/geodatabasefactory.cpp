@@ -5,11 +5,13 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/workspace/factorybase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/os/files.h"
+#include "platform/os/stagedfolder.h"
 
 namespace qiro {
 namespace {
@@ -103,20 +105,14 @@ class GeodatabaseFactory : public FactoryBase {
       const fs::path target = pathOf(folder) / source.filename();
       if (fs::exists(target))
         throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target) + L"' exists already."};
-      // Under its name stands a whole copy or none.
-      const fs::path part = pathOf(folder) / (".copying-" + source.filename().string());
+      StagedFolder staged(folder);
+      const fs::path part = pathOf(staged.path()) / source.filename();
       const fs::path file = fileIn(part);
-      fs::remove_all(part);
       if (file != part) fs::create_directory(part);
-      try {
-        Database(textOf(fileIn(source)), Database::Mode::open).copyTo(textOf(file));
-        if (file != part) copyOtherFiles(source, part);
-        fs::rename(part, target);
-      } catch (...) {
-        std::error_code ignored;
-        fs::remove_all(part, ignored);
-        throw;
-      }
+      Database(textOf(fileIn(source)), Database::Mode::open).copyTo(textOf(file));
+      if (file != part) copyOtherFiles(source, part);
+      clearPlaceOfDatabase(textOf(target));
+      staged.moveOut();
       if (copied) *copied = VARIANT_TRUE;
       if (copy) check(query<IWorkspaceName>(makeWorkspaceName(textOf(target), classId_)).copyTo(copy));
     });
@@ -132,6 +128,7 @@ class GeodatabaseFactory : public FactoryBase {
         throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target) + L"' exists already."};
       if (isWorkspaceOpen(textOf(source)))
         throw Failure{E_ACCESSDENIED, L"'" + textOf(source) + L"' is in use."};
+      clearPlaceOfDatabase(textOf(target));
       for (const char* ending : sideFiles) {
         const fs::path part = source.string() + ending;
         if (fs::exists(part)) fs::rename(part, target.string() + ending);
