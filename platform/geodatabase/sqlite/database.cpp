@@ -46,13 +46,17 @@ constexpr Explanation explanations[] = {
     {SQLITE_NOMEM, E_OUTOFMEMORY, L"There is not enough memory for '%1'."},
 };
 
-sqlite3* openHandle(const std::string& name, int flags, int& result) {
+sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_t& schemaVersion) {
   sqlite3* handle = nullptr;
   result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, nullptr);
   if (result == SQLITE_OK) {
     sqlite3_busy_handler(handle, waitForOthers, nullptr);
     // The first read finds out whether this is a database at all.
-    result = sqlite3_exec(handle, "SELECT count(*) FROM sqlite_schema", nullptr, nullptr, nullptr);
+    const auto read = [](void* version, int, char** values, char**) {
+      *static_cast<std::int64_t*>(version) = std::atoll(values[0]);
+      return 0;
+    };
+    result = sqlite3_exec(handle, "PRAGMA schema_version", read, &schemaVersion, nullptr);
   }
   return handle;
 }
@@ -191,12 +195,14 @@ Database::~Database() { close(); }
 void Database::open(Mode mode) {
   const std::string name = mode == Mode::memory ? ":memory:" : toUtf8(file_);
   int result = SQLITE_OK;
-  handle_ = openHandle(name, SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE), result);
+  handle_ = openHandle(name, SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE), result,
+                       knownSchema_);
   const bool needsSideFiles = result == SQLITE_CANTOPEN || result == SQLITE_READONLY;
   // What a log holds would be missing: then SQLite's refusal stands.
   if (const Look now = look(); mode == Mode::open && needsSideFiles && !now.hasLog) {
     sqlite3_close(handle_);
-    handle_ = openHandle(immutableAddress(file_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI, result);
+    handle_ =
+        openHandle(immutableAddress(file_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI, result, knownSchema_);
     lookWhenOpened_ = now;
   }
   if (result != SQLITE_OK) {
@@ -210,12 +216,15 @@ void Database::open(Mode mode) {
   sqlite3_extended_result_codes(handle_, 1);
   sqlite3_db_config(handle_, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "x" is a name, never a text
   sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);
+  sqlite3_db_config(handle_, SQLITE_DBCONFIG_ENABLE_FKEY, 0, nullptr);
   sqlite3_set_authorizer(handle_, &Database::authorize, nullptr);
   registerSpatialFunctions(handle_);
   registerDateOrder(handle_);
   dataVersion_ = prepare("PRAGMA data_version");
   schemaVersion_ = prepare("PRAGMA schema_version");
-  changesOfOthers();
+  dataVersion_.step();
+  knownData_ = dataVersion_.integer(0);
+  dataVersion_.reset();
 }
 
 // Statements that are still in use keep the connection until they are done.

@@ -36,7 +36,7 @@ GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database:
   }
   // 64 MB of pages: a quarter would serve a pass over a table better, but the spatial index is written all
   // over.
-  database_.run("PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = OFF; PRAGMA cache_size = -65536");
+  database_.run("PRAGMA synchronous = NORMAL; PRAGMA cache_size = -65536");
 }
 
 GeoPackageStore::~GeoPackageStore() {
@@ -50,8 +50,8 @@ GeoPackageStore::~GeoPackageStore() {
 std::vector<DatasetInfo> GeoPackageStore::datasets() {
   const auto lock = database_.guard();
   generation();
-  if (!datasets_) datasets_ = readDatasets();
-  return *datasets_;
+  if (!known_.datasets) known_.datasets = readDatasets();
+  return *known_.datasets;
 }
 
 namespace {
@@ -59,6 +59,7 @@ namespace {
 struct Listed {
   DatasetInfo info;
   bool hasRows = true;  // tiles and rasters are tables too, but none of rows
+  bool isOwn = false;   // one of those that GeoPackage has no place for
 };
 
 // The lists that tell more of tables: two columns each, and what they mean.
@@ -72,6 +73,7 @@ constexpr TableList kTableLists[] = {
      [](Listed& table, Statement& row) {
        const std::string_view kind = row.cell(2).data;
        table.hasRows = kind == "features" || kind == "attributes" || kind == "aspatial";
+       table.isOwn = kind == "qiro";
      }},
     {"gpkg_geometry_columns", "column_name, geometry_type_name",
      [](Listed& table, Statement& row) {
@@ -95,7 +97,8 @@ constexpr TableList kTableLists[] = {
 // Everything is read once and matched here: what SQLite would compare name by name takes minutes for ten
 // thousand tables.
 std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
-  std::vector<std::wstring> present;
+  std::vector<std::wstring>& present = known_.names;
+  present.clear();
   Statement tables = database_.prepare(
       "SELECT name FROM sqlite_schema WHERE type IN ('table','view') AND sql NOT LIKE 'CREATE VIRTUAL%' "
       "ORDER BY name COLLATE NOCASE");
@@ -124,15 +127,23 @@ std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
 
   std::vector<DatasetInfo> result, relationships;
   if (own) {
+    if (!known[L"qiro_relationships"].isOwn) known_.ownTables = OwnTables::readable;
     Statement others = database_.prepare(
-        "SELECT name, 1 FROM qiro_feature_datasets UNION ALL SELECT name, 0 FROM qiro_relationships ORDER BY "
-        "1");
+        "SELECT name, 1 FROM qiro_feature_datasets UNION ALL SELECT name, 0 FROM qiro_relationships UNION "
+        "ALL "
+        "SELECT DISTINCT kind, NULL FROM qiro_objects ORDER BY 1");
+    known_.keptKinds.emplace();
     while (others.step()) {
+      if (others.isNull(1)) {
+        known_.keptKinds->insert(others.text(0));
+        continue;
+      }
       const bool isGroup = others.integer(1);
       (isGroup ? result : relationships)
           .push_back({others.text(0), isGroup ? qiroDTFeatureDataset : qiroDTRelationshipClass, L""});
     }
   }
+  known_.hasRelationships = !relationships.empty();
   for (const std::wstring& name : present) {
     if (isSystemTable(name)) continue;
     const Listed& table = known[String(name)];
@@ -165,9 +176,10 @@ std::shared_ptr<TableStore> GeoPackageStore::openTable(std::wstring_view name) {
 std::shared_ptr<const TableSchema> GeoPackageStore::schemaOf(std::wstring_view table) {
   const auto lock = database_.guard();
   generation();
-  if (const auto known = schemas_.find(String(table)); known != schemas_.end()) return known->second;
+  if (const auto known = known_.schemas.find(String(table)); known != known_.schemas.end())
+    return known->second;
   const auto schema = std::make_shared<const TableSchema>(readTableSchema(*this, table));
-  schemas_[String(table)] = schema;
+  known_.schemas[String(table)] = schema;
   return schema;
 }
 
@@ -176,17 +188,15 @@ void GeoPackageStore::createTable(const TableInfo& given) {
   const TableInfo info = withIdField(given);
   refuseTakenName(info.name);
   // What is known of the rest stays right, for nobody else can change it before this is done.
-  decltype(schemas_) others;
-  decltype(keptKinds_) kinds;
+  Known known;
   together([&] {
-    others = schemas_;
-    kinds = keptKinds_;
+    known_.datasets.reset();
+    known = known_;
     writeTableSchema(*this, info);  // a new table shows other processes that something has changed
     touchSchema();
   });
-  schemas_ = std::move(others);
-  keptKinds_ = std::move(kinds);
-  hasOwnTables_ = ownTablesAreGood_ = true;
+  known_ = std::move(known);
+  known_.ownTables = OwnTables::good;
 }
 
 void GeoPackageStore::createFeatureDataset(std::wstring_view name, ISpatialReference* reference) {
@@ -206,9 +216,11 @@ void GeoPackageStore::createFeatureDataset(std::wstring_view name, ISpatialRefer
 ComPtr<ISpatialReference> GeoPackageStore::featureDatasetReference(std::wstring_view name) {
   const auto lock = database_.guard();
   if (!hasOwnTables()) throwMissing(L"feature dataset", name);
-  Statement find = database_.prepare("SELECT srs_id FROM qiro_feature_datasets WHERE name = ?");
+  Statement find = database_.prepare(std::string("SELECT d.srs_id, ") + kSettingsColumns +
+                                     " FROM qiro_feature_datasets d LEFT JOIN qiro_references r ON "
+                                     "r.table_name = d.name WHERE d.name = ?");
   if (!find.bind(1, name).step()) throwMissing(L"feature dataset", name);
-  return withReferenceSettings(*this, name, reference(static_cast<std::int32_t>(find.integer(0))));
+  return withReferenceSettings(reference(static_cast<std::int32_t>(find.integer(0))), find, 1);
 }
 
 void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
@@ -354,14 +366,22 @@ void GeoPackageStore::removeAll() {
 
 bool GeoPackageStore::hasOwnTables() {
   const auto lock = database_.guard();
-  if (!hasOwnTables_) hasOwnTables_ = store::hasOwnTables(database_);
-  return *hasOwnTables_;
+  if (!known_.ownTables) known_.ownTables = lookForOwnTables(database_);
+  return *known_.ownTables != OwnTables::incomplete;
 }
 void GeoPackageStore::needOwnTables() {
   const auto lock = database_.guard();
-  if (ownTablesAreGood_) return;
+  if (hasOwnTables() && known_.ownTables == OwnTables::good) return;
   store::needOwnTables(database_);
-  hasOwnTables_ = ownTablesAreGood_ = true;
+  known_.ownTables = OwnTables::good;
+}
+
+bool GeoPackageStore::isKnownToLack(std::wstring_view table) {
+  const auto lock = database_.guard();
+  generation();
+  if (!known_.datasets) return false;
+  return !std::ranges::binary_search(
+      known_.names, table, [](std::wstring_view a, std::wstring_view b) { return LessLikeSqlite{}(a, b); });
 }
 
 }  // namespace qiro::store

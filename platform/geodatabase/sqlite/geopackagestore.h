@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "platform/geodatabase/sqlite/database.h"
+#include "platform/geodatabase/sqlite/owntables.h"
 #include "platform/geodatabase/sqlite/pending.h"
 #include "platform/geodatabase/sqlite/schemalocks.h"
 #include "platform/geodatabase/store/keptcells.h"
@@ -48,6 +49,9 @@ struct LessLikeSqlite {
     return std::ranges::lexicographical_compare(a.view(), b.view(), {}, lower, lower);
   }
 };
+
+inline constexpr const char* kReferenceColumns =
+    "s.srs_name, s.organization, s.organization_coordsys_id, s.definition";
 
 class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_from_this<GeoPackageStore> {
  public:
@@ -131,8 +135,13 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   void needOwnTables();
   bool hasOwnTables();
 
+  // Without a look at the file: whether a table or view is missing in the list that was read before.
+  bool isKnownToLack(std::wstring_view table);
+
   std::int32_t referenceId(ISpatialReference* reference);  // registers it when new
   ComPtr<ISpatialReference> reference(std::int32_t id);
+  // The same out of a row that has the columns below from `column` on, out of gpkg_spatial_ref_sys, called s.
+  ComPtr<ISpatialReference> reference(std::int32_t id, Statement& row, int column);
 
  private:
   void beginTransaction();
@@ -158,13 +167,21 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   std::uint64_t generation_ = 1;
   std::vector<std::shared_ptr<Pending>> pending_;
   std::vector<OpenReader*> readers_;
-  std::map<std::int32_t, ComPtr<ISpatialReference>> references_;
-  // What was read about the file as a whole, until the schema changes.
-  std::optional<bool> hasOwnTables_;
-  bool ownTablesAreGood_ = false;
-  std::optional<std::vector<DatasetInfo>> datasets_;
-  std::optional<std::set<std::wstring>> keptKinds_;  // of objects that are kept
-  std::map<String, std::shared_ptr<const TableSchema>, LessLikeSqlite> schemas_;
+  struct KnownReference {
+    ReferenceText text;
+    ComPtr<ISpatialReference> reference;  // null for an unknown one
+  };
+  std::map<std::int32_t, KnownReference> references_;
+  // What was read about the file, until the schema changes.
+  struct Known {
+    std::optional<OwnTables> ownTables;
+    std::optional<std::vector<DatasetInfo>> datasets;
+    std::vector<std::wstring> names;  // with the datasets: all tables and views, as SQLite orders them
+    std::optional<bool> hasRelationships;
+    std::optional<std::set<std::wstring>> keptKinds;  // of objects that are kept
+    std::map<String, std::shared_ptr<const TableSchema>, LessLikeSqlite> schemas;
+  };
+  Known known_;
   std::map<String, std::weak_ptr<GeoPackageTable>, LessLikeSqlite> tables_;
 };
 

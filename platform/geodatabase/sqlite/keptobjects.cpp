@@ -9,12 +9,13 @@ std::vector<KeptObject> GeoPackageStore::keptObjects(std::wstring_view kind) {
   generation();
   if (!hasOwnTables()) return result;
   // Most geodatabases keep none, and are asked for them with every table.
-  if (!keptKinds_) {
-    keptKinds_.emplace();
+  if (!known_.keptKinds) {
+    known_.keptKinds.emplace();
     Statement kinds = database_.prepare("SELECT DISTINCT kind FROM qiro_objects");
-    while (kinds.step()) keptKinds_->insert(kinds.text(0));
+    while (kinds.step()) known_.keptKinds->insert(kinds.text(0));
   }
-  if (kind.empty() ? keptKinds_->empty() : !keptKinds_->contains(std::wstring(kind))) return result;
+  if (kind.empty() ? known_.keptKinds->empty() : !known_.keptKinds->contains(std::wstring(kind)))
+    return result;
   Statement find = database_.prepare(
       "SELECT name, table_name, value, kind FROM qiro_objects WHERE ?1 IN (kind, '') ORDER BY rowid");
   find.bind(1, kind);

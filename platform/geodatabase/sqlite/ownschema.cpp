@@ -1,5 +1,6 @@
 // What the tables of ours know about a table: aliases, defaults, domains, subtypes, class ids.
 #include <algorithm>
+#include <deque>
 
 #include "platform/geodatabase/sqlite/tableschema.h"
 #include "platform/geodatabase/store/domaincells.h"
@@ -7,22 +8,18 @@
 namespace qiro::store {
 namespace {
 
-// Answers whether the table has subtypes.
-bool readOwnTable(GeoPackageStore& store, TableInfo& info) {
-  Statement table = store.database().prepare(
-      "SELECT id, alias, feature_dataset, feature_type, row_class, extension_class, subtype_field, "
-      "default_subtype, EXISTS (SELECT 1 FROM qiro_subtypes s WHERE s.table_name = d.table_name) "
-      "FROM qiro_datasets d WHERE table_name = ?");
-  if (!table.bind(1, info.name).step()) return false;
-  info.id = static_cast<std::int32_t>(table.integer(0));
-  info.alias = table.text(1);
-  info.featureDataset = table.text(2);
-  if (!table.isNull(3)) info.featureType = static_cast<qiroFeatureType>(table.integer(3));
-  info.rowClass = guidFromText(table.text(4));
-  info.extensionClass = guidFromText(table.text(5));
-  info.subtypeField = table.text(6);
-  info.defaultSubtype = static_cast<std::int32_t>(table.integer(7));
-  return table.integer(8);
+// Answers whether the table has subtypes. The row has the columns of qiro_datasets from `column` on.
+bool readOwnTable(TableInfo& info, Statement& row, int column) {
+  if (row.isNull(column)) return false;
+  info.id = static_cast<std::int32_t>(row.integer(column));
+  info.alias = row.text(column + 1);
+  info.featureDataset = row.text(column + 2);
+  if (!row.isNull(column + 3)) info.featureType = static_cast<qiroFeatureType>(row.integer(column + 3));
+  info.rowClass = guidFromText(row.text(column + 4));
+  info.extensionClass = guidFromText(row.text(column + 5));
+  info.subtypeField = row.text(column + 6);
+  info.defaultSubtype = static_cast<std::int32_t>(row.integer(column + 7));
+  return row.integer(column + 8);
 }
 
 using DomainsByName = std::map<String, ComPtr<IDomain>, LessNoCase>;
@@ -56,12 +53,20 @@ class DomainsOfTable {
   std::optional<DomainsByName> all_;
 };
 
-void readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& domains) {
+// Whoever lists a table lists its fields too, so that one statement finds both. Answers whether the table has
+// subtypes.
+bool readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& domains) {
   Statement rows = store.database().prepare(
-      "SELECT column_name, field_type, alias, length, precision, scale, editable, required, domain, "
-      "domain_fixed, default_value, geometry_type FROM qiro_fields WHERE table_name = ?");
+      "SELECT f.column_name, f.field_type, f.alias, f.length, f.precision, f.scale, f.editable, f.required, "
+      "f.domain, f.domain_fixed, f.default_value, f.geometry_type, d.id, d.alias, d.feature_dataset, "
+      "d.feature_type, d.row_class, d.extension_class, d.subtype_field, d.default_subtype, "
+      "EXISTS (SELECT 1 FROM qiro_subtypes s WHERE s.table_name = d.table_name) "
+      "FROM qiro_fields f LEFT JOIN qiro_datasets d ON d.table_name = f.table_name WHERE f.table_name = ?");
+  constexpr int tableColumn = 12;
+  bool isFirst = true, hasSubtypes = false;
   rows.bind(1, schema.info.name);
   while (rows.step()) {
+    if (std::exchange(isFirst, false)) hasSubtypes = readOwnTable(schema.info, rows, tableColumn);
     const std::int32_t at = schema.info.find(rows.text(0));
     if (at < 0) continue;
     FieldInfo& field = schema.info.fields[static_cast<std::size_t>(at)];
@@ -79,6 +84,7 @@ void readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& 
       schema.shape.type = static_cast<qiroGeometryType>(rows.integer(11));
     }
   }
+  return hasSubtypes;
 }
 
 void readSubtypes(GeoPackageStore& store, TableInfo& info, DomainsOfTable& domains) {
@@ -112,34 +118,41 @@ void bringDomain(GeoPackageStore& store, IDomain* domain) {
 
 void readOwnSchema(GeoPackageStore& store, TableSchema& schema) {
   DomainsOfTable domains(store);
-  const bool hasSubtypes = readOwnTable(store, schema.info);
-  readOwnFields(store, schema, domains);
-  if (hasSubtypes) readSubtypes(store, schema.info, domains);
+  if (readOwnFields(store, schema, domains)) readSubtypes(store, schema.info, domains);
 }
 
-void writeOwnField(GeoPackageStore& store, std::wstring_view table, const FieldInfo& field) {
+void writeOwnFields(GeoPackageStore& store, std::wstring_view table, std::span<const FieldInfo> fields) {
+  if (fields.empty()) return;
   store.needOwnTables();
-  bringDomain(store, field.domain.get());
-  const StoredValue defaultValue(field.defaultValue, field.type);
-  const std::wstring domain = nameOfDomain(field.domain.get());
-  Statement row = store.database().prepare(
-      "INSERT OR REPLACE INTO qiro_fields VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
-  row.bind(1, table)
-      .bind(2, field.name)
-      .bind(3, std::int64_t{field.type})
-      .bind(4, field.alias)
-      .bind(5, std::int64_t{field.length})
-      .bind(6, std::int64_t{field.precision})
-      .bind(7, std::int64_t{field.scale})
-      .bind(8, std::int64_t{field.editable})
-      .bind(9, std::int64_t{field.required})
-      .bind(11, std::int64_t{field.domainFixed})
-      .bind(12, defaultValue.cell());
-  if (!domain.empty()) row.bind(10, domain);
-  if (field.type == qiroFieldTypeGeometry) {
-    row.bind(13, std::int64_t{shapeColumnOf(field.geometry.get()).type});
+  constexpr int columns = 13;
+  std::string sql = "INSERT OR REPLACE INTO qiro_fields VALUES ";
+  for (const FieldInfo& field : fields) {
+    bringDomain(store, field.domain.get());
+    sql += &field == &fields.front() ? "" : ", ";
+    sql += "(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
   }
-  row.run();
+  Statement rows = store.database().prepare(sql);
+  std::deque<StoredValue> defaults;  // the statement reads them when it runs
+  int first = 1;
+  for (const FieldInfo& field : fields) {
+    const std::wstring domain = nameOfDomain(field.domain.get());
+    rows.bind(first, table)
+        .bind(first + 1, field.name)
+        .bind(first + 2, std::int64_t{field.type})
+        .bind(first + 3, field.alias)
+        .bind(first + 4, std::int64_t{field.length})
+        .bind(first + 5, std::int64_t{field.precision})
+        .bind(first + 6, std::int64_t{field.scale})
+        .bind(first + 7, std::int64_t{field.editable})
+        .bind(first + 8, std::int64_t{field.required})
+        .bind(first + 10, std::int64_t{field.domainFixed})
+        .bind(first + 11, defaults.emplace_back(field.defaultValue, field.type).cell());
+    if (!domain.empty()) rows.bind(first + 9, domain);
+    if (field.type == qiroFieldTypeGeometry)
+      rows.bind(first + 12, std::int64_t{shapeColumnOf(field.geometry.get()).type});
+    first += columns;
+  }
+  rows.run();
 }
 
 void writeOwnSchema(GeoPackageStore& store, const TableInfo& info) {
@@ -160,12 +173,18 @@ void writeOwnSchema(GeoPackageStore& store, const TableInfo& info) {
       .bind(7, info.subtypeField)
       .bind(8, std::int64_t{info.defaultSubtype});
   if (!info.featureDataset.empty()) table.bind(3, info.featureDataset);
+  // An update leaves the last id as it was. Where it is the same by chance, rules are removed in vain.
+  const std::int64_t lastId = database.lastId();
   table.run();
+  const bool isNew = database.lastId() != lastId;
 
-  for (const FieldInfo& field : info.fields) writeOwnField(store, info.name, field);
+  writeOwnFields(store, info.name, info.fields);
 
-  for (const char* rules : {"qiro_subtypes", "qiro_subtype_rules"}) {
-    database.prepare(std::string("DELETE FROM ") + rules + " WHERE table_name = ?").bind(1, info.name).run();
+  if (!isNew) {
+    for (const char* rules : {"qiro_subtypes", "qiro_subtype_rules"})
+      database.prepare(std::string("DELETE FROM ") + rules + " WHERE table_name = ?")
+          .bind(1, info.name)
+          .run();
   }
   Statement subtypes = database.prepare("INSERT INTO qiro_subtypes VALUES (?, ?, ?)");
   Statement rules = database.prepare("INSERT INTO qiro_subtype_rules VALUES (?, ?, ?, ?, ?)");

@@ -71,23 +71,31 @@ void makeAnew(Database& database, const OwnTable& table) {
     database.run("DELETE FROM gpkg_ogr_contents WHERE table_name = '" + name + "'");
 }
 
-}  // namespace
-
-bool hasOwnTables(Database& database) {
-  std::string names;
-  for (const OwnTable& table : ownTables)
-    names += (names.empty() ? "'" : ", '") + std::string(table.name) + "'";
-  Statement known =
-      database.prepare("SELECT count(*) FROM sqlite_schema WHERE type = 'table' AND name IN (" + names + ")");
-  return known.step() && known.integer(0) == std::ssize(ownTables);
-}
-
-void needOwnTables(Database& database) {
-  std::map<std::string, std::string> found;  // their names and statements
+// The names of ours and of the list of contents, with the statements that made them.
+std::map<std::string, std::string> statementsOf(Database& database) {
+  std::map<std::string, std::string> found;
   Statement tables = database.prepare(
       "SELECT name, sql FROM sqlite_schema WHERE type = 'table' AND (substr(name, 1, 5) = 'qiro_' OR name = "
       "'gpkg_contents')");
   while (tables.step()) found.emplace(tables.cell(0).data, tables.cell(1).data);
+  return found;
+}
+
+}  // namespace
+
+OwnTables lookForOwnTables(Database& database) {
+  const auto found = statementsOf(database);
+  bool isGood = true;
+  for (const OwnTable& table : ownTables) {
+    const auto made = found.find(table.name);
+    if (made == found.end()) return OwnTables::incomplete;
+    isGood &= made->second == statementFor(table);
+  }
+  return isGood ? OwnTables::good : OwnTables::readable;
+}
+
+void needOwnTables(Database& database) {
+  auto found = statementsOf(database);
   bool changed = false;
   for (const OwnTable& table : ownTables) {
     const std::string& made = found[table.name];

@@ -7,8 +7,12 @@
 
 namespace qiro::store {
 
-// All of them are there, and can be read.
-bool hasOwnTables(Database& database);
+enum class OwnTables {
+  incomplete,  // some are missing
+  readable,    // another program has copied them without their keys and rules, or does not list them as ours
+  good,
+};
+OwnTables lookForOwnTables(Database& database);
 
 // Creates those that are missing, and makes those anew that a program copied without their keys and rules;
 // their rows stay.

@@ -24,17 +24,12 @@ void writeReferenceSettings(GeoPackageStore& store, std::wstring_view dataset, I
   enter.run();
 }
 
-ComPtr<ISpatialReference> withReferenceSettings(GeoPackageStore& store, std::wstring_view dataset,
-                                                const ComPtr<ISpatialReference>& reference) {
-  if (!store.hasOwnTables()) return reference;
-  Statement find = store.database().prepare(
-      "SELECT x_min, x_max, y_min, y_max, z_min, z_max, m_min, m_max, xy_resolution, z_resolution, "
-      "m_resolution, xy_tolerance, z_tolerance, m_tolerance FROM qiro_references WHERE table_name = ?");
-  if (!find.bind(1, dataset).step()) return reference;
+ComPtr<ISpatialReference> withReferenceSettings(const ComPtr<ISpatialReference>& reference, Statement& row,
+                                                int column) {
+  if (row.isNull(column)) return reference;
   ReferenceSettings settings;
-  int column = 0;
   for (double* value : settings.all()) {
-    const Cell cell = find.cell(column++);
+    const Cell cell = row.cell(++column);
     if (cell.kind == Cell::Kind::real) *value = cell.real;
   }
   return withSettings(settings, reference);

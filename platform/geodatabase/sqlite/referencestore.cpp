@@ -6,7 +6,7 @@ namespace qiro::store {
 
 std::wstring GeoPackageStore::metadata(std::wstring_view dataset) {
   const auto lock = database_.guard();
-  if (!database_.hasTable("gpkg_metadata_reference")) return {};
+  if (isKnownToLack(L"gpkg_metadata_reference") || !database_.hasTable("gpkg_metadata_reference")) return {};
   Statement find = database_.prepare(
       "SELECT m.metadata FROM gpkg_metadata m JOIN gpkg_metadata_reference r ON r.md_file_id = m.id "
       "WHERE r.reference_scope = 'table' AND lower(r.table_name) = lower(?) AND m.mime_type = 'text/xml' "
@@ -47,16 +47,23 @@ void GeoPackageStore::putMetadata(std::wstring_view dataset, std::wstring_view x
 
 ComPtr<ISpatialReference> GeoPackageStore::reference(std::int32_t id) {
   const auto lock = database_.guard();
-  if (const auto known = references_.find(id); known != references_.end()) return known->second;
-  ComPtr<ISpatialReference>& result = references_[id];
-  Statement find = database_.prepare(
-      "SELECT srs_name, organization, organization_coordsys_id, definition FROM gpkg_spatial_ref_sys WHERE "
-      "srs_id = ?");
-  if (id > 0 && find.bind(1, std::int64_t{id}).step()) {
-    result =
-        referenceOf({find.text(0), find.text(1), static_cast<std::int32_t>(find.integer(2)), find.text(3)});
+  if (const auto known = references_.find(id); known != references_.end()) return known->second.reference;
+  Statement find = database_.prepare(std::string("SELECT ") + kReferenceColumns +
+                                     " FROM gpkg_spatial_ref_sys s WHERE srs_id = ?");
+  if (id <= 0 || !find.bind(1, std::int64_t{id}).step()) return nullptr;
+  return reference(id, find, 0);
+}
+
+ComPtr<ISpatialReference> GeoPackageStore::reference(std::int32_t id, Statement& row, int column) {
+  const auto lock = database_.guard();
+  if (id <= 0 || row.isNull(column)) return nullptr;
+  KnownReference& known = references_[id];
+  if (!known.reference) {
+    known.text = {row.text(column), row.text(column + 1), static_cast<std::int32_t>(row.integer(column + 2)),
+                  row.text(column + 3)};
+    known.reference = referenceOf(known.text);
   }
-  return result;
+  return known.reference;
 }
 
 std::int32_t GeoPackageStore::referenceId(ISpatialReference* reference) {
@@ -65,6 +72,11 @@ std::int32_t GeoPackageStore::referenceId(ISpatialReference* reference) {
   constexpr std::int64_t firstOwnId = 100'000;
   const ReferenceText text = describeReference(reference);
   if (text.definition.empty()) return undefined;
+  for (const auto& [id, known] : references_) {
+    const bool isNamed = text.code > 0 && text.code == known.text.code &&
+                         equalNoCase(text.organization, known.text.organization);
+    if (isNamed || text.definition == known.text.definition) return id;
+  }
   Statement find = database_.prepare(
       "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE (?1 > 0 AND organization = ?2 COLLATE NOCASE AND "
       "organization_coordsys_id = ?1) OR definition = ?3");

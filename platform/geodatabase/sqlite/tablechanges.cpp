@@ -46,7 +46,7 @@ void GeoPackageTable::addField(const FieldInfo& field) {
     std::string declaration = columnDeclaration(field, {});
     if (!field.nullable) declaration += " DEFAULT " + fillValue(field);
     store_->database().run("ALTER TABLE " + identifier(current->name) + " ADD COLUMN " + declaration);
-    writeOwnField(*store_, name_, field);
+    writeOwnFields(*store_, name_, {&field, 1});
   });
 }
 

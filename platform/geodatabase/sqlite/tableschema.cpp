@@ -10,17 +10,25 @@ namespace {
 
 // Answers whether the table has a spatial index.
 bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
+  constexpr int referenceColumn = 6, settingsColumn = 10;
+  const bool hasSettings = store.hasOwnTables();
   Statement columns = store.database().prepare(
-      "SELECT column_name, geometry_type_name, srs_id, z, m, EXISTS (SELECT 1 FROM sqlite_schema WHERE "
-      "type IN ('table','view') AND lower(name) = lower('rtree_' || table_name || '_' || column_name)) "
-      "FROM gpkg_geometry_columns WHERE lower(table_name) = lower(?)");
+      "SELECT g.column_name, g.geometry_type_name, g.srs_id, g.z, g.m, EXISTS (SELECT 1 FROM sqlite_schema "
+      "WHERE type IN ('table','view') AND lower(name) = lower('rtree_' || g.table_name || '_' || "
+      "g.column_name)), " +
+      std::string(kReferenceColumns) + (hasSettings ? std::string(", ") + kSettingsColumns : "") +
+      " FROM gpkg_geometry_columns g LEFT JOIN gpkg_spatial_ref_sys s ON s.srs_id = g.srs_id" +
+      (hasSettings ? " LEFT JOIN qiro_references r ON r.table_name = g.table_name" : "") +
+      " WHERE lower(g.table_name) = lower(?)");
   if (!columns.bind(1, Cell::text(schema.name)).step()) return false;
   TableInfo& info = schema.info;
   info.shape = info.find(columns.text(0));
   if (info.shape < 0) return false;
   schema.referenceId = info.shapeReference = static_cast<std::int32_t>(columns.integer(2));
+  ComPtr<ISpatialReference> reference = store.reference(schema.referenceId, columns, referenceColumn);
+  if (hasSettings) reference = withReferenceSettings(reference, columns, settingsColumn);
   schema.shape = {shapeTypeNamed(upper(columns.text(1))), columns.integer(3) != 0, columns.integer(4) != 0,
-                  withReferenceSettings(store, info.name, store.reference(schema.referenceId))};
+                  std::move(reference)};
   FieldInfo& field = info.fields[static_cast<std::size_t>(info.shape)];
   field.type = qiroFieldTypeGeometry;
   field.length = 0;
@@ -28,14 +36,33 @@ bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   return columns.integer(5) != 0;
 }
 
-// The id field is a whole-number key of one column that stands for SQLite's own number of the row. Other
-// keys have an index of their own.
-void readColumns(Database& database, TableSchema& schema) {
-  Statement columns = database.prepare(
-      "SELECT name, type, \"notnull\", pk, (SELECT count(*) FROM pragma_table_info(?1) WHERE pk > 0) = 1 AND "
-      "NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk') FROM pragma_table_info(?1)");
-  columns.bind(1, Cell::text(schema.name));
+struct TableKind {
+  bool hasNumbers = false;       // SQLite numbers its rows
+  bool hasShapeColumns = false;  // the file has a list of them
+};
+
+// The table and its columns. The id field is a whole-number key of one column that stands for SQLite's own
+// number of the row. Other keys have an index of their own.
+TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchema& schema) {
+  TableKind kind;
+  if (isSystemTable(name) || store.isKnownToLack(name)) return kind;
+  Statement columns = store.database().prepare(
+      "WITH t AS MATERIALIZED (SELECT t.name, l.type, l.wr, EXISTS (SELECT 1 FROM sqlite_schema WHERE type "
+      "IN "
+      "('table','view') AND lower(name) = 'gpkg_geometry_columns') AS shapes, (SELECT count(*) FROM "
+      "pragma_table_info(t.name) WHERE pk > 0) = 1 AND NOT EXISTS (SELECT 1 FROM pragma_index_list(t.name) "
+      "WHERE origin = 'pk') AS numbered FROM sqlite_schema t JOIN pragma_table_list(t.name) l ON l.schema = "
+      "'main' WHERE t.type IN ('table','view') AND lower(t.name) = lower(?)) "
+      "SELECT c.name, c.type, c.\"notnull\", c.pk, t.numbered, t.name, t.type, t.wr, t.shapes "
+      "FROM t JOIN pragma_table_info(t.name) c ORDER BY c.cid");
+  columns.bind(1, name);
   while (columns.step()) {
+    if (schema.name.empty()) {
+      schema.info.name = columns.text(5);
+      schema.name = toUtf8(schema.info.name);
+      schema.isView = columns.cell(6).data == "view";
+      kind = {!schema.isView && columns.integer(7) == 0, columns.integer(8) != 0};
+    }
     FieldInfo field;
     field.name = columns.text(0);
     field.nullable = columns.integer(2) == 0;
@@ -50,6 +77,7 @@ void readColumns(Database& database, TableSchema& schema) {
     schema.columns.push_back(identifier(field.name));
     schema.info.fields.push_back(std::move(field));
   }
+  return kind;
 }
 
 // SQLite answers to three names for the number of a row; a column may have taken one.
@@ -101,25 +129,16 @@ std::shared_ptr<SpatialIndex> spatialIndexOf(Database& database, const TableInfo
 TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name) {
   Database& database = store.database();
   TableSchema schema;
-  Statement find = database.prepare(
-      "SELECT t.name, l.type, l.wr, EXISTS (SELECT 1 FROM sqlite_schema WHERE type IN ('table','view') AND "
-      "lower(name) = 'gpkg_geometry_columns') "
-      "FROM sqlite_schema t JOIN pragma_table_list(t.name) l ON l.schema = 'main' "
-      "WHERE t.type IN ('table','view') AND lower(t.name) = lower(?)");
-  if (isSystemTable(name) || !find.bind(1, name).step()) {
+  const TableKind kind = readColumns(store, name, schema);
+  if (schema.name.empty()) {
     throw Failure{STG_E_FILENOTFOUND,
                   L"There is no table '" + std::wstring(name) + L"' in '" + store.path() + L"'."};
   }
-  schema.info.name = find.text(0);
-  schema.name = toUtf8(schema.info.name);
-  schema.isView = find.cell(1).data == "view";
-  const bool hasNumbers = !schema.isView && find.integer(2) == 0;
-  readColumns(database, schema);
   if (schema.info.oid >= 0)
     schema.key = schema.columns[static_cast<std::size_t>(schema.info.oid)];
-  else if (hasNumbers)
+  else if (kind.hasNumbers)
     schema.key = nameOfRowNumber(schema.info);
-  const bool hasIndex = find.integer(3) && readShapeColumn(store, schema);
+  const bool hasIndex = kind.hasShapeColumns && readShapeColumn(store, schema);
   if (store.hasOwnTables()) readOwnSchema(store, schema);
   if (schema.info.shape >= 0) {
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);

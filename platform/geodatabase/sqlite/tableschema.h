@@ -45,7 +45,7 @@ void writeTableSchema(GeoPackageStore& store, const TableInfo& info);
 void readOwnSchema(GeoPackageStore& store, TableSchema& schema);
 // Writes what stands in tables of ours only: aliases, defaults, domains, subtypes, class ids.
 void writeOwnSchema(GeoPackageStore& store, const TableInfo& info);
-void writeOwnField(GeoPackageStore& store, std::wstring_view table, const FieldInfo& field);
+void writeOwnFields(GeoPackageStore& store, std::wstring_view table, std::span<const FieldInfo> fields);
 
 // The declaration of a column: `"POP" MEDIUMINT NOT NULL`.
 std::string columnDeclaration(const FieldInfo& field, const ShapeColumn& shape);

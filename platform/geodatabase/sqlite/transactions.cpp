@@ -191,11 +191,7 @@ std::uint64_t GeoPackageStore::generation() {
 void GeoPackageStore::touchSchema() {
   const auto lock = database_.guard();
   ++generation_;
-  hasOwnTables_.reset();
-  ownTablesAreGood_ = false;
-  datasets_.reset();
-  keptKinds_.reset();
-  schemas_.clear();
+  known_ = {};
 }
 
 }  // namespace qiro::store
