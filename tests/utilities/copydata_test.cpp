@@ -8,6 +8,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/text/stringarray.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/rasters.h"
 
 namespace qiro::test {
 namespace {
@@ -221,12 +222,16 @@ TEST_F(CopyData, LeavesNothingWhenANameIsTakenOrTheToolCancelled) {
 // Any folder may hold data, so its name is that of a file.
 TEST_F(CopyData, PlainFoldersTakeAndGiveDatasets) {
   const auto points = createPoints(L"points", 10);
+  ComPtr<IRasterDataset> heights;
+  ASSERT_OK(
+      query<IRasterSaveAs>(relief())->SaveAs(L"heights", workspace.get(), L"TIFF", nullptr, heights.out()));
   std::filesystem::create_directory(folder.path() / "plain");
   const auto plain = nameAt(folder.file(L"plain"));
   ASSERT_OK(copy(nameOf(points.get()), L"city.gdb/points", L"plain/some.shp", plain));
   ASSERT_OK(copy(nameOf(workspace.get()), L"city.gdb", L"plain", plain));
   EXPECT_TRUE(std::filesystem::exists(folder.path() / "plain/some.shp"));
   EXPECT_TRUE(std::filesystem::exists(folder.path() / "plain/points.shp"));
+  EXPECT_TRUE(std::filesystem::exists(folder.path() / "plain/heights.tif"));
   ASSERT_OK(copy(plain, L"plain", L"out.gpkg", newPackage()));
   EXPECT_EQ(tablesIn("out.gpkg"), "points some");
   EXPECT_EQ(ask("out.gpkg", "SELECT sum(NUM) FROM some"),

@@ -1,5 +1,6 @@
 #include "platform/geodatabase/transfer/datasettransfer.h"
 
+#include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/transfer/belongings.h"
@@ -36,7 +37,7 @@ bool goesIntoExisting(INameMapping& mapping) {
 TransferPlace openTarget(IName& target) {
   ComPtr<IUnknown> object;
   check(target.Open(object.out()));
-  TransferPlace place{query<IWorkspace>(object), query<IFeatureDataset>(object)};
+  TransferPlace place{query<IWorkspace>(object), query<IFeatureDataset>(object), nullptr};
   if (!place.workspace && place.dataset) check(query<IDataset>(object)->get_Workspace(place.workspace.out()));
   if (!place.workspace) throw Failure{E_INVALIDARG, L"The target is no workspace."};
   return place;
@@ -98,6 +99,8 @@ void DatasetTransfer::copyIntoFolder(IEnumNameMapping& mappings) {
   {
     Place hidden;
     check(factory->OpenFromFile(staged.path().c_str(), 0, hidden.workspace.out()));
+    if (const auto rasters = create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory))
+      check(rasters->OpenFromFile(staged.path().c_str(), 0, hidden.rasters.out()));
     copyEverything(mappings, hidden);
     copied_.clear();  // closes the files
     others_.clear();  // moved, or gone with the folder
@@ -138,7 +141,8 @@ void DatasetTransfer::copyOne(IDatasetName& source, const std::wstring& name, co
   if (table)
     copied_[String(nameOf(&source))] = copyTable(*table, name, *place.workspace, options);
   else
-    copyWhole(object, nameOf(&source), name, *place.workspace, options.schemaOnly);
+    copyWhole(object, nameOf(&source), name, place.rasters ? *place.rasters : *place.workspace,
+              options.schemaOnly);
 }
 
 // Rasters and others without rows.
@@ -156,7 +160,7 @@ void DatasetTransfer::copyWhole(const ComPtr<IUnknown>& object, const std::wstri
 
 // A folder has no feature datasets: the classes stand beside the others there.
 void DatasetTransfer::copyContainer(INameMapping& mapping, IDatasetName& source, const Place& place) {
-  Place inside{place.workspace, nullptr};
+  Place inside{place.workspace, nullptr, place.rasters};
   if (!ofFiles_) {
     const auto workspace = query<IFeatureWorkspace>(place.workspace);
     if (!workspace) throw Failure{E_INVALIDARG, L"The target cannot hold feature datasets."};

@@ -17,6 +17,7 @@ namespace qiro {
 struct TransferPlace {
   ComPtr<IWorkspace> workspace;
   ComPtr<IFeatureDataset> dataset;
+  ComPtr<IWorkspace> rasters;  // of a folder, which keeps them apart; null for other places
 };
 TransferPlace openTarget(IName& target);  // of a workspace or a feature dataset
 
