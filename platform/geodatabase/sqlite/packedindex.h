@@ -7,8 +7,7 @@
 // Format (the module's own): node 1 is the root; a node is 2 bytes depth (of the root only), 2 bytes
 // count, then cells of an 8-byte id and four 4-byte floats, all big-endian, zeros behind. Floats are
 // rounded outwards, so that no box shrinks.
-#pragma once
-
+//
 // Memory stays small however many boxes there are: they wait and are sorted in runs (sortedruns.h). The
 // module's tables are written in the order of their keys, so that they grow at their ends.
 #pragma once
