@@ -24,28 +24,36 @@ ComPtr<IGPValue> settingOf(IGPEnvironmentManager* environments, const wchar_t* n
   return isFilled(value.get()) ? value : nullptr;
 }
 
+qiroGPMessageType typeOf(const ComPtr<IGPMessage>& message) {
+  qiroGPMessageType type = qiroGPMessageTypeInformative;
+  if (message) message->get_Type(&type);
+  return type;
+}
+
 // The first error of a list, else its first warning; null when all is well.
 ComPtr<IGPMessage> worstOf(IGPMessages* messages) {
   ComPtr<IGPMessage> worst;
-  qiroGPMessageType most = qiroGPMessageTypeInformative;
   std::int32_t count = 0;
   messages->get_Count(&count);
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IGPMessage> message;
-    qiroGPMessageType type = qiroGPMessageTypeInformative;
-    if (SUCCEEDED(messages->get_Message(i, message.out())) && message) message->get_Type(&type);
-    if (type > most) worst = message, most = type;
+    messages->get_Message(i, message.out());
+    if (typeOf(message) > typeOf(worst)) worst = message;
   }
   return worst;
 }
 
-// Operations that look at one parameter add what they find; a validation has one message a parameter.
+// Operations that look at one parameter add what they find; a validation has one message a parameter, the
+// first of the worst.
 template <class Check>
 void checkInto(IGPMessages* messages, std::int32_t index, Check check) {
   const auto found = create<IGPMessages>(CLSID_GPMessages);
   if (!found) return;
   check(found.get());
-  if (const auto worst = worstOf(found.get())) messages->Replace(index, worst.get());
+  ComPtr<IGPMessage> known;
+  messages->get_Message(index, known.out());
+  const auto worst = worstOf(found.get());
+  if (typeOf(worst) > typeOf(known)) messages->Replace(index, worst.get());
 }
 
 }  // namespace
@@ -135,10 +143,10 @@ void RasterTool::mergeMask(IGPEnvironmentManager* environments) {
 
 HRESULT RasterTool::settleCells(IArray* parameters, IGPEnvironmentManager* environments,
                                 IGPMessages* messages) {
-  BString workspace;
+  workspace_ = BString();
   m_analysisEnvironment = create<IRasterAnalysisEnvironment>(CLSID_RasterAnalysisEnvironment);
   if (!m_analysisEnvironment) return E_FAIL;
-  const HRESULT valid = ValidateEnvironment(environments, messages, workspace);
+  const HRESULT valid = ValidateEnvironment(environments, messages, workspace_);
   mergeCellSize(environments);
   mergeMask(environments);
   CreateOutputEnvironment(parameters, nullptr);
@@ -149,7 +157,7 @@ HRESULT RasterTool::settleCells(IArray* parameters, IGPEnvironmentManager* envir
 HRESULT RasterTool::UpdateParams(IArray* parameters, IGPMessages*) {
   for (std::int32_t i = 0; i < m_paramCount; ++i) {
     if (record(i).direction == qiroGPParameterDirectionOutput)
-      UpdateDefaultOutputName(i, m_paramValues.get(), parameters, nullptr, m_envManager.get());
+      UpdateDefaultOutputName(i, m_paramValues.get(), parameters, workspace_, m_envManager.get());
   }
   return S_OK;
 }
@@ -162,8 +170,7 @@ HRESULT RasterTool::validateOne(std::int32_t index, IArray* parameters, IGPMessa
     return own.parameterType == qiroGPParameterTypeRequired ? ReportEmptyParameter(&own, messages) : S_OK;
   const HRESULT exists = ValidateExistence(index, value.get(), m_paramValues.get(), parameters, messages,
                                            !m_validatingFromExecute, m_envManager.get());
-  if (exists == E_FAIL) return exists;
-  return ValidateDomain(index, value.get(), parameters, messages, 1);
+  return FAILED(exists) ? exists : ValidateDomain(index, value.get(), parameters, messages, 1);
 }
 
 HRESULT RasterTool::ValidateParams(IArray* parameters, IGPMessages* messages) {

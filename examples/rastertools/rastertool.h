@@ -92,6 +92,7 @@ class RasterTool : public GPRasterFuncBase {
 
   std::vector<ParamRecord> records_;
   ComPtr<OperatorSettings> settings_;
+  BString workspace_;  // where the settings of the call put outputs; empty when they say nothing
 };
 
 }  // namespace rastertools

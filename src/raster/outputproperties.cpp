@@ -3,11 +3,11 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geometry/geometry.h"
-#include "platform/os/utf8.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/raster/environmentvalues.h"
+#include "src/raster/gridnames.h"
 #include "src/raster/values.h"
 
 namespace qiro {
@@ -16,9 +16,8 @@ using namespace rastertools;
 
 namespace {
 
-constexpr std::int32_t kBandsOfInputs = 4;                        // the first digit of an output's code
-constexpr std::int32_t kGridNameLimit = 13, kStackNameLimit = 9;  // letters
-constexpr std::int32_t kTableOfValues = 1, kNoTable = 99;         // kinds of attribute tables
+constexpr std::int32_t kBandsOfInputs = 4;                 // the first digit of an output's code
+constexpr std::int32_t kTableOfValues = 1, kNoTable = 99;  // kinds of attribute tables
 
 qiroGeometryType shapeTypeOf(std::int32_t digit) {
   return digit == 1 ? qiroGeometryPolyline : digit == 2 ? qiroGeometryPolygon : qiroGeometryPoint;
@@ -101,7 +100,7 @@ class GPRasterFuncBase::OutputDescription {
     if (format.IsEmpty()) format = L"GRID";
     if (GEOUTIL_IsQiroRasterFormat(format)) {
       if (isOneOf(extra_.toolName, {L"CompositeBands"})) shortenNameOfStack();
-      const HRESULT hr = checkGridName(bandCount);
+      const HRESULT hr = tool_.checkGridName(index_, BString(pathOf(element_.get())), values_, messages_);
       if (hr != S_OK) return hr;
     }
     dataset.put_Format(format);
@@ -141,19 +140,6 @@ class GPRasterFuncBase::OutputDescription {
     const OtherReference asOutput(environment, reference_.get());
     if (FAILED(tool_.SetOutputBandSpatial(band.get()))) return S_FALSE;
     return integer ? tool_.BuildDEBandFields(band.get(), &extra_, values_) : S_OK;
-  }
-
-  // Grids have short names without blanks; those that are folders of several grids shorter ones.
-  HRESULT checkGridName(std::int32_t bandCount) {
-    const BString path(pathOf(element_.get()));
-    const String name = GPCatalogPath(path.c_str()).GetBaseName();
-    VARIANT_BOOL isStack = VARIANT_FALSE;
-    if (name.Find(L' ') >= 0) return tool_.ReportInvalidOutputGridSpace(record_, path, messages_);
-    if (FAILED(tool_.IsOutputStack(index_, values_, &isStack))) isStack = toVariantBool(bandCount > 1);
-    const std::int32_t limit = isStack ? kStackNameLimit : kGridNameLimit;
-    return std::ssize(toUtf8(name.view())) > limit
-               ? tool_.ReportInvalidOutputGridLength(record_, path, limit, messages_)
-               : S_OK;
   }
 
   void shortenNameOfStack() {

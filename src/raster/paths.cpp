@@ -31,14 +31,6 @@ bool isWhole(const String& path) {
   return !file.IsRelative() || (!folder.IsEmpty() && !folder.StartsWith(L"."));
 }
 
-// The workspace of a name that is one, or names a dataset in one; null for others.
-ComPtr<IWorkspaceName> workspaceNameOf(IName* name) {
-  auto workspace = query<IWorkspaceName>(name);
-  if (const auto dataset = query<IDatasetName>(name); dataset && !workspace)
-    dataset->get_WorkspaceName(workspace.out());
-  return workspace;
-}
-
 bool isFileGeodatabase(IWorkspaceName* workspace) {
   BString progId;
   if (!workspace || FAILED(workspace->get_WorkspaceFactoryProgID(progId.out()))) return false;
@@ -60,6 +52,13 @@ const wchar_t* formatInWorkspace(qiroWorkspaceType type, IWorkspaceName* workspa
 }
 
 }  // namespace
+
+ComPtr<IWorkspaceName> rastertools::workspaceNameOf(IName* name) {
+  auto workspace = query<IWorkspaceName>(name);
+  if (const auto dataset = query<IDatasetName>(name); dataset && !workspace)
+    dataset->get_WorkspaceName(workspace.out());
+  return workspace;
+}
 
 HRESULT rastertools::formatOfFile(const String& path, BString& format) {
   const String extension = GPCatalogPath(path).GetExtension(true);

@@ -6,6 +6,7 @@
 #include "platform/text/format.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/support/library.h"
+#include "src/raster/gridnames.h"
 
 namespace qiro {
 namespace {
@@ -57,7 +58,6 @@ enum Text : unsigned {
   kGridNameText = 234,
   kStackNameText = 235,
 };
-constexpr std::int32_t kGridNameLimit = 13;
 
 String shownName(const GPGSXFunc::ParamRecord* record) {
   if (!record) return {};
@@ -266,7 +266,7 @@ HRESULT GPRasterFuncBase::ReportInvalidOutputGridSpace(const ParamRecord* record
 }
 HRESULT GPRasterFuncBase::ReportInvalidOutputGridLength(const ParamRecord* record, const BString& path,
                                                         std::int32_t limit, IGPMessages* messages) {
-  const bool isGrid = limit == kGridNameLimit;
+  const bool isGrid = limit == rastertools::kGridNameLimit;
   const std::int32_t code = isGrid ? kGridNameLength : kStackNameLength;
   const String text = textOf(m_utilities.get(), code, isGrid ? kGridNameText : kStackNameText);
   return AddError(E_FAIL, code, filled(text, {shownName(record), path, limit}), messages);

@@ -52,5 +52,7 @@ inline bool isWebPath(const String& path) {
 // The format that a file's extension stands for; a failure and "GRID" for one that is no raster's.
 HRESULT formatOfFile(const String& path, BString& format);
 String pathOfWorkspace(IDEWorkspace* element);
+// The workspace of a name that is one, or names a dataset in one; null for others.
+ComPtr<IWorkspaceName> workspaceNameOf(IName* name);
 
 }  // namespace qiro::rastertools

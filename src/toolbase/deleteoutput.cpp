@@ -9,6 +9,7 @@
 #include "qiro/support/texthelpers.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
+#include "src/toolbase/replaceable.h"
 
 namespace qiro {
 namespace {
@@ -64,34 +65,6 @@ HRESULT workspaceOfPath(const String& path, const String& rootPath, IGPUtilities
   if (full) RETURN_IF_FAILED(full->Open(opened.out()));
   workspace = query<IWorkspace>(opened);
   return S_OK;
-}
-
-bool mayNotBeDeleted(IUnknown* dataset) {
-  VARIANT_BOOL inUse = VARIANT_FALSE;
-  const auto info = query<IDatasetEditInfo>(dataset);
-  return info && SUCCEEDED(info->get_IsInUse(&inUse)) && inUse;
-}
-
-// An output takes the place of its like: a table or feature class that of another one, a raster that of a
-// raster, anything else that of a single thing, never that of a folder or a geodatabase with all that is in
-// it.
-bool mayReplace(IDataElement& output, IUnknown* existing) {
-  if (query<IDETable>(&output)) return query<ITable>(existing) != nullptr;
-  if (query<IDERasterDataset>(&output)) return query<IRasterDataset>(existing) != nullptr;
-  if (query<IDEWorkspace>(&output) || query<IDEFolder>(&output)) return true;
-  const auto file = query<IFileName>(existing);
-  BString path;
-  if (file) file->get_Path(path.out());
-  return !query<IWorkspace>(existing) && !query<IDatasetContainer>(existing) &&
-         !(file && FileSystemPath(path.c_str()).IsDirectory());
-}
-
-// Proves that nobody else holds the dataset, by having it alone for a moment.
-HRESULT tryExclusiveLock(IUnknown* dataset) {
-  const auto lock = query<ISchemaLock>(dataset);
-  if (!lock) return S_OK;
-  RETURN_IF_FAILED(lock->ChangeSchemaLock(qiroExclusiveSchemaLock));
-  return lock->ChangeSchemaLock(qiroSharedSchemaLock);
 }
 
 // A shapefile or a table file named without its extension gets it, so that it can be found.
@@ -188,17 +161,11 @@ HRESULT GPFunctionBase::DeleteOutput(IDataElement* output, VARIANT_BOOL overwrit
     if (folder) addFileExtension(*output);
   }
   if (!overwrite) return fail(kOutputExists, E_FAIL);
-  if (!mayReplace(*output, dataset.get()) || mayNotBeDeleted(dataset.get()))
-    return fail(kMayNotBeDeleted, E_FAIL);
+  if (!mayReplace(*output, dataset.get()) || isInUse(dataset.get())) return fail(kMayNotBeDeleted, E_FAIL);
 
-  VARIANT_BOOL wantsLock = VARIANT_FALSE;
-  if (const auto options = query<IGPUtilitiesOptions>(utilities))
-    options->get_ExclusiveLockBeforeDelete(&wantsLock);
-  if (wantsLock) {
-    if (const HRESULT hr = tryExclusiveLock(dataset.get()); FAILED(hr)) {
-      if (service && messages) service->AddByCode(qiroGPMessageTypeError, kNoExclusiveLock, messages);
-      return hr;
-    }
+  if (const HRESULT hr = proveUnused(*utilities, dataset.get()); FAILED(hr)) {
+    if (service && messages) service->AddByCode(qiroGPMessageTypeError, kNoExclusiveLock, messages);
+    return hr;
   }
   const auto replaced = ReplacedOutputs::current();
   if (replaced && (query<ITable>(dataset) || query<IRasterDataset>(dataset))) {

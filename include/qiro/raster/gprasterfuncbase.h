@@ -500,6 +500,7 @@ class GPRasterFuncBase : public IGPFunction {
  private:
   struct FieldChoice;       // a field parameter while it is updated
   class OutputDescription;  // an output while it is described
+  class ExistenceTest;      // a parameter while its data is looked for
   class ProducedTable;      // what an operator has written
   struct Corners {
     VARIANT_BOOL lowerLeft = VARIANT_FALSE, upperRight = VARIANT_FALSE;
@@ -541,6 +542,15 @@ class GPRasterFuncBase : public IGPFunction {
   bool hasSingleFeatureInput(IArray* parameters);
   void deleteConvertedInputs();
   HRESULT appendMember(IRasterBandCollection* bands, IGPValue* member, IArray* extents);
+  HRESULT checkGridName(std::int32_t index, const BString& path, IArray* values, IGPMessages* messages);
+  HRESULT checkFileExtension(const ParamRecord& record, IDataElement& element, bool mayFix,
+                             IGPMessages* messages);
+  HRESULT checkRowsExtension(const ParamRecord& record, IDataElement& element, bool mayFix,
+                             IGPMessages* messages);
+  HRESULT checkRasterPlace(std::int32_t index, IDataElement& element, const BString& path, IName* workspace,
+                           IArray* values, IGPMessages* messages);
+  bool isInputGrid(IDataElement* output, IDataElement* input);
+  bool isOtherOutput(std::int32_t index, const String& path, IArray* parameters);
   HRESULT addField(IFieldsEdit* fields, const wchar_t* name, qiroFieldType type);
   HRESULT saveAsOutput(IRaster* raster, IDERasterDataset* output);
   HRESULT finishOutput(IDataset* saved, IDERasterDataset* output);

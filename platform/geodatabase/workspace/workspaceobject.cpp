@@ -14,6 +14,7 @@
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/featuredataset.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 
 namespace qiro {
@@ -65,13 +66,7 @@ std::recursive_mutex& sharedObjectsMutex() {
 }
 
 std::wstring workspaceKey(std::wstring_view path) {
-  if (equalNoCase(path, L"in_memory")) return L"in_memory";
-  std::error_code error;
-  const std::filesystem::path place = toSystemPath(path);
-  const std::filesystem::path canonical = std::filesystem::weakly_canonical(place, error);
-  std::wstring key = fromUtf8((error ? place : canonical).string());
-  while (key.size() > 1 && key.back() == L'/') key.pop_back();
-  return key;
+  return equalNoCase(path, L"in_memory") ? L"in_memory" : canonicalPath(path);
 }
 
 ComPtr<IWorkspace> openWorkspace(std::wstring_view key,

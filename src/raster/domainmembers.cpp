@@ -1,0 +1,87 @@
+// Whether a value belongs to what its parameter takes, and fields as a list of choices.
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/fields.h"
+#include "qiro/raster/gprasterfuncbase.h"
+#include "src/raster/values.h"
+
+namespace qiro {
+
+using namespace rastertools;
+
+namespace {
+
+enum : std::int32_t { kWrongKindOfData = 863 };
+
+bool isShapeField(IGPValue* value) {
+  BString name;
+  const auto field = query<IField>(value);
+  return field && SUCCEEDED(field->get_Name(name.out())) && name.CompareNoCase(L"Shape") == 0;
+}
+
+// Domains of several columns may accept a record and complain of it all the same.
+HRESULT testMember(IGPDomain& domain, IGPValue* value, ComPtr<IGPMessage>& reason) {
+  VARIANT_BOOL isError = VARIANT_FALSE;
+  const HRESULT hr = domain.MemberOf(value, reason.out());
+  if (hr == S_OK && reason && query<IGPCompositeDomain>(&domain)) reason->IsError(&isError);
+  return isError ? S_FALSE : hr;
+}
+
+}  // namespace
+
+HRESULT GPRasterFuncBase::ValidateDomain(std::int32_t index, IGPValue* value, IArray* parameters,
+                                         IGPMessages* messages, BOOL isGeoData) {
+  const auto parameter = elementAt<IGPParameter>(parameters, index);
+  const ParamRecord* const record = recordAt(index);
+  ComPtr<IGPDomain> domain;
+  ComPtr<IGPMessage> reason;
+  if (parameter) parameter->get_Domain(domain.out());
+  if (!domain) return S_OK;
+  if (!record) return E_FAIL;
+
+  if (isGeoData && record->dataTypeIID && *record->dataTypeIID == IGPGSXGeoDataType::iid) {
+    if (domain->MemberOf(value, nullptr) == S_OK) return S_OK;
+    m_rasterHelper->MakeMessage(qiroGPMessageTypeError, kWrongKindOfData, reason.out());
+    return ReportBadDomainMember(record, reason.get(), messages);
+  }
+  const auto list = query<IGPMultiValue>(value);
+  if (!list) {
+    return isShapeField(value) || testMember(*domain, value, reason) == S_OK
+               ? S_OK
+               : ReportBadDomainMember(record, reason.get(), messages);
+  }
+  std::int32_t count = 0;
+  list->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPValue> held, member;
+    VARIANT_BOOL derived = VARIANT_FALSE;
+    if (FAILED(list->get_Value(i, held.out())) || !held) continue;
+    GetGPValue(held.get(), &derived, member.out());
+    if (isGeoData && derived) continue;
+    if (domain->MemberOf(member.get(), reason.out()) != S_OK)
+      return ReportBadDomainMember(record, reason.get(), messages);
+  }
+  return S_OK;
+}
+
+HRESULT GPRasterFuncBase::MakeFieldCodedValueDomain(IGPValue* value, IGPFieldDomain* fieldDomain,
+                                                    IGPCodedValueDomain** domain) {
+  if (!value || !fieldDomain) return E_FAIL;
+  if (!domain) return E_POINTER;
+  *domain = nullptr;
+  const auto choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+  ComPtr<IFields> fields;
+  std::int32_t count = 0;
+  if (!choices) return E_FAIL;
+  fieldDomain->get_Fields(value, fields.out());
+  if (fields) fields->get_FieldCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    RETURN_IF_FAILED(fields->get_Field(i, field.out()));
+    RETURN_IF_FAILED(field->get_Name(name.out()));
+    RETURN_IF_FAILED(choices->AddCode(query<IGPValue>(field).get(), name));
+  }
+  return choices.copyTo(domain);
+}
+
+}  // namespace qiro

@@ -1,0 +1,66 @@
+// Outputs that would be written over an input of their tool, however the two paths are written.
+#include "platform/com/createinstance.h"
+#include "platform/os/canonicalpath.h"
+#include "platform/raster/analysisutil.h"
+#include "platform/text/catalogpath.h"
+#include "qiro/raster/gprasterfuncbase.h"
+#include "src/raster/values.h"
+
+namespace qiro {
+
+using namespace rastertools;
+
+HRESULT GPRasterFuncBase::CheckOutputIsSameAsInput(std::int32_t index, IGPValue* output,
+                                                   IGPMessages* messages) {
+  if (!output || !messages) return E_POINTER;
+  const String text = textOf(output);
+  if (!isFilled(output) || text.IsEmpty()) return S_OK;
+  const auto canonical = [&](const String& path) {
+    BString whole;
+    query<IGPUtilitiesData>(m_utilities)->QualifyPath(path, whole.out());
+    return GPCatalogPath(canonicalPath(whole.IsEmpty() ? path.view() : whole.view()));
+  };
+  const GPCatalogPath place = canonical(text);
+
+  for (const auto& input : elementsOf<IGPValue>(m_inputTypeData)) {
+    ComPtr<IDataElement> element;
+    if (input) m_utilities->DecodeDataElement(input.get(), element.out());
+    const String itsText = element ? pathOf(element.get()) : textOf(input.get());
+    if (itsText.IsEmpty()) continue;
+    // Nor may it be called like what holds the input; bands and feature classes have one more holder.
+    GPCatalogPath holder = canonical(itsText);
+    bool isSame = holder.CompareNoCase(place) == 0;
+    const int levels = query<IDERasterBand>(element) || query<IDEFeatureClass>(element) ? 2 : 1;
+    for (int level = 0; level < levels && !isSame; ++level) {
+      holder = holder.GetPath();
+      isSame = holder.CompareNoCase(place) == 0;
+    }
+    if (isSame || isInputGrid(query<IDataElement>(output).get(), element.get()))
+      return ReportOutputIsSameAsInput(recordAt(index), BString(itsText), BString(text), messages);
+  }
+  return S_OK;
+}
+
+// Grids are known by their names in a workspace, and a stack holds the grids that are its bands.
+bool GPRasterFuncBase::isInputGrid(IDataElement* output, IDataElement* input) {
+  struct Grid {
+    BString name, format;
+    ComPtr<IWorkspace> workspace;
+  } ours, theirs;
+  const auto read = [&](IDataElement* element, Grid& grid) {
+    const auto data = query<IDEGeoDataset>(element);
+    return data && SUCCEEDED(GetRasterFileInfo(data.get(), grid.name, grid.format, grid.workspace.out())) &&
+           grid.format.CompareNoCase(L"GRID") == 0;
+  };
+  if (!read(output, ours) || !read(input, theirs) ||
+      !GEOUTIL_IsSameWorkspace(ours.workspace.get(), theirs.workspace.get()))
+    return false;
+  if (ours.name.CompareNoCase(theirs.name) == 0) return true;
+  VARIANT_BOOL isBand = VARIANT_FALSE;
+  GPCatalogPath band(pathOf(output));
+  band.AppendFile(theirs.name);
+  const auto kind = create<IDataElement>(CLSID_DERasterBand);
+  return SUCCEEDED(m_dataHelper->Exists(band, kind.get(), &isBand)) && isBand;
+}
+
+}  // namespace qiro

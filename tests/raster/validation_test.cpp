@@ -1,0 +1,121 @@
+// What raster tools refuse before they run, in which words, and what they keep of old outputs.
+#include <fstream>
+
+#include "tests/raster/scripttools.h"
+
+namespace qiro::test {
+namespace {
+
+class RasterValidation : public RasterTools {
+ protected:
+  void SetUp() override {
+    RasterTools::SetUp();
+    save(relief().get(), L"dem.tif", L"TIFF");
+    create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+        ->Create(folder.path().wstring().c_str(), L"city", nullptr, 0, nullptr);
+    std::filesystem::create_directory(folder.path() / "sub");
+  }
+  // Whether a message has the code and the words.
+  bool isTold(std::int32_t code, const std::string& words) {
+    Variant result;
+    std::int32_t count = 0;
+    gp.get(L"MessageCount", result);
+    count = result.lVal;
+    for (std::int32_t i = 0; i < count; ++i) {
+      gp.call(L"GetMessage", {i}, result);
+      const std::string text = toUtf8(result.text().view());
+      gp.call(L"GetReturnCode", {i}, result);
+      if (result.lVal == code && text.find(words) != std::string::npos) return true;
+    }
+    return false;
+  }
+};
+
+TEST_F(RasterValidation, EveryFaultHasItsNumberItsParameterAndItsWords) {
+  save(relief().get(), L"old.tif", L"TIFF");
+  std::ofstream(folder.path() / "sub" / "notes.txt") << "mine";
+  const struct {
+    const wchar_t *input, *output, *measure;
+    std::int32_t code;
+    const char* words;
+    bool overwrite = true;
+  } cases[] = {
+      {L"", L"a.tif", L"DEGREE", 859, "Input Raster"},
+      {L"gone.tif", L"a.tif", L"DEGREE", 865, "Input Raster: "},
+      {L"dem.tif", L"nowhere/a.tif", L"DEGREE", 875, "Output Raster: "},
+      {L"dem.tif", L"a.xyz", L"DEGREE", 876, "Output Raster: "},
+      {L"dem.tif", L"my slope", L"DEGREE", 877, "Output Raster: "},
+      {L"dem.tif", L"slopeofthehills", L"DEGREE", 878, "Use 13 characters"},
+      {L"dem.tif", L"old.tif", L"DEGREE", 872, "Output Raster: ", false},
+      {L"dem.tif", L"sub", L"DEGREE", 872, "Output Raster: "},
+      {L"dem.tif", L"city.gdb", L"DEGREE", 876, "Output Raster: "},
+      {L"dem.tif", L"in_memory/a.tif", L"DEGREE", 1167, "memory"},
+      {L"dem.tif", L"a.tif", L"RADIANS", 864, "Output Measurement: "},
+  };
+  for (const auto& test : cases) {
+    gp.put(L"overwriteOutput", test.overwrite);
+    EXPECT_TRUE(FAILED(tool(L"Slope_raster", {test.input, test.output, test.measure}))) << test.code;
+    EXPECT_TRUE(isTold(test.code, test.words)) << test.code << "\n" << messages;
+  }
+  EXPECT_TRUE(std::filesystem::exists(folder.path() / "sub" / "notes.txt"));
+  EXPECT_FALSE(std::filesystem::exists(file("a.tif")));
+}
+
+TEST_F(RasterValidation, AnInputIsNoOutputHoweverItIsSpelled) {
+  save(relief().get(), L"three.tif", L"TIFF");
+  std::filesystem::create_symlink(file("dem.tif"), file("link.tif"));
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"city.gdb/steep"}), S_OK) << messages;
+  const std::wstring there = folder.path().wstring();
+  const std::pair<std::wstring, std::wstring> cases[] = {
+      {L"dem.tif", L"dem.tif"},
+      {L"dem.tif", there + L"/dem.tif"},
+      {there + L"/sub/../dem.tif", L"dem.tif"},
+      {L"dem.tif", L"sub/../dem.tif"},
+      {L"dem.tif", L"link.tif"},
+      {L"link.tif", L"dem.tif"},
+      {L"dem.tif/Band_1", L"dem.tif"},
+      {L"city.gdb/steep", L"sub/../city.gdb/STEEP"},
+  };
+  const auto before = cellsOf("dem.tif");
+  for (const auto& [input, output] : cases) {
+    EXPECT_TRUE(FAILED(tool(L"Slope_raster", {input.c_str(), output.c_str()}))) << toUtf8(output);
+    EXPECT_TRUE(isTold(670, "same as the input")) << toUtf8(input) << " " << toUtf8(output) << "\n"
+                                                  << messages;
+  }
+  EXPECT_EQ(cellsOf("dem.tif"), before);
+}
+
+// Runs the tool without an output, and answers the one that it chose.
+TEST_F(RasterValidation, ProposedNamesAreFreeAndAccepted) {
+  save(relief().get(), L"my dem (1).tif", L"TIFF");
+  const struct {
+    const wchar_t *workspace, *tool, *input;
+    std::vector<Variant> more;
+    std::string expected[2];
+  } cases[] = {
+      {L"", L"Slope_raster", L"dem.tif", {}, {"Slope_dem1.tif", "Slope_dem2.tif"}},
+      {L"", L"Slope_raster", L"my dem (1).tif", {}, {"Slope_my_dem_11.tif", "Slope_my_dem_12.tif"}},
+      {L"", L"MovingWindow_raster", L"dem.tif", {}, {"MovingW_dem1.tif", "MovingW_dem2.tif"}},
+      {L"/city.gdb", L"Slope_raster", L"dem.tif", {}, {"city.gdb/Slope_dem1", "city.gdb/Slope_dem2"}},
+  };
+  for (const auto& test : cases) {
+    gp.put(L"workspace", (folder.path().wstring() + test.workspace).c_str());
+    for (const std::string& expected : test.expected) {
+      const std::wstring input = folder.file(test.input);
+      ASSERT_EQ(tool(test.tool, {input.c_str()}), S_OK) << messages;
+      EXPECT_FALSE(cellsOf(expected.c_str()).empty()) << expected << "\n" << messages;
+    }
+  }
+}
+
+TEST_F(RasterValidation, OutputsReplaceTheirLikeAlone) {
+  save(relief({.columns = 5, .rows = 5}).get(), L"old.tif", L"TIFF");
+  std::ofstream(file("text.tif")) << "no raster";
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"old.tif"}), S_OK) << messages;
+  EXPECT_EQ(cellsOf("old.tif").size(), cellsOf("dem.tif").size());
+  EXPECT_TRUE(FAILED(tool(L"Slope_raster", {L"dem.tif", L"text.tif"}))) << messages;
+  EXPECT_EQ(std::filesystem::file_size(file("text.tif")), 9u);
+}
+
+}  // namespace
+}  // namespace qiro::test
