@@ -12,7 +12,8 @@ namespace {
 using namespace geos;
 
 constexpr std::uint32_t kPairsOfAStep = 256;
-constexpr std::size_t kLarge = 256;  // points from which it pays to look at a part of a geometry alone
+constexpr std::size_t kLarge = 256;     // points from which it pays to look at a part of a geometry alone
+constexpr std::size_t kWorthACut = 16;  // pairs for which one more cut costs little beside their operations
 
 const WKSEnvelope& boxOf(const Piece& piece) { return piece.whole ? piece.whole->box : piece.operand->box(); }
 
@@ -134,7 +135,10 @@ void Crossing::narrow(std::shared_ptr<const Operand> large, std::span<Pair*> pai
     Geometry part = sets_.near(large->geometry(), box);
     if (!part) part = made(GEOSGeom_createEmptyPolygon_r(engine()));
     const auto smaller = std::make_shared<const Operand>(std::move(part));
-    if (smaller->points() < large->points() * 3 / 4) narrow(smaller, some, side);
+    if (smaller->points() < large->points() * 3 / 4)
+      narrow(smaller, some, side);
+    else if (some.size() >= kWorthACut)  // all corners may lie in this half: a later cut finds them
+      narrow(large, some, side);
   }
 }
 
