@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <ctime>
 #include <random>
 
 #include "platform/geometry/operations.h"
@@ -147,6 +148,30 @@ TEST(TopologyEngine, TilesAndLittleMemoryChangeNothing) {
       for (const auto& [from, value] : expected) ASSERT_NEAR(found.at(from), value, 1e-9);
     }
   }
+}
+
+// What it takes to lay a row of small squares over the lower edge of a large polygon, whose corners lie on
+// `width` of its 100.
+std::clock_t timeOver(double width) {
+  constexpr int corners = 20'000, count = 4'000;
+  Shape large(qiroGeometryPolygon);
+  large.beginPart();
+  for (const WKSPoint& at : {WKSPoint{0, 0}, WKSPoint{0, 50}, WKSPoint{100, 50}, WKSPoint{100, 0}})
+    large.add(at);
+  for (int i = 1; i < corners; ++i)
+    large.add({width * (1 - static_cast<double>(i) / corners), i % 2 ? 0.001 : 0});
+  large.add({0, 0});
+  std::vector<Shape> row;
+  for (int i = 0; i < count; ++i) row.push_back(square(i * 100.0 / count, -0.01, 0.02));
+  MemoryClient client({row, {large}});
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(overlay(client, te_pieces).code, 0);
+  EXPECT_EQ(client.results.size(), row.size());
+  return std::clock() - start;
+}
+
+TEST(TopologyEngine, CrowdedCornersOfALargeShapeCostNothingElsewhere) {
+  EXPECT_LT(timeOver(10), 4 * timeOver(100));
 }
 
 TEST(TopologyEngine, CombinesFeaturesOfManyInputs) {
