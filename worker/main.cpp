@@ -12,6 +12,7 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/toolbase/partition/jobfile.h"
 #include "src/toolbase/partition/machinesettings.h"
+#include "src/toolbase/partition/runrecord.h"
 
 using namespace qiro;
 
@@ -55,6 +56,7 @@ int main() {
   const HRESULT result = answer([&] {
     PartitionJob job;
     readJob(job);
+    setRunOfThisProcess(job.run);
     runTool(job, messages.get());
   });
   if (FAILED(result)) {

@@ -6,6 +6,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/os/files.h"
+#include "platform/os/process.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/toolbase/partition/jobfile.h"
@@ -15,6 +16,7 @@
 namespace qiro {
 namespace {
 
+constexpr DWORD kPause = 10;  // milliseconds
 enum : std::int32_t { kNoPartitions = 1230, kNoFeatureClass = 1231 };
 
 struct Partitions {
@@ -78,9 +80,9 @@ std::unique_ptr<JobFile> startWorkers(const Call& call, const MachineSettings& s
     return nullptr;
   }
   try {
-    const PartitionJob job = jobForOthers(
-        {ComPtr<IGPEnvironmentManager>(call.environments), call.jobName, ComPtr<IArray>(call.values)},
-        settings.jobFolder);
+    const PartitionJob job = jobForOthers({ComPtr<IGPEnvironmentManager>(call.environments), call.jobName,
+                                           ComPtr<IArray>(call.values), table.run()},
+                                          settings.jobFolder);
     auto file = std::make_unique<JobFile>(job, settings.jobFolder);
     workers.start(settings.processes - 1, file->ownCopy(), call.messages);
     return file;
@@ -91,38 +93,63 @@ std::unique_ptr<JobFile> startWorkers(const Call& call, const MachineSettings& s
   }
 }
 
-// Throws.
-HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSettings& settings,
-                bool isBegunHere, Workers& workers, const PartitionRun::Work& work) {
-  if (isBegunHere) check(GPPartitionFunction::ModifyPartitionFcSchema(partitions.features.get()));
-  PartitionTable table(partitions.features.get(), partitions.selection.get());
-  if (isBegunHere) table.reset();
-  PartitionSet set = buildPartitionSet(partitions.features.get(), partitions.selection.get(), call.distance);
-  reportPartitionProblems(set, call.messages);
+// Waits until a worker keeps the run. False when all have ended before one did. Throws.
+bool leaveToWorkers(PartitionTable& table, Workers& workers, const Call& call) {
+  table.handOver();
+  while (!table.isTakenOver()) {
+    if (!workers.areRunning()) return false;
+    check(GPFunctionBase::CheckTrackCancel(call.cancel, call.messages));
+    Sleep(kPause);
+  }
+  if (call.messages)
+    call.messages->AddWarning(L"Registry key set to not do any processing when ZRM services are used.");
+  workers.leaveAlone();
+  return true;
+}
 
+// This process's part in a run that has begun, until nothing is left to do. Throws.
+HRESULT takePart(PartitionTable& table, PartitionSet& set, const Call& call, const MachineSettings& settings,
+                 Workers& workers, const PartitionRun::Work& work) {
   std::unique_ptr<JobFile> job;
   if (settings.useService && !isWorker()) job = startWorkers(call, settings, table, workers);
-  if (isBegunHere && settings.onlyWorkers && workers.areThere()) {
-    if (call.messages)
-      call.messages->AddWarning(L"Registry key set to not do any processing when ZRM services are used.");
-    workers.leaveAlone();
+  if (settings.onlyWorkers && !settings.actLikeService && workers.areThere() &&
+      leaveToWorkers(table, workers, call))
     return S_OK;
-  }
-
-  ComPtr<IName> name;
-  check(query<IDataset>(partitions.features)->get_FullName(name.out()));
   PartitionRun run(table, set,
                    {.reference = ComPtr<ISpatialReference>(call.reference),
                     .cancel = call.cancel,
                     .messages = call.messages,
                     .cache = call.cache,
-                    .isShared = settings.useService || settings.actLikeService},
-                   name.get());
+                    .isShared = settings.useService || settings.actLikeService});
   if (settings.useService) run.keepLog(settings.jobFolder, call.jobName);
   RETURN_IF_FAILED(run.work(work));
   job.reset();
-  RETURN_IF_FAILED(workers.wait(call.cancel, call.messages));
-  return table.isKeeper() ? run.reportFailed() : S_OK;
+  return workers.wait(call.cancel, call.messages);
+}
+
+// Throws.
+HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSettings& settings,
+                bool isBegunHere, Workers& workers, const PartitionRun::Work& work) {
+  if (isBegunHere) check(GPPartitionFunction::ModifyPartitionFcSchema(partitions.features.get()));
+  PartitionSet set = buildPartitionSet(partitions.features.get(), partitions.selection.get(), call.distance);
+  PartitionTable table(partitions.features.get(), partitions.selection.get());
+  if (isBegunHere) {
+    table.begin(call.cancel);
+  } else {
+    table.join(runOfThisProcess(), set);
+  }
+  reportPartitionProblems(set, call.messages);
+
+  const HRESULT result = answer([&] { return takePart(table, set, call, settings, workers, work); });
+  workers.kill();  // those that a failure or a cancel has left
+  if (FAILED(result)) {
+    // Others go on without a helper, but not without the process that began the run.
+    if (isBegunHere) answer([&] { table.end(set); });
+    return result;
+  }
+  if (!table.isKeeper()) return S_OK;
+  table.end(set);
+  return reportFailedPartitions(set, call.messages);
 }
 
 }  // namespace
@@ -179,12 +206,10 @@ HRESULT GPPartitionFunction::ExecuteForPartitions(double distance, ISpatialRefer
 
   Workers workers(workers_);
   const Call call{distance, reference, jobName, values, cancel, environments, messages, cache};
-  const HRESULT result = answer([&] {
+  return answer([&] {
     return runOver(partitions, call, settings, isBegunHere, workers,
                    [&](IPolygon* partition) { return work(partition, distance); });
   });
-  workers.kill();  // those that a failure or a cancel has left
-  return result;
 }
 
 }  // namespace qiro

@@ -96,7 +96,7 @@ HRESULT PartitionJob::save(IStream* stream) const {
   RETURN_IF_FAILED(tool.Write(stream));
   RETURN_IF_FAILED(KelStreamWrite(stream, count));
   for (const auto& value : elementsOf<IUnknown>(values)) RETURN_IF_FAILED(SaveObject(value.get(), stream, 0));
-  return S_OK;
+  return run.Write(stream);
 }
 
 HRESULT PartitionJob::load(IStream* stream) {
@@ -115,6 +115,7 @@ HRESULT PartitionJob::load(IStream* stream) {
     RETURN_IF_FAILED(LoadObject(value, stream));
     RETURN_IF_FAILED(values->Add(value.get()));
   }
+  if (FAILED(run.Read(stream))) run = L"";
   return S_OK;
 }
 
@@ -133,7 +134,7 @@ PartitionJob jobForOthers(const PartitionJob& job, const String& folder) {
     if (const auto file = withLayerFiles(value.get(), folder))
       check(GPFunctionBase::PackGPValue(file.get(), job.values.get(), i));
   }
-  return {environments, job.tool, job.values};
+  return {environments, job.tool, job.values, job.run};
 }
 
 String whyOnlyHere(IArray* values) {

@@ -13,6 +13,7 @@ struct PartitionJob {
   ComPtr<IGPEnvironmentManager> environments;
   String tool;  // as it is called by name
   ComPtr<IArray> values;
+  String run;  // over the partitions; empty in files that do not say it
 
   HRESULT save(IStream* stream) const;
   HRESULT load(IStream* stream);

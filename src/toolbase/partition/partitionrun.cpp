@@ -24,11 +24,8 @@ HRESULT PartitionRun::work(const Work& work) {
     const DWORD start = GetTickCount();
     const PartitionTable::Pick pick = table_.pick(set_, settings_.isShared, settings_.messages);
     if (pick.id < 0) {
-      // Somebody must stay until the others have done theirs: a process may die.
-      const bool wasKeeper = table_.isKeeper();
-      table_.becomeKeeper(set_);
-      const bool isDone = pick.waiting == 0 && (pick.inWork == 0 || !table_.isKeeper());
-      if (isDone && wasKeeper == table_.isKeeper()) return S_OK;
+      // The keeper stays until the others have done theirs: a process may die.
+      if (pick.waiting == 0 && (pick.inWork == 0 || !table_.isKeeper())) return S_OK;
       Sleep(kPause);
       continue;
     }
@@ -65,19 +62,6 @@ HRESULT PartitionRun::process(const PartitionTable::Pick& pick, const Work& work
 
 void PartitionRun::setCurrent(IName* name, std::int32_t id) {
   if (settings_.cache) settings_.cache->SetCurrentPartition(name, id);
-}
-
-HRESULT PartitionRun::reportFailed() const {
-  HRESULT result = S_OK;
-  for (const auto& [id, partition] : set_) {
-    const bool isOutOfMemory = partition.status == PartitionStatus::outOfMemory;
-    if (!isOutOfMemory && partition.status != PartitionStatus::failed) continue;
-    result = E_FAIL;
-    const wchar_t* const text =
-        isOutOfMemory ? L"There was not enough memory for partition %d." : L"Partition %d could not be done.";
-    if (settings_.messages) settings_.messages->AddError(E_FAIL, String::formatted(text, id));
-  }
-  return result;
 }
 
 }  // namespace qiro

@@ -23,15 +23,13 @@ class PartitionRun {
  public:
   using Work = std::function<HRESULT(IPolygon*)>;
 
-  PartitionRun(PartitionTable& table, PartitionSet& set, const PartitionRunSettings& settings, IName* name)
-      : table_(table), set_(set), settings_(settings), name_(name) {}
+  PartitionRun(PartitionTable& table, PartitionSet& set, const PartitionRunSettings& settings)
+      : table_(table), set_(set), settings_(settings), name_(table.fullName()) {}
 
   void keepLog(const String& jobFolder, const String& jobName) { log_.emplace(jobFolder, jobName); }
 
   // E_ABORT when cancelled. Throws when the table fails. Partitions whose work fails are no failure here.
   HRESULT work(const Work& work);
-  // An error for each partition that could not be done; E_FAIL when there is one.
-  HRESULT reportFailed() const;
 
  private:
   HRESULT process(const PartitionTable::Pick& pick, const Work& work);

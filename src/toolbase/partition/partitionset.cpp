@@ -154,4 +154,17 @@ void reportPartitionProblems(const PartitionSet& set, IGPMessages* messages) {
   }
 }
 
+HRESULT reportFailedPartitions(const PartitionSet& set, IGPMessages* messages) {
+  HRESULT result = S_OK;
+  for (const auto& [id, partition] : set) {
+    const bool isOutOfMemory = partition.status == PartitionStatus::outOfMemory;
+    if (!isOutOfMemory && partition.status != PartitionStatus::failed) continue;
+    result = E_FAIL;
+    const wchar_t* const text =
+        isOutOfMemory ? L"There was not enough memory for partition %d." : L"Partition %d could not be done.";
+    if (messages) messages->AddError(E_FAIL, String::formatted(text, id));
+  }
+  return result;
+}
+
 }  // namespace qiro

@@ -34,5 +34,7 @@ std::int32_t selectPreferredPartition(const PartitionSet& set);
 
 // A warning for each partition that cannot be used.
 void reportPartitionProblems(const PartitionSet& set, IGPMessages* messages);
+// An error for each partition that could not be done; E_FAIL when there is one.
+HRESULT reportFailedPartitions(const PartitionSet& set, IGPMessages* messages);
 
 }  // namespace qiro

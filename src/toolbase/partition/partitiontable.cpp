@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/os/process.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
@@ -52,16 +53,30 @@ void forEachRow(ITable* table, IQueryFilter* filter, std::int32_t cursorType, Vi
   check(result);
 }
 
+ComPtr<IWorkspace> workspaceOf(IFeatureClass* partitions) {
+  ComPtr<IWorkspace> workspace;
+  const auto dataset = query<IDataset>(partitions);
+  check(dataset ? dataset->get_Workspace(workspace.out()) : E_FAIL);
+  return workspace;
+}
+
+String nameOf(IFeatureClass* partitions) {
+  BString name;
+  check(query<IDataset>(partitions)->get_Name(name.out()));
+  return name.c_str();
+}
+
 }  // namespace
 
 PartitionTable::PartitionTable(IFeatureClass* partitions, IQueryFilter* selection)
-    : partitions_(partitions), selection_(selection) {
-  BString name, idField;
-  const auto dataset = query<IDataset>(partitions);
-  check(dataset ? dataset->get_Workspace(workspace_.out()) : E_FAIL);
-  check(dataset->get_Name(name.out()));
+    : partitions_(partitions),
+      selection_(selection),
+      workspace_(workspaceOf(partitions)),
+      name_(nameOf(partitions)),
+      records_(workspace_.get(), name_) {
+  BString idField;
   check(partitions->get_OIDFieldName(idField.out()));
-  name_ = name.c_str(), idField_ = idField.c_str();
+  idField_ = idField.c_str();
   transactions_ = query<IWorkspaceTransaction>(workspace_);
   claims_ = query<IWorkspaceClaims>(workspace_);
   check(partitions->FindField(kStatusField, &status_));
@@ -69,8 +84,12 @@ PartitionTable::PartitionTable(IFeatureClass* partitions, IQueryFilter* selectio
   if (status_ < 0) throw Failure{E_FAIL, L"The partitions '" + name_.str() + L"' have no field STATUS."};
 }
 
-PartitionTable::~PartitionTable() {
-  if (isKeeper_) endClaim(runClaim_);
+PartitionTable::~PartitionTable() { endClaimsOfRun(); }
+
+ComPtr<IName> PartitionTable::fullName() const {
+  ComPtr<IName> name;
+  check(query<IDataset>(partitions_)->get_FullName(name.out()));
+  return name;
 }
 
 bool PartitionTable::canBeShared() const {
@@ -83,29 +102,39 @@ bool PartitionTable::canBeShared() const {
   return !editing && !inside && path.CompareNoCase(L"in_memory") != 0;
 }
 
-void PartitionTable::reset() {
-  const DWORD begin = GetTickCount();
-  while (!tryReset()) {
-    if (GetTickCount() - begin > kLongestFarewell)
+void PartitionTable::begin(ITrackCancel* cancel) {
+  const DWORD start = GetTickCount();
+  while (!tryToBegin()) {
+    if (GetTickCount() - start > kLongestFarewell)
       throw Failure{E_ACCESSDENIED,
                     L"Another run is at work on the partitions '" + name_.str() + L"'. Wait for its end."};
+    check(GPFunctionBase::CheckTrackCancel(cancel, nullptr));
     Sleep(kPause);
   }
 }
 
-bool PartitionTable::tryReset() {
+bool PartitionTable::tryToBegin() {
   const auto table = query<ITable>(partitions_);
+  const bool isShared = canBeShared();
   Transaction transaction(transactions_.get());
-  std::int32_t first = -1;
+  RunRecord run;
   forEachRow(table.get(), selection_.get(), 0, [&](std::int32_t id, ICursor*, IRow* row) {
-    if (first < 0 || id < first) first = id;
+    run.deaths[id] = 0;
     if (statusIn(row, status_) == PartitionStatus::beingProcessed && isClaimed(claimOf(id)))
       throw Failure{E_ACCESSDENIED, L"Another run is at work on partition " + std::to_wstring(id) + L" of '" +
                                         name_.str() + L"'. Wait for its end."};
   });
-  runClaim_ = claimOfRun(first);
-  isKeeper_ = claim(runClaim_);
-  if (!isKeeper_) return false;
+  for (const RunRecord& other : records_.all()) {
+    if (!other.meets(run)) continue;
+    if (isAlive(other)) return false;
+    if (isShared) records_.remove(other.id);
+  }
+  if (isShared) {
+    run.id = newRunId();
+    records_.keep(run);
+  }
+  run_ = std::move(run);
+  if (!claimRun()) return false;
   forEachRow(table.get(), selection_.get(), 1, [&](std::int32_t, ICursor* cursor, IRow* row) {
     check(row->put_Value(status_, Variant(0)));
     if (machine_ >= 0) check(row->put_Value(machine_, Variant(L"")));
@@ -115,17 +144,58 @@ bool PartitionTable::tryReset() {
   return true;
 }
 
-void PartitionTable::becomeKeeper(const PartitionSet& set) {
-  if (isKeeper_ || set.empty()) return;
-  runClaim_ = claimOfRun(set.begin()->first);
-  isKeeper_ = claim(runClaim_);
+// Somebody keeps it, or will do so after the partition at which he works.
+bool PartitionTable::isAlive(const RunRecord& run) const {
+  return isClaimed(claimOfBeginner(run.id)) || isClaimed(claimOfKeeper(run.id)) ||
+         std::ranges::any_of(run.deaths, [&](const auto& each) { return isClaimed(claimOf(each.first)); });
+}
+
+void PartitionTable::join(const String& run, const PartitionSet& set) {
+  run_.id = run;
+  if (!run.IsEmpty()) return;
+  RunRecord wanted;
+  for (const auto& [id, partition] : set) wanted.deaths[id] = 0;
+  for (const RunRecord& other : records_.all()) {
+    if (other.meets(wanted)) run_ = other;
+  }
+}
+
+void PartitionTable::handOver() {
+  if (std::exchange(isKeeper_, false)) endClaim(claimOfKeeper(run_.id));
+}
+
+bool PartitionTable::isTakenOver() const {
+  return isClaimed(claimOfKeeper(run_.id)) || !records_.find(run_.id);
+}
+
+void PartitionTable::end(PartitionSet& set) {
+  Transaction transaction(transactions_.get());
+  if (hasRunEnded()) return;
+  readStatuses(set);
+  for (const auto& [id, partition] : set) {
+    if (partition.status == PartitionStatus::beingProcessed && !isClaimed(claimOf(id)))
+      write(id, PartitionStatus::notProcessed);
+  }
+  if (!run_.id.IsEmpty()) records_.remove(run_.id);
+  transaction.commit();
+}
+
+// Brings its record up to date too.
+bool PartitionTable::hasRunEnded() {
+  if (run_.id.IsEmpty()) return false;
+  auto record = records_.find(run_.id);
+  if (!record) return true;
+  run_ = std::move(*record);
+  return false;
 }
 
 PartitionTable::Pick PartitionTable::pick(PartitionSet& set, bool spread, IGPMessages* messages) {
   Transaction transaction(transactions_.get());
+  Pick pick;
+  if (hasRunEnded()) return pick;
+  if (!isKeeper_) isKeeper_ = claim(claimOfKeeper(run_.id));
   readStatuses(set);
   if (isKeeper_) takeBackFromDead(set, messages);
-  Pick pick;
   for (const auto& [id, partition] : set) {
     pick.waiting += partition.isWaiting();
     pick.inWork += partition.isUsable() && partition.status == PartitionStatus::beingProcessed;
@@ -160,10 +230,12 @@ void PartitionTable::readStatuses(PartitionSet& set) {
 }
 
 void PartitionTable::takeBackFromDead(PartitionSet& set, IGPMessages* messages) {
+  bool hasFound = false;
   for (auto& [id, partition] : set) {
     if (!partition.isUsable() || partition.status != PartitionStatus::beingProcessed) continue;
     if (isClaimed(claimOf(id))) continue;
-    const bool isGivenUp = ++deaths_[id] >= kMostDeaths;
+    hasFound = true;
+    const bool isGivenUp = ++run_.deaths[id] >= kMostDeaths;
     partition.status = isGivenUp ? PartitionStatus::failed : PartitionStatus::notProcessed;
     write(id, partition.status);
     if (!messages) continue;
@@ -172,6 +244,7 @@ void PartitionTable::takeBackFromDead(PartitionSet& set, IGPMessages* messages) 
                   : L"The process at work on partition %d died. The partition is done again.",
         id));
   }
+  if (hasFound && !run_.id.IsEmpty()) records_.keep(run_);
 }
 
 std::int32_t PartitionTable::choose(const PartitionSet& set, bool spread) {
@@ -205,12 +278,22 @@ ComPtr<IGeometry> PartitionTable::write(std::int32_t id, PartitionStatus status)
   return shape;
 }
 
+bool PartitionTable::claimRun() {
+  isBeginner_ = claim(claimOfBeginner(run_.id));
+  isKeeper_ = isBeginner_ && claim(claimOfKeeper(run_.id));
+  if (!isKeeper_) endClaimsOfRun();
+  return isKeeper_;
+}
+void PartitionTable::endClaimsOfRun() {
+  if (std::exchange(isKeeper_, false)) endClaim(claimOfKeeper(run_.id));
+  if (std::exchange(isBeginner_, false)) endClaim(claimOfBeginner(run_.id));
+}
 bool PartitionTable::claim(const String& name) {
   VARIANT_BOOL claimed = VARIANT_TRUE;
   if (claims_) check(claims_->Claim(name, &claimed));
   return claimed;
 }
-bool PartitionTable::isClaimed(const String& name) {
+bool PartitionTable::isClaimed(const String& name) const {
   VARIANT_BOOL claimed = VARIANT_FALSE;
   if (claims_) check(claims_->IsClaimed(name, &claimed));
   return claimed;
@@ -222,8 +305,11 @@ void PartitionTable::endClaim(const String& name) {
 String PartitionTable::claimOf(std::int32_t id) const {
   return String::formatted(L"%s/partition/%d", name_, id);
 }
-String PartitionTable::claimOfRun(std::int32_t firstId) const {
-  return String::formatted(L"%s/run/%d", name_, firstId);
+String PartitionTable::claimOfKeeper(const String& run) const {
+  return String::formatted(L"%s/keeper/%s", name_, run);
+}
+String PartitionTable::claimOfBeginner(const String& run) const {
+  return String::formatted(L"%s/beginner/%s", name_, run);
 }
 
 }  // namespace qiro

@@ -4,11 +4,17 @@
 // partition holds a claim on it, which ends with its process: a partition in work without a claim was left by
 // the dead. One process of a run, its keeper, gives such partitions back, and goes on until all are done.
 // That is the process that began the run; when it is gone, another one takes its place.
+//
+//   PartitionTable table(partitions, selection);
+//   table.begin(cancel);                          // or, in a process that helps: table.join(run, set)
+//   while (there are free ones) table.pick(set, …), table.finish(id, status);
+//   table.end(set);                               // the keeper
 #pragma once
 
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "src/toolbase/partition/partitionset.h"
+#include "src/toolbase/partition/runrecord.h"
 
 namespace qiro {
 
@@ -27,42 +33,59 @@ class PartitionTable {
   PartitionTable(const PartitionTable&) = delete;
   PartitionTable& operator=(const PartitionTable&) = delete;
 
+  ComPtr<IName> fullName() const;
   // Whether other processes can work on it too: it has transactions, and no edits that others do not see.
   bool canBeShared() const;
 
   // Begins a run: nothing is done yet, and this process is the keeper. Refused while another run is at work
-  // on these partitions; one that has done them all and is only going home is waited for.
-  void reset();
+  // on one of these partitions; one that has done them all and is only going home is waited for.
+  void begin(ITrackCancel* cancel);
+  // Takes part in a run that another process has begun; when none is named, in the one that is there.
+  void join(const String& run, const PartitionSet& set);
+  const String& run() const { return run_.id; }  // empty when only this process can know of it
   bool isKeeper() const { return isKeeper_; }
-  void becomeKeeper(const PartitionSet& set);  // when nobody is
 
-  // Brings the set up to date and claims a partition. `spread`: other processes share the work.
+  // Lets another process be the keeper. The run goes on as long as this object is there, or a keeper.
+  void handOver();
+  bool isTakenOver() const;  // or done by now
+
+  // Nobody shall work for the run any more. Partitions that the dead still held wait again.
+  void end(PartitionSet& set);
+
+  // Brings the set up to date and claims a partition; none when the run has ended. `spread`: other processes
+  // share the work.
   Pick pick(PartitionSet& set, bool spread, IGPMessages* messages);
   void finish(std::int32_t id, PartitionStatus status);
 
  private:
-  bool tryReset();  // false: another run is there, but no partition is in work
+  bool tryToBegin();  // false: another run is there, but no selected partition is in work
+  bool hasRunEnded();
+  bool isAlive(const RunRecord& run) const;
   void readStatuses(PartitionSet& set);
   void takeBackFromDead(PartitionSet& set, IGPMessages* messages);
   std::int32_t choose(const PartitionSet& set, bool spread);
   // Answers the row's shape.
   ComPtr<IGeometry> write(std::int32_t id, PartitionStatus status);
 
+  bool claimRun();
+  void endClaimsOfRun();
   bool claim(const String& name);
-  bool isClaimed(const String& name);
+  bool isClaimed(const String& name) const;
   void endClaim(const String& name);
   String claimOf(std::int32_t id) const;
-  String claimOfRun(std::int32_t firstId) const;
+  String claimOfKeeper(const String& run) const;
+  String claimOfBeginner(const String& run) const;
 
   ComPtr<IFeatureClass> partitions_;
   ComPtr<IQueryFilter> selection_;
   ComPtr<IWorkspace> workspace_;
   ComPtr<IWorkspaceTransaction> transactions_;  // null where there are none
   ComPtr<IWorkspaceClaims> claims_;
-  String name_, idField_, runClaim_;
+  String name_, idField_;
   std::int32_t status_ = -1, machine_ = -1;  // fields; the second may be missing
-  bool isKeeper_ = false;
-  std::map<std::int32_t, int> deaths_;
+  RunRecords records_;
+  RunRecord run_;
+  bool isKeeper_ = false, isBeginner_ = false;
 };
 
 }  // namespace qiro

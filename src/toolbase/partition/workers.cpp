@@ -33,9 +33,11 @@ void Workers::start(int count, const String& jobFile, IGPMessages* messages) {
   }
 }
 
+bool Workers::areRunning() const { return std::ranges::any_of(processes_, isRunning); }
+
 HRESULT Workers::wait(ITrackCancel* cancel, IGPMessages* messages) {
   bool isTold = false;
-  while (std::ranges::any_of(processes_, isRunning)) {
+  while (areRunning()) {
     if (GPFunctionBase::CheckTrackCancel(cancel, messages) != S_OK) return kill(), E_ABORT;
     if (messages && !std::exchange(isTold, true))
       messages->AddWarning(L"Waiting for other processes to be done...");
@@ -52,8 +54,7 @@ HRESULT Workers::wait(ITrackCancel* cancel, IGPMessages* messages) {
 
 void Workers::kill() {
   for (const std::uint32_t process : processes_) terminateProcess(process);
-  while (std::ranges::any_of(processes_, isRunning))
-    Sleep(1);  // the system still has them until they are asked after
+  while (areRunning()) Sleep(1);  // the system still has them until they are asked after
   processes_.clear();
 }
 

@@ -15,6 +15,7 @@ class Workers {
   // Each reads the job file as its standard input. Those that cannot be started are left out, with a message.
   void start(int count, const String& jobFile, IGPMessages* messages);
   bool areThere() const { return !processes_.empty(); }
+  bool areRunning() const;  // at least one
   // Until all have ended. E_ABORT when that is cancelled; then none is left.
   HRESULT wait(ITrackCancel* cancel, IGPMessages* messages);
   void kill();

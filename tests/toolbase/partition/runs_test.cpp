@@ -114,6 +114,7 @@ TEST_F(PartitionRuns, ACancelLeavesNoProcess) {
   tallied(&processes);
   processes.erase(getpid());
   for (const int process : processes) EXPECT_EQ(kill(process, 0), -1) << process;
+  EXPECT_EQ(statuses(), std::string(36, '0'));  // theirs wait again
   cancel->Reset();
 }
 
@@ -121,11 +122,13 @@ TEST_F(PartitionRuns, LeavesEverythingToWorkersWhenTold) {
   createGrid(3);
   shareWith(3);
   setting(L"DoNotProcessWhenShared", 1);
-  ASSERT_EQ(tally(5), S_OK) << messages();
+  ASSERT_EQ(tally(200), S_OK) << messages();
+  EXPECT_NE(tally(0), S_OK);  // they are at it already
+  EXPECT_TRUE(tells("Another run is at work on")) << messages();
   for (int i = 0; i < 2000 && statuses() != "222222222"; ++i) Sleep(10);
   EXPECT_EQ(statuses(), "222222222");
   std::set<int> processes;
-  tallied(&processes);
+  for (const auto& [partition, each] : tallied(&processes)) EXPECT_EQ(each.begun, 1) << partition;
   EXPECT_FALSE(processes.contains(getpid()));
 
   setting(L"JobCount", 1);  // nobody else is there
@@ -138,11 +141,47 @@ TEST_F(PartitionRuns, WaitsForARunThatIsGoingHome) {
   const auto grid = createGrid(2);
   ASSERT_OK(GPPartitionFunction::ModifyPartitionFcSchema(grid.get()));
   std::optional<PartitionTable> earlier(std::in_place, grid.get(), nullptr);
-  earlier->reset();
+  earlier->begin(nullptr);
   std::thread end([&] { Sleep(300), earlier.reset(); });
   EXPECT_EQ(tally(0), S_OK) << messages();
   end.join();
   EXPECT_EQ(statuses(), "2222");
+}
+
+TEST_F(PartitionRuns, KeepApartWhereTheyMeet) {
+  const auto grid = createGrid(2);
+  const auto selected = [](const wchar_t* condition) {
+    auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+    EXPECT_OK(filter->put_WhereClause(condition));
+    return filter;
+  };
+  const auto begun = [](PartitionTable& table, ITrackCancel* cancel) {
+    return answer([&] { table.begin(cancel); });
+  };
+  ASSERT_OK(GPPartitionFunction::ModifyPartitionFcSchema(grid.get()));
+  PartitionTable low(grid.get(), selected(L"OBJECTID <= 2").get());
+  PartitionTable middle(grid.get(), selected(L"OBJECTID IN (2, 3)").get());
+  PartitionTable high(grid.get(), selected(L"OBJECTID > 2").get());
+  const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  ASSERT_OK(cancel->Cancel());
+  EXPECT_OK(begun(low, nullptr));
+  EXPECT_OK(begun(high, nullptr));
+  EXPECT_EQ(begun(middle, cancel.get()), E_ABORT);  // would wait for the others
+}
+
+TEST_F(PartitionRuns, LeaveNothingToHelpersOfAnEarlierOne) {
+  const auto grid = createGrid(2);
+  ASSERT_OK(GPPartitionFunction::ModifyPartitionFcSchema(grid.get()));
+  PartitionSet set = buildPartitionSet(grid.get(), nullptr, 0);
+  PartitionTable earlier(grid.get(), nullptr), late(grid.get(), nullptr), next(grid.get(), nullptr);
+  earlier.begin(nullptr);
+  late.join(earlier.run(), set);
+  earlier.end(set);
+  next.begin(nullptr);
+  const PartitionTable::Pick pick = late.pick(set, true, nullptr);
+  EXPECT_TRUE(pick.id == -1 && pick.waiting == 0) << pick.id;
+  EXPECT_EQ(next.pick(set, false, nullptr).id, 1);
+  next.finish(1, PartitionStatus::processed);
 }
 
 TEST_F(PartitionRuns, WarnsOfShapesThatCannotBeUsed) {
@@ -230,6 +269,7 @@ class SharedPartitions : public PartitionRuns {
     query<IFeatureWorkspace>(shared)->OpenFeatureClass(L"parts", grid.out());
     PartitionTable table(grid.get(), nullptr);
     PartitionSet set = buildPartitionSet(grid.get(), nullptr, 0);
+    table.join(L"", set);
     const char picked = static_cast<char>(table.pick(set, false, nullptr).id);
     if (::write(reply, &picked, 1) == 1) pause();
     _exit(1);
@@ -249,23 +289,27 @@ class SharedPartitions : public PartitionRuns {
   std::array<Other, 2> others;
 };
 
+// Whoever keeps the run by then.
 TEST_F(SharedPartitions, ASecondDeathEndsThePartition) {
   const auto grid = createGrid(2);
   ASSERT_OK(GPPartitionFunction::ModifyPartitionFcSchema(grid.get()));
-  PartitionTable table(grid.get(), nullptr);
-  table.reset();
+  PartitionTable next(grid.get(), nullptr);
+  std::optional<PartitionTable> first(std::in_place, grid.get(), nullptr);
+  first->begin(nullptr);
   PartitionSet set = buildPartitionSet(grid.get(), nullptr, 0);
+  next.join(first->run(), set);
   ASSERT_EQ(take(others[0]), 1);
-  EXPECT_EQ(table.pick(set, false, nullptr).id, -1);  // all others are its neighbours
+  EXPECT_EQ(first->pick(set, false, nullptr).id, -1);  // all others are its neighbours
   end(others[0]);
-  ASSERT_EQ(table.pick(set, false, nullptr).id, 1);
-  table.finish(1, PartitionStatus::notProcessed);
+  ASSERT_EQ(first->pick(set, false, nullptr).id, 1);
+  first->finish(1, PartitionStatus::notProcessed);
   ASSERT_EQ(take(others[1]), 1);
+  first.reset();
   end(others[1]);
-  EXPECT_EQ(table.pick(set, false, nullptr).id, 2);
+  EXPECT_EQ(next.pick(set, false, nullptr).id, 2);
   EXPECT_EQ(set[1].status, PartitionStatus::failed);
   EXPECT_EQ(statuses(), "4100");
-  table.finish(2, PartitionStatus::processed);
+  next.finish(2, PartitionStatus::processed);
 }
 
 TEST_F(SharedPartitions, WorkersFinishWhatADeadStarterBegan) {
