@@ -1,4 +1,6 @@
 // Rasters by a field of their attribute table, and rasters as their elements describe them.
+#include "framework/raster/fieldraster.h"
+
 #include <unordered_map>
 
 #include "framework/utilities/elements.h"
@@ -6,6 +8,7 @@
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
+#include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
 #include "platform/gp/rastersupport.h"
 #include "platform/raster/analysisutil.h"
@@ -18,8 +21,8 @@ namespace {
 
 using Values = std::unordered_map<double, double>;
 
-// The field's number for each value of the raster.
-Values valuesOf(ITable* table, const wchar_t* fieldName) {
+// The field's number for each value of the raster whose row meets the condition.
+Values valuesOf(ITable* table, const wchar_t* fieldName, const wchar_t* condition) {
   std::int32_t value = -1, field = -1;
   ComPtr<ICursor> rows;
   Values values;
@@ -27,7 +30,9 @@ Values valuesOf(ITable* table, const wchar_t* fieldName) {
   check(table->FindField(fieldName, &field));
   if (value < 0 || field < 0)
     throw Failure{E_INVALIDARG, L"The raster's table has no field '" + std::wstring(fieldName) + L"'."};
-  check(table->Search(nullptr, VARIANT_TRUE, rows.out()));
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  check(filter->put_WhereClause(condition));
+  check(table->Search(filter.get(), VARIANT_TRUE, rows.out()));
   for (ComPtr<IRow> row; rows->NextRow(row.out()) == S_OK && row;) {
     Variant cell, number;
     const auto content = query<IRowBuffer>(row);
@@ -72,14 +77,11 @@ class FieldRaster final : public Object<IFieldRaster> {
     return FAILED(own) && raster_ ? raster_->QueryInterface(id, out) : own;
   }
   HRESULT Create(IGPEnvironmentManager*, IUnknown* object, const wchar_t* field) override {
-    const auto raster = query<IRaster>(object);
+    auto raster = query<IRaster>(object);
+    if (const auto stored = query<IRasterDataset>(object); stored && !raster)
+      RETURN_IF_FAILED(stored->CreateFullRaster(raster.out()));
     if (!raster || !field) return E_POINTER;
-    return answer([&] {
-      ComPtr<ITable> table;
-      check(raster->get_AttributeTable(table.out()));
-      if (!table) throw Failure{E_INVALIDARG, L"The raster has no attribute table."};
-      raster_ = rasterOf(std::make_shared<FieldCells>(cellsOf(raster.get()), valuesOf(table.get(), field)));
-    });
+    return answer([&] { raster_ = rasterByTable(raster.get(), field, nullptr); });
   }
 
  private:
@@ -102,4 +104,12 @@ const ClassRegistration copier =
     registerClass<PropertyCopier>(CLSID_RasterPropertyCopier, L"qiro.RasterPropertyCopier");
 
 }  // namespace
+
+ComPtr<IRaster> rasterByTable(IRaster* raster, const wchar_t* field, const wchar_t* condition) {
+  ComPtr<ITable> table;
+  check(raster->get_AttributeTable(table.out()));
+  if (!table) throw Failure{E_INVALIDARG, L"The raster has no attribute table."};
+  return rasterOf(std::make_shared<FieldCells>(cellsOf(raster), valuesOf(table.get(), field, condition)));
+}
+
 }  // namespace qiro

@@ -1,6 +1,7 @@
 // Opened data behind the values of raster tools, and where it lies.
 #include "platform/gp/rastersupport.h"
 
+#include "framework/raster/fieldraster.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
@@ -139,14 +140,23 @@ class RasterSupport final : public Object<IRasterSupport> {
     return found ? found.copyTo(band) : refuse(element, L"band of a raster");
   }
 
-  HRESULT OpenSelectedData(IUnknown* element, const wchar_t* field, const wchar_t*,
+  HRESULT OpenSelectedData(IUnknown* element, const wchar_t* field, const wchar_t* condition,
                            IGeoDataset** dataset) override {
     RETURN_IF_FAILED(OpenGeoDataset(element, dataset));
     const auto opened = ComPtr<IGeoDataset>::attach(std::exchange(*dataset, nullptr));
     const auto raster = query<IRaster>(opened);
     // The cells themselves are the field that rasters have without a table.
-    if (!raster || !field || !*field || String(field).CompareNoCase(L"VALUE") == 0)
-      return opened.copyTo(dataset);
+    const bool isByField = field && *field && String(field).CompareNoCase(L"VALUE") != 0;
+    if (condition && *condition) {
+      if (!raster)
+        return reportError(E_INVALIDARG, L"Features are chosen by their layer, not by the condition '" +
+                                             std::wstring(condition) + L"'.");
+      return answer([&] {
+        return query<IGeoDataset>(rasterByTable(raster.get(), isByField ? field : L"VALUE", condition))
+            .copyTo(dataset);
+      });
+    }
+    if (!raster || !isByField) return opened.copyTo(dataset);
     const auto values = create<IFieldRaster>(CLSID_FieldRaster);
     if (!values) return E_FAIL;
     RETURN_IF_FAILED(values->Create(nullptr, raster.get(), field));

@@ -1,4 +1,8 @@
 // What the base tells its tools, and how it ends their runs.
+#include <algorithm>
+#include <cmath>
+#include <fstream>
+
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/raster/rasterstatus.h"
@@ -16,8 +20,9 @@ class Probe final : public Object<GPRasterFuncBase> {
   using Interfaces = InterfaceList<IGPFunction>;
   Probe() {
     records_[0].name = records_[0].displayName = L"rasters";
+    records_[1].name = L"condition";
     m_paramRecords = records_;
-    m_paramCount = m_maxParamCount = 1;
+    m_paramCount = 2;
   }
   ~Probe() override { ClearGPRasterFuncBase(); }
 
@@ -33,11 +38,18 @@ class Probe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::ApplyPPF;
   using GPRasterFuncBase::ChainErrors;
   using GPRasterFuncBase::ConnectOutRasterToDERasterDataset;
+  using GPRasterFuncBase::ConvertMosaic;
   using GPRasterFuncBase::DialogStartup;
   using GPRasterFuncBase::FinishExecute;
   using GPRasterFuncBase::GetDoubleList;
+  using GPRasterFuncBase::GetGeoDatasetAndWhereClause;
+  using GPRasterFuncBase::GetGeoDatasetMSC;
+  using GPRasterFuncBase::GetMultiPoints;
   using GPRasterFuncBase::GetMultiRaster;
+  using GPRasterFuncBase::GetVariant;
+  using GPRasterFuncBase::m_analysisEnvironment;
   using GPRasterFuncBase::m_envManager;
+  using GPRasterFuncBase::m_functionName;
   using GPRasterFuncBase::m_paramValues;
   using GPRasterFuncBase::PrepareExecute;
   using GPRasterFuncBase::s_CheckGenerateRasterStorePath;
@@ -46,7 +58,7 @@ class Probe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::ValidateFromExecute;
 
  private:
-  ParamRecord records_[1];
+  ParamRecord records_[2];
 };
 
 class RasterBase : public RasterFolderTest {
@@ -133,6 +145,93 @@ TEST_F(RasterBase, AMemberThatIsGoneFailsTheList) {
   EXPECT_TRUE(FAILED(tool->GetMultiRaster(0, raster.out())));
   EXPECT_FALSE(raster);
   EXPECT_EQ(narrow(summaryOf(messages.get(), 0).view()).substr(0, 4), "100/");
+}
+
+TEST_F(RasterBase, ConditionsChooseCellsByTheirTable) {
+  save(relief().get(), L"dem.tif", L"TIFF");
+  std::ofstream table(file("table.csv"));
+  table << "VALUE,HEIGHT\n";
+  for (int value = 0; value <= 200; ++value) table << value << "," << value / 10 << "\n";
+  table.close();
+  run("ogr2ogr -oo AUTODETECT_TYPE=YES " + file("dem.tif.vat.dbf") + " " + file("table.csv"));
+  ComPtr<IGeoDataset> chosen;
+  tool->m_paramValues = arrayOf<IGPValue>({named(L"dem.tif"), valueOf(L"GPString", L"HEIGHT >= 12")});
+  ASSERT_OK(tool->GetGeoDatasetAndWhereClause(0, chosen.out()));
+  const auto cells = numbersOf(chosen.get()), all = numbersOf(open(L"dem.tif").get());
+  ASSERT_EQ(cells.size(), all.size());
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    if (all[i] >= 120) {
+      ASSERT_EQ(cells[i], all[i]) << i;
+    } else {
+      ASSERT_LT(cells[i], -1e30) << i;
+    }
+  }
+  // A converted mosaic comes as its dataset.
+  ComPtr<IRasterDataset> stored;
+  ASSERT_OK(RasterUtil::OpenRasterDataset(folder.file(L"dem.tif").c_str(), stored.out()));
+  const auto heights = create<IFieldRaster>(CLSID_FieldRaster);
+  ASSERT_OK(heights->Create(nullptr, stored.get(), L"HEIGHT"));
+  EXPECT_EQ(numbersOf(heights.get())[0], std::floor(all[0] / 10));
+
+  tool->m_paramValues = arrayOf<IGPValue>({named(L"dem.tif"), valueOf(L"GPString", L"DEPTH > 1")});
+  EXPECT_TRUE(FAILED(tool->GetGeoDatasetAndWhereClause(0, chosen.out())));
+}
+
+TEST_F(RasterBase, ValuesBecomeWhatOperatorsTake) {
+  const auto variantOf = [&](const wchar_t* type, const wchar_t* text) {
+    Variant value;
+    tool->m_paramValues = arrayOf<IGPValue>({valueOf(type, text)});
+    EXPECT_OK(tool->GetVariant(0, &value));
+    return value;
+  };
+  EXPECT_EQ(variantOf(L"GPLong", L"7").vt, VT_I4);
+  EXPECT_EQ(variantOf(L"GPDouble", L"2.5").dblVal, 2.5);
+  EXPECT_EQ(variantOf(L"GPBoolean", L"true").boolVal, VARIANT_TRUE);
+  EXPECT_EQ(narrow(variantOf(L"GPString", L"text").text().view()), "text");
+  EXPECT_TRUE(query<IPoint>(variantOf(L"GPPoint", L"10 20").object()));
+
+  give({valueOf(L"GPPoint", L"10 20"), valueOf(L"GPString", L"none"), valueOf(L"GPPoint", L"30 40")});
+  ComPtr<IPointCollection> points;
+  std::int32_t count = 0;
+  ASSERT_OK(tool->GetMultiPoints(0, nullptr, points.out()));
+  points->get_PointCount(&count);
+  EXPECT_EQ(count, 2);
+}
+
+TEST_F(RasterBase, ToolsThatNeedATableGetOneBand) {
+  save(relief({.bands = 2}).get(), L"two.tif", L"TIFF");
+  tool->m_functionName = create<IGPName>(CLSID_GPFunctionName);
+  tool->m_paramValues = arrayOf<IGPValue>({named(L"two.tif")});
+  for (const auto& [name, bands] : {std::pair(L"watershed", 1), std::pair(L"Slope", 2)}) {
+    ComPtr<IGeoDataset> input;
+    std::int32_t count = 0;
+    tool->m_functionName->put_Name(name);
+    ASSERT_OK(tool->GetGeoDatasetMSC(0, environments().get(), input.out()));
+    query<IRasterBandCollection>(input)->get_Count(&count);
+    EXPECT_EQ(count, bands);
+  }
+}
+
+TEST_F(RasterBase, ConvertedMosaicsGoWithTheRun) {
+  save(relief().get(), L"mosaic.tif", L"TIFF");
+  const auto converted = [&] {
+    return std::ranges::count_if(std::filesystem::directory_iterator(folder.path()), [](const auto& entry) {
+      return entry.path().filename().string().starts_with("g_g");
+    });
+  };
+  ComPtr<IGeoDataset> raster;
+  tool->m_analysisEnvironment = create<IRasterAnalysisEnvironment>(CLSID_RasterAnalysisEnvironment);
+  tool->m_analysisEnvironment->putref_OutWorkspace(workspace.get());
+  tool->DialogStartup(nullptr, messages.get());
+  ASSERT_OK(tool->ConvertMosaic(query<IGeoDataset>(open(L"mosaic.tif")).get(), environments().get(), true,
+                                raster.out()));
+  ComPtr<IRaster> cells;
+  ASSERT_OK(query<IRasterDataset>(raster)->CreateFullRaster(cells.out()));
+  EXPECT_EQ(numbersOf(cells.get()), numbersOf(relief().get()));
+  EXPECT_GT(converted(), 0);
+  raster.reset(), cells.reset();
+  EXPECT_EQ(tool->FinishExecute(S_OK), S_OK);
+  EXPECT_EQ(converted(), 0);
 }
 
 TEST_F(RasterBase, RunsFailAsTheirValidationDoes) {
