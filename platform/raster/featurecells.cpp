@@ -3,12 +3,13 @@
 #include <algorithm>
 
 #include "platform/com/answer.h"
+#include "platform/com/clone.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
+#include "platform/raster/analysisutil.h"
 #include "platform/raster/rasterengine.h"
-#include "platform/text/bstring.h"
 
 namespace qiro {
 
@@ -19,11 +20,30 @@ FeatureCells::FeatureCells(ComPtr<IFeatureClass> features, ComPtr<ISpatialFilter
       layout_(layout),
       reference_(std::move(reference)),
       number_(std::move(number)) {
-  BString shapeField;
+  ComPtr<ISpatialReference> own;
   layout_.type = PixelS32, layout_.bands = 1, layout_.noData = kNone;
-  check(features_->get_ShapeFieldName(shapeField.out()));
   check(filter_->put_SpatialRel(qiroSpatialRelEnvelopeIntersects));
-  check(filter_->putref_OutputSpatialReference(shapeField, reference_.get()));
+  check(query<IGeoDataset>(features_)->get_SpatialReference(own.out()));
+  isProjected_ = !GEOUTIL_IsRasterSpatialRefCompatiable(own.get(), reference_.get());
+}
+
+// A feature may reach to places that the cells' coordinate system cannot show, as a country does that has
+// islands in another ocean. Then what lies around the cells is all of it that counts.
+Shape FeatureCells::shapeAmongCells(const ComPtr<IGeometry>& shape) const {
+  if (!isProjected_) return *shapeOf(shape.get());
+  const auto shown = cloneOf(shape);
+  if (SUCCEEDED(shown->Project(reference_.get()))) return *shapeOf(shown.get());
+  SetErrorInfo(0, nullptr);
+
+  constexpr double kMargin = 1.5;  // edges that are straight in one system are bent in the other
+  const auto around = makeEnvelope(layout_.grid.extent(), reference_.get());
+  ComPtr<ISpatialReference> own;
+  check(shape->get_SpatialReference(own.out()));
+  check(query<IGeometry>(around)->Project(own.get()));
+  check(around->Expand(kMargin, kMargin, VARIANT_TRUE));
+  check(query<ITopologicalOperator>(shown)->Clip(around.get()));
+  check(shown->Project(reference_.get()));
+  return *shapeOf(shown.get());
 }
 
 void FeatureCells::read(std::int32_t, const raster::Window& window, void* cells) {
@@ -51,7 +71,7 @@ void FeatureCells::read(std::int32_t, const raster::Window& window, void* cells)
     if (number < 0) continue;
     check(feature->get_Shape(shape.out()));
     check(feature->get_OID(&id));
-    if (shape) found.push_back({id, {*shapeOf(shape.get()), number}});
+    if (shape) found.push_back({id, {shapeAmongCells(shape), number}});
   }
   check(next);
   if (found.empty()) return;

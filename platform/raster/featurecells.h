@@ -10,12 +10,14 @@
 #include <functional>
 
 #include "platform/com/comptr.h"
+#include "platform/geometry/shape.h"
 #include "platform/raster/cells.h"
 
 namespace qiro {
 
 struct IFeature;
 struct IFeatureClass;
+struct IGeometry;
 struct ISpatialFilter;
 struct ISpatialReference;
 
@@ -24,8 +26,8 @@ class FeatureCells final : public raster::CellSource {
   static constexpr std::int32_t kNone = -1;
   using Number = std::function<std::int32_t(IFeature& feature)>;  // from 0; kNone leaves the feature out
 
-  // The filter chooses the features; its geometry and its output reference are set here. `reference` is that
-  // of the layout, and may be null.
+  // The filter chooses the features; its geometry is set here. `reference` is that of the layout, and may be
+  // null.
   FeatureCells(ComPtr<IFeatureClass> features, ComPtr<ISpatialFilter> filter, const raster::Layout& layout,
                ComPtr<ISpatialReference> reference, Number number);
 
@@ -33,10 +35,13 @@ class FeatureCells final : public raster::CellSource {
   void read(std::int32_t band, const raster::Window& window, void* cells) override;
 
  private:
+  Shape shapeAmongCells(const ComPtr<IGeometry>& shape) const;
+
   ComPtr<IFeatureClass> features_;
   ComPtr<ISpatialFilter> filter_;
   raster::Layout layout_;
   ComPtr<ISpatialReference> reference_;
+  bool isProjected_ = false;  // the features have another reference
   Number number_;
 };
 

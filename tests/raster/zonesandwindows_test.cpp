@@ -197,6 +197,19 @@ TEST_F(ZonesAndWindows, FeaturesAreZonesByTheCentresOfCells) {
   EXPECT_NE(messages.find("NUMBER"), std::string::npos) << messages;
 }
 
+TEST_F(ZonesAndWindows, ZonesMayReachBeyondTheCoordinateSystem) {
+  save(relief().get(), L"whole.tif", L"TIFF");
+  // A country with a province on the other side of an ocean, which no UTM zone shows together.
+  std::ofstream(file("land.csv")) << "NAME,WKT\nland,\"MULTIPOLYGON(((14.5 48,14.5 49.5,15.5 49.5,15.5 48,"
+                                     "14.5 48)),((-75.2 2,-75.2 3,-74 3,-74 2,-75.2 2)))\"\n";
+  run("ogr2ogr -a_srs EPSG:4326 -oo GEOM_POSSIBLE_NAMES=WKT " + file("land.shp") + " " + file("land.csv"));
+  std::vector<double> values = cellsOf("whole.tif");
+  std::erase(values, kHole);
+  ASSERT_EQ(tool(L"ZoneTable_raster", {L"land.shp", L"NAME", L"whole.tif", L"city.gdb/lands"}), S_OK)
+      << messages;
+  expectTable(L"city.gdb/lands", L"NAME", {{"land", values}});
+}
+
 // What a band's element says, or what a raster is.
 std::string summaryOf(const raster::CellGrid& grid, bool isWhole) {
   return std::to_string(grid.columns) + "x" + std::to_string(grid.rows) + " of " +
