@@ -3,8 +3,12 @@
 #include <cmath>
 
 #include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
+#include "platform/raster/featurecells.h"
 
 namespace rastertools {
 namespace {
@@ -99,6 +103,13 @@ std::shared_ptr<raster::CellSource> where(std::shared_ptr<InputCells> mask,
 std::shared_ptr<InputCells> maskOf(IRasterAnalysisEnvironment* environment) {
   ComPtr<IGeoDataset> mask;
   if (const auto datasets = query<IAnalysisEnvironmentExtended>(environment)) datasets->get_Mask(mask.out());
+  if (const auto features = query<IFeatureClass>(mask)) {
+    ComPtr<ISpatialReference> reference;
+    query<IAnalysisEnvironmentReader>(environment)->get_OutSpatialReference(reference.out());
+    mask = query<IGeoDataset>(rasterOf(
+        std::make_shared<FeatureCells>(features, create<ISpatialFilter>(CLSID_SpatialFilter),
+                                       layoutOf(environment), reference, [](IFeature&) { return 0; })));
+  }
   return mask ? std::make_shared<InputCells>(mask.get(), environment) : nullptr;
 }
 

@@ -56,7 +56,8 @@ using ComputedCells = BasicComputedCells<float>;
 // The same cells as whole numbers.
 std::shared_ptr<raster::CellSource> wholeNumbers(std::shared_ptr<raster::CellSource> cells);
 
-// The mask of the analysis: where it has no cells, no results are wanted. Null for none.
+// The mask of the analysis, a raster or features: where it has no cells, no results are wanted. Null for
+// none.
 std::shared_ptr<InputCells> maskOf(IRasterAnalysisEnvironment* environment);
 // The cells where the mask of the analysis has some too; all of them without a mask.
 std::shared_ptr<raster::CellSource> masked(std::shared_ptr<raster::CellSource> cells,

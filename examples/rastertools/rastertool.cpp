@@ -131,13 +131,17 @@ void RasterTool::mergeCellSize(IGPEnvironmentManager* environments) {
   }
 }
 
-void RasterTool::mergeMask(IGPEnvironmentManager* environments) {
+HRESULT RasterTool::mergeMask(IGPEnvironmentManager* environments, IGPMessages* messages) {
   const auto value = settingOf(environments, GPEnvConstants::c_mask);
   BString text;
   ComPtr<IDataElement> mask;
   if (value) value->GetAsText(text.out());
   if (!text.IsEmpty()) m_utilities->MakeDataElement(text, nullptr, mask.out());
-  query<IAnalysisEnvironmentExtended>(m_analysisEnvironment)
+  if (!text.IsEmpty() && !query<IDEGeoDataset>(mask)) {
+    const ParamRecord setting{.name = GPEnvConstants::c_mask};
+    return ReportInputNoExist(&setting, text, messages);
+  }
+  return query<IAnalysisEnvironmentExtended>(m_analysisEnvironment)
       ->putref_MaskElement(query<IDEGeoDataset>(mask).get());
 }
 
@@ -148,10 +152,10 @@ HRESULT RasterTool::settleCells(IArray* parameters, IGPEnvironmentManager* envir
   if (!m_analysisEnvironment) return E_FAIL;
   const HRESULT valid = ValidateEnvironment(environments, messages, workspace_);
   mergeCellSize(environments);
-  mergeMask(environments);
+  const HRESULT masked = mergeMask(environments, messages);
   CreateOutputEnvironment(parameters, nullptr);
   UpdateOutputEnvironment(parameters);
-  return valid;
+  return FAILED(valid) ? valid : masked;
 }
 
 HRESULT RasterTool::UpdateParams(IArray* parameters, IGPMessages*) {

@@ -85,7 +85,7 @@ class RasterTool : public GPRasterFuncBase {
   HRESULT run(IArray* parameters, IGPEnvironmentManager* environments, IGPMessages* messages);
   HRESULT settleCells(IArray* parameters, IGPEnvironmentManager* environments, IGPMessages* messages);
   void mergeCellSize(IGPEnvironmentManager* environments);
-  void mergeMask(IGPEnvironmentManager* environments);
+  HRESULT mergeMask(IGPEnvironmentManager* environments, IGPMessages* messages);
   void readValues(IArray* parameters);
   std::int32_t firstOutput();
   HRESULT validateOne(std::int32_t index, IArray* parameters, IGPMessages* messages);

@@ -48,8 +48,9 @@ std::vector<Range> rangesOf(std::wstring_view text) {
   while (!text.empty()) {
     const std::size_t end = std::min(text.find(L';'), text.size());
     Range range{};
-    if (std::swscanf(std::wstring(text.substr(0, end)).c_str(), L"%lf %lf %lf", &range.from, &range.to,
-                     &range.value) != 3)
+    wchar_t more = 0;
+    if (std::swscanf(std::wstring(text.substr(0, end)).c_str(), L"%lf %lf %lf %lc", &range.from, &range.to,
+                     &range.value, &more) != 3)
       throw Failure{E_INVALIDARG,
                     L"'" + std::wstring(text.substr(0, end)) +
                         L"' is no range: write its two ends and the new value, as in '0 10 1'."};
@@ -75,7 +76,7 @@ class ReplaceValues final : public Object<RasterTool> {
   }
 
  protected:
-  // Whole numbers stay whole unless a new value is none.
+  // Whole numbers stay whole unless a new value is none, or some are too large for those of 32 bits.
   HRESULT QueryOutputPixelType(OutputParamExtra*, IArray*, VARIANT_BOOL* integer) override {
     return answer([&] {
       ComPtr<IGeoDataset> input;
@@ -85,9 +86,10 @@ class ReplaceValues final : public Object<RasterTool> {
       rstPixelType type = PixelF32;
       if (const auto properties = query<IRasterProps>(input)) properties->get_PixelType(&type);
       const std::vector<Range> all = rangesOf(ranges.view());
+      const bool staysWhole = isInteger(type) && TestDoubleIsInteger(rangeOf(type)->largest);
       return answerBool(
-          isInteger(type) && std::all_of(all.begin(), all.end(),
-                                         [](const Range& one) { return one.value == std::floor(one.value); }),
+          staysWhole &&
+              std::ranges::all_of(all, [&](const Range& one) { return TestDoubleIsInteger(one.value); }),
           integer);
     });
   }

@@ -79,6 +79,29 @@ TEST_F(RasterTools, SettingsPlaceTheCells) {
   }
 }
 
+TEST_F(RasterTools, MasksMayBeFeaturesAndMustBeThere) {
+  save(relief({.withHole = false}).get(), L"dem.tif", L"TIFF");
+  std::ofstream(file("lake.csv")) << "id,WKT\n1,\"POLYGON((500300 5399100,500300 5399700,501200 5399700,"
+                                     "501200 5399100,500300 5399100))\"\n";
+  run("ogr2ogr -a_srs EPSG:32633 -oo GEOM_POSSIBLE_NAMES=WKT " + file("lake.shp") + " " + file("lake.csv"));
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"all.tif"}), S_OK) << messages;
+  gp.put(L"mask", L"lake.shp");
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"lake.tif"}), S_OK) << messages;
+  const auto all = cellsOf("all.tif"), masked = cellsOf("lake.tif");
+  ASSERT_EQ(masked.size(), all.size());
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    const std::size_t column = i % 60, row = i / 60;
+    const bool isCovered = column >= 10 && column < 40 && row >= 10 && row < 30;
+    ASSERT_EQ(masked[i] < -1e30, !isCovered) << column << " " << row;
+    if (isCovered) {
+      ASSERT_EQ(masked[i], all[i]);
+    }
+  }
+  gp.put(L"mask", L"gone.shp");
+  EXPECT_NE(tool(L"Slope_raster", {L"dem.tif", L"unmasked.tif"}), S_OK);
+  EXPECT_NE(messages.find("gone.shp does not exist"), std::string::npos) << messages;
+}
+
 TEST_F(RasterTools, RangesGetNewValues) {
   save(relief().get(), L"dem.tif", L"TIFF");
   const auto old = cellsOf("dem.tif");
@@ -110,8 +133,14 @@ TEST_F(RasterTools, RangesGetNewValues) {
   const auto same = cellsOf("same.tif"), ids = cellsOf("ids.tif");
   ASSERT_EQ(same.size(), ids.size());
   for (std::size_t i = 0; i < ids.size(); ++i) ASSERT_EQ(same[i], ids[i]) << i;
-  EXPECT_NE(tool(L"ReplaceValues_raster", {L"dem.tif", L"0 ten 1", L"bad.tif"}), S_OK);
-  EXPECT_NE(messages.find("'0 ten 1' is no range"), std::string::npos) << messages;
+  run("gdal_translate -q -ot UInt32 -a_nodata none -scale 0 200 4000000000 4000000200 " + file("dem.tif") +
+      " " + file("large.tif"));
+  ASSERT_EQ(tool(L"ReplaceValues_raster", {L"large.tif", L"-5 -1 1", L"same.tif"}), S_OK) << messages;
+  EXPECT_EQ(cellsOf("same.tif"), cellsOf("large.tif"));
+  for (const wchar_t* const bad : {L"0 ten 1", L"0 10 1,10 20 2"}) {
+    EXPECT_NE(tool(L"ReplaceValues_raster", {L"dem.tif", bad, L"bad.tif"}), S_OK);
+    EXPECT_NE(messages.find("'" + toUtf8(bad) + "' is no range"), std::string::npos) << messages;
+  }
   EXPECT_FALSE(std::filesystem::exists(file("bad.tif")));
 }
 
