@@ -1,6 +1,10 @@
 #include "qiro/utilities/copydata.h"
 
+#include <sys/resource.h>
+
+#include <csignal>
 #include <fstream>
+#include <iostream>
 #include <thread>
 
 #include "platform/com/runningtracker.h"
@@ -217,6 +221,23 @@ TEST_F(CopyData, LeavesNothingWhenANameIsTakenOrTheToolCancelled) {
   for (const auto& entry : std::filesystem::directory_iterator(folder.path()))
     entries += entry.path().filename().string().find("out.gpkg") != 0;
   EXPECT_EQ(entries, 1);  // city.gdb
+}
+
+// No file may grow beyond a limit: to the writer it looks like a full disk.
+TEST_F(CopyData, SaysWhatTheDiskRefused) {
+  const auto points = nameOf(createPoints(L"points", 20000).get());
+  const auto target = newPackage();
+  const auto copyOnFullDisk = [&] {
+    std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit limit{400'000, 400'000};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    const HRESULT result = copy(points, L"city.gdb/points", L"out.gpkg/points", target);
+    std::cerr << pendingError();
+    std::_Exit(FAILED(result) ? 0 : 1);
+  };
+  EXPECT_EXIT(copyOnFullDisk(), ::testing::ExitedWithCode(0),
+              "out.gpkg. cannot be read or written|disk is full");
+  EXPECT_EQ(tablesIn("out.gpkg"), "");
 }
 
 // Any folder may hold data, so its name is that of a file.

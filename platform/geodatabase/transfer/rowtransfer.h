@@ -5,6 +5,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/comptr.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/workspace.h"
 
 namespace qiro {
@@ -16,11 +17,12 @@ void inTransaction(IWorkspace* workspace, Work work) {
   if (transaction) check(transaction->StartTransaction());
   try {
     work();
-    if (transaction) check(transaction->CommitTransaction());
   } catch (...) {
+    const KeptError why;
     if (transaction) transaction->AbortTransaction();
     throw;
   }
+  if (transaction) check(transaction->CommitTransaction());  // is undone when it fails
 }
 
 ComPtr<IWorkspace> workspaceOf(ITable& table);  // null outside of one
