@@ -155,8 +155,9 @@ ComPtr<IRasterDataset> datasetIn(IRasterCatalog* catalog, IRow* row) {
     check(RasterUtil::OpenRasterDataset(text.c_str(), dataset.out()));
     return dataset;
   }
-  const auto workspace = workspaceOf(catalog);
-  return make<RasterDatasetObject>(workspace, text, workspaceFile(workspace.get(), text));
+  std::int32_t id = -1;
+  check(row->get_OID(&id));
+  return make<RasterDatasetObject>(workspaceOf(catalog), text, ComPtr<IRasterCatalog>(catalog), id);
 }
 
 // The outline of the raster, in the reference of the catalog's shapes.

@@ -44,8 +44,14 @@ std::vector<std::int32_t> wholeNumbersIn(const VARIANT& array) {
 RasterDatasetObject::RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstring name, bool permanent)
     : workspace_(std::move(workspace)), name_(std::move(name)), permanent_(permanent) {}
 
-RasterDatasetObject::RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstring name, std::wstring file)
-    : workspace_(std::move(workspace)), name_(std::move(name)), rowFile_(std::move(file)), permanent_(true) {}
+RasterDatasetObject::RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstring file,
+                                         ComPtr<IRasterCatalog> catalog, std::int32_t rowId)
+    : workspace_(std::move(workspace)),
+      name_(std::move(file)),
+      rowFile_(workspaceFile(workspace_.get(), name_)),
+      catalog_(std::move(catalog)),
+      rowId_(rowId),
+      permanent_(true) {}
 
 RasterDatasetObject::~RasterDatasetObject() {
   if (!permanent_) answer([&] { rastersOf(workspace_.get()).remove(name_); });
@@ -69,12 +75,8 @@ HRESULT RasterDatasetObject::putStatistics(const std::vector<raster::BandStatist
 
 HRESULT RasterDatasetObject::get_Format(BSTR* format) {
   return answer([&] {
-    qiroWorkspaceType type = qiroFileSystemWorkspace;
-    check(workspace_->get_Type(&type));
-    if (type == qiroInMemoryWorkspace) return answerText(L"MEM", format);
-    if (type != qiroFileSystemWorkspace) return answerText(L"FGDBR", format);
     const RasterFormat* const known = rasterFormatOfFile(name_);
-    return answerText(known ? known->keyword : L"GRID", format);
+    return answerText(formatIn(workspace_.get(), known ? known->keyword : L"GRID"), format);
   });
 }
 HRESULT RasterDatasetObject::get_CompletePath(BSTR* text) {
@@ -306,11 +308,13 @@ HRESULT RasterDatasetObject::fill(IRaster* raster, std::int32_t instances, ITrac
         {raster, name_.c_str(), workspace_.get(), format.c_str(), storage.get(), instances, cancel},
         saved.out());
   }
-  return change([&](const std::wstring& path) {
-    const std::wstring made =
-        workspaceFile(workspace_.get(), saveUnnamed(workspace_.get(), raster, storage.get(), cancel));
-    for (const std::wstring& file : filesOfRaster(path)) DeleteFileW(file);
-    if (!MoveFileW(made, path)) throw Failure{lastErrorCode(), L"'" + path + L"' cannot be replaced."};
+  RETURN_IF_FAILED(
+      putCatalogItem({catalog_.get(), rowId_, nullptr, raster, storage.get(), cancel}, saved.out()));
+  return answer([&] {
+    fileChanged();
+    check(query<IDataset>(saved)->get_Name(format.out()));
+    name_ = format.view();
+    rowFile_ = workspaceFile(workspace_.get(), name_);
   });
 }
 

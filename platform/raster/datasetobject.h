@@ -2,6 +2,7 @@
 // is changed.
 #pragma once
 
+#include "platform/raster/rastercatalog.h"
 #include "platform/raster/rasterfile.h"
 #include "platform/raster/storagedef.h"
 
@@ -13,8 +14,9 @@ class RasterDatasetObject final
                     IRasterSaveAs, ITemporaryDataset> {
  public:
   RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstring name, bool permanent);
-  // The raster of a row, which alone knows its file.
-  RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstring name, std::wstring file);
+  // The raster of a catalog's row, which alone knows its file.
+  RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstring file, ComPtr<IRasterCatalog> catalog,
+                      std::int32_t rowId);
   ~RasterDatasetObject() override;
 
   std::shared_ptr<raster::RasterFile> file();
@@ -96,6 +98,8 @@ class RasterDatasetObject final
   ComPtr<IWorkspace> workspace_;
   std::wstring name_;
   std::wstring rowFile_;  // empty for a raster that has a name in its workspace
+  ComPtr<IRasterCatalog> catalog_;
+  std::int32_t rowId_ = -1;
   bool permanent_;
   ComPtr<IRasterStorageDef> storage_;
   std::shared_ptr<raster::RasterFile> file_;

@@ -137,8 +137,15 @@ std::vector<std::wstring> filesOfRaster(const std::wstring& path) {
   return files;
 }
 
+std::wstring formatIn(IWorkspace* workspace, std::wstring_view wanted) {
+  qiroWorkspaceType type = qiroFileSystemWorkspace;
+  if (workspace) check(workspace->get_Type(&type));
+  if (type == qiroFileSystemWorkspace) return std::wstring(wanted);
+  return type == qiroInMemoryWorkspace ? L"MEM" : L"FGDBR";
+}
+
 ComPtr<IRasterDataset> saveRaster(SaveRaster request) {
-  const RasterFormat& format = writtenFormat(request.format);
+  const RasterFormat& format = writtenFormat(formatIn(request.workspace, request.format));
   View& view = request.view;
   fitType(view.layout, format, !request.extras.colors.empty());
   if (!request.extras.hasAlpha) markMissing(view);
@@ -180,7 +187,7 @@ std::wstring saveUnnamed(IWorkspace* workspace, IRaster* raster, IRasterStorageD
 }
 
 ComPtr<IRasterDataset> createRaster(const CreateRaster& request) {
-  const RasterFormat& format = writtenFormat(request.format);
+  const RasterFormat& format = writtenFormat(formatIn(request.workspace, request.format));
   Layout layout = request.layout;
   fitType(layout, format, false);
   raster::NewFile file = newFile(format, request.storage);

@@ -11,6 +11,10 @@ namespace qiro {
 // The raster of a name; throws when there is none. One that is not permanent goes with its last reference.
 ComPtr<IRasterDataset> openRaster(IWorkspace* workspace, std::wstring_view name, bool permanent = true);
 
+// The keyword of the format that a raster has in a workspace: geodatabases and the memory have one of their
+// own, whatever was asked for.
+std::wstring formatIn(IWorkspace* workspace, std::wstring_view wanted);
+
 struct SaveRaster {
   raster::View view;
   raster::Extras extras;

@@ -109,7 +109,17 @@ class RasterFolder final : public RasterStore {
     if (name.empty() || name.find_first_of(L"/\\") != std::wstring_view::npos)
       throw Failure{E_INVALIDARG, L"'" + std::wstring(name) + L"' is no name for a raster."};
     if (full.GetExtension().IsEmpty() && *format.extension) full.SetExtension(format.extension);
-    return full.str();
+    if (isReadAs(full.view(), format)) return full.str();
+    if (rasterFormatOfFile(full.view()))
+      throw Failure{E_INVALIDARG, L"'" + full.str() + L"' is no name for a raster of the format '" +
+                                      format.keyword + L"'. Its extension is '" + format.extension + L"'."};
+    return full.str() + L"." + format.extension;
+  }
+  // The extension tells how a file is read; TIFF files are known by their first bytes too.
+  static bool isReadAs(std::wstring_view file, const RasterFormat& format) {
+    const std::string_view driver = format.driver ? format.driver : "";
+    const RasterFormat* const read = rasterFormatOfFile(file);
+    return driver == "GTiff" || (read && read->driver && driver == read->driver);
   }
   // What a process that was killed has left of its rasters.
   void removeAbandoned() const {

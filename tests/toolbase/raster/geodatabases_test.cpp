@@ -119,6 +119,29 @@ TEST_F(GeodatabaseRasters, ComeBackWhenTheirReplacementIsUndone) {
   ASSERT_OK(openCatalogItem(sheets.get(), 1, item.out()));
   ASSERT_OK(item->CreateFullRaster(raster.out()));
   EXPECT_EQ(numbersOf(raster.get()).size(), 2400u);
+
+  // The same when somebody writes into the dataset of the row.
+  ASSERT_OK(transaction->StartTransaction());
+  ASSERT_OK(fillRaster(relief({.columns = 10}).get(), item.get(), 1, nullptr));
+  ASSERT_OK(transaction->AbortTransaction());
+  ASSERT_OK(openCatalogItem(sheets.get(), 1, item.out()));
+  ASSERT_OK(item->CreateFullRaster(raster.out()));
+  EXPECT_EQ(numbersOf(raster.get()).size(), 2400u);
+}
+
+// A geodatabase has a format of its own, whatever the raster was stored in before.
+TEST_F(GeodatabaseRasters, AreCopiedFromFilesOfAllFormats) {
+  ComPtr<IWorkspace> files;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, files.out()));
+  for (const auto& [file, format] :
+       {std::pair(L"heights.img", L"IMAGINE Image"), std::pair(L"heights.bil", L"BIL")}) {
+    ComPtr<IRasterDataset> saved;
+    ComPtr<IDataset> copy;
+    ASSERT_OK(query<IRasterSaveAs>(relief())->SaveAs(file, files.get(), format, nullptr, saved.out()));
+    ASSERT_OK(query<IDataset>(saved)->Copy(L"heights", workspace.get(), copy.out()));
+    EXPECT_EQ(numbersOf(open(inCity(L"heights")).get()), numbersOf(relief().get()));
+  }
 }
 
 TEST_F(GeodatabaseRasters, TakeNoNamesOfTables) {

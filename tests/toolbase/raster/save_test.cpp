@@ -311,6 +311,20 @@ TEST_F(SavedRasters, RefuseWhatTheFormatCannotHold) {
   pendingError();
 }
 
+// A file is read as its extension says: one of another format would take the place of a raster and be none.
+TEST_F(SavedRasters, HaveTheExtensionOfTheirFormat) {
+  const auto before = numbersOf(source.get());
+  ComPtr<IRasterDataset> saved;
+  const auto heights = relief({.columns = 10});
+  EXPECT_EQ(query<IRasterSaveAs>(heights)->SaveAs(L"source.tif", workspace.get(), L"IMAGINE Image", nullptr,
+                                                  saved.out()),
+            E_INVALIDARG);
+  pendingError();
+  EXPECT_EQ(numbersOf(open(L"source.tif").get()), before);
+  save(heights.get(), L"heights.v2", L"IMAGINE Image");
+  EXPECT_EQ(numbersOf(open(L"heights.v2.img").get()), numbersOf(heights.get()));
+}
+
 // Whoever stops, or runs out of disk, finds the old raster as it was.
 TEST_F(SavedRasters, LeaveTheOldOneWhenTheyAreStopped) {
   const auto before = numbersOf(source.get());
