@@ -65,6 +65,25 @@ std::set<std::int32_t> idsOf(ITable& table) {
 
 }  // namespace
 
+ComPtr<IDomain> domainFor(IWorkspace& target, const ComPtr<IDomain>& domain) {
+  const auto known = query<IWorkspaceDomains>(&target);
+  if (!known || !domain) return domain;
+  BString name;
+  check(domain->get_Name(name.out()));
+  ComPtr<IDomain> own = domain;
+  for (int number = 1;; ++number) {
+    BString wanted;
+    ComPtr<IDomain> there;
+    VARIANT_BOOL same = VARIANT_FALSE;
+    check(own->get_Name(wanted.out()));
+    if (FAILED(known->get_DomainByName(wanted, there.out())) || !there) return own;
+    check(query<IClone>(own)->IsEqual(query<IClone>(there).get(), &same));
+    if (same) return own;
+    own = cloneOf(domain);
+    check(own->put_Name((std::wstring(name.view()) + L"_" + std::to_wstring(number)).c_str()));
+  }
+}
+
 void copySubtypes(ITable& source, ITable& target) {
   const auto from = query<ISubtypes>(&source);
   const auto to = query<ISubtypes>(&target);
@@ -78,6 +97,7 @@ void copySubtypes(ITable& source, ITable& target) {
   check(to->put_SubtypeFieldName(field));
   check(from->get_Subtypes(subtypes.out()));
   check(source.get_Fields(fields.out()));
+  const auto workspace = workspaceOf(target);
   std::int32_t fieldCount = 0;
   check(fields->get_FieldCount(&fieldCount));
   while (subtypes->Next(&code, name.out()) == S_OK) {
@@ -92,7 +112,7 @@ void copySubtypes(ITable& source, ITable& target) {
       check(from->get_DefaultValue(code, fieldName, value.out()));
       check(from->get_Domain(code, fieldName, domain.out()));
       if (!value.isEmpty()) check(to->put_DefaultValue(code, fieldName, value));
-      if (domain) check(to->putref_Domain(code, fieldName, domain.get()));
+      if (domain) check(to->putref_Domain(code, fieldName, domainFor(*workspace, domain).get()));
     }
   }
   if (SUCCEEDED(from->get_DefaultSubtypeCode(&code))) check(to->put_DefaultSubtypeCode(code));

@@ -7,6 +7,9 @@
 
 namespace qiro {
 
+// A domain as the target will have it: where another one has its name there, it gets a number.
+ComPtr<IDomain> domainFor(IWorkspace& target, const ComPtr<IDomain>& domain);
+
 void copySubtypes(ITable& source, ITable& copy);
 // Of attributes; those of ids and shapes a table makes itself. `fields`: the source's, as the copy has them.
 void copyIndexes(ITable& source, ITable& copy, IFields& fields);

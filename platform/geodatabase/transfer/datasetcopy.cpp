@@ -20,7 +20,17 @@ ComPtr<IFields> fieldsFor(ITable& source, IWorkspace& target) {
   if (!checker) throw E_FAIL;
   check(checker->putref_ValidateWorkspace(&target));
   check(checker->Validate(fields.get(), nullptr, corrected.out()));
-  return corrected ? corrected : fields;
+  if (!corrected) return fields;
+  std::int32_t count = 0;
+  check(corrected->get_FieldCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    ComPtr<IDomain> domain;
+    check(corrected->get_Field(i, field.out()));
+    check(field->get_Domain(domain.out()));
+    if (domain) check(query<IFieldEdit>(field)->putref_Domain(domainFor(target, domain).get()));
+  }
+  return corrected;
 }
 
 // The field is a copy already; its definition is shared with the source until here.

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <set>
 
+#include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/relationship.h"
 #include "tests/support/geodatabase.h"
 
@@ -132,6 +133,28 @@ TEST_F(Transfer, TakesAlongWhatBelongsToAClass) {
   ASSERT_OK(query<IFeatureWorkspace>(target)->OpenTable(L"points", copied.out()));
   ASSERT_OK(query<ITableAttachments>(copied)->get_HasAttachments(&has));
   EXPECT_TRUE(has);
+}
+
+// The codes of a column must go on to mean what they meant.
+TEST_F(Transfer, KeepsDomainsOfOneNameApart) {
+  const auto surface = [](const wchar_t* meaning) {
+    auto domain = create<IDomain>(CLSID_CodedValueDomain);
+    domain->put_Name(L"surface");
+    domain->put_FieldType(qiroFieldTypeInteger);
+    query<ICodedValueDomain>(domain)->AddCode(Variant(1), meaning);
+    return domain;
+  };
+  ASSERT_OK(query<IWorkspaceDomains>(target)->AddDomain(surface(L"water").get()));
+  const auto field = makeField(L"SURFACE", qiroFieldTypeInteger);
+  ASSERT_OK(query<IFieldEdit>(field)->putref_Domain(surface(L"gravel").get()));
+  const auto roads = createTable(L"roads", makeFields({field}));
+  transfer(names({nameOf(roads.get())}), target.get());
+  transfer(names({nameOf(roads.get())}), target.get());
+  const std::string copy = (folder.path() / "copy.gdb" / "geodatabase.gpkg").string();
+  EXPECT_EQ(askSqlite(copy, "SELECT domain, name FROM qiro_domain_codes ORDER BY 1"),
+            "surface|water\nsurface_1|gravel");
+  EXPECT_EQ(askSqlite(copy, "SELECT table_name, domain FROM qiro_fields WHERE column_name = \"SURFACE\""),
+            "roads|surface_1\nroads_1|surface_1");
 }
 
 TEST_F(Transfer, GoesIntoFoldersAndBack) {
