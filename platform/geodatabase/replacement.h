@@ -30,7 +30,9 @@ class Replacement {
 
   HRESULT begin(IDataset* old);  // a table, feature class or raster
   HRESULT keepNew();             // deletes the old data
-  HRESULT bringBack();           // in place of what was made meanwhile
+  // In place of what was made meanwhile. After a failure, on a full disk say, whoever opens the workspace
+  // next tries again.
+  HRESULT bringBack();
 
   const String& otherName() const { return otherName_; }
 

@@ -62,6 +62,10 @@ WorkNote::WorkNote(const fs::path& folder, std::string_view text) {
 
 WorkNote::~WorkNote() { remove(); }
 
+void WorkNote::abandon() {
+  if (file_ >= 0) ::close(std::exchange(file_, -1));
+}
+
 void WorkNote::remove() {
   if (file_ >= 0) ::unlink(path_.c_str()), ::close(file_);
   ::rmdir(path_.parent_path().c_str());  // fails while there are others

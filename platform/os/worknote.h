@@ -26,6 +26,7 @@ class WorkNote {
   WorkNote& operator=(const WorkNote&) = delete;
 
   bool add(std::string_view text);  // false when the disk is full
+  void abandon();                   // the work could not be ended: it is left to whoever comes next
 
   static void endAbandoned(const std::filesystem::path& folder,
                            const std::function<bool(const std::string& text)>& end);

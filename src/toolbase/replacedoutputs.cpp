@@ -13,12 +13,6 @@ enum : std::int32_t { kDeletionFailed = 601 };
 
 thread_local ReplacedOutputs* innermost = nullptr;
 
-void warn(const Replacement& replacement, IGPMessages* messages) {
-  if (messages)
-    GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kDeletionFailed, messages,
-                                   replacement.otherName());
-}
-
 }  // namespace
 
 ReplacedOutputs::ReplacedOutputs() : outer_(innermost) { innermost = this; }
@@ -52,13 +46,18 @@ HRESULT ReplacedOutputs::finish(HRESULT result, IGPMessages* messages) {
 
 void ReplacedOutputs::discard(IGPMessages* messages) {
   for (Replacement& replacement : replacements_)
-    if (FAILED(replacement.keepNew())) warn(replacement, messages);
+    if (FAILED(replacement.keepNew()) && messages)
+      GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kDeletionFailed, messages,
+                                     replacement.otherName());
   replacements_.clear();
 }
 
 void ReplacedOutputs::restore(IGPMessages* messages) {
   for (Replacement& replacement : std::views::reverse(replacements_))
-    if (FAILED(replacement.bringBack())) warn(replacement, messages);
+    if (FAILED(replacement.bringBack()) && messages)
+      messages->AddWarning((L"The old output is now called '" + replacement.otherName() +
+                            L"': it could not get its name back yet.")
+                               .c_str());
   replacements_.clear();
 }
 

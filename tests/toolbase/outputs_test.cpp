@@ -78,6 +78,26 @@ TEST_F(ToolOutputs, ComeBackWholeWhenTheToolFails) {
   EXPECT_EQ(told, 0);
 }
 
+// A full disk, or somebody who holds the data, is gone some time later.
+TEST_F(ToolOutputs, ThatCannotComeBackAtOnceDoSoLater) {
+  createPoints(L"roads", 3).reset();
+  {
+    ReplacedOutputs replaced;
+    ASSERT_OK(
+        GPFunctionBase::DeleteOutput(element(L"roads").get(), VARIANT_TRUE, utilities.get(), messages.get()));
+    createPoints(L"roads", 0).reset();
+    test::askSqlite(
+        file(), "CREATE TRIGGER held BEFORE DELETE ON gpkg_contents BEGIN SELECT raise(ABORT, 'held'); END");
+    EXPECT_EQ(replaced.finish(E_FAIL, messages.get()), E_FAIL);
+  }
+  EXPECT_TRUE(summaryOf(messages.get(), 0).Find(L"'roads_replaced'") >= 0);
+  test::askSqlite(file(), "DROP TRIGGER held");
+  ComPtr<IUnknown> roads;
+  ASSERT_OK(utilities->OpenDatasetFromPath(folder.file(L"city.gdb/roads").c_str(), roads.out()));
+  EXPECT_EQ(test::count(query<ITable>(roads).get()), 3);
+  EXPECT_FALSE(exists(L"roads_replaced"));
+}
+
 TEST_F(ToolOutputs, ALayersQueryAndSelectionComeWithItsClass) {
   const auto points = createPoints(L"points", 10);
   const auto layer = create<IGPFeatureLayer>(CLSID_GPFeatureLayer);

@@ -138,6 +138,7 @@ HRESULT Replacement::bringBack() {
     if (const auto made = open(workspace_.get(), name_)) made->Delete();
     const auto old = open(workspace_.get(), otherName_);
     const HRESULT renamed = old ? old->Rename(name_) : E_FAIL;
+    if (FAILED(renamed) && note_) note_->abandon();
     note_.reset();
     check(renamed);
   });
