@@ -222,13 +222,22 @@ std::int32_t RasterTool::firstOutput() {
   return index;
 }
 
+// Mostly an input cannot be read: then opening it tells why.
+HRESULT RasterTool::explainMissingCells() {
+  for (std::int32_t i = 0; i < m_paramCount; ++i) {
+    ComPtr<IGeoDataset> input;
+    if (record(i).dataTypeIID && *record(i).dataTypeIID == IGPGSXGeoDataType::iid)
+      RETURN_IF_FAILED(GetGeoDataset(i, input.out()));
+  }
+  return reportError(E_INVALIDARG,
+                     L"Neither the inputs nor the settings tell extent and cell size of the output.");
+}
+
 HRESULT RasterTool::run(IArray* parameters, IGPEnvironmentManager* environments, IGPMessages* messages) {
   RETURN_IF_FAILED(ValidateFromExecute(parameters, environments, messages));
   // What the outputs were shown to be is what is computed.
   RETURN_IF_FAILED(m_analysisEnvironment->CopySettings(m_outputEnvironment.get()));
-  if (!cellsOfEnvironment(m_analysisEnvironment.get()))
-    return reportError(E_INVALIDARG,
-                       L"Neither the inputs nor the settings tell extent and cell size of the output.");
+  if (!cellsOfEnvironment(m_analysisEnvironment.get())) return explainMissingCells();
   ComPtr<IRasterAnalysisPrivate> rasterOp;
   RETURN_IF_FAILED(MakeOperator(rasterOp.out()));
   RETURN_IF_FAILED(PrepareExecute(rasterOp.get()));

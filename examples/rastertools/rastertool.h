@@ -87,6 +87,7 @@ class RasterTool : public GPRasterFuncBase {
   void mergeCellSize(IGPEnvironmentManager* environments);
   HRESULT mergeMask(IGPEnvironmentManager* environments, IGPMessages* messages);
   void readValues(IArray* parameters);
+  HRESULT explainMissingCells();
   std::int32_t firstOutput();
   HRESULT validateOne(std::int32_t index, IArray* parameters, IGPMessages* messages);
 

@@ -161,6 +161,11 @@ TEST_F(RasterTools, AFailedRunLeavesWhatWasThere) {
   const auto old = cellsOf("old.tif");
   EXPECT_NE(tool(L"ReplaceValues_raster", {L"dem.tif", L"nothing", L"old.tif"}), S_OK);
   EXPECT_EQ(cellsOf("old.tif"), old);
+  std::filesystem::copy_file(file("dem.tif"), file("cut.tif"));
+  std::filesystem::resize_file(file("cut.tif"), 100);
+  EXPECT_NE(tool(L"Slope_raster", {L"cut.tif", L"old.tif"}), S_OK);
+  EXPECT_NE(messages.find("cut.tif"), std::string::npos) << messages;
+  EXPECT_EQ(cellsOf("old.tif"), old);
   std::filesystem::create_directory(file("data"));
   std::ofstream(file("data/notes.txt")) << "mine";
   EXPECT_NE(tool(L"Slope_raster", {L"dem.tif", L"data"}), S_OK);
