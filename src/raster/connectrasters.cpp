@@ -6,6 +6,8 @@
 #include "platform/raster/rasterworkspace.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/replacedoutputs.h"
 #include "src/raster/values.h"
 
 namespace qiro {
@@ -92,20 +94,52 @@ HRESULT saveAs(IRaster* raster, const Place& place, IRasterAnalysisEnvironment* 
   return saved = query<IDataset>(dataset), S_OK;
 }
 
+// Saving replaces an old raster when the new one is whole. While a tool runs that is too early: the old one
+// must come back when the tool fails after that (replacedoutputs.h). Items of a catalog have no names to
+// change.
+bool isToComeBack(IGPUtilities& utilities, IDataElement& output, const Place& place) {
+  VARIANT_BOOL exists = VARIANT_FALSE;
+  if (!ReplacedOutputs::current() || String(place.name.c_str()).Find(L'\\') >= 0) return false;
+  return SUCCEEDED(utilities.Exists(query<IGPValue>(&output).get(), &exists)) && exists;
+}
+
+// The name under which a new raster waits until the old one has made room.
+BString freeNameBeside(IGPUtilities& utilities, GPCatalogPath path) {
+  ComPtr<IName> taken;
+  for (int number = 1; number == 1 || taken; ++number) {
+    path.SetBaseName((L"new_" + std::to_wstring(number)).c_str());
+    utilities.GetNameForPath(path, taken.out());
+  }
+  return BString(path.GetFile());
+}
+
+template <class Save>
+HRESULT replaceOld(IGPUtilities& utilities, IDataElement& output, const Place& place, IGPMessages* messages,
+                   ComPtr<IDataset>& saved, Save save) {
+  RETURN_IF_FAILED(save({place.workspace, freeNameBeside(utilities, pathOf(&output)), place.format}));
+  HRESULT hr = GPFunctionBase::DeleteOutput(&output, VARIANT_TRUE, &utilities, messages);
+  if (SUCCEEDED(hr)) hr = saved->Rename(place.name);
+  if (FAILED(hr)) saved->Delete();
+  return hr;
+}
+
 }  // namespace
 
-// The raster is written in the output's place, where an old one stays until the new one is whole.
 HRESULT GPRasterFuncBase::saveAsOutput(IRaster* raster, IDERasterDataset* output) {
   Place place;
   ComPtr<IDataset> saved;
+  const auto element = query<IDataElement>(output);
   RETURN_IF_FAILED(
       GetRasterFileInfo(query<IDEGeoDataset>(output).get(), place.name, place.format, place.workspace.out()));
   if (place.format == L"GRID" && GEOUTIL_GetBandCount(raster) > 1) place.format = L"GRID Stack 7.x";
   const StatisticsOfSave statistics(m_outputEnvironment.get());
-  const HRESULT hr = saveAs(raster, place, m_analysisEnvironment.get(), saved);
+  const auto save = [&](const Place& at) { return saveAs(raster, at, m_analysisEnvironment.get(), saved); };
+  const HRESULT hr = isToComeBack(*m_utilities, *element, place)
+                         ? replaceOld(*m_utilities, *element, place, m_messages, saved, save)
+                         : save(place);
   if (hr == E_ABORT) return hr;
   if (FAILED(hr)) {
-    const String path = pathOf(query<IDataElement>(output).get());
+    const String path = pathOf(element.get());
     return GSXErrorMgr::SetGpmMessageString2(GP_E_RASTER_OUTPUT, kNotSaved, kErrorSource, path, place.format);
   }
   return finishOutput(saved.get(), output);

@@ -1,6 +1,7 @@
 // Whether a value belongs to what its parameter takes, and fields as a list of choices.
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
+#include "platform/gp/fieldvalues.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/raster/values.h"
 
@@ -77,9 +78,12 @@ HRESULT GPRasterFuncBase::MakeFieldCodedValueDomain(IGPValue* value, IGPFieldDom
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IField> field;
     BString name;
+    const auto code = create<IGPField>(CLSID_GPField);
+    if (!code) return E_FAIL;
     RETURN_IF_FAILED(fields->get_Field(i, field.out()));
     RETURN_IF_FAILED(field->get_Name(name.out()));
-    RETURN_IF_FAILED(choices->AddCode(query<IGPValue>(field).get(), name));
+    RETURN_IF_FAILED(code->putref_Field(field.get()));
+    RETURN_IF_FAILED(choices->AddCode(query<IGPValue>(code).get(), name));
   }
   return choices.copyTo(domain);
 }

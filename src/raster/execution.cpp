@@ -1,5 +1,6 @@
 // What stands around the run of a raster tool.
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/raster/statusevents.h"
 #include "src/raster/values.h"
@@ -34,6 +35,16 @@ bool reportState(IRasterErrorState& state, IGPErrorService& errors, IGPMessages*
   }
   state.PutState(kNoRasterMessage, 0, L"", L"");
   return type == qiroGPMessageTypeError;
+}
+
+// Whoever has reported an error answers E_FAIL, which adds nothing to it, unless a sentence is pending.
+bool isReported(HRESULT hr, IGPMessages* messages) {
+  std::int32_t severity = 0;
+  ComPtr<IErrorInfo> pending;
+  GetErrorInfo(0, pending.out());
+  SetErrorInfo(0, pending.get());
+  if (messages) messages->get_MaxSeverity(&severity);
+  return hr == E_FAIL && severity > 1 && !pending;
 }
 
 }  // namespace
@@ -124,6 +135,7 @@ HRESULT GPRasterFuncBase::FinishExecute(HRESULT hr) {
   if (errors && hr == kFinishedWithProblem)
     errors->AddByCode(qiroGPMessageTypeWarning, kReportedProblem, m_messages);
   if (SUCCEEDED(hr) && isStopped) hr = E_ABORT;
+  isExplained = isExplained || isReported(hr, m_messages);
   if (errors && FAILED(hr) && !isExplained) errors->ReportHResult(hr, m_messages, nullptr);
   m_messages = nullptr;
   m_trackCancel.reset();

@@ -9,6 +9,7 @@
 #include "platform/raster/rasterutil.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/raster/statusevents.h"
+#include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/rasters.h"
 #include "tests/toolbase/fixture.h"
 
@@ -304,6 +305,37 @@ TEST_F(RasterBase, ACancelledRunLeavesTheOldOutput) {
   EXPECT_EQ(tool->FinishExecute(hr), E_ABORT);
   EXPECT_EQ(numbersOf(open(L"old.tif").get()), numbersOf(relief().get()));
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), before);
+}
+
+// The output is whole already when the run fails.
+TEST_F(RasterBase, ALateFailureBringsTheOldOutputBack) {
+  create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+      ->Create(folder.path().wstring().c_str(), L"city", nullptr, 0, nullptr);
+  const auto connect = [&](const Relief& kind, const wchar_t* name) {
+    const auto element = create<IDataElement>(CLSID_DERasterDataset);
+    element->put_CatalogPath(name[0] == L'i' ? name : folder.file(name).c_str());
+    ASSERT_OK(tool->ConnectOutRasterToDERasterDataset(query<IGeoDataset>(relief(kind)).detach(),
+                                                      query<IDERasterDataset>(element).get()));
+  };
+  const auto cellsAt = [&](const wchar_t* name) {
+    ComPtr<IUnknown> dataset;
+    ComPtr<IRaster> raster;
+    create<IGPUtilities>(CLSID_GPUtilities)
+        ->OpenDatasetFromPath(name[0] == L'i' ? name : folder.file(name).c_str(), dataset.out());
+    if (const auto stored = query<IRasterDataset>(dataset)) stored->CreateFullRaster(raster.out());
+    return raster ? numbersOf(raster.get()).size() : 0;
+  };
+  for (const wchar_t* const name : {L"old.tif", L"city.gdb/old", L"in_memory/old"}) {
+    connect({.columns = 5, .rows = 5}, name);
+    for (const HRESULT result : {E_FAIL, S_OK}) {
+      ReplacedOutputs run;
+      connect({.columns = 7, .rows = 7}, name);
+      EXPECT_EQ(cellsAt(name), 49u) << narrow(name);
+      run.finish(result, messages.get());
+      EXPECT_EQ(cellsAt(name), FAILED(result) ? 25u : 49u) << narrow(name);
+    }
+  }
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
 }
 
 TEST_F(RasterBase, WorkMovesTheBarAndStopsWithTheTool) {

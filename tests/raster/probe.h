@@ -37,16 +37,22 @@ class OutputProbe final : public Object<GPRasterFuncBase> {
   HRESULT ValidateParams(IArray*, IGPMessages*) override { return S_OK; }
 
   using GPRasterFuncBase::BlockRepresentationFieldsInDomain;
+  using GPRasterFuncBase::CheckAdditionalFileExist;
+  using GPRasterFuncBase::CheckOutputIsSameAsInput;
   using GPRasterFuncBase::ConnectOutFCToDEFC;
   using GPRasterFuncBase::ConnectOutTableToDETable;
+  using GPRasterFuncBase::GetDefaultOutputWorkspaceInfo;
   using GPRasterFuncBase::GetOutParamExtraxFromIndex;
+  using GPRasterFuncBase::GetOutputRasterNameLenLimit;
   using GPRasterFuncBase::GetZoneField;
   using GPRasterFuncBase::HasZs;
   using GPRasterFuncBase::m_analysisEnvironment;
   using GPRasterFuncBase::m_envManager;
+  using GPRasterFuncBase::m_inputTypeData;
   using GPRasterFuncBase::m_outputEnvironment;
   using GPRasterFuncBase::m_outputStackMode;
   using GPRasterFuncBase::m_validatingFromExecute;
+  using GPRasterFuncBase::MakeFieldCodedValueDomain;
   using GPRasterFuncBase::SendF2RCallbackParamsToOp;
   using GPRasterFuncBase::SetOutDETableProps;
   using GPRasterFuncBase::SetOutputParamBandCount;
@@ -54,11 +60,16 @@ class OutputProbe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::SetOutputParamRecords;
   using GPRasterFuncBase::SetSameOutBandProps;
   using GPRasterFuncBase::UpdateAnalysisCellSize;
+  using GPRasterFuncBase::UpdateDefaultOutputName;
+  using GPRasterFuncBase::UpdateDefaultOutputName2;
   using GPRasterFuncBase::UpdateExtent;
   using GPRasterFuncBase::UpdateField;
   using GPRasterFuncBase::UpdateGeoTransform;
   using GPRasterFuncBase::UpdateNumberOfBands;
   using GPRasterFuncBase::UpdateSpatialReference;
+  using GPRasterFuncBase::ValidateDEExtension;
+  using GPRasterFuncBase::ValidateDomain;
+  using GPRasterFuncBase::ValidateExistence;
 
   bool makesIntegers = false;
 

@@ -56,6 +56,7 @@ TEST_F(RasterValidation, EveryFaultHasItsNumberItsParameterAndItsWords) {
     gp.put(L"overwriteOutput", test.overwrite);
     EXPECT_TRUE(FAILED(tool(L"Slope_raster", {test.input, test.output, test.measure}))) << test.code;
     EXPECT_TRUE(isTold(test.code, test.words)) << test.code << "\n" << messages;
+    EXPECT_EQ(messages.find("failed with code"), std::string::npos) << messages;
   }
   EXPECT_TRUE(std::filesystem::exists(folder.path() / "sub" / "notes.txt"));
   EXPECT_FALSE(std::filesystem::exists(file("a.tif")));
@@ -85,7 +86,6 @@ TEST_F(RasterValidation, AnInputIsNoOutputHoweverItIsSpelled) {
   EXPECT_EQ(cellsOf("dem.tif"), before);
 }
 
-// Runs the tool without an output, and answers the one that it chose.
 TEST_F(RasterValidation, ProposedNamesAreFreeAndAccepted) {
   save(relief().get(), L"my dem (1).tif", L"TIFF");
   const struct {
