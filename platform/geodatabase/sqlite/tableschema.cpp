@@ -3,6 +3,7 @@
 #include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
+#include "platform/geodatabase/store/cellvalue.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
@@ -41,6 +42,19 @@ struct TableKind {
   bool hasShapeColumns = false;  // the file has a list of them
 };
 
+// The value of a default that is written out; what SQLite computes for a new row is no value of the field.
+Variant literalDefault(const std::wstring& text, qiroFieldType type) {
+  const bool isNumber = type <= qiroFieldTypeDouble;
+  if (!isNumber && text.size() >= 2 && text.front() == L'\'' && text.back() == L'\'') {
+    String inner(text.substr(1, text.size() - 2));
+    inner.Replace(L"''", L"'");
+    return valueFromCell(Cell::text(toUtf8(inner.view())), type);
+  }
+  wchar_t* end = nullptr;
+  const double number = std::wcstod(text.c_str(), &end);
+  return isNumber && !text.empty() && *end == 0 ? valueFromCell(Cell::of(number), type) : Variant();
+}
+
 // The table and its columns. The id field is a whole-number key of one column that stands for SQLite's own
 // number of the row. Other keys have an index of their own.
 TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchema& schema) {
@@ -53,7 +67,8 @@ TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchem
       "pragma_table_info(t.name) WHERE pk > 0) = 1 AND NOT EXISTS (SELECT 1 FROM pragma_index_list(t.name) "
       "WHERE origin = 'pk') AS numbered FROM sqlite_schema t JOIN pragma_table_list(t.name) l ON l.schema = "
       "'main' WHERE t.type IN ('table','view') AND lower(t.name) = lower(?)) "
-      "SELECT c.name, c.type, c.\"notnull\", c.pk, t.numbered, t.name, t.type, t.wr, t.shapes "
+      "SELECT c.name, c.type, c.\"notnull\", c.pk, t.numbered, t.name, t.type, t.wr, t.shapes, "
+      "c.dflt_value "
       "FROM t JOIN pragma_table_info(t.name) c ORDER BY c.cid");
   columns.bind(1, name);
   while (columns.step()) {
@@ -67,6 +82,7 @@ TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchem
     field.name = columns.text(0);
     field.nullable = columns.integer(2) == 0;
     readColumnType(columns.text(1), field);
+    field.defaultValue = literalDefault(columns.text(9), field.type);
     if (columns.integer(4) && columns.integer(3) == 1) {
       field.type = qiroFieldTypeOID;
       field.column = ColumnKind::plain;

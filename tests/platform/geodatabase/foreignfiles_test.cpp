@@ -149,6 +149,24 @@ TEST_F(ForeignFiles, CopiesKeepColumnsThatSayMoreThanAField) {
   EXPECT_EQ(askSqlite(file(), "SELECT * FROM copy"), askSqlite(file(), "SELECT * FROM t"));
 }
 
+TEST_F(ForeignFiles, NewRowsAndCopiesHaveTheDefaultsOfTheirColumns) {
+  runElsewhere(
+      "CREATE TABLE t (id INTEGER PRIMARY KEY, a INTEGER NOT NULL DEFAULT 5, b TEXT NOT NULL DEFAULT 'x''y', "
+      "c REAL DEFAULT 1.5, d TEXT DEFAULT CURRENT_DATE, e TEXT DEFAULT NULL)");
+  copyTable(*table(L"t"), L"copy", *workspace);
+  for (const wchar_t* const name : {L"t", L"copy"}) {
+    const auto rows = table(name);
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> row;
+    ASSERT_OK(rows->CreateRowBuffer(row.out()));
+    ASSERT_OK(rows->Insert(VARIANT_FALSE, cursor.out()));
+    ASSERT_OK(cursor->InsertRow(row.get(), nullptr));
+    ASSERT_OK(cursor->Flush());
+    EXPECT_EQ(valuesOf(rows.get(), L"a") + valuesOf(rows.get(), L"b") + valuesOf(rows.get(), L"c"),
+              "5x'y1.5");
+  }
+}
+
 TEST_F(ForeignFiles, CurvesAreCopiedAndNotCalledDamaged) {
   createPoints(L"lines", 0);
   // A circular string over three points, in a blob without an envelope.
