@@ -3,6 +3,12 @@
 #include "platform/geometry/operations.h"
 
 namespace qiro::topology {
+namespace {
+
+// Points from which a feature is kept: many tiles meet it, and to check it takes long.
+constexpr std::size_t kWorthKeeping = 10'000;
+
+}  // namespace
 
 void Features::find(std::int32_t input, const WKSEnvelope& box) {
   checkClient(client_.Find(input, {box.XMin, box.YMin, box.XMax, box.YMax}));
@@ -17,6 +23,8 @@ bool Features::next(std::int32_t input) {
 }
 
 std::unique_ptr<Feature> Features::load(std::int32_t input) {
+  for (const Feature& kept : kept_)
+    if (kept.input == input && kept.id == id_) return std::make_unique<Feature>(kept);
   auto feature = std::make_unique<Feature>();
   feature->input = input;
   feature->id = id_;
@@ -40,7 +48,16 @@ const Operand* Features::ready(Feature& feature) {
   if (geometry.get() != whole)
     feature.shape = geos::fromGeos(geometry, feature.shape.dimension(), feature.shape.hasZ);
   feature.operand = std::make_shared<const Operand>(std::move(geometry));
+  keep(feature);
   return feature.operand.get();
+}
+
+void Features::keep(const Feature& feature) {
+  const std::size_t points = feature.shape.size();
+  if (points < kWorthKeeping || points > room_) return;
+  for (; keptPoints_ + points > room_; kept_.pop_front()) keptPoints_ -= kept_.front().shape.size();
+  kept_.push_back(feature);
+  keptPoints_ += points;
 }
 
 // Leaves an empty shape where that does not work.

@@ -7,6 +7,7 @@
 //   }
 #pragma once
 
+#include <deque>
 #include <set>
 
 #include "platform/topology/engine.h"
@@ -30,7 +31,9 @@ struct Feature : TE_Feature {
 
 class Features {
  public:
-  Features(TE_Client& client, const SetOperations& sets) : client_(client), sets_(sets) {}
+  // `room`: the points of large features that are kept for the tiles to come.
+  Features(TE_Client& client, const SetOperations& sets, std::size_t room)
+      : client_(client), sets_(sets), room_(room) {}
 
   void find(std::int32_t input, const WKSEnvelope& box);
   bool next(std::int32_t input);
@@ -43,9 +46,13 @@ class Features {
 
  private:
   void repair(Feature& feature, const std::wstring& fault);
+  void keep(const Feature& feature);
 
   TE_Client& client_;
   const SetOperations& sets_;
+  std::size_t room_;
+  std::deque<Feature> kept_;  // the latest last
+  std::size_t keptPoints_ = 0;
   std::int32_t id_ = 0;
   WKSEnvelope box_;
   std::set<std::pair<std::int32_t, std::int32_t>> told_;  // tiles may meet a feature again

@@ -26,7 +26,7 @@ Overlay::Overlay(const TE_GraphParams& params, std::int32_t megabytes, std::int3
       sets_(params.tolerance),
       room_(static_cast<std::size_t>(megabytes) * 1024 * 1024 / kBytesOfAPoint),
       client_(client),
-      features_(client, sets_),
+      features_(client, sets_, room_),
       crossing_(features_, sets_, room_, inputs, keep, client, [this] { tellStep(); }) {}
 
 void Overlay::run(std::int32_t level) {

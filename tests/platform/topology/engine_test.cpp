@@ -150,10 +150,9 @@ TEST(TopologyEngine, TilesAndLittleMemoryChangeNothing) {
   }
 }
 
-// What it takes to lay a row of small squares over the lower edge of a large polygon, whose corners lie on
-// `width` of its 100.
-std::clock_t timeOver(double width) {
-  constexpr int corners = 20'000, count = 4'000;
+// A row of small squares over the lower edge of a large polygon, whose corners lie on `width` of its 100.
+MemoryClient rowOverLarge(int count, double width) {
+  constexpr int corners = 20'000;
   Shape large(qiroGeometryPolygon);
   large.beginPart();
   for (const WKSPoint& at : {WKSPoint{0, 0}, WKSPoint{0, 50}, WKSPoint{100, 50}, WKSPoint{100, 0}})
@@ -163,15 +162,25 @@ std::clock_t timeOver(double width) {
   large.add({0, 0});
   std::vector<Shape> row;
   for (int i = 0; i < count; ++i) row.push_back(square(i * 100.0 / count, -0.01, 0.02));
-  MemoryClient client({row, {large}});
-  const std::clock_t start = std::clock();
-  EXPECT_EQ(overlay(client, te_pieces).code, 0);
-  EXPECT_EQ(client.results.size(), row.size());
-  return std::clock() - start;
+  return MemoryClient({row, {large}});
 }
 
 TEST(TopologyEngine, CrowdedCornersOfALargeShapeCostNothingElsewhere) {
+  const auto timeOver = [](double width) {
+    MemoryClient client = rowOverLarge(4'000, width);
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(overlay(client, te_pieces).code, 0);
+    EXPECT_EQ(client.results.size(), 4'000U);
+    return std::clock() - start;
+  };
   EXPECT_LT(timeOver(10), 4 * timeOver(100));
+}
+
+TEST(TopologyEngine, ALargeShapeIsLoadedOnceForAllTiles) {
+  MemoryClient client = rowOverLarge(50, 100);
+  ASSERT_EQ(overlay(client, te_pieces, 0, 4).code, 0);
+  EXPECT_EQ(client.results.size(), 50U);
+  EXPECT_EQ(client.loads, 51);
 }
 
 TEST(TopologyEngine, CombinesFeaturesOfManyInputs) {

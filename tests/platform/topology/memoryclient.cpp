@@ -20,6 +20,7 @@ HRESULT MemoryClient::Next(std::int32_t input, std::int32_t* id, TE_Mbr* box) {
 }
 
 HRESULT MemoryClient::Load(std::int32_t input, TE_Feature& feature) {
+  ++loads;
   feature.shape = inputs[static_cast<std::size_t>(input)][static_cast<std::size_t>(feature.id)];
   return S_OK;
 }

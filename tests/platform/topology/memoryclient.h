@@ -28,6 +28,7 @@ struct MemoryClient final : TE_Client {
   std::vector<Result> results;
   std::map<std::pair<std::int32_t, std::int32_t>, std::wstring> complaints;
   int tiles = 0;  // that were ended
+  int loads = 0;
   HRESULT writing = S_OK;
 
  private:
