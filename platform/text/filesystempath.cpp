@@ -1,11 +1,21 @@
 #include "platform/text/filesystempath.h"
 
+#include <algorithm>
+
 #include "platform/os/files.h"
 
 namespace qiro {
 namespace {
 constexpr std::wstring_view kSeparators = L"/\\";
+
+// "/data/city.pld/public.roads": what stands before a dot in a server's database is an owner.
+bool hasOwners(std::wstring_view folder) {
+  constexpr std::wstring_view kConnection = L".pld";
+  const auto same = [](wchar_t a, wchar_t b) { return (a | 0x20) == b; };
+  const auto found = std::ranges::search(folder, kConnection, same);
+  return !found.empty() && found.end() != folder.end() && kSeparators.find(*found.end()) != kSeparators.npos;
 }
+}  // namespace
 
 std::size_t FileSystemPath::fileStart() const {
   const std::size_t separator = view().find_last_of(kSeparators);
@@ -15,7 +25,8 @@ std::size_t FileSystemPath::fileStart() const {
 std::size_t FileSystemPath::extensionStart() const {
   const std::size_t dot = view().rfind(L'.');
   // ".", ".." and hidden files have names, not extensions.
-  return dot == std::wstring_view::npos || dot <= fileStart() ? view().size() : dot;
+  const bool isName = dot == std::wstring_view::npos || dot <= fileStart();
+  return isName || hasOwners(view().substr(0, fileStart())) ? view().size() : dot;
 }
 
 String FileSystemPath::GetPath(bool withSeparator) const {

@@ -1,6 +1,8 @@
 #include "src/outputs/workspaces.h"
 
+#include "platform/base/characters.h"
 #include "platform/com/classid.h"
+#include "platform/geodatabase/connection.h"
 #include "platform/text/catalogpath.h"
 
 namespace qiro::outputs {
@@ -59,10 +61,25 @@ String tablePart(IWorkspace* workspace, const String& name) {
   return parsed && !table.IsEmpty() ? String(table.c_str()) : name;
 }
 
+// The table alone where it will be the user's own; else its owner stays in front.
+static String ofOwner(IWorkspace* workspace, const String& name) {
+  BString database, owner, table, own, full;
+  const auto syntax = query<ISQLSyntax>(workspace);
+  const auto connection = query<IDatabaseConnectionInfo>(workspace);
+  if (!syntax || !connection ||
+      FAILED(syntax->ParseTableName(name, database.out(), owner.out(), table.out())))
+    return name;
+  connection->get_ConnectedUser(own.out());
+  if (table.IsEmpty()) return name;
+  if (owner.IsEmpty() || equalNoCase(owner.view(), own.view())) return table.c_str();
+  return SUCCEEDED(syntax->QualifyTableName(database, owner, table, full.out())) ? String(full.c_str())
+                                                                                 : name;
+}
+
 String newTableName(IWorkspace* workspace, const String& name) {
   qiroWorkspaceType type = qiroFileSystemWorkspace;
   if (!workspace || FAILED(workspace->get_Type(&type)) || type == qiroFileSystemWorkspace) return name;
-  if (type == qiroRemoteDatabaseWorkspace) return tablePart(workspace, name);
+  if (type == qiroRemoteDatabaseWorkspace) return ofOwner(workspace, name);
   return name.StartsWithNoCase(L"main.") ? name.Mid(5) : name;
 }
 
@@ -72,7 +89,11 @@ NameFlaw flawOfName(IWorkspace* workspace, const String& name) {
   ComPtr<IWorkspaceFactory> factory;
   workspace->get_WorkspaceFactory(factory.out());
   const bool whole = query<IWholeNameFactory>(factory) || !isDirectory(workspace);
-  const String tested = whole ? name : GPCatalogPath(name).GetBaseName();
+  qiroWorkspaceType type = qiroFileSystemWorkspace;
+  workspace->get_Type(&type);
+  const String tested = type == qiroRemoteDatabaseWorkspace ? tablePart(workspace, name)
+                        : whole                             ? name
+                                                            : GPCatalogPath(name).GetBaseName();
   BString invalid, invalidAtStart;
   syntax->GetInvalidCharacters(invalid.out());
   syntax->GetInvalidStartingCharacters(invalidAtStart.out());

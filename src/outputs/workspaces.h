@@ -18,8 +18,8 @@ HRESULT openWorkspaceOf(IDatasetName* name, ComPtr<IWorkspace>& workspace);
 
 // "database.owner.roads" becomes "roads" where the workspace has such names.
 String tablePart(IWorkspace* workspace, const String& name);
-// What a new table gets called. Only a server's database has owners to put in front of a name; elsewhere a
-// dot belongs to the name, and checkName refuses it.
+// What a new table gets called. Only a server's database has owners to put in front of a name, and needs them
+// where that is somebody else; elsewhere a dot belongs to the name, and checkName refuses it.
 String newTableName(IWorkspace* workspace, const String& name);
 
 enum class NameFlaw { none, invalidCharacter, invalidStart, digitAtStart };

@@ -9,6 +9,10 @@ namespace {
 class CopyFeatures : public OfEveryKind<Copies> {};
 INSTANTIATE_FOR_KINDS(CopyFeatures);
 
+class CopyFeaturesOnServer : public Copies {
+  Kind kind() const override { return Kind::server; }
+};
+
 class CopyOddFeatures : public Copies {};  // that other programs put into a file
 
 TEST_P(CopyFeatures, MakesAnOutputWithAllRows) {
@@ -29,6 +33,15 @@ TEST_P(CopyFeatures, MakesAnOutputWithAllRows) {
     EXPECT_EQ(ask("SELECT count(*) FROM rtree_copied_Shape"), "3");
   }
   EXPECT_EQ(codes(), "");
+}
+
+TEST_F(CopyFeaturesOnServer, GivesTheOutputToTheOwnerThatIsNamed) {
+  createPoints(L"places", 2);
+  createPoints(L"copied", 1);
+  EXPECT_EQ(ask("CREATE SCHEMA anna"), "");
+  ASSERT_OK(copy(L"places", inCity(L"anna.copied"))) << codes();
+  EXPECT_EQ(ask("SELECT (SELECT count(*) FROM anna.copied), (SELECT count(*) FROM public.copied)"), "2|1");
+  EXPECT_LT(copy(L"places", inCity(L"nobody.copy")), 0);
 }
 
 TEST_P(CopyFeatures, AppendsToAnOutputThatExists) {

@@ -147,7 +147,10 @@ TEST_F(CopyData, AWholeWorkspaceArrivesRowByRow) {
   }
 }
 
-TEST_F(CopyData, NamesWhatLiesInAFeatureDataset) {
+class CopyFeatureDataset : public OfEveryKind<CopyData> {};
+INSTANTIATE_FOR_KINDS(CopyFeatureDataset);
+
+TEST_P(CopyFeatureDataset, NamesWhatLiesInIt) {
   const auto roads = makeDataset(L"Roads");
   makeMember(*roads, L"Roads_lines"), makeMember(*roads, L"Bridges");
   const auto target = newPackage();

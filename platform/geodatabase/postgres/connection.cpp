@@ -22,16 +22,16 @@ struct Explanation {
 constexpr Explanation explanations[] = {
     {"23502", GDB_E_FIELD_NOT_NULLABLE, L"A field without a value does not allow that."},
     {"23505", E_INVALIDARG, L"There is such a value already."},
-    {"28", E_ACCESSDENIED, L"%1 refuses the login."},
-    {"3D000", STG_E_FILENOTFOUND, L"%1 does not exist."},
-    {"42501", E_ACCESSDENIED, L"The user of %1 may not do that."},
+    {"28", E_ACCESSDENIED, L"The %1 refuses the login."},
+    {"3D000", STG_E_FILENOTFOUND, L"The %1 does not exist."},
+    {"42501", E_ACCESSDENIED, L"The user of the %1 may not do that."},
     {"42P01", STG_E_FILENOTFOUND, L"A table does not exist any more."},
-    {"55P03", E_LOCKED_BY_OTHERS, L"Somebody else works with the same data of %1."},
-    {"40P01", E_LOCKED_BY_OTHERS, L"Somebody else works with the same data of %1."},
-    {"53100", STG_E_MEDIUMFULL, L"The disk of %1 is full."},
-    {"53300", E_LOCKED_BY_OTHERS, L"%1 has too many connections."},
-    {"25006", E_ACCESSDENIED, L"%1 can only be read."},
-    {"57P", STG_E_READFAULT, L"%1 has ended the connection."},
+    {"55P03", E_LOCKED_BY_OTHERS, L"Somebody else works with the same data of the %1."},
+    {"40P01", E_LOCKED_BY_OTHERS, L"Somebody else works with the same data of the %1."},
+    {"53100", STG_E_MEDIUMFULL, L"The disk of the %1 is full."},
+    {"53300", E_LOCKED_BY_OTHERS, L"The %1 has too many connections."},
+    {"25006", E_ACCESSDENIED, L"The %1 can only be read."},
+    {"57P", STG_E_READFAULT, L"The %1 has ended the connection."},
     {"22P02", E_INVALIDARG, L"A value does not fit."},
     {"22", E_INVALIDARG, L"A value does not fit."},
 };
@@ -115,12 +115,13 @@ Connection::Connection(const ServerLogin& login) {
   names.push_back(nullptr), values.push_back(nullptr);
 
   const std::string& where = login.host.empty() ? login.database : login.host;
-  server_ = formatMessage(L"The database '%1' on '%2'", fromUtf8(login.database), fromUtf8(where));
+  server_ = formatMessage(L"database '%1' on '%2'", fromUtf8(login.database), fromUtf8(where));
   handle_ = PQconnectdbParams(names.data(), values.data(), 0);
   try {
     const bool isOfLogin = PQconnectionNeedsPassword(handle_) || PQconnectionUsedPassword(handle_);
     if (isLost() && isOfLogin)
-      throw Failure{E_ACCESSDENIED, server_ + L" refuses the login: " + firstLineOf(PQerrorMessage(handle_))};
+      throw Failure{E_ACCESSDENIED,
+                    L"The " + server_ + L" refuses the login: " + firstLineOf(PQerrorMessage(handle_))};
     if (isLost()) refuse(nullptr);
     PQsetNoticeProcessor(
         handle_, [](void*, const char*) {}, nullptr);
@@ -158,7 +159,7 @@ void Connection::refuse(const pg_result* result) const {
     if (!state.empty() && state.starts_with(each.state))
       throw Failure{each.code, formatMessage(each.words, server_) + L" (" + reason + L")"};
   }
-  if (isLost()) throw Failure{STG_E_READFAULT, server_ + L" cannot be reached: " + reason};
+  if (isLost()) throw Failure{STG_E_READFAULT, L"The " + server_ + L" cannot be reached: " + reason};
   throw Failure{E_FAIL, reason};
 }
 

@@ -17,11 +17,8 @@ class Writer final : public RowWriter, public UnsentRows {
  public:
   explicit Writer(std::shared_ptr<ServerTable> table)
       : UnsentRows(true), table_(std::move(table)), schema_(table_->schema()) {
-    std::string columns;
-    for (const ServerColumn& column : schema_->columns) {
-      if (column.isWritten) ++columns_, columns += (columns.empty() ? "" : ", ") + column.name;
-    }
-    copy_ = "COPY " + schema_->name.quoted() + " (" + columns + ") FROM STDIN (FORMAT binary)";
+    for (const ServerColumn& column : schema_->columns) isSent_.push_back(column.isWritten);
+    beginColumns();
   }
   ~Writer() override {
     try {
@@ -33,6 +30,7 @@ class Writer final : public RowWriter, public UnsentRows {
   }
 
   std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) override {
+    chooseColumns(row);
     if (!isWaiting_) wait();
     const TableInfo& info = schema_->info;
     const std::int64_t newId = info.oid < 0 ? noId : id ? *id : nextId();
@@ -40,10 +38,9 @@ class Writer final : public RowWriter, public UnsentRows {
     try {
       appendNumber(rows_, columns_);
       for (std::size_t i = 0; i < row.size(); ++i) {
-        const ServerColumn& column = schema_->columns[i];
         const bool isId = static_cast<std::int32_t>(i) == info.oid;
-        if (column.isWritten)
-          appendValue(rows_, isId ? Cell::of(newId) : row[i], column.form, schema_->shapeForm);
+        if (isSent_[i])
+          appendValue(rows_, isId ? Cell::of(newId) : row[i], schema_->columns[i].form, schema_->shapeForm);
       }
     } catch (...) {
       rows_.resize(start);
@@ -75,6 +72,30 @@ class Writer final : public RowWriter, public UnsentRows {
   }
 
  private:
+  void beginColumns() {
+    std::string columns;
+    columns_ = 0;
+    for (std::size_t i = 0; i < isSent_.size(); ++i) {
+      if (isSent_[i]) ++columns_, columns += (columns.empty() ? "" : ", ") + schema_->columns[i].name;
+    }
+    copy_ = "COPY " + schema_->name.quoted() + " (" + columns + ") FROM STDIN (FORMAT binary)";
+  }
+
+  // The server fills in a column that is left out, for all rows that go together.
+  void chooseColumns(std::span<const Cell> row) {
+    const auto isWanted = [&](std::size_t i) {
+      const bool isId = static_cast<std::int32_t>(i) == schema_->info.oid;
+      return isId || !schema_->columns[i].mayBeLeftOut || !row[i].isNull();
+    };
+    bool isOther = false;
+    for (std::size_t i = 0; i < row.size() && !isOther; ++i)
+      isOther = schema_->columns[i].isWritten && isSent_[i] != isWanted(i);
+    if (!isOther) return;
+    if (isWaiting_) session_->settle();
+    for (std::size_t i = 0; i < row.size(); ++i) isSent_[i] = schema_->columns[i].isWritten && isWanted(i);
+    beginColumns();
+  }
+
   void clear() noexcept {
     rows_.clear();
     ends_.clear();
@@ -196,6 +217,7 @@ class Writer final : public RowWriter, public UnsentRows {
 
   std::shared_ptr<ServerTable> table_;
   std::shared_ptr<const ServerSchema> schema_;
+  std::vector<bool> isSent_;  // the columns of the rows that wait
   std::string copy_;
   std::int16_t columns_ = 0;
   std::shared_ptr<Session> session_;  // since the last flush

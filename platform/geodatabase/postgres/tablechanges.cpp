@@ -50,8 +50,12 @@ void ServerTable::addField(const FieldInfo& field) {
     }
     if (field.type == qiroFieldTypeOID || field.type == qiroFieldTypeGeometry)
       throw Failure{E_INVALIDARG, L"A table gets its id and shape fields when it is created."};
-    connection.run("ALTER TABLE " + current.name.quoted() + " ADD COLUMN " + columnDeclaration(field, {}, 0) +
-                   (field.nullable ? "" : " DEFAULT " + fillValue(field)));
+    const std::string alter = "ALTER TABLE " + current.name.quoted();
+    const std::string add = alter + " ADD COLUMN " + columnDeclaration(field, {}, 0);
+    // The default is for the rows that are there: new ones need a value of their own.
+    connection.run(field.nullable ? add
+                                  : add + " DEFAULT " + fillValue(field) + "; " + alter + " ALTER COLUMN " +
+                                        identifier(field.name) + " DROP DEFAULT");
     makeOwnTables(connection);
     writeOwnField(connection, current.name, field);
   });

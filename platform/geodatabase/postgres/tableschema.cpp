@@ -15,7 +15,8 @@ void readColumns(Connection& connection, ServerSchema& schema) {
       "|| "
       "quote_ident(coalesce(b.typname, t.typname)) FROM pg_namespace n WHERE n.oid = "
       "coalesce(b.typnamespace, "
-      "t.typnamespace)) FROM pg_attribute a JOIN pg_type t ON t.oid = a.atttypid LEFT "
+      "t.typnamespace)), (a.atthasdef OR a.attidentity <> '') FROM pg_attribute a JOIN pg_type t ON t.oid = "
+      "a.atttypid LEFT "
       "JOIN pg_type b ON "
       "b.oid = t.typbasetype AND t.typtype = 'd' WHERE a.attrelid = $1 AND a.attnum > 0 AND NOT "
       "a.attisdropped ORDER BY a.attnum",
@@ -35,6 +36,9 @@ void readColumns(Connection& connection, ServerSchema& schema) {
     if (column.form == Form::other) column.read += "::text";
     field.nullable = !row.truth(3);
     field.editable = field.editable && column.isWritten;
+    // A field that takes null and that callers can set may be meant to have none.
+    column.mayBeLeftOut = column.isWritten && row.truth(9) && !(field.nullable && field.editable);
+    field.filledByStore = column.mayBeLeftOut;
     const auto at = static_cast<std::int32_t>(info.fields.size());
     const bool isWhole = column.form == Form::int2 || column.form == Form::int4 || column.form == Form::int8;
     column.sequence = row.utf8(6);

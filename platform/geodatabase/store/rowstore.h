@@ -81,6 +81,7 @@ struct FieldInfo {
   bool editable = true;
   bool required = false;
   bool domainFixed = false;
+  bool filledByStore = false;  // a new row without a value gets one
   Variant defaultValue;
   ComPtr<IDomain> domain;
   ComPtr<IGeometryDef> geometry;

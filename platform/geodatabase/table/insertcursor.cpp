@@ -83,6 +83,7 @@ HRESULT InsertCursor::insert(IUnknown* buffer, VARIANT* id, bool keepGlobalId) {
     if (!buffered_) writer_->flush();
     if (!id) return;
     VariantClear(id);
+    if (newId == store::noId) return;  // the table has no ids
     if (newId >= INT32_MIN && newId <= INT32_MAX)
       id->lVal = static_cast<std::int32_t>(newId), id->vt = VT_I4;
     else

@@ -19,7 +19,7 @@ RowLayout::RowLayout(std::shared_ptr<const store::TableInfo> table) : info(std::
     const store::FieldInfo& field = info->fields[static_cast<std::size_t>(i)];
     if (field.type == qiroFieldTypeGlobalID)
       globalId = i;
-    else if (!field.nullable && i != info->oid && i != info->shape)
+    else if (!field.nullable && !field.filledByStore && i != info->oid && i != info->shape)
       needed.push_back(i);
   }
 }

@@ -19,7 +19,7 @@ struct RowLayout {
   store::ShapeColumn shape;
   ComPtr<ISpatialReference> output;  // shapes come in it; null for the table's own
   std::int32_t globalId = -1;        // the field that gets an identifier by itself
-  std::vector<std::int32_t> needed;  // fields that refuse null
+  std::vector<std::int32_t> needed;  // fields that a new row must have a value for
 
   explicit RowLayout(std::shared_ptr<const store::TableInfo> table);
   const ComPtr<IFields>& fields() const;  // one list for all rows

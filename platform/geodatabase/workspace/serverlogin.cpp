@@ -79,7 +79,7 @@ void readSettings(IPropertySet& connection, store::ServerLogin& login) {
     const std::size_t sign = word.find('=');
     const std::string name = word.substr(0, sign);
     if (sign == std::string::npos || std::ranges::find(kSettings, name) == std::end(kSettings))
-      throw Failure{E_INVALIDARG, L"A connection has no setting '" + fromUtf8(word) + L"'."};
+      throw Failure{E_INVALIDARG, L"A connection has no setting '" + fromUtf8(name) + L"'."};
     login.settings.emplace_back(name, word.substr(sign + 1));
   }
 }

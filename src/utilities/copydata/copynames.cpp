@@ -13,6 +13,9 @@ String targetNameOf(INameMapping& mapping) {
   return name.c_str();
 }
 
+// "city.public.Roads", as a server says it, is "Roads".
+String withoutOwner(const String& name) { return name.Mid(name.ReverseFind(L'.') + 1); }
+
 }  // namespace
 
 CopyNames::CopyNames(Wishes wishes, IWorkspace* target)
@@ -64,11 +67,11 @@ void CopyNames::name(INameMapping& mapping, bool atTop) {
 }
 
 const Rename* CopyNames::renameOf(IDatasetName* source) const {
-  const String name = nameOfDataset(source);
+  const String name = nameOfDataset(source), own = withoutOwner(name);
   const qiroDatasetType type = typeOfDataset(source);
   for (const Rename& rename : wishes_.renames) {
-    if (rename.from.CompareNoCase(name) == 0 && (rename.type == qiroDTAny || rename.type == type))
-      return &rename;
+    const bool isMeant = rename.from.CompareNoCase(name) == 0 || rename.from.CompareNoCase(own) == 0;
+    if (isMeant && (rename.type == qiroDTAny || rename.type == type)) return &rename;
   }
   return nullptr;
 }
@@ -76,14 +79,14 @@ const Rename* CopyNames::renameOf(IDatasetName* source) const {
 // What lies in "Roads" and is called "Roads_lines" becomes "Streets_lines" in "Streets"; "Bridges" becomes
 // "Streets_Bridges".
 String CopyNames::derived(const String& current) const {
-  const String source = nameOfDataset(wishes_.source.get());
+  const String source = withoutOwner(nameOfDataset(wishes_.source.get()));
   const int at = source.IsEmpty() ? -1 : current.FindNoCase(source.view());
   if (at < 0) return wishes_.output + L"_" + current;
   return current.Left(at) + wishes_.output + current.Mid(at + source.GetLength());
 }
 
 String CopyNames::freeName(const String& current) {
-  const String own = current.Mid(current.ReverseFind(L'.') + 1);
+  const String own = withoutOwner(current);
   String name = own;
   for (int number = 1;; ++number) {
     ComPtr<IEnumName> found;

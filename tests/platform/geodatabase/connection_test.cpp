@@ -148,7 +148,7 @@ TEST_F(Connection, RefusesWhatThereIsNotByItsName) {
       {L"DATABASE=x;INSTANCE=pld:oracle:db", "of the kind 'oracle'"},
       {L"DATABASE=x;DBCLIENT=db2", "of the kind 'db2'"},
       {L"DATABASE=x;AUTHENTICATION_MODE=CARD", "called 'CARD'"},
-      {L"DATABASE=x;ENVIRONMENT=sslmode=require passfile=/x", "no setting 'passfile=/x'"},
+      {L"DATABASE=x;ENVIRONMENT=sslmode=require password=secret", "no setting 'password'."},
       {L"no connection", "describes no connection"},
   };
   for (const auto& each : cases) {

@@ -16,6 +16,7 @@ TEST(FileSystemPath, IsTakenApartAtEitherSeparator) {
       {L"/roads", L"/", L"roads", L"roads", L""},
       {L"in_memory/.hidden", L"in_memory", L".hidden", L".hidden", L""},
       {L"roads", L"", L"roads", L"roads", L""},
+      {L"/city.pld/public.roads", L"/city.pld", L"public.roads", L"public.roads", L""},
   };
   for (const auto& c : cases) {
     const FileSystemPath path(c.path);

@@ -63,6 +63,32 @@ TEST_F(RowsOnServer, OfOtherProgramsCanBeReadAndChanged) {
             "2|20000.063||||POLYGON Z ((0 0 1,4 0 1,4 4 1,0 0 1))");
 }
 
+// Keys, times and numbers that the server gives, also between rows that have their own.
+TEST_F(RowsOnServer, TakeWhatTheServerGivesWhereTheyHaveNoValue) {
+  EXPECT_EQ(
+      ask("CREATE TABLE visits (id uuid PRIMARY KEY DEFAULT gen_random_uuid(), place text, at timestamp "
+          "NOT NULL DEFAULT '2024-02-29', note jsonb DEFAULT '{}', stars int DEFAULT 5, by text NOT NULL)"),
+      "");
+  ComPtr<ITable> visits;
+  ComPtr<ICursor> cursor;
+  ASSERT_OK(features->OpenTable(L"visits", visits.out()));
+  ASSERT_OK(visits->Insert(VARIANT_TRUE, cursor.out()));
+  for (const wchar_t* const place : {L"a", L"b", L"c", L"d"}) {
+    ComPtr<IRowBuffer> buffer;
+    ASSERT_OK(visits->CreateRowBuffer(buffer.out()));
+    ASSERT_OK(setValue(buffer.get(), L"place", Variant(place)));
+    EXPECT_LT(cursor->InsertRow(buffer.get(), nullptr), 0) << "nobody has a value for this field";
+    ASSERT_OK(setValue(buffer.get(), L"by", Variant(L"me")));
+    if (*place == L'b' || *place == L'c') {
+      ASSERT_OK(setValue(buffer.get(), L"at", Variant::date(36526)));
+    }
+    ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
+  }
+  ASSERT_OK(cursor->Flush());
+  EXPECT_EQ(ask("SELECT place, at::date, note, stars, count(id) OVER () FROM visits ORDER BY place"),
+            "a|2024-02-29|{}||4\nb|2000-01-01|{}||4\nc|2000-01-01|{}||4\nd|2024-02-29|{}||4");
+}
+
 TEST_F(RowsOnServer, ThatAreRefusedDoNotTakeTheOthersWithThem) {
   const auto points = createPoints(L"points", 1);
   EXPECT_EQ(ask("ALTER TABLE points ADD CHECK (\"NUM\" % 100 <> 7)"), "");
@@ -186,6 +212,9 @@ TEST_F(RowsOnServer, OfManyClientsAddUp) {
     std::fprintf(stderr, "client %d: %s\n", client, pendingError().c_str());
     _exit(1);
   }
+  // A busy machine needs a while until all of them work.
+  const auto hasBegun = [&] { return std::stoi(ask("SELECT count(*) FROM points")) > 1000; };
+  for (int i = 0; i < 300 && !hasBegun(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(200));
   const char* const minute = std::getenv("QIRO_LONG_TESTS");
   const auto time = std::chrono::milliseconds(minute ? 60'000 : 4'000);
   for (const pid_t child : children) {
