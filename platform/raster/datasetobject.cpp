@@ -58,8 +58,20 @@ RasterDatasetObject::~RasterDatasetObject() {
 }
 
 std::shared_ptr<raster::RasterFile> RasterDatasetObject::file() {
-  if (!file_) file_ = raster::engine().open(path());
+  if (!file_) file_ = openNow();
   return file_;
+}
+std::shared_ptr<raster::RasterFile> RasterDatasetObject::openNow() {
+  for (std::wstring file = path();;) {
+    try {
+      return raster::engine().open(file);
+    } catch (const Failure&) {
+      // Who has replaced the raster in the meantime has taken away the file that its name led to.
+      const std::wstring now = path();
+      if (now == file) throw;
+      file = now;
+    }
+  }
 }
 void RasterDatasetObject::fileChanged() { file_ = nullptr; }
 HRESULT RasterDatasetObject::putNoData(const VARIANT& value) {
@@ -108,7 +120,7 @@ HRESULT RasterDatasetObject::CreateFullRaster(IRaster** raster) {
   *raster = nullptr;
   return answer([&] {
     // A file of its own: the raster goes on when the dataset changes, and in another thread.
-    const auto source = raster::engine().open(path());
+    const auto source = openNow();
     return make<RasterObject>(source, ComPtr<IRasterDataset>(this), source->extras()).copyTo(raster);
   });
 }

@@ -85,6 +85,7 @@ class RasterDatasetObject final
   }
 
  private:
+  std::shared_ptr<raster::RasterFile> openNow();
   std::wstring path() { return rowFile_.empty() ? rastersOf(workspace_.get()).pathOf(name_) : rowFile_; }
   // Works on the file by its path; whoever reads afterwards sees the new state.
   template <class Change>

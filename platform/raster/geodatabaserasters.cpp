@@ -8,6 +8,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
 #include "platform/raster/catalogobject.h"
@@ -49,8 +50,11 @@ class GeodatabaseRasters final : public RasterStore {
 
   // File first, then the row. The old file goes when the row counts for all.
   std::wstring keep(std::wstring_view name, const std::wstring& path) override {
-    const std::wstring old = FileExists(path) && contains(name) ? fileOf(name) : L"";
-    putFile(name, path.substr(path.rfind(L'/') + 1));
+    std::wstring old;
+    inTransaction(&workspace_, [&] {  // another writer of the name comes before or after, not in between
+      if (contains(name)) old = fileOf(name);
+      putFile(name, path.substr(path.rfind(L'/') + 1));
+    });
     if (!old.empty()) removeFile(old);
     return std::wstring(name);
   }
@@ -62,16 +66,21 @@ class GeodatabaseRasters final : public RasterStore {
     if (workspace_.store().depth() == 0) drop(path);
   }
   void remove(std::wstring_view name) override {
-    const std::wstring file = fileOf(name);
-    check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, nullptr));
+    std::wstring file;
+    inTransaction(&workspace_, [&] {
+      file = fileOf(name);
+      check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, nullptr));
+    });
     removeFile(file);
   }
   void rename(std::wstring_view name, std::wstring_view newName) override {
     VARIANT_BOOL taken = VARIANT_FALSE;
     check(workspace_.NameExists(qiroDTAny, std::wstring(newName).c_str(), &taken));
     if (taken) throw Failure{HRESULT_FROM_WIN32(80), L"'" + std::wstring(newName) + L"' exists already."};
-    putFile(newName, fileOf(name));
-    check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, nullptr));
+    inTransaction(&workspace_, [&] {  // a file with two names would go with the first that is deleted
+      putFile(newName, fileOf(name));
+      check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, nullptr));
+    });
   }
 
   // Rows of catalogs leave their files when they are deleted, and so do rasters that were replaced in a

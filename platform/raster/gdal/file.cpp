@@ -297,8 +297,11 @@ Dataset openDataset(const std::wstring& path, bool update) {
 
   const Errors errors;
   const unsigned access = update ? GDAL_OF_UPDATE : GDAL_OF_READONLY;
+  // Otherwise the cells that a cut file lacks are zeros.
+  CPLSetThreadLocalConfigOption("RAW_CHECK_FILE_SIZE", "YES");
   Dataset dataset(GDALOpenEx(fileName(path).c_str(), GDAL_OF_RASTER | access | GDAL_OF_VERBOSE_ERROR, drivers,
                              nullptr, nullptr));
+  CPLSetThreadLocalConfigOption("RAW_CHECK_FILE_SIZE", nullptr);
   if (!dataset || GDALGetRasterCount(dataset.get()) == 0) errors.fail(L"'" + path + L"' is no raster");
   return dataset;
 }

@@ -146,9 +146,9 @@ void createFile(const NewFile& file, const Layout& layout) {
     return copyWhole({std::make_shared<MissingCells>(layout), {}, layout}, file, {}, {});
   const Errors errors;
   Dataset result = newDataset(file, layout, nullptr);
-  if (layout.noData && std::string_view(file.format->driver) != "GTiff") {
+  if (std::string_view(file.format->driver) != "GTiff") {
     for (int band = 1; band <= layout.bands; ++band)
-      GDALFillRaster(GDALGetRasterBand(result.get(), band), *layout.noData, 0);
+      GDALFillRaster(GDALGetRasterBand(result.get(), band), layout.noData.value_or(0), 0);
   }
   result.reset();
   errors.check(cannotWrite(file.path));

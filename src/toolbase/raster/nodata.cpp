@@ -26,6 +26,10 @@ std::optional<double> numberFrom(const wchar_t* text, rstPixelType type) {
   return value;
 }
 
+bool isSame(double value, double missing) {
+  return value == missing || (std::isnan(value) && std::isnan(missing));
+}
+
 // Stops at the first block with a missing cell.
 bool hasMissingCells(IRaster* raster) {
   const auto cells = cellsOf(raster);
@@ -33,9 +37,7 @@ bool hasMissingCells(IRaster* raster) {
   const double missing = *cells->layout().noData;
   const raster::CellGrid& grid = cells->layout().grid;
   std::vector<double> block(kBlock * kBlock);
-  const auto isMissing = [&](double value) {
-    return value == missing || (std::isnan(value) && std::isnan(missing));
-  };
+  const auto isMissing = [&](double value) { return isSame(value, missing); };
   for (std::int32_t band = 0; band < cells->layout().bands; ++band) {
     for (std::int32_t row = 0; row < grid.rows; row += kBlock) {
       for (std::int32_t column = 0; column < grid.columns; column += kBlock) {
@@ -85,7 +87,7 @@ class FreedValue final : public raster::CellSource {
     const std::optional<double>& missing = source_->layout().noData;
     raster::readNumbers(*source_, band, window, numbers);
     std::for_each(numbers, numbers + window.cells(), [&](double& number) {
-      if (missing && number == *missing)
+      if (missing && isSame(number, *missing))
         number = value_;
       else if (number == value_)
         number = neighbour_;

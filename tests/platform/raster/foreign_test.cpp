@@ -152,5 +152,17 @@ TEST_F(ForeignRasters, GiveTheirStatisticsToTheSameCellsAlone) {
   EXPECT_FALSE(RasterUtil::CanCopyStats(dataset(L"source.tif").get(), dataset(L"moved.tif").get()));
 }
 
+// Rows of cells have no marks of their own: what a cut file lacks must not be read as zeros.
+TEST_F(ForeignRasters, AreRefusedWhenTheyAreCut) {
+  translate("-of ENVI", "cut.bil");
+  std::filesystem::resize_file(file("cut.bil"), 1000);
+  ComPtr<IRasterDataset> dataset;
+  EXPECT_LT(query<IRasterFileWorkspace>(workspace)->OpenRasterDataset(L"cut.bil", dataset.out()), 0);
+  pendingError();
+  // New ones are whole from the start.
+  EXPECT_OK(query<IRasterFileWorkspace>(workspace)->CreateRasterDataset(
+      L"new.bil", L"BIL", nullptr, 300, 200, 1, 1, 2, PixelU8, nullptr, VARIANT_TRUE, dataset.out()));
+}
+
 }  // namespace
 }  // namespace qiro::test

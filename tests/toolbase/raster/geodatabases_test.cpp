@@ -1,6 +1,7 @@
 // Rasters in geodatabases, and raster catalogs.
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "platform/geodatabase/dataelement.h"
 #include "platform/raster/rastercatalog.h"
@@ -142,6 +143,31 @@ TEST_F(GeodatabaseRasters, AreCopiedFromFilesOfAllFormats) {
     ASSERT_OK(query<IDataset>(saved)->Copy(L"heights", workspace.get(), copy.out()));
     EXPECT_EQ(numbersOf(open(inCity(L"heights")).get()), numbersOf(relief().get()));
   }
+}
+
+// Readers find the old raster or the new one, and no writer leaves a file that nobody knows.
+TEST_F(GeodatabaseRasters, AreReplacedWhileOthersReadAndWrite) {
+  const auto heights = relief();
+  ASSERT_OK(save(L"heights", heights.get()));
+  std::atomic<int> failures = 0, writers = 2;
+  std::vector<std::jthread> threads;
+  for (int thread = 0; thread < 2; ++thread) {
+    threads.emplace_back([&] {
+      for (int round = 0; round < 40; ++round) {
+        ComPtr<IRasterDataset> saved;
+        failures += query<IRasterSaveAs>(relief())->SaveAs(L"heights", workspace.get(), L"", nullptr,
+                                                           saved.out()) != S_OK;
+      }
+      --writers;
+    });
+  }
+  while (writers > 0) {
+    ComPtr<IRasterDataset> dataset;
+    failures += RasterUtil::OpenRasterDataset(inCity(L"heights").c_str(), dataset.out()) != S_OK;
+  }
+  threads.clear();
+  EXPECT_EQ(failures, 0) << pendingError();
+  EXPECT_EQ(rasterFiles(), 1u);
 }
 
 TEST_F(GeodatabaseRasters, TakeNoNamesOfTables) {

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cmath>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -216,6 +217,10 @@ TEST_F(SavedRasters, FreeTheHighestValueOfTheirCells) {
   Variant value;
   query<IRasterProps>(result)->get_NoDataValue(value.out());
   EXPECT_TRUE(value.isEmpty());
+  // What was missing stays missing, also where "nan" told it.
+  const auto holes = relief({.type = PixelF32, .noData = NAN});
+  ASSERT_OK(GPFunctionBase::SetRasterNoData(holes.get(), workspace.get(), L"3", L"MAP_DOWN", result.out()));
+  for (const double number : numbersOf(result.get())) ASSERT_FALSE(std::isnan(number));
 }
 
 // Colours, properties, metadata and the attribute table go along; counts are those of the cells that are
