@@ -94,6 +94,101 @@ class NamedOutput {
 
 }  // namespace
 
+// The proposals for one output.
+class GPRasterFuncBase::OutputNaming {
+ public:
+  OutputNaming(GPRasterFuncBase& tool, std::int32_t index, const OutputParamExtra& extra, IGPValue& output,
+               const ComPtr<IGPValue>& input)
+      : tool_(tool), index_(index), extra_(extra), output_(output) {
+    source_.value = input;
+    tool.GetInputPaths(input.get(), source_.path, source_.container);
+  }
+
+  // Where the output goes, and how long its name may be there.
+  HRESULT choosePlace(IArray* values, IArray* parameters, const wchar_t* given,
+                      const wchar_t* defaultExtension) {
+    ComPtr<IGPDataType> type;
+    BOOL reserved = 0;
+    const bool isRaster = query<IDERasterDataset>(&output_) != nullptr;
+    output_.get_DataType(type.out());
+    names_.workspace = given;
+    if (isRaster) tool_.GetOutputRasterNameLenLimit(index_, values, source_.value.get(), &names_.limit);
+    tool_.SetDefaultOutputExtension(type.get(), index_, tool_.recordAt(index_), parameters, names_.extension);
+    RETURN_IF_FAILED(tool_.GetDefaultOutputWorkspaceInfo(source_.path, source_.container, type.get(),
+                                                         names_.workspace, &notWorkspace_, workspace_.out(),
+                                                         &reserved));
+    if (isRaster && defaultExtension && !notWorkspace_)
+      names_.extension = defaultExtension, names_.limit = kRasterFileLimit;
+    // Only files have extensions.
+    if (notWorkspace_ || GEOUTIL_GetWorkspaceType(names_.workspace) != qiroFileSystemWorkspace)
+      names_.extension = L"";
+    if (!given || !*given) tool_.GetOutputWorkspaceQualifier(workspace_.get(), names_.qualifier);
+    return S_OK;
+  }
+
+  // The tool's name and the input's.
+  void chooseStem() {
+    ComPtr<IName> name;
+    const GPCatalogPath path(source_.path.c_str());
+    if (!path.IsEmpty()) tool_.m_utilities->GetNameForPath(path, name.out());
+    if (query<IDatasetName>(name)) tool_.GetOutputWorkspaceQualifier(name.get(), source_.qualifier);
+    if (query<IRasterCatalogName>(workspace_)) names_.catalog = withoutExtensions(path.GetBaseName());
+
+    const bool isAlone = !source_.value || !source_.container.IsEmpty();
+    names_.stem = isAlone ? extra_.toolName : extra_.toolName.Left(kToolLetters) + L"_";
+    if (!source_.container.IsEmpty() || path.IsEmpty()) return;
+    const String extension = path.GetExtension(true);
+    names_.stem += notWorkspace_ && !extension.IsEmpty() ? extension.Mid(1) : source_.name();
+  }
+
+  // An output keeps the name that it has when that is a proposal too.
+  HRESULT takeFirstFree(NamedOutput& output, const String& current, IArray* parameters,
+                        IGPEnvironmentManager* environments) {
+    const auto claimed = query<IGPClaimedOutputs>(environments);
+    for (std::int32_t number = 1; number <= kLastNumber; ++number) {
+      const String path = wholePath(names_.path(number));
+      if (claimed && claimed->IsClaimed(path) == S_OK) continue;
+      if (!current.IsEmpty() && path.CompareNoCase(current) == 0) return S_OK;
+      if (!isOtherOutput(path, parameters) && !exists(path, output.isLayer())) return output.rename(path);
+    }
+    return S_OK;
+  }
+
+ private:
+  String wholePath(const String& path) {
+    BString whole;
+    const HRESULT hr = query<IGPUtilitiesData>(tool_.m_utilities)->QualifyPath(path, whole.out());
+    return hr == S_OK && !whole.IsEmpty() ? String(whole.c_str()) : path;
+  }
+  // Two outputs of a tool would get the same name.
+  bool isOtherOutput(const String& path, IArray* parameters) {
+    for (std::int32_t i = 0; i < tool_.m_paramCount; ++i) {
+      ComPtr<IGPValue> value;
+      if (i == index_ || tool_.m_paramRecords[i].direction != qiroGPParameterDirectionOutput) continue;
+      UnpackGPValue(parameters, i, nullptr, value.out());
+      if (textOf(value.get()).CompareNoCase(path) == 0) return true;
+    }
+    return false;
+  }
+  bool exists(const String& path, bool isLayer) {
+    VARIANT_BOOL found = VARIANT_FALSE;
+    ComPtr<ILayer> layer;
+    if (SUCCEEDED(tool_.m_dataHelper->Exists(path, nullptr, &found)) && found) return true;
+    if (isLayer && extra_.toolName.CompareNoCase(L"MakeRasterLayer") == 0)
+      tool_.m_utilities->FindLayer(path, layer.out(), nullptr);
+    return layer != nullptr;
+  }
+
+  GPRasterFuncBase& tool_;
+  std::int32_t index_;
+  const OutputParamExtra& extra_;
+  IGPValue& output_;
+  Source source_;
+  Proposals names_;
+  BOOL notWorkspace_ = 0;  // the place is a dataset that holds others
+  ComPtr<IName> workspace_;
+};
+
 HRESULT GPRasterFuncBase::UpdateDefaultOutputName(std::int32_t index, IArray* values, IArray* parameters,
                                                   const wchar_t* workspace,
                                                   IGPEnvironmentManager* environments) {
@@ -101,11 +196,11 @@ HRESULT GPRasterFuncBase::UpdateDefaultOutputName(std::int32_t index, IArray* va
 }
 
 HRESULT GPRasterFuncBase::UpdateDefaultOutputName2(std::int32_t index, IArray* values, IArray* parameters,
-                                                   const wchar_t* givenWorkspace,
+                                                   const wchar_t* workspace,
                                                    IGPEnvironmentManager* environments,
                                                    const wchar_t* defaultExtension) {
   if (!values) return E_POINTER;
-  ComPtr<IGPValue> value;
+  ComPtr<IGPValue> value, input;
   BOOL altered = 0;
   if (!UnpackGPValueForUpdateOutput(parameters, index, value.out(), &altered) || !value) return S_OK;
   const bool hasName = isFilled(value.get());
@@ -114,79 +209,17 @@ HRESULT GPRasterFuncBase::UpdateDefaultOutputName2(std::int32_t index, IArray* v
   NamedOutput output(value.get());
   if (!output) return S_OK;
   const String current = hasName ? output.name() : String();
-
-  Source source;
-  if (GetFirstInputForDefaultOutputName(values, source.value.out()) == S_FALSE) {
+  if (GetFirstInputForDefaultOutputName(values, input.out()) == S_FALSE) {
     value->Empty();
     return GPFunctionBase::PackGPValue(value.get(), parameters, index);
   }
+
   const OutputParamExtra* const extra = GetOutParamExtraxFromIndex(index);
   if (!extra) return S_OK;
-  GetInputPaths(source.value.get(), source.path, source.container);
-
-  Proposals proposals;
-  ComPtr<IGPDataType> type;
-  ComPtr<IName> workspace, sourceName;
-  BOOL notWorkspace = 0, reserved = 0;
-  const bool isRaster = query<IDERasterDataset>(value) != nullptr;
-  value->get_DataType(type.out());
-  proposals.workspace = givenWorkspace;
-  if (isRaster) GetOutputRasterNameLenLimit(index, values, source.value.get(), &proposals.limit);
-  SetDefaultOutputExtension(type.get(), index, recordAt(index), parameters, proposals.extension);
-  RETURN_IF_FAILED(GetDefaultOutputWorkspaceInfo(source.path, source.container, type.get(),
-                                                 proposals.workspace, &notWorkspace, workspace.out(),
-                                                 &reserved));
-  if (isRaster && defaultExtension && !notWorkspace)
-    proposals.extension = defaultExtension, proposals.limit = kRasterFileLimit;
-  // Only files have extensions.
-  if (notWorkspace || GEOUTIL_GetWorkspaceType(proposals.workspace) != qiroFileSystemWorkspace)
-    proposals.extension = L"";
-  if (!givenWorkspace || !*givenWorkspace) GetOutputWorkspaceQualifier(workspace.get(), proposals.qualifier);
-  if (!source.path.IsEmpty()) m_utilities->GetNameForPath(source.path, sourceName.out());
-  if (query<IDatasetName>(sourceName)) GetOutputWorkspaceQualifier(sourceName.get(), source.qualifier);
-  if (query<IRasterCatalogName>(workspace)) {
-    const String base = GPCatalogPath(source.path.c_str()).GetBaseName();
-    const int dot = base.Find(L'.');
-    proposals.catalog = dot > 0 ? base.Left(dot) : base;
-  }
-
-  const bool isAlone = !source.value || !source.container.IsEmpty();
-  proposals.stem = isAlone ? extra->toolName : extra->toolName.Left(kToolLetters) + L"_";
-  if (source.container.IsEmpty() && !source.path.IsEmpty()) {
-    const String itsExtension = GPCatalogPath(source.path.c_str()).GetExtension(true);
-    proposals.stem += notWorkspace && !itsExtension.IsEmpty() ? itsExtension.Mid(1) : source.name();
-  }
-
-  const auto claimed = query<IGPClaimedOutputs>(environments);
-  const bool mayNotHideLayer = output.isLayer() && extra->toolName.CompareNoCase(L"MakeRasterLayer") == 0;
-  for (std::int32_t number = 1; number <= kLastNumber; ++number) {
-    String path = proposals.path(number);
-    BString whole;
-    VARIANT_BOOL exists = VARIANT_FALSE;
-    if (query<IGPUtilitiesData>(m_utilities)->QualifyPath(path, whole.out()) == S_OK && !whole.IsEmpty())
-      path = whole.c_str();
-    if (claimed && claimed->IsClaimed(path) == S_OK) continue;
-    if (!current.IsEmpty() && path.CompareNoCase(current) == 0) return S_OK;
-    if (isOtherOutput(index, path, parameters)) continue;
-    if (SUCCEEDED(m_dataHelper->Exists(path, nullptr, &exists)) && exists) continue;
-    if (mayNotHideLayer) {
-      ComPtr<ILayer> layer;
-      if (SUCCEEDED(m_utilities->FindLayer(path, layer.out(), nullptr)) && layer) continue;
-    }
-    return output.rename(path);
-  }
-  return S_OK;
-}
-
-// Two outputs of a tool would get the same name.
-bool GPRasterFuncBase::isOtherOutput(std::int32_t index, const String& path, IArray* parameters) {
-  for (std::int32_t i = 0; i < m_paramCount; ++i) {
-    ComPtr<IGPValue> value;
-    if (i == index || m_paramRecords[i].direction != qiroGPParameterDirectionOutput) continue;
-    UnpackGPValue(parameters, i, nullptr, value.out());
-    if (textOf(value.get()).CompareNoCase(path) == 0) return true;
-  }
-  return false;
+  OutputNaming naming(*this, index, *extra, *value, input);
+  RETURN_IF_FAILED(naming.choosePlace(values, parameters, workspace, defaultExtension));
+  naming.chooseStem();
+  return naming.takeFirstFree(output, current, parameters, environments);
 }
 
 }  // namespace qiro

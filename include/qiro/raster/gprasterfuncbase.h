@@ -500,6 +500,7 @@ class GPRasterFuncBase : public IGPFunction {
  private:
   struct FieldChoice;       // a field parameter while it is updated
   class OutputDescription;  // an output while it is described
+  class OutputNaming;       // an output while a name is proposed for it
   class ExistenceTest;      // a parameter while its data is looked for
   class ProducedTable;      // what an operator has written
   struct Corners {
@@ -550,7 +551,6 @@ class GPRasterFuncBase : public IGPFunction {
   HRESULT checkRasterPlace(std::int32_t index, IDataElement& element, const BString& path, IName* workspace,
                            IArray* values, IGPMessages* messages);
   bool isInputGrid(IDataElement* output, IDataElement* input);
-  bool isOtherOutput(std::int32_t index, const String& path, IArray* parameters);
   HRESULT addField(IFieldsEdit* fields, const wchar_t* name, qiroFieldType type);
   HRESULT saveAsOutput(IRaster* raster, IDERasterDataset* output);
   HRESULT finishOutput(IDataset* saved, IDERasterDataset* output);
