@@ -246,13 +246,16 @@ TEST_F(CopyData, SaysWhatTheDiskRefused) {
 // Any folder may hold data, so its name is that of a file.
 TEST_F(CopyData, PlainFoldersTakeAndGiveDatasets) {
   const auto points = createPoints(L"points", 10);
+  ASSERT_OK(query<IMetadataAccess>(points)->put_Metadata(L"<metadata/>"));
   ComPtr<IRasterDataset> heights;
   ASSERT_OK(
       query<IRasterSaveAs>(relief())->SaveAs(L"heights", workspace.get(), L"TIFF", nullptr, heights.out()));
   std::filesystem::create_directory(folder.path() / "plain");
   const auto plain = nameAt(folder.file(L"plain"));
   ASSERT_OK(copy(nameOf(points.get()), L"city.gdb/points", L"plain/some.shp", plain));
+  pendingError();  // of other tests
   ASSERT_OK(copy(nameOf(workspace.get()), L"city.gdb", L"plain", plain));
+  EXPECT_EQ(pendingError(), "");
   EXPECT_TRUE(std::filesystem::exists(folder.path() / "plain/some.shp"));
   EXPECT_TRUE(std::filesystem::exists(folder.path() / "plain/points.shp"));
   EXPECT_TRUE(std::filesystem::exists(folder.path() / "plain/heights.tif"));

@@ -5,6 +5,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/relationship.h"
@@ -165,6 +166,7 @@ void copyMetadata(ITable& source, ITable& copy) {
   const auto from = query<IMetadataAccess>(&source);
   const auto to = query<IMetadataAccess>(&copy);
   BString metadata;
+  const KeptError quiet;  // folders refuse it
   if (from && to && SUCCEEDED(from->get_Metadata(metadata.out())) && !metadata.IsEmpty())
     to->put_Metadata(metadata);
 }
