@@ -213,6 +213,9 @@ void appendValue(std::string& row, const Cell& cell, Form form, const ShapeForm&
     case Form::decimal:
       row += decimalOf(cell);
       break;
+    case Form::json:
+      row += '\1';  // the version of what follows
+      [[fallthrough]];
     case Form::text:
     case Form::bytes:
       if (cell.kind == Cell::Kind::integer || cell.kind == Cell::Kind::real)

@@ -19,6 +19,7 @@ enum class Form : std::uint8_t {
   float8,
   decimal,  // comes as float8
   text,
+  json,  // comes as text
   bytes,
   day,
   moment,  // with and without a time zone

@@ -28,6 +28,7 @@ constexpr ColumnType columnTypes[] = {
     {"name", qiroFieldTypeString, Form::text},
     {"citext", qiroFieldTypeString, Form::text},
     {"json", qiroFieldTypeString, Form::text},
+    {"jsonb", qiroFieldTypeString, Form::json},
     {"date", qiroFieldTypeDate, Form::day, ColumnKind::day},
     {"timestamp", qiroFieldTypeDate, Form::moment},
     {"timestamptz", qiroFieldTypeDate, Form::moment},

@@ -33,7 +33,7 @@ void readColumns(Connection& connection, ServerSchema& schema) {
     column.type = row.utf8(8);
     column.read = column.name;
     if (column.form == Form::decimal) column.read += "::float8";
-    if (column.form == Form::other) column.read += "::text";
+    if (column.form == Form::other || column.form == Form::json) column.read += "::text";
     field.nullable = !row.truth(3);
     field.editable = field.editable && column.isWritten;
     // A field that takes null and that callers can set may be meant to have none.

@@ -67,7 +67,8 @@ TEST_F(RowsOnServer, OfOtherProgramsCanBeReadAndChanged) {
 TEST_F(RowsOnServer, TakeWhatTheServerGivesWhereTheyHaveNoValue) {
   EXPECT_EQ(
       ask("CREATE TABLE visits (id uuid PRIMARY KEY DEFAULT gen_random_uuid(), place text, at timestamp "
-          "NOT NULL DEFAULT '2024-02-29', note jsonb DEFAULT '{}', stars int DEFAULT 5, by text NOT NULL)"),
+          "NOT NULL DEFAULT '2024-02-29', stay interval DEFAULT '1 day', note jsonb DEFAULT '{}', stars int "
+          "DEFAULT 5, by text NOT NULL)"),
       "");
   ComPtr<ITable> visits;
   ComPtr<ICursor> cursor;
@@ -81,12 +82,14 @@ TEST_F(RowsOnServer, TakeWhatTheServerGivesWhereTheyHaveNoValue) {
     ASSERT_OK(setValue(buffer.get(), L"by", Variant(L"me")));
     if (*place == L'b' || *place == L'c') {
       ASSERT_OK(setValue(buffer.get(), L"at", Variant::date(36526)));
+      ASSERT_OK(setValue(buffer.get(), L"note", Variant(L"{\"stars\": 4}")));
     }
     ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
   }
   ASSERT_OK(cursor->Flush());
-  EXPECT_EQ(ask("SELECT place, at::date, note, stars, count(id) OVER () FROM visits ORDER BY place"),
-            "a|2024-02-29|{}||4\nb|2000-01-01|{}||4\nc|2000-01-01|{}||4\nd|2024-02-29|{}||4");
+  EXPECT_EQ(ask("SELECT place, at::date, stay, note, stars, count(id) OVER () FROM visits ORDER BY place"),
+            "a|2024-02-29|1 day|||4\nb|2000-01-01|1 day|{\"stars\": 4}||4\n"
+            "c|2000-01-01|1 day|{\"stars\": 4}||4\nd|2024-02-29|1 day|||4");
 }
 
 TEST_F(RowsOnServer, ThatAreRefusedDoNotTakeTheOthersWithThem) {
