@@ -100,16 +100,26 @@ std::shared_ptr<raster::CellSource> where(std::shared_ptr<InputCells> mask,
 
 }  // namespace
 
+namespace {
+
+// The cells that features cover.
+ComPtr<IGeoDataset> cellsUnder(const ComPtr<IFeatureClass>& features,
+                               IRasterAnalysisEnvironment* environment) {
+  raster::Layout layout = layoutOf(environment, PixelS32);
+  layout.noData = FeatureCells::kNone;
+  ComPtr<ISpatialReference> reference;
+  query<IAnalysisEnvironmentReader>(environment)->get_OutSpatialReference(reference.out());
+  return query<IGeoDataset>(
+      rasterOf(std::make_shared<FeatureCells>(features, create<ISpatialFilter>(CLSID_SpatialFilter), layout,
+                                              reference, [](IFeature&) { return 0; })));
+}
+
+}  // namespace
+
 std::shared_ptr<InputCells> maskOf(IRasterAnalysisEnvironment* environment) {
   ComPtr<IGeoDataset> mask;
   if (const auto datasets = query<IAnalysisEnvironmentExtended>(environment)) datasets->get_Mask(mask.out());
-  if (const auto features = query<IFeatureClass>(mask)) {
-    ComPtr<ISpatialReference> reference;
-    query<IAnalysisEnvironmentReader>(environment)->get_OutSpatialReference(reference.out());
-    mask = query<IGeoDataset>(rasterOf(
-        std::make_shared<FeatureCells>(features, create<ISpatialFilter>(CLSID_SpatialFilter),
-                                       layoutOf(environment), reference, [](IFeature&) { return 0; })));
-  }
+  if (const auto features = query<IFeatureClass>(mask)) mask = cellsUnder(features, environment);
   return mask ? std::make_shared<InputCells>(mask.get(), environment) : nullptr;
 }
 

@@ -132,17 +132,11 @@ void RasterTool::mergeCellSize(IGPEnvironmentManager* environments) {
 }
 
 HRESULT RasterTool::mergeMask(IGPEnvironmentManager* environments, IGPMessages* messages) {
-  const auto value = settingOf(environments, GPEnvConstants::c_mask);
-  BString text;
-  ComPtr<IDataElement> mask;
-  if (value) value->GetAsText(text.out());
-  if (!text.IsEmpty()) m_utilities->MakeDataElement(text, nullptr, mask.out());
-  if (!text.IsEmpty() && !query<IDEGeoDataset>(mask)) {
-    const ParamRecord setting{.name = GPEnvConstants::c_mask};
-    return ReportInputNoExist(&setting, text, messages);
-  }
-  return query<IAnalysisEnvironmentExtended>(m_analysisEnvironment)
-      ->putref_MaskElement(query<IDEGeoDataset>(mask).get());
+  ComPtr<IGPEnvironment> setting;
+  ComPtr<IDEGeoDataset> mask;
+  if (environments) environments->FindEnvironment(GPEnvConstants::c_mask, setting.out());
+  RETURN_IF_FAILED(GetSettingData(setting.get(), messages, mask.out()));
+  return query<IAnalysisEnvironmentExtended>(m_analysisEnvironment)->putref_MaskElement(mask.get());
 }
 
 HRESULT RasterTool::settleCells(IArray* parameters, IGPEnvironmentManager* environments,

@@ -40,6 +40,7 @@ ComPtr<IGPMessage> messageOf(qiroGPMessageType type, std::int32_t code, const St
 String codeText(HRESULT code) {
   constexpr std::uint32_t kSystemErrors = 0x80070000;
   const auto bits = static_cast<std::uint32_t>(code);
+  if (code == E_ABORT) return L"The operation was cancelled.";
   const std::wstring known = (bits & 0xFFFF0000) == kSystemErrors ? textOfCodedError(bits & 0xFFFF) : L"";
   if (!known.empty()) return known;
   return String::formatted(L"The operation failed with code 0x%08X.", bits);

@@ -1,6 +1,7 @@
-// Rasters by a field of their attribute table, and rasters as their elements describe them.
+// Rasters by their attribute table, and rasters as their elements describe them.
 #include "framework/raster/fieldraster.h"
 
+#include <limits>
 #include <unordered_map>
 
 #include "framework/utilities/elements.h"
@@ -21,17 +22,19 @@ namespace {
 
 using Values = std::unordered_map<double, double>;
 
-// The field's number for each value of the raster whose row meets the condition.
-Values valuesOf(ITable* table, const wchar_t* fieldName, const wchar_t* condition) {
+constexpr const wchar_t* kValue = L"VALUE";
+
+// The field's number for each value of the raster.
+Values valuesOf(ITable* table, const wchar_t* fieldName, const wchar_t* whereClause) {
   std::int32_t value = -1, field = -1;
   ComPtr<ICursor> rows;
   Values values;
-  check(table->FindField(L"VALUE", &value));
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  check(filter->put_WhereClause(whereClause));
+  check(table->FindField(kValue, &value));
   check(table->FindField(fieldName, &field));
   if (value < 0 || field < 0)
     throw Failure{E_INVALIDARG, L"The raster's table has no field '" + std::wstring(fieldName) + L"'."};
-  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
-  check(filter->put_WhereClause(condition));
   check(table->Search(filter.get(), VARIANT_TRUE, rows.out()));
   for (ComPtr<IRow> row; rows->NextRow(row.out()) == S_OK && row;) {
     Variant cell, number;
@@ -81,7 +84,7 @@ class FieldRaster final : public Object<IFieldRaster> {
     if (const auto stored = query<IRasterDataset>(object); stored && !raster)
       RETURN_IF_FAILED(stored->CreateFullRaster(raster.out()));
     if (!raster || !field) return E_POINTER;
-    return answer([&] { raster_ = rasterByTable(raster.get(), field, nullptr); });
+    return answer([&] { raster_ = rasterByTable(raster, field, nullptr); });
   }
 
  private:
@@ -105,11 +108,23 @@ const ClassRegistration copier =
 
 }  // namespace
 
-ComPtr<IRaster> rasterByTable(IRaster* raster, const wchar_t* field, const wchar_t* condition) {
+ComPtr<IRaster> rasterByTable(const ComPtr<IRaster>& raster, const wchar_t* fieldName,
+                              const wchar_t* whereClause) {
+  const String clause(whereClause), field(fieldName && *fieldName ? fieldName : kValue);
+  const bool isCells = field.CompareNoCase(kValue) == 0;
+  if (isCells && clause.IsEmpty()) return raster;
   ComPtr<ITable> table;
   check(raster->get_AttributeTable(table.out()));
   if (!table) throw Failure{E_INVALIDARG, L"The raster has no attribute table."};
-  return rasterOf(std::make_shared<FieldCells>(cellsOf(raster), valuesOf(table.get(), field, condition)));
+  const auto cells = cellsOf(raster.get());
+  auto result = rasterOf(std::make_shared<FieldCells>(cells, valuesOf(table.get(), field, clause)));
+  const rstPixelType type = cells->layout().type;
+  if (isCells && isInteger(type) && type != PixelU32) {
+    const auto properties = query<IRasterProps>(result);
+    check(properties->put_PixelType(PixelS32));
+    check(properties->put_NoDataValue(Variant(std::numeric_limits<std::int32_t>::min())));
+  }
+  return result;
 }
 
 }  // namespace qiro

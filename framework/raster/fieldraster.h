@@ -1,4 +1,4 @@
-// Rasters as their attribute tables show them.
+// Rasters by their attribute table.
 #pragma once
 
 #include "platform/com/comptr.h"
@@ -7,8 +7,10 @@ namespace qiro {
 
 struct IRaster;
 
-// For each cell the number that the field holds for its value. Cells are missing where the table has no row
-// for them, or only one that does not meet the condition (SQL; null for all rows). Failures are thrown.
-ComPtr<IRaster> rasterByTable(IRaster* raster, const wchar_t* field, const wchar_t* condition);
+// Its cells are the values of a field, in the rows that meet the clause; cells without such a row are
+// missing. Both texts may be null or empty: VALUE, the cells themselves, is the field that rasters have
+// without a table. Failures are thrown.
+ComPtr<IRaster> rasterByTable(const ComPtr<IRaster>& raster, const wchar_t* fieldName,
+                              const wchar_t* whereClause);
 
 }  // namespace qiro

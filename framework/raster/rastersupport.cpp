@@ -2,6 +2,7 @@
 #include "platform/gp/rastersupport.h"
 
 #include "framework/raster/fieldraster.h"
+#include "platform/carto/layer.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
@@ -90,6 +91,16 @@ double cellSizeOf(IRaster* raster, ISpatialReference* reference) {
   return size;
 }
 
+// A layer of the features that meet the clause.
+ComPtr<IGeoDataset> layerWhere(const ComPtr<IFeatureClass>& features, const wchar_t* whereClause) {
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  if (!layer || !features)
+    throw Failure{E_INVALIDARG, L"Only rasters and features can be selected by a clause."};
+  check(layer->putref_FeatureClass(features.get()));
+  check(query<ILayerDefinition>(layer)->put_DefinitionExpression(whereClause));
+  return query<IGeoDataset>(layer);
+}
+
 class RasterDescriptor final : public Object<IRasterDescriptor, IGeoDataset> {
  public:
   RasterDescriptor(ComPtr<IRaster> raster, const wchar_t* field)
@@ -140,27 +151,20 @@ class RasterSupport final : public Object<IRasterSupport> {
     return found ? found.copyTo(band) : refuse(element, L"band of a raster");
   }
 
-  HRESULT OpenSelectedData(IUnknown* element, const wchar_t* field, const wchar_t* condition,
+  HRESULT OpenSelectedData(IUnknown* element, const wchar_t* field, const wchar_t* whereClause,
                            IGeoDataset** dataset) override {
-    RETURN_IF_FAILED(OpenGeoDataset(element, dataset));
-    const auto opened = ComPtr<IGeoDataset>::attach(std::exchange(*dataset, nullptr));
-    const auto raster = query<IRaster>(opened);
-    // The cells themselves are the field that rasters have without a table.
-    const bool isByField = field && *field && String(field).CompareNoCase(L"VALUE") != 0;
-    if (condition && *condition) {
-      if (!raster)
-        return reportError(E_INVALIDARG, L"Features are chosen by their layer, not by the condition '" +
-                                             std::wstring(condition) + L"'.");
-      return answer([&] {
-        return query<IGeoDataset>(rasterByTable(raster.get(), isByField ? field : L"VALUE", condition))
-            .copyTo(dataset);
-      });
-    }
-    if (!raster || !isByField) return opened.copyTo(dataset);
-    const auto values = create<IFieldRaster>(CLSID_FieldRaster);
-    if (!values) return E_FAIL;
-    RETURN_IF_FAILED(values->Create(nullptr, raster.get(), field));
-    return query<IGeoDataset>(values).copyTo(dataset);
+    ComPtr<IGeoDataset> opened;
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    RETURN_IF_FAILED(OpenGeoDataset(element, opened.out()));
+    return answer([&] {
+      if (const auto raster = query<IRaster>(opened)) {
+        opened = query<IGeoDataset>(rasterByTable(raster, field, whereClause));
+      } else if (whereClause && *whereClause) {
+        opened = layerWhere(query<IFeatureClass>(opened), whereClause);
+      }
+      check(opened.copyTo(dataset));
+    });
   }
   HRESULT MakeRasterDescriptor(IUnknown* element, const wchar_t* field, const wchar_t* whereClause,
                                IRasterDescriptor** descriptor) override {

@@ -51,8 +51,8 @@ struct IRasterSupport : IUnknown {
   virtual HRESULT OpenGeoDataset(IUnknown* element, IGeoDataset** dataset) = 0;
   virtual HRESULT OpenRasterDataset(IDERasterDataset* element, IRaster** raster) = 0;
   virtual HRESULT OpenRasterBand(IDERasterBand* element, IRasterBand** band) = 0;
-  // A raster whose cells are the values of a field of its attribute table, where the clause holds; features
-  // that meet the clause. Both texts may be null.
+  // A raster whose cells are the values of a field of its attribute table, where the clause holds; a layer of
+  // the features that meet the clause. Both texts may be null.
   virtual HRESULT OpenSelectedData(IUnknown* element, const wchar_t* field, const wchar_t* whereClause,
                                    IGeoDataset** dataset) = 0;
   virtual HRESULT MakeRasterDescriptor(IUnknown* element, const wchar_t* field, const wchar_t* whereClause,

@@ -34,13 +34,14 @@ HRESULT GPRasterFuncBase::ConnectOutTableToDETable(ITable* produced, IDETable* o
 
   // A file in a format of its own stays as it is.
   if (table.path().CompareNoCase(table.output()) == 0) return table.describe(*dataset);
-  RETURN_IF_FAILED(table.makeRoom());
-  if (!CopyFileW(table.path().view(), table.output().view(), false))
-    return GSXErrorMgr::SetGpmMessageString2(GP_E_RASTER_OUTPUT, kFileNotCopied, kFileErrors, table.path(),
-                                             table.output());
-  const HRESULT described = table.describe(*dataset);
-  DeleteFileW(table.path().view());
-  return described;
+  return table.replace([&] {
+    if (!CopyFileW(table.path().view(), table.output().view(), false))
+      return GSXErrorMgr::SetGpmMessageString2(GP_E_RASTER_OUTPUT, kFileNotCopied, kFileErrors, table.path(),
+                                               table.output());
+    const HRESULT described = table.describe(*dataset);
+    DeleteFileW(table.path().view());
+    return described;
+  });
 }
 
 }  // namespace qiro

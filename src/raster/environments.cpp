@@ -98,6 +98,22 @@ ComPtr<IDEGeoDataset> GPRasterFuncBase::namedData(IGPValue* value) {
   return query<IDEGeoDataset>(element);
 }
 
+HRESULT GPRasterFuncBase::GetSettingData(IGPEnvironment* setting, IGPMessages* messages,
+                                         IDEGeoDataset** data) {
+  constexpr std::int32_t kNoDataset = 110;
+  if (!data) return E_POINTER;
+  *data = nullptr;
+  const auto value = valueOf(setting);
+  if (!isFilled(value.get())) return S_OK;
+  if (const auto found = namedData(value.get())) return found.copyTo(data);
+  const auto errors = query<IGPErrorService>(m_utilities);
+  const auto reasons = create<IGPMessages>(CLSID_GPMessages);
+  ComPtr<IGPMessage> reason;
+  errors->AddWithInsert(qiroGPMessageTypeError, kNoDataset, textOf(value.get()), reasons.get());
+  reasons->get_Message(0, reason.out());
+  return ReportBadEnvDomain(setting, reason.get(), messages);
+}
+
 HRESULT GPRasterFuncBase::ValidateEnvironment(IGPEnvironmentManager* environments, IGPMessages* messages,
                                               BString& workspacePath) {
   if (!environments) return E_POINTER;
@@ -123,6 +139,12 @@ HRESULT GPRasterFuncBase::ValidateEnvironment(IGPEnvironmentManager* environment
       if (filled) setting->get_Domain(domain.out());
       if (domain && domain->MemberOf(value.get(), reason.out()) != S_OK) {
         ReportBadEnvDomain(setting.get(), reason.get(), messages);
+        result = E_FAIL;
+        continue;
+      }
+      ComPtr<IDEGeoDataset> named;
+      if (index == kSnapRaster && !query<IGeoDataset>(value) &&
+          FAILED(GetSettingData(setting.get(), messages, named.out()))) {
         result = E_FAIL;
         continue;
       }

@@ -42,6 +42,12 @@ bool lacksTable(IDERasterBand* band) {
   return band && SUCCEEDED(band->get_TableKind(&kind)) && (kind == kUnknownTable || kind == kNoTable);
 }
 
+qiroFieldType typeOfCells(IDERasterBand* band) {
+  VARIANT_BOOL integer = VARIANT_TRUE;
+  if (band) band->get_IsInteger(&integer);
+  return integer ? qiroFieldTypeInteger : qiroFieldTypeSingle;
+}
+
 ComPtr<IField> newField(const wchar_t* name, qiroFieldType type) {
   const auto field = create<IFieldEdit>(CLSID_Field);
   if (!field) throw Failure{E_FAIL, L""};
@@ -186,17 +192,15 @@ HRESULT GPRasterFuncBase::judgeMissingField(FieldChoice& field, const String& na
                          format.CompareNoCase(L"Image Service") == 0;
   const bool meansCells = name.CompareNoCase(kValue) == 0;
   if (field.isAltered) {
-    if (meansCells && (isMosaic(field.source.get()) || lacksTable(band))) return S_OK;
+    // They are numbers, though the name was given as a text.
+    if (meansCells && (isMosaic(field.source.get()) || lacksTable(band)))
+      return field.take(newField(name, typeOfCells(band)).get());
     return ReportFieldNoExist(&field.record, name, toVariantBool(field.fillsIn && field.isSourceDerived),
                               messages);
   }
   if (isMosaic(field.source.get()) || (meansCells && isService))
     return field.take(newField(name, qiroFieldTypeInteger).get());
-  if (lacksTable(band)) {
-    VARIANT_BOOL integer = VARIANT_TRUE;
-    band->get_IsInteger(&integer);
-    return field.take(newField(kValue, integer ? qiroFieldTypeInteger : qiroFieldTypeSingle).get());
-  }
+  if (lacksTable(band)) return field.take(newField(kValue, typeOfCells(band)).get());
   return field.fillsIn ? takeFirstField(field, band)
                        : ReportInvalidParameter(&field.record, field.value.get(), messages);
 }

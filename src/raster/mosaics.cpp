@@ -101,7 +101,7 @@ HRESULT GPRasterFuncBase::ConvertMosaic(IGeoDataset* mosaic, IGPEnvironmentManag
   RETURN_IF_FAILED(m_utilities->MakeRasterDatasetName(path, name.out()));
   RETURN_IF_FAILED(m_rasterHelper->SaveDataset(mosaic, name.get(), environments, saved.out()));
   m_convertedInputs.emplace_back(saved);
-  return query<IGeoDataset>(saved).copyTo(result);
+  return m_rasterHelper->OpenGeoDataset(saved.get(), result);  // its cells, as of any other input
 }
 
 void GPRasterFuncBase::deleteConvertedInputs() {

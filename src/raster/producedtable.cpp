@@ -5,6 +5,7 @@
 #include "platform/os/files.h"
 #include "platform/raster/analysisutil.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/replacedoutputs.h"
 #include "src/raster/values.h"
 
 namespace qiro {
@@ -67,8 +68,13 @@ bool GPRasterFuncBase::ProducedTable::isBesideOutput() const {
 HRESULT GPRasterFuncBase::ProducedTable::connect() {
   const bool isBeside = isBesideOutput();
   if (isBeside && path_.GetFile().CompareNoCase(output_.GetFile()) == 0) return describe(*produced_);
-  RETURN_IF_FAILED(makeRoom());
-  return isBeside ? rename() : move();
+  return replace([&] { return isBeside ? rename() : move(); });
+}
+
+HRESULT GPRasterFuncBase::ProducedTable::replace(const std::function<HRESULT()>& put) {
+  ReplacedOutputs replaced;
+  const HRESULT hr = makeRoom();
+  return replaced.finish(FAILED(hr) ? hr : put(), tool_.m_messages);
 }
 
 HRESULT GPRasterFuncBase::ProducedTable::makeRoom() {

@@ -1,6 +1,8 @@
 // Tables and feature classes that an operator has written, on their way to the place of an output.
 #pragma once
 
+#include <functional>
+
 #include "platform/geodatabase/workspace.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
@@ -27,10 +29,12 @@ class GPRasterFuncBase::ProducedTable {
   HRESULT describe(IDataset& dataset) {
     return tool_.AssignDatasetProps(&dataset, element_.get(), VARIANT_FALSE);
   }
-  HRESULT makeRoom();  // an old output gives way
+  // An old output gives way, and comes back when the new one cannot be put there.
+  HRESULT replace(const std::function<HRESULT()>& put);
 
  private:
   bool isBesideOutput() const;
+  HRESULT makeRoom();
   HRESULT rename();
   HRESULT move();
 

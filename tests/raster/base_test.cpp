@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "platform/geodatabase/dataelement.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/raster/rasterstatus.h"
 #include "platform/raster/rasterutil.h"
@@ -43,6 +44,7 @@ class Probe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::DialogStartup;
   using GPRasterFuncBase::FinishExecute;
   using GPRasterFuncBase::GetDoubleList;
+  using GPRasterFuncBase::GetGeoDatasetAndFieldMSC;
   using GPRasterFuncBase::GetGeoDatasetAndWhereClause;
   using GPRasterFuncBase::GetGeoDatasetMSC;
   using GPRasterFuncBase::GetMultiPoints;
@@ -164,7 +166,7 @@ TEST_F(RasterBase, ConditionsChooseCellsByTheirTable) {
     if (all[i] >= 120) {
       ASSERT_EQ(cells[i], all[i]) << i;
     } else {
-      ASSERT_LT(cells[i], -1e30) << i;
+      ASSERT_LT(cells[i], -2e9) << i;  // whole numbers stay whole
     }
   }
   // A converted mosaic comes as its dataset.
@@ -176,6 +178,22 @@ TEST_F(RasterBase, ConditionsChooseCellsByTheirTable) {
 
   tool->m_paramValues = arrayOf<IGPValue>({named(L"dem.tif"), valueOf(L"GPString", L"DEPTH > 1")});
   EXPECT_TRUE(FAILED(tool->GetGeoDatasetAndWhereClause(0, chosen.out())));
+}
+
+TEST_F(RasterBase, ConditionsChooseFeatures) {
+  std::ofstream(file("towns.csv")) << "NR,WKT\n1,POINT(1 2)\n2,POINT(3 4)\n3,POINT(5 6)\n";
+  run("ogr2ogr -oo AUTODETECT_TYPE=YES " + file("towns.shp") + " " + file("towns.csv"));
+  ComPtr<IGeoDataset> chosen;
+  ComPtr<IFeatureCursor> rows;
+  ComPtr<IFeature> row;
+  tool->m_paramValues = arrayOf<IGPValue>({named(L"towns.shp"), valueOf(L"GPString", L"NR > 1")});
+  ASSERT_OK(tool->GetGeoDatasetAndWhereClause(0, chosen.out()));
+  const auto layer = query<IFeatureSearch>(chosen);
+  ASSERT_TRUE(layer);
+  ASSERT_OK(layer->SearchFeatures(nullptr, VARIANT_TRUE, rows.out()));
+  int count = 0;
+  while (rows->NextFeature(row.out()) == S_OK) ++count;
+  EXPECT_EQ(count, 2);
 }
 
 TEST_F(RasterBase, ValuesBecomeWhatOperatorsTake) {
@@ -213,6 +231,18 @@ TEST_F(RasterBase, ToolsThatNeedATableGetOneBand) {
   }
 }
 
+TEST_F(RasterBase, CellsAreAFieldWithoutATable) {
+  save(relief().get(), L"bare.tif", L"TIFF");
+  const auto field = create<IGPField>(CLSID_GPField);
+  field->putref_Field(makeField(L"VALUE", qiroFieldTypeInteger).get());
+  tool->m_functionName = create<IGPName>(CLSID_GPFunctionName);
+  tool->m_functionName->put_Name(L"Watershed");
+  tool->m_paramValues = arrayOf<IGPValue>({named(L"bare.tif"), query<IGPValue>(field)});
+  ComPtr<IGeoDataset> input;
+  ASSERT_OK(tool->GetGeoDatasetAndFieldMSC(0, environments().get(), input.out()));
+  EXPECT_EQ(numbersOf(input.get()), numbersOf(relief().get()));
+}
+
 TEST_F(RasterBase, ConvertedMosaicsGoWithTheRun) {
   save(relief().get(), L"mosaic.tif", L"TIFF");
   const auto converted = [&] {
@@ -226,11 +256,9 @@ TEST_F(RasterBase, ConvertedMosaicsGoWithTheRun) {
   tool->DialogStartup(nullptr, messages.get());
   ASSERT_OK(tool->ConvertMosaic(query<IGeoDataset>(open(L"mosaic.tif")).get(), environments().get(), true,
                                 raster.out()));
-  ComPtr<IRaster> cells;
-  ASSERT_OK(query<IRasterDataset>(raster)->CreateFullRaster(cells.out()));
-  EXPECT_EQ(numbersOf(cells.get()), numbersOf(relief().get()));
+  EXPECT_EQ(numbersOf(raster.get()), numbersOf(relief().get()));
   EXPECT_GT(converted(), 0);
-  raster.reset(), cells.reset();
+  raster.reset();
   EXPECT_EQ(tool->FinishExecute(S_OK), S_OK);
   EXPECT_EQ(converted(), 0);
 }

@@ -208,7 +208,8 @@ TEST_F(RasterOutputs, ProducedTablesBecomeTheOutput) {
   }
 }
 
-TEST_F(RasterOutputs, AFailedCopyKeepsWhatWasProduced) {
+TEST_F(RasterOutputs, AFailedCopyKeepsWhatWasProducedAndWhatWasThere) {
+  std::ofstream(std::filesystem::path(folder.file(L"rows.csv"))) << "NR,NAME\n7,old\n";
   auto made = createPoints(L"made", 3);
   const auto element = elementFor(CLSID_DETable, folder.file(L"rows.csv"));  // nobody writes such tables
   EXPECT_TRUE(FAILED(tool->ConnectOutTableToDETable(made.detach(), query<IDETable>(element).get())));
@@ -216,6 +217,7 @@ TEST_F(RasterOutputs, AFailedCopyKeepsWhatWasProduced) {
   ComPtr<ITable> kept;
   ASSERT_OK(features->OpenTable(L"made", kept.out()));
   EXPECT_EQ(count(kept.get()), 3);
+  EXPECT_EQ(numbersAt(folder.file(L"rows.csv")), "7");
 }
 
 struct Operator final : Object<IRasterOpBaseSPS> {

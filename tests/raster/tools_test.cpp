@@ -1,4 +1,5 @@
 // Raster tools from a script to a saved raster, against another program and the cells themselves.
+#include <algorithm>
 #include <cmath>
 #include <fstream>
 
@@ -100,6 +101,14 @@ TEST_F(RasterTools, MasksMayBeFeaturesAndMustBeThere) {
   gp.put(L"mask", L"gone.shp");
   EXPECT_NE(tool(L"Slope_raster", {L"dem.tif", L"unmasked.tif"}), S_OK);
   EXPECT_NE(messages.find("gone.shp does not exist"), std::string::npos) << messages;
+}
+
+TEST_F(RasterTools, ASnapRasterMustBeThere) {
+  save(relief().get(), L"dem.tif", L"TIFF");
+  gp.put(L"snapRaster", L"gone.tif");
+  EXPECT_NE(tool(L"Slope_raster", {L"dem.tif", L"out.tif"}), S_OK);
+  EXPECT_NE(messages.find("gone.tif does not exist"), std::string::npos) << messages;
+  EXPECT_FALSE(std::filesystem::exists(file("out.tif")));
 }
 
 TEST_F(RasterTools, RangesGetNewValues) {

@@ -139,6 +139,8 @@ TEST_F(ZonesAndWindows, TablesOfRasterZonesEqualAPlainProgram) {
     }
   }
 
+  EXPECT_NE(run("ogrinfo -so -al " + file("zones.dbf")).find("VALUE: Integer"), std::string::npos);
+
   // The attribute table says that the first two are one zone, and knows no other.
   std::ofstream(file("table.csv")) << "VALUE,LAND\n1,low\n2,low\n3,high\n";
   run("ogr2ogr -oo AUTODETECT_TYPE=YES " + file("zones.tif.vat.dbf") + " " + file("table.csv"));

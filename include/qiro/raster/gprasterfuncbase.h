@@ -320,6 +320,9 @@ class GPRasterFuncBase : public IGPFunction {
                                       BString& workspacePath);
   virtual HRESULT MergeEnvrionment(std::int32_t index, IGPEnvironment* environment, BString& workspacePath,
                                    BOOL* workspaceSet);
+  // The data that a setting names, such as the mask. Null for an empty one; a path without data is told as a
+  // bad setting.
+  HRESULT GetSettingData(IGPEnvironment* setting, IGPMessages* messages, IDEGeoDataset** data);
   // The environment of the outputs: that of the analysis, and from the inputs what it leaves open.
   HRESULT CreateOutputEnvironment(IArray* parameters, IArray* inputDatasets);
   virtual HRESULT UpdateOutputEnvironment(IArray* parameters);
