@@ -85,6 +85,7 @@ std::unique_ptr<JobFile> startWorkers(const Call& call, const MachineSettings& s
                                           settings.jobFolder);
     auto file = std::make_unique<JobFile>(job, settings.jobFolder);
     workers.start(settings.processes - 1, file->ownCopy(), call.messages);
+    file->removeOwnCopy();
     return file;
   } catch (...) {
     const HRESULT failure = answerException();

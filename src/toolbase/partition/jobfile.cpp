@@ -168,7 +168,8 @@ JobFile::JobFile(const PartitionJob& job, const String& folder)
 
 JobFile::~JobFile() {
   DeleteFileW(path_.view());
-  DeleteFileW(ownCopy_.view());
+  removeOwnCopy();
 }
+void JobFile::removeOwnCopy() { DeleteFileW(ownCopy_.view()); }
 
 }  // namespace qiro

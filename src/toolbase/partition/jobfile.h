@@ -36,6 +36,7 @@ class JobFile {
   JobFile(const JobFile&) = delete;
   JobFile& operator=(const JobFile&) = delete;
   const String& ownCopy() const { return ownCopy_; }
+  void removeOwnCopy();  // once all workers have it open: a process that is killed leaves none
 
  private:
   String path_, ownCopy_;

@@ -14,10 +14,29 @@ constexpr int kMostDeaths = 2;
 // A run keeps its claim until its last process has ended.
 constexpr DWORD kLongestFarewell = 5000, kPause = 20;  // milliseconds
 
+// Claims the turn until the end of the block, however long others have it. Null where nobody needs one.
+class Turn {
+ public:
+  Turn(IWorkspaceClaims* claims, const String& name) : claims_(claims), name_(name) {
+    VARIANT_BOOL claimed = VARIANT_FALSE;
+    while (claims_ && (check(claims_->Claim(name_, &claimed)), !claimed)) Sleep(1);
+  }
+  ~Turn() {
+    if (claims_) claims_->EndClaim(name_);
+  }
+  Turn(const Turn&) = delete;
+  Turn& operator=(const Turn&) = delete;
+
+ private:
+  IWorkspaceClaims* claims_;
+  String name_;
+};
+
 // Undone unless committed. Stores without transactions have one process at work, and need none.
 class Transaction {
  public:
-  explicit Transaction(IWorkspaceTransaction* transactions) : transactions_(transactions) {
+  Transaction(IWorkspaceTransaction* transactions, IWorkspaceClaims* turns, const String& table)
+      : turn_(turns, table + L"/turn"), transactions_(transactions) {
     if (transactions) check(transactions->StartTransaction());
   }
   ~Transaction() {
@@ -30,6 +49,7 @@ class Transaction {
   }
 
  private:
+  Turn turn_;
   IWorkspaceTransaction* transactions_;
 };
 
@@ -79,6 +99,9 @@ PartitionTable::PartitionTable(IFeatureClass* partitions, IQueryFilter* selectio
   idField_ = idField.c_str();
   transactions_ = query<IWorkspaceTransaction>(workspace_);
   claims_ = query<IWorkspaceClaims>(workspace_);
+  qiroWorkspaceType type = qiroFileSystemWorkspace;
+  check(workspace_->get_Type(&type));
+  if (type == qiroRemoteDatabaseWorkspace) turns_ = claims_;
   check(partitions->FindField(kStatusField, &status_));
   check(partitions->FindField(kMachineField, &machine_));
   if (status_ < 0) throw Failure{E_FAIL, L"The partitions '" + name_.str() + L"' have no field STATUS."};
@@ -116,7 +139,7 @@ void PartitionTable::begin(ITrackCancel* cancel) {
 bool PartitionTable::tryToBegin() {
   const auto table = query<ITable>(partitions_);
   const bool isShared = canBeShared();
-  Transaction transaction(transactions_.get());
+  Transaction transaction(transactions_.get(), turns_.get(), name_);
   RunRecord run;
   forEachRow(table.get(), selection_.get(), 0, [&](std::int32_t id, ICursor*, IRow* row) {
     run.deaths[id] = 0;
@@ -169,7 +192,7 @@ bool PartitionTable::isTakenOver() const {
 }
 
 void PartitionTable::end(PartitionSet& set) {
-  Transaction transaction(transactions_.get());
+  Transaction transaction(transactions_.get(), turns_.get(), name_);
   if (hasRunEnded()) return;
   readStatuses(set);
   for (const auto& [id, partition] : set) {
@@ -190,7 +213,7 @@ bool PartitionTable::hasRunEnded() {
 }
 
 PartitionTable::Pick PartitionTable::pick(PartitionSet& set, bool spread, IGPMessages* messages) {
-  Transaction transaction(transactions_.get());
+  Transaction transaction(transactions_.get(), turns_.get(), name_);
   Pick pick;
   if (hasRunEnded()) return pick;
   if (!isKeeper_) isKeeper_ = claim(claimOfKeeper(run_.id));
@@ -214,7 +237,7 @@ PartitionTable::Pick PartitionTable::pick(PartitionSet& set, bool spread, IGPMes
 }
 
 void PartitionTable::finish(std::int32_t id, PartitionStatus status) {
-  Transaction transaction(transactions_.get());
+  Transaction transaction(transactions_.get(), turns_.get(), name_);
   write(id, status);
   transaction.commit();
   endClaim(claimOf(id));

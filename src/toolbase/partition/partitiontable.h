@@ -81,6 +81,7 @@ class PartitionTable {
   ComPtr<IWorkspace> workspace_;
   ComPtr<IWorkspaceTransaction> transactions_;  // null where there are none
   ComPtr<IWorkspaceClaims> claims_;
+  ComPtr<IWorkspaceClaims> turns_;  // of servers, whose transactions go on side by side; null elsewhere
   String name_, idField_;
   std::int32_t status_ = -1, machine_ = -1;  // fields; the second may be missing
   RunRecords records_;

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <fstream>
 #include <optional>
@@ -230,6 +231,36 @@ TEST_F(PartitionRuns, NeedsAJobFolder) {
   EXPECT_NE(tally(0), S_OK);
   EXPECT_TRUE(tells("nothing/' is missing or cannot be written.")) << messages();
   EXPECT_TRUE(tallied().empty());
+}
+
+class PartitionTurns : public OfEveryKind<Partitions> {};
+INSTANTIATE_FOR_KINDS(PartitionTurns);
+
+TEST_P(PartitionTurns, GiveEachPartitionOnce) {
+  constexpr int side = 8;
+  const auto grid = createGrid(side);
+  ASSERT_OK(GPPartitionFunction::ModifyPartitionFcSchema(grid.get()));
+  const PartitionSet set = buildPartitionSet(grid.get(), nullptr, 0);
+  PartitionTable begun(grid.get(), nullptr);
+  begun.begin(nullptr);
+  begun.handOver();
+  std::atomic<int> picks = 0;
+  const auto help = [&] {
+    PartitionTable table(grid.get(), nullptr);
+    PartitionSet own = set;
+    table.join(begun.run(), own);
+    for (PartitionTable::Pick pick;;) {
+      pick = table.pick(own, true, nullptr);
+      if (pick.id < 0 && pick.waiting + pick.inWork == 0) return;
+      if (pick.id < 0) continue;
+      ++picks;
+      table.finish(pick.id, PartitionStatus::processed);
+    }
+  };
+  std::vector<std::thread> helpers;
+  for (int i = 0; i < 4; ++i) helpers.emplace_back([&] { EXPECT_OK(answer(help)); });
+  for (std::thread& helper : helpers) helper.join();
+  EXPECT_EQ(picks, side * side);
 }
 
 // Other processes that take a partition and then end or wait. They exist before this one opens any file.
