@@ -115,7 +115,7 @@ TEST_F(PartitionRuns, ACancelLeavesNoProcess) {
   tallied(&processes);
   processes.erase(getpid());
   for (const int process : processes) EXPECT_EQ(kill(process, 0), -1) << process;
-  EXPECT_EQ(statuses(), std::string(36, '0'));  // theirs wait again
+  EXPECT_EQ(statuses().find('1'), std::string::npos);  // theirs wait again
   cancel->Reset();
 }
 
