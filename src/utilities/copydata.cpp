@@ -6,6 +6,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/os/files.h"
+#include "platform/raster/rasterworkspace.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/errortext.h"
 #include "platform/text/stringarray.h"
@@ -155,7 +156,25 @@ class DataCopy {
     ComPtr<IDatasetName> name;
     check(source_->get_DatasetNames(qiroDTAny, all.out()));
     while (all && all->Next(name.out()) == S_OK) check(names_->Add(query<IName>(name).get()));
+    if (typeOf(source_.get(), qiroLocalDatabaseWorkspace) == qiroFileSystemWorkspace) addRastersOfFolder();
     return all != nullptr;
+  }
+
+  // A folder's rasters are datasets of a workspace of their own.
+  void addRastersOfFolder() {
+    BString path;
+    ComPtr<IEnumDatasetName> rasters;
+    ComPtr<IDatasetName> name;
+    check(source_->get_PathName(path.out()));
+    const auto folder = openFolderWorkspace(path.c_str(), qiroDTRasterDataset);
+    if (!folder || FAILED(folder->get_DatasetNames(qiroDTRasterDataset, rasters.out()))) return;
+    const bool areTaken = query<IRasterWorkspaceEx>(target_) != nullptr;
+    while (rasters && rasters->Next(name.out()) == S_OK) {
+      if (areTaken)
+        check(names_->Add(query<IName>(name).get()));
+      else
+        warn(L"The raster '" + nameOfDataset(name.get()) + L"' is left out: the target takes none.");
+    }
   }
 
   // The feature datasets of what is kept.

@@ -16,4 +16,9 @@ inline void report(qiroGPMessageType type, std::int32_t code, const wchar_t* ins
     service->AddByCode(type, code, nullptr);
 }
 
+inline void warn(const String& sentence) {
+  if (const auto service = create<IGPErrorService>(CLSID_GPUtilities))
+    service->AddWithText(qiroGPMessageTypeWarning, 1, sentence, nullptr);
+}
+
 }  // namespace qiro

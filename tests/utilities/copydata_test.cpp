@@ -263,6 +263,14 @@ TEST_F(CopyData, PlainFoldersTakeAndGiveDatasets) {
   EXPECT_EQ(tablesIn("out.gpkg"), "points some");
   EXPECT_EQ(ask("out.gpkg", "SELECT sum(NUM) FROM some"),
             ask("city.gdb/geodatabase.gpkg", "SELECT sum(NUM) FROM points"));
+
+  ComPtr<IWorkspaceName> made;
+  ComPtr<IUnknown> opened;
+  ComPtr<IRasterDataset> arrived;
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"new", nullptr, 0, made.out()));
+  ASSERT_OK(copy(plain, L"plain", L"new.gdb", query<IName>(made)));
+  ASSERT_OK(query<IName>(made)->Open(opened.out()));
+  EXPECT_OK(query<IRasterWorkspaceEx>(opened)->OpenRasterDataset(L"heights", arrived.out()));
 }
 
 TEST_F(CopyData, SaysWhatHasNoSchemaOfItsOwn) {
