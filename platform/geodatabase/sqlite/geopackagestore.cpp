@@ -97,12 +97,15 @@ constexpr TableList kTableLists[] = {
 // Everything is read once and matched here: what SQLite would compare name by name takes minutes for ten
 // thousand tables.
 std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
-  std::vector<std::wstring>& present = known_.names;
-  present.clear();
+  std::vector<std::wstring> present;
+  known_.names.clear();
   Statement tables = database_.prepare(
-      "SELECT name FROM sqlite_schema WHERE type IN ('table','view') AND sql NOT LIKE 'CREATE VIRTUAL%' "
+      "SELECT name, sql LIKE 'CREATE VIRTUAL%' FROM sqlite_schema WHERE type IN ('table','view') "
       "ORDER BY name COLLATE NOCASE");
-  while (tables.step()) present.push_back(tables.text(0));
+  while (tables.step()) {
+    known_.names.push_back(tables.text(0));
+    if (!tables.integer(1)) present.push_back(known_.names.back());
+  }
 
   const bool own = hasOwnTables();
   std::string lists;
@@ -129,9 +132,8 @@ std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
   if (own) {
     if (!known[L"qiro_relationships"].isOwn) known_.ownTables = OwnTables::readable;
     Statement others = database_.prepare(
-        "SELECT name, 1 FROM qiro_feature_datasets UNION ALL SELECT name, 0 FROM qiro_relationships UNION "
-        "ALL "
-        "SELECT DISTINCT kind, NULL FROM qiro_objects ORDER BY 1");
+        "SELECT name, 1 FROM qiro_feature_datasets UNION ALL SELECT name, 0 FROM qiro_relationships "
+        "UNION ALL SELECT DISTINCT kind, NULL FROM qiro_objects ORDER BY 1");
     known_.keptKinds.emplace();
     while (others.step()) {
       if (others.isNull(1)) {
@@ -191,6 +193,7 @@ void GeoPackageStore::createTable(const TableInfo& given) {
   Known known;
   together([&] {
     known_.datasets.reset();
+    known_.names.clear();
     known = known_;
     writeTableSchema(*this, info);  // a new table shows other processes that something has changed
     touchSchema();

@@ -61,14 +61,14 @@ TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchem
   TableKind kind;
   if (isSystemTable(name) || store.isKnownToLack(name)) return kind;
   Statement columns = store.database().prepare(
-      "WITH t AS MATERIALIZED (SELECT t.name, l.type, l.wr, EXISTS (SELECT 1 FROM sqlite_schema WHERE type "
-      "IN "
-      "('table','view') AND lower(name) = 'gpkg_geometry_columns') AS shapes, (SELECT count(*) FROM "
-      "pragma_table_info(t.name) WHERE pk > 0) = 1 AND NOT EXISTS (SELECT 1 FROM pragma_index_list(t.name) "
-      "WHERE origin = 'pk') AS numbered FROM sqlite_schema t JOIN pragma_table_list(t.name) l ON l.schema = "
-      "'main' WHERE t.type IN ('table','view') AND lower(t.name) = lower(?)) "
-      "SELECT c.name, c.type, c.\"notnull\", c.pk, t.numbered, t.name, t.type, t.wr, t.shapes, "
-      "c.dflt_value "
+      "WITH t AS MATERIALIZED (SELECT t.name, l.type, l.wr, "
+      "EXISTS (SELECT 1 FROM sqlite_schema WHERE type IN ('table','view') AND "
+      "lower(name) = 'gpkg_geometry_columns') AS shapes, "
+      "(SELECT count(*) FROM pragma_table_info(t.name) WHERE pk > 0) = 1 AND "
+      "NOT EXISTS (SELECT 1 FROM pragma_index_list(t.name) WHERE origin = 'pk') AS numbered "
+      "FROM sqlite_schema t JOIN pragma_table_list(t.name) l ON l.schema = 'main' "
+      "WHERE t.type IN ('table','view') AND lower(t.name) = lower(?)) "
+      "SELECT c.name, c.type, c.\"notnull\", c.pk, t.numbered, t.name, t.type, t.wr, t.shapes, c.dflt_value "
       "FROM t JOIN pragma_table_info(t.name) c ORDER BY c.cid");
   columns.bind(1, name);
   while (columns.step()) {

@@ -237,5 +237,15 @@ TEST_F(ForeignFiles, RenamedTablesKeepTheirCountOfRows) {
   EXPECT_EQ(askSqlite(file(), "SELECT * FROM gpkg_ogr_contents"), "it's|2");
 }
 
+// Tables without rows of their own are in no list, and open all the same.
+TEST_F(ForeignFiles, OpenWhatIsNotListed) {
+  runElsewhere("CREATE VIRTUAL TABLE boxes USING rtree(id, low, high); INSERT INTO boxes VALUES (1, 2, 3)");
+  ComPtr<IEnumDatasetName> names;
+  ASSERT_OK(workspace->get_DatasetNames(qiroDTAny, names.out()));
+  std::int32_t rows = 0;
+  ASSERT_OK(table(L"boxes")->RowCount(nullptr, &rows));
+  EXPECT_EQ(rows, 1);
+}
+
 }  // namespace
 }  // namespace qiro::test
