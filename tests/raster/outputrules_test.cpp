@@ -11,10 +11,8 @@ using ParamRecord = GPGSXFunc::ParamRecord;
 
 class OutputRules : public Geodatabase {
  protected:
-  ComPtr<IGPValue> elementFor(REFCLSID kind, const std::wstring& at) {
-    const auto element = create<IDataElement>(kind);
-    element->put_CatalogPath(at.c_str());
-    return query<IGPValue>(element);
+  static ComPtr<IGPValue> valueAt(REFCLSID kind, const std::wstring& at) {
+    return query<IGPValue>(elementFor(kind, at));
   }
   ComPtr<IGPParameter> output(const wchar_t* type) { return parameterOf(L"out", type, valueOf(type, L"")); }
   ComPtr<OutputProbe> toolFor(const wchar_t* type, const CLSID* typeId = nullptr,
@@ -54,7 +52,7 @@ TEST_F(OutputRules, ProposalsFitTheirPlace) {
     for (int i = 1; i <= test.taken; ++i) std::ofstream(file(("Slope_my_dem" + std::to_string(i)).c_str()));
     const auto tool = toolFor(test.type);
     const auto parameters = arrayOf<IGPParameter>(
-        {parameterOf(L"in", L"GPGSXGeoData", elementFor(CLSID_DERasterDataset, dem)), output(test.type)});
+        {parameterOf(L"in", L"GPGSXGeoData", valueAt(CLSID_DERasterDataset, dem)), output(test.type)});
     const auto settings = environments();
     for (int again = 0; again < 2; ++again) {  // the second time it is the output's own
       EXPECT_OK(tool->UpdateDefaultOutputName2(1, parameters.get(), parameters.get(), test.workspace,
@@ -103,10 +101,9 @@ TEST_F(OutputRules, OutputsNeverGoWhereNothingCanBeWritten) {
 
 TEST_F(OutputRules, NamesOfGridsAreShort) {
   const auto tool = toolFor(L"DERasterDataset");
-  const auto three = elementFor(CLSID_DERasterDataset, folder.file(L"three.tif"));
+  const auto three = valueAt(CLSID_DERasterDataset, folder.file(L"three.tif"));
   query<IDERasterDataset>(three)->put_BandCount(3);
-  const auto parameters =
-      arrayOf<IGPValue>({three, elementFor(CLSID_DERasterDataset, folder.file(L"slope"))});
+  const auto parameters = arrayOf<IGPValue>({three, valueAt(CLSID_DERasterDataset, folder.file(L"slope"))});
   std::int32_t limit = 0;
   EXPECT_OK(tool->GetOutputRasterNameLenLimit(1, parameters.get(), three.get(), &limit));
   EXPECT_EQ(limit, 13);
@@ -114,7 +111,7 @@ TEST_F(OutputRules, NamesOfGridsAreShort) {
   EXPECT_OK(tool->GetOutputRasterNameLenLimit(1, parameters.get(), three.get(), &limit));
   EXPECT_EQ(limit, 9);
 
-  const auto output = elementFor(CLSID_DERasterDataset, folder.file(L"slopeofall"));
+  const auto output = valueAt(CLSID_DERasterDataset, folder.file(L"slopeofall"));
   const auto outputs = arrayOf<IGPValue>({three, output});
   const struct {
     std::int32_t stackMode, bands;
@@ -153,7 +150,7 @@ TEST_F(OutputRules, ExtensionsFollowTheKindOfData) {
   };
   for (const auto& test : cases) {
     const auto found = create<IGPMessages>(CLSID_GPMessages);
-    const auto element = elementFor(test.kind, test.at);
+    const auto element = valueAt(test.kind, test.at);
     const auto tool =
         toolFor(L"DEFile", test.kind == CLSID_DEFile ? &CLSID_DEFileType : nullptr, query<IGPDomain>(files));
     tool->ValidateDEExtension(1, arrayOf<IGPValue>({nullptr, element}).get(), nullptr, test.mayFix,
@@ -169,7 +166,7 @@ TEST_F(OutputRules, AProjectionFileBesideAnOutputIsFound) {
   const std::pair<std::wstring, HRESULT> cases[] = {
       {folder.file(L"roads.shp"), S_FALSE}, {folder.file(L"rivers.shp"), S_OK}, {path(L"roads"), S_OK}};
   for (const auto& [at, expected] : cases) {
-    const auto element = elementFor(CLSID_DEFeatureClass, at);
+    const auto element = valueAt(CLSID_DEFeatureClass, at);
     EXPECT_EQ(tool->CheckAdditionalFileExist(1, query<IDEGeoDataset>(element).get(), messages.get()),
               expected)
         << narrow(at);
@@ -179,18 +176,18 @@ TEST_F(OutputRules, AProjectionFileBesideAnOutputIsFound) {
 TEST_F(OutputRules, AnOutputIsNotCalledLikeWhatHoldsAnInput) {
   const auto tool = toolFor(L"DEFeatureClass");
   createPoints(L"towns", 1);
-  const auto output = elementFor(CLSID_DEFeatureClass, path(L"towns"));
+  const auto output = valueAt(CLSID_DEFeatureClass, path(L"towns"));
   EXPECT_OK(tool->CheckOutputIsSameAsInput(1, output.get(), messages.get()));
-  const auto other = elementFor(CLSID_DEFeatureClass, path(L"rivers"));
+  const auto other = valueAt(CLSID_DEFeatureClass, path(L"rivers"));
   const auto layer = create<IGPLayer>(CLSID_GPFeatureLayer);
   layer->put_NameString(L"my towns");
-  layer->putref_DataElement(query<IDataElement>(elementFor(CLSID_DEFeatureClass, path(L"towns"))).get());
+  layer->putref_DataElement(query<IDataElement>(valueAt(CLSID_DEFeatureClass, path(L"towns"))).get());
   tool->m_inputTypeData = arrayOf<IGPValue>({other, query<IGPValue>(layer)});
   EXPECT_EQ(tool->CheckOutputIsSameAsInput(1, output.get(), messages.get()), E_FAIL);
-  const auto database = elementFor(CLSID_DEFeatureClass, path(L""));
+  const auto database = valueAt(CLSID_DEFeatureClass, path(L""));
   EXPECT_EQ(tool->CheckOutputIsSameAsInput(1, database.get(), messages.get()), E_FAIL);
-  EXPECT_OK(tool->CheckOutputIsSameAsInput(1, elementFor(CLSID_DEFeatureClass, path(L"town")).get(),
-                                           messages.get()));
+  EXPECT_OK(
+      tool->CheckOutputIsSameAsInput(1, valueAt(CLSID_DEFeatureClass, path(L"town")).get(), messages.get()));
 }
 
 TEST_F(OutputRules, ListsAreTestedMemberByMember) {
@@ -214,7 +211,7 @@ TEST_F(OutputRules, ListsAreTestedMemberByMember) {
 }
 
 TEST_F(OutputRules, FieldsBecomeChoices) {
-  const auto towns = elementFor(CLSID_DETable, path(L"towns"));
+  const auto towns = valueAt(CLSID_DETable, path(L"towns"));
   query<IDETable>(towns)->putref_Fields(
       makeFields({makeField(L"OID", qiroFieldTypeOID), makeField(L"NAME", qiroFieldTypeString, 9),
                   makeField(L"AREA", qiroFieldTypeDouble)})

@@ -12,11 +12,6 @@ using ParamRecord = GPGSXFunc::ParamRecord;
 
 class RasterOutputs : public Geodatabase {
  protected:
-  ComPtr<IDataElement> elementFor(REFCLSID kind, const std::wstring& at) {
-    const auto element = create<IDataElement>(kind);
-    element->put_CatalogPath(at.c_str());
-    return element;
-  }
   ComPtr<IGPValue> rasterElement(bool isWhole, std::int32_t bands = 1) {
     const auto element = elementFor(CLSID_DERasterDataset, folder.file(L"values.tif"));
     const auto children = create<IArray>(CLSID_Array);

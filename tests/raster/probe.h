@@ -14,6 +14,12 @@
 
 namespace qiro::test {
 
+inline ComPtr<IDataElement> elementFor(REFCLSID kind, const std::wstring& at) {
+  const auto element = create<IDataElement>(kind);
+  element->put_CatalogPath(at.c_str());
+  return element;
+}
+
 class OutputProbe final : public Object<GPRasterFuncBase> {
  public:
   using Interfaces = InterfaceList<IGPFunction>;
