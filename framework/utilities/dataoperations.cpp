@@ -56,7 +56,7 @@ bool isOfRows(IName* name) {
   qiroDatasetType type = qiroDTAny;
   const auto dataset = query<IDatasetName>(name);
   return dataset && SUCCEEDED(dataset->get_Type(&type)) &&
-         (type == qiroDTTable || type == qiroDTFeatureClass);
+         (type == qiroDTTable || type == qiroDTFeatureClass || type == qiroDTRasterCatalog);
 }
 
 HRESULT deleteNamed(IName* name) {

@@ -41,6 +41,8 @@ CLSID elementClass(IName* name) {
       return CLSID_DETable;
     case qiroDTRasterDataset:
       return CLSID_DERasterDataset;
+    case qiroDTRasterCatalog:
+      return CLSID_DERasterCatalog;
     default:
       return CLSID_NULL;
   }

@@ -9,6 +9,9 @@ namespace qiro {
 ComPtr<IName> makeWorkspaceName(std::wstring_view path, REFCLSID factory);
 ComPtr<IDatasetName> makeDatasetName(IWorkspaceName* workspace, const store::DatasetInfo& dataset);
 
+// "Feature Class" and the like; empty for kinds that have no word.
+const wchar_t* categoryOf(qiroDatasetType type);
+
 // The name of an open dataset; empty for none.
 std::wstring datasetNameOf(IUnknown* dataset);
 

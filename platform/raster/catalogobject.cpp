@@ -26,6 +26,34 @@ std::int32_t rasterFieldOf(const store::TableInfo& table) {
   return -1;
 }
 
+// A raster field holds the name of a file of the geodatabase, or the path of a dataset elsewhere, as UTF-8.
+bool isOutside(std::wstring_view text) { return text.find(L'/') != std::wstring_view::npos; }
+
+// A copy of a row's raster, with all that lies beside it.
+std::wstring copiedFile(IWorkspace* workspace, const std::wstring& path) {
+  RasterStore& store = rastersOf(workspace);
+  const std::wstring copy = store.begin(L"", *rasterFormat(L"FGDBR"));
+  try {
+    for (const std::wstring& file : filesOfRaster(path)) {
+      if (file.starts_with(path) && !CopyFileW(file, copy + file.substr(path.size()), true))
+        throw Failure{lastErrorCode(),
+                      L"The raster '" + file + L"' cannot be copied: " + errorText(lastError())};
+    }
+  } catch (...) {
+    store.drop(copy);
+    throw;
+  }
+  return copy.substr(copy.rfind(L'/') + 1);
+}
+
+std::wstring importedRaster(IWorkspace* workspace, const std::wstring& path) {
+  ComPtr<IRasterDataset> dataset;
+  ComPtr<IRaster> raster;
+  check(RasterUtil::OpenRasterDataset(path.c_str(), dataset.out()));
+  check(dataset->CreateFullRaster(raster.out()));
+  return saveUnnamed(workspace, raster.get(), nullptr, nullptr);
+}
+
 class RasterCatalog final : public TablePart, public IRasterCatalog {
  public:
   explicit RasterCatalog(TableObject& table) : table_(table) {}
@@ -33,7 +61,27 @@ class RasterCatalog final : public TablePart, public IRasterCatalog {
   ULONG AddRef() override { return table_.AddRef(); }
   ULONG Release() override { return table_.Release(); }
   void* ask(REFIID id) override {
-    return id == IRasterCatalog::iid ? static_cast<IRasterCatalog*>(this) : nullptr;
+    return id == IRasterCatalog::iid && isRasterCatalog() ? static_cast<IRasterCatalog*>(this) : nullptr;
+  }
+
+  // Other tables may have a field of rasters too.
+  bool isRasterCatalog() override {
+    answer([&] { isCatalog_ = isCatalog_ || keptProperties(); });
+    return isCatalog_;
+  }
+  void describe(std::vector<store::FieldInfo>& fields) override {
+    ComPtr<IRasterDef> definition;
+    check(get_RasterDef(definition.out()));
+    fields.at(static_cast<std::size_t>(rasterFieldOf(*table_.info()))).raster = definition;
+  }
+  std::string take(TablePart& source, std::string_view value) override {
+    const std::wstring text = fromUtf8(value);
+    if (isOutside(text))
+      return isRasterCatalog() && isManaged() ? toUtf8(importedRaster(&table_.workspace(), text))
+                                              : std::string(value);
+    WorkspaceObject& workspace = static_cast<RasterCatalog&>(source).table_.workspace();
+    const std::wstring path = workspaceFile(&workspace, text);
+    return toUtf8(isManaged() ? copiedFile(&table_.workspace(), path) : path);
   }
 
   HRESULT get_RasterFieldIndex(std::int32_t* index) override {
@@ -68,6 +116,13 @@ class RasterCatalog final : public TablePart, public IRasterCatalog {
   }
 
  private:
+  bool isManaged() {
+    ComPtr<IRasterDef> definition;
+    VARIANT_BOOL managed = VARIANT_TRUE;
+    check(get_RasterDef(definition.out()));
+    check(definition->get_IsManaged(&managed));
+    return managed != VARIANT_FALSE;
+  }
   ComPtr<IPropertySet> keptProperties() {
     ComPtr<IStringArray> names;
     ComPtr<IPropertySet> kept;
@@ -82,7 +137,17 @@ class RasterCatalog final : public TablePart, public IRasterCatalog {
   }
 
   TableObject& table_;
+  bool isCatalog_ = false;  // once it is known
 };
+
+// A catalog that was renamed may have left its definition under the table's name.
+std::wstring freeNameFor(WorkspaceObject& workspace, const std::wstring& table) {
+  std::set<String, LessNoCase> taken;
+  for (const store::KeptObject& kept : workspace.store().keptObjects(kKind)) taken.insert(String(kept.name));
+  std::wstring name = table;
+  for (int number = 1; taken.contains(String(name)); ++number) name = table + L"_" + std::to_wstring(number);
+  return name;
+}
 
 void keepDefinition(WorkspaceObject& workspace, const std::wstring& table, IRasterDef* definition) {
   const auto kept = create<IPropertySet>(CLSID_PropertySet);
@@ -96,7 +161,7 @@ void keepDefinition(WorkspaceObject& workspace, const std::wstring& table, IRast
   if (reference) check(reference->ExportToText(system.out()));
   check(kept->SetProperty(kManaged, Variant(managed != VARIANT_FALSE)));
   check(kept->SetProperty(kSystem, Variant(system)));
-  check(workspace.PutProperties(kKind, table.c_str(), table.c_str(), kept.get()));
+  check(workspace.PutProperties(kKind, freeNameFor(workspace, table).c_str(), table.c_str(), kept.get()));
 }
 
 ComPtr<IRasterDef> definitionIn(IFields* fields, const wchar_t* name) {
@@ -108,7 +173,6 @@ ComPtr<IRasterDef> definitionIn(IFields* fields, const wchar_t* name) {
   return definition;
 }
 
-// A raster field holds the name of a file of the geodatabase, or the path of a dataset elsewhere, as UTF-8.
 Variant fieldValue(const std::wstring& text) {
   const std::string bytes = toUtf8(text);
   Variant value;
@@ -130,8 +194,6 @@ std::wstring textOfField(const VARIANT& value) {
   SafeArrayUnaccessData(value.parray);
   return fromUtf8(bytes);
 }
-
-bool isOutside(const std::wstring& text) { return text.find(L'/') != std::wstring::npos; }
 
 std::wstring valueIn(IRowBuffer* row, IRasterCatalog* catalog) {
   std::int32_t field = -1;
@@ -199,21 +261,41 @@ void putName(const CatalogItem& item, IRowBuffer* row) {
 
 }  // namespace
 
-std::unique_ptr<TablePart> catalogPartOf(TableObject& table) {
+std::unique_ptr<TablePart> partOfRasterField(TableObject& table) {
   return rasterFieldOf(*table.info()) >= 0 ? std::make_unique<RasterCatalog>(table) : nullptr;
+}
+
+void markCatalogs(WorkspaceObject& workspace, std::vector<store::DatasetInfo>& datasets) {
+  std::set<String, LessNoCase> catalogs;
+  for (const store::KeptObject& kept : workspace.store().keptObjects(kKind))
+    catalogs.insert(String(kept.table));
+  if (catalogs.empty()) return;
+  for (store::DatasetInfo& dataset : datasets) {
+    const bool isTable = dataset.type == qiroDTFeatureClass || dataset.type == qiroDTTable;
+    if (isTable && catalogs.contains(String(dataset.name))) dataset.type = qiroDTRasterCatalog;
+  }
+}
+
+std::vector<std::wstring> filesOfRows(WorkspaceObject& workspace, std::wstring_view name) {
+  std::vector<std::wstring> files;
+  const auto table = workspace.store().openTable(name);
+  const std::int32_t field = rasterFieldOf(*table->info());
+  if (field < 0) return files;
+  store::RowQuery query;
+  query.fields = {field};
+  const auto rows = table->read(query);
+  while (rows->next()) {
+    std::wstring file = fromUtf8(rows->cell(field).data);
+    if (!file.empty() && !isOutside(file)) files.push_back(std::move(file));
+  }
+  return files;
 }
 
 std::set<std::wstring> filesOfCatalogs(WorkspaceObject& workspace) {
   std::set<std::wstring> files;
   for (const store::DatasetInfo& dataset : workspace.store().datasets()) {
     if (dataset.type != qiroDTFeatureClass && dataset.type != qiroDTTable) continue;
-    const auto table = workspace.store().openTable(dataset.name);
-    const std::int32_t field = rasterFieldOf(*table->info());
-    if (field < 0) continue;
-    store::RowQuery query;
-    query.fields = {field};
-    const auto rows = table->read(query);
-    while (rows->next()) files.insert(fromUtf8(rows->cell(field).data));
+    for (std::wstring& file : filesOfRows(workspace, dataset.name)) files.insert(std::move(file));
   }
   return files;
 }

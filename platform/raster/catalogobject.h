@@ -1,4 +1,4 @@
-// Tables with a raster field as raster catalogs.
+// Tables with a field of rasters. Those that were made as raster catalogs are datasets of that kind.
 #pragma once
 
 #include <set>
@@ -8,9 +8,11 @@
 
 namespace qiro {
 
-std::unique_ptr<TablePart> catalogPartOf(TableObject& table);  // null for a table without a raster field
+std::unique_ptr<TablePart> partOfRasterField(TableObject& table);  // null for a table without one
+void markCatalogs(WorkspaceObject& workspace, std::vector<store::DatasetInfo>& datasets);
 
-// The files that the rows of a workspace's catalogs hold.
+// The files of a workspace that belong to the rows of a table, and to those of all its tables.
+std::vector<std::wstring> filesOfRows(WorkspaceObject& workspace, std::wstring_view table);
 std::set<std::wstring> filesOfCatalogs(WorkspaceObject& workspace);
 
 struct NewCatalog {

@@ -4,7 +4,9 @@
 #include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <mutex>
 #include <set>
+#include <thread>
 
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
@@ -20,6 +22,48 @@ namespace {
 
 constexpr wchar_t kKind[] = L"raster";
 constexpr wchar_t kFile[] = L"File";
+
+// The files that came and went in the transactions that are open now, one inside the other. A thread's
+// transaction is no matter of others.
+class FilesOfTransactions {
+ public:
+  void begin() {
+    const std::lock_guard lock(mutex_);
+    if (levels_.empty()) owner_ = std::this_thread::get_id();
+    levels_.emplace_back();
+  }
+  // False outside of a transaction: then the file comes or goes at once.
+  bool add(const std::wstring& file) { return note(file, &Level::made); }
+  bool remove(const std::wstring& file) { return note(file, &Level::released); }
+
+  // Answers the files that nobody needs from now on.
+  std::vector<std::wstring> end(bool kept) {
+    const std::lock_guard lock(mutex_);
+    if (levels_.empty()) return {};
+    Level level = std::move(levels_.back());
+    levels_.pop_back();
+    if (!kept) return std::move(level.made);
+    if (levels_.empty()) return std::move(level.released);
+    std::ranges::move(level.made, std::back_inserter(levels_.back().made));
+    std::ranges::move(level.released, std::back_inserter(levels_.back().released));
+    return {};
+  }
+
+ private:
+  struct Level {
+    std::vector<std::wstring> made, released;
+  };
+  bool note(const std::wstring& file, std::vector<std::wstring> Level::*list) {
+    const std::lock_guard lock(mutex_);
+    if (levels_.empty() || owner_ != std::this_thread::get_id()) return false;
+    (levels_.back().*list).push_back(file);
+    return true;
+  }
+
+  std::mutex mutex_;
+  std::thread::id owner_;
+  std::vector<Level> levels_;
+};
 
 class GeodatabaseRasters final : public RasterStore {
  public:
@@ -41,11 +85,10 @@ class GeodatabaseRasters final : public RasterStore {
   std::wstring pathOf(std::wstring_view name) override { return place(fileOf(name)); }
 
   std::wstring begin(std::wstring_view name, const RasterFormat&) override {
-    for (const store::DatasetInfo& table : workspace_.store().datasets()) {
-      if (equalNoCase(table.name, name))
-        throw Failure{HRESULT_FROM_WIN32(80), L"'" + std::wstring(name) + L"' exists and is no raster."};
-    }
-    return place(newName());
+    if (!name.empty()) refuseNameOfTable(name);
+    const std::wstring path = place(newName());
+    files_.add(path);
+    return path;
   }
 
   // File first, then the row. The old file goes when the row counts for all.
@@ -61,9 +104,13 @@ class GeodatabaseRasters final : public RasterStore {
   void drop(const std::wstring& path) noexcept override {
     answer([&] { removeFiles(path); });
   }
-  // What is undone later must find its file again: in a transaction it stays.
+  // What is undone later must find its file again.
   void release(const std::wstring& path) noexcept override {
-    if (workspace_.store().depth() == 0) drop(path);
+    if (!files_.remove(path)) drop(path);
+  }
+  void transactionBegan() override { files_.begin(); }
+  void transactionEnded(bool kept) override {
+    for (const std::wstring& path : files_.end(kept)) drop(path);
   }
   void remove(std::wstring_view name) override {
     std::wstring file;
@@ -83,8 +130,8 @@ class GeodatabaseRasters final : public RasterStore {
     });
   }
 
-  // Rows of catalogs leave their files when they are deleted, and so do rasters that were replaced in a
-  // transaction. Files that somebody wrote to within the hour are let alone: their rows may be on their way.
+  // Rows of catalogs leave their files when they are deleted, and so do processes that die. Files that
+  // somebody wrote to within the hour are let alone: their rows may be on their way.
   void compact() override {
     std::set<std::wstring> needed = filesOfCatalogs(workspace_);
     for (const std::wstring& name : names()) needed.insert(fileOf(name));
@@ -99,6 +146,13 @@ class GeodatabaseRasters final : public RasterStore {
   }
 
  private:
+  void refuseNameOfTable(std::wstring_view name) {
+    for (const store::DatasetInfo& table : workspace_.store().datasets()) {
+      if (equalNoCase(table.name, name))
+        throw Failure{HRESULT_FROM_WIN32(80), L"'" + std::wstring(name) + L"' exists and is no raster."};
+    }
+  }
+
   static std::int64_t microseconds() {
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     return std::chrono::duration_cast<std::chrono::microseconds>(now).count();
@@ -139,12 +193,14 @@ class GeodatabaseRasters final : public RasterStore {
   }
 
   void removeFile(const std::wstring& file) { release(place(file)); }
+  // Whatever a row from elsewhere says: nothing but rasters goes.
   static void removeFiles(const std::wstring& path) {
-    if (!FileExists(path)) return;
+    if (!isOwnName(path.substr(path.rfind(L'/') + 1)) || !FileExists(path)) return;
     for (const std::wstring& file : filesOfRaster(path)) DeleteFileW(file);
   }
 
   WorkspaceObject& workspace_;
+  FilesOfTransactions files_;
 };
 
 }  // namespace

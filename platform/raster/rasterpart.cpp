@@ -1,6 +1,7 @@
 #include "platform/raster/rasterpart.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/files/folderfactory.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/raster/catalogobject.h"
@@ -48,10 +49,10 @@ class RasterPart final : public WorkspacePart,
   }
   RasterStore& rasters() override { return *store_; }
 
-  std::vector<store::DatasetInfo> datasets() override {
-    std::vector<store::DatasetInfo> found;
-    for (std::wstring& name : store_->names()) found.push_back({std::move(name), qiroDTRasterDataset, L""});
-    return found;
+  void list(std::vector<store::DatasetInfo>& datasets) override {
+    if (isDatabase_) markCatalogs(workspace_, datasets);
+    for (std::wstring& name : store_->names())
+      datasets.push_back({std::move(name), qiroDTRasterDataset, L""});
   }
   ComPtr<IDataset> open(const store::DatasetInfo& dataset) override {
     return dataset.type == qiroDTRasterCatalog ? query<IDataset>(openCatalog(workspace_, dataset.name))
@@ -59,9 +60,23 @@ class RasterPart final : public WorkspacePart,
   }
   void compact() override { store_->compact(); }
   std::unique_ptr<TablePart> partOf(TableObject& table) override {
-    return isDatabase_ ? catalogPartOf(table) : nullptr;
+    return isDatabase_ ? partOfRasterField(table) : nullptr;
   }
   void remove(const store::DatasetInfo& dataset) override { store_->remove(dataset.name); }
+  std::vector<std::wstring> filesOf(std::wstring_view table) override {
+    std::vector<std::wstring> files;
+    const KeptError quiet;  // a table that cannot be read can be deleted all the same
+    if (isDatabase_) answer([&] { files = filesOfRows(workspace_, table); });
+    return files;
+  }
+  void removeFiles(const std::vector<std::wstring>& files) override {
+    const std::set<std::wstring> needed = filesOfCatalogs(workspace_);
+    for (const std::wstring& file : files) {
+      if (!needed.contains(file)) store_->release(workspaceFile(&workspace_, file));
+    }
+  }
+  void transactionBegan() override { store_->transactionBegan(); }
+  void transactionEnded(bool kept) override { store_->transactionEnded(kept); }
 
   HRESULT OpenRasterDataset(const wchar_t* name, IRasterDataset** dataset) override {
     if (!name || !dataset) return E_POINTER;

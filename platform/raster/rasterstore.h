@@ -26,6 +26,8 @@ class RasterStore {
   virtual void remove(std::wstring_view name) = 0;
   virtual void rename(std::wstring_view name, std::wstring_view newName) = 0;
   virtual void compact() {}
+  virtual void transactionBegan() {}
+  virtual void transactionEnded(bool) {}  // whether it is kept
 };
 
 // Answered by workspaces that hold rasters.

@@ -210,8 +210,13 @@ HRESULT CopyDelete::mapOutput(IArray* inputs, IArray* infos) {
 }
 
 HRESULT CopyDelete::createOutput(const String& path, IArray* inputs, IArray* infos) {
-  if (call_.outputKind == qiroCopyToRasterCatalog) return E_NOTIMPL;
-  if (call_.outputKind == qiroCopyToTable) {
+  if (call_.outputKind == qiroCopyToRasterCatalog) {
+    ComPtr<IRasterCatalog> catalog;
+    RETURN_IF_FAILED(GPFunctionBase::CreateRasterCatalogFromString(
+        call_.utilities, path, GP_FIELD_MAPPING, inputs, catalog.out(), call_.environments, records_,
+        call_.keyword, call_.grid1, call_.grid2, call_.grid3));
+    output_ = query<ITable>(catalog);
+  } else if (call_.outputKind == qiroCopyToTable) {
     RETURN_IF_FAILED(GPFunctionBase::CreateTableFromStringWithMapping(
         call_.utilities, path, GP_FIELD_MAPPING, 0, nullptr, inputs, infos, nullptr, nullptr, nullptr,
         output_.out(), call_.environments, records_, call_.keyword));

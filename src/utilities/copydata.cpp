@@ -155,7 +155,7 @@ class DataCopy {
     ComPtr<IEnumDatasetName> all;
     ComPtr<IDatasetName> name;
     check(source_->get_DatasetNames(qiroDTAny, all.out()));
-    while (all && all->Next(name.out()) == S_OK) check(names_->Add(query<IName>(name).get()));
+    while (all && all->Next(name.out()) == S_OK) addWherePossible(*name);
     if (typeOf(source_.get(), qiroLocalDatabaseWorkspace) == qiroFileSystemWorkspace) addRastersOfFolder();
     return all != nullptr;
   }
@@ -168,13 +168,22 @@ class DataCopy {
     check(source_->get_PathName(path.out()));
     const auto folder = openFolderWorkspace(path.c_str(), qiroDTRasterDataset);
     if (!folder || FAILED(folder->get_DatasetNames(qiroDTRasterDataset, rasters.out()))) return;
-    const bool areTaken = query<IRasterWorkspaceEx>(target_) != nullptr;
-    while (rasters && rasters->Next(name.out()) == S_OK) {
-      if (areTaken)
-        check(names_->Add(query<IName>(name).get()));
-      else
-        warn(L"The raster '" + nameOfDataset(name.get()) + L"' is left out: the target takes none.");
-    }
+    while (rasters && rasters->Next(name.out()) == S_OK) addWherePossible(*name);
+  }
+
+  // Rasters have no place everywhere; the rest of a workspace goes without them.
+  void addWherePossible(IDatasetName& name) {
+    const qiroDatasetType type = typeOfDataset(&name);
+    const bool isCatalog = type == qiroDTRasterCatalog;
+    VARIANT_BOOL isFolder = VARIANT_FALSE;
+    if (target_) target_->IsDirectory(&isFolder);
+    const bool takesRasters = isFolder || query<IRasterStorageDefWorkspace>(target_);
+    if (isCatalog ? query<IRasterWorkspaceEx>(target_) != nullptr
+                  : type != qiroDTRasterDataset || takesRasters)
+      check(names_->Add(query<IName>(&name).get()));
+    else
+      warn((isCatalog ? L"The raster catalog '" : L"The raster '") + nameOfDataset(&name) +
+           L"' is left out: the target takes none.");
   }
 
   // The feature datasets of what is kept.

@@ -51,6 +51,27 @@ std::vector<double> numbersOf(IUnknown* object, std::int32_t band) {
   return numbers;
 }
 
+ComPtr<IRasterCatalog> makeCatalog(IWorkspace* workspace, const wchar_t* name, bool managed) {
+  const auto raster = makeField(L"Raster", qiroFieldTypeRaster);
+  const auto definition = create<IRasterDef>(CLSID_RasterDef);
+  definition->put_IsManaged(managed ? VARIANT_TRUE : VARIANT_FALSE);
+  definition->putref_SpatialReference(spatialReferenceOf(32633).get());
+  query<IFieldEdit>(raster)->putref_RasterDef(definition.get());
+  const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon),
+                                  makeField(L"NAME", qiroFieldTypeString, 40), raster});
+  ComPtr<IRasterCatalog> catalog;
+  EXPECT_OK(query<IRasterWorkspaceEx>(workspace)->CreateRasterCatalog(name, fields.get(), L"Shape", L"Raster",
+                                                                      L"", catalog.out()));
+  return catalog;
+}
+
+std::size_t rasterFilesIn(const std::filesystem::path& geodatabase) {
+  std::size_t count = 0;
+  for (const auto& entry : std::filesystem::directory_iterator(geodatabase))
+    count += entry.path().filename().string().starts_with("r");
+  return count;
+}
+
 std::string run(const std::string& command) {
   std::FILE* const pipe = ::popen((command + " 2>&1").c_str(), "r");
   std::string text;

@@ -8,6 +8,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
 #include "platform/raster/cells.h"
+#include "platform/raster/rastercatalog.h"
 #include "platform/raster/rasterworkspace.h"
 #include "platform/text/variantvalue.h"
 #include "tests/support/geodatabase.h"
@@ -29,6 +30,11 @@ ComPtr<IRaster> relief(const Relief& relief = {});
 
 // All cells of a band, row by row.
 std::vector<double> numbersOf(IUnknown* raster, std::int32_t band = 0);
+
+// A new raster catalog with a field NAME; one that is not managed refers to rasters elsewhere.
+ComPtr<IRasterCatalog> makeCatalog(IWorkspace* workspace, const wchar_t* name, bool managed = true);
+// Files of a geodatabase's folder that hold its rasters.
+std::size_t rasterFilesIn(const std::filesystem::path& geodatabase);
 
 // What a program prints; fails the test when it fails.
 std::string run(const std::string& command);

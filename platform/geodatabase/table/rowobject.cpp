@@ -17,6 +17,7 @@ RowLayout::RowLayout(std::shared_ptr<const store::TableInfo> table) : info(std::
     shape = store::shapeColumnOf(info->fields[static_cast<std::size_t>(info->shape)].geometry.get());
   for (std::int32_t i = 0; i < static_cast<std::int32_t>(info->fields.size()); ++i) {
     const store::FieldInfo& field = info->fields[static_cast<std::size_t>(i)];
+    if (field.type == qiroFieldTypeRaster && raster < 0) raster = i;
     if (field.type == qiroFieldTypeGlobalID)
       globalId = i;
     else if (!field.nullable && !field.filledByStore && i != info->oid && i != info->shape)
@@ -241,6 +242,7 @@ HRESULT RowObject::CanTakeValue(IRowBuffer* source, const FieldPair& fields) {
   const auto row = query<RowObject>(source);
   if (!row || !row->isField(fields.source) || !isField(fields.target)) return S_FALSE;
   const RowLayout& from = row->layout();
+  if (fields.source == from.raster && fields.target == layout_->raster) return S_OK;
   const bool refusesNull = !layout_->info->fields[static_cast<std::size_t>(fields.target)].nullable &&
                            from.info->fields[static_cast<std::size_t>(fields.source)].nullable;
   return !refusesNull && fitsProjected(from, fields.source, *layout_, fields.target) ? S_OK : S_FALSE;
@@ -254,12 +256,22 @@ HRESULT RowObject::TakeValues(IRowBuffer* source, std::int32_t count, const Fiel
       const Cell value = row->cell(pair.source);
       if (pair.target == layout_->info->shape && !value.isNull()) {
         takeShape(*row, value.data);
+      } else if (pair.target == layout_->raster && !value.isNull()) {
+        takeRaster(*row, pair.target, value.data);
       } else {
         setCell(pair.target, value);
       }
       changed(pair.target);
     }
   });
+}
+
+// Where rows have no rasters, the name of a file would lead nowhere.
+void RowObject::takeRaster(const RowObject& source, std::int32_t target, std::string_view value) {
+  TablePart* const from = source.table_->part();
+  TablePart* const to = table_->part();
+  if (!from) return setCell(target, Cell::bytes(value));
+  setCell(target, to ? Cell::bytes(to->take(*from, value)) : Cell());
 }
 
 // As it is stored, or projected without making an object of it.

@@ -19,6 +19,7 @@ struct RowLayout {
   store::ShapeColumn shape;
   ComPtr<ISpatialReference> output;  // shapes come in it; null for the table's own
   std::int32_t globalId = -1;        // the field that gets an identifier by itself
+  std::int32_t raster = -1;          // the field whose values may name files of the rows
   std::vector<std::int32_t> needed;  // fields that a new row must have a value for
 
   explicit RowLayout(std::shared_ptr<const store::TableInfo> table);
@@ -65,6 +66,8 @@ class RowObject final
   std::optional<std::int64_t> givenId() const;  // an id that was put into a new row
   std::optional<std::int64_t> cellId();         // whatever stands in the id field
   bool keepsGlobalId() const { return globalIdGiven_; }
+  // A row that is inserted again, and has a file that belongs to it alone.
+  bool hasFileOfItsOwn() const { return inTable_ && layout_->raster >= 0; }
   store::Cell cell(std::int32_t index);
   void setCell(std::int32_t index, const store::Cell& cell);     // copies the bytes
   void borrowCell(std::int32_t index, const store::Cell& cell);  // for an insert that follows at once
@@ -111,6 +114,7 @@ class RowObject final
   };
 
   void takeShape(const RowObject& source, std::string_view blob);
+  void takeRaster(const RowObject& source, std::int32_t target, std::string_view value);
   bool isField(std::int32_t index) const {
     return index >= 0 && static_cast<std::size_t>(index) < slots_.size();
   }

@@ -29,11 +29,21 @@ HRESULT TableObject::QueryInterface(REFIID id, void** out) {
   return Object::QueryInterface(id, out);
 }
 
-bool TableObject::QueryExtra(REFIID id, void** out) {
+TablePart* TableObject::part() {
   const std::lock_guard lock(sharedObjectsMutex());
   if (!part_) part_ = workspace_->partOf(*this);
-  *out = part_ ? part_->ask(id) : nullptr;
+  return part_.get();
+}
+
+bool TableObject::QueryExtra(REFIID id, void** out) {
+  TablePart* const own = part();
+  *out = own ? own->ask(id) : nullptr;
   return *out != nullptr;
+}
+
+qiroDatasetType TableObject::type() {
+  if (TablePart* const own = part(); own && own->isRasterCatalog()) return qiroDTRasterCatalog;
+  return info()->shape >= 0 ? qiroDTFeatureClass : qiroDTTable;
 }
 
 HRESULT TableObject::get_Name(BSTR* name) {
@@ -46,16 +56,15 @@ HRESULT TableObject::get_FullName(IName** name) {
   *name = nullptr;
   return answer([&] {
     const auto table = info();
-    const qiroDatasetType type = table->shape >= 0 ? qiroDTFeatureClass : qiroDTTable;
-    return query<IName>(workspace_->nameOf({table->name, type, table->featureDataset})).copyTo(name);
+    return query<IName>(workspace_->nameOf({table->name, type(), table->featureDataset})).copyTo(name);
   });
 }
 
 HRESULT TableObject::get_Type(qiroDatasetType* type) {
-  return answer([&] { return answerValue(info()->shape >= 0 ? qiroDTFeatureClass : qiroDTTable, type); });
+  return answer([&] { return answerValue(this->type(), type); });
 }
 HRESULT TableObject::get_Category(BSTR* category) {
-  return answer([&] { return answerText(info()->shape >= 0 ? L"Feature Class" : L"Table", category); });
+  return answer([&] { return answerText(categoryOf(type()), category); });
 }
 HRESULT TableObject::get_Workspace(IWorkspace** workspace) { return workspace_.copyTo(workspace); }
 HRESULT TableObject::get_Subsets(IEnumDataset** subsets) {
@@ -74,7 +83,7 @@ HRESULT TableObject::Copy(const wchar_t* name, IWorkspace* workspace, IDataset**
 
 HRESULT TableObject::Delete() {
   return answer([&] {
-    workspace_->store().remove(info()->name, qiroDTTable);
+    workspace_->removeTables(info()->name, qiroDTTable);
     workspace_->tableGone(this);  // somebody may hold this object while another table takes the name
   });
 }

@@ -76,7 +76,14 @@ HRESULT TableObject::FindField(const wchar_t* name, std::int32_t* index) {
 HRESULT TableObject::get_Fields(IFields** fields) {
   if (!fields) return E_POINTER;
   *fields = nullptr;
-  return answer([&] { return make<Fields>(info()->fields).copyTo(fields); });
+  return answer([&] {
+    const auto table = info();
+    TablePart* const own = part();
+    if (!own) return make<Fields>(table->fields).copyTo(fields);
+    std::vector<store::FieldInfo> described = table->fields;
+    own->describe(described);
+    return make<Fields>(described).copyTo(fields);
+  });
 }
 HRESULT TableObject::get_Indexes(IIndexes** indexes) {
   if (!indexes) return E_POINTER;

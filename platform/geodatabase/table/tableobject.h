@@ -30,6 +30,8 @@ class TableObject final
   std::shared_ptr<const store::TableInfo> info() { return store_->info(); }
   ComPtr<IObjectClass> objectClass() { return static_cast<IFeatureClass*>(this); }
   std::int64_t insert(store::RowWriter& writer, RowObject& row, bool keepGlobalId);
+  TablePart* part();  // null for a table like others
+  qiroDatasetType type();
 
   // IClass
   HRESULT FindField(const wchar_t* name, std::int32_t* index) override;

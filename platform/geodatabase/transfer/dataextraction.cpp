@@ -74,7 +74,8 @@ class ExtractionDescription final : public Object<IExtractionDescription> {
     const auto chooseRows = [&](IDatasetName& source, CopyOptions& options) {
       const qiroExtractionRows rows = rowsOf(source);
       options.schemaOnly = !withData || rows == qiroExtractSchemaOnly;
-      const bool withShapes = typeOf(&source) == qiroDTFeatureClass;
+      const qiroDatasetType type = typeOf(&source);
+      const bool withShapes = type == qiroDTFeatureClass || type == qiroDTRasterCatalog;
       if (withShapes && geometry_ && rows == qiroExtractFilteredRows) options.filter = filter.get();
     };
     DatasetTransfer(target_.get(), {.reference = reference_.get(), .chooseRows = chooseRows})

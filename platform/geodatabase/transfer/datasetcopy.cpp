@@ -3,6 +3,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/sqlsyntax.h"
@@ -93,6 +94,18 @@ ComPtr<ITable> createLike(ITable& source, const ComPtr<IFields>& fields, const s
   return query<ITable>(copy);
 }
 
+// A raster catalog whose copy is a mere feature class has lost its rasters.
+void refuseLostKind(ITable& source, ITable& copy) {
+  const auto typeOf = [](ITable& table) {
+    qiroDatasetType type = qiroDTTable;
+    if (const auto dataset = query<IDataset>(&table)) check(dataset->get_Type(&type));
+    return type;
+  };
+  if (typeOf(source) != qiroDTRasterCatalog || typeOf(copy) == qiroDTRasterCatalog) return;
+  throw Failure{E_NOTIMPL, L"'" + datasetNameOf(&source) + L"' is a raster catalog: '" +
+                               datasetNameOf(workspaceOf(copy).get()) + L"' takes none."};
+}
+
 }  // namespace
 
 qiroGeometryType kindOfShapes(IFeatureClass& featureClass) {
@@ -115,9 +128,10 @@ ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& tar
     copy = createLike(source, fields, std::wstring(name), target, options);
     try {
       copySubtypes(source, *copy);
+      copyKeptObjects(source, *copy);  // the rows of a raster catalog go by what it keeps
+      refuseLostKind(source, *copy);
       if (!options.schemaOnly) copyRows(source, options.filter, *copy, fields.get());
       copyIndexes(source, *copy, *fields);
-      copyKeptObjects(source, *copy);
       copyMetadata(source, *copy);
       copyAttachments(source, *copy, options.schemaOnly, options.filter != nullptr);
     } catch (...) {

@@ -82,7 +82,7 @@ void DatasetTransfer::prepare(IEnumNameMapping& mappings, TargetNames& names) {
     check(mapping->get_Children(children.out()));
     if (children) prepare(*children, names);
     const qiroDatasetType type = typeOf(source.get());
-    if (type != qiroDTTable && type != qiroDTFeatureClass) continue;
+    if (type != qiroDTTable && type != qiroDTFeatureClass && type != qiroDTRasterCatalog) continue;
     if (const auto table = query<ITable>(opened(source.get()))) {
       if (const auto attachments = attachmentsOf(*table))
         attachments_.insert(String(datasetNameOf(attachments.get())));
@@ -134,7 +134,8 @@ void DatasetTransfer::copyOne(IDatasetName& source, const std::wstring& name, co
   const auto object = opened(&source);
   const auto table = query<ITable>(object);
   const bool withShapes = query<IFeatureClass>(table) != nullptr;
-  CopyOptions options{.dataset = withShapes ? place.dataset.get() : nullptr,
+  const bool isMember = withShapes && typeOf(&source) != qiroDTRasterCatalog;  // of feature datasets
+  CopyOptions options{.dataset = isMember ? place.dataset.get() : nullptr,
                       .schemaOnly = options_.schemaOnly,
                       .reference = withShapes ? options_.reference : nullptr};
   if (options_.chooseRows) options_.chooseRows(source, options);

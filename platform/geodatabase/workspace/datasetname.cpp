@@ -1,6 +1,7 @@
 #include "platform/geodatabase/datasetname.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/com/stream.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/geometrydef.h"
@@ -107,7 +108,12 @@ class DatasetName final
     return S_OK;
   }
 
-  HRESULT get_RasterFieldName(BSTR* name) override { return answerText(rasterField_, name); }
+  HRESULT get_RasterFieldName(BSTR* name) override {
+    return answer([&] {
+      if (rasterField_.empty()) rasterField_ = findRasterField();
+      return answerText(rasterField_, name);
+    });
+  }
   HRESULT put_RasterFieldName(const wchar_t* name) override {
     return answer([&] { rasterField_ = name ? name : L""; });
   }
@@ -146,18 +152,34 @@ class DatasetName final
   HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
 
  private:
-  void recall() {
+  ComPtr<WorkspaceObject> openWorkspace() const {  // null for one that is not of ours
     ComPtr<IUnknown> opened;
-    if (std::exchange(recorded_, true)) return;
     if (const auto name = query<IName>(workspace_)) name->Open(opened.out());
-    const auto workspace = query<IWorkspace>(opened);
-    auto* const own = dynamic_cast<WorkspaceObject*>(workspace.get());
-    if (!own) return;
+    return ComPtr<WorkspaceObject>(dynamic_cast<WorkspaceObject*>(query<IWorkspace>(opened).get()));
+  }
+  void recall() {
+    if (std::exchange(recorded_, true)) return;
+    const auto workspace = openWorkspace();
+    if (!workspace) return;
     answer([&] {
       store::DatasetInfo dataset{name_, type_, L""};
-      own->store().describe(dataset);
+      workspace->store().describe(dataset);
       describe(dataset);
     });
+  }
+  // A catalog that is still to be made gets the usual name.
+  std::wstring findRasterField() const {
+    const KeptError quiet;
+    std::wstring found = L"Raster";
+    const auto workspace = openWorkspace();
+    if (workspace && type_ == qiroDTRasterCatalog) {
+      answer([&] {
+        const auto info = workspace->store().openTable(name_)->info();
+        for (const store::FieldInfo& field : info->fields)
+          if (field.type == qiroFieldTypeRaster) found = field.name;
+      });
+    }
+    return found;
   }
 
   template <class Enum, class Call>
@@ -180,7 +202,7 @@ class DatasetName final
   std::wstring name_;
   std::wstring category_;
   std::wstring shapeField_;
-  std::wstring rasterField_ = L"Raster";
+  std::wstring rasterField_;  // empty until somebody asks
   bool recorded_ = true;
   qiroFeatureType featureType_ = qiroFTUnknown;
   qiroGeometryType shapeType_ = qiroGeometryNull;
@@ -271,6 +293,8 @@ ComPtr<IDatasetName> makeDatasetName(IWorkspaceName* workspace, const store::Dat
   }
   return name;
 }
+
+const wchar_t* categoryOf(qiroDatasetType type) { return kindOf(type).category; }
 
 std::wstring datasetNameOf(IUnknown* object) {
   BString name;

@@ -56,7 +56,7 @@ HRESULT FeatureDatasetObject::Copy(const wchar_t* name, IWorkspace* workspace, I
 }
 
 HRESULT FeatureDatasetObject::Delete() {
-  return answer([&] { workspace_->store().remove(name_, qiroDTFeatureDataset); });
+  return answer([&] { workspace_->removeTables(name_, qiroDTFeatureDataset); });
 }
 HRESULT FeatureDatasetObject::Rename(const wchar_t* name) {
   if (!name || !*name) return E_INVALIDARG;

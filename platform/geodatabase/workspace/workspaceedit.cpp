@@ -4,10 +4,23 @@
 
 namespace qiro {
 
+void WorkspaceObject::begin() {
+  store_->begin();
+  if (part_) part_->transactionBegan();
+}
+void WorkspaceObject::commit() {
+  store_->commit();
+  if (part_) part_->transactionEnded(true);
+}
+void WorkspaceObject::rollback() {
+  store_->rollback();
+  if (part_) part_->transactionEnded(false);
+}
+
 HRESULT WorkspaceObject::StartEditing(VARIANT_BOOL) {
   if (editing_) return reportError(E_UNEXPECTED, L"The workspace is being edited already.");
   return answer([&] {
-    store_->begin();
+    begin();
     editing_ = true;
     inOperation_ = hasEdits_ = false;
   });
@@ -18,9 +31,9 @@ HRESULT WorkspaceObject::StopEditing(VARIANT_BOOL saveEdits) {
   if (inOperation_) RETURN_IF_FAILED(saveEdits ? StopEditOperation() : AbortEditOperation());
   return answer([&] {
     if (saveEdits)
-      store_->commit();  // a failure leaves the session open, so that it can be tried again
+      commit();  // a failure leaves the session open, so that it can be tried again
     else
-      store_->rollback();
+      rollback();
     editing_ = false;
   });
 }
@@ -29,7 +42,7 @@ HRESULT WorkspaceObject::StartEditOperation() {
   if (!editing_) return reportError(E_UNEXPECTED, L"The workspace is not being edited.");
   if (inOperation_) return reportError(E_UNEXPECTED, L"An edit operation is running already.");
   return answer([&] {
-    store_->begin();
+    begin();
     inOperation_ = true;
   });
 }
@@ -37,7 +50,7 @@ HRESULT WorkspaceObject::StartEditOperation() {
 HRESULT WorkspaceObject::StopEditOperation() {
   if (!inOperation_) return reportError(E_UNEXPECTED, L"No edit operation is running.");
   return answer([&] {
-    store_->commit();
+    commit();
     inOperation_ = false;
     hasEdits_ = true;
   });
@@ -47,26 +60,26 @@ HRESULT WorkspaceObject::AbortEditOperation() {
   if (!inOperation_) return reportError(E_UNEXPECTED, L"No edit operation is running.");
   return answer([&] {
     inOperation_ = false;
-    store_->rollback();
+    rollback();
   });
 }
 
 HRESULT WorkspaceObject::StartTransaction() {
-  return answer([&] { store_->begin(); });
+  return answer([&] { begin(); });
 }
 // Nobody comes back to a transaction that could not be kept: it is undone.
 HRESULT WorkspaceObject::CommitTransaction() {
   return answer([&] {
     try {
-      store_->commit();
+      commit();
     } catch (...) {
-      if (store_->depth() > 0) store_->rollback();
+      if (store_->depth() > 0) rollback();
       throw;
     }
   });
 }
 HRESULT WorkspaceObject::AbortTransaction() {
-  return answer([&] { store_->rollback(); });
+  return answer([&] { rollback(); });
 }
 // A transaction here has no log that would run full: it is kept or undone as a whole whatever the
 // interval says.

@@ -176,8 +176,22 @@ void WorkspaceObject::tableRenamed(TableObject* table) {
 
 std::vector<store::DatasetInfo> WorkspaceObject::allDatasets() {
   std::vector<store::DatasetInfo> result = store_->datasets();
-  if (part_) std::ranges::move(part_->datasets(), std::back_inserter(result));
+  if (part_) part_->list(result);
   return result;
+}
+
+void WorkspaceObject::removeTables(std::wstring_view name, qiroDatasetType type) {
+  std::vector<std::wstring> files;
+  const auto collect = [&](const std::wstring& table) {
+    std::ranges::move(part_->filesOf(table), std::back_inserter(files));
+  };
+  if (part_ && type == qiroDTFeatureDataset) {
+    for (const store::DatasetInfo& member : datasets(qiroDTAny, name)) collect(member.name);
+  } else if (part_ && type != qiroDTRelationshipClass) {
+    collect(std::wstring(name));
+  }
+  store_->remove(name, type);
+  if (!files.empty()) part_->removeFiles(files);
 }
 
 std::vector<store::DatasetInfo> WorkspaceObject::datasets(qiroDatasetType type,

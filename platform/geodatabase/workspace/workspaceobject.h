@@ -42,6 +42,7 @@ class WorkspaceObject final
                              std::wstring_view featureDataset);
   std::vector<store::DatasetInfo> allDatasets();
   std::unique_ptr<TablePart> partOf(TableObject& table) { return part_ ? part_->partOf(table) : nullptr; }
+  void removeTables(std::wstring_view name, qiroDatasetType type);  // with all that belongs to their rows
   // The datasets of a type (qiroDTAny for all) at the root, or in a feature dataset.
   std::vector<store::DatasetInfo> datasets(qiroDatasetType type, std::wstring_view featureDataset = {});
   void tableGone(TableObject* table);
@@ -187,6 +188,9 @@ class WorkspaceObject final
   friend void forgetWorkspace(IWorkspace& workspace);
 
   void refuseOtherCase(const std::wstring& name);
+  void begin();
+  void commit();
+  void rollback();
 
   std::shared_ptr<store::WorkspaceStore> store_;
   std::wstring key_;                                          // under which it is found while it is open

@@ -14,11 +14,16 @@ namespace qiro {
 class TableObject;
 class WorkspaceObject;
 
-// What a table has through a part of its workspace: the interfaces of a raster catalog.
+// What a table has through a part of its workspace, when it has a field of rasters. Such a value names a file
+// of the workspace that belongs to the row, or something elsewhere.
 class TablePart {
  public:
   virtual ~TablePart() = default;
   virtual void* ask(REFIID id) = 0;  // as of a workspace's part, with the references of the table
+  virtual bool isRasterCatalog() = 0;
+  virtual void describe(std::vector<store::FieldInfo>& fields) = 0;  // adds what the store does not know
+  // The value for a row of this table that is made from a row of another one: it gets a file of its own.
+  virtual std::string take(TablePart& source, std::string_view value) = 0;
 };
 
 class WorkspacePart {
@@ -27,10 +32,17 @@ class WorkspacePart {
   // An interface that the workspace has through this part; null for others. Its three IUnknown methods are
   // the workspace's own.
   virtual void* ask(REFIID id) = 0;
-  virtual std::vector<store::DatasetInfo> datasets() = 0;
+  // Gives tables that are datasets of another kind their type, and adds the datasets that are no tables.
+  virtual void list(std::vector<store::DatasetInfo>& datasets) = 0;
   virtual ComPtr<IDataset> open(const store::DatasetInfo& dataset) = 0;  // throws when missing
   virtual void remove(const store::DatasetInfo& dataset) = 0;
   virtual void compact() = 0;  // removes what no dataset and no row needs
+  // Files that belong to the rows of a table. They go when the table has gone.
+  virtual std::vector<std::wstring> filesOf(std::wstring_view) { return {}; }
+  virtual void removeFiles(const std::vector<std::wstring>&) {}
+  // What a transaction has made and removed is undone with it.
+  virtual void transactionBegan() {}
+  virtual void transactionEnded(bool) {}                              // whether it is kept
   virtual std::unique_ptr<TablePart> partOf(TableObject& table) = 0;  // null for a table like others
 };
 

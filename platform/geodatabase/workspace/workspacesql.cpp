@@ -194,10 +194,10 @@ HRESULT WorkspaceObject::DeleteByName(IDatasetName* name) {
     qiroDatasetType type = qiroDTTable;
     check(name->get_Name(text.out()));
     check(name->get_Type(&type));
-    if (part_ && (type == qiroDTRasterDataset || type == qiroDTRasterCatalog))
+    if (part_ && type == qiroDTRasterDataset)
       part_->remove({std::wstring(text.view()), type, L""});
     else
-      store_->remove(text.view(), type);
+      removeTables(text.view(), type);
   });
 }
 

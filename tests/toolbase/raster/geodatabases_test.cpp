@@ -36,25 +36,9 @@ class GeodatabaseRasters : public Geodatabase {
     }
     return raster;
   }
-  // Files of the geodatabase's folder that are no part of its database.
-  std::size_t rasterFiles() const {
-    std::size_t count = 0;
-    for (const auto& entry : std::filesystem::directory_iterator(folder.path() / "city.gdb"))
-      count += entry.path().filename().string().starts_with("r");
-    return count;
-  }
+  std::size_t rasterFiles() const { return rasterFilesIn(folder.path() / "city.gdb"); }
   ComPtr<IRasterCatalog> makeCatalog(const wchar_t* name, bool managed) {
-    const auto raster = makeField(L"Raster", qiroFieldTypeRaster);
-    const auto definition = create<IRasterDef>(CLSID_RasterDef);
-    definition->put_IsManaged(managed ? VARIANT_TRUE : VARIANT_FALSE);
-    definition->putref_SpatialReference(spatialReferenceOf(32633).get());
-    query<IFieldEdit>(raster)->putref_RasterDef(definition.get());
-    const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon),
-                                    makeField(L"NAME", qiroFieldTypeString, 40), raster});
-    ComPtr<IRasterCatalog> catalog;
-    EXPECT_OK(query<IRasterWorkspaceEx>(workspace)->CreateRasterCatalog(name, fields.get(), L"Shape",
-                                                                        L"Raster", L"", catalog.out()));
-    return catalog;
+    return test::makeCatalog(workspace.get(), name, managed);
   }
 
   ComPtr<IGPUtilities> utilities;
