@@ -107,7 +107,7 @@ ComPtr<ITable> attributeTableOf(IRasterDataset* dataset) {
 
 void copyAttributeTable(ITable* table, const RasterObject* origin, const std::wstring& path) {
   if (!table) return;
-  if (!origin || !origin->showsOtherCells()) return writeAttributeTable(path, table, nullptr);
+  if (!origin || origin->showsStoredCells()) return writeAttributeTable(path, table, nullptr);
   ValueCounts counts;
   raster::eachValue(*raster::engine().open(path), 0,
                     [&](double value, std::int64_t count) { counts[value] += count; });

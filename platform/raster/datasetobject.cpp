@@ -81,7 +81,8 @@ HRESULT RasterDatasetObject::putNoData(const VARIANT& value) {
     raster::engine().putNoData(path, number.isEmpty() ? std::nullopt : std::optional(number.dblVal));
   });
 }
-HRESULT RasterDatasetObject::putStatistics(const std::vector<raster::BandStatistics>& statistics) {
+HRESULT RasterDatasetObject::putStatistics(
+    const std::vector<std::optional<raster::BandStatistics>>& statistics) {
   return change([&](const std::wstring& path) { raster::engine().putStatistics(path, statistics); });
 }
 

@@ -25,7 +25,7 @@ class RasterDatasetObject final
   void setStorage(ComPtr<IRasterStorageDef> storage) { storage_ = std::move(storage); }
   void fileChanged();
   HRESULT putNoData(const VARIANT& value);
-  HRESULT putStatistics(const std::vector<raster::BandStatistics>& statistics);
+  HRESULT putStatistics(const std::vector<std::optional<raster::BandStatistics>>& statistics);
 
   HRESULT get_Format(BSTR* format) override;
   HRESULT get_CompletePath(BSTR* path) override;

@@ -115,6 +115,8 @@ class CellSource;
 }
 // The cells of a raster or a band as they will be delivered; null for an object that has none.
 std::shared_ptr<raster::CellSource> cellsOf(IUnknown* raster);
+// Whether a raster shows the cells of its dataset, all of them and as they are stored.
+bool showsStoredCells(IRaster* raster);
 // A raster whose cells are computed when they are read. `origin`, which may be null, is the raster that
 // colours, properties and metadata are taken from.
 ComPtr<IRaster> rasterOf(std::shared_ptr<raster::CellSource> cells, IRaster* origin = nullptr);

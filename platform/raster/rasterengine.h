@@ -113,8 +113,9 @@ class Engine {
                              const Progress& progress) = 0;
   virtual void computeStatistics(const std::wstring& path, const StatisticsRequest& request,
                                  const Progress& progress) = 0;
-  // One entry a band; none removes them.
-  virtual void putStatistics(const std::wstring& path, const std::vector<BandStatistics>& statistics) = 0;
+  // One entry a band, null for one without; no entries at all remove them.
+  virtual void putStatistics(const std::wstring& path,
+                             const std::vector<std::optional<BandStatistics>>& statistics) = 0;
 
   // Rasters in memory have paths like files; all else is told by their names alone.
   virtual void removeFromMemory(const std::wstring& path) = 0;

@@ -40,6 +40,9 @@ class RasterFolder final : public RasterStore {
     return fromUtf8(toSystemPath(path).string());
   }
 
+  std::wstring finalName(std::wstring_view name, const RasterFormat& format) override {
+    return fileName(name, format);
+  }
   std::wstring begin(std::wstring_view name, const RasterFormat& format) override {
     const std::wstring full = fileName(name, format);
     refuseForeign(full);

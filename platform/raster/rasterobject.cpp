@@ -137,6 +137,10 @@ bool RasterObject::showsOtherCells() const {
            source.noData == wanted.noData && source.bands == wanted.bands && view_.bands.empty());
 }
 
+bool RasterObject::showsStoredCells() const {
+  return std::dynamic_pointer_cast<raster::RasterFile>(view_.source) && !showsOtherCells();
+}
+
 HRESULT RasterObject::put_ResampleMethod(rstResamplingTypes method) {
   return change([&] { view_.resampling = method; });
 }
@@ -294,6 +298,11 @@ std::shared_ptr<CellSource> cellsOf(IUnknown* object) {
   const auto raster = query<IRaster>(object);
   auto* const own = dynamic_cast<RasterObject*>(raster.get());
   return own ? own->cells() : nullptr;
+}
+
+bool showsStoredCells(IRaster* raster) {
+  const auto* const own = dynamic_cast<RasterObject*>(raster);
+  return own && own->showsStoredCells();
 }
 
 ComPtr<IRaster> rasterOf(std::shared_ptr<CellSource> cells, IRaster* origin) {

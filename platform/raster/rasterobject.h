@@ -26,6 +26,8 @@ class RasterObject final : public Object<IRaster, IRasterProps, IRasterBandColle
   std::shared_ptr<raster::CellSource> cells();
   // Whether cells are shown that the source has not, or not all that it has.
   bool showsOtherCells() const;
+  // Whether they are those of the dataset, and not computed from them.
+  bool showsStoredCells() const;
 
   HRESULT get_ResampleMethod(rstResamplingTypes* method) override {
     return answerValue(view_.resampling, method);

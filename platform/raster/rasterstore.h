@@ -18,6 +18,8 @@ class RasterStore {
   virtual ~RasterStore() = default;
   virtual std::vector<std::wstring> names() = 0;
   virtual std::wstring pathOf(std::wstring_view name) = 0;  // throws when there is none
+  // What a new raster will be called: files get the extension of their format.
+  virtual std::wstring finalName(std::wstring_view name, const RasterFormat&) { return std::wstring(name); }
   virtual std::wstring begin(std::wstring_view name, const RasterFormat& format) = 0;
   virtual std::wstring keep(std::wstring_view name, const std::wstring& path) = 0;  // answers its name
   virtual void drop(const std::wstring& path) noexcept = 0;

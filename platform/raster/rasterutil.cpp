@@ -10,7 +10,20 @@
 #include "platform/text/catalogpath.h"
 
 namespace qiro {
-namespace {}  // namespace
+namespace {
+
+// A dataset that was made without a size has one cell. It gets the place of the raster's cells.
+void takeSize(RasterDatasetObject& dataset, const RasterObject& raster) {
+  raster::Layout layout = raster.view().layout;
+  const raster::Layout& made = dataset.file()->layout();
+  if (made.grid.columns > 1 || made.grid.rows > 1 || layout.grid == made.grid) return;
+  layout.bands = made.bands;
+  const auto empty = rasterOf(std::make_shared<raster::MissingCells>(layout));
+  check(query<IRasterProps>(empty)->put_PixelType(made.type));
+  check(dataset.fill(empty.get(), 1, nullptr));
+}
+
+}  // namespace
 
 HRESULT ProjectCellSize(IEnvelope* extent, ISpatialReference* target, double& cellX, double& cellY) {
   if (!extent) return E_POINTER;
@@ -24,12 +37,15 @@ HRESULT ProjectCellSize(IEnvelope* extent, ISpatialReference* target, double& ce
 }
 
 HRESULT AlterRasterProperties(IRaster* raster, IRasterDataset* dataset) {
-  const auto properties = query<IRasterProps>(raster);
+  auto* const source = dynamic_cast<RasterObject*>(raster);
   auto* const own = dynamic_cast<RasterDatasetObject*>(dataset);
-  if (!properties || !own) return E_INVALIDARG;
-  Variant noData;
-  RETURN_IF_FAILED(properties->get_NoDataValue(noData.out()));
-  return own->putNoData(noData);
+  if (!source || !own) return E_INVALIDARG;
+  return answer([&] {
+    Variant noData;
+    takeSize(*own, *source);
+    check(source->get_NoDataValue(noData.out()));
+    check(own->putNoData(noData));
+  });
 }
 
 HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* dataset) {
@@ -52,11 +68,10 @@ HRESULT CopyStatsHistogram(IRasterDataset* source, IRasterDataset* target) {
   auto* const to = dynamic_cast<RasterDatasetObject*>(target);
   if (!from || !to) return E_INVALIDARG;
   return answer([&] {
-    std::vector<raster::BandStatistics> all;
-    for (std::int32_t band = 0; band < from->file()->layout().bands; ++band) {
-      if (const auto one = from->file()->statistics(band)) all.push_back(*one);
-    }
-    if (!all.empty()) check(to->putStatistics(all));
+    std::vector<std::optional<raster::BandStatistics>> all;
+    for (std::int32_t band = 0; band < from->file()->layout().bands; ++band)
+      all.push_back(from->file()->statistics(band));
+    check(to->putStatistics(all));
   });
 }
 

@@ -12,7 +12,8 @@ struct IName;
 // opposite corners by the cells on the diagonal. A failure leaves them as they were.
 HRESULT ProjectCellSize(IEnvelope* extent, ISpatialReference* target, double& cellX, double& cellY);
 
-// What a raster has beside its cells goes over to a new, empty dataset: NoData value and metadata.
+// What a raster has beside its cells goes over to a new, empty dataset: NoData value and metadata. A dataset
+// that was made without a size gets that of the raster too.
 HRESULT AlterRasterProperties(IRaster* raster, IRasterDataset* dataset);
 HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* dataset);
 // The value attribute table, with its counts made anew where the raster shows only a part of its source.

@@ -85,11 +85,12 @@ class WatchedCells final : public CellSource, public SavedStatistics {
     auto* const dataset = dynamic_cast<RasterDatasetObject*>(saved);
     const CellGrid& grid = layout().grid;
     const auto all = static_cast<std::size_t>(grid.columns) * static_cast<std::size_t>(grid.rows);
-    std::vector<BandStatistics> statistics;
+    std::vector<std::optional<BandStatistics>> statistics;
     for (const Band& band : bands_) {
       if (band.cells != all || band.sums.count == 0) return;
       const Sums& sums = band.sums;
-      statistics.push_back({sums.minimum, sums.maximum, sums.mean, std::sqrt(sums.squares / sums.count)});
+      statistics.push_back(
+          BandStatistics{sums.minimum, sums.maximum, sums.mean, std::sqrt(sums.squares / sums.count)});
     }
     if (dataset) check(dataset->putStatistics(statistics));
   }

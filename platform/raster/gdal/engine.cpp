@@ -77,7 +77,8 @@ class GdalEngine final : public Engine {
                          const Progress& progress) override {
     raster::computeStatistics(path, request, progress);
   }
-  void putStatistics(const std::wstring& path, const std::vector<BandStatistics>& statistics) override {
+  void putStatistics(const std::wstring& path,
+                     const std::vector<std::optional<BandStatistics>>& statistics) override {
     raster::putStatistics(path, statistics);
   }
   void removeFromMemory(const std::wstring& path) override {

@@ -32,6 +32,17 @@ std::vector<int> factorsOf(GDALDatasetH dataset, const Pyramids& pyramids) {
   return factors;
 }
 
+// JPEG takes pictures of whole bytes; all other cells are packed without loss.
+const char* compressionFor(GDALDatasetH dataset, std::int32_t wanted) {
+  constexpr const char* compressions[] = {"NONE", "LZW", "JPEG", "NONE"};
+  const char* const compression = compressions[std::clamp(wanted, 0, 3)];
+  const GDALRasterBandH band = GDALGetRasterBand(dataset, 1);
+  const int bands = GDALGetRasterCount(dataset);
+  const bool isPicture = GDALGetRasterDataType(band) == GDT_Byte && !GDALGetRasterColorTable(band) &&
+                         !GDALGetMetadataItem(band, "NBITS", "IMAGE_STRUCTURE") && (bands == 1 || bands == 3);
+  return isPicture || compression != compressions[2] ? compression : "LZW";
+}
+
 // Settings of the library for this thread, as long as the object stands.
 class Setting {
  public:
@@ -45,14 +56,13 @@ class Setting {
 };
 
 void build(const std::wstring& path, const Pyramids& pyramids, const Progress& progress) {
-  constexpr const char* compressions[] = {"NONE", "LZW", "JPEG", "NONE"};
   constexpr const char* methods[] = {"NEAREST", "BILINEAR", "CUBIC"};
-  const Setting compression("COMPRESS_OVERVIEW", compressions[std::clamp(pyramids.compression, 0, 3)]);
   const std::string quality = std::to_string(std::clamp(pyramids.quality, 1, 100));
   const Setting jpeg("JPEG_QUALITY_OVERVIEW", quality.c_str());
   const Setting size("BIGTIFF_OVERVIEW", "IF_SAFER");
   const Errors errors;
   Dataset dataset = openDataset(path, false);
+  const Setting compression("COMPRESS_OVERVIEW", compressionFor(dataset.get(), pyramids.compression));
   std::vector<int> factors = factorsOf(dataset.get(), pyramids);
   if (!factors.empty() &&
       GDALBuildOverviews(dataset.get(), methods[std::clamp<int>(pyramids.resampling, 0, 2)],

@@ -82,15 +82,15 @@ void computeStatistics(const std::wstring& path, const StatisticsRequest& reques
   errors.check(L"The statistics of '" + path + L"' cannot be kept");
 }
 
-void putStatistics(const std::wstring& path, const std::vector<BandStatistics>& statistics) {
+void putStatistics(const std::wstring& path, const std::vector<std::optional<BandStatistics>>& statistics) {
   const Errors errors;
   Dataset dataset = openDataset(path, false);
   if (statistics.empty()) GDALDatasetClearStatistics(dataset.get());
   const std::size_t bands = static_cast<std::size_t>(GDALGetRasterCount(dataset.get()));
   for (std::size_t band = 0; band < std::min(bands, statistics.size()); ++band) {
-    const BandStatistics& one = statistics[band];
-    GDALSetRasterStatistics(GDALGetRasterBand(dataset.get(), static_cast<int>(band) + 1), one.minimum,
-                            one.maximum, one.mean, one.deviation);
+    if (const auto& one = statistics[band])
+      GDALSetRasterStatistics(GDALGetRasterBand(dataset.get(), static_cast<int>(band) + 1), one->minimum,
+                              one->maximum, one->mean, one->deviation);
   }
   dataset.reset();
   errors.check(L"The statistics of '" + path + L"' cannot be kept");

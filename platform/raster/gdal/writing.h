@@ -10,7 +10,7 @@ void saveFile(const View& view, const NewFile& file, const Extras& extras, const
 
 void buildPyramids(const std::wstring& path, const Pyramids& pyramids, const Progress& progress);
 void computeStatistics(const std::wstring& path, const StatisticsRequest& request, const Progress& progress);
-void putStatistics(const std::wstring& path, const std::vector<BandStatistics>& statistics);
+void putStatistics(const std::wstring& path, const std::vector<std::optional<BandStatistics>>& statistics);
 
 // Changes a file that is there; `change` gets its dataset.
 void changeFile(const std::wstring& path, const std::function<void(DatasetHandle)>& change);

@@ -30,13 +30,29 @@ ComPtr<IRaster> emptyRaster(std::int32_t bands, rstPixelType type, ISpatialRefer
                             IRasterStorageDef* storage) {
   raster::Layout layout;
   ComPtr<IPoint> origin;
+  ComPtr<IPnt> cell;
   layout.grid.columns = layout.grid.rows = 1;
   if (storage && SUCCEEDED(storage->get_Origin(origin.out())) && origin)
     origin->QueryCoords(&layout.grid.xMin, &layout.grid.yMax);
+  if (storage && SUCCEEDED(storage->get_CellSize(cell.out())) && cell)
+    cell->get_X(&layout.grid.cellX), cell->get_Y(&layout.grid.cellY);
   layout.system = coordinateSystemOf(reference);
   layout.bands = std::max(bands, 1);
   auto raster = rasterOf(std::make_shared<raster::MissingCells>(layout));
   return FAILED(query<IRasterProps>(raster)->put_PixelType(type)) ? nullptr : raster;
+}
+
+// Where the workspace keeps coordinates exactly, those of an old reference are kept so too.
+HRESULT makePrecise(const ComPtr<IGeometryDef>& definition, IWorkspace* workspace) {
+  ComPtr<ISpatialReference> reference;
+  VARIANT_BOOL isPrecise = VARIANT_TRUE;
+  definition->get_SpatialReference(reference.out());
+  if (const auto given = query<ISpatialReferencePrecision>(reference)) given->get_IsHighPrecision(&isPrecise);
+  if (isPrecise || !GPFunctionBase::GetDomainPrecision(query<IFeatureWorkspace>(workspace).get(), nullptr))
+    return S_OK;
+  reference = cloneOf(reference);
+  RETURN_IF_FAILED(query<ISpatialReferencePrecision>(reference)->put_IsHighPrecision(VARIANT_TRUE));
+  return query<IGeometryDefEdit>(definition)->putref_SpatialReference(reference.get());
 }
 
 // The shape field of an output, with the settings of the call.
@@ -50,6 +66,7 @@ HRESULT prepareShape(IFields* fields, IGPUtilities& utilities, IGPEnvironmentMan
     definition = definition ? cloneOf(definition) : create<IGeometryDef>(CLSID_GeometryDef);
     utilities.PrepareGeometryDef(environments, inputs, grids[0], grids[1], grids[2], workspace,
                                  definition.get());
+    RETURN_IF_FAILED(makePrecise(definition, workspace));
     return query<IFieldEdit>(field)->putref_GeometryDef(definition.get());
   }
   return reportError(E_INVALIDARG, L"The fields of the new raster catalog have no shape field.");

@@ -136,7 +136,7 @@ HRESULT GPFunctionBase::SnapRaster(IRaster* raster, IRaster* snapRaster, IEnvelo
   const auto properties = query<IRasterProps>(raster), snap = query<IRasterProps>(snapRaster);
   if (!snap) return S_OK;
   if (!properties) return E_FAIL;
-  SetClipArea(raster, area, nullptr, target);
+  RETURN_IF_FAILED(SetClipArea(raster, area, nullptr, target));
   Cells cells, steps;
   WKSEnvelope box, grid;
   ComPtr<ISpatialReference> reference;

@@ -57,6 +57,10 @@ HRESULT createInDatabase(const EmptyCopy& wanted, IRasterWorkspaceEx& database, 
   const auto definition = create<IRasterDef>(CLSID_RasterDef);
   if (!definition) return E_FAIL;
   definition->putref_SpatialReference(referenceWithDomain(wanted.shape).get());
+  if (wanted.place.catalog)
+    return GPFunctionBase::CreateRasterDatasetWithinCatalog(
+        wanted.place.name, wanted.place.catalog.get(), wanted.shape.bands, wanted.shape.type,
+        wanted.storage.get(), wanted.keyword, definition.get(), nullptr, dataset);
   return database.CreateRasterDataset(wanted.place.name, wanted.shape.bands, wanted.shape.type,
                                       wanted.storage.get(), wanted.keyword, definition.get(), nullptr,
                                       dataset);
@@ -78,11 +82,14 @@ HRESULT createInFolder(const EmptyCopy& wanted, IRasterStorageDefWorkspace& fold
 }
 
 // JPEG takes pictures of one or three bands without a colour map.
-HRESULT testJpeg(const RasterShape& shape, IRasterStorageDef& storage) {
+HRESULT testJpeg(const OutputRaster& output, const RasterShape& shape) {
   std::int32_t compression = 0;
-  storage.get_CompressionType(&compression);
-  const bool suits = (shape.type == PixelU8 || shape.type == PixelU16) &&
-                     (shape.bands == 1 || shape.bands == 3) && !shape.hasColors;
+  rstPixelType stored = PixelUnknown;
+  output.storage->get_CompressionType(&compression);
+  GPFunctionBase::CanCreateCopyAs(output.path, output.format, shape.type, shape.bands, shape.hasColors,
+                                  stored);
+  const bool suits =
+      (stored == PixelU8 || stored == PixelU16) && (shape.bands == 1 || shape.bands == 3) && !shape.hasColors;
   return compression != qiroCompressionJPEG || suits ? S_OK : reportCode(kUnsuitedForJpeg);
 }
 
@@ -99,7 +106,7 @@ HRESULT GPFunctionBase::CreateRasterDatasetFromRaster(IGPUtilities* utilities, c
   RasterPlace place;
   RETURN_IF_FAILED(findPlace(utilities, path, place));
   EmptyCopy wanted{path, configKeyword, place, place.formatOr(formatFor(format, path)), {}, {}};
-  if (wanted.format.CompareNoCase(L"CACHE") != 0 && isTaken(place)) return kDatasetExists;
+  if (wanted.format.CompareNoCase(L"CACHE") != 0 && isTaken(place, wanted.format)) return kDatasetExists;
   RasterShape& shape = wanted.shape;
   RETURN_IF_FAILED(readShape(raster, shape));
   if (toEightBitUnsigned) shape.type = PixelU8;
@@ -136,13 +143,18 @@ HRESULT GPFunctionBase::ConvertRasterDatasetToRasterDataset(
   if (!storage) return E_FAIL;
   ApplyRasterGDBEnvironmentToRasterStorageDef(environments, storage.get());
   storage->putref_Origin(makePoint(shape.box.XMin, shape.box.YMax).get());
-  const OutputRaster wanted{
-      path,         raster,   place,  place.formatOr(formatFor(format, path)),       storage.get(),
-      environments, messages, cancel, {L"TIFF", L"GRID", L"CACHE", L"IMAGINE Image"}};
-  if (!place.inDatabase) RETURN_IF_FAILED(testJpeg(shape, *storage));
+  const OutputRaster wanted{path,
+                            raster,
+                            place,
+                            place.formatOr(formatFor(format, path)),
+                            storage.get(),
+                            environments,
+                            messages,
+                            cancel,
+                            String(configKeyword),
+                            {L"TIFF", L"GRID", L"CACHE", L"IMAGINE Image"}};
+  if (!place.inDatabase) RETURN_IF_FAILED(testJpeg(wanted, shape));
   RETURN_IF_FAILED(fitToPlace(wanted));
-  if (place.inDatabase && configKeyword && *configKeyword)
-    storage->put_CreationOptions(String::formatted(L"CONFIG_KEYWORD=%s", configKeyword));
   RETURN_IF_FAILED(raster->put_ResampleMethod(resampling == -1
                                                   ? GetRasterEnvResampleType(environments)
                                                   : static_cast<rstResamplingTypes>(resampling)));
@@ -152,7 +164,8 @@ HRESULT GPFunctionBase::ConvertRasterDatasetToRasterDataset(
   buildPyramids(wanted, saved.get());
   raster->get_RasterDataset(source.out());
   CopyRasterDatasetMetadata(source.get(), saved.get());
-  if (RasterUtil::CanCopyStats(source.get(), saved.get())) CopyStatsHistogram(source.get(), saved.get());
+  if (showsStoredCells(raster) && RasterUtil::CanCopyStats(source.get(), saved.get()))
+    CopyStatsHistogram(source.get(), saved.get());
   return saved.copyTo(rasterDataset);
 }
 

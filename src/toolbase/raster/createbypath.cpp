@@ -58,6 +58,13 @@ ComPtr<IPoint> pointOf(IGPPoint* value) {
   return makePoint(x, y);
 }
 
+// Storage definitions count rows from the upper corner.
+ComPtr<IPoint> upperCorner(const Wanted& wanted) {
+  double x = 0, y = 0;
+  if (!wanted.origin || FAILED(wanted.origin->QueryCoords(&x, &y))) return nullptr;
+  return makePoint(x, y + wanted.rows * wanted.cellSize);
+}
+
 void describeStorage(const Wanted& wanted, IRasterStorageDef& storage) {
   std::int32_t width = 0, height = 0, levels = 0, resampling = 0, kind = 0, quality = 0;
   if (const auto tiles = wanted.settings.tileSize) {
@@ -66,7 +73,7 @@ void describeStorage(const Wanted& wanted, IRasterStorageDef& storage) {
     storage.put_TileWidth(width);
     storage.put_TileHeight(height);
   }
-  if (wanted.origin) storage.putref_Origin(wanted.origin.get());
+  storage.putref_Origin(upperCorner(wanted).get());
   if (const auto cell = wanted.cellSize > 0 ? create<IPnt>(CLSID_Pnt) : nullptr) {
     cell->SetCoords(wanted.cellSize, wanted.cellSize);
     storage.putref_CellSize(cell.get());
@@ -80,17 +87,16 @@ void describeStorage(const Wanted& wanted, IRasterStorageDef& storage) {
   if (const auto compression = wanted.settings.compression) {
     compression->get_Kind(&kind);
     compression->get_Quality(&quality);
-    const std::int32_t stored = storedCompression(kind);
-    storage.put_CompressionType(stored < 0 ? kind : stored);
+    storage.put_CompressionType(storedCompression(kind));
     storage.put_CompressionQuality(quality);
   }
 }
 
-// A cloud raster counts its rows from the upper corner.
-ComPtr<IPoint> upperCorner(const Wanted& wanted) {
-  double x = 0, y = 0;
-  if (!wanted.origin || FAILED(wanted.origin->QueryCoords(&x, &y))) return nullptr;
-  return makePoint(x, y + wanted.rows * wanted.cellSize);
+rstPixelType typeOf(const ComPtr<IRasterDataset>& dataset) {
+  rstPixelType type = PixelUnknown;
+  ComPtr<IRasterBand> band;
+  if (SUCCEEDED(query<IRasterBandCollection>(dataset)->Item(0, band.out()))) band->get_PixelType(&type);
+  return type;
 }
 
 HRESULT createInFolder(const Wanted& wanted, const RasterPlace& place, const String& format,
@@ -99,16 +105,15 @@ HRESULT createInFolder(const Wanted& wanted, const RasterPlace& place, const Str
   GPFunctionBase::CanCreateCopyAs(wanted.path, format, asked, wanted.bands, VARIANT_FALSE, type);
   if (type == PixelUnknown) return reportCode(kUnsuitedPixelType);
   const auto files = query<IRasterFileWorkspace>(place.workspace);
-  RETURN_IF_FAILED(files->CreateRasterDataset(
-      place.name, place.formatOr(format), wanted.origin.get(), wanted.columns, wanted.rows, wanted.cellSize,
-      wanted.cellSize, wanted.bands, type, wanted.reference.get(), VARIANT_TRUE, dataset));
+  RETURN_IF_FAILED(files->CreateRasterDataset(place.name, format, wanted.origin.get(), wanted.columns,
+                                              wanted.rows, wanted.cellSize, wanted.cellSize, wanted.bands,
+                                              type, wanted.reference.get(), VARIANT_TRUE, dataset));
   return type == asked ? S_OK : S_FALSE;
 }
 
 // Everywhere else the storage settings count.
 HRESULT createStored(const Wanted& wanted, const RasterPlace& place, const String& format, rstPixelType& type,
                      IRasterDataset** dataset) {
-  const bool isCloud = format.CompareNoCase(L"CACHE") == 0;
   const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
   const auto definition = create<IRasterDef>(CLSID_RasterDef);
   if (!storage || !definition) return E_FAIL;
@@ -120,17 +125,18 @@ HRESULT createStored(const Wanted& wanted, const RasterPlace& place, const Strin
     return GPFunctionBase::CreateRasterDatasetWithinCatalog(place.name, place.catalog.get(), wanted.bands,
                                                             type, storage.get(), wanted.keyword,
                                                             definition.get(), nullptr, dataset);
+  const auto database = query<IRasterWorkspaceEx>(place.workspace);
+  const auto sized = query<IRasterStorageDefWorkspace>(place.workspace);
+  const bool isCloud = !database && format.CompareNoCase(L"CACHE") == 0;
   const ComPtr<IPoint> origin = isCloud ? upperCorner(wanted) : wanted.origin;
   GPFunctionBase::InitializeStorageDefinition(storage.get(), origin.get(), format, type, wanted.bands,
                                               wanted.columns, wanted.rows);
-  const auto database = query<IRasterWorkspaceEx>(place.workspace);
-  const auto sized = query<IRasterStorageDefWorkspace>(place.workspace);
-  if (!database && isCloud) type = std::max(type, PixelU8);
+  if (isCloud) type = std::max(type, PixelU8);
   if (sized && (!database || wanted.columns > 1 || wanted.rows > 1)) {
-    const HRESULT hr = sized->CreateRasterDataset(
-        place.name, database ? String(L"FGDBR") : place.formatOr(format), origin.get(), wanted.columns,
-        wanted.rows, wanted.cellSize, wanted.cellSize, wanted.bands, type, wanted.reference.get(),
-        VARIANT_TRUE, storage.get(), wanted.keyword, dataset);
+    const HRESULT hr = sized->CreateRasterDataset(place.name, database ? String(L"FGDBR") : format,
+                                                  origin.get(), wanted.columns, wanted.rows, wanted.cellSize,
+                                                  wanted.cellSize, wanted.bands, type, wanted.reference.get(),
+                                                  VARIANT_TRUE, storage.get(), wanted.keyword, dataset);
     if (SUCCEEDED(hr) || !database) return hr;
   }
   if (!database)
@@ -152,9 +158,9 @@ HRESULT GPFunctionBase::CreateRasterDatasetFromStringImpl(
   RasterPlace place;
   BString derived;
   RETURN_IF_FAILED(findPlace(utilities, path, place));
-  if (isTaken(place)) return kDatasetExists;
   RETURN_IF_FAILED(DeriveRasterFormat(path, derived.out()));
-  const String format(derived.view());
+  const String format = place.formatOr(String(derived.view()));
+  if (isTaken(place, format)) return kDatasetExists;
   const Wanted wanted{path,
                       origin ? ComPtr<IPoint>(origin) : pointOf(originValue),
                       cellSize,
@@ -165,7 +171,7 @@ HRESULT GPFunctionBase::CreateRasterDatasetFromStringImpl(
                       referenceWithDomain(spatialReference),
                       configKeyword,
                       {pyramid, tileSize, compression}};
-  const bool withStorage = format.CompareNoCase(L"CACHE") == 0 || format.CompareNoCase(L"TIFF") == 0;
+  const bool withStorage = equalNoCase(derived.view(), L"CACHE") || equalNoCase(derived.view(), L"TIFF");
   const bool inFolder = query<IRasterFileWorkspace>(place.workspace) && !withStorage;
   rstPixelType type = wanted.type;
   ComPtr<IRasterDataset> made;
@@ -173,7 +179,7 @@ HRESULT GPFunctionBase::CreateRasterDatasetFromStringImpl(
     return inFolder ? createInFolder(wanted, place, format, type, made.out())
                     : createStored(wanted, place, format, type, made.out());
   });
-  if (pixelTypeOut) *pixelTypeOut = type;
+  if (pixelTypeOut) *pixelTypeOut = made ? typeOf(made) : type;
   RETURN_IF_FAILED(hr);
   if (rasterDataset) made.copyTo(rasterDataset);
   return hr;

@@ -92,12 +92,11 @@ void applyCompression(IGPRasterGDBEnvCompression& setting, IRasterStorageDef& st
   if (FAILED(setting.get_Kind(&given.kind)) || FAILED(setting.get_Quality(&given.quality))) return;
   if (given.kind == qiroCompressionLERC) {
     setting.get_Precision(&given.precision);
-    given.quality = static_cast<std::int32_t>(given.precision * 1000000 + 0.5);
+    constexpr double most = std::numeric_limits<std::int32_t>::max();
+    given.quality = static_cast<std::int32_t>(std::clamp(given.precision * 1000000 + 0.5, 0.0, most));
     storage.put_CreationOptions((L"OPTIONS=LERC_PREC=" + ToString(given.precision).str()).c_str());
   }
-  const std::int32_t type = raster::storedCompression(given.kind);
-  if (type < 0) return;
-  storage.put_CompressionType(type);
+  storage.put_CompressionType(raster::storedCompression(given.kind));
   storage.put_CompressionQuality(given.quality);
 }
 
@@ -105,10 +104,7 @@ void applyCompression(IGPRasterGDBEnvCompression& setting, IRasterStorageDef& st
 
 namespace raster {
 
-std::int32_t storedCompression(std::int32_t kind) {
-  if (kind == 1 || kind == 2 || kind == qiroCompressionLERC) return kind;
-  return kind >= 3 && kind <= 10 ? kind + 1 : -1;
-}
+std::int32_t storedCompression(std::int32_t kind) { return kind >= 3 && kind <= 10 ? kind + 1 : kind; }
 rstResamplingTypes storedResampling(std::int32_t method) {
   return method == 2 ? RSP_BilinearInterpolation : method == 3 ? RSP_CubicConvolution : RSP_NearestNeighbor;
 }

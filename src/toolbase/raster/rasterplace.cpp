@@ -1,7 +1,10 @@
 #include "src/toolbase/raster/rasterplace.h"
 
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geometry/geometry.h"
+#include "platform/raster/analysisutil.h"
+#include "platform/raster/rasterstore.h"
 #include "platform/text/catalogpath.h"
 #include "src/outputs/workspaces.h"
 #include "src/toolbase/raster/rastersettings.h"
@@ -16,6 +19,14 @@ ComPtr<IRasterCatalog> catalogAt(IGPUtilities& utilities, const String& path) {
   if (FAILED(utilities.GetNameForPath(path, name.out())) || !name || !query<IDatasetName>(name))
     return nullptr;
   return SUCCEEDED(name->Open(opened.out())) ? query<IRasterCatalog>(opened) : nullptr;
+}
+
+bool isRowOf(IRasterCatalog* catalog, String name) {
+  String second, itemName;
+  std::int32_t rowId = -1;
+  ComPtr<IRow> row;
+  const KeptError quiet;
+  return ParsingRcRdsNames(catalog, name, second, &rowId, itemName, row.out()) == 0 && row;
 }
 
 }  // namespace
@@ -35,10 +46,16 @@ HRESULT findPlace(IGPUtilities* utilities, const wchar_t* path, RasterPlace& pla
   return S_OK;
 }
 
-bool isTaken(const RasterPlace& place) {
+bool isTaken(const RasterPlace& place, const String& format) {
+  if (place.catalog) return isRowOf(place.catalog.get(), place.name);
   const auto names = query<IWorkspaceNames>(place.workspace);
+  const auto holder = query<IRasterStoreHolder>(place.workspace);
+  const RasterFormat* const known = rasterFormat(format.view());
+  std::wstring name = place.name.str();
+  const KeptError quiet;  // a name that cannot be is told when the raster is made
+  if (holder && known) answer([&] { name = holder->rasters().finalName(name, *known); });
   VARIANT_BOOL exists = VARIANT_FALSE;
-  return names && SUCCEEDED(names->NameExists(qiroDTAny, place.name, &exists)) && exists;
+  return names && SUCCEEDED(names->NameExists(qiroDTAny, name.c_str(), &exists)) && exists;
 }
 
 VARIANT_BOOL hasColorMap(IRaster* raster) {

@@ -24,7 +24,8 @@ struct RasterPlace {
 };
 HRESULT findPlace(IGPUtilities* utilities, const wchar_t* path, RasterPlace& place);
 
-bool isTaken(const RasterPlace& place);  // by a dataset that exists
+// Whether a dataset has the name, or the row of a catalog, that a raster of the format would get.
+bool isTaken(const RasterPlace& place, const String& format);
 
 // The raster's first band has colours.
 VARIANT_BOOL hasColorMap(IRaster* raster);

@@ -6,7 +6,7 @@
 
 namespace qiro::raster {
 
-// Kinds of the compression setting as storage definitions have them; -1 for one that changes nothing.
+// Kinds of the compression setting as storage definitions have them.
 std::int32_t storedCompression(std::int32_t kind);
 // Methods of the pyramid setting, which count from 1.
 rstResamplingTypes storedResampling(std::int32_t method);

@@ -49,6 +49,7 @@ HRESULT GPFunctionBase::SaveRasterAsRasterDataset(IGPUtilities* utilities,
                             environments,
                             messages,
                             cancel,
+                            GetCONFIGKeyword(environments),
                             {L"TIFF", L"GRID", L"CACHE", L"MRF", L"IMAGINE Image"}};
   RETURN_IF_FAILED(fitToPlace(wanted));
   ComPtr<IRasterDataset> saved, source;

@@ -27,12 +27,6 @@ std::int32_t instancesFor(const OutputRaster& output) {
   return asked < 0 || (known && large) ? asked : 0;
 }
 
-void addConfigKeyword(const OutputRaster& output) {
-  const String keyword = GPFunctionBase::GetCONFIGKeyword(output.environments);
-  if (output.place.inDatabase && !keyword.IsEmpty())
-    output.storage->put_CreationOptions(String::formatted(L"CONFIG_KEYWORD=%s", keyword.c_str()));
-}
-
 // A row of a catalog that keeps the cells itself.
 HRESULT writeRow(const OutputRaster& output, ComPtr<IRasterDataset>& saved) {
   IRasterCatalog* const catalog = output.place.catalog.get();
@@ -72,7 +66,8 @@ HRESULT writeOutput(const OutputRaster& output, ComPtr<IRasterDataset>& saved) {
   if (!query<IRasterStorageDefWorkspace>(output.place.workspace))
     return reportError(E_FAIL, L"'" + String(output.path).str() + L"' lies where no rasters are kept.");
   if (output.place.catalog) return writeRow(output, saved);
-  addConfigKeyword(output);
+  if (output.place.inDatabase && !output.configuration.IsEmpty())
+    output.storage->put_CreationOptions((L"CONFIG_KEYWORD=" + output.configuration.str()).c_str());
   GPFunctionBase::ReportParallelProcessingInstances(output.messages, instances);
   const String format = output.place.inDatabase ? String(L"FGDBR") : output.format;
   const HRESULT hr = copyRaster({output.raster, output.place.name, output.place.workspace.get(), format,

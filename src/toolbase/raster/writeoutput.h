@@ -15,6 +15,7 @@ struct OutputRaster {
   IGPEnvironmentManager* environments;
   IGPMessages* messages;
   ITrackCancel* cancel;
+  String configuration;  // a keyword of geodatabases; may be empty
   // Formats that are written in parts when the environments ask for it and the raster is large.
   std::initializer_list<const wchar_t*> inParts;
 };

@@ -219,6 +219,49 @@ TEST_F(GeodatabaseRasters, AreRowsOfCatalogs) {
   EXPECT_EQ(valuesOf(table.get(), L"NAME"), "south");
 }
 
+// A row has a name in its catalog alone, and the cell size that was asked for.
+TEST_F(GeodatabaseRasters, AreMadeEmptyInCatalogs) {
+  const auto sheets = makeCatalog(L"sheets", true);
+  createPoints(L"wells", 1);
+  const auto origin = makePoint(500000, 5398800);
+  ComPtr<IRasterDataset> first, second;
+  const auto make = [&](const wchar_t* name, ComPtr<IRasterDataset>& made) {
+    rstPixelType type = PixelUnknown;
+    return GPFunctionBase::CreateRasterDatasetFromStringEx(
+        utilities.get(), inCity(name).c_str(), 30, L"16_BIT_SIGNED", spatialReferenceOf(32633).get(), 1,
+        environments().get(), &type, made.out(), origin.get(), 40, 60);
+  };
+  ASSERT_OK(make(L"sheets/wells", first));
+  EXPECT_EQ(make(L"sheets/wells", second), detail::code(0x80040303));
+  EXPECT_EQ(count(query<ITable>(sheets).get()), 1);
+  ComPtr<IRaster> raster;
+  ComPtr<IPnt> cell;
+  double size = 0;
+  ASSERT_OK(first->CreateFullRaster(raster.out()));
+  ASSERT_OK(query<IRasterProps>(raster)->get_MeanCellSize(cell.out()));
+  cell->get_X(&size);
+  EXPECT_EQ(size, 30);
+}
+
+// Geodatabases make rasters of another's shape without a size, which comes with its properties.
+TEST_F(GeodatabaseRasters, TakeTheSizeOfTheRasterThatTheyAreMadeFor) {
+  const auto sheets = makeCatalog(L"sheets", true);
+  for (const wchar_t* const name : {L"like", L"sheets/like"}) {
+    ComPtr<IRasterDataset> made;
+    ComPtr<IRaster> raster;
+    ASSERT_OK(GPFunctionBase::CreateRasterDatasetFromRaster(utilities.get(), inCity(name).c_str(),
+                                                            relief().get(), L"", true, false, nullptr,
+                                                            made.out(), false, nullptr, nullptr));
+    ASSERT_OK(AlterRasterProperties(relief().get(), made.get()));
+    ASSERT_OK(made->CreateFullRaster(raster.out()));
+    EXPECT_EQ(numbersOf(raster.get()).size(), 2400u) << narrow(name);
+    rstPixelType type = PixelUnknown;
+    query<IRasterProps>(raster)->get_PixelType(&type);
+    EXPECT_EQ(type, PixelU8);
+  }
+  EXPECT_EQ(count(query<ITable>(sheets).get()), 1);
+}
+
 TEST_F(GeodatabaseRasters, LoseWhatNobodyNeedsWhenItIsCompacted) {
   const auto sheets = makeCatalog(L"sheets", true);
   ASSERT_OK(save(L"sheets/north", relief().get()));

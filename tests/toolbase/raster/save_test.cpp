@@ -119,6 +119,16 @@ TEST_F(SavedRasters, SnapToAGridInAnotherSystem) {
   EXPECT_NEAR(columns, 60, 2);
 }
 
+// A raster that cannot be brought into the output's system is no output in its own.
+TEST_F(SavedRasters, FailWhereTheirSystemCannotShowThem) {
+  const auto elsewhere = relief({.code = 4326});  // half a million degrees
+  const auto metric = spatialReferenceOf(3035);
+  EXPECT_LT(saveAs(L"out.tif", elsewhere.get(), settings(), nullptr, metric.get()), 0);
+  EXPECT_LT(saveAs(L"out.tif", elsewhere.get(), settings(), nullptr, metric.get(), source.get()), 0);
+  pendingError();
+  EXPECT_EQ(fileCount(), 1u);
+}
+
 TEST_F(SavedRasters, AreProjected) {
   const auto metric = spatialReferenceOf(3035);
   ASSERT_OK(saveAs(L"out.tif", source.get(), settings(), nullptr, metric.get()));
@@ -153,6 +163,16 @@ TEST_F(SavedRasters, GetPyramidsStatisticsAndCompression) {
   std::filesystem::remove(file("theirs.tif.aux.xml"));
   EXPECT_EQ(statistics(ours), statistics(run("gdalinfo -stats " + file("theirs.tif"))));
   EXPECT_NE(ours.find("STATISTICS_MAXIMUM"), std::string::npos);
+}
+
+// What JPEG cannot hold gets pyramids of another compression instead of none.
+TEST_F(SavedRasters, GetPyramidsWhateverTheirCellsAre) {
+  for (const auto& [type, bands] : {std::pair(PixelU8, 1), std::pair(PixelU8, 2), std::pair(PixelU8, 4),
+                                    std::pair(PixelU1, 1), std::pair(PixelS16, 1), std::pair(PixelF32, 3)}) {
+    const auto large = relief({.columns = 520, .rows = 300, .bands = bands, .type = type});
+    ASSERT_OK(saveAs(L"out.tif", large.get(), settings({{L"pyramid", L"PYRAMIDS 1 BILINEAR JPEG 75"}})));
+    EXPECT_NE(run("gdalinfo " + file("out.tif")).find("Overviews: 260x150"), std::string::npos) << type;
+  }
 }
 
 TEST_F(SavedRasters, SkipCellsAndPassOverValuesInStatistics) {

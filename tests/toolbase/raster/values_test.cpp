@@ -190,6 +190,11 @@ TEST(StorageSettings, ComeFromTheEnvironments) {
   EXPECT_EQ(levels, 3);
   EXPECT_EQ(resampling, RSP_CubicConvolution);
   EXPECT_STREQ(options.c_str(), L"OPTIONS=LERC_PREC=0.001");
+  // As coarse as can be told.
+  GPFunctionBase::ApplyRasterGDBEnvironmentToRasterStorageDef(
+      environments({{L"compression", L"LERC 5000"}}).get(), storage.get());
+  storage->get_CompressionQuality(&quality);
+  EXPECT_EQ(quality, 2147483647);
 
   storage->put_CompressionType(qiroCompressionJPEG);
   EXPECT_EQ(GPFunctionBase::TestRasterGDBCompression(storage.get(), PixelS8), E_FAIL);
