@@ -30,6 +30,15 @@ HRESULT openElement(IDataElement* element, ComPtr<IUnknown>& data) {
   return openDatasetAt(fullCatalogPath(path.c_str(), currentWorkspace()), data);
 }
 
+// What a value itself knows of its data.
+ComPtr<IDataElement> elementIn(IGPValue* value) {
+  auto element = query<IDataElement>(value);
+  ComPtr<IDETable> table;
+  if (const auto layer = query<IGPLayer>(value)) layer->get_DataElement(element.out());
+  if (const auto view = query<IGPTableView>(value); view && !element) view->get_DETable(table.out());
+  return table ? query<IDataElement>(table) : element;
+}
+
 template <class Value>
 void takeRows(Value* value, DecodedValue& decoded) {
   BString where;
@@ -99,11 +108,8 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
     data = query<IDataElement>(table);
   } else {
     data = query<IDataElement>(value);
-    if (!data) {
-      ComPtr<IGPValue> known;
-      if (const auto named = layerNamed(name)) known = valueOfLayer(named.get());
-      if (known && known.get() != value.get()) return decodeValue(known.get(), decoded);
-    }
+    const auto named = data || query<IGPLayer>(value) ? nullptr : layerNamed(name);
+    if (const auto known = valueOfLayer(named.get())) return decodeValue(known.get(), decoded);
   }
 
   // The layer that the process knows has its data open already.
@@ -166,24 +172,17 @@ HRESULT GPUtilities::DecodeDataElement(IGPValue* value, IDataElement** element) 
   *element = nullptr;
   ComPtr<IGPValue> plain;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
-  ComPtr<IDataElement> found = query<IDataElement>(plain);
-  if (const auto layer = query<IGPLayer>(plain)) layer->get_DataElement(found.out());
-  if (const auto view = query<IGPTableView>(plain); view && !found) {
-    ComPtr<IDETable> table;
-    view->get_DETable(table.out());
-    found = query<IDataElement>(table);
-  }
+  const auto found = elementIn(plain.get());
   VARIANT_BOOL described = VARIANT_FALSE;
   if (found) found->get_FullPropsRetrieved(&described);
+  if (described) return found.copyTo(element);
   // An element that only names its data is completed when the data is there.
-  if (!found || !described) {
-    const String path = found ? textOfValue(query<IGPValue>(found).get()) : textOfValue(plain.get());
-    if (const auto layer = layerNamed(path))
-      return DecodeDataElement(valueOfLayer(layer.get()).get(), element);
-    const auto full = elementOfName(existingName(fullCatalogPath(path, currentWorkspace())).get());
-    if (full) found = full;
-  }
-  return found.copyTo(element);
+  const String path = found ? textOfValue(query<IGPValue>(found).get()) : textOfValue(plain.get());
+  ComPtr<IDataElement> full;
+  if (const auto layer = layerNamed(path)) full = elementIn(valueOfLayer(layer.get()).get());
+  // The data of a layer may have been deleted, and something else may have its name now.
+  if (!full) full = elementOfName(existingName(fullCatalogPath(path, currentWorkspace())).get());
+  return (full ? full : found).copyTo(element);
 }
 
 HRESULT GPUtilities::DecodeDETable(IGPValue* value, IDETable** table) {

@@ -72,6 +72,31 @@ TEST_F(Utilities, ALayerIsKnownByItsName) {
   EXPECT_EQ(utilities->RemoveLayer(L"My points"), S_FALSE);
 }
 
+// Its name then stands for what lies in the workspace.
+TEST_F(Utilities, ALayerMayHaveNoData) {
+  const auto points = createPoints(L"points", 1);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  layer->putref_FeatureClass(query<IFeatureClass>(points).get());
+  query<ILayer>(layer)->put_Name(L"places");
+  const auto group = create<ILayer>(CLSID_GroupLayer);
+  group->put_Name(L"group");
+  for (const auto& known : {query<ILayer>(layer), group}) ASSERT_OK(utilities->AddLayer(known.get()));
+  ASSERT_OK(query<IDataset>(points)->Delete());
+  utilities->put_CurrentWorkspace(folder.file(L"city.gdb").c_str());
+  createTable(L"places", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID)}));
+  ComPtr<IDataElement> element;
+  ComPtr<IUnknown> data;
+  for (const wchar_t* const type : {L"GPFeatureLayer", L"GPString"}) {
+    ASSERT_OK(utilities->DecodeDataElement(test::valueOf(type, L"places").get(), element.out()));
+    EXPECT_TRUE(query<IDETable>(element));
+    ASSERT_OK(utilities->OpenDataset(test::valueOf(type, L"places").get(), data.out()));
+    utilities->DecodeDataElement(test::valueOf(type, L"group").get(), element.out());
+    EXPECT_FALSE(element);
+    EXPECT_LT(utilities->OpenDataset(test::valueOf(type, L"group").get(), data.out()), 0);
+  }
+  for (const wchar_t* const name : {L"places", L"group"}) EXPECT_OK(utilities->RemoveLayer(name));
+}
+
 TEST_F(Utilities, GiveOutputsAFreeNameInTheScratchWorkspace) {
   createPoints(L"points_Buffer", 1);
   const auto settings = test::environments({{L"scratchWorkspace", folder.file(L"city.gdb").c_str()}});
