@@ -29,6 +29,7 @@ class CopyRaster final : public Object<GPFunctionBase> {
   // Each format has its own rules for names and bands.
   HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
     TestOutputRasterFileName(values, messages, -1, 0, 1);
+    TestInputNotOutput(create<IGPUtilities>(CLSID_GPUtilities).get(), values, values, 0, -1, 1, messages);
     return S_OK;
   }
 

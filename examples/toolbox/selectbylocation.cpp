@@ -24,6 +24,14 @@ class SelectLayerByLocation final : public Object<GPFunctionBase> {
                       out);
   }
 
+  HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
+    BString relationship;
+    if (GetBSTRValue(values, kRelationship, relationship.out()) &&
+        GP_SBL::SelectByLocation::SelectionMethod(relationship) < 0)
+      BadDomainMember(relationship.c_str(), kRelationship, messages);
+    return S_OK;
+  }
+
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                   IGPMessages* messages) override {
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
@@ -35,8 +43,6 @@ class SelectLayerByLocation final : public Object<GPFunctionBase> {
     GetBSTRValue(values, kRelationship, relationship.out());
     GetDoubleValue(values, kDistance, &distance);
     const std::int32_t method = GP_SBL::SelectByLocation::SelectionMethod(relationship);
-    if (method < 0)
-      return reportError(E_INVALIDARG, (L"There is no relationship '" + String(relationship) + L"'.").view());
 
     ComPtr<ISpatialReference> reference = GetOutputSpatialRef(environments);
     ComPtr<ISelectionSet> selection;

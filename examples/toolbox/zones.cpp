@@ -44,6 +44,11 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
     proposeOutput(this, environments, values, Parameter::kOutput, kFeatures);
     return S_OK;
   }
+  HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
+    TestInputNotOutput(create<IGPUtilities>(CLSID_GPUtilities).get(), values, values, kFeatures, -1,
+                       Parameter::kOutput, messages);
+    return S_OK;
+  }
 
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                   IGPMessages* messages) override {

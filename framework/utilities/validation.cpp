@@ -2,8 +2,10 @@
 // member and tables cell by cell, so that the message names what does not fit.
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/elements.h"
+#include "framework/utilities/faults.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/meantvalue.h"
+#include "framework/utilities/outputplace.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/fields.h"
@@ -12,34 +14,10 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/tables.h"
 #include "platform/os/files.h"
-#include "platform/text/format.h"
-#include "platform/text/stringtable.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
-
-enum Code : std::int32_t {
-  kDoesNotExist = 110,
-  kNotInDomain = 192,
-  kExistsAlready = 258,
-  kNeedsValue = 590,
-  kWrongType = 591,
-  kNoSuchField = 671,
-  kNoTableFile = 883,
-};
-
-template <class... Inserts>
-void setError(IGPMessage* message, Code code, const Inserts&... inserts) {
-  const auto edit = query<IGPMessageEdit>(message);
-  const auto* const text = installedTable(L"messages").find(code);
-  if (!edit) return;
-  edit->put_Type(qiroGPMessageTypeError);
-  edit->put_ErrorCode(code);
-  const String filled =
-      formatAny(text ? *text : std::wstring(), std::initializer_list<FormatArg>{FormatArg(inserts)...});
-  edit->put_Description(filled);
-}
 
 bool isError(IGPMessage* message) {
   VARIANT_BOOL error = VARIANT_FALSE;
@@ -120,6 +98,7 @@ class ParameterTest {
     isOutput_ = direction == qiroGPParameterDirectionOutput;
   }
 
+  bool isOutput() const { return isOutput_; }
   // What a model will have made by then does not exist yet.
   bool checksData = true;
   // Where the fields of field parameters come from; null when nobody says.
@@ -196,14 +175,8 @@ class ParameterTest {
         settings->get_OverwriteOutput(&overwrite);
       if (checksData && !overwrite) utilities_.Exists(value, &exists);
       if (exists) return setError(&message_, kExistsAlready, text);
-      // A tool must not find out after its work that there is no place for the output.
-      if (query<IDETable>(value) && catalogPlace(text).factory == CLSID_TextFileWorkspaceFactory)
-        return setError(&message_, kNoTableFile, labelOf(&parameter_),
-                        FileSystemPath(text).GetExtension(true));
-      ComPtr<IName> container;
-      if (checksData && query<IDataElement>(value) &&
-          SUCCEEDED(utilities_.GetContainerName(text, container.out())) && !container)
-        setError(&message_, kDoesNotExist, FileSystemPath(text).GetPath());
+      if (checksData && query<IDataElement>(value))
+        testOutputPlace(utilities_, *value, labelOf(&parameter_), message_);
       return;
     }
     ComPtr<IGPValue> data(value);
@@ -293,7 +266,7 @@ HRESULT GPUtilities::ValidateParameter(IGPParameter* parameter, IUnknown* elemen
   bool derived = false;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element, value.out(), &derived));
   ParameterTest test(*this, *parameter, environments, *message);
-  test.checksData = checkExistence && !derived;
+  test.checksData = (checkExistence || test.isOutput()) && !derived;
   test.run(value.get());
   return S_OK;
 }

@@ -165,6 +165,12 @@ struct IWorkspaceNames : IUnknown {
   virtual HRESULT GetName(qiroDatasetType type, const wchar_t* name, IDatasetName** found) = 0;
   virtual HRESULT DeleteByName(IDatasetName* name) = 0;
 };
+// Whether new tables and feature classes may have a name, also where one has it that is to be replaced.
+// A refusal says why.
+struct INewTableNames : IUnknown {
+  static constexpr GUID iid = "{0E0B4B5D-52F1-4C0B-9D55-7C6B8C5A61F3}"_guid;
+  virtual HRESULT TestNewName(const wchar_t* name) = 0;
+};
 struct IFeatureDatasetMemberNames : IUnknown {
   static constexpr GUID iid = "{8952BA51-E087-11D1-888E-0000F877762D}"_guid;
   virtual HRESULT get_MemberNames(IDatasetName* dataset, IEnumDatasetName** names) = 0;

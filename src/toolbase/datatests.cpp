@@ -43,16 +43,17 @@ bool isConnection(const String& path) {
   return lower.Find(L".pld") >= 0;
 }
 
-// The first column of a table, or the value itself.
+// The first column of a table, the members of a list, or the value itself.
 std::vector<ComPtr<IGPValue>> dataIn(const ComPtr<IGPValue>& value) {
   const auto table = query<IGPValueTable>(value);
-  if (!table) return {value};
-  std::vector<ComPtr<IGPValue>> found;
+  const auto list = query<IGPMultiValue>(value);
+  if (!table && !list) return {value};
   std::int32_t count = 0;
-  table->get_RecordCount(&count);
-  for (std::int32_t record = 0; record < count; ++record) {
-    found.emplace_back();
-    table->GetValue(record, 0, found.back().out());
+  table ? table->get_RecordCount(&count) : list->get_Count(&count);
+  std::vector<ComPtr<IGPValue>> found(static_cast<std::size_t>(count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    auto& member = found[static_cast<std::size_t>(i)];
+    table ? table->GetValue(i, 0, member.out()) : list->get_Value(i, member.out());
   }
   return found;
 }
@@ -72,10 +73,19 @@ String placeOf(IGPUtilities& utilities, IGPValue* value) {
   return place;
 }
 
-// On servers the database and the owner stand before a name; paths may leave them out.
+// The table of a shapefile has its name, with another extension.
+bool isOfShapefile(const GPCatalogPath& path) {
+  const String extension = path.GetExtension(false);
+  return path.GetDatabase().IsEmpty() &&
+         (extension.CompareNoCase(L"shp") == 0 || extension.CompareNoCase(L"dbf") == 0);
+}
+
 bool isSamePlace(const String& a, const String& b) {
   if (a.CompareNoCase(b) == 0) return true;
   const GPCatalogPath first(a), second(b);
+  if (isOfShapefile(first) && isOfShapefile(second))
+    return a.Left(a.GetLength() - 4).CompareNoCase(b.Left(b.GetLength() - 4)) == 0;
+  // On servers the database and the owner stand before a name; paths may leave them out.
   if (!isConnection(a) || first.GetDatabase().CompareNoCase(second.GetDatabase()) != 0) return false;
   const String name = first.GetFile(), other = second.GetFile();
   return name.EndsWithNoCase(L"." + other.str()) || other.EndsWithNoCase(L"." + name.str());

@@ -123,9 +123,19 @@ TEST_P(ToolRuns, AnOutputWithoutAPlaceIsRefusedBeforeTheWork) {
     EXPECT_TRUE(tells("100/110")) << told;
   }
   EXPECT_OK(run(L"CopyFeatures_sample", {L"places", L"in_memory/copied"})) << told;
-  // What is wrong with a name is told beside the advice.
-  EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", path(L"two words")})));
-  EXPECT_TRUE(tells("100/210") && tells("character that is not allowed")) << told;
+  EXPECT_OK(run(L"CopyFeatures_sample", {L"places", folder.file(L"roads.shp")})) << told;
+  const std::pair<std::wstring, const char*> names[] = {
+      {path(L"two words"),
+       "100/864 Output Feature Class: the value is not allowed. The name contains a char"},
+      {path(L"2roads"), "The name begins with a character that is not allowed"},
+      {path(onServer ? L"nobody.roads" : L"rtree_roads"), "cannot be called"},
+      {folder.file(std::wstring(250, L'a') + L".shp"), "is too long"},
+      {folder.file(L"towns.dbf"), "100/881"},
+      {folder.file(L"roads/towns"), "100/110"}};
+  for (const auto& [place, reason] : names) {
+    EXPECT_EQ(run(L"CopyFeatures_sample", {L"places", place}), E_INVALIDARG) << narrow(place);
+    EXPECT_TRUE(tells(reason)) << told;
+  }
 }
 
 // A layer may show what is replaced; it is no reason to fail, nor to read from the new data.

@@ -105,8 +105,11 @@ TEST_F(ToolValidation, TellsAtTheParameterWhatIsWrong) {
       {L"CountFeatures_sample", {L"places", L"NAME", L"places"}, 2, "100/670"},
       {L"Near_sample", {L"places", L"places", nullptr, L"-5"}, 3, "-5"},
       {L"Zones_sample", {L"places", nullptr, L"-5"}, 2, "-5"},
+      {L"Zones_sample", {L"places", L"places", L"5"}, 1, "100/670"},
+      {L"SelectByLocation_sample", {L"places", L"BESIDE", L"places"}, 1, "BESIDE"},
       {L"Intersect_sample", {L"nothing", L"places", L"places"}, 2, "100/669"},
       {L"CopyRaster_sample", {nullptr, L"a_name_that_is_too_long"}, 1, "100/"},
+      {L"CopyRaster_sample", {L"/data/land.tif", L"/data/LAND.TIF"}, 1, "100/670"},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(narrow(each.tool));

@@ -41,6 +41,11 @@ TEST_P(InputsAndOutputs, AreToldApart) {
   table->AddRecord(test::arrayOf<IGPValue>({valueOf(L"GPFeatureLayer", inCity(L"roads").c_str())}).get());
   table->AddRecord(test::arrayOf<IGPValue>({valueOf(L"GPFeatureLayer", L"My points")}).get());
 
+  const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
+  list->putref_MemberDataType(dataTypeByName(L"GPFeatureLayer").get());
+  list->AddValue(valueOf(L"GPFeatureLayer", inCity(L"roads").c_str()).get());
+  list->AddValue(valueOf(L"GPFeatureLayer", L"My points").get());
+
   const struct {
     ComPtr<IGPValue> first, second;
     std::wstring output;
@@ -51,6 +56,10 @@ TEST_P(InputsAndOutputs, AreToldApart) {
       {valueOf(L"DEFeatureClass", place.c_str()), nullptr, other,
        "100/670 The output out is the same as the input first. Choose another output."},
       {query<IGPValue>(table), nullptr, place,
+       "100/670 The output out is the same as the input first. Choose another output."},
+      {query<IGPValue>(list), nullptr, place,
+       "100/670 The output out is the same as the input first. Choose another output."},
+      {valueOf(L"DEFeatureClass", L"/data/roads.shp"), nullptr, L"/data/roads.dbf",
        "100/670 The output out is the same as the input first. Choose another output."},
       {valueOf(L"DEFeatureClass", inCity(L"roads").c_str()), valueOf(L"GPFeatureLayer", L"My points"), place,
        "100/669 The output out is the same as the input second. Choose another output."},
@@ -67,6 +76,36 @@ TEST_P(InputsAndOutputs, AreToldApart) {
     EXPECT_EQ(message(2), c.message);
   }
   utilities->RemoveLayer(L"My points");
+}
+
+TEST_F(ParameterTests, DataIsThereAndItsPlaceIsFree) {
+  createPoints(L"points", 1);
+  const auto settings = test::environments();
+  query<IGPEnvironmentManagerSettings>(settings)->put_OverwriteOutput(VARIANT_FALSE);
+  const struct {
+    const wchar_t* name;
+    bool isOutput, asksForData;
+    const char* message;
+  } cases[] = {{L"points", false, true, "0/0 "},     {L"nothing", false, true, "100/110"},
+               {L"nothing", false, false, "0/0 "},   {L"points", true, false, "100/258"},
+               {L"new_points", true, false, "0/0 "}, {L"new points", true, false, "100/864"}};
+  for (const auto& c : cases) {
+    messages = create<IGPMessages>(CLSID_GPMessages);
+    messages->Add(create<IGPMessage>(CLSID_GPMessage).get());
+    const auto parameters = test::arrayOf<IGPParameter>(
+        {parameterOf(L"data", L"DEFeatureClass", valueOf(L"DEFeatureClass", inCity(c.name).c_str()),
+                     qiroGPParameterTypeRequired,
+                     c.isOutput ? qiroGPParameterDirectionOutput : qiroGPParameterDirectionInput)});
+    bool failed = false;
+    if (c.isOutput)
+      GPFunctionBase::TestOutputDataElementParameter(utilities.get(), parameters.get(), 0, L"", failed,
+                                                     messages.get(), settings.get());
+    else
+      GPFunctionBase::TestInputDataElementParameter(utilities.get(), parameters.get(), 0, L"", failed,
+                                                    messages.get(), c.asksForData);
+    EXPECT_TRUE(message(0).starts_with(c.message)) << message(0) << " " << test::narrow(c.name);
+    EXPECT_EQ(failed, message(0).starts_with("100/"));
+  }
 }
 
 TEST_F(ParameterTests, PlainValuesAndFieldsAreNamedWithWhatIsWrong) {

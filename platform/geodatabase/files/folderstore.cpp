@@ -112,6 +112,13 @@ class ShapefileFolder final : public FolderStore {
     known = table;
     return table;
   }
+  void testNewName(std::wstring_view name) override {
+    const std::wstring place = base(name);
+    constexpr std::size_t longest = NAME_MAX - std::string_view(".shp.xml").size();
+    if (toUtf8(FileSystemPath(place).GetFile().view()).size() > longest)
+      throw Failure{E_INVALIDARG, L"The file name '" + std::wstring(name) + L"' is too long. Shorten it."};
+    if (endsWith(name, L".dbf")) refusePart({std::wstring(name), qiroDTTable, L""});
+  }
   void createTable(const store::TableInfo& info) override {
     const std::wstring place = base(info.name);
     refuseTaken(place);

@@ -229,7 +229,7 @@ TableName ServerStore::tableNumbered(Connection& connection, std::uint32_t id) c
   return nameIn(found[0]);
 }
 
-TableName ServerStore::newName(Connection& connection, std::wstring_view name) const {
+TableName ServerStore::placeOf(Connection& connection, std::wstring_view name) const {
   const auto refuse = [&](const std::wstring& reason) {
     throw Failure{E_INVALIDARG, L"A dataset cannot be called '" + std::wstring(name) + L"': " + reason};
   };
@@ -251,6 +251,13 @@ TableName ServerStore::newName(Connection& connection, std::wstring_view name) c
   constexpr std::size_t longest = 63;
   if (result.table.empty()) refuse(L"it has no name.");
   if (result.table.size() > longest) refuse(L"it is longer than the server's names.");
+  return result;
+}
+
+void ServerStore::testNewName(std::wstring_view name) { placeOf(session()->connection(), name); }
+
+TableName ServerStore::newName(Connection& connection, std::wstring_view name) const {
+  const TableName result = placeOf(connection, name);
   const std::wstring full = fullName(result.owner, result.table);
   for (const DatasetInfo& present : readDatasets(connection)) {
     if (equalNoCase(present.name, full))

@@ -47,6 +47,7 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
 
   std::vector<DatasetInfo> datasets() override;
   std::shared_ptr<TableStore> openTable(std::wstring_view name) override;
+  void testNewName(std::wstring_view name) override;
   void createTable(const TableInfo& info) override;
   void createFeatureDataset(std::wstring_view name, ISpatialReference* reference) override;
   ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name) override;
@@ -99,6 +100,8 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   std::optional<TableName> findTable(Connection& connection, std::wstring_view name) const;
   TableName tableNamed(Connection& connection, std::wstring_view name) const;  // throws when missing
   TableName tableNumbered(Connection& connection, std::uint32_t id) const;
+  // Where a new dataset would lie; throws when the server has no place for the name.
+  TableName placeOf(Connection& connection, std::wstring_view name) const;
   // The name of a dataset that is about to be made; throws when it is taken.
   TableName newName(Connection& connection, std::wstring_view name) const;
   // Null for an empty name; throws when missing.

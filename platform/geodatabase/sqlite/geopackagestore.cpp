@@ -157,9 +157,14 @@ std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
   return result;
 }
 
-void GeoPackageStore::refuseTakenName(std::wstring_view name) {
+void GeoPackageStore::testNewName(std::wstring_view name) {
   if (name.empty() || isSystemTable(name))
-    throw Failure{E_INVALIDARG, L"A dataset cannot be called '" + std::wstring(name) + L"'."};
+    throw Failure{E_INVALIDARG,
+                  L"A dataset cannot be called '" + std::wstring(name) + L"'. Choose another name."};
+}
+
+void GeoPackageStore::refuseTakenName(std::wstring_view name) {
+  testNewName(name);
   for (const DatasetInfo& present : datasets()) {
     if (equalNoCase(present.name, name))
       throw Failure{E_INVALIDARG, L"There is a dataset '" + std::wstring(name) + L"' already."};

@@ -67,6 +67,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
 
   std::vector<DatasetInfo> datasets() override;
   std::shared_ptr<TableStore> openTable(std::wstring_view name) override;
+  void testNewName(std::wstring_view name) override;
   void createTable(const TableInfo& info) override;
   void createFeatureDataset(std::wstring_view name, ISpatialReference* reference) override;
   ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name) override;

@@ -259,6 +259,7 @@ class WorkspaceStore {
   // Fills in what a feature class holds, when the list has left it out.
   virtual void describe(DatasetInfo& featureClass);
   virtual std::shared_ptr<TableStore> openTable(std::wstring_view name) = 0;  // throws when missing
+  virtual void testNewName(std::wstring_view) {}  // throws when no new table can have it
   virtual void createTable(const TableInfo& info);
   virtual void createFeatureDataset(std::wstring_view name, ISpatialReference* reference);
   virtual ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name);

@@ -27,6 +27,13 @@ void WorkspaceObject::refuseOtherCase(const std::wstring& name) {
   }
 }
 
+HRESULT WorkspaceObject::TestNewName(const wchar_t* name) {
+  return answer([&] {
+    if (!store_->canWrite()) throw Failure{E_ACCESSDENIED, L"'" + store_->path() + L"' is read-only."};
+    store_->testNewName(name ? name : L"");
+  });
+}
+
 ComPtr<ITable> WorkspaceObject::createTable(const wchar_t* name, IFields* fields, IUID* rowClass,
                                             IUID* extensionClass, qiroFeatureType type,
                                             const wchar_t* shapeField, std::wstring_view featureDataset) {

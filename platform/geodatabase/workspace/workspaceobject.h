@@ -22,11 +22,11 @@ class TableObject;
 class WorkspaceObject final
     : public SharedObject<IWorkspace, IFeatureWorkspace, IDataset, IWorkspaceEdit, IWorkspaceTransaction,
                           IWorkspaceTransactionOptions, IWorkspaceDomains, IWorkspaceProperties,
-                          IDatabaseCompact, ISQLSyntax, IWorkspaceNames, IFeatureDatasetMemberNames,
-                          ISpatialIndexWorkspace, IFileGeodatabaseWorkspace, IWorkspacePath, ISchemaLock,
-                          IAnnotationWorkspace, IWorkspaceExtensionManager, IWorkspaceKeptProperties,
-                          IWorkspaceClaims, IDatabaseConnectionInfo, IDatabaseUserInfo, IDatabaseWorkspace,
-                          IWorkspaceQualifier> {
+                          IDatabaseCompact, ISQLSyntax, IWorkspaceNames, INewTableNames,
+                          IFeatureDatasetMemberNames, ISpatialIndexWorkspace, IFileGeodatabaseWorkspace,
+                          IWorkspacePath, ISchemaLock, IAnnotationWorkspace, IWorkspaceExtensionManager,
+                          IWorkspaceKeptProperties, IWorkspaceClaims, IDatabaseConnectionInfo,
+                          IDatabaseUserInfo, IDatabaseWorkspace, IWorkspaceQualifier> {
  public:
   explicit WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store);
   ~WorkspaceObject() override;
@@ -175,6 +175,7 @@ class WorkspaceObject final
   HRESULT FindNames(const wchar_t* container, const wchar_t* name, IEnumName** names) override;
   HRESULT GetName(qiroDatasetType type, const wchar_t* name, IDatasetName** found) override;
   HRESULT DeleteByName(IDatasetName* name) override;
+  HRESULT TestNewName(const wchar_t* name) override;
   HRESULT ChangeSchemaLock(qiroSchemaLock lock) override;
   HRESULT GetCurrentSchemaLocks(IEnumSchemaLockInfo** locks) override;
   HRESULT get_MemberNames(IDatasetName* dataset, IEnumDatasetName** names) override;

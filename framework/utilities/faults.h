@@ -1,0 +1,29 @@
+// The messages with which values are refused, by their codes in the catalogue.
+#pragma once
+
+#include "platform/gp/messages.h"
+#include "platform/text/format.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+enum FaultCode : std::int32_t {
+  kDoesNotExist = 110,
+  kNotInDomain = 192,
+  kExistsAlready = 258,
+  kNeedsValue = 590,
+  kWrongType = 591,
+  kMayNotBeReplaced = 600,
+  kNoSuchField = 671,
+  kUnusableName = 864,
+  kNoShapefile = 881,
+  kNoTableFile = 883,
+};
+
+void setFault(IGPMessage* message, FaultCode code, std::initializer_list<FormatArg> inserts);
+template <class... Inserts>
+void setError(IGPMessage* message, FaultCode code, const Inserts&... inserts) {
+  setFault(message, code, {FormatArg(inserts)...});
+}
+
+}  // namespace qiro
