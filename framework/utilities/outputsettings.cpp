@@ -134,7 +134,7 @@ void addExtent(ComPtr<IEnvelope>& all, const InputShape& shape, ISpatialReferenc
   if (!geometry || FAILED(geometry->IsEmpty(&empty)) || empty) return;
   const auto own = cloneOf(shape.extent);
   if (!own) return;
-  if (reference) query<IGeometry>(own)->Project(reference);
+  if (reference && FAILED(query<IGeometry>(own)->Project(reference))) return;
   if (all) {
     all->Union(own.get());
   } else {

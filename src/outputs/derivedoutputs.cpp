@@ -6,11 +6,15 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/filter.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/tables.h"
+#include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/outputs/awareness.h"
 #include "src/outputs/fieldlists.h"
 
 namespace qiro {
@@ -24,36 +28,48 @@ constexpr auto kAnyType = static_cast<qiroGeometryType>(0);
 struct Inputs {
   ComPtr<IArray> described = create<IArray>(CLSID_Array);  // those whose fields the output gets
   ComPtr<IDETable> first;
-  ComPtr<IEnvelope> extent;
-  ComPtr<ISpatialReference> reference;  // of the extent
+  ComPtr<IGPValue> firstValue;
+  std::vector<ComPtr<IEnvelope>> extents;
   qiroGeometryType type = kAnyType;
   BString idField;
 
   void addRecord(const ComPtr<IDETable>& table, GP_ATTRIBUTES mode);
   void addSingle(const ComPtr<IDETable>& table);
+  ComPtr<ISpatialReference> reference() const;  // of the first
+  ComPtr<IEnvelope> extentIn(ISpatialReference* system) const;
 
  private:
-  void unite(IDETable* table);
+  void addExtent(IDETable* table);
 };
 
 bool isOfPoints(qiroGeometryType type) { return type == qiroGeometryPoint || type == qiroGeometryMultipoint; }
 
-// In the system of the first extent. The inputs keep theirs.
-void Inputs::unite(IDETable* table) {
+void Inputs::addExtent(IDETable* table) {
   const auto place = query<IDEGeoDataset>(table);
-  ComPtr<IEnvelope> own;
-  if (!place || FAILED(place->get_Extent(own.out())) || !own || !(own = cloneOf(own))) return;
-  if (!extent) {
-    extent = own;
-    place->get_SpatialReference(reference.out());
-    return;
+  ComPtr<IEnvelope> extent;
+  if (place && SUCCEEDED(place->get_Extent(extent.out())) && extent) extents.push_back(extent);
+}
+
+ComPtr<ISpatialReference> Inputs::reference() const {
+  const auto place = query<IDEGeoDataset>(first);
+  ComPtr<ISpatialReference> own;
+  if (place) place->get_SpatialReference(own.out());
+  return own;
+}
+
+// All as one; null when one of them has no place in the system. The inputs keep theirs.
+ComPtr<IEnvelope> Inputs::extentIn(ISpatialReference* system) const {
+  ComPtr<IEnvelope> all;
+  for (const ComPtr<IEnvelope>& extent : extents) {
+    const auto own = cloneOf(extent);
+    if (!own || (system && FAILED(query<IGeometry>(own)->Project(system)))) return nullptr;
+    all ? all->Union(own.get()) : (all = own, S_OK);
   }
-  if (reference) query<IGeometry>(own)->Project(reference.get());
-  extent->Union(own.get());
+  return all;
 }
 
 void Inputs::addRecord(const ComPtr<IDETable>& table, GP_ATTRIBUTES mode) {
-  unite(table.get());
+  addExtent(table.get());
   if (!first) first = table;
   // The lowest dimension wins; of points, those that come first.
   auto own = kAnyType;
@@ -70,7 +86,7 @@ void Inputs::addRecord(const ComPtr<IDETable>& table, GP_ATTRIBUTES mode) {
 }
 
 void Inputs::addSingle(const ComPtr<IDETable>& table) {
-  unite(table.get());
+  addExtent(table.get());
   first = table;
   described->Add(table.get());
   if (const auto features = query<IDEFeatureClass>(table)) features->get_ShapeType(&type);
@@ -87,6 +103,7 @@ Inputs describe(IGPUtilities* utilities, IGPValue* value, GP_ATTRIBUTES mode) {
   const auto records = query<IGPValueTable>(value);
   std::int32_t count = 0;
   if (!records) {
+    inputs.firstValue = value;
     if (const auto table = decode(utilities, value)) inputs.addSingle(table);
     return inputs;
   }
@@ -94,7 +111,10 @@ Inputs describe(IGPUtilities* utilities, IGPValue* value, GP_ATTRIBUTES mode) {
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IGPValue> member;
     records->GetValue(i, 0, member.out());
-    if (const auto table = decode(utilities, member.get())) inputs.addRecord(table, mode);
+    const auto table = decode(utilities, member.get());
+    if (!table) continue;
+    if (!inputs.first) inputs.firstValue = member;
+    inputs.addRecord(table, mode);
   }
   return inputs;
 }
@@ -104,15 +124,40 @@ GP_ATTRIBUTES modeOfFields(GP_ATTRIBUTES mode) {
   return mode == GP_NO_INPUT_FIELDS || mode == GP_POLYGON_INPUT_FIELDS ? GP_ALL : mode;
 }
 
-void copyFeatureSettings(IDEFeatureClass& from, IDEFeatureClass& to, bool toShapefile) {
+// As the run will find it: a feature dataset binds what is in it, else the setting counts, then the input.
+ComPtr<ISpatialReference> referenceOf(IGPUtilities& utilities, IGPEnvironmentManager* environments,
+                                      IName* output, ISpatialReference* input) {
+  ComPtr<IDatasetName> container;
+  ComPtr<ISpatialReference> reference;
+  if (const auto name = query<IFeatureClassName>(output)) name->get_FeatureDatasetName(container.out());
+  utilities.GetOutputSpatialReference(environments, input, nullptr, -1, -1, -1, -1, container.get(),
+                                      reference.out());
+  return reference;
+}
+
+String shapeFieldIn(IFields* fields) {
+  for (const ComPtr<IField>& field : fieldsIn(fields)) {
+    if (typeOf(field) == qiroFieldTypeGeometry) return nameOf(field);
+  }
+  return {};
+}
+
+void copyFeatureSettings(IDEFeatureClass& from, IDEFeatureClass& to, IGPEnvironmentManager* environments) {
   qiroFeatureType type = qiroFTSimple;
-  BString shapeField;
   VARIANT_BOOL has = VARIANT_FALSE;
   if (SUCCEEDED(from.get_FeatureType(&type))) to.put_FeatureType(type);
-  from.get_ShapeFieldName(shapeField.out());
-  to.put_ShapeFieldName(toShapefile ? L"Shape" : shapeField.c_str());
-  if (SUCCEEDED(from.get_HasZ(&has))) to.put_HasZ(has);
-  if (SUCCEEDED(from.get_HasM(&has))) to.put_HasM(has);
+  if (SUCCEEDED(from.get_HasZ(&has)))
+    to.put_HasZ(awareness(environments, GPEnvConstants::c_outputZFlag, has));
+  if (SUCCEEDED(from.get_HasM(&has)))
+    to.put_HasM(awareness(environments, GPEnvConstants::c_outputMFlag, has));
+}
+
+// Files hold one kind of shapes: the run takes that of the first one.
+qiroGeometryType typeInFile(IGPUtilities& utilities, IGPValue* input) {
+  ComPtr<IFeatureClass> features;
+  ComPtr<IQueryFilter> filter;
+  utilities.DecodeFeatureLayer(input, features.out(), filter.out());
+  return features ? kindOfShapes(*features) : qiroGeometryAny;
 }
 
 String pathOf(IDataElement* element) {
@@ -183,6 +228,7 @@ HRESULT PopulateOutputFC(IGPUtilities* utilities, IGPEnvironmentManager* environ
   const bool toShapefile =
       GPFunctionBase::IsWorkspaceNameFactory(datasetName.get(), L"ShapefileWorkspaceFactory");
 
+  const auto reference = referenceOf(*utilities, environments, name.get(), inputs.reference().get());
   const auto place = query<IDEGeoDataset>(output);
   if (const auto table = query<IDETable>(output)) {
     BString idField = inputs.idField;
@@ -191,21 +237,20 @@ HRESULT PopulateOutputFC(IGPUtilities* utilities, IGPEnvironmentManager* environ
       inputs.first->get_OIDFieldName(idField.out());
       inputs.first->get_HasOID(&hasIds);
     }
-    if (place && inputs.extent) place->putref_Extent(inputs.extent.get());
+    if (place) place->putref_Extent(inputs.extentIn(reference.get()).get());
     table->put_HasOID(hasIds);
     table->put_OIDFieldName(toShapefile && !idField.IsEmpty() ? L"FID" : idField.c_str());
     table->putref_Fields(fields.get());
   }
   const auto features = query<IDEFeatureClass>(output);
-  const qiroGeometryType type = geometryType == kAnyType ? inputs.type : geometryType;
+  qiroGeometryType type = geometryType == kAnyType ? inputs.type : geometryType;
+  if (type == qiroGeometryAny && toShapefile) type = typeInFile(*utilities, inputs.firstValue.get());
   if (features && type != kAnyType) features->put_ShapeType(type);
   const auto first = query<IDEFeatureClass>(inputs.first);
   if (!features || !first || (mode != GP_FIRST_INPUT_SCHEMA && mode != GP_FIRST_INPUT_NO_FID)) return result;
-  auto reference = GPFunctionBase::GetOutputSpatialRef(environments);
-  if (const auto own = query<IDEGeoDataset>(first); own && !reference)
-    own->get_SpatialReference(reference.out());
   if (place) place->putref_SpatialReference(reference.get());
-  copyFeatureSettings(*first, *features, toShapefile);
+  features->put_ShapeFieldName(shapeFieldIn(fields.get()));
+  copyFeatureSettings(*first, *features, environments);
   return result;
 }
 

@@ -32,6 +32,14 @@ class DerivedOutputs : public Outputs {
     query<IDataElement>(element)->put_CatalogPath(path);
     return element;
   }
+  // The register's code of its coordinate system.
+  static std::int32_t systemOf(const auto& place) {
+    ComPtr<ISpatialReference> reference;
+    std::int32_t code = 0;
+    place->get_SpatialReference(reference.out());
+    if (reference) reference->get_FactoryCode(&code);
+    return code;
+  }
   // Names and types, sorted: the description lists ids of rows where their fields stand, the run puts the
   // shape before them.
   static std::string schemaOf(IFields* fields) {
@@ -91,8 +99,53 @@ TEST_F(DerivedOutputs, ShowWhatTheRunMakesInEveryKindOfWorkspace) {
       EXPECT_EQ(schemaOf(shown.get()), schemaOf(real.get())) << narrow(path) << " " << mode;
       EXPECT_EQ(shownId, realId) << narrow(path);
       EXPECT_EQ(shownType, realType);
+      if (mode != GP_FIRST_INPUT_NO_FID) continue;  // others leave the rest to their tool
+      BString shownShape, realShape;
+      query<IDEFeatureClass>(output)->get_ShapeFieldName(shownShape.out());
+      made->get_ShapeFieldName(realShape.out());
+      EXPECT_EQ(shownShape, realShape) << narrow(path);
+      EXPECT_EQ(systemOf(query<IDEGeoDataset>(output)), systemOf(query<IGeoDataset>(made))) << narrow(path);
     }
   }
+}
+
+TEST_F(DerivedOutputs, LieWhereTheSettingsPutThem) {
+  createPoints(L"places", 3);  // to 2, 2
+  const auto addPoint = [&](const wchar_t* name, qiroGeometryType type, double x, double y) {
+    const auto made = addFeatures(name, {makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(type, 4326)});
+    ComPtr<IFeature> feature;
+    ASSERT_OK(made->CreateFeature(feature.out()));
+    ASSERT_OK(setValue(feature.get(), L"Shape", pointAt(x, y)));
+    ASSERT_OK(feature->Store());
+  };
+  addPoint(L"anything", qiroGeometryAny, 1, 1);
+  addPoint(L"beyond", qiroGeometryPoint, 0, 95);  // the pole
+  set(L"outputCoordinateSystem", L"3857");
+  set(L"outputZFlag", L"Enabled");
+  const auto shown = [&](const wchar_t* input) {
+    const auto output = valueOf(L"DEFeatureClass", folder.file(L"out.shp").c_str());
+    EXPECT_OK(PopulateOutputFC(utilities.get(), environments.get(), inputAt(input).get(), nullptr,
+                               output.get(), GP_FIRST_INPUT_SCHEMA, {}));
+    return output;
+  };
+  ComPtr<IEnvelope> extent;
+  double xMin = 0, yMin = 0, xMax = 0, yMax = 0;
+  VARIANT_BOOL hasZ = VARIANT_FALSE;
+  auto output = shown(L"places");
+  query<IDEGeoDataset>(output)->get_Extent(extent.out());
+  ASSERT_TRUE(extent);
+  extent->QueryCoords(&xMin, &yMin, &xMax, &yMax);
+  EXPECT_NEAR(xMax, 222638.98, 0.01);
+  EXPECT_EQ(systemOf(query<IDEGeoDataset>(output)), 3857);
+  query<IDEFeatureClass>(output)->get_HasZ(&hasZ);
+  EXPECT_TRUE(hasZ);
+  // What has no place there leaves the extent unknown.
+  query<IDEGeoDataset>(shown(L"beyond"))->get_Extent(extent.out());
+  EXPECT_FALSE(extent);
+  // A file has one kind of shapes.
+  auto type = qiroGeometryAny;
+  query<IDEFeatureClass>(shown(L"anything"))->get_ShapeType(&type);
+  EXPECT_EQ(type, qiroGeometryPoint);
 }
 
 TEST_F(DerivedOutputs, UniteTheExtentsOfTheirInputsAndLeaveTheseAlone) {

@@ -8,6 +8,7 @@
 #include "platform/geometry/spatialreference.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/outputs/awareness.h"
 #include "src/outputs/fieldlists.h"
 #include "src/outputs/fieldrecords.h"
 #include "src/outputs/workspaces.h"
@@ -25,13 +26,6 @@ String nameOf(IDatasetName* dataset) {
 
 String keywordFor(const wchar_t* given, IGPEnvironmentManager* environments) {
   return given && *given ? String(given) : GPFunctionBase::GetCONFIGKeyword(environments);
-}
-
-// "Enabled" or "Disabled"; any other setting leaves it as it is with the inputs.
-VARIANT_BOOL awareness(IGPEnvironmentManager* environments, const wchar_t* setting, VARIANT_BOOL ofInputs) {
-  const String text = GPFunctionBase::GetStringEnv(environments, setting);
-  if (text.CompareNoCase(L"Enabled") == 0) return VARIANT_TRUE;
-  return text.CompareNoCase(L"Disabled") == 0 ? VARIANT_FALSE : ofInputs;
 }
 
 // The feature dataset that the name puts the class into; one that cannot be opened is a failure.
