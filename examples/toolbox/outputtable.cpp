@@ -35,12 +35,25 @@ HRESULT createTable(IDataElement* output, IGPUtilities* utilities, std::span<con
 }
 
 void describeTable(IArray* values, std::int32_t output, std::span<const ColumnInfo> columns) {
+  describeTable(values, output, fieldsOf(columns).get());
+}
+
+void describeTable(IArray* values, std::int32_t output, IFields* fields) {
   ComPtr<IDataElement> element;
-  if (FAILED(GPFunctionBase::UnpackDataElement(values, output, element.out()))) return;
-  if (const auto table = query<IDETable>(element)) {
-    table->putref_Fields(fieldsOf(columns).get());
+  std::int32_t count = 0;
+  if (!fields || FAILED(GPFunctionBase::UnpackDataElement(values, output, element.out()))) return;
+  const auto table = query<IDETable>(element);
+  if (!table) return;
+  table->putref_Fields(fields);
+  fields->get_FieldCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    auto type = qiroFieldTypeUnknown;
+    if (FAILED(fields->get_Field(i, field.out())) || FAILED(field->get_Type(&type))) continue;
+    if (type != qiroFieldTypeOID || FAILED(field->get_Name(name.out()))) continue;
     table->put_HasOID(VARIANT_TRUE);
-    table->put_OIDFieldName(kIdField);
+    table->put_OIDFieldName(name);
   }
 }
 

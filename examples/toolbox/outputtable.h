@@ -1,9 +1,8 @@
 // A new plain table at the place that a tool's output names; and the same told before the tool runs.
 //
 //   constexpr ColumnInfo kColumns[] = {{L"VALUE", qiroFieldTypeString}};
-//   describeTable(values, kOutput, kColumns);                                            // in
-//   UpdateParameters RETURN_IF_FAILED(createTable(output.get(), utilities.get(), kColumns, table.out()));  //
-//   in Execute
+//   describeTable(values, kOutput, kColumns);               // in UpdateParameters
+//   createTable(output, utilities, kColumns, table.out());  // in Execute
 #pragma once
 
 #include <span>
@@ -23,5 +22,7 @@ struct ColumnInfo {
 qiro::HRESULT createTable(qiro::IDataElement* output, qiro::IGPUtilities* utilities,
                           std::span<const ColumnInfo> columns, qiro::ITable** table);
 void describeTable(qiro::IArray* values, std::int32_t output, std::span<const ColumnInfo> columns);
+// With all of its fields given.
+void describeTable(qiro::IArray* values, std::int32_t output, qiro::IFields* fields);
 
 }  // namespace sample

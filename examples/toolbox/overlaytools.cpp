@@ -1,5 +1,6 @@
 // Intersect, Clip, Identity, Erase and Tabulate: two layers of features laid over each other. The tools
 // differ in what they keep; OverlayRun does the work.
+#include "outputtable.h"
 #include "overlayrun.h"
 #include "parameters.h"
 #include "platform/com/createinstance.h"
@@ -25,6 +26,7 @@ constexpr OverlayKind kErase{L"Erase", L"ERASE", te_rest, false};
 constexpr OverlayKind kTabulate{L"Tabulate", L"TABULATE", te_pieces, true, true};
 
 enum Parameter { kFeatures, kOverlayFeatures, kResult };
+constexpr std::int32_t kNotAllowed = 864;  // of the message catalogue
 
 std::int32_t dimensionOf(qiroGeometryType type) { return Shape(type).dimension(); }
 
@@ -43,15 +45,29 @@ class OverlayTool final : public Object<GPFunctionBase> {
 
   HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager* environments) override {
     proposeOutput(this, environments, values, kResult, kFeatures);
-    if (!kind_.toTable)
-      PopulateOutputDataElement(create<IGPUtilities>(CLSID_GPUtilities).get(), environments, kFeatures,
-                                kind_.bothAttributes ? kOverlayFeatures : -1, kResult, values, attributes(),
-                                {});
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    std::vector<OverlayLayer> layers(2);
+    if (FAILED(openLayers(values, utilities.get(), layers))) return S_OK;  // the tests of the values say why
+    if (kind_.toTable) {
+      const auto fields = fieldsOfTable(values, lowestType(layers), utilities.get(), environments);
+      describeTable(values, kResult, fields.get());
+      return S_OK;
+    }
+    PopulateOutputDataElement(utilities.get(), environments, kFeatures,
+                              kind_.bothAttributes ? kOverlayFeatures : -1, kResult, values, attributes(),
+                              lowestType(layers));
+    describeSystem(values, layers[kFeatures], environments);
     return S_OK;
   }
   HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
-    TestInputNotOutput(create<IGPUtilities>(CLSID_GPUtilities).get(), values, values, kFeatures,
-                       kOverlayFeatures, kResult, messages);
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    std::vector<OverlayLayer> layers(2);
+    TestInputNotOutput(utilities.get(), values, values, kFeatures, kOverlayFeatures, kResult, messages);
+    if (kind_.keep != te_pieces && SUCCEEDED(openLayers(values, utilities.get(), layers)) &&
+        dimensionOf(layers[kOverlayFeatures].type) < dimensionOf(layers[kFeatures].type))
+      SetMessageArgs(qiroGPMessageTypeError, kNotAllowed, kOverlayFeatures, messages, L"Overlay Features",
+                     L"Points cannot cover lines, nor lines polygons. Use features of the same or a higher "
+                     L"kind than the input features.");
     return S_OK;
   }
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
@@ -82,11 +98,37 @@ class OverlayTool final : public Object<GPFunctionBase> {
       RETURN_IF_FAILED(UnpackGPValue(values, i, value.out()));
       RETURN_IF_FAILED(layers[static_cast<std::size_t>(i)].open(value.get(), utilities));
     }
-    if (kind_.keep == te_pieces || dimensionOf(layers[1].type) >= dimensionOf(layers[0].type)) return S_OK;
-    return reportError(
-        E_INVALIDARG,
-        L"Points cannot cover lines, nor lines polygons. Use overlay features of the same or a "
-        L"higher kind than the input features.");
+    return S_OK;
+  }
+
+  ComPtr<IFields> fieldsOfTable(IArray* values, qiroGeometryType type, IGPUtilities* utilities,
+                                IGPEnvironmentManager* environments) const {
+    const auto inputs = create<IArray>(CLSID_Array);
+    ComPtr<IGPValue> value;
+    ComPtr<IName> name;
+    ComPtr<IFields> fields;
+    BString path;
+    for (const std::int32_t i : {kFeatures, kOverlayFeatures}) {
+      ComPtr<IDETable> table;
+      UnpackGPValue(values, i, value.out());
+      utilities->DecodeDETable(value.get(), table.out());
+      inputs->Add(table.get());
+    }
+    UnpackGPValue(values, kResult, value.out());
+    if (value) value->GetAsText(path.out());
+    utilities->MakeTableName(path, name.out());
+    GenerateDEFields(utilities, environments, attributes(), 0, nullptr, inputs.get(), nullptr, nullptr,
+                     nullptr, query<IDatasetName>(name).get(), measureFields(dimensionOf(type)).get(),
+                     fields.out(), 1);
+    return fields;
+  }
+
+  static void describeSystem(IArray* values, const OverlayLayer& first, IGPEnvironmentManager* environments) {
+    ComPtr<IDataElement> output;
+    ComPtr<ISpatialReference> reference = GetOutputSpatialRef(environments);
+    UnpackDataElement(values, kResult, output.out());
+    if (!reference) query<IGeoDataset>(first.featureClass)->get_SpatialReference(reference.out());
+    if (const auto place = query<IDEGeoDataset>(output)) place->putref_SpatialReference(reference.get());
   }
 
   // As the lower kind of both is: lines, where polygons and lines meet.

@@ -1,6 +1,7 @@
 // Zones: what lies within a distance of features, as one area; where there are partitions, cut along their
 // borders. It works partition by partition, and on all cores where the machine's settings say so
 // (GPPartitionFunction).
+#include "outputtable.h"
 #include "parameters.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
@@ -16,9 +17,10 @@ namespace sample {
 namespace {
 
 enum Parameter { kFeatures, kOutput, kDistance };
+constexpr std::int32_t kNotAllowed = 864;                // of the message catalogue
 enum Argument { kSource, kSelection, kTarget, kReach };  // of the work on a partition
 
-constexpr const wchar_t* kPartitionField = L"PARTITION";
+constexpr const wchar_t *kShapeField = L"SHAPE", *kPartitionField = L"PARTITION";
 
 // Hears from the run which partition is in work, so that its rows can be told from others.
 class CurrentPartition final : public Object<IOptimizerGeometryCache> {
@@ -42,11 +44,33 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
   }
   HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager* environments) override {
     proposeOutput(this, environments, values, Parameter::kOutput, kFeatures);
-    return S_OK;
+    ComPtr<IGPValue> input, output;
+    ComPtr<IDETable> features;
+    ComPtr<ISpatialReference> reference = GetOutputSpatialRef(environments);
+    UnpackGPValue(values, kFeatures, input.out());
+    UnpackGPValue(values, Parameter::kOutput, output.out());
+    if (input) create<IGPUtilities>(CLSID_GPUtilities)->DecodeDETable(input.get(), features.out());
+    const auto source = query<IDEGeoDataset>(features), place = query<IDEGeoDataset>(output);
+    if (!source || !place) return S_OK;  // the tests of the values say why
+    if (!reference) source->get_SpatialReference(reference.out());
+    describeTable(values, Parameter::kOutput, fieldsIn(reference.get()).get());
+    place->putref_SpatialReference(reference.get());
+    query<IDEFeatureClass>(output)->put_ShapeType(qiroGeometryPolygon);
+    return query<IDEFeatureClass>(output)->put_ShapeFieldName(kShapeField);
   }
   HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
-    TestInputNotOutput(create<IGPUtilities>(CLSID_GPUtilities).get(), values, values, kFeatures, -1,
-                       Parameter::kOutput, messages);
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    ComPtr<IGPValue> output;
+    ComPtr<IName> name;
+    BString path;
+    TestInputNotOutput(utilities.get(), values, values, kFeatures, -1, Parameter::kOutput, messages);
+    UnpackGPValue(values, Parameter::kOutput, output.out());
+    if (output) output->GetAsText(path.out());
+    utilities->MakeFeatureClassName(path, name.out());
+    if (IsWorkspaceNameFactory(query<IDatasetName>(name).get(), L"ShapefileWorkspaceFactory"))
+      SetMessageArgs(qiroGPMessageTypeError, kNotAllowed, Parameter::kOutput, messages,
+                     L"Output Feature Class",
+                     L"Several processes cannot write to one file. Choose a place in a geodatabase.");
     return S_OK;
   }
 
@@ -110,20 +134,24 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
   HRESULT OnOutOfMemory() override { return S_OK; }
 
  private:
-  static void createOutput(IDataElement* element, ISpatialReference* reference, IGPUtilities* utilities) {
+  static ComPtr<IFields> fieldsIn(ISpatialReference* reference) {
     const auto fields = create<IFieldsEdit>(CLSID_Fields);
     const auto shapes = create<IGeometryDefEdit>(CLSID_GeometryDef);
     shapes->put_GeometryType(qiroGeometryPolygon);
     shapes->putref_SpatialReference(reference);
     for (const auto& [name, type] : {std::pair{L"OBJECTID", qiroFieldTypeOID},
-                                     {L"SHAPE", qiroFieldTypeGeometry},
+                                     {kShapeField, qiroFieldTypeGeometry},
                                      {kPartitionField, qiroFieldTypeInteger}}) {
       const auto field = create<IFieldEdit>(CLSID_Field);
       field->put_Name(name);
       field->put_Type(type);
       if (type == qiroFieldTypeGeometry) field->putref_GeometryDef(query<IGeometryDef>(shapes).get());
-      check(fields->AddField(query<IField>(field).get()));
+      fields->AddField(query<IField>(field).get());
     }
+    return query<IFields>(fields);
+  }
+
+  static void createOutput(IDataElement* element, ISpatialReference* reference, IGPUtilities* utilities) {
     BString path, name;
     ComPtr<IUnknown> container;
     ComPtr<IFeatureClass> made;
@@ -132,8 +160,8 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
     check(utilities->GetObjectForPath(path, container.out()));
     const auto workspace = query<IFeatureWorkspace>(container);
     if (!workspace) throw Failure{E_FAIL, (L"There is no geodatabase for " + String(path)).str()};
-    check(workspace->CreateFeatureClass(name, query<IFields>(fields).get(), nullptr, nullptr, qiroFTSimple,
-                                        L"SHAPE", L"", made.out()));
+    check(workspace->CreateFeatureClass(name, fieldsIn(reference).get(), nullptr, nullptr, qiroFTSimple,
+                                        kShapeField, L"", made.out()));
   }
 
   // The features whose zones reach into the partition.

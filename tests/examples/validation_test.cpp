@@ -84,13 +84,23 @@ TEST_F(ToolValidation, NamesOutputsAndShowsTheirFields) {
        2,
        L"places_Intersect",
        "OBJECTID FID_places Shape NUM NAME FID_places_1 NUM_1 NAME_1"},
-      {L"Zones_sample", {L"places", nullptr, L"5"}, 1, L"places_Zones", ""},
+      {L"Tabulate_sample",
+       {L"places", L"places"},
+       2,
+       L"places_Tabulate",
+       "OBJECTID FID_places NUM NAME FID_places_1 NUM_1 NAME_1 POINTS PERCENTAGE"},
+      {L"Zones_sample", {L"places", nullptr, L"5"}, 1, L"places_Zones", "OBJECTID SHAPE PARTITION"},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(narrow(each.tool));
     validate(each.tool, each.values);
     EXPECT_EQ(textOf(value(each.output).get()), folder.file(L"city.gdb/") + each.name);
     EXPECT_EQ(fieldsOf(each.output), each.fields);
+    ComPtr<ISpatialReference> reference;
+    if (const auto place = query<IDEGeoDataset>(value(each.output))) {
+      place->get_SpatialReference(reference.out());
+      EXPECT_TRUE(reference);
+    }
   }
 }
 
@@ -106,6 +116,7 @@ TEST_F(ToolValidation, TellsAtTheParameterWhatIsWrong) {
       {L"Near_sample", {L"places", L"places", nullptr, L"-5"}, 3, "-5"},
       {L"Zones_sample", {L"places", nullptr, L"-5"}, 2, "-5"},
       {L"Zones_sample", {L"places", L"places", L"5"}, 1, "100/670"},
+      {L"Zones_sample", {L"places", L"/tmp/zones.shp", L"5"}, 1, "geodatabase"},
       {L"SelectByLocation_sample", {L"places", L"BESIDE", L"places"}, 1, "BESIDE"},
       {L"Intersect_sample", {L"nothing", L"places", L"places"}, 2, "100/669"},
       {L"CopyRaster_sample", {nullptr, L"a_name_that_is_too_long"}, 1, "100/"},
