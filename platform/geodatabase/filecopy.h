@@ -13,6 +13,8 @@ namespace qiro {
 void copyFolder(std::wstring_view from, std::wstring_view to);
 // Replaces a file that is there, unless it is a geodatabase in use.
 void copyFile(std::wstring_view from, std::wstring_view to);
+// Throws for a folder that is to be copied into itself or something in it.
+void refuseCopyIntoItself(std::wstring_view source, std::wstring_view folder);
 
 // Before a geodatabase is moved to a name: SQLite would play what a program that died has left beside the
 // file of that name into the new one. Throws when the old one is in use.

@@ -1,5 +1,10 @@
 #include "platform/os/stagedfolder.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <cerrno>
 #include <vector>
 
 #include "platform/com/answer.h"
@@ -9,15 +14,55 @@ namespace qiro {
 
 namespace fs = std::filesystem;
 
-StagedFolder::StagedFolder(const std::wstring& folder)
-    : folder_(folder), path_(GetTempName(folder, L".transfer-")) {
-  if (path_.empty() || !CreateDirectoryW(path_)) {
-    throw Failure{lastErrorCode(),
-                  L"Nothing can be written into the folder '" + folder + L"': " + errorText(lastError())};
+namespace {
+
+constexpr std::wstring_view kHidden = L".transfer-";
+
+// A folder stays locked as long as its program works in it.
+int lockFolder(const fs::path& folder, int how) {
+  const int opened = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+  if (opened < 0) return -1;
+  while (::flock(opened, how) != 0) {
+    if (errno == EINTR) continue;
+    ::close(opened);
+    return -1;
+  }
+  return opened;
+}
+
+// Where folders cannot be locked, all of them stay.
+void removeAbandoned(const fs::path& folder) {
+  std::error_code ignored;
+  for (const auto& entry : fs::directory_iterator(folder, ignored)) {
+    if (!entry.path().filename().string().starts_with(toUtf8(kHidden))) continue;
+    const int lock = lockFolder(entry.path(), LOCK_EX | LOCK_NB);
+    if (lock < 0) continue;
+    fs::remove_all(entry.path(), ignored);
+    ::close(lock);
   }
 }
 
-StagedFolder::~StagedFolder() { removeTree(path_); }
+}  // namespace
+
+StagedFolder::StagedFolder(const std::wstring& folder) : folder_(folder) {
+  removeAbandoned(toSystemPath(folder));
+  while (true) {
+    path_ = GetTempName(folder, kHidden);
+    if (path_.empty() || !CreateDirectoryW(path_)) {
+      throw Failure{lastErrorCode(),
+                    L"Nothing can be written into the folder '" + folder + L"': " + errorText(lastError())};
+    }
+    lock_ = lockFolder(toSystemPath(path_), LOCK_EX);
+    if (isFolder(path_)) return;
+    // Somebody took it for an abandoned one before it was locked.
+    if (lock_ >= 0) ::close(lock_);
+  }
+}
+
+StagedFolder::~StagedFolder() {
+  removeTree(path_);
+  if (lock_ >= 0) ::close(lock_);
+}
 
 void StagedFolder::moveOut() { moveOut(fs::path()); }
 void StagedFolder::moveOutAs(const std::wstring& name) { moveOut(fs::path(toUtf8(name))); }

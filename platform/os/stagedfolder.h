@@ -1,5 +1,6 @@
 // New files for a folder, all or none: they are written in a hidden folder inside it and moved out at the
-// end. A program that is killed before leaves that one, and no dataset.
+// end. A program that is killed before leaves that one, and no dataset; the next that writes there removes
+// it.
 //
 //   StagedFolder staged(L"/data/towns");
 //   … write into staged.path(), and let go of what is open there …
@@ -28,6 +29,7 @@ class StagedFolder {
   void moveOut(const std::filesystem::path& name);
 
   std::wstring folder_, path_;
+  int lock_ = -1;
 };
 
 }  // namespace qiro

@@ -63,6 +63,14 @@ void RandomFile::cut(std::uint64_t size) {
   if (::ftruncate(file_, static_cast<off_t>(size)) != 0) failWith(path_, L"cannot be cut");
 }
 
+void RandomFile::beginSaving(std::uint64_t offset, std::uint64_t bytes) {
+  ::sync_file_range(file_, static_cast<off_t>(offset), static_cast<off_t>(bytes), SYNC_FILE_RANGE_WRITE);
+}
+
+void RandomFile::save() {
+  if (::fsync(file_) != 0) failWith(path_, L"cannot be saved on the disk");
+}
+
 std::string_view FileWindow::read(std::uint64_t offset, std::size_t bytes) {
   const bool inside = offset >= start_ && offset + bytes <= start_ + window_.size();
   if (!inside || writes_ != file_.writes()) fill(offset, bytes);

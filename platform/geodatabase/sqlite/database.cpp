@@ -1,15 +1,12 @@
 #include "platform/geodatabase/sqlite/database.h"
 
-#include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <chrono>
 #include <thread>
 #include <utility>
 
-#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/sqlite/dateorder.h"
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
 #include "platform/os/utf8.h"
@@ -319,68 +316,6 @@ Statement Database::tryPrepareReading(std::string_view sql) {
 void Database::run(std::string_view sql) {
   const int result = sqlite3_exec(handle_, std::string(sql).c_str(), nullptr, nullptr, nullptr);
   if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file_);
-}
-
-namespace {
-
-constexpr int kPagesBetweenQuestions = 4096;
-
-// The new file of a copy. Nobody needs half a copy: it is synced once, when it is whole.
-struct CopyFile {
-  explicit CopyFile(const std::string& name) {
-    result = sqlite3_open_v2(name.c_str(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, nullptr);
-    if (result != SQLITE_OK) return;
-    result = sqlite3_exec(handle, "PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF", nullptr, nullptr,
-                          nullptr);
-  }
-  ~CopyFile() {
-    sqlite3_backup_finish(backup);
-    sqlite3_close(handle);
-  }
-  CopyFile(const CopyFile&) = delete;
-  CopyFile& operator=(const CopyFile&) = delete;
-
-  void fillFrom(sqlite3* source) {
-    if (result == SQLITE_OK) backup = sqlite3_backup_init(handle, "main", source, "main");
-    if (!backup) {
-      if (result == SQLITE_OK) result = sqlite3_errcode(handle);
-      return;
-    }
-    int state = sqlite3_backup_step(backup, kPagesBetweenQuestions);
-    RunningSteps steps(1 + sqlite3_backup_remaining(backup) / kPagesBetweenQuestions);
-    for (; state == SQLITE_OK; state = sqlite3_backup_step(backup, kPagesBetweenQuestions)) steps.step();
-    result = sqlite3_backup_finish(std::exchange(backup, nullptr));
-  }
-
-  sqlite3* handle = nullptr;
-  sqlite3_backup* backup = nullptr;
-  int result = SQLITE_OK;
-};
-
-}  // namespace
-
-void Database::copyTo(const std::wstring& file) {
-  RunningTracker::goOn();
-  const auto lock = guard();
-  const std::string name = toUtf8(file);
-  // All steps see the same state: without this, writing by others would begin the copy anew.
-  const bool own = !inTransaction();
-  if (own) tryRun("BEGIN; SELECT 1 FROM sqlite_schema");
-  int result = SQLITE_OK;
-  try {
-    CopyFile copy(name);
-    copy.fillFrom(handle_);
-    result = copy.result;
-  } catch (...) {
-    if (own && inTransaction()) tryRun("COMMIT");
-    throw;
-  }
-  if (own && inTransaction()) tryRun("COMMIT");
-  if (result != SQLITE_OK) throwSqliteFailure(nullptr, result, file);
-  const int written = ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
-  const bool synced = written >= 0 && ::fsync(written) == 0;
-  if (written >= 0) ::close(written);
-  if (!synced) throw Failure{STG_E_WRITEFAULT, L"'" + file + L"' cannot be written to the disk."};
 }
 
 void Database::refuse() const { throwSqliteFailure(handle_, sqlite3_errcode(handle_), file_); }

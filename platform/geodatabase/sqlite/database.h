@@ -21,6 +21,8 @@ struct sqlite3_stmt;
 
 namespace qiro::store {
 
+class RandomFile;
+
 class Statement {
  public:
   Statement() = default;
@@ -92,7 +94,8 @@ class Database {
   // For a holder that waits for other threads: they may need the connection to get on.
   void stepAside() const { lock_.stepAside(); }
 
-  // Writes all that is committed into a new file, also while others write, and sees it onto the disk.
+  // Writes all that is committed into a new file, also while others write, and sees it onto the disk. Not for a
+  // connection in a transaction.
   void copyTo(const std::wstring& file);
 
   std::int64_t lastId() const;
@@ -127,6 +130,9 @@ class Database {
   void open(Mode mode);
   void close();
   Statement tryPrepareReading(std::string_view sql);
+  void fill(RandomFile& copy);
+  bool isFileWhole(Database& helper);
+  void copyBytes(RandomFile& copy);
   static int authorize(void* self, int action, const char* a, const char* b, const char* c, const char* d);
 
   std::wstring file_;

@@ -60,11 +60,6 @@ void copyEntries(const fs::path& from, const fs::path& to) {
   }
 }
 
-bool liesIn(const fs::path& place, const fs::path& folder) {
-  const fs::path inner = fs::canonical(place), outer = fs::canonical(folder);
-  return std::ranges::mismatch(outer, inner).in1 == outer.end();
-}
-
 fs::path withoutLastSeparator(const fs::path& path) {
   return path.has_filename() ? path : path.parent_path();
 }
@@ -81,14 +76,20 @@ void orSayWhy(const fs::path& from, const fs::path& to, Copy copy) {
 
 }  // namespace
 
+void refuseCopyIntoItself(std::wstring_view source, std::wstring_view folder) {
+  const fs::path from = fs::weakly_canonical(toSystemPath(source)),
+                 to = fs::weakly_canonical(toSystemPath(folder));
+  if (std::ranges::mismatch(from, to).in1 == from.end())
+    throw Failure{E_INVALIDARG, L"'" + std::wstring(source) + L"' cannot be copied into itself."};
+}
+
 void copyFolder(std::wstring_view source, std::wstring_view target) {
   const fs::path from = withoutLastSeparator(toSystemPath(source)),
                  to = withoutLastSeparator(toSystemPath(target));
   const fs::path folder = to.has_parent_path() ? to.parent_path() : ".";
   orSayWhy(from, to, [&] {
     if (fs::exists(to)) throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(to) + L"' exists already."};
-    if (liesIn(folder, from))
-      throw Failure{E_INVALIDARG, L"The folder '" + textOf(from) + L"' cannot be copied into itself."};
+    refuseCopyIntoItself(textOf(from), textOf(folder));
     StagedFolder staged(textOf(folder));
     copyEntries(from, toSystemPath(staged.path()) / to.filename());
     staged.moveOut();

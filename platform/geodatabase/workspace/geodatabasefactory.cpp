@@ -105,6 +105,7 @@ class GeodatabaseFactory : public FactoryBase {
       const fs::path target = pathOf(folder) / source.filename();
       if (fs::exists(target))
         throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target) + L"' exists already."};
+      refuseCopyIntoItself(textOf(source), textOf(pathOf(folder)));
       StagedFolder staged(folder);
       const fs::path part = pathOf(staged.path()) / source.filename();
       const fs::path file = fileIn(part);

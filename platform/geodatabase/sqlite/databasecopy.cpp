@@ -1,0 +1,128 @@
+// Copies of a whole database, which others may be writing meanwhile.
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <memory>
+
+#include "platform/com/answer.h"
+#include "platform/com/runningtracker.h"
+#include "platform/geodatabase/files/randomfile.h"
+#include "platform/geodatabase/sqlite/database.h"
+#include "platform/os/utf8.h"
+
+namespace qiro::store {
+namespace {
+
+constexpr std::int64_t kPart = 8 << 20;  // bytes between two questions whether to go on
+
+// Nobody may do more with a copy than with the original, but for its owner.
+void takeRights(const std::wstring& from, const std::wstring& to) {
+  namespace fs = std::filesystem;
+  const fs::path original = toUtf8(from), copy = toUtf8(to);
+  const fs::perms owner = fs::perms::owner_read | fs::perms::owner_write;
+  fs::permissions(copy, fs::status(copy).permissions() & (fs::status(original).permissions() | owner));
+}
+
+// While it lives, all that a connection reads is of one state, whoever writes meanwhile.
+class Reading {
+ public:
+  explicit Reading(Database& database, sqlite3* handle) : handle_(handle) {
+    database.run("BEGIN");
+    try {
+      database.run("SELECT 1 FROM sqlite_schema");  // only now others are kept from changing the file
+    } catch (...) {
+      end();
+      throw;
+    }
+  }
+  ~Reading() { end(); }
+  Reading(const Reading&) = delete;
+  Reading& operator=(const Reading&) = delete;
+
+ private:
+  void end() { sqlite3_exec(handle_, "ROLLBACK", nullptr, nullptr, nullptr); }
+  sqlite3* handle_;
+};
+
+void copyPages(sqlite3* from, const std::wstring& to) {
+  constexpr int part = 4096;
+  sqlite3* copy = nullptr;
+  int result = sqlite3_open_v2(toUtf8(to).c_str(), &copy, SQLITE_OPEN_READWRITE, nullptr);
+  const std::unique_ptr<sqlite3, int (*)(sqlite3*)> close(copy, sqlite3_close);
+  // Nobody needs half a copy: it is synced once, when it is whole.
+  if (result == SQLITE_OK)
+    result =
+        sqlite3_exec(copy, "PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);
+  if (result != SQLITE_OK) throwSqliteFailure(copy, result, to);
+  std::unique_ptr<sqlite3_backup, int (*)(sqlite3_backup*)> backup(
+      sqlite3_backup_init(copy, "main", from, "main"), sqlite3_backup_finish);
+  if (!backup) throwSqliteFailure(copy, sqlite3_errcode(copy), to);
+  result = sqlite3_backup_step(backup.get(), part);
+  RunningSteps steps(1 + sqlite3_backup_remaining(backup.get()) / part);
+  for (; result == SQLITE_OK; result = sqlite3_backup_step(backup.get(), part)) steps.step();
+  result = sqlite3_backup_finish(backup.release());
+  if (result != SQLITE_OK) throwSqliteFailure(nullptr, result, to);
+}
+
+}  // namespace
+
+void Database::copyTo(const std::wstring& file) {
+  RunningTracker::goOn();
+  const auto lock = guard();
+  RandomFile copy(file, RandomFile::Mode::create);
+  takeRights(file_, file);
+  fill(copy);
+  if (!isAsOpened())
+    throw Failure{HRESULT_FROM_WIN32(33),
+                  L"The geodatabase '" + file_ + L"' was changed while it was copied."};
+  copy.save();
+}
+
+// The file as it is goes much faster than its pages one by one.
+void Database::fill(RandomFile& copy) {
+  constexpr int attempts = 5;
+  Database helper(file_, Mode::open);
+  for (int i = 0; i < attempts; ++i) {
+    const Reading state(*this, handle_);
+    if (isFileWhole(helper)) return copyBytes(copy);
+  }
+  const Reading state(*this, handle_);
+  copyPages(handle_, copy.path());
+}
+
+// Whether the file alone is the state that this connection reads. Then nobody changes it until that ends:
+// without a log writers wait for readers; with one they write into the log, and what a reader must not see
+// yet stays there.
+//
+// `helper` brings into the file what only the log has, which a connection that reads cannot do itself. That
+// fails while others read an older state or write so fast that a newer one is there already.
+bool Database::isFileWhole(Database& helper) {
+  Statement journal = prepare("PRAGMA journal_mode");
+  if (!journal.step() || journal.text(0) != L"wal") return true;
+  int logged = -1, moved = -1;  // pages
+  const int result =
+      sqlite3_wal_checkpoint_v2(helper.handle_, "main", SQLITE_CHECKPOINT_PASSIVE, &logged, &moved);
+  return result == SQLITE_OK && logged >= 0 && logged == moved;
+}
+
+// Reads by SQLite's own handle: to open the file beside it and close it would drop this process's locks.
+void Database::copyBytes(RandomFile& copy) {
+  Statement length = prepare("SELECT page_count * page_size FROM pragma_page_count, pragma_page_size");
+  length.step();
+  const std::int64_t size = length.integer(0);
+  sqlite3_file* file = nullptr;
+  sqlite3_file_control(handle_, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  const auto bytes = std::make_unique_for_overwrite<char[]>(kPart);
+  RunningSteps steps(static_cast<std::int32_t>(1 + size / kPart));
+  for (std::int64_t at = 0; at < size; at += kPart) {
+    const auto part = std::min(kPart, size - at);
+    const int result = file->pMethods->xRead(file, bytes.get(), static_cast<int>(part), at);
+    if (result != SQLITE_OK) throwSqliteFailure(nullptr, result, file_);
+    copy.write(at, {bytes.get(), static_cast<std::size_t>(part)});
+    copy.beginSaving(at, part);
+    steps.step();
+  }
+}
+
+}  // namespace qiro::store

@@ -1,0 +1,150 @@
+// Copies of geodatabases as whole files, while others use them.
+#include "platform/geodatabase/filecopy.h"
+
+#include <sys/resource.h>
+#include <sys/wait.h>
+
+#include <csignal>
+#include <fstream>
+#include <thread>
+
+#include "platform/com/answer.h"
+#include "platform/geodatabase/sqlite/database.h"
+#include "platform/os/stagedfolder.h"
+#include "platform/os/utf8.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+namespace fs = std::filesystem;
+using store::Database;
+
+class FileCopy : public ::testing::Test {
+ protected:
+  std::string path(const char* name) const { return (folder.path() / name).string(); }
+  std::string ask(const char* name, const std::string& sql) const { return askSqlite(path(name), sql); }
+  // 20,000 accounts in 20 MB, so that a copy takes its time; all they have is always 0 together.
+  void makeAccounts(const std::string& journal) {
+    EXPECT_EQ(
+        ask("bank.gpkg", "PRAGMA journal_mode = " + journal +
+                             "; CREATE TABLE accounts (id INTEGER PRIMARY KEY, has INTEGER, notes BLOB);"
+                             "WITH n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000) "
+                             "INSERT INTO accounts SELECT i, 0, randomblob(1000) FROM n"),
+        journal);
+  }
+  // The failure's words, or nothing.
+  std::string copy(const char* from, const char* to) {
+    try {
+      copyFile(folder.file(fromUtf8(from)), folder.file(fromUtf8(to)));
+      return "";
+    } catch (const Failure& failure) {
+      return narrow(failure.words);
+    }
+  }
+  TemporaryFolder folder;
+};
+
+// Another process moves money between accounts all over the file, as fast as it can.
+class Bank {
+ public:
+  explicit Bank(const std::string& file) : process_(fork()) {
+    if (process_ != 0) return;
+    setpgid(0, 0);
+    const std::string command =
+        "(echo .timeout 30000; echo 'PRAGMA synchronous = OFF;'; yes 'BEGIN IMMEDIATE; "
+        "UPDATE accounts SET has = has - 1 WHERE id = 1; "
+        "UPDATE accounts SET has = has + 1, notes = randomblob(1000) WHERE id = 2 + abs(random() % 19999); "
+        "COMMIT;') | sqlite3 " +
+        file + " >" + file + ".log 2>&1";
+    execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
+    std::_Exit(1);
+  }
+  ~Bank() { kill(-process_, SIGKILL), waitpid(process_, nullptr, 0); }
+
+ private:
+  pid_t process_;
+};
+
+class CopyOfBusyFile : public FileCopy, public ::testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Journals, CopyOfBusyFile, ::testing::Values("wal", "delete"),
+                         [](const auto& journal) { return std::string(journal.param); });
+
+TEST_P(CopyOfBusyFile, IsOfOneMoment) {
+  makeAccounts(GetParam());
+  auto bank = std::make_unique<Bank>(path("bank.gpkg"));
+  for (int copies = 0, before = 0; copies < 10;) {
+    ASSERT_EQ(copy("bank.gpkg", "copy.gpkg"), "");
+    ASSERT_EQ(ask("copy.gpkg", "PRAGMA integrity_check; SELECT count(*), sum(has) FROM accounts"),
+              "ok\n20000|0");
+    const int moved = -std::stoi(ask("copy.gpkg", "SELECT has FROM accounts WHERE id = 1"));
+    EXPECT_TRUE(moved > before || copies == 0);
+    copies += moved > 0;  // the other process takes a while to begin
+    before = moved;
+  }
+  bank.reset();  // most likely in the middle of a transaction
+  EXPECT_EQ(copy("bank.gpkg", "copy.gpkg"), "");
+  EXPECT_EQ(ask("copy.gpkg", "PRAGMA integrity_check; SELECT sum(has) FROM accounts"), "ok\n0");
+  std::ifstream log(path("bank.gpkg.log"));
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(log), {}), "");  // nobody was turned away
+}
+
+// What this process has not committed yet is in no copy, and stays locked for others.
+TEST_P(CopyOfBusyFile, LeavesItsOwnWritersAlone) {
+  makeAccounts(GetParam());
+  Database writer(folder.file(L"bank.gpkg"), Database::Mode::open);
+  writer.run("BEGIN IMMEDIATE; DELETE FROM accounts WHERE id < 10");
+  EXPECT_EQ(copy("bank.gpkg", "copy.gpkg"), "");
+  EXPECT_EQ(ask("copy.gpkg", "SELECT count(*) FROM accounts"), "20000");
+  EXPECT_NE(ask("bank.gpkg", "DELETE FROM accounts"), "");
+  writer.run("COMMIT");
+  EXPECT_EQ(copy("bank.gpkg", "copy.gpkg"), "");
+  EXPECT_EQ(ask("copy.gpkg", "SELECT count(*) FROM accounts"), "19991");
+}
+
+// While somebody reads an older state, the newest one stays in the log.
+TEST_F(FileCopy, HasWhatOnlyTheLogHas) {
+  makeAccounts("wal");
+  Database reader(folder.file(L"bank.gpkg"), Database::Mode::open);
+  reader.run("BEGIN; SELECT count(*) FROM accounts");
+  ask("bank.gpkg", "DELETE FROM accounts WHERE id < 10");
+  EXPECT_EQ(copy("bank.gpkg", "copy.gpkg"), "");
+  EXPECT_EQ(ask("copy.gpkg", "PRAGMA integrity_check; SELECT count(*) FROM accounts"), "ok\n19991");
+}
+
+TEST_F(FileCopy, ThatFailsLeavesNothing) {
+  makeAccounts("delete");
+  const auto copyOnFullDisk = [&] {
+    std::signal(SIGXFSZ,
+                SIG_IGN);  // no file may grow beyond a limit: to the writer it looks like a full disk
+    const rlimit limit{4'000'000, 4'000'000};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    std::_Exit(copy("bank.gpkg", "copy.gpkg").empty() ? 1 : 0);
+  };
+  EXPECT_EXIT(copyOnFullDisk(), ::testing::ExitedWithCode(0), "");
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+}
+
+TEST_F(FileCopy, IsNotForMoreEyesThanTheOriginal) {
+  makeAccounts("delete");
+  fs::permissions(path("bank.gpkg"), fs::perms::owner_read);
+  EXPECT_EQ(copy("bank.gpkg", "copy.gpkg"), "");
+  EXPECT_EQ(fs::status(path("copy.gpkg")).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
+// A killed program leaves a hidden folder, which the next one removes; those of the living stay.
+TEST_F(FileCopy, TidiesUpBehindTheDead) {
+  const pid_t dead = fork();
+  if (dead == 0) {
+    StagedFolder staged(folder.path().wstring());
+    std::_Exit(0);
+  }
+  waitpid(dead, nullptr, 0);
+  ASSERT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+  const StagedFolder living(folder.path().wstring()), another(folder.path().wstring());
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+  EXPECT_TRUE(fs::exists(living.path()) && fs::exists(another.path()));
+}
+
+}  // namespace
+}  // namespace qiro::test
