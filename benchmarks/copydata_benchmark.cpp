@@ -35,11 +35,13 @@ void raceWithCp(const fs::path& source) {
   const fs::path plain = source.parent_path() / ("plain" + source.extension().string()),
                  ours = source.parent_path() / ("ours" + source.extension().string());
   double cp = 1e9, copy = 1e9;
+  const auto sync = [](const fs::path& place) { run("sync $(find " + place.string() + ")"); };
+  sync(source);  // or the disk would still be busy with it
   for (int i = 0; i < 3; ++i) {
-    cp = std::min(
-        cp, seconds([&] {
-          run("cp -r " + source.string() + " " + plain.string() + " && sync $(find " + plain.string() + ")");
-        }));
+    cp = std::min(cp, seconds([&] {
+                    run("cp -r " + source.string() + " " + plain.string());
+                    sync(plain);
+                  }));
     fs::remove_all(plain);
     copy = std::min(copy,
                     seconds([&] { copyData(source.wstring(), ours.wstring(), nameAt(source.wstring())); }));

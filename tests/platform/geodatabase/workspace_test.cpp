@@ -30,6 +30,7 @@ TEST_F(Workspaces, CopyMoveAndDelete) {
   ASSERT_OK(factory->Copy(query<IWorkspaceName>(name).get(), folder.file(L"a").c_str(), copy.out(), &done));
   EXPECT_TRUE(done);
   EXPECT_LT(factory->Copy(query<IWorkspaceName>(name).get(), folder.file(L"a").c_str(), nullptr, &done), 0);
+  EXPECT_EQ(factory->Copy(query<IWorkspaceName>(name).get(), path().c_str(), nullptr, &done), E_INVALIDARG);
   ASSERT_OK(factory->Move(copy.get(), folder.file(L"b").c_str(), &done));
   ComPtr<IWorkspace> moved;
   ComPtr<ITable> table;
