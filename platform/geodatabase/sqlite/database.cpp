@@ -195,7 +195,7 @@ void Database::open(Mode mode) {
   handle_ = openHandle(name, SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE), result,
                        knownSchema_);
   const bool needsSideFiles = result == SQLITE_CANTOPEN || result == SQLITE_READONLY;
-  // What a log holds would be missing: then SQLite's refusal stands.
+  // What a log holds would be missing, or half a transaction be there: then SQLite's refusal stands.
   if (const Look now = look(); mode == Mode::open && needsSideFiles && !now.hasLog) {
     sqlite3_close(handle_);
     handle_ =
@@ -236,11 +236,12 @@ Database::Look Database::look() const {
   Look result;
   const std::string name = toUtf8(file_);
   struct stat file {
-  }, log{};
+  }, beside{};
   if (stat(name.c_str(), &file) != 0) return result;
   result.size = file.st_size;
   result.time = file.st_mtim.tv_sec * std::int64_t{1'000'000'000} + file.st_mtim.tv_nsec;
-  result.hasLog = stat((name + "-wal").c_str(), &log) == 0 && log.st_size > 0;
+  for (const char* ending : {"-wal", "-journal"})
+    result.hasLog |= stat((name + ending).c_str(), &beside) == 0 && beside.st_size > 0;
   return result;
 }
 

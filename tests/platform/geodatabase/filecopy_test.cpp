@@ -112,6 +112,32 @@ TEST_F(FileCopy, HasWhatOnlyTheLogHas) {
   EXPECT_EQ(ask("copy.gpkg", "PRAGMA integrity_check; SELECT count(*) FROM accounts"), "ok\n19991");
 }
 
+// A program that died in the middle of writing left the way back. Who may not write cannot go it.
+TEST_F(FileCopy, HasNoHalfTransactions) {
+  makeAccounts("delete");
+  const fs::path dead = path("dead");
+  fs::create_directory(dead);
+  {
+    Database writer(folder.file(L"bank.gpkg"), Database::Mode::open);
+    writer.run("PRAGMA synchronous = OFF; PRAGMA cache_size = 10; BEGIN; UPDATE accounts SET has = 1");
+    for (const char* name : {"bank.gpkg", "bank.gpkg-journal"}) fs::copy_file(path(name), dead / name);
+  }
+  const uid_t user = geteuid();
+  constexpr uid_t nobody = 65534;
+  const auto allow = [&](bool writing) {
+    fs::permissions(folder.path(), fs::perms(0755));
+    fs::permissions(dead / "bank.gpkg", fs::perms(writing ? 0644 : 0444));
+    fs::permissions(dead, fs::perms(writing ? 0755 : 0555));
+    return seteuid(writing || user != 0 ? user : nobody);  // root may write whatever the folder says
+  };
+  ASSERT_EQ(allow(false), 0);
+  EXPECT_THROW(Database(folder.file(L"dead/bank.gpkg"), Database::Mode::open), Failure);
+  ASSERT_EQ(seteuid(user), 0);
+  ASSERT_EQ(allow(true), 0);
+  EXPECT_EQ(copy("dead/bank.gpkg", "copy.gpkg"), "");
+  EXPECT_EQ(ask("copy.gpkg", "PRAGMA integrity_check; SELECT sum(has) FROM accounts"), "ok\n0");
+}
+
 TEST_F(FileCopy, ThatFailsLeavesNothing) {
   makeAccounts("delete");
   const auto copyOnFullDisk = [&] {
