@@ -94,8 +94,8 @@ class Database {
   // For a holder that waits for other threads: they may need the connection to get on.
   void stepAside() const { lock_.stepAside(); }
 
-  // Writes all that is committed into a new file, also while others write, and sees it onto the disk. Not for a
-  // connection in a transaction.
+  // Writes all that is committed into a new file, also while others write, and sees it onto the disk. Not for
+  // a connection in a transaction.
   void copyTo(const std::wstring& file);
 
   std::int64_t lastId() const;

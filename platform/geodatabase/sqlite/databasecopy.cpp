@@ -21,7 +21,9 @@ void takeRights(const std::wstring& from, const std::wstring& to) {
   namespace fs = std::filesystem;
   const fs::path original = toUtf8(from), copy = toUtf8(to);
   const fs::perms owner = fs::perms::owner_read | fs::perms::owner_write;
-  fs::permissions(copy, fs::status(copy).permissions() & (fs::status(original).permissions() | owner));
+  std::error_code ignored;  // of file systems that know no rights
+  fs::permissions(copy, fs::status(copy).permissions() & (fs::status(original).permissions() | owner),
+                  ignored);
 }
 
 // While it lives, all that a connection reads is of one state, whoever writes meanwhile.
