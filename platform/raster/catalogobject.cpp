@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
 #include "platform/raster/datasetobject.h"
@@ -302,11 +303,14 @@ std::set<std::wstring> filesOfCatalogs(WorkspaceObject& workspace) {
 
 ComPtr<IRasterCatalog> createCatalog(WorkspaceObject& workspace, const NewCatalog& wanted) {
   const auto definition = definitionIn(wanted.fields, wanted.rasterField);
-  const auto table = workspace.createTable(wanted.name, wanted.fields, nullptr, nullptr, qiroFTSimple,
-                                           wanted.shapeField, L"");
-  BString name;
-  check(query<IDataset>(table)->get_Name(name.out()));
-  keepDefinition(workspace, std::wstring(name.view()), definition.get());
+  ComPtr<ITable> table;
+  inTransaction(&workspace, [&] {  // nobody sees a feature class in between
+    BString name;
+    table = workspace.createTable(wanted.name, wanted.fields, nullptr, nullptr, qiroFTSimple,
+                                  wanted.shapeField, L"");
+    check(query<IDataset>(table)->get_Name(name.out()));
+    keepDefinition(workspace, std::wstring(name.view()), definition.get());
+  });
   return query<IRasterCatalog>(table);
 }
 

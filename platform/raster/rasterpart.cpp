@@ -62,6 +62,7 @@ class RasterPart final : public WorkspacePart,
   std::unique_ptr<TablePart> partOf(TableObject& table) override {
     return isDatabase_ ? partOfRasterField(table) : nullptr;
   }
+  bool takesRasterCatalogs() const override { return isDatabase_; }
   void remove(const store::DatasetInfo& dataset) override { store_->remove(dataset.name); }
   std::vector<std::wstring> filesOf(std::wstring_view table) override {
     std::vector<std::wstring> files;

@@ -127,6 +127,28 @@ TEST_F(RasterCatalogs, GiveCopiesOfTheirRowsRastersOfTheirOwn) {
             narrow(L"O'Neill \"north\" süd O'Neill \"north\" süd"));
 }
 
+// A buffer may be older than what the table knows of itself.
+TEST_F(RasterCatalogs, CopyTheFileOfARowOnce) {
+  const auto table = query<ITable>(sheets);
+  const auto wells = createPoints(L"wells", 1);
+  ComPtr<IRow> row;
+  ComPtr<IRowBuffer> buffer;
+  ComPtr<ICursor> inserts;
+  std::int32_t field = -1;
+  ASSERT_OK(sheets->get_RasterFieldIndex(&field));
+  ASSERT_OK(table->GetRow(2, row.out()));
+  ASSERT_OK(table->CreateRowBuffer(buffer.out()));
+  const FieldPair raster{field, field};
+  ASSERT_OK(query<IRowValueTransfer>(buffer)->TakeValues(query<IRowBuffer>(row).get(), 1, &raster));
+  ASSERT_OK(query<IDataset>(wells)->Rename(L"springs"));
+  ASSERT_OK(table->Insert(VARIANT_FALSE, inserts.out()));
+  ASSERT_OK(inserts->InsertRow(buffer.get(), nullptr));
+  EXPECT_EQ(files(), 3u);
+  ASSERT_OK(inserts->InsertRow(query<IRowBuffer>(row).get(), nullptr));  // a row that is there already
+  EXPECT_EQ(files(), 4u);
+  EXPECT_EQ(sizesIn(sheets), "10 20 20 20");
+}
+
 TEST_F(RasterCatalogs, AreNoTargetForFeatures) {
   createPoints(L"wells", 1);
   EXPECT_NE(copy(L"wells", inCity(L"Blätter"), qiroCopyToRasterCatalog), S_OK);

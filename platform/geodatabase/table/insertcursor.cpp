@@ -41,7 +41,7 @@ void InsertCursor::matchFields(const RowLayout& source) {
 // The row to write: the buffer itself when this table made it, else its values by name.
 ComPtr<RowObject> InsertCursor::ownRow(IUnknown* buffer) {
   auto own = query<RowObject>(buffer);
-  if (own && own->layout().info == layout_->info && !own->layout().output && !own->hasFileOfItsOwn())
+  if (own && own->layout().info == layout_->info && !own->layout().output && !own->keepsItsFile(*table_))
     return own;
 
   if (!converted_) converted_ = make<RowObject>(table_, layout_);
@@ -50,7 +50,8 @@ ComPtr<RowObject> InsertCursor::ownRow(IUnknown* buffer) {
     for (std::size_t i = 0; i < sources_.size(); ++i) {
       const auto field = static_cast<std::int32_t>(i);
       if (sources_[i].field < 0) continue;
-      if (field == layout_->raster && sources_[i].field == own->layout().raster) {
+      if (field == layout_->raster && sources_[i].field == own->layout().raster &&
+          own->keepsItsFile(*table_)) {
         const FieldPair raster{sources_[i].field, field};
         check(converted_->TakeValues(own.get(), 1, &raster));
       } else if (sources_[i].asItIs) {

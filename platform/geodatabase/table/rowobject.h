@@ -66,8 +66,10 @@ class RowObject final
   std::optional<std::int64_t> givenId() const;  // an id that was put into a new row
   std::optional<std::int64_t> cellId();         // whatever stands in the id field
   bool keepsGlobalId() const { return globalIdGiven_; }
-  // A row that is inserted again, and has a file that belongs to it alone.
-  bool hasFileOfItsOwn() const { return inTable_ && layout_->raster >= 0; }
+  // Whether the file of a raster belongs to this row, and not to the one that a table is about to make of it.
+  bool keepsItsFile(const TableObject& target) const {
+    return layout_->raster >= 0 && (inTable_ || table_.get() != &target);
+  }
   store::Cell cell(std::int32_t index);
   void setCell(std::int32_t index, const store::Cell& cell);     // copies the bytes
   void borrowCell(std::int32_t index, const store::Cell& cell);  // for an insert that follows at once

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/transfer/belongings.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -94,16 +95,15 @@ ComPtr<ITable> createLike(ITable& source, const ComPtr<IFields>& fields, const s
   return query<ITable>(copy);
 }
 
-// A raster catalog whose copy is a mere feature class has lost its rasters.
-void refuseLostKind(ITable& source, ITable& copy) {
-  const auto typeOf = [](ITable& table) {
-    qiroDatasetType type = qiroDTTable;
-    if (const auto dataset = query<IDataset>(&table)) check(dataset->get_Type(&type));
-    return type;
-  };
-  if (typeOf(source) != qiroDTRasterCatalog || typeOf(copy) == qiroDTRasterCatalog) return;
-  throw Failure{E_NOTIMPL, L"'" + datasetNameOf(&source) + L"' is a raster catalog: '" +
-                               datasetNameOf(workspaceOf(copy).get()) + L"' takes none."};
+// A feature class would be left of a raster catalog, without its rasters.
+void refuseCatalog(ITable& source, IWorkspace& target) {
+  qiroDatasetType type = qiroDTTable;
+  const auto dataset = query<IDataset>(&source);
+  auto* const own = dynamic_cast<WorkspaceObject*>(&target);
+  if (dataset) check(dataset->get_Type(&type));
+  if (type == qiroDTRasterCatalog && !(own && own->takesRasterCatalogs()))
+    throw Failure{E_NOTIMPL, L"'" + datasetNameOf(&source) + L"' is a raster catalog: '" +
+                                 datasetNameOf(&target) + L"' takes none."};
 }
 
 }  // namespace
@@ -123,13 +123,13 @@ qiroGeometryType kindOfShapes(IFeatureClass& featureClass) {
 ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& target,
                          const CopyOptions& options) {
   ComPtr<ITable> copy;
+  refuseCatalog(source, target);
   inTransaction(&target, [&] {
     const ComPtr<IFields> fields = fieldsFor(source, target);
     copy = createLike(source, fields, std::wstring(name), target, options);
     try {
       copySubtypes(source, *copy);
       copyKeptObjects(source, *copy);  // the rows of a raster catalog go by what it keeps
-      refuseLostKind(source, *copy);
       if (!options.schemaOnly) copyRows(source, options.filter, *copy, fields.get());
       copyIndexes(source, *copy, *fields);
       copyMetadata(source, *copy);

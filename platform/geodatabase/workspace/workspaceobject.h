@@ -42,6 +42,7 @@ class WorkspaceObject final
                              std::wstring_view featureDataset);
   std::vector<store::DatasetInfo> allDatasets();
   std::unique_ptr<TablePart> partOf(TableObject& table) { return part_ ? part_->partOf(table) : nullptr; }
+  bool takesRasterCatalogs() const { return part_ && part_->takesRasterCatalogs(); }
   void removeTables(std::wstring_view name, qiroDatasetType type);  // with all that belongs to their rows
   // The datasets of a type (qiroDTAny for all) at the root, or in a feature dataset.
   std::vector<store::DatasetInfo> datasets(qiroDatasetType type, std::wstring_view featureDataset = {});

@@ -44,6 +44,7 @@ class WorkspacePart {
   virtual void transactionBegan() {}
   virtual void transactionEnded(bool) {}                              // whether it is kept
   virtual std::unique_ptr<TablePart> partOf(TableObject& table) = 0;  // null for a table like others
+  virtual bool takesRasterCatalogs() const { return false; }
 };
 
 // Null for a workspace that cannot hold such datasets.

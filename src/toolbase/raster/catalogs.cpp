@@ -98,8 +98,9 @@ HRESULT GPFunctionBase::CreateRasterCatalogFromString(IGPUtilities* utilities, c
 
   const auto first = elementAt<IRasterCatalog>(inputs, 0);
   const auto database = query<IRasterWorkspaceEx>(workspace);
-  if (!first || !database)
-    return reportError(E_FAIL, L"A raster catalog is made from another one, in a geodatabase.");
+  if (!first) return reportError(E_FAIL, L"A raster catalog is made from another one.");
+  if (!database)
+    return reportError(E_FAIL, L"'" + String(path).str() + L"' lies where no raster catalogs are kept.");
   RETURN_IF_FAILED(first->get_RasterFieldName(rasterField.out()));
   ComPtr<IFields> fields;
   RETURN_IF_FAILED(GenerateFields(utilities, environments, mode, 0, nullptr, inputs, nullptr, nullptr,
