@@ -189,6 +189,9 @@ bool isOwnFile(const std::filesystem::path& raster, const std::filesystem::path&
          !std::filesystem::exists(std::filesystem::path(file).replace_extension(".shp"), ignored);
 }
 
+// An MRF file has its cells beside it, in a file for each way of packing them, which nobody lists.
+constexpr const char* kMrfParts[] = {".idx", ".ppg", ".pjg", ".pjp", ".til", ".pzp", ".pzs", ".ptf", ".lrc"};
+
 class File final : public RasterFile, public DatasetSource {
  public:
   explicit File(const std::wstring& path) : path_(path), file_(openDataset(path, false)) {
@@ -245,6 +248,11 @@ class File final : public RasterFile, public DatasetSource {
         names.push_back(one);
     }
     CSLDestroy(list);
+    for (const char* const ending : kMrfParts) {
+      std::filesystem::path part(fileName(path_));
+      if (part.extension() == ".mrf" && std::filesystem::exists(part.replace_extension(ending)))
+        names.push_back(fromUtf8(part.string()));
+    }
     return names;
   }
 

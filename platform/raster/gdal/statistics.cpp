@@ -82,10 +82,27 @@ void computeStatistics(const std::wstring& path, const StatisticsRequest& reques
   errors.check(L"The statistics of '" + path + L"' cannot be kept");
 }
 
+// Those that another program wrote into the file itself go only with a change of it, and in some formats
+// never.
+void removeStatistics(const std::wstring& path) {
+  const auto remain = [&] {
+    double none = 0;
+    const Errors quiet;
+    const Dataset dataset = openDataset(path, false);
+    return GDALGetRasterStatistics(GDALGetRasterBand(dataset.get(), 1), TRUE, FALSE, &none, &none, &none,
+                                   &none) == CE_None;
+  };
+  for (const bool update : {false, true}) {
+    GDALDatasetClearStatistics(openDataset(path, update).get());
+    if (!remain()) return;
+  }
+  throw Failure{E_ACCESSDENIED, L"The statistics inside of '" + path + L"' cannot be removed."};
+}
+
 void putStatistics(const std::wstring& path, const std::vector<std::optional<BandStatistics>>& statistics) {
+  if (statistics.empty()) return removeStatistics(path);
   const Errors errors;
   Dataset dataset = openDataset(path, false);
-  if (statistics.empty()) GDALDatasetClearStatistics(dataset.get());
   const std::size_t bands = static_cast<std::size_t>(GDALGetRasterCount(dataset.get()));
   for (std::size_t band = 0; band < std::min(bands, statistics.size()); ++band) {
     if (const auto& one = statistics[band])

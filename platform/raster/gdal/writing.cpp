@@ -2,6 +2,7 @@
 
 #include <cpl_string.h>
 #include <gdal.h>
+#include <gdal_vrt.h>
 
 #include <algorithm>
 
@@ -88,6 +89,17 @@ GDALDriverH driverOf(const NewFile& file) {
 
 std::string nameOf(const std::wstring& path) { return toUtf8(path); }
 
+// An MRF file takes its coordinate system from the raster that it is made after, and from nobody later.
+Dataset newMrf(const NewFile& file, const Layout& layout, Options& options) {
+  const Dataset shape(VRTCreate(layout.grid.columns, layout.grid.rows));
+  for (std::int32_t band = 0; band < layout.bands; ++band)
+    GDALAddBand(shape.get(), static_cast<GDALDataType>(dataTypeOf(layout.type)), nullptr);
+  putLayout(shape.get(), layout);
+  options.set("NOCOPY", "YES");
+  return Dataset(GDALCreateCopy(driverOf(file), nameOf(file.path).c_str(), shape.get(), FALSE, options.get(),
+                                nullptr, nullptr));
+}
+
 Dataset newDataset(const NewFile& file, const Layout& layout, const Extras* extras) {
   Options options(file.format->options);
   describeNewFile(options, file, layout);
@@ -98,8 +110,12 @@ Dataset newDataset(const NewFile& file, const Layout& layout, const Extras* extr
       describeColors(options, extras->bands);
   }
   const Errors errors;
-  Dataset result(GDALCreate(driverOf(file), nameOf(file.path).c_str(), layout.grid.columns, layout.grid.rows,
-                            layout.bands, static_cast<GDALDataType>(dataTypeOf(layout.type)), options.get()));
+  Dataset result =
+      std::string_view(file.format->driver) == "MRF"
+          ? newMrf(file, layout, options)
+          : Dataset(GDALCreate(driverOf(file), nameOf(file.path).c_str(), layout.grid.columns,
+                               layout.grid.rows, layout.bands,
+                               static_cast<GDALDataType>(dataTypeOf(layout.type)), options.get()));
   if (!result) errors.fail(cannotWrite(file.path));
   putLayout(result.get(), layout);
   return result;

@@ -1,5 +1,8 @@
 // Rasters in all formats: written here, read by gdalinfo, and read back cell by cell.
 #include "platform/raster/formats.h"
+
+#include <filesystem>
+
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
@@ -34,6 +37,20 @@ TEST_P(Formats, KeepCellsAndPlace) {
   ASSERT_OK(query<IRasterProps>(read)->get_Extent(extent.out()));
   ASSERT_OK(query<IRasterProps>(raster)->get_Extent(expected.out()));
   EXPECT_NEAR(envelopeOf(extent.get()).YMin, envelopeOf(expected.get()).YMin, 1e-6);
+  ComPtr<ISpatialReference> system;
+  ASSERT_OK(query<IRasterProps>(read)->get_SpatialReference(system.out()));
+  EXPECT_TRUE(isSameSystem(system.get(), spatialReferenceOf(32633).get()));
+}
+
+// Some formats have their cells in files beside the one that is named.
+TEST_P(Formats, AreRenamedAndDeletedWhole) {
+  const FormatCase& test = GetParam();
+  const auto raster = relief({.type = test.type, .noData = test.noData});
+  const auto saved = save(raster.get(), test.name, test.format);
+  ASSERT_OK(query<IDataset>(saved)->Rename((std::wstring(L"b") + test.name).c_str()));
+  EXPECT_EQ(numbersOf(open((std::wstring(L"b") + test.name).c_str()).get()), numbersOf(raster.get()));
+  ASSERT_OK(query<IDataset>(saved)->Delete());
+  EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
 INSTANTIATE_TEST_SUITE_P(All, Formats,
