@@ -4,8 +4,10 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geometry/geometry.h"
 #include "platform/gp/domain.h"
 #include "platform/raster/analysisutil.h"
+#include "platform/text/numbers.h"
 #include "qiro/support/gpenvconstants.h"
 
 namespace rastertools {
@@ -15,13 +17,16 @@ bool isFilled(IGPValue* value) {
   VARIANT_BOOL empty = VARIANT_TRUE;
   return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty;
 }
+String textOf(IGPValue* value) {
+  BString text;
+  value->GetAsText(text.out());
+  return text.c_str();
+}
 
-ComPtr<IGPValue> settingOf(IGPEnvironmentManager* environments, const wchar_t* name) {
+ComPtr<IGPEnvironment> settingOf(IGPEnvironmentManager* environments, const wchar_t* name) {
   ComPtr<IGPEnvironment> setting;
-  ComPtr<IGPValue> value;
-  if (environments && SUCCEEDED(environments->FindEnvironment(name, setting.out())) && setting)
-    setting->get_Value(value.out());
-  return isFilled(value.get()) ? value : nullptr;
+  if (environments) environments->FindEnvironment(name, setting.out());
+  return setting;
 }
 
 qiroGPMessageType typeOf(const ComPtr<IGPMessage>& message) {
@@ -117,25 +122,31 @@ void RasterTool::readValues(IArray* parameters) {
   }
 }
 
-void RasterTool::mergeCellSize(IGPEnvironmentManager* environments) {
-  const auto size = query<IGPCellSize>(settingOf(environments, GPEnvConstants::c_cellSize));
-  double number = 0;
-  BString text;
-  if (!size || FAILED(size->get_CellSize(&number, text.out()))) return;
-  if (number > 0) {
-    const Variant given(number);
-    m_analysisEnvironment->SetCellSize(qiroGivenSetting, &given);
-  } else {
-    const bool smallest = text.CompareNoCase(L"MINOF") == 0;
-    m_analysisEnvironment->SetCellSize(smallest ? qiroSmallestCellSize : qiroLargestCellSize, nullptr);
-  }
+// A raster lends the size that its cells have in the system of the output.
+HRESULT RasterTool::mergeCellSize(IArray* parameters, IGPEnvironmentManager* environments,
+                                  IGPMessages* messages) {
+  const auto setting = settingOf(environments, GPEnvConstants::c_cellSize);
+  ComPtr<IGPValue> value;
+  ComPtr<IArray> inputs;
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IDEGeoDataset> gone;
+  double size = 0;
+  if (setting) setting->get_Value(value.out());
+  if (!isFilled(value.get())) return S_OK;
+  CollectionInputGeos(parameters, -1, inputs.out(), false);
+  DetermineSpatialReference(inputs.get(), m_analysisEnvironment.get(), reference.out());
+  if (m_rasterHelper->GetCellSize(value.get(), reference.get(), &size) != S_OK)
+    return GetSettingData(setting.get(), messages, gone.out());
+  const Variant given(size);
+  if (size > 0) return m_analysisEnvironment->SetCellSize(qiroGivenSetting, &given);
+  const bool smallest = textOf(value.get()).CompareNoCase(L"MINOF") == 0;
+  return m_analysisEnvironment->SetCellSize(smallest ? qiroSmallestCellSize : qiroLargestCellSize, nullptr);
 }
 
 HRESULT RasterTool::mergeMask(IGPEnvironmentManager* environments, IGPMessages* messages) {
-  ComPtr<IGPEnvironment> setting;
   ComPtr<IDEGeoDataset> mask;
-  if (environments) environments->FindEnvironment(GPEnvConstants::c_mask, setting.out());
-  RETURN_IF_FAILED(GetSettingData(setting.get(), messages, mask.out()));
+  RETURN_IF_FAILED(
+      GetSettingData(settingOf(environments, GPEnvConstants::c_mask).get(), messages, mask.out()));
   return query<IAnalysisEnvironmentExtended>(m_analysisEnvironment)->putref_MaskElement(mask.get());
 }
 
@@ -145,11 +156,11 @@ HRESULT RasterTool::settleCells(IArray* parameters, IGPEnvironmentManager* envir
   m_analysisEnvironment = create<IRasterAnalysisEnvironment>(CLSID_RasterAnalysisEnvironment);
   if (!m_analysisEnvironment) return E_FAIL;
   const HRESULT valid = ValidateEnvironment(environments, messages, workspace_);
-  mergeCellSize(environments);
+  const HRESULT sized = mergeCellSize(parameters, environments, messages);
   const HRESULT masked = mergeMask(environments, messages);
   CreateOutputEnvironment(parameters, nullptr);
   UpdateOutputEnvironment(parameters);
-  return FAILED(valid) ? valid : masked;
+  return FAILED(valid) ? valid : FAILED(sized) ? sized : masked;
 }
 
 HRESULT RasterTool::UpdateParams(IArray* parameters, IGPMessages*) {
@@ -218,11 +229,22 @@ std::int32_t RasterTool::firstOutput() {
 
 // Mostly an input cannot be read: then opening it tells why.
 HRESULT RasterTool::explainMissingCells() {
+  std::int32_t kind = 0;
+  double size = 0;
+  ComPtr<IEnvelope> extent;
   for (std::int32_t i = 0; i < m_paramCount; ++i) {
     ComPtr<IGeoDataset> input;
     if (record(i).dataTypeIID && *record(i).dataTypeIID == IGPGSXGeoDataType::iid)
       RETURN_IF_FAILED(GetGeoDataset(i, input.out()));
   }
+  m_analysisEnvironment->GetCellSize(&kind, &size);
+  m_analysisEnvironment->GetExtent(&kind, extent.out());
+  if (const WKSEnvelope box = envelopeOf(extent.get()); size > 0 && !box.IsEmpty())
+    return reportError(E_INVALIDARG,
+                       String::formatted(L"No raster can have cells of the size %s in an extent "
+                                         L"of %s by %s. Change the cell size or the extent.",
+                                         ToString(size), ToString(box.Width()), ToString(box.Height()))
+                           .view());
   return reportError(E_INVALIDARG,
                      L"Neither the inputs nor the settings tell extent and cell size of the output.");
 }

@@ -84,7 +84,7 @@ class RasterTool : public GPRasterFuncBase {
  private:
   HRESULT run(IArray* parameters, IGPEnvironmentManager* environments, IGPMessages* messages);
   HRESULT settleCells(IArray* parameters, IGPEnvironmentManager* environments, IGPMessages* messages);
-  void mergeCellSize(IGPEnvironmentManager* environments);
+  HRESULT mergeCellSize(IArray* parameters, IGPEnvironmentManager* environments, IGPMessages* messages);
   HRESULT mergeMask(IGPEnvironmentManager* environments, IGPMessages* messages);
   void readValues(IArray* parameters);
   HRESULT explainMissingCells();

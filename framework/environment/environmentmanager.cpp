@@ -126,8 +126,10 @@ class EnvironmentManager final
     ComPtr<IGPValue> made;
     environment->get_DataType(type.out());
     if (FAILED(valueFor(type.get(), value, made))) {
-      const String text = String::formatted(L"'%s' is no value for the environment setting %s.",
-                                            Variant(value).text(), nameOf(environment));
+      String text = String::formatted(L"'%s' is no value for the environment setting %s.",
+                                      Variant(value).text(), nameOf(environment));
+      if (dataTypeName(type.get()) == L"analysis_cell_size")
+        text += L" Use a number greater than 0, a raster, MAXOF or MINOF.";
       return reportError(E_INVALIDARG, text.view());
     }
     ComPtr<IGPEnvironment> target(environment);

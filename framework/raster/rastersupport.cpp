@@ -2,6 +2,7 @@
 #include "platform/gp/rastersupport.h"
 
 #include "framework/raster/fieldraster.h"
+#include "framework/values/textvalue.h"
 #include "platform/carto/layer.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/com/createinstance.h"
@@ -213,6 +214,7 @@ class RasterSupport final : public Object<IRasterSupport> {
     if (!value || !size) return E_POINTER;
     *size = 0;
     if (query<IConstantValue>(value) || query<IDEFeatureClass>(elementOf(value))) return S_OK;
+    if (const auto given = query<IGPCellSize>(value)) return readCellSize(*given, reference, size);
     ComPtr<IUnknown> data(value);
     if (!rasterBehind(value)) RETURN_IF_FAILED(openData(value, data));
     const auto raster = rasterBehind(data.get());
@@ -313,6 +315,17 @@ class RasterSupport final : public Object<IRasterSupport> {
   }
 
  private:
+  // Numbers are meant as they are; a raster's cells have another size in another reference.
+  HRESULT readCellSize(IGPCellSize& given, ISpatialReference* reference, double* size) {
+    BString text;
+    double number = 0;
+    ComPtr<IDataElement> raster;
+    const HRESULT hr = given.get_CellSize(size, text.out());
+    if (hr != S_OK || *size == 0 || numberFrom(text.c_str(), number)) return hr;
+    RETURN_IF_FAILED(utilities_->MakeDataElement(text, nullptr, raster.out()));
+    return GetCellSize(raster.get(), reference, size);
+  }
+
   HRESULT openData(IUnknown* value, ComPtr<IUnknown>& data) {
     if (const auto constant = query<IConstantRaster>(value)) {
       ComPtr<IRaster> raster;

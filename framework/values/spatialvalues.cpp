@@ -4,8 +4,12 @@
 
 #include "framework/values/textvalue.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
+#include "platform/gp/rastersupport.h"
+#include "platform/gp/utilities.h"
 #include "platform/os/files.h"
 
 namespace qiro {
@@ -232,27 +236,56 @@ class GPCoordinateSystem final : public Object<TextValue, IGPCoordinateSystem, I
   ComPtr<ISpatialReference> reference_;
 };
 
+// The whole path of the raster at a path, and how large its cells are; false when there is none.
+bool readRaster(const String& path, String& wholePath, double& cellSize) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const auto support = create<IRasterSupport>(CLSID_RasterSupport);
+  ComPtr<IDataElement> element;
+  BString whole;
+  const KeptError quiet;
+  if (!utilities || !support) return false;
+  const bool isThere = SUCCEEDED(utilities->MakeDataElement(path, nullptr, element.out())) &&
+                       SUCCEEDED(element->get_CatalogPath(whole.out())) &&
+                       SUCCEEDED(support->GetCellSize(element.get(), nullptr, &cellSize)) && cellSize > 0;
+  if (isThere) wholePath = whole.c_str();
+  return isThere;
+}
+
 class GPCellSize final : public Object<TextValue, IGPCellSize> {
  public:
   GPCellSize() : Object(CLSID_GPCellSize, L"analysis_cell_size") {}
   HRESULT get_CellSize(double* size, BSTR* text) override {
     if (!size || !text) return E_POINTER;
-    *size = text_.AsDouble();
-    return GetAsText(text);
+    *size = 0;
+    RETURN_IF_FAILED(GetAsText(text));
+    String path;
+    return isEmpty() || isKeyword(text_) || isSize(text_, *size) || readRaster(text_, path, *size) ? S_OK
+                                                                                                   : S_FALSE;
   }
   HRESULT put_CellSize(const VARIANT& size) override { return SetAsText(Variant(size).text(), nullptr); }
 
  protected:
   String format() const override { return text_; }
   bool parse(const String& text) override {
-    std::vector<double> numbers;
-    const bool keyword = text.CompareNoCase(L"MAXOF") == 0 || text.CompareNoCase(L"MINOF") == 0;
-    if (!keyword && (!readNumbers(text, numbers) || numbers.size() != 1 || !(numbers[0] > 0))) return false;
+    double size = 0;
+    if (!isKeyword(text) && !isSize(text, size)) return readRaster(text, text_, size);
     text_ = text;
     return true;
   }
+  // A raster may have gone since.
+  bool restore(const String& text) override { return text_ = text, true; }
 
  private:
+  static bool isKeyword(const String& text) {
+    return text.CompareNoCase(L"MAXOF") == 0 || text.CompareNoCase(L"MINOF") == 0;
+  }
+  static bool isSize(const String& text, double& size) {
+    std::vector<double> numbers;
+    if (!readNumbers(text, numbers) || numbers.size() != 1 || !(numbers[0] > 0)) return false;
+    size = numbers[0];
+    return true;
+  }
+
   String text_;
 };
 

@@ -60,7 +60,7 @@ struct IRasterSupport : IUnknown {
   virtual HRESULT GetRasterOfLayer(IUnknown* layer, IRaster** raster) = 0;  // null when there is none
 
   // In a reference, or, for null, in the data's own. Features have no cell size (0), numbers no extent
-  // (null).
+  // (null). IGPCellSize values have a cell size too.
   virtual HRESULT GetExtent(IUnknown* element, ISpatialReference* reference, IEnvelope** extent) = 0;
   virtual HRESULT GetCellSize(IUnknown* element, ISpatialReference* reference, double* size) = 0;
   // Moves an extent's lower left corner onto the cells of a raster, outwards; tells whether it lay on them.

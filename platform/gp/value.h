@@ -149,7 +149,8 @@ struct IGPCoordinateSystem : IUnknown {
   virtual HRESULT get_CoordinateSystem(ISpatialReference** reference) = 0;
   virtual HRESULT putref_CoordinateSystem(ISpatialReference* reference) = 0;
 };
-// A number, or one of the keywords MAXOF and MINOF.
+// A number, the path of a raster whose cells have the size, or one of the keywords MAXOF and MINOF, which
+// answer 0. S_FALSE when the raster is gone. IRasterSupport::GetCellSize knows the size in other references.
 struct IGPCellSize : IUnknown {
   static constexpr GUID iid = "{50BB8678-6ABC-4D81-8D32-D74EB37025A3}"_guid;
   virtual HRESULT get_CellSize(double* size, BSTR* text) = 0;

@@ -44,12 +44,10 @@ void GPRasterFuncBase::UpdateAnalysisCellSize(std::int32_t index, IArray* parame
   auto size = query<IGPCellSize>(value);
 
   if (isFilled(value.get()) && altered) {
-    double given = 0;
-    BString text;  // keywords have no number, and stay
-    if (size && size->get_CellSize(&given, text.out()) != S_OK)
+    double given = 0;  // keywords have none, and stay
+    if (!size && !query<IDEGeoDataset>(value)) return;
+    if (m_rasterHelper->GetCellSize(value.get(), outputReference.get(), &given) != S_OK && size)
       return ReportInvalidCellSize(recordAt(index), messages), void();
-    if (!size && query<IDEGeoDataset>(value))
-      m_rasterHelper->GetCellSize(value.get(), outputReference.get(), &given);
     if (given > 0) giveCellSize(*m_outputEnvironment, given);
     return;
   }

@@ -101,11 +101,9 @@ HRESULT GPRasterFuncBase::GetAnalysisCellSize(std::int32_t index, double* size, 
   const auto value = typedValue<IGPCellSize>(index);
   double given = 0;
   std::int32_t kind = 0;
-  BString text;
-  if (raster) {
-    m_rasterHelper->GetCellSize(raster.get(), referenceFor(nullptr).get(), &given);
-  } else if (isFilled(value)) {
-    value->get_CellSize(&given, text.out());
+  if (raster || isFilled(value)) {
+    const auto source = raster ? query<IUnknown>(raster) : query<IUnknown>(value);
+    m_rasterHelper->GetCellSize(source.get(), referenceFor(nullptr).get(), &given);
   } else if (m_outputEnvironment) {
     m_outputEnvironment->GetCellSize(&kind, &given);
   }

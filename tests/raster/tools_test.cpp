@@ -80,6 +80,26 @@ TEST_F(RasterTools, SettingsPlaceTheCells) {
   }
 }
 
+TEST_F(RasterTools, ARasterLendsItsCellSizeInAnySystem) {
+  save(relief({.columns = 70, .rows = 50}).get(), L"dem.tif", L"TIFF");
+  save(relief({.cell = 70}).get(), L"coarse.tif", L"TIFF");
+  run("gdalwarp -q -t_srs EPSG:4326 " + file("coarse.tif") + " " + file("degrees.tif"));
+  for (const auto& [raster, least, most] :
+       {std::tuple(L"coarse.tif", 70.0, 70.0), {L"degrees.tif", 50, 90}}) {
+    gp.put(L"cellSize", raster);
+    ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"out.tif"}), S_OK) << messages;
+    ComPtr<IPnt> cell;
+    double size = 0;
+    query<IRasterProps>(open(L"out.tif"))->get_MeanCellSize(cell.out());
+    cell->get_X(&size);
+    EXPECT_GE(size, least) << toUtf8(raster);
+    EXPECT_LE(size, most) << toUtf8(raster);
+  }
+  std::filesystem::remove(file("degrees.tif"));
+  EXPECT_TRUE(FAILED(tool(L"Slope_raster", {L"dem.tif", L"out.tif"})));
+  EXPECT_NE(messages.find("degrees.tif does not exist"), std::string::npos) << messages;
+}
+
 TEST_F(RasterTools, MasksMayBeFeaturesAndMustBeThere) {
   save(relief({.withHole = false}).get(), L"dem.tif", L"TIFF");
   std::ofstream(file("lake.csv")) << "id,WKT\n1,\"POLYGON((500300 5399100,500300 5399700,501200 5399700,"
