@@ -80,6 +80,15 @@ HRESULT validate(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* envir
   return E_INVALIDARG;
 }
 
+// A tool may have said itself that it was cancelled.
+void tellOfCancel(IGPTool* tool, IGPMessages* messages) {
+  std::int32_t count = 0, code = 0;
+  ComPtr<IGPMessage> last;
+  messages->get_Count(&count);
+  if (SUCCEEDED(messages->get_Message(count - 1, last.out())) && last) last->get_ErrorCode(&code);
+  if (code != E_ABORT) messages->AddError(E_ABORT, String::formatted(L"%s was cancelled.", labelOf(tool)));
+}
+
 void explainFailure(HRESULT hr, IGPMessages* messages) {
   if (severityOf(messages) == 2) return;
   ComPtr<IErrorInfo> reason;
@@ -157,7 +166,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
 
   const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
   if (hr == E_ABORT) {
-    messages->AddError(E_ABORT, String::formatted(L"%s was cancelled.", labelOf(tool)));
+    tellOfCancel(tool, messages);
   } else if (FAILED(hr)) {
     explainFailure(hr, messages);
   } else {

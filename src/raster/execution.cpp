@@ -71,7 +71,9 @@ HRESULT GPRasterFuncBase::ValidateFromExecute(IArray* parameters, IGPEnvironment
   const HRESULT hr = answer([&] { return Validate(parameters, VARIANT_FALSE, environments, found.out()); });
   m_validatingFromExecute = 0;
   RETURN_IF_FAILED(hr);
-  return ChainErrors(found.get(), messages) == S_OK ? S_OK : E_FAIL;
+  if (ChainErrors(found.get(), messages) == S_OK) return S_OK;
+  SetErrorInfo(0, nullptr);  // the messages say it all
+  return E_FAIL;
 }
 
 HRESULT GPRasterFuncBase::ChainErrors(IGPMessages* validation, IGPMessages* messages) {
@@ -135,6 +137,7 @@ HRESULT GPRasterFuncBase::FinishExecute(HRESULT hr) {
   if (errors && hr == kFinishedWithProblem)
     errors->AddByCode(qiroGPMessageTypeWarning, kReportedProblem, m_messages);
   if (SUCCEEDED(hr) && isStopped) hr = E_ABORT;
+  if (hr == E_ABORT) SetErrorInfo(0, nullptr);  // what broke off did not fail
   isExplained = isExplained || isReported(hr, m_messages);
   if (errors && FAILED(hr) && !isExplained) errors->ReportHResult(hr, m_messages, nullptr);
   m_messages = nullptr;

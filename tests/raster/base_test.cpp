@@ -331,6 +331,8 @@ TEST_F(RasterBase, ACancelledRunLeavesTheOldOutput) {
       query<IGeoDataset>(rasterOf(std::make_shared<Endless>(layout, tracker.get()))).detach(),
       query<IDERasterDataset>(named(L"old.tif")).get());
   EXPECT_EQ(tool->FinishExecute(hr), E_ABORT);
+  EXPECT_NE(narrow(summaryOf(messages.get(), 0).view()).find("The operation was cancelled."),
+            std::string::npos);
   EXPECT_EQ(numbersOf(open(L"old.tif").get()), numbersOf(relief().get()));
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), before);
 }
