@@ -56,18 +56,19 @@ class GeoDataDomain final : public Object<ListedDomain, IGPGSXGeoDataDomain> {
  protected:
   // Data that is only named, and not described yet, cannot be told: its tool will.
   bool admits(IGPValue* value) override {
-    if (objects_.empty() && !has(kRasters) && !has(kNumbers) && !has(kFeatures) && !has(kGeometry))
-      return true;
+    const bool anyKind =
+        objects_.empty() && !has(kRasters) && !has(kNumbers) && !has(kFeatures) && !has(kGeometry);
     if (query<IGPDouble>(value) || query<IGPLong>(value) || query<IConstantValue>(value))
-      return has(kNumbers);
+      return anyKind || has(kNumbers);
     if (admitsOtherType(value)) return true;
     auto element = query<IDataElement>(value);
     const auto layer = query<IGPLayer>(value);
     if (layer && !element) layer->get_DataElement(element.out());
-    if (const auto features = query<IDEFeatureClass>(element)) return admitsFeatures(*features);
+    if (const auto features = query<IDEFeatureClass>(element)) return anyKind || admitsFeatures(*features);
     if (query<IDERasterDataset>(element) || query<IDERasterBand>(element) || query<IGPRasterLayer>(value))
-      return has(kRasters) && (!has(kIntegerOnly) || isWhole(value, element.get()));
-    return !query<IDETable>(element) && !query<IDEFolder>(element) && !query<IDEWorkspace>(element);
+      return (anyKind || has(kRasters)) && (!has(kIntegerOnly) || isWhole(value, element.get()));
+    return anyKind ||
+           !(query<IDETable>(element) || query<IDEFolder>(element) || query<IDEWorkspace>(element));
   }
   bool holdsTogether() const override { return numbers_.size() % 2 == 0; }
 

@@ -4,6 +4,7 @@
 #include "platform/raster/analysisutil.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 #include "src/raster/values.h"
 
 namespace qiro {
@@ -52,6 +53,16 @@ HRESULT GPRasterFuncBase::checkRasterPlace(std::int32_t index, IDataElement& ele
   return isGrid ? checkGridName(index, path, values, messages) : S_OK;
 }
 
+// All that lies in a database is named by one rule. The items of a raster catalog are found by a condition.
+HRESULT GPRasterFuncBase::checkNameInDatabase(const BString& path, IGPMessages* messages) {
+  ComPtr<IName> parent;
+  CreateParentFromCatalogPath(path, parent.out(), false);
+  const bool isInMemory = String(path.c_str()).StartsWithNoCase(L"in_memory");
+  return isInMemory || query<IRasterCatalogName>(parent)
+             ? S_OK
+             : GPFunctionBase::TestTableName(m_utilities.get(), path, false, messages);
+}
+
 // In folders feature classes are shapefiles, and tables dBASE files.
 HRESULT GPRasterFuncBase::checkRowsExtension(const ParamRecord& record, IDataElement& element, bool mayFix,
                                              IGPMessages* messages) {
@@ -95,6 +106,7 @@ HRESULT GPRasterFuncBase::ValidateDEExtension(std::int32_t index, IArray* values
     if (!m_validatingFromExecute && (derived || altered)) return S_OK;
     return ReportInvalidOutputWorkspace(record, BString(pathOf(element.get())), messages);
   }
+  if (inDatabase) RETURN_IF_FAILED(checkNameInDatabase(path, messages));
   VARIANT_BOOL isRaster = VARIANT_FALSE;
   m_rasterHelper->IsRaster(element.get(), &isRaster);
   if (isRaster) return checkRasterPlace(index, *element, path, workspace.get(), values, messages);

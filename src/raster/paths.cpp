@@ -68,6 +68,16 @@ HRESULT rastertools::formatOfFile(const String& path, BString& format) {
   return format = L"GRID", E_FAIL;
 }
 
+namespace {
+
+bool holdsDatasets(IDatasetName& name) {
+  qiroDatasetType type = qiroDTAny;
+  name.get_Type(&type);
+  return type == qiroDTContainer || type == qiroDTFeatureDataset || type == qiroDTRasterCatalog;
+}
+
+}  // namespace
+
 BOOL GPRasterFuncBase::IsFullFileSystemPath(const wchar_t* path) { return path && isWhole(path); }
 BOOL GPRasterFuncBase::OutputDEHasFullPath(IDataElement* element) { return isWhole(pathOf(element)); }
 
@@ -126,7 +136,9 @@ HRESULT GPRasterFuncBase::GetOutDEWorkspaceInfo(IDataElement* element, BOOL* inD
   if (const auto own = query<IDatasetName>(name) ? workspaceNameOf(name.get()) : nullptr)
     return query<IName>(own).copyTo(workspace);
   RETURN_IF_FAILED(m_utilities->GetNameForPath(parent, name.out()));
-  if (!name) return E_FAIL;
+  const auto parentDataset = query<IDatasetName>(name);
+  if (!name || (parentDataset && !holdsDatasets(*parentDataset) && !query<IDERasterBand>(element)))
+    return E_FAIL;
   // An output in a feature dataset goes into the database around it.
   const auto database = *inDatabase ? query<IName>(workspaceNameOf(name.get())) : name;
   return (database ? database : name).copyTo(workspace);

@@ -49,6 +49,10 @@ TEST_F(RasterValidation, EveryFaultHasItsNumberItsParameterAndItsWords) {
       {L"dem.tif", L"old.tif", L"DEGREE", 872, "Output Raster: ", false},
       {L"dem.tif", L"sub", L"DEGREE", 872, "Output Raster: "},
       {L"dem.tif", L"city.gdb", L"DEGREE", 876, "Output Raster: "},
+      {L"dem.tif", L"dem.tif/a.tif", L"DEGREE", 875, "Output Raster: "},
+      {L"dem.tif", L"city.gdb/a.tif", L"DEGREE", 354, "letters, digits and underscores"},
+      {L"dem.tif", L"city.gdb/my slope", L"DEGREE", 354, "letters, digits and underscores"},
+      {L"dem.tif", L"city.gdb/1slope", L"DEGREE", 361, "Begin it with a letter"},
       {L"dem.tif", L"in_memory/a.tif", L"DEGREE", 1167, "memory"},
       {L"dem.tif", L"a.tif", L"RADIANS", 864, "Output Measurement: "},
   };
@@ -60,6 +64,32 @@ TEST_F(RasterValidation, EveryFaultHasItsNumberItsParameterAndItsWords) {
   }
   EXPECT_TRUE(std::filesystem::exists(folder.path() / "sub" / "notes.txt"));
   EXPECT_FALSE(std::filesystem::exists(file("a.tif")));
+}
+
+TEST_F(RasterValidation, ZonesAreWholeNumbers) {
+  save(relief({.type = PixelF32}).get(), L"real.tif", L"TIFF");
+  EXPECT_TRUE(FAILED(tool(L"ZoneTable_raster", {L"real.tif", L"Value", L"dem.tif", L"zones.dbf"})));
+  EXPECT_TRUE(isTold(864, "kind")) << messages;
+  EXPECT_EQ(tool(L"ZoneTable_raster", {L"dem.tif", L"Value", L"real.tif", L"zones.dbf"}), S_OK) << messages;
+}
+
+TEST_F(RasterValidation, AMissingPlaceIsToldOnce) {
+  gp.put(L"workspace", folder.file(L"gone").c_str());
+  EXPECT_TRUE(FAILED(tool(L"Slope_raster", {folder.file(L"dem.tif").c_str(), L"a.tif"})));
+  EXPECT_TRUE(isTold(875, "Create it")) << messages;
+  EXPECT_EQ(messages.find("gone"), messages.rfind("gone")) << messages;
+}
+
+TEST_F(RasterValidation, CellSizesThatFitNothingAreTold) {
+  for (const wchar_t* const size : {L"steep", L"0", L"-5", L"gone.tif"}) {
+    EXPECT_TRUE(FAILED(gp.put(L"cellSize", size)));
+    EXPECT_NE(narrow(gp.thrown().view()).find("Use a number greater than 0"), std::string::npos);
+  }
+  for (const wchar_t* const size : {L"1e99", L"1e-99"}) {
+    gp.put(L"cellSize", size);
+    EXPECT_TRUE(FAILED(tool(L"Slope_raster", {L"dem.tif", L"a.tif"})));
+    EXPECT_NE(messages.find("cells of the size 1e"), std::string::npos) << messages;
+  }
 }
 
 TEST_F(RasterValidation, AnInputIsNoOutputHoweverItIsSpelled) {
