@@ -17,7 +17,7 @@ HRESULT GPRasterFuncBase::GetGPValue(IUnknown* element, VARIANT_BOOL* derived, I
   if (derived) *derived = VARIANT_FALSE;
   if (const auto variable = query<IGPVariable>(element)) {
     RETURN_IF_FAILED(variable->get_Value(held.out()));
-    const HRESULT hr = held ? GetGPValue(held.get(), derived, value) : S_OK;
+    const HRESULT hr = GetGPValue(held.get(), derived, value);  // a failure when it has no value yet
     if (derived && !*derived) variable->get_Derived(derived);
     return hr;
   }

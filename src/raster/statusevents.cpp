@@ -74,10 +74,11 @@ HRESULT BroadcastRasterStatusEvent::GoOn(VARIANT_BOOL* answer) {
 }
 
 HRESULT BroadcastRasterStatusEvent::PutMessage(const wchar_t* text) {
-  const auto steps = bar();
-  if (!steps) return S_OK;
-  steps->put_Message(text);
-  if (shown_) return S_OK;
+  ComPtr<IProgressor> progressor;
+  if (tracker_) tracker_->get_Progressor(progressor.out());
+  if (progressor) progressor->put_Message(text);
+  const auto steps = query<IStepProgressor>(progressor);
+  if (!steps || shown_) return S_OK;
   steps->put_MinRange(0);
   steps->put_MaxRange(100);
   return show(*steps), S_OK;

@@ -1,6 +1,8 @@
 // Parameters of raster tools that follow from others: fields, cell sizes, extents, references, bands.
 #include "platform/geometry/shape.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/raster/analysisutil.h"
+#include "qiro/support/projectionguards.h"
 #include "tests/raster/probe.h"
 
 namespace qiro::test {
@@ -182,6 +184,59 @@ TEST_F(RasterParameters, ReferencesOfTheUserStay) {
     EXPECT_EQ(codeOf(settled), test.settled);
     EXPECT_EQ(codeOf(replaced), test.replaced);
   }
+}
+
+// A choice that was right for one pair of systems must not stay for the next.
+TEST_F(RasterParameters, TransformationsAreThoseBetweenTheTwoSystems) {
+  const auto defaults = create<IDefaultTransformations>(CLSID_SpatialReferenceEnvironment);
+  const auto known = create<IGeoTransformationOperationSet>(CLSID_GeoTransformationOperationSet);
+  const AutoPushPopGeoTransformations kept;
+  known->Add(L"NAD_1927_To_WGS_1984_4");
+  defaults->putref_GeoTransformationDefaults(known.get());
+  const auto tool = make<OutputProbe>(std::vector<ParamRecord>(8));
+  const auto way = parameterOf(L"way", L"GPString", valueOf(L"GPString", L""));
+  const auto update = [&](std::int32_t source, std::int32_t target) {
+    const auto systemOf = [](std::int32_t code) {
+      const auto value = create<IGPSpatialReference>(CLSID_GPSpatialReference);
+      if (code) value->putref_SpatialReference(spatialReferenceOf(code).get());
+      return parameterOf(L"system", L"GPSpatialReference", query<IGPValue>(value));
+    };
+    const auto none = parameterOf(L"x", L"GPString", nullptr);
+    const auto parameters =
+        arrayOf<IGPParameter>({none, way, systemOf(target), none, none, none, none, systemOf(source)});
+    const auto found = create<IGPMessages>(CLSID_GPMessages);
+    tool->UpdateGeoTransform(1, parameters.get(), VARIANT_FALSE, found.get());
+    ComPtr<IGPDomain> domain;
+    way->get_Domain(domain.out());
+    return narrow(summaryOf(found.get(), 1).view()).substr(0, 6) + (domain ? " choices" : " no choices");
+  };
+  EXPECT_EQ(update(0, 4326), "none no choices");
+  EXPECT_EQ(update(4267, 4326), "50/518 choices");
+  query<IGPParameterEdit>(way)->putref_Value(valueOf(L"GPString", L"NAD_1927_To_WGS_1984_4").get());
+  EXPECT_EQ(update(4267, 4326).substr(0, 3), "0/0");
+  EXPECT_EQ(update(32633, 4326), "none no choices");
+}
+
+TEST_F(RasterParameters, FieldsAreOfferedAsChoices) {
+  createTable(L"towns", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
+                                    makeField(L"NAME", qiroFieldTypeString, 20),
+                                    makeField(L"PEOPLE", qiroFieldTypeInteger),
+                                    makeField(L"AREA", qiroFieldTypeDouble)}));
+  const auto numbers = create<IGPFieldDomain>(CLSID_GPFieldDomain);
+  numbers->AddType(qiroFieldTypeInteger), numbers->AddType(qiroFieldTypeDouble);
+  ComPtr<IGPCodedValueDomain> choices;
+  ASSERT_OK(make<OutputProbe>(std::vector<ParamRecord>{})
+                ->MakeFieldCodedValueDomain(dataAt(path(L"towns")).get(), numbers.get(), choices.out()));
+  std::int32_t count = 0;
+  choices->get_CodeCount(&count);
+  std::string names;
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString name;
+    ComPtr<IGPValue> field;
+    choices->get_Name(i, name.out()), choices->get_Value(i, field.out());
+    names += narrow(name.view()) + "=" + narrow(textOf(field).view()) + " ";
+  }
+  EXPECT_EQ(names, "PEOPLE=PEOPLE AREA=AREA ");
 }
 
 TEST_F(RasterParameters, NumbersOfBandsStayWithinTheList) {
