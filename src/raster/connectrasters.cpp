@@ -23,6 +23,9 @@ constexpr std::int32_t kNotSaved = 10240;
 struct Place {
   ComPtr<IWorkspace> workspace;
   BString name, format;
+
+  // Items of a raster catalog are called by both names, the catalog's and theirs.
+  bool isInCatalog() const { return String(name.c_str()).Find(L'\\') >= 0; }
 };
 
 // Statistics are gathered while a raster is saved, when the environment asks for all cells to count.
@@ -95,11 +98,10 @@ HRESULT saveAs(IRaster* raster, const Place& place, IRasterAnalysisEnvironment* 
 }
 
 // Saving replaces an old raster when the new one is whole. While a tool runs that is too early: the old one
-// must come back when the tool fails after that (replacedoutputs.h). Items of a catalog have no names to
-// change.
-bool isToComeBack(IGPUtilities& utilities, IDataElement& output, const Place& place) {
+// must come back when the tool fails after that (replacedoutputs.h).
+bool isToComeBack(IGPUtilities& utilities, IDataElement& output) {
   VARIANT_BOOL exists = VARIANT_FALSE;
-  if (!ReplacedOutputs::current() || String(place.name.c_str()).Find(L'\\') >= 0) return false;
+  if (!ReplacedOutputs::current()) return false;
   return SUCCEEDED(utilities.Exists(query<IGPValue>(&output).get(), &exists)) && exists;
 }
 
@@ -134,7 +136,8 @@ HRESULT GPRasterFuncBase::saveAsOutput(IRaster* raster, IDERasterDataset* output
   if (place.format == L"GRID" && GEOUTIL_GetBandCount(raster) > 1) place.format = L"GRID Stack 7.x";
   const StatisticsOfSave statistics(m_outputEnvironment.get());
   const auto save = [&](const Place& at) { return saveAs(raster, at, m_analysisEnvironment.get(), saved); };
-  const HRESULT hr = isToComeBack(*m_utilities, *element, place)
+  const HRESULT hr = place.isInCatalog() ? saveAsItem(raster, element.get())
+                     : isToComeBack(*m_utilities, *element)
                          ? replaceOld(*m_utilities, *element, place, m_messages, saved, save)
                          : save(place);
   if (hr == E_ABORT) return hr;
@@ -143,6 +146,12 @@ HRESULT GPRasterFuncBase::saveAsOutput(IRaster* raster, IDERasterDataset* output
     return GSXErrorMgr::SetGpmMessageString2(GP_E_RASTER_OUTPUT, kNotSaved, kErrorSource, path, place.format);
   }
   return finishOutput(saved.get(), output);
+}
+
+HRESULT GPRasterFuncBase::saveAsItem(IRaster* raster, IDataElement* output) {
+  return GPFunctionBase::SaveRasterAsRasterDataset(m_utilities.get(), m_envManager.get(), output, raster,
+                                                   nullptr, nullptr, nullptr, nullptr, -1, m_messages,
+                                                   m_trackCancel.get());
 }
 
 HRESULT GPRasterFuncBase::finishOutput(IDataset* saved, IDERasterDataset* output) {

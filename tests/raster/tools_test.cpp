@@ -184,6 +184,30 @@ TEST_F(RasterTools, OutputsGoIntoGeodatabasesToo) {
   expectSame(cellsOf("twice.tif"), cellsOf("theirs.tif"));
 }
 
+TEST_F(RasterTools, OutputsBecomeItemsOfRasterCatalogs) {
+  save(relief().get(), L"dem.tif", L"TIFF");
+  save(relief({.columns = 20}).get(), L"part.tif", L"TIFF");
+  const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  ComPtr<IWorkspace> city;
+  factory->Create(folder.path().wstring().c_str(), L"city", nullptr, 0, nullptr);
+  ASSERT_EQ(factory->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, city.out()), S_OK);
+  const auto sheets = makeCatalog(city.get(), L"sheets");
+  const auto table = query<ITable>(sheets);
+  // The second run replaces the item, the third adds one.
+  for (const auto& [input, name, items] : {std::tuple(L"dem.tif", L"city.gdb/sheets/north", 1),
+                                           {L"part.tif", L"city.gdb/sheets/north", 1},
+                                           {L"dem.tif", L"city.gdb/sheets/south", 2}}) {
+    ASSERT_EQ(tool(L"Slope_raster", {input, name}), S_OK) << messages;
+    EXPECT_EQ(count(table.get()), items);
+  }
+  ComPtr<IRasterDataset> item;
+  ComPtr<IRaster> north;
+  ASSERT_EQ(openCatalogItem(sheets.get(), 1, item.out()), S_OK);
+  item->CreateFullRaster(north.out());
+  ASSERT_EQ(tool(L"Slope_raster", {L"part.tif", L"out.tif"}), S_OK) << messages;
+  EXPECT_EQ(numbersOf(north.get()), cellsOf("out.tif"));
+}
+
 TEST_F(RasterTools, AFailedRunLeavesWhatWasThere) {
   save(relief().get(), L"dem.tif", L"TIFF");
   save(relief({.columns = 5, .rows = 5}).get(), L"old.tif", L"TIFF");
