@@ -148,12 +148,6 @@ HRESULT GPRasterFuncBase::saveAsOutput(IRaster* raster, IDERasterDataset* output
   return finishOutput(saved.get(), output);
 }
 
-HRESULT GPRasterFuncBase::saveAsItem(IRaster* raster, IDataElement* output) {
-  return GPFunctionBase::SaveRasterAsRasterDataset(m_utilities.get(), m_envManager.get(), output, raster,
-                                                   nullptr, nullptr, nullptr, nullptr, -1, m_messages,
-                                                   m_trackCancel.get());
-}
-
 HRESULT GPRasterFuncBase::finishOutput(IDataset* saved, IDERasterDataset* output) {
   GEOUTIL_ComputeStats(query<IRasterDatasetEdit>(saved).get(), VARIANT_FALSE, m_outputEnvironment.get());
   if (const auto data = query<IGPUtilitiesData>(m_utilities))

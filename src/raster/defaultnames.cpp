@@ -174,6 +174,7 @@ class GPRasterFuncBase::OutputNaming {
     VARIANT_BOOL found = VARIANT_FALSE;
     ComPtr<ILayer> layer;
     if (SUCCEEDED(tool_.m_dataHelper->Exists(path, nullptr, &found)) && found) return true;
+    if (query<IRasterCatalogName>(workspace_)) return tool_.isItemOfCatalog(path);
     if (isLayer && extra_.toolName.CompareNoCase(L"MakeRasterLayer") == 0)
       tool_.m_utilities->FindLayer(path, layer.out(), nullptr);
     return layer != nullptr;

@@ -128,18 +128,20 @@ class GPRasterFuncBase::ExistenceTest {
     std::int32_t overwrite = qiroMayNotOverwrite;
     if (tool_.m_utilities->Exists(value_.get(), &found) != S_OK)
       return tool_.ReportInvalidParameter(&record_, value_.get(), messages_);
-    if (!element_ || !found) return S_OK;
+    const bool isItem = element_ && tool_.isItemOfCatalog(pathOf(element_.get()));
+    if (!element_ || !(found || isItem)) return S_OK;
     const HRESULT same = tool_.CheckOutputIsSameAsInput(index_, value_.get(), messages_);
     if (FAILED(same) || GPFunctionBase::IsCloudRasterDataset(value_.get())) return same;
     tool_.m_analysisEnvironment->get_Overwrite(&overwrite);
     if (overwrite != qiroMayOverwrite) return tool_.ReportOutputExist(&record_, element_.get(), messages_);
-    return testReplacement();
+    return testReplacement(isItem);
   }
 
-  HRESULT testReplacement() {
+  // An item of a raster catalog is a row, which gets another raster.
+  HRESULT testReplacement(bool isItem) {
     ComPtr<IUnknown> old;
     tool_.m_utilities->OpenDataset(value_.get(), old.out());
-    if (!mayReplace(*element_, old.get()))
+    if (!isItem && !mayReplace(*element_, old.get()))
       return tool_.ReportOutputExist(&record_, element_.get(), messages_);
     if (!isRunning_) return tool_.ReportOutputExistWarning(&record_, element_.get(), messages_);
     return isInUse(old.get()) || FAILED(proveUnused(*tool_.m_utilities, old.get()))

@@ -200,6 +200,15 @@ TEST_F(RasterTools, OutputsBecomeItemsOfRasterCatalogs) {
     ASSERT_EQ(tool(L"Slope_raster", {input, name}), S_OK) << messages;
     EXPECT_EQ(count(table.get()), items);
   }
+  gp.put(L"overwriteOutput", false);
+  EXPECT_TRUE(FAILED(tool(L"Slope_raster", {L"dem.tif", L"city.gdb/sheets/north"})));
+  EXPECT_NE(messages.find("already exists"), std::string::npos) << messages;
+  gp.put(L"overwriteOutput", true);
+  gp.put(L"workspace", folder.file(L"city.gdb/sheets").c_str());
+  for (int i = 0; i < 2; ++i)
+    ASSERT_EQ(tool(L"Slope_raster", {folder.file(L"dem.tif").c_str()}), S_OK) << messages;
+  EXPECT_EQ(test::valuesOf(table.get(), L"NAME"), "north south Slope_tif1 Slope_tif2");
+  gp.put(L"workspace", folder.path().wstring().c_str());
   ComPtr<IRasterDataset> item;
   ComPtr<IRaster> north;
   ASSERT_EQ(openCatalogItem(sheets.get(), 1, item.out()), S_OK);

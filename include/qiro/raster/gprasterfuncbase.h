@@ -557,6 +557,7 @@ class GPRasterFuncBase : public IGPFunction {
   bool isInputGrid(IDataElement* output, IDataElement* input);
   HRESULT addField(IFieldsEdit* fields, const wchar_t* name, qiroFieldType type);
   HRESULT saveAsOutput(IRaster* raster, IDERasterDataset* output);
+  bool isItemOfCatalog(const String& path);
   HRESULT saveAsItem(IRaster* raster, IDataElement* output);
   HRESULT finishOutput(IDataset* saved, IDERasterDataset* output);
 

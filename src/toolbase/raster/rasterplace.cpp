@@ -42,7 +42,7 @@ HRESULT findPlace(IGPUtilities* utilities, const wchar_t* path, RasterPlace& pla
   place.inDatabase = !place.inMemory && query<ISQLSyntax>(place.workspace);
   place.name = GPCatalogPath(path).GetFile();
   if (place.inDatabase) place.catalog = catalogAt(*utilities, GPCatalogPath(path).GetPath());
-  if (place.inDatabase) place.name = outputs::tablePart(place.workspace.get(), place.name);
+  if (place.inDatabase && !place.catalog) place.name = outputs::tablePart(place.workspace.get(), place.name);
   return S_OK;
 }
 
