@@ -14,6 +14,7 @@
 #include "qiro/copying/selections.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/copying/governingfields.h"
+#include "src/outputs/workspaces.h"
 
 namespace qiro {
 namespace {
@@ -72,7 +73,10 @@ class CopyDelete {
       : call_(call),
         outputValue_(query<IGPValue>(call.output)),
         errors_(query<IGPErrorService>(call.utilities)) {}
-  ~CopyDelete() { endEditing(); }
+  ~CopyDelete() {
+    endEditing();
+    undoOutput();
+  }
 
   HRESULT run();
 
@@ -82,7 +86,9 @@ class CopyDelete {
   HRESULT checkPair();
   HRESULT openOutput();
   HRESULT refuseOutput(const String& name, HRESULT result);
+  HRESULT startOutput(const String& path);
   HRESULT createOutput(const String& path, IArray* inputs, IArray* infos);
+  void undoOutput();
   HRESULT mapOutput(IArray* inputs, IArray* infos);
   HRESULT startEditing();
   HRESULT endEditing();
@@ -111,6 +117,8 @@ class CopyDelete {
   ComPtr<ITable> output_;
   bool outputExists_ = false;
   bool created_ = false;
+  // A new output and its rows come together or not at all, also when the process or the server dies.
+  ComPtr<IWorkspaceTransaction> making_;
   BaseArray<FieldMapObject*> records_;
   AutoCleanupFieldMapObject cleanup_{records_};
   ComPtr<IWorkspaceEdit> edited_;
@@ -209,7 +217,22 @@ HRESULT CopyDelete::mapOutput(IArray* inputs, IArray* infos) {
                                                infos, nullptr, nullptr, records_);
 }
 
+HRESULT CopyDelete::startOutput(const String& path) {
+  ComPtr<IName> name;
+  ComPtr<IWorkspace> workspace;
+  RETURN_IF_FAILED(call_.utilities->MakeTableName(path, name.out()));
+  const auto datasetName = query<IDatasetName>(name);
+  if (!datasetName) return E_FAIL;
+  RETURN_IF_FAILED(outputs::openWorkspaceOf(datasetName.get(), workspace));
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  if (!transaction) return S_OK;  // files of a folder
+  RETURN_IF_FAILED(transaction->StartTransaction());
+  making_ = transaction;
+  return S_OK;
+}
+
 HRESULT CopyDelete::createOutput(const String& path, IArray* inputs, IArray* infos) {
+  RETURN_IF_FAILED(startOutput(path));
   if (call_.outputKind == qiroCopyToRasterCatalog) {
     ComPtr<IRasterCatalog> catalog;
     RETURN_IF_FAILED(GPFunctionBase::CreateRasterCatalogFromString(
@@ -337,11 +360,19 @@ HRESULT CopyDelete::processRows() {
   return result;
 }
 
+void CopyDelete::undoOutput() {
+  const KeptError first;
+  if (const auto making = std::exchange(making_, nullptr)) making->AbortTransaction();
+}
+
 // What could not be saved is no success, and half an output is none.
 HRESULT CopyDelete::finish(HRESULT result) {
   const HRESULT saved = endEditing();
   if (SUCCEEDED(result) && FAILED(saved)) result = saved;
-  if (FAILED(result) && created_) DeleteOutputButKeepErrors(query<IDataset>(output_).get());
+  const bool isUndone = making_ != nullptr;
+  if (SUCCEEDED(result) && making_) result = std::exchange(making_, nullptr)->CommitTransaction();
+  undoOutput();
+  if (FAILED(result) && created_ && !isUndone) DeleteOutputButKeepErrors(query<IDataset>(output_).get());
   return result;
 }
 

@@ -213,8 +213,7 @@ TEST_F(BadDays, AKilledProcessLeavesAllRowsOrNone) {
   while (exitCodeOf(victim) == STILL_ACTIVE) std::this_thread::yield();
   EXPECT_EQ(askSqlite(outputFile(), "PRAGMA integrity_check"), "ok");
   if (tablesOfOutput() == "0") return;
-  const int rows = std::stoi(askSqlite(outputFile(), "SELECT count(*) FROM copied"));
-  EXPECT_TRUE(rows == 0 || rows == kRows) << rows;
+  EXPECT_EQ(askSqlite(outputFile(), "SELECT count(*) FROM copied"), std::to_string(kRows));
 }
 
 // Says that it has come so far, and waits to be killed.

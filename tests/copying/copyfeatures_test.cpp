@@ -1,4 +1,6 @@
 // Whole copies, as tools ask for them: from paths to paths.
+#include <functional>
+
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
 #include "tests/copying/copytest.h"
@@ -11,6 +13,20 @@ INSTANTIATE_FOR_KINDS(CopyFeatures);
 
 class CopyFeaturesOnServer : public Copies {
   Kind kind() const override { return Kind::server; }
+};
+
+// Somebody who looks around while the rows are copied.
+class Onlooker final : public Object<ITrackCancel> {
+ public:
+  explicit Onlooker(std::function<void()> look) : look_(std::move(look)) {}
+  HRESULT Cancel() override { return S_OK; }
+  HRESULT Reset() override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL* goOn) override { return look_(), *goOn = VARIANT_TRUE, S_OK; }
+  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
+  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
+
+ private:
+  std::function<void()> look_;
 };
 
 class CopyOddFeatures : public Copies {};  // that other programs put into a file
@@ -161,6 +177,19 @@ TEST_P(CopyFeatures, RemovesWhatItMadeWhenItIsCancelled) {
   cancel->Cancel();
   EXPECT_EQ(copy(L"places", inCity(L"copied")), E_ABORT);
   EXPECT_FALSE(open(L"copied"));
+}
+
+// So nobody finds a part of it, also when the process or the server dies on the way.
+TEST_P(CopyFeatures, ShowsAnOutputToOthersOnceItIsWhole) {
+  createPoints(L"places", 3);
+  const std::string find = onServer ? "SELECT count(*) FROM pg_class WHERE relname = 'copied'"
+                                    : "SELECT count(*) FROM sqlite_master WHERE name = 'copied'";
+  std::string seen;
+  cancel = make<Onlooker>([&] { seen += ask(find); });
+  ASSERT_OK(copy(L"places", inCity(L"copied"))) << codes();
+  EXPECT_GE(seen.size(), 3u);
+  EXPECT_EQ(seen, std::string(seen.size(), '0'));
+  EXPECT_EQ(ask(find), "1");
 }
 
 TEST_P(CopyFeatures, DeletesInPlace) {

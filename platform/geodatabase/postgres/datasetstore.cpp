@@ -98,7 +98,9 @@ void ServerStore::createRelationship(const RelationshipInfo& relationship) {
         {name.owner, name.table, origin.id, destination.id, relationship.cardinality, key, foreignKey,
          relationship.forwardLabel, relationship.backwardLabel, relationship.attachments});
     if (!relationship.attachments) return;
-    // Attachments go with their rows, whoever deletes these, and are found by them.
+    // Attachments go with their rows, whoever deletes these, and are found by them: by the key of a table
+    // that may be new.
+    session()->buildIndexes();
     connection.run("CREATE INDEX ON " + destination.quoted() + " (" + identifier(foreignKey) +
                    "); ALTER TABLE " + destination.quoted() + " ADD FOREIGN KEY (" + identifier(foreignKey) +
                    ") REFERENCES " + origin.quoted() + " (" + identifier(key) +

@@ -205,14 +205,18 @@ class Reader final : public RowReader, public OpenRows {
   void end() {
     if (!session_) return;
     session_->connection().settle();
-    if (session_ && !isOwn_) session_->connection().run("CLOSE " + cursor_);
     close();
   }
 
+  // While a cursor is open its table cannot change.
   void close() {
     if (!session_) return;
     const auto session = leave();
-    if (isOwn_) session->connection().run("COMMIT");
+    Connection& connection = session->connection();
+    if (isOwn_)
+      connection.run("COMMIT");
+    else
+      connection.send("CLOSE " + cursor_, [&connection] { connection.receive(); });
   }
 
   std::shared_ptr<Session> leave() {

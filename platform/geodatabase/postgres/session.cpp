@@ -25,16 +25,23 @@ void Session::keep() {
     // The end is when references are checked; a table with one that waits cannot get its key.
     if (!deferred_.empty()) connection_.run("SET CONSTRAINTS ALL IMMEDIATE");
     buildIndexes();
-    letGo();
+    letGo(0);
   }
   connection_.run(depth_ == 1 ? "COMMIT" : "RELEASE level" + std::to_string(depth_ - 1));
   --depth_;
-  for (Deferred& each : deferred_) each.level = std::min(each.level, depth_);
+  if (depth_ == 0) deferred_.clear();
+  for (Deferred& each : deferred_) {
+    each.level = std::min(each.level, depth_);
+    each.builtAt = std::min(each.builtAt, depth_);
+  }
 }
 
 void Session::undo() {
   --depth_;
   std::erase_if(deferred_, [&](const Deferred& each) { return each.level > depth_; });
+  for (Deferred& each : deferred_) {
+    if (each.builtAt > depth_) each.builtAt = 0;
+  }
   if (connection_.isLost()) return;  // the server has undone it all
   const std::string level = "level" + std::to_string(depth_);
   connection_.run(depth_ == 0 ? "ROLLBACK" : "ROLLBACK TO " + level + "; RELEASE " + level);
@@ -56,7 +63,7 @@ void Session::rollback() {
   for (UnsentRows* rows : std::exchange(unsent_, {})) rows->abandon();
   if (!connection_.isLost()) {
     connection_.settle();
-    letGo();
+    letGo(0);
   }
   undo();
 }
@@ -110,20 +117,25 @@ void Session::settle() {
 }
 
 void Session::buildIndexes() {
-  for (const auto& [indexes, level] : std::exchange(deferred_, {})) {
+  for (auto& [indexes, level, builtAt] : deferred_) {
+    if (builtAt > 0) continue;
     // It may have another name by now, or be gone.
     const Answer found =
         connection_.ask("SELECT oid::regclass FROM pg_class WHERE oid = $1", {indexes.table});
     if (found.empty()) continue;
+    letGo(indexes.table);
     const std::string table = found[0].utf8(0);
     std::string sql = "ALTER TABLE " + table + " ADD PRIMARY KEY (" + indexes.key + ")";
     if (!indexes.shape.empty()) sql += "; CREATE INDEX ON " + table + " USING gist (" + indexes.shape + ")";
     together([&] { connection_.run(sql); });
+    builtAt = depth_;
   }
 }
 
-void Session::letGo() {
-  for (OpenRows* rows : std::exchange(open_, {})) rows->letGo();
+void Session::letGo(std::uint32_t table) {
+  for (OpenRows* rows : std::vector(open_)) {
+    if (table == 0 || rows->table() == table) rows->letGo();  // and leaves
+  }
 }
 
 }  // namespace qiro::store::postgres

@@ -83,7 +83,7 @@ class Session {
   void enlist(UnsentRows& rows);  // new rows and changed ones do not wait side by side: their order counts
   void leave(UnsentRows& rows) { std::erase(unsent_, &rows); }
   RowUpdates& updates() { return *updates_; }
-  void defer(const NewIndexes& indexes) { deferred_.push_back({indexes, depth_}); }
+  void defer(const NewIndexes& indexes) { deferred_.push_back({indexes, depth_, 0}); }
 
   void enter(OpenRows& rows) { open_.push_back(&rows); }
   void leave(OpenRows& rows) { std::erase(open_, &rows); }
@@ -91,10 +91,11 @@ class Session {
  private:
   struct Deferred {
     NewIndexes indexes;
-    int level;  // of the transaction that made the table
+    int level;    // of the transaction that made the table
+    int builtAt;  // the level that made the indexes, and undoes them; 0 for none yet
   };
 
-  void letGo();
+  void letGo(std::uint32_t table);  // its readers; those of all tables for 0
 
   Connection connection_;
   int depth_ = 0;  // of the transaction and its savepoints

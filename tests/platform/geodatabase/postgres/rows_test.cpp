@@ -117,6 +117,20 @@ TEST_F(RowsOnServer, ThatAreRefusedDoNotTakeTheOthersWithThem) {
   }
 }
 
+// Deleting rows needs the key, which a new table gets behind its first ones.
+TEST_F(RowsOnServer, KeepTheirKeyWhenADeletionIsUndone) {
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ASSERT_OK(transaction->StartTransaction());
+  const auto points = createPoints(L"points", 3);
+  ASSERT_OK(transaction->StartTransaction());
+  ASSERT_OK(points->DeleteSearchedRows(where(L"NUM = 1").get()));
+  ASSERT_OK(transaction->AbortTransaction());
+  ASSERT_OK(transaction->CommitTransaction());
+  EXPECT_EQ(ask("SELECT (SELECT count(*) FROM points), count(*) FROM pg_index WHERE indrelid = "
+                "'points'::regclass"),
+            "3|2");
+}
+
 TEST_F(RowsOnServer, OfABrokenCopyAreNotThere) {
   const std::string endOthers =
       "SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = current_database() AND pid <> "
