@@ -18,6 +18,15 @@ void RunningTracker::goOn() {
   if (current && (current->Continue(&more) != S_OK || !more)) throw E_ABORT;
 }
 
+bool RunningTracker::isCancelled() {
+  VARIANT_BOOL cancelled = VARIANT_FALSE, more = VARIANT_TRUE;
+  if (const auto status = query<ICancelStatus>(current))
+    status->get_Cancelled(&cancelled);
+  else if (current)
+    cancelled = current->Continue(&more) != S_OK || !more;
+  return cancelled;
+}
+
 ComPtr<IStepProgressor> RunningTracker::progressor() {
   ComPtr<IProgressor> progressor;
   if (current) current->get_Progressor(progressor.out());

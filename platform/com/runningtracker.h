@@ -17,6 +17,8 @@ class RunningTracker {
   RunningTracker& operator=(const RunningTracker&) = delete;
 
   static void goOn();
+  // For who waits in the middle of something: asks without the work that Continue may do, where it can.
+  static bool isCancelled();
   // The bar that shows how far the tool is; null when nobody watches.
   static ComPtr<IStepProgressor> progressor();
 

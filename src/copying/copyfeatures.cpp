@@ -203,6 +203,7 @@ HRESULT CopyDelete::openOutput() {
 
 // The reason stands beside the advice: a name that is refused needs another one, no free disk.
 HRESULT CopyDelete::refuseOutput(const String& name, HRESULT result) {
+  if (result == E_ABORT) return result;  // by the user
   ComPtr<IErrorInfo> reason;
   BString text;
   if (GetErrorInfo(0, reason.out()) == S_OK && reason) reason->GetDescription(text.out());

@@ -28,12 +28,13 @@ String takePendingText() {
   return text.c_str();
 }
 
-// Whether the disk, the file or the memory has failed and not the row: the next row would fare no better,
-// and what was written before may be gone.
+// Whether the disk, the file or the memory has failed and not the row, or the user has cancelled: the next
+// row would fare no better, and what was written before may be gone.
 bool isStoreFailure(HRESULT code) {
   constexpr std::uint32_t storage = 3, system = 7;
   const std::uint32_t facility = static_cast<std::uint32_t>(code) >> 16 & 0x7FF;
-  return FAILED(code) && (facility == storage || (facility == system && code != E_INVALIDARG));
+  return FAILED(code) &&
+         (code == E_ABORT || facility == storage || (facility == system && code != E_INVALIDARG));
 }
 
 class RowCopy {
@@ -196,7 +197,8 @@ HRESULT RowCopy::leaveOut(std::int32_t id, HRESULT code) {
 
 HRESULT RowCopy::flush() {
   const HRESULT flushed = inserts_->Flush();
-  const auto service = FAILED(flushed) ? create<IGPErrorService>(CLSID_GPUtilities) : nullptr;
+  const auto service =
+      FAILED(flushed) && flushed != E_ABORT ? create<IGPErrorService>(CLSID_GPUtilities) : nullptr;
   if (service) service->AddByCode(qiroGPMessageTypeError, kNotWritten, task_.messages);
   return flushed;
 }

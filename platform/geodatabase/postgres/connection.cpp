@@ -5,6 +5,7 @@
 
 #include <charconv>
 
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/table.h"
 #include "platform/text/format.h"
 
@@ -42,6 +43,18 @@ std::wstring firstLineOf(const char* message) {
 }
 
 std::string wholeText(const char* text) { return text ? text : ""; }
+
+bool isOfCopy(const pg_result* result) {
+  const ExecStatusType status = PQresultStatus(result);
+  return status == PGRES_COPY_IN || status == PGRES_COPY_OUT;
+}
+
+// A statement of a caller may copy rows from here or to here: there is nobody for them.
+void endStrayCopy(pg_conn* connection, const pg_result* result) {
+  char* row = nullptr;
+  if (PQresultStatus(result) == PGRES_COPY_IN) PQputCopyEnd(connection, "there are no rows to copy");
+  while (PQresultStatus(result) == PGRES_COPY_OUT && PQgetCopyData(connection, &row, 0) > 0) PQfreemem(row);
+}
 
 }  // namespace
 
@@ -153,6 +166,7 @@ std::wstring Connection::user() const { return fromUtf8(wholeText(PQuser(handle_
 void Connection::refuse(const pg_result* result) const {
   const std::string& state = lastRefusal_ =
       wholeText(result ? PQresultErrorField(result, PG_DIAG_SQLSTATE) : nullptr);
+  if (isStopped_ && state == "57014") throw E_ABORT;
   const char* message = result ? PQresultErrorField(result, PG_DIAG_MESSAGE_PRIMARY) : nullptr;
   const std::wstring reason = firstLineOf(message ? message : PQerrorMessage(handle_));
   for (const Explanation& each : explanations) {
@@ -180,6 +194,28 @@ void Connection::settle() {
   if (auto collect = std::exchange(collect_, nullptr)) collect();
 }
 
+void Connection::await() {
+  constexpr int milliseconds = 100;
+  if (!PQisBusy(handle_)) return;
+  bool mayStop = !isStopped_ && !RunningTracker::isCancelled();
+  while (PQisBusy(handle_)) {
+    pollfd socket{PQsocket(handle_), POLLIN, 0};
+    const bool isQuiet = poll(&socket, 1, milliseconds) == 0;
+    if (!PQconsumeInput(handle_)) return;
+    if (!isQuiet || !mayStop || !RunningTracker::isCancelled()) continue;
+    mayStop = false;
+    isStopped_ = true;
+    char reason[256];
+    const std::unique_ptr<PGcancel, void (*)(PGcancel*)> request(PQgetCancel(handle_), PQfreeCancel);
+    PQcancel(request.get(), reason, sizeof reason);  // the statement says how it ended
+  }
+}
+
+pg_result* Connection::nextResult() {
+  await();
+  return PQgetResult(handle_);
+}
+
 Answer Connection::ask(const std::string& sql, std::span<const Parameter> parameters) {
   settle();
   std::vector<const char*> values;
@@ -190,17 +226,21 @@ Answer Connection::ask(const std::string& sql, std::span<const Parameter> parame
     lengths.push_back(value ? static_cast<int>(value->size()) : 0);
     formats.push_back(parameter.isBinary());
   }
-  return checked(PQexecParams(handle_, sql.c_str(), static_cast<int>(values.size()), nullptr, values.data(),
-                              lengths.data(), formats.data(), 0));
+  isStopped_ = false;
+  if (!PQsendQueryParams(handle_, sql.c_str(), static_cast<int>(values.size()), nullptr, values.data(),
+                         lengths.data(), formats.data(), 0))
+    refuse(nullptr);
+  return receive();
 }
 
 void Connection::run(const std::string& sql) {
-  settle();
-  checked(PQexec(handle_, sql.c_str()));
+  send(sql, nullptr);
+  receive();
 }
 
 void Connection::send(const std::string& sql, std::function<void()> collect) {
   settle();
+  isStopped_ = false;
   if (!PQsendQuery(handle_, sql.c_str())) refuse(nullptr);
   collect_ = std::move(collect);
 }
@@ -210,10 +250,14 @@ Answer Connection::receive() {
   // The first failure tells the reason; rows count for more than what other statements say.
   const auto weight = [](const pg_result* result) {
     const ExecStatusType status = PQresultStatus(result);
-    return !result ? 0 : status == PGRES_COMMAND_OK ? 1 : status == PGRES_TUPLES_OK ? 2 : 3;
+    return !result || isOfCopy(result)  ? 0
+           : status == PGRES_COMMAND_OK ? 1
+           : status == PGRES_TUPLES_OK  ? 2
+                                        : 3;
   };
   pg_result* best = nullptr;
-  while (pg_result* next = PQgetResult(handle_)) {
+  while (pg_result* next = nextResult()) {
+    if (isOfCopy(next)) endStrayCopy(handle_, next);
     if (weight(next) > weight(best)) std::swap(next, best);
     PQclear(next);
   }
@@ -222,8 +266,10 @@ Answer Connection::receive() {
 }
 
 void Connection::beginCopy(const std::string& sql, std::function<void()> collect) {
-  settle();
-  checked(PQexec(handle_, sql.c_str()));
+  send(sql, nullptr);
+  pg_result* const begun = nextResult();
+  while (pg_result* rest = isOfCopy(begun) ? nullptr : nextResult()) PQclear(rest);
+  checked(begun);
   collect_ = std::move(collect);
   put(std::string_view("PGCOPY\n\377\r\n\0\0\0\0\0\0\0\0\0", 19));
 }

@@ -4,6 +4,10 @@
 //     list.push_back({row.text(0), row.integer(1)});
 //
 // Values always go as parameters, never into the text of a statement; names go through identifier().
+//
+// A statement that takes long ends when the running tool is cancelled: that is E_ABORT, and the connection
+// goes on. What begins after the cancel is left alone: it clears up.
+//
 // A connection is used by one thread at a time.
 #pragma once
 
@@ -129,12 +133,15 @@ class Connection {
   std::wstring user() const;
 
  private:
+  void await();  // until there is something to receive
+  pg_result* nextResult();
   Answer checked(pg_result* result);
   [[noreturn]] void refuse(const pg_result* result) const;
 
   std::wstring server_;  // in words
   pg_conn* handle_ = nullptr;
   std::function<void()> collect_;
+  bool isStopped_ = false;           // the statement, by the running tool's cancel
   mutable std::string lastRefusal_;  // the server's code
 };
 

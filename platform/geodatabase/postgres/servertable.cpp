@@ -95,9 +95,12 @@ Box ServerTable::extent() {
   const auto session = store_->session();
   session->settle();
   const std::string& shape = current->shapeValue;
-  const Answer sides = session->connection().ask("SELECT min(ST_XMin(" + shape + ")), min(ST_YMin(" + shape +
-                                                 ")), max(ST_XMax(" + shape + ")), max(ST_YMax(" + shape +
-                                                 ")) FROM " + current->name.quoted());
+  Answer sides;
+  session->together([&] {
+    sides = session->connection().ask("SELECT min(ST_XMin(" + shape + ")), min(ST_YMin(" + shape +
+                                      ")), max(ST_XMax(" + shape + ")), max(ST_YMax(" + shape + ")) FROM " +
+                                      current->name.quoted());
+  });
   if (sides[0].isNull(0)) return {};
   return {sides[0].real(0), sides[0].real(1), sides[0].real(2), sides[0].real(3)};
 }

@@ -7,6 +7,7 @@
 #include <random>
 #include <thread>
 
+#include "platform/com/runningtracker.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -168,6 +169,32 @@ TEST_F(RowsOnServer, OfABrokenCopyAreNotThere) {
   ASSERT_OK(setValue(row.get(), L"NAME", Variant(L"kept")));
   ASSERT_OK(row->Store());
   EXPECT_EQ(ask("SELECT \"NAME\" FROM points ORDER BY \"OBJECTID\""), "p0\nkept\np2");
+}
+
+// A long statement ends when the running tool is cancelled. What went before it in its transaction stays, and
+// what begins after the cancel clears up: nothing ends that.
+TEST_F(RowsOnServer, StayWhenALongStatementIsCancelled) {
+  const auto points = createPoints(L"points", 1);
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  const RunningTracker running(cancel.get());
+  for (const wchar_t* const statement :
+       {L"SELECT pg_sleep(60)", L"DELETE FROM points WHERE pg_sleep(60) IS NULL"}) {
+    cancel->Reset();
+    ASSERT_OK(transaction->StartTransaction());
+    ASSERT_OK(workspace->ExecuteSQL(L"INSERT INTO points (\"NUM\") VALUES (7)"));
+    const std::jthread user([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(300));
+      cancel->Cancel();
+    });
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(workspace->ExecuteSQL(statement), E_ABORT);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+    EXPECT_OK(workspace->ExecuteSQL(
+        L"UPDATE points SET \"NUM\" = 8 WHERE \"NUM\" = 7 AND pg_sleep(0.5) IS NOT NULL"));
+    ASSERT_OK(transaction->CommitTransaction());
+  }
+  EXPECT_EQ(valuesOf(points.get(), L"NUM"), "0 8 8");
 }
 
 // Each client keeps its own count beside its rows, in the same transactions: whatever is killed when, both
