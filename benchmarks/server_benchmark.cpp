@@ -4,8 +4,8 @@
 #include <cstdio>
 
 #include "benchmarks/places.h"
-#include "platform/geodatabase/postgres/servergeodatabase.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/workspace/servergeodatabase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/utf8.h"
 

@@ -29,17 +29,19 @@ function(qiro_resource file target)
 endfunction()
 
 qiro_library(qiroplatform FOLDERS platform)
-# GDAL takes long to load. Only what reads and writes raster files links it: a library of its own, which the
-# platform loads with the first raster (platform/raster/rasterengine.h).
+# GDAL and libpq take long to load. What needs them is a library of its own, which the platform loads with the first
+# raster (platform/raster/rasterengine.h) and the first server (platform/geodatabase/workspace/servergeodatabase.h).
 get_target_property(sources qiroplatform SOURCES)
-list(FILTER sources EXCLUDE REGEX /platform/raster/gdal/)
+list(FILTER sources EXCLUDE REGEX "/platform/(raster/gdal|geodatabase/postgres)/")
 set_target_properties(qiroplatform PROPERTIES SOURCES "${sources}")
 qiro_library(rasterengine FOLDERS platform/raster/gdal LINK qiroplatform)
-set_target_properties(rasterengine PROPERTIES PREFIX "")
 target_link_libraries(rasterengine PRIVATE PkgConfig::GDAL)
+qiro_library(servergeodatabase FOLDERS platform/geodatabase/postgres LINK qiroplatform)
+target_link_libraries(servergeodatabase PRIVATE PkgConfig::PQ)
+set(loaded_libraries rasterengine servergeodatabase)
+set_target_properties(${loaded_libraries} PROPERTIES PREFIX "")
 target_link_libraries(qiroplatform PRIVATE
-  SQLite::SQLite3 LibXml2::LibXml2 LibXslt::LibXslt PkgConfig::GEOS PkgConfig::PROJ PkgConfig::PQ
-  ${CMAKE_DL_LIBS})
+  SQLite::SQLite3 LibXml2::LibXml2 LibXslt::LibXslt PkgConfig::GEOS PkgConfig::PROJ ${CMAKE_DL_LIBS})
 
 qiro_library(qirogeoprocessing FOLDERS src LINK qiroplatform)
 qiro_library(qiroframework FOLDERS framework LINK qirogeoprocessing)

@@ -46,4 +46,9 @@ void* functionIn(HINSTANCE module, const char* name) {
   return library ? dlsym(library, name) : nullptr;
 }
 
+void* functionBeside(const std::wstring& library, const char* name, std::wstring& reason) {
+  const std::wstring own = modulePath(moduleOf(reinterpret_cast<const void*>(&functionBeside)));
+  return functionIn(loadModule(own.substr(0, own.rfind(L'/') + 1) + library, &reason), name);
+}
+
 }  // namespace qiro

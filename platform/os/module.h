@@ -22,4 +22,8 @@ HINSTANCE loadModule(const std::wstring& path, std::wstring* reason = nullptr);
 // A function that a loaded module exports under its plain name; null when it has none.
 void* functionIn(HINSTANCE module, const char* name);
 
+// A function of a library that lies beside this one, and is loaded when somebody needs it. Its file's name
+// begins unlike those of components, which are all loaded to look for classes. Null when it cannot be had.
+void* functionBeside(const std::wstring& library, const char* name, std::wstring& reason);
+
 }  // namespace qiro

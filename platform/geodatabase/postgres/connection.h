@@ -15,8 +15,8 @@
 #include <functional>
 #include <optional>
 
-#include "platform/geodatabase/postgres/servergeodatabase.h"
 #include "platform/geodatabase/store/sqltext.h"
+#include "platform/geodatabase/workspace/servergeodatabase.h"
 #include "platform/os/utf8.h"
 
 struct pg_conn;

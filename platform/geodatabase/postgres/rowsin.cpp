@@ -81,11 +81,13 @@ class Writer final : public RowWriter, public UnsentRows {
     copy_ = "COPY " + schema_->name.quoted() + " (" + columns + ") FROM STDIN (FORMAT binary)";
   }
 
-  // The server fills in a column that is left out, for all rows that go together.
+  // The server fills in a column that is left out, for all rows that go together. A field that may have no
+  // value is left out only where nobody has chosen that.
   void chooseColumns(std::span<const Cell> row) {
     const auto isWanted = [&](std::size_t i) {
       const bool isId = static_cast<std::int32_t>(i) == schema_->info.oid;
-      return isId || !schema_->columns[i].mayBeLeftOut || !row[i].isNull();
+      const bool isFilled = row[i].isUnset || (row[i].isNull() && schema_->info.fields[i].filledByStore);
+      return isId || !schema_->columns[i].hasDefault || !isFilled;
     };
     bool isOther = false;
     for (std::size_t i = 0; i < row.size() && !isOther; ++i)

@@ -4,8 +4,8 @@
 #include <charconv>
 #include <cstring>
 
+#include "platform/geodatabase/postgres/comparedtypes.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
-#include "platform/geodatabase/postgres/serverdialect.h"
 #include "platform/os/scratchfile.h"
 
 namespace qiro::store::postgres {
@@ -248,9 +248,9 @@ std::string selectionOf(ServerStore& store, const ServerSchema& schema, const Ro
   const auto add = [&](const std::string& condition) {
     text += (text.empty() ? " WHERE " : " AND ") + condition;
   };
-  if (const std::string condition = sqlOf(parsedCondition(query.where), ServerDialect(store, schema));
-      !condition.empty())
-    add("(" + condition + ")");
+  const ServerDialect dialect(store, schema);
+  const Expression condition = withComparableTypes(parsedCondition(query.where), dialect);
+  if (!condition.isEmpty()) add("(" + sqlOf(condition, dialect) + ")");
   if (query.box && schema.info.shape >= 0) {
     const Box& box = *query.box;
     if (box.IsEmpty()) return " WHERE false";

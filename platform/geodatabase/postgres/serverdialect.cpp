@@ -49,6 +49,10 @@ constexpr Function functions[] = {
     {"total", 1, "coalesce(sum(%1), 0)::float8"},
     {"group_concat", 1, "string_agg((%1)::text, ',')"},
     {"group_concat", 2, "string_agg((%1)::text, %2)"},
+    {"number in", 1,
+     "CASE WHEN (%1)::text ~ '^\\s*[+-]?(\\d+\\.?\\d*|\\.\\d+)([eE][+-]?\\d{1,2})?\\s*$' THEN "
+     "(%1)::text::float8 WHEN (%1) IS NOT NULL THEN 'Infinity'::float8 END"},
+    {"beyond numbers", 1, "CASE WHEN (%1) IS NOT NULL THEN 'Infinity'::float8 END"},
 };
 
 struct DatePart {
@@ -131,22 +135,30 @@ std::string ServerDialect::table(const std::vector<std::wstring>& name) const {
 
 std::string ServerDialect::column(const std::vector<std::wstring>& name,
                                   std::span<const TableUse> around) const {
+  return find(name, around).written;
+}
+Form ServerDialect::formOf(const std::vector<std::wstring>& column, std::span<const TableUse> around) const {
+  return find(column, around).form;
+}
+
+ServerDialect::Found ServerDialect::find(const std::vector<std::wstring>& name,
+                                         std::span<const TableUse> around) const {
   const std::span<const std::wstring> table(name.data(), name.size() - 1);
   const auto written = [&](const ServerSchema& schema, const std::string& owner) {
     const std::int32_t at = schema.info.find(name.back());
-    if (at < 0) return std::string();
+    if (at < 0) return Found{};
     const ServerColumn& column = schema.columns[static_cast<std::size_t>(at)];
     const std::string full = owner.empty() ? column.name : owner + "." + column.name;
-    return column.form == Form::boolean ? full + "::integer" : full;
+    return Found{column.form == Form::boolean ? full + "::integer" : full, column.form};
   };
   for (const TableUse& use : around) {
     const std::wstring& known = use.alias.empty() ? use.name.back() : use.alias;
     if (!table.empty() && !equalNoCase(table.back(), known)) continue;
     const auto schema = schemaOf(use.name);
     const std::string owner = use.alias.empty() ? schema->name.quoted() : identifier(use.alias);
-    if (std::string found = written(*schema, owner); !found.empty()) return found;
+    if (Found found = written(*schema, owner); !found.written.empty()) return found;
   }
-  if (std::string found = written(searched_, around.empty() ? "" : kSearched); !found.empty()) return found;
+  if (Found found = written(searched_, around.empty() ? "" : kSearched); !found.written.empty()) return found;
   throw Failure{E_INVALIDARG,
                 L"The table '" + searched_.info.name + L"' has no field '" + dotted(name) + L"'."};
 }

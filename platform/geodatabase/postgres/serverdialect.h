@@ -12,9 +12,14 @@ inline constexpr const char* kSearched = "searched";
 
 class ServerDialect final : public Dialect {
  public:
+  // Functions that callers cannot write: the number that a text has, or what is greater than every number.
+  static constexpr const wchar_t* kNumberIn = L"number in";
+  static constexpr const wchar_t* kBeyondNumbers = L"beyond numbers";
+
   ServerDialect(ServerStore& store, const ServerSchema& searched) : store_(store), searched_(searched) {}
 
   std::string column(const std::vector<std::wstring>& name, std::span<const TableUse> around) const override;
+  Form formOf(const std::vector<std::wstring>& column, std::span<const TableUse> around) const;
   std::string table(const std::vector<std::wstring>& name) const override;
   std::string date(const std::wstring& moment, bool member) const override;
   std::string call(std::string_view function, const std::vector<std::string>& arguments) const override;
@@ -23,6 +28,11 @@ class ServerDialect final : public Dialect {
   std::string truth(const std::string& value) const override { return "(" + value + ") <> 0"; }
 
  private:
+  struct Found {
+    std::string written;
+    Form form;
+  };
+  Found find(const std::vector<std::wstring>& name, std::span<const TableUse> around) const;
   std::shared_ptr<const ServerSchema> schemaOf(const std::vector<std::wstring>& table) const;
 
   ServerStore& store_;

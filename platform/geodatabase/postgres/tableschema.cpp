@@ -36,9 +36,8 @@ void readColumns(Connection& connection, ServerSchema& schema) {
     if (column.form == Form::other || column.form == Form::json) column.read += "::text";
     field.nullable = !row.truth(3);
     field.editable = field.editable && column.isWritten;
-    // A field that takes null and that callers can set may be meant to have none.
-    column.mayBeLeftOut = column.isWritten && row.truth(9) && !(field.nullable && field.editable);
-    field.filledByStore = column.mayBeLeftOut;
+    column.hasDefault = column.isWritten && row.truth(9);
+    field.filledByStore = column.hasDefault && !(field.nullable && field.editable);
     const auto at = static_cast<std::int32_t>(info.fields.size());
     const bool isWhole = column.form == Form::int2 || column.form == Form::int4 || column.form == Form::int8;
     column.sequence = row.utf8(6);

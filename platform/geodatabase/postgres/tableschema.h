@@ -12,9 +12,9 @@ struct ServerColumn {
   std::string type;  // quoted
   std::uint32_t typeId = 0;
   Form form = Form::text;
-  std::string sequence;       // that gives its values; empty for none
-  bool isWritten = true;      // else the server computes it
-  bool mayBeLeftOut = false;  // new rows without a value get the server's
+  std::string sequence;     // that gives its values; empty for none
+  bool isWritten = true;    // else the server computes it
+  bool hasDefault = false;  // new rows for which nobody chose a value get the server's
 };
 
 // Everything about a table, and what its rows are read and written with.

@@ -48,9 +48,11 @@ struct Cell {
     double real;
   };
   std::string_view data;  // of texts and bytes
+  bool isUnset = false;   // null in a new row because nobody chose a value: the store may have one
 
   static Cell of(std::int64_t value) { return {Kind::integer, {.integer = value}, {}}; }
   static Cell of(double value) { return {Kind::real, {.real = value}, {}}; }
+  static Cell unset() { return {Kind::null, {}, {}, true}; }
   static Cell text(std::string_view value) { return {Kind::text, {}, value}; }
   static Cell bytes(std::string_view value) { return {Kind::bytes, {}, value}; }
   bool isNull() const { return kind == Kind::null; }

@@ -54,7 +54,7 @@ ComPtr<RowObject> InsertCursor::ownRow(IUnknown* buffer) {
           own->keepsItsFile(*table_)) {
         const FieldPair raster{sources_[i].field, field};
         check(converted_->TakeValues(own.get(), 1, &raster));
-      } else if (sources_[i].asItIs) {
+      } else if (sources_[i].asItIs || own->cell(sources_[i].field).isUnset) {
         converted_->borrowCell(field, own->cell(sources_[i].field));
       } else {
         Variant value;

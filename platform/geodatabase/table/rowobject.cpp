@@ -62,7 +62,7 @@ bool fitsAsItIs(const RowLayout& from, std::int32_t source, const RowLayout& to,
 RowObject::RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout)
     : table_(std::move(table)), layout_(std::move(layout)) {
   slots_.resize(layout_->info->fields.size());
-  cells_.resize(slots_.size());
+  cells_.resize(slots_.size(), Cell::unset());
   for (Slot& slot : slots_) slot.read = true;
   InitDefaultValues();
   for (Slot& slot : slots_) slot.changed = false;  // nobody has put them

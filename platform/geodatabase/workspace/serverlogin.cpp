@@ -42,6 +42,21 @@ void requireDefaultVersion(IPropertySet& connection) {
   }
 }
 
+// "anna:secret@host" and "host password=secret": such a text would be repeated in messages, and kept as it
+// is.
+void refuseHiddenPassword(IPropertySet& connection) {
+  for (const wchar_t* const name : {L"SERVER", L"DATABASE", L"INSTANCE", L"DB_CONNECTION_PROPERTIES"}) {
+    String text(connectionPart(connection, name).c_str());
+    text.Replace(L" ", L"");
+    text.Replace(L"://", L"");
+    const std::int32_t colon = text.Find(L':');
+    const bool hasLogin = colon >= 0 && text.Find(L'@', colon) >= 0;
+    if (hasLogin || text.FindNoCase(L"password=") >= 0 || text.FindNoCase(L"pwd=") >= 0)
+      throw Failure{E_INVALIDARG, L"The " + std::wstring(name) +
+                                      L" of a connection has a password in it. It belongs to PASSWORD."};
+  }
+}
+
 // "HOST,PORT". A plain instance is a port, or the name of a service that says nothing here.
 void readHost(IPropertySet& connection, store::ServerLogin& login) {
   std::wstring place = connectionPart(connection, L"SERVER");
@@ -88,6 +103,7 @@ void readSettings(IPropertySet& connection, store::ServerLogin& login) {
 
 store::ServerLogin loginOf(IPropertySet& connection) {
   requireDefaultVersion(connection);
+  refuseHiddenPassword(connection);
   store::ServerLogin login;
   readHost(connection, login);
   login.database = utf8Part(connection, L"DATABASE");

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "platform/com/propertyset.h"
-#include "platform/geodatabase/postgres/servergeodatabase.h"
+#include "platform/geodatabase/workspace/servergeodatabase.h"
 
 namespace qiro {
 

@@ -10,7 +10,11 @@ namespace {
 class TypedConditions {
  public:
   std::wstring truth(int depth) {
-    switch (below(depth > 0 ? 11 : 8)) {
+    switch (below(depth > 0 ? 12 : 9)) {
+      case 8:
+        return pick({L"NAME", L"NUM", L"VAL", L"'2'", L"upper(NAME)"}) +
+               pick({L" = ", L" <> ", L" < ", L" >= ", L" IS "}) +
+               pick({L"2", L"'1'", L"'x'", L"NAME", L"NUM", L"(NUM + 1)"});
       case 0:
         return number(depth) + pick({L" = ", L" <> ", L" < ", L" <= ", L" > ", L" >= "}) + number(depth);
       case 1:
@@ -29,9 +33,9 @@ class TypedConditions {
         return L"DAY IN (date '2024-01-01', date '2024-01-02')";
       case 7:
         return L"NAME " + pick({L"GLOB 'a*'", L"GLOB '[ab]?'", L"COLLATE NOCASE = 'AB'"});
-      case 8:
-        return L"NOT (" + truth(depth - 1) + L")";
       case 9:
+        return L"NOT (" + truth(depth - 1) + L")";
+      case 10:
         return L"(" + truth(depth - 1) + L" OR " + truth(depth - 1) + L")";
       default:
         return truth(depth - 1) + L" AND " + truth(depth - 1);
@@ -106,14 +110,14 @@ class SameMeaningOnServer : public GeodatabaseOnServer {
                     makeField(L"DAY", qiroFieldTypeDate)})
             .get(),
         nullptr, nullptr, L"", table.out()));
-    const wchar_t* const names[] = {L"ab", L"Ab", L"b", L"", L"a%", L"a_c", L"a\\x"};
+    const wchar_t* const names[] = {L"ab", L"Ab", L"b", L"", L"a%", L"a_c", L"a\\x", L"2"};
     ComPtr<IRow> row;
     for (int i = 0; i < 60; ++i) {
       EXPECT_OK(table->CreateRow(row.out()));
       if (i % 5) row->put_Value(1, Variant(i % 4));
       if (i % 6) row->put_Value(2, Variant(i % 7 / 2.0 - 1));
-      if (i % 8) row->put_Value(3, Variant(names[i % 7]));
-      if (i % 9) row->put_Value(4, Variant::date(45292 + i % 5 / 2.0));
+      if (i % 9) row->put_Value(3, Variant(names[i % 8]));
+      if (i % 7) row->put_Value(4, Variant::date(45292 + i % 5 / 2.0));
       EXPECT_OK(row->Store());
     }
     return table;
@@ -131,13 +135,27 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
               valuesOf(inFile.get(), L"OBJECTID", filter.get()))
         << narrow(text);
   };
-  for (const wchar_t* const text :
-       {L"NUM", L"NOT NUM AND VAL > 0", L"1", L"NUM LIKE '1%'", L"NUM = '2'", L"length(NUM) = 1",
-        L"NUM = TRUE", L"strftime('%Y', DAY) = '2024'", L"date(DAY) = '2024-01-02'",
-        L"DAY < CURRENT_TIMESTAMP", L"substr(NAME, -1) = 'b'", L"hex(NAME) = '6162'", L"things.NUM IS 2",
-        L"NUM = (SELECT max(NUM) FROM things)",
-        L"EXISTS (SELECT * FROM Things t WHERE t.num > things.NUM + 2)",
-        L"NUM IN (SELECT NUM FROM things GROUP BY NUM HAVING count(*) > 14)"})
+  for (const wchar_t* const text : {L"NUM",
+                                    L"NOT NUM AND VAL > 0",
+                                    L"1",
+                                    L"NUM LIKE '1%'",
+                                    L"NUM = '2'",
+                                    L"length(NUM) = 1",
+                                    L"NUM = TRUE",
+                                    L"strftime('%Y', DAY) = '2024'",
+                                    L"date(DAY) = '2024-01-02'",
+                                    L"DAY < CURRENT_TIMESTAMP",
+                                    L"substr(NAME, -1) = 'b'",
+                                    L"hex(NAME) = '6162'",
+                                    L"things.NUM IS 2",
+                                    L"NAME IN (2, 'b')",
+                                    L"NUM IN ('1', 'b', 3)",
+                                    L"NAME BETWEEN 1 AND 'b'",
+                                    L"NUM BETWEEN '1' AND 'b'",
+                                    L"DAY > 5",
+                                    L"NUM = (SELECT max(NUM) FROM things)",
+                                    L"EXISTS (SELECT * FROM Things t WHERE t.num > things.NUM + 2)",
+                                    L"NUM IN (SELECT NUM FROM things GROUP BY NUM HAVING count(*) > 14)"})
     expectSame(text);
   TypedConditions conditions;
   for (int i = 0; i < 3000; ++i) {

@@ -5,7 +5,7 @@
 
 #include <chrono>
 
-#include "platform/geodatabase/postgres/servergeodatabase.h"
+#include "platform/geodatabase/workspace/servergeodatabase.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {

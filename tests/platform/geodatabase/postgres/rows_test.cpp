@@ -84,13 +84,14 @@ TEST_F(RowsOnServer, TakeWhatTheServerGivesWhereTheyHaveNoValue) {
     if (*place == L'b' || *place == L'c') {
       ASSERT_OK(setValue(buffer.get(), L"at", Variant::date(36526)));
       ASSERT_OK(setValue(buffer.get(), L"note", Variant(L"{\"stars\": 4}")));
+      ASSERT_OK(setValue(buffer.get(), L"stars", Variant::null()));
     }
     ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
   }
   ASSERT_OK(cursor->Flush());
   EXPECT_EQ(ask("SELECT place, at::date, stay, note, stars, count(id) OVER () FROM visits ORDER BY place"),
-            "a|2024-02-29|1 day|||4\nb|2000-01-01|1 day|{\"stars\": 4}||4\n"
-            "c|2000-01-01|1 day|{\"stars\": 4}||4\nd|2024-02-29|1 day|||4");
+            "a|2024-02-29|1 day|{}|5|4\nb|2000-01-01|1 day|{\"stars\": 4}||4\n"
+            "c|2000-01-01|1 day|{\"stars\": 4}||4\nd|2024-02-29|1 day|{}|5|4");
 }
 
 TEST_F(RowsOnServer, ThatAreRefusedDoNotTakeTheOthersWithThem) {

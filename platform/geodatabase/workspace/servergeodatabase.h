@@ -6,6 +6,8 @@
 //   const OpenedServer server = openServerGeodatabase(login);
 //   … openWorkspace(key, [&] { return server.store; });
 //
+// The client of servers stands behind a shared library of its own, which is loaded with the first of them.
+//
 // What is left empty is libpq's to find: in its environment, its service and password files, the system's
 // user. A server that is not there and a login that it refuses are failures that name it, within the
 // time-out.
@@ -41,5 +43,9 @@ struct OpenedServer {
 };
 
 OpenedServer openServerGeodatabase(const ServerLogin& login);
+
+// What that library exports, by name.
+using OpenServerStore = std::shared_ptr<WorkspaceStore> (*)(const ServerLogin& login);
+inline constexpr const char* kOpenServerStore = "qiroOpenServerStore";
 
 }  // namespace qiro::store
