@@ -3,29 +3,16 @@
 
 #include "platform/geodatabase/sqlite/geopackagetable.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
-#include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table.h"
 #include "platform/os/utf8.h"
-#include "platform/text/numbers.h"
 
 namespace qiro::store {
 namespace {
 
 // What stands in the column of existing rows when a field is added that refuses null.
 std::string fillValue(const FieldInfo& field) {
-  const StoredValue value(field.defaultValue, field.type);
-  const Cell& cell = value.cell();
-  switch (cell.kind) {
-    case Cell::Kind::integer:
-      return std::to_string(cell.integer);
-    case Cell::Kind::real:
-      return toUtf8(ToString(cell.real).view());
-    case Cell::Kind::text:
-      return literal(fromUtf8(cell.data));
-    default:
-      break;
-  }
+  if (const std::string own = defaultInSql(field); !own.empty()) return own;
   const bool isNumber = field.type <= qiroFieldTypeDouble;
   return isNumber ? "0" : field.type == qiroFieldTypeDate ? "'1899-12-30T00:00:00.000Z'" : "''";
 }

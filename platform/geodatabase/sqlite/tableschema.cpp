@@ -1,13 +1,18 @@
 #include "platform/geodatabase/sqlite/tableschema.h"
 
+#include <cmath>
+
 #include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
 #include "platform/geodatabase/store/cellvalue.h"
 #include "platform/os/utf8.h"
+#include "platform/text/numbers.h"
 
 namespace qiro::store {
 namespace {
+
+constexpr std::size_t kDayLength = 10;  // of "2024-05-31"
 
 // Answers whether the table has a spatial index.
 bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
@@ -129,9 +134,8 @@ void renameIndexes(Database& database, const std::string& table, const std::stri
 }  // namespace
 
 Cell TableSchema::asStored(std::int32_t field, const Cell& cell) const {
-  constexpr std::size_t dayLength = 10;  // of "2024-05-31"
   const bool isDay = info.fields[static_cast<std::size_t>(field)].column == ColumnKind::day;
-  return isDay && cell.kind == Cell::Kind::text ? Cell::text(cell.data.substr(0, dayLength)) : cell;
+  return isDay && cell.kind == Cell::Kind::text ? Cell::text(cell.data.substr(0, kDayLength)) : cell;
 }
 
 std::shared_ptr<SpatialIndex> spatialIndexOf(Database& database, const TableInfo& info) {
@@ -170,6 +174,21 @@ std::string columnDeclaration(const FieldInfo& field, const ShapeColumn& shape) 
   return text;
 }
 
+std::string defaultInSql(const FieldInfo& field) {
+  const StoredValue value(field.defaultValue, field.type);
+  const Cell& cell = value.cell();
+  switch (cell.kind) {
+    case Cell::Kind::integer:
+      return std::to_string(cell.integer);
+    case Cell::Kind::real:
+      return std::isfinite(cell.real) ? toUtf8(ToString(cell.real).view()) : "";
+    case Cell::Kind::text:
+      return literal(field.column == ColumnKind::day ? cell.data.substr(0, kDayLength) : cell.data);
+    default:
+      return "";
+  }
+}
+
 void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
   Database& database = store.database();
   const FieldInfo* shapeField = info.shape < 0 ? nullptr : &info.fields[static_cast<std::size_t>(info.shape)];
@@ -178,6 +197,8 @@ void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
   std::string columns;
   for (const FieldInfo& field : info.fields) {
     columns += (columns.empty() ? "" : ", ") + columnDeclaration(field, shape);
+    // For the rows that other programs add: they know nothing of our tables.
+    if (const std::string value = defaultInSql(field); !value.empty()) columns += " DEFAULT " + value;
   }
   database.run("CREATE TABLE " + identifier(info.name) + " (" + columns + ")");
 

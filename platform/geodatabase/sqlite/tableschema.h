@@ -49,6 +49,8 @@ void writeOwnFields(GeoPackageStore& store, std::wstring_view table, std::span<c
 
 // The declaration of a column: `"POP" MEDIUMINT NOT NULL`.
 std::string columnDeclaration(const FieldInfo& field, const ShapeColumn& shape);
+// The field's default value as SQL writes it; empty for none.
+std::string defaultInSql(const FieldInfo& field);
 
 // Gives the table itself another name, its spatial index with it; the system tables are the caller's.
 void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_view newName);

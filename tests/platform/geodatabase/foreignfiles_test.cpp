@@ -165,6 +165,8 @@ TEST_F(ForeignFiles, NewRowsAndCopiesHaveTheDefaultsOfTheirColumns) {
     EXPECT_EQ(valuesOf(rows.get(), L"a") + valuesOf(rows.get(), L"b") + valuesOf(rows.get(), L"c"),
               "5x'y1.5");
   }
+  runElsewhere("INSERT INTO copy (id) VALUES (9)");  // other programs get them too
+  EXPECT_EQ(askSqlite(file(), "SELECT a, b, c FROM copy WHERE id = 9"), "5|x'y|1.5");
 }
 
 TEST_F(ForeignFiles, CurvesAreCopiedAndNotCalledDamaged) {
