@@ -5,6 +5,7 @@
 #include <gdal.h>
 #include <gdal_frmts.h>
 
+#include "platform/com/answer.h"
 #include "platform/os/files.h"
 #include "platform/raster/gdal/views.h"
 #include "platform/raster/gdal/writing.h"
@@ -27,6 +28,11 @@ class ViewCells final : public CellSource, public DatasetSource {
   Layout layout_;
   std::shared_ptr<void> dataset_;
 };
+
+// Some formats have such things from the raster that they are made of, and answer success to every change.
+[[noreturn]] void refuseChange(const std::wstring& path, const std::wstring& what) {
+  throw Failure{E_ACCESSDENIED, L"'" + path + L"' cannot get " + what + L". Save the raster anew."};
+}
 
 class GdalEngine final : public Engine {
  public:
@@ -56,6 +62,7 @@ class GdalEngine final : public Engine {
 
   void putExtras(const std::wstring& path, const Extras& extras) override {
     changeFile(path, [&](GDALDatasetH dataset) { raster::putExtras(dataset, extras); });
+    if (!extras.colors.empty() && openFile(path)->extras().colors.empty()) refuseChange(path, L"colours");
   }
   void putNoData(const std::wstring& path, std::optional<double> noData) override {
     changeFile(path, [&](GDALDatasetH dataset) {
@@ -64,11 +71,17 @@ class GdalEngine final : public Engine {
         noData ? GDALSetRasterNoDataValue(band, *noData) : GDALDeleteRasterNoDataValue(band);
       }
     });
+    if (openFile(path)->layout().noData.has_value() != noData.has_value())
+      refuseChange(path, L"another NoData value");
   }
   void putSystem(const std::wstring& path, const CoordinateSystem* system) override {
+    const auto old = openFile(path)->layout().system;
+    if (old == nullptr ? !system : system && old->sameAs(*system)) return;
     changeFile(path, [&](GDALDatasetH dataset) {
       GDALSetProjection(dataset, system ? system->wkt2().c_str() : "");
     });
+    const auto now = openFile(path)->layout().system;
+    if (old == nullptr ? !now : now && old->sameAs(*now)) refuseChange(path, L"another coordinate system");
   }
   void buildPyramids(const std::wstring& path, const Pyramids& pyramids, const Progress& progress) override {
     raster::buildPyramids(path, pyramids, progress);

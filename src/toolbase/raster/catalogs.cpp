@@ -25,6 +25,15 @@ bool isKnown(ISpatialReference* reference) {
   return reference && SUCCEEDED(reference->get_IsUnknown(&unknown)) && !unknown;
 }
 
+bool existsAt(IGPUtilities& utilities, const wchar_t* path) {
+  ComPtr<IName> name;
+  raster::RasterPlace place;
+  if (SUCCEEDED(utilities.GetNameForPath(path, name.out())) && name) return true;
+  const KeptError quiet;
+  return SUCCEEDED(raster::findPlace(&utilities, path, place)) && place.catalog &&
+         raster::isTaken(place, L"");
+}
+
 // One missing cell, which stands for a raster until somebody writes its cells.
 ComPtr<IRaster> emptyRaster(std::int32_t bands, rstPixelType type, ISpatialReference* reference,
                             IRasterStorageDef* storage) {
@@ -177,8 +186,8 @@ HRESULT GPFunctionBase::LoadRasterDatasetIntoCatalog(IGPUtilities* utilities, IR
                                                      const wchar_t* path,
                                                      IGPEnvironmentManager* environments) {
   if (!utilities || !source || !catalog) return E_POINTER;
-  ComPtr<IName> existing;
-  if (path && *path && SUCCEEDED(utilities->GetNameForPath(path, existing.out())) && existing) return E_FAIL;
+  if (path && *path && existsAt(*utilities, path))
+    return reportError(E_FAIL, L"'" + String(path).str() + L"' exists already.");
   ComPtr<IRaster> raster;
   RETURN_IF_FAILED(source->CreateFullRaster(raster.out()));
   if (FAILED(SetClipArea(raster.get(), GetAOI(environments, nullptr).get(), nullptr, nullptr)))

@@ -3,6 +3,8 @@
 
 #include <filesystem>
 
+#include "platform/raster/rasterutil.h"
+
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
@@ -51,6 +53,24 @@ TEST_P(Formats, AreRenamedAndDeletedWhole) {
   EXPECT_EQ(numbersOf(open((std::wstring(L"b") + test.name).c_str()).get()), numbersOf(raster.get()));
   ASSERT_OK(query<IDataset>(saved)->Delete());
   EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+// What a format cannot change in a file that is there must not pass for changed.
+TEST_P(Formats, TellWhatTheyCannotChange) {
+  const FormatCase& test = GetParam();
+  const auto saved = save(relief({.type = test.type, .noData = std::nullopt}).get(), test.name, test.format);
+  const auto other = spatialReferenceOf(25833);
+  const bool changed = SUCCEEDED(query<IDatasetSchemaEdit>(saved)->AlterSpatialReference(other.get()));
+  const bool marked =
+      SUCCEEDED(AlterRasterProperties(relief({.type = test.type, .noData = 5}).get(), saved.get()));
+  pendingError();
+  const auto properties = query<IRasterProps>(open(test.name));
+  ComPtr<ISpatialReference> system;
+  Variant noData;
+  ASSERT_OK(properties->get_SpatialReference(system.out()));
+  ASSERT_OK(properties->get_NoDataValue(noData.out()));
+  EXPECT_EQ(!isSameSystem(system.get(), spatialReferenceOf(32633).get()), changed);
+  EXPECT_EQ(!noData.isEmpty(), marked);
 }
 
 INSTANTIATE_TEST_SUITE_P(All, Formats,

@@ -206,6 +206,12 @@ TEST_F(GeodatabaseRasters, AreRowsOfCatalogs) {
                                                          nullptr, environments().get()));
   EXPECT_EQ(rasterFiles(), files);
   EXPECT_EQ(valuesOf(query<ITable>(links).get(), L"NAME"), "heights");
+  // The path of the row must be free.
+  EXPECT_EQ(
+      GPFunctionBase::LoadRasterDatasetIntoCatalog(utilities.get(), heights.get(), links.get(), L"heights",
+                                                   inCity(L"links/heights").c_str(), environments().get()),
+      E_FAIL);
+  EXPECT_EQ(count(query<ITable>(links).get()), 1);
 
   ComPtr<IRasterDataset> replaced;
   ASSERT_OK(GPFunctionBase::ReplaceRasterDatasetInCatalog(utilities.get(), sheets.get(), 1, L"south",
