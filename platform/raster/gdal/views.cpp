@@ -162,7 +162,10 @@ Dataset computedCells(const View& view, GDALDatasetH source) {
 bool showsWholeCells(const View& view) {
   const Layout& source = view.source->layout();
   const bool sameSystem = !source.system || !view.layout.system || source.system->sameAs(*view.layout.system);
-  return sameSystem && source.grid.isAligned(view.layout.grid);
+  // Where a value shall stand for the cells that a mask hides, they are told apart one by one.
+  const auto file = std::dynamic_pointer_cast<RasterFile>(view.source);
+  const bool unmasks = view.layout.noData && !source.noData && file && file->hasMask();
+  return sameSystem && !unmasks && source.grid.isAligned(view.layout.grid);
 }
 
 std::shared_ptr<void> datasetOfView(const View& view) {

@@ -100,8 +100,23 @@ class FreedValue final : public raster::CellSource {
   raster::Layout layout_;
 };
 
+// The cells with a number for missing ones that no other has, also where a mask tells them.
+std::shared_ptr<raster::CellSource> cellsWithNoData(IRaster* raster, rstPixelType type) {
+  const auto properties = query<IRasterProps>(raster);
+  Variant own;
+  check(properties->get_NoDataValue(own.out()));
+  if (!own.isEmpty()) return cellsOf(raster);
+  check(properties->put_PixelType(PixelF64));
+  check(properties->put_NoDataValue(Variant(rangeOf(PixelF64)->smallest)));
+  auto cells = cellsOf(raster);
+  check(properties->put_NoDataValue(own));
+  check(properties->put_PixelType(type));
+  return cells;
+}
+
 ComPtr<IRaster> withFreedValue(IRaster* raster, rstPixelType type, double value, double neighbour) {
-  auto result = rasterOf(std::make_shared<FreedValue>(cellsOf(raster), value, neighbour), raster);
+  auto result =
+      rasterOf(std::make_shared<FreedValue>(cellsWithNoData(raster, type), value, neighbour), raster);
   check(query<IRasterProps>(result)->put_PixelType(type));
   return result;
 }

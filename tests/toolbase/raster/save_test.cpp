@@ -243,6 +243,22 @@ TEST_F(SavedRasters, FreeTheHighestValueOfTheirCells) {
   for (const double number : numbersOf(result.get())) ASSERT_FALSE(std::isnan(number));
 }
 
+// Cells that a mask hides are missing in the output too, whatever stands under it.
+TEST_F(SavedRasters, StayMissingWhereAMaskHidesThem) {
+  run("gdal_translate -q -ot Byte -a_nodata none " + file("source.tif") + " " + file("bytes.tif"));
+  run("gdal_translate -q -b 1 -mask 1 " + file("bytes.tif") + " " + file("masked.tif"));
+  const auto bytes = numbersOf(open(L"bytes.tif").get());
+  const auto hidden = std::count(bytes.begin(), bytes.end(), 0.0);
+  ASSERT_GT(hidden, 0);
+  const std::pair<const wchar_t*, double> cases[] = {{L"NONE", 250}, {L"MAP_UP", 0}, {L"MAP_DOWN", 255}};
+  for (const auto& [rule, value] : cases) {
+    ASSERT_OK(saveAs(L"out.tif", open(L"masked.tif").get(), settings({{L"nodata", rule}}), nullptr, nullptr,
+                     nullptr, L"250"));
+    const auto cells = numbersOf(open(L"out.tif").get());
+    EXPECT_EQ(std::count(cells.begin(), cells.end(), value), hidden) << narrow(rule);
+  }
+}
+
 // Colours, properties, metadata and the attribute table go along; counts are those of the cells that are
 // left.
 TEST_F(SavedRasters, TakeAlongWhatBelongsToThem) {
