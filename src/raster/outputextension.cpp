@@ -1,5 +1,6 @@
 // Whether the place of an output can hold data of its kind under its name. A missing extension is added where
 // the caller allows it.
+#include "platform/com/createinstance.h"
 #include "platform/gp/domain.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/text/catalogpath.h"
@@ -13,7 +14,7 @@ using namespace rastertools;
 
 namespace {
 
-enum : std::int32_t { kBlankInTableName = 127 };
+enum : std::int32_t { kNoText = 0, kBlankInTableName = 127 };
 
 }  // namespace
 
@@ -54,13 +55,22 @@ HRESULT GPRasterFuncBase::checkRasterPlace(std::int32_t index, IDataElement& ele
 }
 
 // All that lies in a database is named by one rule. The items of a raster catalog are found by a condition.
-HRESULT GPRasterFuncBase::checkNameInDatabase(const BString& path, IGPMessages* messages) {
+HRESULT GPRasterFuncBase::checkNameInDatabase(const ParamRecord& record, const BString& path,
+                                              IGPMessages* messages) {
   ComPtr<IName> parent;
+  ComPtr<IGPMessage> reason;
+  std::int32_t code = 0;
+  BString words;
+  String text;
+  const auto found = create<IGPMessages>(CLSID_GPMessages);
   CreateParentFromCatalogPath(path, parent.out(), false);
-  const bool isInMemory = String(path.c_str()).StartsWithNoCase(L"in_memory");
-  return isInMemory || query<IRasterCatalogName>(parent)
-             ? S_OK
-             : GPFunctionBase::TestTableName(m_utilities.get(), path, false, messages);
+  if (String(path.c_str()).StartsWithNoCase(L"in_memory") || query<IRasterCatalogName>(parent) ||
+      GPFunctionBase::TestTableName(m_utilities.get(), path, false, found.get()) == S_OK)
+    return S_OK;
+  if (!found || FAILED(found->get_Message(0, reason.out()))) return E_FAIL;
+  reason->get_ErrorCode(&code), reason->get_Description(words.out());
+  GetParameterErrorString(kNoText, &record, words, text);
+  return AddError(E_FAIL, code, text, messages);
 }
 
 // In folders feature classes are shapefiles, and tables dBASE files.
@@ -106,7 +116,7 @@ HRESULT GPRasterFuncBase::ValidateDEExtension(std::int32_t index, IArray* values
     if (!m_validatingFromExecute && (derived || altered)) return S_OK;
     return ReportInvalidOutputWorkspace(record, BString(pathOf(element.get())), messages);
   }
-  if (inDatabase) RETURN_IF_FAILED(checkNameInDatabase(path, messages));
+  if (inDatabase) RETURN_IF_FAILED(checkNameInDatabase(*record, path, messages));
   VARIANT_BOOL isRaster = VARIANT_FALSE;
   m_rasterHelper->IsRaster(element.get(), &isRaster);
   if (isRaster) return checkRasterPlace(index, *element, path, workspace.get(), values, messages);

@@ -186,7 +186,7 @@ TEST_F(RasterParameters, ReferencesOfTheUserStay) {
   }
 }
 
-// A choice that was right for one pair of systems must not stay for the next.
+// What is offered for one pair of systems must not stay for the next.
 TEST_F(RasterParameters, TransformationsAreThoseBetweenTheTwoSystems) {
   const auto defaults = create<IDefaultTransformations>(CLSID_SpatialReferenceEnvironment);
   const auto known = create<IGeoTransformationOperationSet>(CLSID_GeoTransformationOperationSet);

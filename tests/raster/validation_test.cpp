@@ -50,9 +50,9 @@ TEST_F(RasterValidation, EveryFaultHasItsNumberItsParameterAndItsWords) {
       {L"dem.tif", L"sub", L"DEGREE", 872, "Output Raster: "},
       {L"dem.tif", L"city.gdb", L"DEGREE", 876, "Output Raster: "},
       {L"dem.tif", L"dem.tif/a.tif", L"DEGREE", 875, "Output Raster: "},
-      {L"dem.tif", L"city.gdb/a.tif", L"DEGREE", 354, "letters, digits and underscores"},
-      {L"dem.tif", L"city.gdb/my slope", L"DEGREE", 354, "letters, digits and underscores"},
-      {L"dem.tif", L"city.gdb/1slope", L"DEGREE", 361, "Begin it with a letter"},
+      {L"dem.tif", L"city.gdb/a.tif", L"DEGREE", 354, "Output Raster: The name"},
+      {L"dem.tif", L"city.gdb/my slope", L"DEGREE", 354, "Output Raster: The name"},
+      {L"dem.tif", L"city.gdb/1slope", L"DEGREE", 361, "Output Raster: The name"},
       {L"dem.tif", L"in_memory/a.tif", L"DEGREE", 1167, "memory"},
       {L"dem.tif", L"a.tif", L"RADIANS", 864, "Output Measurement: "},
   };

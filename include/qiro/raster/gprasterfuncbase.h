@@ -551,7 +551,7 @@ class GPRasterFuncBase : public IGPFunction {
                              IGPMessages* messages);
   HRESULT checkRowsExtension(const ParamRecord& record, IDataElement& element, bool mayFix,
                              IGPMessages* messages);
-  HRESULT checkNameInDatabase(const BString& path, IGPMessages* messages);
+  HRESULT checkNameInDatabase(const ParamRecord& record, const BString& path, IGPMessages* messages);
   HRESULT checkRasterPlace(std::int32_t index, IDataElement& element, const BString& path, IName* workspace,
                            IArray* values, IGPMessages* messages);
   bool isInputGrid(IDataElement* output, IDataElement* input);
