@@ -319,6 +319,11 @@ void Database::run(std::string_view sql) {
   if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file_);
 }
 
+void Database::keepManyPages() {
+  const auto lock = guard();
+  if (!std::exchange(keepsManyPages_, true)) run("PRAGMA cache_size = -65536");
+}
+
 void Database::refuse() const { throwSqliteFailure(handle_, sqlite3_errcode(handle_), file_); }
 
 bool Database::tryRun(std::string_view sql) {

@@ -98,6 +98,10 @@ class Database {
   // a connection in a transaction.
   void copyTo(const std::wstring& file);
 
+  // From now on 64 MB of pages stay in memory: for writes all over the file, as an index gets them when rows
+  // change. A pass over a table is faster with the 8 MB that a connection begins with.
+  void keepManyPages();
+
   std::int64_t lastId() const;
   int changes() const;
   bool inTransaction() const;
@@ -141,6 +145,7 @@ class Database {
   std::optional<Look> lookWhenOpened_;  // of a file that is read as if nobody wrote to it
   Statement dataVersion_, schemaVersion_;
   std::int64_t knownData_ = 0, knownSchema_ = 0;
+  bool keepsManyPages_ = false;
 };
 
 // Turns SQLite's last failure into a code and a sentence that names the file.

@@ -34,9 +34,7 @@ GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database:
     store::needOwnTables(database_);
     database_.run("COMMIT");
   }
-  // 64 MB of pages: a quarter would serve a pass over a table better, but the spatial index is written all
-  // over.
-  database_.run("PRAGMA synchronous = NORMAL; PRAGMA cache_size = -65536");
+  database_.run("PRAGMA synchronous = NORMAL; PRAGMA cache_size = -8192");
 }
 
 GeoPackageStore::~GeoPackageStore() {
@@ -316,6 +314,7 @@ void GeoPackageStore::execute(std::wstring_view sql) {
   const auto lock = turn();
   settle();
   stopReaders();
+  database_.keepManyPages();
   database_.run(toUtf8(sql));
   touchSchema();
 }

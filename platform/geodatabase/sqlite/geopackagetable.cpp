@@ -59,6 +59,7 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
   if (fields.empty()) return;
   KeptCells kept;
   const auto turn = store_->beginWriting(values, kept);
+  store_->database().keepManyPages();
   const auto current = schema();
   if (current->index) current->index->settle();
   if (updateSchema_ != current || !std::ranges::equal(updatedFields_, fields)) {
@@ -87,6 +88,7 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
 void GeoPackageTable::remove(std::span<const std::int64_t> ids) {
   if (ids.empty()) return;
   const auto turn = store_->beginWriting();
+  store_->database().keepManyPages();
   const auto current = schema();
   const auto erase = [&] {
     Statement statement = store_->database().prepare("DELETE FROM " + identifier(current->name) + " WHERE " +

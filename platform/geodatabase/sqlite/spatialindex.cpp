@@ -145,9 +145,11 @@ bool SpatialIndex::inserted(std::int64_t id, const Box& box) {
   if (loading_) {
     if (id <= greatestKnown_) forget(id);
     if (!box.IsEmpty()) waiting_.add(indexEntry(id, box));
+    if (++insertedInARow_ % rowsOfALoad == 0) look_.run();
     return false;
   }
   if (++insertedInARow_ < rowsOfALoad) return false;
+  look_ = lookAtPages();
   triggers_ = takeTriggers();
   Statement greatest = database_.prepare("SELECT max(rowid) FROM " + identifier(rtree() + "_rowid"));
   greatestKnown_ = greatest.step() ? greatest.integer(0) : 0;
@@ -159,6 +161,27 @@ void SpatialIndex::forget(std::int64_t id) {
   database_.prepare(fill("DELETE FROM %R WHERE id = ?", names_)).bind(1, id).run();
 }
 
+// When memory is short, SQLite moves the page into its log that nobody has used for the longest time; one
+// that goes there twice in a transaction makes it sum up the log behind it anew. A load writes some pages
+// when it begins and when it ends: those with the triggers and what stands near them, and a small index.
+// Looking at them in between keeps them.
+Statement SpatialIndex::lookAtPages() const {
+  constexpr std::int64_t near = 20;
+  Statement triggers = database_.prepare(
+      "SELECT min(rowid), max(rowid) FROM sqlite_schema WHERE type = 'trigger' AND lower(tbl_name) = "
+      "lower(?)");
+  triggers.bind(1, Cell::text(names_.table)).step();
+  std::string pages =
+      "SELECT max(rowid) FROM sqlite_schema UNION ALL SELECT count(*) FROM sqlite_schema WHERE "
+      "rowid BETWEEN " +
+      std::to_string(triggers.integer(0) - near) + " AND " + std::to_string(triggers.integer(1) + near);
+  if (size() <= rowsOfALoad) {
+    for (const char* part : {"_node", "_rowid", "_parent"})
+      pages += " UNION ALL SELECT count(*) FROM " + identifier(rtree() + part);
+  }
+  return database_.prepare(pages);
+}
+
 void SpatialIndex::settle() {
   insertedInARow_ = 0;
   if (!loading_) return;
@@ -166,6 +189,7 @@ void SpatialIndex::settle() {
     readIndex(database_, rtree(), [&](const IndexEntry& entry) { waiting_.add(entry); });
     writeIndex(database_, rtree(), std::move(waiting_));
   } else {
+    database_.keepManyPages();
     Statement enter = database_.prepare(fill("INSERT OR REPLACE INTO %R VALUES (?, ?, ?, ?, ?)", names_));
     waiting_.inOrder([&](const IndexEntry& entry) {
       enter.bind(1, entry.id).bind(2, double{entry.minX}).bind(3, double{entry.maxX});
@@ -178,6 +202,7 @@ void SpatialIndex::settle() {
 
 void SpatialIndex::abandon() {
   waiting_ = {};
+  look_ = {};
   loading_ = false;
   insertedInARow_ = 0;
 }

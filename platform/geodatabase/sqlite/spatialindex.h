@@ -55,12 +55,14 @@ class SpatialIndex final : public Pending {
   std::vector<std::string> takeTriggers();
   std::uint64_t size() const;
   void forget(std::int64_t id);
+  Statement lookAtPages() const;
 
   Database& database_;
   Names names_;
   IndexEntries waiting_;            // rows that the index does not know yet
   std::int64_t greatestKnown_ = 0;  // of the ids that it knew when they began to wait
   std::vector<std::string> triggers_;
+  Statement look_;  // at pages that the end of the load will write again
   std::size_t insertedInARow_ = 0;
   bool loading_ = false;
 };
