@@ -70,6 +70,13 @@ ComPtr<IName> nameInWorkspace(const CatalogPlace& place) {
   ComPtr<IDatasetName> found;
   if (FAILED(openWorkspaceAt(place, workspace))) return nullptr;
   const auto names = query<IWorkspaceNames>(workspace);
+  // The rasters of a catalog have names of their own there.
+  if (VARIANT_BOOL inCatalog = VARIANT_FALSE;
+      names && !place.container.IsEmpty() &&
+      SUCCEEDED(names->NameExists(qiroDTRasterCatalog, place.container, &inCatalog)) && inCatalog) {
+    names->GetName(qiroDTRasterDataset, place.container + L"/" + place.name, found.out());
+    return query<IName>(found);
+  }
   if (names && SUCCEEDED(names->GetName(qiroDTAny, place.name, found.out()))) return query<IName>(found);
   // The .dbf of a shapefile is no dataset beside it, and a table for those who ask for it.
   ComPtr<ITable> table;

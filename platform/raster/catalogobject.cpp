@@ -3,12 +3,15 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
+#include "platform/raster/analysisutil.h"
 #include "platform/raster/datasetobject.h"
 #include "platform/raster/rasterutil.h"
+#include "platform/raster/rasterworkspace.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -75,14 +78,15 @@ class RasterCatalog final : public TablePart, public IRasterCatalog {
     check(get_RasterDef(definition.out()));
     fields.at(static_cast<std::size_t>(rasterFieldOf(*table_.info()))).raster = definition;
   }
-  std::string take(TablePart& source, std::string_view value) override {
+  std::string take(TablePart& source, std::int64_t row, std::string_view value) override {
     const std::wstring text = fromUtf8(value);
     if (isOutside(text))
       return isRasterCatalog() && isManaged() ? toUtf8(importedRaster(&table_.workspace(), text))
                                               : std::string(value);
-    WorkspaceObject& workspace = static_cast<RasterCatalog&>(source).table_.workspace();
-    const std::wstring path = workspaceFile(&workspace, text);
-    return toUtf8(isManaged() ? copiedFile(&table_.workspace(), path) : path);
+    auto& from = static_cast<RasterCatalog&>(source);
+    WorkspaceObject& workspace = from.table_.workspace();
+    return toUtf8(isManaged() ? copiedFile(&table_.workspace(), workspaceFile(&workspace, text))
+                              : workspaceFile(&workspace, nameOfCatalogItem(&from, row)));
   }
 
   HRESULT get_RasterFieldIndex(std::int32_t* index) override {
@@ -245,9 +249,11 @@ void putFootprint(const ComPtr<ITable>& table, IRowBuffer* row, IUnknown* raster
 std::wstring storedRaster(const CatalogItem& item) {
   if (const auto dataset = query<IDataset>(query<IRasterDataset>(item.raster))) {
     ComPtr<IWorkspace> workspace;
-    BString name;
+    ComPtr<IName> fullName;
     check(dataset->get_Workspace(workspace.out()));
-    check(dataset->get_Name(name.out()));
+    check(dataset->get_FullName(fullName.out()));
+    BString name;
+    check(query<IDatasetName>(fullName)->get_Name(name.out()));
     return workspaceFile(workspace.get(), std::wstring(name.view()));
   }
   return saveUnnamed(workspaceOf(item.catalog).get(), query<IRaster>(item.raster).get(), item.storage,
@@ -318,6 +324,39 @@ ComPtr<IRasterCatalog> openCatalog(WorkspaceObject& workspace, std::wstring_view
   auto catalog = query<IRasterCatalog>(ComPtr<ITable>(workspace.openTable(name).get()));
   if (!catalog) throw Failure{E_INVALIDARG, L"'" + std::wstring(name) + L"' is no raster catalog."};
   return catalog;
+}
+
+std::optional<NamedItem> catalogItemNamed(IWorkspace* workspace, std::wstring_view name) {
+  const std::size_t end = name.find_last_of(L"/\\");
+  const auto database = query<IRasterWorkspaceEx>(workspace);
+  VARIANT_BOOL isCatalog = VARIANT_FALSE;
+  if (end == std::wstring_view::npos || !database) return {};
+  const std::wstring catalog(name.substr(0, end));
+  check(query<IWorkspaceNames>(workspace)->NameExists(qiroDTRasterCatalog, catalog.c_str(), &isCatalog));
+  if (!isCatalog) return {};
+  NamedItem item;
+  ComPtr<IRow> row;
+  String own(name.substr(end + 1)), unused;
+  check(database->OpenRasterCatalog(catalog.c_str(), item.catalog.out()));
+  if (ParsingRcRdsNames(item.catalog.get(), own, unused, &item.rowId, item.name, row.out()) != 0 || !row)
+    item.rowId = -1;
+  return item;
+}
+
+HRESULT saveAsCatalogItem(const NamedItem& item, const RasterCopy& copy, IRasterDataset** saved) {
+  ComPtr<IRasterDef> definition;
+  VARIANT_BOOL managed = VARIANT_TRUE;
+  RETURN_IF_FAILED(item.catalog->get_RasterDef(definition.out()));
+  RETURN_IF_FAILED(definition->get_IsManaged(&managed));
+  if (!managed)
+    return reportError(E_FAIL, L"'" + datasetNameOf(item.catalog.get()) +
+                                   L"' only refers to rasters elsewhere: no raster can be saved in it.");
+  return putCatalogItem({item.catalog.get(), item.rowId, item.name, copy.raster, copy.storage, copy.cancel},
+                        saved);
+}
+
+std::wstring nameOfCatalogItem(IRasterCatalog* catalog, std::int64_t rowId) {
+  return datasetNameOf(catalog) + L"/OBJECTID=" + std::to_wstring(rowId);
 }
 
 HRESULT putCatalogItem(const CatalogItem& item, IRasterDataset** dataset) {

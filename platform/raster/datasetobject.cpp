@@ -5,6 +5,7 @@
 #include "platform/geodatabase/datasetname.h"
 #include "platform/os/files.h"
 #include "platform/raster/attributetable.h"
+#include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterworkspace.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
@@ -132,8 +133,9 @@ HRESULT RasterDatasetObject::get_FullName(IName** name) {
   return answer([&] {
     ComPtr<IName> workspace;
     check(query<IDataset>(workspace_)->get_FullName(workspace.out()));
+    const std::wstring own = catalog_ ? nameOfCatalogItem(catalog_.get(), rowId_) : name_;
     const auto made =
-        makeDatasetName(query<IWorkspaceName>(workspace).get(), {name_, qiroDTRasterDataset, L""});
+        makeDatasetName(query<IWorkspaceName>(workspace).get(), {own, qiroDTRasterDataset, L""});
     return query<IName>(made).copyTo(name);
   });
 }
@@ -303,6 +305,11 @@ HRESULT RasterDatasetObject::putref_AttributeTable(ITable* table) {
 }
 
 ComPtr<IRasterDataset> openRaster(IWorkspace* workspace, std::wstring_view name, bool permanent) {
+  if (const auto item = catalogItemNamed(workspace, name); item && item->rowId >= 0) {
+    ComPtr<IRasterDataset> opened;
+    check(openCatalogItem(item->catalog.get(), item->rowId, opened.out()));
+    return opened;
+  }
   auto dataset = make<RasterDatasetObject>(ComPtr<IWorkspace>(workspace), std::wstring(name), permanent);
   dataset->file();  // what cannot be read is told at once
   return dataset;

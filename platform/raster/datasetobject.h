@@ -42,8 +42,8 @@ class RasterDatasetObject final
   HRESULT get_Workspace(IWorkspace** workspace) override { return workspace_.copyTo(workspace); }
   HRESULT get_Subsets(IEnumDataset** subsets) override;
   HRESULT CanCopy(VARIANT_BOOL* can) override { return answerBool(true, can); }
-  HRESULT CanDelete(VARIANT_BOOL* can) override { return answerBool(true, can); }
-  HRESULT CanRename(VARIANT_BOOL* can) override { return answerBool(true, can); }
+  HRESULT CanDelete(VARIANT_BOOL* can) override { return answerBool(!catalog_, can); }  // with its row
+  HRESULT CanRename(VARIANT_BOOL* can) override { return answerBool(!catalog_, can); }
   HRESULT Copy(const wchar_t* name, IWorkspace* workspace, IDataset** copy) override;
   HRESULT Delete() override;
   HRESULT Rename(const wchar_t* name) override;

@@ -4,6 +4,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/os/files.h"
+#include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterutil.h"
 #include "platform/raster/savedstatistics.h"
 #include "platform/raster/storagedef.h"
@@ -203,7 +204,9 @@ HRESULT copyRaster(const RasterCopy& copy, IRasterDataset** saved) {
   if (!copy.name || !saved) return E_POINTER;
   *saved = nullptr;
   if (!source) return reportError(E_INVALIDARG, L"There is no raster to copy.");
-  return answer([&] {
+  return answer([&]() -> HRESULT {
+    if (const auto item = catalogItemNamed(copy.workspace, copy.name))
+      return saveAsCatalogItem(*item, copy, saved);
     View view = source->view();
     const auto statistics = raster::gatherStatistics(view);
     auto dataset =

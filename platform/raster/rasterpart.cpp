@@ -63,6 +63,15 @@ class RasterPart final : public WorkspacePart,
     return isDatabase_ ? partOfRasterField(table) : nullptr;
   }
   bool takesRasterCatalogs() const override { return isDatabase_; }
+  bool hasCatalogItem(std::wstring_view name) override {
+    const KeptError quiet;
+    bool has = false;
+    answer([&] {
+      const auto item = catalogItemNamed(&workspace_, name);
+      has = item && item->rowId >= 0;
+    });
+    return has;
+  }
   void remove(const store::DatasetInfo& dataset) override { store_->remove(dataset.name); }
   std::vector<std::wstring> filesOf(std::wstring_view table) override {
     std::vector<std::wstring> files;

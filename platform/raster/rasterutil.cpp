@@ -5,6 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/attributetable.h"
+#include "platform/raster/catalogobject.h"
 #include "platform/raster/datasetobject.h"
 #include "platform/raster/distribution.h"
 #include "platform/text/catalogpath.h"
@@ -103,7 +104,9 @@ HRESULT RasterUtil::OpenRasterDataset(const wchar_t* path, IRasterDataset** data
                                                               : CLSID_FileGeodatabaseWorkspaceFactory);
     ComPtr<IWorkspace> workspace;
     check(factory->OpenFromFile(database.IsEmpty() ? place.GetPath() : database, 0, workspace.out()));
-    return openRaster(workspace.get(), place.GetFile().view()).copyTo(dataset);
+    const String inner = place.GetInnerPath();
+    const bool ofCatalog = catalogItemNamed(workspace.get(), inner.view()).has_value();
+    return openRaster(workspace.get(), (ofCatalog ? inner : place.GetFile()).view()).copyTo(dataset);
   });
 }
 

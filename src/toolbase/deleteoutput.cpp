@@ -67,6 +67,20 @@ HRESULT workspaceOfPath(const String& path, const String& rootPath, IGPUtilities
   return S_OK;
 }
 
+// The rasters in one may be called like datasets elsewhere.
+bool isRasterCatalog(IWorkspace* workspace, const wchar_t* name) {
+  const auto names = query<IWorkspaceNames>(workspace);
+  VARIANT_BOOL is = VARIANT_FALSE;
+  return names && SUCCEEDED(names->NameExists(qiroDTRasterCatalog, name, &is)) && is;
+}
+
+// A raster of a catalog gives way when the new one takes its row.
+bool goesWithItsRow(IUnknown* dataset) {
+  const auto raster = query<IDataset>(query<IRasterDataset>(dataset));
+  VARIANT_BOOL can = VARIANT_TRUE;
+  return raster && SUCCEEDED(raster->CanDelete(&can)) && !can;
+}
+
 // A shapefile or a table file named without its extension gets it, so that it can be found.
 void addFileExtension(IDataElement& output) {
   BString path;
@@ -100,7 +114,7 @@ HRESULT GPFunctionBase::DoesFileExistInWorkspace(const wchar_t* givenPath, IGPUt
   ComPtr<IWorkspace> workspace;
   RETURN_IF_FAILED(
       workspaceOfPath(path.c_str(), inFeatureDataset ? atRoot : FileSystemPath(), utilities, workspace));
-  if (!workspace) return S_OK;
+  if (!workspace || isRasterCatalog(workspace.get(), level)) return S_OK;
 
   const String baseName = GPCatalogPath(path.c_str()).GetFile();
   BString place;
@@ -161,6 +175,7 @@ HRESULT GPFunctionBase::DeleteOutput(IDataElement* output, VARIANT_BOOL overwrit
     if (folder) addFileExtension(*output);
   }
   if (!overwrite) return fail(kOutputExists, E_FAIL);
+  if (goesWithItsRow(dataset.get())) return S_OK;
   if (!mayReplace(*output, dataset.get()) || isInUse(dataset.get())) return fail(kMayNotBeDeleted, E_FAIL);
 
   if (const HRESULT hr = proveUnused(*utilities, dataset.get()); FAILED(hr)) {

@@ -171,6 +171,10 @@ TEST_F(RasterCatalogs, KeepTheirReferencesInCopies) {
   ASSERT_OK(copy(L"links", inCity(L"Blätter"), qiroCopyToRasterCatalog)) << codes();
   EXPECT_EQ(files(), 4u);
   EXPECT_EQ(sizesIn(sheets), "10 20 30");
+  // And it is referred to like any other place.
+  ASSERT_OK(copy(L"Blätter", inCity(L"links"), qiroCopyToRasterCatalog)) << codes();
+  EXPECT_EQ(files(), 4u);
+  EXPECT_EQ(sizesIn(links), "30 10 20 30");
 }
 
 TEST_F(RasterCatalogs, LeaveNothingBehindWhenACopyFails) {

@@ -217,6 +217,25 @@ TEST_F(RasterTools, OutputsBecomeItemsOfRasterCatalogs) {
   EXPECT_EQ(numbersOf(north.get()), cellsOf("out.tif"));
 }
 
+TEST_F(RasterTools, ItemsOfCatalogsHaveNothingToDoWithOthersOfTheirName) {
+  ComPtr<IWorkspaceName> made;
+  ComPtr<IUnknown> city;
+  save(relief().get(), L"dem.tif", L"TIFF");
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                ->Create(folder.path().wstring().c_str(), L"city", nullptr, 0, made.out()));
+  ASSERT_OK(query<IName>(made)->Open(city.out()));
+  const auto sheets = query<ITable>(makeCatalog(query<IWorkspace>(city).get(), L"sheets"));
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"city.gdb/steep"}), S_OK) << messages;
+  const auto steep = cellsOf("city.gdb/steep");
+  for (const wchar_t* const input : {L"dem.tif", L"city.gdb/steep"}) {
+    ASSERT_EQ(tool(L"Slope_raster", {input, L"city.gdb/sheets/steep"}), S_OK) << messages;
+    EXPECT_EQ(valuesOf(sheets.get(), L"NAME"), "steep");
+    EXPECT_EQ(cellsOf("city.gdb/sheets/steep") == steep, input == std::wstring_view(L"dem.tif"));
+  }
+  EXPECT_EQ(cellsOf("city.gdb/steep"), steep);
+  ASSERT_EQ(tool(L"Slope_raster", {L"city.gdb/sheets/steep", L"twice.tif"}), S_OK) << messages;
+}
+
 TEST_F(RasterTools, AFailedRunLeavesWhatWasThere) {
   save(relief().get(), L"dem.tif", L"TIFF");
   save(relief({.columns = 5, .rows = 5}).get(), L"old.tif", L"TIFF");

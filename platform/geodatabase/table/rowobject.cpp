@@ -271,7 +271,7 @@ void RowObject::takeRaster(const RowObject& source, std::int32_t target, std::st
   TablePart* const from = source.table_->part();
   TablePart* const to = table_->part();
   if (!from) return setCell(target, Cell::bytes(value));
-  setCell(target, to ? Cell::bytes(to->take(*from, value)) : Cell());
+  setCell(target, to ? Cell::bytes(to->take(*from, source.id(), value)) : Cell());
 }
 
 // As it is stored, or projected without making an object of it.

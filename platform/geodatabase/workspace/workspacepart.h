@@ -23,7 +23,7 @@ class TablePart {
   virtual bool isRasterCatalog() = 0;
   virtual void describe(std::vector<store::FieldInfo>& fields) = 0;  // adds what the store does not know
   // The value for a row of this table that is made from a row of another one: it gets a file of its own.
-  virtual std::string take(TablePart& source, std::string_view value) = 0;
+  virtual std::string take(TablePart& source, std::int64_t row, std::string_view value) = 0;
 };
 
 class WorkspacePart {
@@ -45,6 +45,7 @@ class WorkspacePart {
   virtual void transactionEnded(bool) {}                              // whether it is kept
   virtual std::unique_ptr<TablePart> partOf(TableObject& table) = 0;  // null for a table like others
   virtual bool takesRasterCatalogs() const { return false; }
+  virtual bool hasCatalogItem(std::wstring_view) { return false; }  // "sheets/north"
 };
 
 // Null for a workspace that cannot hold such datasets.

@@ -35,14 +35,14 @@ HRESULT GetRasterFileInfo(IDEGeoDataset* element, IGPUtilities* utilities, BStri
   const GPCatalogPath path(text.c_str());
   name = BString(path.GetFile());
 
-  auto raster = nameAt(*utilities, path);
-  if (!raster) {
+  auto raster = nameAt(*utilities, path.GetPath());
+  if (query<IRasterCatalogName>(raster)) {
     // A raster in a catalog is called by both names.
     BString catalog;
-    raster = nameAt(*utilities, path.GetPath());
-    if (!query<IRasterCatalogName>(raster)) return E_FAIL;
     raster->get_Name(catalog.out());
     name = BString(String::formatted(L"%s\\%s", catalog.c_str(), path.GetFile().c_str()));
+  } else if (raster = nameAt(*utilities, path); !raster) {
+    return E_FAIL;
   }
   ComPtr<IWorkspace> place;
   qiroWorkspaceType type = qiroFileSystemWorkspace;
