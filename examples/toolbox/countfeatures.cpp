@@ -5,6 +5,7 @@
 #include "parameters.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
+#include "qiro/outputs/tablefacts.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -43,11 +44,12 @@ class CountFeatures final : public Object<GPFunctionBase> {
     ComPtr<IGPValue> features;
     ComPtr<ITable> table;
     ComPtr<IQueryFilter> filter;
-    BString field;
+    BString shownName, field;
     Counts counts;
     RETURN_IF_FAILED(UnpackGPValue(values, kFeatures, features.out()));
     RETURN_IF_FAILED(DecodeTableView(features.get(), utilities.get(), table.out(), filter.out()));
-    GetFieldNameValue(values, kField, field.out());
+    GetFieldNameValue(values, kField, shownName.out());
+    GetTrueFieldname(features.get(), shownName, field.out());  // a layer may have names of its own
     RETURN_IF_FAILED(count(table.get(), filter.get(), field, cancel, counts));
     for (const auto& [value, number] : counts)
       messages->AddMessage(String::formatted(L"%s: %d", value.IsEmpty() ? String(L"(none)") : value, number));

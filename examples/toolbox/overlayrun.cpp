@@ -38,7 +38,8 @@ const wchar_t* measureFieldName(std::int32_t dimension) {
 
 // Tables of other programs often hold geometries of any kind: the first feature tells which it is.
 HRESULT OverlayLayer::open(IGPValue* value, IGPUtilities* utilities) {
-  RETURN_IF_FAILED(GPFunctionBase::DecodeFeatureLayer(value, utilities, featureClass.out(), filter.out()));
+  RETURN_IF_FAILED(GPFunctionBase::DecodeFeatureLayerWithMapping(value, utilities, featureClass.out(),
+                                                                 filter.out(), fieldInfo.out()));
   RETURN_IF_FAILED(featureClass->get_ShapeType(&type));
   if (type != qiroGeometryAny) return S_OK;
   ComPtr<IFeatureCursor> features;

@@ -17,7 +17,8 @@ namespace sample {
 struct OverlayLayer : InputObject {
   HRESULT open(IGPValue* value, IGPUtilities* utilities);
 
-  ComPtr<IQueryFilter> filter;  // what the layer shows; may be null
+  ComPtr<IQueryFilter> filter;     // what the layer shows; may be null
+  ComPtr<IGPFieldInfo> fieldInfo;  // which fields, and under which names; may be null
   qiroGeometryType type = qiroGeometryNull;
   // Where the engine is reading.
   ComPtr<IFeatureCursor> rows;

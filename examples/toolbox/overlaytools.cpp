@@ -143,20 +143,22 @@ class OverlayTool final : public Object<GPFunctionBase> {
                        IGPEnvironmentManager* environments, ComPtr<ITable>& output,
                        BaseArray<FieldMapObject*>& records) const {
     BString path;
-    const auto inputs = create<IArray>(CLSID_Array);
+    const auto inputs = create<IArray>(CLSID_Array), fieldInfos = create<IArray>(CLSID_Array);
     for (const OverlayLayer& layer : layers) {
-      if (&layer == &layers[0] || kind_.bothAttributes) inputs->Add(layer.featureClass.get());
+      if (&layer != &layers[0] && !kind_.bothAttributes) continue;
+      inputs->Add(layer.featureClass.get());
+      fieldInfos->Add(layer.fieldInfo.get());
     }
     RETURN_IF_FAILED(result->GetAsText(path.out()));
     const qiroGeometryType type = lowestType(layers);
     if (kind_.toTable)
-      return CreateTableFromString(utilities, path, attributes(), 0, nullptr, inputs.get(), nullptr,
-                                   measureFields(dimensionOf(type)).get(), output.out(), environments,
-                                   records, L"");
+      return CreateTableFromStringWithMapping(
+          utilities, path, attributes(), 0, nullptr, inputs.get(), fieldInfos.get(), nullptr, nullptr,
+          measureFields(dimensionOf(type)).get(), output.out(), environments, records, L"");
     ComPtr<IFeatureClass> made;
-    RETURN_IF_FAILED(CreateFeatureClassFromString(utilities, path, attributes(), 0, nullptr, inputs.get(),
-                                                  nullptr, nullptr, made.out(), type, qiroFTSimple,
-                                                  environments, records, L"", -1, -1, -1, false, nullptr));
+    RETURN_IF_FAILED(CreateFeatureClassFromStringWithMapping(
+        utilities, path, attributes(), 0, nullptr, inputs.get(), fieldInfos.get(), nullptr, nullptr, nullptr,
+        made.out(), type, qiroFTSimple, environments, records, L"", -1, -1, -1, false, nullptr));
     output = query<ITable>(made);
     return S_OK;
   }

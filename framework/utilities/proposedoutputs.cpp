@@ -5,6 +5,7 @@
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/support/gpenvconstants.h"
+#include "qiro/toolbase/outputnames.h"
 
 namespace qiro {
 namespace {
@@ -53,7 +54,7 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
     path.AppendFile(number == 1 ? base : base + std::to_wstring(number).c_str());
     if (!ending.IsEmpty()) path.SetExtension(ending);
     const bool isOwn = path.CompareNoCase(textOfValue(proposed.get())) == 0;
-    if (existingName(path) || (!isOwn && claimed && claimed->IsClaimed(path) == S_OK)) continue;
+    if (!IsNameFree(this, path) || (!isOwn && claimed && claimed->IsClaimed(path) == S_OK)) continue;
     return type->CreateValue(path, value);
   }
   return S_FALSE;

@@ -69,9 +69,11 @@ struct Qualifier {
     name = GPCatalogPath(path.c_str()).GetBaseName();
   }
   bool isOf(const String& field) const {
-    const int end = field.Find(separator);
-    return end >= 0 && field.Left(end).CompareNoCase(name) == 0;
+    const String qualifier = in(field);
+    return !qualifier.IsEmpty() && qualifier.CompareNoCase(name) == 0;
   }
+  // What stands before the name of a field. That of a server's table has separators itself.
+  String in(const String& field) const { return field.Left(std::max(field.ReverseFind(separator), 0)); }
 
   wchar_t separator;
   String name;
@@ -158,6 +160,8 @@ HRESULT PopulateAddFields(IGPUtilities*, IDETable* input, IFields* added, IDETab
 HRESULT PopulateDropFields(IGPUtilities*, IDETable* input, IGPMultiValue* dropped, IDETable* output) {
   if (!input || !dropped || !output) return E_POINTER;
   const auto fields = fieldsOfElement(input);
+  std::int32_t count = 0;
+  if (SUCCEEDED(dropped->get_Count(&count)) && count == 0) return S_FALSE;
   if (!fields) return E_FAIL;
   NewList list;
   for (const ComPtr<IField>& field : fieldsIn(fields)) {
@@ -204,24 +208,19 @@ HRESULT PopulateUnJoinedFields(IGPUtilities* utilities, IDETable* joined, BStrin
   if (!fields) return E_FAIL;
   const Qualifier own(utilities, joined);
   const auto named = fieldsIn(fields);
-  const auto prefixOf = [&](const ComPtr<IField>& field) {
-    const String name = nameOf(field);
-    return name.Left(std::max(name.Find(own.separator), 0));
-  };
   const auto joinStart = std::ranges::find_if(named, [&](const ComPtr<IField>& field) {
-    const String prefix = prefixOf(field);
-    return !prefix.IsEmpty() && prefix.CompareNoCase(joinName) == 0;
+    const String qualifier = own.in(nameOf(field));
+    return !qualifier.IsEmpty() && qualifier.CompareNoCase(joinName) == 0;
   });
   // What stays of several joins keeps its qualifiers.
   const bool bare = joinStart != named.end() && std::all_of(named.begin(), joinStart, [&](const auto& field) {
-                      const String prefix = prefixOf(field);
-                      return prefix.IsEmpty() || prefix.CompareNoCase(own.name) == 0;
+                      return own.in(nameOf(field)).IsEmpty() || own.isOf(nameOf(field));
                     });
   NewList list;
   for (auto field = named.begin(); field != joinStart; ++field) {
     const String name = nameOf(*field);
     if (bare)
-      list.add(*field, name.Mid(name.Find(own.separator) + 1));
+      list.add(*field, name.Mid(name.ReverseFind(own.separator) + 1));
     else
       list.add(*field);
   }

@@ -55,6 +55,14 @@ void takeExtension(String& part, String& extension) {
 
 }  // namespace
 
+bool IsNameFree(IGPUtilities* utilities, const wchar_t* path) {
+  GPCatalogPath file(path);
+  if (!utilities || nameAt(utilities, file)) return false;
+  if (file.GetExtension(false).CompareNoCase(L"shp") != 0) return true;
+  file.SetExtension(L"dbf");
+  return !nameAt(utilities, file);
+}
+
 HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* environments, String prefix,
                               String suffix, String dataType, String workspace, String& name) {
   name = L"";
@@ -69,7 +77,7 @@ HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* en
   for (std::int32_t number = 0;; ++number) {
     FileSystemPath candidate(workspace);
     candidate.AppendFile(String::formatted(L"%s%d%s%s", prefix, number, suffix, extension));
-    if (!nameAt(utilities, candidate)) return name = candidate, S_OK;
+    if (IsNameFree(utilities, candidate)) return name = candidate, S_OK;
   }
 }
 
@@ -85,7 +93,7 @@ HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* env
     candidate.AppendFile(baseName);
   }
   const String stem = candidate.GetBaseName();
-  for (std::int32_t number = 0; nameAt(utilities, candidate); ++number)
+  for (std::int32_t number = 0; !IsNameFree(utilities, candidate); ++number)
     candidate.SetBaseName(String::formatted(L"%s%d", stem, number));
   return name = candidate, S_OK;
 }

@@ -7,6 +7,7 @@
 #include "platform/text/catalogpath.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/outputnames.h"
 
 namespace qiro {
 namespace {
@@ -74,7 +75,7 @@ HRESULT GPFunctionBase::GenerateScratchDE(IGPUtilities* utilities, IDataElement*
     VARIANT_BOOL exists = VARIANT_TRUE;
     RETURN_IF_FAILED(element->put_CatalogPath(path));
     RETURN_IF_FAILED(utilities->Exists(value.get(), &exists));
-    if (!exists) return S_OK;
+    if (!exists && IsNameFree(utilities, path)) return S_OK;
   }
   return E_FAIL;
 }
@@ -96,7 +97,7 @@ HRESULT GPFunctionBase::GenerateScratchDE2(IGPUtilities* utilities, IGPEnvironme
     VARIANT_BOOL exists = VARIANT_TRUE;
     RETURN_IF_FAILED(utilities->MakeValueForType(path, type.get(), value.out()));
     RETURN_IF_FAILED(utilities->Exists(value.get(), &exists));
-    if (!exists) return query<IDataElement>(value).copyTo(element);
+    if (!exists && IsNameFree(utilities, path)) return query<IDataElement>(value).copyTo(element);
   }
   return E_FAIL;
 }

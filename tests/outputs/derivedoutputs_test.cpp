@@ -208,6 +208,19 @@ TEST_F(DerivedOutputs, FollowFieldsThatAreAddedDroppedAndJoined) {
   EXPECT_FALSE(again);
   ASSERT_OK(PopulateUnJoinedFields(utilities.get(), joined.get(), L"owners", parted.out()));
   EXPECT_EQ(schemaOf(parted.get()), "OBJECTID Shape PIN");
+  // Tables on servers have qualified names themselves.
+  const auto pin = makeField(L"PIN", qiroFieldTypeString);
+  const auto here = describedBy({id, pin}, L"/data/city.pld/city.public.parcels"),
+             there = describedBy({id, pin}, L"/data/city.pld/city.public.owners");
+  ComPtr<IDETable> served;
+  ASSERT_OK(PopulateJoinedFields(utilities.get(), here.get(), there.get(), served.out()));
+  EXPECT_EQ(schemaOf(served.get()),
+            "city.public.parcels.OBJECTID city.public.parcels.PIN city.public.owners.PIN");
+  EXPECT_OK(PopulateJoinedFields(utilities.get(), served.get(), there.get(), again.out()));
+  EXPECT_FALSE(again);
+  ASSERT_OK(PopulateUnJoinedFields(utilities.get(), served.get(), L"city.public.owners", parted.out()));
+  EXPECT_EQ(schemaOf(parted.get()), "OBJECTID PIN");
+
   ComPtr<IFields> fields;
   joined->get_Fields(fields.out());
   EXPECT_EQ(FindFieldContaining(L"OWNER", fields.get(), nullptr), 4);

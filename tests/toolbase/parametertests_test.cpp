@@ -1,7 +1,10 @@
 // The tests that tools make of their parameters, and the names that they are offered.
+#include <fstream>
+
 #include "platform/carto/layer.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/tables.h"
+#include "qiro/toolbase/outputnames.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -173,6 +176,34 @@ TEST_F(ParameterTests, OutputsWithoutANameGetOneThatIsFree) {
   ComPtr<IGPValue> proposed;
   GPFunctionBase::UnpackGPValue(values.get(), 1, proposed.out());
   EXPECT_EQ(test::textOf(proposed), inCity(L"GP0_Buffer").c_str());
+}
+
+// A name is free when nothing of any kind has it, nor a file that the output will need.
+TEST_F(ParameterTests, FreeNamesBelongToNothingElse) {
+  createTable(L"xx0", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID)}));
+  std::ofstream(folder.path() / "tmp0.dbf") << "a table";
+  const std::wstring city = folder.file(L"city.gdb"), place = folder.path().wstring();
+  const struct {
+    const wchar_t *prefix, *suffix, *type;
+    std::wstring workspace, name;
+  } scratch[] = {{L"", L"", L"FeatureClass", city, inCity(L"xx1")},
+                 {L"xx", L"", L"DETable", city, inCity(L"xx1")},
+                 {L"tmp", L"", L"FeatureClass", place, folder.file(L"tmp1.shp")},
+                 {L"tmp", L"_old.dbf", L"DETable", place, folder.file(L"tmp0_old.dbf")}};
+  String name;
+  for (const auto& c : scratch) {
+    ASSERT_OK(CreateScratchNameBase(utilities.get(), nullptr, c.prefix, c.suffix, c.type, c.workspace, name));
+    EXPECT_EQ(name, c.name);
+  }
+  const std::tuple<std::wstring, std::wstring, std::wstring> unique[] = {
+      {L"xx0", city, inCity(L"xx00")},
+      {inCity(L"xx0"), L"", inCity(L"xx00")},
+      {L"free", city, inCity(L"free")},
+      {L"tmp0.shp", place, folder.file(L"tmp00.shp")}};
+  for (const auto& [base, where, expected] : unique) {
+    ASSERT_OK(CreateUniqueNameBase(utilities.get(), nullptr, base, where, name));
+    EXPECT_EQ(name, expected);
+  }
 }
 
 TEST_F(ParameterTests, RasterNamesFollowTheirFormats) {

@@ -118,6 +118,8 @@ class ShapefileFolder final : public FolderStore {
     if (toUtf8(FileSystemPath(place).GetFile().view()).size() > longest)
       throw Failure{E_INVALIDARG, L"The file name '" + std::wstring(name) + L"' is too long. Shorten it."};
     if (endsWith(name, L".dbf")) refusePart({std::wstring(name), qiroDTTable, L""});
+    if (endsWith(name, L".shp") && !hasShapes(name) && store::isThere(store::partOf(place, L".dbf")))
+      throw Failure{E_INVALIDARG, L"There is a table '" + place + L".dbf' already. Choose another name."};
   }
   void createTable(const store::TableInfo& info) override {
     const std::wstring place = base(info.name);
