@@ -1,8 +1,12 @@
 // The path of an output that its caller has left open: it tells the input and the tool, and is free.
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
+#include "framework/utilities/outputplace.h"
+#include "platform/base/characters.h"
+#include "platform/com/createinstance.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/os/files.h"
+#include "platform/os/utf8.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/outputnames.h"
@@ -12,8 +16,26 @@ namespace {
 
 String safeName(const String& text) {
   String name;
-  for (const wchar_t c : text.view()) name += std::iswalnum(static_cast<wint_t>(c)) ? c : L'_';
+  for (const wchar_t c : text.view()) name += isLetterOrDigit(c) ? c : L'_';
   return name;
+}
+
+// Short enough for every kind of workspace, also with a number behind it.
+String nameAfter(const String& input, const String& tool) {
+  constexpr std::size_t longest = 55, shortest = 10;  // bytes
+  const String ending = tool.IsEmpty() ? String() : L"_" + safeName(tool);
+  const std::size_t used = toUtf8(ending.view()).size();
+  const String name = input.IsEmpty() ? String(L"output") : safeName(input);
+  return String(beginningOf(name.view(), used + shortest < longest ? longest - used : shortest)) + ending;
+}
+
+bool isRefused(GPUtilities& utilities, IGPDataType& type, const GPCatalogPath& path) {
+  const auto message = create<IGPMessage>(CLSID_GPMessage);
+  ComPtr<IGPValue> output;
+  VARIANT_BOOL refused = VARIANT_FALSE;
+  if (!message || FAILED(type.CreateValue(path, output.out())) || !output) return false;
+  testOutputPlace(utilities, *output, L"", *message);
+  return SUCCEEDED(message->IsError(&refused)) && refused;
 }
 
 }  // namespace
@@ -41,18 +63,22 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
   const bool inFolder = GPCatalogPath(workspace).GetDatabase().IsEmpty();
   const bool table = dataTypeName(type.get()).CompareNoCase(L"DETable") == 0;
   const String ending = extension ? String(extension) : !inFolder ? String() : table ? L"dbf" : L"shp";
-  String base = safeName(source.GetBaseName());
-  if (base.IsEmpty()) base = L"output";
-  if (tool && *tool) base += String(L"_") + safeName(tool);
+  const auto pathOf = [&](const String& name) {
+    GPCatalogPath path(workspace);
+    path.AppendFile(name);
+    if (!ending.IsEmpty()) path.SetExtension(ending);
+    return path;
+  };
+  String base = nameAfter(source.GetBaseName(), tool);
+  // Some names of files begin as no table's may.
+  if (isRefused(*this, *type, pathOf(base))) base = L"out_" + base;
 
   // The path that was proposed before stays the parameter's own.
   ComPtr<IGPValue> proposed;
   if (parameter) parameter->get_Value(proposed.out());
   const auto claimed = query<IGPClaimedOutputs>(environments);
   for (int number = 1; number < 10000; ++number) {
-    GPCatalogPath path(workspace);
-    path.AppendFile(number == 1 ? base : base + std::to_wstring(number).c_str());
-    if (!ending.IsEmpty()) path.SetExtension(ending);
+    const GPCatalogPath path = pathOf(number == 1 ? base : base + std::to_wstring(number).c_str());
     const bool isOwn = path.CompareNoCase(textOfValue(proposed.get())) == 0;
     if (!IsNameFree(this, path) || (!isOwn && claimed && claimed->IsClaimed(path) == S_OK)) continue;
     return type->CreateValue(path, value);

@@ -1,6 +1,9 @@
 // The overlay tools of the sample toolbox, as scripts call them.
+#include "platform/carto/layer.h"
 #include "platform/geometry/operations.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/scriptobject.h"
+#include "platform/gp/utilities.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
 
@@ -91,6 +94,28 @@ TEST_F(OverlayTools, KeepWhatTheirNameSaysWithItsAttributes) {
   run(L"Tabulate_sample", L"fields", L"soils", L"shares");
   EXPECT_EQ(valuesOf(open(L"shares").get(), L"AREA"), "50 50");
   EXPECT_EQ(valuesOf(open(L"shares").get(), L"PERCENTAGE"), "50 50");
+}
+
+TEST_F(OverlayTools, SeeTheFieldsOfALayerAsItShowsThem) {
+  const auto fields = createPolygons(L"fields", L"CROP", {box(0, 0, 10, 10)});
+  createPolygons(L"soils", L"SOIL", {box(-5, -5, 20, 20)});
+  const auto info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+  info->AddField(L"CROP", L"PLANT", VARIANT_TRUE, 0);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(layer->putref_FeatureClass(fields.get()));
+  ASSERT_OK(query<IFieldInfoHolder>(layer)->putref_FieldInfo(info.get()));
+  ASSERT_OK(query<ILayer>(layer)->put_Name(L"Farmland"));
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
+  std::int32_t field = -1;
+  for (const wchar_t* tool : {L"Clip_sample", L"Tabulate_sample"}) {
+    const std::string told = run(tool, L"Farmland", L"soils", tool);
+    ASSERT_TRUE(succeeded) << told;
+    EXPECT_OK(open(tool)->FindField(L"PLANT", &field));
+    EXPECT_GE(field, 0);
+  }
+  EXPECT_NE(run(L"CountFeatures_sample", L"Farmland", L"PLANT", L"plants").find("0: 1"), std::string::npos);
+  EXPECT_OK(utilities->RemoveLayer(L"Farmland"));
 }
 
 TEST_F(OverlayTools, SayWhenNothingIsLeftOrSomethingIsWrong) {

@@ -116,6 +116,22 @@ TEST_F(Utilities, GiveOutputsAFreeNameInTheScratchWorkspace) {
   EXPECT_EQ(next(), first) << "what was proposed before stays";
 }
 
+TEST_F(Utilities, ProposeNamesThatTheirPlaceTakes) {
+  const auto settings = test::environments({{L"workspace", folder.file(L"city.gdb").c_str()}});
+  const std::pair<std::wstring, std::wstring> names[] = {
+      {L"2 roads.v1", L"out_2_roads_v1_Buffer"},
+      {L"gpkg_x", L"out_gpkg_x_Buffer"},
+      {L"Straße", L"Straße_Buffer"},
+      {std::wstring(200, L'a'), std::wstring(48, L'a') + L"_Buffer"}};
+  for (const auto& [input, expected] : names) {
+    ComPtr<IGPValue> value;
+    const auto source = test::valueOf(L"DEFeatureClass", (L"/elsewhere/" + input + L".shp").c_str());
+    ASSERT_OK(utilities->GenerateDefaultOutputValue(settings.get(), L"Buffer", nullptr, source.get(), nullptr,
+                                                    0, value.out()));
+    EXPECT_EQ(test::narrow(textOf(value).view()), test::narrow(path(expected.c_str())));
+  }
+}
+
 TEST_F(Utilities, TheSettingOrTheContainerDecidesAnOutputsReference) {
   const auto settings =
       test::environments({{L"outputCoordinateSystem", L"3857"}, {L"XYTolerance", L"2 Meters"}});

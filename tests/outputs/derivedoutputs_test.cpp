@@ -4,6 +4,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/tables.h"
 #include "qiro/outputs/derivedoutputs.h"
 #include "qiro/outputs/fieldedits.h"
@@ -262,7 +263,17 @@ TEST_F(DerivedOutputs, KeepFieldInfosAndMappingsInStepWithTheirInputs) {
   info->get_Altered(&altered);
   EXPECT_FALSE(altered);
 
+  // The mapping calls its inputs as the user does; what a view knows of its table stays as it is.
   const auto mapping = create<IGPFieldMapping>(CLSID_GPFieldMapping);
+  const auto view = create<IGPTableView>(CLSID_GPTableView);
+  const auto described = query<IDETable>(valueOf(L"DETable", inCity(L"first").c_str()));
+  query<IDataElement>(described)->put_FullPropsRetrieved(VARIANT_TRUE);
+  view->put_NameString(L"My table");
+  view->putref_DETable(described.get());
+  ASSERT_OK(
+      PopulateFieldMapping(utilities.get(), arrayOf({query<IUnknown>(view)}).get(), nullptr, mapping.get()));
+  EXPECT_EQ(textOf(query<IGPValue>(described)), inCity(L"first").c_str());
+
   const auto inputs = arrayOf({valueOf(L"DETable", inCity(L"first").c_str())});
   const auto output = query<IDataElement>(valueOf(L"DETable", folder.file(L"out.DBF").c_str()));
   ASSERT_OK(PopulateFieldMapping(utilities.get(), inputs.get(), output.get(), mapping.get()));
