@@ -30,6 +30,13 @@ bool mayReplace(IName* existing) {
   return !existing || type == qiroDTTable || type == qiroDTFeatureClass || type == qiroDTRasterCatalog;
 }
 
+bool makesFeatures(IGPDataType* type, IGPValue& output) {
+  ComPtr<IGPValue> made;
+  if (type) type->CreateValue(nullptr, made.out());
+  if (!query<IDETable>(made)) made = &output;
+  return query<IDEFeatureClass>(made) != nullptr;
+}
+
 // The files of a folder's tables have extensions of their own, or none yet.
 bool isFileFor(const GPCatalogPath& path, const wchar_t* extension) {
   return !path.GetDatabase().IsEmpty() || path.GetExtension(false).CompareNoCase(extension) == 0 ||
@@ -61,7 +68,8 @@ String refusalOf(IDatasetName* dataset) {
 
 }  // namespace
 
-void testOutputPlace(IGPUtilities& utilities, IGPValue& output, const String& label, IGPMessage& message) {
+void testOutputPlace(IGPUtilities& utilities, IGPDataType* type, IGPValue& output, const String& label,
+                     IGPMessage& message) {
   const KeptError quiet;
   const GPCatalogPath path(textOfValue(&output));
   ComPtr<IName> container, existing, name;
@@ -69,7 +77,7 @@ void testOutputPlace(IGPUtilities& utilities, IGPValue& output, const String& la
   if (!canHoldData(container.get())) return setError(&message, kDoesNotExist, path.GetPath());
   if (!query<IDETable>(&output)) return;
 
-  const bool features = query<IDEFeatureClass>(&output) != nullptr;
+  const bool features = makesFeatures(type, output);
   if (!isFileFor(path, features ? L"shp" : L"dbf"))
     return setError(&message, features ? kNoShapefile : kNoTableFile, label, path.GetExtension(true));
   utilities.GetNameForPath(path, existing.out());

@@ -7,7 +7,9 @@
 
 namespace qiro {
 
-// Writes the first fault into the message; `label` is what the user calls the parameter.
-void testOutputPlace(IGPUtilities& utilities, IGPValue& output, const String& label, IGPMessage& message);
+// Writes the first fault into the message. `type` is that of the parameter, since the value may describe what
+// is there now; `label` is what the user calls it.
+void testOutputPlace(IGPUtilities& utilities, IGPDataType* type, IGPValue& output, const String& label,
+                     IGPMessage& message);
 
 }  // namespace qiro

@@ -34,7 +34,7 @@ bool isRefused(GPUtilities& utilities, IGPDataType& type, const GPCatalogPath& p
   ComPtr<IGPValue> output;
   VARIANT_BOOL refused = VARIANT_FALSE;
   if (!message || FAILED(type.CreateValue(path, output.out())) || !output) return false;
-  testOutputPlace(utilities, *output, L"", *message);
+  testOutputPlace(utilities, &type, *output, L"", *message);
   return SUCCEEDED(message->IsError(&refused)) && refused;
 }
 
@@ -71,7 +71,8 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
   };
   String base = nameAfter(source.GetBaseName(), tool);
   // Some names of files begin as no table's may.
-  if (isRefused(*this, *type, pathOf(base))) base = L"out_" + base;
+  if (isRefused(*this, *type, pathOf(base)) && !isRefused(*this, *type, pathOf(L"out_" + base)))
+    base = L"out_" + base;
 
   // The path that was proposed before stays the parameter's own.
   ComPtr<IGPValue> proposed;

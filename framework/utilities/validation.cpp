@@ -176,7 +176,7 @@ class ParameterTest {
       if (checksData && !overwrite) utilities_.Exists(value, &exists);
       if (exists) return setError(&message_, kExistsAlready, text);
       if (checksData && query<IDataElement>(value))
-        testOutputPlace(utilities_, *value, labelOf(&parameter_), message_);
+        testOutputPlace(utilities_, type, *value, labelOf(&parameter_), message_);
       return;
     }
     ComPtr<IGPValue> data(value);

@@ -136,6 +136,9 @@ TEST_P(ToolRuns, AnOutputWithoutAPlaceIsRefusedBeforeTheWork) {
     EXPECT_EQ(run(L"CopyFeatures_sample", {L"places", place}), E_INVALIDARG) << narrow(place);
     EXPECT_TRUE(tells(reason)) << told;
   }
+  // A table would take a shapefile apart.
+  EXPECT_EQ(run(L"CountFeatures_sample", {L"places", L"NAME", folder.file(L"roads")}), E_INVALIDARG);
+  EXPECT_TRUE(tells("100/883")) << told;
 }
 
 // A layer may show what is replaced; it is no reason to fail, nor to read from the new data.

@@ -123,6 +123,10 @@ class ShapefileFolder final : public FolderStore {
   }
   void createTable(const store::TableInfo& info) override {
     const std::wstring place = base(info.name);
+    const wchar_t* const other = info.shape < 0 ? L".shp" : L".dbf";
+    if (endsWith(info.name, other))
+      throw Failure{E_INVALIDARG,
+                    L"'" + info.name + L"' cannot be made: only what has shapes ends in '.shp'."};
     refuseTaken(place);
     ShapefileTable::create(place, info);
   }
