@@ -26,7 +26,7 @@ constexpr Explanation explanations[] = {
     {"28", E_ACCESSDENIED, L"The %1 refuses the login."},
     {"3D000", STG_E_FILENOTFOUND, L"The %1 does not exist."},
     {"42501", E_ACCESSDENIED, L"The user of the %1 may not do that."},
-    {"42P01", STG_E_FILENOTFOUND, L"A table does not exist any more."},
+    {"42P01", STG_E_FILENOTFOUND, L"A table of the %1 does not exist any more."},
     {"55P03", E_LOCKED_BY_OTHERS, L"Somebody else works with the same data of the %1."},
     {"40P01", E_LOCKED_BY_OTHERS, L"Somebody else works with the same data of the %1."},
     {"53100", STG_E_MEDIUMFULL, L"The disk of the %1 is full."},

@@ -128,7 +128,8 @@ class Connection {
   bool isLost() const;           // as far as was heard
   bool isFree() const;           // still there, and nobody speaks: for one that was not used for a while
   bool hasRefusedValue() const;  // the last failure was that of a value
-  std::string parameter(const char* name) const;  // what the server reports: "server_version"
+  std::string parameter(const char* name) const;          // what the server reports: "server_version"
+  const std::wstring& server() const { return server_; }  // "database 'city' on 'db.example.org'"
   std::wstring database() const;
   std::wstring user() const;
 

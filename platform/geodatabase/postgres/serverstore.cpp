@@ -225,7 +225,9 @@ TableName ServerStore::tableNamed(Connection& connection, std::wstring_view name
 
 TableName ServerStore::tableNumbered(Connection& connection, std::uint32_t id) const {
   const Answer found = connection.ask(selectTables + "c.oid = $1", {id});
-  if (found.empty()) throw Failure{STG_E_FILENOTFOUND, L"A table does not exist any more."};
+  if (found.empty())
+    throw Failure{STG_E_FILENOTFOUND,
+                  L"A table of the " + connection.server() + L" does not exist any more."};
   return nameIn(found[0]);
 }
 

@@ -149,6 +149,9 @@ TEST_F(Connection, RefusesWhatThereIsNotByItsName) {
       {L"DATABASE=x;DBCLIENT=db2", "of the kind 'db2'"},
       {L"DATABASE=x;AUTHENTICATION_MODE=CARD", "called 'CARD'"},
       {L"DATABASE=x;ENVIRONMENT=sslmode=require password=secret", "no setting 'password'."},
+      {L"SERVER=db.example.org;DATABASE=postgresql://anna:hidden@db/x",
+       "The DATABASE of a connection has a password"},
+      {L"SERVER=db password = hidden;DATABASE=x", "The SERVER of a connection has a password"},
       {L"no connection", "describes no connection"},
   };
   for (const auto& each : cases) {
