@@ -35,6 +35,18 @@ TEST_F(RasterTools, OneBandMayBeTheInput) {
   expectSame(cellsOf("ours.tif"), cellsOf("theirs.tif"));
 }
 
+TEST_F(RasterTools, CellsThatAMaskOfTheFileHidesAreMissing) {
+  save(relief({}).get(), L"dem.tif", L"TIFF");
+  run("gdal_translate -q -ot Byte -scale 0 1000 1 255 -a_nodata none " + file("dem.tif") + " " +
+      file("bytes.tif"));
+  run("gdal_translate -q -mask 1 " + file("bytes.tif") + " " + file("masked.tif"));
+  run("gdal_translate -q -a_nodata 0 " + file("bytes.tif") + " " + file("marked.tif"));
+  ASSERT_EQ(tool(L"Slope_raster", {L"masked.tif", L"ours.tif"}), S_OK) << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"marked.tif", L"wanted.tif"}), S_OK) << messages;
+  EXPECT_EQ(cellsOf("ours.tif"), cellsOf("wanted.tif"));
+  EXPECT_LT(std::ranges::min(cellsOf("ours.tif")), -1e30);
+}
+
 double meanOf(const std::string& told) {
   const std::size_t at = told.find("STATISTICS_MEAN=");
   return at == std::string::npos ? -1 : std::stod(told.substr(at + 16));
