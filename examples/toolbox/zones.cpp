@@ -139,9 +139,10 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
     const auto shapes = create<IGeometryDefEdit>(CLSID_GeometryDef);
     shapes->put_GeometryType(qiroGeometryPolygon);
     shapes->putref_SpatialReference(reference);
+    // The number before the shape: whoever looks for it need not read past the shapes.
     for (const auto& [name, type] : {std::pair{L"OBJECTID", qiroFieldTypeOID},
-                                     {kShapeField, qiroFieldTypeGeometry},
-                                     {kPartitionField, qiroFieldTypeInteger}}) {
+                                     {kPartitionField, qiroFieldTypeInteger},
+                                     {kShapeField, qiroFieldTypeGeometry}}) {
       const auto field = create<IFieldEdit>(CLSID_Field);
       field->put_Name(name);
       field->put_Type(type);
