@@ -9,6 +9,12 @@ pkg_check_modules(PROJ REQUIRED IMPORTED_TARGET proj)
 pkg_check_modules(PQ REQUIRED IMPORTED_TARGET libpq)
 pkg_check_modules(GDAL REQUIRED IMPORTED_TARGET gdal)
 
+# Built and installed alike. CMake would leave room in what it builds for a longer path, and the loader takes that
+# for the current folder: it would look there for each library first.
+function(qiro_finds_libraries_beside_it target)
+  set_target_properties(${target} PROPERTIES INSTALL_RPATH $ORIGIN BUILD_WITH_INSTALL_RPATH ON)
+endfunction()
+
 # qiro_library(NAME FOLDERS… LINK TARGETS…): a shared library from every .cpp below the folders.
 # Its string table lies beside it as resources/NAME.strings.en.txt.
 function(qiro_library name)
@@ -21,6 +27,7 @@ function(qiro_library name)
   if(sources)
     add_library(${name} SHARED ${sources})
     target_link_libraries(${name} PUBLIC ${ARG_LINK})
+    qiro_finds_libraries_beside_it(${name})
   endif()
 endfunction()
 
