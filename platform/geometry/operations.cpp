@@ -38,6 +38,7 @@ bool relatedByPattern(const Shape& a, const Shape& b, const std::string& pattern
 struct PreparedShape::Impl {
   Geometry geometry;
   const GEOSPreparedGeometry* prepared = nullptr;
+  std::size_t points = 0;
   ~Impl() { GEOSPreparedGeom_destroy_r(engine(), prepared); }
 };
 
@@ -45,6 +46,7 @@ PreparedShape::PreparedShape(const Shape& shape) : impl_(std::make_unique<Impl>(
   impl_->geometry = toGeos(shape);
   impl_->prepared = GEOSPrepare_r(engine(), impl_->geometry.get());
   if (!impl_->prepared) fail();
+  impl_->points = shape.size();
 }
 
 PreparedShape::~PreparedShape() = default;
@@ -72,9 +74,17 @@ bool PreparedShape::relatedByPattern(const Shape& other, const std::string& patt
   return answer(GEOSRelatePattern_r(engine(), impl_->geometry.get(), toGeos(other).get(), pattern.c_str()));
 }
 
+// GEOS compares all segments with each other here, until a pair is near enough. Its way to the distance finds
+// segments in trees, which pays when both have many.
 bool PreparedShape::isWithin(const Shape& other, double distance) const {
-  return !other.isEmpty() &&
-         answer(GEOSPreparedDistanceWithin_r(engine(), impl_->prepared, toGeos(other).get(), distance));
+  constexpr std::size_t many = 50;  // points, measured
+  if (other.isEmpty()) return false;
+  const Geometry tested = toGeos(other);
+  if (std::min(impl_->points, other.size()) < many)
+    return answer(GEOSPreparedDistanceWithin_r(engine(), impl_->prepared, tested.get(), distance));
+  double nearest = 0;
+  if (!GEOSPreparedDistance_r(engine(), impl_->prepared, tested.get(), &nearest)) fail();
+  return nearest <= distance;
 }
 
 double distanceBetween(const Shape& a, const Shape& b, WKSPoint* nearestOnA, WKSPoint* nearestOnB) {

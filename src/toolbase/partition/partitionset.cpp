@@ -77,6 +77,10 @@ WKSEnvelope boxOf(const Partition& partition) {
   return box;
 }
 
+bool insidesMeet(const WKSEnvelope& a, const WKSEnvelope& b) {
+  return a.XMin < b.XMax && b.XMin < a.XMax && a.YMin < b.YMax && b.YMin < a.YMax;
+}
+
 // Whether their insides meet. What is thinner than the tolerance is a border that both share.
 bool overlap(const PreparedShape& prepared, const Shape& a, const Shape& b, double tolerance) {
   if (!prepared.relatedByPattern(b, "T********")) return false;
@@ -117,7 +121,8 @@ PartitionSet buildPartitionSet(IFeatureClass* partitions, IQueryFilter* selectio
       const Shape& near = *shapeOf(all[other].geometry.get());
       if (other == i || !prepared.isWithin(near, reach)) continue;
       info.neighbours.push_back(all[other].id);
-      if (overlap(prepared, shape, near, tolerance)) info.problem = PartitionProblem::overlap;
+      if (insidesMeet(box, boxes[other]) && overlap(prepared, shape, near, tolerance))
+        info.problem = PartitionProblem::overlap;
     }
   }
   return set;

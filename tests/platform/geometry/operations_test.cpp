@@ -53,6 +53,26 @@ TEST(Relations, HoldForTheseAndNoOthers) {
   }
 }
 
+// Shapes of many points are compared in another way than those of few.
+TEST(PreparedShapes, TellWhatIsNear) {
+  const struct {
+    const char* other;
+    double distance;
+  } cases[] = {{"POLYGON ((13 14, 20 14, 20 20, 13 14))", 5},
+               {"LINESTRING (12 -5, 12 15)", 2},
+               {"POLYGON ((10 0, 20 0, 20 10, 10 10, 10 0))", 0},
+               {"POLYGON ((4 4, 5 4, 5 5, 4 4))", 0},
+               {"POLYGON ((-9 -9, 20 -9, 20 20, -9 20, -9 -9))", 0}};
+  for (const auto& [other, distance] : cases) {
+    for (const double length : {1000., 0.1}) {
+      const PreparedShape square(densified(wkt(kSquare), length));
+      const Shape shape = densified(wkt(other), length);
+      EXPECT_TRUE(square.isWithin(shape, distance)) << other << length;
+      EXPECT_FALSE(distance > 0 && square.isWithin(shape, distance - 0.01)) << other << length;
+    }
+  }
+}
+
 TEST(SetOperations, KeepHeightsAndTakeNothing) {
   const Shape nothing = wkt("POLYGON EMPTY"), square = wkt(kSquare);
   EXPECT_TRUE(intersectionOf(square, nothing).isEmpty());
