@@ -89,7 +89,7 @@ TEST_F(ToolValidation, NamesOutputsAndShowsTheirFields) {
        2,
        L"places_Tabulate",
        "OBJECTID FID_places NUM NAME FID_places_1 NUM_1 NAME_1 POINTS PERCENTAGE"},
-      {L"Zones_sample", {L"places", nullptr, L"5"}, 1, L"places_Zones", "OBJECTID SHAPE PARTITION"},
+      {L"Zones_sample", {L"places", nullptr, L"5"}, 1, L"places_Zones", "OBJECTID PARTITION SHAPE"},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(narrow(each.tool));
