@@ -6,8 +6,8 @@
 //   roads.keepNew();                          // or roads.bringBack()
 //
 // A note beside the data tells of it. When the process dies before the end, whoever opens the workspace next
-// gives the old data its name back; what the dead one has made stays as "roads_unfinished", unless it is
-// empty.
+// gives the old data its name back, once nobody has the new data open; what the dead one has made stays as
+// "roads_unfinished", unless it is empty.
 #pragma once
 
 #include <memory>

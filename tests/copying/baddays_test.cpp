@@ -257,7 +257,8 @@ TEST_F(BadDays, WhatAKilledProcessWasReplacingIsThereAgain) {
   };
   createPoints(L"few", 3);
   setenv("BAD_DAY", folder.path().c_str(), 1);
-  for (const wchar_t* const name : {L"output.gdb/copied", L"old.shp"}) {
+  // In a geodatabase others see who has the new data open.
+  for (const auto& [name, isShared] : {std::pair{L"output.gdb/copied", true}, {L"old.shp", false}}) {
     const std::wstring path = folder.file(name);
     ASSERT_OK(copy(L"few", path)) << codes();
     setenv("BAD_DAY_OUTPUT", toUtf8(path).c_str(), 1);
@@ -267,8 +268,14 @@ TEST_F(BadDays, WhatAKilledProcessWasReplacingIsThereAgain) {
     while (exitCodeOf(victim) == STILL_ACTIVE && !DeleteFileW(folder.file(L"half")))
       std::this_thread::yield();
     EXPECT_NE(namesIn(path), "p0 p1 p2") << "the process still works on it";
+    ComPtr<IUnknown> helper;
+    if (isShared) utilities->OpenDatasetFromPath(path.c_str(), helper.out());
     terminateProcess(victim);
     while (exitCodeOf(victim) == STILL_ACTIVE) std::this_thread::yield();
+    if (isShared) {
+      EXPECT_NE(namesIn(path), "p0 p1 p2") << "somebody goes on with the new data";
+    }
+    helper.reset();
     EXPECT_EQ(namesIn(path), "p0 p1 p2") << narrow(name);
     EXPECT_EQ(namesIn(path + L"_replaced"), "");
   }

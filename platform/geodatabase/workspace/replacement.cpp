@@ -7,6 +7,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/files.h"
 #include "platform/os/worknote.h"
 #include "platform/text/bstring.h"
@@ -80,10 +81,17 @@ HRESULT clearName(IWorkspace* workspace, const String& name) {
   return made->Rename(freeName(workspace, name, L"_unfinished"));
 }
 
+// Processes that helped the dead one go on writing to what it has made.
+bool isInUse(IWorkspace* workspace, const String& name) {
+  auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
+  return own && !own->store().locks(name.view()).empty();
+}
+
 // Whether nothing is left to do.
 bool endAbandonedOne(IWorkspace* workspace, const String& name, const String& otherName, bool newStays) {
   const bool leadsElsewhere = (name + otherName).FindOneOf(L"/\\") >= 0;  // a note that came with a folder
   if (leadsElsewhere || !exists(workspace, otherName)) return true;
+  if (!newStays && isInUse(workspace, name)) return false;
   const auto old = open(workspace, otherName);
   if (!old) return false;
   if (newStays) return SUCCEEDED(old->Delete());

@@ -175,7 +175,12 @@ bool PartitionTable::isAlive(const RunRecord& run) const {
 
 void PartitionTable::join(const String& run, const PartitionSet& set) {
   run_.id = run;
-  if (!run.IsEmpty()) return;
+  if (!run.IsEmpty()) {
+    // Its output may have gone with the process that began it, and an older one has the name.
+    if (const auto record = records_.find(run); record && !isAlive(*record))
+      throw Failure{E_ABORT, L"All processes of the run have ended."};
+    return;
+  }
   RunRecord wanted;
   for (const auto& [id, partition] : set) wanted.deaths[id] = 0;
   for (const RunRecord& other : records_.all()) {

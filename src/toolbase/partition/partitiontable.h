@@ -40,7 +40,8 @@ class PartitionTable {
   // Begins a run: nothing is done yet, and this process is the keeper. Refused while another run is at work
   // on one of these partitions; one that has done them all and is only going home is waited for.
   void begin(ITrackCancel* cancel);
-  // Takes part in a run that another process has begun; when none is named, in the one that is there.
+  // Takes part in a run that another process has begun; when none is named, in the one that is there. Refused
+  // when everybody in it has died.
   void join(const String& run, const PartitionSet& set);
   const String& run() const { return run_.id; }  // empty when only this process can know of it
   bool isKeeper() const { return isKeeper_; }
