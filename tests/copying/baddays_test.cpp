@@ -10,6 +10,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
+#include "platform/os/worknote.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/copying/copytest.h"
@@ -257,8 +258,7 @@ TEST_F(BadDays, WhatAKilledProcessWasReplacingIsThereAgain) {
   };
   createPoints(L"few", 3);
   setenv("BAD_DAY", folder.path().c_str(), 1);
-  // In a geodatabase others see who has the new data open.
-  for (const auto& [name, isShared] : {std::pair{L"output.gdb/copied", true}, {L"old.shp", false}}) {
+  for (const wchar_t* const name : {L"output.gdb/copied", L"old.shp"}) {
     const std::wstring path = folder.file(name);
     ASSERT_OK(copy(L"few", path)) << codes();
     setenv("BAD_DAY_OUTPUT", toUtf8(path).c_str(), 1);
@@ -268,19 +268,34 @@ TEST_F(BadDays, WhatAKilledProcessWasReplacingIsThereAgain) {
     while (exitCodeOf(victim) == STILL_ACTIVE && !DeleteFileW(folder.file(L"half")))
       std::this_thread::yield();
     EXPECT_NE(namesIn(path), "p0 p1 p2") << "the process still works on it";
-    ComPtr<IUnknown> helper;
-    if (isShared) utilities->OpenDatasetFromPath(path.c_str(), helper.out());
     terminateProcess(victim);
     while (exitCodeOf(victim) == STILL_ACTIVE) std::this_thread::yield();
-    if (isShared) {
-      EXPECT_NE(namesIn(path), "p0 p1 p2") << "somebody goes on with the new data";
-    }
-    helper.reset();
     EXPECT_EQ(namesIn(path), "p0 p1 p2") << narrow(name);
     EXPECT_EQ(namesIn(path + L"_replaced"), "");
   }
   EXPECT_TRUE(FileExists(folder.file(L"old_unfinished.shp"))) << "there are rows in it";
   EXPECT_FALSE(FileExists(folder.file(L".replacing")));
+}
+
+// Those who helped the dead process may still write to it.
+TEST_F(BadDays, OldDataWaitsUntilNobodyHasTheNewOpen) {
+  wchar_t kind[40] = {};
+  ComPtr<IUnknown> opened;
+  const std::wstring roads = folder.file(L"city.gdb/roads");
+  const auto rowsNow = [&] {
+    std::int32_t rows = -1;
+    utilities->OpenDatasetFromPath(roads.c_str(), opened.out());
+    query<ITable>(opened)->RowCount(nullptr, &rows);
+    return rows;
+  };
+  ComPtr<IUnknown> helper = createPoints(L"roads", 2);
+  createPoints(L"roads_replaced", 3);
+  StringFromGUID2(CLSID_FileGeodatabaseWorkspaceFactory, kind, 40);
+  WorkNote(folder.path() / "city.gdb/.replacing", narrow(kind) + "\nroads\nroads_replaced\n").abandon();
+  EXPECT_EQ(rowsNow(), 2);
+  opened.reset();
+  helper.reset();
+  EXPECT_EQ(rowsNow(), 3);
 }
 
 }  // namespace
