@@ -1,8 +1,11 @@
 // Copies a million points with six attributes, and half a million polygons of fifty vertices, from one
 // geodatabase into a new feature class of another through the whole copy engine, and compares with what
 // SQLite needs for the same by itself: INSERT … SELECT of the rows, then of the spatial index. Prints
-// the times and their ratios; below 1 we are faster. Then the same with a projection, beside what
-// projecting the bare coordinates takes.
+// the times and their ratios; below 1 we are faster. Beside it stands what a bare loop needs that reads each
+// row from SQLite and hands it back to it, without any spatial index: no copy that goes row by row can be
+// faster. Then the same with a projection, beside what projecting the bare coordinates takes.
+#include <sqlite3.h>
+
 #include <cstdio>
 #include <filesystem>
 
@@ -16,6 +19,34 @@
 using namespace qiro;
 
 namespace {
+
+void run(sqlite3* database, const std::string& sql) {
+  need(sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr), sql.c_str());
+}
+
+double rowsAlone(const Place& source, const std::filesystem::path& target, const std::string& name) {
+  sqlite3 *from = nullptr, *to = nullptr;
+  sqlite3_stmt *read = nullptr, *write = nullptr;
+  need(sqlite3_open((std::filesystem::path(source.path) / "geodatabase.gpkg").c_str(), &from), "open");
+  need(sqlite3_open(target.c_str(), &to), "open");
+  need(sqlite3_prepare_v2(from, ("SELECT * FROM " + name).c_str(), -1, &read, nullptr), "read");
+  run(to, "PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -8192");
+  run(to, "CREATE TABLE copy (id INTEGER PRIMARY KEY AUTOINCREMENT, a, b, c, d, e, f, g)");
+  need(sqlite3_prepare_v2(to, "INSERT INTO copy VALUES (?, ?, ?, ?, ?, ?, ?, ?)", -1, &write, nullptr),
+       "write");
+  const double time = seconds([&] {
+    run(to, "BEGIN");
+    while (sqlite3_step(read) == SQLITE_ROW) {
+      for (int i = 0; i < 8; ++i) sqlite3_bind_value(write, i + 1, sqlite3_column_value(read, i));
+      sqlite3_step(write);
+      need(sqlite3_reset(write), "insert");
+    }
+    run(to, "COMMIT");
+  });
+  sqlite3_finalize(read), sqlite3_finalize(write);
+  sqlite3_close(from), sqlite3_close(to);
+  return time;
+}
 
 double projectingAlone(int rows, bool polygons) {
   const auto from = CoordinateSystem::fromCode(4326), to = CoordinateSystem::fromCode(3857);
@@ -37,6 +68,7 @@ void compare(const std::filesystem::path& folder, const wchar_t* name, int rows,
   const std::wstring from = source.path + L"/" + name, to = ours.path + L"/" + name;
   const double engine = seconds([&] { copyByEngine(from, to, environments.get()); });
   const double sqlite = bySqlite(source, plain, name, type);
+  const double rowByRow = rowsAlone(source, folder / "rows.sqlite", std::filesystem::path(name).string());
 
   ComPtr<IGPEnvironment> system;
   need(environments->FindEnvironment(L"outputCoordinateSystem", system.out()), "setting");
@@ -45,8 +77,10 @@ void compare(const std::filesystem::path& folder, const wchar_t* name, int rows,
   const double bare = projectingAlone(rows, polygons);
   std::printf(
       "%d %ls\n  engine          %6.2f s\n  INSERT … SELECT %6.2f s\n  ratio           %6.2f\n"
+      "  rows alone      %6.2f s\n"
       "  with projection %6.2f s, %.2f s more; the coordinates alone take %.2f s\n",
-      rows, name, engine, sqlite, engine / sqlite, projected, projected - engine, bare);
+      rows, name, engine, sqlite, engine / sqlite, rowByRow, projected, projected - engine, bare);
+  std::filesystem::remove(folder / "rows.sqlite");
   std::printf("race copy_%ls ratio %.2f goal %.2f\n", name, engine / sqlite, polygons ? 0.6 : 0.2);
 }
 
