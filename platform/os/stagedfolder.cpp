@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <vector>
 
 #include "platform/com/answer.h"
@@ -34,7 +35,7 @@ int lockFolder(const fs::path& folder, int how) {
 void removeAbandoned(const fs::path& folder) {
   std::error_code ignored;
   for (const auto& entry : fs::directory_iterator(folder, ignored)) {
-    if (!entry.path().filename().string().starts_with(toUtf8(kHidden))) continue;
+    if (!StagedFolder::isOne(entry.path())) continue;
     const int lock = lockFolder(entry.path(), LOCK_EX | LOCK_NB);
     if (lock < 0) continue;
     fs::remove_all(entry.path(), ignored);
@@ -47,16 +48,23 @@ void removeAbandoned(const fs::path& folder) {
 StagedFolder::StagedFolder(const std::wstring& folder) : folder_(folder) {
   removeAbandoned(toSystemPath(folder));
   while (true) {
-    path_ = GetTempName(folder, kHidden);
-    if (path_.empty() || !CreateDirectoryW(path_)) {
+    // In one step: who dies in between leaves nothing that the next one does not know.
+    std::string name = (toSystemPath(folder) / (toUtf8(kHidden) + "XXXXXX")).string();
+    if (!::mkdtemp(name.data())) {
+      setLastError(static_cast<std::uint32_t>(errno));
       throw Failure{lastErrorCode(),
                     L"Nothing can be written into the folder '" + folder + L"': " + errorText(lastError())};
     }
+    path_ = fromUtf8(name);
     lock_ = lockFolder(toSystemPath(path_), LOCK_EX);
     if (isFolder(path_)) return;
     // Somebody took it for an abandoned one before it was locked.
     if (lock_ >= 0) ::close(lock_);
   }
+}
+
+bool StagedFolder::isOne(const fs::path& entry) {
+  return entry.filename().string().starts_with(toUtf8(kHidden));
 }
 
 StagedFolder::~StagedFolder() {

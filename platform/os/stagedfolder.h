@@ -19,6 +19,9 @@ class StagedFolder {
   StagedFolder(const StagedFolder&) = delete;
   StagedFolder& operator=(const StagedFolder&) = delete;
 
+  // Whether an entry of a folder is one of these: nobody needs what is in it.
+  static bool isOne(const std::filesystem::path& entry);
+
   const std::wstring& path() const { return path_; }
   // Throws when a name is taken by now; then none is moved.
   void moveOut();

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <map>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -12,6 +13,7 @@
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/os/files.h"
+#include "platform/os/folderreading.h"
 #include "platform/os/process.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterpart.h"
@@ -23,14 +25,13 @@ namespace {
 constexpr wchar_t kKind[] = L"raster";
 constexpr wchar_t kFile[] = L"File";
 
-// The files that came and went in the transactions that are open now, one inside the other. A thread's
-// transaction is no matter of others.
+// The files that came and went in the transactions that are open now, one inside the other. Each thread has
+// its own: the next may begin before the last one has heard that its transaction is kept.
 class FilesOfTransactions {
  public:
   void begin() {
     const std::lock_guard lock(mutex_);
-    if (levels_.empty()) owner_ = std::this_thread::get_id();
-    levels_.emplace_back();
+    levels_[std::this_thread::get_id()].emplace_back();
   }
   // False outside of a transaction: then the file comes or goes at once.
   bool add(const std::wstring& file) { return note(file, &Level::made); }
@@ -39,13 +40,18 @@ class FilesOfTransactions {
   // Answers the files that nobody needs from now on.
   std::vector<std::wstring> end(bool kept) {
     const std::lock_guard lock(mutex_);
-    if (levels_.empty()) return {};
-    Level level = std::move(levels_.back());
-    levels_.pop_back();
+    auto own = levels_.find(std::this_thread::get_id());
+    if (own == levels_.end()) own = levels_.begin();  // another thread began what this one ends
+    if (own == levels_.end()) return {};
+    std::vector<Level>& levels = own->second;
+    Level level = std::move(levels.back());
+    levels.pop_back();
+    const bool isLast = levels.empty();
+    if (isLast) levels_.erase(own);
     if (!kept) return std::move(level.made);
-    if (levels_.empty()) return std::move(level.released);
-    std::ranges::move(level.made, std::back_inserter(levels_.back().made));
-    std::ranges::move(level.released, std::back_inserter(levels_.back().released));
+    if (isLast) return std::move(level.released);
+    std::ranges::move(level.made, std::back_inserter(levels.back().made));
+    std::ranges::move(level.released, std::back_inserter(levels.back().released));
     return {};
   }
 
@@ -55,14 +61,14 @@ class FilesOfTransactions {
   };
   bool note(const std::wstring& file, std::vector<std::wstring> Level::*list) {
     const std::lock_guard lock(mutex_);
-    if (levels_.empty() || owner_ != std::this_thread::get_id()) return false;
-    (levels_.back().*list).push_back(file);
+    const auto own = levels_.find(std::this_thread::get_id());
+    if (own == levels_.end()) return false;
+    (own->second.back().*list).push_back(file);
     return true;
   }
 
   std::mutex mutex_;
-  std::thread::id owner_;
-  std::vector<Level> levels_;
+  std::map<std::thread::id, std::vector<Level>> levels_;
 };
 
 class GeodatabaseRasters final : public RasterStore {
@@ -193,9 +199,11 @@ class GeodatabaseRasters final : public RasterStore {
   }
 
   void removeFile(const std::wstring& file) { release(place(file)); }
-  // Whatever a row from elsewhere says: nothing but rasters goes.
-  static void removeFiles(const std::wstring& path) {
+  // Whatever a row from elsewhere says: nothing but rasters goes. Nor does anything while the folder is
+  // copied, whose rows are older by then: that is left to `compact`.
+  void removeFiles(const std::wstring& path) const {
     if (!isOwnName(path.substr(path.rfind(L'/') + 1)) || !FileExists(path)) return;
+    if (FolderReading::isGoingOn(toSystemPath(workspace_.store().path()))) return;
     for (const std::wstring& file : filesOfRaster(path)) DeleteFileW(file);
   }
 

@@ -1,6 +1,11 @@
 // Raster catalogs: what lists say of them, and what becomes of their rasters when they or their rows are
 // copied and deleted.
+#include <semaphore>
+#include <thread>
+
+#include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/transfer.h"
+#include "platform/raster/rasterstore.h"
 #include "qiro/utilities/copydata.h"
 #include "tests/copying/copytest.h"
 #include "tests/support/rasters.h"
@@ -190,6 +195,44 @@ TEST_F(RasterCatalogs, LeaveNothingBehindWhenACopyFails) {
   EXPECT_EQ(namesIn(other, qiroDTAny), "");
   EXPECT_EQ(files("other.gdb"), 0u);
   pendingError();
+}
+
+// Copies of the whole folder have rows of one moment, and the rasters of these.
+TEST_F(RasterCatalogs, AreWholeInCopiesOfABusyGeodatabase) {
+  const std::jthread writer([&](const std::stop_token& isCopied) {
+    while (!isCopied.stop_requested()) {
+      ComPtr<IRasterDataset> item;
+      const auto raster = relief({.columns = 10});
+      EXPECT_OK(putCatalogItem({sheets.get(), 1, L"again", raster.get()}, item.out()));
+    }
+  });
+  for (int i = 0; i < 10; ++i) {
+    const std::wstring name = L"copy" + std::to_wstring(i) + L".gdb";
+    EXPECT_NO_THROW(copyFolder(folder.file(L"city.gdb"), folder.file(name)));
+    ComPtr<IWorkspace> copied;
+    ASSERT_OK(factory->OpenFromFile(folder.file(name).c_str(), 0, copied.out()));
+    EXPECT_EQ(sizesIn(catalogIn(copied, L"Blätter")), "10 20");
+  }
+}
+
+// A thread may begin its transaction before the last one has heard that its own is kept.
+TEST_F(RasterCatalogs, KeepFilesWhenAnotherThreadUndoesItsOwn) {
+  RasterStore& store = rastersOf(workspace.get());
+  std::binary_semaphore began(0), kept(0);
+  store.transactionBegan();
+  const std::wstring file = store.begin(L"", *rasterFormat(L"FGDBR"));
+  ASSERT_TRUE(writeFileWhole(file, "raster"));
+  std::thread other([&] {
+    store.transactionBegan();
+    began.release();
+    kept.acquire();
+    store.transactionEnded(false);
+  });
+  began.acquire();
+  store.transactionEnded(true);
+  kept.release();
+  other.join();
+  EXPECT_TRUE(FileExists(file));
 }
 
 TEST_F(RasterCatalogs, GoAlongWithTheirGeodatabase) {

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/files.h"
+#include "platform/os/folderreading.h"
 #include "platform/os/stagedfolder.h"
 
 namespace qiro {
@@ -43,21 +44,40 @@ void copyDatabase(const fs::path& from, const fs::path& to) {
   }
 }
 
+// What went after it was listed had been given up before the databases were copied: no row needs it.
+void copyFileIfThere(const fs::path& from, const fs::path& to) {
+  std::error_code error;
+  fs::copy_file(from, to, error);
+  if (error && (error != std::errc::no_such_file_or_directory || fs::exists(from)))
+    throw fs::filesystem_error("", from, to, error);
+}
+
+void copyEntry(const fs::directory_entry& entry, const fs::path& target);
+
+// Databases first: what their rows need in the folder is there by then, and none of it goes while somebody
+// copies.
 void copyEntries(const fs::path& from, const fs::path& to) {
+  const FolderReading reading(from);
   fs::create_directory(to, from);  // with its rights
-  for (const auto& entry : fs::directory_iterator(from)) {
-    RunningTracker::goOn();
-    const fs::path target = to / entry.path().filename();
-    const std::wstring name = textOf(entry.path().filename());
-    if (entry.is_symlink())
-      fs::copy_symlink(entry.path(), target);
-    else if (entry.is_directory())
-      copyEntries(entry.path(), target);
-    else if (entry.is_regular_file() && isDatabase(name))
-      copyDatabase(entry.path(), target);
-    else if (entry.is_regular_file() && !isBesideDatabase(name))
-      fs::copy_file(entry.path(), target);
+  for (const bool databases : {true, false}) {
+    for (const auto& entry : fs::directory_iterator(from)) {
+      RunningTracker::goOn();
+      const fs::path name = entry.path().filename();
+      if (isDatabase(textOf(name)) == databases && !StagedFolder::isOne(name)) copyEntry(entry, to / name);
+    }
   }
+}
+
+void copyEntry(const fs::directory_entry& entry, const fs::path& target) {
+  const std::wstring name = textOf(target.filename());
+  if (entry.is_symlink())
+    fs::copy_symlink(entry.path(), target);
+  else if (entry.is_directory())
+    copyEntries(entry.path(), target);
+  else if (entry.is_regular_file() && isDatabase(name))
+    copyDatabase(entry.path(), target);
+  else if (entry.is_regular_file() && !isBesideDatabase(name))
+    copyFileIfThere(entry.path(), target);
 }
 
 fs::path withoutLastSeparator(const fs::path& path) {
