@@ -49,7 +49,7 @@ class PaintedCells final : public raster::CellSource {
 };
 
 std::shared_ptr<raster::CellSource> needCells(IRaster* raster) {
-  auto cells = cellsOf(raster);
+  auto cells = numbersWithoutHidden(raster);
   if (!cells) throw Failure{E_INVALIDARG, L"The cells of this raster cannot be read."};
   return cells;
 }

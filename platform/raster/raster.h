@@ -115,6 +115,8 @@ class CellSource;
 }
 // The cells of a raster or a band as they will be delivered; null for an object that has none.
 std::shared_ptr<raster::CellSource> cellsOf(IUnknown* raster);
+// The same for who counts or shows values: cells that a mask of the file hides come as missing ones.
+std::shared_ptr<raster::CellSource> numbersWithoutHidden(IRaster* raster);
 // Whether a raster shows the cells of its dataset, all of them and as they are stored.
 bool showsStoredCells(IRaster* raster);
 // A raster whose cells are computed when they are read. `origin`, which may be null, is the raster that

@@ -300,6 +300,16 @@ std::shared_ptr<CellSource> cellsOf(IUnknown* object) {
   return own ? own->cells() : nullptr;
 }
 
+std::shared_ptr<CellSource> numbersWithoutHidden(IRaster* raster) {
+  const auto* const own = dynamic_cast<RasterObject*>(raster);
+  const auto file = own ? std::dynamic_pointer_cast<raster::RasterFile>(own->view().source) : nullptr;
+  if (!file || !file->hasMask()) return cellsOf(raster);
+  raster::View shown = own->view();
+  shown.layout.type = PixelF64;
+  shown.layout.noData = rangeOf(PixelF64)->smallest;
+  return raster::engine().evaluate(shown);
+}
+
 bool showsStoredCells(IRaster* raster) {
   const auto* const own = dynamic_cast<RasterObject*>(raster);
   return own && own->showsStoredCells();

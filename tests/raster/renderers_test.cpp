@@ -104,6 +104,21 @@ TEST_F(Renderers, CellsHaveTheColorsOfTheirClasses) {
   }
 }
 
+TEST_F(Renderers, CellsThatAMaskOfTheFileHidesAreMissing) {
+  run("gdal_translate -q -ot Byte -scale 0 3000 1 255 -a_nodata none " + file("elevation.tif") + " " +
+      file("bytes.tif"));
+  run("gdal_translate -q -mask 1 " + file("bytes.tif") + " " + file("masked.tif"));
+  run("gdal_translate -q -a_nodata 0 " + file("bytes.tif") + " " + file("marked.tif"));
+  elevation = open(L"marked.tif");
+  const Variant wanted = classified(L"Elevation", CLSID_Quantile);
+  elevation = open(L"masked.tif");
+  const Variant renderer = classified(L"Elevation", CLSID_Quantile);
+  EXPECT_EQ(breaksOf(renderer), breaksOf(wanted));
+  const Colors colors = colorsOfPicture(pictureOf(renderer).get());
+  EXPECT_EQ(colors, colorsOfPicture(pictureOf(wanted).get()));
+  EXPECT_EQ(std::ranges::min(colors), 0u) << "nothing is missing";
+}
+
 TEST_F(Renderers, QuantilesAreThoseOfTheSortedCells) {
   auto heights = numbersOf(elevation.get());
   std::erase(heights, *cellsOf(elevation.get())->layout().noData);
