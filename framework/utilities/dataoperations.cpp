@@ -7,6 +7,8 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/layervalues.h"
 #include "platform/os/files.h"
+#include "platform/raster/analysisutil.h"
+#include "platform/text/catalogpath.h"
 
 namespace qiro {
 namespace {
@@ -72,6 +74,24 @@ HRESULT deleteNamed(IName* name) {
   return dataset->Delete();
 }
 
+// The raster catalog that holds, or is to hold, what the path names; null for other places.
+ComPtr<IRasterCatalog> catalogHolding(const String& path) {
+  const auto container = existingName(GPCatalogPath(path).GetPath());
+  ComPtr<IUnknown> opened;
+  if (query<IRasterCatalogName>(container)) container->Open(opened.out());
+  return query<IRasterCatalog>(opened);
+}
+
+// The row of a raster catalog that the path names; null for other things.
+ComPtr<IRow> rowOfCatalog(const String& path) {
+  const auto catalog = catalogHolding(path);
+  String name = GPCatalogPath(path).GetFile(), second, itemName;
+  std::int32_t id = -1;
+  ComPtr<IRow> row;
+  if (catalog) ParsingRcRdsNames(catalog.get(), name, second, &id, itemName, row.out());
+  return row;
+}
+
 }  // namespace
 
 HRESULT GPUtilities::get_ExclusiveLockBeforeDelete(VARIANT_BOOL* value) {
@@ -107,6 +127,8 @@ HRESULT GPUtilities::Delete(IGPValue* value) {
   // Who asks for a table to go must not lose a folder, or a geodatabase with all that is in it.
   if (name && query<IDETable>(plain) && !isOfRows(name.get()))
     return reportError(E_INVALIDARG, L"'" + path.str() + L"' is no table or feature class.");
+  // The raster may be a file elsewhere, which the catalog only refers to.
+  if (const auto row = rowOfCatalog(fullPath(path))) return row->Delete();
   return name ? deleteNamed(name.get())
               : reportError(STG_E_FILENOTFOUND, L"'" + path.str() + L"' does not exist.");
 }
@@ -128,11 +150,14 @@ HRESULT GPUtilities::Copy(IGPValue* from, IGPValue* to) {
   ComPtr<IDataset> copy;
   if (!dataset || !container) return E_INVALIDARG;
   RETURN_IF_FAILED(container->Open(workspace.out()));
-  return dataset->Copy(place.name, query<IWorkspace>(workspace).get(), copy.out());
+  const String name = catalogHolding(path) ? place.container + L"/" + place.name : place.name;
+  return dataset->Copy(name, query<IWorkspace>(workspace).get(), copy.out());
 }
 
 HRESULT GPUtilities::Rename(IGPValue* from, IGPValue* to) {
   ComPtr<IUnknown> source;
+  if (rowOfCatalog(fullPath(textOfValue(from))))
+    return reportError(E_ACCESSDENIED, L"A raster of a catalog is called as its row says.");
   RETURN_IF_FAILED(OpenDataset(from, source.out()));
   if (const auto dataset = query<IDataset>(source))
     return dataset->Rename(FileSystemPath(textOfValue(to)).GetFile());

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "tests/raster/scripttools.h"
+#include "tests/toolbase/fixture.h"
 
 namespace qiro::test {
 namespace {
@@ -246,6 +247,51 @@ TEST_F(RasterTools, ItemsOfCatalogsHaveNothingToDoWithOthersOfTheirName) {
   }
   EXPECT_EQ(cellsOf("city.gdb/steep"), steep);
   ASSERT_EQ(tool(L"Slope_raster", {L"city.gdb/sheets/steep", L"twice.tif"}), S_OK) << messages;
+}
+
+TEST_F(RasterTools, ItemsOfCatalogsAreFoundCopiedAndDeletedByTheirPaths) {
+  save(relief().get(), L"dem.tif", L"TIFF");
+  save(relief({.columns = 20}).get(), L"part.tif", L"TIFF");
+  const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  ComPtr<IWorkspace> city;
+  factory->Create(folder.path().wstring().c_str(), L"city", nullptr, 0, nullptr);
+  ASSERT_EQ(factory->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, city.out()), S_OK);
+  const auto table = query<ITable>(makeCatalog(city.get(), L"sheets"));
+  const auto exists = [&](const wchar_t* path) {
+    Variant answer;
+    EXPECT_EQ(gp.call(L"Exists", {path}, answer), S_OK);
+    return answer.boolean();
+  };
+  ASSERT_EQ(tool(L"Slope_raster", {L"part.tif", L"city.gdb/north"}), S_OK) << messages;
+  EXPECT_FALSE(exists(L"city.gdb/sheets/north"));
+  gp.put(L"overwriteOutput", false);
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"city.gdb/sheets/north"}), S_OK) << messages;
+  EXPECT_TRUE(exists(L"city.gdb/sheets/north"));
+  EXPECT_TRUE(exists(L"city.gdb/sheets/OBJECTID=1"));
+  EXPECT_FALSE(exists(L"city.gdb/sheets/south"));
+
+  // Copying and deleting leave the other raster alone.
+  const auto other = cellsOf("city.gdb/north");
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const auto part = valueOf(L"DERasterDataset", folder.file(L"part.tif").c_str());
+  const auto north = valueOf(L"DERasterDataset", folder.file(L"city.gdb/sheets/north").c_str());
+  ASSERT_EQ(query<IGPUtilitiesData>(utilities)->Copy(part.get(), north.get()), S_OK);
+  EXPECT_EQ(cellsOf("city.gdb/sheets/north"), cellsOf("part.tif"));
+  ASSERT_EQ(utilities->Delete(north.get()), S_OK);
+  EXPECT_EQ(count(table.get()), 0);
+  EXPECT_FALSE(exists(L"city.gdb/sheets/north"));
+  EXPECT_EQ(cellsOf("city.gdb/north"), other);
+
+  // The file that a row refers to is not the catalog's.
+  const auto links = makeCatalog(city.get(), L"links", false);
+  ComPtr<IRasterDataset> outside, item;
+  ASSERT_EQ(RasterUtil::OpenRasterDataset(folder.file(L"part.tif").c_str(), outside.out()), S_OK);
+  ASSERT_EQ(putCatalogItem({links.get(), -1, L"part", outside.get()}, item.out()), S_OK);
+  ASSERT_TRUE(exists(L"city.gdb/links/part"));
+  const auto link = valueOf(L"DERasterDataset", folder.file(L"city.gdb/links/part").c_str());
+  ASSERT_EQ(utilities->Delete(link.get()), S_OK);
+  EXPECT_FALSE(exists(L"city.gdb/links/part"));
+  EXPECT_TRUE(exists(L"part.tif"));
 }
 
 TEST_F(RasterTools, AFailedRunLeavesWhatWasThere) {
