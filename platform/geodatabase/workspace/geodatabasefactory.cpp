@@ -11,6 +11,7 @@
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/os/files.h"
+#include "platform/os/folderreading.h"
 #include "platform/os/stagedfolder.h"
 
 namespace qiro {
@@ -109,6 +110,7 @@ class GeodatabaseFactory : public FactoryBase {
       StagedFolder staged(folder);
       const fs::path part = pathOf(staged.path()) / source.filename();
       const fs::path file = fileIn(part);
+      const FolderReading reading(source);  // its rasters stay as long as the rows of the copy need them
       if (file != part) fs::create_directory(part);
       Database(textOf(fileIn(source)), Database::Mode::open).copyTo(textOf(file));
       if (file != part) copyOtherFiles(source, part);
@@ -146,19 +148,19 @@ class GeodatabaseFactory : public FactoryBase {
   virtual fs::path withExtension(std::wstring_view name) = 0;
 
  private:
-  // A new empty geodatabase; nothing stays of one that cannot be made.
+  // A new empty geodatabase, whole or not there, even if the program dies.
   void make(const fs::path& place) {
-    const fs::path file = fileIn(place);
     try {
-      if (file != place) fs::create_directory(place);
-      GeoPackageStore(textOf(place), textOf(file), Database::Mode::create, classId_);
+      StagedFolder staged(textOf(place.parent_path()));
+      const fs::path part = toSystemPath(staged.path()) / place.filename();
+      const fs::path file = fileIn(part);
+      if (file != part) fs::create_directory(part);
+      GeoPackageStore(textOf(part), textOf(file), Database::Mode::create, classId_);
+      clearPlaceOfDatabase(textOf(place));
+      staged.moveOut();
     } catch (const fs::filesystem_error& error) {
       throw Failure{E_ACCESSDENIED,
                     L"'" + textOf(place) + L"' cannot be created: " + fromUtf8(error.code().message())};
-    } catch (...) {
-      std::error_code ignored;
-      fs::remove_all(place, ignored);
-      throw;
     }
   }
 

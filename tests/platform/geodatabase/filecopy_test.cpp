@@ -172,5 +172,25 @@ TEST_F(FileCopy, TidiesUpBehindTheDead) {
   EXPECT_TRUE(fs::exists(living.path()) && fs::exists(another.path()));
 }
 
+// Others find new geodatabases that are ready, or none.
+TEST_F(FileCopy, NewGeodatabasesAreWholeWhoeverDies) {
+  const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  for (int round = 0; round < 10; ++round) {
+    const pid_t maker = fork();
+    for (int i = 0; maker == 0; ++i) {
+      const std::wstring name = std::to_wstring(round) + L"_" + std::to_wstring(i);
+      factory->Create(folder.path().wstring().c_str(), name.c_str(), nullptr, 0, nullptr);
+    }
+    while (!fs::exists(path((std::to_string(round) + "_0.gdb").c_str()))) usleep(1000);
+    usleep(static_cast<useconds_t>(1000 * round));
+    kill(maker, SIGKILL), waitpid(maker, nullptr, 0);
+  }
+  for (const auto& entry : fs::directory_iterator(folder.path())) {
+    if (entry.path().extension() != ".gdb") continue;
+    const std::string file = entry.path().filename().string() + "/geodatabase.gpkg";
+    EXPECT_EQ(ask(file.c_str(), "SELECT count(*) FROM gpkg_contents WHERE table_name = 'qiro_fields'"), "1");
+  }
+}
+
 }  // namespace
 }  // namespace qiro::test
