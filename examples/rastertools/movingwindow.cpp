@@ -16,15 +16,8 @@ const Variant kThree(3), kMean(L"MEAN");
 
 std::vector<ParamRecord> parameters() {
   return {
-      {.name = L"in_raster",
-       .dataTypeName = L"GPGSXGeoData",
-       .displayName = L"Input Raster",
-       .dataTypeIID = &IGPGSXGeoDataType::iid},
-      {.name = L"out_raster",
-       .dataTypeName = L"DERasterDataset",
-       .displayName = L"Output Raster",
-       .direction = qiroGPParameterDirectionOutput,
-       .dataTypeCLSID = &CLSID_DERasterDatasetType},
+      inputRaster(),
+      outputRaster(),
       {.name = L"window_size",
        .dataTypeName = L"GPLong",
        .displayName = L"Window Size",

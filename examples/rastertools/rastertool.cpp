@@ -63,6 +63,20 @@ void checkInto(IGPMessages* messages, std::int32_t index, Check check) {
 
 }  // namespace
 
+ParamRecord inputRaster() {
+  return {.name = L"in_raster",
+          .dataTypeName = L"GPGSXGeoData",
+          .displayName = L"Input Raster",
+          .dataTypeIID = &IGPGSXGeoDataType::iid};
+}
+ParamRecord outputRaster() {
+  return {.name = L"out_raster",
+          .dataTypeName = L"DERasterDataset",
+          .displayName = L"Output Raster",
+          .direction = qiroGPParameterDirectionOutput,
+          .dataTypeCLSID = &CLSID_DERasterDatasetType};
+}
+
 RasterTool::RasterTool(const wchar_t* name, std::vector<ParamRecord> records,
                        const std::vector<ToolOutput>& outputs)
     : records_(std::move(records)) {

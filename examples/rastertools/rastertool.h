@@ -24,6 +24,10 @@ using ParamRecord = GPGSXFunc::ParamRecord;
 
 inline constexpr CLSID CLSID_RasterToolbox = "{A3C9E1D4-5B27-4F60-8E1A-7D2C6B90F314}"_guid;
 
+// The records of "in_raster" and "out_raster", which most tools have.
+ParamRecord inputRaster();
+ParamRecord outputRaster();
+
 struct ToolOutput {
   std::int32_t parameter;
   double code = 0;  // qiro/raster/paramrecord.h

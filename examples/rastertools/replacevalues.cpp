@@ -17,19 +17,12 @@ const Variant kKeep(L"DATA");
 
 std::vector<ParamRecord> parameters() {
   return {
-      {.name = L"in_raster",
-       .dataTypeName = L"GPGSXGeoData",
-       .displayName = L"Input Raster",
-       .dataTypeIID = &IGPGSXGeoDataType::iid},
+      inputRaster(),
       {.name = L"ranges",
        .dataTypeName = L"GPString",
        .displayName = L"Ranges",
        .dataTypeIID = &IGPStringType::iid},
-      {.name = L"out_raster",
-       .dataTypeName = L"DERasterDataset",
-       .displayName = L"Output Raster",
-       .direction = qiroGPParameterDirectionOutput,
-       .dataTypeCLSID = &CLSID_DERasterDatasetType},
+      outputRaster(),
       {.name = L"other_values",
        .dataTypeName = L"GPString",
        .displayName = L"Other Values",

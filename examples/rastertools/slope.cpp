@@ -15,15 +15,8 @@ const Variant kDegree(L"DEGREE"), kOne(1.0);
 
 std::vector<ParamRecord> parameters() {
   return {
-      {.name = L"in_raster",
-       .dataTypeName = L"GPGSXGeoData",
-       .displayName = L"Input Raster",
-       .dataTypeIID = &IGPGSXGeoDataType::iid},
-      {.name = L"out_raster",
-       .dataTypeName = L"DERasterDataset",
-       .displayName = L"Output Raster",
-       .direction = qiroGPParameterDirectionOutput,
-       .dataTypeCLSID = &CLSID_DERasterDatasetType},
+      inputRaster(),
+      outputRaster(),
       {.name = L"output_measurement",
        .dataTypeName = L"GPString",
        .displayName = L"Output Measurement",
