@@ -3,6 +3,7 @@
 // has on it.
 #pragma once
 
+#include <filesystem>
 #include <string_view>
 
 namespace qiro {
@@ -19,5 +20,9 @@ void refuseCopyIntoItself(std::wstring_view source, std::wstring_view folder);
 // Before a geodatabase is moved to a name: SQLite would play what a program that died has left beside the
 // file of that name into the new one. Throws when the old one is in use.
 void clearPlaceOfDatabase(std::wstring_view file);
+
+// Copies a file that lies beside a database. What went after it was listed had been given up before the
+// database was copied: no row needs it.
+void copyFileIfThere(const std::filesystem::path& from, const std::filesystem::path& to);
 
 }  // namespace qiro

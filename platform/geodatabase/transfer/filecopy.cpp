@@ -44,14 +44,6 @@ void copyDatabase(const fs::path& from, const fs::path& to) {
   }
 }
 
-// What went after it was listed had been given up before the databases were copied: no row needs it.
-void copyFileIfThere(const fs::path& from, const fs::path& to) {
-  std::error_code error;
-  fs::copy_file(from, to, error);
-  if (error && (error != std::errc::no_such_file_or_directory || fs::exists(from)))
-    throw fs::filesystem_error("", from, to, error);
-}
-
 void copyEntry(const fs::directory_entry& entry, const fs::path& target);
 
 // Databases first: what their rows need in the folder is there by then, and none of it goes while somebody
@@ -95,6 +87,13 @@ void orSayWhy(const fs::path& from, const fs::path& to, Copy copy) {
 }
 
 }  // namespace
+
+void copyFileIfThere(const fs::path& from, const fs::path& to) {
+  std::error_code error;
+  fs::copy_file(from, to, error);
+  if (error && (error != std::errc::no_such_file_or_directory || fs::exists(from)))
+    throw fs::filesystem_error("", from, to, error);
+}
 
 void refuseCopyIntoItself(std::wstring_view source, std::wstring_view folder) {
   const fs::path from = fs::weakly_canonical(toSystemPath(source)),

@@ -46,7 +46,7 @@ void copyOtherFiles(const fs::path& from, const fs::path& to) {
   for (const auto& entry : fs::directory_iterator(from)) {
     const std::string name = entry.path().filename().string();
     if (entry.is_regular_file() && !name.starts_with(fileInFolder) && name.front() != '.')
-      fs::copy_file(entry.path(), to / name);
+      copyFileIfThere(entry.path(), to / name);
   }
 }
 
