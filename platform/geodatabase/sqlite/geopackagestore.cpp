@@ -90,6 +90,34 @@ constexpr TableList kTableLists[] = {
      }},
 };
 
+// The lists of what is no table have names alone.
+enum class NameList : std::uint8_t { featureDatasets, relationships, keptKinds };
+struct NameColumn {
+  const char *column, *table;
+};
+constexpr NameColumn kNameLists[] = {
+    {"name", "qiro_feature_datasets"}, {"name", "qiro_relationships"}, {"kind", "qiro_objects"}};
+
+// All lists that are there, in one query: the list's number, a name, and two columns.
+std::string queryOfLists(const std::vector<std::wstring>& present, bool hasOwnTables) {
+  std::vector<std::string> parts;
+  for (std::size_t i = 0; i < std::size(kTableLists); ++i) {
+    const std::string_view name = kTableLists[i].name;
+    const auto isList = [list = fromUtf8(name)](const std::wstring& table) {
+      return equalNoCase(table, list);
+    };
+    if (name.starts_with("qiro_") ? hasOwnTables : std::ranges::any_of(present, isList))
+      parts.push_back("SELECT " + std::to_string(i) + ", table_name, " + kTableLists[i].columns + " FROM " +
+                      kTableLists[i].name);
+  }
+  for (std::size_t i = 0; hasOwnTables && i < std::size(kNameLists); ++i)
+    parts.push_back("SELECT DISTINCT " + std::to_string(std::size(kTableLists) + i) + ", " +
+                    kNameLists[i].column + ", NULL, NULL FROM " + kNameLists[i].table);
+  std::string query;
+  for (const std::string& part : parts) query += (query.empty() ? "" : " UNION ALL ") + part;
+  return query;
+}
+
 }  // namespace
 
 // Everything is read once and matched here: what SQLite would compare name by name takes minutes for ten
@@ -97,52 +125,45 @@ constexpr TableList kTableLists[] = {
 std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
   std::vector<std::wstring> present;
   known_.names.clear();
+  std::map<std::string, std::string> ownStatements;
   Statement tables = database_.prepare(
-      "SELECT name, sql LIKE 'CREATE VIRTUAL%' FROM sqlite_schema WHERE type IN ('table','view') "
-      "ORDER BY name COLLATE NOCASE");
+      "SELECT name, sql LIKE 'CREATE VIRTUAL%', CASE WHEN type = 'table' AND substr(name, 1, 5) = 'qiro_' "
+      "THEN sql END FROM sqlite_schema WHERE type IN ('table','view') ORDER BY name COLLATE NOCASE");
   while (tables.step()) {
     known_.names.push_back(tables.text(0));
     if (!tables.integer(1)) present.push_back(known_.names.back());
+    if (!tables.isNull(2)) ownStatements.emplace(tables.cell(0).data, tables.cell(2).data);
   }
+  if (!known_.ownTables) known_.ownTables = stateOfOwnTables(ownStatements);
 
   const bool own = hasOwnTables();
-  std::string lists;
-  for (std::size_t i = 0; i < std::size(kTableLists); ++i) {
-    const std::string_view name = kTableLists[i].name;
-    const bool isThere =
-        name.starts_with("qiro_")
-            ? own
-            : std::ranges::any_of(present, [list = fromUtf8(name)](const std::wstring& table) {
-                return equalNoCase(table, list);
-              });
-    if (isThere)
-      lists += (lists.empty() ? "SELECT " : " UNION ALL SELECT ") + std::to_string(i) + ", table_name, " +
-               kTableLists[i].columns + " FROM " + kTableLists[i].name;
-  }
+  const std::string lists = queryOfLists(present, own);
   std::map<String, Listed, LessNoCase> known;
+  std::vector<DatasetInfo> result, relationships;
+  if (own) known_.keptKinds.emplace();
   if (!lists.empty()) {
     Statement rows = database_.prepare(lists);
-    while (rows.step())
-      kTableLists[static_cast<std::size_t>(rows.integer(0))].read(known[String(rows.text(1))], rows);
-  }
-
-  std::vector<DatasetInfo> result, relationships;
-  if (own) {
-    if (!known[L"qiro_relationships"].isOwn) known_.ownTables = OwnTables::readable;
-    Statement others = database_.prepare(
-        "SELECT name, 1 FROM qiro_feature_datasets UNION ALL SELECT name, 0 FROM qiro_relationships "
-        "UNION ALL SELECT DISTINCT kind, NULL FROM qiro_objects ORDER BY 1");
-    known_.keptKinds.emplace();
-    while (others.step()) {
-      if (others.isNull(1)) {
-        known_.keptKinds->insert(others.text(0));
+    while (rows.step()) {
+      const auto list = static_cast<std::size_t>(rows.integer(0));
+      if (list < std::size(kTableLists)) {
+        kTableLists[list].read(known[String(rows.text(1))], rows);
         continue;
       }
-      const bool isGroup = others.integer(1);
-      (isGroup ? result : relationships)
-          .push_back({others.text(0), isGroup ? qiroDTFeatureDataset : qiroDTRelationshipClass, L""});
+      switch (static_cast<NameList>(list - std::size(kTableLists))) {
+        case NameList::featureDatasets:
+          result.push_back({rows.text(1), qiroDTFeatureDataset, L""});
+          break;
+        case NameList::relationships:
+          relationships.push_back({rows.text(1), qiroDTRelationshipClass, L""});
+          break;
+        case NameList::keptKinds:
+          known_.keptKinds->insert(rows.text(1));
+      }
     }
   }
+  if (own && !known[L"qiro_relationships"].isOwn) known_.ownTables = OwnTables::readable;
+  std::ranges::sort(result, {}, &DatasetInfo::name);
+  std::ranges::sort(relationships, {}, &DatasetInfo::name);
   known_.hasRelationships = !relationships.empty();
   for (const std::wstring& name : present) {
     if (isSystemTable(name)) continue;

@@ -83,12 +83,13 @@ std::map<std::string, std::string> statementsOf(Database& database) {
 
 }  // namespace
 
-OwnTables lookForOwnTables(Database& database) {
-  const auto found = statementsOf(database);
+OwnTables lookForOwnTables(Database& database) { return stateOfOwnTables(statementsOf(database)); }
+
+OwnTables stateOfOwnTables(const std::map<std::string, std::string>& statements) {
   bool isGood = true;
   for (const OwnTable& table : ownTables) {
-    const auto made = found.find(table.name);
-    if (made == found.end()) return OwnTables::incomplete;
+    const auto made = statements.find(table.name);
+    if (made == statements.end()) return OwnTables::incomplete;
     isGood &= made->second == statementFor(table);
   }
   return isGood ? OwnTables::good : OwnTables::readable;

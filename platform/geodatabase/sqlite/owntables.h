@@ -3,6 +3,8 @@
 // programs do not take them for data.
 #pragma once
 
+#include <map>
+
 #include "platform/geodatabase/sqlite/database.h"
 
 namespace qiro::store {
@@ -12,6 +14,8 @@ enum class OwnTables {
   readable,    // another program has copied them without their keys and rules, or does not list them as ours
   good,
 };
+// By the statements that made tables of the names qiro_…
+OwnTables stateOfOwnTables(const std::map<std::string, std::string>& statements);
 OwnTables lookForOwnTables(Database& database);
 
 // Creates those that are missing, and makes those anew that a program copied without their keys and rules;
