@@ -34,13 +34,6 @@ Expression call(const wchar_t* function, Expression argument) {
   result.parts.push_back(std::move(argument));
   return result;
 }
-Expression operation(Operator operation, std::vector<Expression> parts) {
-  Expression result;
-  result.kind = Kind::operation;
-  result.operation = operation;
-  result.parts = std::move(parts);
-  return result;
-}
 
 // Written out where it can be: then an index of the column helps.
 Expression numberOf(Expression text) {
@@ -133,9 +126,9 @@ class Comparisons {
       ofOther.isColumn = ofOther.isColumn && isRange;  // members of a list do not change the value
       fitPair(value, nature, other, ofOther);
       const Operator compares = !isRange ? Operator::equal : i == 1 ? Operator::atLeast : Operator::atMost;
-      comparisons.push_back(operation(compares, {std::move(value), std::move(other)}));
+      comparisons.push_back(operationOn({std::move(value), std::move(other)}, compares));
     }
-    expression = operation(isRange ? Operator::allOf : Operator::anyOf, std::move(comparisons));
+    expression = operationOn(std::move(comparisons), isRange ? Operator::allOf : Operator::anyOf);
   }
 
   Nature natureOf(const Expression& expression) const {

@@ -120,6 +120,14 @@ struct Query {
   friend bool operator==(const Query&, const Query&) = default;
 };
 
+inline Expression operationOn(std::vector<Expression> parts, Operator operation) {
+  Expression result;
+  result.kind = Expression::Kind::operation;
+  result.operation = operation;
+  result.parts = std::move(parts);
+  return result;
+}
+
 // How a store writes what stands in a tree. As it is, the class writes the language of conditions itself;
 // stores override what their SQL has otherwise. Operands come written, in parentheses where they need them.
 // What a store does not have it refuses by throwing a Failure.

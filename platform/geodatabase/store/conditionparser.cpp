@@ -165,12 +165,8 @@ Expression leaf(Kind kind, std::wstring text = {}) {
   result.text = std::move(text);
   return result;
 }
-Expression operation(Operator operation, std::vector<Expression> parts) {
-  Expression result;
-  result.kind = Kind::operation;
-  result.operation = operation;
-  result.parts = std::move(parts);
-  return result;
+Expression operation(Operator which, std::vector<Expression> parts) {
+  return operationOn(std::move(parts), which);
 }
 Expression operation(Operator which, Expression a) {
   std::vector<Expression> parts;
