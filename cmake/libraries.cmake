@@ -8,6 +8,8 @@ pkg_check_modules(GEOS REQUIRED IMPORTED_TARGET geos)
 pkg_check_modules(PROJ REQUIRED IMPORTED_TARGET proj)
 pkg_check_modules(PQ REQUIRED IMPORTED_TARGET libpq)
 pkg_check_modules(GDAL REQUIRED IMPORTED_TARGET gdal)
+pkg_check_modules(CURL REQUIRED IMPORTED_TARGET libcurl)
+pkg_check_modules(ZIP REQUIRED IMPORTED_TARGET libzip)
 
 # Built and installed alike. CMake would leave room in what it builds for a longer path, and the loader takes that
 # for the current folder: it would look there for each library first.
@@ -48,7 +50,8 @@ target_link_libraries(servergeodatabase PRIVATE PkgConfig::PQ)
 set(loaded_libraries rasterengine servergeodatabase)
 set_target_properties(${loaded_libraries} PROPERTIES PREFIX "")
 target_link_libraries(qiroplatform PRIVATE
-  SQLite::SQLite3 LibXml2::LibXml2 LibXslt::LibXslt PkgConfig::GEOS PkgConfig::PROJ ${CMAKE_DL_LIBS})
+  SQLite::SQLite3 LibXml2::LibXml2 LibXslt::LibXslt PkgConfig::GEOS PkgConfig::PROJ PkgConfig::CURL PkgConfig::ZIP
+  ${CMAKE_DL_LIBS})
 
 qiro_library(qirogeoprocessing FOLDERS src LINK qiroplatform)
 qiro_library(qiroframework FOLDERS framework LINK qirogeoprocessing)
