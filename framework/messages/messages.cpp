@@ -5,6 +5,7 @@
 
 #include "framework/messages/runningmessages.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/objects/persistent.h"
 #include "platform/text/bstring.h"
 #include "platform/text/stringtable.h"
@@ -211,6 +212,15 @@ class GPMessages final
 
 const ClassRegistration messageClass = registerClass<GPMessage>(CLSID_GPMessage, L"qiro.GPMessage");
 const ClassRegistration listClass = registerClass<GPMessages>(CLSID_GPMessages, L"qiro.GPMessages");
+
+// Whatever copies below a running tool, its user hears what the copy cannot take along.
+const bool lossesAreHeard = [] {
+  Losses::tellThrough([](const std::wstring& sentence) {
+    if (IGPMessages* const running = RunningMessages::orRunning(nullptr))
+      running->AddWarning(sentence.c_str());
+  });
+  return true;
+}();
 
 }  // namespace
 }  // namespace qiro

@@ -1,0 +1,82 @@
+#include "platform/com/losses.h"
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+namespace qiro {
+namespace {
+
+thread_local Losses* current = nullptr;
+std::atomic<void (*)(const std::wstring&)> commonTeller = nullptr;
+
+}  // namespace
+
+void Losses::tellThrough(void (*teller)(const std::wstring& sentence)) { commonTeller = teller; }
+
+Losses::Losses(std::wstring dataset, Teller teller)
+    : dataset_(std::move(dataset)),
+      teller_(std::move(teller)),
+      outer_(std::exchange(current, this)),
+      list_(outer_ && outer_->dataset_ == dataset_ ? outer_->list_ : *this) {}
+
+Losses::~Losses() { current = outer_; }
+
+bool Losses::areHeard() { return current; }
+
+Losses::Row::Row(std::function<std::int64_t()> number) : list_(current ? &current->list_ : nullptr) {
+  if (list_) outer_ = std::exchange(list_->row_, std::move(number));
+}
+Losses::Row::~Row() {
+  if (list_) list_->row_ = std::move(outer_);
+}
+
+void Losses::tell(const std::wstring& clause) {
+  if (current) current->list_.say(clause);
+}
+
+void Losses::missing(const std::vector<std::wstring>& things) {
+  if (things.empty()) return;
+  std::wstring all;
+  for (const std::wstring& thing : things) all += (all.empty() ? L"" : L", ") + thing;
+  tell(L"the copy does not have " + all);
+}
+
+void Losses::count(const std::wstring& field, const std::wstring& what) {
+  if (current) current->list_.add(field, what);
+}
+void Losses::countRow(const std::wstring& what) { count({}, what); }
+
+void Losses::add(const std::wstring& field, const std::wstring& what) {
+  const auto known = std::ranges::find_if(
+      counts_, [&](const Count& count) { return count.field == field && count.what == what; });
+  if (known != counts_.end())
+    ++known->times;
+  else
+    counts_.push_back({field, what, 1, row_ ? row_() : -1});
+}
+
+void Losses::done() {
+  if (&list_ != this) return;  // who opened the list knows when its copy is whole
+  for (const Count& count : std::exchange(counts_, {})) {
+    const bool single = count.times == 1;
+    std::wstring clause = std::to_wstring(count.times);
+    if (count.field.empty())
+      clause += single ? L" row" : L" rows";
+    else
+      clause += (single ? L" value of '" : L" values of '") + count.field + L"'";
+    clause += (single ? L" was " : L" were ") + count.what;
+    if (count.firstRow >= 0)
+      clause += (single ? L": in row " : L": the first time in row ") + std::to_wstring(count.firstRow);
+    say(clause);
+  }
+}
+
+void Losses::say(const std::wstring& clause) {
+  if (!told_.insert(clause).second) return;
+  const std::wstring sentence = dataset_ + L": " + clause + L".";
+  if (teller_) return teller_(sentence);
+  if (const auto teller = commonTeller.load()) teller(sentence);
+}
+
+}  // namespace qiro

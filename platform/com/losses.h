@@ -1,0 +1,75 @@
+// What a copy cannot take along, told once. Who copies opens a list; who leaves something behind says so,
+// however deep below: nothing is handed down, the list belongs to the thread.
+//
+//   Losses losses(L"roads");                           // until the end of the copy
+//   const Losses::Row at([&] { return idOf(row); });   // while rows are gone through
+//   Losses::missing({L"the trigger 'noted'"});         // told at once
+//   Losses::count(L"name", L"cut to 254 bytes");       // told by done
+//   losses.done();
+//
+//   roads: the copy does not have the trigger 'noted'.
+//   roads: 12 values of 'name' were cut to 254 bytes: the first time in row 7.
+//
+// Without a list nobody copies, and nothing is told. A list within one of the same name adds to that.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace qiro {
+
+class Losses {
+ public:
+  using Teller = std::function<void(const std::wstring& sentence)>;
+
+  // Hears of what no list's own teller takes: set once, by who knows the running tool.
+  static void tellThrough(void (*teller)(const std::wstring& sentence));
+
+  explicit Losses(std::wstring dataset, Teller teller = {});
+  ~Losses();
+  Losses(const Losses&) = delete;
+  Losses& operator=(const Losses&) = delete;
+
+  // Knows the number of the row at hand. It is asked only for the first value of a kind that is lost.
+  class Row {
+   public:
+    explicit Row(std::function<std::int64_t()> number);
+    ~Row();
+    Row(const Row&) = delete;
+    Row& operator=(const Row&) = delete;
+
+   private:
+    Losses* const list_;
+    std::function<std::int64_t()> outer_;
+  };
+
+  void done();  // the copy is whole: now the counts are told. Those of a copy that failed never are
+
+  static bool areHeard();  // whether somebody copies: who must look for losses, looks only then
+  static void tell(const std::wstring& clause);
+  static void missing(const std::vector<std::wstring>& things);
+  static void count(const std::wstring& field, const std::wstring& what);
+  static void countRow(const std::wstring& what);
+
+ private:
+  struct Count {
+    std::wstring field;  // empty: whole rows
+    std::wstring what;
+    std::int64_t times, firstRow;
+  };
+  void say(const std::wstring& clause);
+  void add(const std::wstring& field, const std::wstring& what);
+
+  const std::wstring dataset_;
+  const Teller teller_;
+  Losses* const outer_;
+  Losses& list_;  // this one, or the one around it that is about the same data
+  std::function<std::int64_t()> row_;
+  std::vector<Count> counts_;
+  std::set<std::wstring> told_;
+};
+
+}  // namespace qiro
