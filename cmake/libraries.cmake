@@ -38,19 +38,22 @@ function(qiro_resource file target)
 endfunction()
 
 qiro_library(qiroplatform FOLDERS platform)
-# GDAL and libpq take long to load. What needs them is a library of its own, which the platform loads with the first
-# raster (platform/raster/rasterengine.h) and the first server (platform/geodatabase/workspace/servergeodatabase.h).
+# GDAL, libpq and libcurl take long to load. What needs them is a library of its own, which the platform loads with the
+# first raster (platform/raster/rasterengine.h), the first database on a server
+# (platform/geodatabase/workspace/servergeodatabase.h) and the first address (platform/server/http.h).
 get_target_property(sources qiroplatform SOURCES)
-list(FILTER sources EXCLUDE REGEX "/platform/(raster/gdal|geodatabase/postgres)/")
+list(FILTER sources EXCLUDE REGEX "/platform/(raster/gdal|geodatabase/postgres|server/curl)/")
 set_target_properties(qiroplatform PROPERTIES SOURCES "${sources}")
 qiro_library(rasterengine FOLDERS platform/raster/gdal LINK qiroplatform)
 target_link_libraries(rasterengine PRIVATE PkgConfig::GDAL)
 qiro_library(servergeodatabase FOLDERS platform/geodatabase/postgres LINK qiroplatform)
 target_link_libraries(servergeodatabase PRIVATE PkgConfig::PQ)
-set(loaded_libraries rasterengine servergeodatabase)
+qiro_library(serverclient FOLDERS platform/server/curl LINK qiroplatform)
+target_link_libraries(serverclient PRIVATE PkgConfig::CURL)
+set(loaded_libraries rasterengine servergeodatabase serverclient)
 set_target_properties(${loaded_libraries} PROPERTIES PREFIX "")
 target_link_libraries(qiroplatform PRIVATE
-  SQLite::SQLite3 LibXml2::LibXml2 LibXslt::LibXslt PkgConfig::GEOS PkgConfig::PROJ PkgConfig::CURL PkgConfig::ZIP
+  SQLite::SQLite3 LibXml2::LibXml2 LibXslt::LibXslt PkgConfig::GEOS PkgConfig::PROJ PkgConfig::ZIP
   ${CMAKE_DL_LIBS})
 
 qiro_library(qirogeoprocessing FOLDERS src LINK qiroplatform)

@@ -1,0 +1,19 @@
+// What a server's answer says: the JSON that was asked for, or why there is none.
+#pragma once
+
+#include "platform/json/json.h"
+#include "platform/server/http.h"
+
+namespace qiro {
+
+// Throws a Failure with the address for an answer that reports an error, by its status or in its text.
+void refuseError(const http::Address& address, const http::Answer& answer, const std::string& text);
+
+// The same for one that is no JSON. `anyObject` takes every JSON object, whatever it says.
+ComPtr<IJSONObject> readReply(const http::Address& address, const http::Answer& answer,
+                              const std::string& text, bool anyObject);
+
+// The words of a reply's "error": its message with the details; empty when there is none.
+std::wstring errorIn(IJSONObject* reply);
+
+}  // namespace qiro

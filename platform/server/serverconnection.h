@@ -1,0 +1,77 @@
+// Servers and their services.
+//
+//   ComPtr<IUnknown> connection, service;
+//   const auto factory = create<IServerConnectionFactory>(CLSID_ServerConnectionFactory);
+//   RETURN_IF_FAILED(factory->Open(properties, 0, connection.out()));   // "url", and "user" with "password"
+//
+//   const auto name = create<IVQCServerObjectName>(CLSID_ServerObjectName);
+//   name->put_Name(L"Roads"), name->put_Type(L"GPServer"), name->putref_ServerConnectionName(…);
+//   RETURN_IF_FAILED(query<IName>(name)->Open(service.out()));
+#pragma once
+
+#include "platform/geodatabase/name.h"
+#include "platform/json/json.h"
+#include "platform/server/messageconnection.h"
+
+namespace qiro {
+
+// Properties of a connection: "machine" or "url"; "user" and "password", or "externaltoken" and
+// "externalreferer"; "UseSSOIdentityIfPortalOwned" and "checkForAuthentication" (true). Names match without
+// regard to case.
+struct IServerConnectionFactory : IUnknown {
+  static constexpr GUID iid = "{6047C9FC-2D91-420A-A5A2-EB36B7E2FEA2}"_guid;
+  virtual HRESULT Open(IPropertySet* properties, std::int32_t window, IUnknown** connection) = 0;
+};
+// Connection files (.vqc) hold the same, a line for each property, the password encrypted for its user.
+struct IServerConnectionFile : IUnknown {
+  static constexpr GUID iid = "{0264CA94-B0EB-435F-9D3A-5FCC5DA0FBAE}"_guid;
+  virtual HRESULT Read(const wchar_t* path, IPropertySet** properties) = 0;
+};
+// IServerConnectionFactory, IServerConnectionFile. It is the class of the server environment, too.
+inline constexpr CLSID CLSID_ServerConnectionFactory = "{7932A86E-F371-4C64-AB84-9E83DDA2581B}"_guid;
+
+// The name of a connection; opened it gives the connection anew.
+struct IServerConnectionName : IUnknown {
+  static constexpr GUID iid = "{298CCE6A-4D86-40EE-8F4A-BEBC419B9A4D}"_guid;
+  virtual HRESULT get_ConnectionProperties(IPropertySet** properties) = 0;
+  virtual HRESULT putref_ConnectionProperties(IPropertySet* properties) = 0;
+};
+inline constexpr CLSID CLSID_ServerConnectionName = "{3B5D0C1F-84E2-4B7A-9C36-A1F60D72E958}"_guid;
+
+struct IVQCServerConnection : IUnknown {
+  static constexpr GUID iid = "{6921C52D-0D14-4D2C-8A80-A7873C1306EA}"_guid;
+  virtual HRESULT get_Name(IServerConnectionName** name) = 0;
+  virtual HRESULT get_Url(BSTR* url) = 0;  // the one under which the services are
+  // A new connection for requests, with the login.
+  virtual HRESULT get_MessageConnection(IMessageConnection** connection) = 0;
+};
+// Of connections that may administer the server.
+struct IVQCServerConnectionAdmin : IUnknown {
+  static constexpr GUID iid = "{C7A2E410-5B93-4D6F-8E01-3F9D5A7B26C8}"_guid;
+  virtual HRESULT get_ServerObjectAdmin(IUnknown** admin) = 0;  // IDiscoveryServerObjectAdmin
+};
+
+// The name of a service. Also an IName: opened it gives an IServerObject.
+struct IVQCServerObjectName : IUnknown {
+  static constexpr GUID iid = "{4B815919-7659-4A55-8608-26EB7D6B24F2}"_guid;
+  virtual HRESULT get_Name(BSTR* name) = 0;
+  virtual HRESULT put_Name(const wchar_t* name) = 0;
+  virtual HRESULT get_Type(BSTR* type) = 0;  // "GPServer", "MapServer", "ImageServer"
+  virtual HRESULT put_Type(const wchar_t* type) = 0;
+  virtual HRESULT get_ServerConnectionName(IServerConnectionName** name) = 0;
+  virtual HRESULT putref_ServerConnectionName(IServerConnectionName* name) = 0;
+};
+// IVQCServerObjectName, IName
+inline constexpr CLSID CLSID_ServerObjectName = "{6C22971C-D450-4B4D-9422-EE96A40FACC5}"_guid;
+
+// A service that answers.
+struct IServerObject : IUnknown {
+  static constexpr GUID iid = "{E90B36D7-2C4A-4815-A7F3-60D8B1C5492E}"_guid;
+  virtual HRESULT get_Name(BSTR* name) = 0;
+  virtual HRESULT get_Type(BSTR* type) = 0;
+  virtual HRESULT get_Url(BSTR* url) = 0;
+  virtual HRESULT get_Description(IJSONObject** description) = 0;  // as the service described itself
+  virtual HRESULT get_MessageConnection(IMessageConnection** connection) = 0;
+};
+
+}  // namespace qiro
