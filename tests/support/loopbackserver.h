@@ -1,0 +1,63 @@
+// A server on the loopback address that answers as a test tells it.
+//
+//   LoopbackServer server;
+//   server.answer("/roads/0", {.body = R"({"name": "Roads"})"});
+//   … ask server.url(L"/roads/0") …
+//   EXPECT_EQ(server.received().find("secret"), std::string::npos);
+//
+// Hosts are told apart by their names: give each of several servers an address of its own, "127.0.0.2" and so
+// on.
+#pragma once
+
+#include <cstdio>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "tests/support/environment.h"
+
+namespace qiro::test {
+
+// What the program beside this file says about each of them.
+struct LoopbackAnswer {
+  int status = 200;
+  std::string body = "{}";
+  std::map<std::string, std::string> headers = {};
+  std::optional<std::string> file = {};
+  double delay = 0;
+  std::optional<int> cut = {}, stall = {};
+  bool endless = false;
+};
+
+struct LoopbackRequest {
+  std::string method, path, query, form;
+  std::map<std::string, std::string> headers;
+};
+
+class LoopbackServer {
+ public:
+  enum class Certificate { none, unknown };
+
+  explicit LoopbackServer(const std::string& address = "127.0.0.1",
+                          Certificate certificate = Certificate::none);
+  ~LoopbackServer();
+  LoopbackServer(const LoopbackServer&) = delete;
+  LoopbackServer& operator=(const LoopbackServer&) = delete;
+
+  // The answers to a path, in their order; the last one stays. Without any it is a 404.
+  void answer(const std::string& path, const LoopbackAnswer& answer) { answerInTurn(path, {answer}); }
+  void answerInTurn(const std::string& path, const std::vector<LoopbackAnswer>& answers);
+
+  std::wstring url(const std::wstring& path) const;
+  std::string received() const;  // every byte
+  std::vector<LoopbackRequest> requests() const;
+
+ private:
+  TemporaryFolder folder_;
+  std::wstring root_;  // "http://127.0.0.1:41234"
+  std::map<std::string, std::string> answers_;
+  std::FILE* program_;
+};
+
+}  // namespace qiro::test
