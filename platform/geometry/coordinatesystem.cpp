@@ -10,7 +10,8 @@
 #include <mutex>
 #include <numbers>
 
-#include "platform/geometry/operations.h"
+#include "platform/com/answer.h"
+#include "platform/geometry/systempairs.h"
 #include "platform/os/files.h"
 
 namespace qiro {
@@ -73,25 +74,14 @@ class Transformation {
   Object way_;
 };
 
-// What a thread found out about pairs of systems. They are told apart by their numbers: comparing
-// two definitions takes far longer than transforming a shape.
-template <class Value, class Make>
-Value& rememberedFor(const CoordinateSystem& a, const CoordinateSystem& b, Make make) {
-  context();  // lives longer than what is made in it
-  thread_local std::map<std::pair<std::uint64_t, std::uint64_t>, Value> known;
-  const std::pair key(a.number(), b.number());
-  if (const auto found = known.find(key); found != known.end()) return found->second;
-  // Systems come from data too: what is remembered must not grow with them for ever.
-  if (known.size() > 1000) known.clear();
-  return known.emplace(key, make()).first->second;
-}
-
 PJ* wayBetween(const CoordinateSystem& from, const CoordinateSystem& to) {
+  context();  // lives longer than what is made in it
   return rememberedFor<std::unique_ptr<Transformation>>(
              from, to, [&] { return std::make_unique<Transformation>(from.wkt2(), to.wkt2()); })
       ->get();
 }
 PJ* wayWithHeights(const CoordinateSystem& from, const CoordinateSystem& to) {
+  context();
   return rememberedFor<std::unique_ptr<Transformation>>(
              from, to, [&] { return std::make_unique<Transformation>(from.withHeights(), to.withHeights()); })
       ->get();
@@ -285,67 +275,52 @@ bool CoordinateSystem::sameAs(const CoordinateSystem& other) const {
   });
 }
 
-namespace {
-
-// Places that the target cannot show come out as no finite numbers.
-void transformAll(std::vector<WKSPoint>& xy, const CoordinateSystem& from, const CoordinateSystem& to) {
+void transformPlaces(std::span<WKSPoint> places, const CoordinateSystem& from, const CoordinateSystem& to) {
+  if (places.empty()) return;
   PJ* const way = wayBetween(from, to);
   if (!way) {
     throw Failure{E_FAIL, L"There is no way from the coordinate system '" + fromUtf8(from.name()) +
                               L"' to '" + fromUtf8(to.name()) + L"'."};
   }
   constexpr std::size_t stride = sizeof(WKSPoint);
+  const std::size_t count = places.size();
   proj_errno_reset(way);
-  proj_trans_generic(way, PJ_FWD, &xy[0].X, stride, xy.size(), &xy[0].Y, stride, xy.size(), nullptr, 0, 0,
+  proj_trans_generic(way, PJ_FWD, &places[0].X, stride, count, &places[0].Y, stride, count, nullptr, 0, 0,
                      nullptr, 0, 0);
 }
 
-[[noreturn]] void failToShow(WKSPoint at, const CoordinateSystem& to) {
+void failToShow(WKSPoint at, const CoordinateSystem& to) {
   throw Failure{E_FAIL, L"The place (" + std::to_wstring(at.X) + L", " + std::to_wstring(at.Y) +
                             L") cannot be shown in '" + fromUtf8(to.name()) + L"'."};
 }
 
-bool isShown(WKSPoint at) { return std::isfinite(at.X) && std::isfinite(at.Y); }
+namespace {
 
 std::atomic<bool> heightsToo = false;
 
-// Null when the heights stay what they are.
-PJ* wayOfHeights(const Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to) {
-  const bool differ =
-      !from.withHeights().empty() && !to.withHeights().empty() && from.withHeights() != to.withHeights();
-  return heightsToo && differ && !shape.z.empty() ? wayWithHeights(from, to) : nullptr;
-}
-
-void transformWithHeights(Shape& shape, PJ* way, const CoordinateSystem& to) {
-  std::vector<WKSPoint> xy;
-  std::vector<double> z = shape.z;
-  for (std::size_t i = 0; i < shape.size(); ++i) {
-    const bool known = !std::isnan(z[i]);
-    const PJ_XYZ there =
-        proj_trans(way, PJ_FWD, proj_coord(shape.xy[i].X, shape.xy[i].Y, known ? z[i] : 0, 0)).xyz;
-    if (!isShown({there.x, there.y})) failToShow(shape.xy[i], to);
-    xy.push_back({there.x, there.y});
-    if (known) z[i] = there.z;
-  }
-  shape.xy = std::move(xy);
-  shape.z = std::move(z);
-}
+bool isShown(WKSPoint at) { return std::isfinite(at.X) && std::isfinite(at.Y); }
 
 }  // namespace
 
 void transformHeights(bool on) { heightsToo = on; }
 bool areHeightsTransformed() { return heightsToo; }
 
-void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to) {
-  if (shape.isEmpty()) return;
-  if (PJ* const way = wayOfHeights(shape, from, to)) return transformWithHeights(shape, way, to);
-  if (from.sameAs(to)) return;
-  std::vector<WKSPoint> xy = shape.xy;
-  transformAll(xy, from, to);
-  for (std::size_t i = 0; i < xy.size(); ++i) {
-    if (!isShown(xy[i])) failToShow(shape.xy[i], to);
+std::optional<Shape> withNewHeights(const Shape& shape, const CoordinateSystem& from,
+                                    const CoordinateSystem& to) {
+  const bool differ =
+      !from.withHeights().empty() && !to.withHeights().empty() && from.withHeights() != to.withHeights();
+  PJ* const way = heightsToo && differ && !shape.z.empty() ? wayWithHeights(from, to) : nullptr;
+  if (!way) return std::nullopt;
+  Shape result = shape;
+  for (std::size_t i = 0; i < shape.size(); ++i) {
+    const bool known = !std::isnan(shape.z[i]);
+    const PJ_COORD here = proj_coord(shape.xy[i].X, shape.xy[i].Y, known ? shape.z[i] : 0, 0);
+    const PJ_XYZ there = proj_trans(way, PJ_FWD, here).xyz;
+    if (!isShown({there.x, there.y})) failToShow(shape.xy[i], to);
+    result.xy[i] = {there.x, there.y};
+    if (known) result.z[i] = there.z;
   }
-  shape.xy = std::move(xy);
+  return result;
 }
 
 // A grid over the whole area: its outline bends, and places inside may come to lie beyond it.
@@ -358,7 +333,7 @@ WKSEnvelope transformed(const WKSEnvelope& area, const CoordinateSystem& from, c
       grid.push_back({std::lerp(area.XMin, area.XMax, 1.0 * column / steps),
                       std::lerp(area.YMin, area.YMax, 1.0 * row / steps)});
   }
-  transformAll(grid, from, to);
+  transformPlaces(grid, from, to);
   WKSEnvelope box;
   for (const WKSPoint& at : grid) {
     if (isShown(at)) box.Union(at.X, at.Y);

@@ -7,7 +7,9 @@
 // A system is made once and shared; a way between two systems is found once a thread.
 #pragma once
 
+#include <limits>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -85,8 +87,20 @@ class CoordinateSystem {
 void transformHeights(bool on);
 bool areHeightsTransformed();
 
+// Places alone, one by one. Those that the target cannot show come out as no finite numbers.
+void transformPlaces(std::span<WKSPoint> places, const CoordinateSystem& from, const CoordinateSystem& to);
+
+// Takes a whole shape over, with all its rings: this is the function for every shape that is wanted in
+// another system. Where the other map ends (180° of longitude, say), the shape is cut, and a polygon that its
+// own map had cut is whole again: Fiji comes in two parts, Antarctica around the pole in one.
+//
+// Vertices stay those of the shape, so that neighbours still share their edges. Who measures or compares
+// gives a `deviation`, in metres: edges then follow the way they run on their own map, with vertices added,
+// to within it.
+//
 // Throws a Failure for coordinates that the target cannot show; the shape is as it was then.
-void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to);
+void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to,
+                 double deviation = std::numeric_limits<double>::infinity());
 // The box around an area in another system. Places that the target cannot show are left out; throws when it
 // shows none.
 WKSEnvelope transformed(const WKSEnvelope& area, const CoordinateSystem& from, const CoordinateSystem& to);

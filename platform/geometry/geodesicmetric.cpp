@@ -197,37 +197,4 @@ Shape GeodesicMetric::readied(const Shape& shape) const {
   return densified(shape, kLongestEdge / semiMajor_ / system_->unit());
 }
 
-namespace {
-
-// A ring around a pole ends a whole turn away from its start: the way back leads over the pole.
-void closeOverPole(Shape& shape, std::size_t part, double turn, double pole) {
-  const std::size_t from = shape.parts[part].start, to = shape.partEnd(part);
-  const double first = shape.xy[from].X, last = shape.xy[to - 1].X;
-  if (std::fabs(last - first) < turn / 2) return;
-  double latitudes = 0;
-  for (std::size_t i = from; i < to; ++i) latitudes += shape.xy[i].Y;
-  const double y = latitudes > 0 ? pole : -pole;
-  const auto at = shape.xy.begin() + static_cast<std::ptrdiff_t>(to);
-  shape.xy.insert(at, {{last, y}, {first, y}, shape.xy[from]});
-  for (std::size_t next = part + 1; next < shape.parts.size(); ++next) shape.parts[next].start += 3;
-}
-
-}  // namespace
-
-Shape inGeographic(const Shape& projected, const CoordinateSystem& from, const CoordinateSystem& to) {
-  Shape shape = densified(projected, kLongestEdge / from.unit());
-  shape.setAware(false, false, false);
-  transformed(shape, from, to);
-  const double turn = 2 * std::numbers::pi / to.unit();
-  for (std::size_t part = 0; part < shape.parts.size(); ++part) {
-    for (std::size_t i = shape.parts[part].start + 1; i < shape.partEnd(part); ++i) {
-      shape.xy[i].X += turn * std::round((shape.xy[i - 1].X - shape.xy[i].X) / turn);
-    }
-    if (shape.isRing() && shape.partEnd(part) > shape.parts[part].start) {
-      closeOverPole(shape, part, turn, turn / 4);
-    }
-  }
-  return shape;
-}
-
 }  // namespace qiro

@@ -65,9 +65,4 @@ class GeodesicMetric {
   double semiMajor_ = 0, axisRatio_ = 1, eccentricitySquared_ = 0;
 };
 
-// The places of a projected shape in a geographic system, without z and m. Edges are followed as they run on
-// the map. Neighbouring vertices stay within half a turn of each other, so that what crosses the 180th
-// meridian keeps its size, and rings around a pole include it.
-Shape inGeographic(const Shape& projected, const CoordinateSystem& from, const CoordinateSystem& to);
-
 }  // namespace qiro

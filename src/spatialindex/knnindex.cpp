@@ -17,6 +17,8 @@ using Geometry_index::Nearness;
 
 namespace {
 
+constexpr double kDeviation = 0.1;  // metres, of edges that run on another map
+
 std::int16_t withoutSign(std::int16_t part) { return static_cast<std::int16_t>(std::abs(part)); }
 
 void describe(KNN_index_base::KNN_result_short&, const Nearness&, const Feature_index&) {}
@@ -69,12 +71,9 @@ const Shape* KNN_index_base::Impl::shapeIn(IGeometry* geometry, Shape& made) con
     throw Exception{{E_FAIL, L"Geodesic distances need geometries with a coordinate system."}};
   }
   if (!system || !system_ || system->sameAs(*system_)) return shape;
-  if (geodesic_ && system->kind() == CoordinateSystem::Kind::projected) {
-    made = inGeographic(*shape, *system, *system_);
-  } else {
-    made = *shape;
-    transformed(made, *system, *system_);
-  }
+  made = *shape;
+  made.setAware(false, false, false);
+  transformed(made, *system, *system_, kDeviation);
   return &made;
 }
 

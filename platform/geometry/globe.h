@@ -1,0 +1,44 @@
+// Globe: shapes in longitude and latitude whose vertices follow each other around the globe, over 180° and
+// further, however their map was cut. For transformed() of coordinatesystem.h, which callers use.
+//
+//   const Globe globe(360);
+//   globe.unroll(shape);                           // no edge is longer than half a turn
+//   shape = globe.joinedAt(shape, 180);            // Russia in one piece, Antarctica without its way to the
+//   pole shape = globe.cutAt(shape, 30, placeInside);   // for a map that begins and ends at 30°
+//
+// A polygon is what its rings enclose together, by the even-odd rule; rings may go around the poles.
+#pragma once
+
+#include "platform/geometry/shape.h"
+
+namespace qiro {
+
+class Globe {
+ public:
+  explicit Globe(double turn) : turn_(turn) {}  // 360 in degrees
+
+  // The same direction as `x`, by whole turns as near to `to` as can be.
+  double near(double x, double to) const { return x + turn_ * std::round((to - x) / turn_); }
+  // Brings vertices by whole turns next to those before them. A vertex at a pole takes the meridians of both
+  // its neighbours.
+  void unroll(Shape& shape) const;
+  // Whether a map that is cut at a meridian shows every part of the shape in one piece.
+  bool fitsCut(const Shape& shape, double meridian) const;
+  // Whether a polygon reaches a meridian from both sides.
+  bool isCutAt(const Shape& polygon, double meridian) const;
+  // Without the edges along a meridian that have the polygon on both sides.
+  Shape joinedAt(const Shape& polygon, double meridian) const;
+  // With x from the meridian to a turn further. `inside` is any place in a polygon.
+  Shape cutAt(const Shape& shape, double meridian, WKSPoint inside) const;
+
+ private:
+  struct Cut;
+  bool coversSouthPole(const Shape& polygon, WKSPoint inside) const;
+
+  double turn_;
+};
+
+// A place well inside a polygon of any quality; not numbers when it has no area.
+WKSPoint placeInside(const Shape& polygon);
+
+}  // namespace qiro

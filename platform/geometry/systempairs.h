@@ -1,0 +1,28 @@
+// For the files behind coordinatesystem.h: what a thread found out about pairs of systems.
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "platform/geometry/coordinatesystem.h"
+
+namespace qiro {
+
+// Systems are told apart by their numbers: comparing two definitions takes far longer than transforming a
+// shape.
+template <class Value, class Make>
+Value& rememberedFor(const CoordinateSystem& a, const CoordinateSystem& b, Make make) {
+  thread_local std::map<std::pair<std::uint64_t, std::uint64_t>, Value> known;
+  const std::pair key(a.number(), b.number());
+  if (const auto found = known.find(key); found != known.end()) return found->second;
+  // Systems come from data too: what is remembered must not grow with them for ever.
+  if (known.size() > 1000) known.clear();
+  return known.emplace(key, make()).first->second;
+}
+
+[[noreturn]] void failToShow(WKSPoint at, const CoordinateSystem& to);
+// The vertices with their heights; nothing when the heights stay what they are.
+std::optional<Shape> withNewHeights(const Shape& shape, const CoordinateSystem& from,
+                                    const CoordinateSystem& to);
+
+}  // namespace qiro

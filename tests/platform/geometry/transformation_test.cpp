@@ -1,0 +1,163 @@
+#include <gtest/gtest.h>
+
+#include <numbers>
+#include <random>
+
+#include "platform/com/answer.h"
+#include "platform/geometry/areas.h"
+#include "platform/geometry/coordinatesystem.h"
+#include "platform/geometry/operations.h"
+
+namespace qiro {
+namespace {
+
+using System = std::shared_ptr<const CoordinateSystem>;
+
+Shape polygonOf(std::initializer_list<std::vector<WKSPoint>> rings) {
+  Shape polygon(qiroGeometryPolygon);
+  for (const std::vector<WKSPoint>& ring : rings) {
+    polygon.beginPart(!polygon.parts.empty());
+    for (const WKSPoint& at : ring) polygon.add(at);
+    polygon.add(ring.front());
+  }
+  return polygon;
+}
+
+std::vector<WKSPoint> starAround(WKSPoint middle, double size, std::mt19937& random) {
+  std::uniform_real_distribution<double> reach(0.4, 1);
+  std::vector<WKSPoint> ring;
+  for (int i = 0; i < 12; ++i) {
+    const double angle = i * std::numbers::pi / 6, radius = size * reach(random);
+    ring.push_back({middle.X + radius * std::cos(angle), middle.Y + radius * std::sin(angle)});
+  }
+  return ring;
+}
+
+bool isIn(const Shape& polygon, WKSPoint at) {
+  Areas areas;
+  return areas.contain(areas.add(polygon), at);
+}
+
+// Polygons with holes, on 180°, around the poles and beside them: what lies in them does so on every map.
+TEST(WholeShapes, HoldTheSamePlacesOnEveryMap) {
+  struct Place {
+    std::int32_t code;
+    WKSPoint middle;
+    double size;
+  };
+  const Place places[] = {{3995, {0, 0}, 2e6},          {3995, {3e5, -2e5}, 1e6},   {3031, {0, 0}, 3e6},
+                          {3031, {-1e6, 2e6}, 3e6},     {32760, {8e5, 8.1e6}, 4e5}, {32601, {1e5, 7e6}, 3e5},
+                          {3857, {2.0037e7, 1e6}, 5e5}, {3035, {4e6, 3e6}, 1e6},    {8857, {0, 0}, 5e6},
+                          {3571, {0, 1e6}, 2e6}};
+  std::mt19937 random(7);
+  for (const Place& place : places) {
+    const System from = CoordinateSystem::fromCode(place.code);
+    for (int round = 0; round < 5; ++round) {
+      const Shape polygon = polygonOf({starAround(place.middle, place.size, random),
+                                       starAround(place.middle, place.size * 0.39, random)});
+      for (const std::int32_t code : {4326, 3857, 8857, 8859, 3995, 3571}) {
+        if (code == place.code || (code == 3857 && place.size > 9e5))
+          continue;  // that one ends before the poles
+        const System to = CoordinateSystem::fromCode(code);
+        Shape there = polygon;
+        try {
+          transformed(there, *from, *to, 1);
+        } catch (const Failure& error) {
+          EXPECT_EQ(place.code, 3031)
+              << code
+              << std::string(error.words.begin(),
+                             error.words.end());  // around the place that a map of the north cannot show
+          continue;
+        }
+        std::wstring reason;
+        EXPECT_TRUE(isValidShape(there, &reason))
+            << place.code << " to " << code << ": " << std::string(reason.begin(), reason.end());
+        std::uniform_real_distribution<double> away(-place.size, place.size);
+        int wrong = 0;
+        for (int i = 0; i < 200; ++i) {
+          const WKSPoint at{place.middle.X + away(random), place.middle.Y + away(random)};
+          WKSPoint moved = at;
+          transformPlaces({&moved, 1}, *from, *to);
+          wrong += isIn(polygon, at) != isIn(there, moved);
+        }
+        EXPECT_LE(wrong, 1) << place.code << " to " << code;  // one may lie on an edge
+      }
+    }
+  }
+}
+
+TEST(WholeShapes, ThatTheirMapHadCutAreWholeAgain) {
+  const System world = CoordinateSystem::fromCode(4326), south = CoordinateSystem::fromCode(3031);
+  const Shape antarctica =
+      polygonOf({{{-180, -90}, {-180, -80}, {-90, -70}, {0, -70}, {90, -65}, {180, -80}, {180, -90}}});
+  Shape round = antarctica;
+  transformed(round, *world, *south);
+  EXPECT_EQ(round.size(), 5u);  // no way to the pole
+  EXPECT_TRUE(isValidShape(round));
+  transformed(round, *south, *world);
+  EXPECT_NEAR(geodesicArea(round, *world) / geodesicArea(antarctica, *world), 1, 1e-9);
+
+  Shape neighbours(qiroGeometryPolygon);
+  for (const double x : {-180.0, 170.0}) {
+    neighbours.beginPart();
+    for (const WKSPoint at : {WKSPoint{x, 60}, {x, 70}, {x + 10, 70}, {x + 10, 60}, {x, 60}})
+      neighbours.add(at);
+  }
+  transformed(neighbours, *world, *CoordinateSystem::fromCode(3995));
+  EXPECT_EQ(neighbours.parts.size(), 1u);
+}
+
+TEST(WholeShapes, KeepTheirVerticesAndHeights) {
+  Shape line(qiroGeometryPolyline);
+  line.setAware(true, false, false);
+  line.beginPart();
+  line.add({300000, 8000000}, 10);
+  line.add({900000, 8000000}, 70);
+  transformed(line, *CoordinateSystem::fromCode(32760), *CoordinateSystem::fromCode(4326));
+  ASSERT_EQ(line.parts.size(), 2u);  // cut at 180°
+  ASSERT_EQ(line.size(), 4u);
+  EXPECT_EQ(line.xy[1].X, 180);
+  EXPECT_EQ(line.xy[2].X, -180);
+  EXPECT_EQ(line.z[1], line.z[2]);
+  EXPECT_NEAR(line.z[1], 61.8, 0.1);
+  EXPECT_EQ(line.z[3], 70);
+}
+
+// Far in the north a straight edge of a map leaves the straight way in longitude and latitude by hundreds of
+// metres.
+TEST(WholeShapes, FollowTheEdgesOfTheirMap) {
+  const System from = CoordinateSystem::fromCode(32633), to = CoordinateSystem::fromCode(4326);
+  Shape line(qiroGeometryPolyline);
+  line.beginPart();
+  line.add({300000, 8700000});
+  line.add({700000, 8720000});
+  Shape there = line;
+  transformed(there, *from, *to, 0.1);
+  double farthest = 0;
+  for (std::size_t i = 1; i < there.size(); ++i) {
+    for (const double ratio : {0.25, 0.5, 0.75}) {
+      WKSPoint at = there.xy[i - 1] + ratio * (there.xy[i] - there.xy[i - 1]);
+      transformPlaces({&at, 1}, *to, *from);
+      const WKSPoint way = line.xy[1] - line.xy[0], offset = at - line.xy[0];
+      farthest = std::max(farthest, std::fabs(way.X * offset.Y - way.Y * offset.X) / way.Norm());
+    }
+  }
+  EXPECT_LT(farthest, 0.11);
+  EXPECT_LT(there.size(), 600u);
+}
+
+TEST(WholeShapes, WithSenselessPlacesAreRefused) {
+  const System from = CoordinateSystem::fromCode(4326), to = CoordinateSystem::fromCode(3035);
+  for (const double wrong : {1e9, 1e300, std::numeric_limits<double>::infinity(), kNoValue}) {
+    Shape shape = polygonOf({{{0, 50}, {1, 51}, {wrong, 50}}});
+    const Shape before = shape;
+    EXPECT_THROW(transformed(shape, *from, *to, 0.1), Failure) << wrong;
+    EXPECT_EQ(shape.size(), before.size());
+  }
+  // Brazil lies on both sides of where a map of the Pacific ends.
+  Shape brazil = polygonOf({{{-70, -10}, {-70, 4}, {-40, 4}, {-40, -10}}});
+  EXPECT_THROW(transformed(brazil, *from, *CoordinateSystem::fromCode(32760)), Failure);
+}
+
+}  // namespace
+}  // namespace qiro
