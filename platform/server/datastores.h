@@ -6,6 +6,8 @@
 
 namespace qiro {
 
+struct IName;
+
 inline constexpr const wchar_t* kFileShares = L"/fileShares";
 inline constexpr const wchar_t* kEnterpriseDatabases = L"/enterpriseDatabases";
 

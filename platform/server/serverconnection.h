@@ -15,9 +15,9 @@
 
 namespace qiro {
 
-// Properties of a connection: "machine" or "url"; "user" and "password", or "externaltoken" and
-// "externalreferer"; "UseSSOIdentityIfPortalOwned" and "checkForAuthentication" (true). Names match without
-// regard to case.
+// Properties of a connection: "machine" or "url" ("https://example.org/server/services"); "user" and
+// "password", or "externaltoken" and "externalreferer"; "UseSSOIdentityIfPortalOwned" and
+// "checkForAuthentication" (true). Names match without regard to case.
 struct IServerConnectionFactory : IUnknown {
   static constexpr GUID iid = "{6047C9FC-2D91-420A-A5A2-EB36B7E2FEA2}"_guid;
   virtual HRESULT Open(IPropertySet* properties, std::int32_t window, IUnknown** connection) = 0;
@@ -63,6 +63,9 @@ struct IVQCServerObjectName : IUnknown {
 };
 // IVQCServerObjectName, IName
 inline constexpr CLSID CLSID_ServerObjectName = "{6C22971C-D450-4B4D-9422-EE96A40FACC5}"_guid;
+
+// A connection to the server that the properties name, when it answers and takes the login. Throws.
+ComPtr<IVQCServerConnection> openServer(IPropertySet& properties);
 
 // A service that answers.
 struct IServerObject : IUnknown {
