@@ -1,27 +1,23 @@
 #include "platform/topology/crossing.h"
 
-#include <geos_c.h>
-
-#include <algorithm>
+#include <numeric>
 
 #include "platform/geometry/boxindex.h"
+#include "platform/topology/measures.h"
 
 namespace qiro::topology {
 namespace {
 
-using namespace geos;
-
 constexpr std::uint32_t kPairsOfAStep = 256;
-constexpr std::size_t kLarge = 256;     // points from which it pays to look at a part of a geometry alone
-constexpr std::size_t kWorthACut = 16;  // pairs for which one more cut costs little beside their operations
+constexpr std::size_t kLarge = 256;     // corners from which it pays to look at a part of an outline alone
+constexpr std::size_t kWorthACut = 16;  // pairs for which one more cut costs little
+constexpr std::size_t kPairsAtOnce = 500'000;
+constexpr double kDeep = 16;  // covers over each other that are put together before more come
+constexpr double kRoom = 64;  // tolerances around a part in which it must be right
 
-const WKSEnvelope& boxOf(const Piece& piece) { return piece.whole ? piece.whole->box : piece.operand->box(); }
-
-std::vector<WKSEnvelope> boxesOf(const std::vector<Piece>& pieces) {
-  std::vector<WKSEnvelope> boxes;
-  boxes.reserve(pieces.size());
-  for (const Piece& piece : pieces) boxes.push_back(boxOf(piece));
-  return boxes;
+WKSEnvelope grown(WKSEnvelope box, double distance) {
+  box.Expand(distance, distance, false);
+  return box;
 }
 
 // Runs of neighbours for which `key` gives the same.
@@ -33,12 +29,23 @@ void forEachRun(std::span<T> items, Key key, Work work) {
   }
 }
 
+// The points of a shape for which a test holds.
+template <class Test>
+Shape pointsOf(const Shape& points, Test test) {
+  Shape some(points.type);
+  some.setAware(points.hasZ, points.hasM, points.hasIds);
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    if (test(i)) some.append(points, i);
+  }
+  return some;
+}
+
 }  // namespace
 
-Crossing::Crossing(Features& features, const SetOperations& sets, std::size_t room, std::int32_t inputs,
-                   int keep, TE_Client& client, std::function<void()> proceed)
+Crossing::Crossing(Features& features, double tolerance, std::size_t room, std::int32_t inputs, int keep,
+                   TE_Client& client, std::function<void()> proceed)
     : features_(features),
-      sets_(sets),
+      tolerance_(tolerance),
       room_(room),
       inputs_(inputs),
       keep_(keep),
@@ -47,23 +54,31 @@ Crossing::Crossing(Features& features, const SetOperations& sets, std::size_t ro
 
 void Crossing::cross(std::vector<Piece>& pieces, std::int32_t input) {
   if (pieces.empty()) return;
-  const BoxIndex tree(boxesOf(pieces));
+  std::vector<WKSEnvelope> boxes;
+  for (const Piece& piece : pieces) boxes.push_back(grown(piece.box, tolerance_));
+  const BoxIndex tree(boxes);
   std::vector<std::unique_ptr<Feature>> others;
   std::vector<Pair> pairs;
   std::vector<std::uint32_t> met;
-  std::size_t points = 0;
+  std::size_t points = 0, covered = 0;
+  const bool sharesNothing = !(keep_ & te_pieces);
   features_.find(input, tree.all());
-  while (features_.next(input)) {
+  while (!(sharesNothing && covered == pieces.size()) && features_.next(input)) {
     tree.find(features_.box(), met);
+    if (sharesNothing) std::erase_if(met, [&](std::uint32_t piece) { return pieces[piece].isCovered; });
     if (met.empty()) continue;
     others.push_back(features_.load(input));
-    for (const std::uint32_t piece : met)
-      pairs.push_back({&pieces[piece], others.back().get(), nullptr, nullptr});
     points += others.back()->shape.size();
-    if (points < room_) continue;
+    for (const std::uint32_t piece : met) {
+      pairs.push_back({&pieces[piece], others.back().get(), nullptr, nullptr});
+      if (pairs.size() % kPairsAtOnce == 0) lay(pairs, input);
+    }
+    if (points < room_ && pairs.size() < kPairsAtOnce) continue;
     lay(pairs, input);
-    pairs.clear(), others.clear();
+    others.clear();
     points = 0;
+    for (Piece& piece : pieces) putTogether(piece);
+    covered = static_cast<std::size_t>(std::ranges::count(pieces, true, &Piece::isCovered));
   }
   lay(pairs, input);
   if (keep_ == te_pieces) return;
@@ -71,54 +86,45 @@ void Crossing::cross(std::vector<Piece>& pieces, std::int32_t input) {
   for (Piece& piece : pieces) writeRemains(piece);
 }
 
-bool Crossing::isReady(Piece& piece) {
-  if (!piece.operand && features_.ready(*piece.from[0])) piece.operand = piece.from[0]->operand;
-  return piece.operand != nullptr;
-}
-
 // All pairs of one load of features.
 void Crossing::lay(std::vector<Pair>& pairs, std::int32_t input) {
-  std::erase_if(pairs, [&](Pair& pair) { return !isReady(*pair.piece) || !features_.ready(*pair.other); });
+  std::erase_if(pairs, [&](Pair& pair) {
+    return !std::ranges::all_of(pair.piece->from, [&](Feature* each) { return features_.isReady(*each); }) ||
+           !features_.isReady(*pair.other);
+  });
   narrow(pairs);
   std::ranges::stable_sort(pairs, {}, &Pair::piece);
   std::vector<Piece> shared;
   checkClient(client_.Stage(te_assembling, 0, 0));
-  forEachRun(
-      std::span(pairs), [](const Pair& pair) { return pair.piece; },
-      [&](std::span<Pair> run) {
-        for (Pair& pair : run) {
-          meet(pair);
-          if (keep_ & te_pieces) share(pair, shared);
-          if (++steps_ % kPairsOfAStep == 0) proceed_();
-        }
-        if (keep_ & (te_rest | te_covered)) subtract(run);
-        if (input + 1 < inputs_) return;
-        for (const Piece& piece : shared) write(te_pieces, piece);
-        shared.clear();
-      });
+  for (Pair& pair : pairs) {
+    if (keep_ & te_pieces) share(pair, input, shared);
+    if (keep_ & (te_rest | te_covered)) cover(pair);
+    if (++steps_ % kPairsOfAStep == 0) proceed_();
+  }
+  pairs.clear();
   if (!shared.empty()) cross(shared, input + 1);
 }
 
-// Of a large geometry every pair gets what lies around the other one alone, or each operation would go
-// through the whole of it.
+// Of a large outline every pair gets what lies around the other one alone, or each would go through the whole
+// of it.
 void Crossing::narrow(std::vector<Pair>& pairs) const {
-  for (Pair& pair : pairs) pair.a = pair.piece->operand, pair.b = pair.other->operand;
+  for (Pair& pair : pairs) pair.a = pair.piece->from[0]->outline, pair.b = pair.other->outline;
   for (const Side side : {&Pair::a, &Pair::b}) {
     const auto owner = [&](const Pair* pair) { return (pair->*side).get(); };
     std::vector<Pair*> order;
     for (Pair& pair : pairs) {
-      if (owner(&pair)->points() >= kLarge) order.push_back(&pair);
+      if (pair.a && pair.b && owner(&pair)->corners.size() >= kLarge) order.push_back(&pair);
     }
     std::ranges::stable_sort(order, {}, owner);
     forEachRun(std::span(order), owner, [&](std::span<Pair*> run) { narrow(run[0]->*side, run, side); });
   }
 }
 
-void Crossing::narrow(std::shared_ptr<const Operand> large, std::span<Pair*> pairs, Side side) const {
+void Crossing::narrow(std::shared_ptr<const Outline> large, std::span<Pair*> pairs, Side side) const {
   for (Pair* pair : pairs) pair->*side = large;
-  if (large->points() < kLarge || pairs.size() < 2) return;
+  if (large->corners.size() < kLarge || pairs.size() < 2) return;
   const auto partner = [&](const Pair* pair) -> const WKSEnvelope& {
-    return side == &Pair::a ? pair->other->box : boxOf(*pair->piece);
+    return side == &Pair::a ? pair->other->box : pair->piece->box;
   };
   WKSEnvelope all;
   for (const Pair* pair : pairs) all.Union(partner(pair));
@@ -132,128 +138,159 @@ void Crossing::narrow(std::shared_ptr<const Operand> large, std::span<Pair*> pai
   for (const std::span<Pair*> some : {pairs.first(half), pairs.subspan(half)}) {
     WKSEnvelope box;
     for (const Pair* pair : some) box.Union(partner(pair));
-    Geometry part = sets_.near(large->geometry(), box);
-    if (!part) part = made(GEOSGeom_createEmptyPolygon_r(engine()));
-    const auto smaller = std::make_shared<const Operand>(std::move(part));
-    if (smaller->points() < large->points() * 3 / 4)
-      narrow(smaller, some, side);
+    const auto part = std::make_shared<const Outline>(partNear(*large, grown(box, kRoom * tolerance_)));
+    if (part->corners.size() < large->corners.size() * 3 / 4)
+      narrow(part, some, side);
     else if (some.size() >= kWorthACut)  // all corners may lie in this half: a later cut finds them
       narrow(large, some, side);
   }
 }
 
-void Crossing::meet(Pair& pair) {
-  pair.meeting = pair.a->isApartFrom(*pair.b)          ? Pair::apart
-                 : pair.b->holds(*pair.piece->operand) ? Pair::inside
-                 : pair.a->holds(*pair.other->operand) ? Pair::around
-                                                       : Pair::across;
+void Crossing::arrange(std::span<const std::shared_ptr<const Outline>> outlines, const WKSEnvelope& area,
+                       std::initializer_list<std::pair<Wanted, Picked*>> picks,
+                       std::span<Feature* const> from) {
+  for (double tolerance = tolerance_; tolerance <= 100 * tolerance_; tolerance *= 4) {
+    arrangement_.begin(tolerance, area);
+    for (const auto& outline : outlines) arrangement_.add(*outline);
+    if (arrangement_.run() && std::ranges::all_of(picks, [&](const auto& pick) {
+          return arrangement_.pick(pick.first, *pick.second);
+        }))
+      return;
+  }
+  const std::wstring why = L"Its edges and those of the features over it cannot be told apart.";
+  for (const Feature* each : from) client_.Complain(each->input, each->id, why.c_str());
+  throw Failure{E_FAIL, why};
 }
 
-template <class Work>
-Geometry Crossing::attempt(const Pair& pair, Work work) {
-  try {
-    return work();
-  } catch (const Failure& failure) {
-    const Feature& first = *pair.piece->from[0];
-    client_.Complain(first.input, first.id, failure.words.c_str());
-    client_.Complain(pair.other->input, pair.other->id, failure.words.c_str());
-    throw;
-  }
-}
+// --- What features share ----------------------------------------------------------------------------------
 
-void Crossing::share(const Pair& pair, std::vector<Piece>& shared) {
-  if (pair.meeting == Pair::apart) return;
-  Piece piece(*pair.other);
-  if (pair.meeting == Pair::inside) {
-    piece.operand = pair.piece->operand, piece.whole = pair.piece->whole;
-  } else if (pair.meeting == Pair::around) {
-    piece.operand = pair.other->operand;
-  } else {
-    Geometry result = attempt(pair, [&] {
-      const int dimension = std::min(GEOSGeom_getDimensions_r(engine(), pair.a->geometry().get()),
-                                     GEOSGeom_getDimensions_r(engine(), pair.b->geometry().get()));
-      return sets_.shared(pair.a->geometry(), pair.b->geometry(), dimension);
-    });
-    if (!result) return;
-    piece.operand = std::make_shared<const Operand>(std::move(result));
-    piece.whole = nullptr;
+void Crossing::share(const Pair& pair, std::int32_t input, std::vector<Piece>& shared) {
+  Feature* both[] = {pair.piece->from[0], pair.other};
+  std::vector<Feature*> many;
+  std::span<Feature* const> from = both;
+  if (input > 1) {
+    many = pair.piece->from;
+    many.push_back(pair.other);
+    from = many;
   }
-  piece.from = pair.piece->from;
-  piece.from.push_back(pair.other);
+  Feature& lowest =
+      **std::ranges::min_element(from, {}, [](const Feature* each) { return each->dimension(); });
+  WKSEnvelope box = grown(pair.piece->box, tolerance_);
+  box.Intersect(grown(pair.other->box, tolerance_));
+  Shape shape = lowest.dimension() == 0 ? sharedPoints(from, lowest) : sharedPart(pair, from, box);
+  if (shape.isEmpty()) return;
+  if (input + 1 == inputs_) return write(te_pieces, from, std::move(shape));
+  Piece piece(lowest);
+  piece.from.assign(from.begin(), from.end());
+  piece.box = shape.extent();
   shared.push_back(std::move(piece));
 }
 
-// Takes the others away from a feature of input 0.
-void Crossing::subtract(std::span<const Pair> pairs) {
-  Piece& piece = *pairs[0].piece;
-  const int dimension = piece.whole->shape.dimension();
-  std::vector<const Geometry*> others;
-  std::size_t points = 0;
-  for (const Pair& pair : pairs) {
-    if (piece.left == Piece::gone) return;
-    if (pair.meeting == Pair::apart || pair.other->shape.dimension() < dimension) continue;
-    if (pair.meeting == Pair::inside) piece.left = Piece::gone;
-    others.push_back(&pair.b->geometry());
-    points += pair.b->points();
-    if (dimension == 1) piece.covers.push_back(pair.b);
+Shape Crossing::sharedPoints(std::span<Feature* const> from, Feature& points) {
+  return pointsOf(points.shape, [&](std::size_t i) {
+    return std::ranges::all_of(from, [&](Feature* each) {
+      return each == &points || features_.coverOf(*each).holds(points.shape.xy[i], tolerance_);
+    });
+  });
+}
+
+Shape Crossing::sharedPart(const Pair& pair, std::span<Feature* const> from, const WKSEnvelope& box) {
+  std::vector<std::shared_ptr<const Outline>> outlines;
+  const Feature* first = from[0];
+  if (from.size() == 2) {
+    outlines = {pair.a, pair.b};
+    if (from[1]->dimension() < from[0]->dimension()) std::swap(outlines[0], outlines[1]), first = from[1];
+  } else {
+    first = *std::ranges::min_element(from, {}, [](const Feature* each) { return each->dimension(); });
+    outlines.push_back(first->outline);
+    for (const Feature* each : from) {
+      if (each != first) outlines.push_back(each->outline);
+    }
   }
-  if (piece.left == Piece::gone || others.empty()) return;
-  // Many small ones are put together first: each operation goes through the whole piece.
-  Geometry joined;
-  if (points < (others.size() - 1) * piece.operand->points()) {
-    joined = attempt(pairs[0], [&] { return sets_.united(others); });
-    others = {&joined};
+  Picked picked;
+  arrange(outlines, box, {{{.least = static_cast<std::int32_t>(from.size()) - 1}, &picked}}, from);
+  return shapeOf(picked, *first);
+}
+
+// --- What the others leave of a feature
+// ---------------------------------------------------------------------
+
+void Crossing::cover(Pair& pair) {
+  Piece& piece = *pair.piece;
+  Feature& feature = *piece.from[0];
+  if (piece.isCovered || pair.other->dimension() < feature.dimension()) return;
+  if (feature.dimension() == 0) {
+    piece.coveredPoints.resize(feature.shape.size());
+    const Cover& cover = features_.coverOf(*pair.other);
+    for (std::size_t i = 0; i < feature.shape.size(); ++i) {
+      if (!piece.coveredPoints[i]) piece.coveredPoints[i] = cover.holds(feature.shape.xy[i], tolerance_);
+    }
+    piece.isCovered = std::ranges::find(piece.coveredPoints, false) == piece.coveredPoints.end();
+    return;
   }
-  for (const Geometry* other : others) {
-    const Geometry& left = piece.left == Piece::cut ? piece.rest : piece.operand->geometry();
-    piece.rest = attempt(pairs[0], [&] { return sets_.without(left, *other, dimension); });
-    piece.left = piece.rest ? Piece::cut : Piece::gone;
-    if (!piece.rest) return;
-  }
+  WKSEnvelope box = pair.other->box;
+  box.Intersect(piece.box);
+  piece.covers.push_back(std::move(pair.b));
+  piece.depth += piece.box.Area() > 0 ? box.Area() / piece.box.Area() : 1;
+  if (piece.depth > kDeep) putTogether(piece);
+}
+
+// All that lies over a feature so far becomes one cover.
+void Crossing::putTogether(Piece& piece) {
+  piece.depth = 0;
+  if (piece.covers.empty()) return;
+  Feature& feature = *piece.from[0];
+  Picked covered;
+  piece.covers.insert(piece.covers.begin(), feature.outline);
+  arrange(piece.covers, piece.box, {{{.least = 1}, &covered}}, piece.from);
+  piece.covers.clear();
+  if (covered.of == Picked::whole) piece.isCovered = true;
+  if (covered.of == Picked::part)
+    piece.covers.push_back(std::make_shared<const Outline>(outlineOf(shapeOf(covered, feature))));
 }
 
 void Crossing::writeRemains(Piece& piece) {
-  if (!isReady(piece)) return;
-  if (piece.left == Piece::untouched && keep_ & te_rest) write(te_rest, piece);
-  if (piece.left == Piece::gone && keep_ & te_covered) write(te_covered, piece);
-  if (piece.left != Piece::cut) return;
-  if (keep_ & te_rest) write(te_rest, piece, piece.rest);
-  if (!(keep_ & te_covered)) return;
-  if (const Geometry covered = coveredPart(piece)) write(te_covered, piece, covered);
+  Feature& feature = *piece.from[0];
+  if (!features_.isReady(feature)) return;
+  if (!piece.coveredPoints.empty()) return writePoints(piece);
+  Picked rest, covered;
+  (piece.isCovered ? covered : rest).of = Picked::whole;
+  if (!piece.covers.empty()) {
+    piece.covers.insert(piece.covers.begin(), feature.outline);
+    arrange(piece.covers, piece.box, {{{.most = 0}, &rest}, {{.least = 1}, &covered}}, piece.from);
+    piece.covers.clear();
+  }
+  if (rest.of == Picked::nothing && covered.of == Picked::nothing)
+    features_.leaveOut(feature, L"It is smaller than the tolerance and was left out.");
+  if (keep_ & te_rest) write(te_rest, piece.from, shapeOf(rest, feature));
+  if (keep_ & te_covered) write(te_covered, piece.from, shapeOf(covered, feature));
 }
 
-// What the rest leaves. The cuts of a line lie beside it by a rounding, so that its rest covers nothing of
-// it exactly: lines are cut with all that lies over them together.
-Geometry Crossing::coveredPart(const Piece& piece) const {
-  const int dimension = piece.whole->shape.dimension();
-  const Geometry& whole = piece.operand->geometry();
-  if (dimension != 1) return sets_.without(whole, piece.rest, dimension);
-  std::vector<Geometry> covers;
-  std::vector<const Geometry*> near;
-  for (const auto& cover : piece.covers) {
-    if (Geometry part = sets_.near(cover->geometry(), piece.operand->box()))
-      covers.push_back(std::move(part));
+void Crossing::writePoints(Piece& piece) {
+  const Shape& points = piece.from[0]->shape;
+  for (const auto& [kind, covered] : {std::pair(te_rest, false), std::pair(te_covered, true)}) {
+    if (keep_ & kind)
+      write(kind, piece.from,
+            pointsOf(points, [&](std::size_t i) { return piece.coveredPoints[i] == covered; }));
   }
-  for (const Geometry& cover : covers) near.push_back(&cover);
-  return sets_.shared(whole, sets_.united(near), dimension);
 }
 
-// With the shape of the feature itself where nothing was cut.
-void Crossing::write(TE_Keep kind, const Piece& piece, const Geometry& geometry) {
-  Shape shape;
-  if (!geometry && piece.whole) {
-    shape = piece.whole->shape;
-    if (piece.whole->input != 0) shape.setAware(shape.hasZ, false, false);  // the vertices are not input 0's
-  } else {
-    const Geometry& own = geometry ? geometry : piece.operand->geometry();
-    shape = fromGeos(own, GEOSGeom_getDimensions_r(engine(), own.get()), true);
-    // Points are what the first input of points holds: single ones or many.
-    const auto points =
-        std::ranges::find(piece.from, 0, [](const Feature* each) { return each->shape.dimension(); });
-    if (shape.type == qiroGeometryMultipoint) shape.type = (*points)->shape.type;
-  }
-  const std::vector<const TE_Feature*> from(piece.from.begin(), piece.from.end());
-  checkClient(client_.Write(kind, std::move(shape), from.data(), static_cast<std::int32_t>(from.size())));
+// --- Results ----------------------------------------------------------------------------------------------
+
+// A feature of which nothing was cut keeps its shape.
+Shape Crossing::shapeOf(Picked& picked, const Feature& feature) {
+  if (picked.of == Picked::whole) return feature.shape;
+  if (picked.of == Picked::nothing) return Shape(feature.shape.type);
+  giveMeasures(feature.shape, picked);
+  if (picked.shape.isRing() && picked.shape.parts.size() > 1) arrangeRings(picked.shape);
+  return std::move(picked.shape);
+}
+
+void Crossing::write(TE_Keep kind, std::span<Feature* const> from, Shape&& shape) {
+  if (shape.isEmpty()) return;
+  const std::vector<const TE_Feature*> features(from.begin(), from.end());
+  checkClient(
+      client_.Write(kind, std::move(shape), features.data(), static_cast<std::int32_t>(features.size())));
 }
 
 }  // namespace qiro::topology

@@ -4,33 +4,37 @@
 //   std::vector<Piece> pieces;
 //   pieces.emplace_back(feature);
 //   crossing.cross(pieces, 1);
+//
+// What features of all inputs share is found for each combination by itself, always from the features as they
+// came. What the others leave of a feature, and what they cover, is found with all of them together.
 #pragma once
 
 #include <functional>
 #include <span>
 
+#include "platform/topology/arrangement.h"
 #include "platform/topology/features.h"
 
 namespace qiro::topology {
 
 // What features of the inputs so far share: at first a feature of input 0.
 struct Piece {
-  explicit Piece(Feature& feature) : from{&feature}, whole(&feature) {}
+  explicit Piece(Feature& feature) : from{&feature}, box(feature.box) {}
 
   std::vector<Feature*> from;
-  std::shared_ptr<const Operand> operand;  // null while nobody has asked for it
-  const Feature* whole;                    // the feature whose shape it has; null for a shape of its own
+  WKSEnvelope box;
 
-  // What the features of the other input leave of it.
-  enum { untouched, cut, gone } left = untouched;
-  geos::Geometry rest;                                 // when it is cut
-  std::vector<std::shared_ptr<const Operand>> covers;  // what lies over a line
+  // Of a feature of input 0: what lies over it.
+  std::vector<std::shared_ptr<const Outline>> covers;
+  double depth = 0;                 // by how many of them it is covered, on average
+  std::vector<bool> coveredPoints;  // of a feature of points
+  bool isCovered = false;           // nothing is left of it
 };
 
 class Crossing {
  public:
   // `room`: the points of the features that are held of one input. `proceed` is called now and then.
-  Crossing(Features& features, const SetOperations& sets, std::size_t room, std::int32_t inputs, int keep,
+  Crossing(Features& features, double tolerance, std::size_t room, std::int32_t inputs, int keep,
            TE_Client& client, std::function<void()> proceed);
 
   void cross(std::vector<Piece>& pieces, std::int32_t input);
@@ -39,27 +43,34 @@ class Crossing {
   struct Pair {
     Piece* piece;
     Feature* other;
-    std::shared_ptr<const Operand> a, b;                     // what of both lies near the other one
-    enum { apart, inside, around, across } meeting = apart;  // `inside`: the piece in the other one
+    std::shared_ptr<const Outline> a, b;  // what of both lies near the other one
   };
-  using Side = std::shared_ptr<const Operand> Pair::*;
+  using Side = std::shared_ptr<const Outline> Pair::*;
 
-  bool isReady(Piece& piece);
   void lay(std::vector<Pair>& pairs, std::int32_t input);
   void narrow(std::vector<Pair>& pairs) const;
-  void narrow(std::shared_ptr<const Operand> large, std::span<Pair*> pairs, Side side) const;
-  static void meet(Pair& pair);
-  void share(const Pair& pair, std::vector<Piece>& shared);
-  void subtract(std::span<const Pair> pairs);
+  void narrow(std::shared_ptr<const Outline> large, std::span<Pair*> pairs, Side side) const;
+
+  // What features of several inputs share.
+  void share(const Pair& pair, std::int32_t input, std::vector<Piece>& shared);
+  Shape sharedPoints(std::span<Feature* const> from, Feature& points);
+  Shape sharedPart(const Pair& pair, std::span<Feature* const> from, const WKSEnvelope& box);
+
+  // What is left of a feature of input 0, and what is covered.
+  void cover(Pair& pair);
+  void putTogether(Piece& piece);
   void writeRemains(Piece& piece);
-  geos::Geometry coveredPart(const Piece& piece) const;
-  void write(TE_Keep kind, const Piece& piece, const geos::Geometry& geometry = nullptr);
-  // Runs an operation on a pair; where it cannot be done the run ends, naming both.
-  template <class Work>
-  geos::Geometry attempt(const Pair& pair, Work work);
+  void writePoints(Piece& piece);
+
+  // Lays outlines over the first one and picks, with a larger tolerance where the given one leads to nothing.
+  void arrange(std::span<const std::shared_ptr<const Outline>> outlines, const WKSEnvelope& area,
+               std::initializer_list<std::pair<Wanted, Picked*>> picks, std::span<Feature* const> from);
+  static Shape shapeOf(Picked& picked, const Feature& feature);
+  void write(TE_Keep kind, std::span<Feature* const> from, Shape&& shape);
 
   Features& features_;
-  const SetOperations& sets_;
+  Arrangement arrangement_;
+  double tolerance_;
   std::size_t room_;
   std::int32_t inputs_;
   int keep_;

@@ -1,5 +1,6 @@
 #include "platform/topology/features.h"
 
+#include "platform/geometry/geosshapes.h"
 #include "platform/geometry/operations.h"
 
 namespace qiro::topology {
@@ -15,11 +16,15 @@ void Features::find(std::int32_t input, const WKSEnvelope& box) {
 }
 
 bool Features::next(std::int32_t input) {
-  TE_Mbr box{};
-  const HRESULT found = client_.Next(input, &id_, &box);
-  checkClient(found);
-  box_ = {box.xMin, box.yMin, box.xMax, box.yMax};
-  return found == S_OK;
+  for (;;) {
+    TE_Mbr box{};
+    const HRESULT found = client_.Next(input, &id_, &box);
+    checkClient(found);
+    if (found != S_OK) return false;
+    box_ = {box.xMin, box.yMin, box.xMax, box.yMax};
+    if (isSomewhere(box_)) return true;
+    complain(input, id_, L"Some of its coordinates are no places. It was left out.");
+  }
 }
 
 std::unique_ptr<Feature> Features::load(std::int32_t input) {
@@ -33,23 +38,36 @@ std::unique_ptr<Feature> Features::load(std::int32_t input) {
   return feature;
 }
 
-const Operand* Features::ready(Feature& feature) {
-  if (feature.operand || feature.leftOut) return feature.operand.get();
-  geos::Geometry geometry;
-  try {
-    geometry = geos::toValidGeos(feature.shape);
-  } catch (const Failure& fault) {
-    repair(feature, fault.words);
-    if (!feature.shape.isEmpty()) geometry = geos::toGeos(feature.shape);
+bool Features::isReady(Feature& feature) {
+  if (feature.isReady || feature.leftOut) return feature.isReady;
+  if (feature.dimension() == 2) {
+    try {
+      geos::toValidGeos(feature.shape);
+    } catch (const Failure& fault) {
+      repair(feature, fault.words);
+    }
   }
-  const GEOSGeom_t* const whole = geometry.get();
-  if (geometry) geometry = sets_.cleaned(std::move(geometry), feature.shape.dimension());
-  if (!geometry) return feature.leftOut = true, nullptr;
-  if (geometry.get() != whole)
-    feature.shape = geos::fromGeos(geometry, feature.shape.dimension(), feature.shape.hasZ);
-  feature.operand = std::make_shared<const Operand>(std::move(geometry));
-  keep(feature);
-  return feature.operand.get();
+  feature.isReady = !feature.shape.isEmpty();
+  feature.leftOut = !feature.isReady;
+  if (feature.isReady && feature.dimension() > 0) {
+    feature.outline = std::make_shared<const Outline>(outlineOf(feature.shape));
+    keep(feature);
+  }
+  return feature.isReady;
+}
+
+const Cover& Features::coverOf(Feature& feature) {
+  if (!feature.cover) {
+    feature.cover = std::make_shared<const Cover>(feature.shape);
+    for (Feature& kept : kept_)
+      if (kept.input == feature.input && kept.id == feature.id) kept.cover = feature.cover;
+  }
+  return *feature.cover;
+}
+
+void Features::leaveOut(Feature& feature, const wchar_t* why) {
+  feature.leftOut = true;
+  complain(feature.input, feature.id, why);
 }
 
 void Features::keep(const Feature& feature) {
@@ -67,9 +85,12 @@ void Features::repair(Feature& feature, const std::wstring& fault) {
   } catch (const Failure&) {
     feature.shape.clear();
   }
-  const std::wstring outcome = feature.shape.isEmpty() ? L" It was left out." : L" It was repaired.";
-  if (told_.emplace(feature.input, feature.id).second)
-    client_.Complain(feature.input, feature.id, (fault + outcome).c_str());
+  complain(feature.input, feature.id,
+           fault + (feature.shape.isEmpty() ? L" It was left out." : L" It was repaired."));
+}
+
+void Features::complain(std::int32_t input, std::int32_t id, const std::wstring& why) {
+  if (told_.emplace(input, id).second) client_.Complain(input, id, why.c_str());
 }
 
 }  // namespace qiro::topology

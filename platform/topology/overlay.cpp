@@ -3,8 +3,8 @@
 namespace qiro::topology {
 namespace {
 
-// A point as it is held for an overlay: its shape, its geometry, an index of segments, a result.
-constexpr std::size_t kBytesOfAPoint = 200;
+// A point as it is held for an overlay: its shape, its outline, nodes and edges, a result.
+constexpr std::size_t kBytesOfAPoint = 300;
 constexpr std::int32_t kLastStep = 15;
 constexpr int kDeepest = 20;
 
@@ -23,13 +23,13 @@ WKSEnvelope cellOf(const WKSEnvelope& box, std::int32_t column, std::int32_t row
 Overlay::Overlay(const TE_GraphParams& params, std::int32_t megabytes, std::int32_t inputs, int keep,
                  TE_Client& client)
     : extent_{params.extent.xMin, params.extent.yMin, params.extent.xMax, params.extent.yMax},
-      sets_(params.tolerance),
       room_(static_cast<std::size_t>(megabytes) * 1024 * 1024 / kBytesOfAPoint),
       client_(client),
-      features_(client, sets_, room_),
-      crossing_(features_, sets_, room_, inputs, keep, client, [this] { tellStep(); }) {}
+      features_(client, room_),
+      crossing_(features_, params.tolerance, room_, inputs, keep, client, [this] { tellStep(); }) {}
 
 void Overlay::run(std::int32_t level) {
+  if (!isSomewhere(extent_)) extent_ = extentOfFeatures();
   const std::int32_t side = std::int32_t{1} << (std::clamp(level, 1, 16) - 1);
   for (std::int32_t row = 0; row < side; ++row) {
     for (std::int32_t column = 0; column < side; ++column) {
@@ -40,6 +40,14 @@ void Overlay::run(std::int32_t level) {
       checkClient(client_.Stage(te_cracking, kLastStep, kLastStep));
     }
   }
+}
+
+// Of input 0, without those that lie nowhere.
+WKSEnvelope Overlay::extentOfFeatures() {
+  WKSEnvelope all;
+  features_.find(0, {-kFarthest, -kFarthest, kFarthest, kFarthest});
+  while (features_.next(0)) all.Union(features_.box());
+  return all;
 }
 
 void Overlay::workTile(const WKSEnvelope& area, int depth) {

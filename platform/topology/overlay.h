@@ -18,6 +18,7 @@ class Overlay {
   void run(std::int32_t level);
 
  private:
+  WKSEnvelope extentOfFeatures();
   void workTile(const WKSEnvelope& area, int depth);
   void workQuarters(const WKSEnvelope& area, int depth);
   void overlay(std::vector<std::unique_ptr<Feature>>& features, const WKSEnvelope& area);
@@ -25,8 +26,7 @@ class Overlay {
   void tellStep();
 
   WKSEnvelope extent_;
-  SetOperations sets_;
-  std::size_t room_;  // in points
+  std::size_t room_;    // in points
   TE_Client& client_;
   Features features_;
   Crossing crossing_;
