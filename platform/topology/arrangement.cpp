@@ -214,7 +214,7 @@ void Arrangement::pickLines(const Wanted& wanted, Picked& picked) {
     if (over == 0 && border.touches) over = 1;
     const bool kept = border.counted && wanted.holds(over);
     whole &= kept;
-    const bool begins = noding_.source(edges[i]).begins && (i == 0 || edges[i].source != edges[i - 1].source);
+    const bool begins = i == 0 || noding_.source(edges[i]).run != noding_.source(edges[i - 1]).run;
     if (!path_.empty() && (!kept || begins)) takePath(picked);
     if (kept) path_.push_back(i);
   }

@@ -34,7 +34,7 @@ void Noding::begin(double tolerance, const WKSEnvelope& area) {
   reach_ = kReach * tolerance;
   area_ = area;
   sources_.clear(), corners_.clear(), nodes_.clear(), edges_.clear();
-  shapes_ = 0;
+  shapes_ = runs_ = 0;
 }
 
 void Noding::add(const Outline& outline) {
@@ -42,6 +42,7 @@ void Noding::add(const Outline& outline) {
   for (const Outline::Corner& corner : outline.corners) corners_.push_back({corner.at, shapes_, 0});
   for (std::size_t run = 0; run < outline.starts.size(); ++run) {
     const auto from = outline.starts[run], to = static_cast<std::uint32_t>(outline.end(run));
+    ++runs_;
     const std::uint32_t edges = outline.dimension == 2 ? to - from : to - from - 1;
     for (std::uint32_t i = from; i < from + edges; ++i) {
       const std::uint32_t next = i + 1 < to ? i + 1 : from;
@@ -51,7 +52,7 @@ void Noding::add(const Outline& outline) {
                        std::min(a.at.Y, b.at.Y) > area_.YMax;
       edges_.push_back(
           {base + i, base + next, static_cast<std::uint32_t>(sources_.size()), far, false, !far});
-      sources_.push_back({a.at, b.at, shapes_, a.vertex, b.vertex, i == from});
+      sources_.push_back({a.at, b.at, shapes_, a.vertex, b.vertex, runs_});
     }
   }
   ++shapes_;

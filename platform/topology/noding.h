@@ -23,7 +23,7 @@ class Noding {
     WKSPoint a, b;
     std::uint32_t shape;             // how many were added before its own
     std::uint32_t vertexA, vertexB;  // of that shape
-    bool begins;                     // a path or ring
+    std::uint32_t run;               // the path or ring, counted through all shapes
   };
   struct Edge {
     std::uint32_t from, to;  // nodes
@@ -97,7 +97,7 @@ class Noding {
   std::vector<Box> boxes_;
   std::vector<std::uint32_t> order_;
   std::vector<char> isCut_;
-  std::uint32_t shapes_ = 0;
+  std::uint32_t shapes_ = 0, runs_ = 0;
 };
 
 }  // namespace qiro::topology

@@ -26,7 +26,7 @@ class Overlay {
   void tellStep();
 
   WKSEnvelope extent_;
-  std::size_t room_;    // in points
+  std::size_t room_;  // in points
   TE_Client& client_;
   Features features_;
   Crossing crossing_;
