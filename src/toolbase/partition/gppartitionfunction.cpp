@@ -1,16 +1,20 @@
 #include "qiro/toolbase/gppartitionfunction.h"
 
+#include <algorithm>
 #include <cfenv>
+#include <cmath>
 #include <memory>
 #include <new>
 
 #include "platform/com/createinstance.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/toolbase/partition/jobfile.h"
 #include "src/toolbase/partition/partitionrun.h"
+#include "src/toolbase/partition/statusfield.h"
 #include "src/toolbase/partition/workers.h"
 
 namespace qiro {
@@ -64,6 +68,27 @@ struct Call {
   IGPMessages* messages;
   IOptimizerGeometryCache* cache;
 };
+
+// The call's distance is one of its coordinate system; the partitions may have another.
+double distanceOnPartitions(IFeatureClass* partitions, const Call& call) {
+  constexpr double kEarthRadius = 6371000, kWidestParallel = 0.1;  // the cosine of 84 degrees
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IEnvelope> extent;
+  const auto dataset = query<IGeoDataset>(partitions);
+  if (dataset) dataset->get_SpatialReference(reference.out()), dataset->get_Extent(extent.out());
+  const auto from = coordinateSystemOf(call.reference), to = coordinateSystemOf(reference.get());
+  if (!from || !to) return call.distance;
+  const auto isGeographic = [](const auto& system) {
+    return system->kind() == CoordinateSystem::Kind::geographic;
+  };
+  if (isGeographic(from) && isGeographic(to)) return call.distance * from->unit() / to->unit();
+  const double metres = call.distance * from->unit() * (isGeographic(from) ? kEarthRadius : 1);
+  if (!isGeographic(to)) return metres / to->unit();
+  // Degrees are narrowest where the partitions lie farthest from the equator.
+  const WKSEnvelope box = envelopeOf(extent.get());
+  const double latitude = std::max(std::abs(box.YMin), std::abs(box.YMax)) * to->unit();
+  return metres / kEarthRadius / to->unit() / std::max(std::cos(latitude), kWidestParallel);
+}
 
 // Why this process has to do everything itself; empty when others can help.
 String whyAlone(const PartitionTable& table, IArray* values) {
@@ -131,10 +156,16 @@ HRESULT takePart(PartitionTable& table, PartitionSet& set, const Call& call, con
 // Throws.
 HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSettings& settings,
                 bool isBegunHere, Workers& workers, const PartitionRun::Work& work) {
-  if (isBegunHere) check(GPPartitionFunction::ModifyPartitionFcSchema(partitions.features.get()));
-  PartitionSet set = buildPartitionSet(partitions.features.get(), partitions.selection.get(), call.distance);
+  if (isBegunHere) {
+    checkStatusFields(partitions.features.get());
+    check(GPPartitionFunction::ModifyPartitionFcSchema(partitions.features.get()));
+  }
+  PartitionSet set = buildPartitionSet(partitions.features.get(), partitions.selection.get(),
+                                       distanceOnPartitions(partitions.features.get(), call));
   PartitionTable table(partitions.features.get(), partitions.selection.get());
   if (isBegunHere) {
+    if (call.messages)
+      call.messages->AddMessage(L"How far the run is stands in the partitions' field STATUS.");
     table.begin(call.cancel);
   } else {
     table.join(runOfThisProcess(), set);
@@ -148,9 +179,12 @@ HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSet
     if (isBegunHere) answer([&] { table.end(set); });
     return result;
   }
-  if (!table.isKeeper()) return S_OK;
-  table.end(set);
-  return reportFailedPartitions(set, call.messages);
+  if (table.isKeeper()) {
+    table.end(set);
+    RETURN_IF_FAILED(reportFailedPartitions(set, call.messages));
+  }
+  if (isBegunHere) reportMissingPartitions(set, call.messages);
+  return S_OK;
 }
 
 }  // namespace

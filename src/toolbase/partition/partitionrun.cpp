@@ -29,7 +29,9 @@ HRESULT PartitionRun::work(const Work& work) {
       Sleep(kPause);
       continue;
     }
-    const HRESULT result = process(pick, work);
+    // Whatever happens to one partition, the others are done, and nobody waits for this one.
+    const HRESULT result = answer([&] { return process(pick, work); });
+    setCurrent(nullptr, -1);
     table_.finish(pick.id, statusAfter(result));
     if (log_) {
       log_->add(pick.id, static_cast<std::int32_t>(GetTickCount() - start));
@@ -50,7 +52,6 @@ HRESULT PartitionRun::process(const PartitionTable::Pick& pick, const Work& work
 
   setCurrent(name_.get(), pick.id);
   const HRESULT result = work(query<IPolygon>(pick.shape).get());
-  setCurrent(nullptr, -1);
   if (!service || SUCCEEDED(result) || result == E_ABORT) return result;
   if (result == E_OUTOFMEMORY) {
     service->AddByCode(qiroGPMessageTypeError, kNoMemoryMessage, settings_.messages);

@@ -159,6 +159,15 @@ void reportPartitionProblems(const PartitionSet& set, IGPMessages* messages) {
   }
 }
 
+void reportMissingPartitions(const PartitionSet& set, IGPMessages* messages) {
+  const auto missing = std::ranges::count_if(set, [](const auto& entry) { return !entry.second.isUsable(); });
+  if (missing == 0 || !messages) return;
+  messages->AddWarning(String::formatted(
+      L"%d of %d partitions were left out because of their shapes: the output lacks what lies "
+      L"in them.",
+      static_cast<std::int32_t>(missing), static_cast<std::int32_t>(set.size())));
+}
+
 HRESULT reportFailedPartitions(const PartitionSet& set, IGPMessages* messages) {
   HRESULT result = S_OK;
   for (const auto& [id, partition] : set) {

@@ -34,6 +34,9 @@ std::int32_t selectPreferredPartition(const PartitionSet& set);
 
 // A warning for each partition that cannot be used.
 void reportPartitionProblems(const PartitionSet& set, IGPMessages* messages);
+// How many partitions of the set nobody worked on, because of their shapes: the output lacks what lies in
+// them.
+void reportMissingPartitions(const PartitionSet& set, IGPMessages* messages);
 // An error for each partition that could not be done; E_FAIL when there is one.
 HRESULT reportFailedPartitions(const PartitionSet& set, IGPMessages* messages);
 

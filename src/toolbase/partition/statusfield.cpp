@@ -1,4 +1,8 @@
-// The field STATUS of a partition class, with its list of values.
+#include "src/toolbase/partition/statusfield.h"
+
+#include <algorithm>
+
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/workspace.h"
@@ -48,7 +52,47 @@ bool hasDomain(IField* field) {
   return name.CompareNoCase(kDomain) == 0;
 }
 
+// "zephyr_4711", or nothing.
+bool namesProcess(const String& text) {
+  const int line = text.ReverseFind(L'_');
+  const std::wstring_view number = line < 0 ? std::wstring_view() : text.view().substr(line + 1);
+  return text.IsEmpty() ||
+         (!number.empty() && std::ranges::all_of(number, [](wchar_t c) { return c >= L'0' && c <= L'9'; }));
+}
+
+bool isStatus(const Variant& value) {
+  Variant number(value);
+  return value.isEmpty() || (SUCCEEDED(number.ChangeType(VT_I4)) && number.lVal >= 0 &&
+                             number.lVal <= static_cast<std::int32_t>(Status::failed));
+}
+
 }  // namespace
+
+void checkStatusFields(IFeatureClass* partitions) {
+  const auto table = query<ITable>(partitions);
+  std::int32_t status = -1, machine = -1;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  check(partitions->FindField(L"STATUS", &status));
+  check(partitions->FindField(L"MACHINE_NAME", &machine));
+  if (status < 0 && machine < 0) return;
+  const auto refuse = [](const wchar_t* field, const Variant& value) {
+    throw Failure{E_INVALIDARG,
+                  std::wstring(L"The partitions have a field ") + field + L" of their own: '" +
+                      value.text().str() +
+                      L"' in it would be overwritten by the state of the run. Rename the field."};
+  };
+  check(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
+  HRESULT result = S_OK;
+  while ((result = cursor->NextRow(row.out())) == S_OK) {
+    Variant state, process;
+    if (status >= 0) check(row->get_Value(status, state.out()));
+    if (machine >= 0) check(row->get_Value(machine, process.out()));
+    if (!isStatus(state)) refuse(L"STATUS", state);
+    if (!process.isEmpty() && !namesProcess(process.text())) refuse(L"MACHINE_NAME", process);
+  }
+  check(result);
+}
 
 HRESULT GPPartitionFunction::ModifyPartitionFcSchema(IFeatureClass* partitions) {
   const auto dataset = query<IDataset>(partitions);
