@@ -24,8 +24,7 @@ const wchar_t* textAt(members::Arguments& arguments, std::size_t index) {
   return text;
 }
 std::int32_t numberAt(const members::Arguments& arguments, std::size_t index, std::int32_t missing) {
-  Variant number(index < arguments.size() ? arguments[index] : Variant());
-  return number.isEmpty() || FAILED(number.ChangeType(VT_I4)) ? missing : number.lVal;
+  return members::converted(arguments, index, VT_I4, &VARIANT::lVal, missing);
 }
 
 using members::Arguments;
@@ -50,6 +49,8 @@ constexpr Member kMembers[] = {
     {L"GetReturnCode", member<&Script::GetReturnCode>},
     {L"MessageCount", member<&Script::get_MessageCount>},
     {L"MaxSeverity", member<&Script::get_MaxSeverity>},
+    {L"GetLastErrorText",
+     [](Script& s, Arguments&, VARIANT* result) { return Variant(s.GetLastErrorText()).copyTo(result); }},
     // Settings
     {L"ClearEnvironment", [](Script& s, Arguments& a, VARIANT*) { return s.ClearProperty(textAt(a, 0)); }},
     {L"ResetEnvironments", member<&Script::ResetEnvironments>},
@@ -187,6 +188,10 @@ class GeoprocessorObject final : public Object<IDispatch> {
     for (std::size_t i = 0; i < arguments.size(); ++i) {
       const VARIANT& target = params.rgvarg[arguments.size() - 1 - i];
       if (target.vt == (VT_VARIANT | VT_BYREF)) arguments[i].copyTo(target.pvarVal);
+      if (target.vt == (VT_BSTR | VT_BYREF)) {
+        SysFreeString(*target.pbstrVal);
+        *target.pbstrVal = BString(arguments[i].text()).detach();
+      }
     }
   }
 

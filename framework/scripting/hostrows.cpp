@@ -1,6 +1,9 @@
 #include "framework/scripting/hostrows.h"
 
+#include "platform/com/createinstance.h"
 #include "platform/gp/environment.h"
+#include "platform/gp/messages.h"
+#include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/outputs/tablefacts.h"
 
@@ -10,6 +13,14 @@ namespace {
 enum Status : std::uint32_t { kFailed = 0, kDone = 1, kEnd = 2 };
 
 std::uint32_t statusOf(HRESULT hr) { return hr == S_OK ? kDone : hr == S_FALSE ? kEnd : kFailed; }
+
+// Goes in the place of a value that cannot be read: the script is told when it asks for it.
+ComPtr<IUnknown> unreadable() {
+  const auto message = create<IGPMessage>(CLSID_GPMessage);
+  const String words = takeErrorText();
+  if (const auto edit = query<IGPMessageEdit>(message)) edit->put_Description(words);
+  return query<IUnknown>(message);
+}
 
 }  // namespace
 
@@ -81,7 +92,7 @@ bool HostRows::sendNext(Cursor& cursor) {
   channel_.clear();
   for (std::int32_t i = 0; i < cursor.fieldCount; ++i) {
     Variant value;
-    cursor.current->get_Value(i, value.out());
+    if (FAILED(cursor.current->get_Value(i, value.out()))) value = Variant(unreadable().get());
     // Selected and sorted rows come as they are stored.
     const auto geometry = qiro::query<IGeometry>(value.object());
     if (geometry && cursor.rows.access == RowAccess::byItself && cursor.rows.reference)

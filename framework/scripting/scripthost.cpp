@@ -1,8 +1,11 @@
 #include "framework/scripting/scripthost.h"
 
 #include "framework/tools/toolrun.h"
+#include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/os/files.h"
+#include "platform/os/threadfolder.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/datanames.h"
@@ -33,6 +36,7 @@ ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage)
 ScriptHost::~ScriptHost() { CloseHandle(channel_.pipe()); }
 
 void ScriptHost::serve() {
+  separateCurrentDirectory();
   while (geoprocessor_ && utilities_) {
     const auto operation = static_cast<PipeOperation>(channel_.readWord());
     if (!answer(operation)) return;
@@ -240,10 +244,21 @@ HRESULT ScriptHost::makeAnswer(PipeOperation operation) {
   }
 }
 
+// Names without a folder mean the script's, never one of this process: where that cannot be entered, nothing
+// has such a name.
+HRESULT ScriptHost::workIn(const String& folder) {
+  if (setCurrentDirectory(folder.view())) return S_FALSE;
+  const HRESULT reason = lastErrorCode();
+  setCurrentDirectory(L"/");
+  return reason;
+}
+
 // Scripts see these of data; their own side asks for what only this one knows.
 HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, VARIANT* value) {
   if (query<IGPMessages>(described) && String(property) == kWhyRefused)
     return Variant(refusal_).copyTo(value);
+  if (const auto folder = query<IGPValue>(described); folder && String(property) == kWorksIn)
+    return workIn(textOfValue(folder.get()));
   if (const auto name = query<IName>(described); name && String(property) == kSchemaLockProperty) {
     ComPtr<IUnknown> data;
     RETURN_IF_FAILED(name->Open(data.out()));

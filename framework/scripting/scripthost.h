@@ -42,6 +42,7 @@ class ScriptHost {
   HRESULT give(const ComPtr<T>& object);
 
   bool describe();
+  static HRESULT workIn(const String& folder);
   HRESULT findProperty(IUnknown* described, const wchar_t* property, VARIANT* value);
   bool list();
   bool makeName(PipeOperation operation);

@@ -7,6 +7,7 @@
 
 #include <vector>
 
+#include "platform/com/answer.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/dispatch.h"
@@ -18,18 +19,31 @@ using Call = HRESULT (*)(GpScriptBase& script, Arguments& arguments, VARIANT* re
 
 // --- What goes in; arguments that are left out are empty, 0 or null ------------------------------------
 
+// "yes" is no flag, and must not pass for a false one.
+template <class T>
+T converted(const Arguments& given, std::size_t index, VARTYPE type, T VARIANT::*content, T missing) {
+  const bool isGiven = index < given.size() && given[index].vt != VT_EMPTY && given[index].vt != VT_NULL &&
+                       given[index].vt != VT_ERROR;
+  if (!isGiven) return missing;
+  Variant value(given[index]);
+  if (SUCCEEDED(value.ChangeType(type))) return value.*content;
+  const wchar_t* const wanted = type == VT_BOOL ? L"true or false" : L"a number";
+  throw Failure{DISP_E_TYPEMISMATCH,
+                L"'" + given[index].text().str() + L"' is given where " + wanted + L" is expected."};
+}
+
 inline void take(Arguments& given, std::size_t index, const wchar_t*& text) {
   const bool has = index < given.size() && SUCCEEDED(given[index].ChangeType(VT_BSTR));
   text = has && given[index].bstrVal ? given[index].bstrVal : L"";
 }
 inline void take(Arguments& given, std::size_t index, std::int32_t& number) {
-  number = index < given.size() ? given[index].integer() : 0;
+  number = converted(given, index, VT_I4, &VARIANT::lVal, std::int32_t{0});
 }
 inline void take(Arguments& given, std::size_t index, double& number) {
-  number = index < given.size() ? given[index].number() : 0;
+  number = converted(given, index, VT_R8, &VARIANT::dblVal, 0.0);
 }
 inline void take(Arguments& given, std::size_t index, VARIANT_BOOL& flag) {
-  flag = index < given.size() && given[index].boolean() ? VARIANT_TRUE : VARIANT_FALSE;
+  flag = converted(given, index, VT_BOOL, &VARIANT::boolVal, VARIANT_FALSE);
 }
 inline void take(Arguments& given, std::size_t index, VARIANT*& value) {
   value = index < given.size() ? &given[index] : nullptr;

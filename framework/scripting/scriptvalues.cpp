@@ -1,13 +1,20 @@
 // What scripts hand to tools beside texts and numbers: coordinate systems, tables of values, and what a layer
 // does with its fields.
+#include <vector>
+
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/value.h"
 #include "platform/objects/typelibrary.h"
 #include "platform/text/bstring.h"
+#include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/dispatch.h"
 
 namespace qiro {
@@ -136,12 +143,79 @@ class ScriptValueTable final : public TextValue<IScriptValueTable> {
 
 class ScriptFieldInfo final : public TextValue<IScriptFieldInfo> {};
 
+// Which fields of which tables the fields of an output are made of.
+struct IFieldMappingsMembers : IDispatch {
+  using Base = IDispatch;
+  static constexpr GUID iid = "{0B6A1F52-3C0E-4E57-9E0A-5D1C7A2F8E21}"_guid;
+  virtual HRESULT ExportToString(BSTR* text) = 0;
+  virtual HRESULT LoadFromString(const wchar_t* text) = 0;
+  virtual HRESULT AddTable(const wchar_t* table) = 0;  // its fields join those of the same name
+  virtual HRESULT get_FieldMapCount(std::int32_t* count) = 0;
+  virtual HRESULT FindFieldMapIndex(const wchar_t* outputField, std::int32_t* index) = 0;  // -1 when missing
+  virtual HRESULT RemoveFieldMap(std::int32_t index) = 0;
+};
+constexpr TypeMember kMappingsMembers[] = {
+    methodOf<&IFieldMappingsMembers::ExportToString>(L"ExportToString", 1),
+    methodOf<&IFieldMappingsMembers::LoadFromString>(L"LoadFromString", 2),
+    methodOf<&IFieldMappingsMembers::AddTable>(L"AddTable", 3),
+    getterOf<&IFieldMappingsMembers::get_FieldMapCount>(L"FieldMapCount", 4),
+    methodOf<&IFieldMappingsMembers::FindFieldMapIndex>(L"FindFieldMapIndex", 5),
+    methodOf<&IFieldMappingsMembers::RemoveFieldMap>(L"RemoveFieldMap", 6),
+};
+const TypeRegistration mappingsMembers =
+    describeInterface<IFieldMappingsMembers>(scriptingLibrary, kMappingsMembers);
+
+class ScriptFieldMappings final
+    : public DispatchObject<IFieldMappingsMembers, Implements<Dispatch, IScriptFieldMappings>> {
+ public:
+  DispatchClass& GetClass() override {
+    static DispatchClass type{L"FieldMappings", scriptingLibrary.id, IFieldMappingsMembers::iid};
+    return type;
+  }
+
+  HRESULT get_Value(IGPValue** value) override { return cloneOf(value_).copyTo(value); }
+  HRESULT ExportToString(BSTR* text) override { return value_->GetAsText(text); }
+  HRESULT LoadFromString(const wchar_t* text) override {
+    ComPtr<IGPMessage> refusal;
+    const HRESULT hr = value_->SetAsText(text, refusal.out());
+    return hr == S_OK ? S_OK : reportError(E_INVALIDARG, L"The text holds no field mappings.");
+  }
+  HRESULT AddTable(const wchar_t* table) override {
+    const auto script = GpScriptBase::GetGpScriptBase();
+    const auto inputs = create<IArray>(CLSID_Array);
+    const auto added = create<IGPFieldMapping>(CLSID_GPFieldMapping);
+    ComPtr<IGPValue> source;
+    ComPtr<IDETable> described;
+    if (!inputs || !added) return E_FAIL;
+    RETURN_IF_FAILED(
+        script->CreateParameterValue(table, nullptr, qiroGPParameterDirectionInput, source.out()));
+    RETURN_IF_FAILED(script->DecodeDETable(source.get(), described.out()));
+    if (!described) return reportError(E_INVALIDARG, L"'" + String(table).str() + L"' is no table.");
+    tables_.push_back(described);
+    for (const auto& each : tables_) RETURN_IF_FAILED(inputs->Add(each.get()));
+    return mapping()->Initialize(inputs.get(), nullptr);
+  }
+  HRESULT get_FieldMapCount(std::int32_t* count) override { return mapping()->get_FieldMapCount(count); }
+  HRESULT FindFieldMapIndex(const wchar_t* field, std::int32_t* index) override {
+    return mapping()->FindFieldMap(field, index);
+  }
+  HRESULT RemoveFieldMap(std::int32_t index) override { return mapping()->RemoveFieldMap(index); }
+
+ private:
+  ComPtr<IGPFieldMapping> mapping() const { return query<IGPFieldMapping>(value_); }
+
+  ComPtr<IGPValue> value_ = create<IGPValue>(CLSID_GPFieldMapping);
+  std::vector<ComPtr<IDETable>> tables_;
+};
+
 const ClassRegistration referenceClass = registerClass<ScriptSpatialReference>(
     CLSID_ScriptSpatialReference, L"qiroGeoprocessing.SpatialReference");
 const ClassRegistration tableClass =
     registerClass<ScriptValueTable>(CLSID_ScriptValueTable, L"qiroGeoprocessing.ValueTable");
 const ClassRegistration infoClass =
     registerClass<ScriptFieldInfo>(CLSID_ScriptFieldInfo, L"qiroGeoprocessing.FieldInfo");
+const ClassRegistration mappingsClass =
+    registerClass<ScriptFieldMappings>(CLSID_ScriptFieldMappings, L"qiroGeoprocessing.FieldMappings");
 
 }  // namespace
 }  // namespace qiro

@@ -7,6 +7,26 @@
 #include "platform/text/objectstream.h"
 
 namespace qiro {
+namespace {
+
+HRESULT takeFlags(IGPEnvironmentManager* from, IGPEnvironmentManager* to) {
+  using Flags = IGPEnvironmentManagerSettings;
+  const auto source = query<Flags>(from), target = query<Flags>(to);
+  constexpr std::pair<HRESULT (Flags::*)(VARIANT_BOOL*), HRESULT (Flags::*)(VARIANT_BOOL)> all[] = {
+      {&Flags::get_OverwriteOutput, &Flags::put_OverwriteOutput},
+      {&Flags::get_AddOutputsToMap, &Flags::put_AddOutputsToMap},
+      {&Flags::get_TemporaryMapLayers, &Flags::put_TemporaryMapLayers},
+      {&Flags::get_LogHistory, &Flags::put_LogHistory}};
+  for (const auto& [get, put] : all) {
+    VARIANT_BOOL flag = VARIANT_FALSE;
+    if (!source || !target) return E_FAIL;
+    RETURN_IF_FAILED((source.get()->*get)(&flag));
+    RETURN_IF_FAILED((target.get()->*put)(flag));
+  }
+  return S_OK;
+}
+
+}  // namespace
 
 HRESULT saveSettings(IGPEnvironmentManager* environments, const wchar_t* path) {
   if (!environments || !path) return E_POINTER;
@@ -30,6 +50,7 @@ HRESULT loadSettings(IGPEnvironmentManager* environments, const wchar_t* path) {
   if (FAILED(query<IMemoryBlobFile>(stream)->LoadFromFile(path)) || FAILED(LoadObject(read, stream.get())) ||
       !read)
     return reportError(E_FAIL, L"'" + std::wstring(path) + L"' holds no settings.");
+  RETURN_IF_FAILED(takeFlags(read.get(), environments));
   RETURN_IF_FAILED(read->GetEnvironments(settings.out()));
   for (const auto& setting : elementsOf<IGPEnvironment>(settings)) {
     VARIANT_BOOL isSet = VARIANT_FALSE;

@@ -166,6 +166,7 @@ struct IScriptFieldMappings : IUnknown {
   static constexpr GUID iid = "{3FDF95A7-B0D6-446A-BE8B-F2D75E801DA8}"_guid;
   virtual HRESULT get_Value(IGPValue** value) = 0;
 };
+inline constexpr CLSID CLSID_ScriptFieldMappings = "{7C1E4F0A-52B8-4D0F-9A63-1E8D27B5C904}"_guid;
 
 // A place in a script that names data, a tool or another script, and what is to stand there.
 enum qiroScriptFindingFlags : std::int32_t {

@@ -36,6 +36,15 @@ bool addressOf(const std::string& path, sockaddr_un& address) {
   return true;
 }
 
+// Whether a host that was killed has left the name behind: nobody listens to it.
+bool isDeserted(const std::string& path, const sockaddr_un& address, int probe) {
+  struct stat before = {}, now = {};
+  if (::lstat(path.c_str(), &before) != 0 || !S_ISSOCK(before.st_mode)) return false;
+  const bool refused = ::connect(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 &&
+                       errno == ECONNREFUSED;
+  return refused && ::lstat(path.c_str(), &now) == 0 && now.st_ino == before.st_ino;
+}
+
 int newSocket() { return ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0); }
 
 // A name in a folder that all can write to may have been taken by somebody else.
@@ -70,6 +79,10 @@ HANDLE openPipe(std::wstring_view name) {
 PipeServer::PipeServer(std::wstring_view name) : path_(pathOf(name)) {
   sockaddr_un address;
   if (!addressOf(path_, address)) return;
+  if (const int probe = newSocket(); probe >= 0) {
+    if (isDeserted(path_, address, probe)) ::unlink(path_.c_str());
+    ::close(probe);
+  }
   const int file = newSocket();
   // The name is closed to others before anybody can connect.
   const bool listening = file >= 0 &&

@@ -2,6 +2,9 @@
 #include "tests/scripting/bothways.h"
 
 #include <filesystem>
+#include <fstream>
+
+#include "tests/support/environment.h"
 
 namespace qiro {
 namespace {
@@ -155,6 +158,25 @@ TEST_F(BothWays, RowsAreReadAndWritten) {
   EXPECT_HAS(told, ".NAME = 8:changed");
   EXPECT_HAS(told, "NUMBER");
   EXPECT_HAS(told, "points2' does not exist");
+}
+
+// A shape that cannot be read is no missing one; the rest of its row is there.
+TEST_F(BothWays, ADamagedShapeIsAnError) {
+  test::copyData("shapefiles/countries", folder.path());
+  {
+    std::fstream file(folder.path() / "countries.shp", std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(144);  // how many parts the first polygon has
+    file.write("\xff\xff\xff\x7f", 4);
+  }
+  const std::string told = run([&](Session& s) {
+    Script rows(s.call(L"SearchCursor", {at(L"countries.shp").c_str()}));
+    const Variant row = rows.call(L"Next");
+    s.get(row, L"FID");
+    s.get(row, L"Shape");
+    s.get(rows.call(L"Next"), L"Shape");
+  });
+  EXPECT_HAS(told, ".Shape = !");
+  EXPECT_HAS(told, ".Shape = an object");
 }
 
 TEST_F(BothWays, DataAndToolsAreListed) {

@@ -47,6 +47,7 @@ std::vector<Call> everyMember(const String& folder) {
       {L"SaveSettings", {missing + L"/all.settings"}},
       {L"LoadSettings", {settings}},
       {L"OverwriteOutput", {Variant(true)}, Way::put},
+      {L"OverwriteOutput", {L"yes"}, Way::put},
       {L"OverwriteOutput"},
       {L"AddOutputsToMap", {Variant(false)}, Way::put},
       {L"AddOutputsToMap"},
@@ -92,6 +93,7 @@ std::vector<Call> everyMember(const String& folder) {
       {L"ListEnvironments", {L"XY*"}},
       {L"ListToolboxes", {L"S*"}},
       {L"ValidateFieldName", {L"two words", folder}},
+      {L"GetLastErrorText"},
       {L"ValidateFieldName", {L"name", missing}},
       {L"ValidateTableName", {L"two words", folder}},
       {L"ValidateTableName", {L""}},
@@ -174,6 +176,7 @@ TEST_F(EveryMember, AnswersTheSame) {
   calls.push_back({L"IsScriptTool"});  // tells the one way from the other
   EXPECT_EQ(forgotten(calls), "") << "no call for the members with these numbers";
   EXPECT_HAS(told, "GetMessages(3:1, ) = 8:unlucky");
+  EXPECT_HAS(told, "OverwriteOutput := 8:yes ! 'yes' is given where true or false is expected.");
   EXPECT_HAS(told, "TestSchemaLock(8:DATA/city.gdb/points, ) = 8:TRUE");
 }
 

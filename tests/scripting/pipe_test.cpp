@@ -3,7 +3,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
+#include <filesystem>
 #include <thread>
 
 #include "framework/scripting/scripthost.h"
@@ -14,7 +16,9 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/os/files.h"
 #include "platform/os/pipe.h"
+#include "platform/os/process.h"
 #include "qiro/scripting/gpscriptbase.h"
+#include "qiro/support/switchdir.h"
 #include "tests/scripting/fragiletool.h"
 #include "tests/scripting/script.h"
 #include "tests/support/geodatabase.h"
@@ -220,6 +224,48 @@ TEST(HostProcess, SharesWhatItHasInMemory) {
   int status = -1;
   EXPECT_EQ(waitpid(host, &status, 0), host);
   EXPECT_EQ(status, 0);
+}
+
+// A host that was killed leaves its pipe's name behind, and what is called like the script's data beside it.
+TEST(HostProcess, NamesMeanTheScriptsFolderAndTheNextHostHasThePipe) {
+  const test::TemporaryFolder folder;
+  const std::wstring name = folder.file(L"pipe");
+  for (const char* const place : {"host", "script"}) {
+    std::filesystem::create_directory(folder.path() / place);
+    test::copyData("shapefiles/russian", folder.path() / place);
+  }
+  const pid_t host = fork();
+  if (host == 0) {
+    std::filesystem::current_path(folder.path() / "host");
+    PipeServer server(name);
+    ScriptHost(server.accept(), nullptr).serve();
+    pause();
+  }
+  while (!FileExists(name)) Sleep(5);
+  const GPSwitchDir own(folder.file(L"script").c_str());
+  setenv("GP_PIPE_NAME", toUtf8(name).c_str(), 1);
+  setenv("GP_PROXY_OPS", "true", 1);
+  {
+    Script gp(create<IDispatch>(CLSID_GeoprocessorObject));
+    Script rows = gp.call(L"UpdateCursor", {L"russian.shp"});
+    while (Script row = rows.call(L"Next")) rows.call(L"DeleteRow", {row.variant()});
+  }
+  unsetenv("GP_PIPE_NAME");
+  unsetenv("GP_PROXY_OPS");
+  const auto rowsIn = [&](const char* place) {
+    ComPtr<IUnknown> table;
+    std::int32_t count = -1;
+    create<IGPUtilities>(CLSID_GPUtilities)
+        ->OpenDatasetFromPath(fromUtf8((folder.path() / place / "russian.shp").string()).c_str(),
+                              table.out());
+    query<ITable>(table)->RowCount(nullptr, &count);
+    return count;
+  };
+  EXPECT_GT(rowsIn("host"), 0);
+  EXPECT_EQ(rowsIn("script"), 0);
+  kill(host, SIGKILL);
+  EXPECT_EQ(waitpid(host, nullptr, 0), host);
+  EXPECT_TRUE(PipeServer(name).isListening());
 }
 
 TEST_F(PipedScript, ABrokenHostIsAnError) {

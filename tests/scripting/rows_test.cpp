@@ -1,5 +1,6 @@
 // Data as scripts read and write it: everything by name, as an engine calls it.
 #include <chrono>
+#include <limits>
 
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
@@ -354,6 +355,20 @@ TEST_P(ScriptRows, PolygonsKeepTheirHoles) {
   Script first(shape.call(L"GetPart", {Variant(0)}));
   EXPECT_EQ(first.get(L"Count"), Variant(11));  // 5, a null, 5
   EXPECT_TRUE(FAILED(shape.tryCall(L"GetPart", {Variant(2)})));
+
+  // Another row takes the part as it is. Points lie somewhere.
+  {
+    Script inserted = gp.call(L"InsertCursor", {areas});
+    Script row = inserted.call(L"NewRow"), nowhere = inserted.call(L"NewRow");
+    row.put(L"Shape", first.variant());
+    inserted.call(L"InsertRow", {row.variant()});
+    Script point(create<IDispatch>(CLSID_GpPointObject));
+    point.put(L"X", Variant(std::numeric_limits<double>::infinity()));
+    other.call(L"Add", {point.variant()});
+    EXPECT_TRUE(FAILED(nowhere.tryPut(L"Shape", other.variant())));
+  }
+  Script copied = gp.call(L"SearchCursor", {areas, L"OBJECTID = 2"});
+  EXPECT_EQ(Script(Script(copied.call(L"Next")).get(L"Shape")).get(L"Area"), Variant(96.0));
 }
 
 TEST_P(ScriptRows, DescriptionsAnswerByName) {

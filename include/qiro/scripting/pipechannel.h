@@ -6,7 +6,8 @@
 //   if (channel.readStatus() == 1 && SUCCEEDED(channel.readBlob())) channel.take(answer);
 //   return E_FAIL;                            // why, the host has told: its words lie pending
 //
-// One request at a time, on one thread. The pipe belongs to whoever made the channel.
+// One request at a time, on one thread. The pipe belongs to whoever made the channel. What is written goes
+// out as one piece: with its blob, or before the next answer is read.
 #pragma once
 
 #include <vector>
@@ -63,6 +64,8 @@ enum class PipeOperation : std::uint32_t {
 
 // What a refusal is explained by: asked of the host's messages as a property is asked of data.
 inline constexpr wchar_t kWhyRefused[] = L"WhyRefused";
+// The folder that a script works in is told in the same way, as a text: names without a folder mean it.
+inline constexpr wchar_t kWorksIn[] = L"WorksIn";
 
 class PipeChannel {
  public:
@@ -82,6 +85,7 @@ class PipeChannel {
   bool writeWord(std::uint32_t word);
   bool writeDouble(double value);
   bool writeBlob();  // its size, then its bytes
+  bool send();       // what has no blob, and no answer either
 
   std::uint32_t readWord();  // 0 when the pipe fails
   // How the host answers a request for data: 0 is a refusal. The host is asked for its words then, and they
@@ -107,6 +111,8 @@ class PipeChannel {
  private:
   bool read(void* bytes, std::uint32_t size);
   bool write(const void* bytes, std::uint32_t size);
+  bool receive();
+  void tellFolder();
   String askWhyRefused();
   HRESULT askForProperty(IUnknown* object, const wchar_t* property);
   HRESULT readProperty(std::uint32_t status, VARIANT* value);
@@ -116,6 +122,10 @@ class PipeChannel {
   ComPtr<IStream> outgoing_;
   ComPtr<IStream> incoming_;
   std::vector<unsigned char> buffer_;
+  std::vector<unsigned char> unsent_;
+  std::vector<unsigned char> received_;  // read up to `taken_`
+  std::size_t taken_ = 0;
+  std::wstring folder_;  // that the host was told
 };
 
 }  // namespace qiro

@@ -1,10 +1,14 @@
 #include "qiro/scripting/pipechannel.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "platform/com/array.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/value.h"
+#include "platform/os/files.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/pipeframing.h"
@@ -24,12 +28,39 @@ void PipeChannel::clear() {
   CreateMemoryStream(outgoing_.out());
 }
 
+// As much as has arrived: the other side says nothing more before it is answered.
+bool PipeChannel::receive() {
+  constexpr DWORD kMost = 1u << 16;
+  DWORD count = 0;
+  received_.resize(kMost);
+  taken_ = 0;
+  while (open_ && count == 0) open_ = ReadFile(pipe_, received_.data(), kMost, &count);
+  received_.resize(count);
+  return open_;
+}
+
 bool PipeChannel::read(void* bytes, std::uint32_t size) {
-  return open_ = open_ && GeoprocessingUtil::ReadBlobMemory(pipe_, static_cast<unsigned char*>(bytes), size);
+  auto* target = static_cast<unsigned char*>(bytes);
+  if (!send()) return false;
+  while (size > 0) {
+    if (taken_ == received_.size() && !receive()) return false;
+    const std::size_t piece = std::min<std::size_t>(size, received_.size() - taken_);
+    std::memcpy(target, received_.data() + taken_, piece);
+    target += piece, taken_ += piece, size -= static_cast<std::uint32_t>(piece);
+  }
+  return true;
 }
 bool PipeChannel::write(const void* bytes, std::uint32_t size) {
-  return open_ = open_ &&
-                 GeoprocessingUtil::WriteBlobMemory(pipe_, static_cast<const unsigned char*>(bytes), size);
+  const auto* const first = static_cast<const unsigned char*>(bytes);
+  unsent_.insert(unsent_.end(), first, first + size);
+  return open_;
+}
+bool PipeChannel::send() {
+  if (open_ && !unsent_.empty())
+    open_ =
+        GeoprocessingUtil::WriteBlobMemory(pipe_, unsent_.data(), static_cast<std::uint32_t>(unsent_.size()));
+  unsent_.clear();
+  return open_;
 }
 
 bool PipeChannel::writeWord(std::uint32_t word) { return write(&word, sizeof(word)); }
@@ -39,10 +70,25 @@ bool PipeChannel::writeBlob() {
   void* data = nullptr;
   ULONG size = 0;
   if (FAILED(query<IMemoryBlob>(outgoing_)->ExportToMemory(&data, &size))) return false;
-  return writeWord(size) && write(data, size) && FlushFileBuffers(pipe_);
+  return writeWord(size) && write(data, size) && send();
+}
+
+// A host that does not know of folders refuses, and looks where it always did.
+void PipeChannel::tellFolder() {
+  std::wstring folder = currentDirectory();
+  if (folder == folder_) return;
+  folder_ = std::move(folder);
+  const KeptError quiet;
+  const ComPtr<IStream> waiting = std::move(outgoing_);
+  const auto text = create<IGPString>(CLSID_GPString);
+  Variant ignored;
+  if (text && SUCCEEDED(text->put_Value(folder_.c_str())))
+    describe(query<IUnknown>(text).get(), kWorksIn, ignored.out());
+  outgoing_ = waiting;
 }
 
 bool PipeChannel::ask(PipeOperation operation) {
+  if (operation != PipeOperation::message) tellFolder();
   return writeWord(static_cast<std::uint32_t>(operation)) && writeBlob();
 }
 

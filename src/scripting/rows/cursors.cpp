@@ -111,7 +111,7 @@ HRESULT GpScriptBase::openPipedCursor(RowPurpose purpose, const RowQuery& query,
       nullptr, values.get(), search ? VARIANT_FALSE : VARIANT_TRUE,
       static_cast<std::int32_t>(search ? RowAccess::throughCursor : RowAccess::insert), geometryType,
       own.get(), hasM, hasZ, defaultZ));
-  if (query.area) {
+  if (query.area && geometryType != qiroGeometryNull) {  // a table has nothing that could lie in it
     const auto area = cloneOf(qiro::query<IGeometry>(query.area));
     if (own) RETURN_IF_FAILED(area->Project(own.get()));
     list->SetArea(area);

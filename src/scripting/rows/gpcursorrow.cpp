@@ -2,6 +2,7 @@
 
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/fieldvalue.h"
+#include "platform/gp/messages.h"
 #include "platform/objects/typelibrary.h"
 #include "qiro/outputs/tablefacts.h"
 #include "qiro/scripting/scriptgeometry.h"
@@ -77,7 +78,15 @@ const GpCursorRow::Column* GpCursorRow::column(const wchar_t* name, std::int32_t
 // --- Values -------------------------------------------------------------------------------------------
 
 HRESULT GpCursorRow::read(std::int32_t index, VARIANT* value) const {
-  if (pipedValues_) return pipedValues_->GetProperty(columns_[static_cast<std::size_t>(index)].name, value);
+  if (pipedValues_) {
+    Variant found;
+    BString words;
+    RETURN_IF_FAILED(pipedValues_->GetProperty(columns_[static_cast<std::size_t>(index)].name, found.out()));
+    const auto refusal = query<IGPMessage>(found.object());  // of a value that the host could not read
+    if (!refusal) return found.copyTo(value);
+    refusal->get_Description(words.out());
+    return reportError(E_FAIL, words.view());
+  }
   return buffer_ ? buffer_->get_Value(index, value) : E_FAIL;
 }
 

@@ -186,7 +186,7 @@ HRESULT GpEnumObject::closeCursor() {
   if (piped == 0 || !traits_.script) return S_OK;
   PipeChannel* const channel = traits_.script->GetOperationsChannel();
   const bool told = channel->writeWord(static_cast<std::uint32_t>(PipeOperation::clearCursor)) &&
-                    channel->writeWord(static_cast<std::uint32_t>(piped));
+                    channel->writeWord(static_cast<std::uint32_t>(piped)) && channel->send();
   return told ? S_OK : E_FAIL;
 }
 

@@ -1,5 +1,7 @@
 #include "qiro/scripting/scriptgeometry.h"
 
+#include <cmath>
+
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/text/variantvalue.h"
@@ -43,7 +45,8 @@ HRESULT takeOver(IGpDescribeGeometry* described, qiroGeometryType type, const Fr
   return geometry = copy, S_OK;
 }
 
-HRESULT addParts(qiroGeometryType type, const Frame& frame, IGpObjectArray* points, bool all,
+// Points up to an item that is none are one part; behind the outline of an area come its holes.
+HRESULT addParts(qiroGeometryType type, const Frame& frame, IGpObjectArray* points,
                  IGeometryCollection* target) {
   for (;;) {
     ComPtr<IGeometry> part;
@@ -51,7 +54,6 @@ HRESULT addParts(qiroGeometryType type, const Frame& frame, IGpObjectArray* poin
                                              frame.reference, part.out());
     if (hr != S_OK) return FAILED(hr) ? hr : S_OK;
     RETURN_IF_FAILED(target->AddGeometry(part.get()));
-    if (!all) return S_OK;
   }
 }
 
@@ -64,12 +66,12 @@ HRESULT fillFromList(qiroGeometryType type, const Frame& frame, IGpObjectArray* 
   if (query<IGpPointObject>(first))
     return type == qiroGeometryMultipoint ? CreateMultiPointCollection(frame.hasM, frame.hasZ, frame.defaultZ,
                                                                        list, frame.reference, target.get())
-                                          : addParts(type, frame, list, false, target.get());
+                                          : addParts(type, frame, list, target.get());
   for (ComPtr<IDispatch> item; list->Next(item.out()) == S_OK;) {
     const auto points = query<IGpObjectArray>(item);
     if (!points) continue;
     points->Reset();
-    RETURN_IF_FAILED(addParts(type, frame, points.get(), true, target.get()));
+    RETURN_IF_FAILED(addParts(type, frame, points.get(), target.get()));
   }
   return S_OK;
 }
@@ -98,6 +100,8 @@ HRESULT CreatePoint(VARIANT_BOOL hasM, VARIANT_BOOL hasZ, double defaultZ, IGpPo
   double x = 0, y = 0, z = 0, m = 0;
   std::int32_t id = 0;
   point->get_X(&x), point->get_Y(&y), point->get_Z(&z), point->get_M(&m), point->get_ID(&id);
+  for (const double coordinate : {x, y, z, m})
+    if (std::isinf(coordinate)) return reportError(E_INVALIDARG, L"A point has an infinite coordinate.");
   const auto made = create<IPoint>(CLSID_Point);
   if (!made) return E_FAIL;
   Frame{hasM, hasZ, defaultZ, spatialReference}.applyTo(made.get());

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
+#include "platform/text/filesystempath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/values/parametervalues.h"
 
@@ -27,14 +28,24 @@ ComPtr<IMdProcess> processOf(IGPTool* tool, IArray* parameters) {
 }
 
 namespace {
-// What "%scratchGDB%/roads" stands for is known to the run alone.
-bool hasVariables(IGPParameter* parameter) {
+
+String nameOfData(IGPParameter* parameter) {
   ComPtr<IGPValue> value;
   BString text;
   GPFunctionBase::UnpackGPValue(parameter, value.out());
-  return value && SUCCEEDED(value->GetAsText(text.out())) &&
-         text.view().find(L'%') != std::wstring_view::npos;
+  if (value) value->GetAsText(text.out());
+  return FileSystemPath(text.c_str()).GetFile();
 }
+
+// What "%scratchGDB%/roads" stands for is known to the run alone, and so is what the tool named itself.
+bool isNamedByRun(IGPParameter* given, IGPParameter* run) {
+  ComPtr<IGPValue> value;
+  BString text;
+  GPFunctionBase::UnpackGPValue(given, value.out());
+  if (value) value->GetAsText(text.out());
+  return String(text.c_str()).Find(L'%') >= 0 || nameOfData(given) != nameOfData(run);
+}
+
 }  // namespace
 
 void takeOutputs(IMdProcess* process, IArray* parameters, bool validated) {
@@ -45,7 +56,8 @@ void takeOutputs(IMdProcess* process, IArray* parameters, bool validated) {
   for (std::int32_t i = 0; i < count; ++i) {
     const auto parameter = elementAt<IGPParameter>(run.get(), i);
     const auto own = elementAt<IGPParameter>(parameters, i);
-    if (validated || (isOutput(parameter.get()) && (isDerived(parameter.get()) || hasVariables(own.get()))))
+    if (validated || (isOutput(parameter.get()) &&
+                      (isDerived(parameter.get()) || isNamedByRun(own.get(), parameter.get()))))
       edit->Replace(i, parameter.get());
   }
 }
