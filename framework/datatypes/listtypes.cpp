@@ -43,7 +43,7 @@ class ListTypeName final : public Object<IName, IGPDataTypeName,
     TypeList types;
     for (const auto& name : members_) {
       ComPtr<IUnknown> type;
-      RETURN_IF_FAILED(name->Open(type.out()));
+      if (name) RETURN_IF_FAILED(name->Open(type.out()));
       types.push_back(query<IGPDataType>(type));
     }
     return query<IUnknown>(makeListType(isList_, types)).copyTo(object);
@@ -66,8 +66,7 @@ class ListTypeName final : public Object<IName, IGPDataTypeName,
     for (std::uint32_t i = 0; i < count; ++i) {
       ComPtr<IName> member;
       RETURN_IF_FAILED(LoadObject(member, stream));
-      if (!member) return E_FAIL;
-      members_.push_back(member);
+      members_.push_back(member);  // null for a type that the document's release did not know
     }
     return S_OK;
   }

@@ -77,29 +77,43 @@ class ValueTableTypeName final
     RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
     for (const Column& column : columns_) {
       RETURN_IF_FAILED(data->AddObject(L"GPDataTypeName", column.type.get()));
+      Variant control;
+      if (column.control && SUCCEEDED(column.control->get_Value(control.out())))
+        RETURN_IF_FAILED(data->AddText(L"ControlCLSID", control.text()));
       RETURN_IF_FAILED(data->AddText(L"DisplayName", column.displayName));
       RETURN_IF_FAILED(data->AddInteger(L"Width", column.width));
     }
     return S_OK;
   }
-  // Three elements a column, in the order of writing.
+  // The width ends a column.
   HRESULT Deserialize(IXMLSerializeData* data) override {
     if (!data) return E_POINTER;
     std::int32_t count = 0;
     RETURN_IF_FAILED(data->get_Count(&count));
     columns_.clear();
-    for (std::int32_t i = 0; i + 2 < count; i += 3) {
-      Column column;
+    Column column;
+    bool whole = true;
+    for (std::int32_t i = 0; i < count; ++i) {
       ComPtr<IUnknown> type;
-      BString name;
-      RETURN_IF_FAILED(data->GetObject(i, c_xml_ns_qiro, L"GPDataTypeName", type.out()));
-      RETURN_IF_FAILED(data->GetText(i + 1, name.out()));
-      RETURN_IF_FAILED(data->GetInteger(i + 2, &column.width));
-      column.type = query<IName>(type);
-      column.displayName = name.c_str();
-      columns_.push_back(std::move(column));
+      BString name, text;
+      RETURN_IF_FAILED(data->GetName(i, name.out()));
+      whole = name == L"Width";
+      if (name == L"GPDataTypeName") {
+        RETURN_IF_FAILED(data->GetObject(i, c_xml_ns_qiro, L"GPDataTypeName", type.out()));
+        column.type = query<IName>(type);
+      } else if (name == L"DisplayName") {
+        RETURN_IF_FAILED(data->GetText(i, text.out()));
+        column.displayName = text.c_str();
+      } else if (name == L"ControlCLSID") {
+        RETURN_IF_FAILED(data->GetText(i, text.out()));
+        column.control = makeUid(CLSID_NULL);
+        RETURN_IF_FAILED(column.control->put_Value(Variant(text)));
+      } else if (whole) {
+        RETURN_IF_FAILED(data->GetInteger(i, &column.width));
+        columns_.push_back(std::exchange(column, Column()));
+      }
     }
-    return count % 3 == 0 ? S_OK : E_FAIL;
+    return whole ? S_OK : E_FAIL;
   }
 
  private:

@@ -10,15 +10,15 @@
 
 #include "framework/environment/environment.h"
 #include "framework/environment/scratch.h"
+#include "framework/utilities/gputilities.h"
+#include "framework/utilities/meantvalue.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
-#include "platform/geodatabase/dataelement.h"
 #include "platform/gp/gpdatatype.h"
-#include "platform/gp/messages.h"
 #include "platform/gp/parameter.h"
-#include "platform/gp/utilities.h"
 #include "platform/text/variantvalue.h"
+#include "qiro/scripting/objectvalues.h"
 #include "qiro/support/gpenvconstants.h"
 
 namespace qiro {
@@ -30,33 +30,14 @@ String nameOf(IGPEnvironment* setting) {
   return name.c_str();
 }
 
-bool isFilled(IGPValue* value) {
-  VARIANT_BOOL empty = VARIANT_TRUE;
-  return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty;
-}
-
-// The extent of a dataset is that of its element.
-ComPtr<IGPValue> placeOf(const wchar_t* path) {
-  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  ComPtr<IDataElement> element;
-  if (!utilities || FAILED(utilities->MakeDataElement(path, nullptr, element.out()))) return nullptr;
-  return query<IDEGeoDataset>(element) ? query<IGPValue>(element) : nullptr;
-}
-
-// A value object as it is, when the type takes it; anything else by its text.
-HRESULT valueFor(IGPDataType* type, const VARIANT& given, ComPtr<IGPValue>& value) {
-  const Variant content(given);
-  if (const auto object = query<IGPValue>(content.object())) {
-    ComPtr<IGPMessage> message;
-    VARIANT_BOOL error = VARIANT_FALSE;
-    if (type) type->ValidateValue(object.get(), nullptr, message.out());
-    if (message) message->IsError(&error);
-    if (!error) return value = object, S_OK;
-  }
-  if (!type) return E_FAIL;
-  if (type->CreateValue(content.text(), value.out()) == S_OK && value) return S_OK;
-  if (dataTypeName(type) == L"GPExtent") value = placeOf(content.text());
-  return value ? S_OK : E_INVALIDARG;
+// The setting's own value for a text, a value or another object; an empty text empties the setting.
+ComPtr<IGPValue> valueFor(IGPDataType* type, const Variant& given) {
+  ComPtr<IGPValue> value;
+  if (!type) return nullptr;
+  if (given.isObject()) return valueOfType(type, valueOfObject(given.object(), type).get());
+  const String text = given.text();
+  return text.IsEmpty() ? (type->CreateValue(nullptr, value.out()), value)
+                        : valueOfType(type, plainText(text).get());
 }
 
 class EnvironmentManager final
@@ -123,9 +104,9 @@ class EnvironmentManager final
   HRESULT SetEnvironmentValue(IGPEnvironment* environment, const VARIANT& value) override {
     if (!environment) return E_POINTER;
     ComPtr<IGPDataType> type;
-    ComPtr<IGPValue> made;
     environment->get_DataType(type.out());
-    if (FAILED(valueFor(type.get(), value, made))) {
+    const auto made = valueFor(type.get(), Variant(value));
+    if (!made) {
       String text = String::formatted(L"'%s' is no value for the environment setting %s.",
                                       Variant(value).text(), nameOf(environment));
       if (dataTypeName(type.get()) == L"analysis_cell_size")
@@ -155,6 +136,7 @@ class EnvironmentManager final
   HRESULT ApplyTo(IArray* parameters) override {
     for (const ComPtr<IGPParameter>& parameter : elementsOf<IGPParameter>(parameters)) {
       BString name;
+      ComPtr<IGPDataType> type;
       ComPtr<IGPValue> value, inherited;
       ComPtr<IGPEnvironment> setting;
       if (!parameter || FAILED(parameter->get_DefaultEnvironmentName(name.out())) || name.IsEmpty()) continue;
@@ -166,8 +148,9 @@ class EnvironmentManager final
       RETURN_IF_FAILED(FindEnvironment(plain, setting.out()));
       if (setting) setting->get_Value(inherited.out());
       if (!isFilled(inherited.get())) continue;
-      const auto copy = query<IGPValue>(cloneOf(inherited));
-      if (copy) RETURN_IF_FAILED(query<IGPParameterEdit>(parameter)->putref_Value(copy.get()));
+      parameter->get_DataType(type.out());
+      const auto own = valueOfType(type.get(), inherited.get());  // none for MAXOF in a parameter of numbers
+      if (own) RETURN_IF_FAILED(query<IGPParameterEdit>(parameter)->putref_Value(own.get()));
     }
     return S_OK;
   }

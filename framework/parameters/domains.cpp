@@ -63,35 +63,52 @@ class CodedValueDomain final : public Object<ListedDomain, IGPCodedValueDomain> 
   }
 };
 
-// Numbers between two limits that belong to the range; a missing limit is none.
+// Numbers, dates, lengths and areas between two limits that belong to the range; a missing limit is none.
 class RangeDomain final : public Object<ListedDomain, IGPRangeDomain> {
  public:
   RangeDomain() : Object(CLSID_GPRangeDomain, L"GPRangeDomain") { objects_.resize(2); }
-  HRESULT get_MinValue(IGPValue** value) override { return query<IGPValue>(objects_[0]).copyTo(value); }
+  HRESULT get_MinValue(IGPValue** value) override { return limit(0).copyTo(value); }
   HRESULT putref_MinValue(IGPValue* value) override { return putLimit(0, value); }
-  HRESULT get_MaxValue(IGPValue** value) override { return query<IGPValue>(objects_[1]).copyTo(value); }
+  HRESULT get_MaxValue(IGPValue** value) override { return limit(1).copyTo(value); }
   HRESULT putref_MaxValue(IGPValue* value) override { return putLimit(1, value); }
 
  protected:
   bool admits(IGPValue* value) override {
     double number = 0, low = 0, high = 0;
-    if (!numberOf(value, number)) return false;
-    if (numberOf(query<IGPValue>(objects_[0]).get(), low) && number < low) return false;
-    return !numberOf(query<IGPValue>(objects_[1]).get(), high) || number <= high;
+    if (!numberOf(value, nullptr, number)) return false;
+    if (numberOf(limit(0).get(), nullptr, low) && numberOf(value, limit(0).get(), number) && number < low)
+      return false;
+    return !numberOf(limit(1).get(), nullptr, high) || !numberOf(value, limit(1).get(), number) ||
+           number <= high;
   }
   bool holdsTogether() const override { return objects_.size() == 2; }
 
  private:
-  HRESULT putLimit(std::size_t limit, IGPValue* value) {
-    return objects_[limit] = query<IUnknown>(value), SetModified(), S_OK;
+  ComPtr<IGPValue> limit(std::size_t index) const { return query<IGPValue>(objects_[index]); }
+  HRESULT putLimit(std::size_t index, IGPValue* value) {
+    return objects_[index] = query<IUnknown>(value), SetModified(), S_OK;
   }
-  static bool numberOf(IGPValue* value, double& number) {
+
+  // Where both have units, in those of `like`. A limit without units counts in the value's own.
+  template <class Kind, class Units>
+  static bool convertedTo(IGPValue* like, Kind& value, Units units, double& number) {
+    if (const auto other = query<Kind>(like);
+        other && SUCCEEDED(other->get_Units(&units)) && SUCCEEDED(value.ConvertTo(units, &number)))
+      return true;
+    return SUCCEEDED(value.get_Value(&number));
+  }
+  static bool numberOf(IGPValue* value, IGPValue* like, double& number) {
     VARIANT_BOOL empty = VARIANT_TRUE;
     if (!value || FAILED(value->IsEmpty(&empty)) || empty) return false;
     std::int32_t whole = 0;
     if (const auto real = query<IGPDouble>(value)) return SUCCEEDED(real->get_Value(&number));
     if (const auto integer = query<IGPLong>(value))
       return SUCCEEDED(integer->get_Value(&whole)) && (number = whole, true);
+    if (const auto date = query<IGPDate>(value)) return SUCCEEDED(date->get_Value(&number));
+    if (const auto length = query<IGPLinearUnit>(value))
+      return convertedTo(like, *length, qiroUnknownUnits, number);
+    if (const auto area = query<IGPArealUnit>(value))
+      return convertedTo(like, *area, std::int32_t{0}, number);
     Variant text(textOfMember(value));
     if (FAILED(text.ChangeType(VT_R8))) return false;
     number = static_cast<const VARIANT&>(text).dblVal;

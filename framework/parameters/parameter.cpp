@@ -2,6 +2,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/utilities.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/values/gpparameterbase.h"
 #include "qiro/values/gpschemabase.h"
 #include "qiro/values/gpvariablebase.h"
@@ -108,7 +109,9 @@ class GPSchema final : public Object<GPSchemaBase> {
     for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
       BString name;
       if (!parameter || FAILED(parameter->get_Name(name.out()))) continue;
-      if (String(name.c_str()).CompareNoCase(wanted) == 0) return parameter->get_Value(value.out()), value;
+      if (String(name.c_str()).CompareNoCase(wanted) != 0) continue;
+      GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
+      return value;
     }
     return nullptr;
   }

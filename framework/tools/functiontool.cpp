@@ -184,6 +184,7 @@ HRESULT FunctionTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
                                IGPEnvironmentManager* environments, IGPMessages** messages) {
   return guarded([&] {
     const auto own = query<IGPFunction2>(function_);
+    const ModelVariables variables(parameters);
     if (updateValues) {
       BString name;
       get_Name(name.out());
@@ -192,6 +193,9 @@ HRESULT FunctionTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
       RETURN_IF_FAILED(describeOutputs(parameters, environments, name));
     }
     RETURN_IF_FAILED(function_->Validate(parameters, updateValues, environments, messages));
+    for (const auto& parameter : elementsOf<IGPParameterEdit>(parameters)) {
+      if (parameter) parameter->put_HasBeenValidated(VARIANT_TRUE);
+    }
     return own && *messages ? own->UpdateMessages(parameters, environments, *messages) : S_OK;
   });
 }

@@ -1,7 +1,9 @@
 // The geoprocessor: one set of environments and toolboxes, and every way to run a tool with them.
 #include <algorithm>
 #include <map>
+#include <memory>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -315,7 +317,9 @@ HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironm
   RETURN_IF_FAILED(process->get_Parameters(parameters.out()));
   if (!tool || !messages) return E_FAIL;
   ComPtr<IGPEnvironmentManager> settings(environments ? environments : environments_.get());
+  const auto variables = std::make_shared<std::optional<ModelVariables>>();  // until the run has ended
   if (async) {
+    variables->emplace(parameters.get());
     RETURN_IF_FAILED(takeAsMeant(parameters.get(), settings.get()));
     settings = ownSettings(settings);
   }
@@ -326,8 +330,9 @@ HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironm
   if (!made) return E_FAIL;
   if (const auto keeper = query<IGeoProcessorResultProcess>(made)) keeper->putref_Process(process);
 
-  const auto work = [tool, parameters, tracker, settings, messages, made] {
+  const auto work = [tool, parameters, tracker, settings, messages, made, variables] {
     const HRESULT hr = runTool(tool.get(), parameters.get(), tracker.get(), settings.get(), messages.get());
+    variables->reset();
     const auto edit = query<IGeoProcessorResultEdit>(made);
     edit->put_ReturnValue(returnValueOf(parameters.get()));
     edit->put_Status(hr);

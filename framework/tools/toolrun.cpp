@@ -181,6 +181,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
 HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
   if (!tool || !parameters || !messages) return E_POINTER;
+  const ModelVariables variables(parameters);
   const Surroundings surroundings(environments, messages);
   {
     const RememberedLookups remembered;

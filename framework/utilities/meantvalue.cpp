@@ -1,61 +1,33 @@
 #include "framework/utilities/meantvalue.h"
 
-#include <vector>
-
 #include "framework/utilities/catalog.h"
+#include "framework/utilities/gputilities.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/geometry.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/tables.h"
-#include "platform/gp/utilities.h"
-#include "platform/text/bstring.h"
 #include "platform/text/texttools.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
 
-String textOf(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
-}
-
-bool isSameType(IGPDataType* type, IGPValue* value) {
+bool isOfType(IGPDataType* type, IGPValue* value) {
   ComPtr<IGPDataType> own;
   value->get_DataType(own.out());
   return own && dataTypeName(own.get()) == dataTypeName(type);
 }
 
-// Types whose values are used as they come: data, lists and tables, and those that hold anything.
-bool takesAnyForm(IGPDataType* type) {
-  VARIANT_BOOL namesData = VARIANT_FALSE;
+bool namesData(IGPDataType* type) {
+  VARIANT_BOOL answer = VARIANT_FALSE;
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  if (query<IGPCompositeDataType>(type) || query<IGPValueTableType>(type) || !utilities) return true;
-  utilities->IsDatasetType(type, &namesData);
-  return namesData || dataTypeName(type) == L"GPVariant";
-}
-
-// The list with its members converted; itself when all stay as they are.
-template <class Convert>
-ComPtr<IGPValue> withMembers(IGPValue* value, Convert convert) {
-  ComPtr<IGPValue> changed;
-  std::int32_t count = 0;
-  const auto list = query<IGPMultiValue>(value);
-  list->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> one;
-    if (FAILED(list->get_Value(i, one.out())) || !one) continue;
-    const ComPtr<IGPValue> own = convert(one.get());
-    if (own == one) continue;
-    if (!changed) changed = cloneOf(value);
-    if (const auto copy = query<IGPMultiValue>(changed)) copy->Replace(i, own.get());
-  }
-  return changed ? changed : value;
+  return type && utilities && SUCCEEDED(utilities->IsDatasetType(type, &answer)) && answer;
 }
 
 // Whether a tool writes data to the path that the parameter holds.
@@ -68,28 +40,197 @@ bool makesData(IGPParameter* parameter) {
          SUCCEEDED(type->CreateValue(nullptr, value.out())) && query<IDataElement>(value);
 }
 
+// The rows that count are no part of a layer's text.
+template <class Layer>
+void copyRows(IGPValue* from, IGPValue* to) {
+  const auto source = query<Layer>(from), target = query<Layer>(to);
+  BString where;
+  ComPtr<IFIDSet> ids;
+  ComPtr<IGPFieldInfo> fields;
+  if (!source || !target) return;
+  if (SUCCEEDED(source->get_WhereClause(where.out())) && !where.IsEmpty()) target->put_WhereClause(where);
+  if (SUCCEEDED(source->get_FIDSet(ids.out())) && ids) target->putref_FIDSet(ids.get());
+  if (SUCCEEDED(source->get_FieldInfo(fields.out())) && fields) target->putref_FieldInfo(fields.get());
+}
+
+ComPtr<IGPValue> extentOf(IGPValue* value) {
+  const auto utilities = create<IGPUtilities2>(CLSID_GPUtilities);
+  const auto extent = create<IGPExtent>(CLSID_GPExtent);
+  const KeptError quiet;
+  ComPtr<IEnvelope> area;
+  if (!utilities || !extent || FAILED(utilities->GetExtent(value, area.out())) || !area) return nullptr;
+  return SUCCEEDED(extent->PutExtent(qiroGPExtentGiven, area.get())) ? query<IGPValue>(extent) : nullptr;
+}
+
+// Goes through a value with the types and domains of its parts.
+class Meaning {
+ public:
+  // `workspace`: where what the tool makes belongs; empty when it makes nothing there.
+  Meaning(IGPEnvironmentManager* environments, String workspace)
+      : variables_(query<IGPVariableManager>(environments)), workspace_(std::move(workspace)) {}
+
+  ComPtr<IGPValue> of(IGPValue* value, IGPDataType* type, IGPDomain* domain) const {
+    if (!type || !isFilled(value)) return value;
+    if (const auto variable = query<IGPVariable>(value)) return ofVariable(*variable, type, domain);
+    if (const auto list = query<IGPMultiValueType>(type)) return ofList(value, type, *list, domain);
+    if (const auto table = query<IGPValueTableType>(type)) return ofTable(value, type, *table, domain);
+    return inItsPlace(asOwnOf(type, chosenFrom(domain, withVariables(value, type).get()).get()));
+  }
+
+ private:
+  ComPtr<IGPValue> ofVariable(IGPVariable& variable, IGPDataType* type, IGPDomain* domain) const {
+    ComPtr<IGPValue> held;
+    return SUCCEEDED(GPFunctionBase::UnpackGPValue(&variable, held.out())) ? of(held.get(), type, domain)
+                                                                           : nullptr;
+  }
+
+  ComPtr<IGPValue> ofList(IGPValue* value, IGPDataType* type, IGPMultiValueType& members,
+                          IGPDomain* domain) const {
+    ComPtr<IGPDataType> member;
+    ComPtr<IGPValue> changed;
+    std::int32_t count = 0;
+    members.get_MemberDataType(member.out());
+    const auto given = query<IGPMultiValue>(value);
+    if (!given) {
+      if (const auto read = fromText(value, type, member.get())) return of(read.get(), type, domain);
+      type->CreateValue(nullptr, changed.out());
+      const auto list = query<IGPMultiValue>(changed);
+      return list && SUCCEEDED(list->AddValue(of(value, member.get(), domain).get())) ? changed : value;
+    }
+    given->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IGPValue> one;
+      if (FAILED(given->get_Value(i, one.out())) || !one) continue;
+      const auto meant = of(one.get(), member.get(), domain);
+      if (!meant || meant == one) continue;
+      if (!changed) changed = cloneOf(value);
+      const auto list = query<IGPMultiValue>(changed);
+      if (!list) return value;
+      list->putref_MemberDataType(member.get());
+      list->Replace(i, meant.get());
+    }
+    return changed ? changed : value;
+  }
+
+  ComPtr<IGPValue> ofTable(IGPValue* value, IGPDataType* type, IGPValueTableType& columns,
+                           IGPDomain* domain) const {
+    ComPtr<IGPValue> made;
+    ComPtr<IGPDataType> first;
+    std::int32_t width = 0, givenWidth = 0, height = 0;
+    columns.get_Count(&width);
+    columns.get_DataType(0, first.out());
+    const auto given = query<IGPValueTable>(value);
+    if (!given) {
+      if (const auto read = fromText(value, type, nullptr)) return of(read.get(), type, domain);
+      const auto cells = create<IArray>(CLSID_Array);
+      type->CreateValue(nullptr, made.out());
+      const auto table = query<IGPValueTable>(made);
+      if (!cells || !table || width == 0) return value;
+      cells->Add(of(value, first.get(), partOf(domain, 0).get()).get());
+      return SUCCEEDED(table->AddRecord(cells.get())) ? made : value;
+    }
+    given->get_DataTypeCount(&givenWidth), given->get_RecordCount(&height);
+    if (givenWidth != width) return value;
+    bool changed = false;
+    type->CreateValue(nullptr, made.out());
+    const auto table = query<IGPValueTable>(made);
+    for (std::int32_t record = 0; record < height; ++record) {
+      const auto cells = create<IArray>(CLSID_Array);
+      if (!cells || !table) return value;
+      for (std::int32_t column = 0; column < width; ++column) {
+        ComPtr<IGPDataType> cellType;
+        ComPtr<IGPValue> cell;
+        columns.get_DataType(column, cellType.out());
+        given->GetValue(record, column, cell.out());
+        const auto meant = of(cell.get(), cellType.get(), partOf(domain, column).get());
+        changed = changed || meant != cell;
+        cells->Add(meant.get());
+      }
+      table->AddRecord(cells.get());
+    }
+    return changed ? made : value;
+  }
+
+  // Lists and tables may be given as a text; null where the value is none, or is one of a list's members.
+  static ComPtr<IGPValue> fromText(IGPValue* value, IGPDataType* type, IGPDataType* member) {
+    ComPtr<IGPValue> read;
+    const KeptError quiet;
+    if (!query<IGPString>(value) || (member && acceptsValue(member, value))) return nullptr;
+    return type->CreateValue(textOfValue(value), read.out()) == S_OK && isFilled(read.get()) ? read : nullptr;
+  }
+
+  // "%workspace%/roads". In conditions "%" stands for any text.
+  ComPtr<IGPValue> withVariables(IGPValue* value, IGPDataType* type) const {
+    ComPtr<IGPDataType> own;
+    if (!variables_ || textOfValue(value).Find(L'%') < 0 || query<IGPExpressionType>(type)) return value;
+    if (FAILED(value->get_DataType(own.out())) || query<IGPExpressionType>(own)) return value;
+    const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
+    ComPtr<IGPValue> resolved;
+    if (expander) expander->ResolveValue(value, variables_.get(), resolved.out());
+    if (!resolved) return value;
+    copyRows<IGPFeatureLayer>(value, resolved.get());
+    copyRows<IGPTableView>(value, resolved.get());
+    return resolved;
+  }
+
+  static ComPtr<IGPValue> chosenFrom(IGPDomain* domain, IGPValue* value) {
+    const String text = textOfValue(value);
+    const auto chosen = codedValue(domain, text);
+    return chosen && textOfValue(chosen.get()) != text ? chosen : value;
+  }
+
+  // A double for a parameter of doubles that was given a long. Data and values of any type are used as they
+  // come.
+  static ComPtr<IGPValue> asOwnOf(IGPDataType* type, const ComPtr<IGPValue>& value) {
+    if (isOfType(type, value.get()) || query<IGPCompositeDataType>(type) || namesData(type) ||
+        dataTypeName(type) == L"GPVariant")
+      return value;
+    const bool isExtent = dataTypeName(type) == L"GPExtent";
+    ComPtr<IGPValue> own;
+    const KeptError quiet;
+    if (acceptsValue(type, value.get()) || query<IGPString>(value))
+      type->CreateValue(textOfValue(value.get()), own.out());
+    if (!own && isExtent) own = extentOf(value.get());
+    // The text of an area does not name its coordinate system.
+    if (const auto area = query<IGPEnvelope>(value); own && area && isExtent) {
+      ComPtr<IEnvelope> envelope;
+      area->get_Envelope(envelope.out());
+      query<IGPExtent>(own)->PutExtent(qiroGPExtentGiven, envelope.get());
+    }
+    return own ? own : value;
+  }
+
+  ComPtr<IGPValue> inItsPlace(const ComPtr<IGPValue>& output) const {
+    const auto element = query<IDataElement>(output);
+    BString path;
+    if (!element || workspace_.IsEmpty() || FAILED(element->get_CatalogPath(path.out()))) return output;
+    const String full = outputCatalogPath(path.c_str(), workspace_);
+    if (full == path.c_str()) return output;
+    const auto placed = cloneOf(output);
+    if (placed) query<IDataElement>(placed)->put_CatalogPath(full);
+    return placed ? placed : output;
+  }
+
+  ComPtr<IGPVariableManager> variables_;
+  String workspace_;
+};
+
+// A variable that says the same, for a run to change.
+ComPtr<IGPValue> copyOf(IGPVariable* variable) {
+  const auto copy = create<IGPVariable>(CLSID_GPVariable);
+  BString name;
+  ComPtr<IGPDataType> type;
+  ComPtr<IGPValue> value;
+  VARIANT_BOOL derived = VARIANT_FALSE;
+  if (!copy) return nullptr;
+  variable->get_Name(name.out()), variable->get_DataType(type.out());
+  variable->get_Derived(&derived), GPFunctionBase::UnpackGPValue(variable, value.out());
+  copy->put_Name(name), copy->putref_DataType(type.get());
+  copy->put_Derived(derived), copy->putref_Value(value.get());
+  return query<IGPValue>(copy);
+}
+
 String containerOf(const String& path) { return catalogPlace(path).container; }
-
-// An output that came as an object, or with variables in its path, may still have a relative one.
-HRESULT putIntoWorkspace(ComPtr<IGPValue>& output, IGPEnvironmentManager* environments) {
-  const auto element = query<IDataElement>(output);
-  const String workspace = environments ? GPFunctionBase::GetCurrentWorkspace(environments) : String();
-  BString path;
-  if (!element || workspace.IsEmpty() || FAILED(element->get_CatalogPath(path.out()))) return S_OK;
-  const String full = outputCatalogPath(path.c_str(), workspace);
-  if (full == path.c_str()) return S_OK;
-  output = cloneOf(output);
-  return query<IDataElement>(output)->put_CatalogPath(full);
-}
-
-ComPtr<IGPValue> choiceFor(IGPDomain* domain, IGPValue* value) {
-  if (!query<IGPCodedValueDomain>(domain)) return value;
-  if (query<IGPMultiValue>(value))
-    return withMembers(value, [&](IGPValue* one) { return choiceFor(domain, one); });
-  const String text = textOf(value);
-  const auto chosen = codedValue(domain, text);
-  return chosen && textOf(chosen.get()).CompareNoCase(text) != 0 ? chosen : value;
-}
 
 }  // namespace
 
@@ -102,15 +243,74 @@ bool acceptsValue(IGPDataType* type, IGPValue* value) {
   return hr == S_OK && !error;
 }
 
-ComPtr<IGPValue> withVariables(IGPValue* value, IGPEnvironmentManager* environments) {
-  const auto variables = query<IGPVariableManager>(environments);
+ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given, IGPEnvironmentManager* environments) {
   ComPtr<IGPDataType> type;
-  if (!variables || !value || textOf(value).Find(L'%') < 0) return value;
-  if (FAILED(value->get_DataType(type.out())) || query<IGPExpressionType>(type)) return value;
-  const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
-  ComPtr<IGPValue> resolved;
-  if (expander) expander->ResolveValue(value, variables.get(), resolved.out());
-  return resolved ? resolved : value;
+  ComPtr<IGPDomain> domain;
+  if (!parameter || !given) return given;
+  parameter->get_DataType(type.out());
+  parameter->get_Domain(domain.out());
+  const bool hasPlace = environments && makesData(parameter);
+  const String workspace = hasPlace ? GPFunctionBase::GetCurrentWorkspace(environments) : String();
+  return Meaning(environments, workspace).of(given, type.get(), domain.get());
+}
+
+ComPtr<IGPValue> plainText(const String& text) {
+  const auto value = create<IGPString>(CLSID_GPString);
+  if (value) value->put_Value(text);
+  return query<IGPValue>(value);
+}
+
+ComPtr<IGPValue> valueOfType(IGPDataType* type, IGPValue* given) {
+  const auto meant = Meaning(nullptr, L"").of(given, type, nullptr);
+  ComPtr<IGPValue> made;
+  if (!isFilled(meant.get())) return nullptr;
+  if (acceptsValue(type, meant.get())) return meant == given ? cloneOf(meant) : meant;
+  const KeptError quiet;
+  const String text = textOfValue(meant.get());
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  // Which of several kinds of data it is, is seen where it lies.
+  if (query<IGPCompositeDataType>(type) && utilities) {
+    utilities->MakeValueForType(pieceOfText(text), type, made.out());
+  } else {
+    type->CreateValue(text, made.out());
+  }
+  return isFilled(made.get()) && acceptsValue(type, made.get()) ? made : nullptr;
+}
+
+HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> held, value;
+    if (!parameter) continue;
+    parameter->get_Value(held.out());
+    RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    const auto meant = meantValue(parameter.get(), value.get(), environments);
+    if (!meant || meant == value) continue;
+    RETURN_IF_FAILED(GPFunctionBase::PackGPValue(meant.get(), parameter.get()));
+  }
+  return S_OK;
+}
+
+ModelVariables::ModelVariables(IArray* parameters) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    if (parameter) parameter->get_Value(value.out());
+    const auto variable = query<IGPVariable>(value);
+    const auto copy = variable ? copyOf(variable.get()) : nullptr;
+    if (!copy || FAILED(query<IGPParameterEdit>(parameter)->putref_Value(copy.get()))) continue;
+    held_.push_back({parameter, value});
+  }
+}
+
+ModelVariables::~ModelVariables() {
+  for (const auto& [parameter, variable] : held_) {
+    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
+    ComPtr<IGPValue> made;
+    parameter->get_Direction(&direction);
+    GPFunctionBase::UnpackGPValue(parameter.get(), made.out());
+    if (direction == qiroGPParameterDirectionOutput && made)
+      GPFunctionBase::PackGPValue(made.get(), query<IUnknown>(variable).get());
+    query<IGPParameterEdit>(parameter)->putref_Value(variable.get());
+  }
 }
 
 HRESULT valueOfText(IGPParameter* parameter, const String& text, IGPValue** value) {
@@ -123,52 +323,15 @@ HRESULT valueOfText(IGPParameter* parameter, const String& text, IGPValue** valu
   const bool isPlace = makesData(parameter) && text.Find(L'%') < 0;
   const String wanted = isPlace ? outputCatalogPath(textOfPiece(text), workspace.c_str()) : text;
   const HRESULT hr = utilities->MakeValueForType(wanted, type.get(), value);
-  if (isPlace && *value && containerOf(textOf(*value)).CompareNoCase(containerOf(wanted)) != 0) {
+  if (isPlace && *value && containerOf(textOfValue(*value)).CompareNoCase(containerOf(wanted)) != 0) {
     // What has the name in another feature dataset is not what is to be replaced.
     (*value)->Release();
     *value = nullptr;
     return type->CreateValue(wanted, value);
   }
   if ((hr == S_OK && *value) || dataTypeName(type.get()) != L"GPExtent") return hr;
-  const auto extent = extentOfData(textOfPiece(text));
+  const auto extent = extentOf(plainText(textOfPiece(text)).get());
   return extent ? extent.copyTo(value) : hr;
-}
-
-ComPtr<IGPValue> extentOfData(const String& path) {
-  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  const auto value = create<IGPExtent>(CLSID_GPExtent);
-  const KeptError quiet;
-  ComPtr<IUnknown> data;
-  ComPtr<IEnvelope> extent;
-  if (path.IsEmpty() || FAILED(utilities->OpenDatasetFromPath(path, data.out()))) return nullptr;
-  const auto place = query<IGeoDataset>(data);
-  if (!place || FAILED(place->get_Extent(extent.out())) || !extent) return nullptr;
-  return SUCCEEDED(value->PutExtent(qiroGPExtentGiven, extent.get())) ? query<IGPValue>(value) : nullptr;
-}
-
-ComPtr<IGPValue> asOwnOf(IGPDataType* type, IGPValue* value) {
-  VARIANT_BOOL empty = VARIANT_TRUE;
-  if (!type || !value || FAILED(value->IsEmpty(&empty)) || empty || isSameType(type, value)) return value;
-  if (const auto list = query<IGPMultiValueType>(type)) {
-    ComPtr<IGPDataType> member;
-    list->get_MemberDataType(member.out());
-    if (!query<IGPMultiValue>(value)) return asOwnOf(member.get(), value);
-    return withMembers(value, [&](IGPValue* one) { return asOwnOf(member.get(), one); });
-  }
-  if (takesAnyForm(type)) return value;
-  if (!acceptsValue(type, value)) {
-    const auto extent = dataTypeName(type) == L"GPExtent" ? extentOfData(textOf(value)) : nullptr;
-    return extent ? extent : value;
-  }
-  ComPtr<IGPValue> own;
-  if (type->CreateValue(textOf(value), own.out()) != S_OK || !own) return value;
-  // The text of an area does not name its coordinate system.
-  if (const auto area = query<IGPEnvelope>(value); area && query<IGPExtent>(own)) {
-    ComPtr<IEnvelope> envelope;
-    area->get_Envelope(envelope.out());
-    query<IGPExtent>(own)->PutExtent(qiroGPExtentGiven, envelope.get());
-  }
-  return own;
 }
 
 // The code itself goes before a name: one choice may be called as another is stored.
@@ -181,30 +344,11 @@ ComPtr<IGPValue> codedValue(IGPDomain* domain, const String& text) {
     ComPtr<IGPValue> value;
     BString name;
     if (FAILED(codes->get_Value(i, value.out())) || !value) continue;
-    if (textOf(value.get()).CompareNoCase(text) == 0) return cloneOf(value);
+    if (textOfValue(value.get()).CompareNoCase(text) == 0) return cloneOf(value);
     codes->get_Name(i, name.out());
     if (!named && name.CompareNoCase(text) == 0) named = value;
   }
   return cloneOf(named);
-}
-
-HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments) {
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    ComPtr<IGPDataType> type;
-    ComPtr<IGPDomain> domain;
-    ComPtr<IGPValue> value;
-    if (!parameter) continue;
-    parameter->get_DataType(type.out());
-    parameter->get_Value(value.out());
-    // The variables of a model are shared: they stay what they are.
-    if (!value || query<IGPVariable>(value)) continue;
-    parameter->get_Domain(domain.out());
-    const auto chosen = choiceFor(domain.get(), value.get());
-    auto meant = asOwnOf(type.get(), withVariables(chosen.get(), environments).get());
-    if (makesData(parameter.get())) RETURN_IF_FAILED(putIntoWorkspace(meant, environments));
-    if (meant != value) RETURN_IF_FAILED(query<IGPParameterEdit>(parameter)->putref_Value(meant.get()));
-  }
-  return S_OK;
 }
 
 }  // namespace qiro

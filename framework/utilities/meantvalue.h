@@ -1,6 +1,9 @@
-// What a given value means: a path may hold variables, and a number may come as another type than its tool
-// reads.
+// What a given value means to its parameter. A path may hold variables, a number may come as another type
+// than its tool reads, a choice by its name; all of that may stand in a model's variable, in a list, or in a
+// cell of a table. Whoever reads or tests the values of a tool asks here first.
 #pragma once
+
+#include <vector>
 
 #include "platform/gp/environment.h"
 #include "platform/gp/parameter.h"
@@ -8,29 +11,43 @@
 
 namespace qiro {
 
-// The value with the settings that its text names filled in ("%workspace%/roads"); itself when there are
-// none. Conditions stay as they are: in them "%" stands for any text.
-ComPtr<IGPValue> withVariables(IGPValue* value, IGPEnvironmentManager* environments);
+// The value that the parameter gets, or the given one when it is that already. Given objects are never
+// changed. What cannot be converted stays what it is, for a validation to refuse. Without `environments`,
+// variables in texts stay.
+ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given, IGPEnvironmentManager* environments);
+
+// A value of the type that says the same as a given one and shares nothing with it; null when there is none.
+ComPtr<IGPValue> valueOfType(IGPDataType* type, IGPValue* given);
+ComPtr<IGPValue> plainText(const String& text);
+
+// Gives each parameter what its value means.
+HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments);
+
+// The variables that stand in parameters belong to a model: while a tool runs, others take their place. At
+// the end the parameters have their variables again, and those of outputs lead to what was made.
+class ModelVariables {
+ public:
+  explicit ModelVariables(IArray* parameters);
+  ~ModelVariables();
+  ModelVariables(const ModelVariables&) = delete;
+  ModelVariables& operator=(const ModelVariables&) = delete;
+
+ private:
+  struct Held {
+    ComPtr<IGPParameter> parameter;
+    ComPtr<IGPValue> variable;
+  };
+  std::vector<Held> held_;
+};
 
 // The value that a text stands for. What a tool makes lies in the current workspace, whatever has that name
 // in the current folder.
 HRESULT valueOfText(IGPParameter* parameter, const String& text, IGPValue** value);
-
-// The extent of the data at a path, or of a layer; null where there is none.
-ComPtr<IGPValue> extentOfData(const String& path);
-
-// The value as one of the type's own: a double for a parameter of doubles that was given a long. Values that
-// name data, and those that cannot be converted, stay what they are.
-ComPtr<IGPValue> asOwnOf(IGPDataType* type, IGPValue* value);
 
 // The value whose code or name a text is, for parameters with a list of choices; null for any other text.
 ComPtr<IGPValue> codedValue(IGPDomain* domain, const String& text);
 
 // Whether a type takes a value, whatever its domain says.
 bool acceptsValue(IGPDataType* type, IGPValue* value);
-
-// Converts what the parameters hold, and names of choices into their values. With `environments`, variables
-// are filled in as well.
-HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments);
 
 }  // namespace qiro

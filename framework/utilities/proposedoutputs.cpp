@@ -4,6 +4,7 @@
 #include "framework/utilities/outputplace.h"
 #include "platform/base/characters.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
@@ -27,6 +28,19 @@ String nameAfter(const String& input, const String& tool) {
   const std::size_t used = toUtf8(ending.view()).size();
   const String name = input.IsEmpty() ? String(L"output") : safeName(input);
   return String(beginningOf(name.view(), used + shortest < longest ? longest - used : shortest)) + ending;
+}
+
+// Files, folders and workspaces never lie in a geodatabase.
+bool liesInFolders(IGPDataType& type) {
+  ComPtr<IGPValue> value;
+  type.CreateValue(nullptr, value.out());
+  return query<IDEFile>(value) || query<IDEFolder>(value) || query<IDEWorkspace>(value);
+}
+String folderOf(const String& workspace) {
+  const GPCatalogPath database(GPCatalogPath(workspace).GetDatabase());
+  if (database.IsEmpty()) return workspace;
+  const String folder = database.GetPath();
+  return folder.IsEmpty() ? String(currentDirectory()) : folder;
 }
 
 bool isRefused(GPUtilities& utilities, IGPDataType& type, const GPCatalogPath& path) {
@@ -60,9 +74,14 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
   FileSystemPath workspace = isFilled(place.get()) ? textOfValue(place.get()) : source.GetPath();
   if (workspace.IsEmpty()) workspace = String(currentDirectory().c_str());
 
+  const bool isOfFiles = liesInFolders(*type);
+  if (isOfFiles) workspace = folderOf(workspace);
   const bool inFolder = GPCatalogPath(workspace).GetDatabase().IsEmpty();
   const bool table = dataTypeName(type.get()).CompareNoCase(L"DETable") == 0;
-  const String ending = extension ? String(extension) : !inFolder ? String() : table ? L"dbf" : L"shp";
+  const String ending = extension                ? String(extension)
+                        : !inFolder || isOfFiles ? String()
+                        : table                  ? L"dbf"
+                                                 : L"shp";
   const auto pathOf = [&](const String& name) {
     GPCatalogPath path(workspace);
     path.AppendFile(name);

@@ -6,7 +6,9 @@
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/meantvalue.h"
 #include "framework/utilities/outputplace.h"
+#include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/gp/fieldvalues.h"
@@ -112,7 +114,8 @@ class ParameterTest {
     parameter_.get_DataType(type.out());
     parameter_.get_Domain(domain.out());
     if (need == qiroGPParameterTypeDerived) return;
-    if (isFilled(given)) return test(type.get(), domain.get(), withVariables(given, environments_).get());
+    if (isFilled(given))
+      return test(type.get(), domain.get(), meantValue(&parameter_, given, environments_).get());
     if (need == qiroGPParameterTypeRequired) setError(&message_, kNeedsValue, labelOf(&parameter_));
   }
 
@@ -133,8 +136,6 @@ class ParameterTest {
   void testList(IGPMultiValueType& type, IGPDomain* domain, IGPValue* value) {
     ComPtr<IGPDataType> member;
     type.get_MemberDataType(member.out());
-    const auto list = query<IGPMultiValue>(value);
-    if (!list) return test(member.get(), domain, value);
     forEachData(value, [&](IGPValue* one) { test(member.get(), domain, one); });
   }
 
@@ -143,11 +144,7 @@ class ParameterTest {
     const auto table = query<IGPValueTable>(value);
     std::int32_t columns = 0, width = 0, height = 0;
     type.get_Count(&columns);
-    if (!table) {
-      ComPtr<IGPDataType> first;
-      type.get_DataType(0, first.out());
-      return test(first.get(), partOf(domain, 0).get(), value);
-    }
+    if (!table) return refuseType(own);
     table->get_DataTypeCount(&width), table->get_RecordCount(&height);
     if (width != columns) return refuseType(own);
     const ComPtr<IGPValue> outerSource = fieldSource;
@@ -200,12 +197,20 @@ class ParameterTest {
     return query<IGPValue>(elementOfName(existingName(fullCatalogPath(text, currentWorkspace())).get()));
   }
 
+  static bool isFileOfGroup(const String& path) {
+    ComPtr<ILayer> layer;
+    const KeptError quiet;
+    return path.EndsWithNoCase(L".lyr") && SUCCEEDED(openLayerFile(path, layer.out())) &&
+           query<IGroupLayer>(layer);
+  }
+
   // A path makes a value of every type that names data: what lies there decides. Files that the catalog has
   // no description for are left to the tool.
   static bool isOfKind(IGPDataType* type, IGPValue* data, IGPValue* value) {
     ComPtr<IGPDataType> found;
     ComPtr<IGPMessage> message;
     if (acceptsValue(type, data)) return true;
+    if (query<IGPCompositeLayerType>(type)) return isFileOfGroup(textOfValue(data));
     data->get_DataType(found.out());
     if (found && type->ValidateDataType(found.get(), message.out()) == S_OK && !isError(message.get()))
       return true;

@@ -38,6 +38,7 @@ class GPDataTable final : public Object<GPDataTableBase> {
       if (!text.IsEmpty()) text += L' ';
       text += own.IsEmpty() ? String(L"#") : pieceOfText(own.c_str());
     }
+    if (text.IsEmpty()) text = L"#";  // a record without cells is one, too
     return S_OK;
   }
 };

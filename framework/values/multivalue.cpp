@@ -121,8 +121,7 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
     for (std::uint32_t i = 0; i < count; ++i) {
       ComPtr<IGPValue> value;
       RETURN_IF_FAILED(LoadObject(value, stream));
-      if (!value) return E_FAIL;
-      values_.push_back(value);
+      if (value) values_.push_back(value);  // null for one that the document's release did not know
     }
     return S_OK;
   }

@@ -95,6 +95,7 @@ class GPDouble final : public Object<TextValue, IGPDouble> {
  protected:
   String format() const override { return ToString(value_); }
   bool parse(const String& text) override { return readNumber(text, VT_R8, &VARIANT::dblVal, value_); }
+  bool restore(const String& text) override { return storedNumberFrom(text, value_) || parse(text); }
 
  private:
   double value_ = 0;
@@ -140,7 +141,7 @@ class GPDate final : public Object<TextValue, IGPDate> {
     return true;
   }
   String stored() const override { return ToString(value_); }
-  bool restore(const String& text) override { return readNumber(text, VT_R8, &VARIANT::dblVal, value_); }
+  bool restore(const String& text) override { return storedNumberFrom(text, value_); }
 
  private:
   DATE value_ = 0;

@@ -1,5 +1,8 @@
 // Extents, envelopes, points, coordinate systems and cell sizes as parameter values.
+#include <algorithm>
 #include <array>
+#include <limits>
+#include <span>
 #include <vector>
 
 #include "framework/values/textvalue.h"
@@ -15,14 +18,16 @@
 namespace qiro {
 namespace {
 
+using NumberReader = bool(const String& text, double& number);
+
 // Numbers separated by blanks; false for anything else among them.
-bool readNumbers(const String& text, std::vector<double>& numbers) {
+bool readNumbers(const String& text, std::vector<double>& numbers, NumberReader& read = numberFrom) {
   String rest(text);
   rest.Trim();
   while (!rest.IsEmpty()) {
     const int blank = rest.Find(L' ');
     double number = 0;
-    if (!numberFrom(blank < 0 ? rest : rest.Left(blank), number)) return false;
+    if (!read(blank < 0 ? rest : rest.Left(blank), number)) return false;
     numbers.push_back(number);
     rest = blank < 0 ? String() : rest.Mid(blank + 1);
     rest.TrimLeft();
@@ -30,7 +35,7 @@ bool readNumbers(const String& text, std::vector<double>& numbers) {
   return true;
 }
 
-String writeNumbers(std::initializer_list<double> numbers) {
+String writeNumbers(std::span<const double> numbers) {
   String text;
   for (const double number : numbers) {
     if (!text.IsEmpty()) text += L' ';
@@ -41,12 +46,12 @@ String writeNumbers(std::initializer_list<double> numbers) {
 
 String boxText(IEnvelope* envelope) {
   const WKSEnvelope box = envelopeOf(envelope);
-  return writeNumbers({box.XMin, box.YMin, box.XMax, box.YMax});
+  return writeNumbers(std::array{box.XMin, box.YMin, box.XMax, box.YMax});
 }
 
-bool readBox(const String& text, WKSEnvelope& box) {
+bool readBox(const String& text, WKSEnvelope& box, NumberReader& read = numberFrom) {
   std::vector<double> numbers;
-  if (!readNumbers(text, numbers) || numbers.size() != 4 || numbers[0] > numbers[2] ||
+  if (!readNumbers(text, numbers, read) || numbers.size() != 4 || numbers[0] > numbers[2] ||
       numbers[1] > numbers[3]) {
     return false;
   }
@@ -59,19 +64,75 @@ String systemText(ISpatialReference* reference) {
   return system ? String(fromUtf8(system->wkt2())) : String();
 }
 
+// The text is the system's well-known text; a code ("4326") or a name of the register is read too.
+bool readSystem(const String& text, ComPtr<ISpatialReference>& reference) {
+  const std::int32_t code = text.AsLong();
+  const auto found = code > 0 && std::to_wstring(code) == text.str() ? spatialReferenceOf(code)
+                                                                     : spatialReferenceOf(text.str());
+  if (found) reference = found;
+  return static_cast<bool>(found);
+}
+
+// How a reference keeps coordinates, in the order of storing. What it has not set is no number.
+using Storage = std::array<double, 14>;
+Storage storageOf(ISpatialReference* reference) {
+  Storage numbers;
+  numbers.fill(std::numeric_limits<double>::quiet_NaN());
+  auto& [xMin, xMax, yMin, yMax, xyStep, xyTolerance, zMin, zMax, zStep, zTolerance, mMin, mMax, mStep,
+         mTolerance] = numbers;
+  const auto resolution = query<ISpatialReferenceResolution>(reference);
+  const auto tolerance = query<ISpatialReferenceTolerance>(reference);
+  reference->GetDomain(&xMin, &xMax, &yMin, &yMax);
+  reference->GetZDomain(&zMin, &zMax), reference->GetMDomain(&mMin, &mMax);
+  resolution->get_XYResolution(VARIANT_FALSE, &xyStep), resolution->get_ZResolution(VARIANT_FALSE, &zStep);
+  resolution->get_MResolution(&mStep), tolerance->get_XYTolerance(&xyTolerance);
+  tolerance->get_ZTolerance(&zTolerance), tolerance->get_MTolerance(&mTolerance);
+  return numbers;
+}
+void takeStorage(ISpatialReference* reference, const Storage& numbers) {
+  const auto& [xMin, xMax, yMin, yMax, xyStep, xyTolerance, zMin, zMax, zStep, zTolerance, mMin, mMax, mStep,
+               mTolerance] = numbers;
+  const auto resolution = query<ISpatialReferenceResolution>(reference);
+  const auto tolerance = query<ISpatialReferenceTolerance>(reference);
+  // Each refuses what is no number, and keeps what suits the system.
+  reference->SetDomain(xMin, xMax, yMin, yMax);
+  reference->SetZDomain(zMin, zMax), reference->SetMDomain(mMin, mMax);
+  resolution->put_XYResolution(VARIANT_FALSE, xyStep), resolution->put_ZResolution(VARIANT_FALSE, zStep);
+  resolution->put_MResolution(mStep), tolerance->put_XYTolerance(xyTolerance);
+  tolerance->put_ZTolerance(zTolerance), tolerance->put_MTolerance(mTolerance);
+}
+
+// The system, and behind a "|" the numbers that its text leaves out; the numbers may be missing.
+String storedReference(ISpatialReference* reference) {
+  const String system = systemText(reference);
+  return system.IsEmpty() ? system : system + L"|" + writeNumbers(storageOf(reference));
+}
+bool restoreReference(const String& text, ComPtr<ISpatialReference>& reference) {
+  std::vector<double> numbers;
+  Storage storage;
+  const int bar = text.ReverseFind(L'|');
+  const bool hasNumbers = bar > 0 && readNumbers(text.Mid(bar + 1), numbers, storedNumberFrom) &&
+                          numbers.size() == storage.size();
+  if (!readSystem(hasNumbers ? text.Left(bar) : text, reference)) return false;
+  if (!hasNumbers) return true;
+  std::copy(numbers.begin(), numbers.end(), storage.begin());
+  takeStorage(reference.get(), storage);
+  return true;
+}
+
 // The box with its coordinate system behind a "|", as it is stored.
 String storedBox(IEnvelope* envelope) {
   ComPtr<ISpatialReference> reference;
   query<IGeometry>(envelope)->get_SpatialReference(reference.out());
-  return boxText(envelope) + L"|" + systemText(reference.get());
+  return boxText(envelope) + L"|" + storedReference(reference.get());
 }
 bool restoreBox(const String& text, ComPtr<IEnvelope>& envelope) {
   const int bar = text.Find(L'|');
   WKSEnvelope box;
-  if (bar < 0 || !readBox(text.Left(bar), box)) return false;
+  ComPtr<ISpatialReference> reference;
+  if (bar < 0 || !readBox(text.Left(bar), box, storedNumberFrom)) return false;
   const String system = text.Mid(bar + 1);
-  const auto reference = system.IsEmpty() ? nullptr : spatialReferenceOf(system.str());
-  if (!system.IsEmpty() && !reference) return false;
+  if (!system.IsEmpty() && !restoreReference(system, reference)) return false;
   envelope = makeEnvelope(box, reference.get());
   return true;
 }
@@ -165,10 +226,16 @@ class GPPoint final : public Object<TextValue, IGPPoint> {
   HRESULT PutCoords(double x, double y) override { return at_ = {x, y}, setFilled(), S_OK; }
 
  protected:
-  String format() const override { return writeNumbers({at_.X, at_.Y}); }
+  String format() const override { return writeNumbers(std::array{at_.X, at_.Y}); }
   bool parse(const String& text) override {
     std::vector<double> numbers;
     if (!readNumbers(text, numbers) || numbers.size() != 2) return false;
+    at_ = {numbers[0], numbers[1]};
+    return true;
+  }
+  bool restore(const String& text) override {
+    std::vector<double> numbers;
+    if (!readNumbers(text, numbers, storedNumberFrom) || numbers.size() != 2) return false;
     at_ = {numbers[0], numbers[1]};
     return true;
   }
@@ -176,16 +243,6 @@ class GPPoint final : public Object<TextValue, IGPPoint> {
  private:
   WKSPoint at_;
 };
-
-// The text is the system's well-known text; a code ("4326") or a name of the register is read too.
-// A factory code, or well-known text.
-bool readSystem(const String& text, ComPtr<ISpatialReference>& reference) {
-  const std::int32_t code = text.AsLong();
-  const auto found = code > 0 && std::to_wstring(code) == text.str() ? spatialReferenceOf(code)
-                                                                     : spatialReferenceOf(text.str());
-  if (found) reference = found;
-  return static_cast<bool>(found);
-}
 
 class GPSpatialReference final : public Object<TextValue, IGPSpatialReference> {
  public:
@@ -203,6 +260,8 @@ class GPSpatialReference final : public Object<TextValue, IGPSpatialReference> {
  protected:
   String format() const override { return systemText(reference_.get()); }
   bool parse(const String& text) override { return readSystem(text, reference_); }
+  String stored() const override { return storedReference(reference_.get()); }
+  bool restore(const String& text) override { return restoreReference(text, reference_); }
 
  private:
   ComPtr<ISpatialReference> reference_;
@@ -231,6 +290,8 @@ class GPCoordinateSystem final : public Object<TextValue, IGPCoordinateSystem, I
  protected:
   String format() const override { return systemText(reference_.get()); }
   bool parse(const String& text) override { return readSystem(text, reference_); }
+  String stored() const override { return storedReference(reference_.get()); }
+  bool restore(const String& text) override { return restoreReference(text, reference_); }
 
  private:
   ComPtr<ISpatialReference> reference_;

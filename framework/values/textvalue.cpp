@@ -1,5 +1,7 @@
 #include "framework/values/textvalue.h"
 
+#include <limits>
+
 #include "platform/com/createinstance.h"
 #include "platform/gp/messages.h"
 
@@ -14,6 +16,15 @@ bool numberFrom(const String& text, double& number) {
   if (FAILED(VariantChangeTypeEx(&value, &value, LOCALE_INVARIANT, 0, VT_R8))) return false;
   number = value.dblVal;
   return true;
+}
+
+bool storedNumberFrom(const String& text, double& number) {
+  constexpr double infinity = std::numeric_limits<double>::infinity();
+  const bool isNegative = text.Left(1) == L"-";
+  const String word = isNegative ? text.Mid(1) : text;
+  if (word == L"nan") return number = std::numeric_limits<double>::quiet_NaN(), true;
+  if (word == L"inf") return number = isNegative ? -infinity : infinity, true;
+  return numberFrom(text, number);
 }
 
 HRESULT answerWrongValue(IGPMessage** message) {

@@ -53,6 +53,8 @@ class TextValue : public GPValue {
 
 // The number that a text is, written with a point as ToString writes it; false when it is none.
 bool numberFrom(const String& text, double& number);
+// The same for stored texts: there it may also be none, or infinite.
+bool storedNumberFrom(const String& text, double& number);
 
 // A message that a text or a value does not fit.
 HRESULT answerWrongValue(IGPMessage** message);

@@ -1,6 +1,7 @@
 // Lengths and areas with their units: "10 Kilometers", "2.5 SquareMiles".
 
 #include "framework/values/textvalue.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 
 namespace qiro {
@@ -50,9 +51,10 @@ String areaName(std::int32_t code) {
 }
 
 // "12.5 Name": the number, and what stands behind it; a bare number has the unknown unit.
-bool split(const String& text, double& number, String& unit) {
+using NumberReader = bool(const String& text, double& number);
+bool split(const String& text, NumberReader& readNumber, double& number, String& unit) {
   const int blank = text.Find(L' ');
-  if (!numberFrom(blank < 0 ? text : text.Left(blank), number)) return false;
+  if (!readNumber(blank < 0 ? text : text.Left(blank), number)) return false;
   unit = blank < 0 ? String(L"Unknown") : text.Mid(blank + 1);
   unit.Trim();
   return true;
@@ -63,38 +65,42 @@ String join(double number, const String& unit) { return ToString(number) + L" " 
 class GPLinearUnit final : public Object<TextValue, IGPLinearUnit> {
  public:
   GPLinearUnit() : Object(CLSID_GPLinearUnit, L"GPLinearUnit") {}
-  HRESULT get_Value(double* value) override { return value ? (*value = value_, S_OK) : E_POINTER; }
+  HRESULT get_Value(double* value) override { return answerValue(number(), value); }
   HRESULT put_Value(double value) override { return value_ = value, setFilled(), S_OK; }
   HRESULT get_Units(qiroUnits* units) override { return units ? (*units = units_, S_OK) : E_POINTER; }
   HRESULT put_Units(qiroUnits units) override {
     if (!lengthUnit(units)) return E_INVALIDARG;
-    units_ = units;
+    value_ = number(), units_ = units;
     setFilled();
     return S_OK;
   }
   HRESULT ConvertTo(qiroUnits units, double* value) override {
     if (!value) return E_POINTER;
     if (metresOf(units_) == 0 || metresOf(units) == 0) return E_FAIL;
-    *value = ConvertUnits(value_, units_, units);
+    *value = ConvertUnits(number(), units_, units);
     return S_OK;
   }
 
  protected:
   String format() const override { return join(value_, lengthUnit(units_)->name); }
-  bool parse(const String& text) override {
-    double number = 0;
+  bool parse(const String& text) override { return read(text, numberFrom); }
+  bool restore(const String& text) override { return read(text, storedNumberFrom); }
+
+ private:
+  double number() const { return isEmpty() ? 0 : value_; }  // what an emptied value held does not count
+  bool read(const String& text, NumberReader& readNumber) {
+    double value = 0;
     String unit;
-    if (!split(text, number, unit)) return false;
+    if (!split(text, readNumber, value, unit)) return false;
     for (const UnitName& row : kLengths) {
       if (unit.CompareNoCase(row.name) != 0) continue;
-      value_ = number;
+      value_ = value;
       units_ = static_cast<qiroUnits>(row.code);
       return true;
     }
     return false;
   }
 
- private:
   double value_ = 0;
   qiroUnits units_ = qiroUnknownUnits;
 };
@@ -102,12 +108,12 @@ class GPLinearUnit final : public Object<TextValue, IGPLinearUnit> {
 class GPArealUnit final : public Object<TextValue, IGPArealUnit> {
  public:
   GPArealUnit() : Object(CLSID_GPArealUnit, L"GPArealUnit") {}
-  HRESULT get_Value(double* value) override { return value ? (*value = value_, S_OK) : E_POINTER; }
+  HRESULT get_Value(double* value) override { return answerValue(number(), value); }
   HRESULT put_Value(double value) override { return value_ = value, setFilled(), S_OK; }
   HRESULT get_Units(std::int32_t* units) override { return units ? (*units = units_, S_OK) : E_POINTER; }
   HRESULT put_Units(std::int32_t units) override {
     if (units != qiroUnknownAreaUnits && squareMetres(units) == 0) return E_INVALIDARG;
-    units_ = units;
+    value_ = number(), units_ = units;
     setFilled();
     return S_OK;
   }
@@ -115,19 +121,24 @@ class GPArealUnit final : public Object<TextValue, IGPArealUnit> {
     if (!value) return E_POINTER;
     const double from = squareMetres(units_), to = squareMetres(units);
     if (from == 0 || to == 0) return E_FAIL;
-    *value = units == units_ ? value_ : value_ * from / to;
+    *value = units == units_ ? number() : number() * from / to;
     return S_OK;
   }
 
  protected:
   String format() const override { return join(value_, areaName(units_)); }
-  bool parse(const String& text) override {
-    double number = 0;
+  bool parse(const String& text) override { return read(text, numberFrom); }
+  bool restore(const String& text) override { return read(text, storedNumberFrom); }
+
+ private:
+  double number() const { return isEmpty() ? 0 : value_; }  // what an emptied value held does not count
+  bool read(const String& text, NumberReader& readNumber) {
+    double value = 0;
     String unit;
-    if (!split(text, number, unit)) return false;
+    if (!split(text, readNumber, value, unit)) return false;
     const auto take = [&](std::int32_t code) {
       if (unit.CompareNoCase(areaName(code)) != 0) return false;
-      value_ = number;
+      value_ = value;
       units_ = code;
       return true;
     };
@@ -138,7 +149,6 @@ class GPArealUnit final : public Object<TextValue, IGPArealUnit> {
     return false;
   }
 
- private:
   double value_ = 0;
   std::int32_t units_ = qiroUnknownAreaUnits;
 };

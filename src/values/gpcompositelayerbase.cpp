@@ -100,13 +100,17 @@ HRESULT GPCompositeLayerBase::get_Extent(IEnvelope** extent) {
   if (!extent) return E_POINTER;
   *extent = nullptr;
   ComPtr<IEnvelope> all;
+  ComPtr<ISpatialReference> reference;  // the group's own: its members may have others
+  get_SpatialReference(reference.out());
   for (const auto& child : elementsOf<IDEGeoDataset>(children_)) {
     ComPtr<IEnvelope> one;
     if (!child || FAILED(child->get_Extent(one.out())) || !one) continue;
+    const auto own = cloneOf(one);
+    if (const auto area = query<IGeometry>(own); area && reference) area->Project(reference.get());
     if (all) {
-      all->Union(one.get());
+      all->Union(own.get());
     } else {
-      all = cloneOf(one);
+      all = own;
     }
   }
   RETURN_IF_FAILED(all.copyTo(extent));

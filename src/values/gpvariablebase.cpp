@@ -11,7 +11,10 @@ constexpr short kStreamVersion = 1;
 
 HRESULT GPVariableBase::get_Name(BSTR* name) { return answerText(name_.view(), name); }
 HRESULT GPVariableBase::put_Name(const wchar_t* name) { return name_ = name, SetModified(true), S_OK; }
-HRESULT GPVariableBase::get_Value(IGPValue** value) { return cloneOf(value_).copyTo(value); }
+// Variables are shared, also where one stands in another.
+HRESULT GPVariableBase::get_Value(IGPValue** value) {
+  return (query<IGPVariable>(value_) ? value_ : cloneOf(value_)).copyTo(value);
+}
 HRESULT GPVariableBase::putref_Value(IGPValue* value) { return value_ = value, SetModified(true), S_OK; }
 HRESULT GPVariableBase::get_DataType(IGPDataType** type) { return dataType_.copyTo(type); }
 HRESULT GPVariableBase::putref_DataType(IGPDataType* type) {

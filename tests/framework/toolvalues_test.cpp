@@ -8,6 +8,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/tables.h"
@@ -171,6 +172,120 @@ TEST_F(ToolValues, AreOfTheTypeThatTheToolReads) {
   EXPECT_EQ(number, 7);
   EXPECT_EQ(run(parameterOf(L"in", L"GPString", nullptr), seven), "");
   EXPECT_EQ(text, L"7");
+}
+
+ComPtr<IGPValue> variableOf(const ComPtr<IGPValue>& value) {
+  const auto variable = create<IGPVariable>(CLSID_GPVariable);
+  variable->putref_Value(value.get());
+  return query<IGPValue>(variable);
+}
+
+// A value means the same wherever it stands: alone, in a model's variable, in a list or in a table.
+TEST_F(ToolValues, MeanTheSameWhereverTheyStand) {
+  createPoints(L"points", 4);
+  const std::wstring blanks = folder.file(L"two words");
+  std::filesystem::create_directory(folder.path() / "two words");
+  const auto some = create<IGPValue>(CLSID_GPFeatureLayer);
+  query<IGPLayer>(some)->put_NameString((gdb() + L"/points").c_str());
+  query<IGPFeatureLayer>(some)->put_WhereClause(L"NUM < 2");
+  const auto listOf = [](std::initializer_list<ComPtr<IGPValue>> members) {
+    const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
+    for (const auto& member : members) list->AddValue(member.get());
+    return query<IGPValue>(list);
+  };
+  const auto text = [](const std::wstring& content) { return test::valueOf(L"GPString", content.c_str()); };
+  const auto table = create<IGPValueTableType>(CLSID_GPValueTableType);
+  table->AddDataType(dataTypeByName(L"GPString").get(), L"Path", 0, nullptr);
+  table->AddDataType(dataTypeByName(L"GPDouble").get(), L"Size", 0, nullptr);
+  table->AddDataType(dataTypeByName(L"GPString").get(), L"Cap", 0, nullptr);
+  const auto caps = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+  caps->AddStringCode(L"1", L"ROUND"), caps->AddStringCode(L"B", L"FLAT");
+  const auto domains = create<IGPCompositeDomain>(CLSID_GPCompositeDomain);
+  domains->AddDomain(nullptr), domains->AddDomain(nullptr), domains->AddDomain(query<IGPDomain>(caps).get());
+  const auto ofTable = parameterOf(L"in", L"GPString", nullptr);
+  query<IGPParameterEdit>(ofTable)->putref_DataType(query<IGPDataType>(table).get());
+  query<IGPParameterEdit>(ofTable)->putref_Domain(query<IGPDomain>(domains).get());
+
+  String received;
+  std::int32_t rows = -1;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value, member;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    received = test::textOf(value);
+    if (const auto list = query<IGPMultiValue>(value)) list->get_Value(0, member.out());
+    if (const auto cells = query<IGPValueTable>(value)) cells->GetValue(0, 1, member.out());
+    if (const auto number = query<IGPDouble>(member ? member : value)) received += L" as a double";
+    ComPtr<ITable> data;
+    ComPtr<IQueryFilter> filter;
+    rows = -1;
+    if (query<IGPFeatureLayer>(member) &&
+        SUCCEEDED(utilities->DecodeTableView(member.get(), data.out(), filter.out())))
+      rows = test::count(data.get(), filter.get());
+  };
+  const struct {
+    ComPtr<IGPParameter> parameter;
+    Variant given;
+    std::wstring received;
+    int rows = -1;
+  } cases[] = {
+      {parameterOf(L"in", L"GPDouble", nullptr), variableOf(test::valueOf(L"GPLong", L"7")).get(),
+       L"7 as a double"},
+      {parameterOf(L"in", L"GPDouble", nullptr), variableOf(variableOf(text(L"7"))).get(), L"7 as a double"},
+      {parameterOf(L"in", L"GPString", nullptr), variableOf(text(L"%workspace%/x")).get(), blanks + L"/x"},
+      {parameterOf(L"in", L"GPMultiValue(GPDouble)", nullptr),
+       listOf({variableOf(test::valueOf(L"GPLong", L"7"))}).get(), L"7 as a double"},
+      {parameterOf(L"in", L"GPMultiValue(GPDouble)", nullptr), test::valueOf(L"GPLong", L"7").get(),
+       L"7 as a double"},
+      {parameterOf(L"in", L"GPMultiValue(GPSQLExpression)", nullptr), L"\"A LIKE '%workspace%'\"",
+       L"'A LIKE ''%workspace%'''"},
+      {parameterOf(L"in", L"GPMultiValue(GPFeatureLayer)", nullptr),
+       listOf({some, test::valueOf(L"GPFeatureLayer", L"%scratchFolder%/../city.gdb/points")}).get(), L"", 2},
+      {ofTable, L"%workspace%/x 7 flat", L"'" + blanks + L"/x' 7 B as a double"},
+  };
+  geoprocessor->SetEnvironment(L"workspace", Variant(blanks.c_str()));
+  geoprocessor->SetEnvironment(L"scratchWorkspace", Variant(folder.file(L"scratch").c_str()));
+  for (const auto& c : cases) {
+    EXPECT_EQ(run(c.parameter, c.given), "");
+    if (c.rows < 0) {
+      EXPECT_EQ(test::narrow(received.view()), test::narrow(c.received));
+    }
+    EXPECT_EQ(rows, c.rows);
+  }
+}
+
+// A model's variable stays what it is; that of an output leads to what was made.
+TEST_F(ToolValues, AVariableIsNotChangedByARun) {
+  test::copyData("shapefiles/russian", folder.path());
+  const GPSwitchDir elsewhere(folder.path().wstring().c_str());
+  const auto number = variableOf(test::valueOf(L"GPLong", L"7"));
+  const auto place = variableOf(test::valueOf(L"DEFeatureClass", L"russian"));
+  String path;
+  Given::parameters = [] {
+    return test::arrayOf<IGPParameter>(
+        {parameterOf(L"in", L"GPDouble", nullptr),
+         parameterOf(L"out", L"DEFeatureClass", nullptr, qiroGPParameterTypeRequired,
+                     qiroGPParameterDirectionOutput)});
+  };
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    GPFunctionBase::UnpackGPValue(values, 1, value.out());
+    path = test::textOf(value);
+  };
+  const auto main = query<IGeoProcessorImpl>(geoprocessor);
+  ComPtr<IGPTool> tool;
+  ComPtr<IArray> parameters;
+  ASSERT_OK(main->FindTool(L"Given_test", tool.out()));
+  ASSERT_OK(tool->get_ParameterInfo(parameters.out()));
+  query<IGPParameterEdit>(elementAt<IGPParameter>(parameters.get(), 0))->putref_Value(number.get());
+  query<IGPParameterEdit>(elementAt<IGPParameter>(parameters.get(), 1))->putref_Value(place.get());
+  ASSERT_OK(main->Execute(tool.get(), parameters.get(), nullptr, nullptr));
+  EXPECT_EQ(test::narrow(path.view()), test::narrow(gdb() + L"/russian"));
+  ComPtr<IGPValue> held, kept;
+  elementAt<IGPParameter>(parameters.get(), 0)->get_Value(held.out());
+  EXPECT_TRUE(isSameObject(held, number));
+  query<IGPVariable>(number)->get_Value(kept.out());
+  EXPECT_TRUE(query<IGPLong>(kept));
+  EXPECT_EQ(test::textOf(place), path);
 }
 
 // An area is that of numbers, or of data.

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <set>
 
 #include "platform/com/createinstance.h"
@@ -62,19 +63,32 @@ void describeDatabase(IGPValue& value) {
   query<IDEWorkspace>(&value)->put_WorkspaceType(qiroLocalDatabaseWorkspace);
 }
 
+void holdNoNumber(IGPValue& value) {
+  query<IGPDouble>(&value)->put_Value(std::numeric_limits<double>::quiet_NaN());
+}
+void holdEndlessLength(IGPValue& value) {
+  query<IGPLinearUnit>(&value)->put_Value(-std::numeric_limits<double>::infinity());
+}
+void holdEmptyArea(IGPValue& value) {
+  query<IGPExtent>(&value)->PutExtent(qiroGPExtentGiven, create<IEnvelope>(CLSID_Envelope).get());
+}
+
 const ValueCase kValues[] = {
     {CLSID_GPString, L"GPString", L"a 'b'; \u4e2d", L"A 'b'; \u4e2d"},
     {CLSID_GPSQLExpression, L"GPSQLExpression", L"\"LANES\" > 2", L"\"LANES\" > 3"},
     {CLSID_GPLong, L"GPLong", L"-2147483648", L"7", L"2147483648"},
     {CLSID_GPDouble, L"GPDouble", L"0.1", L"-3", L"three"},
+    {CLSID_GPDouble, L"GPDouble", L"0.1", L"-3", nullptr, holdNoNumber},
     {CLSID_GPBoolean, L"GPBoolean", L"true", L"false", L"maybe"},
     {CLSID_GPDate, L"GPDate", L"2013-03-04 10:11:12", L"2013-03-04", L"yesterday"},
     {CLSID_GPVariant, L"GPVariant", L"text", L"Text"},
     {CLSID_GPVariant, L"GPVariant", L"a date", L"text", nullptr, holdDate},
     {CLSID_GPVariant, L"GPVariant", L"an object", L"text", nullptr, holdLength},
     {CLSID_GPLinearUnit, L"GPLinearUnit", L"2.5 Kilometers", L"2.5 Meters", L"2.5 Parsecs"},
+    {CLSID_GPLinearUnit, L"GPLinearUnit", L"2 Meters", L"2 Feet", nullptr, holdEndlessLength},
     {CLSID_GPArealUnit, L"GPArealUnit", L"3 SquareMeters", L"3 Hectares", L"3 Meters"},
     {CLSID_GPExtent, L"GPExtent", L"1 2 3.5 4", L"MAXOF", L"4 3 2 1"},
+    {CLSID_GPExtent, L"GPExtent", L"1 2 3.5 4", L"MAXOF", nullptr, holdEmptyArea},
     {CLSID_GPEnvelope, L"GPEnvelope", L"1 2 3.5 4", L"1 2 3.5 5", L"1 2 3"},
     {CLSID_GPPoint, L"GPPoint", L"1.5 -2", L"1.5 2", L"1.5"},
     {CLSID_GPCellSize, L"analysis_cell_size", L"30", L"MINOF", L"-1"},
@@ -122,6 +136,35 @@ TEST_P(ValueClass, KeepsWhatItSaysOnEveryRoad) {
   test::expectCopiesAreTheirOwn(GetParam());
   test::expectStoredFormsGoRound(GetParam());
   test::expectDamagedStreamsAreRefused(GetParam());
+}
+
+// How coordinates are kept goes along with their system.
+TEST(ReferenceValues, KeepToleranceAndRange) {
+  const auto reference = spatialReferenceOf(3857);
+  query<ISpatialReferenceTolerance>(reference)->put_XYTolerance(0.25);
+  reference->SetDomain(-10, 10, -20, 20);
+  const auto value = create<IGPValue>(CLSID_GPSpatialReference);
+  query<IGPSpatialReference>(value)->putref_SpatialReference(reference.get());
+  const auto stored = query<IGPValue>(test::fromStoredForm(test::storedForm(value.get())));
+  for (const auto& copy : {cloneOf(value), stored, query<IGPValue>(test::throughXml(value.get()))}) {
+    ComPtr<ISpatialReference> kept;
+    double tolerance = 0, box[4] = {};
+    ASSERT_TRUE(copy);
+    query<IGPSpatialReference>(copy)->get_SpatialReference(kept.out());
+    query<ISpatialReferenceTolerance>(kept)->get_XYTolerance(&tolerance);
+    kept->GetDomain(&box[0], &box[1], &box[2], &box[3]);
+    EXPECT_EQ(tolerance, 0.25);
+    EXPECT_EQ(box[3], 20);
+  }
+}
+
+TEST(LinearUnit, AnEmptyOneHasNoNumber) {
+  const auto value = create<IGPLinearUnit>(CLSID_GPLinearUnit);
+  double number = 1;
+  value->put_Value(5);
+  query<IGPValue>(value)->Empty();
+  value->get_Value(&number);
+  EXPECT_EQ(number, 0);
 }
 
 ComPtr<IDETable> tableElement(const wchar_t* path, std::initializer_list<const wchar_t*> names) {

@@ -94,6 +94,23 @@ ComPtr<IUnknown> listOfTables() {
   return name;
 }
 
+// An older release knows the list, and not what is in it.
+ComPtr<IUnknown> listOfDataTables() {
+  const auto list = create<IGPMultiValueType>(CLSID_GPMultiValueType);
+  list->putref_MemberDataType(dataTypeByName(L"GPDataTable").get());
+  ComPtr<IName> name;
+  query<IGPDataType>(list)->get_FullName(name.out());
+  return name;
+}
+
+ComPtr<IUnknown> tableWithControl() {
+  const auto table = create<IGPValueTableType>(CLSID_GPValueTableType);
+  table->AddDataType(dataTypeByName(L"Field").get(), L"Sort field", 30, makeUid(CLSID_Array).get());
+  ComPtr<IName> name;
+  query<IGPDataType>(table)->get_FullName(name.out());
+  return name;
+}
+
 struct Case {
   const char* name;
   ComPtr<IUnknown> (*make)();
@@ -147,6 +164,8 @@ INSTANTIATE_TEST_SUITE_P(
                       Case{"DataTable", &dataTable, qiroTellixVersion93},
                       Case{"ValueTableTypeName", [] { return typeName(L"GPValueTable"); }},
                       Case{"ListOfTablesTypeName", &listOfTables},
+                      Case{"ListOfDataTablesTypeName", &listOfDataTables},
+                      Case{"TableWithControlTypeName", &tableWithControl},
                       Case{"DataTableTypeName", [] { return typeName(L"GPDataTable"); },
                            qiroTellixVersion93}),
     [](const auto& test) { return test.param.name; });
