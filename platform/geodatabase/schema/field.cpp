@@ -176,6 +176,7 @@ HRESULT Field::Load(IStream* stream) {
 }
 
 HRESULT Field::Serialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
   RETURN_IF_FAILED(data->SetTypeName(L"Field"));
   RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
   RETURN_IF_FAILED(data->AddText(L"Name", info_.name.c_str()));
@@ -196,6 +197,7 @@ HRESULT Field::Serialize(IXMLSerializeData* data) {
 }
 
 HRESULT Field::Deserialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
   const auto with = [&](const wchar_t* name, auto read) -> HRESULT {
     std::int32_t index = -1;
     RETURN_IF_FAILED(data->Find(name, &index));

@@ -152,6 +152,7 @@ HRESULT Fields::Load(IStream* stream) {
 }
 
 HRESULT Fields::Serialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
   RETURN_IF_FAILED(data->SetTypeName(L"Fields"));
   RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
   const auto array = create<IArray>(CLSID_Array);
@@ -165,6 +166,7 @@ HRESULT Fields::Serialize(IXMLSerializeData* data) {
 }
 
 HRESULT Fields::Deserialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
   std::int32_t index = -1;
   RETURN_IF_FAILED(data->Find(L"FieldArray", &index));
   if (index < 0) return DeleteAllFields();

@@ -7,6 +7,7 @@
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
@@ -64,21 +65,34 @@ class GeometryDef final : public ValueObject<GeometryDef, IGeometryDef, IGeometr
   HRESULT GetClassID(CLSID* classId) override { return answerValue(CLSID_GeometryDef, classId); }
   HRESULT IsDirty() override { return S_FALSE; }
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
+    RETURN_IF_FAILED(writeLateVersion(stream, streamVersion));
     RETURN_IF_FAILED(KelStreamWrite(stream, type_));
     RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint8_t>((z_ ? 1 : 0) | (m_ ? 2 : 0))));
-    return SaveObject(reference_.get(), stream, clearDirty);
+    RETURN_IF_FAILED(SaveObject(reference_.get(), stream, clearDirty));
+    RETURN_IF_FAILED(KelStreamWrite(stream, points_));
+    RETURN_IF_FAILED(KelStreamWrite(stream, gridCount_));
+    return KelStreamWrite(stream, grids_.data(), sizeof grids_);
   }
   HRESULT Load(IStream* stream) override {
+    short version = 0;
     std::uint8_t aware = 0;
+    RETURN_IF_FAILED(readLateVersion(stream, streamVersion, &version));
     RETURN_IF_FAILED(KelStreamRead(stream, &type_));
     RETURN_IF_FAILED(KelStreamRead(stream, &aware));
     z_ = aware & 1;
     m_ = aware & 2;
-    return LoadObject(reference_, stream);
+    RETURN_IF_FAILED(LoadObject(reference_, stream));
+    if (version == 0) return S_OK;
+    std::int32_t grids = 0;
+    RETURN_IF_FAILED(KelStreamRead(stream, &points_));
+    RETURN_IF_FAILED(KelStreamRead(stream, &grids));
+    RETURN_IF_FAILED(KelStreamRead(stream, grids_.data(), sizeof grids_));
+    return put_GridCount(grids);
   }
   HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
 
  private:
+  static constexpr short streamVersion = 1;
   static constexpr std::int32_t mostGrids = 3;
   bool isGrid(std::int32_t index) const { return index >= 0 && index < mostGrids; }
 

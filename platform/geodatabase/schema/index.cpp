@@ -2,11 +2,13 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/indexobject.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
+constexpr short streamVersion = 1;
 const ClassRegistration registration = registerClass<Index>(CLSID_Index, L"qiro.Index");
-}
+}  // namespace
 
 bool Index::equals(const Index& other) const {
   VARIANT_BOOL equal = VARIANT_FALSE;
@@ -34,6 +36,7 @@ HRESULT Index::putref_Fields(IFields* fields) {
 }
 
 HRESULT Index::Save(IStream* stream, BOOL clearDirty) {
+  RETURN_IF_FAILED(writeLateVersion(stream, streamVersion));
   RETURN_IF_FAILED(WriteString(stream, name_.c_str()));
   RETURN_IF_FAILED(KelStreamWrite(stream, unique_));
   RETURN_IF_FAILED(KelStreamWrite(stream, ascending_));
@@ -41,9 +44,11 @@ HRESULT Index::Save(IStream* stream, BOOL clearDirty) {
 }
 
 HRESULT Index::Load(IStream* stream) {
+  short version = 0;
   BString name;
   bool unique = false, ascending = false;
   ComPtr<IFields> fields;
+  RETURN_IF_FAILED(readLateVersion(stream, streamVersion, &version));
   RETURN_IF_FAILED(ReadString(stream, name));
   RETURN_IF_FAILED(KelStreamRead(stream, &unique));
   RETURN_IF_FAILED(KelStreamRead(stream, &ascending));

@@ -5,9 +5,12 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
+
+constexpr short streamVersion = 1;
 
 const ClassRegistration registration = registerClass<FIDSet>(CLSID_FIDSet, L"qiro.FIDSet");
 const XmlTypeRegistration xmlRegistration(L"FIDSet", CLSID_FIDSet);
@@ -130,13 +133,16 @@ HRESULT FIDSet::Difference(IFIDSet* other, IFIDSet** result) {
 
 HRESULT FIDSet::Save(IStream* stream, BOOL) {
   const std::vector<std::int32_t>& ids = ids_.list();
+  RETURN_IF_FAILED(writeLateVersion(stream, streamVersion));
   RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::int32_t>(ids.size())));
   return KelStreamWrite(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof(std::int32_t)));
 }
 
 HRESULT FIDSet::Load(IStream* stream) {
+  short version = 0;
   std::int32_t count = 0;
   ULARGE_INTEGER left = 0;
+  RETURN_IF_FAILED(readLateVersion(stream, streamVersion, &version));
   RETURN_IF_FAILED(KelStreamRead(stream, &count));
   RETURN_IF_FAILED(bytesLeft(stream, &left));
   if (count < 0 || static_cast<ULARGE_INTEGER>(count) * sizeof(std::int32_t) > left) {
@@ -151,6 +157,7 @@ HRESULT FIDSet::Load(IStream* stream) {
 }
 
 HRESULT FIDSet::Serialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
   RETURN_IF_FAILED(data->SetTypeName(L"FIDSet"));
   RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
   for (const std::int32_t id : ids_.list()) RETURN_IF_FAILED(data->AddInteger(L"Int", id));
@@ -158,6 +165,7 @@ HRESULT FIDSet::Serialize(IXMLSerializeData* data) {
 }
 
 HRESULT FIDSet::Deserialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
   std::int32_t count = 0;
   RETURN_IF_FAILED(data->get_Count(&count));
   return answer([&] {

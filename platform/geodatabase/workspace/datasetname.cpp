@@ -8,9 +8,12 @@
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
+
+constexpr short streamVersion = 1;
 
 struct NameKind {
   qiroDatasetType type;
@@ -257,17 +260,21 @@ HRESULT DatasetName::Open(IUnknown** object) {
 
 HRESULT DatasetName::Save(IStream* stream, BOOL clearDirty) {
   recall();
+  RETURN_IF_FAILED(writeLateVersion(stream, streamVersion));
   RETURN_IF_FAILED(WriteString(stream, name_.c_str()));
   RETURN_IF_FAILED(WriteString(stream, category_.c_str()));
   RETURN_IF_FAILED(WriteString(stream, shapeField_.c_str()));
   RETURN_IF_FAILED(KelStreamWrite(stream, featureType_));
   RETURN_IF_FAILED(KelStreamWrite(stream, shapeType_));
   RETURN_IF_FAILED(SaveObject(workspace_.get(), stream, clearDirty));
-  return SaveObject(featureDataset_.get(), stream, clearDirty);
+  RETURN_IF_FAILED(SaveObject(featureDataset_.get(), stream, clearDirty));
+  return WriteString(stream, rasterField_.c_str());
 }
 
 HRESULT DatasetName::Load(IStream* stream) {
-  BString name, category, shapeField;
+  short version = 0;
+  BString name, category, shapeField, rasterField;
+  RETURN_IF_FAILED(readLateVersion(stream, streamVersion, &version));
   RETURN_IF_FAILED(ReadString(stream, name));
   RETURN_IF_FAILED(ReadString(stream, category));
   RETURN_IF_FAILED(ReadString(stream, shapeField));
@@ -275,7 +282,11 @@ HRESULT DatasetName::Load(IStream* stream) {
   RETURN_IF_FAILED(KelStreamRead(stream, &shapeType_));
   RETURN_IF_FAILED(LoadObject(workspace_, stream));
   RETURN_IF_FAILED(LoadObject(featureDataset_, stream));
-  return answer([&] { name_ = name.view(), category_ = category.view(), shapeField_ = shapeField.view(); });
+  if (version > 0) RETURN_IF_FAILED(ReadString(stream, rasterField));
+  return answer([&] {
+    name_ = name.view(), category_ = category.view();
+    shapeField_ = shapeField.view(), rasterField_ = rasterField.view();
+  });
 }
 
 }  // namespace

@@ -5,10 +5,12 @@
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
 
+constexpr short streamVersion = 1;
 constexpr const wchar_t* kServerProgId = L"qiroDataSourcesGDB.PldWorkspaceFactory";
 
 class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, IName, IPersistStream> {
@@ -113,6 +115,7 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, I
   HRESULT IsDirty() override { return S_FALSE; }
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
     return answer([&] {
+      check(writeLateVersion(stream, streamVersion));
       check(WriteString(stream, path().c_str()));
       check(WriteString(stream, progId_.c_str()));
       check(WriteString(stream, browseName_.c_str()));
@@ -121,7 +124,9 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, I
     });
   }
   HRESULT Load(IStream* stream) override {
+    short version = 0;
     BString path, progId, browseName;
+    RETURN_IF_FAILED(readLateVersion(stream, streamVersion, &version));
     RETURN_IF_FAILED(ReadString(stream, path));
     RETURN_IF_FAILED(ReadString(stream, progId));
     RETURN_IF_FAILED(ReadString(stream, browseName));

@@ -8,14 +8,19 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/fields.h"
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/objects/xmlpropertyset.h"
 #include "platform/os/files.h"
 #include "platform/text/objectstream.h"
 #include "platform/xml/serializer.h"
+#include "tests/support/environment.h"
 
 namespace qiro {
 namespace {
@@ -140,6 +145,83 @@ TEST(StoredObjects, EveryClassComesBackAsItWas) {
     ASSERT_EQ(save(object.get(), bytes), S_OK);
     ASSERT_EQ(load(bytes, bytes.size(), complete), S_OK);
     roundTrip(complete.get());
+  }
+}
+
+TEST(StoredObjects, EveryClassBeginsWithAVersionAndRefusesANewerOne) {
+  constexpr std::size_t start = sizeof(CLSID) + sizeof(std::int32_t);  // where the object's own stream begins
+  for (const auto& [name, object] : newObjects()) {
+    if (query<IXmlPropertySet>(object)) continue;  // XML has its own ways
+    Bytes bytes;
+    ComPtr<IUnknown> loaded;
+    ASSERT_EQ(save(object.get(), bytes), S_OK) << name;
+    EXPECT_TRUE(bytes[start] > 0 && bytes[start] < 20 && bytes[start + 1] == 0) << name << " has no version";
+    bytes[start] = 20;
+    EXPECT_TRUE(FAILED(load(bytes, bytes.size(), loaded))) << name;
+  }
+}
+
+// Their streams had no version in the first release.
+std::vector<ComPtr<IUnknown>> lateVersioned() {
+  std::vector<ComPtr<IUnknown>> objects;
+  const auto file = create<IFileName>(CLSID_FileName);
+  file->put_Path(L"/town/plan.txt");
+  objects.push_back(file);
+  const auto place = create<IWorkspaceName>(CLSID_WorkspaceName);
+  place->put_PathName(L"/town/a.gdb");
+  objects.push_back(place);
+  for (const CLSID& kind : {CLSID_TableName, CLSID_FeatureClassName, CLSID_FeatureDatasetName,
+                            CLSID_RelationshipClassName, CLSID_RasterDatasetName, CLSID_RasterCatalogName}) {
+    const auto name = create<IDatasetName>(kind);
+    name->put_Name(L"roads");
+    name->putref_WorkspaceName(place.get());
+    objects.push_back(name);
+  }
+  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  definition->put_GeometryType(qiroGeometryPolyline);
+  definition->put_HasZ(VARIANT_TRUE);
+  definition->putref_SpatialReference(spatialReferenceOf(4326).get());
+  objects.push_back(definition);
+  const auto field = create<IFieldEdit>(CLSID_Field);
+  field->put_Name(L"NAME");
+  field->put_Type(qiroFieldTypeString);
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  fields->AddField(query<IField>(field).get());
+  const auto index = create<IIndexEdit>(CLSID_Index);
+  index->put_Name(L"ByName");
+  index->put_IsUnique(VARIANT_TRUE);
+  index->putref_Fields(query<IFields>(fields).get());
+  objects.push_back(index);
+  const auto ids = create<IFIDSet>(CLSID_FIDSet);
+  ids->Add(7), ids->Add(3);
+  objects.push_back(ids);
+  return objects;
+}
+
+TEST(StoredObjects, OfTheFirstReleaseAreReadAsTheyAre) {
+  std::string content;
+  ComPtr<IUnknown> loaded;
+  const test::TemporaryFolder folder;
+  test::copyData("firstrelease/objects", folder.path());
+  ASSERT_TRUE(readFile(folder.file(L"objects.stored"), content));
+  const Bytes bytes(content.begin(), content.end());
+  ASSERT_EQ(load(bytes, bytes.size(), loaded), S_OK);
+  const auto list = query<IArray>(loaded);
+  const auto expected = lateVersioned();
+  ASSERT_EQ(countOf(list.get()), static_cast<std::int32_t>(expected.size()));
+  for (std::int32_t i = 0; i < countOf(list.get()); ++i) {
+    const auto& wanted = expected[static_cast<std::size_t>(i)];
+    EXPECT_TRUE(isEqualObject(elementAt<IUnknown>(list.get(), i).get(), wanted.get())) << i;
+    roundTrip(wanted.get());
+  }
+}
+
+TEST(StoredObjects, NeedADocumentToWriteTo) {
+  for (const auto& [name, object] : newObjects()) {
+    const auto xml = query<IXMLSerialize>(object);
+    if (!xml) continue;
+    EXPECT_EQ(xml->Serialize(nullptr), E_POINTER) << name;
+    EXPECT_EQ(xml->Deserialize(nullptr), E_POINTER) << name;
   }
 }
 
