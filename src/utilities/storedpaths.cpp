@@ -87,15 +87,12 @@ class StoredPaths {
     if (const auto table = query<IGPValueTable>(value)) return changeTable(table.get());
     if (query<IGPPathlessValue>(value)) return changeStored(query<IGPStoredPath>(value).get());
     if (const auto element = query<IDataElement>(value)) return changeElement(element.get());
-    if (const auto layer = query<IGPLayer>(value)) {
-      ComPtr<IDataElement> element;
-      layer->get_DataElement(element.out());
-      return changeElement(element.get());
-    }
+    if (const auto layer = query<IGPLayer>(value)) return changeLayer(layer.get());
     if (const auto view = query<IGPTableView>(value)) {
       ComPtr<IDETable> element;
       view->get_DETable(element.out());
-      return changeElement(query<IDataElement>(element).get());
+      changeElement(query<IDataElement>(element).get());
+      return changeName(view.get());
     }
     if (const auto mapping = query<IGPFieldMapping>(value)) changeMapping(mapping.get());
   }
@@ -147,6 +144,25 @@ class StoredPaths {
     ComPtr<IArray> children;
     if (changed.withChildren) element->get_Children(children.out());
     for (const auto& child : elementsOf<IGPValue>(children)) change(child.get());
+  }
+
+  void changeLayer(IGPLayer* layer) const {
+    ComPtr<IDataElement> element;
+    layer->get_DataElement(element.out());
+    changeElement(element.get());
+    changeName(layer);
+    ComPtr<IArray> children;
+    if (const auto group = query<IGPCompositeLayer>(layer)) group->get_Children(children.out());
+    for (const auto& child : elementsOf<IGPValue>(children)) change(child.get());
+  }
+
+  // Layers and tables are named by a map, or by the path of a layer file or a dataset.
+  template <class Named>
+  void changeName(Named* value) const {
+    BString name;
+    if (FAILED(value->get_NameString(name.out()))) return;
+    const NewPath changed = convert_(base_, name.c_str());
+    if (!changed.path.IsEmpty()) value->put_NameString(changed.path);
   }
 
   // Each field map names the tables that its fields come from.

@@ -92,6 +92,40 @@ TEST(StoredPaths, AreFoundInEverythingThatHoldsThem) {
   EXPECT_EQ(pathOf(joined.get()), L".\\joined.dbf");
 }
 
+TEST(StoredPaths, OfLayerFilesAndDatasetsThatLayersAreNamedBy) {
+  const struct {
+    const wchar_t *name, *relative;
+  } cases[] = {
+      {L"/town/maps/roads.lyr", L".\\maps\\roads.lyr"},
+      {L"/town/b.gdb/roads", L".\\b.gdb\\roads"},
+      {L"Roads", L"Roads"},  // of a map
+      {L"Transport\\Roads", L"Transport\\Roads"},
+  };
+  for (const wchar_t* const type : {L"GPFeatureLayer", L"GPTableView", L"GPGroupLayer", L"GPLayer"}) {
+    for (const auto& each : cases) {
+      ComPtr<IGPValue> value;
+      ComPtr<IGPMessage> message;
+      BString relative, full;
+      dataTypeByName(type)->CreateValue(L"", value.out());
+      value->SetAsText(each.name, message.out());
+      GeoprocessingUtil::ConvertToRelativePath(L"/town", value.get());
+      value->GetAsText(relative.out());
+      EXPECT_EQ(relative, each.relative) << type;
+      GeoprocessingUtil::ConvertToFullPath(L"/town", value.get());
+      value->GetAsText(full.out());
+      EXPECT_EQ(full, each.name) << type;
+    }
+  }
+  const auto group = create<IGPCompositeLayer>(CLSID_GPGroupLayer);
+  const auto member = create<IGPLayer>(CLSID_GPFeatureLayer);
+  BString name;
+  member->put_NameString(L"/town/maps/roads.lyr");
+  group->Add(member.get());
+  GeoprocessingUtil::ConvertToRelativePath(L"/town", query<IGPValue>(group).get());
+  member->get_NameString(name.out());
+  EXPECT_EQ(name, L".\\maps\\roads.lyr");
+}
+
 // A server that knows one folder.
 struct Places final : Object<IDataStoreRegistry> {
   inline static std::wstring known;
