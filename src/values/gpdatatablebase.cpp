@@ -108,6 +108,15 @@ HRESULT GPDataTableBase::GetValue(std::int32_t record, std::int32_t column, IGPV
   return at < cells.size() ? cells[at].copyTo(value) : S_OK;
 }
 
+HRESULT GPDataTableBase::GetRow(std::int32_t record, IArray** cells) {
+  if (!cells) return E_POINTER;
+  *cells = nullptr;
+  if (record < 0) return E_INVALIDARG;
+  if (static_cast<std::size_t>(record) >= records_.size())
+    records_.resize(static_cast<std::size_t>(record) + 1);
+  return ArrayOf(records_[static_cast<std::size_t>(record)]).copyTo(cells);
+}
+
 HRESULT GPDataTableBase::SetValue(std::int32_t record, std::int32_t column, IGPValue* value) {
   if (record < 0 || column < 0) return E_INVALIDARG;
   if (static_cast<std::size_t>(record) >= records_.size())

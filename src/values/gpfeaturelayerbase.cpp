@@ -31,10 +31,7 @@ GPFeatureLayerBase& GPFeatureLayerBase::operator=(const GPFeatureLayerBase& othe
 }
 GPFeatureLayerBase::~GPFeatureLayerBase() = default;
 
-void GPFeatureLayerBase::applyFieldInfo() {
-  setElement(source_->shown());
-  SetModified();
-}
+void GPFeatureLayerBase::ModifyFields() { setElement(source_->shown()); }
 
 HRESULT GPFeatureLayerBase::get_DEFeatureClass(IDEFeatureClass** out) {
   return query<IDEFeatureClass>(element()).copyTo(out);
@@ -51,13 +48,15 @@ HRESULT GPFeatureLayerBase::get_OriginalDE(IDETable** out) {
 }
 HRESULT GPFeatureLayerBase::putref_DataElement(IDataElement* element) {
   source_->original = element;
-  applyFieldInfo();
+  ModifyFields();
+  SetModified();
   return S_OK;
 }
 HRESULT GPFeatureLayerBase::get_FieldInfo(IGPFieldInfo** info) { return source_->fieldInfo.copyTo(info); }
 HRESULT GPFeatureLayerBase::putref_FieldInfo(IGPFieldInfo* info) {
   source_->fieldInfo = info;
-  applyFieldInfo();
+  ModifyFields();
+  SetModified();
   return S_OK;
 }
 HRESULT GPFeatureLayerBase::get_FIDSet(IFIDSet** ids) { return source_->ids.copyTo(ids); }

@@ -111,7 +111,7 @@ HRESULT GPParameterBase::Serialize(IXMLSerializeData* data) {
   RETURN_IF_FAILED(AddXmlDataTypeName(data, dataType_.get()));
   RETURN_IF_FAILED(AddXmlObject(data, L"GPDomain", domain_.get()));
   RETURN_IF_FAILED(AddXmlObject(data, kXmlValue, value_.get()));
-  RETURN_IF_FAILED(serializeDependencies(data));
+  RETURN_IF_FAILED(SerializeParamDependencies(data));
   RETURN_IF_FAILED(data->AddObject(L"ControlCLSID", makeUid(control_).get()));
   RETURN_IF_FAILED(data->AddText(L"DefaultEnvironmentName", environment_));
   RETURN_IF_FAILED(data->AddInteger(L"DisplayOrder", displayOrder_));
@@ -137,7 +137,7 @@ HRESULT GPParameterBase::Deserialize(IXMLSerializeData* data) {
   RETURN_IF_FAILED(ReadXmlDataTypeName(data, dataType_));
   RETURN_IF_FAILED(ReadXmlObject(data, L"GPDomain", L"GPDomain", domain_));
   RETURN_IF_FAILED(ReadXmlObject(data, kXmlValue, L"GPValue", value_));
-  deserializeDependencies(data);
+  RETURN_IF_FAILED(DeserializeParamDependencies(data));
   ComPtr<IUID> control;
   RETURN_IF_FAILED(ReadXmlObject(data, L"ControlCLSID", L"UID", control));
   control_ = guidOf(control.get());
@@ -152,7 +152,8 @@ HRESULT GPParameterBase::Deserialize(IXMLSerializeData* data) {
   return S_OK;
 }
 
-HRESULT GPParameterBase::serializeDependencies(IXMLSerializeData* data) {
+HRESULT GPParameterBase::SerializeParamDependencies(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
   if (dependencies_.empty()) return S_OK;
   const auto names = create<IStringArray>(CLSID_StrArray);
   if (!names) return E_FAIL;
@@ -160,16 +161,20 @@ HRESULT GPParameterBase::serializeDependencies(IXMLSerializeData* data) {
   return data->AddObject(L"ParamDependencies", names.get());
 }
 
-void GPParameterBase::deserializeDependencies(IXMLSerializeData* data) {
-  dependencies_.clear();
+HRESULT GPParameterBase::DeserializeParamDependencies(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  EmptyParamDependencies();
   ComPtr<IStringArray> names;
   std::int32_t count = 0;
-  if (ReadXmlObject(data, L"ParamDependencies", L"ArrayOfString", names) != S_OK || !names) return;
+  RETURN_IF_FAILED(ReadXmlObject(data, L"ParamDependencies", L"ArrayOfString", names));
+  if (!names) return S_OK;
   names->get_Count(&count);
   for (std::int32_t i = 0; i < count; ++i) {
     BString name;
-    if (SUCCEEDED(names->get_Element(i, name.out()))) AddDependency(name);
+    RETURN_IF_FAILED(names->get_Element(i, name.out()));
+    AddDependency(name);
   }
+  return S_OK;
 }
 
 }  // namespace qiro

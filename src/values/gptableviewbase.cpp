@@ -87,9 +87,10 @@ HRESULT GPTableViewBase::Describe(const wchar_t* name, VARIANT* value) {
 HRESULT GPTableViewBase::get_NameString(BSTR* name) { return GetAsText(name); }
 HRESULT GPTableViewBase::put_NameString(const wchar_t* name) { return name_ = name, SetModified(), S_OK; }
 HRESULT GPTableViewBase::get_DETable(IDETable** element) { return element_.copyTo(element); }
+void GPTableViewBase::ModifyFields() { element_ = query<IDETable>(source_->shown()); }
 HRESULT GPTableViewBase::putref_DETable(IDETable* element) {
   source_->original = query<IDataElement>(element);
-  element_ = query<IDETable>(source_->shown());
+  ModifyFields();
   SetModified();
   return S_OK;
 }
@@ -99,7 +100,7 @@ HRESULT GPTableViewBase::get_OriginalDE(IDETable** element) {
 HRESULT GPTableViewBase::get_FieldInfo(IGPFieldInfo** info) { return source_->fieldInfo.copyTo(info); }
 HRESULT GPTableViewBase::putref_FieldInfo(IGPFieldInfo* info) {
   source_->fieldInfo = info;
-  element_ = query<IDETable>(source_->shown());
+  ModifyFields();
   SetModified();
   return S_OK;
 }

@@ -160,19 +160,46 @@ HRESULT GPValueTableBase::get_DataType(std::int32_t index, IGPDataType** type) {
 
 HRESULT GPValueTableBase::AddDataType(IGPDataType* type) {
   if (!type) return E_POINTER;
-  // All cells of the column first: a failure leaves no record shorter than the others.
-  Record cells(records_.size());
-  for (auto& cell : cells) RETURN_IF_FAILED(makeValue(type, nullptr, cell.out()));
   columns_.push_back(type);
-  for (std::size_t record = 0; record < records_.size(); ++record) records_[record].push_back(cells[record]);
+  const HRESULT hr = AddColumn();
+  if (FAILED(hr)) columns_.pop_back();
+  return hr;
+}
+
+HRESULT GPValueTableBase::AddColumn() {
+  // All cells of the column first: a failure leaves no record shorter than the others.
+  std::vector<Record> longer = records_;
+  for (Record& record : longer) {
+    while (record.size() < columns_.size()) {
+      ComPtr<IGPValue> cell;
+      RETURN_IF_FAILED(makeValue(columns_[record.size()].get(), nullptr, cell.out()));
+      record.push_back(std::move(cell));
+    }
+  }
+  records_ = std::move(longer);
   return S_OK;
 }
 
 HRESULT GPValueTableBase::RemoveDataType(std::int32_t index) {
   if (!isPosition(index, columns_)) return E_INVALIDARG;
   columns_.erase(columns_.begin() + index);
-  for (Record& record : records_) record.erase(record.begin() + index);
+  return RemoveColumn(index);
+}
+
+HRESULT GPValueTableBase::RemoveColumn(std::int32_t column) {
+  if (column < 0) return E_INVALIDARG;
+  for (Record& record : records_)
+    if (isPosition(column, record)) record.erase(record.begin() + column);
   return S_OK;
+}
+
+HRESULT GPValueTableBase::get_ColumnCount(std::int32_t* count) { return get_DataTypeCount(count); }
+
+HRESULT GPValueTableBase::GetRow(std::int32_t record, IArray** cells) {
+  if (!cells) return E_POINTER;
+  *cells = nullptr;
+  const Record* const row = at(records_, record);
+  return row ? ArrayOf(*row).copyTo(cells) : E_INVALIDARG;
 }
 
 HRESULT GPValueTableBase::GetValue(std::int32_t record, std::int32_t column, IGPValue** value) {
@@ -184,7 +211,8 @@ HRESULT GPValueTableBase::GetValue(std::int32_t record, std::int32_t column, IGP
 }
 
 HRESULT GPValueTableBase::SetValue(std::int32_t record, std::int32_t column, IGPValue* value) {
-  if (!isPosition(record, records_) || !isPosition(column, columns_)) return E_INVALIDARG;
+  if (!isPosition(record, records_) || !isPosition(column, records_[static_cast<std::size_t>(record)]))
+    return E_INVALIDARG;
   records_[static_cast<std::size_t>(record)][static_cast<std::size_t>(column)] = value;
   return S_OK;
 }
@@ -227,9 +255,7 @@ HRESULT GPValueTableBase::RemoveRecord(std::int32_t record) {
 HRESULT GPValueTableBase::GetRecord(std::int32_t record, IArray** values) {
   if (!values) return E_POINTER;
   *values = nullptr;
-  if (columns_.empty()) return S_OK;
-  const Record* const row = at(records_, record);
-  return row ? ArrayOf(*row).copyTo(values) : E_INVALIDARG;
+  return columns_.empty() ? S_OK : GetRow(record, values);
 }
 
 HRESULT GPValueTableBase::RemoveValue(IGPValue* value) {

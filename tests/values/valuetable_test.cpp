@@ -20,6 +20,10 @@ constexpr DataTypeInfo kTestType{L"GPValueTable", L"Test Table", CLSID_GPValueTa
 class TestTable final : public Object<GPValueTableBase> {
  public:
   TestTable() : Object(kTestTable, L"GPValueTable") {}
+  using GPValueTableBase::AddColumn;
+  using GPValueTableBase::get_ColumnCount;
+  using GPValueTableBase::GetRow;
+  using GPValueTableBase::RemoveColumn;
 };
 class TestTableType final : public Object<GPValueTableTypeBase> {
  public:
@@ -33,6 +37,24 @@ HRESULT setText(IGPValueTable* table, const wchar_t* text, std::int32_t* error =
   const HRESULT hr = query<IGPValue>(table)->SetAsText(text, message.out());
   if (error) *error = errorOf(message);
   return hr;
+}
+
+TEST(ValueTable, HelpsDerivedClassesWithItsRecords) {
+  const auto table = make<TestTable>();
+  ComPtr<IArray> cells;
+  std::int32_t count = 0;
+  for (const wchar_t* const type : {L"GPString", L"GPLong"}) table->AddDataType(dataTypeByName(type).get());
+  ASSERT_EQ(setText(table.get(), L"a 1;b 2"), S_OK);
+  EXPECT_EQ(table->get_ColumnCount(&count), S_OK);
+  EXPECT_EQ(count, 2);
+  ASSERT_EQ(table->GetRow(1, cells.out()), S_OK);
+  EXPECT_EQ(test::textOf(elementAt<IGPValue>(cells.get(), 1)), L"2");
+  EXPECT_EQ(table->GetRow(2, cells.out()), E_INVALIDARG);
+  // Without its last cells a record is short, but whole again with new ones.
+  EXPECT_EQ(table->RemoveColumn(1), S_OK);
+  EXPECT_EQ(table->SetValue(0, 1, nullptr), E_INVALIDARG);
+  EXPECT_EQ(table->AddColumn(), S_OK);
+  EXPECT_EQ(textOf(table.get()), L"a #;b #");
 }
 
 TEST(ValueTable, ReadsWhatUsersType) {

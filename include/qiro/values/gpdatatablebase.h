@@ -66,6 +66,9 @@ class GPDataTableBase : public GPValue,
   virtual void OnMetadataChanged() {}
   virtual void OnSetAsText(const String&) {}
 
+  // The record's cells in a list of their own: SetValue changes one in the table, which grows up to the
+  // record.
+  HRESULT GetRow(std::int32_t record, IArray** cells);
   HRESULT SerializeRecords(IXMLSerializeData* data);
   HRESULT DeserializeRecords(IXMLSerializeData* data);
 

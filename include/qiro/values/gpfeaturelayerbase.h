@@ -55,8 +55,11 @@ class GPFeatureLayerBase : public GPLayerBase,
   HRESULT Serialize(IXMLSerializeData* data) override;
   HRESULT Deserialize(IXMLSerializeData* data) override;
 
+ protected:
+  // Shows the element as it was set, with the fields that the field information leaves.
+  void ModifyFields();
+
  private:
-  void applyFieldInfo();
   std::unique_ptr<TableSource> source_;
 };
 

@@ -81,12 +81,13 @@ class GPParameterBase : public IGPParameter3,
 
  protected:
   void SetModified(bool modified) { modified_ = modified; }
+  void EmptyParamDependencies() { dependencies_.clear(); }
+  HRESULT SerializeParamDependencies(IXMLSerializeData* data);
+  HRESULT DeserializeParamDependencies(IXMLSerializeData* data);
 
  private:
   HRESULT loadFields(IStream* stream, short version);
   HRESULT saveFields(IStream* stream, short version, BOOL clearDirty);
-  HRESULT serializeDependencies(IXMLSerializeData* data);
-  void deserializeDependencies(IXMLSerializeData* data);
 
   String name_;
   String displayName_;

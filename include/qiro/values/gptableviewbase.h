@@ -64,6 +64,10 @@ class GPTableViewBase : public GPValue,
   HRESULT Serialize(IXMLSerializeData* data) override;
   HRESULT Deserialize(IXMLSerializeData* data) override;
 
+ protected:
+  // Shows the element as it was set, with the fields that the field information leaves.
+  void ModifyFields();
+
  private:
   String name_;
   ComPtr<IDETable> element_;

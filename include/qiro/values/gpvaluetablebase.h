@@ -58,6 +58,13 @@ class GPValueTableBase : public GPValue, public IGPValueTable, public IGPValueEx
   HRESULT Deserialize(IXMLSerializeData* data) override;
 
  protected:
+  HRESULT get_ColumnCount(std::int32_t* count);
+  // The record's cells in a list of their own: SetValue changes one in the table.
+  HRESULT GetRow(std::int32_t record, IArray** cells);
+  // What follows in the records when a column has come behind the others, or one has gone: AddDataType and
+  // RemoveDataType call them.
+  HRESULT AddColumn();
+  HRESULT RemoveColumn(std::int32_t column);
   // A value of the column's type from a text; an empty one for null. A failure for an unknown column.
   HRESULT CreateValue(std::int32_t column, const wchar_t* text, IGPValue** value);
   // The column's cell of a record that a caller gives; an empty value where it gives none.
