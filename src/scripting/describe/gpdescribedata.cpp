@@ -11,7 +11,7 @@
 #include "platform/objects/typelibrary.h"
 #include "qiro/scripting/describedata.h"
 #include "src/scripting/describe/documentation.h"
-#include "src/scripting/describe/gpdescribegeometry.h"
+#include "src/scripting/describe/numbertexts.h"
 #include "src/scripting/lists/gpenumlist.h"
 #include "src/scripting/rows/gpenumobject.h"
 

@@ -1,4 +1,4 @@
-#include "src/scripting/describe/gpdescribegeometry.h"
+#include "qiro/scripting/gpdescribegeometry.h"
 
 #include <algorithm>
 #include <vector>
@@ -8,6 +8,7 @@
 #include "platform/geometry/shapebuffer.h"
 #include "platform/objects/typelibrary.h"
 #include "platform/text/variantvalue.h"
+#include "src/scripting/describe/numbertexts.h"
 
 namespace qiro {
 namespace {
@@ -37,10 +38,13 @@ constexpr const wchar_t* kTypeNames[] = {
     L"null",          L"line",        L"circulararc", L"bezier3curve", L"ellipticarc", L"bag",
     L"triangleStrip", L"triangleFan", L"ray",         L"sphere"};
 
-HRESULT answerPoint(HRESULT hr, const ComPtr<IPoint>& point, BSTR* text) {
+using PointMember = HRESULT (GpDescribeGeometry::*)(IPoint** point) const;
+
+HRESULT answerPoint(const GpDescribeGeometry& described, PointMember member, BSTR* text) {
   if (!text) return E_POINTER;
   *text = nullptr;
-  RETURN_IF_FAILED(hr);
+  ComPtr<IPoint> point;
+  RETURN_IF_FAILED((described.*member)(point.out()));
   VARIANT_BOOL empty = VARIANT_TRUE;
   double x = 0, y = 0;
   if (const auto geometry = query<IGeometry>(point)) geometry->IsEmpty(&empty);
@@ -136,25 +140,6 @@ std::int32_t wantedPart(VARIANT* index) {
 DispatchClass GpDescribeGeometry::s_class{L"GpDescribeGeometry", scriptingLibrary.id,
                                           IGpDescribeGeometry::iid};
 
-String joinNumbers(std::initializer_list<double> numbers) {
-  String text;
-  for (const double number : numbers) {
-    if (!text.IsEmpty()) text += L" ";
-    text += Variant(number).text();
-  }
-  return text;
-}
-
-// Nothing to tell of an empty one.
-HRESULT describeEnvelope(IEnvelope* envelope, BSTR* text) {
-  VARIANT_BOOL empty = VARIANT_TRUE;
-  if (const auto geometry = query<IGeometry>(envelope)) geometry->IsEmpty(&empty);
-  if (empty) return answerText(L"", text);
-  double xMin = 0, yMin = 0, xMax = 0, yMax = 0;
-  RETURN_IF_FAILED(envelope->QueryCoords(&xMin, &yMin, &xMax, &yMax));
-  return answerText(joinNumbers({xMin, yMin, xMax, yMax}).view(), text);
-}
-
 void GpDescribeGeometry::setGeometry(IGeometry* geometry, bool copy) {
   ComPtr<IClone> clone;
   const auto source = copy ? query<IClone>(geometry) : nullptr;
@@ -179,9 +164,13 @@ HRESULT GpDescribeGeometry::get_Extent(BSTR* extent) {
   geometry_->get_Envelope(envelope.out());
   return describeEnvelope(envelope.get(), extent);
 }
+HRESULT GpDescribeGeometry::extent(IEnvelope** extent) const {
+  return geometry_ ? geometry_->get_Envelope(extent) : E_POINTER;
+}
 
 // Inside an area; on the line nearest to the middle; else the middle of the extent.
 HRESULT GpDescribeGeometry::centroid(IPoint** result) const {
+  if (!geometry_ || !result) return E_POINTER;
   ComPtr<IPoint> point;
   if (const auto area = query<IArea>(geometry_)) {
     VARIANT_BOOL inside = VARIANT_TRUE;
@@ -213,49 +202,43 @@ HRESULT GpDescribeGeometry::centroid(IPoint** result) const {
   return point.copyTo(result);
 }
 
-HRESULT GpDescribeGeometry::get_Centroid(VARIANT*, BSTR* text) {
+HRESULT GpDescribeGeometry::truecentroid(IPoint** point) const {
   if (!geometry_) return E_POINTER;
-  ComPtr<IPoint> point;
-  const HRESULT hr = centroid(point.out());
-  return answerPoint(hr, point, text);
-}
-
-HRESULT GpDescribeGeometry::get_TrueCentroid(BSTR* text) {
-  if (!geometry_) return E_POINTER;
-  ComPtr<IPoint> point;
   const auto centre = query<ICentroid>(geometry_);
-  const HRESULT hr = centre ? centre->get_TrueCentroid(point.out()) : E_FAIL;
-  return answerPoint(hr, point, text);
+  return centre ? centre->get_TrueCentroid(point) : E_FAIL;
 }
 
-HRESULT GpDescribeGeometry::get_LabelPoint(BSTR* text) {
+HRESULT GpDescribeGeometry::labelpoint(IPoint** point) const {
   if (!geometry_) return E_POINTER;
-  ComPtr<IPoint> point;
   const auto area = query<IArea>(geometry_);
-  const HRESULT hr = area ? area->get_LabelPoint(point.out()) : centroid(point.out());
-  return answerPoint(hr, point, text);
+  return area ? area->get_LabelPoint(point) : centroid(point);
 }
 
 HRESULT GpDescribeGeometry::vertex(bool last, IPoint** point) const {
+  if (!geometry_ || !point) return E_POINTER;
   const auto points = query<IPointCollection>(geometry_);
   std::int32_t count = 0;
   if (!points) return geometry_->QueryInterface(IPoint::iid, reinterpret_cast<void**>(point));
   RETURN_IF_FAILED(points->get_PointCount(&count));
   return count == 0 ? E_FAIL : points->get_Point(last ? count - 1 : 0, point);
 }
+HRESULT GpDescribeGeometry::firstpoint(IPoint** point) const { return vertex(false, point); }
+HRESULT GpDescribeGeometry::lastpoint(IPoint** point) const { return vertex(true, point); }
 
-HRESULT GpDescribeGeometry::get_FirstPoint(BSTR* text) {
-  if (!geometry_) return E_POINTER;
-  ComPtr<IPoint> point;
-  const HRESULT hr = vertex(false, point.out());
-  return answerPoint(hr, point, text);
+HRESULT GpDescribeGeometry::get_Centroid(VARIANT*, BSTR* text) {
+  return answerPoint(*this, &GpDescribeGeometry::centroid, text);
 }
-
+HRESULT GpDescribeGeometry::get_TrueCentroid(BSTR* text) {
+  return answerPoint(*this, &GpDescribeGeometry::truecentroid, text);
+}
+HRESULT GpDescribeGeometry::get_LabelPoint(BSTR* text) {
+  return answerPoint(*this, &GpDescribeGeometry::labelpoint, text);
+}
+HRESULT GpDescribeGeometry::get_FirstPoint(BSTR* text) {
+  return answerPoint(*this, &GpDescribeGeometry::firstpoint, text);
+}
 HRESULT GpDescribeGeometry::get_LastPoint(BSTR* text) {
-  if (!geometry_) return E_POINTER;
-  ComPtr<IPoint> point;
-  const HRESULT hr = vertex(true, point.out());
-  return answerPoint(hr, point, text);
+  return answerPoint(*this, &GpDescribeGeometry::lastpoint, text);
 }
 
 HRESULT GpDescribeGeometry::get_Area(double* value) {
@@ -281,10 +264,12 @@ double GpDescribeGeometry::length3d() const {
 }
 
 HRESULT GpDescribeGeometry::get_IsMultipart(BSTR* answer) {
-  if (!geometry_) return E_POINTER;
+  return geometry_ ? answerText(ismultipart() ? L"TRUE" : L"FALSE", answer) : E_POINTER;
+}
+bool GpDescribeGeometry::ismultipart() const {
   std::int32_t count = 1;
   if (const auto parts = query<IGeometryCollection>(geometry_)) parts->get_GeometryCount(&count);
-  return answerText(count != 1 ? L"TRUE" : L"FALSE", answer);
+  return count != 1;
 }
 
 // Of a polygon only the outer rings count.

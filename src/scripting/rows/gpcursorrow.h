@@ -9,9 +9,9 @@
 
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/table.h"
+#include "qiro/scripting/gpdescribegeometry.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/scripting/openrows.h"
-#include "src/scripting/describe/gpdescribegeometry.h"
 
 namespace qiro {
 

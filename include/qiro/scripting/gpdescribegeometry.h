@@ -1,4 +1,8 @@
-// A geometry as scripts see it: plain texts and numbers, and its coordinates as points and lists of points.
+// GpDescribeGeometry: a geometry as scripts see it: plain texts and numbers, and its coordinates as points
+// and lists of points. Libraries get the points themselves.
+//
+//   const auto described = make<GpDescribeGeometry>(geometry, false);
+//   described->labelpoint(point.out());
 #pragma once
 
 #include "platform/geometry/geometry.h"
@@ -13,6 +17,15 @@ class GpDescribeGeometry final : public DispatchObject<IGpDescribeGeometry> {
   GpDescribeGeometry(IGeometry* geometry, bool copy) { setGeometry(geometry, copy); }
   void setGeometry(IGeometry* geometry, bool copy);
   IGeometry* geometry() const { return geometry_.get(); }
+
+  // Without a geometry these answer E_POINTER.
+  HRESULT extent(IEnvelope** extent) const;
+  HRESULT centroid(IPoint** point) const;  // inside an area; on the line nearest to the middle
+  HRESULT truecentroid(IPoint** point) const;
+  HRESULT labelpoint(IPoint** point) const;
+  HRESULT firstpoint(IPoint** point) const;
+  HRESULT lastpoint(IPoint** point) const;
+  bool ismultipart() const;
   double length3d() const;  // in the plane where heights are missing
 
   const wchar_t* GetClassNameW() override { return L"GpDescribeGeometry"; }
@@ -37,14 +50,9 @@ class GpDescribeGeometry final : public DispatchObject<IGpDescribeGeometry> {
   HRESULT get_PointCount(std::int32_t* count) override;
 
  private:
-  HRESULT centroid(IPoint** point) const;
   HRESULT vertex(bool last, IPoint** point) const;
 
   ComPtr<IGeometry> geometry_;
 };
-
-// The numbers with single blanks between them, as scripts get extents and points.
-String joinNumbers(std::initializer_list<double> numbers);
-HRESULT describeEnvelope(IEnvelope* envelope, BSTR* text);  // "xmin ymin xmax ymax"
 
 }  // namespace qiro
