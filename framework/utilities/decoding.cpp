@@ -3,6 +3,7 @@
 #include "framework/utilities/elements.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
+#include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
@@ -157,13 +158,23 @@ HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** t
 HRESULT GPUtilities::MakeLayer(IGPValue* value, ILayer** layer) {
   DecodedValue decoded;
   RETURN_IF_FAILED(decodeValue(value, decoded));
+  const String name = FileSystemPath(textOfValue(value)).GetBaseName();
+  if (const auto raster = query<IRasterDataset>(decoded.data)) {
+    const auto made = create<ILayer>(CLSID_RasterLayer);
+    ComPtr<IName> source;
+    if (!made) return E_FAIL;
+    RETURN_IF_FAILED(query<IDataset>(raster)->get_FullName(source.out()));
+    RETURN_IF_FAILED(query<IDataLayer>(made)->put_DataSourceName(source.get()));
+    RETURN_IF_FAILED(made->put_Name(name));
+    return made.copyTo(layer);
+  }
   const auto features = query<IFeatureClass>(decoded.data);
   const auto made = features ? create<IFeatureLayer>(CLSID_FeatureLayer) : nullptr;
   if (!made) return S_FALSE;
   RETURN_IF_FAILED(made->putref_FeatureClass(features.get()));
   RETURN_IF_FAILED(query<ILayerDefinition>(made)->put_DefinitionExpression(decoded.where));
   const auto result = query<ILayer>(made);
-  RETURN_IF_FAILED(result->put_Name(FileSystemPath(textOfValue(value)).GetBaseName()));
+  RETURN_IF_FAILED(result->put_Name(name));
   return result.copyTo(layer);
 }
 

@@ -19,6 +19,9 @@ struct IRasterLayer : IUnknown {
   virtual HRESULT get_Renderer(IRasterRenderer** renderer) = 0;
   virtual HRESULT putref_Renderer(IRasterRenderer* renderer) = 0;
 };
+// ILayer, IRasterLayer, ILayerEffects, ILayerDescription, IDataLayer, IGeoDataset, IClone, IPersistStream,
+// IXMLSerialize. The raster belongs to the layer: who changes it changes what the layer shows.
+inline constexpr CLSID CLSID_RasterLayer = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B525}"_guid;
 struct IRasterLayerHolder : IUnknown {  // a layer whose data is an inner raster layer
   static constexpr GUID iid = "{7DA80BDC-1295-4DCD-B9E4-B6DBA8456CAF}"_guid;
   virtual HRESULT get_RasterLayer(IRasterLayer** layer) = 0;

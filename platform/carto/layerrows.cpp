@@ -1,7 +1,10 @@
 #include "platform/carto/layerrows.h"
 
+#include "platform/carto/layerkinds.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/table.h"
+#include "platform/raster/raster.h"
+#include "platform/raster/rasterdataset.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
@@ -65,6 +68,13 @@ ComPtr<IUnknown> dataOf(IUnknown* layer) {
   if (const auto own = query<IFeatureLayer>(layer)) {
     own->get_FeatureClass(features.out());
     return query<IUnknown>(features);
+  }
+  if (const auto own = query<IRasterLayer>(layer)) {
+    ComPtr<IRaster> raster;
+    ComPtr<IRasterDataset> dataset;
+    own->get_Raster(raster.out());
+    if (raster) raster->get_RasterDataset(dataset.out());
+    return query<IUnknown>(dataset);
   }
   if (const auto own = query<IStandaloneTable>(layer)) own->get_Table(rows.out());
   return query<IUnknown>(rows);

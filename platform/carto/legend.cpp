@@ -19,6 +19,7 @@ class LegendClass final : public Object<ILegendClass, MemberObject<LegendClass, 
   HRESULT get_Label(BSTR* label) override { return answerText(label_.view(), label); }
   HRESULT put_Label(const wchar_t* label) override { return put(label_, label); }
   HRESULT get_Description(BSTR* description) override { return answerText(description_.view(), description); }
+  HRESULT put_Description(const wchar_t* description) override { return put(description_, description); }
   HRESULT get_Symbol(ISymbol** symbol) override { return answerCopy(symbol_, symbol); }
   HRESULT put_Symbol(ISymbol* symbol) override { return putCopy(symbol_, symbol); }
 

@@ -20,6 +20,7 @@ struct ILegendClass : IUnknown {
   virtual HRESULT get_Description(BSTR* description) = 0;
   virtual HRESULT get_Symbol(ISymbol** symbol) = 0;
   virtual HRESULT put_Symbol(ISymbol* symbol) = 0;
+  virtual HRESULT put_Description(const wchar_t* description) = 0;
 };
 inline constexpr CLSID CLSID_LegendClass = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B512}"_guid;
 

@@ -90,12 +90,15 @@ struct IRendererUpdate : IUnknown {
 };
 inline constexpr CLSID CLSID_RendererUpdateExtension = "{53052C00-6463-464F-B2B4-6DCECD874FF8}"_guid;
 
-// What the renderers of features say.
+// What the renderers of features say. Symbols go in and come out as copies.
 struct ISimpleRenderer : IUnknown {
   static constexpr GUID iid = "{3EA6BDB5-9DDE-487D-B94F-AD55D4AE49E9}"_guid;
   virtual HRESULT get_Symbol(ISymbol** symbol) = 0;
   virtual HRESULT get_Label(BSTR* label) = 0;
   virtual HRESULT get_Description(BSTR* description) = 0;
+  virtual HRESULT put_Symbol(ISymbol* symbol) = 0;
+  virtual HRESULT put_Label(const wchar_t* label) = 0;
+  virtual HRESULT put_Description(const wchar_t* description) = 0;
 };
 struct IUniqueValueRenderer : IUnknown {
   static constexpr GUID iid = "{B4DAD877-9EC5-415B-A095-AF23CB923AE2}"_guid;
@@ -111,6 +114,11 @@ struct IUniqueValueRenderer : IUnknown {
   // With either of them set, the renderer does not suit other data.
   virtual HRESULT get_UsesStyle(VARIANT_BOOL* uses) = 0;
   virtual HRESULT get_LookupStyle(BSTR* style) = 0;
+  // A value that the renderer has already gets the new label and symbol.
+  virtual HRESULT AddValue(const wchar_t* value, const wchar_t* label, ISymbol* symbol) = 0;
+  virtual HRESULT put_Description(const wchar_t* value, const wchar_t* description) = 0;
+  virtual HRESULT put_DefaultSymbol(ISymbol* symbol) = 0;
+  virtual HRESULT put_DefaultLabel(const wchar_t* label) = 0;
 };
 struct IClassBreaksRenderer : IUnknown {
   static constexpr GUID iid = "{98D61C0D-86AB-4A04-A53E-CE344BB978CD}"_guid;
@@ -122,7 +130,21 @@ struct IClassBreaksRenderer : IUnknown {
   virtual HRESULT get_Description(std::int32_t index, BSTR* description) = 0;
   virtual HRESULT get_Symbol(std::int32_t index, ISymbol** symbol) = 0;
   virtual HRESULT get_BackgroundSymbol(IFillSymbol** symbol) = 0;  // may be null
+  virtual HRESULT put_MinimumBreak(double value) = 0;
+  virtual HRESULT put_BreakCount(std::int32_t count) = 0;
+  virtual HRESULT put_Break(std::int32_t index, double value) = 0;  // the upper end of the class
+  virtual HRESULT put_Label(std::int32_t index, const wchar_t* label) = 0;
+  virtual HRESULT put_Description(std::int32_t index, const wchar_t* description) = 0;
+  virtual HRESULT put_Symbol(std::int32_t index, ISymbol* symbol) = 0;
+  virtual HRESULT put_BackgroundSymbol(IFillSymbol* symbol) = 0;
+  virtual HRESULT putref_Method(IUID* method) = 0;  // see IClassificationMethod
 };
+// Each answers IFeatureRenderer, IClone, IPersistStream and IXMLSerialize. The first draws all features
+// alike; the second also answers IUniqueValueFields; the third IClassBreaksFields, IClassificationMethod and
+// INormalizationField.
+inline constexpr CLSID CLSID_SimpleRenderer = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B521}"_guid;
+inline constexpr CLSID CLSID_UniqueValueRenderer = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B522}"_guid;
+inline constexpr CLSID CLSID_ClassBreaksRenderer = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B523}"_guid;
 // Both for features and for cells.
 struct IClassificationMethod : IUnknown {
   static constexpr GUID iid = "{45516041-5403-4CFD-BA4F-F81FCA40D827}"_guid;
@@ -220,7 +242,7 @@ struct IInnerObjectLayer : IUnknown {
   static constexpr GUID iid = "{3D6A9019-3A7A-4169-A20D-113880BDD48C}"_guid;
   virtual HRESULT get_InnerObject(IUnknown** object) = 0;  // answers the two below
 };
-struct IInnerObject : IUnknown {
+struct IInnerObjectSettings : IUnknown {
   static constexpr GUID iid = "{3AFFC151-86C2-4E6D-B81A-09D2B39D3874}"_guid;
   virtual HRESULT get_Text(BSTR* text) = 0;
   virtual HRESULT put_Text(const wchar_t* text) = 0;
@@ -286,6 +308,8 @@ struct ILayerDrawingConverter : IUnknown {
   static constexpr GUID iid = "{70BF7EE2-DCF3-4DE9-B643-7406424404C9}"_guid;
   virtual HRESULT Convert(ILayer* layer, ILayerDrawingDescription** description) = 0;  // null when it cannot
 };
+// ILayerDrawingDescription, ILayerEffects, IClone, IPersistStream, IXMLSerialize
+inline constexpr CLSID CLSID_LayerDrawingDescription = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B524}"_guid;
 inline constexpr CLSID CLSID_LayerDrawingDescriptionConverter = "{71D90315-F84B-41BB-AD67-DA2E905549B6}"_guid;
 
 }  // namespace qiro

@@ -245,18 +245,21 @@ class RepresentationExtension final : public Object<IRepresentationWorkspaceExte
       check(properties->SetProperty(requireProperty, Variant(requireShapeOverride != VARIANT_FALSE)));
       if (rules) check(properties->SetProperty(rulesProperty, Variant(rules)));
       if (graphicAttributes) check(properties->SetProperty(attributesProperty, Variant(graphicAttributes)));
-      check(query<IWorkspaceKeptProperties>(workspace_)
-                ->PutProperties(kind, name, datasetNameOf(featureClass).c_str(), properties.get()));
+      check(keeper()->PutProperties(kind, name, datasetNameOf(featureClass).c_str(), properties.get()));
       return make<RepresentationClass>(readKept(workspace_, name)).copyTo(made);
     });
   }
 
  private:
+  ComPtr<IWorkspaceKeptProperties> keeper() const {
+    auto keeper = query<IWorkspaceKeptProperties>(workspace_);
+    if (!keeper) throw Failure{E_FAIL, L"The drawing rules belong to no workspace yet."};
+    return keeper;
+  }
   std::vector<std::wstring> namesFor(IFeatureClass* featureClass) {
     ComPtr<IStringArray> names;
     std::int32_t count = 0;
-    check(query<IWorkspaceKeptProperties>(workspace_)
-              ->GetNames(kind, datasetNameOf(featureClass).c_str(), names.out()));
+    check(keeper()->GetNames(kind, datasetNameOf(featureClass).c_str(), names.out()));
     check(names->get_Count(&count));
     std::vector<std::wstring> result;
     for (std::int32_t i = 0; i < count; ++i) {
