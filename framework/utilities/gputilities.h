@@ -2,7 +2,7 @@
 // and what is shared (known layers, the current workspace, options) belongs to the process.
 //
 // Its operations lie in the files named after what they do: catalogpaths, datavalues, decoding,
-// dataoperations, knownlayers, elements, proposedoutputs, outputsettings, validation and editing.
+// dataoperations, knownlayers, currentmap, elements, proposedoutputs, outputsettings, validation and editing.
 #pragma once
 
 #include "framework/messages/errorservice.h"
@@ -14,7 +14,7 @@
 namespace qiro {
 
 class GPUtilities final : public Object<IGPUtilities, IGPUtilities2, IGPUtilitiesOptions, IGPUtilitiesData,
-                                        IGPLayerObjects, ErrorService> {
+                                        IGPUtilitiesMap, IGPLayerObjects, ErrorService> {
  public:
   HRESULT InternalValidate(IArray* parameters, IArray* values, VARIANT_BOOL updateValues,
                            VARIANT_BOOL checkExistence, IGPEnvironmentManager* environments,
@@ -96,6 +96,14 @@ class GPUtilities final : public Object<IGPUtilities, IGPUtilities2, IGPUtilitie
   HRESULT put_ExclusiveLockBeforeDelete(VARIANT_BOOL value) override;
   HRESULT get_DataByReference(VARIANT_BOOL* value) override;
   HRESULT put_DataByReference(VARIANT_BOOL value) override;
+
+  HRESULT get_Map(IMap** map) override;
+  HRESULT putref_Map(IMap* map) override;
+  HRESULT get_Layers(IArray** layers) override;
+  HRESULT get_StandaloneTables(IArray** tables) override;
+  HRESULT FindLayerByPath(const wchar_t* path, ILayer* group, ILayer** layer) override;
+  HRESULT MakeValueFromLayer(ILayer* layer, IGPValue** value) override;
+  HRESULT MakeLayer(IGPValue* value, const wchar_t* name, IUnknown* symbology, ILayer** layer) override;
 
   HRESULT Copy(IGPValue* from, IGPValue* to) override;
   HRESULT Rename(IGPValue* from, IGPValue* to) override;

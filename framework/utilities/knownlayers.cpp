@@ -5,13 +5,16 @@
 #include <vector>
 
 #include "framework/utilities/catalog.h"
+#include "framework/utilities/currentmap.h"
 #include "framework/utilities/elements.h"
 #include "framework/utilities/gputilities.h"
+#include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/rastervalues.h"
 
 namespace qiro {
 namespace {
@@ -28,6 +31,15 @@ ComPtr<Kind> find(const String& name) {
       return found;
   }
   return nullptr;
+}
+
+template <class Kind>
+std::vector<ComPtr<Kind>> all() {
+  const std::lock_guard lock(mutex);
+  std::vector<ComPtr<Kind>> found;
+  for (const auto& object : known)
+    if (auto item = query<Kind>(object)) found.push_back(std::move(item));
+  return found;
 }
 
 void add(IUnknown* object) {
@@ -69,8 +81,16 @@ bool removeKnownLayer(const String& name) {
            return nameOfLayer(object.get()).CompareNoCase(name) == 0;
          }) > 0;
 }
-ComPtr<ILayer> knownLayer(const String& name) { return find<ILayer>(name); }
-ComPtr<IStandaloneTable> knownTable(const String& name) { return find<IStandaloneTable>(name); }
+ComPtr<ILayer> knownLayer(const String& name) {
+  const auto known = find<ILayer>(name);
+  return known ? known : applicationLayer(name);
+}
+ComPtr<IStandaloneTable> knownTable(const String& name) {
+  const auto known = find<IStandaloneTable>(name);
+  return known ? known : applicationTable(name);
+}
+std::vector<ComPtr<ILayer>> knownLayers() { return all<ILayer>(); }
+std::vector<ComPtr<IStandaloneTable>> knownTables() { return all<IStandaloneTable>(); }
 
 ComPtr<IGPValue> valueOfLayer(IUnknown* object) {
   if (!object) return nullptr;
@@ -81,13 +101,15 @@ ComPtr<IGPValue> valueOfLayer(IUnknown* object) {
 
   if (const auto layer = query<ILayer>(object)) {
     const bool features = static_cast<bool>(query<IFeatureLayer>(object));
-    const auto value = create<IGPLayer>(query<IGroupLayer>(object) ? CLSID_GPGroupLayer
-                                        : features                 ? CLSID_GPFeatureLayer
-                                                                   : CLSID_GPLayer);
+    const auto value = create<IGPLayer>(query<IGroupLayer>(object)    ? CLSID_GPGroupLayer
+                                        : features                    ? CLSID_GPFeatureLayer
+                                        : query<IRasterLayer>(object) ? CLSID_GPRasterLayer
+                                                                      : CLSID_GPLayer);
     if (!value) return nullptr;
     value->put_NameString(nameOfLayer(object));
     if (element) value->putref_DataElement(element.get());
     if (const auto own = query<IGPFeatureLayer>(value)) fill(own.get(), object);
+    if (const auto raster = query<IGPRasterLayer>(value)) raster->putref_Layer(object);
     if (const auto group = query<IGPCompositeLayer>(value)) addMembers(*group, object);
     return query<IGPValue>(value);
   }

@@ -2,6 +2,8 @@
 // put there. All threads share them.
 #pragma once
 
+#include <vector>
+
 #include "platform/com/comptr.h"
 #include "platform/text/string.h"
 
@@ -15,8 +17,12 @@ struct IStandaloneTable;
 void addKnownLayer(ILayer* layer);
 void addKnownTable(IStandaloneTable* table);
 bool removeKnownLayer(const String& name);  // a layer or a table
+// Also those of the application's map.
 ComPtr<ILayer> knownLayer(const String& name);
 ComPtr<IStandaloneTable> knownTable(const String& name);
+// In the order in which they came, without the application's.
+std::vector<ComPtr<ILayer>> knownLayers();
+std::vector<ComPtr<IStandaloneTable>> knownTables();
 
 // A value that carries the layer's data, query, selection and field information.
 ComPtr<IGPValue> valueOfLayer(IUnknown* layerOrTable);

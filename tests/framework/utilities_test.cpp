@@ -1,4 +1,5 @@
-#include "platform/carto/layer.h"
+#include "platform/carto/map.h"
+#include "platform/com/valueobject.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/layervalues.h"
 #include "tests/support/geodatabase.h"
@@ -182,6 +183,99 @@ TEST(WildCards, MatchWholeTexts) {
                {L"?oad*", L"road", S_OK}, {L"*a*a*", L"banana", S_OK}, {L"a", L"", S_FALSE},
                {L"*", L"", S_OK}};
   for (const auto& c : cases) EXPECT_EQ(utilities->MatchesWildCard(c.pattern, c.text), c.result);
+}
+
+// An application's map with one group.
+struct Map final : Object<IMap> {
+  std::vector<ComPtr<ILayer>> layers;
+  HRESULT get_Name(BSTR* name) override { return answerText(L"Town", name); }
+  HRESULT put_Name(const wchar_t*) override { return E_NOTIMPL; }
+  HRESULT get_LayerCount(std::int32_t* count) override { return answerValue(layers.size(), count); }
+  HRESULT get_Layer(std::int32_t i, ILayer** layer) override {
+    return layers[static_cast<std::size_t>(i)].copyTo(layer);
+  }
+  HRESULT get_Layers(const IID*, VARIANT_BOOL, IEnumLayer**) override { return E_NOTIMPL; }
+  HRESULT AddLayer(ILayer* layer) override { return layers.emplace_back(layer), S_OK; }
+  HRESULT DeleteLayer(ILayer*) override { return E_NOTIMPL; }
+  HRESULT get_ReferenceScale(double* scale) override { return answerValue(0.0, scale); }
+};
+
+TEST_F(Utilities, TheCurrentMapIsOfTheLayersThatTheProcessKnowsOrTheApplications) {
+  const auto maps = query<IGPUtilitiesMap>(utilities);
+  const auto layerOf = [&](const wchar_t* table) {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    layer->putref_FeatureClass(query<IFeatureClass>(createPoints(table, 3)).get());
+    query<ILayer>(layer)->put_Name(table);
+    return query<ILayer>(layer);
+  };
+  const auto namesOf = [&] {
+    ComPtr<IArray> layers;
+    std::wstring names;
+    EXPECT_OK(maps->get_Layers(layers.out()));
+    for (const auto& layer : elementsOf<ILayer>(layers)) {
+      BString name;
+      layer->get_Name(name.out());
+      names += std::wstring(name.view()) + L" ";
+    }
+    return names;
+  };
+  ComPtr<IMap> map;
+  ASSERT_OK(maps->get_Map(map.out()));
+  const auto known = layerOf(L"known");
+  ASSERT_OK(utilities->AddLayer(known.get()));
+  ASSERT_OK(map->AddLayer(layerOf(L"added").get()));
+  EXPECT_EQ(namesOf(), L"known added ");
+  ComPtr<ILayer> found;
+  ASSERT_OK(utilities->FindMapLayer(L"added", found.out()));
+  ASSERT_TRUE(found);
+  ASSERT_OK(map->DeleteLayer(found.get()));
+  EXPECT_EQ(map->DeleteLayer(found.get()), E_INVALIDARG);
+  ASSERT_OK(map->DeleteLayer(known.get()));
+  EXPECT_EQ(namesOf(), L"");
+
+  const auto own = make<Map>();
+  const auto group = create<IGroupLayer>(CLSID_GroupLayer);
+  const auto member = layerOf(L"inside");
+  ASSERT_OK(group->Add(member.get()));
+  ASSERT_OK(own->AddLayer(query<ILayer>(group).get()));
+  ASSERT_OK(maps->putref_Map(own.get()));
+  ASSERT_OK(utilities->FindMapLayer(L"INSIDE", found.out()));
+  EXPECT_TRUE(isSameObject(found.get(), member.get()));
+  ASSERT_OK(maps->FindLayerByPath(path(L"inside").c_str(), query<ILayer>(group).get(), found.out()));
+  EXPECT_TRUE(isSameObject(found.get(), member.get()));
+  ASSERT_OK(maps->FindLayerByPath(path(L"known").c_str(), query<ILayer>(group).get(), found.out()));
+  EXPECT_FALSE(found);
+  maps->putref_Map(nullptr);
+}
+
+TEST_F(Utilities, ALayerOfAValueTakesNameAndDrawingAndLeavesTheKnownOneAlone) {
+  createPoints(L"points", 3);
+  ComPtr<IGPValue> value;
+  ComPtr<ILayer> made;
+  BString name;
+  ASSERT_OK(utilities->MakeValueForType(path(L"points").c_str(), dataTypeByName(L"GPFeatureLayer").get(),
+                                        value.out()));
+  ASSERT_OK(query<IGPUtilitiesMap>(utilities)->MakeLayer(value.get(), L"Places", nullptr, made.out()));
+  ASSERT_TRUE(made);
+  made->get_Name(name.out());
+  EXPECT_EQ(name, L"Places");
+}
+
+TEST(CatalogHelper, KnowsWhatLiesOnDisk) {
+  const auto catalog = create<ICatalogHelper>(CLSID_CatalogHelper);
+  const std::pair<const wchar_t*, const wchar_t*> cases[] = {
+      {L"/town/city.pld/public.roads", L"/town/city.pld"},
+      {L"/town/city.pld", L"/town/city.pld"},
+      {L"/town/city.pldx/roads.txt", L"/town/city.pldx/roads.txt"},
+      {L"/town/a.gdb/roads", L"/town/a.gdb/roads"}};
+  for (const auto& [given, expected] : cases) {
+    BString path;
+    ASSERT_OK(catalog->ToFilePath(given, path.out()));
+    EXPECT_EQ(path, expected);
+  }
+  BString relative;
+  ASSERT_OK(catalog->ToFilePath(L"tools/run.py", relative.out()));
+  EXPECT_TRUE(relative.view().starts_with(L'/')) << "a full path";
 }
 
 }  // namespace

@@ -1,0 +1,215 @@
+// The map that tools work with: the application's, or the layers and tables that this process knows.
+#include "framework/utilities/currentmap.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "framework/utilities/catalog.h"
+#include "framework/utilities/gputilities.h"
+#include "framework/utilities/knownlayers.h"
+#include "platform/carto/renderer.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/valueobject.h"
+
+namespace qiro {
+namespace {
+
+std::mutex mutex;
+// Never destroyed, as the known layers.
+ComPtr<IMap>& mapOfApplication = *new ComPtr<IMap>;
+
+std::int32_t countOfMembers(ICompositeLayer* group) {
+  std::int32_t count = 0;
+  if (group) group->get_Count(&count);
+  return count;
+}
+
+// Calls `visit` for the layer and everything in it, until it answers true.
+template <class Visit>
+bool eachLayer(const ComPtr<ILayer>& layer, Visit visit) {
+  if (visit(layer)) return true;
+  const auto group = query<ICompositeLayer>(layer);
+  for (std::int32_t i = 0; i < countOfMembers(group.get()); ++i) {
+    ComPtr<ILayer> member;
+    if (SUCCEEDED(group->get_Layer(i, member.out())) && member && eachLayer(member, visit)) return true;
+  }
+  return false;
+}
+
+template <class Item>
+HRESULT itemAt(const std::vector<ComPtr<Item>>& items, std::int32_t index, Item** item) {
+  if (!item) return E_POINTER;
+  *item = nullptr;
+  if (index < 0 || static_cast<std::size_t>(index) >= items.size()) return E_INVALIDARG;
+  return items[static_cast<std::size_t>(index)].copyTo(item);
+}
+
+// What is added here becomes known to all tools, and the other way round.
+class KnownLayersMap final : public Object<IMap, IStandaloneTableCollection> {
+ public:
+  HRESULT get_Name(BSTR* name) override { return answerText(L"Layers", name); }
+  HRESULT put_Name(const wchar_t*) override { return E_NOTIMPL; }
+  HRESULT get_LayerCount(std::int32_t* count) override { return answerValue(knownLayers().size(), count); }
+  HRESULT get_Layer(std::int32_t index, ILayer** layer) override {
+    return itemAt(knownLayers(), index, layer);
+  }
+  HRESULT get_Layers(const IID* kind, VARIANT_BOOL recursive, IEnumLayer** layers) override {
+    return answer([&] {
+      std::vector<ComPtr<ILayer>> found;
+      const auto take = [&](const ComPtr<ILayer>& layer) {
+        ComPtr<IUnknown> other;
+        if (!kind || SUCCEEDED(layer->QueryInterface(*kind, other.outVoid()))) found.push_back(layer);
+        return !recursive;
+      };
+      for (const auto& layer : knownLayers()) eachLayer(layer, take);
+      return enumerate<IEnumLayer, ILayer>(std::move(found)).copyTo(layers);
+    });
+  }
+  HRESULT AddLayer(ILayer* layer) override { return layer ? (addKnownLayer(layer), S_OK) : E_POINTER; }
+  HRESULT DeleteLayer(ILayer* layer) override { return remove(layer, knownLayers()); }
+  HRESULT get_ReferenceScale(double* scale) override { return answerValue(0.0, scale); }
+
+  HRESULT get_Count(std::int32_t* count) override { return answerValue(knownTables().size(), count); }
+  HRESULT get_Table(std::int32_t index, IStandaloneTable** table) override {
+    return itemAt(knownTables(), index, table);
+  }
+  HRESULT Add(IStandaloneTable* table) override { return table ? (addKnownTable(table), S_OK) : E_POINTER; }
+  HRESULT Remove(IStandaloneTable* table) override { return remove(table, knownTables()); }
+
+ private:
+  template <class Item>
+  static HRESULT remove(Item* item, const std::vector<ComPtr<Item>>& known) {
+    if (!item) return E_POINTER;
+    const auto isItem = [&](const auto& other) { return isSameObject(other.get(), item); };
+    if (std::ranges::none_of(known, isItem)) return E_INVALIDARG;
+    BString name;
+    RETURN_IF_FAILED(item->get_Name(name.out()));
+    return removeKnownLayer(name.c_str()) ? S_OK : E_INVALIDARG;
+  }
+};
+
+String pathOfData(ILayer* layer) {
+  const auto data = query<IDataLayer>(layer);
+  ComPtr<IName> name;
+  if (data) data->get_DataSourceName(name.out());
+  return name ? catalogPathOf(name.get()) : String();
+}
+
+template <class Item>
+bool hasName(const ComPtr<Item>& item, const String& name) {
+  BString own;
+  return item && SUCCEEDED(item->get_Name(own.out())) && name.CompareNoCase(own) == 0;
+}
+
+}  // namespace
+
+ComPtr<IMap> applicationMap() {
+  const std::lock_guard lock(mutex);
+  return mapOfApplication;
+}
+void setApplicationMap(IMap* map) {
+  const std::lock_guard lock(mutex);
+  mapOfApplication = map;
+}
+
+ComPtr<ILayer> applicationLayer(const String& name) {
+  const auto map = applicationMap();
+  std::int32_t count = 0;
+  if (map) map->get_LayerCount(&count);
+  ComPtr<ILayer> found;
+  for (std::int32_t i = 0; i < count && !found; ++i) {
+    ComPtr<ILayer> layer;
+    if (FAILED(map->get_Layer(i, layer.out())) || !layer) continue;
+    eachLayer(layer, [&](const ComPtr<ILayer>& each) {
+      if (hasName(each, name)) found = each;
+      return static_cast<bool>(found);
+    });
+  }
+  return found;
+}
+
+ComPtr<IStandaloneTable> applicationTable(const String& name) {
+  const auto tables = query<IStandaloneTableCollection>(applicationMap());
+  std::int32_t count = 0;
+  if (tables) tables->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IStandaloneTable> table;
+    if (SUCCEEDED(tables->get_Table(i, table.out())) && hasName(table, name)) return table;
+  }
+  return nullptr;
+}
+
+HRESULT GPUtilities::get_Map(IMap** map) {
+  const auto own = applicationMap();
+  return own ? own.copyTo(map) : answer([&] { return make<KnownLayersMap>().copyTo(map); });
+}
+HRESULT GPUtilities::putref_Map(IMap* map) { return setApplicationMap(map), S_OK; }
+
+HRESULT GPUtilities::get_Layers(IArray** layers) {
+  return answer([&]() -> HRESULT {
+    ComPtr<IMap> map;
+    std::int32_t count = 0;
+    const auto list = create<IArray>(CLSID_Array);
+    RETURN_IF_FAILED(get_Map(map.out()));
+    RETURN_IF_FAILED(map->get_LayerCount(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<ILayer> layer;
+      RETURN_IF_FAILED(map->get_Layer(i, layer.out()));
+      RETURN_IF_FAILED(list->Add(layer.get()));
+    }
+    return list.copyTo(layers);
+  });
+}
+
+HRESULT GPUtilities::get_StandaloneTables(IArray** tables) {
+  return answer([&]() -> HRESULT {
+    ComPtr<IMap> map;
+    std::int32_t count = 0;
+    const auto list = create<IArray>(CLSID_Array);
+    RETURN_IF_FAILED(get_Map(map.out()));
+    const auto all = query<IStandaloneTableCollection>(map);
+    if (all) RETURN_IF_FAILED(all->get_Count(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IStandaloneTable> table;
+      RETURN_IF_FAILED(all->get_Table(i, table.out()));
+      RETURN_IF_FAILED(list->Add(table.get()));
+    }
+    return list.copyTo(tables);
+  });
+}
+
+HRESULT GPUtilities::FindLayerByPath(const wchar_t* path, ILayer* group, ILayer** layer) {
+  if (!group || !layer) return E_POINTER;
+  *layer = nullptr;
+  return answer([&] {
+    const String wanted = fullPath(path);
+    ComPtr<ILayer> found;
+    eachLayer(group, [&](const ComPtr<ILayer>& each) {
+      if (pathOfData(each.get()) == wanted) found = each;
+      return static_cast<bool>(found);
+    });
+    return found.copyTo(layer);
+  });
+}
+
+HRESULT GPUtilities::MakeValueFromLayer(ILayer* layer, IGPValue** value) {
+  return MakeValueOfLayer(layer, value);
+}
+
+HRESULT GPUtilities::MakeLayer(IGPValue* value, const wchar_t* name, IUnknown* symbology, ILayer** layer) {
+  if (!value || !layer) return E_POINTER;
+  *layer = nullptr;
+  ComPtr<ILayer> known;
+  RETURN_IF_FAILED(DecodeLayer(value, known.out()));
+  if (!known) return S_FALSE;
+  // One that the process knows stays as it is.
+  const auto made = copyOrSame(known);
+  if (name && *name) RETURN_IF_FAILED(made->put_Name(name));
+  ComPtr<IFeatureRenderer> renderer;
+  const auto drawn = query<IGeoFeatureLayer>(made), example = query<IGeoFeatureLayer>(symbology);
+  if (drawn && example) RETURN_IF_FAILED(example->get_Renderer(renderer.out()));
+  if (renderer) RETURN_IF_FAILED(drawn->putref_Renderer(copyOrSame(renderer).get()));
+  return made.copyTo(layer);
+}
+
+}  // namespace qiro

@@ -1,0 +1,14 @@
+// The map of the application that runs tools, where there is one. Tools find its layers by their names.
+#pragma once
+
+#include "platform/carto/map.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+ComPtr<IMap> applicationMap();  // null for none
+void setApplicationMap(IMap* map);
+ComPtr<ILayer> applicationLayer(const String& name);  // members of groups too
+ComPtr<IStandaloneTable> applicationTable(const String& name);
+
+}  // namespace qiro
