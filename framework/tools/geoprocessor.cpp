@@ -28,6 +28,7 @@ namespace {
 constexpr HRESULT kStillRunning = static_cast<HRESULT>(0x8000000A);
 
 HRESULT refuseTool(const wchar_t* name) {
+  if (!name) return E_POINTER;
   return reportError(E_INVALIDARG,
                      L"There is no tool '" + std::wstring(name) + L"'." + toolboxProblems().str());
 }
@@ -89,6 +90,7 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
   HRESULT get_Toolbox(BSTR* name) override { return answerText(preferred_.view(), name); }
   HRESULT put_Toolbox(const wchar_t* name) override { return preferred_ = name, S_OK; }
   HRESULT AddToolboxFile(const wchar_t* path) override {
+    if (!path) return E_POINTER;
     if (String(path).EndsWithNoCase(L".so")) {
       RETURN_IF_FAILED(loadToolboxLibrary(path));
       for (const auto& factory : functionFactories())

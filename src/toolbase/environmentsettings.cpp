@@ -89,8 +89,8 @@ BString GPFunctionBase::GetRasterEnvNoData(IGPEnvironmentManager* environments) 
 
 void GPFunctionBase::GetMemoryLimits(IGPEnvironmentManager* environments, std::int32_t* low,
                                      std::int32_t* high) {
-  *low = -1;
-  *high = GetLongEnv(environments, GPEnvConstants::c_tilingThreshold);
+  if (low) *low = -1;
+  if (high) *high = GetLongEnv(environments, GPEnvConstants::c_tilingThreshold);
 }
 
 VARIANT_BOOL GPFunctionBase::GetOverwriteOutputs(IGPEnvironmentManager* environments) {

@@ -154,6 +154,7 @@ HRESULT GPFunctionBase::CloneArray(IArray* source, IArray** copy) {
 }
 
 bool GPFunctionBase::GetDoubleValue(IArray* values, std::int32_t index, double* value) {
+  if (!value) return false;
   *value = 0;
   const auto number = filledValue<IGPDouble>(values, index);
   return number && SUCCEEDED(number->get_Value(value));

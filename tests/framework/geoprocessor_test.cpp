@@ -5,6 +5,7 @@
 #include "platform/com/variantarray.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scriptobject.h"
+#include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
@@ -202,6 +203,16 @@ TEST_F(Geoprocessing, HoweverAToolFailsItsMessagesSayWhy) {
 }
 
 // The numbers in result codes are those of other systems.
+TEST_F(Geoprocessing, NothingHasNoNameAndIsNoToolbox) {
+  const auto processor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  BString usage;
+  EXPECT_EQ(processor->Execute(nullptr, nullptr, nullptr, nullptr), E_POINTER);
+  EXPECT_EQ(query<IGeoProcessorImpl>(processor)->GetToolUsage(nullptr, usage.out()), E_POINTER);
+  const auto script = GpScriptBase::GetGpScriptBase();
+  EXPECT_EQ(script->Usage(nullptr, usage.out()), E_POINTER);
+  EXPECT_EQ(script->AddToolbox(static_cast<const wchar_t*>(nullptr)), E_POINTER);
+}
+
 TEST(ResultCodes, AreReportedInWords) {
   const auto service = create<IGPErrorService>(CLSID_GPErrorService);
   const std::pair<HRESULT, const char*> cases[] = {

@@ -65,6 +65,11 @@ TEST(ToolValues, SettersReachTheVariableBehindAParameter) {
   EXPECT_EQ(read, 8);
 }
 
+TEST(ToolValues, AreNotGivenWithoutRoomForThem) {
+  EXPECT_FALSE(GPFunctionBase::GetDoubleValue(create<IArray>(CLSID_Array).get(), 0, nullptr));
+  GPFunctionBase::GetMemoryLimits(nullptr, nullptr, nullptr);
+}
+
 TEST(ToolValues, CopiedArraysKeepTheirLength) {
   ComPtr<IArray> copy;
   const auto values = arrayOf<IUnknown>(

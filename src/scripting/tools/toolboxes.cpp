@@ -12,6 +12,7 @@ HRESULT GpScriptBase::put_Toolbox(const wchar_t* name) {
   return m_geoProcessor ? m_geoProcessor->put_Toolbox(name) : E_FAIL;
 }
 HRESULT GpScriptBase::AddToolbox(const wchar_t* path) {
+  if (!path) return E_POINTER;
   const HRESULT hr = m_geoProcessor ? m_geoProcessor->AddToolboxFile(path) : E_FAIL;
   return SUCCEEDED(hr) ? hr : explain(hr, L"'" + std::wstring(path) + L"' is no toolbox.");
 }
