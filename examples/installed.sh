@@ -1,19 +1,42 @@
 #!/usr/bin/env bash
 # Installs a build and uses the copy as somebody else would, outside of the checkout: builds the sample toolbox
-# and the program in README.md against it, and runs the program.
+# and the program in README.md against it, and runs the program. Or includes each installed header by itself.
 #
-#   installed.sh BUILD_FOLDER
+#   installed.sh BUILD_FOLDER [headers]
 set -euo pipefail
 build=$(realpath "${1:?a build folder, such as build/release}")
 cd "$(dirname "$0")/.."
 
 # Always the same place for a build, so that the compiler's cache knows it.
-place=${TMPDIR:-/tmp}/qiro-installed-$(id -u)-$(cksum <<<"$build" | cut -d' ' -f1)
+place=${TMPDIR:-/tmp}/qiro-installed-$(id -u)-$(cksum <<<"$build" | cut -d' ' -f1)${2:+-$2}
 rm -rf "$place"
-mkdir -p "$place"/{toolbox,program}
+mkdir -p "$place"/{toolbox,program,headers}
 trap 'rm -rf "$place"' EXIT
 
 cmake --install "$build" --prefix "$place/qiro" >/dev/null
+launcher=$(command -v ccache || true)
+build_part() {
+  cmake -S "$place/$1" -B "$place/$1/build" -G Ninja -DCMAKE_PREFIX_PATH="$place/qiro" \
+    -DCMAKE_BUILD_TYPE=Release -DCMAKE_CXX_COMPILER_LAUNCHER="$launcher" >/dev/null
+  cmake --build "$place/$1/build" >"$place/$1/log" || { cat "$place/$1/log"; exit 1; }
+}
+
+if [ "${2-}" = headers ]; then
+  (cd "$place/qiro/include/qiro" && find . -name '*.h' -printf '%P\n') | while read -r header; do
+    echo "#include \"$header\"" >"$place/headers/${header//\//_}.cpp"
+  done
+  cat >"$place/headers/CMakeLists.txt" <<'CMAKE'
+cmake_minimum_required(VERSION 3.25)
+project(headers LANGUAGES CXX)
+find_package(qiro REQUIRED)
+file(GLOB sources *.cpp)
+add_library(headers OBJECT ${sources})
+target_link_libraries(headers PRIVATE qiro::framework)
+CMAKE
+  build_part headers
+  exit
+fi
+
 cp examples/toolbox/* "$place/toolbox"
 snippet() { sed -n "/^#include $1/,/^\`\`\`/{/^\`\`\`/d;p}" README.md; }
 snippet '<cstdio>' >"$place/program/first.cpp"
@@ -26,12 +49,8 @@ add_executable(first first.cpp)
 target_link_libraries(first PRIVATE qiro::framework)
 CMAKE
 
-launcher=$(command -v ccache || true)
-for part in toolbox program; do
-  cmake -S "$place/$part" -B "$place/$part/build" -G Ninja -DCMAKE_PREFIX_PATH="$place/qiro" \
-    -DCMAKE_BUILD_TYPE=Release -DCMAKE_CXX_COMPILER_LAUNCHER="$launcher" >/dev/null
-  cmake --build "$place/$part/build" >"$place/$part/log" || { cat "$place/$part/log"; exit 1; }
-done
+build_part toolbox
+build_part program
 data=$PWD/examples/data/africa.gpkg
 cd "$place"
 QIRO_TOOLBOXES="$place/toolbox/build" program/build/first "$data" | grep ': '
