@@ -88,6 +88,27 @@ std::int32_t readAsScript(const std::filesystem::path& folder, std::int32_t most
   return count;
 }
 
+// Sorted rows store themselves one by one, but not to the disk.
+void renameAsScript(const std::filesystem::path& folder, const wchar_t* order) {
+  const auto script = GpScriptBase::GetGpScriptBase();
+  Variant path((folder / "rows.gdb" / "rows").wstring().c_str()), where(L"NUM < 20000"), sort(order);
+  Variant renamed(L"elsewhere");
+  ComPtr<IGpEnumObject> rows;
+  need(script->UpdateCursor(&path, &where, nullptr, nullptr, &sort, nullptr, rows.out()), "opening a cursor");
+  const DISPID update = idOf(rows.get(), L"UpdateRow");
+  DISPID name = 0, put = DISPID_PROPERTYPUT;
+  for (ComPtr<IDispatch> row; rows->Next(row.out()) == S_OK && row;) {
+    if (!name) name = idOf(row.get(), L"NAME");
+    DISPPARAMS value{&renamed, &put, 1, 1};
+    Variant changed(row.get());
+    DISPPARAMS argument{&changed, nullptr, 1, 0};
+    need(row->Invoke(name, GUID_NULL, 0, DISPATCH_PROPERTYPUT, &value, nullptr, nullptr, nullptr),
+         "renaming");
+    need(rows->Invoke(update, GUID_NULL, 0, DISPATCH_METHOD, &argument, nullptr, nullptr, nullptr),
+         "updating");
+  }
+}
+
 }  // namespace
 
 int main() {
@@ -98,6 +119,10 @@ int main() {
   const double plain = seconds([&] { readPlainly(table.get()); });
   const double scripted =
       seconds([&] { need(readAsScript(folder, kRows + 1) == kRows ? S_OK : E_FAIL, "all rows"); });
+
+  const double unsorted = seconds([&] { renameAsScript(folder, L""); });
+  const double sorted = seconds([&] { renameAsScript(folder, L"NUM D"); });
+  std::printf("race scriptrows_sortedupdate ratio %.2f goal 20.00\n", sorted / unsorted);
 
   PipeServer server((folder / "pipe").wstring());
   std::thread host([&] { ScriptHost(server.accept(), nullptr).serve(); });
