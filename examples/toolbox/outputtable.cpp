@@ -29,6 +29,7 @@ HRESULT createTable(IDataElement* output, IGPUtilities* utilities, std::span<con
                     ITable** table) {
   BString path;
   GPFunctionBase::FieldMap records;
+  const GPFunctionBase::AutoCleanupFieldMapObject cleanup(records);
   RETURN_IF_FAILED(output->get_CatalogPath(path.out()));
   return GPFunctionBase::CreateTableFromString(utilities, path, GP_GIVEN_FIELDS, 0, nullptr, nullptr, nullptr,
                                                fieldsOf(columns).get(), table, nullptr, records, L"");

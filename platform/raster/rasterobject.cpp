@@ -1,6 +1,7 @@
 #include "platform/raster/rasterobject.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "platform/com/createinstance.h"
@@ -43,7 +44,7 @@ class ColorMap final : public Object<IRasterColorMap> {
 // A type that holds the cells of both.
 rstPixelType commonType(rstPixelType one, rstPixelType other) {
   if (one == other) return one;
-  const bool isLarge = std::ranges::any_of(std::initializer_list{one, other}, [](rstPixelType type) {
+  const bool isLarge = std::ranges::any_of(std::array{one, other}, [](rstPixelType type) {
     return type == PixelU32 || type == PixelS32 || type == PixelF64;
   });
   if (!isInteger(one) || !isInteger(other)) return isLarge ? PixelF64 : PixelF32;
