@@ -73,6 +73,31 @@ void compare(const char* name, const std::vector<Shape>& first, const std::vecto
   std::printf("race overlay_%s ratio %.2f goal 1.00\n", name, ours / theirs);
 }
 
+// A row of small squares over the lower edge of a large polygon, whose corners lie on `width` of its 1000:
+// those that crowd somewhere must cost nothing elsewhere.
+double rowOverLarge(double width) {
+  constexpr int corners = 20'000, squares = 4'000;
+  Shape large(qiroGeometryPolygon);
+  large.beginPart();
+  for (const WKSPoint& at : {WKSPoint{0, 0}, WKSPoint{0, 500}, WKSPoint{1000, 500}, WKSPoint{1000, 0}})
+    large.add(at);
+  for (int i = 1; i < corners; ++i)
+    large.add({width * (1 - static_cast<double>(i) / corners), i % 2 ? 0.01 : 0});
+  large.add({0, 0});
+  std::vector<Shape> row;
+  for (int i = 0; i < squares; ++i) {
+    const double x = i * 1000.0 / squares;
+    Shape& square = row.emplace_back(qiroGeometryPolygon);
+    square.beginPart();
+    for (const WKSPoint& at : {WKSPoint{x, -0.1}, WKSPoint{x, 0.1}, WKSPoint{x + 0.2, 0.1},
+                               WKSPoint{x + 0.2, -0.1}, WKSPoint{x, -0.1}})
+      square.add(at);
+  }
+  const std::vector<Shape> one{large};
+  Layers layers(row, one);
+  return byEngine(layers, te_pieces);
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -81,4 +106,5 @@ int main(int count, char** arguments) {
   if (count > 2) return 0;
   compare("manyinfew", polygons(side, 20, 0.5, 1), polygons(side / 20, 5000, 0.7, 2));
   compare("fewovermany", polygons(side / 20, 5000, 0.7, 1), polygons(side, 20, 0.5, 2));
+  std::printf("race overlay_crowdedcorners ratio %.2f goal 4.00\n", rowOverLarge(100) / rowOverLarge(1000));
 }
