@@ -2,8 +2,9 @@
 
     loopbackserver.py FOLDER ADDRESS [CERTIFICATE]
 
-FOLDER/answers.json says what to answer, path by path; it is read anew with every request. The answers of a path
-are given in their order, the last one again and again. An answer is an object with any of
+FOLDER/answers.json says what to answer, path by path; it is read anew with every request. "PATH FORM" counts before
+"PATH", for one form alone. The answers of a path are given in their order, the last one again and again. An answer is
+an object with any of
 
     status, headers, body, file   what is sent; "file" is the path of a body
     delay                         seconds before the first byte
@@ -66,9 +67,11 @@ class Handler(http.server.BaseHTTPRequestHandler):
     def log_message(self, *_):
         pass
 
-    def answer_of(self, path):
+    def answer_of(self, path, form):
         with open(os.path.join(folder, "answers.json"), encoding="utf-8") as file:
-            answers = json.load(file).get(path)
+            known = json.load(file)
+        path = f"{path} {form}" if f"{path} {form}" in known else path
+        answers = known.get(path)
         if not answers:
             return {"status": 404, "body": "<html>Not found</html>"}
         with lock:
@@ -80,7 +83,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         path, _, query = self.path.partition("?")
         line = {"method": self.command, "path": path, "query": query, "form": form, "headers": dict(self.headers)}
         keep("requests", (json.dumps(line) + "\n").encode())
-        self.send(self.answer_of(path))
+        self.send(self.answer_of(path, form))
 
     do_POST = do_GET
 

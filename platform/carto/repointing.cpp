@@ -1,0 +1,126 @@
+#include "platform/carto/repointing.h"
+
+#include "platform/carto/joins.h"
+#include "platform/carto/layersource.h"
+#include "platform/carto/map.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/text/bstring.h"
+
+namespace qiro {
+namespace {
+
+bool opens(IName* name) {
+  ComPtr<IUnknown> opened;
+  return name->Open(opened.out()) == S_OK && opened;
+}
+
+// A feature dataset lies where its members do.
+void putWorkspace(IDatasetName& dataset, IWorkspaceName* workspace) {
+  dataset.putref_WorkspaceName(workspace);
+  ComPtr<IDatasetName> container;
+  const auto member = query<IFeatureClassName>(&dataset);
+  if (!member || FAILED(member->get_FeatureDatasetName(container.out())) || !container) return;
+  const auto moved = cloneOf(container);
+  moved->putref_WorkspaceName(workspace);
+  member->putref_FeatureDatasetName(moved.get());
+}
+
+// The selections of a layer by their ids, which the same rows have elsewhere.
+template <class Holder, HRESULT (Holder::*Get)(ISelectionSet**), HRESULT (Holder::*Put)(ISelectionSet*)>
+class SameRows {
+ public:
+  explicit SameRows(ILayer* layer) : holder_(query<Holder>(layer)) {
+    ComPtr<ISelectionSet> selection;
+    if (holder_ && SUCCEEDED((holder_.get()->*Get)(selection.out())) && selection) {
+      rows_.set(selection.get());
+      rows_ = KeptSelection(static_cast<const KeptSelection&>(rows_));  // a copy holds ids alone
+      any_ = true;
+    }
+  }
+  HRESULT putBack(ILayer* layer) {
+    if (!any_) return S_OK;
+    ComPtr<ITable> table;
+    if (const auto shown = query<IDisplayTable>(layer)) shown->get_DisplayTable(table.out());
+    const auto& selection = rows_.on(table.get());
+    return selection ? (holder_.get()->*Put)(selection.get()) : E_FAIL;
+  }
+
+ private:
+  ComPtr<Holder> holder_;
+  KeptSelection rows_;
+  bool any_ = false;
+};
+using DefiningRows = SameRows<ILayerDefinition, &ILayerDefinition::get_DefinitionSelectionSet,
+                              &ILayerDefinition::putref_DefinitionSelectionSet>;
+using SelectedRows =
+    SameRows<ILayerSelection, &ILayerSelection::get_SelectionSet, &ILayerSelection::putref_SelectionSet>;
+
+// Puts a new text at the beginning of the workspace's path.
+HRESULT replaceBeginning(IWorkspaceName2& workspace, const String& old, const String& other) {
+  BString path;
+  RETURN_IF_FAILED(workspace.get_PathName(path.out()));
+  const std::wstring_view rest = path.view().substr(std::min(path.view().size(), old.view().size()));
+  const bool isBelow = rest.empty() || rest.front() == L'/' || rest.front() == L'\\';
+  if (!String(path).StartsWith(old.view()) || !isBelow) return E_INVALIDARG;
+  RETURN_IF_FAILED(workspace.putref_ConnectionProperties(nullptr));  // they say the old path
+  return workspace.put_PathName(other + String(rest));
+}
+
+class LayerRepointer final : public Object<ILayerRepointer> {
+ public:
+  HRESULT Repoint(ILayer* layer, const wchar_t* oldPath, const wchar_t* newPath, VARIANT_BOOL) override {
+    const auto data = query<IDataLayer>(layer);
+    if (!data || !oldPath || !newPath) return E_INVALIDARG;
+    ComPtr<IName> name;
+    RETURN_IF_FAILED(data->get_DataSourceName(name.out()));
+    if (!name) return E_FAIL;
+    const auto moved = cloneOf(name);
+    RETURN_IF_FAILED(moveName(moved.get(), [&](IWorkspaceName2& workspace) {
+      return replaceBeginning(workspace, oldPath, newPath);
+    }));
+    return repointLayer(layer, moved.get());
+  }
+};
+const ClassRegistration registration =
+    registerClass<LayerRepointer>(CLSID_LayerRepointer, L"qiro.LayerRepointer");
+
+}  // namespace
+
+ComPtr<IWorkspaceName> workspaceBehind(IName* name) {
+  ComPtr<IWorkspaceName> workspace = query<IWorkspaceName>(name);
+  if (const auto dataset = query<IDatasetName>(name)) dataset->get_WorkspaceName(workspace.out());
+  return workspace;
+}
+
+HRESULT moveName(IName* name, const std::function<HRESULT(IWorkspaceName2&)>& change) {
+  const auto workspace = query<IWorkspaceName2>(workspaceBehind(name));
+  if (!workspace) return E_FAIL;
+  const auto other = cloneOf(workspace);
+  const auto dataset = query<IDatasetName>(name);
+  if (!dataset) {
+    // The name of the workspace itself is changed in place.
+    RETURN_IF_FAILED(change(*workspace));
+    if (opens(name)) return S_OK;
+    query<IClone>(workspace)->Assign(query<IClone>(other).get());
+    return E_FAIL;
+  }
+  RETURN_IF_FAILED(change(*other));
+  putWorkspace(*dataset, other.get());
+  if (opens(name)) return S_OK;
+  putWorkspace(*dataset, workspace.get());
+  return E_FAIL;
+}
+
+HRESULT repointLayer(ILayer* layer, IName* name) {
+  const auto data = query<IDataLayer>(layer);
+  if (!data) return E_FAIL;
+  DefiningRows defining(layer);
+  SelectedRows selected(layer);
+  RETURN_IF_FAILED(data->put_DataSourceName(name));
+  RETURN_IF_FAILED(defining.putBack(layer));
+  return selected.putBack(layer);
+}
+
+}  // namespace qiro

@@ -1,0 +1,107 @@
+#include "src/server/registeredstores.h"
+
+#include <filesystem>
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/connection.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/os/utf8.h"
+#include "platform/text/variantvalue.h"
+#include "qiro/server/datastoreutil.h"
+
+namespace qiro {
+namespace {
+
+String textIn(IPropertySet* information, const wchar_t* name) {
+  BString text;
+  DataStoreUtil::GetBstrProperty(information, name, text.out());
+  return text.c_str();
+}
+
+// Goes through the stores up to the replicated one that is meant. What cannot be used is a failure: the
+// server's data might lie in it.
+template <class IsMeant>
+HRESULT findReplicated(IDiscoveryServerObjectAdmin* admin, const wchar_t* path,
+                       String RegisteredStore::*place, String RegisteredStore::*clientPlace,
+                       RegisteredStore& found, IsMeant isMeant) {
+  RegisteredStores stores(admin, path);
+  for (RegisteredStore store; stores.next(store);) {
+    if (!store.hasInformation) return E_UNEXPECTED;
+    if ((store.*place).IsEmpty() || store.kind.IsEmpty()) return E_FAIL;
+    if (!store.isReplicated()) continue;
+    if ((store.*clientPlace).IsEmpty()) return E_FAIL;
+    if (isMeant(store)) return found = store, S_OK;
+  }
+  return S_FALSE;
+}
+
+}  // namespace
+
+std::wstring plainPath(std::wstring_view path) {
+  String plain(path);
+  plain.Replace(L'\\', L'/');
+  std::wstring text = fromUtf8(std::filesystem::path(toUtf8(plain.view())).lexically_normal().string());
+  while (text.size() > 1 && text.back() == L'/') text.pop_back();
+  return text;
+}
+
+bool liesIn(std::wstring_view path, std::wstring_view folder) {
+  const std::wstring inner = plainPath(path), outer = plainPath(folder);
+  if (outer.empty() || !inner.starts_with(outer)) return false;
+  return inner.size() == outer.size() || outer == L"/" || inner[outer.size()] == L'/';
+}
+
+RegisteredStore storeOf(IDiscoveryDataSpaceItem* item) {
+  RegisteredStore store;
+  ComPtr<IPropertySet> information;
+  BString clientPath;
+  store.item = item;
+  if (FAILED(item->get_Information(information.out())) || !information) return store;
+  store.hasInformation = true;
+  item->get_ClientPath(clientPath.out());
+  store.clientPath = clientPath.c_str();
+  store.kind = textIn(information.get(), L"dataStoreConnectionType");
+  store.path = textIn(information.get(), L"path");
+  store.hostName = textIn(information.get(), L"hostName");
+  store.connection = textIn(information.get(), L"connectionString");
+  store.clientConnection = textIn(information.get(), L"clientConnectionString");
+  return store;
+}
+
+RegisteredStores::RegisteredStores(IDiscoveryServerObjectAdmin* admin, const wchar_t* path)
+    : listing_(admin->ItemsUnder(path, items_.out())) {
+  if (items_) items_->Reset();
+}
+
+bool RegisteredStores::next(RegisteredStore& store) {
+  ComPtr<IDiscoveryDataSpaceItem> item;
+  if (!items_ || items_->Next(item.out()) != S_OK || !item) return false;
+  store = storeOf(item.get());
+  return true;
+}
+
+HRESULT findReplicatedFolder(IDiscoveryServerObjectAdmin* admin, std::wstring_view path,
+                             RegisteredStore& found) {
+  return findReplicated(admin, kFileShares, &RegisteredStore::path, &RegisteredStore::clientPath, found,
+                        [&](const RegisteredStore& store) { return liesIn(path, store.clientPath.view()); });
+}
+
+HRESULT findReplicatedDatabase(IDiscoveryServerObjectAdmin* admin, IPropertySet* connection,
+                               RegisteredStore& found) {
+  if (!connection) return S_FALSE;
+  return findReplicated(admin, kEnterpriseDatabases, &RegisteredStore::connection,
+                        &RegisteredStore::clientConnection, found, [&](const RegisteredStore& store) {
+                          const auto registered = databaseConnection(store.clientConnection);
+                          return registered && DataStoreUtil::AreConnPropsEqual(connection, registered.get());
+                        });
+}
+
+ComPtr<IPropertySet> databaseConnection(const wchar_t* text) {
+  ComPtr<IPropertySet> connection;
+  const auto texts = create<IWorkspaceFactoryConnectionText>(CLSID_PldWorkspaceFactory);
+  if (texts && text && *text) texts->FromString(text, connection.out());
+  return connection;
+}
+
+}  // namespace qiro
