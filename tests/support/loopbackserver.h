@@ -45,7 +45,8 @@ class LoopbackServer {
   LoopbackServer(const LoopbackServer&) = delete;
   LoopbackServer& operator=(const LoopbackServer&) = delete;
 
-  // The answers to a path, in their order; the last one stays. Without any it is a 404. "PATH FORM" is for one form.
+  // The answers to a path, in their order; the last one stays. Without any it is a 404. "PATH FORM" is for
+  // one form alone.
   void answer(const std::string& path, const LoopbackAnswer& answer) { answerInTurn(path, {answer}); }
   void answerInTurn(const std::string& path, const std::vector<LoopbackAnswer>& answers);
 
