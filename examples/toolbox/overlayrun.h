@@ -1,16 +1,12 @@
 // OverlayRun: one run of an overlay tool. It drives the topology engine through its base, and is the engine's
-// client: rows of the inputs come through cursors, results go into the output.
+// client: features of the inputs come through cursors, pieces go to the output.
 //
 //   const auto run = make<OverlayRun>(task);     // throws a TED_Status
 //   const HRESULT hr = run->execute(te_pieces);
 #pragma once
 
-#include <optional>
-
+#include "overlayoutput.h"
 #include "platform/geodatabase/filter.h"
-#include "qiro/copying/vertexattributes.h"
-#include "qiro/overlay/overlaybase.h"
-#include "recordedfields.h"
 
 namespace sample {
 
@@ -20,7 +16,8 @@ struct OverlayLayer : InputObject {
   ComPtr<IQueryFilter> filter;     // what the layer shows; may be null
   ComPtr<IGPFieldInfo> fieldInfo;  // which fields, and under which names; may be null
   qiroGeometryType type = qiroGeometryNull;
-  // Where the engine is reading.
+  bool hasIds = true;  // by which its rows are found again
+  // Where the engine is reading; null where nothing can be found.
   ComPtr<IFeatureCursor> rows;
   ComPtr<IFeature> row;
 };
@@ -50,27 +47,14 @@ class OverlayRun final : public OverlayBase, private TE_Client {
   HRESULT Stage(TE_Stage stage, std::int32_t done, std::int32_t of) override;
   void Complain(std::int32_t input, std::int32_t id, const wchar_t* why) override;
 
+  HRESULT findArea();
   HRESULT checkInputs();
-  HRESULT openOutput();
-  void leaveOutDerivedFields();
   HRESULT runEngine(int keep);
-  HRESULT putShape(Shape&& shape, const TE_Feature& source);
-  HRESULT putMeasures(const Shape& shape, const TE_Feature& source);
 
   OverlayTask task_;
   ComPtr<ISpatialReference> reference_;
-  WKSEnvelope area_;  // features outside of it take no part; empty for everywhere
-  ComPtr<IRowBuffer> buffer_;
-  ComPtr<ICursor> inserts_;
-  std::optional<RecordedFields> fields_;
-  std::optional<VertexAttributes> vertices_;  // of a feature class
-  std::int32_t shapeField_ = -1;
-  bool carriesVertices_ = false;  // the output has m values
+  WKSEnvelope area_;
+  OverlayOutput output_;
 };
-
-// The field of a table that tells how large a piece is, and the one that tells its share of the first
-// feature.
-const wchar_t* measureFieldName(std::int32_t dimension);
-inline constexpr wchar_t kPercentageField[] = L"PERCENTAGE";
 
 }  // namespace sample

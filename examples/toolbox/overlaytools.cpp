@@ -64,6 +64,7 @@ class OverlayTool final : public Object<GPFunctionBase> {
     std::vector<OverlayLayer> layers(2);
     TestInputNotOutput(utilities.get(), values, values, kFeatures, kOverlayFeatures, kResult, messages);
     if (kind_.keep != te_pieces && SUCCEEDED(openLayers(values, utilities.get(), layers)) &&
+        layers[kOverlayFeatures].type != qiroGeometryAny &&
         dimensionOf(layers[kOverlayFeatures].type) < dimensionOf(layers[kFeatures].type))
       SetMessageArgs(qiroGPMessageTypeError, kNotAllowed, kOverlayFeatures, messages, L"Overlay Features",
                      L"Points cannot cover lines, nor lines polygons. Use features of the same or a higher "
@@ -131,12 +132,14 @@ class OverlayTool final : public Object<GPFunctionBase> {
     if (const auto place = query<IDEGeoDataset>(output)) place->putref_SpatialReference(reference.get());
   }
 
-  // As the lower kind of both is: lines, where polygons and lines meet.
+  // As the lower kind of both is: lines, where polygons and lines meet. A layer for any kind may have no
+  // features yet.
   static qiroGeometryType lowestType(const std::vector<OverlayLayer>& layers) {
-    const auto lower = [](const OverlayLayer& a, const OverlayLayer& b) {
-      return dimensionOf(a.type) < dimensionOf(b.type);
+    const auto rank = [](const OverlayLayer& layer) {
+      return layer.type == qiroGeometryAny ? 3 : dimensionOf(layer.type);
     };
-    return std::ranges::min_element(layers, lower)->type;
+    const qiroGeometryType type = std::ranges::min_element(layers, {}, rank)->type;
+    return type == qiroGeometryAny ? qiroGeometryPolygon : type;
   }
 
   HRESULT createOutput(IGPValue* result, const std::vector<OverlayLayer>& layers, IGPUtilities* utilities,

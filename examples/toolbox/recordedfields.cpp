@@ -14,6 +14,12 @@ RecordedFields::RecordedFields(const BaseArray<FieldMapObject*>& records, ComPtr
   }
 }
 
+bool RecordedFields::uses(std::int32_t input) const {
+  if (static_cast<std::size_t>(input) >= sources_.size()) return false;
+  const Source& source = sources_[static_cast<std::size_t>(input)];
+  return !source.copied.empty() || !source.converted.empty();
+}
+
 void RecordedFields::leaveOut(std::int32_t input, std::int32_t sourceField) {
   if (static_cast<std::size_t>(input) >= sources_.size()) return;
   std::erase_if(sources_[static_cast<std::size_t>(input)].converted,

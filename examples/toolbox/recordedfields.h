@@ -18,6 +18,7 @@ class RecordedFields {
   // The records may go, the row is held.
   RecordedFields(const BaseArray<FieldMapObject*>& records, ComPtr<IRowBuffer> output);
 
+  bool uses(std::int32_t input) const;  // whether any field comes from there
   void leaveOut(std::int32_t input, std::int32_t sourceField);
   HRESULT take(std::int32_t input, IRow* row);
 

@@ -67,8 +67,10 @@ static_assert(offsetof(TE_GraphParams, extent) == 264 && offsetof(TE_GraphParams
               offsetof(TE_GraphParams, mOrigin) == 464 && offsetof(TE_GraphParams, zUnits) == 512);
 
 struct TE_Feature {
+  static constexpr std::int32_t noId = -1;
+
   std::int32_t input = 0;
-  std::int32_t id = 0;
+  std::int32_t id = 0;  // or `noId`
   Shape shape;
   std::shared_ptr<void> row;  // the client's own: it finds it again when it writes
 };

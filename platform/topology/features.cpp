@@ -72,7 +72,7 @@ void Features::leaveOut(Feature& feature, const wchar_t* why) {
 
 void Features::keep(const Feature& feature) {
   const std::size_t points = feature.shape.size();
-  if (points < kWorthKeeping || points > room_) return;
+  if (points < kWorthKeeping || points > room_ || feature.id == TE_Feature::noId) return;
   for (; keptPoints_ + points > room_; kept_.pop_front()) keptPoints_ -= kept_.front().shape.size();
   kept_.push_back(feature);
   keptPoints_ += points;
@@ -90,7 +90,7 @@ void Features::repair(Feature& feature, const std::wstring& fault) {
 }
 
 void Features::complain(std::int32_t input, std::int32_t id, const std::wstring& why) {
-  if (told_.emplace(input, id).second) client_.Complain(input, id, why.c_str());
+  if (id == TE_Feature::noId || told_.emplace(input, id).second) client_.Complain(input, id, why.c_str());
 }
 
 }  // namespace qiro::topology

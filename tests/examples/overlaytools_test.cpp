@@ -18,10 +18,10 @@ class OverlayTools : public Geodatabase {
   }
 
   ComPtr<IFeatureClass> createPolygons(const wchar_t* name, const wchar_t* field,
-                                       const std::vector<Shape>& shapes) {
+                                       const std::vector<Shape>& shapes, std::int32_t reference = 32633) {
     ComPtr<IFeatureClass> made;
     const auto fields =
-        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon, 32633),
+        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon, reference),
                     makeField(field, qiroFieldTypeInteger)});
     EXPECT_OK(features->CreateFeatureClass(name, fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
                                            made.out()));
@@ -136,6 +136,94 @@ TEST_F(OverlayTools, SayWhenNothingIsLeftOrSomethingIsWrong) {
   EXPECT_NE(run(L"Erase_sample", L"fields", L"wells", L"wrong").find("Points cannot cover"),
             std::string::npos);
   EXPECT_FALSE(succeeded);
+}
+
+// More pieces than are written at once: each must have the attributes of the lots that it comes from.
+TEST_F(OverlayTools, GiveEveryPieceTheAttributesOfItsPlace) {
+  std::vector<Shape> lots, shifted;
+  for (int i = 0; i < 900; ++i) {
+    lots.push_back(box(i % 30 * 10, i / 30 * 10, 10, 10));
+    shifted.push_back(box(i % 30 * 10 + 5, i / 30 * 10 + 5, 10, 10));
+  }
+  createPolygons(L"lots", L"LOT", lots);
+  createPolygons(L"shifted", L"SOIL", shifted);
+  const std::string told = run(L"Intersect_sample", L"lots", L"shifted", L"pieces");
+  ASSERT_TRUE(succeeded) << told;
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  ASSERT_OK(open(L"pieces")->Search(nullptr, VARIANT_TRUE, rows.out()));
+  int pieces = 0;
+  for (; rows->NextRow(row.out()) == S_OK; ++pieces) {
+    ComPtr<IEnvelope> extent;
+    ASSERT_OK(query<IFeature>(row)->get_Extent(extent.out()));
+    const WKSEnvelope at = envelopeOf(extent.get());
+    const auto numberAt = [&](double shift) {
+      return 10 * (std::floor((at.XMin - shift) / 10) + 30 * std::floor((at.YMin - shift) / 10));
+    };
+    ASSERT_EQ(valueOf(row.get(), L"LOT").lVal, numberAt(0));
+    ASSERT_EQ(valueOf(row.get(), L"SOIL").lVal, numberAt(5));
+  }
+  EXPECT_EQ(pieces, 900 + 2 * 870 + 841);
+}
+
+TEST_F(OverlayTools, TabulateIntoFieldsOfTheirOwn) {
+  createPolygons(L"fields", L"AREA", {box(0, 0, 10, 10), box(20, 0, 10, 10)});
+  createPolygons(L"soils", L"PERCENTAGE", {box(25, 0, 10, 10)});
+  run(L"Tabulate_sample", L"fields", L"soils", L"shares");
+  const auto shares = open(L"shares");
+  EXPECT_EQ(valuesOf(shares.get(), L"AREA"), "10");
+  EXPECT_EQ(valuesOf(shares.get(), L"PERCENTAGE"), "0");
+  EXPECT_EQ(valuesOf(shares.get(), L"AREA_1"), "50");
+  EXPECT_EQ(valuesOf(shares.get(), L"PERCENTAGE_1"), "50");
+}
+
+TEST_F(OverlayTools, LookOnlyAtWhatLiesInTheirExtent) {
+  std::vector<Shape> lots, world;
+  for (int i = 0; i < 100; ++i) lots.push_back(box(i % 10 * 10, i / 10 * 10, 10, 10));
+  for (int i = 0; i < 36 * 18; ++i) world.push_back(box(i % 36 * 10 - 180, i / 36 * 10 - 90, 10, 10));
+  createPolygons(L"lots", L"LOT", lots);
+  createPolygons(L"lake", L"SOIL", {box(12, 12, 12, 3)});
+  createPolygons(L"project", L"SOIL", {box(400'000, 5'000'000, 100'000, 100'000)});
+  createPolygons(L"world", L"LAND", world, 4326);
+  // Most of the world cannot be shown in the project's system.
+  gp.put(L"outputCoordinateSystem", L"32633");
+  const std::string told = run(L"Clip_sample", L"world", L"project", L"land");
+  ASSERT_TRUE(succeeded) << told;
+  EXPECT_EQ(areas(L"land"), "10000000000 ");
+  gp.put(L"extent", L"MINOF");
+  run(L"Erase_sample", L"lots", L"lake", L"dry");
+  EXPECT_EQ(areas(L"dry"), "76 88 ");
+}
+
+TEST_F(OverlayTools, TakeLayersWithoutSystemIdsOrFeatures) {
+  createPolygons(L"fields", L"CROP", {box(0, 0, 10, 10)});
+  createPolygons(L"nowhere", L"CROP", {box(0, 0, 10, 10)}, 0);
+  createPolygons(L"soils", L"SOIL", {box(0, 0, 5, 10)});
+  closeWorkspace();
+  askSqlite(file(),
+            "CREATE VIEW wet AS SELECT Shape, SOIL FROM soils; CREATE TABLE sketches(id INTEGER PRIMARY KEY, "
+            "geom GEOMETRY); INSERT INTO gpkg_contents(table_name, data_type, identifier, srs_id) "
+            "VALUES('wet', 'features', 'wet', 32633), ('sketches', 'features', 'sketches', 32633); "
+            "INSERT INTO gpkg_geometry_columns VALUES('wet', 'Shape', 'POLYGON', 32633, 0, 0), "
+            "('sketches', 'geom', 'GEOMETRY', 32633, 0, 0);");
+  openWorkspace();
+  const struct {
+    const wchar_t *tool, *input, *over;
+    const char* areas;
+  } cases[] = {
+      {L"Clip_sample", L"fields", L"wet", "50 "},        {L"Intersect_sample", L"wet", L"fields", "50 "},
+      {L"Identity_sample", L"fields", L"wet", "50 50 "}, {L"Erase_sample", L"fields", L"sketches", "100 "},
+      {L"Clip_sample", L"nowhere", L"soils", "50 "},     {L"Identity_sample", L"soils", L"nowhere", "50 "}};
+  for (const wchar_t* system : {L"", L"32633"}) {
+    gp.put(L"outputCoordinateSystem", system);
+    int number = 0;
+    for (const auto& each : cases) {
+      const std::wstring output = std::wstring(L"result") + system + L"_" + std::to_wstring(++number);
+      const std::string told = run(each.tool, each.input, each.over, output.c_str());
+      ASSERT_TRUE(succeeded) << number << ": " << told;
+      EXPECT_EQ(areas(output.c_str()), each.areas) << number;
+    }
+  }
 }
 
 // Every country is cut by the zones, and nothing of it is lost.
