@@ -5,12 +5,21 @@
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/transfer/recordstream.h"
+#include "platform/os/utf8.h"
+#include "platform/text/base64.h"
 #include "platform/text/bstring.h"
+#include "platform/text/objectstream.h"
+#include "platform/xml/xmlserialize.h"
 
 namespace qiro {
 namespace {
 
-class RecordSet final : public Object<IRecordSet, IRecordSetInit, IRecordSetExport> {
+constexpr short streamVersion = 1;
+
+class RecordSet final
+    : public Object<IRecordSet, IRecordSetInit, IRecordSetExport, IClone, IPersistStream, IXMLSerialize>,
+      private RecordTarget {
  public:
   HRESULT SetSourceTable(ITable* table, IQueryFilter* filter) override {
     if (!table) return E_POINTER;
@@ -67,7 +76,115 @@ class RecordSet final : public Object<IRecordSet, IRecordSetInit, IRecordSetExpo
     return answer([&] { return query<IDataset>(copyTable(*rows, name, *workspace)).copyTo(dataset); });
   }
 
+  // A view stays one of the same table; rows of its own are copied, for either may get more.
+  HRESULT Clone(IClone** clone) override {
+    return answer([&] { return copy().copyTo(clone); });
+  }
+  HRESULT Assign(IClone* source) override {
+    auto* const other = dynamic_cast<RecordSet*>(source);
+    if (!other) return source ? E_INVALIDARG : E_POINTER;
+    return answer([&] {
+      if (other != this) take(*other->copy());
+    });
+  }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
+    if (!equal) return E_POINTER;
+    auto* const that = dynamic_cast<RecordSet*>(other);
+    return answer([&] { return answerBool(that && (that == this || bytes() == that->bytes()), equal); });
+  }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
+    return answerBool(dynamic_cast<RecordSet*>(other) == this, identical);
+  }
+
+  // What is stored are the rows, wherever they lie.
+  HRESULT GetClassID(CLSID* classId) override { return answerValue(CLSID_RecordSet, classId); }
+  HRESULT IsDirty() override { return S_FALSE; }
+  HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
+  HRESULT Save(IStream* stream, BOOL) override {
+    if (!stream) return E_POINTER;
+    return answer([&] {
+      check(KelStreamWrite(stream, streamVersion));
+      check(KelStreamWrite(stream, static_cast<std::uint8_t>(table_ ? 1 : 0)));
+      if (!table_) return;
+      ComPtr<IFields> fields;
+      ComPtr<ICursor> rows;
+      check(get_Fields(fields.out()));
+      check(get_Cursor(VARIANT_TRUE, rows.out()));
+      saveRecords(*stream, *fields, *rows);
+    });
+  }
+  HRESULT Load(IStream* stream) override {
+    return answer([&] {
+      short version = 0;
+      std::uint8_t filled = 0;
+      check(KelStreamRead(stream, &version));
+      if (version < 1 || version > streamVersion)
+        throw Failure{E_FAIL, L"The record set comes from a newer release of this software."};
+      check(KelStreamRead(stream, &filled));
+      const auto loaded = make<RecordSet>();  // a damaged stream leaves this one as it was
+      if (filled) loadRecords(*stream, *loaded);
+      take(*loaded);
+    });
+  }
+
+  HRESULT Serialize(IXMLSerializeData* data) override {
+    if (!data) return E_POINTER;
+    RETURN_IF_FAILED(data->SetTypeName(L"RecordSet"));
+    RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
+    return answer([&] {
+      const std::vector<std::uint8_t> stored = bytes();
+      return data->AddText(L"Records", fromUtf8(toBase64(stored.data(), stored.size())).c_str());
+    });
+  }
+  HRESULT Deserialize(IXMLSerializeData* data) override {
+    if (!data) return E_POINTER;
+    return answer([&]() -> HRESULT {
+      std::int32_t index = -1;
+      BString text;
+      std::vector<std::uint8_t> stored;
+      ComPtr<IStream> stream;
+      if (data->Find(L"Records", &index) != S_OK) return E_FAIL;
+      RETURN_IF_FAILED(data->GetText(index, text.out()));
+      if (!fromBase64(toUtf8(text.view()), stored)) return E_FAIL;
+      RETURN_IF_FAILED(CreateMemoryStream(stream.out()));
+      RETURN_IF_FAILED(query<IMemoryBlob>(stream)->ImportFromMemory(
+          stored.data(), static_cast<ULONG>(stored.size()), false));
+      return Load(stream.get());
+    });
+  }
+
  private:
+  ComPtr<ITable> makeTable(IFields& fields) override {
+    SetSourceTable(newTable(&fields).get(), nullptr);
+    return table_;
+  }
+  void take(const RecordSet& other) {
+    workspace_ = other.workspace_, table_ = other.table_, filter_ = other.filter_;
+    selected_ = other.selected_, most_ = other.most_;
+  }
+  ComPtr<RecordSet> copy() {
+    const auto made = make<RecordSet>();
+    made->take(*this);
+    made->selected_.reset();
+    const auto dataset = query<IDataset>(table_);
+    ComPtr<IWorkspace> place;
+    if (dataset) check(dataset->get_Workspace(place.out()));
+    if (!workspace_ || !isSameObject(place.get(), workspace_.get())) return made->workspace_.reset(), made;
+    made->workspace_.reset();
+    made->table_ = copyTable(*table_, L"records", made->memory());
+    return made;
+  }
+  std::vector<std::uint8_t> bytes() {
+    ComPtr<IStream> stream;
+    void* data = nullptr;
+    ULONG size = 0;
+    check(CreateMemoryStream(stream.out()));
+    check(Save(stream.get(), false));
+    check(query<IMemoryBlob>(stream)->ExportToMemory(&data, &size));
+    const auto* const first = static_cast<const std::uint8_t*>(data);
+    return {first, first + size};
+  }
+
   static HRESULT notSet() {
     return reportError(E_UNEXPECTED, L"The record set is empty: it has no table yet.");
   }
@@ -125,6 +242,7 @@ class RecordSet final : public Object<IRecordSet, IRecordSetInit, IRecordSetExpo
   std::int32_t most_ = -1;
 };
 const ClassRegistration registration = registerClass<RecordSet>(CLSID_RecordSet, L"qiro.RecordSet");
+const XmlTypeRegistration xmlRegistration(L"RecordSet", CLSID_RecordSet);
 
 class RowLoader final : public Object<IRowLoader> {
  public:

@@ -1,0 +1,133 @@
+// The fields, then for each row a 1 and its values, then a 0. Shapes are well-known binary: their coordinate
+// system stands once, with the field.
+#include "platform/geodatabase/transfer/recordstream.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/cursor.h"
+#include "platform/geodatabase/fields.h"
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/geometry/geometry.h"
+#include "platform/geometry/wkb.h"
+#include "platform/text/bstring.h"
+#include "platform/text/objectstream.h"
+
+namespace qiro {
+namespace {
+
+constexpr std::uint32_t noShape = 0xFFFFFFFF;
+
+struct Column {
+  qiroFieldType type = qiroFieldTypeString;
+  ComPtr<ISpatialReference> reference;  // of shapes
+};
+
+std::vector<Column> columnsOf(IFields& fields) {
+  std::int32_t count = 0;
+  check(fields.get_FieldCount(&count));
+  std::vector<Column> columns(static_cast<std::size_t>(count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    Column& column = columns[static_cast<std::size_t>(i)];
+    ComPtr<IField> field;
+    ComPtr<IGeometryDef> shapes;
+    check(fields.get_Field(i, field.out()));
+    check(field->get_Type(&column.type));
+    check(field->get_GeometryDef(shapes.out()));
+    if (shapes) check(shapes->get_SpatialReference(column.reference.out()));
+  }
+  return columns;
+}
+
+void saveShape(IStream& stream, const Variant& value) {
+  const Shape* const shape = value.isObject() ? shapeOf(query<IGeometry>(value.object()).get()) : nullptr;
+  if (!shape) return check(KelStreamWrite(&stream, noShape));
+  std::string bytes;
+  appendWkb(*shape, bytes);
+  check(KelStreamWrite(&stream, static_cast<std::uint32_t>(bytes.size())));
+  check(KelStreamWrite(&stream, bytes.data(), static_cast<ULONG>(bytes.size())));
+}
+
+Variant loadShape(IStream& stream, ISpatialReference* reference) {
+  std::uint32_t size = 0;
+  ULARGE_INTEGER left = 0;
+  check(KelStreamRead(&stream, &size));
+  if (size == noShape) return Variant::null();
+  check(bytesLeft(&stream, &left));
+  if (size > left) throw STG_E_READFAULT;
+  std::string bytes(size, '\0');
+  Shape shape;
+  check(KelStreamRead(&stream, bytes.data(), size));
+  if (!readWkb(bytes, shape)) throw STG_E_READFAULT;
+  return Variant(makeGeometry(std::move(shape), reference).get());
+}
+
+// Rows come with the ids that they had.
+class KeptIds {
+ public:
+  explicit KeptIds(ITable& table) : table_(query<ITableKeepIds>(&table)) {
+    if (table_) check(table_->BeginKeepObjectIDs(nullptr));
+  }
+  ~KeptIds() {
+    if (table_) table_->EndKeepObjectIDs(nullptr);
+  }
+  KeptIds(const KeptIds&) = delete;
+  KeptIds& operator=(const KeptIds&) = delete;
+
+ private:
+  const ComPtr<ITableKeepIds> table_;
+};
+
+}  // namespace
+
+void saveRecords(IStream& stream, IFields& fields, ICursor& rows) {
+  const std::vector<Column> columns = columnsOf(fields);
+  check(SaveObject(&fields, &stream, false));
+  HRESULT more = S_OK;
+  for (ComPtr<IRow> row; (more = rows.NextRow(row.out())) == S_OK && row;) {
+    check(KelStreamWrite(&stream, std::uint8_t{1}));
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      Variant value;
+      check(row->get_Value(static_cast<std::int32_t>(i), value.out()));
+      if (columns[i].type == qiroFieldTypeGeometry)
+        saveShape(stream, value);
+      else
+        check(Write(&stream, value));
+    }
+  }
+  check(more);
+  check(KelStreamWrite(&stream, std::uint8_t{0}));
+}
+
+void loadRecords(IStream& stream, RecordTarget& target) {
+  ComPtr<IFields> fields;
+  check(LoadObject(fields, &stream));
+  if (!fields) throw STG_E_READFAULT;
+  const std::vector<Column> columns = columnsOf(*fields);
+  const ComPtr<ITable> table = target.makeTable(*fields);
+  const KeptIds ids(*table);
+  ComPtr<ICursor> inserts;
+  ComPtr<IRowBuffer> buffer;
+  check(table->Insert(VARIANT_TRUE, inserts.out()));
+  check(table->CreateRowBuffer(buffer.out()));
+  const auto direct = query<IRowBufferDirect>(buffer);
+  for (std::uint8_t more = 0;;) {
+    check(KelStreamRead(&stream, &more));
+    if (more == 0) break;
+    if (more != 1) throw STG_E_READFAULT;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const auto at = static_cast<std::int32_t>(i);
+      Variant value;
+      if (columns[i].type == qiroFieldTypeGeometry)
+        value = loadShape(stream, columns[i].reference.get());
+      else
+        check(Read(&stream, value.out()));
+      if (columns[i].type == qiroFieldTypeOID)
+        check(direct->put_ObjectID(value.integer()));
+      else
+        check(direct->put_RawValue(at, value));
+    }
+    check(inserts->InsertRow(buffer.get(), nullptr));
+  }
+  check(inserts->Flush());
+}
+
+}  // namespace qiro

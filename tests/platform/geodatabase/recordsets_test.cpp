@@ -1,0 +1,81 @@
+// Record sets that travel: through streams and documents, and as copies.
+#include "platform/geodatabase/recordset.h"
+
+#include "tests/support/geodatabase.h"
+#include "tests/support/storedform.h"
+
+namespace qiro {
+namespace {
+
+using namespace test;
+
+class RecordSets : public Geodatabase {
+ protected:
+  ComPtr<IRecordSet> recordsOf(ITable* table, IQueryFilter* filter) {
+    const auto records = create<IRecordSetInit>(CLSID_RecordSet);
+    EXPECT_OK(records->SetSourceTable(table, filter));
+    return query<IRecordSet>(records);
+  }
+  // Id, number and place of each.
+  static std::string rowsOf(IRecordSet* records) {
+    ComPtr<ITable> table;
+    ComPtr<ICursor> rows;
+    EXPECT_OK(records->get_Table(table.out()));
+    EXPECT_OK(records->get_Cursor(VARIANT_FALSE, rows.out()));
+    std::int32_t number = -1, shape = -1;
+    table->FindField(L"NUM", &number), table->FindField(L"SHAPE", &shape);
+    std::string text;
+    for (ComPtr<IRow> row; rows->NextRow(row.out()) == S_OK && row;) {
+      std::int32_t id = 0;
+      Variant value, place;
+      double x = 0, y = 0;
+      row->get_OID(&id), row->get_Value(number, value.out()), row->get_Value(shape, place.out());
+      if (const auto point = query<IPoint>(place.object())) point->QueryCoords(&x, &y);
+      text += std::to_string(id) + ":" + std::to_string(value.integer()) + "@" + std::to_string(int(x)) + " ";
+    }
+    return text;
+  }
+};
+
+TEST_F(RecordSets, BringTheirRowsAlong) {
+  const auto points = createPoints(L"points", 5);
+  const auto records = recordsOf(points.get(), where(L"NUM > 2").get());
+  const std::string expected = rowsOf(records.get());
+  ASSERT_FALSE(expected.empty());
+  EXPECT_EQ(rowsOf(query<IRecordSet>(fromStoredForm(storedForm(records.get()))).get()), expected);
+  EXPECT_EQ(rowsOf(query<IRecordSet>(throughXml(records.get())).get()), expected);
+  const Bytes whole = storedForm(records.get());
+  for (std::size_t size = 0; size < whole.size(); size += whole.size() / 50) {
+    HRESULT hr = S_OK;
+    fromStoredForm({whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(size)}, &hr);
+    EXPECT_TRUE(FAILED(hr)) << "cut at " << size << " of " << whole.size();
+  }
+}
+
+TEST_F(RecordSets, CopiesHaveRowsOfTheirOwn) {
+  const auto points = createPoints(L"points", 3);
+  ComPtr<IFields> fields;
+  ComPtr<ICursor> rows, inserts;
+  ComPtr<IRow> row;
+  points->get_Fields(fields.out());
+  const auto records = create<IRecordSetInit>(CLSID_RecordSet);
+  ASSERT_OK(records->CreateTable(fields.get()));
+  const auto add = [&](IRecordSetInit* to) {
+    ComPtr<IRowBuffer> buffer;
+    ASSERT_OK(to->CreateRowBuffer(buffer.out()));
+    ASSERT_OK(to->Insert(inserts.out()));
+    ASSERT_OK(inserts->InsertRow(buffer.get(), nullptr));
+    ASSERT_OK(inserts->Flush());
+  };
+  add(records.get());
+  const auto copy = cloneOf(records);
+  ASSERT_TRUE(copy);
+  EXPECT_TRUE(isEqualObject(copy.get(), records.get()));
+  add(copy.get());
+  EXPECT_FALSE(isEqualObject(copy.get(), records.get()));
+  EXPECT_EQ(rowsOf(query<IRecordSet>(records).get()), "1:0@0 ");
+  EXPECT_EQ(rowsOf(query<IRecordSet>(copy).get()), "1:0@0 2:0@0 ");
+}
+
+}  // namespace
+}  // namespace qiro
