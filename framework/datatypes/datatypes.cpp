@@ -12,6 +12,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/rastervalues.h"
+#include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
 #include "qiro/values/gpcompositelayerbase.h"
 #include "qiro/values/gpfeaturelayerbase.h"
@@ -137,6 +138,15 @@ const std::vector<TypeEntry>& allTypes() {
       {{L"GPValueTable", L"Value Table", CLSID_GPValueTable, CLSID_GPValueTableType}, L"", {}, &typeOfClass},
       {{L"GPDataTable", L"Data Table", CLSID_GPDataTable, CLSID_GPDataTableType}, L"", {}, &typeOfClass},
 
+      {{L"GPRecordSet", L"Record Set", CLSID_GPRecordSet, {}},
+       L"GPTableView GPFeatureLayer GPFeatureRecordSetLayer DETable DEFeatureClass DEShapefile",
+       {IGPRecordSetType::iid}},
+      {{L"GPFeatureRecordSetLayer", L"Feature Set", CLSID_GPFeatureRecordSetLayer, {}},
+       L"GPFeatureLayer DEFeatureClass DEShapefile",
+       {IGPRecordSetType::iid}},
+      {{L"GPRasterData", L"Raster Data", CLSID_GPRasterData, {}}, L"", {IGPRasterTransportType::iid}},
+      {{L"GPDataFile", L"Data File", CLSID_GPDataFile, {}}, L"", {IGPDataFileType::iid}},
+
       {{L"DEWorkspace", L"Workspace", CLSID_DEWorkspace, {}}, L"DEFolder"},
       {{L"DEFolder", L"Folder", CLSID_DEFolder, {}}, L""},
       {{L"DEFile", L"File", CLSID_DEFile, {}}, L""},
@@ -208,6 +218,18 @@ class DefaultType final : public Object<GPDataType> {
 
 const ClassRegistration factoryClass = registerClass<DataTypeFactory>(
     CLSID_GPDataTypeFactory, L"qiro.GPDataTypeFactory", {CATID_GPDataTypeFactories});
+// Types that tools and services make by their ids.
+template <std::size_t N>
+struct NamedType {
+  static HRESULT make(REFIID id, void** out) {
+    const auto type = dataTypeByName(kNames[N]);
+    return type ? type->QueryInterface(id, out) : E_FAIL;
+  }
+  static constexpr const wchar_t* kNames[] = {L"DEFile", L"DERasterDataset"};
+};
+const ClassRegistration fileClass(CLSID_DEFileType, L"qiro.DEFileType", NamedType<0>::make);
+const ClassRegistration rasterClass(CLSID_DERasterDatasetType, L"qiro.DERasterDatasetType",
+                                    NamedType<1>::make);
 const ClassRegistration defaultClass =
     registerClass<DefaultType>(CLSID_GPDefaultDataType, L"qiro.GPDefaultDataType");
 

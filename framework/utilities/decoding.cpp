@@ -8,9 +8,11 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/servicevalues.h"
 #include "platform/raster/rasterdataset.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -96,6 +98,16 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
   ComPtr<IGPValue> value;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element, value.out()));
   if (!value) return E_POINTER;
+
+  if (const auto own = query<IGPRecordSet>(value)) {
+    ComPtr<IRecordSet> records;
+    ComPtr<ITable> rows;
+    RETURN_IF_FAILED(own->get_RecordSet(records.out()));
+    if (!records) return reportError(E_FAIL, L"The record set holds no rows.");
+    RETURN_IF_FAILED(records->get_Table(rows.out()));
+    decoded.data = query<IUnknown>(rows);
+    return S_OK;
+  }
 
   ComPtr<IDataElement> data;
   String name = textOfValue(value.get());

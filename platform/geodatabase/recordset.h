@@ -30,8 +30,8 @@ struct IRecordSetExport : IUnknown {
   virtual HRESULT SaveAsTable(IWorkspace* workspace, const wchar_t* name, IDataset** dataset) = 0;
 };
 
-// IRecordSet, IRecordSetInit, IRecordSetExport, IClone, IPersistStream, IXMLSerialize. Stored, it brings its rows
-// along.
+// IRecordSet, IRecordSetInit, IRecordSetExport, IClone, IPersistStream, IXMLSerialize. Stored, it brings its
+// rows along.
 inline constexpr CLSID CLSID_RecordSet = "{B517E8C7-6EC0-46E0-80BB-D61ED691C5CE}"_guid;
 
 // Appends the rows of a cursor to a table, fields matched by name.

@@ -99,6 +99,17 @@ struct IGPSyncDataset : IUnknown {
   virtual HRESULT get_DatasetType(qiroDatasetType* type) = 0;
 };
 
+// The types of these values, by which services tell them apart.
+struct IGPRecordSetType : IUnknown {
+  static constexpr GUID iid = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B530}"_guid;
+};
+struct IGPRasterTransportType : IUnknown {
+  static constexpr GUID iid = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B531}"_guid;
+};
+struct IGPDataFileType : IUnknown {
+  static constexpr GUID iid = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B532}"_guid;
+};
+
 // A tool as a service describes it: one entry a parameter, in their order.
 struct IGPParameterInfo : IUnknown {
   static constexpr GUID iid = "{6954A261-D391-43B9-B52E-85BE6C848719}"_guid;
