@@ -50,15 +50,18 @@ const Value* Members::find(std::string_view name) const {
 }
 
 void Members::set(std::string name, Value value) {
-  if (const auto found = search(name); found != members_.end()) {
+  const auto found = index_.empty() ? search(name) : members_.end();
+  if (found != members_.end()) {
     found->value = std::move(value);
     return;
   }
   members_.push_back({std::move(name), std::move(value)});
-  if (!index_.empty()) {
-    index_.insert(static_cast<std::uint32_t>(members_.size() - 1));
-  } else if (members_.size() > kFew) {
-    indexAll();
+  if (index_.empty()) {
+    if (members_.size() > kFew) indexAll();
+  } else if (const auto [place, isNew] = index_.insert(static_cast<std::uint32_t>(members_.size() - 1));
+             !isNew) {
+    members_[*place].value = std::move(members_.back().value);
+    members_.pop_back();
   }
 }
 

@@ -158,6 +158,8 @@ TEST(Json, FindsEachOfManyMembers) {
   for (const int i : {0, 499, 501, 99999})
     EXPECT_EQ(textIn(object.get(), (L"m" + std::to_wstring(i)).c_str()), std::to_wstring(i));
   EXPECT_FALSE(hasMember(object.get(), L"m500"));
+  object->AddLong(L"m7", 8);
+  EXPECT_EQ(textIn(object.get(), L"m7"), L"8");
 }
 
 }  // namespace
