@@ -17,7 +17,8 @@ TableObject::~TableObject() { workspace_->tableGone(this); }
 
 HRESULT TableObject::QueryInterface(REFIID id, void** out) {
   const bool ofFeatures = id == IFeatureClass::iid || id == IGeoDataset::iid ||
-                          id == IDatasetSchemaEdit::iid || id == IGeometryStorage::iid;
+                          id == IDatasetSchemaEdit::iid || id == IGeometryStorage::iid ||
+                          id == ITableStorageReference::iid;
   if (ofFeatures && out) {
     bool hasShapes = false;
     answer([&] { hasShapes = info()->shape >= 0; });

@@ -18,7 +18,7 @@ class TableObject final
     : public SharedObject<ITable, IFeatureClass, IDataset, IGeoDataset, ISubtypes, IClassSchemaEdit,
                           IDatasetSchemaEdit, ISchemaLock, IMetadataAccess, IDatasetEditInfo, IDatasetEdit,
                           ITableLoadMode, ITableKeepIds, ITableSetDelete, ITableWritePermission,
-                          IGlobalIdDescription, IGeometryStorage, ITableAttachments> {
+                          IGlobalIdDescription, IGeometryStorage, ITableStorageReference, ITableAttachments> {
  public:
   TableObject(ComPtr<WorkspaceObject> workspace, std::shared_ptr<store::TableStore> store);
   ~TableObject() override;
@@ -142,6 +142,9 @@ class TableObject final
   HRESULT get_CanWrite(VARIANT_BOOL* can) override { return CanEdit(can); }
   HRESULT get_HasGlobalID(VARIANT_BOOL* has) override;
   HRESULT get_GlobalIDFieldName(BSTR* name) override;
+  HRESULT get_StorageSpatialReferenceID(std::int32_t* id) override {
+    return answer([&] { return answerValue(info()->shapeReference, id); });
+  }
   HRESULT get_StorageKind(qiroGeometryStorage* kind) override { return answerValue(qiroStorageWKB, kind); }
 
   // ITableAttachments

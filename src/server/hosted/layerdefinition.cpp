@@ -1,0 +1,261 @@
+#include "src/server/hosted/layerdefinition.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/propertyset.h"
+#include "platform/geometry/geometry.h"
+#include "platform/server/jsonfields.h"
+#include "platform/server/jsongeometry.h"
+#include "platform/text/variantvalue.h"
+
+namespace qiro {
+namespace {
+
+constexpr const wchar_t* kShapeTypes[] = {L"qiroGeometryPoint", L"qiroGeometryMultipoint",
+                                          L"qiroGeometryPolyline", L"qiroGeometryPolygon"};
+
+enum class Kind { text, whole, truth, emptyList, null };
+constexpr struct {
+  const wchar_t* name;
+  Kind kind;
+  const wchar_t* text;
+  std::int32_t value;
+  bool ofFeatures;  // tables are without it
+} kDefaults[] = {
+    {L"minScale", Kind::whole, L"", 0, true},
+    {L"maxScale", Kind::whole, L"", 0, true},
+    {L"allowGeometryUpdates", Kind::truth, L"", true, true},
+    {L"displayField", Kind::text, L"", 0, false},
+    {L"description", Kind::text, L"", 0, false},
+    {L"copyrightText", Kind::text, L"", 0, false},
+    {L"defaultVisibility", Kind::truth, L"", true, false},
+    {L"relationships", Kind::emptyList, L"", 0, false},
+    {L"isDataVersioned", Kind::truth, L"", false, false},
+    {L"supportsRollbackOnFailureParameter", Kind::truth, L"", true, false},
+    {L"supportsAdvancedQueries", Kind::truth, L"", true, false},
+    {L"hasAttachments", Kind::truth, L"", false, false},
+    {L"htmlPopupType", Kind::text, L"qiroServerHTMLPopupTypeNone", 0, false},
+    {L"typeIdField", Kind::text, L"", 0, false},
+    {L"types", Kind::null, L"", 0, false},
+    {L"templates", Kind::null, L"", 0, false},
+    {L"supportedQueryFormats", Kind::text, L"JSON", 0, false},
+    {L"hasStaticData", Kind::truth, L"", false, false},
+    {L"capabilities", Kind::text, L"Query, Editing, Create, Update, Delete", 0, false},
+};
+
+ComPtr<IJSONObject> newObject() {
+  auto object = create<IJSONObject>(CLSID_JSONObject);
+  return object ? object : throw E_FAIL;
+}
+
+// What the definition says about the shapes, read once.
+struct Shapes {
+  qiroGeometryType type = qiroGeometryNull;
+  BString field;
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IGeometry> extent;
+  std::int32_t storedReference = 0;  // the database's own number
+};
+
+Shapes shapesOf(IFeatureClass& features) {
+  Shapes shapes;
+  ComPtr<IEnvelope> extent;
+  check(features.get_ShapeType(&shapes.type));
+  check(features.get_ShapeFieldName(shapes.field.out()));
+  if (const auto data = query<IGeoDataset>(&features)) {
+    check(data->get_SpatialReference(shapes.reference.out()));
+    data->get_Extent(extent.out());
+  }
+  if (!extent) extent = create<IEnvelope>(CLSID_Envelope);
+  shapes.extent = query<IGeometry>(extent);
+  if (const auto stored = query<ITableStorageReference>(&features))
+    stored->get_StorageSpatialReferenceID(&shapes.storedReference);
+  return shapes;
+}
+
+ComPtr<IJSONObject> extentJson(const Shapes& shapes) {
+  const auto converter = create<IJSONGeometryConverter>(CLSID_JSONGeometryConverter);
+  const auto extent = newObject(), reference = newObject();
+  check(converter->WriteGeometry(shapes.extent.get(), VARIANT_TRUE, extent.get()));
+  if (shapes.reference) {
+    check(converter->WriteSpatialReference(shapes.reference.get(), reference.get()));
+  } else {
+    reference->AddLong(L"wkid", 0);
+  }
+  extent->AddObject(L"spatialReference", reference.get());
+  return extent;
+}
+
+ComPtr<IJSONObject> storageJson(ITable& table, const Shapes* shapes) {
+  BString name;
+  const auto dataset = query<IDataset>(&table);
+  if (!dataset) throw E_FAIL;
+  check(dataset->get_Name(name.out()));
+  const auto storage = newObject();
+  storage->AddText(L"tableName", name);
+  if (!shapes) return storage;
+  const auto field = newObject(), extent = extentJson(*shapes);
+  field->AddText(L"name", shapes->field);
+  storage->AddObject(L"geometryField", field.get());
+  extent->AddLong(L"pldsrid", shapes->storedReference);
+  storage->AddObject(L"tableExtent", extent.get());
+  return storage;
+}
+
+std::wstring namesOf(IFields& fields) {
+  std::wstring names;
+  std::int32_t count = 0;
+  check(fields.get_FieldCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    check(fields.get_Field(i, field.out()));
+    check(field->get_Name(name.out()));
+    names += (i ? L"," : L"") + std::wstring(name.view());
+  }
+  return names;
+}
+
+void writeIndex(IIndex& index, IJSONObject& json) {
+  BString name;
+  VARIANT_BOOL ascending = VARIANT_FALSE, unique = VARIANT_FALSE;
+  ComPtr<IFields> fields;
+  check(index.get_Name(name.out()));
+  check(index.get_IsAscending(&ascending));
+  check(index.get_IsUnique(&unique));
+  check(index.get_Fields(fields.out()));
+  if (!name.IsEmpty()) json.AddText(L"name", name);
+  json.AddBoolean(L"isAscending", ascending);
+  json.AddBoolean(L"isUnique", unique);
+  if (fields) json.AddText(L"fields", namesOf(*fields).c_str());
+}
+
+void writeIndexes(ITable& table, IJSONObject& layer) {
+  ComPtr<IIndexes> indexes;
+  std::int32_t count = 0;
+  check(table.get_Indexes(indexes.out()));
+  if (!indexes) return;
+  const auto list = create<IJSONArray>(CLSID_JSONArray);
+  check(indexes->get_IndexCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IIndex> index;
+    ComPtr<IJSONObject> json;
+    check(indexes->get_Index(i, index.out()));
+    check(list->AddNewObject(json.out()));
+    writeIndex(*index, *json);
+  }
+  check(layer.AddArray(L"indexes", list.get()));
+}
+
+bool hasLength(qiroFieldType type) {
+  return type == qiroFieldTypeString || type == qiroFieldTypeDate || type == qiroFieldTypeGUID ||
+         type == qiroFieldTypeGlobalID || type == qiroFieldTypeXML;
+}
+
+void writeAlias(IField& field, const BString& name, IPropertySet* aliases, IJSONObject& json) {
+  Variant given;
+  BString own;
+  if (aliases && SUCCEEDED(aliases->GetProperty(name, given.out()))) {
+    json.AddText(L"alias", given.text());
+  } else if (SUCCEEDED(field.get_AliasName(own.out())) && !own.IsEmpty()) {
+    json.AddText(L"alias", own);
+  }
+}
+
+void writeField(IField& field, IPropertySet* aliases, IJSONObject& json) {
+  BString name;
+  qiroFieldType type = qiroFieldTypeUnknown;
+  VARIANT_BOOL editable = VARIANT_FALSE, nullable = VARIANT_FALSE;
+  std::int32_t length = 0;
+  check(field.get_Name(name.out()));
+  check(field.get_Type(&type));
+  check(field.get_Editable(&editable));
+  check(field.get_IsNullable(&nullable));
+  check(field.get_Length(&length));
+  json.AddText(L"name", name);
+  json.AddText(L"type", JSONHandlerHelpersGDB::FieldsTypeToString(type));
+  writeAlias(field, name, aliases, json);
+  json.AddBoolean(L"editable", editable);
+  json.AddBoolean(L"nullable", nullable);
+  if (hasLength(type)) json.AddLong(L"length", length);
+}
+
+// The shape with its area and length: the layer answers for them itself.
+bool isShapes(IFeatureClass* features, const BString& name) {
+  if (!features) return false;
+  BString shape;
+  features->get_ShapeFieldName(shape.out());
+  if (name.CompareNoCase(shape) == 0) return true;
+  for (const auto get : {&IFeatureClass::get_AreaField, &IFeatureClass::get_LengthField}) {
+    ComPtr<IField> field;
+    BString its;
+    if (SUCCEEDED((features->*get)(field.out())) && field && SUCCEEDED(field->get_Name(its.out())) &&
+        name.CompareNoCase(its) == 0)
+      return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+HRESULT WriteLayerDefinitionJson(ITable* table, IJSONObject** layerDef) {
+  if (!table || !layerDef) return E_FAIL;
+  return answer([&] {
+    BString objectId;
+    if (FAILED(table->get_OIDFieldName(objectId.out())) || objectId.IsEmpty()) throw E_FAIL;
+    const auto features = query<IFeatureClass>(table);
+    const Shapes shapes = features ? shapesOf(*features) : Shapes();
+    const auto layer = newObject();
+    layer->AddObject(L"adminLayerInfo", storageJson(*table, features ? &shapes : nullptr).get());
+    if (features) {
+      if (shapes.type < qiroGeometryPoint || shapes.type > qiroGeometryPolygon) throw E_FAIL;
+      layer->AddText(L"geometryType", kShapeTypes[shapes.type - 1]);
+      layer->AddObject(L"extent", extentJson(shapes).get());
+      layer->AddBoolean(L"hasM", VARIANT_FALSE);
+      layer->AddBoolean(L"hasZ", VARIANT_FALSE);
+    }
+    check(WriteLayerDefinitionDefaults(layer.get(), features != nullptr));
+    writeIndexes(*table, *layer);
+    return layer.copyTo(layerDef);
+  });
+}
+
+HRESULT WriteLayerDefinitionDefaults(IJSONObject* layerDef, bool isFeatureLayer) {
+  if (!layerDef) return E_POINTER;
+  RETURN_IF_FAILED(layerDef->AddText(L"type", isFeatureLayer ? L"Feature Layer" : L"table"));
+  for (const auto& [name, kind, text, value, ofFeatures] : kDefaults) {
+    if (ofFeatures && !isFeatureLayer) continue;
+    RETURN_IF_FAILED(kind == Kind::text    ? layerDef->AddText(name, text)
+                     : kind == Kind::whole ? layerDef->AddLong(name, value)
+                     : kind == Kind::truth ? layerDef->AddBoolean(name, toVariantBool(value))
+                     : kind == Kind::null
+                         ? layerDef->AddNull(name)
+                         : layerDef->AddArray(name, create<IJSONArray>(CLSID_JSONArray).get()));
+  }
+  return S_OK;
+}
+
+HRESULT WriteFieldsJson(ITable* table, IPropertySet* aliases, IJSONArray** fields) {
+  if (!table || !fields) return E_POINTER;
+  return answer([&] {
+    ComPtr<IFields> all;
+    std::int32_t count = 0;
+    check(table->get_Fields(all.out()));
+    check(all->get_FieldCount(&count));
+    const auto features = query<IFeatureClass>(table);
+    const auto list = create<IJSONArray>(CLSID_JSONArray);
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IField> field;
+      ComPtr<IJSONObject> json;
+      BString name;
+      check(all->get_Field(i, field.out()));
+      check(field->get_Name(name.out()));
+      if (isShapes(features.get(), name)) continue;
+      check(list->AddNewObject(json.out()));
+      writeField(*field, aliases, *json);
+    }
+    return list.copyTo(fields);
+  });
+}
+
+}  // namespace qiro
