@@ -18,6 +18,11 @@ std::string nameOf(const wchar_t* name) {
   return toUtf8(name ? std::wstring_view(name) : std::wstring_view());
 }
 
+bool isContainer(const Value& value) {
+  return std::holds_alternative<ComPtr<JsonObject>>(value) ||
+         std::holds_alternative<ComPtr<JsonArray>>(value);
+}
+
 template <class T>
 void clearMissing(T*) {}
 template <class T>
@@ -85,6 +90,32 @@ void Members::swap(Members& other) {
   if (members_.size() > kFew) indexAll();
   if (other.members_.size() > kFew) other.indexAll();
 }
+
+std::vector<Value> Members::takeValues() {
+  std::vector<Value> values;
+  for (Member& member : members_) {
+    if (isContainer(member.value)) values.push_back(std::move(member.value));
+  }
+  return values;
+}
+
+void letGo(std::vector<Value> values) {
+  thread_local std::vector<Value>* waiting = nullptr;  // of the outermost call
+  if (waiting) {
+    for (Value& value : values) {
+      if (isContainer(value)) waiting->push_back(std::move(value));
+    }
+    return;
+  }
+  waiting = &values;
+  while (!values.empty()) {
+    const Value last = std::move(values.back());
+    values.pop_back();
+  }
+  waiting = nullptr;
+}
+
+JsonObject::~JsonObject() { letGo(members_.takeValues()); }
 
 HRESULT JsonObject::add(const wchar_t* name, Value value) {
   if (!name) return E_POINTER;

@@ -31,6 +31,7 @@ class Members {
   Members& operator=(const Members&) = delete;
 
   const std::vector<Member>& all() const { return members_; }
+  std::vector<Value> takeValues();
   const Value* find(std::string_view name) const;
   void set(std::string name, Value value);
   bool remove(std::string_view name);
@@ -53,8 +54,12 @@ class Members {
   std::set<std::uint32_t, ByName> index_{ByName{&members_}};  // empty as long as there are few
 };
 
+// Lets go of values, however deeply others are nested in them: each level by itself would go down the stack.
+void letGo(std::vector<Value> values);
+
 class JsonObject final : public Object<IJSONObject> {
  public:
+  ~JsonObject() override;
   Members& members() { return members_; }
 
   HRESULT Parse(const wchar_t* text) override;
@@ -93,6 +98,7 @@ class JsonObject final : public Object<IJSONObject> {
 
 class JsonArray final : public Object<IJSONArray> {
  public:
+  ~JsonArray() override { letGo(std::move(elements_)); }
   std::vector<Value>& elements() { return elements_; }
 
   HRESULT get_Count(std::int32_t* count) override;

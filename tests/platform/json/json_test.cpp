@@ -143,6 +143,20 @@ TEST(Json, TakesWhatIsAddedInItsOrder) {
   EXPECT_DOUBLE_EQ(date, -1.25);
 }
 
+// Who nests values without end gets an error for the text, and no crash.
+TEST(Json, IsReleasedHoweverDeepItIs) {
+  auto array = create<IJSONArray>(CLSID_JSONArray);
+  for (int i = 0; i < 300000; ++i) {
+    const auto outer = create<IJSONArray>(CLSID_JSONArray);
+    outer->AddArray(array.get());
+    array = outer;
+  }
+  const auto object = newObject();
+  object->AddArray(L"a", array.get());
+  array.reset();
+  EXPECT_EQ(written(object.get()), "failed");
+}
+
 // Many members are found by their names, whatever is removed between.
 TEST(Json, FindsEachOfManyMembers) {
   std::string text = "{";

@@ -2,10 +2,14 @@
 #include "platform/server/messageconnection.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <atomic>
 #include <chrono>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
@@ -180,6 +184,26 @@ TEST_F(Requests, KeepSecretsFromOtherHosts) {
   EXPECT_EQ(server.requests().back().headers.count("Authorization"), 1u);
 }
 
+TEST_F(Requests, ComeFromManyAtOnce) {
+  constexpr int kClients = 8, kTimes = 20;
+  for (int i = 0; i < kClients; ++i)
+    server.answer("/" + std::to_string(i), {.body = "{\"name\": \"" + std::to_string(i) + "\"}"});
+  std::atomic<int> right = 0;
+  std::vector<std::thread> clients;
+  for (int i = 0; i < kClients; ++i) {
+    clients.emplace_back([&, i] {
+      const auto own = create<IMessageConnection>(CLSID_MessageConnection);
+      for (int time = 0; time < kTimes; ++time) {
+        ComPtr<IJSONObject> answer;
+        own->SendRequest(server.url(L"/" + std::to_wstring(i)).c_str(), 0, nullptr, answer.out());
+        right += textIn(answer.get(), L"name") == std::to_wstring(i);
+      }
+    });
+  }
+  for (std::thread& client : clients) client.join();
+  EXPECT_EQ(right, kClients * kTimes);
+}
+
 class Downloads : public Requests {
  protected:
   HRESULT fetch(const std::wstring& path) {
@@ -221,6 +245,22 @@ TEST_F(Downloads, ReplaceAFileWhenAllIsThere) {
   EXPECT_TRUE(content() == bytes);
   EXPECT_EQ(server.requests().back().method, "GET");
   EXPECT_EQ(entries(), 2);
+}
+
+TEST_F(Downloads, KeepAnOldFileWhenTheDiskIsFull) {
+  writeFileWhole(target, "old");
+  server.answer("/large", {.body = std::string(2'000'000, ' ')});
+  rlimit before{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  const rlimit small{1'000'000, before.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &small);
+  EXPECT_TRUE(FAILED(fetch(L"/large")));
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_TRUE(says(target)) << toUtf8(words);
+  EXPECT_EQ(content(), "old");
+  EXPECT_EQ(entries(), 1);
 }
 
 // Links to files lead elsewhere often enough; without a login they are followed.
