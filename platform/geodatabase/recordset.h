@@ -2,6 +2,7 @@
 // selects in a table.
 #pragma once
 
+#include "platform/com/comptr.h"
 #include "platform/geodatabase/table.h"
 
 namespace qiro {
@@ -33,6 +34,10 @@ struct IRecordSetExport : IUnknown {
 // IRecordSet, IRecordSetInit, IRecordSetExport, IClone, IPersistStream, IXMLSerialize. Stored, it brings its
 // rows along.
 inline constexpr CLSID CLSID_RecordSet = "{B517E8C7-6EC0-46E0-80BB-D61ED691C5CE}"_guid;
+
+// A record set with rows of its own: those that a filter selects, projected where a reference is given.
+// Either may be null. It throws.
+ComPtr<IRecordSet> copyRecords(ITable& table, IQueryFilter* filter, ISpatialReference* reference = nullptr);
 
 // Appends the rows of a cursor to a table, fields matched by name.
 struct IRowLoader : IUnknown {

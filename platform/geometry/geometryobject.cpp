@@ -371,7 +371,10 @@ HRESULT GeometryObject::Move(double dx, double dy) {
   for (WKSPoint& at : shape_.xy) at.X += dx, at.Y += dy;
   return S_OK;
 }
+// A negative length stands for a hundredth of the shape's own size.
 HRESULT GeometryObject::Densify(double maximumLength, double) {
+  const WKSEnvelope box = shape_.extent();
+  if (maximumLength < 0) maximumLength = std::max(box.XMax - box.XMin, box.YMax - box.YMin) / 100;
   return answer([&] { return shape_ = densified(shape_, maximumLength), S_OK; });
 }
 

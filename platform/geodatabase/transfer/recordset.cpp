@@ -29,6 +29,11 @@ class RecordSet final
     return S_OK;
   }
 
+  void copyFrom(ITable& table, IQueryFilter* filter, ISpatialReference* reference) {
+    SetSourceTable(copyTable(table, L"records", memory(), {.reference = reference, .filter = filter}).get(),
+                   nullptr);
+  }
+
   HRESULT CreateTable(IFields* fields) override {
     if (!fields) return E_POINTER;
     return answer([&] { SetSourceTable(newTable(fields).get(), nullptr); });
@@ -257,4 +262,11 @@ class RowLoader final : public Object<IRowLoader> {
 const ClassRegistration loaderRegistration = registerClass<RowLoader>(CLSID_RowLoader, L"qiro.RowLoader");
 
 }  // namespace
+
+ComPtr<IRecordSet> copyRecords(ITable& table, IQueryFilter* filter, ISpatialReference* reference) {
+  const auto records = make<RecordSet>();
+  records->copyFrom(table, filter, reference);
+  return records;
+}
+
 }  // namespace qiro

@@ -1,0 +1,234 @@
+#include "qiro/server/filevalues.h"
+
+#include <algorithm>
+#include <cwctype>
+
+#include "platform/carto/layerkinds.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/geometry/spatialreference.h"
+#include "platform/gp/gpdatatype.h"
+#include "platform/gp/utilities.h"
+#include "platform/os/files.h"
+#include "platform/os/stagedfolder.h"
+#include "platform/raster/raster.h"
+#include "platform/raster/rasterdataset.h"
+#include "platform/server/messageconnection.h"
+#include "platform/text/variantvalue.h"
+#include "qiro/server/transport.h"
+#include "qiro/values/clonecompare.h"
+#include "src/server/publishedfolder.h"
+#include "src/server/receivedfiles.h"
+
+namespace qiro {
+namespace {
+
+constexpr std::int32_t kDownloadSeconds = 864000;
+
+void download(IGDSData& data, const String& url, const FileSystemPath& target) {
+  const auto connection = create<IMessageConnection>(CLSID_MessageConnection);
+  if (!connection) throw E_FAIL;
+  check(connection->put_Timeout(kDownloadSeconds));
+  HRESULT hr = connection->Download(url, target);
+  ComPtr<IUnknown> login;
+  if (hr == E_LOGIN_REFUSED && SUCCEEDED(data.get_Connection(login.out())) && login) {
+    check(connection->putref_Login(login.get()));
+    hr = connection->Download(url, target);
+  }
+  check(hr);
+}
+
+// An ending comes from the other side: it must not lead into another folder.
+void checkExtension(const String& extension) {
+  const auto isPlain = [](wchar_t letter) {
+    return letter < 128 && std::iswalnum(static_cast<std::wint_t>(letter));
+  };
+  if (!std::ranges::all_of(extension.view(), isPlain))
+    throw Failure{E_INVALIDARG, L"'" + extension.str() + L"' is no format of rasters."};
+}
+
+ComPtr<IDataElement> elementOfType(const String& path, const wchar_t* typeName) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const auto type = dataTypeByName(typeName);
+  ComPtr<IDataElement> element;
+  if (!utilities || !type) throw E_FAIL;
+  if (path.IsEmpty()) {
+    ComPtr<IGPValue> empty;
+    check(type->CreateValue(L"", empty.out()));
+    return query<IDataElement>(empty);
+  }
+  check(utilities->MakeDataElement(path, type.get(), element.out()));
+  if (!element) throw Failure{E_FAIL, L"'" + path.str() + L"' holds no data of the kind that was expected."};
+  return element;
+}
+
+// The cells as they are stored: who changes this raster changes no layer.
+ComPtr<IRaster> ownRaster(IGPValue* input) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<IUnknown> opened;
+  if (!utilities) throw E_FAIL;
+  check(utilities->OpenDataset(input, opened.out()));
+  auto dataset = query<IRasterDataset>(opened);
+  ComPtr<IRaster> raster;
+  if (const auto layer = query<IRasterLayer>(opened)) {
+    check(layer->get_Raster(raster.out()));
+    if (raster) check(raster->get_RasterDataset(dataset.out()));
+    raster.reset();
+  }
+  if (dataset) check(dataset->CreateFullRaster(raster.out()));
+  if (!raster) throw Failure{E_FAIL, L"The value names no raster."};
+  return raster;
+}
+
+void saveAsTiff(IRaster& raster, const String& folder, const String& name) {
+  const auto factory = create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);
+  const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+  const auto properties = query<IRasterProps>(&raster);
+  ComPtr<IWorkspace> workspace;
+  ComPtr<IRasterDataset> saved;
+  rstPixelType type = PixelUnknown;
+  if (!factory || !storage) throw E_FAIL;
+  check(factory->OpenFromFile(folder, 0, workspace.out()));
+  check(properties->get_PixelType(&type));
+  if (type == PixelS8)
+    check(properties->put_PixelType(PixelS16));  // few programs read the signed bytes of a TIFF
+  check(storage->put_PyramidLevel(0));
+  check(storage->put_CompressionType(0));
+  check(query<IRasterSaveAs>(&raster)->SaveAs(name, workspace.get(), L"TIFF", storage.get(), saved.out()));
+}
+
+}  // namespace
+
+bool LocalFiles::allow(const String& path) const {
+  return everywhere_ ||
+         std::ranges::any_of(folders_, [&](const String& folder) { return liesIn(path, folder); });
+}
+
+String receiveFile(IGDSData& data, const FileSystemPath& target, const LocalFiles& local) {
+  qiroGDSTransportType type = qiroGDSTransportTypeEmbedded;
+  BString url;
+  check(data.get_TransportType(&type));
+  check(data.get_URL(url.out()));
+  if (type == qiroGDSTransportTypeEmbedded) {
+    FileSystemPath file(target);
+    check(GPServerUtil::SaveGDSData(&data, file));
+    return file;
+  }
+  const String place(url.c_str());
+  if (isAddress(place)) return download(data, place, target), target;
+  if (!local.allow(place))
+    throw Failure{E_ACCESSDENIED, L"The service takes no file by the path '" + place.str() + L"'."};
+  if (!FileExists(place.view()))
+    throw Failure{STG_E_FILENOTFOUND, L"There is no file '" + place.str() + L"'."};
+  return place;
+}
+
+HRESULT saveRasterData(IGPRasterData* value, FileSystemPath& target, const LocalFiles& local,
+                       IDataElement** element) {
+  if (!element) return E_POINTER;
+  *element = nullptr;
+  if (!value || target.IsEmpty()) return E_INVALIDARG;
+  return answer([&] {
+    ComPtr<IGDSData> data;
+    BString format;
+    check(value->get_Format(format.out()));
+    checkExtension(format.c_str());
+    if (!format.IsEmpty()) target.SetExtension(format);
+    check(value->get_Data(data.out()));
+    const String file = data ? receiveFile(*data, target, local) : String();
+    return elementOfType(file, L"DERasterDataset").copyTo(element);
+  });
+}
+
+HRESULT saveDataFile(IGPDataFile* value, FileSystemPath& target, const LocalFiles& local,
+                     IDataElement** element) {
+  if (!element) return E_POINTER;
+  *element = nullptr;
+  if (!value || target.IsEmpty()) return E_INVALIDARG;
+  return answer([&] {
+    ComPtr<IGDSData> data;
+    check(value->get_Data(data.out()));
+    const String file = data ? receiveFile(*data, target, local) : String();
+    return elementOfType(file, L"DEFile").copyTo(element);
+  });
+}
+
+namespace GPServerUtil {
+
+HRESULT SaveRasterData(IGPRasterData* value, FileSystemPath& target, bool, IDataElement** element) {
+  return saveRasterData(value, target, LocalFiles::all(), element);
+}
+HRESULT SaveDataFile(IGPDataFile* value, FileSystemPath& target, IDataElement** element) {
+  return saveDataFile(value, target, LocalFiles::all(), element);
+}
+
+HRESULT LoadRasterData(IGPValue* input, const wchar_t* folder, const wchar_t* fileName, const wchar_t*,
+                       qiroGDSTransportType type, ISpatialReference* reference, IGPRasterData* value) {
+  if (!input || !folder || !fileName || !value) return E_POINTER;
+  VARIANT_BOOL empty = VARIANT_FALSE;
+  RETURN_IF_FAILED(input->IsEmpty(&empty));
+  if (empty) return S_OK;
+  return answer([&] {
+    // Geodatabases hold no files that could travel: they go beside it.
+    FileSystemPath place(folder);
+    if (const int at = place.FindNoCase(L".gdb"); at >= 0) place = FileSystemPath(place.Left(at)).GetPath();
+    const auto raster = ownRaster(input);
+    if (reference) check(ProjectRaster(raster.get(), reference, input));
+
+    StagedFolder staged(place.str());
+    FileSystemPath written(staged.path()), target(place);
+    written.AppendFile(fileName), target.AppendFile(fileName);
+    saveAsTiff(*raster, staged.path(), fileName);
+    ComPtr<IGDSData> data;
+    if (type != qiroGDSTransportTypeEmbedded) {
+      if (target.Exists() && !DeleteFileW(target.view()))
+        throw Failure{lastErrorCode(),
+                      L"'" + target.str() + L"' cannot be replaced: " + errorText(lastError())};
+      staged.moveOut();
+    }
+    check(LoadGDSData(type == qiroGDSTransportTypeEmbedded ? written : target, type, data.out()));
+    check(value->put_Format(target.GetExtension(false)));
+    return value->putref_Data(data.get());
+  });
+}
+
+HRESULT LoadDataFile(IGPValue* input, qiroGDSTransportType type, IGPDataFile* value) {
+  if (!input || !value) return E_POINTER;
+  VARIANT_BOOL empty = VARIANT_FALSE;
+  RETURN_IF_FAILED(input->IsEmpty(&empty));
+  if (empty) return S_OK;
+  const auto element = query<IDataElement>(input);
+  if (!element) return reportError(E_FAIL, L"The value is no file.");
+  return answer([&] {
+    BString path, name;
+    ComPtr<IGDSData> data;
+    ComPtr<IGPDataType> dataType;
+    check(element->get_CatalogPath(path.out()));
+    check(element->get_Name(name.out()));
+    FileSystemPath file(path.c_str());
+    check(LoadGDSData(file, type, data.out()));
+    input->get_DataType(dataType.out());
+    const String typeName = dataTypeName(dataType.get());
+    check(value->put_Name(name));
+    check(value->put_FileName(name));
+    check(value->put_DataTypeName(typeName.IsEmpty() ? L"DEFile" : typeName.c_str()));
+    return value->putref_Data(data.get());
+  });
+}
+
+HRESULT ProjectRaster(IRaster* raster, ISpatialReference* reference, IGPValue*) {
+  const auto properties = query<IRasterProps>(raster);
+  ComPtr<ISpatialReference> current;
+  if (properties) RETURN_IF_FAILED(properties->get_SpatialReference(current.out()));
+  return CheckSpatialReference(current.get(), reference) ? S_FALSE
+                                                         : properties->putref_SpatialReference(reference);
+}
+
+std::int32_t CheckSpatialReference(ISpatialReference* current, ISpatialReference* wanted) {
+  if (!current || query<IUnknownCoordinateSystem>(wanted) || query<IUnknownCoordinateSystem>(current))
+    return 1;
+  return AreClonesDifferent(ComPtr<ISpatialReference>(current), ComPtr<ISpatialReference>(wanted)) ? 0 : 1;
+}
+
+}  // namespace GPServerUtil
+}  // namespace qiro

@@ -1,0 +1,117 @@
+#include "src/server/publishedfolder.h"
+
+#include <filesystem>
+
+#include "platform/com/answer.h"
+#include "platform/os/files.h"
+#include "platform/os/stagedfolder.h"
+#include "platform/server/http.h"
+#include "platform/text/filesystempath.h"
+
+namespace qiro {
+namespace {
+
+// What follows behind an address, without the separator; none when the text lies elsewhere.
+std::optional<String> restBehind(const String& text, const String& address) {
+  const std::size_t length = address.view().size();
+  if (address.IsEmpty() || !text.view().starts_with(address.view())) return std::nullopt;
+  if (text.view().size() == length) return String();
+  if (text.view()[length] != L'/') return std::nullopt;
+  return String(text.view().substr(length + 1));
+}
+
+int digit(char letter) {
+  const char small = static_cast<char>(letter | 0x20);
+  return letter >= '0' && letter <= '9' ? letter - '0' : small >= 'a' && small <= 'f' ? small - 'a' + 10 : -1;
+}
+
+String unescaped(const String& text) {
+  const std::string utf8 = toUtf8(text.view());
+  std::string plain;
+  for (std::size_t i = 0; i < utf8.size(); ++i) {
+    const bool isEscape =
+        utf8[i] == '%' && i + 2 < utf8.size() && digit(utf8[i + 1]) >= 0 && digit(utf8[i + 2]) >= 0;
+    plain += isEscape ? static_cast<char>(digit(utf8[i + 1]) * 16 + digit(utf8[i + 2])) : utf8[i];
+    if (isEscape) i += 2;
+  }
+  return fromUtf8(plain);
+}
+
+String escapedPath(const String& path) {
+  std::string address;
+  for (const std::filesystem::path& part : std::filesystem::path(toUtf8(path.view()))) {
+    if (!address.empty()) address += '/';
+    address += http::escaped(part.string());
+  }
+  return fromUtf8(address);
+}
+
+std::filesystem::path real(const String& path) {
+  std::error_code error;
+  const auto found = std::filesystem::weakly_canonical(toSystemPath(path.view()), error);
+  return error ? std::filesystem::path() : found;
+}
+
+}  // namespace
+
+bool isAddress(const String& text) {
+  return text.StartsWithNoCase(L"http://") || text.StartsWithNoCase(L"https://");
+}
+
+bool liesIn(const String& path, const String& folder) {
+  if (path.IsEmpty() || folder.IsEmpty()) return false;
+  const auto inside = real(path), around = real(folder);
+  if (inside.empty() || around.empty()) return false;
+  const auto way = inside.lexically_relative(around);
+  return !way.empty() && way != "." && *way.begin() != "..";
+}
+
+PublishedFolder::PublishedFolder(const String& address, const String& path) : address_(address), path_(path) {
+  while (!address_.IsEmpty() && address_.view().back() == L'/')
+    address_ = address_.view().substr(0, address_.view().size() - 1);
+}
+
+bool PublishedFolder::hasAddress(const String& address) const {
+  String lower = address, own = address_;
+  lower.MakeLower(), own.MakeLower();
+  return restBehind(lower, own).has_value();
+}
+
+std::optional<String> PublishedFolder::pathOf(const String& address) const {
+  const auto rest = restBehind(address, address_);
+  if (!rest || path_.IsEmpty()) return std::nullopt;
+  FileSystemPath path(path_);
+  path.AppendFile(unescaped(*rest));
+  if (!liesIn(path, path_))
+    throw Failure{E_INVALIDARG, L"'" + address.str() + L"' names nothing that the service publishes."};
+  return path;
+}
+
+std::optional<String> PublishedFolder::addressOf(const String& path) const {
+  if (address_.IsEmpty() || !liesIn(path, path_)) return std::nullopt;
+  const auto way = real(path).lexically_relative(real(path_));
+  return address_ + L"/" + escapedPath(fromUtf8(way.string()));
+}
+
+String placeFile(const String& folder, const String& baseName, const String& extension,
+                 const std::function<void(const String& path)>& write) {
+  const String ending = extension.IsEmpty() ? String() : L"." + extension;
+  StagedFolder staged(folder.str());
+  FileSystemPath written(staged.path());
+  written.AppendFile(baseName + ending);
+  write(written);
+  for (int number = 0;; ++number) {
+    const String name = (number == 0 ? baseName : String::formatted(L"%s%d", baseName, number)) + ending;
+    FileSystemPath target(folder);
+    target.AppendFile(name);
+    if (target.Exists()) continue;
+    try {
+      staged.moveOutAs(name.str());
+      return target;
+    } catch (...) {
+      if (!target.Exists()) throw;  // else somebody else was faster
+    }
+  }
+}
+
+}  // namespace qiro

@@ -1,0 +1,35 @@
+// A folder that a service publishes under an address: from paths to addresses and back. Names are escaped in
+// addresses ("plan%20b.pdf"), and neither way leads out of the folder.
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "platform/text/string.h"
+
+namespace qiro {
+
+class PublishedFolder {
+ public:
+  // Either may be empty: then nothing lies in it.
+  PublishedFolder(const String& address, const String& path);
+
+  // None for what lies elsewhere. An address that leads out of the folder throws a Failure.
+  std::optional<String> pathOf(const String& address) const;
+  std::optional<String> addressOf(const String& path) const;
+  bool hasAddress(const String& address) const;
+
+ private:
+  String address_, path_;
+};
+
+bool isAddress(const String& text);  // of http or https
+// Whether a file lies in a folder, however the path is written and wherever its links lead.
+bool liesIn(const String& path, const String& folder);
+
+// Writes a new file into a folder that others write to at the same time: `write` gets a path of its own, then
+// the whole file takes the first free name. Answers its path.
+String placeFile(const String& folder, const String& baseName, const String& extension,
+                 const std::function<void(const String& path)>& write);
+
+}  // namespace qiro

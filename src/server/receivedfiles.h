@@ -1,0 +1,34 @@
+// Files that came with a value: inside it, by an address, or, where that is allowed, by a path of this
+// machine.
+#pragma once
+
+#include <vector>
+
+#include "platform/gp/servicevalues.h"
+#include "platform/text/filesystempath.h"
+
+namespace qiro {
+
+// Whose paths count. A client of a service must not have any file of the server read.
+class LocalFiles {
+ public:
+  static LocalFiles all() { return LocalFiles(true, {}); }
+  static LocalFiles below(std::vector<String> folders) { return LocalFiles(false, std::move(folders)); }
+  bool allow(const String& path) const;
+
+ private:
+  LocalFiles(bool everywhere, std::vector<String> folders)
+      : everywhere_(everywhere), folders_(std::move(folders)) {}
+  bool everywhere_;
+  std::vector<String> folders_;
+};
+
+// Answers where the file is: the target, or the path that the value names. Throws.
+String receiveFile(IGDSData& data, const FileSystemPath& target, const LocalFiles& local);
+
+HRESULT saveRasterData(IGPRasterData* value, FileSystemPath& target, const LocalFiles& local,
+                       IDataElement** element);
+HRESULT saveDataFile(IGPDataFile* value, FileSystemPath& target, const LocalFiles& local,
+                     IDataElement** element);
+
+}  // namespace qiro

@@ -1,0 +1,165 @@
+// Record sets and files as values: filled from data, projected, sent, and written again.
+#include "qiro/server/recordsets.h"
+
+#include "platform/gp/utilities.h"
+#include "platform/json/json.h"
+#include "platform/os/files.h"
+#include "platform/raster/raster.h"
+#include "platform/raster/rasterdataset.h"
+#include "platform/raster/rasterutil.h"
+#include "qiro/server/filevalues.h"
+#include "tests/support/geodatabase.h"
+#include "tests/support/loopbackserver.h"
+
+namespace qiro {
+namespace {
+
+using namespace test;
+
+class ServiceValues : public Geodatabase {
+ protected:
+  ComPtr<IGPValue> valueAt(const std::wstring& place, const wchar_t* type) {
+    ComPtr<IGPValue> value;
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    EXPECT_OK(utilities->MakeValueForType(place.c_str(), dataTypeByName(type).get(), value.out()));
+    return value;
+  }
+  ComPtr<IGPRecordSet> recordsAt(const wchar_t* table) {
+    ComPtr<IGPValue> value;
+    EXPECT_OK(
+        GPServerUtil::LoadRecordSet(valueAt(path(table), L"GPFeatureLayer").get(), nullptr, value.out()));
+    return query<IGPRecordSet>(value);
+  }
+  static ComPtr<ITable> rowsOf(const ComPtr<IGPRecordSet>& value) {
+    ComPtr<IRecordSet> records;
+    ComPtr<ITable> table;
+    value->get_RecordSet(records.out());
+    records->get_Table(table.out());
+    return table;
+  }
+  static ComPtr<IGeometry> firstShape(ITable* table) {
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    ComPtr<IGeometry> shape;
+    table->Search(nullptr, VARIANT_FALSE, rows.out());
+    rows->NextRow(row.out());
+    query<IFeature>(row)->get_ShapeCopy(shape.out());
+    return shape;
+  }
+};
+
+TEST_F(ServiceValues, HaveRowsOfTheirOwnThatAreProjected) {
+  const auto points = createPoints(L"points", 4);
+  const auto value = recordsAt(L"points");
+  ASSERT_TRUE(value);
+  BString id, shape;
+  value->get_OIDFieldName(id.out()), query<IGPFeatureRecordSetLayer>(value)->get_ShapeFieldName(shape.out());
+  EXPECT_FALSE(id.IsEmpty() || shape.IsEmpty());
+  ASSERT_OK(points->DeleteSearchedRows(nullptr));
+  EXPECT_EQ(count(rowsOf(value).get()), 4);
+
+  const auto mercator = spatialReferenceOf(3857);
+  EXPECT_EQ(GPServerUtil::ProjectRecordSet(value.get(), spatialReferenceOf(4326).get(), VARIANT_FALSE),
+            S_FALSE);
+  ASSERT_OK(GPServerUtil::ProjectRecordSet(value.get(), mercator.get(), VARIANT_FALSE));
+  EXPECT_EQ(count(rowsOf(value).get()), 4);
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  rowsOf(value)->Search(where(L"OBJECTID = 4").get(), VARIANT_FALSE, rows.out());
+  ASSERT_OK(rows->NextRow(row.out()));
+  double x = 0, y = 0;
+  ComPtr<IGeometry> place;
+  query<IFeature>(row)->get_ShapeCopy(place.out());
+  query<IPoint>(place)->QueryCoords(&x, &y);
+  EXPECT_NEAR(x, 333958.47, 0.01);  // as gdaltransform has it
+  EXPECT_NEAR(y, 334111.17, 0.01);
+}
+
+TEST_F(ServiceValues, LinesGetMoreVerticesAndPointsStay) {
+  ComPtr<IFeatureClass> made;
+  const auto fields =
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolyline)});
+  ASSERT_OK(features->CreateFeatureClass(L"lines", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                         L"", made.out()));
+  const auto lines = query<ITable>(made);
+  const auto line = create<IGeometry>(CLSID_Polyline);
+  for (const double x : {0.0, 50.0}) {
+    const auto point = create<IPoint>(CLSID_Point);
+    point->PutCoords(x, x);
+    query<IPointCollection>(line)->AddPoint(point.get());
+  }
+  ComPtr<IRow> row;
+  ASSERT_OK(lines->CreateRow(row.out()));
+  ASSERT_OK(query<IFeature>(row)->putref_Shape(line.get()));
+  ASSERT_OK(row->Store());
+  const auto value = recordsAt(L"lines");
+  ASSERT_OK(GPServerUtil::DensifyRecordSet(value.get()));
+  std::int32_t vertices = 0;
+  query<IPointCollection>(firstShape(rowsOf(value).get()))->get_PointCount(&vertices);
+  EXPECT_GT(vertices, 50);
+  query<IPointCollection>(firstShape(lines.get()))->get_PointCount(&vertices);
+  EXPECT_EQ(vertices, 2) << "the source stays";
+  createPoints(L"points", 1);
+  EXPECT_EQ(GPServerUtil::DensifyRecordSet(recordsAt(L"points").get()), S_OK);
+}
+
+TEST_F(ServiceValues, ThatNameALayerGoOnAsItsAddressWithoutTheLogin) {
+  const auto remote = create<IGPRecordSetUrl>(CLSID_GPFeatureRecordSetLayer);
+  ASSERT_OK(remote->InitFromUrl(L"https://host/roads/0", L"secret", L"me", parseJson(R"({"id": 0})").get()));
+  ASSERT_OK(query<IGPRecordSetRemoteSource>(remote)->putref_Filter(where(L"LANES > 2").get()));
+  ComPtr<IGPValue> value;
+  BString owner, url, token;
+  ComPtr<IQueryFilter> filter;
+  ASSERT_OK(GPServerUtil::LoadRecordSet2(query<IGPValue>(remote).get(), nullptr, owner, value.out()));
+  const auto copy = query<IGPRecordSetRemoteSource>(value);
+  copy->get_LayerURL(url.out()), copy->get_Token(token.out()), copy->get_Filter(filter.out());
+  EXPECT_EQ(url, L"https://host/roads/0");
+  EXPECT_TRUE(token.IsEmpty());
+  EXPECT_TRUE(filter);
+}
+
+TEST_F(ServiceValues, CarryRastersAndLeaveNothingBehind) {
+  const std::wstring tif = sampleData("elevation.tif").wstring();
+  const auto value = create<IGPRasterData>(CLSID_GPRasterData);
+  ASSERT_OK(GPServerUtil::LoadRasterData(
+      valueAt(tif, L"GPRasterLayer").get(), folder.path().wstring().c_str(), L"heights.tif", L"TIFF",
+      qiroGDSTransportTypeEmbedded, spatialReferenceOf(3857).get(), value.get()));
+  EXPECT_FALSE(FileExists(folder.file(L"heights.tif")));
+  FileSystemPath target(folder.file(L"received.dat"));
+  ComPtr<IDataElement> element;
+  ASSERT_OK(GPServerUtil::SaveRasterData(value.get(), target, true, element.out()));
+  ASSERT_TRUE(element);
+  ComPtr<IRasterDataset> received;
+  ComPtr<ISpatialReference> reference;
+  ASSERT_OK(RasterUtil::OpenRasterDataset(folder.file(L"received.tif").c_str(), received.out()));
+  query<IGeoDataset>(received)->get_SpatialReference(reference.out());
+  EXPECT_TRUE(isSameSystem(reference.get(), spatialReferenceOf(3857).get()));
+
+  value->put_Format(L"/../../evil");
+  EXPECT_EQ(GPServerUtil::SaveRasterData(value.get(), target, true, element.out()), E_INVALIDARG);
+}
+
+TEST_F(ServiceValues, AreFetchedFromTheirAddressOrTheFailureIsTold) {
+  LoopbackServer server;
+  server.answer("/plan.txt", {.body = "the plan"});
+  const auto file = create<IGPDataFile>(CLSID_GPDataFile);
+  const auto data = create<IGDSData>(CLSID_GDSData);
+  data->put_TransportType(qiroGDSTransportTypeUrl);
+  file->putref_Data(data.get());
+  FileSystemPath target(folder.file(L"plan.txt"));
+  ComPtr<IDataElement> element;
+  std::string bytes;
+  data->put_URL(server.url(L"/plan.txt").c_str());
+  ASSERT_OK(GPServerUtil::SaveDataFile(file.get(), target, element.out()));
+  ASSERT_TRUE(readFile(target.view(), bytes));
+  EXPECT_EQ(bytes, "the plan");
+  for (const std::wstring& url :
+       {server.url(L"/none.txt"), std::wstring(L"file:///etc/passwd"), std::wstring(L"ftp://host/a")}) {
+    data->put_URL(url.c_str());
+    EXPECT_TRUE(FAILED(GPServerUtil::SaveDataFile(file.get(), target, element.out()))) << narrow(url);
+    EXPECT_FALSE(element);
+  }
+}
+
+}  // namespace
+}  // namespace qiro
