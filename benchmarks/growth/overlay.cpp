@@ -3,6 +3,9 @@
 
 #include "benchmarks/growth/race.h"
 #include "benchmarks/layers.h"
+#include "benchmarks/places.h"
+#include "platform/gp/scriptobject.h"
+#include "qiro/support/latebound.h"
 
 using namespace qiro;
 
@@ -13,8 +16,19 @@ double erased(const std::vector<Shape>& first, const std::vector<Shape>& second)
   return byEngine(layers, te_rest);
 }
 
+// Squares around one place, each a little beside the others.
+std::vector<Shape> pile(int count, double size) {
+  std::vector<Shape> squares;
+  for (int i = 0; i < count; ++i) {
+    const double x = 500 + 0.01 * (i % 97), y = 500 + 0.01 * (i % 89);
+    squares.push_back(Shape::envelope({x - size, y - size, x + size, y + size}));
+  }
+  return squares;
+}
+const GrowthRace crowd("overlay_crowd", 800, [](int size) { return erased(pile(size, 10), pile(size, 12)); });
+
 // As many points as a polygon has corners.
-const GrowthRace points("overlay_points", 100'000, [](int size) {
+const GrowthRace points("overlay_points", 50'000, [](int size) {
   Shape star(qiroGeometryPolygon);
   star.beginPart();
   for (int i = 0; i < size; ++i) {
@@ -25,6 +39,41 @@ const GrowthRace points("overlay_points", 100'000, [](int size) {
   std::vector<Shape> places;
   for (int i = 0; i < size; ++i) places.push_back(Shape::point(i % 997, i % 1009));
   return erased(places, {star});
+});
+
+// Lots with 48 fields of text each, over themselves: the whole tool, rows read and written.
+const GrowthRace rows("overlay_rows", 10'000, [](int size) {
+  const auto folder = std::filesystem::temp_directory_path() / ("growth" + std::to_string(getpid()));
+  std::filesystem::create_directory(folder);
+  const Place place(folder, L"lots");
+  const auto lots = place.createClass(L"lots", qiroGeometryPolygon);
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowBuffer> row;
+  for (int i = 0; i < 48; ++i) {
+    const auto field = create<IFieldEdit>(CLSID_Field);
+    field->put_Name((L"NOTE" + std::to_wstring(i)).c_str());
+    field->put_Type(qiroFieldTypeString);
+    need(lots->AddField(query<IField>(field).get()), "field");
+  }
+  need(lots->Insert(VARIANT_TRUE, cursor.out()), "cursor");
+  need(lots->CreateRowBuffer(row.out()), "row");
+  for (int i = 0; i < 48; ++i) row->put_Value(8 + i, Variant(L"what is known about it"));
+  for (int i = 0; i < size; ++i) {
+    const double x = i % 300 * 0.01, y = i / 300 * 0.01;
+    row->put_Value(
+        1, Variant(static_cast<IUnknown*>(makeGeometry(Shape::envelope({x, y, x + 0.01, y + 0.01})).get())));
+    need(cursor->InsertRow(row.get(), nullptr), "insert");
+  }
+  need(cursor->Flush(), "flush");
+  cursor.reset();
+  LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
+  gp.put(L"workspace", place.path.c_str());
+  const double time = seconds([&] {
+    Variant result;
+    need(gp.call(L"Intersect_sample", {L"lots", L"lots", L"shared"}, result), "Intersect");
+  });
+  std::filesystem::remove_all(folder);
+  return time;
 });
 
 }  // namespace

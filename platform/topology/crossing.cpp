@@ -68,7 +68,7 @@ void Crossing::cross(std::vector<Piece>& pieces, std::int32_t input) {
     if (sharesNothing) std::erase_if(met, [&](std::uint32_t piece) { return pieces[piece].isCovered; });
     if (met.empty()) continue;
     others.push_back(features_.load(input));
-    points += others.back()->shape.size();
+    points += others.back()->weight();
     for (const std::uint32_t piece : met) {
       pairs.push_back({&pieces[piece], others.back().get(), nullptr, nullptr});
       if (pairs.size() % kPairsAtOnce == 0) lay(pairs, input);

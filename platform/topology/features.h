@@ -37,6 +37,8 @@ struct Feature : TE_Feature {
   bool isReady = false, leftOut = false;
 
   int dimension() const { return shape.dimension(); }
+  // The room that it takes, in corners: a row that comes along takes much more than a point.
+  std::size_t weight() const { return shape.size() + (row ? 40 : 4); }
 };
 
 class Features {

@@ -57,7 +57,7 @@ void Overlay::workTile(const WKSEnvelope& area, int depth) {
   while (features_.next(0)) {
     if (!beginsIn(features_.box(), area)) continue;
     begun.push_back(features_.load(0));
-    points += begun.back()->shape.size();
+    points += begun.back()->weight();
     if (points < room_) continue;
     // Nothing is written yet: the quarters read their own. Only what lies in one place stays together.
     if (depth < kDeepest) return workQuarters(area, depth);
