@@ -8,6 +8,7 @@ namespace {
 
 // Points from which a feature is kept: many tiles meet it, and to check it takes long.
 constexpr std::size_t kWorthKeeping = 10'000;
+constexpr wchar_t kNowhere[] = L"Some of its coordinates are no places. It was left out.";
 
 }  // namespace
 
@@ -23,7 +24,7 @@ bool Features::next(std::int32_t input) {
     if (found != S_OK) return false;
     box_ = {box.xMin, box.yMin, box.xMax, box.yMax};
     if (isSomewhere(box_)) return true;
-    complain(input, id_, L"Some of its coordinates are no places. It was left out.");
+    complain(input, id_, kNowhere);
   }
 }
 
@@ -40,6 +41,10 @@ std::unique_ptr<Feature> Features::load(std::int32_t input) {
 
 bool Features::isReady(Feature& feature) {
   if (feature.isReady || feature.leftOut) return feature.isReady;
+  if (!std::ranges::all_of(feature.shape.xy, [](WKSPoint at) { return isSomewhere(at); })) {
+    leaveOut(feature, kNowhere);
+    return false;
+  }
   if (feature.dimension() == 2) {
     try {
       geos::toValidGeos(feature.shape);

@@ -26,8 +26,9 @@ inline void checkClient(HRESULT code) {
 
 // Beyond it lies no place of any map, but infinity and what others write where there is no value.
 inline constexpr double kFarthest = 1e15;
+inline bool isSomewhere(WKSPoint at) { return std::fabs(at.X) < kFarthest && std::fabs(at.Y) < kFarthest; }
 inline bool isSomewhere(const WKSEnvelope& box) {
-  return box.XMin > -kFarthest && box.YMin > -kFarthest && box.XMax < kFarthest && box.YMax < kFarthest;
+  return isSomewhere(WKSPoint{box.XMin, box.YMin}) && isSomewhere(WKSPoint{box.XMax, box.YMax});
 }
 
 struct Feature : TE_Feature {

@@ -226,6 +226,24 @@ TEST_F(OverlayTools, TakeLayersWithoutSystemIdsOrFeatures) {
   }
 }
 
+// Projected there and back, corners lie beside themselves by a rounding.
+TEST_F(OverlayTools, KnowALayerAgainInAnotherSystem) {
+  std::vector<Shape> lots;
+  for (int i = 0; i < 400; ++i) lots.push_back(box(400'000 + i % 20 * 50, 5'000'000 + i / 20 * 40, 50, 40));
+  createPolygons(L"lots", L"LOT", lots);
+  Variant result;
+  gp.put(L"outputCoordinateSystem", L"4326");
+  ASSERT_OK(gp.call(L"CopyFeatures_sample", {L"lots", L"copy"}, result));
+  gp.put(L"outputCoordinateSystem", L"");
+  for (const auto& [first, second] : {std::pair(L"lots", L"copy"), std::pair(L"copy", L"lots")}) {
+    const std::wstring name = first;
+    run(L"Identity_sample", first, second, (name + L"_cut").c_str());
+    EXPECT_EQ(shapesOf((name + L"_cut").c_str()).size(), 400U);
+    EXPECT_NE(run(L"Erase_sample", first, second, (name + L"_left").c_str()).find("The output is empty."),
+              std::string::npos);
+  }
+}
+
 // Every country is cut by the zones, and nothing of it is lost.
 TEST_F(OverlayTools, LoseNothingOfRealCountries) {
   const auto data = std::filesystem::path(SAMPLE_DATA) / "africa.gpkg";

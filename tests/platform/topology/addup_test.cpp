@@ -268,16 +268,29 @@ TEST(OverlayResults, HaveTheHeightsAndMeasuresOfTheirFeature) {
 }
 
 TEST(OverlayResults, LeaveOutAndNameWhatLiesNowhere) {
-  constexpr double noData = -1.797e308;
   const Shape lot = Shape::envelope({0, 0, 10, 10});
-  for (const double nowhere : {noData, HUGE_VAL}) {
-    MemoryClient client({{lot, Shape::point(nowhere, nowhere)}, {lot, Shape::envelope({0, 0, nowhere, 5})}});
-    client.inputs[0][1] = Shape::envelope({0, 0, nowhere, nowhere});
+  Shape road(qiroGeometryPolyline);
+  road.beginPart();
+  for (const WKSPoint at : {WKSPoint{-5, 5}, {5, 5}, {15, 5}}) road.add(at);
+  for (const double nowhere : {-1.797e308, HUGE_VAL, kNoValue}) {
+    Shape lost = road;
+    lost.xy[1].Y = nowhere;
+    MemoryClient client({{road, lost}, {lot, Shape::envelope({0, 0, HUGE_VAL, 5})}});
     ASSERT_EQ(overlay(client, te_pieces, kTolerance).code, 0);
     ASSERT_EQ(client.results.size(), 1U);
-    EXPECT_EQ(areaOf(client.results[0].shape), 100);
+    EXPECT_EQ(lengthOf(client.results[0].shape), 10);
     EXPECT_EQ(client.complaints.size(), 2U);
   }
+}
+
+TEST(OverlayResults, NameWhatIsTooSmallToBeDivided) {
+  const double thin = kTolerance / 3;
+  MemoryClient client({{Shape::envelope({0, 0, 10, thin}), Shape::envelope({0, 20, 10, 20 + thin})},
+                       {Shape::envelope({5, -5, 20, 5})}});
+  ASSERT_EQ(overlay(client, te_rest, kTolerance).code, 0);
+  ASSERT_EQ(client.results.size(), 1U);  // what nothing meets stays as it is
+  EXPECT_EQ(client.results[0].from[0], 1);
+  EXPECT_TRUE((client.complaints.contains({0, 0})));
 }
 
 }  // namespace
