@@ -248,8 +248,9 @@ std::shared_ptr<CoordinateSystem> CoordinateSystem::described(void* handle, doub
       area.XMin >= -180 && area.XMin < area.XMax) {
     system->areaOfUse_ = area;
   }
-  system->wkt1_ = wktOf(object, PJ_WKT1_GDAL);
   system->wkt2_ = wktOf(object, PJ_WKT2_2019);
+  system->wkt1_ = wktOf(object, PJ_WKT1_GDAL);
+  if (system->wkt1_.empty()) system->wkt1_ = system->wkt2_;
   return system;
 }
 

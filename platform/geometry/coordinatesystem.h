@@ -52,7 +52,8 @@ class CoordinateSystem {
   double semiMajorAxis() const { return semiMajor_; }
   double semiMinorAxis() const { return semiMinor_; }
   const std::string& datumName() const { return datum_; }
-  // Text in the older dialect that files beside shapefiles use, and in the current one.
+  // Text in the older dialect that files beside shapefiles use, and in the current one. Where the older one
+  // has no words (for the Equal Earth projection, say) both are the current one.
   const std::string& wkt1() const { return wkt1_; }
   const std::string& wkt2() const { return wkt2_; }
   // The system with its heights, as it was given; empty when it has none.

@@ -6,6 +6,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/geometry/operations.h"
+#include "platform/geometry/planarmetric.h"
 
 namespace qiro {
 namespace {
@@ -22,10 +23,6 @@ WKSPoint along(const Segment& edge, double ratio) {
   if (ratio <= 0) return edge.from;
   if (ratio >= 1) return edge.to;
   return edge.from + ratio * (edge.to - edge.from);
-}
-
-double side(const Segment& line, WKSPoint at) {
-  return (line.to.X - line.from.X) * (at.Y - line.from.Y) - (line.to.Y - line.from.Y) * (at.X - line.from.X);
 }
 
 }  // namespace
@@ -52,6 +49,11 @@ GeodesicMetric::GeodesicMetric(std::shared_ptr<const CoordinateSystem> system) :
   eccentricitySquared_ = 1 - axisRatio_ * axisRatio_;
   smallRadius_ = std::min(a, b);
   largeRadius_ = std::max(a, b);
+}
+
+bool GeodesicMetric::takes(const Shape& shape) const {
+  return std::ranges::all_of(
+      shape.xy, [&](WKSPoint at) { return std::fabs(at.X) <= 2 * turn_ && std::fabs(at.Y) <= turn_ / 2; });
 }
 
 // In degrees. What lies beyond a pole, as in data with a margin around the world, counts as the pole.
@@ -168,11 +170,7 @@ Separation GeodesicMetric::between(const Segment& a, const Segment& b, double li
   // Whether they cross is seen in longitude and latitude, b moved beside a by whole turns.
   const double shift = turn_ * std::round((a.from.X - b.from.X) / turn_);
   const Segment moved{{b.from.X + shift, b.from.Y}, {b.to.X + shift, b.to.Y}};
-  const double from = side(a, moved.from), to = side(a, moved.to);
-  if (((from < 0) != (to < 0)) && ((side(moved, a.from) < 0) != (side(moved, a.to) < 0))) {
-    const WKSPoint at = moved.from + from / (from - to) * (moved.to - moved.from);
-    return {0, at, {at.X - shift, at.Y}};
-  }
+  if (const auto at = crossingOf(a, moved)) return {0, *at, {at->X - shift, at->Y}};
 
   Separation best;
   const auto take = [&](const Separation& other) {

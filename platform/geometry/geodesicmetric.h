@@ -33,6 +33,8 @@ class GeodesicMetric {
   // Throws a Failure for a system that is not geographic.
   explicit GeodesicMetric(std::shared_ptr<const CoordinateSystem> system);
 
+  // False for what has coordinates that make no sense as angles.
+  bool takes(const Shape& shape) const;
   // As those of PlanarMetric. The segments are short: pieces of shapes that readied() gave.
   Place placeOf(WKSPoint at) const;
   Box<3> boxOf(const Segment& segment) const;

@@ -52,7 +52,6 @@ std::wstring placeText(WKSPoint at) {
 
 Geometry ringOf(const Shape& shape, std::size_t part) {
   const std::size_t from = shape.parts[part].start, to = shape.partEnd(part);
-  if (from == to) throw Failure{E_FAIL, L"A ring of the polygon has no points."};
   if (to - from - (shape.xy[from] == shape.xy[to - 1]) < 3) {
     throw Failure{E_FAIL,
                   L"The polygon's ring at " + placeText(shape.xy[from]) + L" has fewer than three corners."};
@@ -158,9 +157,14 @@ Geometry toGeos(const Shape& shape) {
     case qiroGeometryPolygon:
     case qiroGeometryRing:
       for (std::size_t part = 0; part < shape.parts.size();) {
-        Geometry outer = ringOf(shape, part++);
+        const bool isNothing = shape.parts[part].start == shape.partEnd(part);
+        Geometry outer = isNothing ? nullptr : ringOf(shape, part);
         std::vector<Geometry> holes;
-        while (part < shape.parts.size() && shape.parts[part].hole) holes.push_back(ringOf(shape, part++));
+        for (++part; part < shape.parts.size() && shape.parts[part].hole; ++part) {
+          if (!isNothing && shape.parts[part].start != shape.partEnd(part))
+            holes.push_back(ringOf(shape, part));
+        }
+        if (isNothing) continue;
         std::vector<GEOSGeometry*> inner = released(holes);
         members.push_back(made(GEOSGeom_createPolygon_r(engine(), outer.release(), inner.data(),
                                                         static_cast<unsigned>(inner.size()))));

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <span>
 #include <string>
 
 #include "platform/geometry/geosshapes.h"
@@ -24,10 +25,15 @@ BinaryTest testOf(Relation relation) {
   return tests[static_cast<std::size_t>(relation)];
 }
 
+// Of which one is empty, or both.
+bool relatedWhenEmpty(const Shape& a, const Shape& b, Relation relation) {
+  return relation == Relation::disjoint || (relation == Relation::equals && a.isEmpty() && b.isEmpty());
+}
+
 }  // namespace
 
 bool related(const Shape& a, const Shape& b, Relation relation) {
-  if (a.isEmpty() || b.isEmpty()) return relation == Relation::disjoint;
+  if (a.isEmpty() || b.isEmpty()) return relatedWhenEmpty(a, b, relation);
   return answer(testOf(relation)(engine(), toGeos(a).get(), toGeos(b).get()));
 }
 
@@ -63,7 +69,9 @@ bool PreparedShape::related(const Shape& other, Relation relation) const {
                             GEOSPreparedDisjoint_r,
                             GEOSPreparedCovers_r,
                             GEOSPreparedCoveredBy_r};
-  if (other.isEmpty()) return relation == Relation::disjoint;
+  if (other.isEmpty() || impl_->points == 0)
+    return relation == Relation::disjoint ||
+           (relation == Relation::equals && other.isEmpty() && impl_->points == 0);
   const Geometry tested = toGeos(other);
   const Test test = tests[static_cast<std::size_t>(relation)];
   return answer(test ? test(engine(), impl_->prepared, tested.get())
@@ -124,15 +132,35 @@ Shape intersectionOf(const Shape& a, const Shape& b, int dimension) {
 
 Shape unionOf(const Shape& a, const Shape& b) { return unionOfAll({a, b}); }
 
+namespace {
+
+// Neighbours first, two by two. The engine's own way for many leaves holes without any width.
+Geometry united(std::span<Geometry> members) {
+  if (members.size() == 1) return std::move(members.front());
+  const std::size_t half = members.size() / 2;
+  const Geometry a = united(members.first(half)), b = united(members.subspan(half));
+  return made(GEOSUnion_r(engine(), a.get(), b.get()));
+}
+
+}  // namespace
+
 Shape unionOfAll(const std::vector<Shape>& shapes) {
-  std::vector<Geometry> members;
   int dimension = 0;
   bool z = false;
+  std::vector<const Shape*> order;
   for (const Shape& shape : shapes) {
-    members.push_back(toValidGeos(shape));
     dimension = std::max(dimension, shape.dimension());
     z = z || shape.hasZ;
+    if (!shape.isEmpty()) order.push_back(&shape);
   }
+  if (order.empty()) return Shape(typeOfDimension(dimension));
+  std::ranges::sort(order, {}, [](const Shape* shape) { return shape->extent().XMin; });
+  const bool areAlike = std::ranges::all_of(
+      order, [&](const Shape* shape) { return shape->dimension() == order.front()->dimension(); });
+  std::vector<Geometry> members;
+  for (const Shape* const shape : order) members.push_back(toValidGeos(*shape));
+  // One alone may still cover itself, and different kinds go together in that way alone.
+  if (areAlike && members.size() > 1) return fromGeos(united(members), dimension, z);
   return fromGeos(made(GEOSUnaryUnion_r(engine(), collected(GEOS_GEOMETRYCOLLECTION, members).get())),
                   dimension, z);
 }

@@ -5,12 +5,16 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "platform/geometry/boxes.h"
 #include "platform/geometry/separation.h"
 #include "platform/geometry/shape.h"
 
 namespace qiro {
+
+// Where two segments cross.
+std::optional<WKSPoint> crossingOf(const Segment& a, const Segment& b);
 
 class PlanarMetric {
  public:
@@ -23,6 +27,12 @@ class PlanarMetric {
     double high(int axis) const { return low(axis); }
   };
 
+  // False for what has no place, or one too far away for the square of a distance.
+  bool takes(const Shape& shape) const {
+    constexpr double kFarthest = 1e150;
+    return std::ranges::all_of(
+        shape.xy, [](WKSPoint at) { return std::fabs(at.X) <= kFarthest && std::fabs(at.Y) <= kFarthest; });
+  }
   Place placeOf(WKSPoint at) const { return {at}; }
   Box<2> boxOf(const Segment& segment) const {
     Box<2> box;

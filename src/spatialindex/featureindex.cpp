@@ -71,7 +71,8 @@ class Run {
   double distanceOf(Feature feature) const { return found_.distanceOf(feature); }
   // Whether it is the nearest so many that are asked for.
   std::int32_t wantedNearest() const { return question_.anyWithin ? -1 : found_.wanted(); }
-  bool isOver() const { return question_.anyWithin && found_.isFull(); }
+  // Nothing is nearer than features in the same place.
+  bool isOver() const { return found_.isFull() && (question_.anyWithin || found_.limit() == 0); }
 
   // Whether to measure a piece of a feature at a gap.
   bool isWanted(Feature feature, double gapSquared) {
@@ -101,18 +102,13 @@ class Run {
   std::uint32_t looks_ = 0;
 };
 
-bool isFinite(const Shape& shape) {
-  return std::all_of(shape.xy.begin(), shape.xy.end(),
-                     [](WKSPoint at) { return std::isfinite(at.X) && std::isfinite(at.Y); });
-}
-
 template <class Metric>
 class Features final : public Feature_index {
  public:
   explicit Features(Metric metric) : metric_(std::move(metric)) {}
 
   void add(Feature feature, const Shape& given) override {
-    if (given.isEmpty() || !isFinite(given)) return;
+    if (given.isEmpty() || !metric_.takes(given)) return;
     if (!given.hasParts()) {
       const bool isPoint = given.type == qiroGeometryPoint;
       for (std::size_t i = 0; i < given.size(); ++i) {
@@ -141,7 +137,7 @@ class Features final : public Feature_index {
 
   void search(const Shape& query, const Question& question, Found_features& found,
               Cancel_tracker& tracker) override {
-    if (query.isEmpty() || !isFinite(query)) return;
+    if (query.isEmpty() || !metric_.takes(query)) return;
     Run<Metric> run(metric_, question, found, tracker);
     if (query.size() == 1) {
       PointQuery<Metric> point(metric_, query.xy[0]);
@@ -201,7 +197,7 @@ class Features final : public Feature_index {
       gaps->take({gap, entry.piece.feature});
       rivals_.push_back({gap, &entry});
       reach = std::min(reach, metric_.rivalGap(gaps->limit()));
-      return true;
+      return !(gaps->isFull() && gaps->limit() == 0);
     });
     for (const auto& [gap, entry] : rivals_) {
       if (gap <= reach) measure(query, *entry, run);

@@ -21,7 +21,7 @@ class KNN_index_base::Impl final : public Geometry_index::Cancel_tracker {
   Impl(Progress* progress, bool geodesic) : progress_(progress), geodesic_(geodesic) {}
   ~Impl();
 
-  void setWorkingSystem(const std::shared_ptr<const CoordinateSystem>& system);
+  void setWorkingReference(ISpatialReference* reference);
   void add(std::int32_t id, std::int16_t part, IGeometry* geometry);
   void finish();
 
@@ -41,7 +41,8 @@ class KNN_index_base::Impl final : public Geometry_index::Cancel_tracker {
 
   Progress* progress_;
   bool geodesic_;
-  bool finished_ = false;
+  enum class State { adding, finishing, finished } state_ = State::adding;
+  double tolerance_ = 0.001;                        // things that are nearer to each other are in one place
   std::shared_ptr<const CoordinateSystem> system_;  // null until a feature has one
   std::unique_ptr<Geometry_index::Feature_index> features_;
   std::uint64_t featuresDone_ = 0;

@@ -49,9 +49,12 @@ void KNN_index_base::Impl::addFeatures(std::uint64_t count) {
   if (progress_ && reportClock_.isDue()) progress_->report_progress(static_cast<int>(featuresDone_));
 }
 
-void KNN_index_base::Impl::setWorkingSystem(const std::shared_ptr<const CoordinateSystem>& system) {
+void KNN_index_base::Impl::setWorkingReference(ISpatialReference* reference) {
   if (system_) return;
-  auto working = system;
+  auto working = coordinateSystemOf(reference);
+  const auto tolerance = query<ISpatialReferenceTolerance>(reference);
+  double known = 0;
+  if (!geodesic_ && tolerance && tolerance->get_XYTolerance(&known) == S_OK && known > 0) tolerance_ = known;
   if (geodesic_) {
     if (working && working->kind() == CoordinateSystem::Kind::projected) working = working->geographic();
     if (!working || working->kind() != CoordinateSystem::Kind::geographic) {
@@ -83,14 +86,14 @@ Feature_index& KNN_index_base::Impl::features() {
 }
 
 void KNN_index_base::Impl::add(std::int32_t id, std::int16_t part, IGeometry* geometry) {
-  if (finished_)
+  if (state_ != State::adding)
     throw Exception{{E_FAIL, L"The index of neighbours is finished and takes no more features."}};
   const Shape* shape = shapeOf(geometry);
   if (!geometry || (shape && shape->isEmpty())) return;
   if (!system_) {
     ComPtr<ISpatialReference> reference;
     geometry->get_SpatialReference(reference.out());
-    setWorkingSystem(coordinateSystemOf(reference.get()));
+    setWorkingReference(reference.get());
   }
   Shape made;
   // A planar index takes the coordinates as they come.
@@ -100,21 +103,25 @@ void KNN_index_base::Impl::add(std::int32_t id, std::int16_t part, IGeometry* ge
 }
 
 void KNN_index_base::Impl::finish() {
-  if (finished_) throw Exception{{E_FAIL, L"The index of neighbours is finished already."}};
+  if (state_ == State::finishing)
+    throw Exception{
+        {E_FAIL, L"The index of neighbours was cancelled while it was finished: make a new one."}};
+  if (state_ == State::finished) throw Exception{{E_FAIL, L"The index of neighbours is finished already."}};
+  state_ = State::finishing;
   if (features_) features_->build(*this);
-  finished_ = true;
+  state_ = State::finished;
 }
 
 template <class Result>
 std::vector<Result> KNN_index_base::Impl::search(IGeometry* query, const Wanted& wanted) {
-  if (!finished_) throw Exception{{E_FAIL, L"The index of neighbours is not finished yet."}};
+  if (state_ != State::finished) throw Exception{{E_FAIL, L"The index of neighbours is not finished yet."}};
   std::vector<Result> results;
   if (!features_ || !query || wanted.count == 0 || !(wanted.within >= 0)) return results;
 
   Shape made;
   ScratchArray<Nearness> nearness;
   constexpr bool isLong = std::is_same_v<Result, KNN_result_long>;
-  const auto found = Found_features::make(wanted.count, wanted.within);
+  const auto found = Found_features::make(wanted.count, std::max(wanted.within, tolerance_));
   features_->search(*shapeIn(query, made), {wanted.excludes, wanted.anyWithin, isLong ? &nearness : nullptr},
                     *found, *this);
 
@@ -122,7 +129,7 @@ std::vector<Result> KNN_index_base::Impl::search(IGeometry* query, const Wanted&
   found->harvest([&](const Found_features::Found& one) {
     if (results.size() % 256 == 0) check();
     Result result{};
-    result.distance = one.distance;
+    result.distance = std::min(one.distance, wanted.within);
     result.id = idOf(one.feature);
     result.part = partOf(one.feature);
     if (isLong) describe(result, details[one.detail], *features_);
@@ -143,7 +150,7 @@ KNN_index_geodesic::KNN_index_geodesic(Progress* progress, bool)
     : KNN_index_base(std::make_unique<Impl>(progress, true)) {}
 
 void KNN_index_geodesic::set_working_spatial_reference(ISpatialReference* reference) {
-  knnCall([&] { impl_->setWorkingSystem(coordinateSystemOf(reference)); });
+  knnCall([&] { impl_->setWorkingReference(reference); });
 }
 
 void KNN_index_base::add_feature(std::int32_t id, std::int16_t part, IGeometry* geometry) {

@@ -97,7 +97,7 @@ void LineIndex::Impl::add(std::int32_t id, IGeometry* geometry, std::int32_t& ke
   if (!shape) throw Failure{E_INVALIDARG, L"Geometries of this kind cannot be indexed."};
   if (!reference) geometry->get_SpatialReference(reference.out());
   key = id;
-  if (shape->isEmpty()) return;
+  if (shape->isEmpty() || !PlanarMetric().takes(*shape)) return;
   dataExtent_.Union(shape->extent());
   const bool isTakenApart = !finished_ && splitsLines && closestOnly && shape->hasParts() && !shape->isRing();
   if (!isTakenApart) {

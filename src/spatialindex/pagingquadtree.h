@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstdint>
+#include <numeric>
 
 #include "platform/geometry/boxtree.h"
 #include "src/spatialindex/bplustree.h"
@@ -89,22 +90,15 @@ class Paging_quad_tree {
   // Brings the pieces into order, once.
   void build(Cancel_tracker& tracker) {
     if (added_.empty()) return;
-    B_plus_tree<Entry> tree(added_.size());
-    const CellKeys<D> cells(whole_);
     std::uint64_t begun = 0;
     for (const Entry& entry : added_.read()) {
       if (entry.piece.isFirst && ++begun % kPoll == 0) tracker.addFeatures(kPoll);
-      if (tree.size() % kPoll == 0) tracker.check();
-      tree.insert(cells.of(entry.extent), entry);
     }
     tracker.addFeatures(begun % kPoll);
+    arrange(std::move(added_), whole_, 0, tracker);
     added_ = {};
-    tree.walk([&](std::uint64_t, const Entry& entry) {
-      if (sorted_.size() % kPoll == 0) tracker.check();
-      sorted_.push_back(entry);
-    });
     entries_ = sorted_.read();
-    boxes_.finish(boxes_.above(nodesOf(0, entries_.size(), 0, cells, tracker)));
+    boxes_.finish(boxes_.above(nodesOf(0, entries_.size(), 0, CellKeys<D>(whole_), tracker)));
   }
 
   // Visits the entries whose gap to the query is not above the limit, the nearest leaves first. The visitor
@@ -119,14 +113,82 @@ class Paging_quad_tree {
   static constexpr std::size_t kLeaf = 32;
   static constexpr std::uint64_t kPoll = 256;
 
+  // By the places that the keys go by.
+  static Box<D> middlesOf(std::span<const Entry> entries) {
+    Box<D> box;
+    for (const Entry& entry : entries) {
+      Box<D> middle;
+      for (int i = 0; i < D; ++i)
+        middle.lows[i] = middle.highs[i] = std::midpoint(entry.extent.low(i), entry.extent.high(i));
+      box.add(middle);
+    }
+    return box;
+  }
+  static bool isOnePlace(const Box<D>& box) {
+    constexpr double kLeast = 1e-280;  // what cells can divide
+    for (int i = 0; i < D; ++i) {
+      if (box.high(i) - box.low(i) > kLeast) return false;
+    }
+    return true;
+  }
+
+  // Sorts entries by their cells, from a position on. When something lies very far away the others share the
+  // smallest cell: they are sorted again, by cells of their own.
+  void arrange(ScratchArray<Entry> entries, const Box<D>& whole, std::uint64_t place,
+               Cancel_tracker& tracker) {
+    B_plus_tree<Entry> tree(entries.size());
+    const CellKeys<D> cells(whole);
+    for (const Entry& entry : entries.read()) {
+      if (tree.size() % kPoll == 0) tracker.check();
+      tree.insert(cells.of(entry.extent), entry);
+    }
+    entries = {};
+    struct Cell {
+      std::uint64_t key, from, to;
+    };
+    std::vector<Cell> crowded;
+    Cell cell{0, place, place};
+    tree.walk([&](std::uint64_t key, const Entry& entry) {
+      if (cell.to % kPoll == 0) tracker.check();
+      if (key != cell.key) cell = {key, cell.to, cell.to};
+      cell.to == sorted_.size() ? sorted_.push_back(entry) : sorted_.replace(cell.to, entry);
+      if (++cell.to - cell.from == kLeaf + 1) crowded.push_back(cell);
+      if (!crowded.empty() && crowded.back().from == cell.from) crowded.back().to = cell.to;
+    });
+    for (const Cell& each : crowded) {
+      const auto inside = std::span<const Entry>(sorted_.read()).subspan(each.from, each.to - each.from);
+      const Box<D> middles = middlesOf(inside);
+      if (isOnePlace(middles)) continue;
+      ScratchArray<Entry> again;
+      again.append(inside);
+      arrange(std::move(again), middles, each.from, tracker);
+    }
+  }
+
+  // Of entries in one place, which no cells can tell apart.
+  Nodes halvesOf(std::uint64_t from, std::uint64_t to) {
+    if (to - from <= kLeaf) return {boxes_.leaf(entries_, from, to)};
+    Nodes nodes;
+    const std::uint64_t step =
+        std::max<std::uint64_t>(kLeaf, (to - from + BoxTree<D>::kChildren - 1) / BoxTree<D>::kChildren);
+    for (std::uint64_t at = from; at < to; at += step)
+      nodes.push_back(boxes_.above(halvesOf(at, std::min(at + step, to))));
+    return nodes;
+  }
+
   // The nodes over a cell, which holds the entries from..to: its leaf, or those of the cells within it. As
   // many levels of cells as a node has room for become one level of boxes.
   Nodes nodesOf(std::uint64_t from, std::uint64_t to, int level, const CellKeys<D>& cells,
                 Cancel_tracker& tracker) {
     if (from == to) return {};
-    if (to - from <= kLeaf || level == CellKeys<D>::kLevels) {
+    if (to - from <= kLeaf) {
       tracker.check();
       return {boxes_.leaf(entries_, from, to)};
+    }
+    if (level == CellKeys<D>::kLevels) {
+      const Box<D> middles = middlesOf(entries_.subspan(from, to - from));
+      if (isOnePlace(middles)) return halvesOf(from, to);
+      return {boxes_.above(nodesOf(from, to, 0, CellKeys<D>(middles), tracker))};
     }
     std::array<Nodes, 1 << D> inner;
     std::size_t count = 0;

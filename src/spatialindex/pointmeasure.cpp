@@ -6,7 +6,6 @@ namespace qiro::Geometry_index {
 
 PointMeasure::PointMeasure(const Shape& shape, double zTolerance) : shape_(shape), zTolerance_(zTolerance) {
   if (shape.hasParts()) outline_.emplace(PlanarMetric(), shape);
-  if (shape.hasZ) Shape::range(shape.z, zLow_, zHigh_);
 }
 
 std::optional<NearMatch> PointMeasure::to(const PointIndexRec& point, double radius) {
@@ -28,16 +27,36 @@ std::optional<NearMatch> PointMeasure::toVertices(const PointIndexRec& point, do
   return best;
 }
 
-// An area reaches from its lowest to its highest place.
-double PointMeasure::zDistanceTo(double z) const {
-  return std::isnan(z) ? z : std::max({0.0, zLow_ - z, z - zHigh_});
+double PointMeasure::heightAt(WKSPoint at) {
+  if (!triangleBoxes_) {
+    triangles_ = triangulated(simplified(shape_));
+    std::vector<WKSEnvelope> boxes(triangles_.size() / 3);
+    for (std::size_t i = 0; i < triangles_.size(); ++i)
+      boxes[i / 3].Union(triangles_.xy[i].X, triangles_.xy[i].Y);
+    triangleBoxes_.emplace(boxes);
+  }
+  met_.clear();
+  triangleBoxes_->find({at.X, at.Y, at.X, at.Y}, met_);
+  double height = kNoValue, best = -std::numeric_limits<double>::infinity();
+  for (const std::uint32_t triangle : met_) {
+    const WKSPoint* const corner = &triangles_.xy[std::size_t{triangle} * 3];
+    const double* const z = &triangles_.z[std::size_t{triangle} * 3];
+    const WKSPoint a = corner[1] - corner[0], b = corner[2] - corner[0], way = at - corner[0];
+    const double area = a.X * b.Y - a.Y * b.X;
+    if (area == 0) continue;
+    const double toA = (way.X * b.Y - way.Y * b.X) / area, toB = (a.X * way.Y - a.Y * way.X) / area;
+    // On an edge rounding may put it just outside of both triangles: the one that it is deepest in counts.
+    const double depth = std::min({toA, toB, 1 - toA - toB});
+    if (depth > best) best = depth, height = z[0] + toA * (z[1] - z[0]) + toB * (z[2] - z[0]);
+  }
+  return height;
 }
 
 std::optional<NearMatch> PointMeasure::toOutline(const PointIndexRec& point, double radius) {
   const WKSPoint at{point.x, point.y};
   const bool countsZ = testsZ() && shape_.hasZ;
   if (outline_->contains(at)) {
-    const double zDistance = countsZ ? zDistanceTo(point.z) : 0;
+    const double zDistance = countsZ ? std::fabs(heightAt(at) - point.z) : 0;
     if (!countsZ || takesZ(zDistance)) return NearMatch{0, point.id, at, {}, zDistance, point.z};
   }
   Hit hit;

@@ -6,6 +6,7 @@
 
 #include <optional>
 
+#include "platform/geometry/boxindex.h"
 #include "platform/geometry/outline.h"
 #include "platform/geometry/planarmetric.h"
 #include "qiro/spatialindex/pointindex.h"
@@ -26,13 +27,15 @@ class PointMeasure {
 
  private:
   bool takesZ(double distance) const { return !testsZ() || distance <= zTolerance_; }
-  double zDistanceTo(double z) const;
+  double heightAt(WKSPoint at);  // of the surface of an area; not a number where it has none
   std::optional<NearMatch> toVertices(const PointIndexRec& point, double radius) const;
   std::optional<NearMatch> toOutline(const PointIndexRec& point, double radius);
 
   const Shape& shape_;
   double zTolerance_;
-  double zLow_ = 0, zHigh_ = 0;
+  Shape triangles_;  // of an area with heights, once one is asked for
+  std::optional<BoxIndex> triangleBoxes_;
+  std::vector<std::uint32_t> met_;
   std::optional<Outline<PlanarMetric>> outline_;  // of lines and areas
 };
 

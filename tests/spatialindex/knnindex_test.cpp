@@ -17,6 +17,7 @@
 #include "platform/geometry/geodesicmetric.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/operations.h"
+#include "platform/geometry/planarmetric.h"
 #include "platform/geometry/separation.h"
 #include "tests/spatialindex/randomshapes.h"
 
@@ -258,6 +259,9 @@ TEST(KnnIndex, OrdersTiesByPartThenId) {
         const std::vector<Result> results = resultsOf(found);
         ASSERT_EQ(results.size(), static_cast<std::size_t>(k));
         for (std::size_t i = 0; i < results.size(); ++i) {
+          EXPECT_EQ(results[i].distance == 0, expected[i].distance == 0);
+          // When so many are in the place itself, any of them will do.
+          if (expected[results.size() - 1].distance == 0) continue;
           EXPECT_EQ(results[i].id, expected[i].id) << "number " << i << " of " << k;
           EXPECT_EQ(results[i].part, expected[i].part);
         }
@@ -322,6 +326,70 @@ TEST(KnnIndex, ProjectsQueriesAndLeavesThemAsTheyWere) {
   }
 }
 
+Shape lineOf(WKSPoint from, WKSPoint to) {
+  Shape line(qiroGeometryPolyline);
+  line.beginPart();
+  line.add(from), line.add(to);
+  return line;
+}
+
+// By rounding the ends of one piece seem to lie on both sides of the other.
+TEST(KnnIndex, TellsPiecesOfOneStraightLineApart) {
+  std::mt19937 random(5);
+  std::uniform_real_distribution<double> any(-40, 40);
+  for (int i = 0; i < 2000; ++i) {
+    const WKSPoint from{any(random), any(random)}, way{any(random) / 100, any(random) / 100};
+    const Segment one{from, from + way}, other{from + 3 * way, from + 4 * way};
+    EXPECT_NEAR(PlanarMetric().between(one, other, kAny).distance, 2 * way.Norm(), 1e-9);
+    static const GeodesicMetric metric(CoordinateSystem::fromCode(4326));
+    EXPECT_GT(metric.between(one, other, kAny).distance, way.Norm() * 80000);
+  }
+}
+
+// Places on lines are computed, and so a little beside them.
+TEST(KnnIndex, CountsTheToleranceWhenNothingElseDoes) {
+  const auto reference = spatialReferenceOf(32633);
+  std::mt19937 random(3);
+  std::uniform_real_distribution<double> any(0, 1);
+  KNN_index_planar index(nullptr, false);
+  std::vector<Segment> lines;
+  for (int i = 0; i < 300; ++i) {
+    const WKSPoint from{4e5 + 1e5 * any(random), 5e6 + 1e5 * any(random)};
+    lines.push_back({from, from + WKSPoint{1e3 * any(random), 1e3 * any(random)}});
+    index.add_feature(i, 0, makeGeometry(lineOf(lines[i].from, lines[i].to), reference.get()).get());
+  }
+  index.finish_adding_features();
+  KNN_index_base::Iterator_short found;
+  for (const Segment& line : lines) {
+    const WKSPoint at = line.from + any(random) * (line.to - line.from);
+    ASSERT_GE(index.search_neighbourhood(makePlace(at.X, at.Y, reference.get()).get(), -1, -1, 1, 0, found),
+              1u);
+    EXPECT_EQ(found.next().distance, 0);
+  }
+}
+
+// What many features share, or one far away, must not make searches slower by the number of features.
+TEST(KnnIndex, IsFastAmongManyInOnePlaceAndBesideAStrayOne) {
+  for (const bool inOnePlace : {true, false}) {
+    KNN_index_planar index(nullptr, false);
+    std::mt19937 random(3);
+    std::uniform_real_distribution<double> any(0, 1000);
+    for (int i = 0; i < 200000; ++i)
+      index.add_feature(i, 0, (inOnePlace ? makePlace(7, 7) : makePlace(any(random), any(random))).get());
+    index.add_feature(-7, 0, makePlace(1e30, -1e30).get());
+    index.finish_adding_features();
+    KNN_index_base::Iterator_short found;
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 2000; ++i) {
+      const auto from = inOnePlace ? makePlace(7, 7) : makePlace(any(random), any(random));
+      ASSERT_EQ(index.search_neighbourhood(from.get(), -1, -1, 1, kAny, found), 1u);
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));  // was half a minute
+    ASSERT_EQ(index.search_neighbourhood(makePlace(1e30, -1e30).get(), -1, -1, 1, 10, found), 1u);
+    EXPECT_EQ(found.next().id, -7);
+  }
+}
+
 HRESULT failureOf(const std::function<void()>& call) {
   try {
     call();
@@ -382,6 +450,11 @@ TEST(KnnIndex, AsksAndTellsItsHook) {
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
     EXPECT_EQ(failureOf([&] { index.finish_adding_features(); }), cancel ? E_ABORT : S_OK);
     EXPECT_EQ(hook.asked, 1);  // however many features
+    if (cancel) {
+      KNN_index_base::Iterator_short found;
+      EXPECT_EQ(failureOf([&] { index.finish_adding_features(); }), E_FAIL);
+      EXPECT_EQ(failureOf([&] { index.search_neighbourhood(place.get(), -1, -1, 1, kAny, found); }), E_FAIL);
+    }
     EXPECT_GT(hook.reported, 0);
     EXPECT_EQ(hook.destroyed, cancel ? 1 : 0);
   }

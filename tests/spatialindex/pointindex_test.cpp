@@ -135,6 +135,21 @@ TEST(PointIndex, OrdersByDistanceThenZThenId) {
   EXPECT_FALSE(inside.location);
 }
 
+// A slope from 0 to 100 metres.
+TEST(PointIndex, ComparesHeightsWithTheGroundAtThePlace) {
+  Shape slope(qiroGeometryPolygon);
+  slope.setAware(true, false, false);
+  slope.beginPart();
+  for (const WKSPoint at : {WKSPoint{0, 0}, {0, 100}, {100, 100}, {100, 0}, {0, 0}}) slope.add(at, at.X);
+  PointIndex index(3, makeEnvelope({0, 0, 100, 100}).get());
+  index.AddFeature(1, placeAt(10, 50, 90).get());
+  index.AddFeature(2, placeAt(80, 30, 81).get());
+  const Nearest near = closest(index, slope, -1, 10, 5);
+  ASSERT_TRUE(near.found);
+  EXPECT_EQ(near.id, 2);
+  EXPECT_NEAR(near.zDistance, 1, 1e-9);
+}
+
 TEST(PointIndex, SnapsAndSearchesAsCallersRelyOn) {
   PointIndex index(1, makeEnvelope({0, 0, 100, 100}).get());
   for (int i = 0; i < 5; ++i) index.AddFeature(i, makePoint(10 * i, 0).get());

@@ -90,7 +90,18 @@ std::int32_t GeoPackageStore::referenceId(ISpatialReference* reference) {
   free.bind(1, firstOwnId).bind(2, std::int64_t{text.code}).step();
   const std::int64_t id = text.code > 0 && !free.integer(1) ? text.code : free.integer(0);
   free.reset();
-  database_.prepare("INSERT INTO gpkg_spatial_ref_sys VALUES (?, ?, ?, ?, ?, NULL)")
+  // Files with systems that the older texts cannot describe have a column for the newer ones, which must be
+  // filled.
+  const bool hasNewerText = database_
+                                .prepare(
+                                    "SELECT 1 FROM pragma_table_info('gpkg_spatial_ref_sys') "
+                                    "WHERE name = 'definition_12_063'")
+                                .step();
+  const std::string columns = "srs_name, srs_id, organization, organization_coordsys_id, definition";
+  database_
+      .prepare(
+          "INSERT INTO gpkg_spatial_ref_sys (" + columns +
+          (hasNewerText ? ", definition_12_063) VALUES (?, ?, ?, ?, ?5, ?5)" : ") VALUES (?, ?, ?, ?, ?)"))
       .bind(1, text.name.empty() ? std::wstring(L"unnamed") : text.name)
       .bind(2, id)
       .bind(3, text.code > 0 ? text.organization : std::wstring(L"NONE"))

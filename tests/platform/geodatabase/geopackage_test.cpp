@@ -218,5 +218,25 @@ TEST_F(GeoPackage, InAFolderThatCannotBeWrittenIsRead) {
   allow(true);
 }
 
+// Equal Earth has no name in the older texts. Other programs add a column for the newer ones.
+TEST_F(GeoPackage, KeepsSystemsThatOlderTextsCannotDescribe) {
+  for (const auto& [name, code] : {std::pair(L"world", 8857), std::pair(L"towns", 6247)}) {
+    createTable(name, makeFields({shapeField(qiroGeometryPoint, code)}));
+    closeWorkspace();
+    EXPECT_EQ(askSqlite(file(),
+                        "ALTER TABLE gpkg_spatial_ref_sys ADD COLUMN definition_12_063 TEXT NOT NULL "
+                        "DEFAULT 'undefined'") == "",
+              code == 8857);
+    openWorkspace();
+    ComPtr<IFeatureClass> opened;
+    ASSERT_OK(features->OpenFeatureClass(name, opened.out()));
+    ComPtr<ISpatialReference> reference;
+    ASSERT_OK(query<IGeoDataset>(opened)->get_SpatialReference(reference.out()));
+    std::int32_t known = 0;
+    reference->get_FactoryCode(&known);
+    EXPECT_EQ(known, code);
+  }
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -105,6 +105,37 @@ TEST(SetOperations, RefuseInvalidPolygonsByPlace) {
   EXPECT_DOUBLE_EQ(areaOf(differenceOf(square, simplified(flat))), 100 - 40.5);
 }
 
+TEST(Operations, TakeEmptyShapes) {
+  const Shape square = wkt(kSquare), point(qiroGeometryPoint);
+  EXPECT_EQ(areaOf(unionOf(point, square)), 100);
+  EXPECT_TRUE(unionOf(point, point).isEmpty());
+  EXPECT_TRUE(related(point, Shape(qiroGeometryPolygon), Relation::equals));
+  EXPECT_TRUE(PreparedShape(point).related(point, Relation::equals));
+  EXPECT_FALSE(related(point, square, Relation::equals));
+  Shape hollow = square;
+  hollow.beginPart(true);  // a hole without points
+  EXPECT_TRUE(isValidShape(hollow));
+  EXPECT_EQ(areaOf(intersectionOf(hollow, square)), 100);
+}
+
+// Neighbours whose corners were computed, as those of every tiling.
+TEST(Operations, UniteNeighboursWithoutGapsBetweenThem) {
+  const auto corner = [](int x, int y) {
+    return WKSPoint{x * 0.1 + 0.03 * std::sin(x * 7.0 + y), y * 0.1 + 0.03 * std::cos(x + y * 5.0)};
+  };
+  std::vector<Shape> lots;
+  for (int x = 0; x < 30; ++x) {
+    for (int y = 0; y < 30; ++y) {
+      lots.emplace_back(qiroGeometryPolygon).beginPart();
+      for (const WKSPoint at :
+           {corner(x, y), corner(x, y + 1), corner(x + 1, y + 1), corner(x + 1, y), corner(x, y)})
+        lots.back().add(at);
+    }
+  }
+  const Shape all = unionOfAll(lots);
+  EXPECT_EQ(all.parts.size(), 1u);
+}
+
 TEST(Triangles, CoverThePolygonWithoutItsHoles) {
   const Shape polygon = wkt("POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0), (2 2, 8 2, 8 8, 2 8, 2 2))");
   const std::vector<WKSPoint> corners = triangulated(polygon).xy;

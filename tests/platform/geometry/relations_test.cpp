@@ -204,7 +204,7 @@ bool isRelated(const Model& a, const Model& b, Relation relation) {
     case Relation::covers:
       return bIsCovered;
     case Relation::equals:
-      return aIsCovered && bIsCovered;
+      return (aIsCovered && bIsCovered) || (a.shape.isEmpty() && b.shape.isEmpty());
     case Relation::crosses:
       if (sizeOfA == 1 && sizeOfB == 1) return common[inside][inside] == 0;
       return meet(inside, inside) &&

@@ -121,6 +121,17 @@ TEST(Projections, TellTheirParameters) {
             E_FAIL);
 }
 
+// Equal Earth and others came later than the older kind of text.
+TEST(SpatialReference, EveryKnownSystemHasATextThatFindsIt) {
+  for (const std::int32_t code : {8857, 3139, 6247, 9895, 3035, 4326}) {
+    BString text;
+    ASSERT_EQ(spatialReferenceOf(code)->ExportToText(text.out()), S_OK);
+    const auto again = spatialReferenceOf(std::wstring(text.view()));
+    ASSERT_TRUE(again) << code;
+    EXPECT_TRUE(coordinateSystemOf(again.get())->sameAs(*CoordinateSystem::fromCode(code))) << code;
+  }
+}
+
 // The worked examples that the register's own guide publishes.
 TEST(Projection, AgreesWithPublishedCoordinates) {
   struct Example {
