@@ -4,12 +4,6 @@
 #include <numeric>
 
 namespace qiro {
-namespace {
-
-constexpr std::size_t kGroup = 16;
-
-}  // namespace
-
 BoxIndex::BoxIndex(const std::vector<WKSEnvelope>& boxes) : order_(boxes.size()) {
   std::iota(order_.begin(), order_.end(), 0U);
   std::erase_if(order_, [&](std::uint32_t i) { return boxes[i].IsEmpty(); });
@@ -40,22 +34,8 @@ BoxIndex::BoxIndex(const std::vector<WKSEnvelope>& boxes) : order_(boxes.size())
 
 void BoxIndex::find(const WKSEnvelope& area, std::vector<std::uint32_t>& found) const {
   found.clear();
-  if (levels_.empty() || area.Disjoint(all_)) return;
-  collect(levels_.size() - 1, 0, area, found);
+  visit(area, [&](std::uint32_t i) { return found.push_back(i), true; });
   std::ranges::sort(found);
-}
-
-void BoxIndex::collect(std::size_t level, std::size_t group, const WKSEnvelope& area,
-                       std::vector<std::uint32_t>& found) const {
-  const std::vector<WKSEnvelope>& boxes = levels_[level];
-  const std::size_t end = std::min(boxes.size(), (group + 1) * kGroup);
-  for (std::size_t i = group * kGroup; i < end; ++i) {
-    if (boxes[i].Disjoint(area)) continue;
-    if (level == 0)
-      found.push_back(order_[i]);
-    else
-      collect(level - 1, i, area, found);
-  }
 }
 
 }  // namespace qiro

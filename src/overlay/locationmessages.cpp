@@ -11,4 +11,9 @@ HRESULT refuse(LocationMessage message, HRESULT code) {
   return code;
 }
 
+void warn(const std::wstring& text) {
+  if (const auto service = create<IGPErrorService>(CLSID_GPErrorService))
+    service->AddWithText(qiroGPMessageTypeWarning, 0, text.c_str(), nullptr);
+}
+
 }  // namespace qiro

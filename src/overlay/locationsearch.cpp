@@ -1,7 +1,10 @@
 #include "src/overlay/locationsearch.h"
 
 #include <algorithm>
+#include <array>
 #include <numeric>
+
+#include "platform/text/errortext.h"
 
 namespace qiro {
 namespace {
@@ -56,14 +59,13 @@ WKSEnvelope LocationSearch::reachOf(WKSEnvelope box) const {
 void LocationSearch::run(bool allPairs) {
   allPairs_ = allPairs;
   readSelecting();
-  const BoxIndex tree(boxes_);
-  if (tree.all().IsEmpty()) return;
-  WKSEnvelope reach = reachOf(tree.all());
+  tree_.emplace(boxes_);
+  if (tree_->all().IsEmpty()) return;
+  WKSEnvelope reach = reachOf(tree_->all());
   if (!area_.IsEmpty()) reach.Intersect(area_);
   if (reach.IsEmpty()) return;
 
   const PolygonGrid picture = pictureSelecting();
-  std::vector<std::uint32_t> met;
   progress_.start(input_.isProjected() ? kProjectingInput : kReadingInput,
                   progress_.isShown() ? input_.count() : 0);
   input_.find(reach);
@@ -71,29 +73,43 @@ void LocationSearch::run(bool allPairs) {
     progress_.step();
     if (!area_.IsEmpty() && area_.Disjoint(input_.box())) continue;
     const std::uint32_t polygon = picture.around(reachOf(input_.box()));
-    if (polygon != PolygonGrid::kUndecided) {
-      if (polygon != PolygonGrid::kNone && surroundings_.inside)
-        pairs_.push_back({input_.id(), ids_[polygon]});
-      continue;
+    if (polygon == PolygonGrid::kUndecided) {
+      load({input_.id(), input_.box()});
+    } else if (polygon != PolygonGrid::kNone && surroundings_.inside) {
+      pairs_.push_back({input_.id(), ids_[polygon]});
     }
-    tree.find(reachOf(input_.box()), met);
-    std::erase_if(met, [&](std::uint32_t i) { return !mayRelate(input_.box(), boxes_[i]); });
-    if (!met.empty()) load(met);
     if (loadShapes_.points() >= limits_.load || candidates_.size() >= limits_.load) testLoad();
   }
   testLoad();
   std::ranges::sort(pairs_);
 }
 
-void LocationSearch::load(std::vector<std::uint32_t>& met) {
+void LocationSearch::meet(Input& input) {
+  met_.clear();
+  std::uint32_t passed = 0;
+  input.isDone = tree_->visit(reachOf(input.box), [&](std::uint32_t i) {
+    if (passed++ < input.asked) return true;
+    if (!allPairs_ && met_.size() == input.most) return false;
+    ++input.asked;
+    if (!mayRelate(input.box, boxes_[i])) return true;
+    if (!isSurelyNear(input.box, boxes_[i])) return met_.push_back(i), true;
+    input.selected = true;
+    pairs_.push_back({input.id, ids_[i]});
+    return false;
+  });
+  input.most *= 8;
+}
+
+void LocationSearch::load(Input input) {
   if (ofCentres_) {
+    if (tree_->visit(reachOf(input.box), [](std::uint32_t) { return false; }) || !input_.hasShape()) return;
     inputShape_ = centreOf(input_.shape());
-    const WKSEnvelope reach = reachOf(inputShape_.extent());
-    std::erase_if(met, [&](std::uint32_t i) { return reach.Disjoint(boxes_[i]); });
-    if (met.empty()) return;
+    input.box = inputShape_.extent();
   }
-  for (const std::uint32_t i : met) candidates_.push_back({i, static_cast<std::uint32_t>(load_.size())});
-  load_.push_back({input_.id()});
+  meet(input);
+  if (input.selected || met_.empty() || !input_.hasShape()) return;
+  for (const std::uint32_t i : met_) candidates_.push_back({i, static_cast<std::uint32_t>(load_.size())});
+  load_.push_back(input);
   loadShapes_.add(ofCentres_ ? inputShape_ : input_.shape());
 }
 
@@ -108,9 +124,10 @@ void LocationSearch::readSelecting() {
   while (selecting_.next()) {
     progress_.step();
     if (!area_.IsEmpty() && area_.Disjoint(selecting_.box())) continue;
+    const bool fits = heldShapes_.points() < limits_.held;
+    if (fits && !selecting_.hasShape()) continue;
     ids_.push_back(selecting_.id());
     boxes_.push_back(selecting_.box());
-    const bool fits = heldShapes_.points() < limits_.held;
     shapes_.push_back(fits ? heldShapes_.add(selecting_.shape()) : kNotHeld);
   }
   sortByIds(ids_, boxes_, shapes_);
@@ -144,6 +161,32 @@ PolygonGrid LocationSearch::pictureLoad() {
   return picture;
 }
 
+// A shape touches every side of its box. So two are no farther apart than the ends of any two sides are.
+bool LocationSearch::isSurelyNear(const WKSEnvelope& input, const WKSEnvelope& selecting) const {
+  const bool counts = !allPairs_ && relationship_.method == LocationMethod::intersect &&
+                      relationship_.distance >= 0 && relationship_.heightUnit == 0;
+  if (!counts || (relationship_.distance == 0 && input.MaxDimension() + selecting.MaxDimension() > 0))
+    return false;
+  const auto cornerOf = [](const WKSEnvelope& box, int i) {
+    return WKSPoint{i == 1 || i == 2 ? box.XMax : box.XMin, i >= 2 ? box.YMax : box.YMin};
+  };
+  std::array<std::array<double, 4>, 4> squares;
+  for (int i = 0; i < 4; ++i) {
+    for (int k = 0; k < 4; ++k) {
+      const WKSPoint way = cornerOf(input, i) - cornerOf(selecting, k);
+      squares[i][k] = way.X * way.X + way.Y * way.Y;
+    }
+  }
+  const double enough = relationship_.distance * relationship_.distance;
+  for (int i = 0; i < 4; ++i) {
+    for (int k = 0; k < 4; ++k) {
+      const int a = (i + 1) % 4, b = (k + 1) % 4;
+      if (std::max({squares[i][k], squares[i][b], squares[a][k], squares[a][b]}) <= enough) return true;
+    }
+  }
+  return false;
+}
+
 // What the boxes rule out already.
 bool LocationSearch::mayRelate(const WKSEnvelope& input, const WKSEnvelope& selecting) const {
   const auto holds = [&](const WKSEnvelope& outer, const WKSEnvelope& inner) {
@@ -167,12 +210,28 @@ bool LocationSearch::mayRelate(const WKSEnvelope& input, const WKSEnvelope& sele
 }
 
 void LocationSearch::testLoad() {
-  if (candidates_.empty()) return;
+  if (candidates_.empty()) return load_.clear(), loadShapes_.clear();
+  const LocationProgress::Work reading = progress_.current();
+  PolygonGrid picture = pictureLoad();
+  while (!candidates_.empty()) {
+    testCandidates(picture);
+    picture = {};
+    candidates_.clear();
+    for (std::uint32_t i = 0; i < load_.size(); ++i) {
+      if (load_[i].selected || load_[i].isDone) continue;
+      meet(load_[i]);
+      if (load_[i].selected) continue;
+      for (const std::uint32_t selecting : met_) candidates_.push_back({selecting, i});
+    }
+  }
+  load_.clear(), loadShapes_.clear();
+  progress_.resume(reading);
+}
+
+void LocationSearch::testCandidates(const PolygonGrid& picture) {
   std::ranges::sort(candidates_, {},
                     [](const Candidate& each) { return std::pair(each.selecting, each.input); });
-  const LocationProgress::Work reading = progress_.current();
   progress_.start(kFinalSelection, static_cast<std::int32_t>(candidates_.size()));
-  const PolygonGrid picture = pictureLoad();
   std::vector<std::int32_t> toRead;
   for (auto from = candidates_.cbegin(), to = from; from != candidates_.cend(); from = to) {
     const std::uint32_t selecting = from->selecting;
@@ -195,22 +254,31 @@ void LocationSearch::testLoad() {
     const auto place = std::ranges::lower_bound(ids_, selecting_.id());
     const auto selecting = static_cast<std::uint32_t>(place - ids_.begin());
     const auto [from, to] = std::ranges::equal_range(candidates_, selecting, {}, &Candidate::selecting);
-    if (from != to) test(selecting_.shape(), {from, to});
+    if (from != to && selecting_.hasShape()) test(selecting_.shape(), {from, to});
   }
-  load_.clear(), loadShapes_.clear(), candidates_.clear();
-  progress_.resume(reading);
 }
 
 void LocationSearch::test(const Shape& selecting, std::span<const Candidate> candidates) {
-  const SelectingShape shape(selecting, relationship_);
+  const std::int32_t selectingId = ids_[candidates.front().selecting];
+  std::optional<SelectingShape> shape;
+  // A shape that no repair makes comparable takes no part.
+  const auto isPossible = [](LocationSide& side, std::int32_t id, auto step) {
+    const HRESULT result = answer(step);
+    if (result != E_FAIL) return check(result), true;
+    side.leaveOut(id, std::wstring(takeErrorText().view()));
+    return false;
+  };
+  if (!isPossible(selecting_, selectingId, [&] { shape.emplace(selecting, relationship_); })) return;
   for (const Candidate& candidate : candidates) {
     progress_.step();
     Input& input = load_[candidate.input];
     if (input.selected && !allPairs_) continue;
     loadShapes_.read(candidate.input, inputShape_);
-    if (!shape.selects(inputShape_)) continue;
+    bool isSelected = false;
+    isPossible(input_, input.id, [&] { isSelected = shape->selects(inputShape_); });
+    if (!isSelected) continue;
     input.selected = true;
-    pairs_.push_back({input.id, ids_[candidate.selecting]});
+    pairs_.push_back({input.id, selectingId});
   }
 }
 

@@ -7,8 +7,12 @@
 // Of the selecting side it holds the boxes, 50 bytes a feature, and shapes as long as they fit. The input
 // side streams past: what meets a box waits, and is tested in large loads, selecting feature by selecting
 // feature. So only one of them is ready for tests at a time, and shapes that did not fit are read once a
-// load. Coarse pictures of the polygons of either side decide the easy cases before.
+// load. Coarse pictures of the polygons of either side decide the easy cases before, and boxes that are near
+// enough. Where one hit is enough an input meets few selecting features at first, and more when these do not
+// select it: many features in one place cost little.
 #pragma once
+
+#include <optional>
 
 #include "platform/geometry/boxindex.h"
 #include "qiro/overlay/selectbylocation.h"
@@ -44,7 +48,11 @@ class LocationSearch {
   };
   struct Input {  // its shape has the same number in loadShapes_
     std::int32_t id;
+    WKSEnvelope box;
     bool selected = false;
+    bool isDone = false;      // no more selecting boxes meet it
+    std::uint32_t asked = 0;  // of those that do
+    std::uint32_t most = 8;   // to be tested in the next round
   };
 
   void readSelecting();
@@ -52,8 +60,11 @@ class LocationSearch {
   PolygonGrid pictureLoad();
   WKSEnvelope reachOf(WKSEnvelope box) const;
   bool mayRelate(const WKSEnvelope& input, const WKSEnvelope& selecting) const;
-  void load(std::vector<std::uint32_t>& met);  // the input feature, with the selecting ones that its box met
+  bool isSurelyNear(const WKSEnvelope& input, const WKSEnvelope& selecting) const;
+  void meet(Input& input);  // finds the next selecting features for it, or selects it at once
+  void load(Input input);
   void testLoad();
+  void testCandidates(const PolygonGrid& picture);
   void test(const Shape& selecting, std::span<const Candidate> candidates);
 
   LocationSide& input_;
@@ -73,6 +84,8 @@ class LocationSearch {
   std::vector<Input> load_;
   ShapePool loadShapes_;
   std::vector<Candidate> candidates_;
+  std::optional<BoxIndex> tree_;  // of the selecting boxes
+  std::vector<std::uint32_t> met_;
   Shape selectingShape_, inputShape_;  // under test
   std::vector<qiroRelationPair> pairs_;
 };

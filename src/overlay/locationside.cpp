@@ -4,7 +4,9 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geometry/coordinatesystem.h"
+#include "platform/text/errortext.h"
 #include "qiro/copying/awareness.h"
+#include "src/overlay/locationmessages.h"
 
 namespace qiro {
 namespace {
@@ -32,7 +34,9 @@ LocationSide::LocationSide(IDataset* layer, ISelectionSet* selection, ISpatialRe
   check(features_->get_ShapeType(&type_));
   if (type_ != qiroGeometryAny) return;
   find(WKSEnvelope());
-  if (next()) type_ = shape().type;
+  while (type_ == qiroGeometryAny && next()) {
+    if (hasShape()) type_ = shape().type;
+  }
 }
 
 bool LocationSide::hasHeights() const {
@@ -125,10 +129,46 @@ bool LocationSide::next() {
     ComPtr<IEnvelope> extent;
     check(feature_->get_OID(&id_));
     if (std::ranges::binary_search(passedOver_, id_)) continue;
-    check(feature_->get_Extent(extent.out()));
+    if (!isAnswered(feature_->get_Extent(extent.out()))) continue;
     box_ = envelopeOf(extent.get());
     if (!box_.IsEmpty()) return true;
   }
+}
+
+// What a feature alone is to blame for ends nothing but its part.
+bool LocationSide::isAnswered(HRESULT result) {
+  if (result != E_FAIL) return check(result), true;
+  leaveOut(id_, std::wstring(takeErrorText().view()));
+  return false;
+}
+
+bool LocationSide::hasShape() {
+  if (!geometry_ && !isAnswered(feature_->get_Shape(geometry_.out()))) return false;
+  const Shape* const shape = shapeOf(geometry_.get());
+  const bool isSound = !shape || std::ranges::all_of(shape->xy, [](WKSPoint at) {
+    return std::isfinite(at.X) && std::isfinite(at.Y);
+  });
+  if (!isSound) leaveOut(id_, L"Its shape has coordinates that are no numbers.");
+  return isSound;
+}
+
+void LocationSide::leaveOut(std::int32_t id, const std::wstring& reason) {
+  constexpr std::size_t kMostNamed = 20;
+  if (leftOut_.size() > kMostNamed || !leftOut_.insert(id).second) return;
+  BString name;
+  layer_->get_Name(name.out());
+  const std::wstring layer = L"'" + std::wstring(name.view()) + L"'";
+  if (leftOut_.size() > kMostNamed)
+    return warn(L"More features of " + layer + L" take no part in the selection.");
+  warn(L"Feature " + std::to_wstring(id) + L" of " + layer + L" takes no part in the selection. " + reason);
+}
+
+ComPtr<IQueryFilter> LocationSide::definition() const {
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  BString where;
+  if (const auto layer = query<ILayerDefinition>(layer_)) check(layer->get_DefinitionExpression(where.out()));
+  check(filter->put_WhereClause(where.c_str()));
+  return filter;
 }
 
 IGeometry* LocationSide::geometry() {

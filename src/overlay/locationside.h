@@ -7,6 +7,8 @@
 // A side that cannot be read throws, here and in every call.
 #pragma once
 
+#include <set>
+
 #include "platform/com/answer.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/selection.h"
@@ -26,6 +28,8 @@ class LocationSide {
   qiroGeometryType type() const { return type_; }
   bool isProjected() const { return isProjected_; }
   std::int32_t count() const;
+  bool isWholeLayer() const { return !selection_; }
+  ComPtr<IQueryFilter> definition() const;  // of the rows that the layer is about
   bool hasHeights() const;
   double heightUnit() const;   // metres; not a number when its data does not name one
   WKSEnvelope extent() const;  // of the class, or more; empty when it has no features
@@ -35,15 +39,20 @@ class LocationSide {
   void find(const std::vector<std::int32_t>& ids);
   void passOver(ISelectionSet* features);  // from now on
   bool next();                             // false at the end; features without a shape are passed over
+  // False, with a warning, for a shape that is damaged or cannot be shown in the common system.
+  bool hasShape();
+  // Names a feature that takes no part, once.
+  void leaveOut(std::int32_t id, const std::wstring& reason);
 
   std::int32_t id() const { return id_; }
   const WKSEnvelope& box() const { return box_; }
-  const Shape& shape();
+  const Shape& shape();  // after hasShape()
   IGeometry* geometry();
 
  private:
   ComPtr<IQueryFilter> filterFor(const CLSID& kind) const;
   void search(IQueryFilter* filter);
+  bool isAnswered(HRESULT result);  // of a question to the current feature
 
   ComPtr<IDataset> layer_;
   ComPtr<ISelectionSet> selection_;
@@ -51,6 +60,7 @@ class LocationSide {
   ComPtr<ISpatialReference> own_;  // of the data
   ComPtr<IFeatureClass> features_;
   std::vector<std::int32_t> passedOver_;  // ascending
+  std::set<std::int32_t> leftOut_;
   BString shapeField_;
   BString fields_;  // the id and the shape
   qiroGeometryType type_ = qiroGeometryNull;

@@ -2,6 +2,8 @@
 
 #include <limits>
 
+#include "platform/com/answer.h"
+#include "platform/geometry/geometry.h"
 #include "qiro/spatialindex/knnindex.h"
 
 namespace qiro {
@@ -34,6 +36,20 @@ double metresPerUnit(ISpatialReference* reference) {
   return metres;
 }
 
+// For a few input features the others are read around them alone.
+WKSEnvelope areaOfNearest(KNN_index_base& index, LocationSide& input, LocationSide& selecting,
+                          const WKSEnvelope& otherwise, double limit, ISpatialReference* reference) {
+  constexpr std::int32_t kFew = 100, kMany = 10000;
+  if (!selecting.isWholeLayer() || input.count() > kFew || selecting.count() < kMany) return otherwise;
+  WKSEnvelope box;
+  input.find(WKSEnvelope());
+  while (input.next()) box.Union(input.box());
+  if (box.IsEmpty()) return otherwise;
+  const ComPtr<IEnvelope> found = index.determine_search_extent_of_feature_class_for_knn(
+      selecting.features(), selecting.definition().get(), makeEnvelope(box, reference).get(), 1, limit);
+  return found ? envelopeOf(found.get()) : otherwise;
+}
+
 }  // namespace
 
 bool asksForNearest(const Relationship& relationship) {
@@ -61,7 +77,13 @@ NearestPairs findNearest(LocationSide& input, LocationSide& selecting,
     side.find(within);
     while (side.next()) {
       progress.step();
-      if (area.IsEmpty() || !area.Disjoint(side.box())) use(side.id(), side.geometry());
+      if ((!area.IsEmpty() && area.Disjoint(side.box())) || !side.hasShape()) continue;
+      try {
+        use(side.id(), side.geometry());
+      } catch (const Failure& failure) {
+        if (failure.code != E_FAIL) throw;
+        side.leaveOut(side.id(), failure.words);
+      }
     }
   };
   bool any = false;
@@ -69,6 +91,7 @@ NearestPairs findNearest(LocationSide& input, LocationSide& selecting,
   WKSEnvelope near = geodesic ? WKSEnvelope() : input.extent();
   near.Expand(limit, limit, false);
   if (!area.IsEmpty()) near = area;
+  if (area.IsEmpty() && closest) near = areaOfNearest(*index, input, selecting, near, limit, reference);
   forEach(selecting, near, kReadingSelecting, [&](std::int32_t id, IGeometry* shape) {
     index->add_feature(id, 0, shape);
     any = true;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/geometry/snapping.h"
+
 namespace qiro {
 namespace {
 
@@ -24,7 +26,18 @@ bool comparesOutlines(LocationMethod method) {
   return method == LocationMethod::shareALineSegment || method == LocationMethod::crossedByTheOutline;
 }
 
-Shape selectingPart(const Shape& shape, const Relationship& relationship) {
+// Rings without three corners are no areas; no relation can be asked of a polygon with them.
+bool hasThinRings(const Shape& shape) {
+  for (std::size_t part = 0; shape.isRing() && part < shape.parts.size(); ++part) {
+    const std::size_t from = shape.parts[part].start, to = shape.partEnd(part);
+    if (from < to && to - from - (shape.xy[from] == shape.xy[to - 1]) < 3) return true;
+  }
+  return false;
+}
+
+Shape selectingPart(const Shape& given, const Relationship& relationship) {
+  const Shape shape = hasThinRings(given) ? simplified(given) : given;
+  if (shape.isEmpty()) return shape;
   if (relationship.distance < 0) return buffered(shape, relationship.distance);
   return comparesOutlines(relationship.method) ? outlineOf(shape) : shape;
 }
@@ -68,12 +81,63 @@ SelectingShape::SelectingShape(const Shape& shape, const Relationship& relations
 bool SelectingShape::selects(const Shape& input) const {
   if (shape_.isEmpty() || input.isEmpty()) return false;
   try {
-    return test(input);
+    const bool exactly = test(input);
+    return mayTolerate(exactly, input) ? testTogether(input) : exactly;
   } catch (const Failure&) {
     Relationship again = relationship_;
     again.distance = std::max(again.distance, 0.0);  // the shape is shrunk already
-    return SelectingShape(simplified(shape_), again).test(simplified(input));
+    const SelectingShape repaired(simplified(shape_), again);
+    const Shape other = simplified(input);
+    return !repaired.shape_.isEmpty() && !other.isEmpty() && repaired.test(other);
   }
+}
+
+// Whether the answer may be another one where places count as the same that nearly are.
+bool SelectingShape::mayTolerate(bool exactly, const Shape& input) const {
+  const double tolerance = relationship_.tolerance;
+  if (!(tolerance > 0) || isPoints(input)) return false;
+  const auto holds = [&](const Shape& outer, const Shape& inner) {
+    WKSEnvelope box = outer.extent();
+    box.Expand(tolerance, tolerance, false);
+    return box.Contains(inner.extent());
+  };
+  switch (relationship_.method) {
+    case LocationMethod::contains:
+    case LocationMethod::containsClementini:
+      return !exactly && holds(input, shape_) && prepared_.isWithin(input, tolerance);
+    case LocationMethod::within:
+    case LocationMethod::withinClementini:
+      return !exactly && holds(shape_, input) && isNearlyCovering(input);
+    case LocationMethod::identical:
+      return !exactly && holds(shape_, input) && holds(input, shape_) && isNearlyCovering(input);
+    case LocationMethod::completelyContains:
+      return exactly && distanceBetween(boundaryOf(input), shape_) <= tolerance;
+    case LocationMethod::completelyWithin:
+      if (!exactly) return false;
+      if (!outline_) outline_.emplace(boundaryOf(shape_));
+      return outline_->isWithin(input, tolerance);
+    case LocationMethod::boundaryTouches:
+    case LocationMethod::shareALineSegment:
+    case LocationMethod::crossedByTheOutline:
+      return prepared_.isWithin(input, tolerance);
+    default:
+      return false;
+  }
+}
+
+bool SelectingShape::isNearlyCovering(const Shape& input) const {
+  return std::ranges::all_of(input.xy, [&](const WKSPoint& at) {
+    return prepared_.isWithin(Shape::point(at.X, at.Y), relationship_.tolerance);
+  });
+}
+
+bool SelectingShape::testTogether(const Shape& input) const {
+  Shape own = shape_, other = input;
+  snapTogether(other, own, relationship_.tolerance);
+  Relationship exact = relationship_;
+  exact.tolerance = 0;
+  exact.distance = std::max(exact.distance, 0.0);
+  return SelectingShape(own, exact).selects(other);
 }
 
 // The patterns name what this shape's inside, outline and outside share with the input's.
@@ -115,8 +179,10 @@ bool SelectingShape::meets(const Shape& input) const {
     return inSpace_->isWithin(other, std::max(relationship_.distance, relationship_.tolerance));
   }
   if (relationship_.distance > 0) return prepared_.isWithin(input, relationship_.distance);
-  return isPoints(input) ? meet(shape_, input, relationship_.tolerance)
-                         : prepared_.related(input, Relation::intersects);
+  const double tolerance = relationship_.tolerance;
+  if (isPoints(input)) return meet(shape_, input, tolerance);
+  return prepared_.related(input, Relation::intersects) ||
+         (tolerance > 0 && prepared_.isWithin(input, tolerance));
 }
 
 // With a distance, everything around this shape has to lie in the input too.

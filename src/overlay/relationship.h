@@ -38,7 +38,7 @@ enum class LocationMethod : std::int32_t {
 struct Relationship {
   LocationMethod method;
   double distance = 0;   // negative: the selecting polygons are taken that much smaller
-  double tolerance = 0;  // points this near to each other are in one place
+  double tolerance = 0;  // what is this near to each other is in one place
   // In space: a unit of the heights in that of x and y. Of two shapes of which one has no heights none count.
   double heightUnit = 0;
 };
@@ -56,9 +56,13 @@ class SelectingShape {
  public:
   SelectingShape(const Shape& shape, const Relationship& relationship);
 
+  // Throws a Failure for shapes that no repair makes comparable.
   bool selects(const Shape& input) const;
 
  private:
+  bool mayTolerate(bool exactly, const Shape& input) const;
+  bool isNearlyCovering(const Shape& input) const;
+  bool testTogether(const Shape& input) const;
   bool test(const Shape& input) const;
   bool meets(const Shape& input) const;
   bool isWithin(const Shape& input) const;  // this one in the input
@@ -69,6 +73,7 @@ class SelectingShape {
   Relationship relationship_;
   Shape shape_;
   PreparedShape prepared_;
+  mutable std::optional<PreparedShape> outline_;  // once it is asked for
   mutable std::optional<ShapeInSpace> inSpace_;
 };
 

@@ -89,6 +89,8 @@ NearestPairs relatedPairs(const Request& request, LocationSide& input, bool allP
     if (selectingType == qiroGeometryPolygon && selecting.hasHeights())
       selectingType = qiroGeometryMultiPatch;
   }
+  // A class for any kind that has no shapes yet: there is nothing to select, nor to select by.
+  if (selecting.type() == qiroGeometryAny || input.type() == qiroGeometryAny) return {};
   check(SelectByLocation::OperationSupported(static_cast<std::int32_t>(request.method), selectingType,
                                              input.type(), request.distance));
   LocationProgress progress(request.trackCancel);
@@ -198,7 +200,8 @@ HRESULT SelectByLocation::SelectFeaturesFromLayer(IDataset* input, ISelectionSet
       LocationSide side(input, request.inputSelection.get(), reference);
       const NearestPairs found = relatedPairs(request, side, true);
       auto list = blocksOf(found.pairs);
-      if (distances) *distances = blocksOf(found.distances).release();
+      if (distances && asksForNearest({request.method, request.distance}))
+        *distances = blocksOf(found.distances).release();
       *pairs = list.release();
       return S_OK;
     }

@@ -1,5 +1,6 @@
 #include "qiro/overlay/selectbylocation.h"
 
+#include <chrono>
 #include <random>
 
 #include "platform/geometry/coordinatesystem.h"
@@ -477,6 +478,89 @@ TEST(LocationMethods, AreKnownByName) {
   EXPECT_EQ(SelectByLocation::SelectionMethod(L""), -1);
   EXPECT_EQ(SelectByLocation::EnableSearchDistance(16), 2);
   EXPECT_EQ(SelectByLocation::EnableSearchDistance(18), 0);
+}
+
+// Lots that share their corners, and the same once more as another coordinate system computed them.
+TEST_F(Locations, TakeNearlyTheSamePlacesForTheSame) {
+  std::vector<Shape> lots, again;
+  const auto here = CoordinateSystem::fromCode(32633), there = CoordinateSystem::fromCode(3035);
+  const auto corner = [](int x, int y) {
+    return WKSPoint{4e5 + 40 * x + 9 * std::sin(x * 7.0 + y), 5.3e6 + 30 * y + 7 * std::cos(x + y * 5.0)};
+  };
+  for (int x = 0; x < 20; ++x) {
+    for (int y = 0; y < 20; ++y) {
+      Shape lot(qiroGeometryPolygon);
+      lot.beginPart();
+      for (const WKSPoint at :
+           {corner(x, y), corner(x, y + 1), corner(x + 1, y + 1), corner(x + 1, y), corner(x, y)})
+        lot.add(at);
+      lots.push_back(lot);
+      transformed(lot, *here, *there);
+      again.push_back(lot);
+    }
+  }
+  const auto input = createLayer(L"lots", qiroGeometryPolygon, lots);
+  const auto selecting = createLayer(L"again", qiroGeometryPolygon, again, 3035);
+  for (const int method : {0, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13}) {
+    const std::vector<std::int32_t> found = select(input.get(), selecting.get(), method);
+    EXPECT_EQ(found, select(input.get(), input.get(), method)) << method;
+    EXPECT_EQ(found.size(), method == 5 || method == 8 ? 0u : 400u) << method;
+  }
+  setSelection(selecting.get(), {190});
+  EXPECT_EQ(select(input.get(), selecting.get(), 10, 0, qiroSelectionResultNew, true).size(), 1u);
+  EXPECT_EQ(select(input.get(), selecting.get(), 0, 0, qiroSelectionResultNew, true).size(), 9u);
+  EXPECT_EQ(select(input.get(), selecting.get(), 11, 0, qiroSelectionResultNew, true).size(), 9u);
+  EXPECT_EQ(select(input.get(), selecting.get(), 12, 0, qiroSelectionResultNew, true).size(), 5u);
+}
+
+// A ring without area, coordinates that are no numbers, a country that the common system cannot show.
+TEST_F(Locations, LeaveOutWhatCannotBeCompared) {
+  const auto square = [](double x, double y, double size) {
+    return Shape::envelope({x, y, x + size, y + size});
+  };
+  Shape thin = square(4e5, 5.3e6, 100), broken = thin, around = square(-70, -10, 40);
+  thin.beginPart();
+  for (int i = 0; i < 3; ++i) thin.add({4e5 + 300, 5.3e6});
+  broken.xy[2].X = kNoValue;
+  const auto input = createLayer(L"input", qiroGeometryPolygon, {thin, broken, square(4e5, 5.3e6, 10)});
+  EXPECT_EQ(select(input.get(), input.get(), 0), (std::vector<std::int32_t>{1, 3}));
+  EXPECT_OK(result);
+
+  const auto countries = createLayer(L"countries", qiroGeometryPolygon, {around, square(10, 45, 9)}, 4326);
+  reference = spatialReferenceOf(32760);
+  const auto near = createLayer(L"near", qiroGeometryPoint, {Shape::point(5e5, 8e6)}, 32760);
+  select(near.get(), countries.get(), 15);
+  EXPECT_OK(result);
+}
+
+// A hit for each is enough: the others that meet it are not looked at.
+TEST_F(Locations, AreFoundFastAmongManyInOnePlace) {
+  std::vector<Shape> points, squares;
+  for (int i = 0; i < 6000; ++i) {
+    points.push_back(Shape::point(4e5 + i % 100, 5.3e6 + i / 100));
+    squares.push_back(Shape::envelope({4e5 - i % 7, 5.3e6 - i % 5, 4e5 + 200, 5.3e6 + 200 + i % 3}));
+  }
+  const auto many = createLayer(L"points", qiroGeometryPoint, points);
+  const auto covering = createLayer(L"squares", qiroGeometryPolygon, squares);
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(select(many.get(), many.get(), 2, 5000).size(), 6000u);
+  EXPECT_EQ(select(covering.get(), covering.get(), 0).size(), 6000u);
+  EXPECT_EQ(select(many.get(), covering.get(), 7).size(), 6000u);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+}
+
+TEST_F(Locations, HaveNoDistancesThatNobodyAskedFor) {
+  const auto points = createLayer(L"points", qiroGeometryPoint, {Shape::point(4e5, 5.3e6)});
+  for (const int method : {0, 15}) {
+    SelectByLocation::Pairs* pairs = nullptr;
+    SelectByLocation::Distances* distances = nullptr;
+    EXPECT_OK(SelectByLocation().SelectFeaturesFromLayer(points.get(), points.get(), false, 0,
+                                                         qiroSelectionResultNew, method, reference.get(),
+                                                         nullptr, nullptr, &pairs, &distances, nullptr));
+    EXPECT_EQ(distances != nullptr, method == 15);
+    delete pairs;
+    delete distances;
+  }
 }
 
 }  // namespace

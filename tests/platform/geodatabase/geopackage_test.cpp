@@ -221,7 +221,12 @@ TEST_F(GeoPackage, InAFolderThatCannotBeWrittenIsRead) {
 // Equal Earth has no name in the older texts. Other programs add a column for the newer ones.
 TEST_F(GeoPackage, KeepsSystemsThatOlderTextsCannotDescribe) {
   for (const auto& [name, code] : {std::pair(L"world", 8857), std::pair(L"towns", 6247)}) {
-    createTable(name, makeFields({shapeField(qiroGeometryPoint, code)}));
+    ComPtr<IFeatureClass> made;
+    const auto fields =
+        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint, code)});
+    ASSERT_OK(features->CreateFeatureClass(name, fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
+                                           made.out()));
+    made.reset();
     closeWorkspace();
     EXPECT_EQ(askSqlite(file(),
                         "ALTER TABLE gpkg_spatial_ref_sys ADD COLUMN definition_12_063 TEXT NOT NULL "
