@@ -29,13 +29,18 @@ class BoxTree {
     std::uint64_t first = 0;  // thing or node
     std::uint32_t count = 0;
     bool isLeaf = true;
+    std::uint64_t lowestRank = UINT64_MAX;  // of the things below, where their pieces have ranks
   };
   using Nodes = std::vector<Node>;
 
   template <class Thing>
   static Node leaf(std::span<const Thing> things, std::uint64_t from, std::uint64_t to) {
     Node node;
-    for (std::uint64_t i = from; i < to; ++i) node.box.add(things[i].extent);
+    for (std::uint64_t i = from; i < to; ++i) {
+      node.box.add(things[i].extent);
+      if constexpr (requires { things[i].piece.rank; })
+        node.lowestRank = std::min<std::uint64_t>(node.lowestRank, things[i].piece.rank);
+    }
     node.first = from;
     node.count = static_cast<std::uint32_t>(to - from);
     return node;
@@ -50,6 +55,7 @@ class BoxTree {
     node.isLeaf = false;
     for (const Node& child : children) {
       node.box.add(child.box);
+      node.lowestRank = std::min(node.lowestRank, child.lowestRank);
       nodes_.push_back(child);
     }
     return node;
@@ -66,9 +72,12 @@ class BoxTree {
   }
 
   // Visits the things whose gap to the query is not above the limit, nodes in order of their gaps. The
-  // visitor may lower the limit (a squared length), and ends the search by answering false.
-  template <class Thing, class Query, class Visit>
-  void nearestFirst(std::span<const Thing> things, const Query& query, const double& limit, Visit visit) {
+  // visitor may lower the limit (a squared length), and ends the search by answering false. `isLost(gap,
+  // rank)` tells what cannot win any more, though it is as near: many things in one place are passed over
+  // together.
+  template <class Thing, class Query, class Visit, class IsLost>
+  void nearestFirst(std::span<const Thing> things, const Query& query, const double& limit, Visit visit,
+                    IsLost isLost) {
     if (root_.count == 0) return;
     // The nearest leaf comes first: with the limit that it leaves, few other nodes ever wait for their turn.
     const Node* nearest = &root_;
@@ -82,18 +91,22 @@ class BoxTree {
       const Pending next = pending_.back();
       pending_.pop_back();
       if (next.gap > limit) return;
-      if (next.node == nearest) continue;
+      if (next.node == nearest || isLost(next.gap, next.node->lowestRank)) continue;
       if (next.node->isLeaf) {
         if (!visitLeaf(*next.node, things, query, limit, visit)) return;
         continue;
       }
       for (const Node& child : childrenOf(*next.node)) {
         const double gap = gapSquared(child.box, query);
-        if (gap > limit) continue;
+        if (gap > limit || isLost(gap, child.lowestRank)) continue;
         pending_.push_back({gap, &child});
         std::push_heap(pending_.begin(), pending_.end());
       }
     }
+  }
+  template <class Thing, class Query, class Visit>
+  void nearestFirst(std::span<const Thing> things, const Query& query, const double& limit, Visit visit) {
+    nearestFirst(things, query, limit, visit, [](double, std::uint64_t) { return false; });
   }
 
  private:

@@ -109,7 +109,10 @@ class Follower {
   // Adds what the edge that ends at a vertex needs between its ends.
   void follow(const Shape& shape, const Shape& there, std::size_t end, Shape& result) {
     const std::size_t start = end - 1;
-    const Place from{0, shape.xy[start], there.xy[start]}, to{1, shape.xy[end], there.xy[end]};
+    // A neighbour runs along the same edge the other way, and gets the same vertices.
+    Place from{0, shape.xy[start], there.xy[start]}, to{1, shape.xy[end], there.xy[end]};
+    const bool isTurned = std::pair(to.here.X, to.here.Y) < std::pair(from.here.X, from.here.Y);
+    if (isTurned) std::swap(from, to);
     const double length = metresHere(from.here, to.here);
     if (length > kWorld) failToShow(to.here, to_);
     const double wanted = deviation_;
@@ -118,6 +121,7 @@ class Follower {
     // No map bends a short edge by more than this, poles aside.
     if (length * length / kRadius * steepness(from.here) > deviation_) halve(from, to, length);
     deviation_ = wanted;
+    if (isTurned) std::ranges::reverse(added_);
     const auto between = [&](const std::vector<double>& values, double ratio) {
       return values.empty() ? kNoValue : std::lerp(values[start], values[end], ratio);
     };

@@ -1,6 +1,7 @@
 #include "platform/raster/cellgrid.h"
 
 #include <cmath>
+#include <numbers>
 
 #include "platform/com/answer.h"
 #include "platform/geometry/operations.h"
@@ -40,7 +41,8 @@ bool CellGrid::isAligned(const CellGrid& other) const {
 
 WKSEnvelope projected(const WKSEnvelope& extent, const CoordinateSystem* from, const CoordinateSystem* to) {
   if (!from || !to || from->sameAs(*to) || extent.IsEmpty()) return extent;
-  // Sides bend, so they are cut into pieces first.
+  // Sides bend, so they are cut into pieces first. The whole area goes over, with the pole that may lie in
+  // it.
   const double piece = std::max(extent.MaxDimension() / 20, 1e-12);
   return projectedShape(densified(Shape::envelope(extent), piece), *from, *to).extent();
 }
@@ -62,7 +64,12 @@ CellGrid projected(const CellGrid& grid, const CoordinateSystem* from, const Coo
   const auto count = [&](double length) {
     return static_cast<std::int32_t>(std::clamp(std::round(length / cell), 1.0, 2147483647.0));
   };
-  return {extent.XMin, extent.YMax, cell, cell, count(extent.Width()), count(extent.Height())};
+  CellGrid there{extent.XMin, extent.YMax, cell, cell, count(extent.Width()), count(extent.Height())};
+  // Around the whole earth there is no room for one more.
+  const double turn = 2 * std::numbers::pi / to->unit();
+  const bool isRound = to->kind() == CoordinateSystem::Kind::geographic && extent.Width() > turn * (1 - 1e-9);
+  if (isRound && there.columns > 1 && there.columns * cell > turn * (1 + 1e-9)) --there.columns;
+  return there;
 }
 
 }  // namespace qiro::raster

@@ -53,10 +53,14 @@ class LineIndex::Impl {
 
   struct TreePiece {
     std::int32_t key;
+    std::uint32_t rank;    // in the order of the feature ids
     bool isFirst = false;  // nobody counts
   };
+  static constexpr std::uint32_t rankOf(std::int32_t id) {
+    return static_cast<std::uint32_t>(id) ^ 0x80000000;
+  }
 
-  void addBox(std::int32_t key, const WKSEnvelope& box);
+  void addBox(std::int32_t id, std::int32_t key, const WKSEnvelope& box);
   void searchTree(LineSearch& search);
 
   // For searches that write no rows: it finds the nearest at once, however unevenly features are spread. Rows
@@ -77,13 +81,13 @@ void LineIndex::Impl::create(std::int32_t value, const WKSEnvelope& extent) {
 }
 
 // The ids in the bin index are one more than the keys.
-void LineIndex::Impl::addBox(std::int32_t key, const WKSEnvelope& box) {
+void LineIndex::Impl::addBox(std::int32_t id, std::int32_t key, const WKSEnvelope& box) {
   if (finished_) {
     late_.push_back({box, key});
     lateExtent_.Union(box);
     step = 0;  // the next search without a distance finds out again how far to go
   } else if (closestOnly) {
-    tree_.add(PlanarMetric().boxOf({{box.XMin, box.YMin}, {box.XMax, box.YMax}}), {key});
+    tree_.add(PlanarMetric().boxOf({{box.XMin, box.YMin}, {box.XMax, box.YMax}}), {key, rankOf(id)});
   } else if (builder_) {
     builder_->AddFeature(key + 1, box);
   } else {
@@ -102,12 +106,12 @@ void LineIndex::Impl::add(std::int32_t id, IGeometry* geometry, std::int32_t& ke
   const bool isTakenApart = !finished_ && splitsLines && closestOnly && shape->hasParts() && !shape->isRing();
   if (!isTakenApart) {
     if (keepsGeometries) key = pieces.add(id, *shape);
-    addBox(key, shape->extent());
+    addBox(id, key, shape->extent());
     return;
   }
   forEachPiece(*shape, [&](const Segment& segment, std::size_t) {
     if (keepsGeometries) key = pieces.add(id, segment);
-    addBox(key, StoredPieces::Piece{id, true, segment}.box());
+    addBox(id, key, StoredPieces::Piece{id, true, segment}.box());
   });
 }
 
@@ -125,10 +129,13 @@ void LineIndex::Impl::finish() {
 void LineIndex::Impl::searchTree(LineSearch& search) {
   const PlanarMetric metric;
   double reach = metric.reachOf(search.limit());
-  tree_.nearestFirst(search.extent(), reach, [&](const auto& entry, double) {
+  const auto consider = [&](const auto& entry, double) {
     const bool goesOn = search.consider(entry.piece.key);
     reach = metric.reachOf(search.limit());
     return goesOn;
+  };
+  tree_.nearestFirst(search.extent(), reach, consider, [&](double gap, std::uint64_t rank) {
+    return search.isLost(gap, static_cast<std::int32_t>(rank ^ 0x80000000));
   });
 }
 

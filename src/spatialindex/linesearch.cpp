@@ -78,12 +78,20 @@ double LineSearch::limit() const {
   return onlyBest && found_ ? std::min(wanted_.distance, best_.distance) : wanted_.distance;
 }
 
+bool LineSearch::isLost(double gapSquared, std::int32_t id) const {
+  constexpr double kRounding = 1e-14;
+  const bool onlyBest = !wanted_.rows && !wanted_.ids && wanted_.snapType == 0;
+  return onlyBest && found_ && id >= best_.id &&
+         gapSquared >= best_.distance * best_.distance * (1 - kRounding);
+}
+
 bool LineSearch::consider(std::int32_t key) {
   const StoredPieces::Piece* const piece = pieces_.find(key);
   if (!piece || piece->featureId == wanted_.excludedId) return true;
   const double limit = this->limit();
   const PlanarMetric metric;
-  if (limit < 0 || gapSquared(extent_, metric.boxOf(piece->segment)) > metric.reachOf(limit)) return true;
+  const double gap = gapSquared(extent_, metric.boxOf(piece->segment));
+  if (limit < 0 || gap > metric.reachOf(limit) || isLost(gap, piece->featureId)) return true;
   if (wanted_.ids && piece->isSegment) return true;
 
   const std::optional<Match> match = matchOf(key, *piece, limit);

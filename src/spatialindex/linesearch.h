@@ -50,6 +50,8 @@ class LineSearch {
   bool consider(std::int32_t key);                  // false: the search is over
   const Box<2>& extent() const { return extent_; }  // of the query
   double limit() const;                             // what is farther is of no interest
+  // Whether a feature of this id, or a larger one, comes after the best one though it may be as near.
+  bool isLost(double gapSquared, std::int32_t id) const;
 
   bool hasFound() const { return found_; }
   const Match& best() const { return best_; }

@@ -107,6 +107,10 @@ class Paging_quad_tree {
   void nearestFirst(const Query& query, const double& limit, Visit visit) {
     boxes_.nearestFirst(entries_, query, limit, visit);
   }
+  template <class Query, class Visit, class IsLost>
+  void nearestFirst(const Query& query, const double& limit, Visit visit, IsLost isLost) {
+    boxes_.nearestFirst(entries_, query, limit, visit, isLost);
+  }
 
  private:
   using Nodes = typename BoxTree<D>::Nodes;

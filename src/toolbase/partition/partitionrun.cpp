@@ -4,6 +4,7 @@
 #include "platform/os/process.h"
 #include "qiro/support/library.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/toolbase/partition/partitionshape.h"
 
 namespace qiro {
 namespace {
@@ -44,14 +45,16 @@ HRESULT PartitionRun::work(const Work& work) {
 
 HRESULT PartitionRun::process(const PartitionTable::Pick& pick, const Work& work) {
   const auto service = create<IGPErrorService>(CLSID_GPUtilities);
-  if (settings_.reference && pick.shape) check(pick.shape->Project(settings_.reference.get()));
+  ComPtr<IGeometry> shape = pick.shape;
+  if (settings_.reference && shape)
+    shape = partitionIn(settings_.reference.get(), shape.get(), table_.partitions());
   if (const auto utilities = query<IGPUtilities2>(service)) utilities->CleanUp();
   String text;
   text.FormatMessageW(322, resourceModule(), pick.id, pick.waiting - 1);
   if (service) service->AddWithText(qiroGPMessageTypeInformative, 1, text, settings_.messages);
 
   setCurrent(name_.get(), pick.id);
-  const HRESULT result = work(query<IPolygon>(pick.shape).get());
+  const HRESULT result = work(query<IPolygon>(shape).get());
   if (!service || SUCCEEDED(result) || result == E_ABORT) return result;
   if (result == E_OUTOFMEMORY) {
     service->AddByCode(qiroGPMessageTypeError, kNoMemoryMessage, settings_.messages);

@@ -34,6 +34,7 @@ class PartitionTable {
   PartitionTable& operator=(const PartitionTable&) = delete;
 
   ComPtr<IName> fullName() const;
+  IFeatureClass* partitions() const { return partitions_.get(); }
   // Whether other processes can work on it too: it has transactions, and no edits that others do not see.
   bool canBeShared() const;
 
