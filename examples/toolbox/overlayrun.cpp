@@ -70,8 +70,8 @@ HRESULT OverlayRun::findArea() {
   double tolerance = 0;
   const HRESULT limited = QueryMBR(&overlap);
   RETURN_IF_FAILED(limited);
-  GetEnvelope(processed.out());
   GetFuzzyTol(&tolerance);
+  GetEnvelope(processed.out());
   area_ = envelopeOf(processed.get());
   area_.Expand(tolerance, tolerance, false);
   if (limited == S_OK) area_.Intersect({overlap.xMin, overlap.yMin, overlap.xMax, overlap.yMax});

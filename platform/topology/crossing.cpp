@@ -1,7 +1,5 @@
 #include "platform/topology/crossing.h"
 
-#include <numeric>
-
 #include "platform/geometry/boxindex.h"
 #include "platform/topology/measures.h"
 
@@ -12,8 +10,9 @@ constexpr std::uint32_t kPairsOfAStep = 256;
 constexpr std::size_t kLarge = 256;     // corners from which it pays to look at a part of an outline alone
 constexpr std::size_t kWorthACut = 16;  // pairs for which one more cut costs little
 constexpr std::size_t kPairsAtOnce = 500'000;
-constexpr double kDeep = 16;  // covers over each other that are put together before more come
-constexpr double kRoom = 64;  // tolerances around a part in which it must be right
+constexpr double kDeep = 16;              // covers over each other that are put together before more come
+constexpr double kLargestTolerance = 16;  // in given ones, where that leads to nothing
+constexpr double kRoom = 20 * kLargestTolerance;  // tolerances around a part in which it is right
 
 WKSEnvelope grown(WKSEnvelope box, double distance) {
   box.Expand(distance, distance, false);
@@ -149,7 +148,7 @@ void Crossing::narrow(std::shared_ptr<const Outline> large, std::span<Pair*> pai
 void Crossing::arrange(std::span<const std::shared_ptr<const Outline>> outlines, const WKSEnvelope& area,
                        std::initializer_list<std::pair<Wanted, Picked*>> picks,
                        std::span<Feature* const> from) {
-  for (double tolerance = tolerance_; tolerance <= 100 * tolerance_; tolerance *= 4) {
+  for (double tolerance = tolerance_; tolerance <= kLargestTolerance * tolerance_; tolerance *= 4) {
     arrangement_.begin(tolerance, area);
     for (const auto& outline : outlines) arrangement_.add(*outline);
     if (arrangement_.run() && std::ranges::all_of(picks, [&](const auto& pick) {

@@ -22,8 +22,13 @@ void growByRatio(IEnvelope* envelope) { envelope->Expand(1.05, 1.05, VARIANT_TRU
 void setReference(IEnvelope* envelope, ISpatialReference* reference) {
   query<IGeometry>(envelope)->putref_SpatialReference(reference);
 }
+// In another system the sides of an envelope are bent: between the places that were projected they may reach
+// a little farther.
 void project(IEnvelope* envelope, ISpatialReference* reference) {
+  const WKSEnvelope before = envelopeOf(envelope);
   query<IGeometry>(envelope)->Project(reference);
+  const WKSEnvelope after = envelopeOf(envelope);
+  if (after.XMin != before.XMin || after.YMax != before.YMax) envelope->Expand(1.01, 1.01, VARIANT_TRUE);
 }
 
 // Extent (a new one at every call) and spatial reference of a dataset.

@@ -244,6 +244,23 @@ TEST_F(OverlayTools, KnowALayerAgainInAnotherSystem) {
   }
 }
 
+// The sides of a layer's extent are bent in another system. What lies at the very edge counts all the same.
+TEST_F(OverlayTools, MissNothingAtTheEdgeOfALayer) {
+  std::vector<Shape> lots;
+  for (int i = 0; i < 390; ++i) lots.push_back(box(i * 0.1 - 5, 20, 1e-5, 1e-5));
+  lots.push_back(box(0, 30, 1, 1));
+  createPolygons(L"lots", L"LOT", lots, 4326);
+  createPolygons(L"all", L"SOIL", {box(-20, 0, 80, 80)}, 4326);
+  gp.put(L"outputCoordinateSystem", L"32633");
+  for (const wchar_t* extent : {L"MAXOF", L"MINOF"}) {
+    gp.put(L"extent", extent);
+    const std::wstring output = std::wstring(L"cut") + extent;
+    const std::string told = run(L"Clip_sample", L"lots", L"all", output.c_str());
+    ASSERT_TRUE(succeeded) << told;
+    EXPECT_EQ(shapesOf(output.c_str()).size(), 391U) << told;
+  }
+}
+
 // Every country is cut by the zones, and nothing of it is lost.
 TEST_F(OverlayTools, LoseNothingOfRealCountries) {
   const auto data = std::filesystem::path(SAMPLE_DATA) / "africa.gpkg";
