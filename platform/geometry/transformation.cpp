@@ -334,7 +334,9 @@ void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSys
   std::optional<Shape> lifted = withNewHeights(shape, from, to);
   if (!lifted && from.sameAs(to)) return;
   std::optional<Shape> there;
-  if (shape.hasParts() && std::ranges::all_of(shape.xy, isShown)) {
+  // Paths and rings are one part, and stay it.
+  const bool mayBeCut = shape.type == qiroGeometryPolyline || shape.type == qiroGeometryPolygon;
+  if (mayBeCut && std::ranges::all_of(shape.xy, isShown)) {
     Shape flat;
     if (lifted) flat = shape, flat.z = lifted->z;
     there = overGlobe(lifted ? flat : shape, from, to, deviation);

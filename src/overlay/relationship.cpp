@@ -181,6 +181,7 @@ bool SelectingShape::meets(const Shape& input) const {
   if (relationship_.distance > 0) return prepared_.isWithin(input, relationship_.distance);
   const double tolerance = relationship_.tolerance;
   if (isPoints(input)) return meet(shape_, input, tolerance);
+  if (tolerance > 0 && input.size() == 1) return prepared_.isWithin(input, tolerance);  // asks for both
   return prepared_.related(input, Relation::intersects) ||
          (tolerance > 0 && prepared_.isWithin(input, tolerance));
 }

@@ -129,14 +129,16 @@ void LineIndex::Impl::finish() {
 void LineIndex::Impl::searchTree(LineSearch& search) {
   const PlanarMetric metric;
   double reach = metric.reachOf(search.limit());
-  const auto consider = [&](const auto& entry, double) {
+  const auto isLost = [&](double gap, std::uint64_t rank) {
+    return search.isLost(gap, static_cast<std::int32_t>(rank ^ 0x80000000));
+  };
+  const auto consider = [&](const auto& entry, double gap) {
+    if (isLost(gap, entry.piece.rank)) return true;
     const bool goesOn = search.consider(entry.piece.key);
     reach = metric.reachOf(search.limit());
     return goesOn;
   };
-  tree_.nearestFirst(search.extent(), reach, consider, [&](double gap, std::uint64_t rank) {
-    return search.isLost(gap, static_cast<std::int32_t>(rank ^ 0x80000000));
-  });
+  tree_.nearestFirst(search.extent(), reach, consider, isLost);
 }
 
 LineSearch LineIndex::Impl::search(LineQuery& query, const LineSearch::Wanted& wanted) {

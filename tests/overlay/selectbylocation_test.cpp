@@ -572,6 +572,15 @@ TEST_F(Locations, AreFoundAmongManyInOnePlace) {
   EXPECT_EQ(select(many.get(), covering.get(), 7).size(), 2000u);
 }
 
+TEST_F(Locations, SelectNothingByLayersWithoutFeatures) {
+  const auto points = createLayer(L"points", qiroGeometryPoint, {Shape::point(4e5, 5.3e6)});
+  const auto none = createLayer(L"none", qiroGeometryAny, {Shape(qiroGeometryPoint)});
+  EXPECT_EQ(select(points.get(), none.get(), 7), std::vector<std::int32_t>());
+  EXPECT_OK(result);
+  EXPECT_EQ(select(none.get(), points.get(), 15), std::vector<std::int32_t>());
+  EXPECT_OK(result);
+}
+
 TEST_F(Locations, HaveNoDistancesThatNobodyAskedFor) {
   const auto points = createLayer(L"points", qiroGeometryPoint, {Shape::point(4e5, 5.3e6)});
   for (const int method : {0, 15}) {
