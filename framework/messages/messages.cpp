@@ -9,6 +9,7 @@
 #include "platform/objects/persistent.h"
 #include "platform/text/bstring.h"
 #include "platform/text/stringtable.h"
+#include "platform/text/withoutpasswords.h"
 
 namespace qiro {
 
@@ -28,7 +29,9 @@ class GPMessage final
 
   HRESULT put_Type(qiroGPMessageType type) override { return type_ = type, setDirty(), S_OK; }
   HRESULT put_ErrorCode(std::int32_t code) override { return code_ = code, setDirty(), S_OK; }
-  HRESULT put_Description(const wchar_t* text) override { return description_ = text, setDirty(), S_OK; }
+  HRESULT put_Description(const wchar_t* text) override {
+    return description_ = withoutPasswords(text ? text : L""), setDirty(), S_OK;
+  }
 
   HRESULT Initialise(qiroGPMessageType type, std::int32_t code) override {
     type_ = type, code_ = code;

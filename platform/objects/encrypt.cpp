@@ -16,7 +16,9 @@
 namespace qiro {
 namespace {
 
-constexpr std::string_view kForm = "qiro1";  // stands before the nonce
+// Stands before the nonce: for any use, and for one.
+constexpr std::string_view kForm = "qiro1", kBoundForm = "qiro2";
+static_assert(kForm.size() == kBoundForm.size());
 
 bool fillRandom(void* bytes, std::size_t count) {
   return ::getrandom(bytes, count, 0) == static_cast<ssize_t>(count);
@@ -72,17 +74,17 @@ HRESULT toBytes(const VARIANT& value, std::string& bytes) {
 
 }  // namespace
 
-HRESULT Encrypt::EncryptString(std::wstring_view text, VARIANT* encrypted) {
+HRESULT Encrypt::EncryptString(std::wstring_view text, VARIANT* encrypted, std::string_view use) {
   CipherKey key;
   CipherNonce nonce;
   RETURN_IF_FAILED(userKey(key));
   if (!fillRandom(nonce.data(), nonce.size())) return E_FAIL;
-  std::string bytes(kForm);
+  std::string bytes(use.empty() ? kForm : kBoundForm);
   bytes.append(reinterpret_cast<const char*>(nonce.data()), nonce.size());
-  return toVariant(bytes + seal(key, nonce, toUtf8(text)), encrypted);
+  return toVariant(bytes + seal(key, nonce, toUtf8(text), use), encrypted);
 }
 
-HRESULT Encrypt::DecryptString(const VARIANT& encrypted, BSTR* text) {
+HRESULT Encrypt::DecryptString(const VARIANT& encrypted, BSTR* text, std::string_view use) {
   if (!text) return E_POINTER;
   *text = nullptr;
   std::string bytes;
@@ -91,10 +93,11 @@ HRESULT Encrypt::DecryptString(const VARIANT& encrypted, BSTR* text) {
   CipherNonce nonce;
   const std::size_t header = kForm.size() + nonce.size();
   std::optional<std::string> clear;
-  if (bytes.starts_with(kForm) && bytes.size() >= header) {
+  const bool isBound = bytes.starts_with(kBoundForm);
+  if ((isBound || bytes.starts_with(kForm)) && bytes.size() >= header) {
     RETURN_IF_FAILED(userKey(key));
     std::memcpy(nonce.data(), bytes.data() + kForm.size(), nonce.size());
-    clear = unseal(key, nonce, std::string_view(bytes).substr(header));
+    clear = unseal(key, nonce, std::string_view(bytes).substr(header), isBound ? use : std::string_view());
   }
   if (!clear) return reportError(E_FAIL, L"A stored password was not encrypted by this user, or is damaged.");
   return answerText(fromUtf8(*clear), text);

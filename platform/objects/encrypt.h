@@ -13,10 +13,10 @@ namespace qiro {
 
 class Encrypt {
  public:
-  // An array of bytes (VT_ARRAY | VT_UI1).
-  HRESULT EncryptString(std::wstring_view text, VARIANT* encrypted);
-  // A failure for bytes that were not encrypted with this user's key, or were changed.
-  HRESULT DecryptString(const VARIANT& encrypted, BSTR* text);
+  // An array of bytes (VT_ARRAY | VT_UI1). With a `use` they can be read for that use alone.
+  HRESULT EncryptString(std::wstring_view text, VARIANT* encrypted, std::string_view use = {});
+  // A failure for bytes that were not encrypted with this user's key, for another use, or were changed.
+  HRESULT DecryptString(const VARIANT& encrypted, BSTR* text, std::string_view use = {});
 
   // The bytes as a text for files and back.
   HRESULT ToString(const VARIANT& encrypted, String& text);

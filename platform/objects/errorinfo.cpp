@@ -4,6 +4,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/text/bstring.h"
+#include "platform/text/withoutpasswords.h"
 
 namespace qiro {
 namespace {
@@ -35,7 +36,7 @@ class ErrorInfo final : public Object<IErrorInfo, ICreateErrorInfo, IErrorTextLi
   HRESULT SetGUID(REFGUID source) override { return guid_ = source, S_OK; }
   HRESULT SetSource(const wchar_t* source) override { return source_ = source, S_OK; }
   HRESULT SetDescription(const wchar_t* description) override {
-    texts_.assign(1, BString(description));
+    texts_.assign(1, shown(description));
     return S_OK;
   }
   HRESULT SetHelpFile(const wchar_t* file) override { return helpFile_ = file, S_OK; }
@@ -51,9 +52,11 @@ class ErrorInfo final : public Object<IErrorInfo, ICreateErrorInfo, IErrorTextLi
     return texts_[static_cast<std::size_t>(index)].copyTo(text);
   }
 
-  void append(const wchar_t* text) { texts_.emplace_back(text); }
+  void append(const wchar_t* text) { texts_.push_back(shown(text)); }
 
  private:
+  static BString shown(const wchar_t* text) { return BString(withoutPasswords(text ? text : L"").c_str()); }
+
   GUID guid_;
   BString source_;
   BString helpFile_;

@@ -1,6 +1,7 @@
 #include "src/server/connectionrecord.h"
 
 #include "platform/geodatabase/connection.h"
+#include "platform/geodatabase/workspace/connectiontext.h"
 #include "src/server/zeqconnectioninfo.h"
 #include "src/support/connectionkeywords.h"
 
@@ -102,7 +103,7 @@ HRESULT ReadPasswordProperty(IPropertySet* properties, Encrypt* cipher, String& 
   if (value.isText()) return password = value.text(), S_OK;
   if (value.vt != (VT_ARRAY | VT_UI1)) return E_UNEXPECTED;
   BString clear;
-  RETURN_IF_FAILED(cipher->DecryptString(value, clear.out()));
+  RETURN_IF_FAILED(cipher->DecryptString(value, clear.out(), connectionPlace(*properties)));
   password = clear.view();
   return S_OK;
 }

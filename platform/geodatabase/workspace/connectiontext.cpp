@@ -16,6 +16,9 @@ namespace {
 constexpr const wchar_t* kPassword = L"PASSWORD";
 constexpr const wchar_t* kEncryptedPassword = L"ENCRYPTED_PASSWORD";
 constexpr const wchar_t* kTimestamp = L"HISTORICAL_TIMESTAMP";
+constexpr const wchar_t* kPlaceParts[] = {
+    L"SERVER",  L"PORT",     L"INSTANCE", L"DBCLIENT", L"DB_CONNECTION_PROPERTIES",
+    L"SERVICE", L"DATABASE", L"USER"};
 constexpr std::wstring_view kBlanks = L" \t\r\n";
 
 std::wstring_view trimmed(std::wstring_view text) {
@@ -64,10 +67,19 @@ Variant valueOf(IPropertySet& connection, const wchar_t* name) {
   return value;
 }
 
-Variant encrypted(const Variant& password) {
-  if (!password.isText()) return password;
+HRESULT decrypted(IPropertySet& connection, const Variant& password, BString& clear) {
+  return Encrypt().DecryptString(password, clear.out(), connectionPlace(connection));
+}
+
+// One that is stored already is stored anew, unless it is another user's.
+Variant encrypted(IPropertySet& connection, const Variant& password) {
+  BString clear;
+  const KeptError quiet;
+  if (password.isEmpty() || (!password.isText() && FAILED(decrypted(connection, password, clear))))
+    return password;
   Variant result;
-  check(Encrypt().EncryptString(password.text().view(), result.out()));
+  check(Encrypt().EncryptString(password.isText() ? password.text().view() : clear.view(), result.out(),
+                                connectionPlace(connection)));
   return result;
 }
 
@@ -98,7 +110,7 @@ std::wstring connectionText(IPropertySet& connection, wchar_t separator) {
     if (equalNoCase(name, kPassword)) {
       String digits;
       if (value.isEmpty() || (value.isText() && value.text().IsEmpty())) continue;
-      check(Encrypt().ToString(encrypted(value), digits));
+      check(Encrypt().ToString(encrypted(connection, value), digits));
       add(kEncryptedPassword, digits.str());
     } else if (value.vt == VT_DATE) {
       add(name, fromUtf8(store::formatDate(value.number())));
@@ -132,6 +144,13 @@ ComPtr<IPropertySet> connectionOf(std::wstring_view text) {
   return any ? connection : nullptr;
 }
 
+std::string connectionPlace(IPropertySet& connection) {
+  String place;
+  for (const wchar_t* const part : kPlaceParts) place += String(connectionPart(connection, part) + L"\n");
+  place.MakeLower();
+  return toUtf8(place.view());
+}
+
 std::wstring connectionPart(IPropertySet& connection, const wchar_t* name) {
   return std::wstring(trimmed(valueOf(connection, name).text().view()));
 }
@@ -141,9 +160,11 @@ std::wstring connectionPassword(IPropertySet& connection) {
   if (value.isEmpty()) return {};
   if (value.isText()) return value.text().str();
   BString clear;
-  if (FAILED(Encrypt().DecryptString(value, clear.out()))) {
-    throw Failure{E_ACCESSDENIED,
-                  L"The stored password was not stored by this user, or is damaged; store it anew."};
+  if (FAILED(decrypted(connection, value, clear))) {
+    throw Failure{
+        E_ACCESSDENIED,
+        L"The stored password was not stored by this user or for this server, or is damaged; store it "
+        L"anew."};
   }
   return std::wstring(clear.view());
 }
@@ -152,17 +173,17 @@ ComPtr<IPropertySet> sealedConnection(IPropertySet& connection) {
   const auto copy = create<IPropertySet>(CLSID_PropertySet);
   for (const std::wstring& name : namesOf(connection)) {
     const Variant value = valueOf(connection, name.c_str());
-    check(copy->SetProperty(name.c_str(), equalNoCase(name, kPassword) ? encrypted(value) : value));
+    check(
+        copy->SetProperty(name.c_str(), equalNoCase(name, kPassword) ? encrypted(connection, value) : value));
   }
   return copy;
 }
 
 bool isSameConnection(IPropertySet& a, IPropertySet& b) {
-  constexpr const wchar_t* parts[] = {L"SERVER",   L"INSTANCE", L"DBCLIENT", L"DB_CONNECTION_PROPERTIES",
-                                      L"DATABASE", L"USER",     L"VERSION"};
-  return std::ranges::all_of(parts, [&](const wchar_t* part) {
+  const auto isSame = [&](const wchar_t* part) {
     return equalNoCase(connectionPart(a, part), connectionPart(b, part));
-  });
+  };
+  return std::ranges::all_of(kPlaceParts, isSame) && isSame(L"VERSION");
 }
 
 }  // namespace qiro

@@ -16,6 +16,9 @@ ComPtr<IPropertySet> connectionOf(std::wstring_view text);  // null for a text t
 
 // A property as a text without blanks around it; empty when there is none.
 std::wstring connectionPart(IPropertySet& connection, const wchar_t* name);
+// What leads to the server, and as whom: a password is encrypted for this use. Who copies a stored one into
+// another connection has nothing.
+std::string connectionPlace(IPropertySet& connection);
 // The password in the clear. Throws for one that this user cannot read.
 std::wstring connectionPassword(IPropertySet& connection);
 

@@ -1,7 +1,6 @@
 #include "platform/geodatabase/workspace/serverlogin.h"
 
 #include <algorithm>
-#include <sstream>
 
 #include "platform/base/characters.h"
 #include "platform/geodatabase/workspace/connectiontext.h"
@@ -77,6 +76,9 @@ void readHost(IPropertySet& connection, store::ServerLogin& login) {
   const std::size_t comma = place.find(L',');
   login.host = toUtf8(place.substr(0, comma));
   if (comma != std::wstring::npos) login.port = toUtf8(place.substr(comma + 1));
+  if (const std::string port = utf8Part(connection, L"PORT"); !port.empty()) login.port = port;
+  if (const std::string service = utf8Part(connection, L"SERVICE"); !service.empty())
+    login.settings.emplace_back("service", service);
 }
 
 void readUser(IPropertySet& connection, store::ServerLogin& login) {
@@ -89,13 +91,21 @@ void readUser(IPropertySet& connection, store::ServerLogin& login) {
 }
 
 void readSettings(IPropertySet& connection, store::ServerLogin& login) {
-  std::istringstream words(utf8Part(connection, L"ENVIRONMENT"));
-  for (std::string word; words >> word;) {
-    const std::size_t sign = word.find('=');
-    const std::string name = word.substr(0, sign);
-    if (sign == std::string::npos || std::ranges::find(kSettings, name) == std::end(kSettings))
+  const std::string text = utf8Part(connection, L"ENVIRONMENT");
+  constexpr const char* blanks = " \t\r\n";
+  for (std::size_t at = text.find_first_not_of(blanks); at != std::string::npos;
+       at = text.find_first_not_of(blanks, at)) {
+    const std::size_t sign = std::min(text.find_first_of("= \t\r\n", at), text.size());
+    const std::string name = text.substr(at, sign - at);
+    if (sign == text.size() || text[sign] != '=' || std::ranges::find(kSettings, name) == std::end(kSettings))
       throw Failure{E_INVALIDARG, L"A connection has no setting '" + fromUtf8(name) + L"'."};
-    login.settings.emplace_back(name, word.substr(sign + 1));
+    const char quote = sign + 1 < text.size() ? text[sign + 1] : '\0';
+    const bool isQuoted = quote == '\'' || quote == '"';
+    const std::size_t start = sign + 1 + isQuoted;
+    const std::size_t end =
+        std::min(isQuoted ? text.find(quote, start) : text.find_first_of(blanks, start), text.size());
+    login.settings.emplace_back(name, text.substr(start, end - start));
+    at = std::min(end + isQuoted, text.size());
   }
 }
 

@@ -1,8 +1,9 @@
 // How the properties of a connection lead to a server.
 //
 // SERVER, or INSTANCE ("pld:postgresql:HOST"), or DBCLIENT with DB_CONNECTION_PROPERTIES, name the host: a
-// name, an address or the folder of a socket, and behind a comma perhaps the port. ENVIRONMENT has settings
-// for a connection that is encrypted: "sslmode=verify-full sslrootcert=/etc/ssl/city.pem".
+// name, an address or the folder of a socket, and behind a comma perhaps the port, which may also be PORT.
+// SERVICE is an entry of libpq's service file. ENVIRONMENT has settings for a connection that is encrypted; a
+// value with blanks has quotes: sslmode=verify-full sslrootcert='/etc/our certificates/city.pem'.
 #pragma once
 
 #include "platform/com/propertyset.h"

@@ -6,6 +6,8 @@
 #include "platform/com/clone.h"
 #include "platform/com/stream.h"
 #include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/geodatabase/workspace/serverlogin.h"
 #include "platform/objects/encrypt.h"
 #include "platform/os/files.h"
 #include "tests/support/geodatabase.h"
@@ -42,8 +44,9 @@ class Connection : public ::testing::Test {
     BString clear;
     EXPECT_OK(connection->GetProperty(L"PASSWORD", value.out()));
     EXPECT_EQ(value.vt, VT_ARRAY | VT_UI1);
-    EXPECT_OK(Encrypt().DecryptString(value, clear.out()));
-    return std::wstring(clear.view());
+    return answer([&] { clear = BString(connectionPassword(*connection).c_str()); }) == S_OK
+               ? std::wstring(clear.view())
+               : L"refused";
   }
   // The words of the refusal.
   std::string refusalOf(const wchar_t* text) {
@@ -158,6 +161,42 @@ TEST_F(Connection, RefusesWhatThereIsNotByItsName) {
     const std::string words = refusalOf(each.text);
     EXPECT_NE(words.find(each.words), std::string::npos) << words;
   }
+}
+
+// A stored password is for its server and user. Those that were stored before that are for any, until they
+// are stored again.
+TEST_F(Connection, KeepsAPasswordForItsServer) {
+  const auto given = properties(
+      {{L"SERVER", Variant(L"db")}, {L"USER", Variant(L"anna")}, {L"PASSWORD", Variant(L"s3cret")}});
+  const auto stored = fromText(textOf(given.get()).c_str());
+  EXPECT_EQ(passwordOf(stored.get()), L"s3cret");
+  for (const wchar_t* const part : {L"SERVER", L"USER", L"PORT", L"SERVICE", L"DATABASE"}) {
+    const auto other = fromText(textOf(given.get()).c_str());
+    other->SetProperty(part, Variant(L"evil"));
+    EXPECT_EQ(passwordOf(other.get()), L"refused") << narrow(part);
+    EXPECT_EQ(passwordOf(fromText(textOf(other.get()).c_str()).get()), L"refused");
+  }
+  Variant old;
+  ASSERT_OK(Encrypt().EncryptString(L"s3cret", old.out()));
+  stored->SetProperty(L"PASSWORD", old);
+  EXPECT_EQ(passwordOf(stored.get()), L"s3cret");
+  const auto again = fromText(textOf(stored.get()).c_str());
+  EXPECT_EQ(passwordOf(again.get()), L"s3cret");
+  again->SetProperty(L"SERVER", Variant(L"evil"));
+  EXPECT_EQ(passwordOf(again.get()), L"refused");
+}
+
+TEST_F(Connection, NamesPortServiceAndCertificates) {
+  const auto login =
+      loginOf(*fromText(L"SERVER=db;PORT=6432;SERVICE=city;ENVIRONMENT=sslmode=verify-full "
+                        L"sslrootcert='/etc/our keys/city.pem' sslkey=/a"));
+  EXPECT_EQ(login.port, "6432");
+  const std::vector<std::pair<std::string, std::string>> settings = {
+      {"service", "city"},
+      {"sslmode", "verify-full"},
+      {"sslrootcert", "/etc/our keys/city.pem"},
+      {"sslkey", "/a"}};
+  EXPECT_EQ(login.settings, settings);
 }
 
 // Another user's key, or a file that was changed.
