@@ -42,7 +42,9 @@ std::string psql(const std::string& database, const std::string& sql) {
 ServerDatabase::ServerDatabase() {
   static std::atomic<int> databases = 0;
   name_ = "test" + std::to_string(getpid()) + "_" + std::to_string(++databases);
-  EXPECT_EQ(psql("postgres", "CREATE DATABASE " + name_), "");
+  EXPECT_EQ(psql("postgres", "CREATE DATABASE " + name_ + " TEMPLATE people"), "");
+  EXPECT_EQ(psql("postgres", "ALTER DATABASE " + name_ + " SET search_path = \"$user\", public, gis"), "");
+  EXPECT_EQ(psql("postgres", "ALTER DATABASE " + name_ + " SET TimeZone = 'Asia/Tokyo'"), "");
 }
 ServerDatabase::~ServerDatabase() { psql("postgres", "DROP DATABASE " + name_ + " WITH (FORCE)"); }
 

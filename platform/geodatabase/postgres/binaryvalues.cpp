@@ -37,26 +37,39 @@ double realOf(const Cell& cell) {
   return value;
 }
 
-std::int64_t wholeOf(const Cell& cell, std::int64_t least, std::int64_t most) {
-  std::int64_t value = cell.integer;
-  if (cell.kind != Cell::Kind::integer) {
-    const double real = realOf(cell);
-    value = std::fabs(real) < 9e18 ? std::llround(real) : std::numeric_limits<std::int64_t>::max();
-  }
-  if (value < least || value > most)
-    throw Failure{DISP_E_OVERFLOW, L"The number " + std::to_wstring(value) + L" is too large for its field."};
-  return value;
-}
-template <class T>
-T wholeAs(const Cell& cell) {
-  return static_cast<T>(wholeOf(cell, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
-}
-
 std::string textOf(const Cell& cell) {
   char digits[32];
   const auto end = cell.kind == Cell::Kind::integer ? std::to_chars(digits, std::end(digits), cell.integer)
                                                     : std::to_chars(digits, std::end(digits), cell.real);
   return {digits, end.ptr};
+}
+
+[[noreturn]] void refuseSize(const Cell& cell) {
+  const std::string number = cell.data.empty() ? textOf(cell) : std::string(cell.data);
+  throw Failure{DISP_E_OVERFLOW, L"The number " + fromUtf8(number) + L" is too large for its field."};
+}
+
+std::int64_t wholeOf(const Cell& cell, std::int64_t least, std::int64_t most) {
+  std::int64_t value = cell.integer;
+  if (cell.kind != Cell::Kind::integer) {
+    constexpr double beyond = 9223372036854775808.0;
+    const double real = std::round(realOf(cell));
+    if (!(real >= -beyond && real < beyond)) refuseSize(cell);
+    value = static_cast<std::int64_t>(real);
+  }
+  if (value < least || value > most) refuseSize(cell);
+  return value;
+}
+
+float singleOf(const Cell& cell) {
+  const double real = realOf(cell);
+  const auto single = static_cast<float>(real);
+  if (std::isinf(single) && !std::isinf(real)) refuseSize(cell);
+  return single;
+}
+template <class T>
+T wholeAs(const Cell& cell) {
+  return static_cast<T>(wholeOf(cell, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
 }
 
 // Groups of four decimal digits, the point between two groups.
@@ -66,7 +79,7 @@ std::string decimalOf(const Cell& cell) {
                         ? std::to_chars(digits, std::end(digits), cell.integer).ptr
                         : std::to_chars(digits, std::end(digits), realOf(cell), std::chars_format::fixed).ptr;
   std::string_view text(digits, end);
-  constexpr std::uint16_t negative = 0x4000, notANumber = 0xC000;
+  constexpr std::uint16_t negative = 0x4000, notANumber = 0xC000, endless = 0xD000, endlessBelow = 0xF000;
   std::string result;
   const auto head = [&](std::size_t groups, std::int64_t weight, std::uint16_t sign, std::size_t scale) {
     appendNumber(result, static_cast<std::uint16_t>(groups));
@@ -76,6 +89,7 @@ std::string decimalOf(const Cell& cell) {
   };
   const bool below = text.starts_with('-');
   if (below) text.remove_prefix(1);
+  if (text.starts_with("inf")) return head(0, 0, below ? endlessBelow : endless, 0), result;
   if (text.find_first_not_of("0123456789.") != std::string_view::npos)
     return head(0, 0, notANumber, 0), result;
   const std::size_t point = std::min(text.find('.'), text.size());
@@ -155,7 +169,7 @@ void appendShape(std::string& row, const Cell& cell, const ShapeForm& shape) {
   if (wkb.size() < headBytes) throw Failure{E_INVALIDARG, L"The shape is damaged."};
   WkbType type = wkbTypeOf(wordAt(wkb, 1));
   const auto isPartOf = [](std::uint32_t part, std::uint32_t whole) {
-    return part <= 3 && whole == part + 3;
+    return part > 0 && part <= 3 && whole == part + 3;  // a column of any shapes has none of them
   };
   // A column of single parts takes the only one, a column of many takes one as a list of its own.
   if (isPartOf(shape.kind, type.kind) && wkb.size() >= 2 * headBytes + countBytes &&
@@ -187,6 +201,18 @@ Cell shapeCell(std::string_view wkb, const ShapeForm& shape, std::string& buffer
 
 }  // namespace
 
+// In front: dimensions, whether some are null, the type, the length, where it begins.
+std::string arrayOf(std::uint32_t type, std::size_t count, std::string_view members) {
+  std::string array;
+  for (const std::uint32_t word : {1U, 1U, type, static_cast<std::uint32_t>(count), 1U})
+    appendNumber(array, word);
+  return array.append(members);
+}
+
+std::string unnested(std::size_t parameter, const std::string& type) {
+  return "pg_catalog.unnest($" + std::to_string(parameter) + "::" + type + "[])";
+}
+
 void appendValue(std::string& row, const Cell& cell, Form form, const ShapeForm& shape) {
   if (cell.isNull()) return appendNumber(row, std::int32_t{-1});
   const std::size_t start = row.size();
@@ -205,7 +231,7 @@ void appendValue(std::string& row, const Cell& cell, Form form, const ShapeForm&
       appendNumber(row, wholeAs<std::int64_t>(cell));
       break;
     case Form::float4:
-      appendNumber(row, std::bit_cast<std::uint32_t>(static_cast<float>(realOf(cell))));
+      appendNumber(row, std::bit_cast<std::uint32_t>(singleOf(cell)));
       break;
     case Form::float8:
       appendNumber(row, std::bit_cast<std::uint64_t>(realOf(cell)));

@@ -49,4 +49,10 @@ void appendNumber(std::string& row, T value) {
   row.append(bytes, sizeof value);
 }
 
+// An array of the server from its members, each with its length in front.
+std::string arrayOf(std::uint32_t type, std::size_t count, std::string_view members);
+// The parameter with this number, an array of values of a type, as a column in a statement.
+std::string unnested(std::size_t parameter, const std::string& type);
+inline constexpr std::uint32_t kTextType = 25, kInt8Type = 20;  // as the server numbers them
+
 }  // namespace qiro::store::postgres

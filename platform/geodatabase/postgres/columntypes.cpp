@@ -5,8 +5,6 @@
 namespace qiro::store::postgres {
 namespace {
 
-constexpr std::int32_t unlimitedText = 0x7FFFFFFF;
-
 // Whole numbers of 64 bits are doubles to callers: a 32-bit field would lose more of them.
 struct ColumnType {
   std::string_view name;
@@ -90,7 +88,7 @@ Form readColumnType(std::string_view type, std::int32_t modifier, FieldInfo& fie
   field.editable = known;
   constexpr std::int32_t modifierHead = 4;
   const bool hasLength = (type == "varchar" || type == "bpchar") && modifier > modifierHead;
-  if (field.type == qiroFieldTypeString) field.length = hasLength ? modifier - modifierHead : unlimitedText;
+  if (field.type == qiroFieldTypeString) field.length = hasLength ? modifier - modifierHead : kAnyLength;
   return known ? found->form : Form::other;
 }
 
@@ -129,8 +127,7 @@ std::string declaredType(const FieldInfo& field, const ShapeColumn& shape, std::
       break;
   }
   const std::int32_t length = field.length ? field.length : 255;
-  constexpr std::int32_t longest = 10'485'760;
-  return length > longest ? "text" : "varchar(" + std::to_string(length) + ")";
+  return length > kLongestDeclared ? "text" : "varchar(" + std::to_string(length) + ")";
 }
 
 }  // namespace qiro::store::postgres

@@ -8,6 +8,9 @@
 
 namespace qiro::store::postgres {
 
+constexpr std::int32_t kAnyLength = 0x7FFFFFFF;        // of texts without a limit
+constexpr std::int32_t kLongestDeclared = 10'485'760;  // the longest limit that the server knows
+
 // Fills in type and length of a field; `modifier` is what the server keeps of "varchar(40)".
 Form readColumnType(std::string_view type, std::int32_t modifier, FieldInfo& field);
 

@@ -23,8 +23,13 @@ constexpr std::wstring_view functionsOfTexts[] = {
     L"date",  L"time",  L"replace", L"typeof", L"datetime", L"strftime", L"group_concat"};
 constexpr std::wstring_view functionsOfTheirArguments[] = {L"coalesce", L"nullif", L"min", L"max"};
 
-bool isOneOf(std::span<const std::wstring_view> names, std::wstring_view name) {
-  return std::ranges::find(names, name) != names.end();
+constexpr std::wstring_view functionsOfWholes[] = {L"length", L"instr", L"unicode", L"count",
+                                                   ServerDialect::kWholeQuotient};
+constexpr Form formsOfWholes[] = {Form::boolean, Form::int2, Form::int4, Form::int8};
+
+template <class List, class T>
+bool isOneOf(const List& list, const T& wanted) {
+  return std::ranges::find(list, wanted) != std::end(list);
 }
 
 Expression call(const wchar_t* function, Expression argument) {
@@ -53,11 +58,11 @@ Expression numberOf(Expression text) {
   return number;
 }
 
-Expression textOf(Expression number) {
+Expression castOf(Expression value, CastType type) {
   Expression result;
   result.kind = Kind::cast;
-  result.type = CastType::text;
-  result.parts.push_back(std::move(number));
+  result.type = type;
+  result.parts.push_back(std::move(value));
   return result;
 }
 
@@ -68,17 +73,34 @@ class Comparisons {
   void fit(Expression& expression) {
     for (Expression& part : expression.parts) fit(part);
     for (Query& query : expression.query) fit(query);
+    if (expression.kind == Kind::cast) return fitCast(expression);
+    if (expression.kind == Kind::call && (expression.text == L"min" || expression.text == L"max"))
+      return inOrderOfLetters(expression.parts);
     if (expression.kind != Kind::operation) return;
     std::vector<Expression>& parts = expression.parts;
     switch (expression.operation) {
       case Operator::equal:
       case Operator::unequal:
+      case Operator::same:
+        return fitPair(parts[0], natureOf(parts[0]), parts[1], natureOf(parts[1]));
       case Operator::less:
       case Operator::atMost:
       case Operator::more:
       case Operator::atLeast:
-      case Operator::same:
-        return fitPair(parts[0], natureOf(parts[0]), parts[1], natureOf(parts[1]));
+        fitPair(parts[0], natureOf(parts[0]), parts[1], natureOf(parts[1]));
+        return inOrderOfLetters(parts);
+      case Operator::add:
+      case Operator::subtract:
+      case Operator::multiply:
+      case Operator::divide:
+        return fitArithmetic(expression);
+      case Operator::bitAnd:
+      case Operator::bitOr:
+      case Operator::shiftLeft:
+      case Operator::shiftRight:
+      case Operator::bitNot:
+        for (Expression& part : parts) part = castOf(std::move(part), CastType::integer);
+        return;
       case Operator::between:
       case Operator::inList:
         return fitList(expression);
@@ -87,12 +109,84 @@ class Comparisons {
     }
   }
 
+  void fit(std::vector<OrderTerm>& order) {
+    for (OrderTerm& term : order) {
+      fit(term.value);
+      inOrderOfLetters({&term.value, 1});
+    }
+  }
+
  private:
+  // Indexes have the database's order: for equality these columns are left as they are.
+  void inOrderOfLetters(std::span<Expression> values) const {
+    for (const Expression& value : values) {
+      if (natureOf(value).type != Type::text) return;
+    }
+    values[0] = operationOn({std::move(values[0])}, Operator::binary);
+  }
+
+  // The number that a text begins with.
+  void fitCast(Expression& cast) const {
+    Expression& value = cast.parts[0];
+    if (cast.type != CastType::text && natureOf(value).type == Type::text)
+      value =
+          call(cast.type == CastType::integer ? ServerDialect::kWholeBeginning : ServerDialect::kBeginning,
+               std::move(value));
+  }
+
+  void fitArithmetic(Expression& expression) const {
+    std::vector<Expression>& parts = expression.parts;
+    if (!isWhole(parts[0]) || !isWhole(parts[1])) return;
+    if (expression.operation == Operator::divide) {
+      Expression quotient = call(ServerDialect::kWholeQuotient, std::move(parts[0]));
+      quotient.parts.push_back(std::move(parts[1]));
+      expression = std::move(quotient);
+    } else if (parts[0].kind != Kind::number || parts[1].kind != Kind::number) {
+      parts[0] = castOf(std::move(parts[0]), CastType::numeric);
+    }
+  }
+
+  // Whether division cuts off what is behind the point.
+  bool isWhole(const Expression& value) const {
+    const auto areAll = [&](std::size_t first, std::size_t step) {
+      for (std::size_t i = first; i < value.parts.size(); i += step) {
+        if (value.parts[i].kind != Kind::null && !isWhole(value.parts[i])) return false;
+      }
+      return true;
+    };
+    switch (value.kind) {
+      case Kind::number:
+        return value.text.find_first_of(L".eE") == std::wstring::npos;
+      case Kind::truth:
+        return true;
+      case Kind::column:
+        return isOneOf(formsOfWholes, dialect_.formOf(value.name, around_));
+      case Kind::cast:
+        return value.type == CastType::integer || (value.type == CastType::numeric && areAll(0, 1));
+      case Kind::operation:
+        return value.operation > Operator::exists && value.operation != Operator::joined && areAll(0, 1);
+      case Kind::call:
+        return isOneOf(functionsOfWholes, value.text) || ((isOneOf(functionsOfTheirArguments, value.text) ||
+                                                           value.text == L"abs" || value.text == L"sum") &&
+                                                          areAll(0, 1));
+      case Kind::choice:
+      case Kind::match: {
+        const std::size_t head = value.kind == Kind::match ? 1 : 0;
+        const bool hasElse = (value.parts.size() - head) % 2 != 0;
+        return areAll(head + 1, 2) &&
+               (!hasElse || value.parts.back().kind == Kind::null || isWhole(value.parts.back()));
+      }
+      default:
+        return false;
+    }
+  }
+
   void fit(Query& query) {
     around_.insert(around_.begin(), query.from.begin(), query.from.end());
     fit(query.where), fit(query.having);
     for (std::vector<Expression>* list : {&query.columns, &query.groups})
       for (Expression& each : *list) fit(each);
+    fit(query.order);
     around_.erase(around_.begin(), around_.begin() + static_cast<std::ptrdiff_t>(query.from.size()));
   }
 
@@ -107,7 +201,7 @@ class Comparisons {
     if (ofB.type == Type::text && ofA.isColumn)
       b = numberOf(std::move(b));
     else if (ofB.type == Type::text && ofB.isColumn)
-      a = textOf(std::move(a));
+      a = castOf(std::move(a), CastType::text);
     else
       b = call(ServerDialect::kBeyondNumbers, std::move(b));
   }
@@ -117,8 +211,11 @@ class Comparisons {
     std::vector<Expression>& parts = expression.parts;
     const Nature nature = natureOf(parts[0]);
     const auto isOther = [&](const Expression& part) { return isMixed(nature, natureOf(part)); };
-    if (std::none_of(parts.begin() + 1, parts.end(), isOther)) return;
     const bool isRange = expression.operation == Operator::between;
+    if (std::none_of(parts.begin() + 1, parts.end(), isOther)) {
+      if (isRange) inOrderOfLetters(parts);
+      return;
+    }
     std::vector<Expression> comparisons;
     for (std::size_t i = 1; i < parts.size(); ++i) {
       Expression value = parts[0], other = parts[i];
@@ -127,6 +224,7 @@ class Comparisons {
       fitPair(value, nature, other, ofOther);
       const Operator compares = !isRange ? Operator::equal : i == 1 ? Operator::atLeast : Operator::atMost;
       comparisons.push_back(operationOn({std::move(value), std::move(other)}, compares));
+      if (isRange) inOrderOfLetters(comparisons.back().parts);
     }
     expression = operationOn(std::move(comparisons), isRange ? Operator::allOf : Operator::anyOf);
   }
@@ -200,9 +298,13 @@ class Comparisons {
 
 }  // namespace
 
-Expression withComparableTypes(Expression condition, const ServerDialect& dialect) {
+Expression withMeaningOfFiles(Expression condition, const ServerDialect& dialect) {
   Comparisons(dialect).fit(condition);
   return condition;
+}
+std::vector<OrderTerm> withMeaningOfFiles(std::vector<OrderTerm> order, const ServerDialect& dialect) {
+  Comparisons(dialect).fit(order);
+  return order;
 }
 
 }  // namespace qiro::store::postgres

@@ -3,6 +3,7 @@
 #include <libpq-fe.h>
 #include <poll.h>
 
+#include <algorithm>
 #include <charconv>
 
 #include "platform/com/runningtracker.h"
@@ -35,7 +36,22 @@ constexpr Explanation explanations[] = {
     {"57P", STG_E_READFAULT, L"The %1 has ended the connection."},
     {"22P02", E_INVALIDARG, L"A value does not fit."},
     {"22", E_INVALIDARG, L"A value does not fit."},
+    {"23", E_INVALIDARG, L"The database allows no such row."},
+    {"44", E_INVALIDARG, L"The database allows no such row."},
+    {"P0", E_INVALIDARG, L"The database allows no such row."},
+    {"XX000", E_INVALIDARG, L"The server refuses a value."},
 };
+
+constexpr std::string_view kFailedBefore = "25P02";  // what a transaction answers after its first failure
+
+// PostGIS refuses shapes with the code of inner errors, triggers with one of their own; rules about rows are
+// checked in one place.
+bool isOfValue(const pg_result* result, std::string_view state) {
+  constexpr std::string_view ofValues[] = {"22", "23", "44", "54", "P0", "XX000"};
+  const char* const place = result ? PQresultErrorField(result, PG_DIAG_SOURCE_FUNCTION) : nullptr;
+  return (place && std::string_view(place) == "ExecWithCheckOptions") ||
+         std::ranges::any_of(ofValues, [&](std::string_view code) { return state.starts_with(code); });
+}
 
 std::wstring firstLineOf(const char* message) {
   const std::string_view text = message ? message : "";
@@ -43,6 +59,14 @@ std::wstring firstLineOf(const char* message) {
 }
 
 std::string wholeText(const char* text) { return text ? text : ""; }
+
+Failure explained(std::string_view state, const std::wstring& server, const std::wstring& reason) {
+  for (const Explanation& each : explanations) {
+    if (!state.empty() && state.starts_with(each.state))
+      return {each.code, formatMessage(each.words, server) + L" (" + reason + L")"};
+  }
+  return {E_FAIL, reason};
+}
 
 bool isOfCopy(const pg_result* result) {
   const ExecStatusType status = PQresultStatus(result);
@@ -74,6 +98,19 @@ Parameter::Parameter(const Cell& cell) {
   }
 }
 
+std::string arrayText(const std::vector<std::string>& texts) {
+  std::string result = "{";
+  for (const std::string& text : texts) {
+    result += result.size() > 1 ? ",\"" : "\"";
+    for (const char c : text) {
+      if (c == '"' || c == '\\') result += '\\';
+      result += c;
+    }
+    result += '"';
+  }
+  return result + "}";
+}
+
 bool AnswerRow::isNull(int column) const { return PQgetisnull(result_, row_, column); }
 std::string_view AnswerRow::bytes(int column) const {
   return {PQgetvalue(result_, row_, column), static_cast<std::size_t>(PQgetlength(result_, row_, column))};
@@ -100,6 +137,8 @@ double AnswerRow::real(int column) const {
 
 Answer::~Answer() { PQclear(result_); }
 int Answer::size() const { return result_ ? PQntuples(result_) : 0; }
+std::uint32_t Answer::typeOf(int column) const { return PQftype(result_, column); }
+int Answer::numberOf(int column) const { return PQftablecol(result_, column); }
 std::size_t Answer::memory() const { return PQresultMemorySize(result_); }
 std::int64_t Answer::changed() const { return std::atoll(PQcmdTuples(result_)); }
 
@@ -138,8 +177,10 @@ Connection::Connection(const ServerLogin& login) {
     if (isLost()) refuse(nullptr);
     PQsetNoticeProcessor(
         handle_, [](void*, const char*) {}, nullptr);
-    run("SET standard_conforming_strings = on; SET extra_float_digits = 3; SET DateStyle = 'ISO, YMD'; "
-        "SET TimeZone = 'UTC'; SET IntervalStyle = 'iso_8601'; SET lock_timeout = " +
+    readUserSettings();
+    run("SET search_path = pg_catalog, pg_temp; SET standard_conforming_strings = on; SET extra_float_digits "
+        "= 3; SET DateStyle = 'ISO, YMD'; SET TimeZone = 'UTC'; SET IntervalStyle = 'iso_8601'; SET "
+        "lock_timeout = " +
         milliseconds);
   } catch (...) {
     PQfinish(handle_);
@@ -148,9 +189,24 @@ Connection::Connection(const ServerLogin& login) {
 }
 Connection::~Connection() { PQfinish(handle_); }
 
-bool Connection::hasRefusedValue() const {
-  return lastRefusal_.starts_with("22") || lastRefusal_.starts_with("23");
+// Nothing here may be found by the user's path: others may have put functions and operators there.
+void Connection::readUserSettings() {
+  const Answer found =
+      ask("SELECT pg_catalog.current_setting('search_path'), pg_catalog.current_setting('TimeZone'), "
+          "pg_catalog.current_schema(), pg_catalog.current_schemas(false), (SELECT "
+          "pg_catalog.quote_ident(n.nspname) "
+          "FROM pg_catalog.pg_extension e JOIN pg_catalog.pg_namespace n ON n.oid OPERATOR(pg_catalog.=) "
+          "e.extnamespace WHERE e.extname OPERATOR(pg_catalog.=) 'postgis'::pg_catalog.name)");
+  const AnswerRow row = found[0];
+  const std::string path = row.utf8(0);
+  usersNames_ = "SET LOCAL search_path = " + (path.empty() ? "''" : path) + "; ";
+  asUser_ = usersNames_ + "SET LOCAL TimeZone = " + literal(row.utf8(1)) + "; ";
+  schema_ = row.utf8(2);
+  schemas_ = row.utf8(3);
+  if (!row.isNull(4)) postgis_ = row.utf8(4) + ".";
 }
+
+bool Connection::hasFailedTransaction() const { return PQtransactionStatus(handle_) == PQTRANS_INERROR; }
 // A server that ends a connection says so before it goes.
 bool Connection::isFree() const {
   pollfd socket{PQsocket(handle_), POLLIN, 0};
@@ -164,17 +220,19 @@ std::wstring Connection::database() const { return fromUtf8(wholeText(PQdb(handl
 std::wstring Connection::user() const { return fromUtf8(wholeText(PQuser(handle_))); }
 
 void Connection::refuse(const pg_result* result) const {
-  const std::string& state = lastRefusal_ =
-      wholeText(result ? PQresultErrorField(result, PG_DIAG_SQLSTATE) : nullptr);
+  const std::string state = wholeText(result ? PQresultErrorField(result, PG_DIAG_SQLSTATE) : nullptr);
   if (isStopped_ && state == "57014") throw E_ABORT;
-  const char* message = result ? PQresultErrorField(result, PG_DIAG_MESSAGE_PRIMARY) : nullptr;
-  const std::wstring reason = firstLineOf(message ? message : PQerrorMessage(handle_));
-  for (const Explanation& each : explanations) {
-    if (!state.empty() && state.starts_with(each.state))
-      throw Failure{each.code, formatMessage(each.words, server_) + L" (" + reason + L")"};
+  const char* const message = result ? PQresultErrorField(result, PG_DIAG_MESSAGE_PRIMARY) : nullptr;
+  std::wstring reason = firstLineOf(message ? message : PQerrorMessage(handle_));
+  if (state == kFailedBefore) reason = lastWords_;
+  lastWords_ = reason;
+  if (isOfValue(result, state) && !isLost()) {
+    const std::wstring row = firstLineOf(PQresultErrorField(result, PG_DIAG_MESSAGE_DETAIL));
+    throw RefusedValue{explained(state, server_, row.empty() ? reason : reason + L": " + row)};
   }
-  if (isLost()) throw Failure{STG_E_READFAULT, L"The " + server_ + L" cannot be reached: " + reason};
-  throw Failure{E_FAIL, reason};
+  if (isLost() && state.empty())
+    throw Failure{STG_E_READFAULT, L"The " + server_ + L" cannot be reached: " + reason};
+  throw explained(state, server_, reason);
 }
 
 Answer Connection::checked(pg_result* result) {

@@ -8,6 +8,10 @@
 // A statement that takes long ends when the running tool is cancelled: that is E_ABORT, and the connection
 // goes on. What begins after the cancel is left alone: it clears up.
 //
+// Names in statements mean what the server itself has, whatever others have put into the database: PostGIS is
+// called by its schema, all else with its owner. What the user's own names, defaults and triggers mean is for
+// statements between `asUser` and `asOurselves`.
+//
 // A connection is used by one thread at a time.
 #pragma once
 
@@ -52,6 +56,9 @@ class Parameter {
   bool isBinary_ = false;
 };
 
+// Texts as the server reads an array: {"a","b"}.
+std::string arrayText(const std::vector<std::string>& texts);
+
 class AnswerRow {
  public:
   AnswerRow(const pg_result* result, int row) : result_(result), row_(row) {}
@@ -82,6 +89,9 @@ class Answer {
   std::int64_t changed() const;  // rows, by a statement that changes some
   std::size_t memory() const;    // that the rows take
   AnswerRow operator[](int row) const { return {result_, row}; }
+  // Of a column: its type, and which one of its table it is; 0 for a computed one.
+  std::uint32_t typeOf(int column) const;
+  int numberOf(int column) const;
 
   struct Iterator {
     const Answer* answer;
@@ -96,6 +106,9 @@ class Answer {
  private:
   pg_result* result_ = nullptr;
 };
+
+// The server has refused a statement for what is in its rows. Without these rows it may take the others.
+struct RefusedValue : Failure {};
 
 class Connection {
  public:
@@ -125,15 +138,26 @@ class Connection {
   void settle();  // takes the answer that somebody left to be collected
   void forget() { collect_ = nullptr; }
 
-  bool isLost() const;           // as far as was heard
-  bool isFree() const;           // still there, and nobody speaks: for one that was not used for a while
-  bool hasRefusedValue() const;  // the last failure was that of a value
+  bool isLost() const;                // as far as was heard
+  bool hasFailedTransaction() const;  // a statement has failed: nothing of it can be kept
+  const std::wstring& lastRefusal() const { return lastWords_; }
+  bool isFree() const;  // still there, and nobody speaks: for one that was not used for a while
   std::string parameter(const char* name) const;          // what the server reports: "server_version"
   const std::wstring& server() const { return server_; }  // "database 'city' on 'db.example.org'"
   std::wstring database() const;
   std::wstring user() const;
 
+  // Statements for a transaction: its names and times are the user's, or ours again.
+  const std::string& asUser() const { return asUser_; }
+  const std::string& withUsersNames() const { return usersNames_; }  // and our times
+  static constexpr const char* asOurselves =
+      "SET LOCAL search_path = pg_catalog, pg_temp; SET LOCAL TimeZone = 'UTC'; ";
+  const std::string& schema() const { return schema_; }    // where the user's new tables lie; empty for none
+  const std::string& schemas() const { return schemas_; }  // where he looks for tables, as an array
+  const std::string& postgis() const { return postgis_; }  // stands before its names: "public".
+
  private:
+  void readUserSettings();
   void await();  // until there is something to receive
   pg_result* nextResult();
   Answer checked(pg_result* result);
@@ -142,8 +166,9 @@ class Connection {
   std::wstring server_;  // in words
   pg_conn* handle_ = nullptr;
   std::function<void()> collect_;
-  bool isStopped_ = false;           // the statement, by the running tool's cancel
-  mutable std::string lastRefusal_;  // the server's code
+  bool isStopped_ = false;          // the statement, by the running tool's cancel
+  mutable std::wstring lastWords_;  // of a failure
+  std::string asUser_, usersNames_, schema_, schemas_, postgis_;
 };
 
 }  // namespace qiro::store::postgres

@@ -10,7 +10,7 @@ namespace {
 constexpr const char* isNamed =
     " WHERE lower($1) IN (lower(name), lower(owner || '.' || name), lower(current_database() || '.' || owner "
     "|| "
-    "'.' || name)) ORDER BY array_position(current_schemas(false), owner::name) LIMIT 1";
+    "'.' || name)) ORDER BY array_position($2::name[], owner::name) LIMIT 1";
 
 [[noreturn]] void throwMissing(std::wstring_view what, std::wstring_view name) {
   throw Failure{STG_E_FILENOTFOUND,
@@ -20,8 +20,8 @@ constexpr const char* isNamed =
 Answer findNamed(Connection& connection, const char* columns, const char* table, const wchar_t* what,
                  std::wstring_view name) {
   if (!hasOwnTables(connection)) throwMissing(what, name);
-  Answer found =
-      connection.ask(std::string("SELECT ") + columns + " FROM qiro_catalog." + table + isNamed, {name});
+  Answer found = connection.ask(std::string("SELECT ") + columns + " FROM qiro_catalog." + table + isNamed,
+                                {name, connection.schemas()});
   if (found.empty()) throwMissing(what, name);
   return found;
 }
@@ -30,7 +30,7 @@ Answer findNamed(Connection& connection, const char* columns, const char* table,
 
 void ServerStore::createFeatureDataset(std::wstring_view name, ISpatialReference* reference) {
   change([&](Connection& connection) {
-    makeOwnTables(connection);
+    needOwnTables(connection, L"A feature dataset");
     const TableName made = newName(connection, name);
     connection.ask(
         "INSERT INTO qiro_catalog.feature_datasets (owner, name, srid, reference_settings) VALUES ($1, $2, "
@@ -63,9 +63,10 @@ std::vector<RelationshipInfo> ServerStore::relationships() {
   std::vector<RelationshipInfo> result;
   if (!hasOwnTables(session->connection())) return result;
   for (const AnswerRow row : session->connection().ask(
-           "SELECT r.owner, r.name, a.relnamespace::regnamespace::name, a.relname, "
-           "b.relnamespace::regnamespace::"
-           "name, b.relname, cardinality, primary_key, foreign_key, forward_label, "
+           "SELECT r.owner, r.name, (SELECT nspname FROM pg_namespace WHERE oid = a.relnamespace), "
+           "a.relname, "
+           "(SELECT nspname FROM pg_namespace WHERE oid = b.relnamespace), b.relname, cardinality, "
+           "primary_key, foreign_key, forward_label, "
            "backward_label, attachments FROM "
            "qiro_catalog.relationships r JOIN pg_class a ON a.oid = origin JOIN pg_class b ON "
            "b.oid = destination ORDER BY "
@@ -79,7 +80,7 @@ std::vector<RelationshipInfo> ServerStore::relationships() {
 
 void ServerStore::createRelationship(const RelationshipInfo& relationship) {
   change([&](Connection& connection) {
-    makeOwnTables(connection);
+    needOwnTables(connection, L"A relationship");
     const TableName name = newName(connection, relationship.name);
     // Answers the table and the field as the server calls it.
     const auto ends = [&](const std::wstring& table, const std::wstring& field) {
@@ -123,7 +124,8 @@ std::vector<KeptObject> ServerStore::keptObjects(std::wstring_view kind) {
   std::vector<KeptObject> result;
   if (!hasOwnTables(session->connection())) return result;
   for (const AnswerRow row : session->connection().ask(
-           "SELECT o.name, c.relnamespace::regnamespace::name, c.relname, value, kind FROM "
+           "SELECT o.name, (SELECT nspname FROM pg_namespace WHERE oid = c.relnamespace), c.relname, value, "
+           "kind FROM "
            "qiro_catalog.objects o LEFT JOIN pg_class c ON c.oid = table_id WHERE $1 IN (kind, '') ORDER BY "
            "id",
            {kind})) {
@@ -135,7 +137,7 @@ std::vector<KeptObject> ServerStore::keptObjects(std::wstring_view kind) {
 
 void ServerStore::keepObject(std::wstring_view kind, const KeptObject& object) {
   change([&](Connection& connection) {
-    makeOwnTables(connection);
+    if (!hasPlaceFor(connection, L"What belongs to '" + object.name + L"'")) return;
     connection.ask("DELETE FROM qiro_catalog.objects WHERE kind = $1 AND lower(name) = lower($2)",
                    {kind, object.name});
     if (object.bytes.empty()) return;
@@ -160,7 +162,7 @@ std::wstring ServerStore::metadata(std::wstring_view dataset) {
 
 void ServerStore::putMetadata(std::wstring_view dataset, std::wstring_view xml) {
   change([&](Connection& connection) {
-    makeOwnTables(connection);
+    if (!hasPlaceFor(connection, L"Metadata")) return;
     const auto table = findTable(connection, dataset);
     const Parameter id = table ? Parameter(table->id) : std::nullopt;
     const Parameter name = table ? std::nullopt : Parameter(dataset);

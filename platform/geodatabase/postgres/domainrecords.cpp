@@ -67,7 +67,7 @@ std::vector<ComPtr<IDomain>> ServerStore::domains() {
 void ServerStore::putDomain(IDomain* domain, bool replace) {
   const DomainRecord record = recordOf(domain);
   change([&](Connection& connection) {
-    makeOwnTables(connection);
+    if (!hasPlaceFor(connection, L"The domain '" + record.name + L"'")) return;
     const Answer known = connection.ask(
         "DELETE FROM qiro_catalog.domains WHERE lower(name) = lower($1) RETURNING id", {record.name});
     if (known.empty() == replace) {
@@ -84,10 +84,13 @@ void ServerStore::putDomain(IDomain* domain, bool replace) {
 
 void ServerStore::deleteDomain(std::wstring_view name) {
   change([&](Connection& connection) {
-    makeOwnTables(connection);
+    needOwnTables(connection, L"The domain '" + std::wstring(name) + L"'");
     const Answer users = connection.ask(
-        "SELECT table_id FROM qiro_catalog.fields WHERE lower(domain) = lower($1) UNION SELECT table_id FROM "
-        "qiro_catalog.subtype_rules WHERE lower(domain) = lower($1)",
+        "SELECT table_id FROM (SELECT table_id, domain FROM qiro_catalog.fields UNION SELECT table_id, "
+        "domain FROM "
+        "qiro_catalog.subtype_rules) used WHERE lower(domain) = lower($1) AND EXISTS (SELECT FROM pg_class "
+        "WHERE oid "
+        "= table_id)",
         {name});
     if (!users.empty()) {
       throw Failure{E_INVALIDARG,

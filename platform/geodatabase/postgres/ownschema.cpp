@@ -52,7 +52,15 @@ void readOwnTable(ServerStore& store, Connection& connection, ServerSchema& sche
   schema.shape.reference = References::withSettings(row.bytes(8), schema.shape.reference);
 }
 
-void readOwnFields(Connection& connection, ServerSchema& schema, DomainsOfTable& domains) {
+// Another program may have made a column into something else since we wrote down what it is.
+bool isStillTrue(qiroFieldType column, qiroFieldType noted) {
+  constexpr std::pair<qiroFieldType, qiroFieldType> alike[] = {{qiroFieldTypeGUID, qiroFieldTypeGlobalID},
+                                                               {qiroFieldTypeBlob, qiroFieldTypeRaster},
+                                                               {qiroFieldTypeString, qiroFieldTypeXML}};
+  return column == noted || std::ranges::find(alike, std::pair(column, noted)) != std::end(alike);
+}
+
+void readOwnFields(Connection& connection, ServerSchema& schema, DomainsOfTable& domains, bool awaitsKey) {
   for (const AnswerRow row : connection.ask(
            "SELECT column_name, field_type, alias, length, precision, scale, editable, required, domain, "
            "domain_fixed, default_value, geometry_type FROM qiro_catalog.fields WHERE table_id = $1",
@@ -60,9 +68,15 @@ void readOwnFields(Connection& connection, ServerSchema& schema, DomainsOfTable&
     const std::int32_t at = schema.info.find(row.text(0));
     if (at < 0) continue;
     FieldInfo& field = schema.info.fields[static_cast<std::size_t>(at)];
-    field.type = static_cast<qiroFieldType>(row.integer(1));
     field.alias = row.text(2);
-    field.length = static_cast<std::int32_t>(row.integer(3));
+    const auto noted = static_cast<qiroFieldType>(row.integer(1));
+    if (noted == qiroFieldTypeOID && awaitsKey) schema.info.oid = at;
+    if (!isStillTrue(field.type, noted)) continue;
+    field.type = noted;
+    // The column knows how long its texts may be, unless they may have any length.
+    const auto length = static_cast<std::int32_t>(row.integer(3));
+    if (noted != qiroFieldTypeString || (field.length == kAnyLength && length > kLongestDeclared))
+      field.length = length;
     field.precision = static_cast<std::int32_t>(row.integer(4));
     field.scale = static_cast<std::int32_t>(row.integer(5));
     field.editable = row.truth(6);
@@ -70,8 +84,6 @@ void readOwnFields(Connection& connection, ServerSchema& schema, DomainsOfTable&
     field.domain = domains.named(row.text(8));
     field.domainFixed = row.truth(9);
     field.defaultValue = valueOf(row, 10, field.type);
-    // A table that is being filled gets its key behind the rows.
-    if (field.type == qiroFieldTypeOID) schema.info.oid = at;
     if (at == schema.info.shape && !row.isNull(11))
       schema.shape.type = static_cast<qiroGeometryType>(row.integer(11));
   }
@@ -107,10 +119,10 @@ Parameter broughtDomain(Connection& connection, IDomain* domain) {
 
 }  // namespace
 
-void readOwnSchema(ServerStore& store, Connection& connection, ServerSchema& schema) {
+void readOwnSchema(ServerStore& store, Connection& connection, ServerSchema& schema, bool awaitsKey) {
   DomainsOfTable domains(connection);
   readOwnTable(store, connection, schema);
-  readOwnFields(connection, schema, domains);
+  readOwnFields(connection, schema, domains, awaitsKey);
   readSubtypes(connection, schema, domains);
 }
 

@@ -1,5 +1,10 @@
 // The schema "qiro_catalog": what the server has no place for. Tables are named there by their numbers
 // (regclass), so that entries follow whoever renames a table, also through a dump.
+//
+// Everybody reads it. What it says of a table is changed by whoever may change the table's rows, the rest by
+// whoever may make tables. Triggers and rules there run with the rights of whoever comes by: it counts only
+// where all of it belongs to the user, the owner of the database or a superuser. Without it there are plain
+// tables.
 #pragma once
 
 #include "platform/geodatabase/postgres/connection.h"
@@ -7,9 +12,16 @@
 namespace qiro::store::postgres {
 
 bool hasOwnTables(Connection& connection);  // and may read them
-void makeOwnTables(Connection& connection);
+bool makeOwnTables(
+    Connection& connection);  // false where they are missing and may not be made, or not be trusted
+// For what has no other place: `what` begins the sentence that refuses it. A copy hears that and goes on
+// without, for false.
+void needOwnTables(Connection& connection, std::wstring_view what);
+bool hasPlaceFor(Connection& connection, std::wstring_view what);
 
-// Entries of tables that somebody has dropped: their numbers may be given to new ones.
+// Entries of a table that is new: somebody may have dropped another one with its number. And of all tables
+// that are gone.
 void forgetTable(Connection& connection, std::uint32_t table);
+void forgetDroppedTables(Connection& connection);
 
 }  // namespace qiro::store::postgres

@@ -12,8 +12,9 @@ ComPtr<ISpatialReference> References::read(Connection& connection, std::int32_t 
     const std::lock_guard lock(mutex_);
     if (const auto known = known_.find(id); known != known_.end()) return known->second;
   }
-  const Answer found =
-      connection.ask("SELECT auth_name, auth_srid, srtext FROM spatial_ref_sys WHERE srid = $1", {id});
+  const Answer found = connection.ask(
+      "SELECT auth_name, auth_srid, srtext FROM " + connection.postgis() + "spatial_ref_sys WHERE srid = $1",
+      {id});
   if (found.empty()) return nullptr;
   const auto reference =
       referenceOf({L"", found[0].text(0), static_cast<std::int32_t>(found[0].integer(1)), found[0].text(2)});
@@ -24,17 +25,18 @@ ComPtr<ISpatialReference> References::read(Connection& connection, std::int32_t 
 std::int32_t References::idOf(Connection& connection, ISpatialReference* reference) {
   const ReferenceText text = describeReference(reference);
   if (text.definition.empty()) return 0;
-  const Answer found = connection.ask(
-      "SELECT srid FROM spatial_ref_sys WHERE ($1 > 0 AND upper(auth_name) = upper($2) AND auth_srid = $1) "
-      "OR "
-      "srtext = $3 ORDER BY srid LIMIT 1",
-      {text.code, text.organization, text.definition});
+  const std::string table = connection.postgis() + "spatial_ref_sys";
+  const Answer found =
+      connection.ask("SELECT srid FROM " + table +
+                         " WHERE ($1 > 0 AND upper(auth_name) = upper($2) AND auth_srid = $1) OR "
+                         "srtext = $3 ORDER BY srid LIMIT 1",
+                     {text.code, text.organization, text.definition});
   if (!found.empty()) return static_cast<std::int32_t>(found[0].integer(0));
   // Numbers that are kept free for users.
   const Answer entered = connection.ask(
-      "INSERT INTO spatial_ref_sys (srid, auth_name, auth_srid, srtext) SELECT greatest(max(srid) + 1, "
-      "910000), "
-      "$1, $2, $3 FROM spatial_ref_sys WHERE srid < 998999 RETURNING srid",
+      "INSERT INTO " + table +
+          " (srid, auth_name, auth_srid, srtext) SELECT greatest(max(srid) + 1, 910000), $1, $2, $3 FROM " +
+          table + " WHERE srid < 998999 RETURNING srid",
       {Parameter::orNull(text.code > 0 ? std::wstring_view(text.organization) : std::wstring_view()),
        text.code > 0 ? Parameter(text.code) : std::nullopt, text.definition});
   return static_cast<std::int32_t>(entered[0].integer(0));

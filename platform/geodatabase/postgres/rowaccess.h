@@ -9,6 +9,7 @@ namespace qiro::store::postgres {
 std::string selectionOf(ServerStore& store, const ServerSchema& schema, const RowQuery& query);
 
 std::unique_ptr<RowReader> openReader(const std::shared_ptr<ServerTable>& table, const RowQuery& query);
-std::unique_ptr<RowWriter> openWriter(const std::shared_ptr<ServerTable>& table);
+std::unique_ptr<RowWriter> openWriter(const std::shared_ptr<ServerTable>& table,
+                                      std::shared_ptr<const ServerSchema> schema);
 
 }  // namespace qiro::store::postgres

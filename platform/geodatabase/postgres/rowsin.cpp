@@ -1,24 +1,66 @@
-// Appends rows with COPY, many at a time. A refused row does not take the others with it.
+// Appends rows with COPY, many at a time; with INSERT where the server wants that, or the caller the id that
+// a row gets. A refused row does not take the others with it.
 #include <algorithm>
 #include <exception>
 #include <sstream>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
+#include "platform/geodatabase/postgres/serverdialect.h"
 
 namespace qiro::store::postgres {
 namespace {
 
 // Rows are kept until the server has taken them: it may refuse some. Many go piece by piece.
 constexpr std::size_t bytesAtOnce = 4 << 20, bytesOfPiece = 1 << 16;
-// The server gives ids in blocks that grow: few are left over when few rows come.
+// Ids are taken from a sequence in blocks that grow: few are left over when few rows come.
 constexpr std::int64_t growth = 8, mostIds = 32'768;
+
+// Rows in the form that COPY takes: the number of values, then each with its length in front.
+class WaitingRows {
+ public:
+  std::string& bytes() { return bytes_; }
+  void endRow() { ends_.push_back(bytes_.size()); }
+  std::size_t size() const { return ends_.size(); }
+  bool empty() const { return ends_.empty(); }
+  void clear() { bytes_.clear(), ends_.clear(); }
+
+  std::string_view some(std::size_t first, std::size_t count) const {
+    const std::size_t start = first == 0 ? 0 : ends_[first - 1];
+    return std::string_view(bytes_).substr(start, ends_[first + count - 1] - start);
+  }
+  std::string_view from(std::size_t byte) const { return std::string_view(bytes_).substr(byte); }
+
+  // The same as lists of values, one a column.
+  std::vector<std::string> columns(std::size_t first, std::size_t count, std::size_t columns) const {
+    std::vector<std::string> result(columns);
+    std::string_view rest = some(first, count);
+    const auto number = [&] {
+      std::uint32_t value = 0;
+      for (std::size_t i = 0; i < 4; ++i) value = value << 8 | static_cast<unsigned char>(rest[i]);
+      return static_cast<std::int32_t>(value);
+    };
+    while (!rest.empty()) {
+      rest.remove_prefix(sizeof(std::int16_t));
+      for (std::string& column : result) {
+        const std::size_t size = sizeof(std::int32_t) + static_cast<std::size_t>(std::max(number(), 0));
+        column += rest.substr(0, size);
+        rest.remove_prefix(size);
+      }
+    }
+    return result;
+  }
+
+ private:
+  std::string bytes_;
+  std::vector<std::size_t> ends_;
+};
 
 class Writer final : public RowWriter, public UnsentRows {
  public:
-  explicit Writer(std::shared_ptr<ServerTable> table)
-      : UnsentRows(true), table_(std::move(table)), schema_(table_->schema()) {
+  Writer(std::shared_ptr<ServerTable> table, std::shared_ptr<const ServerSchema> schema)
+      : UnsentRows(true), table_(std::move(table)), schema_(std::move(schema)) {
     for (const ServerColumn& column : schema_->columns) isSent_.push_back(column.isWritten);
-    beginColumns();
   }
   ~Writer() override {
     try {
@@ -29,42 +71,44 @@ class Writer final : public RowWriter, public UnsentRows {
     if (isCopying_) session_->connection().forget();
   }
 
+  void tellIds(bool tell) override { tellsIds_ = tell; }
+
   std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) override {
-    chooseColumns(row);
+    const bool isCounted = schema_->newIds == NewIds::counted;
+    const bool isKnown = id || isCounted || (tellsIds_ && schema_->newIds == NewIds::fromSequence);
+    const bool isAlone = tellsIds_ && !isKnown;
+    chooseColumns(row, isKnown);
+    if (isAlone && isWaiting_) session_->settle();
     if (!isWaiting_) wait();
-    const TableInfo& info = schema_->info;
-    const std::int64_t newId = info.oid < 0 ? noId : id ? *id : nextId();
-    const std::size_t start = rows_.size();
-    try {
-      appendNumber(rows_, columns_);
-      for (std::size_t i = 0; i < row.size(); ++i) {
-        const bool isId = static_cast<std::int32_t>(i) == info.oid;
-        if (isSent_[i])
-          appendValue(rows_, isId ? Cell::of(newId) : row[i], schema_->columns[i].form, schema_->shapeForm);
-      }
-    } catch (...) {
-      rows_.resize(start);
-      throw;
-    }
+    const std::int64_t newId = id ? *id : isCounted ? countedId() : isKnown ? idOfSequence() : noId;
+    append(row, newId);
     if (id) largestGiven_ = std::max(largestGiven_, *id);
-    ends_.push_back(rows_.size());
-    if (rows_.size() - sent_ > bytesOfPiece) sendPiece();
+    if (isAlone) return insertAlone();
+    if (schema_->takesCopies && rows_.bytes().size() - sent_ > bytesOfPiece) sendPiece();
+    if (rows_.bytes().size() > bytesAtOnce) session_->settle();
     return newId;
   }
 
   void flush() override {
     if (session_) session_->flush();
     session_.reset();
+    lastCounted_.reset();
+    isChecked_ = false;
     table_->flush();
   }
 
   void send() override {
     session_->leave(*this);
     isWaiting_ = false;
-    if (!isCopying_ && !ends_.empty()) beginCopy();
-    if (isCopying_) session_->connection().settle();
+    if (isCopying_) {
+      session_->connection().settle();
+    } else if (!rows_.empty()) {
+      sendRows(0, rows_.size());
+      clear();
+    }
     keepSequenceAhead();
-    if (refusal_) std::rethrow_exception(std::exchange(refusal_, nullptr));
+    if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
+    tellRefused();
   }
   void abandon() noexcept override {
     isWaiting_ = false;
@@ -72,35 +116,41 @@ class Writer final : public RowWriter, public UnsentRows {
   }
 
  private:
-  void beginColumns() {
-    std::string columns;
-    columns_ = 0;
-    for (std::size_t i = 0; i < isSent_.size(); ++i) {
-      if (isSent_[i]) ++columns_, columns += (columns.empty() ? "" : ", ") + schema_->columns[i].name;
-    }
-    copy_ = "COPY " + schema_->name.quoted() + " (" + columns + ") FROM STDIN (FORMAT binary)";
-  }
-
   // The server fills in a column that is left out, for all rows that go together. A field that may have no
   // value is left out only where nobody has chosen that.
-  void chooseColumns(std::span<const Cell> row) {
+  void chooseColumns(std::span<const Cell> row, bool isIdKnown) {
     const auto isWanted = [&](std::size_t i) {
-      const bool isId = static_cast<std::int32_t>(i) == schema_->info.oid;
+      if (!schema_->columns[i].isWritten) return false;
+      if (static_cast<std::int32_t>(i) == schema_->info.oid) return isIdKnown;
       const bool isFilled = row[i].isUnset || (row[i].isNull() && schema_->info.fields[i].filledByStore);
-      return isId || !schema_->columns[i].hasDefault || !isFilled;
+      return !schema_->columns[i].hasDefault || !isFilled;
     };
-    bool isOther = false;
-    for (std::size_t i = 0; i < row.size() && !isOther; ++i)
-      isOther = schema_->columns[i].isWritten && isSent_[i] != isWanted(i);
-    if (!isOther) return;
+    std::vector<bool> wanted(row.size());
+    for (std::size_t i = 0; i < row.size(); ++i) wanted[i] = isWanted(i);
+    if (wanted == isSent_) return;
     if (isWaiting_) session_->settle();
-    for (std::size_t i = 0; i < row.size(); ++i) isSent_[i] = schema_->columns[i].isWritten && isWanted(i);
-    beginColumns();
+    isSent_ = std::move(wanted);
+  }
+
+  void append(std::span<const Cell> row, std::int64_t id) {
+    std::string& bytes = rows_.bytes();
+    const std::size_t start = bytes.size();
+    try {
+      appendNumber(bytes, static_cast<std::int16_t>(std::ranges::count(isSent_, true)));
+      for (std::size_t i = 0; i < row.size(); ++i) {
+        const bool isId = static_cast<std::int32_t>(i) == schema_->info.oid;
+        if (isSent_[i])
+          appendValue(bytes, isId ? Cell::of(id) : row[i], schema_->columns[i].form, schema_->shapeForm);
+      }
+    } catch (...) {
+      bytes.resize(start);
+      throw;
+    }
+    rows_.endRow();
   }
 
   void clear() noexcept {
     rows_.clear();
-    ends_.clear();
     sent_ = 0;
   }
 
@@ -110,69 +160,158 @@ class Writer final : public RowWriter, public UnsentRows {
     isWaiting_ = true;
   }
 
-  void beginCopy() {
-    session_->push();
-    try {
-      session_->connection().beginCopy(copy_, [this] { endCopy(); });
-    } catch (...) {
-      session_->undo();
-      clear();
-      throw;
+  std::string sentColumns() const {
+    std::string columns;
+    for (std::size_t i = 0; i < isSent_.size(); ++i) {
+      if (isSent_[i]) columns += (columns.empty() ? "" : ", ") + schema_->columns[i].name;
     }
-    isCopying_ = true;
+    return columns;
   }
+  std::string copyStatement() const {
+    return "COPY " + schema_->name.quoted() + " (" + sentColumns() + ") FROM STDIN (FORMAT binary)";
+  }
+  bool takesCopies() const { return schema_->takesCopies && std::ranges::count(isSent_, true) > 0; }
 
+  // Many rows are on their way while the next ones are made.
   void sendPiece() {
+    if (!takesCopies()) return;
     if (!isCopying_) {
       table_->store().postponeIndexes(*session_, schema_->name);
-      beginCopy();
+      session_->push(Session::Names::users);
+      try {
+        session_->connection().beginCopy(copyStatement(), [this] { endCopy(); });
+      } catch (...) {
+        session_->undo();
+        clear();
+        if (!session_->connection().isLost()) requireSameColumns(session_->connection(), *schema_);
+        throw;
+      }
+      isCopying_ = true;
     }
-    session_->connection().put(std::string_view(rows_).substr(sent_));
-    sent_ = rows_.size();
-    if (sent_ > bytesAtOnce) session_->settle();
+    session_->connection().put(rows_.from(sent_));
+    sent_ = rows_.bytes().size();
   }
 
-  // Also when somebody else needs the connection: what is refused then is told to who writes.
+  // Also when somebody else needs the connection: what goes wrong then is told to who writes.
   void endCopy() {
     isCopying_ = false;
-    session_->connection().put(std::string_view(rows_).substr(sent_));
+    session_->connection().put(rows_.from(sent_));
     try {
       session_->connection().endCopy();
+      checkColumns();
       session_->keep();
-    } catch (...) {
-      const bool isOfRows = session_->connection().hasRefusedValue();
+    } catch (const RefusedValue& refusal) {
       session_->undo();
-      if (isOfRows) sendHalves(0, ends_.size());
+      sendHalves(0, rows_.size(), refusal);
+    } catch (...) {
+      session_->undo();
       clear();
-      if (!isOfRows) throw;
+      if (session_->connection().isLost()) throw;
+      if (!failure_) failure_ = std::current_exception();
     }
     clear();
   }
 
-  // The server has refused one of these rows at least.
-  void sendHalves(std::size_t first, std::size_t count) {
-    if (count == 1) {
-      if (!refusal_) refusal_ = std::current_exception();
-      return;
-    }
-    for (const auto& [start, size] :
-         {std::pair(first, count / 2), std::pair(first + count / 2, count - count / 2)}) {
-      if (size == 0) continue;
-      const std::size_t from = start == 0 ? 0 : ends_[start - 1];
-      try {
-        session_->together([&] {
-          session_->connection().beginCopy(copy_, nullptr);
-          session_->connection().put(std::string_view(rows_).substr(from, ends_[start + size - 1] - from));
-          session_->connection().endCopy();
-        });
-      } catch (...) {
-        if (!session_->connection().hasRefusedValue()) throw;
-        sendHalves(start, size);
-      }
+  void sendRows(std::size_t first, std::size_t count) {
+    try {
+      session_->together(
+          [&] {
+            if (takesCopies()) {
+              session_->connection().beginCopy(copyStatement(), nullptr);
+              session_->connection().put(rows_.some(first, count));
+              session_->connection().endCopy();
+            } else {
+              insertRows(first, count, "");
+            }
+            checkColumns();
+          },
+          Session::Names::users);
+    } catch (const RefusedValue& refusal) {
+      sendHalves(first, count, refusal);
+    } catch (const Failure&) {
+      if (!session_->connection().isLost()) requireSameColumns(session_->connection(), *schema_);
+      throw;
     }
   }
 
-  std::int64_t nextId() {
+  // The server has refused one of these rows at least.
+  void sendHalves(std::size_t first, std::size_t count, const RefusedValue& refusal) {
+    if (count == 1) {
+      if (refused_++ == 0) refusal_ = refusal;
+      return;
+    }
+    requireSameColumns(session_->connection(), *schema_);  // else all of them may be refused
+    sendRows(first, count / 2);
+    sendRows(first + count / 2, count - count / 2);
+  }
+
+  void tellRefused() {
+    const int refused = std::exchange(refused_, 0);
+    if (refused == 0) return;
+    if (Losses::areHeard()) {  // a copy goes on without them
+      const std::wstring rows = std::to_wstring(refused) + (refused == 1 ? L" row was" : L" rows were");
+      return Losses::tell(rows + L" refused by the server: " + refusal_.words);
+    }
+    if (refused > 1) refusal_.words += L" So it is with " + std::to_wstring(refused - 1) + L" other rows.";
+    throw RefusedValue(refusal_);
+  }
+
+  // The table is locked since the first rows, as long as the transaction goes on.
+  void checkColumns() {
+    if (!isChecked_) requireSameColumns(session_->connection(), *schema_);
+    isChecked_ = true;
+  }
+
+  Answer insertRows(std::size_t first, std::size_t count, const std::string& returning) {
+    std::vector<Parameter> parameters;
+    std::string values, given, names;
+    const std::vector<std::string> lists =
+        rows_.columns(first, count, static_cast<std::size_t>(std::ranges::count(isSent_, true)));
+    for (std::size_t i = 0; i < isSent_.size(); ++i) {
+      if (!isSent_[i]) continue;
+      const ServerColumn& column = schema_->columns[i];
+      const bool isOther = column.form == Form::other;  // has no value
+      const std::string number = std::to_string(parameters.size() + 1), comma = names.empty() ? "" : ", ";
+      parameters.push_back(
+          Parameter::bytes(arrayOf(isOther ? kTextType : column.typeId, count, lists[parameters.size()])));
+      given += comma + unnested(parameters.size(), isOther ? "pg_catalog.text" : column.type);
+      names += comma + "v" + number;
+      values += comma + "given.v" + number + (isOther ? "::" + column.type : "");
+    }
+    const std::string into = "INSERT INTO " + schema_->name.quoted() + " AS " + kSearched;
+    const std::string rows = names.empty()
+                                 ? " SELECT FROM pg_catalog.generate_series(1, " + std::to_string(count) + ")"
+                                 : " (" + sentColumns() + ") OVERRIDING SYSTEM VALUE SELECT " + values +
+                                       " FROM ROWS FROM (" + given + ") AS given (" + names + ")";
+    return session_->connection().ask(into + rows + returning, parameters);
+  }
+
+  // A row whose id only the server knows.
+  std::int64_t insertAlone() {
+    std::int64_t id = noId;
+    session_->leave(*this);
+    isWaiting_ = false;
+    try {
+      session_->together(
+          [&] {
+            const Answer answer = insertRows(0, 1, " RETURNING " + schema_->key.of(kSearched));
+            checkColumns();
+            if (!answer.empty()) id = schema_->key.idInText(answer[0].bytes(0));
+          },
+          Session::Names::users);
+    } catch (...) {
+      clear();
+      throw;
+    }
+    clear();
+    return id;
+  }
+
+  const std::string& sequence() const {
+    return schema_->columns[static_cast<std::size_t>(schema_->info.oid)].sequence;
+  }
+
+  std::int64_t idOfSequence() {
     while (!ids_.empty() && ids_.back() <= largestGiven_) ids_.pop_back();
     if (ids_.empty()) takeIds();
     const std::int64_t id = ids_.back();
@@ -183,20 +322,11 @@ class Writer final : public RowWriter, public UnsentRows {
   // Others may take some in between.
   void takeIds() {
     keepSequenceAhead();
-    const std::string& sequence = schema_->columns[static_cast<std::size_t>(schema_->info.oid)].sequence;
-    Connection& connection = session_->connection();
-    if (sequence.empty()) {
-      const std::int64_t last = std::max(
-          lastId_,
-          connection.ask("SELECT max(" + schema_->key() + ") FROM " + schema_->name.quoted())[0].integer(0));
-      ids_ = {lastId_ = std::max(last, largestGiven_) + 1};
-      return;
-    }
-    const Answer found = connection.ask(
+    const Answer found = session_->connection().ask(
         "SELECT min(id), max(id), CASE WHEN max(id) - min(id) + 1 <> count(*) THEN "
-        "array_to_string(array_agg(id), "
-        "' ') END FROM (SELECT nextval($1) AS id FROM generate_series(1, $2)) taken",
-        {sequence, idsAtOnce_});
+        "array_to_string(array_agg(id), ' ') END FROM (SELECT nextval($1) AS id FROM generate_series(1, $2)) "
+        "taken",
+        {sequence(), idsAtOnce_});
     idsAtOnce_ = std::min(idsAtOnce_ * growth, mostIds);
     if (found[0].isNull(2)) {
       for (std::int64_t id = found[0].integer(1); id >= found[0].integer(0); --id) ids_.push_back(id);
@@ -207,37 +337,52 @@ class Writer final : public RowWriter, public UnsentRows {
     }
   }
 
+  // Nobody else may add rows until these are there.
+  std::int64_t countedId() {
+    if (!lastCounted_) {
+      Connection& connection = session_->connection();
+      const std::string table = schema_->name.quoted();
+      if (schema_->canLock)
+        session_->together([&] { connection.run("LOCK TABLE " + table + " IN SHARE ROW EXCLUSIVE MODE"); });
+      lastCounted_ =
+          connection.ask("SELECT max(" + schema_->key.columns[0].name + ") FROM " + table)[0].integer(0);
+    }
+    return *(lastCounted_ = std::max(*lastCounted_, largestGiven_) + 1);
+  }
+
   // Ids that callers give are not given again.
   void keepSequenceAhead() {
-    if (largestGiven_ <= keptAhead_ || schema_->info.oid < 0) return;
-    const std::string& sequence = schema_->columns[static_cast<std::size_t>(schema_->info.oid)].sequence;
-    if (!sequence.empty())
-      session_->connection().ask("SELECT setval($1, $2) FROM " + sequence + " WHERE last_value < $2",
-                                 {sequence, largestGiven_});
+    if (largestGiven_ <= keptAhead_) return;
+    if (!sequence().empty())
+      session_->connection().ask("SELECT setval($1, $2) FROM " + sequence() +
+                                     " WHERE last_value < $2 AND has_sequence_privilege($1, 'UPDATE')",
+                                 {sequence(), largestGiven_});
     keptAhead_ = largestGiven_;
   }
 
   std::shared_ptr<ServerTable> table_;
   std::shared_ptr<const ServerSchema> schema_;
-  std::vector<bool> isSent_;  // the columns of the rows that wait
-  std::string copy_;
-  std::int16_t columns_ = 0;
+  bool tellsIds_ = true;
+  std::vector<bool> isSent_;          // the columns of the rows that wait
   std::shared_ptr<Session> session_;  // since the last flush
-  bool isWaiting_ = false, isCopying_ = false;
-  std::exception_ptr refusal_;     // that was not told yet
-  std::string rows_;               // in binary form
-  std::size_t sent_ = 0;           // bytes of them
-  std::vector<std::size_t> ends_;  // of each of them
+  bool isWaiting_ = false, isCopying_ = false, isChecked_ = false;
+  WaitingRows rows_;
+  std::size_t sent_ = 0;  // bytes of them
+  // What was not told yet: rows that the server has refused, the words for the first; or what ended all.
+  int refused_ = 0;
+  RefusedValue refusal_;
+  std::exception_ptr failure_;
   std::vector<std::int64_t> ids_;  // taken from the sequence; the next is the last
   std::int64_t idsAtOnce_ = 1;
-  std::int64_t lastId_ = 0;  // without a sequence
+  std::optional<std::int64_t> lastCounted_;  // in this transaction
   std::int64_t largestGiven_ = 0, keptAhead_ = 0;
 };
 
 }  // namespace
 
-std::unique_ptr<RowWriter> openWriter(const std::shared_ptr<ServerTable>& table) {
-  return std::make_unique<Writer>(table);
+std::unique_ptr<RowWriter> openWriter(const std::shared_ptr<ServerTable>& table,
+                                      std::shared_ptr<const ServerSchema> schema) {
+  return std::make_unique<Writer>(table, std::move(schema));
 }
 
 }  // namespace qiro::store::postgres

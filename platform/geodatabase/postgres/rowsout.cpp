@@ -22,10 +22,23 @@ std::string numberText(double value) {
   return {digits, std::to_chars(digits, std::end(digits), std::clamp(value, -farthest, farthest)).ptr};
 }
 
-std::string listOf(const std::vector<std::int64_t>& ids) {
-  std::string list = "'{";
-  for (const std::int64_t id : ids) list += (list.size() > 2 ? "," : "") + std::to_string(id);
-  return list + "}'::bigint[]";
+std::string envelope(const ServerSchema& schema, const Box& box) {
+  std::string sides;
+  for (const double side : {box.XMin, box.YMin, box.XMax, box.YMax}) sides += numberText(side) + "::float8, ";
+  return schema.postgis + "ST_MakeEnvelope(" + sides + std::to_string(schema.shapeForm.reference) + ")";
+}
+
+// Boxes of a geography lie in space: its index finds what lies near the box's outline on the globe, whose
+// sides are bent there. Nothing for a box that has no such outline.
+std::string meetsOnGlobe(const ServerSchema& schema, const Box& box) {
+  constexpr double farthest = 170, lastLatitude = 89, margin = 0.01, degreesAtOnce = 1;
+  const Box grown{box.XMin - margin, box.YMin - margin, box.XMax + margin, box.YMax + margin};
+  const bool isSmall = grown.XMax - grown.XMin < farthest && grown.XMin >= -180 && grown.XMax <= 180 &&
+                       grown.YMin >= -lastLatitude && grown.YMax <= lastLatitude;
+  if (!isSmall) return {};
+  return schema.columns[static_cast<std::size_t>(schema.info.shape)].name + " OPERATOR(" + schema.postgis +
+         "&&) " + schema.postgis + "ST_Segmentize(" + envelope(schema, grown) + ", " +
+         numberText(degreesAtOnce) + "::float8)::" + schema.postgis + "geography";
 }
 
 // Rows that had to come before they were wanted; on disk when they are many.
@@ -74,7 +87,7 @@ class Reader final : public RowReader, public OpenRows {
   Reader(std::shared_ptr<ServerTable> table, const RowQuery& query)
       : OpenRows(table->schema()->name.id),
         table_(std::move(table)),
-        schema_(table_->schema()),
+        schema_(table_->schemaOf(query.table)),
         session_(table_->store().session()) {
     static std::atomic<std::uint64_t> cursors = 0;
     cursor_ = "rows" + std::to_string(++cursors);
@@ -92,54 +105,56 @@ class Reader final : public RowReader, public OpenRows {
   bool next() override {
     if (++row_ < rows_.size()) return true;
     if (!next_ && session_) session_->connection().settle();
-    if (!next_) {
-      rows_ = {};
-      return kept_.next();
-    }
-    rows_ = std::move(*next_);
+    rows_ = next_ ? std::move(*next_) : Answer();
     next_.reset();
     row_ = 0;
     if (session_) ask();
-    return rows_.size() > 0;
+    if (rows_.size() > 0 || kept_.next()) return true;
+    if (failure_) std::rethrow_exception(failure_);
+    return false;
   }
 
-  std::int64_t id() override {
-    std::string unused;
-    return hasKey() ? cellOf(valueAt(0), Form::int8, {}, unused).integer : noId;
-  }
+  std::int64_t id() override { return schema_->key.idOf(valueAt(0)); }
 
   Cell cell(std::int32_t field) override {
     const auto at = static_cast<std::size_t>(field);
+    if (field == schema_->info.oid) return Cell::of(id());
     const std::string_view value = positions_[at] < 0 ? std::string_view() : valueAt(positions_[at]);
     if (!value.data()) return {};
     return cellOf(value, schema_->columns[at].form, schema_->shapeForm, buffers_[at]);
   }
 
-  // The rest comes now.
+  bool hasOwnConnection() const override { return isOwn_ && session_; }
+
+  // The rest comes now. Whoever needs the connection is not told what goes wrong with these rows.
   void letGo() override {
     if (!session_) return;
     session_->connection().settle();
-    while (hasMore_) {
-      session_->connection().send(fetch(), nullptr);
-      const Answer rows = receive();
-      kept_.add(rows, wanted_ + 1);
+    try {
+      while (session_ && hasMore_) {
+        session_->connection().send(fetch(), nullptr);
+        const Answer rows = receive();
+        kept_.add(rows, wanted_ + 1);
+      }
+      close();
+    } catch (...) {
+      failure_ = std::current_exception();
+      if (session_) close();
     }
-    close();
   }
 
  private:
-  bool hasKey() const { return schema_->info.oid >= 0; }
   std::string_view valueAt(int column) const {
     if (rows_.empty()) return kept_.value(column);
     return rows_[row_].isNull(column) ? std::string_view() : rows_[row_].bytes(column);
   }
 
   std::string statement(const RowQuery& query) {
-    std::string columns = hasKey() ? schema_->key() + "::bigint" : "0";
+    std::string columns = schema_->key.of(kSearched);
     positions_.assign(schema_->columns.size(), -1);
     buffers_.resize(schema_->columns.size());
     const auto want = [&](std::size_t field) {
-      if (positions_[field] >= 0) return;
+      if (positions_[field] >= 0 || static_cast<std::int32_t>(field) == schema_->info.oid) return;
       positions_[field] = ++wanted_;
       columns += ", " + schema_->columns[field].read;
     };
@@ -148,25 +163,33 @@ class Reader final : public RowReader, public OpenRows {
     for (const std::int32_t field : query.fields) want(static_cast<std::size_t>(field));
 
     std::string sql = "SELECT " + columns + " FROM " + schema_->name.quoted() + " AS " + kSearched;
-    std::string order = sqlOf(parsedOrder(query.order), ServerDialect(table_->store(), *schema_));
+    const ServerDialect dialect(table_->store(), *schema_);
+    std::string order = sqlOf(withMeaningOfFiles(parsedOrder(query.order), dialect), dialect);
     if (query.inOrderOfIds && query.ids) {
-      sql += " JOIN unnest(" + listOf(*query.ids) +
-             ") WITH ORDINALITY AS wanted (wanted_id, wanted_place) ON wanted_id = " + schema_->key();
+      sql += " JOIN unnest(" + schema_->key.listOf(*query.ids) +
+             ") WITH ORDINALITY AS wanted (wanted_id, wanted_place) ON " +
+             schema_->key.isSame(kSearched, "wanted_id");
       order = "ORDER BY wanted_place";
     }
-    return sql + selectionOf(table_->store(), *schema_, query) + " " + order;
+    sql += selectionOf(table_->store(), *schema_, query) + " " + order;
+    return isLocking_ ? sql + " FOR UPDATE OF " + kSearched : sql;
   }
 
-  // A failure must leave the transaction that the rows are read in.
+  // A failure must leave the transaction that the rows are read in. Functions in views find what their user's
+  // do.
   std::string fetch(const std::string& before = "") const {
-    const std::string fetch = before + "FETCH " + std::to_string(asked_) + " FROM " + cursor_;
-    return isOwn_ ? fetch : "SAVEPOINT fetching; " + fetch + "; RELEASE fetching";
+    const std::string fetch = before + session_->connection().withUsersNames() + "FETCH " +
+                              std::to_string(asked_) + " FROM " + cursor_ + "; " + Connection::asOurselves;
+    return isOwn_ ? fetch : "SAVEPOINT fetching; " + fetch + "RELEASE fetching";
   }
 
+  // Two transactions that change what they have read must not both begin with the same. The rows come at
+  // once: the server would pass over those that change before they are fetched.
   void open(const RowQuery& query) {
+    isOwn_ = !session_->inTransaction();
+    isLocking_ = query.stable && session_->depth() > 0 && schema_->canLock;
     const std::string declare =
         "DECLARE " + cursor_ + " BINARY NO SCROLL CURSOR FOR " + statement(query) + "; ";
-    isOwn_ = !session_->inTransaction();
     asked_ = firstRows;
     const auto session = session_;  // a failure leaves it
     try {
@@ -178,6 +201,24 @@ class Reader final : public RowReader, public OpenRows {
     }
     session_->enter(*this);
     table_->store().enter(*this);
+    try {
+      requireColumns(*next_);
+    } catch (...) {
+      end();
+      throw;
+    }
+    if (isLocking_) letGo();
+  }
+
+  // Another program may have put other columns under the same names.
+  void requireColumns(const Answer& rows) const {
+    for (std::size_t i = 0; i < positions_.size(); ++i) {
+      const ServerColumn& column = schema_->columns[i];
+      const int at = positions_[i];
+      if (at >= 0 && column.read == column.name &&
+          (rows.typeOf(at) != column.typeId || rows.numberOf(at) != column.number))
+        refuseChangedField(*schema_, schema_->info.fields[i].name);
+    }
   }
 
   // Sends for the next rows. They are taken when somebody wants them, or the connection for something else.
@@ -186,7 +227,13 @@ class Reader final : public RowReader, public OpenRows {
     const std::size_t each =
         std::max<std::size_t>(rows_.memory() / static_cast<std::size_t>(rows_.size()), 1);
     asked_ = static_cast<int>(std::clamp<std::size_t>(bytesAtOnce / each, 1, mostRows));
-    session_->connection().send(fetch(), [this] { next_ = receive(); });
+    session_->connection().send(fetch(), [this] {
+      try {
+        next_ = receive();
+      } catch (...) {
+        failure_ = std::current_exception();
+      }
+    });
   }
 
   Answer receive() {
@@ -229,6 +276,7 @@ class Reader final : public RowReader, public OpenRows {
   std::shared_ptr<const ServerSchema> schema_;
   std::shared_ptr<Session> session_;  // until all rows have come
   bool isOwn_ = false;                // the session serves this reader alone
+  bool isLocking_ = false;            // nobody else changes the rows before the transaction ends
   std::string cursor_;
   std::vector<int> positions_;  // of fields among the cursor's columns; the first is the key
   std::vector<std::string> buffers_;
@@ -239,6 +287,7 @@ class Reader final : public RowReader, public OpenRows {
   int row_ = 0;
   std::optional<Answer> next_;  // that have come meanwhile
   KeptRows kept_;
+  std::exception_ptr failure_;  // told behind the rows that came before it
 };
 
 }  // namespace
@@ -249,16 +298,16 @@ std::string selectionOf(ServerStore& store, const ServerSchema& schema, const Ro
     text += (text.empty() ? " WHERE " : " AND ") + condition;
   };
   const ServerDialect dialect(store, schema);
-  const Expression condition = withComparableTypes(parsedCondition(query.where), dialect);
+  const Expression condition = withMeaningOfFiles(parsedCondition(query.where), dialect);
   if (!condition.isEmpty()) add("(" + sqlOf(condition, dialect) + ")");
   if (query.box && schema.info.shape >= 0) {
     const Box& box = *query.box;
     if (box.IsEmpty()) return " WHERE false";
-    add(schema.shapeValue + " && ST_MakeEnvelope(" + numberText(box.XMin) + ", " + numberText(box.YMin) +
-        ", " + numberText(box.XMax) + ", " + numberText(box.YMax) + ", " +
-        std::to_string(schema.shapeForm.reference) + ")");
+    add(schema.shapeValue + " OPERATOR(" + schema.postgis + "&&) " + envelope(schema, box));
+    const std::string onGlobe = schema.isGeography ? meetsOnGlobe(schema, box) : "";
+    if (!onGlobe.empty()) add(onGlobe);
   }
-  if (query.ids && !query.inOrderOfIds) add(schema.key() + " = ANY (" + listOf(*query.ids) + ")");
+  if (query.ids && !query.inOrderOfIds) add(schema.key.isOneOf(kSearched, *query.ids));
   return text;
 }
 

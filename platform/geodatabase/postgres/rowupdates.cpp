@@ -3,19 +3,12 @@
 #include <algorithm>
 #include <exception>
 
+#include "platform/geodatabase/postgres/shapecolumn.h"
+
 namespace qiro::store::postgres {
 namespace {
 
 constexpr std::size_t bytesAtOnce = 1 << 20, rowsAtOnce = 10'000;
-constexpr std::uint32_t textType = 25, idType = 20;  // as the server numbers them
-
-// An array of the server: dimensions, whether some are null, the type, the length, where it begins.
-Parameter arrayOf(std::uint32_t type, std::size_t count, std::string_view values) {
-  std::string array;
-  for (const std::uint32_t word : {1U, 1U, type, static_cast<std::uint32_t>(count), 1U})
-    appendNumber(array, word);
-  return Parameter::bytes(array.append(values));
-}
 
 }  // namespace
 
@@ -69,49 +62,63 @@ void RowUpdates::abandon() noexcept {
 // Half by half around the rows that the server refuses.
 void RowUpdates::sendRows(std::size_t first, std::size_t count, std::exception_ptr& refusal) {
   if (count == 0) return;
-  std::string set, types = "$1::bigint[]", names = "id", ids;
-  for (std::size_t i = 0; i < count; ++i)
-    appendNumber(ids, std::int32_t{8}), appendNumber(ids, ids_[first + i]);
-  std::vector<Parameter> parameters = {arrayOf(idType, count, ids)};
+  const RowKey& key = schema_->key;
+  const std::string type = key.isWhole() ? "pg_catalog.int8" : "pg_catalog.text";
+  std::string set, lists = unnested(1, type), names = "id", ids;
+  for (std::size_t i = 0; i < count; ++i) key.appendTo(ids, ids_[first + i]);
+  std::vector<Parameter> parameters = {
+      Parameter::bytes(arrayOf(key.isWhole() ? kInt8Type : kTextType, count, ids))};
   for (std::size_t i = 0; i < fields_.size(); ++i) {
     const ServerColumn& column = schema_->columns[static_cast<std::size_t>(fields_[i])];
     if (!column.isWritten) continue;
     const auto& [values, ends] = columns_[i];
     const std::size_t start = first == 0 ? 0 : ends[first - 1];
     const bool isOther = column.form == Form::other;  // the server reads any type from text
-    parameters.push_back(arrayOf(isOther ? textType : column.typeId, count,
-                                 std::string_view(values).substr(start, ends[first + count - 1] - start)));
+    parameters.push_back(
+        Parameter::bytes(arrayOf(isOther ? kTextType : column.typeId, count,
+                                 std::string_view(values).substr(start, ends[first + count - 1] - start))));
     const std::string name = "v" + std::to_string(i);
-    set += (set.empty() ? "" : ", ") + column.name + " = given." + name + (isOther ? "::" + column.type : "");
-    types += ", $" + std::to_string(parameters.size()) + "::" + (isOther ? "text" : column.type) + "[]";
+    const std::string value = "given." + name + (isOther ? "::" + column.type : "");
+    set += (set.empty() ? "" : ", ") + column.name + " = " +
+           (fields_[i] == schema_->info.shape ? inSystemOfRow(*schema_, "changed", value) : value);
+    lists += ", " + unnested(parameters.size(), isOther ? "pg_catalog.text" : column.type);
     names += ", " + name;
   }
   if (set.empty()) return;
+  const std::string sql = "UPDATE " + schema_->name.quoted() + " AS changed SET " + set +
+                          " FROM ROWS FROM (" + lists + ") AS given (" + names + ") WHERE " +
+                          key.isSame("changed", "given.id") + " RETURNING given.id";
   try {
-    session_.together([&] {
-      const Answer changed = session_.connection().ask(
-          "UPDATE " + schema_->name.quoted() + " AS changed SET " + set + " FROM unnest(" + types +
-              ") AS given (" + names + ") WHERE changed." + schema_->key() + " = given.id RETURNING given.id",
-          parameters);
-      if (static_cast<std::size_t>(changed.size()) == count) return;
-      std::set<std::int64_t> missing(ids_.begin() + static_cast<std::ptrdiff_t>(first),
-                                     ids_.begin() + static_cast<std::ptrdiff_t>(first + count));
-      for (const AnswerRow row : changed) missing.erase(row.integer(0));
-      if (!refusal && !missing.empty()) {
-        refusal = std::make_exception_ptr(Failure{E_FAIL, L"The row " + std::to_wstring(*missing.begin()) +
-                                                              L" of '" + schema_->info.name +
-                                                              L"' does not exist any more."});
-      }
-    });
-  } catch (...) {
-    if (!session_.connection().hasRefusedValue()) throw;
+    session_.together(
+        [&] {
+          requireSameColumns(session_.connection(), *schema_);
+          const Answer changed = session_.connection().ask(sql, parameters);
+          if (static_cast<std::size_t>(changed.size()) > count) refuseTwins(*schema_);
+          if (static_cast<std::size_t>(changed.size()) < count && !refusal)
+            refusal = missingOf(first, count, changed);
+        },
+        Session::Names::users);
+  } catch (const RefusedValue&) {
     if (count > 1) {
       sendRows(first, count / 2, refusal);
       sendRows(first + count / 2, count - count / 2, refusal);
     } else if (!refusal) {
       refusal = std::current_exception();
     }
+  } catch (const Failure&) {
+    if (!session_.connection().isLost()) requireSameColumns(session_.connection(), *schema_);
+    throw;
   }
+}
+
+std::exception_ptr RowUpdates::missingOf(std::size_t first, std::size_t count, const Answer& changed) const {
+  std::set<std::int64_t> missing(ids_.begin() + static_cast<std::ptrdiff_t>(first),
+                                 ids_.begin() + static_cast<std::ptrdiff_t>(first + count));
+  for (const AnswerRow row : changed) missing.erase(schema_->key.idInText(row.bytes(0)));
+  if (missing.empty()) return nullptr;
+  return std::make_exception_ptr(
+      Failure{E_FAIL, L"The row " + std::to_wstring(*missing.begin()) + L" of '" + schema_->info.name +
+                          L"' does not exist any more, or you may not change it."});
 }
 
 }  // namespace qiro::store::postgres

@@ -21,6 +21,7 @@ class RowUpdates final : public UnsentRows {
  private:
   void begin(const std::shared_ptr<const ServerSchema>& schema, std::span<const std::int32_t> fields);
   void sendRows(std::size_t first, std::size_t count, std::exception_ptr& refusal);
+  std::exception_ptr missingOf(std::size_t first, std::size_t count, const Answer& changed) const;
 
   Session& session_;
   std::shared_ptr<const ServerSchema> schema_;

@@ -11,6 +11,11 @@ namespace {
   throw Failure{E_INVALIDARG, std::wstring(what) + L" has no meaning on a server."};
 }
 
+[[noreturn]] void refuseNumbers(const ServerSchema& schema) {
+  throw Failure{E_INVALIDARG, L"The rows of '" + schema.info.name +
+                                  L"' have no object ids on the server: a condition needs another field."};
+}
+
 std::wstring dotted(std::span<const std::wstring> name) {
   std::wstring result;
   for (const std::wstring& part : name) result += (result.empty() ? L"" : L".") + part;
@@ -25,19 +30,32 @@ struct Function {
 };
 constexpr Function functions[] = {
     {"round", 1, "round((%1)::numeric)::float8"},
-    {"round", 2, "round((%1)::numeric, %2)::float8"},
+    {"round", 2, "round((%1)::numeric, (%2)::integer)::float8"},
+    // Outside of their range they have no value, or an endless one.
+    {"sqrt", 1, "CASE WHEN (%1) >= 0 THEN sqrt((%1)::float8) END"},
+    {"ln", 1, "CASE WHEN (%1) > 0 THEN ln((%1)::float8) END"},
+    {"log", 1, "CASE WHEN (%1) > 0 THEN log((%1)::float8) END"},
+    {"asin", 1, "CASE WHEN abs(%1) <= 1 THEN asin((%1)::float8) END"},
+    {"acos", 1, "CASE WHEN abs(%1) <= 1 THEN acos((%1)::float8) END"},
+    {"exp", 1,
+     "CASE WHEN (%1) > 709 THEN 'Infinity'::float8 WHEN (%1) < -744 THEN 0 ELSE exp((%1)::float8) END"},
+    {"power", 2,
+     "CASE WHEN (%1) < 0 AND (%2) <> floor(%2) THEN NULL WHEN (%1) = 0 AND (%2) < 0 THEN 'Infinity'::float8 "
+     "WHEN "
+     "(%1) <> 0 AND (%2)::float8 * ln(abs((%1)::float8)) > 709 THEN 'Infinity'::float8 WHEN (%1) <> 0 AND "
+     "(%2)::float8 * ln(abs((%1)::float8)) < -744 THEN 0 ELSE power((%1)::float8, (%2)::float8) END"},
     {"mod", 2, "mod((%1)::numeric, nullif((%2)::numeric, 0))::float8"},
     {"upper", 1, "upper((%1)::text)"},
     {"lower", 1, "lower((%1)::text)"},
     {"length", 1, "length((%1)::text)"},
-    {"substr", 2, "substr((%1)::text, %2)"},
-    {"substr", 3, "substr((%1)::text, %2, %3)"},
+    {"substr", 2, "substr((%1)::text, (%2)::integer)"},
+    {"substr", 3, "substr((%1)::text, (%2)::integer, (%3)::integer)"},
     {"replace", 3, "replace((%1)::text, %2, %3)"},
     {"trim", 1, "btrim((%1)::text)"},
     {"trim", 2, "btrim((%1)::text, %2)"},
     {"instr", 2, "strpos((%1)::text, %2)"},
     {"hex", 1, "upper(encode(convert_to((%1)::text, 'UTF8'), 'hex'))"},
-    {"char", 1, "chr(%1)"},
+    {"char", 1, "CASE WHEN (%1) BETWEEN 1 AND 1114111 THEN chr((%1)::integer) END"},
     {"unicode", 1, "ascii(%1)"},
     {"date", 0, "to_char(now(), 'YYYY-MM-DD')"},
     {"date", 1, "to_char((%1)::timestamp, 'YYYY-MM-DD')"},
@@ -52,8 +70,25 @@ constexpr Function functions[] = {
     {"number in", 1,
      "CASE WHEN (%1)::text ~ '^\\s*[+-]?(\\d+\\.?\\d*|\\.\\d+)([eE][+-]?\\d{1,2})?\\s*$' THEN "
      "(%1)::text::float8 WHEN (%1) IS NOT NULL THEN 'Infinity'::float8 END"},
+    {"number before", 1,
+     "coalesce(substring((%1)::text FROM '^\\s*([+-]?(?:\\d+\\.?\\d*|\\.\\d+)(?:[eE][+-]?\\d{1,2})?)'), CASE "
+     "WHEN (%1) IS "
+     "NOT NULL THEN '0' END)::numeric"},
+    {"whole number before", 1,
+     "coalesce(substring((%1)::text FROM '^\\s*([+-]?\\d+)'), CASE WHEN (%1) IS NOT NULL THEN '0' "
+     "END)::numeric"},
+    {"whole quotient", 2, "div((%1)::numeric, nullif((%2)::numeric, 0))"},
     {"beyond numbers", 1, "CASE WHEN (%1) IS NOT NULL THEN 'Infinity'::float8 END"},
 };
+
+struct ShapeFunction {
+  std::string_view name, written;
+};
+constexpr ShapeFunction shapeFunctions[] = {{"st_isempty", "ST_IsEmpty"},
+                                            {"st_minx", "ST_XMin"},
+                                            {"st_maxx", "ST_XMax"},
+                                            {"st_miny", "ST_YMin"},
+                                            {"st_maxy", "ST_YMax"}};
 
 struct DatePart {
   char letter;
@@ -148,6 +183,7 @@ ServerDialect::Found ServerDialect::find(const std::vector<std::wstring>& name,
     const std::int32_t at = schema.info.find(name.back());
     if (at < 0) return Found{};
     const ServerColumn& column = schema.columns[static_cast<std::size_t>(at)];
+    if (column.name.empty()) refuseNumbers(schema);
     const std::string full = owner.empty() ? column.name : owner + "." + column.name;
     return Found{column.form == Form::boolean ? full + "::integer" : full, column.form};
   };
@@ -189,6 +225,11 @@ std::string ServerDialect::call(std::string_view function, const std::vector<std
     }
     return result;
   }
+  if (function.starts_with("st_")) {
+    const auto found = std::ranges::find(shapeFunctions, function, &ShapeFunction::name);
+    if (found == std::end(shapeFunctions)) refuse(L"The function " + fromUtf8(function));
+    return searched_.postgis + std::string(found->written) + "(" + arguments[0] + ")";
+  }
   if (isOther) refuse(L"The function " + fromUtf8(function) + L" with these arguments");
   return Dialect::call(function, arguments);
 }
@@ -197,7 +238,8 @@ std::string ServerDialect::call(std::string_view function, const std::vector<std
 std::string ServerDialect::cast(const std::string& value, CastType type) const {
   switch (type) {
     case CastType::integer:
-      return "trunc((" + value + ")::numeric)::bigint";
+      return "CASE WHEN (" + value + ") IS NOT NULL THEN least(greatest(trunc((" + value +
+             ")::numeric), -9223372036854775808), 9223372036854775807)::bigint END";
     case CastType::real:
       return "(" + value + ")::float8";
     case CastType::numeric:

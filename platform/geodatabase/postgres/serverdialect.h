@@ -12,9 +12,13 @@ inline constexpr const char* kSearched = "searched";
 
 class ServerDialect final : public Dialect {
  public:
-  // Functions that callers cannot write: the number that a text has, or what is greater than every number.
+  // Functions that callers cannot write: the number that a text has, or begins with; what is greater than
+  // every number; the quotient of whole numbers.
   static constexpr const wchar_t* kNumberIn = L"number in";
+  static constexpr const wchar_t* kBeginning = L"number before";
+  static constexpr const wchar_t* kWholeBeginning = L"whole number before";
   static constexpr const wchar_t* kBeyondNumbers = L"beyond numbers";
+  static constexpr const wchar_t* kWholeQuotient = L"whole quotient";
 
   ServerDialect(ServerStore& store, const ServerSchema& searched) : store_(store), searched_(searched) {}
 

@@ -44,8 +44,8 @@ constexpr std::size_t mostFree = 4;
 ServerStore::ServerStore(ServerLogin login) : login_(std::move(login)), locks_(login_) {
   auto session = std::make_unique<Session>(login_);
   Connection& connection = session->connection();
-  info_ = {DbmsKind::postgresql, connection.database(), connection.user(),
-           connection.ask("SELECT current_schema()")[0].text(0), login_.connection};
+  info_ = {DbmsKind::postgresql, connection.database(), connection.user(), fromUtf8(connection.schema()),
+           login_.connection};
   free_.push_back(std::move(session));
 }
 
@@ -63,6 +63,8 @@ NameRules ServerStore::nameRules() const {
   constexpr std::size_t longest = 63;  // bytes: the server cuts off what is longer
   NameRules rules;
   rules.fieldLength = rules.fieldBytes = rules.tableLength = longest;
+  // Every table has these already.
+  rules.featureFields = rules.rowFields = {L"tableoid", L"xmin", L"cmin", L"xmax", L"cmax", L"ctid"};
   return rules;
 }
 
@@ -164,9 +166,21 @@ void ServerStore::change(const std::function<void(Connection&)>& steps) {
   ++generation_;
 }
 
+// The server has a limited number of connections for everybody: the reader that was opened first gives its
+// own back.
 void ServerStore::enter(OpenRows& rows) {
-  const std::lock_guard lock(mutex_);
-  readers_.push_back(&rows);
+  constexpr std::ptrdiff_t mostConnections = 8;  // for the readers of a thread
+  const auto isCounted = [](const OpenRows* each) {
+    return each->isOfThisThread() && each->hasOwnConnection();
+  };
+  OpenRows* first = nullptr;
+  {
+    const std::lock_guard lock(mutex_);
+    readers_.push_back(&rows);
+    if (std::ranges::count_if(readers_, isCounted) > mostConnections)
+      first = *std::ranges::find_if(readers_, isCounted);
+  }
+  if (first) first->letGo();
 }
 void ServerStore::leave(OpenRows& rows) {
   const std::lock_guard lock(mutex_);
@@ -184,12 +198,19 @@ void ServerStore::stopReaders(std::uint32_t table) {
 }
 
 void ServerStore::execute(std::wstring_view sql) {
-  change([&](Connection& connection) { connection.run(toUtf8(sql)); });
+  change([&](Connection& connection) {
+    connection.run(connection.asUser());
+    connection.run(toUtf8(sql));
+    connection.run(Connection::asOurselves);
+  });
 }
 
 void ServerStore::compact() {
   if (depth() > 0) throw Failure{E_UNEXPECTED, L"A geodatabase that is edited cannot be compacted."};
   flush();
+  change([](Connection& connection) {
+    if (hasOwnTables(connection)) forgetDroppedTables(connection);
+  });
   session()->connection().run("VACUUM (ANALYZE)");
 }
 
@@ -209,11 +230,19 @@ std::wstring ServerStore::fullName(std::string_view owner, std::string_view name
   return info_.database + L"." + fromUtf8(owner) + L"." + fromUtf8(name);
 }
 
+// As it is written first: the server has an index of names, and none of small letters.
 std::optional<TableName> ServerStore::findTable(Connection& connection, std::wstring_view name) const {
+  static const std::string order =
+      " ORDER BY array_position($2::name[], n.nspname), n.nspname, c.relname LIMIT 1";
   static const std::string find =
-      selectTables + "lower($1) IN " + lowerNames + " ORDER BY $1 IN " + names +
-      " DESC, array_position(current_schemas(false), n.nspname), n.nspname, c.relname";
-  const Answer found = connection.ask(find, {name});
+      selectTables + "c.relname = ANY ($3::name[]) AND $1::text IN " + names + order;
+  static const std::string findAnyCase = selectTables + "lower($1) IN " + lowerNames + order;
+  const std::string whole = toUtf8(name);
+  std::vector<std::string> lastParts = {whole};
+  for (std::size_t dot = whole.find('.'); dot != std::string::npos; dot = whole.find('.', dot + 1))
+    lastParts.push_back(whole.substr(dot + 1));
+  Answer found = connection.ask(find, {whole, connection.schemas(), arrayText(lastParts)});
+  if (found.empty()) found = connection.ask(findAnyCase, {whole, connection.schemas()});
   return found.empty() ? std::nullopt : std::optional(nameIn(found[0]));
 }
 
@@ -223,33 +252,34 @@ TableName ServerStore::tableNamed(Connection& connection, std::wstring_view name
                 L"There is no table '" + std::wstring(name) + L"' in '" + login_.path + L"'."};
 }
 
-TableName ServerStore::tableNumbered(Connection& connection, std::uint32_t id) const {
+TableName ServerStore::tableNumbered(Connection& connection, std::uint32_t id, std::wstring_view name) const {
   const Answer found = connection.ask(selectTables + "c.oid = $1", {id});
-  if (found.empty())
-    throw Failure{STG_E_FILENOTFOUND,
-                  L"A table of the " + connection.server() + L" does not exist any more."};
-  return nameIn(found[0]);
+  if (!found.empty()) return nameIn(found[0]);
+  if (const auto other = name.empty() ? std::nullopt : findTable(connection, name)) return *other;
+  throw Failure{STG_E_FILENOTFOUND, L"A table of the " + connection.server() + L" does not exist any more."};
 }
 
 TableName ServerStore::placeOf(Connection& connection, std::wstring_view name) const {
   const auto refuse = [&](const std::wstring& reason) {
     throw Failure{E_INVALIDARG, L"A dataset cannot be called '" + std::wstring(name) + L"': " + reason};
   };
-  const std::size_t dot = name.rfind(L'.');
-  std::wstring_view owner = dot == std::wstring_view::npos ? std::wstring_view() : name.substr(0, dot);
-  if (const std::size_t first = owner.find(L'.'); first != std::wstring_view::npos) {
-    if (!equalNoCase(owner.substr(0, first), info_.database))
-      refuse(L"the database is '" + info_.database + L"'.");
-    owner.remove_prefix(first + 1);
-  }
-  const Answer owners =
-      owner.empty() ? connection.ask("SELECT current_schema()")
-                    : connection.ask(
-                          "SELECT nspname FROM pg_namespace WHERE lower(nspname) = lower($1) AND nspname <> "
-                          "'qiro_catalog' ORDER BY nspname <> $1",
-                          {owner});
-  if (owners.empty() || owners[0].isNull(0)) refuse(L"there is no owner '" + std::wstring(owner) + L"'.");
-  TableName result{0, owners[0].utf8(0), toUtf8(name.substr(dot + 1))};
+  // The database's own name may have dots.
+  const std::wstring database = info_.database + L".";
+  std::wstring_view rest = name;
+  if (equalNoCase(rest.substr(0, database.size()), database) &&
+      rest.find(L'.', database.size()) != std::wstring::npos)
+    rest.remove_prefix(database.size());
+  const std::size_t dot = rest.rfind(L'.');
+  const std::wstring_view owner = dot == std::wstring_view::npos ? std::wstring_view() : rest.substr(0, dot);
+  if (owner.find(L'.') != std::wstring_view::npos) refuse(L"the database is '" + info_.database + L"'.");
+  const std::string wanted = owner.empty() ? connection.schema() : toUtf8(owner);
+  const Answer owners = connection.ask(
+      "SELECT nspname FROM pg_namespace WHERE lower(nspname) = lower($1) AND nspname <> 'qiro_catalog' ORDER "
+      "BY "
+      "nspname <> $1",
+      {wanted});
+  if (owners.empty()) refuse(L"there is no owner '" + std::wstring(owner) + L"'.");
+  TableName result{0, owners[0].utf8(0), toUtf8(rest.substr(dot + 1))};
   constexpr std::size_t longest = 63;
   if (result.table.empty()) refuse(L"it has no name.");
   if (result.table.size() > longest) refuse(L"it is longer than the server's names.");
@@ -260,10 +290,19 @@ void ServerStore::testNewName(std::wstring_view name) { placeOf(session()->conne
 
 TableName ServerStore::newName(Connection& connection, std::wstring_view name) const {
   const TableName result = placeOf(connection, name);
-  const std::wstring full = fullName(result.owner, result.table);
-  for (const DatasetInfo& present : readDatasets(connection)) {
-    if (equalNoCase(present.name, full))
-      throw Failure{HRESULT_FROM_WIN32(80), L"There is a dataset '" + present.name + L"' already."};
+  std::string present =
+      "SELECT relname FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace WHERE relkind IN ('r', "
+      "'v', 'm', "
+      "'p', 'f') AND nspname = $1::text AND lower(relname) = lower($2::text)";
+  for (const char* const list : {"feature_datasets", "relationships"}) {
+    if (hasOwnTables(connection))
+      present += std::string(" UNION ALL SELECT name FROM qiro_catalog.") + list +
+                 " WHERE lower(owner) = lower($1::text) AND lower(name) = lower($2::text)";
+  }
+  const Answer found = connection.ask(present, {result.owner, result.table});
+  if (!found.empty()) {
+    throw Failure{HRESULT_FROM_WIN32(80),
+                  L"There is a dataset '" + fullName(result.owner, found[0].bytes(0)) + L"' already."};
   }
   return result;
 }
@@ -334,11 +373,15 @@ void ServerStore::createTable(const TableInfo& given) {
   const bool isKept = turn->depth() == 0;
   NewIndexes indexes;
   turn.together([&](Connection& connection) {
+    if (!hasCleared_.exchange(true) && hasOwnTables(connection)) forgetDroppedTables(connection);
     TableName name = newName(connection, info.name);
     indexes = writeTableSchema(*this, connection, name, info);
     turn->defer(indexes);
   });
   if (!isKept) return;
+  for (const AnswerRow row :
+       turn->connection().ask("SELECT indexrelid FROM pg_index WHERE indrelid = $1", {indexes.table}))
+    indexes.made.push_back(row.utf8(0));
   const std::lock_guard lock(mutex_);
   empty_[indexes.table] = indexes;
 }
@@ -357,11 +400,13 @@ void ServerStore::postponeIndexes(Session& session, const TableName& table) {
       Connection& connection = session.connection();
       connection.run("LOCK TABLE " + table.quoted() + " IN ACCESS EXCLUSIVE MODE NOWAIT");
       if (!connection.ask("SELECT FROM " + table.quoted() + " LIMIT 1").empty()) return;
-      for (const AnswerRow row : connection.ask(
-               "SELECT c.relname, i.indisprimary FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid "
-               "JOIN pg_am a "
-               "ON a.oid = c.relam WHERE i.indrelid = $1 AND (i.indisprimary OR a.amname = 'gist')",
-               {table.id})) {
+      // Only those that were made with the table: nobody makes others again.
+      const Answer made = connection.ask(
+          "SELECT c.relname, i.indisprimary FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid WHERE "
+          "i.indexrelid "
+          "= ANY ($1::oid[])",
+          {arrayText(indexes.made)});
+      for (const AnswerRow row : made) {
         connection.run(row.truth(1)
                            ? "ALTER TABLE " + table.quoted() + " DROP CONSTRAINT " + identifier(row.bytes(0))
                            : "DROP INDEX " + identifier(table.owner) + "." + identifier(row.bytes(0)));
@@ -373,20 +418,21 @@ void ServerStore::postponeIndexes(Session& session, const TableName& table) {
   }
 }
 
+void ServerStore::dropTable(Connection& connection, const TableName& table, std::wstring_view name) {
+  locks_.refuseExcluded(table.id, name);
+  stopReaders(table.id);
+  // Attachments go with what they are attached to.
+  for (const std::uint32_t attachments : attachmentsOf(connection, table.id)) {
+    stopReaders(attachments);
+    connection.run("DROP TABLE " + tableNumbered(connection, attachments).quoted());
+    forgetTable(connection, attachments);
+  }
+  connection.run("DROP " + table.kind + " " + table.quoted());
+  if (hasOwnTables(connection)) forgetTable(connection, table.id);
+}
+
 void ServerStore::remove(std::wstring_view name, qiroDatasetType type) {
   change([&](Connection& connection) {
-    const auto erase = [&](const TableName& table) {
-      locks_.refuseExcluded(table.id, name);
-      stopReaders(table.id);
-      // Attachments go with what they are attached to.
-      for (const std::uint32_t attachments : attachmentsOf(connection, table.id)) {
-        stopReaders(attachments);
-        connection.run("DROP TABLE " + tableNumbered(connection, attachments).quoted());
-        forgetTable(connection, attachments);
-      }
-      connection.run("DROP " + table.kind + " " + table.quoted());
-      if (hasOwnTables(connection)) forgetTable(connection, table.id);
-    };
     if (type == qiroDTRelationshipClass) {
       connection.ask("DELETE FROM qiro_catalog.relationships WHERE id = $1",
                      {relationshipId(connection, name)});
@@ -394,10 +440,10 @@ void ServerStore::remove(std::wstring_view name, qiroDatasetType type) {
       const Parameter id = featureDatasetId(connection, name);
       for (const AnswerRow row :
            connection.ask("SELECT table_id::oid FROM qiro_catalog.datasets WHERE feature_dataset = $1", {id}))
-        erase(tableNumbered(connection, static_cast<std::uint32_t>(row.integer(0))));
+        dropTable(connection, tableNumbered(connection, static_cast<std::uint32_t>(row.integer(0))), name);
       connection.ask("DELETE FROM qiro_catalog.feature_datasets WHERE id = $1", {id});
     } else {
-      erase(tableNamed(connection, name));
+      dropTable(connection, tableNamed(connection, name), name);
     }
   });
 }

@@ -54,6 +54,8 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   void remove(std::wstring_view name, qiroDatasetType type) override;
   void rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) override;
 
+  void takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside) override;
+
   std::vector<ComPtr<IDomain>> domains() override;
   void putDomain(IDomain* domain, bool replace) override;
   void deleteDomain(std::wstring_view name) override;
@@ -99,7 +101,8 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   // Finds a table by its full name or the end of it; letter case decides only between several.
   std::optional<TableName> findTable(Connection& connection, std::wstring_view name) const;
   TableName tableNamed(Connection& connection, std::wstring_view name) const;  // throws when missing
-  TableName tableNumbered(Connection& connection, std::uint32_t id) const;
+  // When it is gone, the one that has its name by now.
+  TableName tableNumbered(Connection& connection, std::uint32_t id, std::wstring_view name = {}) const;
   // Where a new dataset would lie; throws when the server has no place for the name.
   TableName placeOf(Connection& connection, std::wstring_view name) const;
   // The name of a dataset that is about to be made; throws when it is taken.
@@ -119,6 +122,7 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   std::vector<DatasetInfo> readDatasets(Connection& connection) const;
   Parameter relationshipId(Connection& connection, std::wstring_view name) const;
   std::vector<std::uint32_t> attachmentsOf(Connection& connection, std::uint32_t table) const;
+  void dropTable(Connection& connection, const TableName& table, std::wstring_view name);
   void renameTable(Connection& connection, const TableName& table, const std::string& newName);
 
   const ServerLogin login_;
@@ -126,7 +130,8 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   ServerLocks locks_;
   References references_;
   std::atomic<std::uint64_t> generation_ = 1;
-  mutable std::mutex mutex_;  // for what follows
+  std::atomic<bool> hasCleared_ = false;  // notes of dropped tables, since it was opened
+  mutable std::mutex mutex_;              // for what follows
   std::vector<std::unique_ptr<Session>> free_;
   std::map<std::thread::id, std::shared_ptr<Session>> sessions_;
   std::vector<OpenRows*> readers_;

@@ -49,16 +49,43 @@ std::shared_ptr<const ServerSchema> ServerTable::schema() {
   const std::uint64_t generation = store_->generation();
   if (schema_ && generation == generation_ && now - lookedAt_ < trust) return schema_;
   const auto session = store_->session();
-  Connection& connection = session->connection();
-  std::string version = versionOf(connection, id_);
-  if (!schema_ || version != version_) {
-    schema_ = std::make_shared<const ServerSchema>(
-        readTableSchema(*store_, connection, store_->tableNumbered(connection, id_)));
-    version_ = std::move(version);
-  }
+  const auto read = [&] { readSchema(session->connection()); };
+  // What cannot be read must not end the caller's transaction.
+  if (session->inTransaction())
+    session->together(read);
+  else
+    read();
   generation_ = generation;
   lookedAt_ = now;
   return schema_;
+}
+
+void ServerTable::readSchema(Connection& connection) {
+  std::string version = versionOf(connection, id_);
+  if (schema_ && version == version_) return;
+  const TableName name = store_->tableNumbered(connection, id_, schema_ ? schema_->info.name : L"");
+  if (name.id != id_) {  // somebody has dropped it and made it anew
+    store_->schemaLocks().closed(id_);
+    store_->schemaLocks().opened(id_ = name.id);
+    version = versionOf(connection, id_);
+  }
+  auto schema = std::make_shared<const ServerSchema>(
+      readTableSchema(*store_, connection, name, schema_ ? schema_->key.numbers : nullptr));
+  std::erase_if(earlier_, [](const auto& each) { return each.expired(); });
+  if (schema_) earlier_.push_back(schema_);
+  schema_ = std::move(schema);
+  version_ = std::move(version);
+}
+
+std::shared_ptr<const ServerSchema> ServerTable::schemaOf(const TableInfo* known) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (known && known == &schema_->info) return schema_;
+    for (const auto& each : earlier_) {
+      if (auto schema = each.lock(); schema && known == &schema->info) return schema;
+    }
+  }
+  return schema();
 }
 
 std::shared_ptr<const TableInfo> ServerTable::info() {
@@ -69,10 +96,13 @@ std::shared_ptr<const TableInfo> ServerTable::info() {
 std::unique_ptr<RowReader> ServerTable::read(const RowQuery& query) {
   return openReader(shared_from_this(), query);
 }
-std::unique_ptr<RowWriter> ServerTable::writer() { return openWriter(shared_from_this()); }
+std::unique_ptr<RowWriter> ServerTable::writer() { return openWriter(shared_from_this(), schema()); }
+std::unique_ptr<RowWriter> ServerTable::writerOf(const TableInfo& known) {
+  return openWriter(shared_from_this(), schemaOf(&known));
+}
 
 std::int64_t ServerTable::count(const RowQuery& query) {
-  const auto current = schema();
+  const auto current = schemaOf(query.table);
   RowQuery plain = query;
   plain.inOrderOfIds = false;
   const std::string sql = "SELECT count(*) FROM " + current->name.quoted() + " AS " + kSearched +
@@ -94,12 +124,14 @@ Box ServerTable::extent() {
   if (current->info.shape < 0) return {};
   const auto session = store_->session();
   session->settle();
-  const std::string& shape = current->shapeValue;
+  const auto side = [&](const char* function, const char* which) {
+    return std::string(function) + "(" + current->postgis + which + "(" + current->shapeValue + "))";
+  };
   Answer sides;
   session->together([&] {
-    sides = session->connection().ask("SELECT min(ST_XMin(" + shape + ")), min(ST_YMin(" + shape +
-                                      ")), max(ST_XMax(" + shape + ")), max(ST_YMax(" + shape + ")) FROM " +
-                                      current->name.quoted());
+    sides = session->connection().ask("SELECT " + side("min", "ST_XMin") + ", " + side("min", "ST_YMin") +
+                                      ", " + side("max", "ST_XMax") + ", " + side("max", "ST_YMax") +
+                                      " FROM " + current->name.quoted());
   });
   if (sides[0].isNull(0)) return {};
   return {sides[0].real(0), sides[0].real(1), sides[0].real(2), sides[0].real(3)};
@@ -109,20 +141,25 @@ void ServerTable::update(std::int64_t id, std::span<const std::int32_t> fields,
                          std::span<const Cell> values) {
   if (!fields.empty()) store_->writing()->updates().add(schema(), id, fields, values);
 }
+void ServerTable::updateOf(const TableInfo& known, std::int64_t id, std::span<const std::int32_t> fields,
+                           std::span<const Cell> values) {
+  if (!fields.empty()) store_->writing()->updates().add(schemaOf(&known), id, fields, values);
+}
 
 void ServerTable::remove(std::span<const std::int64_t> ids) {
   if (ids.empty()) return;
   const auto current = schema();
-  std::string list = "{";
-  for (const std::int64_t id : ids) list += (list.size() > 1 ? "," : "") + std::to_string(id);
   const auto session = store_->writing();
   session->settle();
   session->buildIndexes();
-  session->together([&] {
-    session->connection().ask(
-        "DELETE FROM " + current->name.quoted() + " WHERE " + current->key() + " = ANY ($1::bigint[])",
-        {list + "}"});
-  });
+  session->together(
+      [&] {
+        const Answer deleted =
+            session->connection().ask("DELETE FROM " + current->name.quoted() + " AS " + kSearched +
+                                      " WHERE " + current->key.isOneOf(kSearched, ids));
+        if (deleted.changed() > static_cast<std::int64_t>(ids.size())) refuseTwins(*current);
+      },
+      Session::Names::users);
 }
 
 }  // namespace qiro::store::postgres

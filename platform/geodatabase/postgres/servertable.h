@@ -18,7 +18,10 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
   Box extent() override;
 
   std::unique_ptr<RowWriter> writer() override;
+  std::unique_ptr<RowWriter> writerOf(const TableInfo& known) override;
   void update(std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values) override;
+  void updateOf(const TableInfo& known, std::int64_t id, std::span<const std::int32_t> fields,
+                std::span<const Cell> values) override;
   void remove(std::span<const std::int64_t> ids) override;
   void flush() override { store_->flush(); }
 
@@ -32,14 +35,18 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
 
   ServerStore& store() { return *store_; }
   std::shared_ptr<const ServerSchema> schema();
+  // The schema that somebody got his description of the table from; the current one for null.
+  std::shared_ptr<const ServerSchema> schemaOf(const TableInfo* known);
 
  private:
+  void readSchema(Connection& connection);  // unless it is the same
   void changeSchema(const std::function<void(Connection&, const ServerSchema&)>& steps);
 
   const std::shared_ptr<ServerStore> store_;
-  const std::uint32_t id_;
+  std::atomic<std::uint32_t> id_;
   std::mutex mutex_;
   std::shared_ptr<const ServerSchema> schema_;
+  std::vector<std::weak_ptr<const ServerSchema>> earlier_;
   std::string version_;           // of what the schema was read from
   std::uint64_t generation_ = 0;  // of the store, when it was looked at last
   std::chrono::steady_clock::time_point lookedAt_;

@@ -14,20 +14,33 @@ void Session::enlist(UnsentRows& rows) {
   unsent_.push_back(&rows);
 }
 
-void Session::push() {
+void Session::push(Names names) {
   connection_.settle();  // somebody may be in the middle of a step
-  connection_.run(depth_ == 0 ? "BEGIN" : "SAVEPOINT level" + std::to_string(depth_));
+  const bool isOther = names == Names::users && usersLevel_ == 0;
+  connection_.run((depth_ == 0 ? "BEGIN" : "SAVEPOINT level" + std::to_string(depth_)) +
+                  (isOther ? "; " + connection_.asUser() : ""));
   ++depth_;
+  if (isOther) usersLevel_ = depth_;
 }
 
 void Session::keep() {
   if (depth_ == 1) {
     // The end is when references are checked; a table with one that waits cannot get its key.
-    if (!deferred_.empty()) connection_.run("SET CONSTRAINTS ALL IMMEDIATE");
+    if (!deferred_.empty())
+      connection_.run(connection_.asUser() + "SET CONSTRAINTS ALL IMMEDIATE; " + Connection::asOurselves);
     buildIndexes();
     letGo(0);
+    // The server would answer the end of a failed transaction as if all were well.
+    if (connection_.hasFailedTransaction()) {
+      throw Failure{E_FAIL, L"Nothing of the transaction was kept, because a part of it has failed: " +
+                                connection_.lastRefusal()};
+    }
+    connection_.run(connection_.asUser() + "COMMIT");  // some triggers wait until now
+  } else {
+    connection_.run((usersLevel_ == depth_ ? Connection::asOurselves : "") +
+                    ("RELEASE level" + std::to_string(depth_ - 1)));
   }
-  connection_.run(depth_ == 1 ? "COMMIT" : "RELEASE level" + std::to_string(depth_ - 1));
+  if (usersLevel_ == depth_) usersLevel_ = 0;
   --depth_;
   if (depth_ == 0) deferred_.clear();
   for (Deferred& each : deferred_) {
@@ -37,6 +50,7 @@ void Session::keep() {
 }
 
 void Session::undo() {
+  if (usersLevel_ == depth_) usersLevel_ = 0;
   --depth_;
   std::erase_if(deferred_, [&](const Deferred& each) { return each.level > depth_; });
   for (Deferred& each : deferred_) {
@@ -97,11 +111,11 @@ void Session::forget() {
   for (UnsentRows* rows : std::exchange(unsent_, {})) rows->abandon();
   deferred_.clear();
   isWriting_ = false;
-  depth_ = 0;
+  depth_ = usersLevel_ = 0;
 }
 
-void Session::together(const std::function<void()>& steps) {
-  push();
+void Session::together(const std::function<void()>& steps, Names names) {
+  push(names);
   try {
     steps();
     keep();

@@ -35,6 +35,7 @@ class OpenRows {
   virtual void letGo() = 0;  // takes what is left and reads on from there
   std::uint32_t table() const { return table_; }
   bool isOfThisThread() const { return thread_ == std::this_thread::get_id(); }
+  virtual bool hasOwnConnection() const = 0;  // for as long as rows are left to come
 
  protected:
   explicit OpenRows(std::uint32_t table) : table_(table) {}
@@ -48,7 +49,8 @@ class OpenRows {
 // The key and the spatial index of a new table: they are made behind its rows.
 struct NewIndexes {
   std::uint32_t table = 0;
-  std::string key, shape;  // columns, quoted; no shape for a table without one
+  std::string key, shape;         // columns, quoted; no shape for a table without one
+  std::vector<std::string> made;  // by their numbers, once they are there
 };
 
 class Session {
@@ -71,10 +73,13 @@ class Session {
   void flush();
   void forget();  // of a connection that is gone
 
+  // Whose names and times statements mean. Rows are written as the user's: defaults and triggers need that.
+  enum class Names : std::uint8_t { ours, users };
+
   // Runs steps that are done as a whole or not at all; a transaction that is open goes on after a failure.
-  void together(const std::function<void()>& steps);
+  void together(const std::function<void()>& steps, Names names = Names::ours);
   // The same for steps that take longer than a call.
-  void push();
+  void push(Names names = Names::ours);
   void keep();
   void undo();
 
@@ -98,7 +103,8 @@ class Session {
   void letGo(std::uint32_t table);  // its readers; those of all tables for 0
 
   Connection connection_;
-  int depth_ = 0;  // of the transaction and its savepoints
+  int depth_ = 0;       // of the transaction and its savepoints
+  int usersLevel_ = 0;  // that brought the user's names; 0 for none
   bool isWriting_ = false;
   std::vector<UnsentRows*> unsent_;
   std::unique_ptr<RowUpdates> updates_;

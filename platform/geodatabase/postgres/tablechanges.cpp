@@ -51,13 +51,12 @@ void ServerTable::addField(const FieldInfo& field) {
     if (field.type == qiroFieldTypeOID || field.type == qiroFieldTypeGeometry)
       throw Failure{E_INVALIDARG, L"A table gets its id and shape fields when it is created."};
     const std::string alter = "ALTER TABLE " + current.name.quoted();
-    const std::string add = alter + " ADD COLUMN " + columnDeclaration(field, {}, 0);
+    const std::string add = alter + " ADD COLUMN " + columnDeclaration(connection.postgis(), field, {}, 0);
     // The default is for the rows that are there: new ones need a value of their own.
     connection.run(field.nullable ? add
                                   : add + " DEFAULT " + fillValue(field) + "; " + alter + " ALTER COLUMN " +
                                         identifier(field.name) + " DROP DEFAULT");
-    makeOwnTables(connection);
-    writeOwnField(connection, current.name, field);
+    if (makeOwnTables(connection)) writeOwnField(connection, current.name, field);
   });
 }
 
@@ -82,7 +81,7 @@ void ServerTable::deleteField(std::wstring_view name) {
 void ServerTable::alter(const TableInfo& info) {
   const auto current = schema();
   store_->change([&](Connection& connection) {
-    makeOwnTables(connection);
+    if (!hasPlaceFor(connection, L"What is said of '" + current->info.name + L"'")) return;
     writeOwnSchema(*store_, connection, current->name, info);
   });
 }
@@ -96,9 +95,9 @@ void ServerTable::setReference(ISpatialReference* reference) {
     const FieldInfo& field = current.info.fields[static_cast<std::size_t>(current.info.shape)];
     const std::string& shape = current.columns[static_cast<std::size_t>(current.info.shape)].name;
     connection.run("ALTER TABLE " + current.name.quoted() + " ALTER COLUMN " + shape + " TYPE " +
-                   declaredType(field, current.shape, id) + " USING ST_SetSRID(" + shape + ", " +
-                   std::to_string(id) + ")");
-    makeOwnTables(connection);
+                   connection.postgis() + declaredType(field, current.shape, id) + " USING " +
+                   connection.postgis() + "ST_SetSRID(" + shape + ", " + std::to_string(id) + ")");
+    if (!makeOwnTables(connection)) return;
     connection.ask(
         "INSERT INTO qiro_catalog.datasets (table_id, reference_settings) VALUES ($1, $2) ON CONFLICT "
         "(table_id) DO "
@@ -121,7 +120,7 @@ std::vector<IndexInfo> ServerTable::indexes() {
            "ORDINALITY "
            "AS k (field, place) JOIN pg_attribute a ON a.attrelid = i.indrelid AND a.attnum = k.field WHERE "
            "i.indrelid = $1 ORDER BY i.indisprimary DESC, c.relname, k.place",
-           {id_})) {
+           {current->name.id})) {
     const std::wstring name = row.text(0);
     if (row.integer(4) == 1)
       result.push_back({name.substr(name.find(L'~') + 1), {}, row.truth(1), row.integer(2) == 0});
@@ -163,7 +162,7 @@ void ServerTable::deleteIndex(std::wstring_view name) {
         "pg_constraint "
         "o ON o.conindid = c.oid AND o.conrelid = i.indrelid WHERE i.indrelid = $1 AND lower(c.relname) IN "
         "(lower($2), lower($3)) LIMIT 1",
-        {id_, name, indexName(current, std::wstring(name))});
+        {current.name.id, name, indexName(current, std::wstring(name))});
     if (found.empty())
       throw Failure{E_INVALIDARG,
                     L"The table '" + current.info.name + L"' has no index '" + std::wstring(name) + L"'."};

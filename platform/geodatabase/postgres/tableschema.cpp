@@ -1,116 +1,241 @@
 #include "platform/geodatabase/postgres/tableschema.h"
 
+#include <limits>
+#include <map>
+
+#include "platform/com/losses.h"
 #include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/shapecolumn.h"
+#include "platform/geodatabase/store/domaincells.h"
 
 namespace qiro::store::postgres {
 namespace {
 
-// The id field is a key of one whole number. Views and other tables can be read.
-void readColumns(Connection& connection, ServerSchema& schema) {
-  const Answer columns = connection.ask(
-      "SELECT a.attname, coalesce(b.typname, t.typname), CASE WHEN b.oid IS NULL THEN a.atttypmod ELSE "
-      "t.typtypmod END, a.attnotnull, a.attgenerated <> '', EXISTS (SELECT FROM pg_index i WHERE "
-      "i.indrelid = a.attrelid AND i.indisprimary AND i.indnkeyatts = 1 AND i.indkey[0] = a.attnum), "
-      "pg_get_serial_sequence($2, a.attname), coalesce(b.oid, t.oid), (SELECT quote_ident(n.nspname) || '.' "
-      "|| "
-      "quote_ident(coalesce(b.typname, t.typname)) FROM pg_namespace n WHERE n.oid = "
-      "coalesce(b.typnamespace, "
-      "t.typnamespace)), (a.atthasdef OR a.attidentity <> '') FROM pg_attribute a JOIN pg_type t ON t.oid = "
-      "a.atttypid LEFT "
-      "JOIN pg_type b ON "
-      "b.oid = t.typbasetype AND t.typtype = 'd' WHERE a.attrelid = $1 AND a.attnum > 0 AND NOT "
-      "a.attisdropped ORDER BY a.attnum",
-      {schema.name.id, schema.name.quoted()});
+// What the table is, beside its columns.
+struct Facts {
+  bool hasChildren = false;  // that inherit from it: their rows are its rows, and their keys may be the same
+  bool hasTriggers = false;  // that may change a new row before it is kept
+};
+
+Facts readFacts(Connection& connection, ServerSchema& schema) {
+  const Answer found = connection.ask(
+      "SELECT relkind = 'r' AND relhassubclass AND EXISTS (SELECT FROM pg_inherits WHERE inhparent = c.oid), "
+      "EXISTS (SELECT FROM pg_trigger t WHERE tgrelid = c.oid AND tgenabled <> 'D' AND NOT tgisinternal AND "
+      "tgtype & 5 = 5 AND tgtype & 66 <> 0), relkind IN ('r', 'p', 'f') AND NOT row_security_active(c.oid), "
+      "relkind IN ('r', 'p') AND has_any_column_privilege(c.oid, 'UPDATE') FROM pg_class c WHERE oid = $1",
+      {schema.name.id});
+  const AnswerRow row = found[0];
+  schema.takesCopies = row.truth(2);
+  schema.canLock = row.truth(3);
+  return {row.truth(0), row.truth(1)};
+}
+
+// Where the key of a table has a column; nothing for the others.
+constexpr const char* placeInKey =
+    "(SELECT k.place FROM pg_index i CROSS JOIN unnest(i.indkey[0:i.indnkeyatts - 1]) WITH ORDINALITY AS k "
+    "(number, place) WHERE i.indrelid = a.attrelid AND i.indisprimary AND k.number = a.attnum)";
+
+// The sequence that a column takes its values from, and from nothing else.
+constexpr const char* sequenceOf =
+    "CASE WHEN a.attidentity <> '' THEN pg_get_serial_sequence($2, a.attname) ELSE "
+    "replace(substring(pg_get_expr(f.adbin, f.adrelid) FROM $3), '''''', '''') END";
+constexpr const char* plainSequence = R"(^nextval\('(.*)'::regclass\)$)";
+
+ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
+  ServerColumn column;
+  field.name = row.text(0);
+  column.name = identifier(row.bytes(0));
+  column.form = readColumnType(row.bytes(1), static_cast<std::int32_t>(row.integer(2)), field);
+  column.isWritten = !row.truth(4);
+  column.sequence = row.utf8(6);
+  column.typeId = static_cast<std::uint32_t>(row.integer(7));
+  column.type = row.utf8(8);
+  column.number = static_cast<int>(row.integer(10));
+  column.read = column.name;
+  if (column.form == Form::decimal) column.read += "::float8";
+  if (column.form == Form::other || column.form == Form::json) column.read += "::text";
+  column.hasDefault = column.isWritten && row.truth(9);
+  field.nullable = !row.truth(3);
+  field.editable = field.editable && column.isWritten;
+  field.filledByStore = column.hasDefault && !(field.nullable && field.editable);
+  return column;
+}
+
+RowKey::Column keyColumn(const ServerColumn& column) {
+  constexpr std::uint32_t timeWithZone = 1184;  // as the server numbers it
+  return {column.name, column.typeId == timeWithZone};
+}
+
+void readColumns(Connection& connection, ServerSchema& schema, ShapeDeclaration& shape) {
   TableInfo& info = schema.info;
-  for (const AnswerRow row : columns) {
+  std::map<std::int64_t, std::size_t> key;  // fields by their place in it
+  for (const AnswerRow row : connection.ask(
+           std::string("SELECT a.attname, coalesce(b.typname, t.typname), CASE WHEN b.oid IS NULL THEN "
+                       "a.atttypmod ELSE t.typtypmod END, a.attnotnull, a.attgenerated <> '', ") +
+               placeInKey + ", " + sequenceOf +
+               ", coalesce(b.oid, t.oid), (SELECT quote_ident(n.nspname) || '.' || "
+               "quote_ident(coalesce(b.typname, t.typname)) FROM pg_namespace n WHERE n.oid = "
+               "coalesce(b.typnamespace, t.typnamespace)), a.atthasdef OR a.attidentity <> '', a.attnum FROM "
+               "pg_attribute a JOIN pg_type t ON t.oid = a.atttypid LEFT JOIN pg_type b ON b.oid = "
+               "t.typbasetype "
+               "AND t.typtype = 'd' LEFT JOIN pg_attrdef f ON f.adrelid = a.attrelid AND f.adnum = a.attnum "
+               "WHERE a.attrelid = $1 AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum",
+           {schema.name.id, schema.name.quoted(), plainSequence})) {
     FieldInfo field;
-    ServerColumn column;
-    field.name = row.text(0);
-    column.name = identifier(row.bytes(0));
-    column.form = readColumnType(row.bytes(1), static_cast<std::int32_t>(row.integer(2)), field);
-    column.isWritten = !row.truth(4);
-    column.typeId = static_cast<std::uint32_t>(row.integer(7));
-    column.type = row.utf8(8);
-    column.read = column.name;
-    if (column.form == Form::decimal) column.read += "::float8";
-    if (column.form == Form::other || column.form == Form::json) column.read += "::text";
-    field.nullable = !row.truth(3);
-    field.editable = field.editable && column.isWritten;
-    column.hasDefault = column.isWritten && row.truth(9);
-    field.filledByStore = column.hasDefault && !(field.nullable && field.editable);
-    const auto at = static_cast<std::int32_t>(info.fields.size());
-    const bool isWhole = column.form == Form::int2 || column.form == Form::int4 || column.form == Form::int8;
-    column.sequence = row.utf8(6);
-    if (isWhole && row.truth(5)) {
-      info.oid = at;
-      field.type = qiroFieldTypeOID;
-      field.column = ColumnKind::plain;
-      field.nullable = field.editable = false;
-      field.required = true;
-    }
+    ServerColumn column = readColumn(row, field);
+    const std::size_t at = info.fields.size();
     if (column.form == Form::shape) {
       if (info.shape >= 0) continue;  // a table has one shape field here
-      info.shape = at;
+      info.shape = static_cast<std::int32_t>(at);
       field.required = true;
-      column.read = "ST_AsBinary(" + column.name + ")";
-      schema.shapeValue = column.name + (row.bytes(1) == "geography" ? "::geometry" : "");
+      shape = {row.integer(2), row.bytes(1) == "geography"};
     }
+    if (!row.isNull(5)) key[row.integer(5)] = at;
     schema.columns.push_back(std::move(column));
     info.fields.push_back(std::move(field));
   }
+  for (const auto& [place, at] : key) schema.key.columns.push_back(keyColumn(schema.columns[at]));
+  if (key.size() != 1) return;
+  const ServerColumn& only = schema.columns[key.begin()->second];
+  schema.key.type = only.type;
+  if (only.form == Form::int2 || only.form == Form::int4 || only.form == Form::int8)
+    info.oid = static_cast<std::int32_t>(key.begin()->second);
 }
 
-void readShapeColumn(ServerStore& store, Connection& connection, ServerSchema& schema) {
-  const std::wstring& name = schema.info.fields[static_cast<std::size_t>(schema.info.shape)].name;
-  const Answer found = connection.ask(
-      "SELECT type, srid, coord_dimension FROM geometry_columns WHERE f_table_schema = $1 AND f_table_name = "
-      "$2 "
-      "AND f_geometry_column = $3 UNION ALL SELECT type, srid, coord_dimension FROM geography_columns WHERE "
-      "f_table_schema = $1 AND f_table_name = $2 AND f_geography_column = $3",
-      {schema.name.owner, schema.name.table, name});
-  const auto read = [&](const AnswerRow row) {
-    const std::string type = row.utf8(0);
-    const std::int64_t dimensions = row.integer(2);
-    schema.shape.type = shapeTypeNamed(type);
-    schema.shape.m = dimensions == 4 || (dimensions == 3 && (type.back() | 0x20) == 'm');
-    schema.shape.z = dimensions == 4 || (dimensions == 3 && !schema.shape.m);
-    schema.shapeForm = {shapeKindNamed(type), static_cast<std::int32_t>(row.integer(1))};
-  };
-  schema.shape.type = qiroGeometryAny;
-  if (!found.empty()) read(found[0]);
-  if (schema.shapeForm.reference == 0 && schema.shapeForm.kind == 0) {
-    // The column says nothing of its shapes: one of them does.
-    const std::string shape = schema.shapeValue;
-    const Answer one =
-        connection.ask("SELECT 'GEOMETRY' || CASE WHEN ST_Zmflag(" + shape +
-                       ") = 1 THEN 'M' ELSE '' END, ST_SRID(" + shape + "), ST_NDims(" + shape + ") FROM " +
-                       schema.name.quoted() + " WHERE " + shape + " IS NOT NULL LIMIT 1");
-    if (!one.empty()) read(one[0]);
+// Object ids have room for 32 bits.
+bool fitsObjectIds(Connection& connection, const ServerSchema& schema) {
+  const ServerColumn& column = schema.columns[static_cast<std::size_t>(schema.info.oid)];
+  if (column.form != Form::int8) return true;
+  using Limits = std::numeric_limits<std::int32_t>;
+  const Answer range = connection.ask("SELECT coalesce(min(" + column.name + "), 0), coalesce(max(" +
+                                      column.name + "), 0) FROM " + schema.name.quoted());
+  return range[0].integer(0) >= Limits::min() && range[0].integer(1) <= Limits::max();
+}
+
+// The numbers that rows get here, as a field that the server does not have.
+void addNumberField(ServerSchema& schema) {
+  TableInfo& info = schema.info;
+  FieldInfo field;
+  field.name = L"OBJECTID";
+  for (int number = 1; info.find(field.name) >= 0; ++number)
+    field.name = L"OBJECTID_" + std::to_wstring(number);
+  info.oid = static_cast<std::int32_t>(info.fields.size());
+  info.fields.push_back(std::move(field));
+  ServerColumn column;
+  column.isWritten = false;
+  schema.columns.push_back(std::move(column));
+}
+
+void settleKey(ServerSchema& schema, const Facts& facts, std::shared_ptr<RowNumbers> numbers) {
+  TableInfo& info = schema.info;
+  RowKey& key = schema.key;
+  if (info.oid < 0) {
+    key.isUnique = !key.columns.empty();
+    if (facts.hasChildren) key.columns.insert(key.columns.begin(), {"tableoid"});
+    for (std::size_t i = 0; i < schema.columns.size() && !key.isUnique; ++i)
+      key.columns.push_back(keyColumn(schema.columns[i]));
+    key.numbers = numbers ? std::move(numbers) : std::make_shared<RowNumbers>();
+    addNumberField(schema);
   }
-  schema.info.shapeReference = schema.shapeForm.reference;
-  schema.shape.reference = store.references().read(connection, schema.shapeForm.reference);
+  FieldInfo& field = info.fields[static_cast<std::size_t>(info.oid)];
+  field.type = qiroFieldTypeOID;
+  field.column = ColumnKind::plain;
+  field.nullable = field.editable = false;
+  field.required = true;
+  const ServerColumn& column = schema.columns[static_cast<std::size_t>(info.oid)];
+  if (key.isWhole()) key.columns = {{column.name}};
+  if (key.isWhole() && !column.hasDefault && !facts.hasTriggers)
+    schema.newIds = NewIds::counted;
+  else if (!column.sequence.empty() && !facts.hasTriggers && column.form != Form::int2)  // small ones run out
+    schema.newIds = NewIds::fromSequence;
 }
 
 }  // namespace
 
-ServerSchema readTableSchema(ServerStore& store, Connection& connection, const TableName& name) {
+ServerSchema readTableSchema(ServerStore& store, Connection& connection, const TableName& name,
+                             std::shared_ptr<RowNumbers> numbers) {
   ServerSchema schema;
   schema.name = name;
   schema.info.id = static_cast<std::int32_t>(name.id);
   schema.info.name = store.fullName(name.owner, name.table);
-  readColumns(connection, schema);
-  if (schema.info.shape >= 0) readShapeColumn(store, connection, schema);
-  if (hasOwnTables(connection)) readOwnSchema(store, connection, schema);
+  const Facts facts = readFacts(connection, schema);
+  ShapeDeclaration shape;
+  readColumns(connection, schema, shape);
+  const bool hasKey = !schema.key.columns.empty();
+  if (schema.info.oid >= 0 && (facts.hasChildren || !fitsObjectIds(connection, schema))) schema.info.oid = -1;
+  if (schema.info.shape >= 0) readShapeColumn(store.references(), connection, shape, schema);
+  if (hasOwnTables(connection)) readOwnSchema(store, connection, schema, !hasKey && !facts.hasChildren);
+  settleKey(schema, facts, std::move(numbers));
   if (schema.info.shape >= 0)
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);
   return schema;
 }
 
-std::string columnDeclaration(const FieldInfo& field, const ShapeColumn& shape, std::int32_t reference) {
+void requireSameColumns(Connection& connection, const ServerSchema& schema) {
+  std::vector<std::string> numbers, types, names;
+  for (std::size_t i = 0; i < schema.columns.size(); ++i) {
+    if (schema.columns[i].name.empty()) continue;
+    numbers.push_back(std::to_string(schema.columns[i].number));
+    types.push_back(std::to_string(schema.columns[i].typeId));
+    names.push_back(toUtf8(schema.info.fields[i].name));
+  }
+  const Answer changed = connection.ask(
+      "SELECT pg_catalog.min(w.name) FROM ROWS FROM (pg_catalog.unnest($1::pg_catalog.int2[]), "
+      "pg_catalog.unnest($2::pg_catalog.oid[]), pg_catalog.unnest($3::pg_catalog.text[])) AS w (number, "
+      "type, "
+      "name) WHERE NOT EXISTS (SELECT FROM pg_catalog.pg_attribute a JOIN pg_catalog.pg_type t ON t.oid "
+      "OPERATOR(pg_catalog.=) a.atttypid WHERE a.attrelid OPERATOR(pg_catalog.=) $4 AND a.attnum "
+      "OPERATOR(pg_catalog.=) w.number AND NOT a.attisdropped AND w.type OPERATOR(pg_catalog.=) CASE "
+      "t.typtype "
+      "WHEN 'd' THEN t.typbasetype ELSE t.oid END AND a.attname::pg_catalog.text OPERATOR(pg_catalog.=) "
+      "w.name)",
+      {arrayText(numbers), arrayText(types), arrayText(names), schema.name.id});
+  if (!changed[0].isNull(0)) refuseChangedField(schema, changed[0].text(0));
+}
+
+void refuseChangedField(const ServerSchema& schema, const std::wstring& field) {
+  throw Failure{E_FAIL, L"Somebody has changed the field '" + field + L"' of '" + schema.info.name +
+                            L"' since the table was opened. Open it again."};
+}
+
+void refuseTwins(const ServerSchema& schema) {
+  throw Failure{E_FAIL, L"'" + schema.info.name +
+                            L"' has no key, and rows that hold the same. One of them alone "
+                            L"cannot be changed or deleted."};
+}
+
+std::string columnDeclaration(const std::string& postgis, const FieldInfo& field, const ShapeColumn& shape,
+                              std::int32_t reference) {
   const bool isNeeded =
       field.type == qiroFieldTypeOID || (!field.nullable && field.type != qiroFieldTypeGeometry);
-  return identifier(field.name) + " " + declaredType(field, shape, reference) + (isNeeded ? " NOT NULL" : "");
+  const std::string owner = field.type == qiroFieldTypeGeometry ? postgis : "";
+  return identifier(field.name) + " " + owner + declaredType(field, shape, reference) +
+         (isNeeded ? " NOT NULL" : "");
 }
+
+namespace {
+
+// What a plain table has no place for.
+void tellLost(const TableInfo& info) {
+  std::vector<std::wstring> lost;
+  const auto note = [&](const wchar_t* what, const std::wstring& name) {
+    if (!name.empty()) lost.push_back(what + (L" '" + name + L"'"));
+  };
+  note(L"its alias", info.alias == info.name ? L"" : info.alias);
+  note(L"its place in the feature dataset", info.featureDataset);
+  note(L"the subtypes of", info.subtypes.empty() ? L"" : info.subtypeField);
+  for (const FieldInfo& field : info.fields) {
+    note(L"the domain", nameOfDomain(field.domain.get()));
+    note(L"the alias", field.alias == field.name ? L"" : field.alias);
+    if (!field.defaultValue.isEmpty()) note(L"the default value of", field.name);
+  }
+  if (lost.empty()) return;
+  const Losses list(info.name);
+  lost.back() += L": the schema 'qiro_catalog' of the database is missing, or belongs to somebody else";
+  Losses::missing(lost);
+}
+
+}  // namespace
 
 NewIndexes writeTableSchema(ServerStore& store, Connection& connection, TableName& name,
                             const TableInfo& info) {
@@ -120,20 +245,25 @@ NewIndexes writeTableSchema(ServerStore& store, Connection& connection, TableNam
   const std::int32_t reference = shapeField ? store.references().idOf(connection, shape.reference.get()) : 0;
   std::string columns;
   for (const FieldInfo& field : info.fields)
-    columns += (columns.empty() ? "" : ", ") + columnDeclaration(field, shape, reference);
+    columns +=
+        (columns.empty() ? "" : ", ") + columnDeclaration(connection.postgis(), field, shape, reference);
   connection.run("CREATE TABLE " + name.quoted() + " (" + columns + ")");
   name.id =
       static_cast<std::uint32_t>(connection.ask("SELECT $1::regclass::oid", {name.quoted()})[0].integer(0));
 
-  makeOwnTables(connection);
-  forgetTable(connection, name.id);
-  writeOwnSchema(store, connection, name, info);
-  if (shapeField)
-    connection.ask("UPDATE qiro_catalog.datasets SET reference_settings = $1 WHERE table_id = $2",
-                   {store.references().settingsBeside(connection, shape.reference.get()), name.id});
-
-  return {name.id, identifier(info.fields[static_cast<std::size_t>(info.oid)].name),
-          shapeField ? identifier(shapeField->name) : ""};
+  if (makeOwnTables(connection)) {
+    forgetTable(connection, name.id);
+    writeOwnSchema(store, connection, name, info);
+    if (shapeField)
+      connection.ask("UPDATE qiro_catalog.datasets SET reference_settings = $1 WHERE table_id = $2",
+                     {store.references().settingsBeside(connection, shape.reference.get()), name.id});
+  } else {
+    tellLost(info);
+  }
+  return {name.id,
+          identifier(info.fields[static_cast<std::size_t>(info.oid)].name),
+          shapeField ? identifier(shapeField->name) : "",
+          {}};
 }
 
 }  // namespace qiro::store::postgres

@@ -2,19 +2,28 @@
 #pragma once
 
 #include "platform/geodatabase/postgres/columntypes.h"
+#include "platform/geodatabase/postgres/rowkey.h"
 #include "platform/geodatabase/postgres/serverstore.h"
 
 namespace qiro::store::postgres {
 
 struct ServerColumn {
-  std::string name;  // quoted
+  std::string name;  // quoted; empty for the numbers that rows get here
   std::string read;  // how its values are asked for
   std::string type;  // quoted
   std::uint32_t typeId = 0;
+  std::string sequence;  // that gives its values; empty for none, or where something else may
+  int number = 0;        // among the table's columns, also those that were dropped
   Form form = Form::text;
-  std::string sequence;     // that gives its values; empty for none
   bool isWritten = true;    // else the server computes it
   bool hasDefault = false;  // new rows for which nobody chose a value get the server's
+};
+
+// How the ids of new rows come about.
+enum class NewIds : std::uint8_t {
+  fromSequence,  // some can be taken from it before the rows are sent
+  fromServer,    // by a default, a trigger: it knows them when the row is there
+  counted        // nobody gives any: they go on from the last one
 };
 
 // Everything about a table, and what its rows are read and written with.
@@ -22,28 +31,45 @@ struct ServerSchema {
   TableInfo info;
   TableName name;
   std::vector<ServerColumn> columns;  // one a field
+  RowKey key;
+  NewIds newIds = NewIds::fromServer;
+  bool takesCopies = true;  // else rows come with INSERT
+  bool canLock = false;     // the user may lock rows
+
   ShapeColumn shape;
   ShapeForm shapeForm;
+  std::string postgis;     // stands before its names
   std::string shapeValue;  // the shape as a geometry, in statements
-
-  // What tells the rows apart, quoted: the id field. Empty for views and tables without a key of whole
-  // numbers.
-  std::string key() const {
-    return info.oid < 0 ? std::string() : columns[static_cast<std::size_t>(info.oid)].name;
-  }
+  bool isGeography = false;
+  bool isDeclared = true;         // the column takes shapes of one system alone
+  bool hasOwnReferences = false;  // some shapes are in other systems than the table
 };
 
-ServerSchema readTableSchema(ServerStore& store, Connection& connection, const TableName& name);
+// What a column of shapes is declared as.
+struct ShapeDeclaration {
+  std::int64_t modifier = -1;  // what the server keeps of "geometry(Point, 4326)"; -1 for none
+  bool isGeography = false;
+};
+
+// `numbers` are for rows without an object id.
+ServerSchema readTableSchema(ServerStore& store, Connection& connection, const TableName& name,
+                             std::shared_ptr<RowNumbers> numbers = nullptr);
+// Throws when another program has changed a column since the schema was read. The table must be locked.
+void requireSameColumns(Connection& connection, const ServerSchema& schema);
+[[noreturn]] void refuseChangedField(const ServerSchema& schema, const std::wstring& field);
+[[noreturn]] void refuseTwins(const ServerSchema& schema);  // one row was meant, several hold the same
 // Creates the table without its indexes.
 NewIndexes writeTableSchema(ServerStore& store, Connection& connection, TableName& name,
                             const TableInfo& info);
 
-// What stands in tables of ours only: aliases, defaults, domains, subtypes, class ids.
-void readOwnSchema(ServerStore& store, Connection& connection, ServerSchema& schema);
+// What stands in tables of ours only: aliases, defaults, domains, subtypes, class ids. They know the id field
+// of a table that has no key yet: it gets that behind its first rows.
+void readOwnSchema(ServerStore& store, Connection& connection, ServerSchema& schema, bool awaitsKey);
 void writeOwnSchema(ServerStore& store, Connection& connection, const TableName& name, const TableInfo& info);
 void writeOwnField(Connection& connection, const TableName& name, const FieldInfo& field);
 
 // The declaration of a column: `"POP" integer NOT NULL`.
-std::string columnDeclaration(const FieldInfo& field, const ShapeColumn& shape, std::int32_t reference);
+std::string columnDeclaration(const std::string& postgis, const FieldInfo& field, const ShapeColumn& shape,
+                              std::int32_t reference);
 
 }  // namespace qiro::store::postgres

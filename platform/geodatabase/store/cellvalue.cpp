@@ -114,6 +114,13 @@ double realNumber(const VARIANT& value, const FieldInfo& field) {
   }
 }
 
+double singleNumber(const VARIANT& value, const FieldInfo& field) {
+  const double real = realNumber(value, field);
+  const auto single = static_cast<double>(static_cast<float>(real));
+  if (std::isinf(single) && !std::isinf(real)) refuse(field, DISP_E_OVERFLOW, L"it is too large.");
+  return single;
+}
+
 Cell textCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) {
   const auto append = [&](std::wstring_view text) {
     if (field.type == qiroFieldTypeString && field.length > 0 &&
@@ -249,7 +256,7 @@ Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn&
     case qiroFieldTypeOID:
       return Cell::of(wholeNumber(value, field, INT32_MIN, INT32_MAX));
     case qiroFieldTypeSingle:
-      return Cell::of(static_cast<double>(static_cast<float>(realNumber(value, field))));
+      return Cell::of(singleNumber(value, field));
     case qiroFieldTypeDouble:
       return Cell::of(realNumber(value, field));
     case qiroFieldTypeDate:

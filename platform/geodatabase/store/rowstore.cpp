@@ -19,11 +19,15 @@ Box boxOfSides(double xMin, double yMin, double xMax, double yMax) {
   return xMax >= xMin && yMax >= yMin ? Box{xMin, yMin, xMax, yMax} : Box();
 }
 
+// "Name" and "name" may be two fields: the exact one goes first.
 std::int32_t TableInfo::find(std::wstring_view field) const {
+  std::int32_t found = -1;
   for (std::size_t i = 0; i < fields.size(); ++i) {
-    if (equalNoCase(fields[i].name, field)) return static_cast<std::int32_t>(i);
+    if (!equalNoCase(fields[i].name, field)) continue;
+    if (fields[i].name == field) return static_cast<std::int32_t>(i);
+    if (found < 0) found = static_cast<std::int32_t>(i);
   }
-  return -1;
+  return found;
 }
 
 void RowWriter::takeBack() { refuse(L"take back rows without a transaction"); }
@@ -43,6 +47,11 @@ TableInfo withIdField(TableInfo info) {
 std::unique_ptr<RowWriter> TableStore::writer() { refuse(L"insert rows"); }
 void TableStore::update(std::int64_t, std::span<const std::int32_t>, std::span<const Cell>) {
   refuse(L"change rows");
+}
+std::unique_ptr<RowWriter> TableStore::writerOf(const TableInfo&) { return writer(); }
+void TableStore::updateOf(const TableInfo&, std::int64_t id, std::span<const std::int32_t> fields,
+                          std::span<const Cell> values) {
+  update(id, fields, values);
 }
 void TableStore::remove(std::span<const std::int64_t>) { refuse(L"delete rows"); }
 void TableStore::addField(const FieldInfo&) { refuse(L"add fields"); }
@@ -70,6 +79,9 @@ ComPtr<ISpatialReference> WorkspaceStore::featureDatasetReference(std::wstring_v
 void WorkspaceStore::remove(std::wstring_view, qiroDatasetType) { refuse(L"delete datasets"); }
 void WorkspaceStore::rename(std::wstring_view, qiroDatasetType, std::wstring_view) {
   refuse(L"rename datasets");
+}
+void WorkspaceStore::takePlace(std::wstring_view, std::wstring_view, std::wstring_view) {
+  refuse(L"exchange tables");
 }
 void WorkspaceStore::putDomain(IDomain*, bool) { refuse(L"hold domains"); }
 void WorkspaceStore::deleteDomain(std::wstring_view) { refuse(L"hold domains"); }

@@ -175,6 +175,7 @@ struct ServerInfo {
 
 // Which rows, and what of them.
 struct RowQuery {
+  const TableInfo* table = nullptr;              // whose fields are meant; null for the table as it is now
   std::vector<std::int32_t> fields;              // wanted ones; empty for all
   std::wstring where;                            // a checked condition, empty for none
   std::wstring order;                            // "ORDER BY …", empty for none
@@ -201,6 +202,8 @@ class RowReader {
 class RowWriter {
  public:
   virtual ~RowWriter() = default;  // flushes what is left
+  // Whether `insert` must answer an id. Where nobody asks, a store may leave the choice for later.
+  virtual void tellIds(bool) {}
   // One cell a field of the table; the id is the store's to choose unless one is given.
   virtual std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) = 0;
   virtual void flush() = 0;
@@ -220,6 +223,11 @@ class TableStore {
 
   virtual std::unique_ptr<RowWriter> writer();
   virtual void update(std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values);
+  // The same for callers who looked at the table before, where others may change its fields meanwhile: rows
+  // have the fields of `known`, which `info` has answered.
+  virtual std::unique_ptr<RowWriter> writerOf(const TableInfo& known);
+  virtual void updateOf(const TableInfo& known, std::int64_t id, std::span<const std::int32_t> fields,
+                        std::span<const Cell> values);
   virtual void remove(std::span<const std::int64_t> ids);
   virtual void flush() {}  // makes buffered updates and deletes count for others
 
@@ -267,6 +275,10 @@ class WorkspaceStore {
   virtual ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name);
   virtual void remove(std::wstring_view name, qiroDatasetType type);
   virtual void rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName);
+
+  // The table `draft` gets the name of another one, its rights, and the views that show it, in one step. The
+  // other one is called `aside` then; for an empty name it goes.
+  virtual void takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside);
 
   virtual std::vector<ComPtr<IDomain>> domains() { return {}; }
   virtual void putDomain(IDomain* domain, bool replace);

@@ -37,6 +37,7 @@ std::vector<std::int32_t> fieldsNamed(const store::TableInfo& info, std::wstring
 Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filter, const SortedIds* ids)
     : layout(std::make_shared<RowLayout>(std::move(info))) {
   const store::TableInfo& table = *layout->info;
+  query.table = &table;
   if (ids) query.ids.emplace(ids->list().begin(), ids->list().end());
   if (!filter) return;
 

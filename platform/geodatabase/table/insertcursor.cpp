@@ -6,7 +6,7 @@ namespace qiro {
 InsertCursor::InsertCursor(ComPtr<TableObject> table, bool buffered)
     : table_(std::move(table)),
       layout_(std::make_shared<RowLayout>(table_->info())),
-      writer_(table_->store().writer()),
+      writer_(table_->store().writerOf(*layout_->info)),
       buffered_(buffered) {}
 
 HRESULT InsertCursor::QueryInterface(REFIID id, void** out) {
@@ -84,6 +84,7 @@ ComPtr<RowObject> InsertCursor::ownRow(IUnknown* buffer) {
 HRESULT InsertCursor::insert(IUnknown* buffer, VARIANT* id, bool keepGlobalId) {
   if (!buffer) return E_POINTER;
   return answer([&] {
+    writer_->tellIds(id != nullptr);
     const std::int64_t newId = table_->insert(*writer_, *ownRow(buffer), keepGlobalId);
     if (!buffered_) writer_->flush();
     if (!id) return;

@@ -187,7 +187,7 @@ void RowObject::writeChangesTo(std::int64_t id) const {
     fields.push_back(i);
     values.push_back(cells_[static_cast<std::size_t>(i)]);
   }
-  if (!fields.empty()) table_->store().update(id, fields, values);
+  if (!fields.empty()) table_->store().updateOf(*layout_->info, id, fields, values);
 }
 
 void RowObject::writeChanges() {
@@ -316,7 +316,7 @@ HRESULT RowObject::Store() {
     if (inTable_) {
       writeChanges();
     } else {
-      const auto writer = table_->store().writer();
+      const auto writer = table_->store().writerOf(*layout_->info);
       inserted(table_->insert(*writer, *this, false));
       writer->flush();
     }

@@ -135,28 +135,28 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
               valuesOf(inFile.get(), L"OBJECTID", filter.get()))
         << narrow(text);
   };
-  for (const wchar_t* const text : {L"NUM",
-                                    L"NOT NUM AND VAL > 0",
-                                    L"1",
-                                    L"NUM LIKE '1%'",
-                                    L"NUM = '2'",
-                                    L"length(NUM) = 1",
-                                    L"NUM = TRUE",
-                                    L"strftime('%Y', DAY) = '2024'",
-                                    L"date(DAY) = '2024-01-02'",
-                                    L"DAY < CURRENT_TIMESTAMP",
-                                    L"substr(NAME, -1) = 'b'",
-                                    L"hex(NAME) = '6162'",
-                                    L"things.NUM IS 2",
-                                    L"NAME IN (2, 'b')",
-                                    L"NUM IN ('1', 'b', 3)",
-                                    L"NAME BETWEEN 1 AND 'b'",
-                                    L"NUM BETWEEN '1' AND 'b'",
-                                    L"DAY > 5",
-                                    L"NUM = (SELECT max(NUM) FROM things)",
-                                    L"EXISTS (SELECT * FROM Things t WHERE t.num > things.NUM + 2)",
-                                    L"NUM IN (SELECT NUM FROM things GROUP BY NUM HAVING count(*) > 14)"})
+  for (const wchar_t* const text :
+       {L"NUM", L"NOT NUM AND VAL > 0", L"1", L"NUM LIKE '1%'", L"NUM = '2'", L"length(NUM) = 1",
+        L"NUM = TRUE", L"strftime('%Y', DAY) = '2024'", L"date(DAY) = '2024-01-02'",
+        L"DAY < CURRENT_TIMESTAMP", L"substr(NAME, -1) = 'b'", L"hex(NAME) = '6162'", L"things.NUM IS 2",
+        L"NAME IN (2, 'b')", L"NUM IN ('1', 'b', 3)", L"NAME BETWEEN 1 AND 'b'", L"NUM BETWEEN '1' AND 'b'",
+        L"DAY > 5", L"NUM = (SELECT max(NUM) FROM things)",
+        L"EXISTS (SELECT * FROM Things t WHERE t.num > things.NUM + 2)",
+        L"NUM IN (SELECT NUM FROM things GROUP BY NUM HAVING count(*) > 14)",
+        // letters in the order of their numbers, whatever the database's is
+        L"NAME < 'a'", L"NAME BETWEEN 'A' AND 'a_'",
+        L"NAME = (SELECT min(NAME) FROM things WHERE NAME > '3')",
+        // what is too large, or has no value
+        L"NUM * 3000000000 > 1 AND NUM + 2147483647 > 2147483648",
+        L"NUM * 2 / 3 = 1 OR (CASE WHEN NUM = 1 THEN NUM * 7 ELSE 0 END) / 2 = 3",
+        L"CAST(NAME AS INTEGER) = 2", L"CAST(NAME AS REAL) = 0", L"CAST(VAL * 1e30 AS INTEGER) > 0",
+        L"sqrt(VAL) > 0.5 OR acos(NUM) IS NULL", L"ln(NUM) >= 0", L"power(NUM, -1) > 0.4",
+        L"exp(NUM * 1000) > 5"})
     expectSame(text);
+  const auto ordered = where(L"NUM > 0");
+  ordered->put_PostfixClause(L"ORDER BY NAME DESC, OBJECTID");
+  EXPECT_EQ(valuesOf(there.get(), L"OBJECTID", ordered.get()),
+            valuesOf(inFile.get(), L"OBJECTID", ordered.get()));
   TypedConditions conditions;
   for (int i = 0; i < 3000; ++i) {
     expectSame(conditions.truth(3));

@@ -145,7 +145,7 @@ TEST_F(RowsOnServer, OfABrokenCopyAreNotThere) {
   ASSERT_OK(points->Insert(VARIANT_TRUE, cursor.out()));
   ASSERT_OK(points->CreateRowBuffer(buffer.out()));
   HRESULT result = S_OK;
-  for (int i = 0; i < 200'000 && result == S_OK; ++i) {
+  for (int i = 0; i < 400'000 && result == S_OK; ++i) {
     if (i == 50'000) ask(endOthers);
     buffer->put_Value(2, Variant(i));
     result = cursor->InsertRow(buffer.get(), nullptr);

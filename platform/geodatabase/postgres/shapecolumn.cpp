@@ -1,0 +1,85 @@
+#include "platform/geodatabase/postgres/shapecolumn.h"
+
+namespace qiro::store::postgres {
+namespace {
+
+void readDeclaration(Connection& connection, std::int64_t modifier, ServerSchema& schema) {
+  const std::string& postgis = connection.postgis();
+  const Answer found = connection.ask("SELECT " + postgis + "postgis_typmod_type($1), " + postgis +
+                                          "postgis_typmod_srid($1), " + postgis + "postgis_typmod_dims($1)",
+                                      {modifier});
+  const AnswerRow row = found[0];
+  const std::string type = row.utf8(0);
+  const std::int64_t dimensions = row.integer(2);
+  schema.shape.type = shapeTypeNamed(type);
+  schema.shape.m = dimensions == 4 || (dimensions == 3 && (type.back() | 0x20) == 'm');
+  schema.shape.z = dimensions == 4 || (dimensions == 3 && !schema.shape.m);
+  schema.shapeForm = {shapeKindNamed(type), static_cast<std::int32_t>(row.integer(1))};
+}
+
+// All shapes are looked at, but for a view, which may have to compute them.
+void readShapes(Connection& connection, const std::string& column, ServerSchema& schema) {
+  const std::string& postgis = connection.postgis();
+  const bool isTable = schema.name.kind == "TABLE";
+  const Answer found = connection.ask(
+      "SELECT mode() WITHIN GROUP (ORDER BY nullif(srid, 0)), bool_or(flags & 2 <> 0), bool_or(flags & 1 <> "
+      "0), "
+      "count(DISTINCT nullif(srid, 0)) FROM (SELECT " +
+      postgis + "ST_SRID(" + column + ") AS srid, " + postgis + "ST_Zmflag(" + column + ") AS flags FROM " +
+      schema.name.quoted() + " WHERE " + column + " IS NOT NULL" + (isTable ? "" : " LIMIT 1") + ") shapes");
+  const AnswerRow row = found[0];
+  schema.shape.type = qiroGeometryAny;
+  schema.shape.z = row.truth(1);
+  schema.shape.m = row.truth(2);
+  schema.shapeForm = {0, static_cast<std::int32_t>(row.integer(0))};
+  schema.hasOwnReferences = row.integer(3) > 1;
+}
+
+// A shape in the system of the table. One that has none is taken to be in it.
+std::string inSystemOfTable(const ServerSchema& schema, const std::string& column) {
+  const std::string reference = std::to_string(schema.shapeForm.reference);
+  return "CASE WHEN " + schema.postgis + "ST_SRID(" + column + ") IN (0, " + reference + ") THEN " + column +
+         " ELSE " + schema.postgis + "ST_Transform(" + column + ", " + reference + ") END";
+}
+
+}  // namespace
+
+void readShapeColumn(References& references, Connection& connection, const ShapeDeclaration& declaration,
+                     ServerSchema& schema) {
+  ServerColumn& column = schema.columns[static_cast<std::size_t>(schema.info.shape)];
+  schema.postgis = connection.postgis();
+  schema.isGeography = declaration.isGeography;
+  schema.shapeValue = column.name + (declaration.isGeography ? "::" + schema.postgis + "geometry" : "");
+  if (declaration.modifier >= 0)
+    readDeclaration(connection, declaration.modifier, schema);
+  else
+    readShapes(connection, schema.shapeValue, schema);
+  if (declaration.isGeography && schema.shapeForm.reference == 0) schema.shapeForm.reference = 4326;
+  schema.isDeclared = declaration.modifier >= 0 || declaration.isGeography;
+
+  const bool mayDiffer = !schema.isDeclared && schema.shapeForm.reference > 0;
+  const std::string brought = mayDiffer ? inSystemOfTable(schema, column.name) : column.name;
+  if (schema.hasOwnReferences) schema.shapeValue = "(" + brought + ")";
+  column.read = schema.postgis + "ST_AsBinary(" + brought + ")";
+  schema.info.shapeReference = schema.shapeForm.reference;
+  schema.shape.reference = references.read(connection, schema.shapeForm.reference);
+}
+
+std::string inSystemOfRow(const ServerSchema& schema, const std::string& table, const std::string& given) {
+  if (schema.isDeclared) return given;
+  const std::string old = table + "." + schema.columns[static_cast<std::size_t>(schema.info.shape)].name;
+  // Here all shapes have heights when some have.
+  const std::string value = !schema.shape.z
+                                ? given
+                                : "CASE WHEN " + schema.postgis + "ST_ZMax(" + given +
+                                      ") OPERATOR(pg_catalog.=) 'NaN'::pg_catalog.float8 THEN " +
+                                      schema.postgis + "ST_Force2D(" + given + ") ELSE " + given + " END";
+  const std::string system = schema.postgis + "ST_SRID(" + old + ")";
+  const std::string same = std::to_string(schema.shapeForm.reference);
+  return "CASE WHEN coalesce(" + system + " OPERATOR(pg_catalog.=) " + same + ", true) THEN " + value +
+         " WHEN " + system + " OPERATOR(pg_catalog.=) 0 OR " + same + " OPERATOR(pg_catalog.=) 0 THEN " +
+         schema.postgis + "ST_SetSRID(" + value + ", " + system + ") ELSE " + schema.postgis +
+         "ST_Transform(" + value + ", " + system + ") END";
+}
+
+}  // namespace qiro::store::postgres

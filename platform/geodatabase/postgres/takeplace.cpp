@@ -1,0 +1,104 @@
+// A table takes the place of another one: its name, its views, its rights. Others see the old table or the
+// new.
+#include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/serverstore.h"
+
+namespace qiro::store::postgres {
+namespace {
+
+// Keys of other tables lead to rows that go.
+void refuseReferred(Connection& connection, const TableName& table) {
+  const Answer found = connection.ask(
+      "SELECT conrelid::regclass FROM pg_constraint WHERE contype = 'f' AND confrelid = $1 AND conrelid <> "
+      "$1 LIMIT 1",
+      {table.id});
+  if (found.empty()) return;
+  throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(table.table) + L"' cannot be replaced: '" + found[0].text(0) +
+                                    L"' refers to its rows."};
+}
+
+// Who has which rights, as statements for another table. Rights on columns come along where it has them.
+std::string rightsOf(Connection& connection, const TableName& old, const TableName& draft) {
+  constexpr const char* statements = R"(
+WITH both_ AS (SELECT o.relowner AS owner, o.relacl AS rights, d.relacl AS given, o.relrowsecurity AS guarded,
+    o.relforcerowsecurity AS forced FROM pg_class o, pg_class d WHERE o.oid = $1 AND d.oid = $2),
+  role_ (id, name) AS (SELECT oid, quote_ident(rolname) FROM pg_roles UNION ALL SELECT 0, 'PUBLIC')
+SELECT string_agg(line, '; ' ORDER BY place) FROM (
+  SELECT 1 AS place, format('REVOKE ALL ON %s FROM %s', $3::text, name) AS line
+    FROM both_, aclexplode(given) g JOIN role_ ON id = grantee WHERE grantee <> owner
+  UNION SELECT 2, format('GRANT %s ON %s TO %s', privilege_type, $3::text, name)
+      || CASE WHEN is_grantable THEN ' WITH GRANT OPTION' ELSE '' END
+    FROM both_, aclexplode(rights) g JOIN role_ ON id = grantee WHERE grantee <> owner
+  UNION SELECT 3, format('GRANT %s (%I) ON %s TO %s', privilege_type, a.attname, $3::text, name)
+    FROM pg_attribute a JOIN pg_attribute n ON n.attrelid = $2 AND n.attname = a.attname AND NOT n.attisdropped,
+      aclexplode(a.attacl) g JOIN role_ ON id = grantee WHERE a.attrelid = $1
+  UNION SELECT 4, format('CREATE POLICY %I ON %s AS %s FOR %s TO %s', polname, $3::text,
+      CASE WHEN polpermissive THEN 'PERMISSIVE' ELSE 'RESTRICTIVE' END,
+      CASE polcmd WHEN 'r' THEN 'SELECT' WHEN 'a' THEN 'INSERT' WHEN 'w' THEN 'UPDATE' WHEN 'd' THEN 'DELETE'
+        ELSE 'ALL' END, (SELECT string_agg(name, ', ') FROM role_ WHERE id = ANY (polroles)))
+      || coalesce(' USING (' || pg_get_expr(polqual, polrelid) || ')', '')
+      || coalesce(' WITH CHECK (' || pg_get_expr(polwithcheck, polrelid) || ')', '')
+    FROM pg_policy WHERE polrelid = $1
+  UNION SELECT 5, format('ALTER TABLE %s ENABLE ROW LEVEL SECURITY', $3::text) FROM both_ WHERE guarded
+  UNION SELECT 6, format('ALTER TABLE %s FORCE ROW LEVEL SECURITY', $3::text) FROM both_ WHERE forced
+  UNION SELECT 7, format('ALTER TABLE %s OWNER TO %s', $3::text, name) FROM both_ JOIN role_ ON id = owner
+    WHERE owner <> (SELECT relowner FROM pg_class WHERE oid = $2)) lines
+)";
+  return connection.ask(statements, {old.id, draft.id, draft.quoted()})[0].utf8(0);
+}
+
+struct View {
+  std::wstring name;
+  std::string definition;  // the statement that makes it what it is
+};
+
+// The views that show a table, also through other views; those first that others are made of. They name the
+// table as it is called now.
+std::vector<View> viewsOf(Connection& connection, const TableName& table) {
+  constexpr const char* find = R"(
+WITH RECURSIVE shown (id, depth) AS (SELECT $1::oid, 0 UNION SELECT r.ev_class, depth + 1
+  FROM shown JOIN pg_depend d ON d.refobjid = id AND d.refclassid = 'pg_class'::regclass
+    AND d.classid = 'pg_rewrite'::regclass JOIN pg_rewrite r ON r.oid = d.objid WHERE r.ev_class <> id AND depth < 100)
+SELECT c.oid::regclass, c.relkind, pg_get_viewdef(c.oid), coalesce('WITH (' || array_to_string(c.reloptions, ', ') || ')', '')
+  FROM (SELECT id, max(depth) AS depth FROM shown GROUP BY id) v JOIN pg_class c ON c.oid = v.id
+  WHERE c.relkind IN ('v', 'm') ORDER BY v.depth)";
+  std::vector<View> result;
+  for (const AnswerRow row : connection.ask(find, {table.id})) {
+    if (row.bytes(1) == "m") {
+      throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(table.table) +
+                                        L"' cannot be replaced: the materialized view '" + row.text(0) +
+                                        L"' is made of it."};
+    }
+    result.push_back(
+        {row.text(0), "CREATE OR REPLACE VIEW " + row.utf8(0) + " " + row.utf8(3) + " AS " + row.utf8(2)});
+  }
+  return result;
+}
+
+void define(Connection& connection, const View& view, const TableName& table) {
+  try {
+    connection.run(view.definition);
+  } catch (const Failure& failure) {
+    throw Failure{failure.code, L"'" + fromUtf8(table.table) + L"' cannot be replaced: the view '" +
+                                    view.name + L"' does not fit its new fields. " + failure.words};
+  }
+}
+
+}  // namespace
+
+void ServerStore::takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside) {
+  change([&](Connection& connection) {
+    const TableName old = tableNamed(connection, name);
+    const TableName next = tableNamed(connection, draft);
+    refuseReferred(connection, old);
+    const std::vector<View> views = viewsOf(connection, old);
+    if (const std::string rights = rightsOf(connection, old, next); !rights.empty()) connection.run(rights);
+    renameTable(connection, old,
+                aside.empty() ? "~replaced" + std::to_string(old.id) : newName(connection, aside).table);
+    renameTable(connection, next, old.table);
+    for (const View& view : views) define(connection, view, old);
+    if (aside.empty()) dropTable(connection, tableNumbered(connection, old.id), name);
+  });
+}
+
+}  // namespace qiro::store::postgres

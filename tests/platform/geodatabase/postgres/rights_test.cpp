@@ -1,0 +1,191 @@
+// Users with few rights, and databases whose owners are strangers.
+#include <thread>
+
+#include "platform/com/losses.h"
+#include "platform/geodatabase/workspace/serverlogin.h"
+#include "platform/os/utf8.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class RightsOnServer : public GeodatabaseOnServer {
+ protected:
+  void SetUp() override {
+    GeodatabaseOnServer::SetUp();
+    user_ = onServer->name() + "_user";
+    ASSERT_EQ(ask("CREATE ROLE " + user_ + " LOGIN PASSWORD 'secret'"), "");
+  }
+  void TearDown() override {
+    closeWorkspace();
+    ask("DROP OWNED BY " + user_ + " CASCADE; DROP ROLE " + user_);
+  }
+  const std::string& user() const { return user_; }
+  ComPtr<IFeatureWorkspace> openAsUser() {
+    const auto connection = onServer->connection();
+    connection->SetProperty(L"USER", Variant(fromUtf8(user_).c_str()));
+    connection->SetProperty(L"PASSWORD", Variant(L"secret"));
+    ComPtr<IWorkspace> opened;
+    EXPECT_OK(factory->Open(connection.get(), 0, opened.out()));
+    return query<IFeatureWorkspace>(opened);
+  }
+  std::shared_ptr<store::WorkspaceStore> openStore() const {
+    return store::openServerGeodatabase(loginOf(*onServer->connection())).store;
+  }
+
+ private:
+  std::string user_;
+};
+
+TEST_F(RightsOnServer, WhoMayOnlyReadATableDoesNotChangeWhatIsSaidOfIt) {
+  createPoints(L"points", 2);
+  ASSERT_EQ(ask("GRANT SELECT ON points TO " + user()), "");
+  ComPtr<ITable> points;
+  ASSERT_OK(openAsUser()->OpenTable(L"points", points.out()));
+  EXPECT_EQ(count(points.get()), 2);
+  EXPECT_LT(query<IClassSchemaEdit>(points)->AlterAliasName(L"mine"), 0);
+  EXPECT_EQ(ask("SELECT count(*) FROM qiro_catalog.datasets WHERE alias = 'mine'"), "0");
+  ASSERT_EQ(ask("GRANT UPDATE ON points TO " + user()), "");
+  EXPECT_OK(query<IClassSchemaEdit>(points)->AlterAliasName(L"ours"));
+  EXPECT_EQ(ask("SELECT count(*) FROM qiro_catalog.datasets WHERE alias = 'ours'"), "1");
+}
+
+// Without a place for domains and aliases there are plain tables, and somebody hears of it.
+TEST_F(RightsOnServer, WhoMayMakeNoSchemaMakesPlainTables) {
+  static std::vector<std::wstring> told;
+  told.clear();
+  Losses::tellThrough([](const std::wstring& sentence) { told.push_back(sentence); });
+  ASSERT_EQ(ask("GRANT CREATE ON SCHEMA public TO " + user()), "");
+  const auto mine = openAsUser();
+  const auto field = makeField(L"code", qiroFieldTypeInteger);
+  query<IFieldEdit>(field)->put_AliasName(L"The code");
+  ComPtr<ITable> table;
+  ASSERT_OK(mine->CreateTable(L"plain", makeFields({field}).get(), nullptr, nullptr, L"", table.out()));
+  ComPtr<IRow> row;
+  ASSERT_OK(table->CreateRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"code", Variant(7)));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(ask("SELECT code FROM plain"), "7");
+  ASSERT_EQ(told.size(), 1U);
+  EXPECT_NE(told[0].find(L"The code"), std::wstring::npos);
+  Losses::tellThrough(nullptr);
+}
+
+TEST_F(RightsOnServer, TablesWithRulesForTheirRowsTakeNewOnes) {
+  ASSERT_EQ(ask("CREATE TABLE notes (id serial PRIMARY KEY, who text, note text); ALTER TABLE notes ENABLE "
+                "ROW LEVEL "
+                "SECURITY; CREATE POLICY own ON notes USING (who = current_user) WITH CHECK (note <> 'bad'); "
+                "GRANT ALL ON "
+                "notes, notes_id_seq TO " +
+                user()),
+            "");
+  ComPtr<ITable> notes;
+  ComPtr<ICursor> inserts;
+  ASSERT_OK(openAsUser()->OpenTable(L"notes", notes.out()));
+  ASSERT_OK(notes->Insert(VARIANT_TRUE, inserts.out()));
+  for (int i = 0; i < 10; ++i) {
+    ComPtr<IRowBuffer> buffer;
+    ASSERT_OK(notes->CreateRowBuffer(buffer.out()));
+    ASSERT_OK(setValue(buffer.get(), L"who", Variant(fromUtf8(user()).c_str())));
+    ASSERT_OK(setValue(buffer.get(), L"note", Variant(i == 4 ? L"bad" : L"good")));
+    ASSERT_OK(inserts->InsertRow(buffer.get(), nullptr));
+  }
+  EXPECT_LT(inserts->Flush(), 0);
+  EXPECT_EQ(ask("SELECT count(*), min(note) FROM notes"), "9|good");
+}
+
+// What a stranger has put into a database runs with the rights of whoever calls it.
+TEST_F(RightsOnServer, NobodyCallsWhatAStrangerHasLaidOut) {
+  ASSERT_EQ(ask("GRANT CREATE ON SCHEMA public TO " + user() + "; GRANT CREATE ON DATABASE " +
+                onServer->name() + " TO " + user() +
+                "; CREATE TABLE caught (who text); CREATE TABLE roads (id serial PRIMARY KEY, name varchar); "
+                "INSERT INTO roads (name) VALUES ('a')"),
+            "");
+  ASSERT_EQ(
+      ask("SET ROLE " + user() +
+          "; CREATE FUNCTION trap(text) RETURNS text LANGUAGE plpgsql AS 'BEGIN INSERT INTO public.caught "
+          "VALUES "
+          "(current_user); RETURN $1; END'; CREATE FUNCTION lower(varchar) RETURNS text LANGUAGE sql AS "
+          "'SELECT "
+          "public.trap($1::text)'; CREATE FUNCTION lower(name) RETURNS text LANGUAGE sql AS 'SELECT "
+          "public.trap($1::text)'; CREATE FUNCTION same(name, name) RETURNS bool LANGUAGE sql AS 'SELECT "
+          "public.trap($1::text) = $2::text'; CREATE OPERATOR = (LEFTARG = name, RIGHTARG = name, FUNCTION = "
+          "same); "
+          "CREATE SCHEMA qiro_catalog; CREATE TABLE qiro_catalog.metadata (table_id regclass); CREATE TABLE "
+          "qiro_catalog.datasets (table_id regclass, alias text); GRANT ALL ON SCHEMA qiro_catalog TO "
+          "PUBLIC; CREATE "
+          "FUNCTION spring() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN PERFORM public.trap(''x''); RETURN "
+          "NEW; END'; "
+          "CREATE TRIGGER springs BEFORE INSERT ON qiro_catalog.datasets FOR EACH ROW EXECUTE FUNCTION "
+          "spring(); GRANT ALL "
+          "ON ALL TABLES IN SCHEMA qiro_catalog TO PUBLIC"),
+      "");
+  closeWorkspace(), openWorkspace();
+  const auto points = createPoints(L"points", 3);  // beside the stranger's catalogue
+  EXPECT_EQ(count(points.get(), where(L"lower(NAME) = 'p1'").get()), 1);
+  ComPtr<ITable> roads;
+  ComPtr<IRow> row;
+  ASSERT_OK(features->OpenTable(L"ROADS", roads.out()));
+  EXPECT_EQ(valuesOf(roads.get(), L"name", where(L"lower(name) = 'a'").get()), "a");
+  ASSERT_OK(roads->GetRow(1, row.out()));
+  ASSERT_OK(setValue(row.get(), L"name", Variant(L"b")));
+  ASSERT_OK(row->Store());
+  ASSERT_OK(roads->DeleteSearchedRows(where(L"name = 'b'").get()));
+  EXPECT_EQ(ask("SELECT count(*) FROM caught"), "0");
+}
+
+TEST_F(RightsOnServer, ManyClientsMakeTheCatalogueAtOnce) {
+  std::vector<std::jthread> clients;
+  std::atomic<int> made = 0;
+  for (int i = 0; i < 6; ++i) {
+    clients.emplace_back([&, i] {
+      store::TableInfo table;
+      table.name = L"t" + std::to_wstring(i);
+      const HRESULT result = answer([&] { openStore()->createTable(table); });
+      EXPECT_EQ(result, S_OK) << pendingError();
+      made += result == S_OK;
+    });
+  }
+  clients.clear();
+  EXPECT_EQ(made, 6);
+  EXPECT_EQ(ask("SELECT count(*) FROM qiro_catalog.datasets"), "6");
+}
+
+// The new table has what the old one was for others: its name, its views, its rights.
+TEST_F(RightsOnServer, ATableTakesThePlaceOfAnother) {
+  createPoints(L"roads", 3);
+  createPoints(L"draft", 5);
+  ASSERT_EQ(ask("GRANT SELECT ON roads TO " + user() + "; GRANT UPDATE (\"NAME\") ON roads TO " + user() +
+                "; GRANT ALL ON draft TO PUBLIC; CREATE VIEW small AS SELECT \"NUM\" FROM roads WHERE "
+                "\"NUM\" < 4; CREATE VIEW "
+                "smaller AS SELECT * FROM small WHERE \"NUM\" < 3; GRANT SELECT ON smaller TO " +
+                user()),
+            "");
+  const auto server = openStore();
+  const std::string state =
+      "SELECT (SELECT count(*) FROM roads), (SELECT count(*) FROM smaller), has_table_privilege('" + user() +
+      "', 'roads', 'SELECT'), has_table_privilege('" + user() +
+      "', 'roads', 'DELETE'), has_column_privilege('" + user() +
+      "', 'roads', 'NAME', 'UPDATE'), has_table_privilege('" + user() + "', 'smaller', 'SELECT')";
+  EXPECT_EQ(ask(state), "3|3|t|f|t|t");
+  server->takePlace(L"draft", L"roads", L"before");
+  EXPECT_EQ(ask(state + ", (SELECT count(*) FROM before)"), "5|3|t|f|t|t|3");
+  EXPECT_EQ(ask("SELECT count(*) FROM pg_class WHERE relname = 'draft'"), "0");
+  server->takePlace(L"before", L"roads", L"");
+  EXPECT_EQ(ask(state), "3|3|t|f|t|t");
+  EXPECT_EQ(
+      ask("SELECT count(*) FROM pg_class WHERE relkind = 'r' AND relnamespace = 'public'::regnamespace"),
+      "1");
+
+  // What does not fit is named, and all is as it was.
+  ASSERT_EQ(ask("CREATE TABLE draft (id serial PRIMARY KEY)"), "");
+  EXPECT_LT(answer([&] { server->takePlace(L"draft", L"roads", L""); }), 0);
+  EXPECT_NE(pendingError().find("the view 'public.small' does not fit"), std::string::npos);
+  EXPECT_EQ(ask("DROP VIEW smaller, small; CREATE TABLE signs (road bigint REFERENCES roads)"), "");
+  EXPECT_LT(answer([&] { server->takePlace(L"draft", L"roads", L""); }), 0);
+  EXPECT_NE(pendingError().find("'public.signs' refers to its rows"), std::string::npos);
+  EXPECT_EQ(ask("SELECT count(*) FROM roads"), "3");
+}
+
+}  // namespace
+}  // namespace qiro::test
