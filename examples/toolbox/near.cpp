@@ -6,6 +6,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geometry/geometry.h"
+#include "platform/text/errortext.h"
 #include "qiro/spatialindex/lineindex.h"
 #include "toolbox.h"
 
@@ -51,7 +52,7 @@ class Near final : public Object<GPFunctionBase> {
 
       LineIndex index;
       if (!index.Create(0, true, true, nullptr, true)) check(E_FAIL);
-      forEachShape(candidates, reference.get(), cancel, [&](std::int32_t id, IGeometry* shape) {
+      forEachShape(candidates, reference.get(), cancel, messages, [&](std::int32_t id, IGeometry* shape) {
         if (!index.AddFeature(id, shape)) check(E_FAIL);
       });
       index.FinishAdding();
@@ -61,7 +62,7 @@ class Near final : public Object<GPFunctionBase> {
       const bool isSameClass = isSameObject(inputs.features, candidates.features);
       double radius = -1;
       if (!GetDoubleValue(values, kRadius, &radius)) radius = -1;
-      forEachShape(inputs, reference.get(), cancel, [&](std::int32_t id, IGeometry* shape) {
+      forEachShape(inputs, reference.get(), cancel, messages, [&](std::int32_t id, IGeometry* shape) {
         writeNearest(index, id, shape, isSameClass ? id : -1, radius);
       });
       const std::int32_t rows = index.GetNumberOfMatched();
@@ -85,10 +86,11 @@ class Near final : public Object<GPFunctionBase> {
     return layer;
   }
 
-  // Reads ids and shapes alone, the shapes in the given system.
+  // Reads ids and shapes alone, the shapes in the given system. Those that it cannot show are named and left
+  // out.
   template <class Visit>
   static void forEachShape(const Layer& layer, ISpatialReference* reference, ITrackCancel* cancel,
-                           Visit visit) {
+                           IGPMessages* messages, Visit visit) {
     BString shapeField, idField;
     check(layer.features->get_ShapeFieldName(shapeField.out()));
     check(layer.features->get_OIDFieldName(idField.out()));
@@ -103,7 +105,12 @@ class Near final : public Object<GPFunctionBase> {
       ComPtr<IGeometry> shape;
       check(CheckTrackCancel(cancel, nullptr));
       check(feature->get_OID(&id));
-      check(feature->get_Shape(shape.out()));
+      const HRESULT read = feature->get_Shape(shape.out());
+      if (read == E_FAIL) {
+        messages->AddWarning((String::formatted(L"Feature %d is left out. ", id) + takeErrorText()).c_str());
+        continue;
+      }
+      check(read);
       if (shape) visit(id, shape.get());
     }
     check(result);

@@ -103,6 +103,47 @@ void Globe::unroll(Shape& shape) const {
   shape = std::move(result);
 }
 
+bool Globe::hasLongEdges(const Shape& shape) const {
+  for (std::size_t part = 0; part < shape.parts.size(); ++part) {
+    for (std::size_t i = shape.parts[part].start + 1; i < shape.partEnd(part); ++i) {
+      if (std::fabs(shape.xy[i].X - shape.xy[i - 1].X) > turn_ / 2) return true;
+    }
+  }
+  return false;
+}
+
+// In the middle of the widest piece of a meridian that lies between every other crossing.
+WKSPoint Globe::placeInside(const Shape& polygon) const {
+  if (polygon.isEmpty()) return {kNoValue, kNoValue};
+  std::size_t largest = 0;
+  for (std::size_t part = 0; part < polygon.parts.size(); ++part) {
+    const auto sizeOf = [&](std::size_t i) { return polygon.partEnd(i) - polygon.parts[i].start; };
+    if (sizeOf(part) > sizeOf(largest)) largest = part;
+  }
+  const std::size_t middle =
+      std::midpoint(std::size_t{polygon.parts[largest].start}, polygon.partEnd(largest));
+  const double x = std::midpoint(polygon.xy[middle].X, polygon.xy[middle - 1].X);
+  std::vector<double> crossings;
+  double latitudes = 0;
+  for (std::size_t part = 0; part < polygon.parts.size(); ++part) {
+    for (std::size_t i = polygon.parts[part].start + 1; i < polygon.partEnd(part); ++i) {
+      const WKSPoint &a = polygon.xy[i - 1], &b = polygon.xy[i];
+      latitudes += a.Y;
+      const double at = near(x, std::midpoint(a.X, b.X));
+      if ((a.X > at) != (b.X > at)) crossings.push_back(std::lerp(a.Y, b.Y, (at - a.X) / (b.X - a.X)));
+    }
+  }
+  if (crossings.size() % 2) crossings.push_back(latitudes > 0 ? turn_ / 4 : -turn_ / 4);
+  std::ranges::sort(crossings);
+  WKSPoint best{kNoValue, kNoValue};
+  double widest = 0;
+  for (std::size_t i = 0; i + 1 < crossings.size(); i += 2) {
+    if (crossings[i + 1] - crossings[i] > widest)
+      widest = crossings[i + 1] - crossings[i], best = {x, std::midpoint(crossings[i], crossings[i + 1])};
+  }
+  return best;
+}
+
 bool Globe::fitsCut(const Shape& shape, double meridian) const {
   for (std::size_t part = 0; part < shape.parts.size(); ++part) {
     const std::size_t from = shape.parts[part].start, to = shape.partEnd(part);

@@ -22,6 +22,10 @@ class Globe {
   // Brings vertices by whole turns next to those before them. A vertex at a pole takes the meridians of both
   // its neighbours.
   void unroll(Shape& shape) const;
+  // Whether an edge of a shape that was not unrolled is longer than half a turn.
+  bool hasLongEdges(const Shape& shape) const;
+  // A place in a polygon that was unrolled. Of what goes around a pole the part at the nearer pole is inside.
+  WKSPoint placeInside(const Shape& polygon) const;
   // Whether a map that is cut at a meridian shows every part of the shape in one piece.
   bool fitsCut(const Shape& shape, double meridian) const;
   // Whether a polygon reaches a meridian from both sides.

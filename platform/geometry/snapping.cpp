@@ -1,20 +1,102 @@
 #include "platform/geometry/snapping.h"
 
-#include <geos_c.h>
+#include <algorithm>
 
-#include "platform/geometry/geosshapes.h"
+#include "platform/geometry/boxindex.h"
 
 namespace qiro {
+namespace {
 
-using namespace geos;
+// The vertices of a shape, to be found near places and along edges.
+class Vertices {
+ public:
+  Vertices(const Shape& shape, double tolerance)
+      : places_(shape.xy), tolerance_(tolerance), tree_(boxesOf(shape.xy)) {}
+
+  // The nearest one within the tolerance, or the place itself.
+  WKSPoint near(WKSPoint at) {
+    tree_.find(around(at, at), met_);
+    WKSPoint best = at;
+    double least = tolerance_;
+    for (const std::uint32_t i : met_) {
+      if (const double distance = places_[i].Distance(at); distance <= least)
+        least = distance, best = places_[i];
+    }
+    return best;
+  }
+
+  // Those that lie beside an edge, in its direction, without its ends.
+  const std::vector<std::pair<double, WKSPoint>>& along(WKSPoint from, WKSPoint to) {
+    beside_.clear();
+    const WKSPoint way = to - from;
+    const double square = way.X * way.X + way.Y * way.Y;
+    if (!(square > 0)) return beside_;
+    tree_.find(around(from, to), met_);
+    for (const std::uint32_t i : met_) {
+      const WKSPoint offset = places_[i] - from;
+      const double ratio = (offset.X * way.X + offset.Y * way.Y) / square;
+      const bool isBeside = ratio > 0 && ratio < 1 && offset.Distance(ratio * way) <= tolerance_ &&
+                            !(places_[i] == from) && !(places_[i] == to);
+      if (isBeside) beside_.push_back({ratio, places_[i]});
+    }
+    std::ranges::sort(beside_, {}, [](const auto& each) { return each.first; });
+    return beside_;
+  }
+
+ private:
+  static std::vector<WKSEnvelope> boxesOf(const std::vector<WKSPoint>& places) {
+    std::vector<WKSEnvelope> boxes;
+    for (const WKSPoint& at : places) boxes.push_back({at.X, at.Y, at.X, at.Y});
+    return boxes;
+  }
+  WKSEnvelope around(WKSPoint a, WKSPoint b) const {
+    WKSEnvelope box;
+    box.Union(a.X, a.Y), box.Union(b.X, b.Y);
+    box.Expand(tolerance_, tolerance_, false);
+    return box;
+  }
+
+  const std::vector<WKSPoint>& places_;
+  double tolerance_;
+  BoxIndex tree_;
+  std::vector<std::uint32_t> met_;
+  std::vector<std::pair<double, WKSPoint>> beside_;
+};
+
+Shape snapped(const Shape& shape, Vertices& others) {
+  Shape result(shape.type);
+  const auto add = [&](WKSPoint at) {
+    if (result.parts.empty() || result.parts.back().start == result.size() || !(result.xy.back() == at))
+      result.add(at);
+  };
+  if (!shape.hasParts()) {
+    for (const WKSPoint& at : shape.xy) result.add(others.near(at));
+    return result;
+  }
+  for (std::size_t part = 0; part < shape.parts.size(); ++part) {
+    result.beginPart(shape.parts[part].hole);
+    WKSPoint before;
+    for (std::size_t i = shape.parts[part].start; i < shape.partEnd(part); ++i) {
+      const WKSPoint at = others.near(shape.xy[i]);
+      if (i > shape.parts[part].start) {
+        for (const auto& [ratio, beside] : others.along(before, at)) add(beside);
+      }
+      add(at);
+      before = at;
+    }
+  }
+  return result;
+}
+
+}  // namespace
 
 // The second step gives b the vertices that a has on its edges.
 void snapTogether(Shape& a, Shape& b, double tolerance) {
-  const Geometry first = toGeos(a), second = toGeos(b);
-  const Geometry moved = made(GEOSSnap_r(engine(), first.get(), second.get(), tolerance));
-  const Geometry met = made(GEOSSnap_r(engine(), second.get(), moved.get(), tolerance));
-  a = fromGeos(moved, a.dimension(), false);
-  b = fromGeos(met, b.dimension(), false);
+  Vertices ofB(b, tolerance);
+  Shape moved = snapped(a, ofB);
+  Vertices ofA(moved, tolerance);
+  b = snapped(b, ofA);
+  a = std::move(moved);
 }
 
 }  // namespace qiro

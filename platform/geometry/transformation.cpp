@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/geometry/areas.h"
 #include "platform/geometry/globe.h"
+#include "platform/geometry/operations.h"
 #include "platform/geometry/systempairs.h"
 
 namespace qiro {
@@ -289,20 +290,28 @@ std::optional<Shape> overGlobe(const Shape& shape, const CoordinateSystem& from,
 
   const Globe globe(turnOf(*maps->below)), next(turnOf(*maps->above));
   Shape there = shape;
+  bool isMended = false;
   if (!isGeographic(from)) {
     there = Follower(from, *maps->below, std::min(deviation, kRoughly))(shape);
     globe.unroll(there);
+  } else if (shape.isRing() && globe.hasLongEdges(shape) && !isValidShape(shape)) {
+    // Many programs have cut at 180° and left the numbers of the other side: then the short way is meant.
+    globe.unroll(there);
+    isMended = true;
   }
+  WKSPoint inside;
+  if (shape.isRing()) inside = isMended ? globe.placeInside(there) : placeInside(shape);
+  const CoordinateSystem& ofInside = isMended ? *maps->below : from;
+
   const bool joins = maps->cut && shape.isRing() && globe.isCutAt(there, *maps->cut);
   if (joins) there = globe.joinedAt(there, *maps->cut);
-  if (maps->below->sameAs(*maps->above) == false)
+  if (!maps->below->sameAs(*maps->above))
     there = Follower(*maps->below, *maps->above, std::numeric_limits<double>::infinity())(there);
   const bool cuts = maps->nextCut && !next.fitsCut(there, *maps->nextCut);
-  if (!joins && !cuts) return std::nullopt;
+  if (!joins && !cuts && !isMended) return std::nullopt;
 
   if (cuts) {
-    WKSPoint inside = shape.isRing() ? placeInside(shape) : WKSPoint();
-    transformPlaces({&inside, 1}, from, *maps->above);
+    transformPlaces({&inside, 1}, ofInside, *maps->above);
     there = next.cutAt(there, *maps->nextCut - turnOf(*maps->above), inside);
   }
   if (isGeographic(to)) return there;
@@ -320,9 +329,9 @@ std::optional<Shape> overGlobe(const Shape& shape, const CoordinateSystem& from,
   // A polygon around the place where this map has its rim would be what lies around it.
   Areas areas;
   const Areas::Area whole = areas.add(there);
-  if (WKSPoint at = placeInside(shape); std::isfinite(at.X)) {
-    transformPlaces({&at, 1}, from, to);
-    if (!areas.contain(whole, at)) failToShow(placeInside(shape), to);
+  if (WKSPoint at = inside; std::isfinite(at.X)) {
+    transformPlaces({&at, 1}, ofInside, to);
+    if (!areas.contain(whole, at)) failToShow(inside, to);
   }
   return there;
 }

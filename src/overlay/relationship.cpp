@@ -107,9 +107,9 @@ bool SelectingShape::mayTolerate(bool exactly, const Shape& input) const {
       return !exactly && holds(input, shape_) && prepared_.isWithin(input, tolerance);
     case LocationMethod::within:
     case LocationMethod::withinClementini:
-      return !exactly && holds(shape_, input) && isNearlyCovering(input);
+      return !exactly && holds(shape_, input) && mayNearlyCover(input);
     case LocationMethod::identical:
-      return !exactly && holds(shape_, input) && holds(input, shape_) && isNearlyCovering(input);
+      return !exactly && holds(shape_, input) && holds(input, shape_) && mayNearlyCover(input);
     case LocationMethod::completelyContains:
       return exactly && distanceBetween(boundaryOf(input), shape_) <= tolerance;
     case LocationMethod::completelyWithin:
@@ -125,10 +125,15 @@ bool SelectingShape::mayTolerate(bool exactly, const Shape& input) const {
   }
 }
 
-bool SelectingShape::isNearlyCovering(const Shape& input) const {
-  return std::ranges::all_of(input.xy, [&](const WKSPoint& at) {
-    return prepared_.isWithin(Shape::point(at.X, at.Y), relationship_.tolerance);
-  });
+// As far as some of its vertices tell: most that are not covered have one outside.
+bool SelectingShape::mayNearlyCover(const Shape& input) const {
+  constexpr std::size_t kLooks = 16;
+  const std::size_t step = std::max<std::size_t>(input.size() / kLooks, 1);
+  for (std::size_t i = 0; i < input.size(); i += step) {
+    if (!prepared_.isWithin(Shape::point(input.xy[i].X, input.xy[i].Y), relationship_.tolerance))
+      return false;
+  }
+  return true;
 }
 
 bool SelectingShape::testTogether(const Shape& input) const {

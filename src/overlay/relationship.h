@@ -61,7 +61,7 @@ class SelectingShape {
 
  private:
   bool mayTolerate(bool exactly, const Shape& input) const;
-  bool isNearlyCovering(const Shape& input) const;
+  bool mayNearlyCover(const Shape& input) const;
   bool testTogether(const Shape& input) const;
   bool test(const Shape& input) const;
   bool meets(const Shape& input) const;

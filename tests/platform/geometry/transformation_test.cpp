@@ -107,6 +107,23 @@ TEST(WholeShapes, ThatTheirMapHadCutAreWholeAgain) {
   EXPECT_EQ(neighbours.parts.size(), 1u);
 }
 
+// Data of the world often has -180 where a ring of the east reaches 180.
+TEST(WholeShapes, WithTheNumbersOfTheOtherSideAreMended) {
+  const System world = CoordinateSystem::fromCode(4326);
+  const Shape east = polygonOf({{{170, 60}, {170, 70}, {-180, 69}, {175, 65}, {-180, 61}}});
+  const Shape right = polygonOf({{{170, 60}, {170, 70}, {180, 69}, {175, 65}, {180, 61}}});
+  for (const std::int32_t code : {3995, 3857, 8859}) {
+    Shape there = east, expected = right;
+    transformed(there, *world, *CoordinateSystem::fromCode(code));
+    transformed(expected, *world, *CoordinateSystem::fromCode(code));
+    EXPECT_TRUE(isValidShape(there)) << code;
+    EXPECT_NEAR(areaOf(there) / areaOf(expected), 1, 1e-9) << code;
+  }
+  Shape wide = polygonOf({{{-180, 0}, {-180, 10}, {100, 10}, {100, 0}}});  // this is what it says
+  transformed(wide, *world, *CoordinateSystem::fromCode(3857));
+  EXPECT_NEAR(wide.extent().Width(), 280 * 111319.49, 100);
+}
+
 TEST(WholeShapes, KeepTheirVerticesAndHeights) {
   Shape line(qiroGeometryPolyline);
   line.setAware(true, false, false);
