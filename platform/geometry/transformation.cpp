@@ -119,8 +119,9 @@ class Follower {
     const double wanted = deviation_;
     if (isAlong(from.here, to.here)) deviation_ = std::min(wanted, kAlongCut);
     added_.clear();
-    // No map bends a short edge by more than this, poles aside.
-    if (length * length / kRadius * steepness(from.here) > deviation_) halve(from, to, length);
+    // No map bends a short edge by more than this.
+    if (length * length / kRadius * std::max(steepness(from), steepness(to)) > deviation_)
+      halve(from, to, length);
     deviation_ = wanted;
     if (isTurned) std::ranges::reverse(added_);
     const auto between = [&](const std::vector<double>& values, double ratio) {
@@ -181,10 +182,10 @@ class Follower {
     return a.Distance(b) * from_.unit() * (isGeographic(from_) ? kRadius : 1);
   }
   // How much more an edge may bend towards the poles than at the equator.
-  double steepness(WKSPoint at) const {
-    return isGeographic(from_) ? 1 + std::fabs(std::tan(std::min(std::fabs(at.Y * from_.unit()), 1.57))) : 10;
+  double steepness(const Place& place) const {
+    if (isRound_) return 1 + std::fabs(std::tan(place.there.Y * to_.unit()));
+    return isGeographic(from_) ? 1 + std::fabs(std::tan(place.here.Y * from_.unit())) : 10;
   }
-
   bool isAlong(WKSPoint from, WKSPoint to) const {
     return meridian_ && from.X == to.X &&
            std::fabs(Globe(turnOf(from_)).near(*meridian_, from.X) - from.X) < 1e-8;
