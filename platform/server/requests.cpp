@@ -35,6 +35,19 @@ ComPtr<IRESTParameters> parametersOf(std::initializer_list<std::pair<const wchar
   return parameters;
 }
 
+ComPtr<IPropertySet> propertiesOf(IJSONObject& object) {
+  auto properties = create<IPropertySet>(CLSID_PropertySet);
+  std::int32_t count = 0;
+  check(object.get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString name;
+    Variant value;
+    check(object.GetMember(i, name.out(), value.out()));
+    if (!value.isObject()) check(properties->SetProperty(name, value));
+  }
+  return properties;
+}
+
 std::wstring pathPart(const std::wstring& text) {
   if (text.empty() || text == L"." || text == L"..")
     throw Failure{E_INVALIDARG, L"'" + text + L"' is no name of anything on a server."};

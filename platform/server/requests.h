@@ -17,6 +17,8 @@ inline constexpr const wchar_t* kServices =
 inline constexpr const wchar_t* kInfo = L"/rest/info";    // → "owningSystemUrl": the server's portal
 inline constexpr const wchar_t* kToken = L"/rest/token";  // "user", "password" → "token"
 inline constexpr const wchar_t* kDataItems = L"/rest/admin/data/items";  // "parentPath" or "path" → "items"
+inline constexpr const wchar_t* kServiceProperties =
+    L"/rest/admin/serviceProperties";  // "name", "type" → "properties"
 inline constexpr const wchar_t* kHostingServer =
     L"/rest/admin/hostingServer";  // that of the portal's layers: "url"
 //   An item has "path", "clientPath", "type" ("folder", "fileShare", "database") and "info".
@@ -45,6 +47,9 @@ ComPtr<IJSONObject> ask(IMessageConnection& connection, const std::wstring& url,
 
 // Parameters from names and texts: {{L"q", query}}.
 ComPtr<IRESTParameters> parametersOf(std::initializer_list<std::pair<const wchar_t*, std::wstring>> texts);
+
+// The members of an object, without those that are objects or arrays themselves.
+ComPtr<IPropertySet> propertiesOf(IJSONObject& object);
 
 // One part of an address, whatever letters it has. Throws for an empty one and for "." and "..".
 std::wstring pathPart(const std::wstring& text);

@@ -28,18 +28,7 @@ class DataSpaceItem final : public Object<IDiscoveryDataSpaceItem> {
     *information = nullptr;
     const auto info = objectIn(item_.get(), L"info");
     if (!info) return S_OK;
-    return answer([&] {
-      const auto properties = create<IPropertySet>(CLSID_PropertySet);
-      std::int32_t count = 0;
-      check(info->get_Count(&count));
-      for (std::int32_t i = 0; i < count; ++i) {
-        BString name;
-        Variant value;
-        check(info->GetMember(i, name.out(), value.out()));
-        if (!value.isObject()) check(properties->SetProperty(name, value));
-      }
-      return properties.copyTo(information);
-    });
+    return answer([&] { return requests::propertiesOf(*info).copyTo(information); });
   }
 
  private:

@@ -5,6 +5,7 @@
 #include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/os/utf8.h"
 #include "platform/server/datastores.h"
+#include "platform/server/environment.h"
 #include "platform/server/http.h"
 #include "platform/server/portalhelper.h"
 #include "platform/server/requests.h"
@@ -47,17 +48,33 @@ Login tokenFor(const std::wstring& server, const std::wstring& user, const std::
   return {token, L""};
 }
 
+// A token of the portal's for one of its servers. It gives none for others.
+Login tokenOfPortal(const std::wstring& server) {
+  BString token, referer;
+  const auto parameters = requests::parametersOf({{L"serverUrl", server}, {L"f", L"json"}});
+  check(PortalHelper::GetServerToken(parameters.get(), token.out(), referer.out()));
+  return {token.c_str(), referer.c_str()};
+}
+
 // The user's identity at the portal, if the server belongs to that one.
 Login portalLogin(const std::wstring& server) {
-  BString portal, token, referer;
+  BString portal;
   const auto info = ServiceUtilities::GetRestInfoForService((server + requests::kServices).c_str());
   const std::wstring owner = textIn(info.get(), L"owningSystemUrl");
   if (owner.empty()) return {};
   check(PortalHelper::GetOwningSystemUrl(portal.out()));
-  if (!http::addressOf(owner).isSameHost(http::addressOf(portal.c_str()))) return {};
-  const auto parameters = requests::parametersOf({{L"serverUrl", server}, {L"f", L"json"}});
-  check(PortalHelper::GetServerToken(parameters.get(), token.out(), referer.out()));
-  return {token.c_str(), referer.c_str()};
+  return http::addressOf(owner).isSameHost(http::addressOf(portal.c_str())) ? tokenOfPortal(server) : Login();
+}
+
+// As the one whose request this thread works on. The token that came with it is for the server that it came
+// to.
+Login requestersLogin(const std::wstring& server) {
+  const ServerRequest* const request = ServerRequestScope::current();
+  Variant own;
+  if (!request) return {};
+  if (request->properties) request->properties->GetProperty(L"AdminUrl", own.out());
+  const bool isOwn = own.isText() && http::addressOf(own.text().view()).isSameHost(http::addressOf(server));
+  return isOwn ? Login{request->token, request->referer} : tokenOfPortal(server);
 }
 
 Login loginTo(const std::wstring& server, IPropertySet& properties) {
@@ -65,6 +82,7 @@ Login loginTo(const std::wstring& server, IPropertySet& properties) {
   const std::wstring user = connectionPart(properties, L"user");
   if (!token.empty()) return {token, connectionPart(properties, L"externalreferer")};
   if (!user.empty()) return tokenFor(server, user, connectionPassword(properties));
+  if (isTrue(properties, L"ConnectWithRequestIdentity")) return requestersLogin(server);
   return isTrue(properties, L"UseSSOIdentityIfPortalOwned") ? portalLogin(server) : Login();
 }
 
@@ -102,7 +120,8 @@ class ServerConnectionName final : public Object<IServerConnectionName, IName> {
 const ClassRegistration nameClass =
     registerClass<ServerConnectionName>(CLSID_ServerConnectionName, L"qiro.ServerConnectionName");
 
-class ServerConnection final : public Object<IVQCServerConnection, IVQCServerConnectionAdmin> {
+class ServerConnection final
+    : public Object<IVQCServerConnection, IVQCServerConnectionAdmin, IServerAdministration> {
  public:
   ServerConnection(std::wstring server, Login login, ComPtr<IPropertySet> properties)
       : server_(std::move(server)), login_(std::move(login)), properties_(std::move(properties)) {}
@@ -119,6 +138,18 @@ class ServerConnection final : public Object<IVQCServerConnection, IVQCServerCon
   HRESULT get_ServerObjectAdmin(IUnknown** admin) override {
     if (!admin) return E_POINTER;
     return answer([&] { return makeServerAdmin(server_, newConnection()).copyTo(admin); });
+  }
+
+  HRESULT GetServiceProperties(const wchar_t* name, const wchar_t* type, IPropertySet** properties) override {
+    if (!name || !type || !properties) return E_POINTER;
+    *properties = nullptr;
+    return answer([&] {
+      const auto parameters = requests::parametersOf({{L"name", name}, {L"type", type}, {L"f", L"json"}});
+      const auto reply =
+          requests::ask(*newConnection(), server_ + requests::kServiceProperties, parameters.get());
+      const auto its = objectIn(reply.get(), L"properties");
+      return its ? requests::propertiesOf(*its).copyTo(properties) : S_OK;
+    });
   }
 
   ComPtr<IMessageConnection> newConnection() const {
@@ -205,6 +236,41 @@ class ServerObjectName final : public Object<IVQCServerObjectName, IName> {
   std::wstring name_, type_;
   ComPtr<IServerConnectionName> server_;
 };
+class ImageServiceName final : public Object<IImageServiceName, IName> {
+ public:
+  HRESULT put_Url(const wchar_t* url) override {
+    return answer([&] {
+      const String text(url);
+      const int services = text.FindNoCase(requests::kServices);
+      const int type = text.FindNoCase(L"/ImageServer", std::max(services, 0));
+      const int begin = services + String(requests::kServices).GetLength() + 1;
+      if (services <= 0 || type <= begin)
+        throw Failure{E_INVALIDARG, L"'" + text.str() + L"' is no address of an image service."};
+      const auto properties = create<IPropertySet>(CLSID_PropertySet);
+      check(properties->SetProperty(L"url", Variant(text.Left(services) + L"/services")));
+      name_ = make<ServerObjectName>();
+      name_->put_Name(text.Mid(begin, type - begin));
+      name_->put_Type(L"ImageServer");
+      name_->putref_ServerConnectionName(make<ServerConnectionName>(properties, nullptr).get());
+      url_ = text.str();
+    });
+  }
+  HRESULT get_ServerObjectName(IVQCServerObjectName** name) override { return name_.copyTo(name); }
+  HRESULT get_HidesData(VARIANT_BOOL* hides) override { return answerValue(hidesData_, hides); }
+  HRESULT put_HidesData(VARIANT_BOOL hides) override { return hidesData_ = hides, S_OK; }
+
+  HRESULT put_NameString(const wchar_t* text) override { return put_Url(text); }
+  HRESULT get_NameString(BSTR* text) override { return answerText(url_, text); }
+  HRESULT Open(IUnknown** object) override { return name_ ? name_->Open(object) : E_FAIL; }
+
+ private:
+  std::wstring url_;
+  ComPtr<ServerObjectName> name_;
+  VARIANT_BOOL hidesData_ = VARIANT_FALSE;
+};
+const ClassRegistration imageNameClass =
+    registerClass<ImageServiceName>(CLSID_ImageServiceName, L"qiro.ImageServiceName");
+
 const ClassRegistration objectNameClass =
     registerClass<ServerObjectName>(CLSID_ServerObjectName, L"qiro.ServerObjectName");
 

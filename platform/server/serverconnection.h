@@ -16,8 +16,8 @@
 namespace qiro {
 
 // Properties of a connection: "machine" or "url" ("https://example.org/server/services"); "user" and
-// "password", or "externaltoken" and "externalreferer"; "UseSSOIdentityIfPortalOwned" and
-// "checkForAuthentication" (true). Names match without regard to case.
+// "password", or "externaltoken" and "externalreferer"; "UseSSOIdentityIfPortalOwned",
+// "ConnectWithRequestIdentity" and "checkForAuthentication" (true). Names match without regard to case.
 struct IServerConnectionFactory : IUnknown {
   static constexpr GUID iid = "{6047C9FC-2D91-420A-A5A2-EB36B7E2FEA2}"_guid;
   virtual HRESULT Open(IPropertySet* properties, std::int32_t window, IUnknown** connection) = 0;
@@ -51,6 +51,13 @@ struct IVQCServerConnectionAdmin : IUnknown {
   virtual HRESULT get_ServerObjectAdmin(IUnknown** admin) = 0;  // IDiscoveryServerObjectAdmin
 };
 
+struct IServerAdministration : IUnknown {
+  static constexpr GUID iid = "{7E5A09D4-C3B8-4162-9F0E-84D1B27C6A35}"_guid;
+  // As the service was set up: "Path" of the data. Null when the server has no such service.
+  virtual HRESULT GetServiceProperties(const wchar_t* name, const wchar_t* type,
+                                       IPropertySet** properties) = 0;
+};
+
 // The name of a service. Also an IName: opened it gives an IServerObject.
 struct IVQCServerObjectName : IUnknown {
   static constexpr GUID iid = "{4B815919-7659-4A55-8608-26EB7D6B24F2}"_guid;
@@ -63,6 +70,18 @@ struct IVQCServerObjectName : IUnknown {
 };
 // IVQCServerObjectName, IName
 inline constexpr CLSID CLSID_ServerObjectName = "{6C22971C-D450-4B4D-9422-EE96A40FACC5}"_guid;
+
+// An image service by its address. Also an IName: opened it gives the service.
+struct IImageServiceName : IUnknown {
+  static constexpr GUID iid = "{D2604B8F-9A17-4E3C-B5F8-7C01E9A364D0}"_guid;
+  virtual HRESULT put_Url(const wchar_t* url) = 0;  // ".../rest/services/Folder/Name/ImageServer"
+  virtual HRESULT get_ServerObjectName(IVQCServerObjectName** name) = 0;
+  // Whether nobody shall look for the data behind the service.
+  virtual HRESULT get_HidesData(VARIANT_BOOL* hides) = 0;
+  virtual HRESULT put_HidesData(VARIANT_BOOL hides) = 0;
+};
+// IImageServiceName, IName
+inline constexpr CLSID CLSID_ImageServiceName = "{50C7F9E3-2B6D-4A81-8E94-D3F51A07C2B6}"_guid;
 
 // A connection to the server that the properties name, when it answers and takes the login. Throws.
 ComPtr<IVQCServerConnection> openServer(IPropertySet& properties);
