@@ -1,5 +1,7 @@
 #include "platform/server/messageconnection.h"
 
+#include <algorithm>
+
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/os/newfile.h"
@@ -18,6 +20,14 @@ std::string textOf(IPropertySet* properties, const wchar_t* name) {
   Variant value;
   if (!properties || FAILED(properties->GetProperty(name, value.out()))) return {};
   return toUtf8(value.text().view());
+}
+
+// A login may come from a client: it must not end its line and begin another one of the request.
+std::string loginPart(IPropertySet* properties, const wchar_t* name) {
+  std::string text = textOf(properties, name);
+  if (std::ranges::any_of(text, [](char c) { return c >= 0 && c < ' '; }))
+    throw Failure{E_INVALIDARG, L"The login of the connection has signs in it that none has."};
+  return text;
 }
 
 std::string formOf(IRESTParameters* parameters) {
@@ -118,8 +128,8 @@ class MessageConnection final : public Object<IMessageConnection> {
     http::Request request(http::addressOf(url));
     request.timeout = std::chrono::seconds(seconds_);
     if (server_ && !server_->isSameHost(request.address)) return request;
-    request.token = textOf(properties_.get(), L"externalToken");
-    request.referer = textOf(properties_.get(), L"externalReferer");
+    request.token = loginPart(properties_.get(), L"externalToken");
+    request.referer = loginPart(properties_.get(), L"externalReferer");
     return request;
   }
 

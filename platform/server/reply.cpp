@@ -10,6 +10,8 @@ namespace {
 // Codes with which services say, in the text of their answer, that a token is missing or out of date.
 constexpr std::wstring_view kTokenCodes[] = {L"498", L"499", L"401", L"403"};
 
+constexpr std::size_t kMostWords = 2000;
+
 bool isAboutLogin(long status, IJSONObject* reply) {
   const std::wstring code = textIn(objectIn(reply, L"error").get(), L"code");
   for (const std::wstring_view each : kTokenCodes) {
@@ -41,6 +43,7 @@ std::wstring errorIn(IJSONObject* reply) {
       continue;
     words += (words.empty() ? L"" : L" ") + std::wstring(detail.view());
   }
+  if (words.size() > kMostWords) words.resize(kMostWords);  // it is to be read by people
   return words.empty() ? L"The server gives no reason." : words;
 }
 

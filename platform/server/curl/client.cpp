@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <limits>
 #include <memory>
 
 #include "platform/com/answer.h"
@@ -95,7 +96,7 @@ class Exchange {
 
   void run(std::chrono::milliseconds left) {
     const std::chrono::milliseconds silence = request_.silence;
-    set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<std::int64_t>(left.count(), 1)));
+    set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::clamp<std::int64_t>(left.count(), 1, kLongest)));
     set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(std::min(silence, kToConnect).count()));
     set(CURLOPT_LOW_SPEED_LIMIT, 1L);
     set(CURLOPT_LOW_SPEED_TIME, static_cast<long>(request_.silence.count()));
@@ -122,6 +123,7 @@ class Exchange {
  private:
   static constexpr HRESULT E_TIMED_OUT = HRESULT_FROM_WIN32(1460);
   static constexpr std::chrono::milliseconds kToConnect{30000};
+  static constexpr std::int64_t kLongest = std::numeric_limits<std::int32_t>::max();  // that curl takes
 
   template <class T>
   void set(CURLoption option, T value) {
@@ -165,8 +167,8 @@ class Exchange {
 // Whether what the request says may go where a redirect names.
 bool mayFollow(const Request& request, const Address& from, const Address& to) {
   const bool hasSecrets = request.form || !request.token.empty();
-  const bool isOpener = from.scheme == "https" && to.scheme == "http";
-  return !hasSecrets || (request.address.isSameHost(to) && !isOpener);
+  const bool isInTheOpen = from.scheme == "https" && to.scheme == "http";
+  return !hasSecrets || (request.address.isSameHost(to) && !isInTheOpen);
 }
 
 Answer fetchAddress(const Request& request) {

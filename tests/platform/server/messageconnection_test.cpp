@@ -126,6 +126,17 @@ TEST_F(Requests, RefuseAddressesThatAreNone) {
   EXPECT_TRUE(other.IsEmpty());
 }
 
+TEST_F(Requests, HaveNothingInThemThatALoginAdds) {
+  const auto properties = login();
+  connection->putref_Properties(properties.get());
+  for (const wchar_t* const name : {L"externalToken", L"externalReferer"}) {
+    properties->SetProperty(name, Variant(L"x\r\nX-Role: admin"));
+    EXPECT_EQ(ask(server.url(L"/")), E_INVALIDARG);
+    properties->SetProperty(name, Variant(L"x"));
+  }
+  EXPECT_EQ(ask(server.url(L"/")), S_OK);
+}
+
 TEST_F(Requests, EndInTime) {
   connection->put_Timeout(1);
   server.answer("/slow", {.delay = 30});
