@@ -194,7 +194,7 @@ bool HasManagedDatabase(IDiscoveryServerObjectAdmin* admin) {
 }
 
 bool AreConnPropsEqual(IPropertySet* first, IPropertySet* second) {
-  for (const wchar_t* const key : {c_server, c_database, c_version, c_user}) {
+  for (const wchar_t* const key : {c_server, L"PORT", L"SERVICE", c_database, c_version, c_user}) {
     BString a, b;
     if (GetBstrProperty(first, key, a.out()) != GetBstrProperty(second, key, b.out()) ||
         a.CompareNoCase(b) != 0)

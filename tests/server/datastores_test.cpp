@@ -106,6 +106,7 @@ TEST(DataStores, TellDatabasesOfOneNameApart) {
   EXPECT_TRUE(same(first, L"INSTANCE=pld:postgresql:db1;DATABASE=city"));
   EXPECT_FALSE(same(first, L"DBCLIENT=postgresql;DB_CONNECTION_PROPERTIES=db2;DATABASE=city"));
   EXPECT_FALSE(same(first, L"DBCLIENT=postgresql;DB_CONNECTION_PROPERTIES=db1;DATABASE=city;VERSION=v"));
+  EXPECT_FALSE(same(L"SERVER=db;PORT=5432;DATABASE=city", L"SERVER=db;PORT=5433;DATABASE=city"));
 }
 
 // A geodatabase of the client's, and the server's copy of it with other names in it.

@@ -17,8 +17,8 @@ constexpr const wchar_t* kPassword = L"PASSWORD";
 constexpr const wchar_t* kEncryptedPassword = L"ENCRYPTED_PASSWORD";
 constexpr const wchar_t* kTimestamp = L"HISTORICAL_TIMESTAMP";
 constexpr const wchar_t* kPlaceParts[] = {
-    L"SERVER",  L"PORT",     L"INSTANCE", L"DBCLIENT", L"DB_CONNECTION_PROPERTIES",
-    L"SERVICE", L"DATABASE", L"USER"};
+    L"SERVER",   L"PORT", L"INSTANCE", L"DBCLIENT", L"DB_CONNECTION_PROPERTIES", L"SERVICE",
+    L"DATABASE", L"USER", L"URL",      L"MACHINE"};  // the last two lead to servers of services
 constexpr std::wstring_view kBlanks = L" \t\r\n";
 
 std::wstring_view trimmed(std::wstring_view text) {

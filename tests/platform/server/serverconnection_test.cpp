@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/os/files.h"
@@ -70,6 +71,14 @@ TEST_F(Servers, OpenWithEachLogin) {
   EXPECT_FALSE(password.isText());
   EXPECT_EQ(open(kept), S_OK);
   EXPECT_EQ(loginOfLast(), "Bearer forAnna");
+
+  // Nor does it go to another server than the one that it was stored for.
+  LoopbackServer other("127.0.0.2");
+  other.answer("/gis/rest/token", {.body = R"({"token": "x"})"});
+  const auto moved = cloneOf(kept);
+  moved->SetProperty(L"url", Variant(std::wstring_view(other.url(L"/gis/services"))));
+  EXPECT_EQ(open(moved), E_ACCESSDENIED);
+  EXPECT_EQ(other.received(), "");
 
   server.answer("/gis/rest/token", {.body = R"({"error": {"code": 401, "message": "Wrong password"}})"});
   EXPECT_EQ(open(kept), E_LOGIN_REFUSED);
