@@ -3,7 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <cmath>
 #include <limits>
 
@@ -163,10 +162,7 @@ TEST(Json, FindsEachOfManyMembers) {
   for (int i = 0; i < 100000; ++i)
     text += (i ? ",\"m" : "\"m") + std::to_string(i) + "\":" + std::to_string(i);
   text += "}";
-  const auto begin = std::chrono::steady_clock::now();
   const auto object = parseJson(text);
-  const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
-  EXPECT_LT(seconds.count(), 1);  // ./dev bench services has the real figure
   EXPECT_EQ(object->Remove(L"m500"), S_OK);
   EXPECT_EQ(object->Remove(L"m500"), S_FALSE);
   for (const int i : {0, 499, 501, 99999})
