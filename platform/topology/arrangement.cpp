@@ -332,7 +332,7 @@ void Arrangement::takeRing(std::span<const std::uint32_t> ring, Picked& picked) 
     shape.append(shape, first);
     picked.origins.push_back(Origin(picked.origins[first]));
     const double area = signedArea2(shape, first, shape.size());
-    if (std::fabs(area) >= tolerance_ * length) {
+    if (std::fabs(area) > 0) {
       shape.parts.push_back({static_cast<std::uint32_t>(first), area > 0});
       return;
     }

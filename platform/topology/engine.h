@@ -51,7 +51,7 @@ struct TE_GraphName {
 struct TE_GraphParams {
   TE_GraphName name;
   TE_Mbr extent;     // of all inputs; tiles divide it
-  double tolerance;  // parts thinner than it are dropped; 0 keeps all
+  double tolerance;  // corners and edges that lie within it of each other meet
   double unused1;
   double weight;       // -1: none
   std::int32_t rules;  // 0: none

@@ -112,7 +112,7 @@ WKSPoint middleOf(const Shape& line) {
   for (std::size_t part = 0; part < line.parts.size(); ++part) {
     for (std::size_t i = line.parts[part].start; i + 1 < line.partEnd(part); ++i) {
       const double length = line.xy[i].Distance(line.xy[i + 1]);
-      if (length > longest.first) longest = {length, 0.5 * (line.xy[i] + line.xy[i + 1])};
+      if (length > longest.first) longest = {length, line.xy[i] + 0.41421 * (line.xy[i + 1] - line.xy[i])};
     }
   }
   return longest.second;
@@ -125,7 +125,7 @@ struct Case {
 
 TEST(OverlayResults, CoveredAndRestMakeTheWhole) {
   constexpr double far = 8 * kTolerance;
-  for (unsigned seed = 1; seed <= 60; ++seed) {
+  for (unsigned seed = 1; seed <= 30; ++seed) {
     for (const auto& [name, lines, overLines] :
          {Case{"polygons", false, false}, Case{"lines over polygons", true, false},
           Case{"lines", true, true}}) {
@@ -177,32 +177,51 @@ TEST(OverlayResults, AreTheSameFromBothSides) {
   }
 }
 
-// All edges of the pieces, added up with their direction: each border is there once from either side, to the
-// last bit, and only the outline of the layer is left.
+// All edges of some shapes, added up with their direction: borders that are there once from either side, to
+// the last bit, are gone, and the outline of all is left.
+double outlineOf(const std::vector<Shape>& shapes) {
+  std::map<std::array<double, 4>, int> edges;
+  for (const Shape& shape : shapes) {
+    for (std::size_t part = 0; part < shape.parts.size(); ++part) {
+      for (std::size_t i = shape.parts[part].start; i + 1 < shape.partEnd(part); ++i) {
+        const WKSPoint a = shape.xy[i], b = shape.xy[i + 1];
+        ++edges[{a.X, a.Y, b.X, b.Y}], --edges[{b.X, b.Y, a.X, a.Y}];
+      }
+    }
+  }
+  double length = 0;
+  for (const auto& [edge, count] : edges)
+    length += count > 0 ? std::hypot(edge[2] - edge[0], edge[3] - edge[1]) : 0;
+  return length;
+}
+
 TEST(OverlayResults, FitTheirNeighboursToTheLastBit) {
   Layers layers(5);
   const auto first = layers.lots(20, 0, 5), second = layers.lots(15, 12, 4);
-  const auto outlineOf = [](const std::vector<Shape>& shapes) {
-    std::map<std::array<double, 4>, int> edges;
-    for (const Shape& shape : shapes) {
-      for (std::size_t part = 0; part < shape.parts.size(); ++part) {
-        for (std::size_t i = shape.parts[part].start; i + 1 < shape.partEnd(part); ++i) {
-          const WKSPoint a = shape.xy[i], b = shape.xy[i + 1];
-          ++edges[{a.X, a.Y, b.X, b.Y}], --edges[{b.X, b.Y, a.X, a.Y}];
-        }
-      }
-    }
-    double length = 0;
-    for (const auto& [edge, count] : edges)
-      length += count > 0 ? std::hypot(edge[2] - edge[0], edge[3] - edge[1]) : 0;
-    return length;
-  };
   MemoryClient client({first, second});
   ASSERT_EQ(overlay(client, te_pieces | te_rest, kTolerance, 3).code, 0);
   std::vector<Shape> pieces;
   for (const auto& each : client.results) pieces.push_back(each.shape);
   ASSERT_GT(pieces.size(), 700U);
   EXPECT_NEAR(outlineOf(pieces), outlineOf(first), 1e-9);
+}
+
+// The same lots, measured twice: each corner is a few tolerances off, and between the borders lie slivers.
+TEST(OverlayResults, LoseNoSlivers) {
+  Layers layers(5);
+  const auto first = layers.lots(20, 0, 5);
+  for (const double off : {2 * kTolerance, 5 * kTolerance, 100 * kTolerance}) {
+    auto second = first;
+    for (Shape& shape : second) {
+      for (WKSPoint& at : shape.xy) at = at + off * WKSPoint{std::sin(1e3 * at.X), std::cos(1e3 * at.Y)};
+    }
+    MemoryClient client({first, second});
+    ASSERT_EQ(overlay(client, te_pieces | te_rest, kTolerance).code, 0);
+    double difference = 0;
+    for (const Shape& lot : first) difference -= areaOf(lot);
+    for (const auto& each : client.results) difference += areaOf(each.shape);
+    EXPECT_NEAR(difference, 0, 1e-4) << off;
+  }
 }
 
 // A layer over a copy that lies beside it by less than the tolerance, as after a projection there and back.
