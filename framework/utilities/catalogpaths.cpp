@@ -41,19 +41,19 @@ HRESULT GPUtilities::GetContainerName(const wchar_t* path, IName** name) {
   return found ? found.copyTo(name) : S_FALSE;
 }
 HRESULT GPUtilities::MakeFeatureClassName(const wchar_t* path, IName** name) {
-  return newDatasetName(fullPath(path), CLSID_FeatureClassName).copyTo(name);
+  return Place::at(path, workspaceOfThread).newName(CLSID_FeatureClassName).copyTo(name);
 }
 HRESULT GPUtilities::MakeTableName(const wchar_t* path, IName** name) {
-  return newDatasetName(fullPath(path), CLSID_TableName).copyTo(name);
+  return Place::at(path, workspaceOfThread).newName(CLSID_TableName).copyTo(name);
 }
 HRESULT GPUtilities::MakeDatasetName(const wchar_t* path, IName** name) {
-  return newDatasetName(fullPath(path), CLSID_OtherDatasetName).copyTo(name);
+  return Place::at(path, workspaceOfThread).newName(CLSID_OtherDatasetName).copyTo(name);
 }
 HRESULT GPUtilities::MakeRasterDatasetName(const wchar_t* path, IName** name) {
-  return newDatasetName(fullPath(path), CLSID_RasterDatasetName).copyTo(name);
+  return Place::at(path, workspaceOfThread).newName(CLSID_RasterDatasetName).copyTo(name);
 }
 HRESULT GPUtilities::MakeRasterCatalogName(const wchar_t* path, IName** name) {
-  return newDatasetName(fullPath(path), CLSID_RasterCatalogName).copyTo(name);
+  return Place::at(path, workspaceOfThread).newName(CLSID_RasterCatalogName).copyTo(name);
 }
 HRESULT GPUtilities::GetObjectForPath(const wchar_t* path, IUnknown** object) {
   if (!object) return E_POINTER;

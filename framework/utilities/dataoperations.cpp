@@ -144,13 +144,13 @@ HRESULT GPUtilities::Copy(IGPValue* from, IGPValue* to) {
     return copied ? S_OK : lastErrorCode();
   }
   const auto dataset = query<IDataset>(source);
-  const CatalogPlace place = catalogPlace(path);
-  const auto container = workspaceName(place);
+  const Place place = Place::at(path, L"", DataKind::file);
+  const auto container = place.workspaceName();
   ComPtr<IUnknown> workspace;
   ComPtr<IDataset> copy;
   if (!dataset || !container) return E_INVALIDARG;
   RETURN_IF_FAILED(container->Open(workspace.out()));
-  const String name = catalogHolding(path) ? place.container + L"/" + place.name : place.name;
+  const String name = catalogHolding(path) ? place.container() + L"/" + place.name() : place.name();
   return dataset->Copy(name, query<IWorkspace>(workspace).get(), copy.out());
 }
 

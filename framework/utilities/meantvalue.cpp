@@ -230,7 +230,7 @@ ComPtr<IGPValue> copyOf(IGPVariable* variable) {
   return query<IGPValue>(copy);
 }
 
-String containerOf(const String& path) { return catalogPlace(path).container; }
+String containerOf(const String& path) { return Place::at(path, L"", DataKind::file).container(); }
 
 }  // namespace
 

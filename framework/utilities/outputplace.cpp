@@ -40,7 +40,7 @@ bool makesFeatures(IGPDataType* type, IGPValue& output) {
 // The files of a folder's tables have extensions of their own, or none yet.
 bool isFileFor(const GPCatalogPath& path, const wchar_t* extension) {
   return !path.GetDatabase().IsEmpty() || path.GetExtension(false).CompareNoCase(extension) == 0 ||
-         catalogPlace(path).factory == CLSID_NULL;
+         Place::at(path, L"", DataKind::file).factory() == CLSID_NULL;
 }
 
 String flawOfLetters(IGPUtilities& utilities, const String& path, bool features) {

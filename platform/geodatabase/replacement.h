@@ -1,16 +1,18 @@
-// A dataset that makes room for a new one of its name. It gets another name until the new one is whole:
+// A dataset that steps aside for a new one of its name, until the new one counts:
 //
 //   Replacement roads;
-//   RETURN_IF_FAILED(roads.begin(old));       // now called "roads_replaced"
+//   RETURN_IF_FAILED(roads.begin(old));       // nobody finds it now
 //   … make the new one …
 //   roads.keepNew();                          // or roads.bringBack()
 //
-// A note beside the data tells of it. When the process dies before the end, whoever opens the workspace next
-// gives the old data its name back, once nobody has the new data open; what the dead one has made stays as
-// "roads_unfinished", unless it is empty.
+// When the process dies before the end, whoever opens the workspace next, or makes a table in it, gives the
+// old data its name back. In geodatabases a row tells of it and all happens in transactions; files of folders
+// wait in a hidden folder (platform/os/asidefiles.h). As long as the process works on it, the place is its
+// own: others who want to replace the same data wait for a while and are refused then.
 #pragma once
 
 #include <memory>
+#include <string_view>
 
 #include "platform/com/comptr.h"
 #include "platform/text/string.h"
@@ -19,30 +21,34 @@ namespace qiro {
 
 struct IDataset;
 struct IWorkspace;
-class WorkNote;
 
 class Replacement {
  public:
   Replacement();
   Replacement(Replacement&&) noexcept;
   Replacement& operator=(Replacement&&) noexcept;
-  ~Replacement();  // leaves everything as it is
+  ~Replacement();  // without an end whoever comes next brings the old data back
 
   HRESULT begin(IDataset* old);  // a table, feature class or raster
   HRESULT keepNew();             // deletes the old data
-  // In place of what was made meanwhile. After a failure, on a full disk say, whoever opens the workspace
-  // next tries again.
-  HRESULT bringBack();
+  HRESULT bringBack();           // in place of what was made meanwhile
 
-  const String& otherName() const { return otherName_; }
+  const String& name() const { return name_; }
 
   // Ends what dead processes have begun.
   static void endAbandoned(IWorkspace* workspace);
+  // A table was made: if it takes the place of what stepped aside, it goes when that comes back.
+  static void tableMade(IWorkspace* workspace, std::wstring_view name);
+  // Names of datasets that wait aside: no list shows them.
+  static bool isAside(std::wstring_view name);
 
  private:
-  ComPtr<IWorkspace> workspace_;
-  String name_, otherName_;
-  std::unique_ptr<WorkNote> note_;  // none where the data ends with the process
+  class Old;
+  class InDatabase;
+  class InFolder;
+
+  String name_;
+  std::unique_ptr<Old> old_;
 };
 
 }  // namespace qiro

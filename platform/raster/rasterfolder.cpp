@@ -4,6 +4,7 @@
 #include <atomic>
 #include <filesystem>
 
+#include "platform/os/asidefiles.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
 #include "platform/raster/rasterpart.h"
@@ -15,6 +16,16 @@ namespace {
 namespace fs = std::filesystem;
 
 const std::wstring kHidden = L".raster-";  // and the process that writes there
+
+class AsideRaster final : public store::AsideDataset {
+ public:
+  AsideRaster(const fs::path& folder, AsideFiles::Names names) : files_(folder, std::move(names)) {}
+  void drop() override { files_.drop(); }
+  void bringBack() override { files_.bringBack(); }
+
+ private:
+  AsideFiles files_;
+};
 
 class RasterFolder final : public RasterStore {
  public:
@@ -83,6 +94,18 @@ class RasterFolder final : public RasterStore {
       if (FileExists(file) && !DeleteFileW(file))
         throw Failure{lastErrorCode(), L"'" + file + L"' cannot be deleted."};
     }
+  }
+
+  std::unique_ptr<store::AsideDataset> setAside(std::wstring_view name) override {
+    const std::wstring path = pathOf(name);
+    AsideFiles::Names names;
+    for (const std::wstring& file : filesOfRaster(path))
+      names.old.push_back(fs::path(toUtf8(file)).filename().string());
+    // What other programs would take for the old raster's, if the new one has it and the old one had not.
+    const std::string own = fs::path(toUtf8(path)).filename().string();
+    for (const char* ending : {"", ".aux.xml", ".ovr", ".msk", ".msk.ovr", ".xml", ".vat.dbf", ".vat.cpg"})
+      names.mayCome.push_back(own + ending);
+    return std::make_unique<AsideRaster>(toSystemPath(folder_), std::move(names));
   }
 
   // What lies beside a raster has its name, with or without the extension, and something behind it.

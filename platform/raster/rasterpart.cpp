@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/files/folderfactory.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterfile.h"
@@ -63,16 +64,18 @@ class RasterPart final : public WorkspacePart,
     return isDatabase_ ? partOfRasterField(table) : nullptr;
   }
   bool takesRasterCatalogs() const override { return isDatabase_; }
-  bool hasCatalogItem(std::wstring_view name) override {
+  std::optional<std::int64_t> catalogItem(std::wstring_view name) override {
     const KeptError quiet;
-    bool has = false;
+    std::optional<std::int64_t> row;
     answer([&] {
-      const auto item = catalogItemNamed(&workspace_, name);
-      has = item && item->rowId >= 0;
+      if (const auto item = catalogItemNamed(&workspace_, name); item && item->rowId >= 0) row = item->rowId;
     });
-    return has;
+    return row;
   }
   void remove(const store::DatasetInfo& dataset) override { store_->remove(dataset.name); }
+  std::unique_ptr<store::AsideDataset> setAside(const store::DatasetInfo& dataset) override {
+    return store_->setAside(dataset.name);
+  }
   std::vector<std::wstring> filesOf(std::wstring_view table) override {
     std::vector<std::wstring> files;
     const KeptError quiet;  // a table that cannot be read can be deleted all the same
@@ -197,6 +200,8 @@ std::unique_ptr<WorkspacePart> partOf(WorkspaceObject& workspace) {
   return nullptr;
 }
 const WorkspacePartRegistration partRegistration(&partOf);
+const RasterFilesRegistration filesRegistration(
+    {[](std::wstring_view file) { return rasterFormatOfFile(file) != nullptr; }, &isRasterFile});
 
 constexpr wchar_t kRasters[] = L"qiroDataSourcesRaster.RasterWorkspaceFactory";
 using RasterFactory = FolderFactory<RasterFolderStore, CLSID_RasterWorkspaceFactory, kRasters>;

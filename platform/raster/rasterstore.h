@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/geodatabase/store/rowstore.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/raster/formats.h"
 
@@ -27,6 +28,9 @@ class RasterStore {
   virtual void release(const std::wstring& path) noexcept { drop(path); }
   virtual void remove(std::wstring_view name) = 0;
   virtual void rename(std::wstring_view name, std::wstring_view newName) = 0;
+  virtual std::unique_ptr<store::AsideDataset> setAside(std::wstring_view) {
+    throw E_NOTIMPL;
+  }  // of a folder
   virtual void compact() {}
   virtual void transactionBegan() {}
   virtual void transactionEnded(bool) {}  // whether it is kept

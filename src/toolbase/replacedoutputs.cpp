@@ -48,15 +48,15 @@ void ReplacedOutputs::discard(IGPMessages* messages) {
   for (Replacement& replacement : replacements_)
     if (FAILED(replacement.keepNew()) && messages)
       GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kDeletionFailed, messages,
-                                     replacement.otherName());
+                                     replacement.name());
   replacements_.clear();
 }
 
 void ReplacedOutputs::restore(IGPMessages* messages) {
   for (Replacement& replacement : std::views::reverse(replacements_))
     if (FAILED(replacement.bringBack()) && messages)
-      messages->AddWarning((L"The old output is now called '" + replacement.otherName() +
-                            L"': it could not get its name back yet.")
+      messages->AddWarning((L"The old output '" + replacement.name() +
+                            L"' could not get its place back yet: it does when its workspace is opened next.")
                                .c_str());
   replacements_.clear();
 }

@@ -10,7 +10,6 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
-#include "platform/os/worknote.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/copying/copytest.h"
@@ -273,13 +272,12 @@ TEST_F(BadDays, WhatAKilledProcessWasReplacingIsThereAgain) {
     EXPECT_EQ(namesIn(path), "p0 p1 p2") << narrow(name);
     EXPECT_EQ(namesIn(path + L"_replaced"), "");
   }
-  EXPECT_TRUE(FileExists(folder.file(L"old_unfinished.shp"))) << "there are rows in it";
-  EXPECT_FALSE(FileExists(folder.file(L".replacing")));
+  for (const auto& entry : std::filesystem::directory_iterator(folder.path()))
+    EXPECT_FALSE(entry.path().filename().string().starts_with(".replacing")) << entry.path();
 }
 
 // Those who helped the dead process may still write to it.
 TEST_F(BadDays, OldDataWaitsUntilNobodyHasTheNewOpen) {
-  wchar_t kind[40] = {};
   ComPtr<IUnknown> opened;
   const std::wstring roads = folder.file(L"city.gdb/roads");
   const auto rowsNow = [&] {
@@ -289,9 +287,10 @@ TEST_F(BadDays, OldDataWaitsUntilNobodyHasTheNewOpen) {
     return rows;
   };
   ComPtr<IUnknown> helper = createPoints(L"roads", 2);
-  createPoints(L"roads_replaced", 3);
-  StringFromGUID2(CLSID_FileGeodatabaseWorkspaceFactory, kind, 40);
-  WorkNote(folder.path() / "city.gdb/.replacing", narrow(kind) + "\nroads\nroads_replaced\n").abandon();
+  createPoints(L"aside_0123456789abcdef", 3);
+  askSqlite(folder.path() / "city.gdb/geodatabase.gpkg",
+            "INSERT INTO qiro_objects VALUES ('aside', 'aside_0123456789abcdef', '', CAST('" +
+                std::to_string(qiroDTFeatureClass) + " roads' AS BLOB)), ('made', 'roads', '', x'31')");
   EXPECT_EQ(rowsNow(), 2);
   opened.reset();
   helper.reset();

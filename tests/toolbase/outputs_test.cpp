@@ -90,7 +90,7 @@ TEST_F(ToolOutputs, ThatCannotComeBackAtOnceDoSoLater) {
         file(), "CREATE TRIGGER held BEFORE DELETE ON gpkg_contents BEGIN SELECT raise(ABORT, 'held'); END");
     EXPECT_EQ(replaced.finish(E_FAIL, messages.get()), E_FAIL);
   }
-  EXPECT_TRUE(summaryOf(messages.get(), 0).Find(L"'roads_replaced'") >= 0);
+  EXPECT_TRUE(summaryOf(messages.get(), 0).Find(L"'roads'") >= 0);
   test::askSqlite(file(), "DROP TRIGGER held");
   ComPtr<IUnknown> roads;
   ASSERT_OK(utilities->OpenDatasetFromPath(folder.file(L"city.gdb/roads").c_str(), roads.out()));

@@ -13,6 +13,7 @@
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/files/texttable.h"
 #include "platform/geodatabase/workspacefactories.h"
+#include "platform/os/asidefiles.h"
 #include "platform/os/files.h"
 #include "platform/text/filesystempath.h"
 
@@ -34,6 +35,7 @@ class FolderStore : public store::WorkspaceStore {
 
  protected:
   std::wstring file(std::wstring_view name) const { return path_ + L"/" + std::wstring(name); }
+  std::filesystem::path folder() const { return toSystemPath(path_); }
 
   // The dataset with the name, with or without its extension: as it is written, else apart from letter case.
   DatasetInfo find(std::wstring_view name) {
@@ -56,6 +58,45 @@ class FolderStore : public store::WorkspaceStore {
  private:
   std::wstring path_;
   CLSID factory_;
+};
+
+std::string fileNameOf(const std::wstring& path) {
+  return std::filesystem::path(toUtf8(path)).filename().string();
+}
+
+// A shapefile whose files wait in a hidden folder. Who has it open goes on reading them there.
+class AsideShapefile final : public store::AsideDataset {
+ public:
+  AsideShapefile(const std::filesystem::path& folder, AsideFiles::Names names, std::wstring base,
+                 std::shared_ptr<ShapefileTable> open)
+      : files_(folder, std::move(names)), base_(std::move(base)), open_(std::move(open)) {
+    const std::wstring name = fromUtf8(fileNameOf(base_));
+    if (open_) open_->renamed(fromUtf8(files_.place().string()) + L"/" + name, open_->info()->name);
+  }
+  void drop() override {
+    if (open_) open_->removed();
+    files_.drop();
+  }
+  void bringBack() override {
+    files_.bringBack();
+    if (open_) open_->renamed(base_, open_->info()->name);
+  }
+
+ private:
+  AsideFiles files_;
+  std::wstring base_;
+  std::shared_ptr<ShapefileTable> open_;
+};
+
+class AsideFile final : public store::AsideDataset {
+ public:
+  AsideFile(const std::filesystem::path& folder, const std::string& name)
+      : files_(folder, {{name}, {name}}) {}
+  void drop() override { files_.drop(); }
+  void bringBack() override { files_.bringBack(); }
+
+ private:
+  AsideFiles files_;
 };
 
 bool endsWith(std::wstring_view name, std::wstring_view ending) {
@@ -142,6 +183,23 @@ class ShapefileFolder final : public FolderStore {
         throw Failure{lastErrorCode(), L"'" + part + L"' cannot be deleted: " + errorText(lastError())};
     }
     if (alone.table()) alone.table()->removed();
+  }
+
+  std::unique_ptr<store::AsideDataset> setAside(std::wstring_view name) override {
+    const DatasetInfo dataset = find(name);
+    refusePart(dataset);
+    const std::wstring place = base(dataset.name);
+    const Alone alone(*this, place);
+    AsideFiles::Names names;
+    for (const wchar_t* ending : store::kShapefileParts) {
+      const std::wstring part = store::partOf(place, ending);
+      if (store::isThere(part)) names.old.push_back(fileNameOf(part));
+      names.mayCome.push_back(fileNameOf(place + ending));
+    }
+    auto aside = std::make_unique<AsideShapefile>(folder(), std::move(names), place, alone.table());
+    const std::lock_guard lock(mutex_);
+    open_.erase(place);
+    return aside;
   }
 
   void rename(std::wstring_view name, qiroDatasetType, std::wstring_view newName) override {
@@ -255,6 +313,9 @@ class TextFolder final : public FolderStore {
   void remove(std::wstring_view name, qiroDatasetType) override {
     if (!DeleteFileW(file(find(name).name)))
       throw Failure{lastErrorCode(), L"'" + std::wstring(name) + L"' cannot be deleted."};
+  }
+  std::unique_ptr<store::AsideDataset> setAside(std::wstring_view name) override {
+    return std::make_unique<AsideFile>(folder(), fileNameOf(file(find(name).name)));
   }
   void rename(std::wstring_view name, qiroDatasetType, std::wstring_view newName) override {
     const FileSystemPath old(find(name).name);

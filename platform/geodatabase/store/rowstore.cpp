@@ -1,5 +1,6 @@
 // What a kind of workspace need not be able to do.
 #include "platform/geodatabase/store/rowstore.h"
+#include "platform/os/canonicalpath.h"
 
 #include <algorithm>
 
@@ -86,6 +87,10 @@ void WorkspaceStore::takePlace(std::wstring_view, std::wstring_view, std::wstrin
 void WorkspaceStore::putDomain(IDomain*, bool) { refuse(L"hold domains"); }
 void WorkspaceStore::deleteDomain(std::wstring_view) { refuse(L"hold domains"); }
 void WorkspaceStore::createRelationship(const RelationshipInfo&) { refuse(L"hold relationships"); }
+std::unique_ptr<AsideDataset> WorkspaceStore::setAside(std::wstring_view) { refuse(L"set datasets aside"); }
+std::wstring WorkspaceStore::identity() const {
+  return type() == qiroInMemoryWorkspace ? path() : canonicalPath(path());
+}
 void WorkspaceStore::keepObject(std::wstring_view, const KeptObject&) {
   refuse(L"keep drawings and settings");
 }

@@ -253,11 +253,20 @@ struct NameRules {
   std::wstring invalidCharacters = L" `~!@#$%^&*()-+=|\\,<>?/{}.;:'[]\"\t\r\n";
 };
 
+// A dataset of a folder that stepped aside for a new one of its name.
+class AsideDataset {
+ public:
+  virtual ~AsideDataset() = default;  // without an end it comes back when somebody looks at the folder next
+  virtual void drop() = 0;
+  virtual void bringBack() = 0;  // the name must be free
+};
+
 class WorkspaceStore {
  public:
   virtual ~WorkspaceStore() = default;
 
   virtual std::wstring path() const = 0;
+  virtual std::wstring identity() const;  // the same text for all ways that lead here
   virtual qiroWorkspaceType type() const = 0;
   virtual CLSID factory() const = 0;
   virtual bool isDatabase() const { return type() != qiroFileSystemWorkspace; }  // speaks SQL
@@ -279,6 +288,8 @@ class WorkspaceStore {
   // The table `draft` gets the name of another one, its rights, and the views that show it, in one step. The
   // other one is called `aside` then; for an empty name it goes.
   virtual void takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside);
+  // Of folders: others rename, and undo that with a transaction.
+  virtual std::unique_ptr<AsideDataset> setAside(std::wstring_view name);
 
   virtual std::vector<ComPtr<IDomain>> domains() { return {}; }
   virtual void putDomain(IDomain* domain, bool replace);

@@ -1,111 +1,195 @@
 #include "platform/geodatabase/replacement.h"
 
+#include <algorithm>
+#include <chrono>
 #include <filesystem>
+#include <map>
+#include <mutex>
+#include <random>
+#include <ranges>
+#include <thread>
 
 #include "platform/com/answer.h"
-#include "platform/com/classid.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/files/tablelock.h"
 #include "platform/geodatabase/table.h"
+#include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/os/asidefiles.h"
 #include "platform/os/files.h"
-#include "platform/os/worknote.h"
 #include "platform/text/bstring.h"
-#include "platform/text/filesystempath.h"
 
 namespace qiro {
 namespace {
 
-namespace fs = std::filesystem;
+constexpr std::wstring_view kPrefix = L"aside_";
+constexpr std::size_t kDigits = 16;
+constexpr const wchar_t* kAside = L"aside";  // a row for each dataset that waits: its old name and type
+constexpr const wchar_t* kMade = L"made";    // a row for each table that was made in the place of one
 
-constexpr std::string_view kNewStays = "new stays\n";  // the last line, once the old data has to go
-
-// In the workspace's folder, or beside its file; empty for workspaces that are neither.
-fs::path notesOf(IWorkspace* workspace) {
-  BString path;
-  std::error_code none;
-  qiroWorkspaceType type = qiroInMemoryWorkspace;
-  if (FAILED(workspace->get_Type(&type)) || type == qiroInMemoryWorkspace) return {};
-  if (FAILED(workspace->get_PathName(path.out())) || path.IsEmpty()) return {};
-  const fs::path place = toSystemPath(path.view());
-  if (fs::is_directory(place, none)) return place / ".replacing";
-  if (!fs::is_regular_file(place, none)) return {};
-  return place.parent_path() / ("." + place.filename().string() + ".replacing");
+std::wstring hiddenName() {
+  constexpr wchar_t kLetters[] = L"0123456789abcdef";
+  static std::random_device chance;
+  std::wstring name(kPrefix);
+  for (std::size_t i = 0; i < kDigits; ++i) name += kLetters[chance() % 16];
+  return name;
 }
 
-// A folder may be open as several kinds of workspace, each with datasets of its own.
-std::string kindOf(IWorkspace* workspace) {
-  ComPtr<IWorkspaceFactory> factory;
-  CLSID classId = CLSID_NULL;
-  workspace->get_WorkspaceFactory(factory.out());
-  if (const auto identity = query<IClassID>(factory)) identity->GetClassID(&classId);
-  wchar_t text[40] = {};
-  StringFromGUID2(classId, text, 40);
-  return toUtf8(text);
+// The places that runs of this process replace, each by one thread at a time; other processes see a claim.
+class Places {
+ public:
+  static Places& all() {
+    static Places places;
+    return places;
+  }
+
+  void take(store::WorkspaceStore& store, const std::wstring& name) {
+    constexpr auto kPatience = std::chrono::seconds(20);
+    const auto end = std::chrono::steady_clock::now() + kPatience;
+    while (!tryToTake(store, name)) {
+      if (std::chrono::steady_clock::now() > end)
+        throw Failure{HRESULT_FROM_WIN32(33), L"'" + name + L"' is just being replaced by another program."};
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+  }
+  void giveBack(store::WorkspaceStore& store, const std::wstring& name) {
+    const std::lock_guard lock(mutex_);
+    const auto own = own_.find({&store, String(name)});
+    if (own == own_.end() || --own->second.times > 0) return;
+    own_.erase(own);
+    store.releaseClaim(claimOf(name));
+  }
+  bool isTaken(store::WorkspaceStore& store, const std::wstring& name) {
+    const std::lock_guard lock(mutex_);
+    return own_.contains({&store, String(name)}) || store.isClaimed(claimOf(name));
+  }
+
+ private:
+  struct Owner {
+    std::thread::id thread;
+    int times = 0;
+  };
+  struct Less {
+    using Place = std::pair<store::WorkspaceStore*, String>;
+    bool operator()(const Place& a, const Place& b) const {
+      return a.first != b.first ? a.first < b.first : LessNoCase{}(a.second, b.second);
+    }
+  };
+  static std::wstring claimOf(const std::wstring& name) { return L"output " + name; }
+
+  bool tryToTake(store::WorkspaceStore& store, const std::wstring& name) {
+    const std::lock_guard lock(mutex_);
+    const auto own = own_.find({&store, String(name)});
+    const auto self = std::this_thread::get_id();
+    if (own != own_.end()) return own->second.thread == self && ++own->second.times;
+    if (!store.claim(claimOf(name))) return false;
+    own_[{&store, String(name)}] = {self, 1};
+    return true;
+  }
+
+  std::mutex mutex_;
+  std::map<std::pair<store::WorkspaceStore*, String>, Owner, Less> own_;
+};
+
+ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name) {
+  for (const store::DatasetInfo& dataset : workspace.allDatasets())
+    if (equalNoCase(dataset.name, name) && dataset.type != qiroDTRelationshipClass)
+      return workspace.openDataset(dataset);
+  return nullptr;
 }
 
-bool exists(IWorkspace* workspace, const String& name) {
-  VARIANT_BOOL there = VARIANT_FALSE;
-  const auto names = query<IWorkspaceNames>(workspace);
-  return names && SUCCEEDED(names->NameExists(qiroDTAny, name, &there)) && there;
+bool wasMadeByRun(store::WorkspaceStore& store, const std::wstring& name) {
+  return std::ranges::any_of(store.keptObjects(kMade),
+                             [&](const store::KeptObject& made) { return equalNoCase(made.name, name); });
 }
 
-ComPtr<IDataset> open(IWorkspace* workspace, const String& name) {
-  const KeptError quiet;
-  const auto names = query<IWorkspaceNames>(workspace);
-  ComPtr<IDatasetName> found;
-  ComPtr<IUnknown> opened;
-  if (!names || FAILED(names->GetName(qiroDTAny, name, found.out())) || !found) return nullptr;
-  return SUCCEEDED(query<IName>(found)->Open(opened.out())) ? query<IDataset>(opened) : nullptr;
-}
-
-// "roads" becomes "roads_replaced", "roads.shp" "roads_replaced.shp", with a number where that is taken.
-String freeName(IWorkspace* workspace, const String& name, const wchar_t* addition) {
-  VARIANT_BOOL inFolder = VARIANT_FALSE;
-  workspace->IsDirectory(&inFolder);
-  const String extension = inFolder ? FileSystemPath(name).GetExtension(true) : String();
-  const String base = name.Left(name.GetLength() - extension.GetLength()) + addition;
-  String candidate = base + extension;
-  for (int number = 2; exists(workspace, candidate); ++number)
-    candidate = base + std::to_wstring(number).c_str() + extension;
+std::wstring freeName(WorkspaceObject& workspace, const std::wstring& name) {
+  std::wstring candidate = name + L"_replaced";
+  for (int number = 2; openIn(workspace, candidate); ++number)
+    candidate = name + L"_replaced" + std::to_wstring(number);
   return candidate;
 }
 
-// Unfinished data that has something in it may be of use to somebody.
-HRESULT clearName(IWorkspace* workspace, const String& name) {
-  const auto made = open(workspace, name);
-  if (!made) return exists(workspace, name) ? E_FAIL : S_OK;
-  const auto table = query<ITable>(made);
-  std::int32_t rows = 0;
-  if (table && SUCCEEDED(table->RowCount(nullptr, &rows)) && rows == 0) return made->Delete();
-  return made->Rename(freeName(workspace, name, L"_unfinished"));
-}
-
-// Processes that helped the dead one go on writing to what it has made.
-bool isInUse(IWorkspace* workspace, const String& name) {
-  auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
-  return own && !own->store().locks(name.view()).empty();
-}
-
-// Whether nothing is left to do.
-bool endAbandonedOne(IWorkspace* workspace, const String& name, const String& otherName, bool newStays) {
-  const bool leadsElsewhere = (name + otherName).FindOneOf(L"/\\") >= 0;  // a note that came with a folder
-  if (leadsElsewhere || !exists(workspace, otherName)) return true;
-  if (!newStays && isInUse(workspace, name)) return false;
-  const auto old = open(workspace, otherName);
-  if (!old) return false;
-  if (newStays) return SUCCEEDED(old->Delete());
-  return SUCCEEDED(clearName(workspace, name)) && SUCCEEDED(old->Rename(name));
-}
-
-std::string takeLine(std::string& text) {
-  const std::size_t end = std::min(text.find('\n'), text.size());
-  const std::string line = text.substr(0, end);
-  text.erase(0, end + 1);
-  return line;
+// In place of what a run has made; what another program has put there meanwhile keeps the name.
+void comeBack(WorkspaceObject& workspace, const store::DatasetInfo& hidden, const std::wstring& name) {
+  inTransaction(&workspace, [&] {
+    store::WorkspaceStore& store = workspace.store();
+    std::wstring back = name;
+    if (const auto made = openIn(workspace, name)) {
+      if (!query<ITable>(made) || wasMadeByRun(store, name))
+        check(made->Delete());
+      else
+        back = freeName(workspace, name);
+    }
+    check(workspace.openDataset(hidden)->Rename(back.c_str()));
+    store.keepObject(kAside, {hidden.name, L"", ""});
+    store.keepObject(kMade, {name, L"", ""});
+  });
 }
 
 }  // namespace
+
+class Replacement::Old {
+ public:
+  virtual ~Old() = default;
+  virtual void drop() = 0;
+  virtual void bringBack() = 0;
+};
+
+class Replacement::InDatabase final : public Old {
+ public:
+  InDatabase(ComPtr<WorkspaceObject> workspace, IDataset& old, const std::wstring& name)
+      : workspace_(std::move(workspace)), name_(name), hidden_{hiddenName(), qiroDTTable, L""} {
+    store::WorkspaceStore& store = workspace_->store();
+    if (query<ITable>(&old) == nullptr) hidden_.type = qiroDTRasterDataset;
+    Places::all().take(store, name_);
+    try {
+      inTransaction(workspace_.get(), [&] {
+        check(old.Rename(hidden_.name.c_str()));
+        store.keepObject(kAside, {hidden_.name, L"", toUtf8(std::to_wstring(hidden_.type) + L" " + name_)});
+      });
+    } catch (...) {
+      Places::all().giveBack(store, name_);
+      throw;
+    }
+  }
+  ~InDatabase() override { Places::all().giveBack(workspace_->store(), name_); }
+
+  void drop() override {
+    inTransaction(workspace_.get(), [&] {
+      check(workspace_->openDataset(hidden_)->Delete());
+      workspace_->store().keepObject(kAside, {hidden_.name, L"", ""});
+      workspace_->store().keepObject(kMade, {name_, L"", ""});
+    });
+  }
+  void bringBack() override { comeBack(*workspace_, hidden_, name_); }
+
+ private:
+  ComPtr<WorkspaceObject> workspace_;
+  std::wstring name_;
+  store::DatasetInfo hidden_;
+};
+
+class Replacement::InFolder final : public Old {
+ public:
+  InFolder(ComPtr<WorkspaceObject> workspace, IDataset& old, const std::wstring& name)
+      : workspace_(std::move(workspace)), name_(name) {
+    qiroDatasetType type = qiroDTTable;
+    check(old.get_Type(&type));
+    old_ = workspace_->setAside({name_, type, L""});
+  }
+  void drop() override { old_->drop(); }
+  void bringBack() override {
+    if (const auto made = openIn(*workspace_, name_)) check(made->Delete());
+    old_->bringBack();
+  }
+
+ private:
+  ComPtr<WorkspaceObject> workspace_;
+  std::wstring name_;
+  std::unique_ptr<store::AsideDataset> old_;
+};
 
 Replacement::Replacement() = default;
 Replacement::Replacement(Replacement&&) noexcept = default;
@@ -116,62 +200,91 @@ HRESULT Replacement::begin(IDataset* old) {
   if (!old) return E_POINTER;
   return answer([&] {
     BString name;
+    ComPtr<IWorkspace> workspace;
     check(old->get_Name(name.out()));
-    check(old->get_Workspace(workspace_.out()));
-    if (!workspace_) throw Failure{E_FAIL, L"'" + std::wstring(name.view()) + L"' lies in no workspace."};
+    check(old->get_Workspace(workspace.out()));
+    const ComPtr<WorkspaceObject> own(dynamic_cast<WorkspaceObject*>(workspace.get()));
+    if (!own) throw Failure{E_FAIL, L"'" + std::wstring(name.view()) + L"' lies in no workspace."};
     name_ = name.c_str();
-    otherName_ = freeName(workspace_.get(), name_, L"_replaced");
-    if (const fs::path notes = notesOf(workspace_.get()); !notes.empty()) {
-      note_ = std::make_unique<WorkNote>(notes, kindOf(workspace_.get()) + "\n" + toUtf8(name_.view()) +
-                                                    "\n" + toUtf8(otherName_.view()) + "\n");
-    }
-    const HRESULT renamed = old->Rename(otherName_);
-    if (FAILED(renamed)) note_.reset();
-    check(renamed);
+    if (own->store().hasTransactions())
+      old_ = std::make_unique<InDatabase>(own, *old, name_.str());
+    else
+      old_ = std::make_unique<InFolder>(own, *old, name_.str());
   });
 }
 
 HRESULT Replacement::keepNew() {
-  return answer([&] {
-    if (note_) note_->add(kNewStays);
-    const auto old = open(workspace_.get(), otherName_);
-    const HRESULT deleted = old ? old->Delete() : S_OK;
-    note_.reset();
-    check(deleted);
-  });
+  const auto old = std::move(old_);
+  return old ? answer([&] { old->drop(); }) : S_OK;
 }
 
 HRESULT Replacement::bringBack() {
-  return answer([&] {
-    if (const auto made = open(workspace_.get(), name_)) made->Delete();
-    const auto old = open(workspace_.get(), otherName_);
-    const HRESULT renamed = old ? old->Rename(name_) : E_FAIL;
-    if (FAILED(renamed) && note_) note_->abandon();
-    note_.reset();
-    check(renamed);
+  const auto old = std::move(old_);
+  return old ? answer([&] { old->bringBack(); }) : S_OK;
+}
+
+bool Replacement::isAside(std::wstring_view name) {
+  const std::size_t dot = name.rfind(L'.');  // on servers the owner stands in front
+  if (dot != std::wstring_view::npos) name.remove_prefix(dot + 1);
+  return name.starts_with(kPrefix) && name.size() >= kPrefix.size() + kDigits &&
+         name.substr(kPrefix.size(), kDigits).find_first_not_of(L"0123456789abcdef") ==
+             std::wstring_view::npos;
+}
+
+void Replacement::tableMade(IWorkspace* workspace, std::wstring_view name) {
+  auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
+  if (!own || !own->store().hasTransactions()) return;
+  const auto aside = own->store().keptObjects(kAside);
+  const bool takesPlace = std::ranges::any_of(aside, [&](const store::KeptObject& old) {
+    const std::wstring text = fromUtf8(old.bytes);
+    return equalNoCase(std::wstring_view(text).substr(text.find(L' ') + 1), name);
+  });
+  if (takesPlace) own->store().keepObject(kMade, {std::wstring(name), L"", "1"});
+}
+
+namespace {
+
+void endAbandonedInDatabase(WorkspaceObject& workspace) {
+  store::WorkspaceStore& store = workspace.store();
+  if (!store.canWrite() || store.depth() > 0) return;  // it must not be undone with somebody's transaction
+  for (const store::KeptObject& old : store.keptObjects(kAside) | std::views::reverse) {
+    const std::wstring text = fromUtf8(old.bytes);
+    const std::size_t blank = text.find(L' ');
+    if (blank == std::wstring::npos) continue;
+    const std::wstring name = text.substr(blank + 1);
+    const auto type = static_cast<qiroDatasetType>(std::wcstol(text.c_str(), nullptr, 10));
+    // Its process lives, or processes that helped it go on writing to what it has made.
+    if (Places::all().isTaken(store, name) || !store.locks(name).empty()) continue;
+    answer([&] { comeBack(workspace, {old.name, type, L""}, name); });
+  }
+}
+
+void endAbandonedInFolder(const std::filesystem::path& folder) {
+  AsideFiles::endAbandoned(folder, [&](const AsideFiles::Names& names) {
+    const auto isFree = [&](const std::string& file) {
+      const std::wstring path = fromUtf8((folder / file).string());
+      return !file.ends_with(".dbf") || !FileExists(path) || store::TableLock(path).takeAlone();
+    };
+    return std::ranges::all_of(names.mayCome, isFree);
   });
 }
 
+}  // namespace
+
 void Replacement::endAbandoned(IWorkspace* workspace) {
   thread_local bool ending = false;  // what follows opens the workspace again
-  if (ending) return;
-  const fs::path notes = notesOf(workspace);
-  std::error_code none;
-  if (notes.empty() || !fs::exists(notes, none)) return;
-  // It must not be undone with somebody's transaction.
-  const auto transaction = query<IWorkspaceTransaction>(workspace);
-  VARIANT_BOOL inside = VARIANT_FALSE;
-  if (transaction && SUCCEEDED(transaction->get_InTransaction(&inside)) && inside) return;
-
+  auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
+  if (ending || !own) return;
   const KeptError quiet;
   const struct Ending {
     Ending() { ending = true; }
     ~Ending() { ending = false; }
   } guard;
-  WorkNote::endAbandoned(notes, [&](std::string text) {
-    if (takeLine(text) != kindOf(workspace)) return false;
-    const String name(fromUtf8(takeLine(text))), otherName(fromUtf8(takeLine(text)));
-    return endAbandonedOne(workspace, name, otherName, text == kNewStays);
+  answer([&] {
+    if (own->store().hasTransactions())
+      endAbandonedInDatabase(*own);
+    else if (!own->store().isDatabase())
+      endAbandonedInFolder(toSystemPath(own->store().path()));
   });
 }
 

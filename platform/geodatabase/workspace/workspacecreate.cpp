@@ -3,6 +3,7 @@
 
 #include "platform/com/classid.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
@@ -72,7 +73,11 @@ ComPtr<ITable> WorkspaceObject::createTable(const wchar_t* name, IFields* fields
     }
   }
   refuseOtherCase(info.name);
-  store_->createTable(info);
+  Replacement::endAbandoned(this);  // what is to come back needs its name
+  store_->together([&] {
+    store_->createTable(info);
+    Replacement::tableMade(this, info.name);
+  });
   return openTable(info.name);
 }
 

@@ -177,7 +177,13 @@ void WorkspaceObject::tableRenamed(TableObject* table) {
 std::vector<store::DatasetInfo> WorkspaceObject::allDatasets() {
   std::vector<store::DatasetInfo> result = store_->datasets();
   if (part_) part_->list(result);
+  std::erase_if(result, [](const store::DatasetInfo& dataset) { return Replacement::isAside(dataset.name); });
   return result;
+}
+
+std::unique_ptr<store::AsideDataset> WorkspaceObject::setAside(const store::DatasetInfo& dataset) {
+  return part_ && dataset.type == qiroDTRasterDataset ? part_->setAside(dataset)
+                                                      : store_->setAside(dataset.name);
 }
 
 void WorkspaceObject::removeTables(std::wstring_view name, qiroDatasetType type) {

@@ -43,6 +43,10 @@ class WorkspaceObject final
   std::vector<store::DatasetInfo> allDatasets();
   std::unique_ptr<TablePart> partOf(TableObject& table) { return part_ ? part_->partOf(table) : nullptr; }
   bool takesRasterCatalogs() const { return part_ && part_->takesRasterCatalogs(); }
+  std::optional<std::int64_t> catalogItem(std::wstring_view name) {
+    return part_ ? part_->catalogItem(name) : std::nullopt;
+  }
+  std::unique_ptr<store::AsideDataset> setAside(const store::DatasetInfo& dataset);  // of a folder
   void removeTables(std::wstring_view name, qiroDatasetType type);  // with all that belongs to their rows
   // The datasets of a type (qiroDTAny for all) at the root, or in a feature dataset.
   std::vector<store::DatasetInfo> datasets(qiroDatasetType type, std::wstring_view featureDataset = {});

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "platform/geodatabase/store/rowstore.h"
 
@@ -36,7 +37,9 @@ class WorkspacePart {
   virtual void list(std::vector<store::DatasetInfo>& datasets) = 0;
   virtual ComPtr<IDataset> open(const store::DatasetInfo& dataset) = 0;  // throws when missing
   virtual void remove(const store::DatasetInfo& dataset) = 0;
-  virtual void compact() = 0;  // removes what no dataset and no row needs
+  virtual std::unique_ptr<store::AsideDataset> setAside(
+      const store::DatasetInfo& dataset) = 0;  // of a folder
+  virtual void compact() = 0;                  // removes what no dataset and no row needs
   // Files that belong to the rows of a table. They go when the table has gone.
   virtual std::vector<std::wstring> filesOf(std::wstring_view) { return {}; }
   virtual void removeFiles(const std::vector<std::wstring>&) {}
@@ -45,7 +48,8 @@ class WorkspacePart {
   virtual void transactionEnded(bool) {}                              // whether it is kept
   virtual std::unique_ptr<TablePart> partOf(TableObject& table) = 0;  // null for a table like others
   virtual bool takesRasterCatalogs() const { return false; }
-  virtual bool hasCatalogItem(std::wstring_view) { return false; }  // "sheets/north"
+  // The row of a raster in a catalog: "sheets/north", "sheets/OBJECTID=12".
+  virtual std::optional<std::int64_t> catalogItem(std::wstring_view) { return {}; }
 };
 
 // Null for a workspace that cannot hold such datasets.

@@ -183,7 +183,7 @@ HRESULT WorkspaceObject::GetName(qiroDatasetType type, const wchar_t* name, IDat
         return nameOf(dataset).copyTo(found);
       }
     }
-    if (part_ && (type == qiroDTAny || type == qiroDTRasterDataset) && part_->hasCatalogItem(name))
+    if (part_ && (type == qiroDTAny || type == qiroDTRasterDataset) && part_->catalogItem(name))
       return nameOf({name, qiroDTRasterDataset, L""}).copyTo(found);
     throw Failure{STG_E_FILENOTFOUND, L"There is no dataset '" + std::wstring(name) + L"'."};
   });

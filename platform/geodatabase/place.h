@@ -1,0 +1,87 @@
+// Where data lies, and what is there.
+//
+//   const Place lots = Place::at(L"towns.gdb/transport/lots", workspace);  // as users write it
+//   const Place shown = Place::of(layer);                                  // its own data, never a
+//   namesake's if (lots == shown && lots.kind() == DataKind::features) …
+//
+// A place is a way to data and holds nothing open: it is found once and handed on. What lies there is asked
+// anew each time, since others may make, replace or delete it meanwhile.
+#pragma once
+
+#include <memory>
+
+#include "platform/com/classid.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+enum class DataKind {
+  nothing,
+  table,
+  features,
+  raster,
+  catalog,  // of rasters
+  featureDataset,
+  relationship,
+  workspace,
+  folder,
+  file
+};
+
+class Place {
+ public:
+  Place() = default;  // nowhere
+
+  // A relative path is looked for in the workspace, then in the current folder. What is to be made (`wanted`)
+  // belongs into the workspace alone, and its kind decides what a bare name in a folder becomes.
+  static Place at(const String& words, const String& currentWorkspace, DataKind wanted = DataKind::nothing);
+  static Place of(IUnknown* data);  // a dataset, workspace or layer, or the name of one
+
+  explicit operator bool() const { return way_ != nullptr; }
+  String path() const;           // in full, for messages
+  String name() const;           // of the dataset in its workspace; empty for a workspace itself
+  String container() const;      // a feature dataset or raster catalog; empty for none
+  String workspacePath() const;  // a database, or the folder of a file; that of a plain file or folder itself
+  CLSID factory() const;         // of the workspace; null for plain files and folders
+  bool isInFolder() const;       // a file, and no part of a database
+  ComPtr<IName> workspaceName() const;
+  ComPtr<IWorkspace> workspace() const;  // opened; null where none is
+
+  // What lies there now, by its own name: letter case and endings may have been written in another way.
+  ComPtr<IName> existing() const;  // null for nothing
+  DataKind kind() const;
+  ComPtr<IUnknown> open() const;  // throws where nothing is
+
+  // The name of what is to be made there. `kind`: CLSID_FeatureClassName, CLSID_TableName, …
+  ComPtr<IName> newName(REFCLSID kind) const;
+
+  Place holder() const;  // the feature dataset, catalog, workspace or folder that it lies in
+  // Whether it lies in a folder, workspace, feature dataset or catalog, at any depth.
+  bool isIn(const Place& holder) const;
+  // One dataset, however it is written: by links, in other letters, with its schema in front, as shapefile or
+  // as the table of it, as an item of a catalog by its name or by its row.
+  friend bool operator==(const Place& one, const Place& other);
+
+ private:
+  struct Way;
+  explicit Place(std::shared_ptr<const Way> way) : way_(std::move(way)) {}
+  std::wstring identity() const;
+
+  std::shared_ptr<const Way> way_;  // null for nowhere
+};
+
+// The path that a dataset or name leads to; empty for none.
+String catalogPathOf(IName* name);
+String catalogPathOf(IDataset* dataset);
+
+// Files of folders that are rasters. Who knows them stands above this folder.
+struct RasterFiles {
+  bool (*isNamed)(std::wstring_view file);  // by its name alone
+  bool (*isOne)(std::wstring_view path);    // a file that is there, by what it holds too
+};
+struct RasterFilesRegistration {
+  explicit RasterFilesRegistration(const RasterFiles& files);
+};
+
+}  // namespace qiro

@@ -1,0 +1,375 @@
+#include "platform/geodatabase/place.h"
+
+#include <algorithm>
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/geodatabase/name.h"
+#include "platform/geodatabase/table.h"
+#include "platform/geodatabase/workspace/fullname.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/os/canonicalpath.h"
+#include "platform/os/files.h"
+#include "platform/text/catalogpath.h"
+
+namespace qiro {
+
+// What a path says, before anybody has looked.
+struct Place::Way {
+  CLSID factory{};
+  String path;  // in full, as it was written
+  String workspace, container, name;
+  ComPtr<IWorkspaceName> connection;  // for a server that no file leads to
+};
+
+namespace {
+
+RasterFiles& rasterFiles() {
+  static RasterFiles files{};
+  return files;
+}
+
+// Files that are datasets of a folder, by their extension.
+constexpr struct {
+  const wchar_t* extension;
+  const CLSID* factory;
+} kDataFiles[] = {
+    {L"shp", &CLSID_ShapefileWorkspaceFactory}, {L"dbf", &CLSID_ShapefileWorkspaceFactory},
+    {L"csv", &CLSID_TextFileWorkspaceFactory},  {L"txt", &CLSID_TextFileWorkspaceFactory},
+    {L"tab", &CLSID_TextFileWorkspaceFactory},
+};
+
+CLSID factoryOfDatabase(const GPCatalogPath& database) {
+  if (database.CompareNoCase(L"in_memory") == 0) return CLSID_InMemoryWorkspaceFactory;
+  const String extension = database.GetExtension();
+  if (extension.CompareNoCase(L"gdb") == 0) return CLSID_FileGeodatabaseWorkspaceFactory;
+  if (extension.CompareNoCase(L"mdb") == 0) return CLSID_AccessWorkspaceFactory;
+  if (extension.CompareNoCase(L"pld") == 0) return CLSID_PldWorkspaceFactory;
+  return CLSID_SqliteWorkspaceFactory;
+}
+
+// What a file is called tells what reads it; a new one without an ending becomes what is wanted.
+CLSID factoryOfFile(const GPCatalogPath& path, DataKind wanted) {
+  const String extension = path.GetExtension();
+  if (wanted == DataKind::raster) return CLSID_RasterWorkspaceFactory;
+  for (const auto& kind : kDataFiles)
+    if (extension.CompareNoCase(kind.extension) == 0) return *kind.factory;
+  if (wanted == DataKind::table || wanted == DataKind::features) return CLSID_ShapefileWorkspaceFactory;
+  const auto isNamed = rasterFiles().isNamed;
+  return !extension.IsEmpty() && isNamed && isNamed(path.view()) ? CLSID_RasterWorkspaceFactory : CLSID_NULL;
+}
+
+String fullPath(const String& text, const String& folder) {
+  const GPCatalogPath path(text);
+  if (!path.IsRelative() || path.GetDatabase().CompareNoCase(L"in_memory") == 0) return text;
+  // The workspace may have a relative path itself.
+  FileSystemPath full(folder.IsEmpty() ? String(currentDirectory()) : fullPath(folder, L""));
+  full.AppendFile(text);
+  return full;
+}
+
+ComPtr<IName> fileName(const String& path) {
+  const auto name = create<IFileName>(CLSID_FileName);
+  if (name) name->put_Path(path);
+  return query<IName>(name);
+}
+
+// Files call the schema of their tables "main"; paths may name it.
+String withoutSchema(const String& name) { return name.StartsWithNoCase(L"main.") ? name.Mid(5) : name; }
+
+ComPtr<IName> nameOf(IWorkspace* workspace, const String& container, const String& name) {
+  const auto names = query<IWorkspaceNames>(workspace);
+  ComPtr<IDatasetName> found;
+  if (!names) return nullptr;
+  if (container.IsEmpty()) {
+    names->GetName(qiroDTAny, name, found.out());
+    return query<IName>(found);
+  }
+  // The rasters of a catalog have names of their own there.
+  if (VARIANT_BOOL isCatalog = VARIANT_FALSE;
+      SUCCEEDED(names->NameExists(qiroDTRasterCatalog, container, &isCatalog)) && isCatalog) {
+    names->GetName(qiroDTRasterDataset, container + L"/" + name, found.out());
+    return query<IName>(found);
+  }
+  ComPtr<IEnumName> members;
+  ComPtr<IName> member;
+  if (SUCCEEDED(names->FindNames(container, name, members.out()))) members->Next(member.out());
+  return member;
+}
+
+DataKind kindOfName(IName* name) {
+  if (!name) return DataKind::nothing;
+  if (query<IWorkspaceName>(name)) return DataKind::workspace;
+  if (const auto file = query<IFileName>(name)) {
+    BString path;
+    file->get_Path(path.out());
+    return isFolder(path.view()) ? DataKind::folder : DataKind::file;
+  }
+  qiroDatasetType type = qiroDTAny;
+  if (const auto dataset = query<IDatasetName>(name)) dataset->get_Type(&type);
+  switch (type) {
+    case qiroDTTable:
+      return DataKind::table;
+    case qiroDTFeatureClass:
+      return DataKind::features;
+    case qiroDTRasterDataset:
+      return DataKind::raster;
+    case qiroDTRasterCatalog:
+      return DataKind::catalog;
+    case qiroDTFeatureDataset:
+      return DataKind::featureDataset;
+    case qiroDTRelationshipClass:
+      return DataKind::relationship;
+    default:
+      return DataKind::file;
+  }
+}
+
+std::wstring lower(std::wstring_view text) {
+  String folded(text);
+  folded.MakeLower();
+  return folded.str();
+}
+
+String progIdOf(REFCLSID classId) {
+  wchar_t* text = nullptr;
+  if (FAILED(ProgIDFromCLSID(classId, &text))) return {};
+  const String progId(text);
+  CoTaskMemFree(text);
+  return progId;
+}
+
+}  // namespace
+
+String catalogPathOf(IName* name) {
+  BString text;
+  if (const auto file = query<IFileName>(name)) return file->get_Path(text.out()), String(text.c_str());
+  if (const auto workspace = query<IWorkspaceName>(name))
+    return workspace->get_PathName(text.out()), String(text.c_str());
+  const auto dataset = query<IDatasetName>(name);
+  ComPtr<IWorkspaceName> workspace;
+  if (!dataset || FAILED(dataset->get_WorkspaceName(workspace.out())) || !workspace) return {};
+  workspace->get_PathName(text.out());
+  FileSystemPath path(text.c_str());
+  ComPtr<IDatasetName> container;
+  if (const auto member = query<IFeatureClassName>(name)) member->get_FeatureDatasetName(container.out());
+  if (container && SUCCEEDED(container->get_Name(text.out()))) path.AppendFile(text);
+  dataset->get_Name(text.out());
+  path.AppendFile(text);
+  return path;
+}
+
+String catalogPathOf(IDataset* dataset) {
+  ComPtr<IName> name;
+  return dataset && SUCCEEDED(dataset->get_FullName(name.out())) ? catalogPathOf(name.get()) : String();
+}
+
+RasterFilesRegistration::RasterFilesRegistration(const RasterFiles& files) { rasterFiles() = files; }
+
+Place Place::at(const String& words, const String& currentWorkspace, DataKind wanted) {
+  if (words.IsEmpty()) return {};
+  const auto parsed = [&](const String& text) {
+    const GPCatalogPath path(text);
+    const GPCatalogPath database(path.GetDatabase());
+    auto way = std::make_shared<Way>();
+    way->path = text;
+    if (!database.IsEmpty()) {
+      const FileSystemPath inner(path.GetInnerPath());
+      way->factory = factoryOfDatabase(database);
+      way->workspace = database, way->container = inner.GetPath(), way->name = inner.GetFile();
+    } else if (way->factory = factoryOfFile(path, wanted); way->factory != CLSID_NULL) {
+      way->workspace = path.GetPath(), way->name = path.GetFile();
+    } else {
+      way->workspace = text;
+    }
+    return Place(std::move(way));
+  };
+  const String inWorkspace = fullPath(words, currentWorkspace);
+  const Place place = parsed(inWorkspace);
+  const String inFolder = fullPath(words, L"");
+  if (wanted != DataKind::nothing || inFolder == inWorkspace || place.existing()) return place;
+  const Place other = parsed(inFolder);
+  return other.existing() ? other : place;
+}
+
+Place Place::of(IUnknown* data) {
+  auto name = query<IName>(data);
+  if (const auto dataset = query<IDataset>(data); dataset && !name) dataset->get_FullName(name.out());
+  const auto dataset = query<IDatasetName>(name);
+  auto workspace = query<IWorkspaceName>(name);
+  BString path, text;
+  if (dataset && !workspace) dataset->get_WorkspaceName(workspace.out());
+  if (!workspace) return at(catalogPathOf(name.get()), L"");
+
+  auto way = std::make_shared<Way>();
+  ComPtr<IWorkspaceFactory> factory;
+  workspace->get_PathName(path.out());
+  workspace->get_WorkspaceFactory(factory.out());
+  if (const auto identity = query<IClassID>(factory)) identity->GetClassID(&way->factory);
+  way->workspace = path.c_str();
+  way->path = catalogPathOf(name.get());
+  if (path.IsEmpty()) way->connection = workspace;
+  if (!dataset) return Place(std::move(way));
+  dataset->get_Name(text.out());
+  // The rasters of a catalog are called "catalog/name" in their workspace.
+  const FileSystemPath inner(text.c_str());
+  way->container = inner.GetPath(), way->name = inner.GetFile();
+  ComPtr<IDatasetName> container;
+  if (const auto member = query<IFeatureClassName>(name)) member->get_FeatureDatasetName(container.out());
+  if (container && SUCCEEDED(container->get_Name(text.out()))) way->container = text.c_str();
+  return Place(std::move(way));
+}
+
+String Place::path() const { return way_ ? way_->path : String(); }
+String Place::name() const { return way_ ? way_->name : String(); }
+String Place::container() const { return way_ ? way_->container : String(); }
+String Place::workspacePath() const { return way_ ? way_->workspace : String(); }
+CLSID Place::factory() const { return way_ ? way_->factory : CLSID_NULL; }
+bool Place::isInFolder() const {
+  return way_ && !way_->connection && GPCatalogPath(way_->workspace).GetDatabase().IsEmpty();
+}
+
+ComPtr<IName> Place::workspaceName() const {
+  if (!way_) return nullptr;
+  if (way_->connection) return query<IName>(way_->connection);
+  if (way_->factory == CLSID_NULL) return fileName(way_->workspace);
+  const auto name = create<IWorkspaceName>(CLSID_WorkspaceName);
+  const String progId = progIdOf(way_->factory);
+  if (!name || progId.IsEmpty()) return nullptr;
+  name->put_PathName(way_->workspace);
+  name->put_WorkspaceFactoryProgID(progId);
+  return query<IName>(name);
+}
+
+ComPtr<IWorkspace> Place::workspace() const {
+  const KeptError quiet;
+  ComPtr<IUnknown> opened;
+  ComPtr<IWorkspace> workspace;
+  if (way_ && way_->connection)
+    return query<IName>(way_->connection)->Open(opened.out()), query<IWorkspace>(opened);
+  const auto factory =
+      way_ && way_->factory != CLSID_NULL ? create<IWorkspaceFactory>(way_->factory) : nullptr;
+  if (factory) factory->OpenFromFile(way_->workspace, 0, workspace.out());
+  return workspace;
+}
+
+ComPtr<IName> Place::existing() const {
+  const KeptError quiet;  // that nothing is there is an answer
+  if (!way_) return nullptr;
+  const Way& way = *way_;
+  const String full = path();
+  if (way.factory == CLSID_NULL) {
+    if (const auto isOne = rasterFiles().isOne; isOne && isOne(full.view())) {  // it may have any name
+      const FileSystemPath file(full);
+      return at(full, L"", DataKind::raster).existing();
+    }
+    if (FileExists(full.view())) return fileName(full);
+    // Outputs in folders may be named without the extension that their file has.
+    for (const wchar_t* extension : {L".shp", L".dbf"})
+      if (FileExists((full + extension).view())) return at(full + extension, L"").existing();
+    return nullptr;
+  }
+  if (way.name.IsEmpty()) {
+    VARIANT_BOOL is = VARIANT_FALSE;
+    const auto factory = way.connection ? nullptr : create<IWorkspaceFactory>(way.factory);
+    if (factory && (FAILED(factory->IsWorkspace(way.workspace, &is)) || !is)) return nullptr;
+    return workspaceName();
+  }
+  const auto opened = workspace();
+  if (auto name = nameOf(opened.get(), way.container, way.name)) return name;
+  if (!isInFolder()) {
+    const String plain = way.factory == CLSID_PldWorkspaceFactory ? way.name : withoutSchema(way.name);
+    return plain == way.name ? nullptr : nameOf(opened.get(), way.container, plain);
+  }
+  // The .dbf of a shapefile is no dataset beside it, and a table for those who ask for it.
+  ComPtr<ITable> table;
+  ComPtr<IName> name;
+  if (const auto tables = query<IFeatureWorkspace>(opened);
+      tables && SUCCEEDED(tables->OpenTable(way.name, table.out())))
+    query<IDataset>(table)->get_FullName(name.out());
+  // A text file that is no table is still a file.
+  return name || !FileExists(full.view()) ? name : fileName(full);
+}
+
+DataKind Place::kind() const { return kindOfName(existing().get()); }
+
+ComPtr<IUnknown> Place::open() const {
+  const auto name = existing();
+  if (!name) throw Failure{STG_E_FILENOTFOUND, L"'" + path().str() + L"' does not exist."};
+  ComPtr<IUnknown> data;
+  check(name->Open(data.out()));
+  return data;
+}
+
+ComPtr<IName> Place::newName(REFCLSID kind) const {
+  if (!way_) return nullptr;
+  const DataKind wanted = kind == CLSID_RasterDatasetName ? DataKind::raster : DataKind::table;
+  const Place place = isInFolder() && (way_->factory == CLSID_NULL || wanted == DataKind::raster)
+                          ? at(path(), L"", wanted)
+                          : *this;
+  const auto name = create<IDatasetName>(kind);
+  const auto workspace = query<IWorkspaceName>(place.workspaceName());
+  if (!name || !workspace) return nullptr;
+  name->put_Name(place.name());
+  name->putref_WorkspaceName(workspace.get());
+  if (const auto member = query<IFeatureClassName>(name); member && !place.container().IsEmpty()) {
+    const auto container = create<IDatasetName>(CLSID_FeatureDatasetName);
+    container->put_Name(place.container());
+    container->putref_WorkspaceName(workspace.get());
+    member->putref_FeatureDatasetName(container.get());
+  }
+  return query<IName>(name);
+}
+
+Place Place::holder() const {
+  if (!way_) return {};
+  auto holder = std::make_shared<Way>(*way_);
+  holder->name = std::exchange(holder->container, String());
+  holder->path = FileSystemPath(holder->path).GetPath();
+  if (!way_->name.IsEmpty() && isInFolder()) return at(way_->workspace, L"");
+  if (!way_->name.IsEmpty()) return Place(std::move(holder));
+  const String parent = FileSystemPath(way_->workspace).GetPath();
+  return way_->connection || parent == way_->workspace ? Place() : at(parent, L"");
+}
+
+bool Place::isIn(const Place& holder) const {
+  if (!way_ || !holder) return false;
+  const std::wstring wanted = holder.identity();
+  // A dataset is found by its name alone, wherever in its workspace it lies.
+  const auto found = existing();
+  for (Place place = (found ? of(found.get()) : *this).holder(); place; place = place.holder())
+    if (place.identity() == wanted) return true;
+  return false;
+}
+
+bool operator==(const Place& one, const Place& other) {
+  if (one.way_ == other.way_) return true;
+  return one.way_ && other.way_ && one.identity() == other.identity();
+}
+
+std::wstring Place::identity() const {
+  const auto found = existing();
+  if (isInFolder()) {
+    const std::wstring file = canonicalPath((found ? catalogPathOf(found.get()) : path()).view());
+    const FileSystemPath named(String{file});
+    const String extension = named.GetExtension(false);
+    const bool isOfShapefile = extension.CompareNoCase(L"shp") == 0 || extension.CompareNoCase(L"dbf") == 0;
+    return isOfShapefile ? file.substr(0, file.size() - 4) : file;
+  }
+  const auto opened = workspace();
+  auto* const own = dynamic_cast<WorkspaceObject*>(opened.get());
+  const std::wstring database = own ? own->store().identity() : canonicalPath(way_->workspace.view());
+  if (way_->name.IsEmpty()) return database;
+  if (const std::wstring item = way_->container.str() + L"/" + way_->name.str();
+      own && !way_->container.IsEmpty())
+    if (const auto row = own->catalogItem(item))
+      return database + L"|" + lower(way_->container.view()) + L"#" + std::to_wstring(*row);
+  BString name;
+  if (const auto dataset = query<IDatasetName>(found)) dataset->get_Name(name.out());
+  if (!name.IsEmpty()) return database + L"|" + name.c_str();
+  const std::wstring plain = withoutSchema(way_->name).str();
+  return database + L"|" + lower(own ? fullNameOf(own->store(), plain) : plain);
+}
+
+}  // namespace qiro

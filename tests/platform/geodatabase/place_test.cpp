@@ -1,0 +1,85 @@
+// One dataset and all ways to name it: what counts as the same, and what does not.
+#include "platform/geodatabase/place.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "platform/os/files.h"
+#include "tests/support/environment.h"
+
+namespace qiro::test {
+namespace {
+
+namespace fs = std::filesystem;
+
+class Places : public ::testing::Test {
+ protected:
+  void SetUp() override {
+    const auto run = [&](const std::string& command) {
+      ASSERT_EQ(std::system(("cd " + folder.path().string() + " && " + command + " >/dev/null").c_str()), 0)
+          << command;
+    };
+    const std::string lots = R"(echo 'a,x\n1,2' | tr '\\n' ' ' > none; printf 'a,x\n1,2\n' > rows.csv)";
+    run(lots + "; ogr2ogr lots.shp rows.csv -oo X_POSSIBLE_NAMES=a -oo Y_POSSIBLE_NAMES=x 2>&1");
+    run("ogr2ogr -f GPKG city.gpkg lots.shp && ogr2ogr -update city.gpkg lots.shp -nln Roads");
+    run("gdal_create -q -of GTiff -outsize 3 3 dem.tif && ln -s lots.shp linked.shp && mkdir sub && "
+        "ln -s . same");
+  }
+  Place at(const wchar_t* text) const { return Place::at(text, folder.path().wstring().c_str()); }
+
+  const TemporaryFolder folder;
+};
+
+TEST_F(Places, AreTheSameHoweverTheyAreWritten) {
+  constexpr struct {
+    const wchar_t *one, *other;
+    bool same;
+  } kCases[] = {
+      {L"lots.shp", L"lots.dbf", true},
+      {L"lots.shp", L"lots", true},
+      {L"lots.shp", L"LOTS.SHP", true},
+      {L"lots.shp", L"sub/../lots.shp", true},
+      {L"lots.shp", L"same/lots.shp", true},
+      {L"lots.shp", L"linked.shp", true},
+      {L"lots.shp", L"rows.csv", false},
+      {L"lots.shp", L"dem.tif", false},
+      {L"city.gpkg/lots", L"lots.shp", false},
+      {L"city.gpkg/lots", L"city.gpkg/main.lots", true},
+      {L"city.gpkg/lots", L"same/city.gpkg/LOTS", true},
+      {L"city.gpkg/lots", L"city.gpkg/Roads", false},
+      {L"city.gpkg/new", L"city.gpkg/NEW", true},
+      {L"city.gpkg/new", L"city.gpkg/newer", false},
+      {L"new.shp", L"new.dbf", true},
+      {L"new.tif", L"new.shp", false},
+      {L"city.gpkg", L"city.gpkg/lots", false},
+      {L"in_memory/a", L"in_memory/A", true},
+  };
+  for (const auto& [one, other, same] : kCases) {
+    EXPECT_EQ(at(one) == at(other), same) << toUtf8(one) << " " << toUtf8(other);
+    EXPECT_EQ(at(other) == at(one), same) << toUtf8(other) << " " << toUtf8(one);
+  }
+}
+
+TEST_F(Places, OfAnOpenDatasetIsThatOfItsPath) {
+  for (const wchar_t* const path : {L"lots.shp", L"city.gpkg/Roads", L"dem.tif", L"rows.csv", L"city.gpkg"})
+    EXPECT_TRUE(Place::of(at(path).open().get()) == at(path)) << toUtf8(path);
+}
+
+TEST_F(Places, KnowWhatLiesThereAndWhere) {
+  constexpr struct {
+    const wchar_t* path;
+    DataKind kind;
+  } kKinds[] = {{L"lots", DataKind::features},       {L"rows.csv", DataKind::table},
+                {L"dem.tif", DataKind::raster},      {L"city.gpkg", DataKind::workspace},
+                {L"city.gpkg/x", DataKind::nothing}, {L"city.gpkg/water/lots", DataKind::nothing},
+                {L"sub", DataKind::folder},          {L"none", DataKind::file}};
+  for (const auto& [path, kind] : kKinds) EXPECT_EQ(at(path).kind(), kind) << toUtf8(path);
+  EXPECT_TRUE(at(L"city.gpkg/lots").isIn(at(L"city.gpkg")));
+  EXPECT_TRUE(at(L"city.gpkg/lots").isIn(at(L"same")));
+  EXPECT_FALSE(at(L"lots.shp").isIn(at(L"sub")));
+  EXPECT_FALSE(at(L"lots.shp").isIn(at(L"lots.shp")));
+}
+
+}  // namespace
+}  // namespace qiro::test
