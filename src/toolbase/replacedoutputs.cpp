@@ -47,8 +47,7 @@ HRESULT ReplacedOutputs::finish(HRESULT result, IGPMessages* messages) {
 void ReplacedOutputs::discard(IGPMessages* messages) {
   for (Replacement& replacement : replacements_)
     if (FAILED(replacement.keepNew()) && messages)
-      GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kDeletionFailed, messages,
-                                     replacement.name());
+      GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kDeletionFailed, messages, replacement.name());
   replacements_.clear();
 }
 
