@@ -20,7 +20,8 @@ endforeach()
 
 install(TARGETS ${libraries} EXPORT qiro LIBRARY DESTINATION ${home})
 install(TARGETS ${loaded_libraries} LIBRARY DESTINATION ${home})
-install(DIRECTORY ${CMAKE_BINARY_DIR}/lib/resources ${CMAKE_BINARY_DIR}/lib/Vorlex DESTINATION ${home})
+install(DIRECTORY ${CMAKE_BINARY_DIR}/lib/resources ${CMAKE_BINARY_DIR}/lib/Vorlex ${CMAKE_BINARY_DIR}/lib/Metadata
+  DESTINATION ${home})
 install(DIRECTORY DESTINATION ${home}/toolboxes)
 
 # Callers include the exported headers, what declares the objects that they meet (interfaces and class ids), and what

@@ -6,6 +6,7 @@
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/valueobject.h"
 #include "platform/os/files.h"
 #include "platform/text/variantvalue.h"
 
@@ -21,22 +22,7 @@ ComPtr<IGPParameter> parameterNamed(IArray* parameters, const wchar_t* wanted) {
   return nullptr;
 }
 
-class ToolList final : public Object<IEnumGPTool> {
- public:
-  explicit ToolList(std::vector<ComPtr<IGPTool>> tools) : tools_(std::move(tools)) {}
-  HRESULT Next(IGPTool** tool) override {
-    if (!tool) return E_POINTER;
-    *tool = nullptr;
-    return next_ < tools_.size() ? tools_[next_++].copyTo(tool) : S_FALSE;
-  }
-  HRESULT Reset() override { return next_ = 0, S_OK; }
-
- private:
-  std::vector<ComPtr<IGPTool>> tools_;
-  std::size_t next_ = 0;
-};
-
-class FunctionToolbox final : public Object<IGPToolbox, IGPInstalledToolbox> {
+class FunctionToolbox final : public Object<IGPToolbox, IGPInstalledToolbox, ToolDataset<qiroDTToolbox>> {
  public:
   explicit FunctionToolbox(ComPtr<IGPFunctionFactory> factory) : factory_(std::move(factory)) {}
 
@@ -54,7 +40,7 @@ class FunctionToolbox final : public Object<IGPToolbox, IGPInstalledToolbox> {
       if (function && SUCCEEDED(function->get_Name(name.out())) && OpenTool(name, tool.out()) == S_OK)
         list.push_back(tool);
     }
-    return ComPtr<IEnumGPTool>(make<ToolList>(std::move(list))).copyTo(tools);
+    return enumerate<IEnumGPTool, IGPTool>(std::move(list)).copyTo(tools);
   }
   HRESULT OpenTool(const wchar_t* name, IGPTool** tool) override {
     if (!tool) return E_POINTER;

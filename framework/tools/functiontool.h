@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "framework/tools/tooldataset.h"
 #include "platform/com/object.h"
 #include "platform/gp/toolbox.h"
 #include "platform/text/bstring.h"
@@ -13,7 +14,7 @@
 
 namespace qiro {
 
-class FunctionTool final : public Object<IGPTool, IGPToolSymbology> {
+class FunctionTool final : public Object<IGPTool, IGPToolSymbology, ToolDataset<qiroDTTool>> {
  public:
   FunctionTool(ComPtr<IGPFunction> function, ComPtr<IGPFunctionFactory> factory)
       : function_(std::move(function)), factory_(std::move(factory)) {}

@@ -52,7 +52,7 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
     if (!tool) return E_POINTER;
     *tool = nullptr;
     for (const auto& toolbox : toolboxes_) {
-      if (toolbox->OpenTool(name, tool) == S_OK && *tool) return S_OK;
+      if (const auto found = findTool(name, toolbox.get())) return found.copyTo(tool);
     }
     if (const auto found = findTool(name, preferred_, factories())) return found.copyTo(tool);
     if (const String reason = toolboxProblems(); !reason.IsEmpty()) reportError(S_FALSE, reason.view());

@@ -1,8 +1,11 @@
 // A tool with its own parameters and settings, ready to run, to keep, or to be handed to another process.
-// What is stored is the tool's name and the values: whoever loads it finds the tool among its own.
+// What is stored is the tool's name, the values and the messages: whoever loads it finds the tool among its
+// own.
 #include "framework/tools/toolboxes.h"
+#include "framework/tools/toolboxfile.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/gp/messages.h"
 #include "platform/gp/result.h"
 #include "platform/objects/persistent.h"
 #include "platform/text/bstring.h"
@@ -10,8 +13,8 @@
 namespace qiro {
 namespace {
 
-class Process final
-    : public Object<IMdProcess, IMdProcessMessages, PersistentValue<Process, CLSID_MdProcess>> {
+class Process final : public Object<IMdProcess, IMdProcessMessages, IMdProcessText,
+                                    PersistentValue<Process, CLSID_MdProcess, 2>> {
  public:
   HRESULT get_Tool(IGPTool** tool) override { return tool_.copyTo(tool); }
   HRESULT putref_Tool(IGPTool* tool) override {
@@ -41,15 +44,12 @@ class Process final
   HRESULT get_Messages(IGPMessages** messages) override { return messages_.copyTo(messages); }
   HRESULT putref_Messages(IGPMessages* messages) override { return messages_ = messages, S_OK; }
 
+  HRESULT get_Text(BSTR* text) override { return answerText(text_.view(), text); }
+  HRESULT put_Text(const wchar_t* text) override { return text_ = text, S_OK; }
+
   HRESULT saveState(IStream* stream) {
-    BString name, alias;
-    ComPtr<IGPToolbox> toolbox;
     if (!tool_) return E_FAIL;
-    RETURN_IF_FAILED(tool_->get_Name(name.out()));
-    tool_->get_Toolbox(toolbox.out());
-    if (toolbox) toolbox->get_Alias(alias.out());
-    RETURN_IF_FAILED(WriteString(
-        stream, alias.IsEmpty() ? String(name.c_str()) : String(name.c_str()) + L"_" + alias.c_str()));
+    RETURN_IF_FAILED(WriteString(stream, installedNameOf(tool_.get())));
     RETURN_IF_FAILED(SaveObject(environments_.get(), stream, false));
     RETURN_IF_FAILED(KelStreamWrite(stream, countOf(parameters_.get())));
     for (const auto& parameter : elementsOf<IGPParameter>(parameters_)) {
@@ -60,9 +60,10 @@ class Process final
       RETURN_IF_FAILED(KelStreamWrite(stream, altered));
       RETURN_IF_FAILED(SaveObject(value.get(), stream, false));
     }
-    return S_OK;
+    RETURN_IF_FAILED(WriteString(stream, text_));
+    return SaveObject(messages_.get(), stream, false);
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream, short version) {
     String name;
     std::int32_t count = 0;
     RETURN_IF_FAILED(ReadString(stream, name));
@@ -81,7 +82,9 @@ class Process final
       RETURN_IF_FAILED(parameter->putref_Value(value.get()));
       RETURN_IF_FAILED(parameter->put_Altered(altered));
     }
-    return S_OK;
+    if (version < 2) return S_OK;
+    RETURN_IF_FAILED(ReadString(stream, text_));
+    return LoadObject(messages_, stream);
   }
   bool hasSameState(const Process& other) const {
     return tool_ == other.tool_ && parameters_ == other.parameters_;
@@ -101,6 +104,7 @@ class Process final
   ComPtr<IArray> parameters_;
   ComPtr<IGPEnvironmentManager> environments_;
   ComPtr<IGPMessages> messages_;
+  String text_;
 };
 
 const ClassRegistration registration = registerClass<Process>(CLSID_MdProcess, L"qiro.MdProcess");

@@ -107,4 +107,15 @@ ComPtr<IGPTool> findTool(const String& name, const String& preferred, FunctionFa
   return nullptr;
 }
 
+ComPtr<IGPTool> findTool(const String& name, IGPToolbox* toolbox) {
+  ComPtr<IGPTool> tool;
+  BString alias;
+  const ToolName split = splitName(name);
+  if (toolbox->OpenTool(name, tool.out()) == S_OK && tool) return tool;
+  if (split.toolbox.IsEmpty() || FAILED(toolbox->get_Alias(alias.out())) ||
+      split.toolbox.CompareNoCase(alias) != 0)
+    return nullptr;
+  return toolbox->OpenTool(split.tool, tool.out()) == S_OK ? tool : nullptr;
+}
+
 }  // namespace qiro

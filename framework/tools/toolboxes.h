@@ -23,6 +23,9 @@ String toolboxProblems();
 ComPtr<IGPTool> findTool(const String& name, const String& preferred,
                          FunctionFactories factories = functionFactories());
 
+// The same in one toolbox of any kind: its tools go by their own names and by its alias.
+ComPtr<IGPTool> findTool(const String& name, IGPToolbox* toolbox);
+
 // A factory as a toolbox, and one of its functions as a tool.
 ComPtr<IGPToolbox> toolboxOf(IGPFunctionFactory* factory);
 

@@ -1,0 +1,102 @@
+#include "framework/tools/storedtools.h"
+
+#include <algorithm>
+#include <array>
+
+#include "platform/com/answer.h"
+#include "platform/text/objectstream.h"
+
+namespace qiro {
+namespace {
+
+constexpr short kVersion = 1;
+constexpr const wchar_t* kToolbox = L"Toolbox";
+
+String streamOf(const String& tool) { return L"Tool " + tool; }
+
+template <class Tool>
+auto textsOf(Tool& tool) {
+  return std::array{&tool.name,     &tool.displayName, &tool.description,
+                    &tool.category, &tool.helpFile,    &tool.installed};
+}
+
+}  // namespace
+
+StoredTools::StoredTools(const String& path, StorageFile::Use use) : file_(path, L"toolbox", use) {
+  if (use == StorageFile::Use::Create || use == StorageFile::Use::Replace) return;
+  short version = 0;
+  std::int32_t count = 0;
+  const auto stream = file_.read(kToolbox);
+  if (!stream) file_.refuse();
+  file_.check(KelStreamRead(stream.get(), &version));
+  if (version != kVersion) file_.refuse();
+  file_.check(ReadString(stream.get(), alias));
+  file_.check(ReadString(stream.get(), helpFile));
+  file_.check(KelStreamRead(stream.get(), &helpContext));
+  file_.check(KelStreamRead(stream.get(), &count));
+  for (; count > 0; --count) file_.check(ReadString(stream.get(), names_.emplace_back()));
+}
+
+std::vector<String>::const_iterator StoredTools::find(const String& name) const {
+  return std::ranges::find_if(names_, [&](const String& own) { return own.CompareNoCase(name) == 0; });
+}
+bool StoredTools::has(const String& name) const { return find(name) != names_.end(); }
+
+StoredTool StoredTools::tool(const String& name) const {
+  StoredTool tool;
+  short version = 0;
+  const auto stream = file_.read(streamOf(name));
+  if (!stream) file_.refuse();
+  file_.check(KelStreamRead(stream.get(), &version));
+  if (version != kVersion) file_.refuse();
+  file_.check(KelStreamRead(stream.get(), &tool.kind));
+  for (String* const text : textsOf(tool)) file_.check(ReadString(stream.get(), *text));
+  file_.check(KelStreamRead(stream.get(), &tool.helpContext));
+  return tool;
+}
+
+void StoredTools::write(const StoredTool& tool) {
+  const auto stream = file_.write(streamOf(tool.name));
+  file_.check(KelStreamWrite(stream.get(), kVersion));
+  file_.check(KelStreamWrite(stream.get(), tool.kind));
+  for (const String* const text : textsOf(tool)) file_.check(WriteString(stream.get(), *text));
+  file_.check(KelStreamWrite(stream.get(), tool.helpContext));
+}
+
+void StoredTools::add(const StoredTool& tool) {
+  if (tool.name.IsEmpty()) throw Failure{E_INVALIDARG, L"A tool needs a name."};
+  if (has(tool.name))
+    throw Failure{E_INVALIDARG, L"The toolbox has a tool '" + tool.name.str() + L"' already."};
+  write(tool);
+  names_.push_back(tool.name);
+}
+
+void StoredTools::replace(const String& name, const StoredTool& tool) {
+  const auto place = find(name);
+  if (place == names_.end())
+    throw Failure{E_INVALIDARG, L"The toolbox has no tool '" + name.str() + L"' any more."};
+  const auto index = place - names_.begin();
+  remove(name);
+  add(tool);
+  std::rotate(names_.begin() + index, names_.end() - 1, names_.end());
+}
+
+void StoredTools::remove(const String& name) {
+  const auto place = find(name);
+  if (place == names_.end()) throw Failure{E_INVALIDARG, L"The toolbox has no tool '" + name.str() + L"'."};
+  file_.remove(streamOf(name));
+  names_.erase(place);
+}
+
+void StoredTools::commit() {
+  const auto stream = file_.write(kToolbox);
+  file_.check(KelStreamWrite(stream.get(), kVersion));
+  file_.check(WriteString(stream.get(), alias));
+  file_.check(WriteString(stream.get(), helpFile));
+  file_.check(KelStreamWrite(stream.get(), helpContext));
+  file_.check(KelStreamWrite(stream.get(), static_cast<std::int32_t>(names_.size())));
+  for (const String& name : names_) file_.check(WriteString(stream.get(), name));
+  file_.commit();
+}
+
+}  // namespace qiro

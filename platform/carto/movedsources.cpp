@@ -1,0 +1,49 @@
+#include "platform/carto/movedsources.h"
+
+#include <filesystem>
+
+#include "platform/carto/layer.h"
+#include "platform/geodatabase/name.h"
+#include "platform/os/files.h"
+#include "platform/text/bstring.h"
+
+namespace qiro {
+namespace {
+
+std::wstring textOf(const std::filesystem::path& path) { return fromUtf8(path.string()); }
+
+void moveSource(IDataLayer* layer, const std::filesystem::path& folder) {
+  BString base, path;
+  ComPtr<IName> name;
+  ComPtr<IWorkspaceName> workspace;
+  if (FAILED(layer->get_RelativeBase(base.out())) || base.IsEmpty()) return;
+  const auto before = toSystemPath(base.view());
+  if (before == folder) return;
+  layer->get_DataSourceName(name.out());
+  if (const auto dataset = query<IDatasetName>(name)) dataset->get_WorkspaceName(workspace.out());
+  if (!workspace || FAILED(workspace->get_PathName(path.out()))) return;
+  const auto way = toSystemPath(path.view()).lexically_relative(before);
+  const auto moved = (folder / way).lexically_normal();
+  if (way.empty() || !FileExists(textOf(moved))) return;
+  workspace->put_PathName(textOf(moved).c_str());
+  layer->put_RelativeBase(textOf(folder).c_str());
+}
+
+void moveAll(IUnknown* layer, const std::filesystem::path& folder) {
+  if (const auto data = query<IDataLayer>(layer)) moveSource(data.get(), folder);
+  const auto members = query<ICompositeLayer>(layer);
+  std::int32_t count = 0;
+  if (members) members->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<ILayer> member;
+    if (SUCCEEDED(members->get_Layer(i, member.out())) && member) moveAll(member.get(), folder);
+  }
+}
+
+}  // namespace
+
+void moveSources(IUnknown* layerOrTable, const std::wstring& file) {
+  moveAll(layerOrTable, std::filesystem::absolute(toSystemPath(file)).parent_path());
+}
+
+}  // namespace qiro

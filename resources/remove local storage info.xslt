@@ -1,0 +1,42 @@
+<?xml version="1.0" encoding="UTF-8"?>
+<!-- Metadata for others: without what tells where things lie on the sender's machine. Texts, attributes and comments
+     that name a file, a folder, a login or a connection are left out; everything else stays as it is. -->
+<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+  <xsl:output method="xml" encoding="UTF-8"/>
+
+  <xsl:template match="*">
+    <xsl:copy><xsl:apply-templates select="@* | node()"/></xsl:copy>
+  </xsl:template>
+
+  <xsl:template match="@* | text() | comment() | processing-instruction()">
+    <xsl:variable name="tells"><xsl:call-template name="tellsPlace"/></xsl:variable>
+    <xsl:if test="$tells = ''"><xsl:copy/></xsl:if>
+  </xsl:template>
+
+  <xsl:template name="tellsPlace">
+    <xsl:variable name="small" select="translate(., 'ABCDEFGHIJKLMNOPQRSTUVWXYZ', 'abcdefghijklmnopqrstuvwxyz')"/>
+    <xsl:choose>
+      <xsl:when test="contains($small, '\') or contains($small, 'file:')">yes</xsl:when>
+      <xsl:when test="contains($small, 'password=') or contains($small, 'token=') or contains($small, 'server=') or
+                      contains($small, 'instance=') or contains($small, 'dbclient=')">yes</xsl:when>
+      <xsl:otherwise>
+        <xsl:call-template name="hasPath">
+          <xsl:with-param name="words" select="concat(' ', translate($small, '&quot;&#39;&#9;&#10;&#13;=(),;[]', '             '))"/>
+        </xsl:call-template>
+      </xsl:otherwise>
+    </xsl:choose>
+  </xsl:template>
+
+  <!-- A word that begins with a slash is a path; a slash alone is none. -->
+  <xsl:template name="hasPath">
+    <xsl:param name="words"/>
+    <xsl:variable name="rest" select="substring-after($words, ' /')"/>
+    <xsl:choose>
+      <xsl:when test="$rest = ''"/>
+      <xsl:when test="starts-with($rest, ' ')">
+        <xsl:call-template name="hasPath"><xsl:with-param name="words" select="$rest"/></xsl:call-template>
+      </xsl:when>
+      <xsl:otherwise>yes</xsl:otherwise>
+    </xsl:choose>
+  </xsl:template>
+</xsl:stylesheet>

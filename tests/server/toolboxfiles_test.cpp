@@ -1,0 +1,92 @@
+// Toolbox files: what they hold, who runs it, and what becomes of damaged ones.
+#include "platform/com/variantarray.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/os/files.h"
+#include "tests/server/towntools.h"
+
+namespace qiro::test {
+namespace {
+
+struct ToolboxFiles : ::testing::Test {
+  TemporaryFolder folder;
+  const std::wstring place = folder.path().wstring();
+};
+
+TEST_F(ToolboxFiles, RunInstalledToolsUnderNamesOfTheirOwn) {
+  toolboxWith(place, L"Garden", L"Raise");
+  const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"Garden.tbx").c_str()));
+  for (const wchar_t* const name : {L"Raise", L"raise_MINE", L"mine.Raise"}) {
+    const auto values = create<IVariantArray>(CLSID_VariantArray);
+    values->Add(Variant(L"4"));
+    ComPtr<IGeoProcessorResult> result;
+    Variant value;
+    ASSERT_OK(geoprocessor->Execute(name, values.get(), nullptr, result.out()));
+    ASSERT_OK(result->get_ReturnValue(value.out()));
+    EXPECT_EQ(narrow(value.text().view()), "5");
+  }
+}
+
+TEST_F(ToolboxFiles, ShowEveryChangeToAllWhoHaveThemOpen) {
+  const auto toolbox = toolboxWith(place, L"Garden", L"Raise");
+  ComPtr<IGPToolbox> other;
+  ComPtr<IGPTool> tool, second;
+  const auto grow = make<Grow>(kTownTools);
+  ASSERT_OK(toolboxesIn(place)->OpenToolbox(L"Garden.tbx", other.out()));
+  ASSERT_OK(other->CreateTool(qiroGPToolKindFunction, L"Lift", L"", L"", L"", grow.get(), second.out()));
+  EXPECT_TRUE(
+      FAILED(other->CreateTool(qiroGPToolKindFunction, L"raise", L"", L"", L"", grow.get(), nullptr)));
+  ASSERT_OK(toolbox->OpenTool(L"Raise", tool.out()));
+  ASSERT_OK(tool->put_Name(L"Hoist"));
+  EXPECT_EQ(namesOf(other.get()), "Raise Lift") << "not stored yet";
+  ASSERT_OK(tool->Store());
+  EXPECT_EQ(namesOf(other.get()), "Hoist Lift");
+  ASSERT_OK(tool->put_Name(L"Lift"));
+  EXPECT_TRUE(FAILED(tool->Store())) << "the other one would be lost";
+  ASSERT_OK(other->DeleteTool(second.get()));
+  EXPECT_EQ(namesOf(toolbox.get()), "Hoist");
+
+  EXPECT_TRUE(FAILED(toolboxesIn(place)->CreateToolbox(L"Garden", L"new", other.out())));
+  EXPECT_EQ(namesOf(toolbox.get()), "Hoist");
+  EXPECT_TRUE(FAILED(toolboxesIn(place)->CreateToolbox(L"../Garden", L"new", other.out())));
+}
+
+TEST_F(ToolboxFiles, OpenWithoutTheirToolsAndSayWhatTheyNeed) {
+  static constexpr CLSID kGone = "{00000002-58C7-4E0C-8A5B-53B6A0D7C9A2}"_guid;
+  ComPtr<IGPToolbox> toolbox;
+  {
+    const auto registration =
+        registerClass<TownTools<kGone>>(kGone, L"test.GoneTools", {CATID_GPFunctionFactories});
+    toolbox = toolboxWith(place, L"Garden", L"Raise", kGone);
+  }
+  ComPtr<IGPTool> tool;
+  ComPtr<IArray> parameters;
+  EXPECT_EQ(namesOf(toolbox.get()), "Raise");
+  ASSERT_OK(toolbox->OpenTool(L"Raise", tool.out()));
+  EXPECT_TRUE(FAILED(tool->get_ParameterInfo(parameters.out())));
+  EXPECT_NE(pendingError().find("Grow_town2"), std::string::npos);
+}
+
+TEST_F(ToolboxFiles, AreRefusedWhenTheyAreDamaged) {
+  toolboxWith(place, L"Garden", L"Raise");
+  std::string bytes;
+  ASSERT_TRUE(readFile(folder.file(L"Garden.tbx"), bytes));
+  for (std::size_t size = 0; size < bytes.size(); size += 3) {
+    ComPtr<IGPToolbox> toolbox;
+    ASSERT_TRUE(writeFileWhole(folder.file(L"Cut.tbx"), bytes.substr(0, size)));
+    EXPECT_TRUE(FAILED(toolboxesIn(place)->OpenToolbox(L"Cut.tbx", toolbox.out())));
+    EXPECT_NE(pendingError().find("Cut.tbx"), std::string::npos);
+  }
+  for (std::size_t at = 12; at < bytes.size(); ++at) {
+    std::string changed = bytes;
+    changed[at] = static_cast<char>(changed[at] ^ 0x81);
+    ComPtr<IGPToolbox> toolbox;
+    ComPtr<IEnumGPTool> tools;
+    ASSERT_TRUE(writeFileWhole(folder.file(L"Bent.tbx"), changed));
+    if (SUCCEEDED(toolboxesIn(place)->OpenToolbox(L"Bent.tbx", toolbox.out())))
+      toolbox->get_Tools(tools.out());
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
