@@ -21,20 +21,32 @@
                       contains($small, 'instance=') or contains($small, 'dbclient=')">yes</xsl:when>
       <xsl:otherwise>
         <xsl:call-template name="hasPath">
-          <xsl:with-param name="words" select="concat(' ', translate($small, '&quot;&#39;&#9;&#10;&#13;=(),;[]', '             '))"/>
+          <xsl:with-param name="words" select="concat(' ', translate(translate($small, &quot;'&quot;, ' '),
+              '&quot;&#9;&#10;&#13;=(),;[]&gt;', '            '))"/>
+        </xsl:call-template>
+        <xsl:call-template name="hasPath">
+          <xsl:with-param name="words" select="$small"/>
+          <xsl:with-param name="before" select="':/'"/>
+          <xsl:with-param name="harmless" select="'/'"/>
         </xsl:call-template>
       </xsl:otherwise>
     </xsl:choose>
   </xsl:template>
 
-  <!-- A word that begins with a slash is a path; a slash alone is none. -->
+  <!-- A word that begins with a slash is a path; a slash alone, and the two of a web address, are none. -->
   <xsl:template name="hasPath">
     <xsl:param name="words"/>
-    <xsl:variable name="rest" select="substring-after($words, ' /')"/>
+    <xsl:param name="before" select="' /'"/>
+    <xsl:param name="harmless" select="' '"/>
+    <xsl:variable name="rest" select="substring-after($words, $before)"/>
     <xsl:choose>
       <xsl:when test="$rest = ''"/>
-      <xsl:when test="starts-with($rest, ' ')">
-        <xsl:call-template name="hasPath"><xsl:with-param name="words" select="$rest"/></xsl:call-template>
+      <xsl:when test="starts-with($rest, $harmless)">
+        <xsl:call-template name="hasPath">
+          <xsl:with-param name="words" select="$rest"/>
+          <xsl:with-param name="before" select="$before"/>
+          <xsl:with-param name="harmless" select="$harmless"/>
+        </xsl:call-template>
       </xsl:when>
       <xsl:otherwise>yes</xsl:otherwise>
     </xsl:choose>

@@ -40,7 +40,7 @@ class FileTool final : public Object<IGPTool, ToolDataset<qiroDTTool>> {
   HRESULT get_Name(BSTR* name) override { return answerText(tool_.name.view(), name); }
   HRESULT put_Name(const wchar_t* name) override { return tool_.name = name, S_OK; }
   HRESULT get_DisplayName(BSTR* name) override {
-    return ownOr(tool_.displayName, &IGPTool::get_DisplayName, name);
+    return tool_.displayName.IsEmpty() ? get_Name(name) : answerText(tool_.displayName.view(), name);
   }
   HRESULT put_DisplayName(const wchar_t* name) override { return tool_.displayName = name, S_OK; }
   HRESULT get_Description(BSTR* text) override {
@@ -85,7 +85,7 @@ class FileTool final : public Object<IGPTool, ToolDataset<qiroDTTool>> {
   }
   HRESULT ownOr(const String& own, HRESULT (IGPTool::*others)(BSTR*), BSTR* text) const {
     const auto tool = own.IsEmpty() ? findTool(tool_.installed, L"") : nullptr;
-    return tool ? (tool.get()->*others)(text) : answerText((own.IsEmpty() ? tool_.name : own).view(), text);
+    return tool ? (tool.get()->*others)(text) : answerText(own.view(), text);
   }
 
   const ComPtr<IGPToolbox> toolbox_;

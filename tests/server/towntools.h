@@ -2,7 +2,6 @@
 // larger and tells how many features of an optional layer there are.
 #pragma once
 
-#include "platform/geodatabase/filter.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
 #include "tests/support/geodatabase.h"
@@ -12,13 +11,16 @@ namespace qiro::test {
 
 class Grow final : public Object<GPFunctionBase> {
  public:
-  explicit Grow(CLSID toolbox) : Object(L"Grow", toolbox) {}
+  explicit Grow(CLSID toolbox, const wchar_t* name = L"Grow")
+      : Object(name, toolbox),
+        layer_(valueOf(L"GPFeatureLayer",
+                       String(name) == String(L"Search") ? L"/nowhere/roads.shp" : nullptr)) {}
   HRESULT get_ParameterInfo(IArray** out) override {
     constexpr auto derived = qiroGPParameterTypeDerived;
     constexpr auto output = qiroGPParameterDirectionOutput;
     return arrayOf<IGPParameter>(
                {parameterOf(L"number", L"GPDouble", nullptr),
-                parameterOf(L"layer", L"GPFeatureLayer", nullptr, qiroGPParameterTypeOptional),
+                parameterOf(L"layer", L"GPFeatureLayer", layer_, qiroGPParameterTypeOptional),
                 parameterOf(L"larger", L"GPDouble", nullptr, derived, output)})
         .copyTo(out);
   }
@@ -28,6 +30,9 @@ class Grow final : public Object<GPFunctionBase> {
     messages->AddWarning(L"It may grow further.");
     return PackGPValue(valueOf(L"GPDouble", String::formatted(L"%g", number + 1)).get(), values, 2);
   }
+
+ private:
+  const ComPtr<IGPValue> layer_;
 };
 
 template <const CLSID& kToolbox>
@@ -40,8 +45,10 @@ class TownTools final : public Object<IGPFunctionFactory> {
   }
   HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
     *function = nullptr;
-    if (String(name).CompareNoCase(L"Grow") != 0) return S_FALSE;
-    return ComPtr<IGPFunction>(make<Grow>(kToolbox)).copyTo(function);
+    for (const wchar_t* const own : {L"Grow", L"Search"})
+      if (String(name).CompareNoCase(own) == 0)
+        return ComPtr<IGPFunction>(make<Grow>(kToolbox, own)).copyTo(function);
+    return S_FALSE;
   }
   HRESULT GetFunctionName(const wchar_t* name, IGPName** functionName) override {
     const auto made = create<IGPName>(CLSID_GPFunctionName);
