@@ -331,6 +331,7 @@ HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironm
       makeResult(kStillRunning, tool.get(), parameters.get(), messages.get());
   if (!made) return E_FAIL;
   if (const auto keeper = query<IGeoProcessorResultProcess>(made)) keeper->putref_Process(process);
+  if (const auto keeper = query<IMdProcessMessages>(process)) keeper->putref_Messages(messages.get());
 
   const auto work = [tool, parameters, tracker, settings, messages, made, variables] {
     const HRESULT hr = runTool(tool.get(), parameters.get(), tracker.get(), settings.get(), messages.get());

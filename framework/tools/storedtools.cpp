@@ -48,7 +48,8 @@ StoredTool StoredTools::tool(const String& name) const {
   const auto stream = file_.read(streamOf(name));
   if (!stream) file_.refuse();
   file_.check(KelStreamRead(stream.get(), &version));
-  if (version != kVersion) file_.refuse();
+  tool.name = name, tool.kind = {};
+  if (version > kVersion) return tool;
   file_.check(KelStreamRead(stream.get(), &tool.kind));
   for (String* const text : textsOf(tool)) file_.check(ReadString(stream.get(), *text));
   file_.check(KelStreamRead(stream.get(), &tool.helpContext));
@@ -75,6 +76,9 @@ void StoredTools::replace(const String& name, const StoredTool& tool) {
   const auto place = find(name);
   if (place == names_.end())
     throw Failure{E_INVALIDARG, L"The toolbox has no tool '" + name.str() + L"' any more."};
+  if (tool.kind != qiroGPToolKindFunction)
+    throw Failure{E_NOTIMPL,
+                  L"The tool '" + name.str() + L"' was made by a newer release, and stays as it is."};
   const auto index = place - names_.begin();
   remove(name);
   add(tool);

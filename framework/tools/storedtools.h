@@ -15,7 +15,7 @@
 namespace qiro {
 
 struct StoredTool {
-  qiroGPToolKind kind = qiroGPToolKindFunction;
+  qiroGPToolKind kind = qiroGPToolKindFunction;  // 0 for what only a newer release can read
   String name, displayName, description, category, helpFile;
   std::int32_t helpContext = 0;
   String installed;  // "CountFeatures_sample"

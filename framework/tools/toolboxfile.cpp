@@ -78,8 +78,9 @@ class FileTool final : public Object<IGPTool, ToolDataset<qiroDTTool>> {
  private:
   template <class Call>
   HRESULT installed(Call&& call) const {
-    const auto tool = tool_.kind == qiroGPToolKindFunction ? findTool(tool_.installed, L"") : nullptr;
-    if (tool) return call(*tool);
+    if (tool_.kind != qiroGPToolKindFunction)
+      return reportError(E_NOTIMPL, L"The tool '" + tool_.name.str() + L"' was made by a newer release.");
+    if (const auto tool = findTool(tool_.installed, L"")) return call(*tool);
     return reportError(E_FAIL, L"The tool '" + tool_.name.str() + L"' needs '" + tool_.installed.str() +
                                    L"', which is not installed here." + toolboxProblems().str());
   }

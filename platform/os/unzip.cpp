@@ -33,8 +33,7 @@ Archive openArchive(std::wstring_view path) {
 // Relative, and never up.
 bool staysInside(const std::string& name) {
   const std::filesystem::path path(name);
-  return path.is_relative() && name.find('\\') == std::string::npos && name.find('\0') == std::string::npos &&
-         std::ranges::none_of(path, [](const auto& part) { return part == ".."; });
+  return path.is_relative() && std::ranges::none_of(path, [](const auto& part) { return part == ".."; });
 }
 
 void unpackFile(zip_t* archive, zip_uint64_t index, const std::filesystem::path& target) {
@@ -54,13 +53,13 @@ void unpackFile(zip_t* archive, zip_uint64_t index, const std::filesystem::path&
   if (!written.flush()) refuse(errorText(static_cast<std::uint32_t>(errno)));
 }
 
-// Folders end in "/" and are no files.
+// Folders end in "/" and are no files. Some programs write "\\" between folders.
 std::vector<std::string> namesIn(zip_t* archive) {
   std::vector<std::string> names;
   const zip_int64_t count = zip_get_num_entries(archive, 0);
   for (zip_int64_t i = 0; i < count; ++i) {
     const char* const name = zip_get_name(archive, static_cast<zip_uint64_t>(i), ZIP_FL_ENC_GUESS);
-    names.emplace_back(name ? name : "");
+    std::ranges::replace(names.emplace_back(name ? name : ""), '\\', '/');
   }
   return names;
 }

@@ -123,7 +123,7 @@ HRESULT InitializeLocalMapServer(IMapDocument* document, IMap* map, IMapServer**
     check(document->get_DocumentFilename(name.out()));
     // Another document of the same name must not replace what a running server reads.
     FileSystemPath path(newTemporaryFolder());
-    path.AppendFile(FileSystemPath(name.c_str()).GetFile());
+    path.AppendFile(name.IsEmpty() ? String(L"map") : FileSystemPath(name.c_str()).GetFile());
     path.SetExtension(L"msd");
     check(answerText(path.view(), definition));
     check(writer->CreateMSDFile(map, path));

@@ -80,25 +80,27 @@ TEST_F(Publishers, PackagesGiveTheFilesOfTheNewestRelease) {
 }
 
 TEST_F(Publishers, PackagesWriteNothingOutsideOfTheirFolder) {
-  const char* const names[] = {"../evil.lyr", "v105/../../evil.lyr", "/tmp/qiro-evil.lyr", "..\\\\evil.lyr"};
-  for (const char* const name : names) {
-    shell(std::string(
-              "python3 -c \"import zipfile; z = zipfile.ZipFile('bad.lpk', 'w'); z.writestr('good.lyr', 'x');"
-              " z.writestr('") +
-          name + "', 'x')\"");
-    ComPtr<IStringArray> files;
-    const std::filesystem::path temporary = toSystemPath(temporaryFolder());
-    const auto entries = [&] {
-      std::string all;
-      for (const auto& entry : std::filesystem::directory_iterator(temporary))
-        if (entry.path().filename().string().starts_with("qiro"))
-          all += entry.path().filename().string() + " ";
-      return all;
-    };
-    EXPECT_TRUE(FAILED(UnpackPackage(folder.file(L"bad.lpk").c_str(), files.out())));
+  writeQuickly(folder.file(L"make.py"), R"(import zipfile
+names = ['v105\\Wege.lyr', '../evil.lyr', 'v105/../../evil.lyr', '/tmp/qiro-evil.lyr', '..\\evil.lyr']
+for number, name in enumerate(names):
+    with zipfile.ZipFile(f'{number}.lpk', 'w') as package:
+        package.writestr('good.lyr', 'x')
+        package.writestr(name, 'x')
+)");
+  shell("python3 make.py");
+  ComPtr<IStringArray> files;
+  BString first;
+  ASSERT_OK(UnpackPackage(folder.file(L"0.lpk").c_str(), files.out()));
+  ASSERT_OK(files->get_Element(0, first.out()));
+  const std::filesystem::path unpacked = toSystemPath(first.view());
+  EXPECT_EQ(unpacked.filename(), "Wege.lyr") << "written by a program that separates folders otherwise";
+  std::filesystem::remove_all(unpacked.parent_path().parent_path());
+  for (const wchar_t* const package : {L"1.lpk", L"2.lpk", L"3.lpk", L"4.lpk"}) {
+    EXPECT_TRUE(FAILED(UnpackPackage(folder.file(package).c_str(), files.out())));
     EXPECT_NE(pendingError().find("leads out of its folder"), std::string::npos);
-    EXPECT_EQ(entries().find("evil"), std::string::npos);
   }
+  EXPECT_FALSE(std::filesystem::exists(unpacked.parent_path().parent_path().parent_path() / "evil.lyr"));
+  EXPECT_FALSE(std::filesystem::exists("/tmp/qiro-evil.lyr"));
 }
 
 TEST_F(Publishers, ServersDoNotRunToolsOfTheDesktop) {

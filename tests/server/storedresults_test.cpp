@@ -136,16 +136,14 @@ TEST_F(StoredResults, TakeNoToolboxFromElsewhere) {
 
 TEST_F(StoredResults, BecomeResultsWithTheirMessagesAndValues) {
   const auto process = create<IMdProcess>(CLSID_MdProcess);
-  const auto messages = create<IGPMessages>(CLSID_GPMessages);
   ComPtr<IGPTool> tool;
+  ComPtr<IGeoProcessorResult> run;
   const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
   ASSERT_OK(geoprocessor->FindTool(L"Grow_town1", tool.out()));
   ASSERT_OK(process->putref_Tool(tool.get()));
   ASSERT_OK(process->PutValue(L"number", valueOf(L"GPDouble", L"1.5").get()));
+  ASSERT_OK(geoprocessor->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, run.out()));
   ASSERT_OK(process->PutValue(L"layer", valueOf(L"GPFeatureLayer", L".\\city.gdb\\points").get()));
-  ASSERT_OK(process->PutValue(L"larger", valueOf(L"GPDouble", L"2.5").get()));
-  messages->AddWarning(L"It may grow further.");
-  ASSERT_OK(query<IMdProcessMessages>(process)->putref_Messages(messages.get()));
   storeProcess(process);
 
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
@@ -163,7 +161,7 @@ TEST_F(StoredResults, BecomeResultsWithTheirMessagesAndValues) {
   EXPECT_EQ(value.vt, VT_R8);
   EXPECT_EQ(value.dblVal, 2.5);
   EXPECT_EQ(status, S_FALSE);
-  EXPECT_EQ(narrow(summaryOf(told.get(), 0).view()), "50/0 It may grow further.");
+  EXPECT_EQ(narrow(summaryOf(told.get(), 1).view()), "50/0 It may grow further.");
   ComPtr<IGPValue> layerValue;
   GPFunctionBase::UnpackGPValue(elementAt<IGPParameter>(parameters.get(), 1).get(), layerValue.out());
   EXPECT_EQ(toSystemPath(textOf(layerValue).view()), folder.path() / "city.gdb" / "points");
@@ -225,9 +223,9 @@ TEST_F(StoredResults, AreRefusedWhenTheyAreDamaged) {
   for (std::size_t at = 12; at < bytes.size(); at += 7) {
     std::string changed = bytes;
     changed[at] = static_cast<char>(changed[at] ^ 0x81);
-    ASSERT_TRUE(writeFileWhole(folder.file(L"bent.rlt"), changed));
+    writeQuickly(folder.file(L"bent.rlt"), changed);
     unpacked(folder.file(L"bent.rlt"));
-    ASSERT_TRUE(writeFileWhole(folder.file(L"cut.rlt"), bytes.substr(0, at)));
+    writeQuickly(folder.file(L"cut.rlt"), bytes.substr(0, at));
     EXPECT_NE(unpacked(folder.file(L"cut.rlt")).find("cut.rlt"), std::string::npos);
   }
 }

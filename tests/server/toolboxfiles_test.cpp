@@ -73,7 +73,7 @@ TEST_F(ToolboxFiles, AreRefusedWhenTheyAreDamaged) {
   ASSERT_TRUE(readFile(folder.file(L"Garden.tbx"), bytes));
   for (std::size_t size = 0; size < bytes.size(); size += 3) {
     ComPtr<IGPToolbox> toolbox;
-    ASSERT_TRUE(writeFileWhole(folder.file(L"Cut.tbx"), bytes.substr(0, size)));
+    writeQuickly(folder.file(L"Cut.tbx"), bytes.substr(0, size));
     EXPECT_TRUE(FAILED(toolboxesIn(place)->OpenToolbox(L"Cut.tbx", toolbox.out())));
     EXPECT_NE(pendingError().find("Cut.tbx"), std::string::npos);
   }
@@ -82,7 +82,7 @@ TEST_F(ToolboxFiles, AreRefusedWhenTheyAreDamaged) {
     changed[at] = static_cast<char>(changed[at] ^ 0x81);
     ComPtr<IGPToolbox> toolbox;
     ComPtr<IEnumGPTool> tools;
-    ASSERT_TRUE(writeFileWhole(folder.file(L"Bent.tbx"), changed));
+    writeQuickly(folder.file(L"Bent.tbx"), changed);
     if (SUCCEEDED(toolboxesIn(place)->OpenToolbox(L"Bent.tbx", toolbox.out())))
       toolbox->get_Tools(tools.out());
   }

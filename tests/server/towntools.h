@@ -2,8 +2,11 @@
 // larger and tells how many features of an optional layer there are.
 #pragma once
 
+#include <fstream>
+
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
+#include "platform/os/files.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -80,6 +83,11 @@ inline ComPtr<IGPToolbox> toolboxWith(const std::wstring& folder, const wchar_t*
   EXPECT_OK(toolbox->CreateTool(qiroGPToolKindFunction, tool, nullptr, L"Adds one", L"",
                                 make<Grow>(installed).get(), nullptr));
   return toolbox;
+}
+
+// Without waiting for the disk, for tests that write many.
+inline void writeQuickly(const std::wstring& path, const std::string& bytes) {
+  std::ofstream(toSystemPath(path), std::ios::binary) << bytes;
 }
 
 inline std::string namesOf(IGPToolbox* toolbox) {
