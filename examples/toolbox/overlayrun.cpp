@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geometry/operations.h"
+#include "platform/text/errortext.h"
 #include "qiro/copying/areafilters.h"
 #include "qiro/copying/transactions.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -144,7 +145,12 @@ HRESULT OverlayRun::Next(std::int32_t input, std::int32_t* id, TE_Mbr* box) {
     ComPtr<IEnvelope> extent;
     *id = TE_Feature::noId;
     if (layer.hasIds) RETURN_IF_FAILED(layer.row->get_OID(id));
-    RETURN_IF_FAILED(layer.row->get_Extent(extent.out()));
+    const HRESULT placed = layer.row->get_Extent(extent.out());
+    if (placed == E_FAIL) {  // the feature's own fault, or it cannot be shown in this coordinate system
+      Complain(input, *id, (takeErrorText() + L" It was left out.").c_str());
+      continue;
+    }
+    RETURN_IF_FAILED(placed);
     const WKSEnvelope found = envelopeOf(extent.get());
     if (found.IsEmpty() || area_.Disjoint(found)) continue;
     *box = {found.XMin, found.YMin, found.XMax, found.YMax};

@@ -4,6 +4,7 @@
 #include <proj.h>
 #include <proj_experimental.h>
 
+#include <array>
 #include <atomic>
 #include <cstring>
 #include <map>
@@ -324,7 +325,48 @@ std::optional<Shape> withNewHeights(const Shape& shape, const CoordinateSystem& 
   return result;
 }
 
-// A grid over the whole area: its outline bends, and places inside may come to lie beyond it.
+namespace {
+
+// Goes on from a place of an area to where the other map has it farthest in one direction.
+class Climb {
+ public:
+  Climb(const WKSEnvelope& area, const CoordinateSystem& from, const CoordinateSystem& to)
+      : area_(area), from_(from), to_(to) {}
+
+  WKSPoint operator()(WKSPoint here, WKSPoint there, WKSPoint direction, WKSPoint step) const {
+    constexpr int kTries = 24;
+    const auto height = [&](WKSPoint at) { return at.X * direction.X + at.Y * direction.Y; };
+    for (int i = 0; i < kTries; ++i) {
+      std::array<WKSPoint, 8> around;
+      std::size_t count = 0;
+      for (const double x : {-1.0, 0.0, 1.0}) {
+        for (const double y : {-1.0, 0.0, 1.0}) {
+          if (x != 0 || y != 0)
+            around[count++] = {std::clamp(here.X + x * step.X, area_.XMin, area_.XMax),
+                               std::clamp(here.Y + y * step.Y, area_.YMin, area_.YMax)};
+        }
+      }
+      std::array<WKSPoint, 8> places = around;
+      transformPlaces(places, from_, to_);
+      const double before = height(there);
+      for (std::size_t each = 0; each < places.size(); ++each) {
+        if (isShown(places[each]) && height(places[each]) > height(there))
+          there = places[each], here = around[each];
+      }
+      if (height(there) == before) step = 0.5 * step;
+    }
+    return there;
+  }
+
+ private:
+  const WKSEnvelope& area_;
+  const CoordinateSystem &from_, &to_;
+};
+
+}  // namespace
+
+// A grid over the whole area, and from its outermost places on to the bulge of a side, a pole, or where the
+// other map ends: a continent may lie between two places of the grid.
 WKSEnvelope transformed(const WKSEnvelope& area, const CoordinateSystem& from, const CoordinateSystem& to) {
   if (area.IsEmpty() || from.sameAs(to)) return area;
   constexpr int steps = 20;
@@ -334,12 +376,27 @@ WKSEnvelope transformed(const WKSEnvelope& area, const CoordinateSystem& from, c
       grid.push_back({std::lerp(area.XMin, area.XMax, 1.0 * column / steps),
                       std::lerp(area.YMin, area.YMax, 1.0 * row / steps)});
   }
-  transformPlaces(grid, from, to);
+  std::vector<WKSPoint> there = grid;
+  transformPlaces(there, from, to);
   WKSEnvelope box;
-  for (const WKSPoint& at : grid) {
-    if (isShown(at)) box.Union(at.X, at.Y);
+  std::array<std::size_t, 4> outermost{};  // west, east, south, north
+  for (std::size_t i = 0; i < there.size(); ++i) {
+    if (!isShown(there[i])) continue;
+    if (box.IsEmpty()) outermost.fill(i);
+    box.Union(there[i].X, there[i].Y);
+    if (there[i].X < there[outermost[0]].X) outermost[0] = i;
+    if (there[i].X > there[outermost[1]].X) outermost[1] = i;
+    if (there[i].Y < there[outermost[2]].Y) outermost[2] = i;
+    if (there[i].Y > there[outermost[3]].Y) outermost[3] = i;
   }
   if (box.IsEmpty()) failToShow({area.XMin, area.YMin}, to);
+  const Climb climb(area, from, to);
+  constexpr std::array<WKSPoint, 4> directions{{{-1, 0}, {1, 0}, {0, -1}, {0, 1}}};
+  for (std::size_t side = 0; side < directions.size(); ++side) {
+    const WKSPoint farthest = climb(grid[outermost[side]], there[outermost[side]], directions[side],
+                                    {area.Width() / steps / 2, area.Height() / steps / 2});
+    box.Union(farthest.X, farthest.Y);
+  }
   return box;
 }
 

@@ -261,6 +261,17 @@ TEST_F(OverlayTools, MissNothingAtTheEdgeOfALayer) {
   }
 }
 
+// An arctic map has no place for the other pole: what lies there covers nothing of it.
+TEST_F(OverlayTools, LeaveOutWhatTheirSystemCannotShow) {
+  createPolygons(L"ice", L"LOT",
+                 {box(-1e5, -1e5, 2e5, 2e5), box(1e6, 1e6, 1e5, 1e5), box(-6e7, -6e7, 1e5, 1e5)}, 3995);
+  createPolygons(L"lands", L"SOIL", {box(-180, -90, 360, 20), box(120, 70, 30, 10)}, 4326);
+  const std::string told = run(L"Erase_sample", L"ice", L"lands", L"free");
+  ASSERT_TRUE(succeeded) << told;
+  EXPECT_NE(told.find("Feature 1 of 'lands'"), std::string::npos) << told;
+  EXPECT_EQ(areas(L"free"), "40000000000 10000000000 ");
+}
+
 // Every country is cut by the zones, and nothing of it is lost.
 TEST_F(OverlayTools, LoseNothingOfRealCountries) {
   const auto data = std::filesystem::path(SAMPLE_DATA) / "africa.gpkg";

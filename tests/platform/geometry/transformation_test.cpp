@@ -176,5 +176,42 @@ TEST(WholeShapes, WithSenselessPlacesAreRefused) {
   EXPECT_THROW(transformed(brazil, *from, *CoordinateSystem::fromCode(32760)), Failure);
 }
 
+// What lies in an area lies in its box on every map, also where a pole or the end of the other map is in it.
+TEST(Boxes, HoldWhatTheirAreaHolds) {
+  const std::int32_t codes[] = {4326, 3857, 3832, 8857, 6933, 3035, 3031, 3995, 3413, 32633};
+  const System world = CoordinateSystem::fromCode(4326);
+  std::mt19937 random(3);
+  std::uniform_real_distribution<double> longitude(-180, 180), latitude(-1, 1), reach(0.1, 1);
+  for (const std::int32_t fromCode : codes) {
+    for (const std::int32_t toCode : codes) {
+      const System from = CoordinateSystem::fromCode(fromCode), to = CoordinateSystem::fromCode(toCode);
+      for (int round = 0; round < 6; ++round) {
+        // Most of the globe, as layers are that hold a few countries too many; then less and less.
+        const double share = std::pow(0.5, round);
+        if (toCode == 32633 && share > 0.2)
+          continue;  // a map of its zone, not of the other side of the globe
+        const WKSPoint middle{longitude(random), 80 * latitude(random)};
+        std::vector<WKSPoint> places;
+        for (int i = 0; i < 500; ++i) {
+          places.push_back(
+              {middle.X + share * (longitude(random) - middle.X),
+               middle.Y + share * (std::asin(latitude(random)) * 180 / std::numbers::pi * 0.97 - middle.Y)});
+        }
+        transformPlaces(places, *world, *from);
+        std::erase_if(places, [](WKSPoint at) { return !std::isfinite(at.X) || !std::isfinite(at.Y); });
+        WKSEnvelope area;
+        for (const WKSPoint& at : places) area.Union(at.X, at.Y);
+        WKSEnvelope box = transformed(area, *from, *to);
+        box.Expand(1.01, 1.01, true);
+        transformPlaces(places, *from, *to);
+        std::ptrdiff_t missed = std::ranges::count_if(places, [&](WKSPoint at) {
+          return std::isfinite(at.X) && std::isfinite(at.Y) && !box.Contains({at.X, at.Y, at.X, at.Y});
+        });
+        EXPECT_EQ(missed, 0) << fromCode << " to " << toCode << ", " << share << " of the globe";
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace qiro
