@@ -80,7 +80,8 @@ class FileTool final : public Object<IGPTool, ToolDataset<qiroDTTool>> {
   HRESULT installed(Call&& call) const {
     if (tool_.kind != qiroGPToolKindFunction)
       return reportError(E_NOTIMPL, L"The tool '" + tool_.name.str() + L"' was made by a newer release.");
-    if (const auto tool = findTool(tool_.installed, L"")) return call(*tool);
+    if (!installed_) installed_ = findTool(tool_.installed, L"");
+    if (installed_) return call(*installed_);
     return reportError(E_FAIL, L"The tool '" + tool_.name.str() + L"' needs '" + tool_.installed.str() +
                                    L"', which is not installed here." + toolboxProblems().str());
   }
@@ -93,6 +94,7 @@ class FileTool final : public Object<IGPTool, ToolDataset<qiroDTTool>> {
   const String path_;
   StoredTool tool_;
   String storedAs_;
+  mutable ComPtr<IGPTool> installed_;  // the same for all steps of a run
 };
 
 // "CountFeatures_sample"
