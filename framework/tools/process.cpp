@@ -1,6 +1,8 @@
 // A tool with its own parameters and settings, ready to run, to keep, or to be handed to another process.
 // What is stored is the tool's name, the values and the messages: whoever loads it finds the tool among its
-// own.
+// own. Where there is none, the process tells all the same what was run, and with what.
+#include <vector>
+
 #include "framework/tools/toolboxes.h"
 #include "framework/tools/toolboxfile.h"
 #include "platform/com/createinstance.h"
@@ -12,6 +14,52 @@
 
 namespace qiro {
 namespace {
+
+// A parameter as it is stored.
+struct KeptValue {
+  String name;
+  qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
+  VARIANT_BOOL altered = VARIANT_FALSE;
+  ComPtr<IGPValue> value;
+
+  HRESULT take(IGPParameter* parameter) {
+    BString own;
+    RETURN_IF_FAILED(parameter->get_Name(own.out()));
+    name = own.c_str();
+    RETURN_IF_FAILED(parameter->get_Direction(&direction));
+    RETURN_IF_FAILED(parameter->get_Altered(&altered));
+    return parameter->get_Value(value.out());
+  }
+  HRESULT give(IGPParameterEdit* parameter) const {
+    RETURN_IF_FAILED(parameter->putref_Value(value.get()));
+    return parameter->put_Altered(altered);
+  }
+  HRESULT save(IStream* stream) const {
+    RETURN_IF_FAILED(WriteString(stream, name));
+    RETURN_IF_FAILED(KelStreamWrite(stream, direction));
+    RETURN_IF_FAILED(KelStreamWrite(stream, altered));
+    return SaveObject(value.get(), stream, false);
+  }
+  HRESULT load(IStream* stream, short version) {
+    if (version > 1) {
+      RETURN_IF_FAILED(ReadString(stream, name));
+      RETURN_IF_FAILED(KelStreamRead(stream, &direction));
+    }
+    RETURN_IF_FAILED(KelStreamRead(stream, &altered));
+    return LoadObject(value, stream);
+  }
+  // For a tool that is not there to say its parameters.
+  ComPtr<IGPParameterEdit> asParameter() const {
+    const auto parameter = create<IGPParameterEdit>(CLSID_GPParameter);
+    ComPtr<IGPDataType> type;
+    check(parameter->put_Name(name));
+    check(parameter->put_DisplayName(name));
+    check(parameter->put_Direction(direction));
+    if (value && SUCCEEDED(value->get_DataType(type.out()))) check(parameter->putref_DataType(type.get()));
+    check(give(parameter.get()));
+    return parameter;
+  }
+};
 
 class Process final : public Object<IMdProcess, IMdProcessMessages, IMdProcessText,
                                     PersistentValue<Process, CLSID_MdProcess, 2>> {
@@ -53,12 +101,9 @@ class Process final : public Object<IMdProcess, IMdProcessMessages, IMdProcessTe
     RETURN_IF_FAILED(SaveObject(environments_.get(), stream, false));
     RETURN_IF_FAILED(KelStreamWrite(stream, countOf(parameters_.get())));
     for (const auto& parameter : elementsOf<IGPParameter>(parameters_)) {
-      ComPtr<IGPValue> value;
-      VARIANT_BOOL altered = VARIANT_FALSE;
-      parameter->get_Value(value.out());
-      parameter->get_Altered(&altered);
-      RETURN_IF_FAILED(KelStreamWrite(stream, altered));
-      RETURN_IF_FAILED(SaveObject(value.get(), stream, false));
+      KeptValue kept;
+      RETURN_IF_FAILED(kept.take(parameter.get()));
+      RETURN_IF_FAILED(kept.save(stream));
     }
     RETURN_IF_FAILED(WriteString(stream, text_));
     return SaveObject(messages_.get(), stream, false);
@@ -69,19 +114,9 @@ class Process final : public Object<IMdProcess, IMdProcessMessages, IMdProcessTe
     RETURN_IF_FAILED(ReadString(stream, name));
     RETURN_IF_FAILED(LoadObject(environments_, stream));
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
-    const auto tool = findTool(name, L"");
-    if (!tool) return reportError(E_FAIL, L"There is no tool '" + name.str() + L"' here.");
-    RETURN_IF_FAILED(putref_Tool(tool.get()));
-    if (count != countOf(parameters_.get()))
-      return reportError(E_FAIL, L"The tool '" + name.str() + L"' has other parameters here.");
-    for (const auto& parameter : elementsOf<IGPParameterEdit>(parameters_)) {
-      ComPtr<IGPValue> value;
-      VARIANT_BOOL altered = VARIANT_FALSE;
-      RETURN_IF_FAILED(KelStreamRead(stream, &altered));
-      RETURN_IF_FAILED(LoadObject(value, stream));
-      RETURN_IF_FAILED(parameter->putref_Value(value.get()));
-      RETURN_IF_FAILED(parameter->put_Altered(altered));
-    }
+    std::vector<KeptValue> values;
+    for (; count > 0; --count) RETURN_IF_FAILED(values.emplace_back().load(stream, version));
+    RETURN_IF_FAILED(takeValues(name, values));
     if (version < 2) return S_OK;
     RETURN_IF_FAILED(ReadString(stream, text_));
     return LoadObject(messages_, stream);
@@ -91,6 +126,30 @@ class Process final : public Object<IMdProcess, IMdProcessMessages, IMdProcessTe
   }
 
  private:
+  HRESULT takeValues(const String& toolName, const std::vector<KeptValue>& values) {
+    const auto tool = findTool(toolName, L"");
+    if (!tool) {
+      tool_ = toolByName(toolName);
+      parameters_ = create<IArray>(CLSID_Array);
+      for (const KeptValue& value : values) check(parameters_->Add(value.asParameter().get()));
+      return S_OK;
+    }
+    RETURN_IF_FAILED(putref_Tool(tool.get()));
+    const bool hasNames = values.empty() || !values.front().name.IsEmpty();
+    const auto refuse = [&] {
+      return reportError(E_FAIL, L"The tool '" + toolName.str() + L"' has other parameters here.");
+    };
+    if (!hasNames && std::ssize(values) != countOf(parameters_.get())) return refuse();
+    std::int32_t index = 0;
+    for (const KeptValue& value : values) {
+      const auto parameter =
+          hasNames ? find(value.name) : elementAt<IGPParameter>(parameters_.get(), index++);
+      const auto edit = query<IGPParameterEdit>(parameter);
+      if (!edit) return refuse();
+      RETURN_IF_FAILED(value.give(edit.get()));
+    }
+    return S_OK;
+  }
   ComPtr<IGPParameter> find(const wchar_t* wanted) const {
     for (const auto& parameter : elementsOf<IGPParameter>(parameters_)) {
       BString name;

@@ -36,6 +36,7 @@ class FileTool final : public Object<IGPTool, ToolDataset<qiroDTTool>> {
       : toolbox_(std::move(toolbox)), path_(std::move(path)), tool_(std::move(tool)), storedAs_(tool_.name) {}
 
   const StoredTool& stored() const { return tool_; }
+  const String& storedAs() const { return storedAs_; }  // its name in the file
 
   HRESULT get_Name(BSTR* name) override { return answerText(tool_.name.view(), name); }
   HRESULT put_Name(const wchar_t* name) override { return tool_.name = name, S_OK; }
@@ -55,6 +56,7 @@ class FileTool final : public Object<IGPTool, ToolDataset<qiroDTTool>> {
   HRESULT get_StoreRelativePaths(VARIANT_BOOL* relative) override { return answerBool(true, relative); }
   HRESULT put_StoreRelativePaths(VARIANT_BOOL) override { return S_FALSE; }  // there are no others
   HRESULT Store() override {
+    if (!toolbox_) return S_FALSE;
     RETURN_IF_FAILED(changeFile(path_, [&](StoredTools& tools) { tools.replace(storedAs_, tool_); }));
     return storedAs_ = tool_.name, S_OK;
   }
@@ -82,6 +84,7 @@ class FileTool final : public Object<IGPTool, ToolDataset<qiroDTTool>> {
       return reportError(E_NOTIMPL, L"The tool '" + tool_.name.str() + L"' was made by a newer release.");
     if (!installed_) installed_ = findTool(tool_.installed, L"");
     if (installed_) return call(*installed_);
+    if (!toolbox_) return reportError(E_FAIL, L"There is no tool '" + tool_.name.str() + L"' here.");
     return reportError(E_FAIL, L"The tool '" + tool_.name.str() + L"' needs '" + tool_.installed.str() +
                                    L"', which is not installed here." + toolboxProblems().str());
   }
@@ -169,10 +172,9 @@ class ToolboxFile final : public Object<IGPToolbox, ToolDataset<qiroDTToolbox>> 
     });
   }
   HRESULT DeleteTool(IGPTool* tool) override {
-    BString name;
-    if (!tool) return E_POINTER;
-    RETURN_IF_FAILED(tool->get_Name(name.out()));
-    return changeFile(path_, [&](StoredTools& tools) { tools.remove(name.c_str()); });
+    const auto* const own = dynamic_cast<const FileTool*>(tool);
+    if (!own) return tool ? E_INVALIDARG : E_POINTER;
+    return changeFile(path_, [&](StoredTools& tools) { tools.remove(own->storedAs()); });
   }
 
  private:
@@ -280,6 +282,12 @@ const ClassRegistration registration =
 }  // namespace
 
 ComPtr<IWorkspace> toolboxFolder(const String& folder) { return make<ToolboxFolder>(folder); }
+
+ComPtr<IGPTool> toolByName(const String& installedName) {
+  StoredTool tool;
+  tool.name = tool.installed = installedName;
+  return make<FileTool>(nullptr, L"", std::move(tool));
+}
 
 String installedNameOf(IGPTool* tool) {
   if (const auto* const own = dynamic_cast<const FileTool*>(tool)) return own->stored().installed;

@@ -18,5 +18,7 @@ ComPtr<IWorkspace> toolboxFolder(const String& folder);
 // By what name `findTool` finds the tool in every process: "CountFeatures_sample". For a tool of a toolbox
 // file that of the installed tool.
 String installedNameOf(IGPTool* tool);
+// A tool of that name, whether it is installed or not. It belongs to no toolbox file.
+ComPtr<IGPTool> toolByName(const String& installedName);
 
 }  // namespace qiro

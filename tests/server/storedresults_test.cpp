@@ -170,6 +170,38 @@ TEST_F(StoredResults, BecomeResultsWithTheirMessagesAndValues) {
   utilities->RemoveLayer(L"stored points");
 }
 
+TEST_F(StoredResults, TellWhatWasRunWhereTheToolIsMissing) {
+  static constexpr CLSID kGone = "{00000004-58C7-4E0C-8A5B-53B6A0D7C9A4}"_guid;
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  {
+    const auto registration =
+        registerClass<TownTools<kGone>>(kGone, L"test.GoneTools", {CATID_GPFunctionFactories});
+    ComPtr<IGPTool> tool;
+    ASSERT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"Search_town4", tool.out()));
+    ASSERT_OK(process->putref_Tool(tool.get()));
+    ASSERT_OK(process->PutValue(L"larger", valueOf(L"GPDouble", L"2.5").get()));
+    ASSERT_OK(process->PutValue(L"told", valueOf(L"GPString", L"much").get()));
+    storeProcess(process);
+  }
+  // What is stored again says the same.
+  for (const int round : {1, 2}) {
+    ComPtr<IArray> results, processes, layers, tables;
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    ASSERT_OK(UnpackGeoprocessingResult2(utilities.get(), file.c_str(), results.out())) << round;
+    Variant value;
+    ComPtr<IGPTool> tool;
+    const auto result = elementAt<IGeoProcessorResult>(results.get(), 0);
+    ASSERT_OK(result->get_ReturnValue(value.out()));
+    EXPECT_EQ(narrow(value.text().view()), "2.5; much");
+    ASSERT_OK(result->get_Tool(tool.out()));
+    EXPECT_TRUE(FAILED(tool->Execute(nullptr, nullptr, nullptr, nullptr)));
+    EXPECT_NE(pendingError().find("There is no tool 'Search_town4' here"), std::string::npos);
+    ASSERT_OK(UnpackGeoprocessingResult(file.c_str(), processes.out(), layers.out(), tables.out()));
+    storeProcess(elementAt<IMdProcess>(processes.get(), 0));
+    utilities->RemoveLayer(L"stored points");
+  }
+}
+
 TEST_F(StoredResults, TellHowTheRunEnded) {
   constexpr HRESULT lost = static_cast<HRESULT>(0x80010105);
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);

@@ -15,17 +15,17 @@ namespace qiro::test {
 class Grow final : public Object<GPFunctionBase> {
  public:
   explicit Grow(CLSID toolbox, const wchar_t* name = L"Grow")
-      : Object(name, toolbox),
-        layer_(valueOf(L"GPFeatureLayer",
-                       String(name) == String(L"Search") ? L"/nowhere/roads.shp" : nullptr)) {}
+      : Object(name, toolbox), searches_(String(name) == String(L"Search")) {}
   HRESULT get_ParameterInfo(IArray** out) override {
     constexpr auto derived = qiroGPParameterTypeDerived;
     constexpr auto output = qiroGPParameterDirectionOutput;
-    return arrayOf<IGPParameter>(
-               {parameterOf(L"number", L"GPDouble", nullptr),
-                parameterOf(L"layer", L"GPFeatureLayer", layer_, qiroGPParameterTypeOptional),
-                parameterOf(L"larger", L"GPDouble", nullptr, derived, output)})
-        .copyTo(out);
+    const auto layer = valueOf(L"GPFeatureLayer", searches_ ? L"/nowhere/roads.shp" : nullptr);
+    const auto all =
+        arrayOf<IGPParameter>({parameterOf(L"number", L"GPDouble", nullptr),
+                               parameterOf(L"layer", L"GPFeatureLayer", layer, qiroGPParameterTypeOptional),
+                               parameterOf(L"larger", L"GPDouble", nullptr, derived, output)});
+    if (searches_) all->Add(parameterOf(L"told", L"GPString", nullptr, derived, output).get());
+    return all.copyTo(out);
   }
   HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages* messages) override {
     double number = 0;
@@ -35,7 +35,7 @@ class Grow final : public Object<GPFunctionBase> {
   }
 
  private:
-  const ComPtr<IGPValue> layer_;
+  const bool searches_;
 };
 
 template <const CLSID& kToolbox>
