@@ -16,7 +16,7 @@
   <xsl:template name="tellsPlace">
     <xsl:variable name="small" select="translate(., 'ABCDEFGHIJKLMNOPQRSTUVWXYZ', 'abcdefghijklmnopqrstuvwxyz')"/>
     <xsl:choose>
-      <xsl:when test="contains($small, '\') or contains($small, 'file:')">yes</xsl:when>
+      <xsl:when test="contains($small, ':\') or contains($small, '\\') or contains($small, 'file:/')">yes</xsl:when>
       <xsl:when test="contains($small, 'password=') or contains($small, 'token=') or contains($small, 'server=') or
                       contains($small, 'instance=') or contains($small, 'dbclient=')">yes</xsl:when>
       <xsl:otherwise>
@@ -33,7 +33,7 @@
     </xsl:choose>
   </xsl:template>
 
-  <!-- A word that begins with a slash is a path; a slash alone, and the two of a web address, are none. -->
+  <!-- A word that begins with a slash and has another one is a path; "and /or" and web addresses are none. -->
   <xsl:template name="hasPath">
     <xsl:param name="words"/>
     <xsl:param name="before" select="' /'"/>
@@ -41,7 +41,7 @@
     <xsl:variable name="rest" select="substring-after($words, $before)"/>
     <xsl:choose>
       <xsl:when test="$rest = ''"/>
-      <xsl:when test="starts-with($rest, $harmless)">
+      <xsl:when test="starts-with($rest, $harmless) or not(contains(substring-before(concat($rest, ' '), ' '), '/'))">
         <xsl:call-template name="hasPath">
           <xsl:with-param name="words" select="$rest"/>
           <xsl:with-param name="before" select="$before"/>

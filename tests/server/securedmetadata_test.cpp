@@ -10,7 +10,7 @@ namespace {
 
 constexpr const char* kMetadata = R"(<metadata native="/home/ann/town.gdb"><!-- C:\towns -->
 <dataIdInfo><idPurp>Roads and / or paths, up to 50 km/h, see https://example.org/roads/2</idPurp></dataIdInfo>
-<from>kept in:/srv/x</from><step>Buffer "/srv/geo/roads.shp" out 10</step><made place="here">\\gandalf\share\x</made><url>file:///etc/x</url>
+<from>kept in:/srv/x</from><note>The file: streets /lanes, and /or 1/2</note><step>Buffer "/srv/geo/roads.shp" out 10</step><made place="here">\\gandalf\share\x</made><url>file:///etc/x</url>
 <connection>SERVER=gandalf;USER=ann;PASSWORD=secret1</connection><get>https://example.org/x?token=secret2</get>
 <dataLineage><source>Digitized by hand</source></dataLineage></metadata>)";
 
@@ -35,6 +35,7 @@ TEST_F(SecuredMetadata, KeepsWhatConcernsTheData) {
   for (const std::string& all : {text, strict}) {
     EXPECT_NE(all.find("Roads and / or paths, up to 50 km/h, see https://example.org/roads/2"),
               std::string::npos);
+    EXPECT_NE(all.find("The file: streets /lanes, and /or 1/2"), std::string::npos);
     EXPECT_NE(all.find("place=\"here\""), std::string::npos);
   }
   EXPECT_NE(text.find("Digitized by hand"), std::string::npos);
