@@ -5,6 +5,7 @@
 #include "parameters.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/errortext.h"
 #include "qiro/spatialindex/lineindex.h"
@@ -99,6 +100,7 @@ class Near final : public Object<GPFunctionBase> {
     ComPtr<IFeatureCursor> cursor;
     ComPtr<IFeature> feature;
     check(layer.features->Search(layer.filter.get(), VARIANT_TRUE, cursor.out()));
+    const auto system = coordinateSystemOf(reference);
     HRESULT result;
     while ((result = cursor->NextFeature(feature.out())) == S_OK) {
       std::int32_t id = 0;
@@ -111,6 +113,9 @@ class Near final : public Object<GPFunctionBase> {
         continue;
       }
       check(read);
+      if (const Shape* const own = system ? shapeOf(shape.get()) : nullptr) {
+        if (auto mended = mendedAt180(*own, *system)) shape = makeGeometry(std::move(*mended), reference);
+      }
       if (shape) visit(id, shape.get());
     }
     check(result);

@@ -1,6 +1,7 @@
 #include "overlayrun.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/operations.h"
 #include "platform/text/errortext.h"
 #include "qiro/copying/areafilters.h"
@@ -52,6 +53,7 @@ OverlayRun::OverlayRun(const OverlayTask& task)
                   GPFunctionBase::GetAOIType(task.environments)),
       task_(task),
       reference_(referenceOf(*this)),
+      system_(coordinateSystemOf(reference_.get())),
       output_(task_, reference_.get()) {}
 
 HRESULT OverlayRun::execute(int keep) {
@@ -151,7 +153,8 @@ HRESULT OverlayRun::Next(std::int32_t input, std::int32_t* id, TE_Mbr* box) {
       continue;
     }
     RETURN_IF_FAILED(placed);
-    const WKSEnvelope found = envelopeOf(extent.get());
+    WKSEnvelope found = envelopeOf(extent.get());
+    if (system_) found = boxWhenMended(found, *system_);
     if (found.IsEmpty() || area_.Disjoint(found)) continue;
     *box = {found.XMin, found.YMin, found.XMax, found.YMax};
     return S_OK;
@@ -169,7 +172,7 @@ HRESULT OverlayRun::Load(std::int32_t input, TE_Feature& feature) {
     feature.shape = Shape(layer.type);
     const Shape* const own = shapeOf(shape.get());
     if (own && own->dimension() == feature.shape.dimension())
-      feature.shape = *own;
+      feature.shape = system_ ? mendedAt180(*own, *system_).value_or(*own) : *own;
     else
       Complain(input, feature.id, L"It is of another kind than the others and was left out.");
     if (layer.hasIds) return;

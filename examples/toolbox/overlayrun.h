@@ -53,6 +53,7 @@ class OverlayRun final : public OverlayBase, private TE_Client {
 
   OverlayTask task_;
   ComPtr<ISpatialReference> reference_;
+  std::shared_ptr<const CoordinateSystem> system_;
   WKSEnvelope area_;
   OverlayOutput output_;
 };

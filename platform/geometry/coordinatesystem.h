@@ -9,6 +9,7 @@
 
 #include <limits>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -102,6 +103,12 @@ void transformPlaces(std::span<WKSPoint> places, const CoordinateSystem& from, c
 // Throws a Failure for coordinates that the target cannot show; the shape is as it was then.
 void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to,
                  double deviation = std::numeric_limits<double>::infinity());
+// Many programs cut polygons at 180° and leave the numbers of the other side in their rings, which then go
+// around the globe. This is such a polygon as it was meant; nothing for any other shape. `transformed` does
+// so by itself: this is for who compares shapes in the system that they came in.
+std::optional<Shape> mendedAt180(const Shape& shape, const CoordinateSystem& system);
+// A box that holds the mended shape, from that of the shape.
+WKSEnvelope boxWhenMended(WKSEnvelope box, const CoordinateSystem& system);
 // The box around an area in another system. Places that the target cannot show are left out; throws when it
 // shows none.
 WKSEnvelope transformed(const WKSEnvelope& area, const CoordinateSystem& from, const CoordinateSystem& to);

@@ -282,6 +282,11 @@ void drawIn(Shape& shape, double meridian, double turn) {
     at.X = std::clamp(at.X, meridian - turn * (1 - 1e-12), meridian - turn * 1e-12);
 }
 
+// Many programs have cut at 180° and left the numbers of the other side: then the short way is meant.
+bool hasOtherSide(const Shape& shape, const Globe& globe) {
+  return shape.isRing() && globe.hasLongEdges(shape) && !isValidShape(shape);
+}
+
 // Over the globe, when the shape meets an end of one of the maps; nothing when it can go straight.
 std::optional<Shape> overGlobe(const Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to,
                                double deviation) {
@@ -295,8 +300,7 @@ std::optional<Shape> overGlobe(const Shape& shape, const CoordinateSystem& from,
   if (!isGeographic(from)) {
     there = Follower(from, *maps->below, std::min(deviation, kRoughly))(shape);
     globe.unroll(there);
-  } else if (shape.isRing() && globe.hasLongEdges(shape) && !isValidShape(shape)) {
-    // Many programs have cut at 180° and left the numbers of the other side: then the short way is meant.
+  } else if (hasOtherSide(shape, globe)) {
     globe.unroll(there);
     isMended = true;
   }
@@ -338,6 +342,21 @@ std::optional<Shape> overGlobe(const Shape& shape, const CoordinateSystem& from,
 }
 
 }  // namespace
+
+std::optional<Shape> mendedAt180(const Shape& shape, const CoordinateSystem& system) {
+  const Globe globe(turnOf(system));
+  if (!isGeographic(system) || !std::ranges::all_of(shape.xy, isShown) || !hasOtherSide(shape, globe))
+    return std::nullopt;
+  Shape mended = shape;
+  globe.unroll(mended);
+  return globe.cutAt(mended, turnOf(system) / -2, globe.placeInside(mended));
+}
+
+WKSEnvelope boxWhenMended(WKSEnvelope box, const CoordinateSystem& system) {
+  const double half = turnOf(system) / 2;
+  if (isGeographic(system) && box.Width() > half) box.Union(-half, box.YMin), box.Union(half, box.YMin);
+  return box;
+}
 
 void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to, double deviation) {
   if (shape.isEmpty()) return;

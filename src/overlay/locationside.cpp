@@ -31,6 +31,7 @@ LocationSide::LocationSide(IDataset* layer, ISelectionSet* selection, ISpatialRe
   fields_ = BString((String(id.c_str()) + L"," + shapeField_.c_str()).c_str());
   if (const auto data = query<IGeoDataset>(features_)) check(data->get_SpatialReference(own_.out()));
   isProjected_ = !isSameSystem(own_.get(), reference);
+  if (!isProjected_) ownSystem_ = coordinateSystemOf(own_.get());
   check(features_->get_ShapeType(&type_));
   if (type_ != qiroGeometryAny) return;
   find(WKSEnvelope());
@@ -131,6 +132,7 @@ bool LocationSide::next() {
     if (std::ranges::binary_search(passedOver_, id_)) continue;
     if (!isAnswered(feature_->get_Extent(extent.out()))) continue;
     box_ = envelopeOf(extent.get());
+    if (ownSystem_) box_ = boxWhenMended(box_, *ownSystem_);
     if (!box_.IsEmpty()) return true;
   }
 }
@@ -143,7 +145,12 @@ bool LocationSide::isAnswered(HRESULT result) {
 }
 
 bool LocationSide::hasShape() {
-  if (!geometry_ && !isAnswered(feature_->get_Shape(geometry_.out()))) return false;
+  if (!geometry_) {
+    if (!isAnswered(feature_->get_Shape(geometry_.out()))) return false;
+    const Shape* const stored = ownSystem_ ? shapeOf(geometry_.get()) : nullptr;
+    if (auto mended = stored ? mendedAt180(*stored, *ownSystem_) : std::nullopt)
+      geometry_ = makeGeometry(std::move(*mended), reference_.get());
+  }
   const Shape* const shape = shapeOf(geometry_.get());
   const bool isSound = !shape || std::ranges::all_of(shape->xy, [](WKSPoint at) {
     return std::isfinite(at.X) && std::isfinite(at.Y);

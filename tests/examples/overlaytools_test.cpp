@@ -272,6 +272,30 @@ TEST_F(OverlayTools, LeaveOutWhatTheirSystemCannotShow) {
   EXPECT_EQ(areas(L"free"), "40000000000 10000000000 ");
 }
 
+// Two islands, one of them on 180° with the numbers of both sides in its ring: nothing of it lies on the
+// other side of the earth.
+TEST_F(OverlayTools, TakePolygonsAcross180DegreesAsTheyAreMeant) {
+  Shape islands(qiroGeometryPolygon);
+  const std::vector<WKSPoint> across{{179, 0}, {180, 2.5}, {-179, 5}, {-178, 1}, {-180, 0.2}, {179, 0}};
+  for (const std::vector<WKSPoint>& ring : {across, box(0, 1, 1, 1).xy}) {
+    islands.beginPart();
+    for (const WKSPoint& at : ring) islands.add(at);
+  }
+  createPolygons(L"islands", L"SOIL", {islands}, 4326);
+  createPolygons(L"lots", L"LOT",
+                 {box(-179.55, 1.45, 0.1, 0.1), box(179.55, 0.75, 0.1, 0.1), box(20, 1.45, 0.1, 0.1)}, 4326);
+  std::string told = run(L"Clip_sample", L"lots", L"islands", L"cut");
+  ASSERT_TRUE(succeeded) << told;
+  EXPECT_EQ(shapesOf(L"cut").size(), 2U);
+  told = run(L"SelectByLocation_sample", L"lots", L"INTERSECT", L"islands");
+  EXPECT_NE(told.find("2 features selected"), std::string::npos) << told;
+  Variant result;
+  ASSERT_OK(gp.call(L"Near_sample", {L"lots", L"islands", L"distances", 0.0}, result));
+  std::int32_t rows = 0;
+  EXPECT_OK(open(L"distances")->RowCount(nullptr, &rows));
+  EXPECT_EQ(rows, 2);
+}
+
 // Every country is cut by the zones, and nothing of it is lost.
 TEST_F(OverlayTools, LoseNothingOfRealCountries) {
   const auto data = std::filesystem::path(SAMPLE_DATA) / "africa.gpkg";
