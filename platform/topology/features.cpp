@@ -36,6 +36,8 @@ std::unique_ptr<Feature> Features::load(std::int32_t input) {
   feature->id = id_;
   feature->box = box_;
   checkClient(client_.Load(input, *feature));
+  // Files may tell a smaller box than their shape has, and what lies outside of it would not be divided.
+  if (const WKSEnvelope own = feature->shape.extent(); isSomewhere(own)) feature->box.Union(own);
   return feature;
 }
 

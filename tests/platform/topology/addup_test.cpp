@@ -224,6 +224,19 @@ TEST(OverlayResults, LoseNoSlivers) {
   }
 }
 
+// Files of other programs may tell a smaller box than their shape has.
+TEST(OverlayResults, AddUpWhereBoxesAreTooSmall) {
+  Layers layers(8);
+  const auto first = layers.lots(12, 0, 5), second = layers.lots(7, 3, 5);
+  MemoryClient client({first, second});
+  client.toldSize = 0.6;
+  ASSERT_EQ(overlay(client, te_pieces | te_rest, kTolerance).code, 0);
+  double difference = 0;
+  for (const Shape& lot : first) difference -= areaOf(lot);
+  for (const auto& each : client.results) difference += areaOf(each.shape);
+  EXPECT_NEAR(difference, 0, 1e-4);
+}
+
 // A layer over a copy that lies beside it by less than the tolerance, as after a projection there and back.
 TEST(OverlayResults, OfALayerOverItselfAreTheLayer) {
   for (const double noise : {0.0, 1e-9, 0.3 * kTolerance}) {

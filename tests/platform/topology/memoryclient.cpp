@@ -11,8 +11,9 @@ HRESULT MemoryClient::Next(std::int32_t input, std::int32_t* id, TE_Mbr* box) {
   const std::vector<Shape>& shapes = inputs[static_cast<std::size_t>(input)];
   Search& search = at[static_cast<std::size_t>(input)];
   while (search.next < static_cast<std::int32_t>(shapes.size())) {
-    const WKSEnvelope extent = shapes[static_cast<std::size_t>(search.next)].extent();
+    WKSEnvelope extent = shapes[static_cast<std::size_t>(search.next)].extent();
     *id = search.next++;
+    if (toldSize != 1) extent.Expand(toldSize, toldSize, true);
     *box = {extent.XMin, extent.YMin, extent.XMax, extent.YMax};
     if (!search.box.Disjoint(extent)) return S_OK;
   }

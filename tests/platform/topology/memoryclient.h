@@ -30,6 +30,7 @@ struct MemoryClient final : TE_Client {
   int tiles = 0;  // that were ended
   int loads = 0;
   HRESULT writing = S_OK;
+  double toldSize = 1;  // of boxes, as a share of what they should be
 
  private:
   struct Search {
