@@ -13,7 +13,7 @@
 #include <sstream>
 #include <system_error>
 
-#include "platform/base/characters.h"
+#include "platform/os/foldernames.h"
 
 namespace qiro {
 namespace {
@@ -32,15 +32,10 @@ bool done(int result) {
   return result == 0;
 }
 
-// The entry of a folder whose name is the same apart from letter case.
-fs::path entryNoCase(const fs::path& folder, const fs::path& name) {
-  std::error_code error;
-  const std::wstring wanted = fromUtf8(name.string());
-  for (const auto& entry : fs::directory_iterator(folder.empty() ? "." : folder, error)) {
-    if (equalNoCase(fromUtf8(entry.path().filename().string()), wanted))
-      return folder / entry.path().filename();
-  }
-  return folder / name;
+// What is there under another letter case, else the name itself.
+fs::path findEntry(const fs::path& folder, const fs::path& name) {
+  const std::string found = entryNoCase(folder.empty() ? "." : folder, name.string());
+  return folder / (found.empty() ? name : fs::path(found));
 }
 
 }  // namespace
@@ -54,7 +49,7 @@ fs::path toSystemPath(std::wstring_view path) {
   fs::path found;
   for (const fs::path& part : exact) {
     const fs::path next = found / part;
-    found = ::lstat(next.c_str(), &ignored) == 0 || part.empty() ? next : entryNoCase(found, part);
+    found = ::lstat(next.c_str(), &ignored) == 0 || part.empty() ? next : findEntry(found, part);
   }
   return found;
 }

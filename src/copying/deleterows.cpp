@@ -1,6 +1,7 @@
 #include "src/copying/deleterows.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/workspace.h"
@@ -47,6 +48,29 @@ bool isBeingEdited(IWorkspace* workspace, ISelectionSet* selection) {
          editing;
 }
 
+// One transaction for all batches: what follows from the rows, as the spatial index, is written once. When a
+// batch fails, those before it are kept all the same.
+class AllBatches {
+ public:
+  explicit AllBatches(IWorkspace* workspace) : transaction_(query<IWorkspaceTransaction>(workspace)) {
+    if (transaction_ && FAILED(transaction_->StartTransaction())) transaction_.reset();
+  }
+  ~AllBatches() {
+    const KeptError why;  // of the batch that failed
+    keep();
+  }
+  AllBatches(const AllBatches&) = delete;
+  AllBatches& operator=(const AllBatches&) = delete;
+
+  HRESULT keep() {
+    const auto transaction = std::exchange(transaction_, nullptr);
+    return transaction ? transaction->CommitTransaction() : S_OK;
+  }
+
+ private:
+  ComPtr<IWorkspaceTransaction> transaction_;
+};
+
 HRESULT deleteInBatches(ITable* table, ITableSetDelete& deletion, ISelectionSet* selection,
                         ITrackCancel* cancel) {
   std::vector<std::int32_t> ids;
@@ -55,6 +79,7 @@ HRESULT deleteInBatches(ITable* table, ITableSetDelete& deletion, ISelectionSet*
   const bool editing = isBeingEdited(workspace.get(), selection);
   const bool small = outputs::factoryClassOf(workspace.get()) == CLSID_AccessWorkspaceFactory;
   const auto batch = static_cast<std::size_t>(small ? kSmallBatch : kBatch);
+  AllBatches all(editing || ids.size() <= batch ? nullptr : workspace.get());
   for (std::size_t start = 0; start < ids.size(); start += batch) {
     const auto set = create<IFIDSet>(CLSID_FIDSet);
     if (!set) return E_OUTOFMEMORY;
@@ -62,7 +87,7 @@ HRESULT deleteInBatches(ITable* table, ITableSetDelete& deletion, ISelectionSet*
       RETURN_IF_FAILED(set->Add(ids[i]));
     RETURN_IF_FAILED(editing ? deletion.DeleteRowsInEditSession(set.get()) : deletion.DeleteRows(set.get()));
   }
-  return S_OK;
+  return all.keep();
 }
 
 HRESULT deleteOneByOne(ITable* table, ISelectionSet* selection, ITrackCancel* cancel) {

@@ -8,13 +8,13 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/files/folderfactory.h"
-#include "platform/geodatabase/files/foldernames.h"
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/files/texttable.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/os/asidefiles.h"
 #include "platform/os/files.h"
+#include "platform/os/foldernames.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -53,7 +53,13 @@ class FolderStore : public store::WorkspaceStore {
   // Without going through the folder.
   virtual std::optional<DatasetInfo> findExactly(std::wstring_view name) = 0;
 
-  store::FileNames fileNames() const { return store::fileNamesIn(path_); }
+  FileNames fileNames() const {
+    std::error_code error;
+    FileNames names = fileNamesIn(toSystemPath(path_), error);
+    if (!error) return names;
+    throw Failure{E_ACCESSDENIED,
+                  L"The folder '" + path_ + L"' cannot be read: " + fromUtf8(error.message())};
+  }
 
  private:
   std::wstring path_;
@@ -104,7 +110,7 @@ bool endsWith(std::wstring_view name, std::wstring_view ending) {
 }
 
 // The attribute table of a raster: it is opened by its name, and no dataset of the folder.
-bool isOfRaster(std::wstring_view name, const store::FileNames::element_type& names) {
+bool isOfRaster(std::wstring_view name, const FileNames::element_type& names) {
   constexpr std::wstring_view ending = L".vat.dbf";
   return endsWith(name, ending) &&
          std::ranges::find(names, name.substr(0, name.size() - ending.size())) != names.end();
@@ -123,7 +129,7 @@ class ShapefileFolder final : public FolderStore {
   }
 
   std::vector<DatasetInfo> datasets() override {
-    const store::FileNames names = fileNames();
+    const FileNames names = fileNames();
     std::set<std::wstring, std::less<>> withShapes;  // the bases of shapefiles
     for (const std::wstring& name : *names)
       if (endsWith(name, L".shp")) withShapes.insert(name.substr(0, name.size() - 4));
@@ -301,7 +307,7 @@ class TextFolder final : public FolderStore {
   bool canWrite() const override { return false; }
   std::vector<DatasetInfo> datasets() override {
     std::vector<DatasetInfo> found;
-    const store::FileNames names = fileNames();
+    const FileNames names = fileNames();
     for (const std::wstring& name : *names)
       if (isText(name)) found.push_back({name, qiroDTTable, L""});
     return found;

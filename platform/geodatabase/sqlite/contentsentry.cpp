@@ -9,7 +9,7 @@ void ContentsEntry::settle() {
       "min_x = min(coalesce(min_x, ?1), coalesce(?1, min_x)), "
       "min_y = min(coalesce(min_y, ?2), coalesce(?2, min_y)), "
       "max_x = max(coalesce(max_x, ?3), coalesce(?3, max_x)), "
-      "max_y = max(coalesce(max_y, ?4), coalesce(?4, max_y)) WHERE lower(table_name) = lower(?5)");
+      "max_y = max(coalesce(max_y, ?4), coalesce(?4, max_y)) WHERE table_name = ?5 COLLATE NOCASE");
   if (!grown_.IsEmpty())
     contents.bind(1, grown_.XMin).bind(2, grown_.YMin).bind(3, grown_.XMax).bind(4, grown_.YMax);
   contents.bind(5, table_).run();
@@ -18,7 +18,7 @@ void ContentsEntry::settle() {
 
 Box ContentsEntry::extent() const {
   Statement contents = database_.prepare(
-      "SELECT min_x, min_y, max_x, max_y FROM gpkg_contents WHERE lower(table_name) = lower(?)");
+      "SELECT min_x, min_y, max_x, max_y FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE");
   if (!contents.bind(1, table_).step() || contents.isNull(0)) return {};
   return {contents.real(0), contents.real(1), contents.real(2), contents.real(3)};
 }

@@ -333,8 +333,7 @@ bool Database::tryRun(std::string_view sql) {
 }
 
 bool Database::hasTable(std::string_view name) {
-  Statement find =
-      prepare("SELECT 1 FROM sqlite_schema WHERE type IN ('table','view') AND lower(name) = lower(?)");
+  Statement find = prepare("SELECT 1 FROM pragma_table_info(?)");  // SQLite finds one table by itself
   return find.bind(1, Cell::text(name)).step();
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
@@ -47,6 +48,9 @@ GeoPackageStore::~GeoPackageStore() {
 
 std::vector<DatasetInfo> GeoPackageStore::datasets() {
   const auto lock = database_.guard();
+  return knownDatasets();
+}
+const std::vector<DatasetInfo>& GeoPackageStore::knownDatasets() {
   generation();
   if (!known_.datasets) known_.datasets = readDatasets();
   return *known_.datasets;
@@ -124,15 +128,17 @@ std::string queryOfLists(const std::vector<std::wstring>& present, bool hasOwnTa
 // thousand tables.
 std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
   std::vector<std::wstring> present;
-  known_.names.clear();
+  known_.tables.clear();
   std::map<std::string, std::string> ownStatements;
   Statement tables = database_.prepare(
-      "SELECT name, sql LIKE 'CREATE VIRTUAL%', CASE WHEN type = 'table' AND substr(name, 1, 5) = 'qiro_' "
-      "THEN sql END FROM sqlite_schema WHERE type IN ('table','view') ORDER BY name COLLATE NOCASE");
+      "SELECT name, type = 'view', sql LIKE 'CREATE VIRTUAL%', CASE WHEN type = 'table' AND substr(name, 1, "
+      "5) "
+      "= 'qiro_' THEN sql END FROM sqlite_schema WHERE type IN ('table','view') ORDER BY name COLLATE "
+      "NOCASE");
   while (tables.step()) {
-    known_.names.push_back(tables.text(0));
-    if (!tables.integer(1)) present.push_back(known_.names.back());
-    if (!tables.isNull(2)) ownStatements.emplace(tables.cell(0).data, tables.cell(2).data);
+    known_.tables.push_back({tables.text(0), tables.integer(1) != 0});
+    if (!tables.integer(2)) present.push_back(known_.tables.back().name);
+    if (!tables.isNull(3)) ownStatements.emplace(tables.cell(0).data, tables.cell(3).data);
   }
   if (!known_.ownTables) known_.ownTables = stateOfOwnTables(ownStatements);
 
@@ -184,7 +190,7 @@ void GeoPackageStore::testNewName(std::wstring_view name) {
 
 void GeoPackageStore::refuseTakenName(std::wstring_view name) {
   testNewName(name);
-  for (const DatasetInfo& present : datasets()) {
+  for (const DatasetInfo& present : knownDatasets()) {
     if (equalNoCase(present.name, name))
       throw Failure{E_INVALIDARG, L"There is a dataset '" + std::wstring(name) + L"' already."};
   }
@@ -213,17 +219,49 @@ void GeoPackageStore::createTable(const TableInfo& given) {
   const auto lock = turn();
   const TableInfo info = withIdField(given);
   refuseTakenName(info.name);
-  // What is known of the rest stays right, for nobody else can change it before this is done.
-  Known known;
+  database_.keepManyPages();  // SQLite goes through its whole schema with each table, index and trigger
   together([&] {
-    known_.datasets.reset();
-    known_.names.clear();
-    known = known_;
+    settle();
     writeTableSchema(*this, info);  // a new table shows other processes that something has changed
-    touchSchema();
+    ++generation_;
+    // What is known of the rest stays right, for nobody else can change it before this is done.
+    addToKnown(info);
   });
-  known_ = std::move(known);
+}
+
+namespace {
+
+// Where a name belongs in a list that SQLite has ordered.
+auto placeOf(const std::wstring& name, auto first, auto last) {
+  return std::lower_bound(first, last, name,
+                          [](const auto& a, const std::wstring& b) { return LessLikeSqlite{}(a.name, b); });
+}
+
+}  // namespace
+
+void GeoPackageStore::addToKnown(const TableInfo& info) {
   known_.ownTables = OwnTables::good;
+  const auto list = [&](std::wstring name) {
+    const auto place = placeOf(name, known_.tables.begin(), known_.tables.end());
+    known_.tables.insert(place, {std::move(name)});
+  };
+  DatasetInfo dataset{info.name, qiroDTTable, info.featureDataset};
+  dataset.featureType = info.featureType;
+  list(info.name);
+  if (info.shape >= 0) {
+    const FieldInfo& shape = info.fields[static_cast<std::size_t>(info.shape)];
+    dataset.type = qiroDTFeatureClass;
+    dataset.shapeField = shape.name;
+    dataset.shapeType = shapeColumnOf(shape.geometry.get()).type;
+    list(L"rtree_" + info.name + L"_" + shape.name);
+  }
+  auto& datasets = *known_.datasets;  // read when the name was tested
+  const auto isTable = [](const DatasetInfo& each) {
+    return each.type != qiroDTFeatureDataset && each.type != qiroDTRelationshipClass;
+  };
+  const auto first = std::ranges::find_if(datasets, isTable);
+  const auto last = std::find_if_not(first, datasets.end(), isTable);
+  datasets.insert(placeOf(info.name, first, last), std::move(dataset));
 }
 
 void GeoPackageStore::createFeatureDataset(std::wstring_view name, ISpatialReference* reference) {
@@ -288,8 +326,8 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
   const auto replace = [&](const char* table, const char* column) {
     if (!database_.hasTable(table)) return;
     database_
-        .prepare(std::string("UPDATE ") + table + " SET " + column + " = ?1 WHERE lower(" + column +
-                 ") = lower(?2)")
+        .prepare(std::string("UPDATE ") + table + " SET " + column + " = ?1 WHERE " + column +
+                 " = ?2 COLLATE NOCASE")
         .bind(1, newName)
         .bind(2, name)
         .run();
@@ -303,9 +341,15 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
       replace("qiro_references", "table_name");
       return replace("qiro_datasets", "feature_dataset");
     }
+    const auto table = schemaOf(name);
     renameTable(*this, name, newName);
     for (const Mention& mention : mentionsOfTables()) replace(mention.table, mention.column);
     replace("gpkg_contents", "identifier");
+    if (Replacement::isAside(name) && !table->index && table->info.shape >= 0 && table->info.oid >= 0) {
+      TableInfo back = table->info;
+      back.name = newName;
+      spatialIndexOf(database_, back)->stepBack();
+    }
     // The names of attachments are made of their table's: the next table of the old name needs them.
     if (const auto attached = attachmentsOf(newName)) {
       const auto renamed = [&](const std::wstring& own) {
@@ -337,6 +381,7 @@ void GeoPackageStore::execute(std::wstring_view sql) {
   stopReaders();
   database_.keepManyPages();
   database_.run(toUtf8(sql));
+  isAlone_ = false;  // the statement may have begun a transaction of its own
   touchSchema();
 }
 
@@ -404,12 +449,21 @@ void GeoPackageStore::needOwnTables() {
   known_.ownTables = OwnTables::good;
 }
 
-bool GeoPackageStore::isKnownToLack(std::wstring_view table) {
+const GeoPackageStore::ListedTable* GeoPackageStore::findListed(std::wstring_view name) {
   const auto lock = database_.guard();
-  generation();
-  if (!known_.datasets) return false;
-  return !std::ranges::binary_search(
-      known_.names, table, [](std::wstring_view a, std::wstring_view b) { return LessLikeSqlite{}(a, b); });
+  knownDatasets();
+  const std::wstring wanted(name);
+  const auto found = placeOf(wanted, known_.tables.begin(), known_.tables.end());
+  return found != known_.tables.end() && !LessLikeSqlite{}(wanted, found->name) ? &*found : nullptr;
+}
+
+std::shared_ptr<SpatialIndex> GeoPackageStore::indexOf(const TableInfo& info) {
+  const auto lock = database_.guard();
+  auto wanted = spatialIndexOf(database_, info);
+  std::weak_ptr<SpatialIndex>& known = indexes_[wanted->rtree()];
+  if (auto index = known.lock(); index && index->rtree() == wanted->rtree()) return index;
+  known = wanted;
+  return wanted;
 }
 
 }  // namespace qiro::store

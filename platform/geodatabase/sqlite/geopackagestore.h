@@ -24,6 +24,7 @@
 namespace qiro::store {
 
 class GeoPackageTable;
+class SpatialIndex;
 struct TableSchema;
 
 // A reader whose statement holds the state of the file that it began with. Nobody can begin to write while
@@ -136,8 +137,14 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   void needOwnTables();
   bool hasOwnTables();
 
-  // Without a look at the file: whether a table or view is missing in the list that was read before.
-  bool isKnownToLack(std::wstring_view table);
+  struct ListedTable {
+    std::wstring name;
+    bool isView = false;
+  };
+  // A table or view by its name, in whatever letter case; null where there is none. Good until the next call.
+  const ListedTable* findListed(std::wstring_view name);
+  // The spatial index of a table: one object for all who write, since changes may wait in it.
+  std::shared_ptr<SpatialIndex> indexOf(const TableInfo& info);
 
   std::int32_t referenceId(ISpatialReference* reference);  // registers it when new
   ComPtr<ISpatialReference> reference(std::int32_t id);
@@ -151,6 +158,8 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   void abandonPending();
   void refuseLostTransaction();
   std::vector<DatasetInfo> readDatasets();
+  const std::vector<DatasetInfo>& knownDatasets();
+  void addToKnown(const TableInfo& info);
   void refuseTakenName(std::wstring_view name);
   std::optional<RelationshipInfo> attachmentsOf(std::wstring_view table);
   void tieAttachments(const RelationshipInfo& relationship);
@@ -163,6 +172,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   SchemaLocks locks_;
   int depth_ = 0;  // of transactions that somebody began
   bool isBeginning_ = false;
+  bool isAlone_ = false;     // as long as the transaction lasts: others have to wait with their changes
   std::thread::id owner_;    // who did or is about to
   std::uint64_t turns_ = 0;  // counts what the owner does
   std::uint64_t generation_ = 1;
@@ -177,13 +187,14 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   struct Known {
     std::optional<OwnTables> ownTables;
     std::optional<std::vector<DatasetInfo>> datasets;
-    std::vector<std::wstring> names;  // with the datasets: all tables and views, as SQLite orders them
+    std::vector<ListedTable> tables;  // and views, all of them, as SQLite orders them
     std::optional<bool> hasRelationships;
     std::optional<std::set<std::wstring>> keptKinds;  // of objects that are kept
     std::map<String, std::shared_ptr<const TableSchema>, LessLikeSqlite> schemas;
   };
   Known known_;
   std::map<String, std::weak_ptr<GeoPackageTable>, LessLikeSqlite> tables_;
+  std::map<std::string, std::weak_ptr<SpatialIndex>> indexes_;  // by their R-trees
 };
 
 }  // namespace qiro::store

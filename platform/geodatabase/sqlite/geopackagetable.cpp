@@ -61,7 +61,6 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
   const auto turn = store_->beginWriting(values, kept);
   store_->database().keepManyPages();
   const auto current = schema();
-  if (current->index) current->index->settle();
   if (updateSchema_ != current || !std::ranges::equal(updatedFields_, fields)) {
     std::string columns;
     for (const std::int32_t field : fields) {
@@ -73,9 +72,12 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
     updateSchema_ = current;
   }
   Box box;
+  bool moves = false;
   for (std::size_t i = 0; i < values.size(); ++i) {
     updateStatement_.bind(static_cast<int>(i) + 1, current->asStored(fields[i], values[i]));
-    if (fields[i] == current->info.shape && !values[i].isNull()) box = readShapeBlob(values[i].data).box;
+    if (fields[i] != current->info.shape) continue;
+    moves = true;
+    if (!values[i].isNull()) box = readShapeBlob(values[i].data).box;
   }
   updateStatement_.bind(static_cast<int>(values.size()) + 1, id).run();
   if (store_->database().changes() == 0) {
@@ -83,6 +85,7 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
                   L"The row " + std::to_wstring(id) + L" of '" + name_ + L"' does not exist any more."};
   }
   noteChange(box);
+  if (moves && current->index && current->index->updated(id)) store_->enlist(current->index);
 }
 
 void GeoPackageTable::remove(std::span<const std::int64_t> ids) {
@@ -95,10 +98,12 @@ void GeoPackageTable::remove(std::span<const std::int64_t> ids) {
                                                      current->key + " = ?");
     for (const std::int64_t id : ids) statement.bind(1, id).run();
   };
-  if (current->index)
+  if (current->index) {
+    if (current->index->removesSoon(ids.size())) store_->enlist(current->index);
     current->index->removing(ids, erase);
-  else
+  } else {
     erase();
+  }
   noteChange({});
 }
 

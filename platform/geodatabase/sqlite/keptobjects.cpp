@@ -26,8 +26,11 @@ std::vector<KeptObject> GeoPackageStore::keptObjects(std::wstring_view kind) {
 
 void GeoPackageStore::keepObject(std::wstring_view kind, const KeptObject& object) {
   const auto lock = turn();
-  change([&] {
+  // Objects say nothing about tables, so what is known of these stays. Others look for new kinds after every
+  // change of rows.
+  together([&] {
     needOwnTables();
+    known_.keptKinds.reset();
     if (object.bytes.empty()) {
       database_.prepare("DELETE FROM qiro_objects WHERE kind = ? AND name = ?")
           .bind(1, kind)

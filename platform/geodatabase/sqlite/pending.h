@@ -9,6 +9,10 @@ class Pending {
   virtual ~Pending() = default;
   virtual void settle() = 0;   // writes what waits; may be called when nothing does
   virtual void abandon() = 0;  // the rows are undone, and what waits with them
+
+  // A level of the transaction begins, which may be undone alone; and that it was.
+  virtual void beginLevel() { settle(); }
+  virtual void levelUndone() { abandon(); }
 };
 
 }  // namespace qiro::store

@@ -93,9 +93,22 @@ void SpatialIndex::build() {
   writeIndex(database_, rtree(), std::move(entries));
 }
 
-void SpatialIndex::drop() {
+void SpatialIndex::stepAside() {
   takeTriggers();
   database_.run(fill("DROP TABLE IF EXISTS %R", names_));
+}
+
+void SpatialIndex::stepBack() {
+  Statement registration = database_.prepare(
+      "SELECT 1 FROM gpkg_extensions WHERE extension_name = 'gpkg_rtree_index' AND table_name = ? COLLATE "
+      "NOCASE");
+  const bool hadIndex = registration.bind(1, Cell::text(names_.table)).step();
+  registration.reset();
+  if (hadIndex) build();
+}
+
+void SpatialIndex::drop() {
+  stepAside();
   database_
       .prepare(
           "DELETE FROM gpkg_extensions WHERE extension_name = 'gpkg_rtree_index' AND lower(table_name) = "
@@ -136,19 +149,21 @@ std::vector<std::string> SpatialIndex::takeTriggers() {
   return statements;
 }
 
-std::uint64_t SpatialIndex::size() const {
-  Statement rows = database_.prepare("SELECT count(*) FROM " + identifier(rtree() + "_rowid"));
-  return rows.step() ? static_cast<std::uint64_t>(rows.integer(0)) : 0;
+bool SpatialIndex::hasTriggers() const {
+  Statement find = database_.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND sql = ?");
+  return !triggers_.empty() && find.bind(1, Cell::text(triggers_.front())).step();
 }
 
-bool SpatialIndex::inserted(std::int64_t id, const Box& box) {
-  if (loading_) {
-    if (id <= greatestKnown_) forget(id);
-    if (!box.IsEmpty()) waiting_.add(indexEntry(id, box));
-    if (++insertedInARow_ % rowsOfALoad == 0) look_.run();
-    return false;
-  }
-  if (++insertedInARow_ < rowsOfALoad) return false;
+// Counting the rows of a large table would take longer than a small change.
+std::uint64_t SpatialIndex::size() const {
+  constexpr std::uint64_t rowsOfANode = 51;
+  Statement nodes = database_.prepare("SELECT max(nodeno) FROM " + identifier(rtree() + "_node"));
+  return nodes.step() ? static_cast<std::uint64_t>(nodes.integer(0)) * rowsOfANode : 0;
+}
+
+bool SpatialIndex::countChanges(std::size_t rows) {
+  changesInARow_ += rows;
+  if (loading_ || changesInARow_ < rowsOfALoad) return false;
   look_ = lookAtPages();
   triggers_ = takeTriggers();
   Statement greatest = database_.prepare("SELECT max(rowid) FROM " + identifier(rtree() + "_rowid"));
@@ -156,9 +171,34 @@ bool SpatialIndex::inserted(std::int64_t id, const Box& box) {
   return loading_ = true;
 }
 
-// What a program without triggers may have left of an earlier row with this id.
-void SpatialIndex::forget(std::int64_t id) {
-  database_.prepare(fill("DELETE FROM %R WHERE id = ?", names_)).bind(1, id).run();
+bool SpatialIndex::inserted(std::int64_t id, const Box& box) {
+  if (!loading_) return countChanges(1);
+  if (id <= greatestKnown_) {  // the index may know an earlier row of this id
+    someStay_ = true;
+    changed_.add(id);
+  } else if (!box.IsEmpty()) {
+    waiting_.add(indexEntry(id, box));
+  }
+  if (++changesInARow_ % rowsOfALoad == 0) look_.run();
+  return false;
+}
+
+bool SpatialIndex::updated(std::int64_t id) {
+  if (!loading_) return countChanges(1);
+  someStay_ = true;
+  changed_.add(id);
+  if (++changesInARow_ % rowsOfALoad == 0) look_.run();
+  return false;
+}
+
+bool SpatialIndex::removesSoon(std::size_t rows) { return countChanges(rows); }
+
+void SpatialIndex::removing(std::span<const std::int64_t> ids, const std::function<void()>& erase) {
+  if (!loading_) return erase();
+  for (const std::int64_t id : ids) changed_.add(id);
+  const bool before = std::exchange(someStay_, true);  // if erase fails
+  erase();
+  someStay_ = before;
 }
 
 // When memory is short, SQLite moves the page into its log that nobody has used for the longest time; one
@@ -183,43 +223,83 @@ Statement SpatialIndex::lookAtPages() const {
 }
 
 void SpatialIndex::settle() {
-  insertedInARow_ = 0;
-  if (!loading_) return;
-  if (waiting_.size() * 4 > size()) {
-    readIndex(database_, rtree(), [&](const IndexEntry& entry) { waiting_.add(entry); });
-    writeIndex(database_, rtree(), std::move(waiting_));
-  } else {
-    database_.keepManyPages();
-    Statement enter = database_.prepare(fill("INSERT OR REPLACE INTO %R VALUES (?, ?, ?, ?, ?)", names_));
-    waiting_.inOrder([&](const IndexEntry& entry) {
-      enter.bind(1, entry.id).bind(2, double{entry.minX}).bind(3, double{entry.maxX});
-      enter.bind(4, double{entry.minY}).bind(5, double{entry.maxY}).run();
-    });
+  if (!loading_) {
+    changesInARow_ = 0;
+    return;
   }
+  // Taking a row out costs as much as writing thirty in one go; new ones come in order, and cost less.
+  const std::uint64_t known = size();
+  if (changed_.size() * 30 > known || waiting_.size() * 4 > known)
+    writeAnew();
+  else
+    writeOneByOne();
   for (const std::string& trigger : triggers_) database_.run(trigger);
   abandon();
 }
 
-void SpatialIndex::abandon() {
-  waiting_ = {};
-  look_ = {};
-  loading_ = false;
-  insertedInARow_ = 0;
+void SpatialIndex::writeAnew() {
+  IndexEntries entries;
+  if (changed_.empty())
+    entries = std::move(waiting_);
+  else
+    visitWaiting([&](const IndexEntry& entry) { entries.add(entry); });
+  readIndex(database_, rtree(), [&](const IndexEntry& entry) {
+    if (!changed_.contains(entry.id)) entries.add(entry);
+  });
+  writeIndex(database_, rtree(), std::move(entries));
 }
 
-void SpatialIndex::removing(std::span<const std::int64_t> ids, const std::function<void()>& erase) {
-  settle();
-  if (ids.size() < rowsOfALoad || ids.size() * 4 <= size()) return erase();
-  const std::vector<std::string> triggers = takeTriggers();
-  erase();
-  std::vector<std::int64_t> gone(ids.begin(), ids.end());
-  std::ranges::sort(gone);
-  IndexEntries staying;
-  readIndex(database_, rtree(), [&](const IndexEntry& entry) {
-    if (!std::ranges::binary_search(gone, entry.id)) staying.add(entry);
+void SpatialIndex::writeOneByOne() {
+  database_.keepManyPages();
+  Statement forget = database_.prepare(fill("DELETE FROM %R WHERE id = ?", names_));
+  for (const std::int64_t first : changed_.blocks()) {
+    for (std::int64_t id = first; id < first + ChangedRows::kBlock; ++id)
+      if (changed_.contains(id)) forget.bind(1, id).run();
+  }
+  Statement enter = database_.prepare(fill("INSERT OR REPLACE INTO %R VALUES (?, ?, ?, ?, ?)", names_));
+  visitWaiting([&](const IndexEntry& entry) {
+    enter.bind(1, entry.id).bind(2, double{entry.minX}).bind(3, double{entry.maxX});
+    enter.bind(4, double{entry.minY}).bind(5, double{entry.maxY}).run();
   });
-  writeIndex(database_, rtree(), std::move(staying));
-  for (const std::string& trigger : triggers) database_.run(trigger);
+}
+
+// The new rows, and those of the changed ones that are still there.
+void SpatialIndex::visitWaiting(const std::function<void(const IndexEntry&)>& visit) {
+  waiting_.inOrder([&](const IndexEntry& entry) {
+    if (!changed_.contains(entry.id)) visit(entry);
+  });
+  if (!someStay_) return;
+  Statement rows = database_.prepare(fill("SELECT %I, %C FROM %T WHERE %I BETWEEN ? AND ?", names_));
+  for (const std::int64_t first : changed_.blocks()) {
+    rows.bind(1, first).bind(2, first + ChangedRows::kBlock - 1);
+    while (rows.step()) {
+      const std::int64_t id = rows.integer(0);
+      if (!changed_.contains(id) || rows.isNull(1)) continue;
+      const Box box = readShapeBlob(rows.cell(1).data).box;
+      if (!box.IsEmpty()) visit(indexEntry(id, box));
+    }
+  }
+}
+
+void SpatialIndex::abandon() {
+  waiting_ = {};
+  changed_ = {};
+  someStay_ = false;
+  triggers_.clear();
+  look_ = {};
+  loading_ = false;
+  changesInARow_ = 0;
+}
+
+// Changed rows can go on waiting: whatever a level did to them, the table tells. So an index is written once
+// for many batches of deleted rows. New ones would be lost with the level after them.
+void SpatialIndex::beginLevel() {
+  if (waiting_.size() > 0) settle();
+}
+void SpatialIndex::levelUndone() {
+  if (!loading_ || hasTriggers()) return abandon();  // the changes began in that level
+  waiting_ = {};
+  someStay_ = true;
 }
 
 BoxCondition SpatialIndex::meets(const Box& box) const {

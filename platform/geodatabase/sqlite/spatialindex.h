@@ -3,15 +3,17 @@
 //   SpatialIndex index(database, {"roads", "geom", "fid"});
 //   index.create();
 //   … insert a row …  index.inserted(id, box);
+//   … change one …    index.updated(id);
 //   index.settle();                              // before a search, and before the transaction ends
 //
-// Once many rows come one after the other the triggers are dropped, the boxes wait, and settle writes them
-// in one go (packedindex.h) and puts the triggers back. Whoever tells of rows sees to it that
-// settle or abandon follows.
+// Once many rows change one after the other the triggers are dropped and the changes wait. settle writes
+// them, one by one or, when they are many for the table, with all others in one go (packedindex.h), and puts
+// the triggers back. Whoever tells of rows sees to it that settle or abandon follows.
 #pragma once
 
 #include <span>
 
+#include "platform/geodatabase/sqlite/changedrows.h"
 #include "platform/geodatabase/sqlite/packedindex.h"
 #include "platform/geodatabase/sqlite/pending.h"
 
@@ -36,15 +38,24 @@ class SpatialIndex final : public Pending {
   void create();  // empty, with its triggers and its registration
   void build();   // over the rows that are there
   void drop();
+  // For a table that nobody searches for a while: only the registration stays, and tells `stepBack` what to
+  // do.
+  void stepAside();
+  void stepBack();
   // Renames the table too, whose triggers would stand in the way.
   void rename(const std::string& newTable);
 
-  // True when boxes begin to wait for settle.
+  // Each is true when changes begin to wait for settle.
   bool inserted(std::int64_t id, const Box& box);
+  bool updated(std::int64_t id);
+  bool removesSoon(std::size_t rows);
+  // Runs `erase`, which deletes these rows.
+  void removing(std::span<const std::int64_t> ids, const std::function<void()>& erase);
+
   void settle() override;
   void abandon() override;
-  // Runs `erase`, which deletes these rows. When much of the table goes, what stays is packed anew.
-  void removing(std::span<const std::int64_t> ids, const std::function<void()>& erase);
+  void beginLevel() override;
+  void levelUndone() override;
 
   BoxCondition meets(const Box& box) const;  // rows whose rounded boxes meet this one
   Box extent() const;                        // rounded outwards
@@ -53,17 +64,23 @@ class SpatialIndex final : public Pending {
   void createTriggers();
   // Drops the triggers and answers their statements, which make them again: other programs have their own.
   std::vector<std::string> takeTriggers();
-  std::uint64_t size() const;
-  void forget(std::int64_t id);
+  bool hasTriggers() const;
+  std::uint64_t size() const;  // about; exact when it was packed
+  bool countChanges(std::size_t rows);
+  void writeAnew();
+  void writeOneByOne();
+  void visitWaiting(const std::function<void(const IndexEntry&)>& visit);
   Statement lookAtPages() const;
 
   Database& database_;
   Names names_;
-  IndexEntries waiting_;            // rows that the index does not know yet
-  std::int64_t greatestKnown_ = 0;  // of the ids that it knew when they began to wait
+  IndexEntries waiting_;            // new rows that the index does not know yet
+  std::int64_t greatestKnown_ = 0;  // of the ids that it knew when changes began to wait
+  ChangedRows changed_;             // what it knows of these is old: the table tells what holds
+  bool someStay_ = false;           // among the changed ones; else all of them were deleted
   std::vector<std::string> triggers_;
   Statement look_;  // at pages that the end of the load will write again
-  std::size_t insertedInARow_ = 0;
+  std::size_t changesInARow_ = 0;
   bool loading_ = false;
 };
 

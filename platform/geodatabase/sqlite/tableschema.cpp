@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
@@ -19,13 +20,11 @@ bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   constexpr int referenceColumn = 6, settingsColumn = 10;
   const bool hasSettings = store.hasOwnTables();
   Statement columns = store.database().prepare(
-      "SELECT g.column_name, g.geometry_type_name, g.srs_id, g.z, g.m, EXISTS (SELECT 1 FROM sqlite_schema "
-      "WHERE type IN ('table','view') AND lower(name) = lower('rtree_' || g.table_name || '_' || "
-      "g.column_name)), " +
+      "SELECT g.column_name, g.geometry_type_name, g.srs_id, g.z, g.m, g.table_name, " +
       std::string(kReferenceColumns) + (hasSettings ? std::string(", ") + kSettingsColumns : "") +
       " FROM gpkg_geometry_columns g LEFT JOIN gpkg_spatial_ref_sys s ON s.srs_id = g.srs_id" +
       (hasSettings ? " LEFT JOIN qiro_references r ON r.table_name = g.table_name" : "") +
-      " WHERE lower(g.table_name) = lower(?)");
+      " WHERE g.table_name = ? COLLATE NOCASE");
   if (!columns.bind(1, Cell::text(schema.name)).step()) return false;
   TableInfo& info = schema.info;
   info.shape = info.find(columns.text(0));
@@ -39,7 +38,7 @@ bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   field.type = qiroFieldTypeGeometry;
   field.length = 0;
   field.required = true;
-  return columns.integer(5) != 0;
+  return store.findListed(L"rtree_" + columns.text(5) + L"_" + columns.text(0)) != nullptr;
 }
 
 struct TableKind {
@@ -64,30 +63,27 @@ Variant literalDefault(const std::wstring& text, qiroFieldType type) {
 // number of the row. Other keys have an index of their own.
 TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchema& schema) {
   TableKind kind;
-  if (isSystemTable(name) || store.isKnownToLack(name)) return kind;
+  const GeoPackageStore::ListedTable* const listed = isSystemTable(name) ? nullptr : store.findListed(name);
+  if (!listed) return kind;
+  schema.info.name = listed->name;
+  schema.name = toUtf8(listed->name);
+  schema.isView = listed->isView;
+  // A table without numbers for its rows has its key as an index of its own name.
   Statement columns = store.database().prepare(
-      "WITH t AS MATERIALIZED (SELECT t.name, l.type, l.wr, "
-      "EXISTS (SELECT 1 FROM sqlite_schema WHERE type IN ('table','view') AND "
-      "lower(name) = 'gpkg_geometry_columns') AS shapes, "
-      "(SELECT count(*) FROM pragma_table_info(t.name) WHERE pk > 0) = 1 AND "
-      "NOT EXISTS (SELECT 1 FROM pragma_index_list(t.name) WHERE origin = 'pk') AS numbered "
-      "FROM sqlite_schema t JOIN pragma_table_list(t.name) l ON l.schema = 'main' "
-      "WHERE t.type IN ('table','view') AND lower(t.name) = lower(?)) "
-      "SELECT c.name, c.type, c.\"notnull\", c.pk, t.numbered, t.name, t.type, t.wr, t.shapes, c.dflt_value "
-      "FROM t JOIN pragma_table_info(t.name) c ORDER BY c.cid");
-  columns.bind(1, name);
+      "WITH t AS MATERIALIZED (SELECT (SELECT count(*) FROM pragma_table_info(?1) WHERE pk > 0) = 1 AND "
+      "NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk') AS numbered, "
+      "EXISTS (SELECT 1 FROM pragma_index_info(?1)) AS wr) "
+      "SELECT c.name, c.type, c.\"notnull\", c.pk, t.numbered, t.wr, c.dflt_value "
+      "FROM t JOIN pragma_table_info(?1) c ORDER BY c.cid");
+  columns.bind(1, Cell::text(schema.name));
+  kind.hasShapeColumns = store.findListed(L"gpkg_geometry_columns") != nullptr;
   while (columns.step()) {
-    if (schema.name.empty()) {
-      schema.info.name = columns.text(5);
-      schema.name = toUtf8(schema.info.name);
-      schema.isView = columns.cell(6).data == "view";
-      kind = {!schema.isView && columns.integer(7) == 0, columns.integer(8) != 0};
-    }
+    kind.hasNumbers = !schema.isView && columns.integer(5) == 0;
     FieldInfo field;
     field.name = columns.text(0);
     field.nullable = columns.integer(2) == 0;
     readColumnType(columns.text(1), field);
-    field.defaultValue = literalDefault(columns.text(9), field.type);
+    field.defaultValue = literalDefault(columns.text(6), field.type);
     if (columns.integer(4) && columns.integer(3) == 1) {
       field.type = qiroFieldTypeOID;
       field.column = ColumnKind::plain;
@@ -147,7 +143,6 @@ std::shared_ptr<SpatialIndex> spatialIndexOf(Database& database, const TableInfo
 }
 
 TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name) {
-  Database& database = store.database();
   TableSchema schema;
   const TableKind kind = readColumns(store, name, schema);
   if (schema.name.empty()) {
@@ -162,7 +157,7 @@ TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name) {
   if (store.hasOwnTables()) readOwnSchema(store, schema);
   if (schema.info.shape >= 0) {
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);
-    if (schema.info.oid >= 0 && hasIndex) schema.index = spatialIndexOf(database, schema.info);
+    if (schema.info.oid >= 0 && hasIndex) schema.index = store.indexOf(schema.info);
   }
   return schema;
 }
@@ -247,7 +242,9 @@ void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_vi
   Database& database = store.database();
   const TableSchema schema = readTableSchema(store, name);
   const std::string newTable = toUtf8(newName);
-  if (schema.index)
+  const bool goesAside = Replacement::isAside(newName);
+  if (schema.index && goesAside) schema.index->stepAside();
+  if (schema.index && !goesAside)
     schema.index->rename(newTable);
   else
     database.run("ALTER TABLE " + identifier(schema.name) + " RENAME TO " + identifier(newTable));
@@ -263,8 +260,8 @@ void eraseTable(GeoPackageStore& store, std::wstring_view name) {
   for (const Mention& mention : mentionsOfTables()) {
     if (!database.hasTable(mention.table)) continue;
     database
-        .prepare(std::string("DELETE FROM ") + mention.table + " WHERE lower(" + mention.column +
-                 ") = lower(?)")
+        .prepare(std::string("DELETE FROM ") + mention.table + " WHERE " + mention.column +
+                 " = ? COLLATE NOCASE")
         .bind(1, Cell::text(schema.name))
         .run();
   }

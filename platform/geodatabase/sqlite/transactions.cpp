@@ -69,7 +69,9 @@ void GeoPackageStore::beginTransaction() {
     stopReaders();
     database_.stepAside();
   }
+  isAlone_ = false;
   generation();
+  isAlone_ = true;
 }
 
 void GeoPackageStore::enter(OpenReader& reader) {
@@ -117,7 +119,7 @@ void GeoPackageStore::begin() {
   if (depth_ == 0) {
     beginTransaction();
   } else {
-    settle();
+    for (const auto& pending : std::vector(pending_)) pending->beginLevel();
     database_.run("SAVEPOINT level" + std::to_string(depth_));
   }
   owner_ = std::this_thread::get_id();
@@ -128,40 +130,44 @@ void GeoPackageStore::commit() {
   const auto lock = database_.guard();
   if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to commit."};
   refuseLostTransaction();
-  settle();
-  if (depth_ == 1)
+  if (depth_ == 1) {
+    settle();
     database_.run("COMMIT");
-  else
+  } else {
     database_.run("RELEASE level" + std::to_string(depth_ - 1));
+  }
   --depth_;
 }
 
 void GeoPackageStore::rollback() {
   const auto lock = database_.guard();
   if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to undo."};
-  abandonPending();
   stopReaders();
   --depth_;
   touchSchema();
   references_.clear();
+  if (depth_ == 0 || !database_.inTransaction()) abandonPending();
   if (!database_.inTransaction()) return;  // a full disk has undone it already
-  if (depth_ == 0) {
-    database_.run("ROLLBACK");
-  } else {
-    const std::string level = "level" + std::to_string(depth_);
-    database_.run("ROLLBACK TO " + level + "; RELEASE " + level);
-  }
+  if (depth_ == 0) return database_.run("ROLLBACK");
+  const std::string level = "level" + std::to_string(depth_);
+  database_.run("ROLLBACK TO " + level + "; RELEASE " + level);
+  for (const auto& pending : pending_) pending->levelUndone();
+  settle();  // what waited before the level
 }
 
 void GeoPackageStore::change(const std::function<void()>& steps) {
+  database_.keepManyPages();  // SQLite goes through its whole schema with each statement that changes it
+  const auto version = [this] {
+    Statement now = database_.prepare("PRAGMA schema_version");
+    return now.step() ? now.integer(0) : 0;
+  };
   together([&] {
+    settle();
+    const std::int64_t before = version();
     steps();
     // What stands in tables of ours is read again by other processes too when the schema has a new version.
-    Statement version = database_.prepare("PRAGMA schema_version");
-    version.step();
-    const std::int64_t next = version.integer(0) + 1;
-    version.reset();
-    database_.run("PRAGMA schema_version = " + std::to_string(next));
+    // Where no table has changed it gets one here, for which SQLite reads the whole schema again.
+    if (version() == before) database_.run("PRAGMA schema_version = " + std::to_string(before + 1));
     touchSchema();
   });
 }
@@ -182,7 +188,10 @@ void GeoPackageStore::enlist(std::shared_ptr<Pending> pending) {
 
 std::uint64_t GeoPackageStore::generation() {
   const auto lock = database_.guard();
-  if (database_.changesOfOthers().tables) {
+  if (isAlone_ && database_.inTransaction()) return generation_;
+  const Database::Changes changes = database_.changesOfOthers();
+  if (changes.rows) known_.keptKinds.reset();
+  if (changes.tables) {
     touchSchema();
     references_.clear();
   }

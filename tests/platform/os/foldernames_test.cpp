@@ -1,4 +1,4 @@
-#include "platform/geodatabase/files/foldernames.h"
+#include "platform/os/foldernames.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 
 #include "tests/support/environment.h"
 
-namespace qiro::store {
+namespace qiro {
 namespace {
 
 using namespace std::chrono_literals;
@@ -19,7 +19,11 @@ class FolderNames : public ::testing::Test {
   void changedAt(std::filesystem::file_time_type time) const {
     std::filesystem::last_write_time(folder.path(), time);
   }
-  std::size_t count() const { return fileNamesIn(folder.path().wstring())->size(); }
+  std::vector<std::wstring> files() const {
+    std::error_code error;
+    return *fileNamesIn(folder.path(), error);
+  }
+  std::size_t count() const { return files().size(); }
 
   test::TemporaryFolder folder;
 };
@@ -34,7 +38,23 @@ TEST_F(FolderNames, AreReadOnceWhileTheFolderStaysAsItIs) {
   EXPECT_EQ(count(), 1U);
   changedAt(before + 1us);
   EXPECT_EQ(count(), 2U);
-  EXPECT_EQ(*fileNamesIn(folder.path().wstring()), (std::vector<std::wstring>{L"a", L"b"}));
+  EXPECT_EQ(files(), (std::vector<std::wstring>{L"a", L"b"}));
+}
+
+// Whether the folder is known or was changed just now.
+TEST_F(FolderNames, AreFoundInOtherLetters) {
+  for (const char* name : {"Roads.shp",
+                           "Stra\xC3\x9F"
+                           "e.shp",
+                           "\xC3\x84pfel"})
+    add(name);
+  for (const bool settled : {false, true}) {
+    if (settled) changedAt(std::filesystem::file_time_type::clock::now() - 1h);
+    EXPECT_EQ(entryNoCase(folder.path(), "roads.SHP"), "Roads.shp");
+    EXPECT_EQ(entryNoCase(folder.path(), "\xC3\xA4PFEL"), "\xC3\x84pfel");
+    EXPECT_EQ(entryNoCase(folder.path(), "road"), "");
+    EXPECT_EQ(entryNoCase(folder.path() / "missing", "road"), "");
+  }
 }
 
 TEST_F(FolderNames, ShowChangesThatFollowAtOnce) {
@@ -45,4 +65,4 @@ TEST_F(FolderNames, ShowChangesThatFollowAtOnce) {
 }
 
 }  // namespace
-}  // namespace qiro::store
+}  // namespace qiro

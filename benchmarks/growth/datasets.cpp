@@ -1,0 +1,77 @@
+// Many datasets in one geodatabase, many files in one folder.
+#include <fstream>
+
+#include "benchmarks/growth/race.h"
+#include "benchmarks/places.h"
+#include "platform/gp/scriptobject.h"
+#include "platform/os/files.h"
+#include "qiro/support/latebound.h"
+
+using namespace qiro;
+
+namespace {
+
+struct ScratchFolder {
+  ScratchFolder() { std::filesystem::create_directory(path); }
+  ~ScratchFolder() { std::filesystem::remove_all(path); }
+  std::filesystem::path path = std::filesystem::temp_directory_path() / ("growth" + std::to_string(getpid()));
+};
+
+std::wstring nameOf(int number) { return L"places" + std::to_wstring(number); }
+
+void make(const Place& place, int classes) {
+  for (int i = 0; i < classes; ++i) place.createClass(nameOf(i).c_str(), qiroGeometryPoint);
+}
+
+const GrowthRace created("datasets_created", 300, [](int size) {
+  const ScratchFolder folder;
+  const Place place(folder.path, L"many");
+  return seconds([&] { make(place, size); });
+});
+
+// A script asks for each of them, and nobody else holds the geodatabase.
+const GrowthRace asked("datasets_asked", 100, [](int size) {
+  const ScratchFolder folder;
+  std::wstring path;
+  {
+    const Place place(folder.path, L"many");
+    make(place, size);
+    path = place.path;
+  }
+  LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
+  return seconds([&] {
+    for (int i = 0; i < size; ++i) {
+      Variant there;
+      need(gp.call(L"Exists", {(path + L"/" + nameOf(i)).c_str()}, there), "Exists");
+      need(there.boolVal ? S_OK : E_FAIL, "there");
+    }
+  });
+});
+
+// A tenth of them is made anew.
+const GrowthRace replaced("datasets_replaced", 100, [](int size) {
+  const ScratchFolder folder;
+  const Place place(folder.path, L"many");
+  make(place, size);
+  fill(*place.createClass(L"source", qiroGeometryPoint), 10, false);
+  LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
+  gp.put(L"workspace", place.path.c_str());
+  gp.put(L"overwriteoutput", true);
+  return seconds([&] {
+    for (int i = 0; i < size / 10; ++i) {
+      Variant result;
+      need(gp.call(L"CopyFeatures_sample", {L"source", nameOf(i).c_str()}, result), "Copy Features");
+    }
+  });
+});
+
+const GrowthRace missing("files_missing", 1'200, [](int size) {
+  const ScratchFolder folder;
+  for (int i = 0; i < size; ++i) std::ofstream(folder.path / ("file" + std::to_string(i)));
+  return seconds([&] {
+    for (int i = 0; i < size; ++i)
+      need(FileExists(folder.path.wstring() + L"/other" + std::to_wstring(i)) ? E_FAIL : S_OK, "missing");
+  });
+});
+
+}  // namespace

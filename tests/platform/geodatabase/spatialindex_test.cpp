@@ -1,0 +1,97 @@
+// Whatever happens to rows, one by one or many at once, the spatial index of a file follows.
+#include <random>
+
+#include "platform/geodatabase/selection.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class SpatialIndexes : public Geodatabase {
+ protected:
+  void insert(int count) {
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> row;
+    ASSERT_OK(table->CreateRowBuffer(row.out()));
+    ASSERT_OK(table->Insert(VARIANT_TRUE, cursor.out()));
+    for (int i = 0; i < count; ++i) {
+      place(*row, i % 10 != 0);
+      ASSERT_OK(cursor->InsertRow(row.get(), nullptr));
+    }
+    ASSERT_OK(cursor->Flush());
+  }
+  void move(int share) {
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_OK(table->Update(nullptr, VARIANT_TRUE, cursor.out()));
+    while (cursor->NextRow(row.out()) == S_OK) {
+      if (random() % 10 >= static_cast<unsigned>(share)) continue;
+      if (random() % 10 == 0) {
+        ASSERT_OK(cursor->DeleteRow());
+        continue;
+      }
+      place(*row, true);
+      ASSERT_OK(cursor->UpdateRow(row.get()));
+    }
+    ASSERT_OK(cursor->Flush());
+  }
+  void remove(int count) {
+    const auto ids = create<IFIDSet>(CLSID_FIDSet);
+    for (int i = 0; i < count; ++i) ids->Add(static_cast<std::int32_t>(random() % 12000));
+    ASSERT_OK(query<ITableSetDelete>(table)->DeleteRows(ids.get()));
+  }
+  // NUM knows where the point lies.
+  void place(IRowBuffer& row, bool hasShape) {
+    const auto x = static_cast<int>(random() % 1000);
+    ASSERT_OK(row.put_Value(1, hasShape ? pointAt(x, 5) : Variant()));
+    ASSERT_OK(row.put_Value(2, Variant(x)));
+  }
+
+  void expectIndexOfRows(const std::string& when) {
+    EXPECT_EQ(ask("SELECT rtreecheck('rtree_points_Shape')"), "ok") << when;
+    EXPECT_EQ(ask("SELECT count(*) FROM sqlite_schema WHERE type = 'trigger'"), "6") << when;
+    EXPECT_EQ(ask("SELECT (SELECT count(*) FROM points WHERE Shape IS NOT NULL) - count(*) FROM points JOIN "
+                  "rtree_points_Shape ON id = OBJECTID AND minx = NUM"),
+              "0")
+        << when;
+    EXPECT_EQ(ask("SELECT (SELECT count(*) FROM points WHERE Shape IS NOT NULL) - (SELECT count(*) FROM "
+                  "rtree_points_Shape)"),
+              "0")
+        << when;
+  }
+
+  ComPtr<ITable> table;
+  std::mt19937 random{7};
+};
+
+TEST_F(SpatialIndexes, FollowTheirRows) {
+  table = createPoints(L"points", 5000);
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  for (int round = 0; round < 12; ++round) {
+    ASSERT_OK(transaction->StartTransaction());
+    for (int step = 0; step < 6; ++step) {
+      ASSERT_OK(transaction->StartTransaction());
+      switch (random() % 5) {
+        case 0:
+          insert(static_cast<int>(random() % 2500));
+          break;
+        case 1:
+          move(static_cast<int>(random() % 10));
+          break;
+        case 2:
+        case 3:
+          remove(static_cast<int>(random() % 3000));
+          break;
+        default:  // what others do to the schema meanwhile
+          createTable((L"other" + std::to_wstring(round * 10 + step)).c_str(),
+                      makeFields({makeField(L"N", qiroFieldTypeInteger)}));
+      }
+      ASSERT_OK(random() % 3 ? transaction->CommitTransaction() : transaction->AbortTransaction());
+    }
+    ASSERT_OK(random() % 4 ? transaction->CommitTransaction() : transaction->AbortTransaction());
+    expectIndexOfRows("after round " + std::to_string(round));
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
