@@ -136,8 +136,10 @@ bool SelectingShape::mayNearlyCover(const Shape& input) const {
   return true;
 }
 
+// A polygon that crosses itself is not even equal to itself, so it is repaired here.
 bool SelectingShape::testTogether(const Shape& input) const {
-  Shape own = shape_, other = input;
+  const auto sound = [](const Shape& shape) { return isValidShape(shape) ? shape : simplified(shape); };
+  Shape own = sound(shape_), other = sound(input);
   snapTogether(other, own, relationship_.tolerance);
   Relationship exact = relationship_;
   exact.tolerance = 0;

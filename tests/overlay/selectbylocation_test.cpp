@@ -1,5 +1,6 @@
 #include "qiro/overlay/selectbylocation.h"
 
+#include <numbers>
 #include <random>
 
 #include "platform/geometry/coordinatesystem.h"
@@ -510,6 +511,23 @@ TEST_F(Locations, TakeNearlyTheSamePlacesForTheSame) {
   EXPECT_EQ(select(input.get(), selecting.get(), 0, 0, qiroSelectionResultNew, true).size(), 9u);
   EXPECT_EQ(select(input.get(), selecting.get(), 11, 0, qiroSelectionResultNew, true).size(), 9u);
   EXPECT_EQ(select(input.get(), selecting.get(), 12, 0, qiroSelectionResultNew, true).size(), 5u);
+}
+
+// Drawn in one go, a star crosses itself. It is like itself all the same, and in itself.
+TEST_F(Locations, TakePolygonsThatCrossThemselves) {
+  std::vector<Shape> stars;
+  for (int star = 0; star < 5; ++star) {
+    Shape shape(qiroGeometryPolygon);
+    shape.beginPart();
+    for (int i = 0; i <= 5; ++i) {
+      const double turn = 0.8 * std::numbers::pi * (i % 5);
+      shape.add({4e5 + 70 * star + 50 * std::cos(turn), 5.3e6 + 50 * std::sin(turn)});
+    }
+    stars.push_back(shape);
+  }
+  const auto input = createLayer(L"stars", qiroGeometryPolygon, stars);
+  for (const int method : {0, 4, 6, 7, 9, 10})
+    EXPECT_EQ(select(input.get(), input.get(), method).size(), 5U) << method;
 }
 
 // A ring without area, coordinates that are no numbers, a country that the common system cannot show.
