@@ -8,6 +8,7 @@
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/errortext.h"
+#include "qiro/copying/spatialreferences.h"
 #include "qiro/spatialindex/lineindex.h"
 #include "toolbox.h"
 
@@ -63,6 +64,8 @@ class Near final : public Object<GPFunctionBase> {
       const bool isSameClass = isSameObject(inputs.features, candidates.features);
       double radius = -1;
       if (!GetDoubleValue(values, kRadius, &radius)) radius = -1;
+      // What is nearer than the tolerance is in the same place: a radius of 0 finds it.
+      if (radius >= 0) radius = std::max(radius, GetMinClusterTolerance(reference.get()));
       forEachShape(inputs, reference.get(), cancel, messages, [&](std::int32_t id, IGeometry* shape) {
         writeNearest(index, id, shape, isSameClass ? id : -1, radius);
       });

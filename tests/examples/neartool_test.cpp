@@ -94,5 +94,17 @@ TEST_F(NearTool, FindsWhatBruteForceFinds) {
   EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM nearest"), std::to_string(within));
 }
 
+// Projected there and back, places lie beside themselves by a rounding.
+TEST_F(NearTool, ARadiusOfNothingFindsTheSamePlaces) {
+  for (const auto& [system, source, copy] :
+       {std::tuple{L"3857", L"cities", L"first"}, {L"4326", L"first", L"second"}}) {
+    gp.put(L"outputCoordinateSystem", system);
+    run(L"CopyFeatures_sample", {source, copy});
+  }
+  gp.put(L"outputCoordinateSystem", L"3857");
+  run(L"Near_sample", {L"first", L"second", L"same", 0.0});
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM same"), askSqlite(file(), "SELECT count(*) FROM first"));
+}
+
 }  // namespace
 }  // namespace qiro::test
