@@ -150,7 +150,7 @@ class GeoprocessorObject final : public Object<IDispatch> {
 
   HRESULT Invoke(DISPID id, REFIID, LCID, WORD flags, DISPPARAMS* params, VARIANT* result,
                  EXCEPINFO* exception, UINT*) override {
-    const KeptWorkspaces kept;  // an answer to one call looks the same data up many times
+    const KeptWorkspaces kept(&recent_);  // an answer to one call looks the same data up many times
     Arguments arguments;
     RETURN_IF_FAILED(takeArguments(params, arguments));
     takeErrorText();  // of an earlier call
@@ -230,6 +230,7 @@ class GeoprocessorObject final : public Object<IDispatch> {
 
   ComPtr<GpScriptBase> script_ = GpScriptBase::GetGpScriptBase();
   StringArray names_;
+  RecentWorkspaces recent_;
   ComPtr<IWorkspace> listed_;
 };
 

@@ -12,20 +12,43 @@ namespace qiro {
 
 struct IWorkspace;
 
+class RecentWorkspaces;
+
 class KeptWorkspaces {
  public:
-  KeptWorkspaces();
+  KeptWorkspaces() : KeptWorkspaces(nullptr) {}
+  // What was opened goes on to `recent`, also from scopes within this one.
+  explicit KeptWorkspaces(RecentWorkspaces* recent);
   ~KeptWorkspaces();
   KeptWorkspaces(const KeptWorkspaces&) = delete;
   KeptWorkspaces& operator=(const KeptWorkspaces&) = delete;
 
   static void keep(const ComPtr<IWorkspace>& workspace);  // does nothing where nobody keeps them
-  // Lets go of what this thread keeps, for whoever is about to move or delete a workspace.
+  // Lets go of what this thread and all scripts keep, for whoever is about to move or delete a workspace.
   static void release();
 
  private:
   KeptWorkspaces* outer_;
+  RecentWorkspaces* recent_;
   std::vector<ComPtr<IWorkspace>> workspaces_;
+};
+
+// The last few file geodatabases of a script stay open between its calls, since opening one takes the longer
+// the more datasets it has. Nobody notices: no lock stays, all that was written is in the geodatabase's own
+// file, and one that was moved, deleted or replaced meanwhile is let go before the next call.
+class RecentWorkspaces {
+ public:
+  RecentWorkspaces();
+  ~RecentWorkspaces();
+  RecentWorkspaces(const RecentWorkspaces&) = delete;
+  RecentWorkspaces& operator=(const RecentWorkspaces&) = delete;
+
+  void dropMoved();
+  void keep(const std::vector<ComPtr<IWorkspace>>& opened);
+  static void release();
+
+ private:
+  std::vector<ComPtr<IWorkspace>> workspaces_;  // the last one first
 };
 
 }  // namespace qiro

@@ -189,6 +189,15 @@ void ConnectionLock::stepAside() {
 Database::Database(std::wstring file, Mode mode) : file_(std::move(file)) { open(mode); }
 Database::~Database() { close(); }
 
+namespace {
+std::pair<std::uint64_t, std::uint64_t> identityOf(const std::wstring& file) {
+  struct stat found {};
+  return stat(toUtf8(file).c_str(), &found) == 0
+             ? std::pair<std::uint64_t, std::uint64_t>(found.st_dev, found.st_ino)
+             : std::pair<std::uint64_t, std::uint64_t>();
+}
+}  // namespace
+
 void Database::open(Mode mode) {
   const std::string name = mode == Mode::memory ? ":memory:" : toUtf8(file_);
   int result = SQLITE_OK;
@@ -210,6 +219,7 @@ void Database::open(Mode mode) {
       throw;
     }
   }
+  identity_ = identityOf(file_);
   sqlite3_extended_result_codes(handle_, 1);
   sqlite3_db_config(handle_, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "x" is a name, never a text
   sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);
@@ -229,6 +239,9 @@ void Database::close() {
   dataVersion_ = {};
   schemaVersion_ = {};
   lookWhenOpened_.reset();
+  // SQLite removes the log by its name. That may be another file's by now.
+  int keepLog = 1;
+  if (!isInPlace()) sqlite3_file_control(handle_, "main", SQLITE_FCNTL_PERSIST_WAL, &keepLog);
   sqlite3_close_v2(std::exchange(handle_, nullptr));
 }
 
@@ -243,6 +256,17 @@ Database::Look Database::look() const {
   for (const char* ending : {"-wal", "-journal"})
     result.hasLog |= stat((name + ending).c_str(), &beside) == 0 && beside.st_size > 0;
   return result;
+}
+
+bool Database::isInPlace() const { return identity_ == identityOf(file_); }
+
+void Database::emptyLog() {
+  const auto lock = guard();
+  struct stat log {};
+  if (stat((toUtf8(file_) + "-wal").c_str(), &log) != 0 || log.st_size == 0) return;
+  sqlite3_busy_handler(handle_, nullptr, nullptr);  // nobody waits for that
+  sqlite3_wal_checkpoint_v2(handle_, "main", SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+  sqlite3_busy_handler(handle_, waitForOthers, nullptr);
 }
 
 bool Database::isAsOpened() const { return !lookWhenOpened_ || *lookWhenOpened_ == look(); }

@@ -119,6 +119,11 @@ class Database {
   };
   Changes changesOfOthers();
 
+  // Whether the file that was opened still lies under its name.
+  bool isInPlace() const;
+  // Brings what the log holds into the file, unless others are just using it.
+  void emptyLog();
+
   // A file in a folder where SQLite cannot keep its side files is read as if nobody wrote to it. What was
   // read counts while this says so; changesOfOthers opens the file again.
   bool isAsOpened() const;
@@ -146,6 +151,7 @@ class Database {
   Statement dataVersion_, schemaVersion_;
   std::int64_t knownData_ = 0, knownSchema_ = 0;
   bool keepsManyPages_ = false;
+  std::pair<std::uint64_t, std::uint64_t> identity_;  // of the file: its device and its number there
 };
 
 // Turns SQLite's last failure into a code and a sentence that names the file.

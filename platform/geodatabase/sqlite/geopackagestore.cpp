@@ -219,7 +219,7 @@ void GeoPackageStore::createTable(const TableInfo& given) {
   const auto lock = turn();
   const TableInfo info = withIdField(given);
   refuseTakenName(info.name);
-  database_.keepManyPages();  // SQLite goes through its whole schema with each table, index and trigger
+  keepSchemaInMemory();
   together([&] {
     settle();
     writeTableSchema(*this, info);  // a new table shows other processes that something has changed
@@ -239,6 +239,12 @@ auto placeOf(const std::wstring& name, auto first, auto last) {
 
 }  // namespace
 
+// SQLite goes through its whole schema with each table, index and trigger that it makes.
+void GeoPackageStore::keepSchemaInMemory() {
+  constexpr std::size_t kMany = 1000;
+  if (known_.tables.size() > kMany) database_.keepManyPages();
+}
+
 void GeoPackageStore::addToKnown(const TableInfo& info) {
   known_.ownTables = OwnTables::good;
   const auto list = [&](std::wstring name) {
@@ -256,11 +262,9 @@ void GeoPackageStore::addToKnown(const TableInfo& info) {
     list(L"rtree_" + info.name + L"_" + shape.name);
   }
   auto& datasets = *known_.datasets;  // read when the name was tested
-  const auto isTable = [](const DatasetInfo& each) {
-    return each.type != qiroDTFeatureDataset && each.type != qiroDTRelationshipClass;
-  };
-  const auto first = std::ranges::find_if(datasets, isTable);
-  const auto last = std::find_if_not(first, datasets.end(), isTable);
+  const auto first = std::ranges::find_if(
+      datasets, [](const DatasetInfo& each) { return each.type != qiroDTFeatureDataset; });
+  const auto last = std::ranges::find(first, datasets.end(), qiroDTRelationshipClass, &DatasetInfo::type);
   datasets.insert(placeOf(info.name, first, last), std::move(dataset));
 }
 
@@ -413,6 +417,17 @@ void GeoPackageStore::releaseClaim(std::wstring_view name) {
 bool GeoPackageStore::isClaimed(std::wstring_view name) {
   const auto lock = database_.guard();
   return !locks_.holders(name).empty();
+}
+
+// A file that stands alone may be moved or replaced without what SQLite keeps beside it as long as it is
+// open; a folder holds both.
+bool GeoPackageStore::rest() {
+  const auto lock = database_.guard();
+  const bool isFolder = path_ != database_.file();
+  if (!isFolder || depth_ > 0 || database_.inTransaction() || !isInPlace()) return false;
+  locks_.closeUnused();
+  database_.emptyLog();
+  return true;
 }
 
 void GeoPackageStore::removeAll() {

@@ -105,6 +105,11 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   void compact() override;
   void removeAll() override;
 
+  // For whoever keeps the store for later without using it: nothing of it stands in others' way, and the file
+  // holds all that was written. False when that cannot be.
+  bool rest();
+  bool isInPlace() const { return database_.isInPlace(); }
+
   // Whoever changes something holds this meanwhile, and takes it before any other lock: it waits while
   // another thread has a transaction open.
   using Lock = std::unique_lock<ConnectionLock>;
@@ -160,6 +165,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   std::vector<DatasetInfo> readDatasets();
   const std::vector<DatasetInfo>& knownDatasets();
   void addToKnown(const TableInfo& info);
+  void keepSchemaInMemory();
   void refuseTakenName(std::wstring_view name);
   std::optional<RelationshipInfo> attachmentsOf(std::wstring_view table);
   void tieAttachments(const RelationshipInfo& relationship);

@@ -6,7 +6,7 @@ namespace qiro::store {
 std::vector<KeptObject> GeoPackageStore::keptObjects(std::wstring_view kind) {
   const auto lock = database_.guard();
   std::vector<KeptObject> result;
-  generation();
+  knownDatasets();  // tells of the kinds too
   if (!hasOwnTables()) return result;
   // Most geodatabases keep none, and are asked for them with every table.
   if (!known_.keptKinds) {

@@ -6,7 +6,7 @@ namespace qiro::store {
 
 std::wstring GeoPackageStore::metadata(std::wstring_view dataset) {
   const auto lock = database_.guard();
-  if (!database_.hasTable("gpkg_metadata_reference")) return {};
+  if (!findListed(L"gpkg_metadata_reference")) return {};
   Statement find = database_.prepare(
       "SELECT m.metadata FROM gpkg_metadata m JOIN gpkg_metadata_reference r ON r.md_file_id = m.id "
       "WHERE r.reference_scope = 'table' AND lower(r.table_name) = lower(?) AND m.mime_type = 'text/xml' "

@@ -36,10 +36,15 @@ std::wstring userOf(pid_t process) {
 }  // namespace
 
 SchemaLocks::~SchemaLocks() {
-  if (file_ < 0) return;
+  own_.clear();
+  closeUnused();
+}
+
+void SchemaLocks::closeUnused() {
+  if (file_ < 0 || !own_.empty()) return;
   struct flock all = rangeOf(L"", F_WRLCK);
   if (fcntl(file_, F_SETLK, &all) == 0) unlink(name_.c_str());  // nobody else has it open
-  close(file_);
+  close(std::exchange(file_, -1));
 }
 
 bool SchemaLocks::open() {

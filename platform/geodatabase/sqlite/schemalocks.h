@@ -35,6 +35,8 @@ class SchemaLocks {
   // Throws when another process has the table for itself.
   void refuseExcluded(std::wstring_view table);
   std::vector<LockInfo> holders(std::wstring_view table);
+  // Leaves no trace where nothing is locked; the next lock opens the file again.
+  void closeUnused();
 
  private:
   bool open();

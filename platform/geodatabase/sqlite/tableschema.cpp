@@ -238,6 +238,46 @@ void renameRowCounts(Database& database, const std::string& table, const std::st
   }
 }
 
+namespace {
+
+// For a table that makes room for a new one, and for its way back: the views of others mean the name and not
+// the data. SQLite's own way goes through the whole schema several times; where nothing but its own statement
+// names the table, that is written as SQLite's documentation describes.
+void renameAside(Database& database, const std::string& table, const std::string& newTable) {
+  Statement own = database.prepare("SELECT count(*), min(sql) FROM sqlite_schema WHERE tbl_name = ?");
+  own.bind(1, Cell::text(table)).step();
+  const std::string head = "CREATE TABLE " + identifier(table);
+  std::string statement(own.cell(1).data);
+  if (own.integer(0) != 1 || !statement.starts_with(head + " (")) {
+    own.reset();
+    database.run("PRAGMA legacy_alter_table = ON; ALTER TABLE " + identifier(table) + " RENAME TO " +
+                 identifier(newTable) + "; PRAGMA legacy_alter_table = OFF");
+    return;
+  }
+  own.reset();
+  statement.replace(0, head.size(), "CREATE TABLE " + identifier(newTable));
+  database.run("PRAGMA writable_schema = ON");
+  const std::unique_ptr<Database, void (*)(Database*)> end(
+      &database, [](Database* written) { written->tryRun("PRAGMA writable_schema = OFF"); });
+  database.prepare("UPDATE sqlite_schema SET name = ?1, tbl_name = ?1, sql = ?2 WHERE tbl_name = ?3")
+      .bind(1, Cell::text(newTable))
+      .bind(2, Cell::text(statement))
+      .bind(3, Cell::text(table))
+      .run();
+  if (database.hasTable("sqlite_sequence"))
+    database.prepare("UPDATE sqlite_sequence SET name = ? WHERE name = ?")
+        .bind(1, Cell::text(newTable))
+        .bind(2, Cell::text(table))
+        .run();
+  Statement version = database.prepare("PRAGMA schema_version");
+  version.step();
+  const std::int64_t next = version.integer(0) + 1;
+  version.reset();
+  database.run("PRAGMA schema_version = " + std::to_string(next));
+}
+
+}  // namespace
+
 void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_view newName) {
   Database& database = store.database();
   const TableSchema schema = readTableSchema(store, name);
@@ -246,6 +286,8 @@ void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_vi
   if (schema.index && goesAside) schema.index->stepAside();
   if (schema.index && !goesAside)
     schema.index->rename(newTable);
+  else if (goesAside || Replacement::isAside(name))
+    renameAside(database, schema.name, newTable);
   else
     database.run("ALTER TABLE " + identifier(schema.name) + " RENAME TO " + identifier(newTable));
   renameIndexes(database, schema.name, newTable);

@@ -156,7 +156,7 @@ void GeoPackageStore::rollback() {
 }
 
 void GeoPackageStore::change(const std::function<void()>& steps) {
-  database_.keepManyPages();  // SQLite goes through its whole schema with each statement that changes it
+  keepSchemaInMemory();
   const auto version = [this] {
     Statement now = database_.prepare("PRAGMA schema_version");
     return now.step() ? now.integer(0) : 0;
@@ -166,8 +166,8 @@ void GeoPackageStore::change(const std::function<void()>& steps) {
     const std::int64_t before = version();
     steps();
     // What stands in tables of ours is read again by other processes too when the schema has a new version.
-    // Where no table has changed it gets one here, for which SQLite reads the whole schema again.
-    if (version() == before) database_.run("PRAGMA schema_version = " + std::to_string(before + 1));
+    // Writing that number would make SQLite read the whole schema anew, here as well.
+    if (version() == before) database_.run("CREATE VIEW qiro_changed AS SELECT 1; DROP VIEW qiro_changed");
     touchSchema();
   });
 }

@@ -1,17 +1,49 @@
 #include "platform/geodatabase/keptworkspaces.h"
 
+#include <pthread.h>
+
 #include <algorithm>
+#include <mutex>
 #include <utility>
 
-#include "platform/geodatabase/workspace.h"
+#include "platform/geodatabase/sqlite/geopackagestore.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
 
 namespace qiro {
 namespace {
+
 thread_local KeptWorkspaces* innermost = nullptr;
+
+// Those of all scripts, and what guards their lists. Workspaces are released outside of it.
+struct Scripts {
+  std::mutex mutex;
+  std::vector<RecentWorkspaces*> all;
+};
+Scripts& scripts() {
+  static auto& scripts = []() -> Scripts& {
+    // A child must not go on with its parent's connections.
+    pthread_atfork(&RecentWorkspaces::release, nullptr, nullptr);
+    return *new Scripts;  // outlives objects that are released at the very end
+  }();
+  return scripts;
 }
 
-KeptWorkspaces::KeptWorkspaces() : outer_(innermost) { innermost = this; }
-KeptWorkspaces::~KeptWorkspaces() { innermost = outer_; }
+store::GeoPackageStore* fileOf(IWorkspace* workspace) {
+  auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
+  return own ? dynamic_cast<store::GeoPackageStore*>(&own->store()) : nullptr;
+}
+
+}  // namespace
+
+KeptWorkspaces::KeptWorkspaces(RecentWorkspaces* recent)
+    : outer_(innermost), recent_(recent || !outer_ ? recent : outer_->recent_) {
+  if (recent) recent->dropMoved();
+  innermost = this;
+}
+KeptWorkspaces::~KeptWorkspaces() {
+  innermost = outer_;
+  if (recent_) recent_->keep(workspaces_);
+}
 
 void KeptWorkspaces::keep(const ComPtr<IWorkspace>& workspace) {
   if (!innermost) return;
@@ -21,6 +53,49 @@ void KeptWorkspaces::keep(const ComPtr<IWorkspace>& workspace) {
 
 void KeptWorkspaces::release() {
   for (KeptWorkspaces* each = innermost; each; each = each->outer_) std::exchange(each->workspaces_, {});
+  RecentWorkspaces::release();
+}
+
+RecentWorkspaces::RecentWorkspaces() {
+  const std::lock_guard lock(scripts().mutex);
+  scripts().all.push_back(this);
+}
+RecentWorkspaces::~RecentWorkspaces() {
+  const std::lock_guard lock(scripts().mutex);
+  std::erase(scripts().all, this);
+}
+
+void RecentWorkspaces::release() {
+  std::vector<std::vector<ComPtr<IWorkspace>>> released;  // once the lock is gone
+  const std::lock_guard lock(scripts().mutex);
+  for (RecentWorkspaces* const script : scripts().all)
+    released.push_back(std::exchange(script->workspaces_, {}));
+}
+
+void RecentWorkspaces::dropMoved() {
+  std::vector<ComPtr<IWorkspace>> moved;
+  const std::lock_guard lock(scripts().mutex);
+  const auto isMoved = [](const auto& workspace) { return !fileOf(workspace.get())->isInPlace(); };
+  std::ranges::copy_if(workspaces_, std::back_inserter(moved), isMoved);
+  std::erase_if(workspaces_, isMoved);
+}
+
+void RecentWorkspaces::keep(const std::vector<ComPtr<IWorkspace>>& opened) {
+  constexpr std::size_t kMost = 3;
+  std::vector<ComPtr<IWorkspace>> resting, old;
+  for (const auto& workspace : opened) {
+    store::GeoPackageStore* const file = fileOf(workspace.get());
+    if (file && file->rest()) resting.push_back(workspace);
+  }
+  const std::lock_guard lock(scripts().mutex);
+  for (const auto& workspace : resting) {
+    std::erase(workspaces_, workspace);
+    workspaces_.insert(workspaces_.begin(), workspace);
+  }
+  while (workspaces_.size() > kMost) {
+    old.push_back(std::move(workspaces_.back()));
+    workspaces_.pop_back();
+  }
 }
 
 }  // namespace qiro

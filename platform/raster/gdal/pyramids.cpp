@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <string_view>
 
 #include "platform/os/files.h"
 #include "platform/raster/gdal/errors.h"
@@ -32,15 +33,27 @@ std::vector<int> factorsOf(GDALDatasetH dataset, const Pyramids& pyramids) {
   return factors;
 }
 
-// JPEG takes pictures of whole bytes; all other cells are packed without loss.
-const char* compressionFor(GDALDatasetH dataset, std::int32_t wanted) {
-  constexpr const char* compressions[] = {"NONE", "LZW", "JPEG", "NONE"};
-  const char* const compression = compressions[std::clamp(wanted, 0, 3)];
+// In the words of pyramids; what they do not know is packed without loss.
+std::string_view compressionOf(GDALDatasetH dataset) {
+  const char* const name = GDALGetMetadataItem(dataset, "COMPRESSION", "IMAGE_STRUCTURE");
+  if (!name) return "NONE";
+  const std::string_view own = name;
+  for (const std::string_view known : {"JPEG", "LZW", "PACKBITS"})
+    if (own.find(known) != std::string_view::npos) return known;
+  return "DEFLATE";
+}
+
+// As the raster itself unless somebody wishes for something else. JPEG takes pictures of whole bytes; all
+// other cells are packed without loss.
+std::string compressionFor(GDALDatasetH dataset, std::int32_t wanted) {
+  constexpr std::string_view compressions[] = {"", "LZW", "JPEG", "NONE"};
+  const std::string_view compression =
+      wanted == 0 ? compressionOf(dataset) : compressions[std::clamp(wanted, 1, 3)];
   const GDALRasterBandH band = GDALGetRasterBand(dataset, 1);
   const int bands = GDALGetRasterCount(dataset);
   const bool isPicture = GDALGetRasterDataType(band) == GDT_Byte && !GDALGetRasterColorTable(band) &&
                          !GDALGetMetadataItem(band, "NBITS", "IMAGE_STRUCTURE") && (bands == 1 || bands == 3);
-  return isPicture || compression != compressions[2] ? compression : "LZW";
+  return std::string(isPicture || compression != "JPEG" ? compression : "LZW");
 }
 
 // Settings of the library for this thread, as long as the object stands.
@@ -57,12 +70,14 @@ class Setting {
 
 void build(const std::wstring& path, const Pyramids& pyramids, const Progress& progress) {
   constexpr const char* methods[] = {"NEAREST", "BILINEAR", "CUBIC"};
-  const std::string quality = std::to_string(std::clamp(pyramids.quality, 1, 100));
+  constexpr std::int32_t usual = 75;
+  const std::string quality =
+      std::to_string(std::clamp(pyramids.quality > 0 ? pyramids.quality : usual, 1, 100));
   const Setting jpeg("JPEG_QUALITY_OVERVIEW", quality.c_str());
   const Setting size("BIGTIFF_OVERVIEW", "IF_SAFER");
   const Errors errors;
   Dataset dataset = openDataset(path, false);
-  const Setting compression("COMPRESS_OVERVIEW", compressionFor(dataset.get(), pyramids.compression));
+  const Setting compression("COMPRESS_OVERVIEW", compressionFor(dataset.get(), pyramids.compression).c_str());
   std::vector<int> factors = factorsOf(dataset.get(), pyramids);
   if (!factors.empty() &&
       GDALBuildOverviews(dataset.get(), methods[std::clamp<int>(pyramids.resampling, 0, 2)],

@@ -27,6 +27,15 @@ bool anyAccepts(const String& path) {
   return false;
 }
 
+// What lies beside a database only while somebody has it open.
+bool comesAndGoes(const String& file) {
+  for (const wchar_t* const database : {L".gpkg-", L".geodatabase-", L".sqlite-"}) {
+    for (const wchar_t* const ending : {L"wal", L"shm", L"journal", L"lock"})
+      if (file.view().ends_with(std::wstring(database) + ending)) return true;
+  }
+  return false;
+}
+
 // Folders that belong to one dataset of an older kind.
 bool isPartOfDataset(const FileSystemPath& folder) {
   const auto holds = [&](const wchar_t* file) {
@@ -75,7 +84,7 @@ class WorkspaceTest {
 
 void listFiles(NameList& list) {
   for (DirectoryCursor entry(list.wanted().path.view()); entry.Next();)
-    if (!entry.IsDots() && !entry.IsHidden()) list.add(entry.GetName());
+    if (!entry.IsDots() && !entry.IsHidden() && !comesAndGoes(entry.GetName())) list.add(entry.GetName());
 }
 
 void listWorkspaces(NameList& list) {

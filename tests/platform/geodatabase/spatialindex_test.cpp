@@ -93,5 +93,28 @@ TEST_F(SpatialIndexes, FollowTheirRows) {
   }
 }
 
+// A table that makes room for another one needs no index meanwhile, and views mean whoever has the name.
+TEST_F(SpatialIndexes, StepAsideAndBack) {
+  constexpr const wchar_t* aside = L"aside_0123456789abcdef";
+  table = createPoints(L"points", 20);
+  askSqlite(file(), "CREATE VIEW shown AS SELECT count(*) AS n FROM points");
+  for (const bool hasTriggers : {false, true}) {
+    if (hasTriggers)
+      askSqlite(file(), "CREATE TRIGGER seen AFTER UPDATE OF NAME ON points BEGIN SELECT 1; END");
+    ASSERT_OK(query<IDataset>(table)->Rename(aside));
+    EXPECT_EQ(ask("SELECT count(*) FROM sqlite_schema WHERE name LIKE 'rtree%'"), "0");
+    const auto another = createPoints(L"points", 7);
+    EXPECT_EQ(ask("SELECT n FROM shown"), "7");
+    ASSERT_OK(query<IDataset>(another)->Delete());
+    ASSERT_OK(query<IDataset>(table)->Rename(L"points"));
+    EXPECT_EQ(ask("SELECT n FROM shown"), "20");
+    EXPECT_EQ(ask("SELECT count(*), rtreecheck('rtree_points_Shape') FROM rtree_points_Shape"), "20|ok");
+    EXPECT_EQ(ask("SELECT seq FROM sqlite_sequence WHERE name = 'points'"), "20");
+    EXPECT_EQ(ask("PRAGMA integrity_check"), "ok");
+  }
+  EXPECT_EQ(ask("SELECT sql FROM sqlite_schema WHERE name = 'seen'"),
+            "CREATE TRIGGER seen AFTER UPDATE OF NAME ON \"points\" BEGIN SELECT 1; END");
+}
+
 }  // namespace
 }  // namespace qiro::test
