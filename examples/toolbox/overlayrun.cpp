@@ -148,8 +148,8 @@ HRESULT OverlayRun::Next(std::int32_t input, std::int32_t* id, TE_Mbr* box) {
     *id = TE_Feature::noId;
     if (layer.hasIds) RETURN_IF_FAILED(layer.row->get_OID(id));
     const HRESULT placed = layer.row->get_Extent(extent.out());
-    if (placed == E_FAIL) {  // the feature's own fault, or it cannot be shown in this coordinate system
-      Complain(input, *id, (takeErrorText() + L" It was left out.").c_str());
+    if (placed == E_FAIL) {
+      leaveOut(input, *id);
       continue;
     }
     RETURN_IF_FAILED(placed);
@@ -167,9 +167,11 @@ HRESULT OverlayRun::Load(std::int32_t input, TE_Feature& feature) {
   const OverlayLayer& layer = task_.layers[static_cast<std::size_t>(input)];
   IFeature* const row = layer.row.get();
   ComPtr<IGeometry> shape;
-  RETURN_IF_FAILED(row->get_Shape(shape.out()));
+  feature.shape = Shape(layer.type);
+  const HRESULT read = row->get_Shape(shape.out());
+  if (read == E_FAIL) return leaveOut(input, feature.id);
+  RETURN_IF_FAILED(read);
   return answer([&] {
-    feature.shape = Shape(layer.type);
     const Shape* const own = shapeOf(shape.get());
     if (own && own->dimension() == feature.shape.dimension())
       feature.shape = system_ ? mendedAt180(*own, *system_).value_or(*own) : *own;
@@ -180,6 +182,12 @@ HRESULT OverlayRun::Load(std::int32_t input, TE_Feature& feature) {
     feature.row = std::shared_ptr<void>(static_cast<IRow*>(row),
                                         [](void* held) { static_cast<IRow*>(held)->Release(); });
   });
+}
+
+// The fault is the feature's own: it is damaged, a curve, or cannot be shown in this coordinate system.
+HRESULT OverlayRun::leaveOut(std::int32_t input, std::int32_t id) {
+  Complain(input, id, (takeErrorText() + L" It was left out.").c_str());
+  return S_OK;
 }
 
 HRESULT OverlayRun::Write(TE_Keep, Shape&& shape, const TE_Feature* const* from, std::int32_t count) {

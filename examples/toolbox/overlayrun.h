@@ -50,6 +50,7 @@ class OverlayRun final : public OverlayBase, private TE_Client {
   HRESULT findArea();
   HRESULT checkInputs();
   HRESULT runEngine(int keep);
+  HRESULT leaveOut(std::int32_t input, std::int32_t id);  // with the words of the call that failed
 
   OverlayTask task_;
   ComPtr<ISpatialReference> reference_;

@@ -261,6 +261,19 @@ TEST_F(OverlayTools, MissNothingAtTheEdgeOfALayer) {
   }
 }
 
+// One shape that cannot be read ends nothing but its own part.
+TEST_F(OverlayTools, LeaveOutCurvesOfOtherPrograms) {
+  createPolygons(L"lots", L"LOT", {box(0, 0, 10, 10), box(20, 0, 10, 10)});
+  createPolygons(L"soil", L"SOIL", {box(5, 0, 20, 10)});
+  ASSERT_OK(
+      workspace->ExecuteSQL(L"UPDATE lots SET Shape = CAST(substr(Shape, 1, 41) || x'0A000000' || "
+                            L"substr(Shape, 46) AS BLOB) WHERE OBJECTID = 1"));
+  const std::string told = run(L"Clip_sample", L"lots", L"soil", L"cut");
+  ASSERT_TRUE(succeeded) << told;
+  EXPECT_NE(told.find("Feature 1 of 'lots': "), std::string::npos) << told;
+  EXPECT_EQ(areas(L"cut"), "50 ");
+}
+
 // An arctic map has no place for the other pole: what lies there covers nothing of it.
 TEST_F(OverlayTools, LeaveOutWhatTheirSystemCannotShow) {
   createPolygons(L"ice", L"LOT",
