@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "benchmarks/places.h"
+#include "benchmarks/server.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geodatabase/workspace/servergeodatabase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -12,34 +13,6 @@
 using namespace qiro;
 
 namespace {
-
-void run(const std::string& command) {
-  if (std::system((command + " >/dev/null 2>&1").c_str()) != 0)
-    std::fprintf(stderr, "failed: %s\n", command.c_str()), std::exit(1);
-}
-
-// A server of its own, as the tests have one.
-class Server {
- public:
-  explicit Server(const std::filesystem::path& folder) : link_(folder / "server") {
-    run(std::string(POSTGRES) + " start " + link_.string());
-    login_.host = std::filesystem::read_symlink(link_).string();
-    login_.database = "benchmark", login_.user = "qiro";
-    run("psql -h " + login_.host + " -U qiro postgres -c 'CREATE DATABASE benchmark'");
-  }
-  ~Server() { run(std::string(POSTGRES) + " stop " + link_.string()); }
-
-  ComPtr<IWorkspace> open() const {
-    return openWorkspace(L"benchmark", [&] { return store::openServerGeodatabase(login_).store; });
-  }
-  std::string forGdal() const {
-    return "'PG:host=" + login_.host + " dbname=" + login_.database + " user=" + login_.user + "'";
-  }
-
- private:
-  std::filesystem::path link_;
-  store::ServerLogin login_;
-};
 
 // A new class with the rows of another, in one transaction.
 void copyClass(ITable& source, const ComPtr<IWorkspace>& target) {

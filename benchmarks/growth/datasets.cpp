@@ -3,6 +3,7 @@
 
 #include "benchmarks/growth/race.h"
 #include "benchmarks/places.h"
+#include "benchmarks/server.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/os/files.h"
 #include "qiro/support/latebound.h"
@@ -23,11 +24,18 @@ void make(const Place& place, int classes) {
   for (int i = 0; i < classes; ++i) place.createClass(nameOf(i).c_str(), qiroGeometryPoint);
 }
 
-const GrowthRace created("datasets_created", 300, [](int size) {
-  const ScratchFolder folder;
-  const Place place(folder.path, L"many");
-  return seconds([&] { make(place, size); });
-});
+// SQLite goes through its whole schema with each table, index and trigger that it makes, and reads all of it
+// anew after a renaming. More than that is ours.
+constexpr double kWhenMaking = 6, kWhenRenaming = 15;
+
+const GrowthRace created(
+    "datasets_created", 100,
+    [](int size) {
+      const ScratchFolder folder;
+      const Place place(folder.path, L"many");
+      return seconds([&] { make(place, size); });
+    },
+    kWhenMaking);
 
 // A script asks for each of them, and nobody else holds the geodatabase.
 const GrowthRace asked("datasets_asked", 100, [](int size) {
@@ -49,18 +57,37 @@ const GrowthRace asked("datasets_asked", 100, [](int size) {
 });
 
 // A tenth of them is made anew.
-const GrowthRace replaced("datasets_replaced", 100, [](int size) {
+const GrowthRace replaced(
+    "datasets_replaced", 100,
+    [](int size) {
+      const ScratchFolder folder;
+      const Place place(folder.path, L"many");
+      make(place, size);
+      fill(*place.createClass(L"source", qiroGeometryPoint), 10, false);
+      LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
+      gp.put(L"workspace", place.path.c_str());
+      gp.put(L"overwriteoutput", true);
+      return seconds([&] {
+        for (int i = 0; i < size / 10; ++i) {
+          Variant result;
+          need(gp.call(L"CopyFeatures_sample", {L"source", nameOf(i).c_str()}, result), "Copy Features");
+        }
+      });
+    },
+    kWhenRenaming);
+
+const GrowthRace onServer("datasets_on_server", 500, [](int size) {
   const ScratchFolder folder;
-  const Place place(folder.path, L"many");
-  make(place, size);
-  fill(*place.createClass(L"source", qiroGeometryPoint), 10, false);
-  LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
-  gp.put(L"workspace", place.path.c_str());
-  gp.put(L"overwriteoutput", true);
+  const Server server(folder.path);
+  server.run(
+      "DO $$ BEGIN FOR i IN 0.." + std::to_string(size - 1) +
+      " LOOP EXECUTE 'CREATE TABLE places' || i || ' (id serial PRIMARY KEY, name text)'; IF i % 500 = 0 "
+      "THEN COMMIT; END IF; END LOOP; END $$");
+  const auto workspace = query<IFeatureWorkspace>(server.open());
   return seconds([&] {
-    for (int i = 0; i < size / 10; ++i) {
-      Variant result;
-      need(gp.call(L"CopyFeatures_sample", {L"source", nameOf(i).c_str()}, result), "Copy Features");
+    for (int i = 0; i < size; ++i) {
+      ComPtr<ITable> table;
+      need(workspace->OpenTable(nameOf(i).c_str(), table.out()), "open");
     }
   });
 });

@@ -1,0 +1,47 @@
+// A PostgreSQL server of its own for a benchmark, as the tests have one.
+#pragma once
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "platform/geodatabase/workspace/servergeodatabase.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
+
+namespace qiro {
+
+inline void run(const std::string& command) {
+  if (std::system((command + " >/dev/null 2>&1").c_str()) != 0)
+    std::fprintf(stderr, "failed: %s\n", command.c_str()), std::exit(1);
+}
+
+class Server {
+ public:
+  explicit Server(const std::filesystem::path& folder) : link_(folder / "server") {
+    qiro::run(std::string(POSTGRES) + " start " + link_.string());
+    login_.host = std::filesystem::read_symlink(link_).string();
+    login_.database = "benchmark", login_.user = "qiro";
+    qiro::run("psql -h " + login_.host + " -U qiro postgres -c 'CREATE DATABASE benchmark'");
+  }
+  ~Server() { qiro::run(std::string(POSTGRES) + " stop " + link_.string()); }
+
+  ComPtr<IWorkspace> open() const {
+    return openWorkspace(L"benchmark", [&] { return store::openServerGeodatabase(login_).store; });
+  }
+  void run(const std::string& sql) const {
+    const std::string file = std::filesystem::path(login_.host) / "trial.sql";
+    std::ofstream(file) << sql;
+    qiro::run("psql -h " + login_.host + " -U qiro benchmark -v ON_ERROR_STOP=1 -f " + file);
+  }
+  std::string forGdal() const {
+    return "'PG:host=" + login_.host + " dbname=" + login_.database + " user=" + login_.user + "'";
+  }
+
+ private:
+  std::filesystem::path link_;
+  store::ServerLogin login_;
+};
+
+}  // namespace qiro
