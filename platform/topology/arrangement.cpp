@@ -27,6 +27,7 @@ void Arrangement::begin(double tolerance, const WKSEnvelope& area) {
 }
 
 void Arrangement::add(const Outline& outline) {
+  if (dimensions_.empty()) hasAllOfFirst_ = !outline.lacksRuns;
   noding_.add(outline);
   dimensions_.push_back(outline.dimension);
 }
@@ -205,7 +206,7 @@ bool Arrangement::pick(const Wanted& wanted, Picked& picked) {
 // Along the paths as they came, so that what runs back over itself stays.
 void Arrangement::pickLines(const Wanted& wanted, Picked& picked) {
   const auto& edges = noding_.edges();
-  bool whole = true;
+  bool whole = hasAllOfFirst_;
   path_.clear();
   for (std::uint32_t i = 0; i < edges.size() && noding_.source(edges[i]).shape == 0; ++i) {
     const Border& border = borders_[merged_[i]];
@@ -245,7 +246,7 @@ void Arrangement::takePath(Picked& picked) {
 }
 
 bool Arrangement::pickRings(const Wanted& wanted, Picked& picked) {
-  bool whole = true, any = false;
+  bool whole = hasAllOfFirst_, any = false;
   for (std::uint32_t i = 0; i < borders_.size(); ++i) {
     Border& border = borders_[i];
     border.direction = Border::unwanted;

@@ -96,6 +96,7 @@ class Arrangement {
   Noding noding_;
   double tolerance_ = 0;
   std::vector<int> dimensions_;        // of the shapes
+  bool hasAllOfFirst_ = true;          // else a result is never the whole first shape
   std::vector<Border> borders_;        // of every edge; those of merged ones say nothing
   std::vector<std::uint32_t> merged_;  // into which edge each one went
   std::vector<std::uint32_t> starts_, counts_;

@@ -35,6 +35,7 @@ Outline outlineOf(const Shape& shape) {
 Outline partNear(const Outline& outline, const WKSEnvelope& box) {
   Outline part;
   part.dimension = outline.dimension;
+  part.lacksRuns = outline.lacksRuns;
   for (std::size_t run = 0; run < outline.starts.size(); ++run) {
     const std::size_t from = outline.starts[run], to = outline.end(run), first = part.corners.size();
     for (std::size_t i = from; i < to;) {
@@ -51,7 +52,10 @@ Outline partNear(const Outline& outline, const WKSEnvelope& box) {
       part.corners.back().skips |= last > i + 1;
       i = std::max(last, i + 1);
     }
-    if (part.corners.size() == first) continue;
+    if (part.corners.size() == first) {
+      part.lacksRuns = true;
+      continue;
+    }
     part.starts.push_back(static_cast<std::uint32_t>(first));
     for (std::size_t i = first; i < part.corners.size(); ++i)
       part.box.Union(part.corners[i].at.X, part.corners[i].at.Y);

@@ -22,6 +22,7 @@ struct Outline {
   std::vector<Corner> corners;
   std::vector<std::uint32_t> starts;  // of the paths or rings. Rings have their area on the right.
   WKSEnvelope box;
+  bool lacksRuns = false;  // some of the shape's paths or rings were left out
 
   std::size_t end(std::size_t run) const {
     return run + 1 < starts.size() ? starts[run + 1] : corners.size();

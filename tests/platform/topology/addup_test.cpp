@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <map>
+#include <numbers>
 #include <random>
 
 #include "platform/geometry/operations.h"
@@ -221,6 +222,27 @@ TEST(OverlayResults, LoseNoSlivers) {
     for (const Shape& lot : first) difference -= areaOf(lot);
     for (const auto& each : client.results) difference += areaOf(each.shape);
     EXPECT_NEAR(difference, 0, 1e-4) << off;
+  }
+}
+
+// Most cells of a grid meet a few islands of a large country, and hold these whole.
+TEST(OverlayResults, OfIslandsAreNotTheCountry) {
+  for (const qiroGeometryType type : {qiroGeometryPolygon, qiroGeometryPolyline}) {
+    Shape country(type);
+    std::vector<Shape> cells;
+    for (int i = 0; i < 100; ++i) {
+      const double x = i % 10 * 10, y = i / 10 * 10;
+      country.beginPart();
+      for (int corner = 0; corner <= 300; ++corner) {
+        const double turn = corner % 300 * std::numbers::pi / 150;
+        country.add({x + 5 + 3 * std::sin(turn), y + 5 + 3 * std::cos(turn)});
+      }
+      cells.push_back(Shape::envelope({x, y, x + 10, y + 10}));
+    }
+    MemoryClient client({{country}, cells});
+    ASSERT_EQ(overlay(client, te_pieces, kTolerance).code, 0);
+    ASSERT_EQ(client.results.size(), cells.size());
+    for (const auto& each : client.results) EXPECT_EQ(each.shape.parts.size(), 1U);
   }
 }
 
