@@ -57,6 +57,12 @@ bool isOwnPeer(int file) {
   return false;
 }
 
+// Another server that wanted the name only looked whether somebody listens, and is gone again.
+bool hasLeft(int file) {
+  char byte = 0;
+  return ::recv(file, &byte, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
+}
+
 HANDLE failed(int file) {
   setLastError(static_cast<std::uint32_t>(errno));
   if (file >= 0) ::close(file);
@@ -102,11 +108,12 @@ void PipeServer::stop() {
 }
 
 HANDLE PipeServer::accept() {
-  int file = -1;
-  do {
-    file = ::accept4(descriptorOf(listener_), nullptr, nullptr, SOCK_CLOEXEC);
-  } while (file < 0 && errno == EINTR);
-  return file < 0 ? failed(file) : handleOf(file);
+  while (true) {
+    const int file = ::accept4(descriptorOf(listener_), nullptr, nullptr, SOCK_CLOEXEC);
+    if (file >= 0 && !hasLeft(file)) return handleOf(file);
+    if (file < 0 && errno != EINTR) return failed(file);
+    if (file >= 0) ::close(file);
+  }
 }
 
 }  // namespace qiro
