@@ -96,7 +96,8 @@ void transformPlaces(std::span<WKSPoint> places, const CoordinateSystem& from, c
 // another system. Where the other map ends (180° of longitude, say), the shape is cut, and a polygon that its
 // own map had cut is whole again: Fiji comes in two parts, Antarctica around the pole in one.
 //
-// Vertices stay those of the shape, so that neighbours still share their edges. Who measures or compares
+// Vertices stay those of the shape, so that neighbours still share their edges; only sides of 45 degrees and
+// more, of a box around a pole say, get some between them. Who measures or compares
 // gives a `deviation`, in metres: edges then follow the way they run on their own map, with vertices added,
 // to within it.
 //

@@ -17,7 +17,8 @@ constexpr double kRadius = 6.4e6;   // metres, of any earth, for estimates
 constexpr double kRoughly = 1e6;    // metres; enough to see which way around the globe an edge runs
 constexpr double kWorld = 4 * 4e7;  // metres; a longer edge makes no sense
 constexpr double kWide = 5e6;       // metres, on a map; an edge of such a length may be a torn one
-constexpr double kAlongCut = 0.1;   // metres, that an edge along a cut may leave it
+constexpr double kLongBend = 100;  // metres, that an edge of such a length may deviate whatever was asked for
+constexpr double kAlongCut = 0.1;  // metres, that an edge along a cut may leave it
 constexpr double kDegree = std::numbers::pi / 180;
 
 bool isGeographic(const CoordinateSystem& system) {
@@ -48,7 +49,8 @@ class Follower {
       if (!isShown(there.xy[i])) failToShow(shape.xy[i], to_);
     }
     if (!isRound_) checkWhole(shape, there);
-    if ((std::isinf(deviation_) && !meridian_) || !shape.hasParts()) return there;
+    const bool followsAny = !std::isinf(deviation_) || meridian_ || mayHaveLongEdges(shape);
+    if (!followsAny || !shape.hasParts()) return there;
 
     Shape result(shape.type);
     result.setAware(shape.hasZ, shape.hasM, shape.hasIds);
@@ -67,6 +69,13 @@ class Follower {
     double ratio;
     WKSPoint here, there;
   };
+
+  // The side of a box in longitude and latitude, say, that goes a quarter around the pole of this map.
+  bool mayHaveLongEdges(const Shape& shape) const {
+    const WKSEnvelope extent = shape.extent();
+    return isGeographic(from_) && !isRound_ &&
+           metresHere({extent.XMin, extent.YMin}, {extent.XMax, extent.YMax}) > kWide;
+  }
 
   // Throws for what the other map tears or turns inside out.
   void checkWhole(const Shape& shape, const Shape& there) const {
@@ -117,6 +126,7 @@ class Follower {
     const double length = metresHere(from.here, to.here);
     if (length > kWorld) failToShow(to.here, to_);
     const double wanted = deviation_;
+    if (length > kWide && isGeographic(from_)) deviation_ = std::min(wanted, kLongBend);
     if (isAlong(from.here, to.here)) deviation_ = std::min(wanted, kAlongCut);
     added_.clear();
     // No map bends a short edge by more than this.

@@ -88,11 +88,13 @@ TEST(WholeShapes, HoldTheSamePlacesOnEveryMap) {
 
 TEST(WholeShapes, ThatTheirMapHadCutAreWholeAgain) {
   const System world = CoordinateSystem::fromCode(4326), south = CoordinateSystem::fromCode(3031);
-  const Shape antarctica =
-      polygonOf({{{-180, -90}, {-180, -80}, {-90, -70}, {0, -70}, {90, -65}, {180, -80}, {180, -90}}});
+  std::vector<WKSPoint> coast{{-180, -90}};
+  for (int x = -180; x <= 180; x += 30) coast.push_back({x * 1.0, x % 90 ? -70.0 : -80.0});
+  coast.push_back({180, -90});
+  const Shape antarctica = polygonOf({coast});
   Shape round = antarctica;
   transformed(round, *world, *south);
-  EXPECT_EQ(round.size(), 5u);  // no way to the pole
+  EXPECT_EQ(round.size(), 13u);  // no way to the pole
   EXPECT_TRUE(isValidShape(round));
   transformed(round, *south, *world);
   EXPECT_NEAR(geodesicArea(round, *world) / geodesicArea(antarctica, *world), 1, 1e-9);
@@ -161,6 +163,23 @@ TEST(WholeShapes, FollowTheEdgesOfTheirMap) {
   }
   EXPECT_LT(farthest, 0.11);
   EXPECT_LT(there.size(), 600u);
+}
+
+// Boxes around a pole, with corners alone: between these their sides are no straight lines there.
+TEST(WholeShapes, FollowSidesThatGoAroundAPole) {
+  const System world = CoordinateSystem::fromCode(4326), arctic = CoordinateSystem::fromCode(3995);
+  for (const WKSEnvelope& box : {WKSEnvelope{0, 66, 90, 90}, {-180, 66, 180, 90}, {-60, 60, 60, 80}}) {
+    Shape there =
+        polygonOf({{{box.XMin, box.YMin}, {box.XMin, box.YMax}, {box.XMax, box.YMax}, {box.XMax, box.YMin}}});
+    transformed(there, *world, *arctic);
+    for (double x = -175; x < 180; x += 10) {
+      for (double y = 55.5; y < 90; y += 2.5) {
+        WKSPoint at{x, y};
+        transformPlaces({&at, 1}, *world, *arctic);
+        EXPECT_EQ(isIn(there, at), box.Contains({x, y, x, y})) << x << " " << y;
+      }
+    }
+  }
 }
 
 TEST(WholeShapes, WithSenselessPlacesAreRefused) {
