@@ -10,6 +10,7 @@
 #include "platform/os/files.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/datasetobject.h"
+#include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterutil.h"
 #include "platform/raster/rasterworkspace.h"
 #include "platform/text/variantvalue.h"

@@ -146,17 +146,26 @@ HRESULT RasterDatasetObject::get_Subsets(IEnumDataset** subsets) {
 HRESULT RasterDatasetObject::Copy(const wchar_t* name, IWorkspace* workspace, IDataset** copy) {
   if (!copy) return E_POINTER;
   *copy = nullptr;
-  BString format;
-  ComPtr<IRasterStorageDef> storage;
-  ComPtr<IRasterDataset> saved;
-  RETURN_IF_FAILED(get_Format(format.out()));
-  RETURN_IF_FAILED(get_StorageDef(storage.out()));
-  const wchar_t* const wanted = name && *name ? name : name_.c_str();
-  const RasterFormat* const named = rasterFormatOfFile(wanted);
-  RETURN_IF_FAILED(SaveAs(wanted, workspace ? workspace : workspace_.get(),
-                          named && *named->extension ? named->keyword : format.c_str(), storage.get(),
-                          saved.out()));
-  return query<IDataset>(saved).copyTo(copy);
+  return answer([&] {
+    const std::wstring wanted = name && *name ? name : name_;
+    const RasterFormat* const named = rasterFormatOfFile(wanted);
+    BString format;
+    check(get_Format(format.out()));
+    IWorkspace* const target = workspace ? workspace : workspace_.get();
+    const std::wstring keyword = named && *named->extension ? named->keyword : std::wstring(format.view());
+    ComPtr<IRasterDataset> saved;
+    if (!catalogItemNamed(target, wanted)) saved = copyStoredRaster(path(), wanted, target, keyword);
+    // In another format all cells are written anew, without loss.
+    if (!saved) {
+      ComPtr<IRasterStorageDef> storage;
+      std::int32_t compression = qiroCompressionNone;
+      check(get_StorageDef(storage.out()));
+      check(storage->get_CompressionType(&compression));
+      if (compression != qiroCompressionNone) check(storage->put_CompressionType(qiroCompressionLZ77));
+      check(SaveAs(wanted.c_str(), target, keyword.c_str(), storage.get(), saved.out()));
+    }
+    return query<IDataset>(saved).copyTo(copy);
+  });
 }
 HRESULT RasterDatasetObject::Delete() {
   if (!rowFile_.empty()) return reportError(E_ACCESSDENIED, L"A raster of a catalog goes with its row.");
@@ -172,13 +181,7 @@ HRESULT RasterDatasetObject::Rename(const wchar_t* name) {
     return reportError(E_ACCESSDENIED, L"A raster of a catalog is called as its row says.");
   return answer([&] {
     fileChanged();
-    RasterStore& store = rastersOf(workspace_.get());
-    store.rename(name_, name);
-    FileSystemPath renamed(name);
-    const String extension = FileSystemPath(name_).GetExtension();
-    if (renamed.GetExtension().IsEmpty() && query<IRasterFileWorkspace>(workspace_))
-      renamed.SetExtension(extension);
-    name_ = renamed.str();
+    name_ = rastersOf(workspace_.get()).rename(name_, name);
   });
 }
 

@@ -64,14 +64,6 @@ bool holds(rstPixelType stored, rstPixelType type) {
          (isInteger(type) || !isInteger(stored));
 }
 
-bool startsLikeTiff(std::wstring_view path) {
-  char start[4] = {};
-  std::ifstream(toSystemPath(path), std::ios::binary).read(start, sizeof start);
-  const std::string_view mark(start, 4);
-  return mark == std::string_view("II*\0", 4) || mark == std::string_view("MM\0*", 4) ||
-         mark == std::string_view("II+\0", 4) || mark == std::string_view("MM\0+", 4);
-}
-
 }  // namespace
 
 const RasterFormat* rasterFormat(std::wstring_view keyword) {
@@ -86,6 +78,16 @@ const RasterFormat* rasterFormatOfFile(std::wstring_view name) {
   const auto found = std::ranges::find_if(
       kFormats, [&](const RasterFormat& format) { return equalNoCase(format.extension, extension.view()); });
   return found == std::end(kFormats) ? nullptr : found;
+}
+
+bool startsLikeTiff(std::wstring_view path) {
+  std::error_code ignored;
+  if (!std::filesystem::is_regular_file(toSystemPath(path), ignored)) return false;
+  char start[4] = {};
+  std::ifstream(toSystemPath(path), std::ios::binary).read(start, sizeof start);
+  const std::string_view mark(start, 4);
+  return mark == std::string_view("II*\0", 4) || mark == std::string_view("MM\0*", 4) ||
+         mark == std::string_view("II+\0", 4) || mark == std::string_view("MM\0+", 4);
 }
 
 bool isRasterFile(std::wstring_view path) {

@@ -16,6 +16,7 @@
 #include "platform/os/folderreading.h"
 #include "platform/os/process.h"
 #include "platform/raster/catalogobject.h"
+#include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterpart.h"
 #include "platform/text/stringarray.h"
 
@@ -126,7 +127,7 @@ class GeodatabaseRasters final : public RasterStore {
     });
     removeFile(file);
   }
-  void rename(std::wstring_view name, std::wstring_view newName) override {
+  std::wstring rename(std::wstring_view name, std::wstring_view newName) override {
     VARIANT_BOOL taken = VARIANT_FALSE;
     check(workspace_.NameExists(qiroDTAny, std::wstring(newName).c_str(), &taken));
     if (taken) throw Failure{HRESULT_FROM_WIN32(80), L"'" + std::wstring(newName) + L"' exists already."};
@@ -134,6 +135,7 @@ class GeodatabaseRasters final : public RasterStore {
       putFile(newName, fileOf(name));
       check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, nullptr));
     });
+    return std::wstring(newName);
   }
 
   // Rows of catalogs leave their files when they are deleted, and so do processes that die. Files that
@@ -189,6 +191,11 @@ class GeodatabaseRasters final : public RasterStore {
         FAILED(row->GetProperty(kFile, file.out())))
       throw Failure{STG_E_FILENOTFOUND, L"There is no raster '" + std::wstring(name) + L"' in '" +
                                             workspace_.store().path() + L"'."};
+    // Whoever wrote the row: rasters lie in the geodatabase's own folder.
+    if (!isOwnName(file.text().view()))
+      throw Failure{E_ACCESSDENIED, L"The raster '" + std::wstring(name) + L"' of '" +
+                                        workspace_.store().path() + L"' is kept in '" + file.text().str() +
+                                        L"', which is no file of it."};
     return file.text().str();
   }
   void putFile(std::wstring_view name, const std::wstring& file) {

@@ -86,6 +86,10 @@ std::optional<double> freeValue(rstPixelType type, double smallest, double large
   return lowestFree ? std::optional(range->smallest) : std::nullopt;
 }
 
+rstPixelType roomierType(rstPixelType type) {
+  return type < PixelU16 ? PixelS16 : type < PixelU32 ? PixelS32 : type == PixelF32 ? PixelF32 : PixelF64;
+}
+
 std::int32_t ChangeType(VARIANT* value, rstPixelType type) {
   const PixelKind* kind = kindOf(type);
   Variant number;

@@ -41,6 +41,9 @@ VARIANT pixelValue(double value, rstPixelType type);  // the value must fit
 // highest one while they can, all others the lowest; null when every value is taken.
 std::optional<double> freeValue(rstPixelType type, double smallest, double largest);
 
+// A type with numbers below all those of the other: one of them can stand for missing cells.
+rstPixelType roomierType(rstPixelType type);
+
 // 0 when the number fits the type; it is converted in place then. Whole types take whole numbers only.
 std::int32_t ChangeType(VARIANT* value, rstPixelType type);
 

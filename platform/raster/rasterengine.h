@@ -31,6 +31,7 @@ struct View {
   std::vector<std::int32_t> bands;  // of the source; empty for all
   Layout layout;
   rstResamplingTypes resampling = RSP_NearestNeighbor;
+  std::shared_ptr<CellSource> watched = {};  // the source as somebody sees it who counts the cells; or null
 };
 
 struct BandStatistics {
@@ -103,8 +104,18 @@ class Engine {
 
   // A raster without cells: all are missing, or 0 where there is no NoData value.
   virtual void create(const NewFile& file, const Layout& layout) = 0;
-  virtual void save(const View& view, const NewFile& file, const Extras& extras,
-                    const Progress& progress) = 0;
+  // Answers what the view's file says of its cells and the new one has no room for, as words for users.
+  virtual std::vector<std::wstring> save(const View& view, const NewFile& file, const Extras& extras,
+                                         const Progress& progress) = 0;
+
+  // One file as it is, also from and to the memory.
+  virtual void copyFile(const std::wstring& from, const std::wstring& to, const Progress& progress) = 0;
+  // Whether a raster's file names others beside it, as IMAGINE files do.
+  virtual bool namesParts(const std::wstring& path) = 0;
+  // Renames such a file with those that it names; does nothing and answers false for all others.
+  virtual bool renameWithParts(const std::wstring& from, const std::wstring& to) = 0;
+  // Gives a copy what its original says and the copied files do not. Answers like `save`.
+  virtual std::vector<std::wstring> complete(const std::wstring& copy, const std::wstring& original) = 0;
 
   virtual void putExtras(const std::wstring& path, const Extras& extras) = 0;
   virtual void putNoData(const std::wstring& path, std::optional<double> noData) = 0;

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/os/files.h"
 #include "platform/raster/catalogobject.h"
+#include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterutil.h"
 #include "platform/raster/savedstatistics.h"
 #include "platform/raster/storagedef.h"
@@ -37,8 +39,8 @@ void fitType(Layout& layout, const RasterFormat& format, bool hasColors) {
 
 struct Range {
   double smallest = HUGE_VAL, largest = -HUGE_VAL;
+  bool hasMissing = false;
 };
-// Missing cells do not count.
 Range valuesOf(raster::CellSource& source) {
   constexpr std::int32_t kCells = 1 << 20;
   const CellGrid& grid = source.layout().grid;
@@ -51,8 +53,12 @@ Range valuesOf(raster::CellSource& source) {
       const raster::Window window{0, row, grid.columns, std::min(height, grid.rows - row)};
       raster::readNumbers(source, band, window, cells.data());
       for (std::size_t at = 0; at < window.cells(); ++at) {
-        if (cells[at] == source.layout().noData) continue;
-        range = {std::min(range.smallest, cells[at]), std::max(range.largest, cells[at])};
+        if (cells[at] == source.layout().noData || std::isnan(cells[at])) {
+          range.hasMissing = true;
+          continue;
+        }
+        range.smallest = std::min(range.smallest, cells[at]);
+        range.largest = std::max(range.largest, cells[at]);
       }
     }
   }
@@ -70,23 +76,50 @@ bool holds(rstPixelType type, double value) {
   return ChangeType(&number, type) == 0;
 }
 
+// Whether cells of the view are missing that its source hides behind a mask, or does not reach. Whole cells
+// keep their mask.
+bool hidesCells(const View& view) {
+  const Layout &source = view.source->layout(), &wanted = view.layout;
+  const bool projected = source.system && wanted.system && !source.system->sameAs(*wanted.system);
+  const auto file = std::dynamic_pointer_cast<raster::RasterFile>(view.source);
+  return projected || !covers(source.grid, wanted.grid) ||
+         (file && file->hasMask() && !source.grid.isAligned(wanted.grid));
+}
+
+// The next larger type that the format has and that has a number more than those of the first.
+rstPixelType typeWithRoom(rstPixelType type, const RasterFormat& format, std::int32_t bands, bool hasColors) {
+  const PixelRange own = *rangeOf(type);
+  for (const rstPixelType larger :
+       {PixelU2, PixelU4, PixelU8, PixelU16, PixelS16, PixelU32, PixelS32, PixelF64}) {
+    if (larger > type && storedPixelType(format.keyword, larger, bands, hasColors) == larger &&
+        (larger == PixelF64 || freeValue(larger, own.smallest, own.largest)))
+      return larger;
+  }
+  return type;
+}
+
 // Missing cells, and places that the source does not reach, must not pass for data: the raster gets a NoData
-// value that its cells can have and that no other cell has. A picture that uses all its values keeps zeros
-// there.
-void markMissing(View& view) {
+// value that its cells can have and that no other cell has, if need be in a larger type. Answers false where
+// the format has none: then they are zeros.
+bool markMissing(View& view, const RasterFormat& format, bool hasColors) {
   const Layout& source = view.source->layout();
   std::optional<double>& noData = view.layout.noData;
-  const rstPixelType type = view.layout.type;
-  const bool projected = source.system && view.layout.system && !source.system->sameAs(*view.layout.system);
+  rstPixelType& type = view.layout.type;
+  const bool hides = hidesCells(view);
   if (noData && !holds(type, *noData)) noData.reset();
   if (!noData && source.noData && holds(type, *source.noData)) noData = source.noData;
-  if (noData || (!source.noData && !projected && covers(source.grid, view.layout.grid))) return;
-  if (isInteger(type)) {
-    const Range range = valuesOf(*view.source);
-    noData = freeValue(type, range.smallest, range.largest);
-  } else {
-    noData = rangeOf(type)->smallest;
-  }
+  if (noData || (!source.noData && !hides)) return true;
+  if (!isInteger(type)) return noData = rangeOf(type)->smallest, true;
+  const Range range = valuesOf(*view.source);
+  const PixelRange room = *rangeOf(type);
+  // Larger numbers become the largest that the type has.
+  const double smallest = std::clamp(range.smallest, room.smallest, room.largest),
+               largest = std::clamp(range.largest, room.smallest, room.largest);
+  noData = freeValue(type, smallest, largest);
+  if (noData || (!range.hasMissing && !hides)) return true;
+  type = typeWithRoom(type, format, view.layout.bands, hasColors);
+  noData = isInteger(type) ? freeValue(type, smallest, largest) : std::optional(rangeOf(type)->smallest);
+  return noData.has_value();
 }
 
 // A new raster gets what lies beside the file of its origin before it takes its place: it may be the place of
@@ -101,6 +134,26 @@ void bringAlong(RasterObject* origin, const std::wstring& path) {
   BString metadata;
   if (SUCCEEDED(query<IMetadataAccess>(dataset)->get_Metadata(metadata.out())) && !metadata.IsEmpty())
     writeFileWhole(path + kMetadataEnding, toUtf8(metadata.view()));
+}
+
+void tellLosses(const std::wstring& raster, const std::vector<std::wstring>& losses) {
+  const Losses copy(raster);
+  if (!losses.empty()) Losses::missing(losses);
+}
+
+// The one way in which cells get into files: with all that belongs to them, or words about what does not.
+void writeRaster(SaveRaster& request, const RasterFormat& format, const std::wstring& path) {
+  View& view = request.view;
+  const bool hasColors = !request.extras.colors.empty();
+  fitType(view.layout, format, hasColors);
+  const bool isMarked = request.extras.hasAlpha || markMissing(view, format, hasColors);
+  raster::NewFile file = newFile(format, request.storage);
+  file.threads = request.threads;
+  file.path = path;
+  std::vector<std::wstring> losses = raster::engine().save(view, file, request.extras, request.progress);
+  if (!isMarked) losses.emplace_back(L"which cells are missing");
+  tellLosses(request.name, losses);
+  bringAlong(request.origin, path);
 }
 
 // Writes a new file with `write` and makes it the raster of the name.
@@ -126,18 +179,6 @@ RasterStore& rastersOf(IWorkspace* workspace) {
   throw Failure{E_INVALIDARG, L"'" + std::wstring(path.view()) + L"' holds no rasters."};
 }
 
-std::vector<std::wstring> filesOfRaster(const std::wstring& path) {
-  std::vector<std::wstring> files = {path};
-  // One that is damaged is deleted and replaced like others.
-  answer([&] { files = raster::engine().open(path)->files(); });
-  SetErrorInfo(0, nullptr);
-  for (const wchar_t* const ending : {L".vat.dbf", L".vat.cpg", L".xml", L".aux.xml", L".ovr"}) {
-    if (FileExists(path + ending) && std::ranges::find(files, path + ending) == files.end())
-      files.push_back(path + ending);
-  }
-  return files;
-}
-
 std::wstring formatIn(IWorkspace* workspace, std::wstring_view wanted) {
   qiroWorkspaceType type = qiroFileSystemWorkspace;
   if (workspace) check(workspace->get_Type(&type));
@@ -147,17 +188,22 @@ std::wstring formatIn(IWorkspace* workspace, std::wstring_view wanted) {
 
 ComPtr<IRasterDataset> saveRaster(SaveRaster request) {
   const RasterFormat& format = writtenFormat(formatIn(request.workspace, request.format));
-  View& view = request.view;
-  fitType(view.layout, format, !request.extras.colors.empty());
-  if (!request.extras.hasAlpha) markMissing(view);
-  raster::NewFile file = newFile(format, request.storage);
-  file.threads = request.threads;
-  const std::wstring name = writeAs(request.workspace, request.name, format, [&](const std::wstring& path) {
-    file.path = path;
-    raster::engine().save(view, file, request.extras, request.progress);
-    bringAlong(request.origin, path);
-  });
+  const std::wstring name = writeAs(request.workspace, request.name, format,
+                                    [&](const std::wstring& path) { writeRaster(request, format, path); });
   return openRaster(request.workspace, name);
+}
+
+ComPtr<IRasterDataset> copyStoredRaster(const std::wstring& path, const std::wstring& name,
+                                        IWorkspace* workspace, std::wstring_view keyword) {
+  const RasterFormat& format = writtenFormat(formatIn(workspace, keyword));
+  const RasterFormat* const own = startsLikeTiff(path) || path.starts_with(L"/vsimem/")
+                                      ? rasterFormat(L"GRID")
+                                      : rasterFormatOfFile(path);
+  if (!own || !own->driver || std::string_view(own->driver) != format.driver) return nullptr;
+  const std::wstring copy = writeAs(workspace, name, format, [&](const std::wstring& place) {
+    tellLosses(name, copyRasterFiles(path, place, progressOf(nullptr)));
+  });
+  return openRaster(workspace, copy);
 }
 
 std::wstring workspaceFile(IWorkspace* workspace, const std::wstring& name) {
@@ -171,20 +217,17 @@ std::wstring saveUnnamed(IWorkspace* workspace, IRaster* raster, IRasterStorageD
   auto* const source = dynamic_cast<RasterObject*>(raster);
   if (!source) throw Failure{E_INVALIDARG, L"There is no raster to store."};
   const RasterFormat& format = writtenFormat(L"FGDBR");
-  View view = source->view();
-  fitType(view.layout, format, !source->extras().colors.empty());
-  if (!source->extras().hasAlpha) markMissing(view);
   RasterStore& store = rastersOf(workspace);
-  raster::NewFile file = newFile(format, storage);
-  file.path = store.begin(L"", format);
+  const std::wstring path = store.begin(L"", format);
   try {
-    raster::engine().save(view, file, source->extras(), progressOf(cancel));
-    bringAlong(source, file.path);
+    SaveRaster request{source->view(), source->extras(), L"", workspace, L"", storage, 1, progressOf(cancel),
+                       source};
+    writeRaster(request, format, path);
   } catch (...) {
-    store.drop(file.path);
+    store.drop(path);
     throw;
   }
-  return file.path.substr(file.path.rfind(L'/') + 1);
+  return path.substr(path.rfind(L'/') + 1);
 }
 
 ComPtr<IRasterDataset> createRaster(const CreateRaster& request) {

@@ -28,6 +28,10 @@ struct SaveRaster {
 };
 ComPtr<IRasterDataset> saveRaster(SaveRaster request);
 
+// Copies the files of a raster, which so stays as it is. Null when the new one has another format.
+ComPtr<IRasterDataset> copyStoredRaster(const std::wstring& path, const std::wstring& name,
+                                        IWorkspace* workspace, std::wstring_view format);
+
 // Writes a raster into a geodatabase without giving it a name; answers its file there. It belongs to a row.
 std::wstring saveUnnamed(IWorkspace* workspace, IRaster* raster, IRasterStorageDef* storage,
                          ITrackCancel* cancel);

@@ -7,6 +7,7 @@
 #include "platform/os/asidefiles.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
+#include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterpart.h"
 #include "platform/text/filesystempath.h"
 
@@ -45,7 +46,7 @@ class RasterFolder final : public RasterStore {
 
   std::wstring pathOf(std::wstring_view name) override {
     const std::wstring path = place(name);
-    if (name.empty() || !isRasterFile(path))
+    if (name.empty() || name.find_first_of(L"/\\") != std::wstring_view::npos || !isRasterFile(path))
       throw Failure{STG_E_FILENOTFOUND,
                     L"There is no raster '" + std::wstring(name) + L"' in '" + folder_ + L"'."};
     return fromUtf8(toSystemPath(path).string());
@@ -89,17 +90,12 @@ class RasterFolder final : public RasterStore {
     fs::remove_all(fs::path(toUtf8(path)).parent_path(), ignored);
   }
 
-  void remove(std::wstring_view name) override {
-    for (const std::wstring& file : filesOfRaster(pathOf(name))) {
-      if (FileExists(file) && !DeleteFileW(file))
-        throw Failure{lastErrorCode(), L"'" + file + L"' cannot be deleted."};
-    }
-  }
+  void remove(std::wstring_view name) override { deleteRasterFiles(pathOf(name)); }
 
   std::unique_ptr<store::AsideDataset> setAside(std::wstring_view name) override {
     const std::wstring path = pathOf(name);
     AsideFiles::Names names;
-    for (const std::wstring& file : filesOfRaster(path))
+    for (const std::wstring& file : ownFilesOfRaster(path))
       names.old.push_back(fs::path(toUtf8(file)).filename().string());
     // What other programs would take for the old raster's, if the new one has it and the old one had not.
     const std::string own = fs::path(toUtf8(path)).filename().string();
@@ -108,23 +104,16 @@ class RasterFolder final : public RasterStore {
     return std::make_unique<AsideRaster>(toSystemPath(folder_), std::move(names));
   }
 
-  // What lies beside a raster has its name, with or without the extension, and something behind it.
-  void rename(std::wstring_view name, std::wstring_view newName) override {
+  std::wstring rename(std::wstring_view name, std::wstring_view newName) override {
     const std::wstring from = pathOf(name);
-    const FileSystemPath old(from);
+    const std::wstring extension = FileSystemPath(from).GetExtension().str();
+    const RasterFormat* const read = rasterFormatOfFile(from);
+    const RasterFormat& format = startsLikeTiff(from) || !read ? *rasterFormat(L"GRID") : *read;
     FileSystemPath renamed{newName};
-    if (renamed.GetExtension().IsEmpty()) renamed.SetExtension(old.GetExtension());
-    if (FileExists(place(renamed.view())))
-      throw Failure{HRESULT_FROM_WIN32(80), L"'" + place(renamed.view()) + L"' exists already."};
-    const std::wstring oldName = old.GetFile().str(), oldBase = old.GetBaseName().str();
-    for (const std::wstring& file : filesOfRaster(from)) {
-      const std::wstring part = FileSystemPath(file).GetFile().str();
-      const std::wstring moved = part.starts_with(oldName)
-                                     ? renamed.str() + part.substr(oldName.size())
-                                     : renamed.GetBaseName().str() + part.substr(oldBase.size());
-      if (!MoveFileW(file, place(moved)))
-        throw Failure{lastErrorCode(), L"'" + file + L"' cannot be renamed."};
-    }
+    if (renamed.GetExtension().IsEmpty()) renamed.SetExtension(extension.c_str());
+    const std::wstring full = fileName(renamed.view(), format);
+    renameRasterFiles(from, place(full));
+    return full;
   }
 
  private:
@@ -165,7 +154,7 @@ class RasterFolder final : public RasterStore {
   }
   static void removeBeside(const fs::path& raster) {
     const std::wstring path = fromUtf8(raster.string());
-    for (const std::wstring& file : filesOfRaster(path)) {
+    for (const std::wstring& file : ownFilesOfRaster(path)) {
       if (file != path) fs::remove(toUtf8(file));
     }
   }

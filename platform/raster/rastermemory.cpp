@@ -46,13 +46,14 @@ class RastersInMemory final : public RasterStore {
     drop(known->second);
     paths_.erase(known);
   }
-  void rename(std::wstring_view name, std::wstring_view newName) override {
+  std::wstring rename(std::wstring_view name, std::wstring_view newName) override {
     const std::lock_guard lock(mutex_);
     if (paths_.contains(String(newName)))
       throw Failure{HRESULT_FROM_WIN32(80), L"'" + std::wstring(newName) + L"' exists already."};
     const auto known = find(name);
     paths_[String(newName)] = known->second;
     paths_.erase(String(name));
+    return std::wstring(newName);
   }
 
  private:

@@ -51,6 +51,12 @@ rstPixelType commonType(rstPixelType one, rstPixelType other) {
   return one == PixelU32 || other == PixelU32 ? PixelF64 : PixelS32;
 }
 
+bool haveSameMissing(const Layout& bands, const std::shared_ptr<CellSource>& added) {
+  const auto file = std::dynamic_pointer_cast<raster::RasterFile>(added);
+  return !(file && file->hasMask()) &&
+         (bands.noData == added->layout().noData || raster::isEndless(added->layout().grid));
+}
+
 // Bands of several rasters, one behind the other, on the grid of the first that has one.
 class StackedBands final : public CellSource {
  public:
@@ -68,7 +74,11 @@ class StackedBands final : public CellSource {
     const Layout& added = band.source->layout();
     Layout layout = given_.empty() || raster::isEndless(layout_.grid) ? added : layout_;
     if (!given_.empty()) layout.type = commonType(layout_.type, added.type);
-    if (!layout.noData) layout.noData = added.noData;
+    if (!given_.empty() && !haveSameMissing(layout_, band.source)) {
+      // What is missing in one band may be a number like others in the next.
+      layout.type = roomierType(layout.type);
+      layout.noData = rangeOf(layout.type)->smallest;
+    }
     layout.bands = static_cast<std::int32_t>(all.size());
     return std::make_shared<StackedBands>(layout, std::move(all));
   }

@@ -27,7 +27,8 @@ class RasterStore {
   // Drops a file that was in use until now.
   virtual void release(const std::wstring& path) noexcept { drop(path); }
   virtual void remove(std::wstring_view name) = 0;
-  virtual void rename(std::wstring_view name, std::wstring_view newName) = 0;
+  // Answers the new name: files keep the extension of their format.
+  virtual std::wstring rename(std::wstring_view name, std::wstring_view newName) = 0;
   virtual std::unique_ptr<store::AsideDataset> setAside(std::wstring_view) {
     throw E_NOTIMPL;
   }  // of a folder
@@ -47,8 +48,5 @@ RasterStore& rastersOf(IWorkspace* workspace);
 // Files beside a raster that the library below knows nothing of: its attribute table and its metadata.
 inline constexpr const wchar_t* kTableEnding = L".vat";  // and ".dbf"
 inline constexpr const wchar_t* kMetadataEnding = L".xml";
-
-// All files of a raster that is there, itself first.
-std::vector<std::wstring> filesOfRaster(const std::wstring& path);
 
 }  // namespace qiro

@@ -118,7 +118,7 @@ std::shared_ptr<SavedStatistics> gatherStatistics(View& view) {
   const auto file = std::dynamic_pointer_cast<RasterFile>(view.source);
   if (file && file->hasMask()) return nullptr;
   const auto watched = std::make_shared<WatchedCells>(view.source);
-  view.source = watched;
+  view.watched = watched;
   return watched;
 }
 

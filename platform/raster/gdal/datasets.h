@@ -20,12 +20,17 @@ class DatasetSource {
  public:
   virtual ~DatasetSource() = default;
   virtual DatasetHandle dataset() const = 0;
+  // A file as it lies there, which `dataset` may show otherwise; null for all that is no file.
+  virtual DatasetHandle stored() const { return nullptr; }
 };
 
 // A dataset that lies on the grid and in the system of its layout, whatever the file says: rotated rasters
 // are turned, signed bytes become numbers. Throws when it cannot be opened.
 std::shared_ptr<RasterFile> openFile(const std::wstring& path);
+// The file as it is. Throws also when something that does not belong to the raster would be read with it.
 Dataset openDataset(const std::wstring& path, bool update);
+// The same for a place where nobody but this process puts files.
+Dataset openCheckedDataset(const std::wstring& path, bool update);
 
 // The source's own dataset, or one that asks the source for its cells; it lives as long as the answer.
 std::shared_ptr<void> datasetOf(const std::shared_ptr<CellSource>& source);
@@ -37,6 +42,7 @@ void readCells(DatasetHandle dataset, std::int32_t band, const Window& window, r
 void putLayout(DatasetHandle dataset, const Layout& layout);  // place, system and NoData value
 void putExtras(DatasetHandle dataset, const Extras& extras);
 
+bool hasSeveralNoData(DatasetHandle dataset);  // formats such as IMAGINE have a value for each band
 // Whether the file has a mask of its own, beside all bands: neither a NoData value nor an alpha band.
 bool hasMask(DatasetHandle dataset);
 

@@ -56,8 +56,20 @@ class GdalEngine final : public Engine {
   }
 
   void create(const NewFile& file, const Layout& layout) override { createFile(file, layout); }
-  void save(const View& view, const NewFile& file, const Extras& extras, const Progress& progress) override {
-    saveFile(view, file, extras, progress);
+  std::vector<std::wstring> save(const View& view, const NewFile& file, const Extras& extras,
+                                 const Progress& progress) override {
+    return saveFile(view, file, extras, progress);
+  }
+
+  void copyFile(const std::wstring& from, const std::wstring& to, const Progress& progress) override {
+    raster::copyFile(from, to, progress);
+  }
+  bool namesParts(const std::wstring& path) override { return raster::namesParts(path); }
+  bool renameWithParts(const std::wstring& from, const std::wstring& to) override {
+    return raster::renameWithParts(from, to);
+  }
+  std::vector<std::wstring> complete(const std::wstring& copy, const std::wstring& original) override {
+    return completeCopy(copy, original);
   }
 
   void putExtras(const std::wstring& path, const Extras& extras) override {
@@ -95,7 +107,8 @@ class GdalEngine final : public Engine {
     raster::putStatistics(path, statistics);
   }
   void removeFromMemory(const std::wstring& path) override {
-    for (const char* const ending : {"", ".aux.xml", ".ovr"}) VSIUnlink((toUtf8(path) + ending).c_str());
+    for (const char* const ending : {"", ".aux.xml", ".ovr", ".msk"})
+      VSIUnlink((toUtf8(path) + ending).c_str());
   }
 };
 

@@ -6,15 +6,17 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
-#include <fstream>
 
 #include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/views.h"
 
 namespace qiro::raster {
 namespace {
+
+namespace fs = std::filesystem;
 
 struct CellKind {
   rstPixelType type;
@@ -35,19 +37,6 @@ constexpr CellKind kKinds[] = {
     {PixelComplexFloat, GDT_CFloat32},
     {PixelComplexFloat, GDT_CFloat64},
 };
-
-std::string fileName(const std::wstring& path) {
-  return path.starts_with(L"/vsimem/") ? toUtf8(path) : toSystemPath(path).string();
-}
-
-// An MRF file may name another file, or a place in the net, that its cells are taken from.
-void refuseForeignCells(const std::wstring& path) {
-  std::ifstream file(toSystemPath(path), std::ios::binary);
-  std::string text(1 << 16, '\0');
-  file.read(text.data(), static_cast<std::streamsize>(text.size()));
-  if (text.find("CachedSource") != std::string::npos || text.find("/vsi") != std::string::npos)
-    throw Failure{E_ACCESSDENIED, L"'" + path + L"' takes its cells from another file. Open that one."};
-}
 
 bool isSignedByte(GDALRasterBandH band) {
   const char* const kind = GDALGetMetadataItem(band, "PIXELTYPE", "IMAGE_STRUCTURE");
@@ -102,21 +91,6 @@ Layout layoutOf(GDALDatasetH dataset) {
   return layout;
 }
 
-// Formats such as IMAGINE have a NoData value for each band.
-bool hasSeveralNoData(GDALDatasetH dataset) {
-  const auto first = noDataOf(GDALGetRasterBand(dataset, 1));
-  for (int number = 2; number <= GDALGetRasterCount(dataset); ++number) {
-    const auto other = noDataOf(GDALGetRasterBand(dataset, number));
-    if (other != first && !(other && first && std::isnan(*other) && std::isnan(*first))) return true;
-  }
-  return false;
-}
-
-// A type with numbers below all those of the other: one of them can stand for the missing cells of all bands.
-rstPixelType roomierType(rstPixelType type) {
-  return type < PixelU16 ? PixelS16 : type < PixelU32 ? PixelS32 : type == PixelF32 ? PixelF32 : PixelF64;
-}
-
 // A value that no cell has; looks at all of them when they are whole numbers.
 std::optional<double> unusedValue(GDALDatasetH dataset, rstPixelType type) {
   if (!isInteger(type)) return rangeOf(type) ? std::optional(rangeOf(type)->smallest) : std::nullopt;
@@ -129,11 +103,13 @@ std::optional<double> unusedValue(GDALDatasetH dataset, rstPixelType type) {
   return freeValue(type, smallest, largest);
 }
 
-// Signed bytes are read as if they had no sign.
+// Signed bytes are read as if they had no sign. What a mask hides gets a number that no byte has.
 class SignedBytes final : public CellSource {
  public:
-  SignedBytes(GDALDatasetH dataset, Layout layout) : dataset_(dataset), layout_(std::move(layout)) {
+  SignedBytes(GDALDatasetH dataset, Layout layout)
+      : dataset_(dataset), layout_(std::move(layout)), hasMask_(raster::hasMask(dataset)) {
     layout_.type = PixelS16;
+    if (hasMask_) layout_.noData = rangeOf(PixelS16)->smallest;
   }
   const Layout& layout() const override { return layout_; }
   void read(std::int32_t band, const Window& window, void* cells) override {
@@ -141,11 +117,25 @@ class SignedBytes final : public CellSource {
     readCells(dataset_, band, window, PixelS16, cells);
     std::transform(numbers, numbers + window.cells(), numbers,
                    [](std::int16_t value) { return static_cast<std::int8_t>(value); });
+    if (hasMask_) hide(window, numbers);
   }
 
  private:
+  void hide(const Window& window, std::int16_t* numbers) {
+    const Errors errors;
+    std::vector<std::uint8_t> mask(window.cells());
+    if (GDALRasterIO(GDALGetMaskBand(GDALGetRasterBand(dataset_, 1)), GF_Read, window.column, window.row,
+                     window.columns, window.rows, mask.data(), window.columns, window.rows, GDT_Byte, 0,
+                     0) != CE_None)
+      errors.fail(L"The mask cannot be read");
+    for (std::size_t cell = 0; cell < mask.size(); ++cell) {
+      if (mask[cell] == 0) numbers[cell] = static_cast<std::int16_t>(*layout_.noData);
+    }
+  }
+
   GDALDatasetH dataset_;
   Layout layout_;
+  bool hasMask_;
 };
 
 Extras extrasOf(GDALDatasetH dataset) {
@@ -178,17 +168,6 @@ Extras extrasOf(GDALDatasetH dataset) {
   return extras;
 }
 
-// Some files serve more than one raster: the description of a scene lies beside all its bands, and a
-// shapefile of the same name has its system in the same ".prj".
-bool isOwnFile(const std::filesystem::path& raster, const std::filesystem::path& file) {
-  const std::string name = file.filename().string();
-  if (name.starts_with(raster.filename().string())) return true;
-  if (!name.starts_with(raster.stem().string() + ".")) return false;
-  std::error_code ignored;
-  return file.extension() != ".prj" ||
-         !std::filesystem::exists(std::filesystem::path(file).replace_extension(".shp"), ignored);
-}
-
 // An MRF file has its cells beside it, in a file for each way of packing them, which nobody lists.
 constexpr const char* kMrfParts[] = {".idx", ".ppg", ".pjg", ".pjp", ".til", ".pzp", ".pzs", ".ptf", ".lrc"};
 
@@ -198,21 +177,23 @@ class File final : public RasterFile, public DatasetSource {
     layout_ = layoutOf(file_.get());
     extras_ = extrasOf(file_.get());
     double place[6];
-    if (placeOf(file_.get(), place) && (place[2] != 0 || place[4] != 0 || place[5] > 0)) {
-      turnNorth(place);
-    } else if (hasSeveralNoData(file_.get())) {
-      const View raw{std::make_shared<MissingCells>(layout_), {}, layout_};
-      layout_.type = roomierType(layout_.type);
-      layout_.noData = rangeOf(layout_.type)->smallest;
-      shown_ = wholeCells({raw.source, {}, layout_}, file_.get());
-    } else if (isSignedByte(GDALGetRasterBand(file_.get(), 1))) {
+    const bool isPlaced = placeOf(file_.get(), place);
+    if (isSignedByte(GDALGetRasterBand(file_.get(), 1))) {
       const auto bytes = std::make_shared<SignedBytes>(file_.get(), layout_);
       layout_ = bytes->layout();
-      shown_ = datasetOf(bytes);
+      show(datasetOf(bytes));
+    } else if (hasSeveralNoData(file_.get())) {
+      layout_.type = roomierType(layout_.type);
+      layout_.noData = rangeOf(layout_.type)->smallest;
+      show(std::shared_ptr<void>(file_.get(), [](void*) {}));
     }
+    if (!isPlaced || (place[1] > 0 && place[2] == 0 && place[4] == 0 && place[5] < 0)) return;
+    if (shown_) GDALSetGeoTransform(shown_.get(), place);
+    turnNorth(place);
   }
 
   GDALDatasetH dataset() const override { return shown_ ? shown_.get() : file_.get(); }
+  GDALDatasetH stored() const override { return file_.get(); }
   const Layout& layout() const override { return layout_; }
   void read(std::int32_t band, const Window& window, void* cells) override {
     readCells(dataset(), band, window, layout_.type, cells);
@@ -229,7 +210,7 @@ class File final : public RasterFile, public DatasetSource {
       return std::nullopt;
     return found;
   }
-  bool hasMask() const override { return raster::hasMask(file_.get()); }
+  bool hasMask() const override { return raster::hasMask(dataset()); }
   std::int32_t pyramidLevels() const override {
     return GDALGetOverviewCount(GDALGetRasterBand(file_.get(), 1));
   }
@@ -240,36 +221,63 @@ class File final : public RasterFile, public DatasetSource {
   std::int32_t tileWidth() const override { return tile().first; }
   std::int32_t tileHeight() const override { return tile().second; }
   std::vector<std::wstring> files() const override {
-    std::vector<std::wstring> names = {path_};
+    const std::wstring raster = fromUtf8(GDALGetDescription(file_.get()));
+    std::vector<std::wstring> names = {raster};
+    const auto add = [&](const std::wstring& name) {
+      if (std::ranges::find(names, name) == names.end() && isCalledLike(raster, name) &&
+          isOwnFile(raster, name))
+        names.push_back(name);
+    };
     char** const list = GDALGetFileList(file_.get());
-    for (char** name = list; name && *name; ++name) {
-      const std::wstring one = fromUtf8(*name);
-      if (std::ranges::find(names, one) == names.end() && isOwnFile(fileName(path_), *name))
-        names.push_back(one);
-    }
+    for (char** name = list; name && *name; ++name) add(fromUtf8(*name));
     CSLDestroy(list);
+    fs::path part(toUtf8(raster));
+    const bool isMrf = part.extension() == ".mrf";
     for (const char* const ending : kMrfParts) {
-      std::filesystem::path part(fileName(path_));
-      if (part.extension() == ".mrf" && std::filesystem::exists(part.replace_extension(ending)))
-        names.push_back(fromUtf8(part.string()));
+      if (isMrf) add(fromUtf8(part.replace_extension(ending).string()));
     }
     return names;
   }
 
  private:
-  // Rows that begin in the south are the same cells in another order; a rotated raster lies in a larger one.
+  // The description of a scene lies beside all its bands: it is nobody's own.
+  static bool isCalledLike(const std::wstring& raster, const std::wstring& file) {
+    const fs::path own(toUtf8(raster)), other(toUtf8(file));
+    return other.filename().string().starts_with(own.stem().string() + ".");
+  }
+
+  // From now on the cells are those of another dataset, as the layout says.
+  void show(std::shared_ptr<void> source) {
+    const View all{std::make_shared<MissingCells>(layout_), {}, layout_};
+    Dataset shown = wholeCells(all, source.get());
+    shown_ = above(std::move(source), std::move(shown));
+  }
+
+  // Rows that begin in the south, or in the east, are the same cells in another order; a rotated raster lies
+  // in a larger one.
   void turnNorth(const double (&place)[6]) {
     CellGrid& grid = layout_.grid;
-    if (place[2] == 0 && place[4] == 0 && place[1] > 0) {
-      grid = {place[0], place[3] + grid.rows * place[5], place[1], place[5], grid.columns, grid.rows};
-    } else {
+    const bool isRotated = place[2] != 0 || place[4] != 0;
+    if (isRotated) {
       const Dataset turned(
-          GDALAutoCreateWarpedVRT(file_.get(), nullptr, nullptr, GRA_NearestNeighbour, 0.125, nullptr));
+          GDALAutoCreateWarpedVRT(dataset(), nullptr, nullptr, GRA_NearestNeighbour, 0.125, nullptr));
       if (!turned) throw Failure{E_FAIL, L"'" + path_ + L"' cannot be turned to the north."};
       grid = layoutOf(turned.get()).grid;
-      if (!layout_.noData && !extras_.hasAlpha) layout_.noData = unusedValue(file_.get(), layout_.type);
+    } else {
+      grid.xMin = std::min(place[0], place[0] + grid.columns * place[1]);
+      grid.yMax = std::max(place[3], place[3] + grid.rows * place[5]);
+      grid.cellX = std::abs(place[1]), grid.cellY = std::abs(place[5]);
     }
-    shown_ = computedCells({std::make_shared<MissingCells>(layout_), {}, layout_}, file_.get());
+    if (!layout_.noData && !extras_.hasAlpha && (isRotated || hasMask())) makeRoomForMissing();
+    const std::shared_ptr<void> source = shown_ ? shown_ : std::shared_ptr<void>(file_.get(), [](void*) {});
+    shown_ =
+        above(source, computedCells({std::make_shared<MissingCells>(layout_), {}, layout_}, source.get()));
+  }
+  void makeRoomForMissing() {
+    layout_.noData = unusedValue(dataset(), layout_.type);
+    if (layout_.noData) return;
+    layout_.type = roomierType(layout_.type);
+    layout_.noData = rangeOf(layout_.type)->smallest;
   }
   std::pair<int, int> tile() const {
     std::pair<int, int> size;
@@ -293,27 +301,6 @@ std::int32_t dataTypeOf(rstPixelType type) {
   return found == std::end(kKinds) ? GDT_Byte : found->data;  // cells of few bits are bytes in memory
 }
 
-Dataset openDataset(const std::wstring& path, bool update) {
-  const RasterFormat* const format = rasterFormatOfFile(path);
-  char** drivers = nullptr;
-  if (format && format->driver) drivers = CSLAddString(drivers, format->driver);
-  if (format && *format->readers) drivers = CSLAddString(drivers, format->readers);
-  // A raster whose name has an extension of no format is stored like one without extension.
-  if (CSLFindString(drivers, "GTiff") < 0) drivers = CSLAddString(drivers, "GTiff");
-  const std::unique_ptr<char*, void (*)(char**)> owner(drivers, CSLDestroy);
-  if (CSLFindString(drivers, "MRF") >= 0) refuseForeignCells(path);
-
-  const Errors errors;
-  const unsigned access = update ? GDAL_OF_UPDATE : GDAL_OF_READONLY;
-  // Otherwise the cells that a cut file lacks are zeros.
-  CPLSetThreadLocalConfigOption("RAW_CHECK_FILE_SIZE", "YES");
-  Dataset dataset(GDALOpenEx(fileName(path).c_str(), GDAL_OF_RASTER | access | GDAL_OF_VERBOSE_ERROR, drivers,
-                             nullptr, nullptr));
-  CPLSetThreadLocalConfigOption("RAW_CHECK_FILE_SIZE", nullptr);
-  if (!dataset || GDALGetRasterCount(dataset.get()) == 0) errors.fail(L"'" + path + L"' is no raster");
-  return dataset;
-}
-
 std::shared_ptr<RasterFile> openFile(const std::wstring& path) { return std::make_shared<File>(path); }
 
 void readCells(GDALDatasetH dataset, std::int32_t band, const Window& window, rstPixelType type,
@@ -333,6 +320,15 @@ void putLayout(GDALDatasetH dataset, const Layout& layout) {
   for (int band = 1; layout.noData && band <= GDALGetRasterCount(dataset); ++band) {
     GDALSetRasterNoDataValue(GDALGetRasterBand(dataset, band), *layout.noData);
   }
+}
+
+bool hasSeveralNoData(GDALDatasetH dataset) {
+  const auto first = noDataOf(GDALGetRasterBand(dataset, 1));
+  for (int number = 2; number <= GDALGetRasterCount(dataset); ++number) {
+    const auto other = noDataOf(GDALGetRasterBand(dataset, number));
+    if (other != first && !(other && first && std::isnan(*other) && std::isnan(*first))) return true;
+  }
+  return false;
 }
 
 bool hasMask(GDALDatasetH dataset) {

@@ -118,16 +118,6 @@ void describeWarp(Words& words, const View& view) {
   if (wanted.noData) words.add({"-dstnodata", numberText(*wanted.noData)});
 }
 
-// A dataset together with the one that it reads from, which must outlive it.
-std::shared_ptr<void> above(std::shared_ptr<void> source, Dataset dataset) {
-  struct Pair {
-    std::shared_ptr<void> source;
-    Dataset dataset;
-  };
-  const auto pair = std::make_shared<Pair>(std::move(source), std::move(dataset));
-  return {pair, pair->dataset.get()};
-}
-
 // The warper takes all bands of a dataset; a choice of them is made before.
 std::shared_ptr<void> chosenBands(const View& view) {
   auto source = datasetOf(view.source);
@@ -157,6 +147,15 @@ Dataset computedCells(const View& view, GDALDatasetH source) {
   GDALWarpAppOptionsFree(options);
   if (!result) errors.fail(L"The raster cannot be projected");
   return result;
+}
+
+std::shared_ptr<void> above(std::shared_ptr<void> source, Dataset dataset) {
+  struct Pair {
+    std::shared_ptr<void> source;
+    Dataset dataset;
+  };
+  const auto pair = std::make_shared<Pair>(std::move(source), std::move(dataset));
+  return {pair, pair->dataset.get()};
 }
 
 bool showsWholeCells(const View& view) {

@@ -9,6 +9,9 @@ namespace qiro::raster {
 Dataset wholeCells(const View& view, DatasetHandle source);
 Dataset computedCells(const View& view, DatasetHandle source);
 
+// A dataset together with the one that it reads from, which must outlive it.
+std::shared_ptr<void> above(std::shared_ptr<void> source, Dataset dataset);
+
 // Whether the view's cells are whole cells of the source: then they are copied, not computed.
 bool showsWholeCells(const View& view);
 

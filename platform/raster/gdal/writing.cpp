@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "platform/os/files.h"
+#include "platform/raster/gdal/description.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/views.h"
 #include "platform/raster/rasterdataset.h"
@@ -54,9 +55,6 @@ void setCompression(Options& options, const NewFile& file, const Layout& layout)
 
 void describeNewFile(Options& options, const NewFile& file, const Layout& layout) {
   const std::string_view driver = file.format->driver;
-  constexpr const char* bits[] = {"1", "2", "4"};
-  if (layout.type < PixelU8 && (driver == "GTiff" || driver == "HFA"))
-    options.set("NBITS", bits[layout.type]);
   if (driver != "GTiff") return;
   options.set("BIGTIFF", "IF_SAFER");
   if (file.tileWidth > 0 && file.tileHeight > 0) {
@@ -89,47 +87,95 @@ GDALDriverH driverOf(const NewFile& file) {
 
 std::string nameOf(const std::wstring& path) { return toUtf8(path); }
 
+// What a new dataset's cells are called by the library below.
+struct StoredCells {
+  GDALDataType type;
+  std::string bits;  // "NBITS" of whole bytes with fewer
+  bool isSigned = false;
+};
+
+StoredCells cellsFor(rstPixelType type) {
+  constexpr const char* bits[] = {"1", "2", "4"};
+  return {static_cast<GDALDataType>(dataTypeOf(type)), type < PixelU8 ? bits[type] : ""};
+}
+
+std::string structureOf(GDALRasterBandH band, const char* name) {
+  const char* const text = GDALGetMetadataItem(band, name, "IMAGE_STRUCTURE");
+  return text ? text : "";
+}
+StoredCells cellsLike(GDALDatasetH stored) {
+  const GDALRasterBandH band = GDALGetRasterBand(stored, 1);
+  return {GDALGetRasterDataType(band), structureOf(band, "NBITS"),
+          structureOf(band, "PIXELTYPE") == "SIGNEDBYTE"};
+}
+
+bool isDriver(const NewFile& file, std::string_view name) { return name == file.format->driver; }
+
+bool canStore(const NewFile& file, const StoredCells& cells) {
+  if (cells.isSigned) return isDriver(file, "GTiff") || isDriver(file, "HFA");
+  const char* const types = GDALGetMetadataItem(driverOf(file), GDAL_DMD_CREATIONDATATYPES, nullptr);
+  const Options known(types ? types : "");
+  return CSLFindString(known.get(), GDALGetDataTypeName(cells.type)) >= 0;
+}
+
 // An MRF file takes its coordinate system from the raster that it is made after, and from nobody later.
-Dataset newMrf(const NewFile& file, const Layout& layout, Options& options) {
+Dataset newMrf(const NewFile& file, const Layout& layout, const StoredCells& cells, const Origin& origin,
+               Options& options) {
   const Dataset shape(VRTCreate(layout.grid.columns, layout.grid.rows));
-  for (std::int32_t band = 0; band < layout.bands; ++band)
-    GDALAddBand(shape.get(), static_cast<GDALDataType>(dataTypeOf(layout.type)), nullptr);
+  for (std::int32_t band = 0; band < layout.bands; ++band) GDALAddBand(shape.get(), cells.type, nullptr);
   putLayout(shape.get(), layout);
+  if (origin.isWhole) describe(shape.get(), origin);
   options.set("NOCOPY", "YES");
   return Dataset(GDALCreateCopy(driverOf(file), nameOf(file.path).c_str(), shape.get(), FALSE, options.get(),
                                 nullptr, nullptr));
 }
 
-Dataset newDataset(const NewFile& file, const Layout& layout, const Extras* extras) {
+Dataset newDataset(const NewFile& file, const Layout& layout, const StoredCells& cells, const Extras* extras,
+                   const Origin& origin) {
   Options options(file.format->options);
   describeNewFile(options, file, layout);
-  if (std::string_view(file.format->driver) == "GTiff") {
+  if (!cells.bits.empty() && (isDriver(file, "GTiff") || isDriver(file, "HFA")))
+    options.set("NBITS", cells.bits);
+  if (cells.isSigned) options.set("PIXELTYPE", "SIGNEDBYTE");
+  if (isDriver(file, "GTiff")) {
     if (!extras)
       options.set("SPARSE_OK", "TRUE");
     else if (extras->bands.size() == static_cast<std::size_t>(layout.bands))
       describeColors(options, extras->bands);
   }
   const Errors errors;
-  Dataset result =
-      std::string_view(file.format->driver) == "MRF"
-          ? newMrf(file, layout, options)
-          : Dataset(GDALCreate(driverOf(file), nameOf(file.path).c_str(), layout.grid.columns,
-                               layout.grid.rows, layout.bands,
-                               static_cast<GDALDataType>(dataTypeOf(layout.type)), options.get()));
+  Dataset result = isDriver(file, "MRF")
+                       ? newMrf(file, layout, cells, origin, options)
+                       : Dataset(GDALCreate(driverOf(file), nameOf(file.path).c_str(), layout.grid.columns,
+                                            layout.grid.rows, layout.bands, cells.type, options.get()));
   if (!result) errors.fail(cannotWrite(file.path));
-  putLayout(result.get(), layout);
   return result;
+}
+
+void putNoDataLike(GDALDatasetH target, GDALDatasetH source) {
+  for (int number = 1; number <= GDALGetRasterCount(target); ++number) {
+    const GDALRasterBandH from = GDALGetRasterBand(source, number), to = GDALGetRasterBand(target, number);
+    int has = FALSE;
+    if (GDALGetRasterDataType(from) == GDT_Int64) {
+      const std::int64_t value = GDALGetRasterNoDataValueAsInt64(from, &has);
+      if (has) GDALSetRasterNoDataValueAsInt64(to, value);
+    } else if (GDALGetRasterDataType(from) == GDT_UInt64) {
+      const std::uint64_t value = GDALGetRasterNoDataValueAsUInt64(from, &has);
+      if (has) GDALSetRasterNoDataValueAsUInt64(to, value);
+    } else {
+      const double value = GDALGetRasterNoDataValue(from, &has);
+      if (has) GDALSetRasterNoDataValue(to, value);
+    }
+  }
 }
 
 // Formats that are written as a whole take their cells from a dataset that is there. They say in warnings
 // that they changed something, a place above all.
-void copyWhole(const View& view, const NewFile& file, const Extras& extras, const Progress& progress) {
-  const std::shared_ptr<void> shown = datasetOfView(view);
-  putExtras(shown.get(), extras);
+void copyWhole(const NewFile& file, GDALDatasetH shown, const Progress& progress) {
   const Options options(file.format->options);
-  const Errors errors(std::string_view(file.format->driver) == "DTED");
-  const Dataset result(GDALCreateCopy(driverOf(file), nameOf(file.path).c_str(), shown.get(), FALSE,
-                                      options.get(), &tellProgress, const_cast<Progress*>(&progress)));
+  const Errors errors(isDriver(file, "DTED"));
+  const Dataset result(GDALCreateCopy(driverOf(file), nameOf(file.path).c_str(), shown, FALSE, options.get(),
+                                      &tellProgress, const_cast<Progress*>(&progress)));
   if (!result) errors.fail(cannotWrite(file.path));
   errors.check(cannotWrite(file.path));
 }
@@ -144,25 +190,110 @@ void copyMask(GDALDatasetH source, GDALDatasetH target) {
   errors.check(L"The mask cannot be written");
 }
 
-void writeCells(GDALDatasetH target, const View& view, std::int32_t threads, const Progress& progress) {
-  if (!showsWholeCells(view)) return warpInto(target, view, threads, progress);
-  const std::shared_ptr<void> shown = datasetOfView(view);
+void copyCells(GDALDatasetH source, GDALDatasetH target, const Progress& progress) {
   const Errors errors;
   const Options options("COMPRESSED=YES");
-  if (GDALDatasetCopyWholeRaster(shown.get(), target, options.get(), &tellProgress,
+  if (GDALDatasetCopyWholeRaster(source, target, options.get(), &tellProgress,
                                  const_cast<Progress*>(&progress)) != CE_None)
     errors.fail(L"The cells cannot be written");
-  if (hasMask(shown.get())) copyMask(shown.get(), target);
+  if (hasMask(source)) copyMask(source, target);
+}
+
+bool isSameSystem(const CoordinateSystem* one, const CoordinateSystem* other) {
+  return one == other || (one && other && one->sameAs(*other));
+}
+
+// Whether the view shows the cells of its source where they lie, all of them and as they are.
+bool showsAll(const View& view) {
+  const Layout &source = view.source->layout(), &wanted = view.layout;
+  return view.bands.empty() && source.grid == wanted.grid && source.bands == wanted.bands &&
+         source.type == wanted.type && source.noData == wanted.noData &&
+         isSameSystem(source.system.get(), wanted.system.get());
+}
+
+// The file behind a view. A raster that nobody changed is written from it, not from the cells that are shown:
+// those face north, are numbers that every format has, and have one value for what is missing.
+Origin originOf(const View& view, const NewFile& file) {
+  const auto source = std::dynamic_pointer_cast<DatasetSource>(view.source);
+  Origin origin{source ? source->stored() : nullptr, view.bands};
+  for (int band = 0; view.bands.empty() && band < view.layout.bands; ++band) origin.bands.push_back(band);
+  origin.hasSystem = isSameSystem(view.source->layout().system.get(), view.layout.system.get());
+  origin.isWhole = origin.file && showsAll(view) && canStore(file, cellsLike(origin.file)) &&
+                   (isDriver(file, "HFA") || !hasSeveralNoData(origin.file));
+  return origin;
+}
+
+// Who counts the cells while they are written sees them as they are shown.
+bool isSeenAsStored(const View& view, const Origin& origin) {
+  return dynamic_cast<DatasetSource&>(*view.source).dataset() == origin.file &&
+         cellsLike(origin.file).type == dataTypeOf(view.layout.type);
+}
+
+void writeCells(GDALDatasetH target, View view, const Origin& origin, std::int32_t threads,
+                const Progress& progress) {
+  const bool isSeen = view.watched && (!origin.file || isSeenAsStored(view, origin));
+  if (origin.isWhole)
+    return copyCells(isSeen ? datasetOf(view.watched).get() : origin.file, target, progress);
+  if (isSeen) view.source = view.watched;
+  if (!showsWholeCells(view)) return warpInto(target, view, threads, progress);
+  copyCells(datasetOfView(view).get(), target, progress);
+}
+
+void write(const View& view, const NewFile& file, const Extras& extras, const Origin& origin,
+           const Progress& progress) {
+  const auto say = [&](GDALDatasetH target) {
+    const Errors quiet;  // some formats have taken all of it when they were made
+    if (!origin.isWhole) putLayout(target, view.layout);
+    origin.file ? describe(target, origin) : putExtras(target, extras);
+  };
+  const Errors errors;
+  if (file.format->writing == RasterFormat::Writing::whole) {
+    const std::shared_ptr<void> shown = origin.isWhole ? nullptr : datasetOfView(view);
+    if (shown) say(shown.get());
+    copyWhole(file, shown ? shown.get() : origin.file, progress);
+  } else {
+    const StoredCells cells = origin.isWhole ? cellsLike(origin.file) : cellsFor(view.layout.type);
+    Layout layout = view.layout;
+    if (origin.isWhole)  // a rotated raster lies in a larger one
+      layout.grid.columns = GDALGetRasterXSize(origin.file),
+      layout.grid.rows = GDALGetRasterYSize(origin.file);
+    Dataset result = newDataset(file, layout, cells, &extras, origin);
+    if (origin.isWhole) putNoDataLike(result.get(), origin.file);
+    say(result.get());
+    writeCells(result.get(), view, origin, file.threads, progress);
+  }
+  errors.check(cannotWrite(file.path));
+}
+
+// Whole numbers of 64 bits become floating-point ones where cells change or a format knows no others.
+bool losesLongNumbers(GDALDatasetH written, GDALDatasetH source) {
+  constexpr double kLongest = 9007199254740992;  // 2 to the power of 53
+  const GDALDataType type = GDALGetRasterDataType(GDALGetRasterBand(source, 1));
+  if ((type != GDT_Int64 && type != GDT_UInt64) ||
+      type == GDALGetRasterDataType(GDALGetRasterBand(written, 1)))
+    return false;
+  double range[2] = {};
+  for (int band = 1; band <= GDALGetRasterCount(source); ++band) {
+    if (GDALComputeRasterMinMax(GDALGetRasterBand(source, band), FALSE, range),
+        range[0] <= -kLongest || range[1] >= kLongest)
+      return true;
+  }
+  return false;
 }
 
 }  // namespace
 
 void createFile(const NewFile& file, const Layout& layout) {
+  const View missing{std::make_shared<MissingCells>(layout), {}, layout};
   if (file.format->writing == RasterFormat::Writing::whole)
-    return copyWhole({std::make_shared<MissingCells>(layout), {}, layout}, file, {}, {});
+    return copyWhole(file, datasetOfView(missing).get(), {});
   const Errors errors;
-  Dataset result = newDataset(file, layout, nullptr);
-  if (std::string_view(file.format->driver) != "GTiff") {
+  Dataset result = newDataset(file, layout, cellsFor(layout.type), nullptr, {});
+  {
+    const Errors quiet;  // some formats have taken all of it when they were made
+    putLayout(result.get(), layout);
+  }
+  if (!isDriver(file, "GTiff")) {
     for (int band = 1; band <= layout.bands; ++band)
       GDALFillRaster(GDALGetRasterBand(result.get(), band), layout.noData.value_or(0), 0);
   }
@@ -170,14 +301,22 @@ void createFile(const NewFile& file, const Layout& layout) {
   errors.check(cannotWrite(file.path));
 }
 
-void saveFile(const View& view, const NewFile& file, const Extras& extras, const Progress& progress) {
-  if (file.format->writing == RasterFormat::Writing::whole) return copyWhole(view, file, extras, progress);
-  const Errors errors;
-  Dataset result = newDataset(file, view.layout, &extras);
-  putExtras(result.get(), extras);
-  writeCells(result.get(), view, file.threads, progress);
-  result.reset();
-  errors.check(cannotWrite(file.path));
+std::vector<std::wstring> saveFile(const View& view, const NewFile& file, const Extras& extras,
+                                   const Progress& progress) {
+  Origin origin = originOf(view, file);
+  write(view, file, extras, origin, progress);
+  if (!origin.file) return {};
+  const bool wasTurned =
+      origin.isWhole && !isSamePlace(openCheckedDataset(file.path, false).get(), origin.file);
+  if (wasTurned) {  // the format cannot say where such cells lie
+    origin.isWhole = false;
+    write(view, file, extras, origin, progress);
+  }
+  std::vector<std::wstring> losses = complete(file.path, origin);
+  if (wasTurned) losses.emplace_back(L"the direction of its rows");
+  if (losesLongNumbers(openCheckedDataset(file.path, false).get(), origin.file))
+    losses.emplace_back(L"the last digits of large whole numbers");
+  return losses;
 }
 
 void changeFile(const std::wstring& path, const std::function<void(GDALDatasetH)>& change) {

@@ -6,7 +6,15 @@
 namespace qiro::raster {
 
 void createFile(const NewFile& file, const Layout& layout);
-void saveFile(const View& view, const NewFile& file, const Extras& extras, const Progress& progress);
+// Answers what the view's file says of its cells and the new one does not.
+std::vector<std::wstring> saveFile(const View& view, const NewFile& file, const Extras& extras,
+                                   const Progress& progress);
+
+// What the engine says of these (rasterengine.h).
+void copyFile(const std::wstring& from, const std::wstring& to, const Progress& progress);
+bool namesParts(const std::wstring& path);
+bool renameWithParts(const std::wstring& from, const std::wstring& to);
+std::vector<std::wstring> completeCopy(const std::wstring& copy, const std::wstring& original);
 
 void buildPyramids(const std::wstring& path, const Pyramids& pyramids, const Progress& progress);
 void computeStatistics(const std::wstring& path, const StatisticsRequest& request, const Progress& progress);

@@ -1,0 +1,109 @@
+#include "platform/os/ownfiles.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <utility>
+
+#include "platform/os/files.h"
+
+namespace qiro {
+namespace {
+
+namespace fs = std::filesystem;
+
+class Opened {
+ public:
+  explicit Opened(int file) : file_(file) {}
+  ~Opened() {
+    if (file_ >= 0) ::close(file_);
+  }
+  Opened(Opened&& other) noexcept : file_(std::exchange(other.file_, -1)) {}
+  Opened& operator=(Opened&&) = delete;
+  int get() const { return file_; }
+  explicit operator bool() const { return file_ >= 0; }
+
+ private:
+  int file_;
+};
+
+bool isPlain(const struct stat& status) { return S_ISREG(status.st_mode); }
+
+// Links are followed only where there are any: most data has none.
+fs::path followed(const fs::path& path) {
+  struct stat status;
+  if (::lstat(path.c_str(), &status) == 0 && !S_ISLNK(status.st_mode)) return path;
+  std::error_code error;
+  fs::path real = fs::canonical(path, error);
+  return error ? path : real;
+}
+
+fs::path folderOf(const fs::path& file) { return file.has_parent_path() ? file.parent_path() : "."; }
+
+bool isSameFolder(const fs::path& one, const fs::path& other) {
+  struct stat a, b;
+  return one == other || (::stat(one.c_str(), &a) == 0 && ::stat(other.c_str(), &b) == 0 &&
+                          a.st_dev == b.st_dev && a.st_ino == b.st_ino);
+}
+
+// Nothing is opened that could wait, begin something, or never end. What takes the file's place meanwhile is
+// no link either.
+Opened openOwn(std::wstring_view dataset, std::wstring_view file) {
+  const fs::path place = followed(toSystemPath(file));
+  if (!isSameFolder(folderOf(followed(toSystemPath(dataset))), folderOf(place))) {
+    errno = EACCES;
+    return Opened(-1);
+  }
+  const Opened folder(::open(folderOf(place).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  struct stat status;
+  if (!folder || ::fstatat(folder.get(), place.filename().c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0)
+    return Opened(-1);
+  errno = EACCES;
+  if (!isPlain(status)) return Opened(-1);
+  Opened opened(
+      ::openat(folder.get(), place.filename().c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  return opened && ::fstat(opened.get(), &status) == 0 && isPlain(status) ? std::move(opened) : Opened(-1);
+}
+
+bool readAll(int file, std::string& bytes, std::size_t most) {
+  struct stat status;
+  if (::fstat(file, &status) != 0) return false;
+  errno = EFBIG;
+  if (static_cast<std::size_t>(status.st_size) > most) return false;
+  bytes.resize(static_cast<std::size_t>(status.st_size));
+  std::size_t at = 0;
+  while (at < bytes.size()) {
+    const ssize_t count = ::read(file, bytes.data() + at, bytes.size() - at);
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return false;
+    if (count == 0) break;
+    at += static_cast<std::size_t>(count);
+  }
+  bytes.resize(at);
+  return true;
+}
+
+}  // namespace
+
+bool isOwnFile(std::wstring_view dataset, std::wstring_view file) {
+  const fs::path place = followed(toSystemPath(file));
+  struct stat status;
+  return ::lstat(place.c_str(), &status) == 0 && isPlain(status) &&
+         isSameFolder(folderOf(followed(toSystemPath(dataset))), folderOf(place));
+}
+
+bool readOwnFile(std::wstring_view dataset, std::wstring_view file, std::string& bytes, std::size_t most) {
+  bytes.clear();
+  const Opened opened = openOwn(dataset, file);
+  const bool done = opened && readAll(opened.get(), bytes, most);
+  setLastError(done ? 0 : static_cast<std::uint32_t>(errno));
+  return done;
+}
+
+std::wstring placeOfData(std::wstring_view dataset) {
+  return fromUtf8(followed(toSystemPath(dataset)).string());
+}
+
+}  // namespace qiro

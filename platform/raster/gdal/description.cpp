@@ -1,0 +1,310 @@
+#include "platform/raster/gdal/description.h"
+
+#include <cpl_string.h>
+#include <gdal.h>
+#include <ogr_srs_api.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/os/files.h"
+#include "platform/raster/gdal/errors.h"
+
+namespace qiro::raster {
+namespace {
+
+bool isSame(double a, double b) { return a == b || (std::isnan(a) && std::isnan(b)); }
+// As files keep them: some round the last digits.
+bool isNear(double a, double b, double step) { return std::abs(a - b) <= 1e-6 * std::abs(step); }
+bool isSameText(const char* a, const char* b) { return std::string_view(a ? a : "") == (b ? b : ""); }
+
+struct Corner {
+  double values[6] = {0, 1, 0, 0, 0, 1};
+  bool isThere = false;
+  explicit Corner(GDALDatasetH dataset) {
+    isThere = GDALGetGeoTransform(dataset, values) == CE_None &&
+              !(values[0] == 0 && values[1] == 1 && values[3] == 0 && std::abs(values[5]) == 1);
+  }
+};
+
+// One thing that a file may say of itself or of a band.
+struct Saying {
+  const wchar_t* words;
+  bool (*isKept)(GDALDatasetH target, GDALDatasetH source);
+  void (*put)(GDALDatasetH target, GDALDatasetH source);
+};
+struct BandSaying {
+  const wchar_t* words;
+  bool (*isKept)(GDALRasterBandH target, GDALRasterBandH source);
+  void (*put)(GDALRasterBandH target, GDALRasterBandH source);
+};
+
+bool hasSameCorner(GDALDatasetH target, GDALDatasetH source) {
+  const Corner from(source), to(target);
+  if (!from.isThere) return true;
+  const double step = std::max(std::abs(from.values[1]), std::abs(from.values[2]));
+  return to.isThere && std::equal(from.values, from.values + 6, to.values,
+                                  [&](double a, double b) { return isNear(a, b, step); });
+}
+void putCorner(GDALDatasetH target, GDALDatasetH source) {
+  Corner from(source);
+  if (from.isThere) GDALSetGeoTransform(target, from.values);
+}
+
+bool hasSamePoints(GDALDatasetH target, GDALDatasetH source) {
+  const int count = GDALGetGCPCount(source);
+  if (count == 0) return true;
+  const GDAL_GCP *from = GDALGetGCPs(source), *to = GDALGetGCPs(target);
+  return GDALGetGCPCount(target) == count &&
+         std::equal(from, from + count, to, [](const auto& a, const auto& b) {
+           return isNear(a.dfGCPPixel, b.dfGCPPixel, 1) && isNear(a.dfGCPLine, b.dfGCPLine, 1) &&
+                  isNear(a.dfGCPX, b.dfGCPX, 1) && isNear(a.dfGCPY, b.dfGCPY, 1);
+         });
+}
+void putPoints(GDALDatasetH target, GDALDatasetH source) {
+  GDALSetGCPs2(target, GDALGetGCPCount(source), GDALGetGCPs(source), GDALGetGCPSpatialRef(source));
+}
+
+// With its datum shift and its heights, which files write without the register's code.
+OGRSpatialReferenceH systemOf(GDALDatasetH dataset) {
+  const OGRSpatialReferenceH own = GDALGetSpatialRef(dataset);
+  return own ? own : GDALGetGCPSpatialRef(dataset);
+}
+bool hasSameSystem(GDALDatasetH target, GDALDatasetH source) {
+  const OGRSpatialReferenceH from = systemOf(source), to = systemOf(target);
+  const char* const options[] = {"IGNORE_DATA_AXIS_TO_SRS_AXIS_MAPPING=YES", "CRITERION=EQUIVALENT", nullptr};
+  if (!from) return true;
+  if (!to || !OSRIsSameEx(from, to, options)) return false;
+  double shift[7] = {}, other[7] = {};
+  const bool has = OSRGetTOWGS84(from, shift, 7) == OGRERR_NONE;
+  return !has || (OSRGetTOWGS84(to, other, 7) == OGRERR_NONE && std::equal(shift, shift + 7, other));
+}
+void putSystem(GDALDatasetH target, GDALDatasetH source) {
+  if (GDALGetSpatialRef(source)) GDALSetSpatialRef(target, GDALGetSpatialRef(source));
+}
+
+// Domains that tell how a file is stored, or that the library below makes up itself.
+bool isOfFile(const char* domain) {
+  constexpr const char* kOwn[] = {"IMAGE_STRUCTURE",
+                                  "DERIVED_SUBDATASETS",
+                                  "SUBDATASETS",
+                                  "OVERVIEWS",
+                                  "COLOR_PROFILE",
+                                  "TIFF",
+                                  "MRF",
+                                  "HFA"};
+  return std::ranges::any_of(kOwn, [&](const char* own) { return EQUAL(domain, own); });
+}
+bool isOfPlace(const char* domain) { return EQUAL(domain, "RPC") || EQUAL(domain, "GEOLOCATION"); }
+
+// Statistics are those of other cells. Formats say in texts of their own how they are stored.
+bool isOfCells(std::string_view line) {
+  return line.starts_with("STATISTICS_") || line == "AREA_OR_POINT=Area" || line.starts_with("LAYER_TYPE=") ||
+         line.starts_with("COMPRESSION_") || line.starts_with("Band_") ||
+         line.starts_with("REPRESENTATION_TYPE=") || line.starts_with("TIFFTAG_RESOLUTIONUNIT=");
+}
+
+// Hands every text that counts to `take`, until that says no.
+template <class Take>
+bool eachText(GDALMajorObjectH object, bool withPlace, Take take) {
+  char** const domains = GDALGetMetadataDomainList(object);
+  bool goOn = true;
+  for (char** domain = domains; goOn && domain && *domain; ++domain) {
+    if (isOfFile(*domain) || (!withPlace && isOfPlace(*domain))) continue;
+    for (char** line = GDALGetMetadata(object, *domain); goOn && line && *line; ++line) {
+      const bool isElsewhere = !withPlace && EQUAL(*line, "AREA_OR_POINT=Point");
+      if (!isElsewhere && !isOfCells(*line)) goOn = take(*domain, *line);
+    }
+  }
+  CSLDestroy(domains);
+  return goOn;
+}
+bool isXml(const char* domain) { return STARTS_WITH_CI(domain, "xml:"); }
+
+bool hasText(GDALMajorObjectH object, const char* domain, const char* line) {
+  if (isXml(domain))
+    return isSameText(GDALGetMetadata(object, domain) ? *GDALGetMetadata(object, domain) : "", line);
+  char* name = nullptr;
+  const char* const value = CPLParseNameValue(line, &name);
+  const bool has = !name || isSameText(GDALGetMetadataItem(object, name, domain), value);
+  CPLFree(name);
+  return has;
+}
+bool hasSameTexts(GDALMajorObjectH target, GDALMajorObjectH source, bool withPlace) {
+  return eachText(source, withPlace,
+                  [&](const char* domain, const char* line) { return hasText(target, domain, line); });
+}
+void putTexts(GDALMajorObjectH target, GDALMajorObjectH source, bool withPlace) {
+  eachText(source, withPlace, [&](const char* domain, const char* line) {
+    if (hasText(target, domain, line)) return true;
+    if (isXml(domain)) {
+      char* whole[] = {const_cast<char*>(line), nullptr};
+      GDALSetMetadata(target, whole, domain);
+      return true;
+    }
+    char* name = nullptr;
+    const char* const value = CPLParseNameValue(line, &name);
+    if (name) GDALSetMetadataItem(target, name, value, domain);
+    CPLFree(name);
+    return true;
+  });
+}
+
+constexpr const wchar_t* kPointsWords = L"the control points";
+const Saying kPlace[] = {
+    {L"the place", hasSameCorner, putCorner},
+    {kPointsWords, hasSamePoints, putPoints},
+};
+const Saying kSystem = {L"the datum shift and the heights of its coordinate system", hasSameSystem,
+                        putSystem};
+
+// What the origin says of the place, as far as it holds for the cells.
+std::vector<Saying> placeSayings(const Origin& origin) {
+  std::vector<Saying> sayings;
+  if (origin.hasSystem) sayings.push_back(kSystem);
+  if (origin.isWhole) sayings.insert(sayings.end(), std::begin(kPlace), std::end(kPlace));
+  return sayings;
+}
+
+bool hasColor(const GDALColorEntry& a, const GDALColorEntry& b) {
+  return a.c1 == b.c1 && a.c2 == b.c2 && a.c3 == b.c3 && a.c4 == b.c4;
+}
+bool hasSameColors(GDALRasterBandH target, GDALRasterBandH source) {
+  const GDALColorTableH from = GDALGetRasterColorTable(source), to = GDALGetRasterColorTable(target);
+  if (!from) return true;
+  for (int value = 0; value < GDALGetColorEntryCount(from); ++value) {
+    GDALColorEntry a{}, b{};
+    GDALGetColorEntryAsRGB(from, value, &a);
+    const bool isUnused = a.c1 == 0 && a.c2 == 0 && a.c3 == 0;  // files of few colours fill up with black
+    if (!to || value >= GDALGetColorEntryCount(to)) {
+      if (isUnused) continue;
+      return false;
+    }
+    GDALGetColorEntryAsRGB(to, value, &b);
+    if (!hasColor(a, b)) return false;
+  }
+  return true;
+}
+void putColors(GDALRasterBandH target, GDALRasterBandH source) {
+  GDALSetRasterColorTable(target, GDALGetRasterColorTable(source));
+}
+
+bool hasSameTable(GDALRasterBandH target, GDALRasterBandH source) {
+  const GDALRasterAttributeTableH from = GDALGetDefaultRAT(source), to = GDALGetDefaultRAT(target);
+  if (!from || GDALRATGetRowCount(from) == 0 || GDALRATGetColumnCount(from) == 0) return true;
+  if (!to || GDALRATGetRowCount(to) != GDALRATGetRowCount(from)) return false;
+  // Formats add columns of their own.
+  for (int column = 0; column < GDALRATGetColumnCount(from); ++column) {
+    bool has = false;
+    for (int other = 0; !has && other < GDALRATGetColumnCount(to); ++other)
+      has = EQUAL(GDALRATGetNameOfCol(from, column), GDALRATGetNameOfCol(to, other));
+    if (!has) return false;
+  }
+  return true;
+}
+
+bool hasSameCategories(GDALRasterBandH target, GDALRasterBandH source) {
+  char **const from = GDALGetRasterCategoryNames(source), **const to = GDALGetRasterCategoryNames(target);
+  for (int index = 0; index < CSLCount(from); ++index) {
+    if (*from[index] && (index >= CSLCount(to) || !isSameText(from[index], to[index]))) return false;
+  }
+  return true;
+}
+
+const BandSaying kOfBands[] = {
+    {L"names of bands",
+     [](GDALRasterBandH target, GDALRasterBandH source) {
+       return !*GDALGetDescription(source) ||
+              isSameText(GDALGetDescription(target), GDALGetDescription(source));
+     },
+     [](GDALRasterBandH target, GDALRasterBandH source) {
+       GDALSetDescription(target, GDALGetDescription(source));
+     }},
+    {L"scale and offset of values",
+     [](GDALRasterBandH target, GDALRasterBandH source) {
+       return isSame(GDALGetRasterScale(target, nullptr), GDALGetRasterScale(source, nullptr)) &&
+              isSame(GDALGetRasterOffset(target, nullptr), GDALGetRasterOffset(source, nullptr));
+     },
+     [](GDALRasterBandH target, GDALRasterBandH source) {
+       GDALSetRasterScale(target, GDALGetRasterScale(source, nullptr));
+       GDALSetRasterOffset(target, GDALGetRasterOffset(source, nullptr));
+     }},
+    {L"the unit of values",
+     [](GDALRasterBandH target, GDALRasterBandH source) {
+       return isSameText(GDALGetRasterUnitType(target), GDALGetRasterUnitType(source));
+     },
+     [](GDALRasterBandH target, GDALRasterBandH source) {
+       GDALSetRasterUnitType(target, GDALGetRasterUnitType(source));
+     }},
+    {L"colours of values", hasSameColors, putColors},
+    {L"names of values", hasSameCategories,
+     [](GDALRasterBandH target, GDALRasterBandH source) {
+       GDALSetRasterCategoryNames(target, GDALGetRasterCategoryNames(source));
+     }},
+    {L"the attribute table", hasSameTable,
+     [](GDALRasterBandH target, GDALRasterBandH source) {
+       GDALSetDefaultRAT(target, GDALGetDefaultRAT(source));
+     }},
+    {L"texts about bands",
+     [](GDALRasterBandH target, GDALRasterBandH source) { return hasSameTexts(target, source, true); },
+     [](GDALRasterBandH target, GDALRasterBandH source) { putTexts(target, source, true); }},
+};
+
+// Calls `each` with the bands of both datasets.
+template <class Each>
+void eachBand(GDALDatasetH target, const Origin& origin, Each each) {
+  const int count = std::min(GDALGetRasterCount(target), static_cast<int>(origin.bands.size()));
+  for (int band = 0; band < count; ++band) {
+    const GDALRasterBandH source =
+        GDALGetRasterBand(origin.file, origin.bands[static_cast<std::size_t>(band)] + 1);
+    if (source) each(GDALGetRasterBand(target, band + 1), source);
+  }
+}
+
+// What the origin says and the dataset does not.
+std::vector<std::wstring> lossesOf(GDALDatasetH target, const Origin& origin) {
+  const Errors quiet;
+  std::vector<std::wstring> losses;
+  const auto tell = [&](const wchar_t* words) {
+    if (std::ranges::find(losses, words) == losses.end()) losses.emplace_back(words);
+  };
+  for (const Saying& saying : placeSayings(origin)) {
+    if (!saying.isKept(target, origin.file)) tell(saying.words);
+  }
+  if (!origin.isWhole && GDALGetGCPCount(origin.file) > 0) tell(kPointsWords);
+  if (!hasSameTexts(target, origin.file, origin.isWhole)) tell(L"texts about the raster");
+  eachBand(target, origin, [&](GDALRasterBandH to, GDALRasterBandH from) {
+    for (const BandSaying& saying : kOfBands) {
+      if (!saying.isKept(to, from)) tell(saying.words);
+    }
+  });
+  return losses;
+}
+
+}  // namespace
+
+void describe(GDALDatasetH target, const Origin& origin) {
+  const Errors quiet;  // formats refuse what they have no room for
+  if (!hasSameTexts(target, origin.file, origin.isWhole)) putTexts(target, origin.file, origin.isWhole);
+  for (const Saying& saying : placeSayings(origin)) {
+    if (!saying.isKept(target, origin.file)) saying.put(target, origin.file);
+  }
+  eachBand(target, origin, [](GDALRasterBandH to, GDALRasterBandH from) {
+    for (const BandSaying& saying : kOfBands) {
+      if (!saying.isKept(to, from)) saying.put(to, from);
+    }
+  });
+}
+
+std::vector<std::wstring> complete(const std::wstring& path, const Origin& origin) {
+  const auto losses = lossesOf(openCheckedDataset(path, false).get(), origin);
+  if (losses.empty()) return losses;
+  describe(openCheckedDataset(path, false).get(), origin);
+  return lossesOf(openCheckedDataset(path, false).get(), origin);
+}
+
+bool isSamePlace(GDALDatasetH one, GDALDatasetH other) {
+  return hasSameCorner(one, other) && hasSamePoints(one, other);
+}
+
+}  // namespace qiro::raster

@@ -1,0 +1,168 @@
+#include "platform/raster/rasterfiles.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/base/characters.h"
+#include "platform/com/answer.h"
+#include "platform/com/errorinfo.h"
+#include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
+#include "platform/raster/rasterstore.h"
+
+namespace qiro {
+namespace {
+
+namespace fs = std::filesystem;
+
+bool isInMemory(const std::wstring& path) { return path.starts_with(L"/vsimem/"); }
+fs::path systemPath(const std::wstring& path) {
+  return isInMemory(path) ? fs::path(toUtf8(path)) : toSystemPath(path);
+}
+std::wstring textOf(const fs::path& path) { return fromUtf8(path.string()); }
+
+// Links count by themselves, wherever they lead.
+bool isThere(const fs::path& file) {
+  std::error_code ignored;
+  return fs::exists(fs::symlink_status(file, ignored));
+}
+
+// A file beside a raster has its name, with or without the extension, and something behind it.
+std::wstring nameInCopy(const std::wstring& file, const std::wstring& from, const std::wstring& to) {
+  const fs::path old = systemPath(from), copy = systemPath(to);
+  const std::string name = systemPath(file).filename().string(), whole = old.filename().string();
+  const std::string copied = name.starts_with(whole)
+                                 ? copy.filename().string() + name.substr(whole.size())
+                                 : copy.stem().string() + name.substr(old.stem().string().size());
+  return textOf(copy.parent_path() / copied);
+}
+
+bool hasEnding(const fs::path& file, std::initializer_list<std::wstring_view> endings) {
+  const std::wstring own = textOf(file.extension());
+  return std::ranges::any_of(endings, [&](std::wstring_view ending) { return equalNoCase(own, ending); });
+}
+
+// Whether another dataset beside the raster reads the file too.
+bool isShared(const fs::path& raster, const fs::path& file) {
+  const bool describesCells = hasEnding(file, {L".hdr", L".clr", L".stx", L".prj"});
+  if ((!describesCells && !hasEnding(file, {L".wld"})) ||
+      file.filename().string().starts_with(raster.filename().string()))
+    return false;
+  std::error_code ignored;
+  for (const auto& entry : fs::directory_iterator(raster.parent_path(), ignored)) {
+    const fs::path& other = entry.path();
+    if (other.stem() != raster.stem() || other.filename() == raster.filename() || other == file) continue;
+    const RasterFormat* const format = rasterFormatOfFile(textOf(other));
+    const bool isOfRows = format && format->driver && std::string_view(format->driver) == "ENVI";
+    if (hasEnding(file, {L".prj"}) && hasEnding(other, {L".shp"})) return true;
+    if (format && *format->extension && (!describesCells || isOfRows)) return true;
+  }
+  return false;
+}
+
+struct Move {
+  std::wstring from, to;
+  bool isCopy = false;
+};
+
+// Undoes what was moved, unless it is told that all is done.
+class Moves {
+ public:
+  ~Moves() {
+    if (!isDone_)
+      std::for_each(moved_.rbegin(), moved_.rend(), [](const Move& move) {
+        move.isCopy ? DeleteFileW(move.to) : MoveFileW(move.to, move.from);
+      });
+  }
+  void make(const Move& move) {
+    if (!(move.isCopy ? CopyFileW(move.from, move.to, true) : MoveFileW(move.from, move.to)))
+      throw Failure{lastErrorCode(), L"'" + move.from + L"' cannot be renamed: " + errorText(lastError())};
+    moved_.push_back(move);
+  }
+  void done() { isDone_ = true; }
+
+ private:
+  std::vector<Move> moved_;
+  bool isDone_ = false;
+};
+
+// The links that lead to the files of a raster, and have their names.
+std::vector<std::wstring> linksTo(const std::vector<std::wstring>& files, const std::wstring& link) {
+  std::vector<std::wstring> links = {link};
+  std::error_code ignored;
+  for (const std::wstring& file : files) {
+    const std::wstring beside = nameInCopy(file, files.front(), link);
+    if (beside != link && fs::is_symlink(toSystemPath(beside), ignored)) links.push_back(beside);
+  }
+  return links;
+}
+
+}  // namespace
+
+std::vector<std::wstring> filesOfRaster(const std::wstring& path) {
+  const std::wstring place = isInMemory(path) ? path : placeOfData(path);
+  std::vector<std::wstring> files = {place};
+  {
+    const KeptError quiet;  // one that is damaged is deleted and replaced like others
+    answer([&] { files = raster::engine().open(place)->files(); });
+  }
+  for (const wchar_t* const ending : {L".vat.dbf", L".vat.cpg", L".xml", L".aux.xml", L".ovr", L".msk"}) {
+    const std::wstring beside = place + ending;
+    if (!isInMemory(path) && isThere(toSystemPath(beside)) && !isFolder(beside) &&
+        std::ranges::find(files, beside) == files.end())
+      files.push_back(beside);
+  }
+  return place == textOf(systemPath(path)) ? files : linksTo(files, textOf(systemPath(path)));
+}
+
+std::vector<std::wstring> ownFilesOfRaster(const std::wstring& path) {
+  std::vector<std::wstring> files = filesOfRaster(path);
+  const fs::path raster = toSystemPath(files.front());
+  std::erase_if(files, [&](const std::wstring& file) { return isShared(raster, toSystemPath(file)); });
+  return files;
+}
+
+void deleteRasterFiles(const std::wstring& path) {
+  for (const std::wstring& file : ownFilesOfRaster(path)) {
+    if (isThere(toSystemPath(file)) && !DeleteFileW(file))
+      throw Failure{lastErrorCode(), L"'" + file + L"' cannot be deleted: " + errorText(lastError())};
+  }
+}
+
+void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
+  std::vector<Move> moves;
+  const std::vector<std::wstring> files = filesOfRaster(from);
+  for (const std::wstring& file : files) {
+    moves.push_back({file, nameInCopy(file, files.front(), to),
+                     isShared(toSystemPath(files.front()), toSystemPath(file))});
+    if (isThere(toSystemPath(moves.back().to)))
+      throw Failure{HRESULT_FROM_WIN32(80), L"'" + moves.back().to + L"' exists already."};
+  }
+  Moves made;
+  const bool isMoved = raster::engine().renameWithParts(moves.front().from, moves.front().to);
+  try {
+    for (const Move& move : moves) {
+      if (!isMoved || isThere(toSystemPath(move.from))) made.make(move);
+    }
+  } catch (...) {
+    if (isMoved) raster::engine().renameWithParts(moves.front().to, moves.front().from);
+    throw;
+  }
+  made.done();
+}
+
+std::vector<std::wstring> copyRasterFiles(const std::wstring& from, const std::wstring& to,
+                                          const raster::Progress& progress) {
+  raster::Engine& engine = raster::engine();
+  const std::vector<std::wstring> files = filesOfRaster(isInMemory(from) ? from : placeOfData(from));
+  // Files that name each other get their new names together.
+  const bool areNamed = engine.namesParts(files.front());
+  const std::wstring first =
+      areNamed ? textOf(systemPath(to).parent_path() / systemPath(files.front()).filename()) : to;
+  for (const std::wstring& file : files)
+    engine.copyFile(file, nameInCopy(file, files.front(), first), progress);
+  if (first != to) renameRasterFiles(first, to);
+  return engine.complete(to, files.front());
+}
+
+}  // namespace qiro

@@ -1,0 +1,27 @@
+// The files that a raster is kept in: itself, and what lies beside it under its name.
+//
+// Some are not its own: "e.hdr" describes "e.bsq" and "e.bil", "e.prj" is also a shapefile's. They are read
+// and copied with each of them, and go with none.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/raster/rasterengine.h"
+
+namespace qiro {
+
+// All that it is read from, itself first. Where the raster is a link, these are the links beside it.
+std::vector<std::wstring> filesOfRaster(const std::wstring& path);
+
+// Those that no other dataset needs: they go with it.
+std::vector<std::wstring> ownFilesOfRaster(const std::wstring& path);
+
+void deleteRasterFiles(const std::wstring& path);  // throws when one stays
+// All or none. Throws when a name is taken.
+void renameRasterFiles(const std::wstring& from, const std::wstring& to);
+// Writes the same files under another name, where nobody looks yet. Answers what the copy does not say.
+std::vector<std::wstring> copyRasterFiles(const std::wstring& from, const std::wstring& to,
+                                          const raster::Progress& progress);
+
+}  // namespace qiro
