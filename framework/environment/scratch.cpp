@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
+#include "platform/os/folders.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/support/gpenvconstants.h"
 
@@ -11,7 +12,7 @@ namespace {
 
 String scratchFolder(const String& scratchWorkspace) {
   const GPCatalogPath path(scratchWorkspace);
-  if (scratchWorkspace.IsEmpty()) return String(temporaryFolder().c_str()) + L"/scratch";
+  if (scratchWorkspace.IsEmpty()) return String(privateTemporaryFolder().c_str()) + L"/scratch";
   if (path.GetDatabase().IsEmpty()) return scratchWorkspace;
   return GPCatalogPath(path.GetDatabase()).GetPath() + L"/scratch";
 }

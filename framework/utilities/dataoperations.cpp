@@ -7,6 +7,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/layervalues.h"
 #include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/text/catalogpath.h"
 
@@ -36,7 +37,8 @@ HRESULT removeGeodatabasesIn(const String& folder) {
   std::error_code error;
   for (std::filesystem::recursive_directory_iterator entry(toSystemPath(folder.view()), error), end;
        !error && entry != end; entry.increment(error)) {
-    if (!entry->is_directory(error) || entry->path().extension() != ".gdb") continue;
+    if (entry->is_symlink(error) || !entry->is_directory(error) || entry->path().extension() != ".gdb")
+      continue;
     const auto name = existingName(fromUtf8(entry->path().string()).c_str());
     if (!query<IWorkspaceName>(name)) continue;
     entry.disable_recursion_pending();
@@ -45,6 +47,14 @@ HRESULT removeGeodatabasesIn(const String& folder) {
   }
   for (const auto& [name, workspace] : found) RETURN_IF_FAILED(removeGeodatabase(name.get()));
   return S_OK;
+}
+
+// A link goes as a link: what it leads to stays.
+HRESULT removeLink(const String& path) {
+  const std::size_t end = path.view().find_last_not_of(L"/\\");
+  return DeleteFileW(path.view().substr(0, end + 1))
+             ? S_OK
+             : reportError(lastErrorCode(), L"'" + path.str() + L"' could not be deleted.");
 }
 
 HRESULT removeFiles(const String& path) {
@@ -62,6 +72,8 @@ bool isOfRows(IName* name) {
 }
 
 HRESULT deleteNamed(IName* name) {
+  const bool isOfFiles = query<IFileName>(name) || query<IWorkspaceName>(name);
+  if (isOfFiles && isLink(catalogPathOf(name).view())) return removeLink(catalogPathOf(name));
   if (query<IFileName>(name)) return removeFiles(catalogPathOf(name));
   if (query<IWorkspaceName>(name)) return removeGeodatabase(name);
   ComPtr<IUnknown> opened;

@@ -1,6 +1,7 @@
 #include "platform/os/folders.h"
 
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -45,6 +46,27 @@ std::wstring configurationFolder(bool machine) {
   if (machine) return L"/etc/xdg/qiro";
   const std::wstring folder = folderSetting("XDG_CONFIG_HOME");
   return (folder.empty() ? homeFolder() + L"/.config" : folder) + L"/qiro";
+}
+
+namespace {
+
+// Others may have taken the name: the folder counts when it is the user's and closed to all others.
+bool isPrivate(const std::string& folder) {
+  struct stat status;
+  return ::lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == ::geteuid() &&
+         ((status.st_mode & 077) == 0 || ::chmod(folder.c_str(), 0700) == 0);
+}
+
+}  // namespace
+
+std::wstring privateTemporaryFolder() {
+  const std::string name = toUtf8(temporaryFolder()) + "/qiro-" + std::to_string(::geteuid());
+  if (::mkdir(name.c_str(), 0700) == 0 || isPrivate(name)) return fromUtf8(name);
+  static const std::string other = [&] {
+    std::string made = name + "-XXXXXX";
+    return ::mkdtemp(made.data()) ? made : std::string();
+  }();
+  return fromUtf8(other);
 }
 
 std::wstring QiroOSDir::GetAppDataRoamingDir(const wchar_t* subPath, bool create) {

@@ -9,6 +9,10 @@ namespace qiro {
 // Settings of this system: ~/.config/qiro for the user, /etc/xdg/qiro for the machine.
 std::wstring configurationFolder(bool machine);
 
+// A temporary folder of the user's own, which nobody else can read or put anything into. It stays for the
+// next program. Empty when there can be none.
+std::wstring privateTemporaryFolder();
+
 // Folders for data. A sub-path is appended; with `create` the folder that holds the result is made
 // when it is missing.
 class QiroOSDir {

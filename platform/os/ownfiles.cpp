@@ -106,4 +106,14 @@ std::wstring placeOfData(std::wstring_view dataset) {
   return fromUtf8(followed(toSystemPath(dataset)).string());
 }
 
+bool isSameFolder(std::wstring_view one, std::wstring_view other) {
+  return isSameFolder(folderOf(followed(toSystemPath(one))), folderOf(followed(toSystemPath(other))));
+}
+
+bool isLink(std::wstring_view path) {
+  const fs::path place = toSystemPath(path);
+  std::error_code ignored;
+  return fs::is_symlink(place.has_filename() ? place : place.parent_path(), ignored);
+}
+
 }  // namespace qiro

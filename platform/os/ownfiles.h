@@ -26,4 +26,10 @@ bool readOwnFile(std::wstring_view dataset, std::wstring_view file, std::string&
 // The dataset's own path, where all links have been followed; the path as it is when there is no such file.
 std::wstring placeOfData(std::wstring_view dataset);
 
+// Whether two files lie in one folder, or would; links are followed.
+bool isSameFolder(std::wstring_view one, std::wstring_view other);
+
+// Whether the path itself is a link, wherever it leads. Links are deleted and renamed as links.
+bool isLink(std::wstring_view path);
+
 }  // namespace qiro

@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 #include "platform/raster/distribution.h"
 #include "platform/raster/rasterobject.h"
 #include "platform/raster/rasterstore.h"
@@ -98,8 +99,9 @@ void copyRows(ITable* source, ITable* target, const std::vector<Column>& columns
 ComPtr<ITable> attributeTableOf(IRasterDataset* dataset) {
   BString path;
   if (!dataset || FAILED(dataset->get_CompletePath(path.out()))) return nullptr;
-  const FileSystemPath file(std::wstring(path.view()) + kTableEnding + L".dbf");
-  if (!FileExists(file.view())) return nullptr;
+  const std::wstring raster = placeOfData(path.view());
+  const FileSystemPath file(raster + kTableEnding + L".dbf");
+  if (!isOwnFile(raster, file.view())) return nullptr;
   ComPtr<ITable> table;
   check(tablesIn(file.GetPath())->OpenTable(file.GetFile(), table.out()));
   return table;
@@ -116,7 +118,7 @@ void copyAttributeTable(ITable* table, const RasterObject* origin, const std::ws
 
 void writeAttributeTable(const std::wstring& raster, ITable* table, const ValueCounts* counts) {
   if (raster.starts_with(L"/vsimem/")) return;
-  const FileSystemPath file(raster + kTableEnding);
+  const FileSystemPath file(placeOfData(raster) + kTableEnding);
   for (const wchar_t* const ending : {L".dbf", L".cpg"}) {
     if (FileExists(file.str() + ending) && !DeleteFileW(file.str() + ending))
       throw Failure{lastErrorCode(), L"'" + file.str() + L"' cannot be replaced."};

@@ -4,6 +4,7 @@
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 #include "platform/raster/attributetable.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterworkspace.h"
@@ -218,13 +219,14 @@ HRESULT RasterDatasetObject::AppendBand(IRasterBand*) {
 HRESULT RasterDatasetObject::get_Metadata(BSTR* xml) {
   return answer([&] {
     std::string bytes;
-    readFile(path() + kMetadataEnding, bytes);
+    const std::wstring raster = placeOfData(path());
+    readOwnFile(raster, raster + kMetadataEnding, bytes);
     return answerText(fromUtf8(bytes), xml);
   });
 }
 HRESULT RasterDatasetObject::put_Metadata(const wchar_t* xml) {
   return answer([&] {
-    const std::wstring file = path() + kMetadataEnding;
+    const std::wstring file = placeOfData(path()) + kMetadataEnding;
     if (!xml || !*xml) {
       DeleteFileW(file);
     } else if (!writeFileWhole(file, toUtf8(xml))) {

@@ -16,6 +16,7 @@
 #include "platform/os/folderreading.h"
 #include "platform/os/process.h"
 #include "platform/raster/catalogobject.h"
+#include "platform/raster/rasterfile.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterpart.h"
 #include "platform/text/stringarray.h"
@@ -89,7 +90,7 @@ class GeodatabaseRasters final : public RasterStore {
     }
     return found;
   }
-  std::wstring pathOf(std::wstring_view name) override { return place(fileOf(name)); }
+  std::wstring pathOf(std::wstring_view name) override { return workspaceFile(&workspace_, fileOf(name)); }
 
   std::wstring begin(std::wstring_view name, const RasterFormat&) override {
     if (!name.empty()) refuseNameOfTable(name);

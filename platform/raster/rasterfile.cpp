@@ -5,6 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/losses.h"
 #include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterutil.h"
@@ -209,7 +210,10 @@ ComPtr<IRasterDataset> copyStoredRaster(const std::wstring& path, const std::wst
 std::wstring workspaceFile(IWorkspace* workspace, const std::wstring& name) {
   BString folder;
   check(workspace->get_PathName(folder.out()));
-  return std::wstring(folder.view()) + L"/" + name;
+  const std::wstring path = std::wstring(folder.view()) + L"/" + name;
+  // Whoever made the geodatabase: its rasters lie in it.
+  if (isLink(path)) throw Failure{E_ACCESSDENIED, L"'" + path + L"' leads out of the geodatabase."};
+  return path;
 }
 
 std::wstring saveUnnamed(IWorkspace* workspace, IRaster* raster, IRasterStorageDef* storage,

@@ -139,7 +139,9 @@ void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
       throw Failure{HRESULT_FROM_WIN32(80), L"'" + moves.back().to + L"' exists already."};
   }
   Moves made;
-  const bool isMoved = raster::engine().renameWithParts(moves.front().from, moves.front().to);
+  // Of a link only the name changes, not what stands in the file.
+  const bool isMoved =
+      !isLink(moves.front().from) && raster::engine().renameWithParts(moves.front().from, moves.front().to);
   try {
     for (const Move& move : moves) {
       if (!isMoved || isThere(toSystemPath(move.from))) made.make(move);

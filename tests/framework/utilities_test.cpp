@@ -174,6 +174,24 @@ TEST_F(Utilities, DeleteAndCopyTheDataOfValues) {
   EXPECT_TRUE(FAILED(utilities->Delete(from.get())));
 }
 
+// What links lead to stays, wherever they lie.
+TEST_F(Utilities, DeleteLinksAsLinks) {
+  createPoints(L"points", 5);
+  closeWorkspace();
+  namespace fs = std::filesystem;
+  fs::create_directory(folder.path() / "old");
+  for (const char* const link : {"old/city.gdb", "city2.gdb"})
+    fs::create_directory_symlink(folder.path() / "city.gdb", folder.path() / link);
+  fs::create_directory_symlink(folder.path(), folder.path() / "old/all");
+  EXPECT_OK(utilities->Delete(test::valueOf(L"DEWorkspace", folder.file(L"city2.gdb").c_str()).get()));
+  EXPECT_OK(utilities->Delete(test::valueOf(L"DEFolder", folder.file(L"old").c_str()).get()));
+  EXPECT_FALSE(fs::exists(fs::symlink_status(folder.path() / "city2.gdb")));
+  EXPECT_FALSE(fs::exists(folder.path() / "old"));
+  openWorkspace();
+  ComPtr<ITable> points;
+  EXPECT_OK(features->OpenTable(L"points", points.out()));
+}
+
 TEST(WildCards, MatchWholeTexts) {
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   const struct {

@@ -10,6 +10,7 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
 #include "platform/text/string.h"
 
@@ -76,7 +77,7 @@ std::string_view trimmed(std::string_view text, bool inFront) {
 
 TextEncoding encodingOf(const std::wstring& base, std::uint8_t languageByte) {
   std::string name;
-  readFile(partOf(base, L".cpg"), name);
+  readOwnFile(partOf(base, L".dbf"), partOf(base, L".cpg"), name);
   return TextEncoding::of(name, languageByte);
 }
 

@@ -7,6 +7,7 @@
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
 #include "platform/text/filesystempath.h"
 
@@ -39,7 +40,7 @@ const std::wstring& withPackingEnded(const std::wstring& base, TableLock& lock) 
 
 ComPtr<ISpatialReference> readReference(const std::wstring& base) {
   std::string text;
-  if (!readFile(partOf(base, L".prj"), text)) return unknownSpatialReference();
+  if (!readOwnFile(partOf(base, L".shp"), partOf(base, L".prj"), text)) return unknownSpatialReference();
   const auto reference = spatialReferenceOf(fromUtf8(text));
   return reference ? reference : unknownSpatialReference();
 }

@@ -7,7 +7,9 @@
 #include <thread>
 #include <utility>
 
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/sqlite/dateorder.h"
+#include "platform/geodatabase/sqlite/journal.h"
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
 #include "platform/os/utf8.h"
 
@@ -40,14 +42,24 @@ constexpr Explanation explanations[] = {
     {SQLITE_CORRUPT, STG_E_INVALIDHEADER, L"The geodatabase '%1' is damaged."},
     {SQLITE_CANTOPEN, STG_E_FILENOTFOUND, L"The geodatabase '%1' does not exist or cannot be opened."},
     {SQLITE_IOERR, STG_E_READFAULT, L"The geodatabase '%1' cannot be read or written."},
+    {SQLITE_INTERRUPT, E_ABORT, L"Reading '%1' was cancelled."},
     {SQLITE_NOMEM, E_OUTOFMEMORY, L"There is not enough memory for '%1'."},
 };
+
+// Reading may take for ever, as from a view that never ends. What writes, or undoes what was written, is not
+// disturbed: that is no statement to end half way.
+thread_local bool onlyReads = false;
+int endWhenCancelled(void* handle) {
+  return onlyReads && sqlite3_get_autocommit(static_cast<sqlite3*>(handle)) && RunningTracker::isCancelled();
+}
 
 sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_t& schemaVersion) {
   sqlite3* handle = nullptr;
   result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, nullptr);
   if (result == SQLITE_OK) {
+    constexpr int steps = 1'000'000;  // some hundredths of a second
     sqlite3_busy_handler(handle, waitForOthers, nullptr);
+    sqlite3_progress_handler(handle, steps, endWhenCancelled, handle);
     // The first read finds out whether this is a database at all.
     const auto read = [](void* version, int, char** values, char**) {
       *static_cast<std::int64_t*>(version) = std::atoll(values[0]);
@@ -132,6 +144,7 @@ Statement& Statement::bind(int parameter, std::wstring_view text) {
 }
 
 bool Statement::step() {
+  onlyReads = sqlite3_stmt_readonly(statement_);
   const int result = sqlite3_step(statement_);
   if (result == SQLITE_ROW) return true;
   if (result == SQLITE_DONE) {
@@ -201,6 +214,7 @@ std::pair<std::uint64_t, std::uint64_t> identityOf(const std::wstring& file) {
 void Database::open(Mode mode) {
   const std::string name = mode == Mode::memory ? ":memory:" : toUtf8(file_);
   int result = SQLITE_OK;
+  if (mode != Mode::memory) refuseForeignJournal(file_);
   handle_ = openHandle(name, SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE), result,
                        knownSchema_);
   const bool needsSideFiles = result == SQLITE_CANTOPEN || result == SQLITE_READONLY;

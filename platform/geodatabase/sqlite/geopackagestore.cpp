@@ -137,6 +137,11 @@ std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
       "NOCASE");
   while (tables.step()) {
     known_.tables.push_back({tables.text(0), tables.integer(1) != 0});
+    // A view may answer rows for ever, and everything begins with these lists.
+    if (const std::wstring_view prefix = std::wstring_view(known_.tables.back().name).substr(0, 5);
+        tables.integer(1) && (equalNoCase(prefix, L"gpkg_") || equalNoCase(prefix, L"qiro_")))
+      throw Failure{STG_E_INVALIDHEADER, L"'" + database_.file() + L"' is no geodatabase: its list '" +
+                                             known_.tables.back().name + L"' is a view."};
     if (!tables.integer(2)) present.push_back(known_.tables.back().name);
     if (!tables.isNull(3)) ownStatements.emplace(tables.cell(0).data, tables.cell(3).data);
   }

@@ -52,7 +52,7 @@ bool SchemaLocks::open() {
   if (name_.empty()) return false;
   constexpr int attempts = 100;
   for (int i = 0; i < attempts; ++i) {
-    const int file = ::open(name_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    const int file = ::open(name_.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666);
     if (file < 0) return false;
     // A process that was the last one may have removed the file since: locks on it would be seen by
     // nobody. The first byte keeps it from being removed from here on.

@@ -42,6 +42,7 @@ void readCells(DatasetHandle dataset, std::int32_t band, const Window& window, r
 void putLayout(DatasetHandle dataset, const Layout& layout);  // place, system and NoData value
 void putExtras(DatasetHandle dataset, const Extras& extras);
 
+bool isSignedByte(void* band);                 // a GDALRasterBandH
 bool hasSeveralNoData(DatasetHandle dataset);  // formats such as IMAGINE have a value for each band
 // Whether the file has a mask of its own, beside all bands: neither a NoData value nor an alpha band.
 bool hasMask(DatasetHandle dataset);

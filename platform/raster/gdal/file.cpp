@@ -38,11 +38,6 @@ constexpr CellKind kKinds[] = {
     {PixelComplexFloat, GDT_CFloat64},
 };
 
-bool isSignedByte(GDALRasterBandH band) {
-  const char* const kind = GDALGetMetadataItem(band, "PIXELTYPE", "IMAGE_STRUCTURE");
-  return GDALGetRasterDataType(band) == GDT_Byte && kind && EQUAL(kind, "SIGNEDBYTE");
-}
-
 rstPixelType typeOf(GDALRasterBandH band) {
   const GDALDataType data = GDALGetRasterDataType(band);
   const char* const bits = GDALGetMetadataItem(band, "NBITS", "IMAGE_STRUCTURE");
@@ -293,6 +288,11 @@ class File final : public RasterFile, public DatasetSource {
 };
 
 }  // namespace
+
+bool isSignedByte(GDALRasterBandH band) {
+  const char* const kind = GDALGetMetadataItem(band, "PIXELTYPE", "IMAGE_STRUCTURE");
+  return GDALGetRasterDataType(band) == GDT_Byte && kind && EQUAL(kind, "SIGNEDBYTE");
+}
 
 void CloseDataset::operator()(DatasetHandle dataset) const { GDALClose(dataset); }
 

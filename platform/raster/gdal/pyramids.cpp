@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/views.h"
 #include "platform/raster/gdal/writing.h"
@@ -91,7 +92,7 @@ void build(const std::wstring& path, const Pyramids& pyramids, const Progress& p
 // A folder with links to all files of a raster; it goes with the object.
 class Workshop {
  public:
-  explicit Workshop(const std::wstring& path) : raster_(toSystemPath(path)) {
+  explicit Workshop(const std::wstring& path) : raster_(toUtf8(placeOfData(path))) {
     folder_ = toSystemPath(GetTempName(fromUtf8(raster_.parent_path().string()), L".pyramids"));
     fs::create_directory(folder_);
     for (const std::wstring& file : openFile(path)->files()) {
@@ -123,7 +124,22 @@ class Workshop {
 
 }  // namespace
 
+// Those beside the file, then those in it. Some formats are pyramids by themselves.
+static void removePyramids(const std::wstring& path) {
+  const std::wstring beside = path + L".ovr";
+  if (!path.starts_with(L"/vsimem/") && FileExists(beside) && !DeleteFileW(beside))
+    throw Failure{lastErrorCode(), L"'" + beside + L"' cannot be deleted."};
+  if (GDALGetOverviewCount(GDALGetRasterBand(openDataset(path, false).get(), 1)) == 0) return;
+  const RasterFormat* const format = rasterFormatOfFile(path);
+  if (format && format->writing == RasterFormat::Writing::whole) return;
+  changeFile(path, [&](GDALDatasetH dataset) {
+    if (GDALBuildOverviews(dataset, "NONE", 0, nullptr, 0, nullptr, nullptr, nullptr) != CE_None)
+      throw Failure{E_ACCESSDENIED, L"The pyramids inside of '" + path + L"' cannot be removed."};
+  });
+}
+
 void buildPyramids(const std::wstring& path, const Pyramids& pyramids, const Progress& progress) {
+  if (pyramids.levels == 0) return removePyramids(path.starts_with(L"/vsimem/") ? path : placeOfData(path));
   if (path.starts_with(L"/vsimem/")) return build(path, pyramids, progress);
   const Workshop workshop(path);
   build(workshop.raster(), pyramids, progress);

@@ -34,6 +34,7 @@ Sums sumsOf(GDALRasterBandH band, const StatisticsRequest& request, const Progre
   const std::set<double> ignored(request.ignored.begin(), request.ignored.end());
   int hasMissing = FALSE;
   const double missing = GDALGetRasterNoDataValue(band, &hasMissing);
+  const bool isSigned = isSignedByte(band);  // they are read without their sign
   std::vector<double> line(static_cast<std::size_t>(columns));
   Sums sums;
   for (int row = 0; row < rows; row += request.skipY) {
@@ -44,7 +45,8 @@ Sums sumsOf(GDALRasterBandH band, const StatisticsRequest& request, const Progre
         CE_None)
       errors.fail(L"The cells cannot be read");
     for (int column = 0; column < columns; column += request.skipX) {
-      const double value = line[static_cast<std::size_t>(column)];
+      const double read = line[static_cast<std::size_t>(column)];
+      const double value = isSigned && read > 127 ? read - 256 : read;
       if (std::isnan(value) || (hasMissing && value == missing) || ignored.contains(value)) continue;
       sums.add(value);
     }

@@ -1,0 +1,197 @@
+// Rasters that somebody prepared to show or change other people's files, and what happens to rasters' files.
+#include <filesystem>
+#include <fstream>
+
+#include "platform/raster/rasterutil.h"
+#include "tests/support/rasters.h"
+
+namespace qiro::test {
+namespace {
+
+namespace fs = std::filesystem;
+
+class RastersOfStrangers : public RasterFolderTest {
+ protected:
+  void SetUp() override {
+    RasterFolderTest::SetUp();
+    save(relief({.type = PixelU8, .noData = std::nullopt}).get(), L"map.tif", L"TIFF");
+    fs::create_directory(file("home"));
+    write("home/secret.txt", std::string(2400, 's'));
+  }
+  void write(const std::string& name, const std::string& text) { std::ofstream(file(name)) << text; }
+  std::string read(const std::string& name) {
+    std::ifstream in(file(name));
+    return {std::istreambuf_iterator<char>(in), {}};
+  }
+  HRESULT openDataset(const wchar_t* name, ComPtr<IRasterDataset>& dataset) {
+    return query<IRasterFileWorkspace>(workspace)->OpenRasterDataset(name, dataset.out());
+  }
+  ComPtr<IDataset> dataset(const wchar_t* name) {
+    ComPtr<IRasterDataset> found;
+    EXPECT_OK(openDataset(name, found));
+    return query<IDataset>(found);
+  }
+  std::string secretCells() const {
+    return "<VRTDataset rasterXSize=\"60\" rasterYSize=\"40\"><VRTRasterBand dataType=\"Byte\" band=\"1\" "
+           "subClass=\"VRTRawRasterBand\"><SourceFilename relativeToVRT=\"0\">" +
+           file("home/secret.txt") +
+           "</SourceFilename><ImageOffset>0</ImageOffset><PixelOffset>1</PixelOffset><LineOffset>60</"
+           "LineOffset>"
+           "</VRTRasterBand></VRTDataset>";
+  }
+};
+
+// What lies beside the raster, or is named in its texts, and leads elsewhere.
+TEST_F(RastersOfStrangers, ShowNothingOfOtherFiles) {
+  const auto pyramids = [&](const std::string& named) {
+    return "<PAMDataset><Metadata domain=\"OVERVIEWS\"><MDI key=\"OVERVIEW_FILE\">" + named +
+           "</MDI></Metadata></PAMDataset>";
+  };
+  write("cells.vrt", secretCells());
+  const struct {
+    const char* name;
+    std::string text;  // empty: a link to the secret
+  } cases[] = {{"map.tif.msk", secretCells()},
+               {"map.tif.ovr", secretCells()},
+               {"map.tif.aux.xml", ""},
+               {"map.tfw", ""},
+               {"map.tif.aux.xml", pyramids(file("home/secret.txt"))},
+               {"map.tif.aux.xml", pyramids(":::BASE:::cells.vrt")}};
+  for (const auto& test : cases) {
+    if (test.text.empty())
+      fs::create_symlink(file("home/secret.txt"), file(test.name));
+    else
+      write(test.name, test.text);
+    ComPtr<IRasterDataset> opened;
+    EXPECT_EQ(openDataset(L"map.tif", opened), E_ACCESSDENIED) << test.name;
+    pendingError();
+    fs::remove(file(test.name));
+  }
+  write("map.mrf", "<MRF_META><Raster><Size x=\"60\" y=\"40\" c=\"1\"/><DataFile>" + file("home/secret.txt") +
+                       "</DataFile><Compression>NONE</Compression></Raster></MRF_META>");
+  ComPtr<IRasterDataset> opened;
+  EXPECT_EQ(openDataset(L"map.mrf", opened), E_ACCESSDENIED);
+  pendingError();
+  EXPECT_OK(openDataset(L"map.tif", opened));
+}
+
+TEST_F(RastersOfStrangers, ChangeNothingElsewhere) {
+  const auto map = dataset(L"map.tif");
+  fs::create_symlink(file("home/secret.txt"), file("map.tif.aux.xml"));
+  EXPECT_NE(query<IRasterDatasetEdit>(map)->ComputeStatistics(VARIANT_FALSE), S_OK);
+  pendingError();
+  write("map.tif.msk", secretCells());
+  EXPECT_OK(map->Delete());
+  EXPECT_EQ(read("home/secret.txt").size(), 2400u);
+  for (const char* const name : {"map.tif", "map.tif.msk", "map.tif.aux.xml"})
+    EXPECT_FALSE(fs::exists(fs::symlink_status(file(name)))) << name;
+}
+
+// People link their data: it is read where it lies, and the link goes alone.
+TEST_F(RastersOfStrangers, MayBeLinks) {
+  run("gdal_edit.py -stats " + file("map.tif"));
+  fs::create_symlink(file("map.tif"), file("link.tif"));
+  const auto link = dataset(L"link.tif");
+  EXPECT_OK(link->Rename(L"other.tif"));
+  EXPECT_EQ(numbersOf(open(L"other.tif").get()), numbersOf(open(L"map.tif").get()));
+  EXPECT_OK(link->Delete());
+  EXPECT_FALSE(fs::is_symlink(file("other.tif")));
+  EXPECT_TRUE(fs::exists(file("map.tif")));
+}
+
+TEST_F(RastersOfStrangers, AreRenamedWholeOrNotAtAll) {
+  const auto cells = numbersOf(open(L"map.tif").get());
+  run("gdal_translate -q -of PNG " + file("map.tif") + " " + file("a.png"));
+  EXPECT_OK(dataset(L"a.png")->Rename(L"north.2020"));
+  EXPECT_EQ(numbersOf(open(L"north.2020.png").get()), cells);
+
+  EXPECT_NE(dataset(L"map.tif")->Rename(L"../out.tif"), S_OK);
+  write("taken.tif.aux.xml", "of somebody else");
+  run("gdal_edit.py -mo OWNER=Maria " + file("map.tif"));
+  write("map.tif.aux.xml", "<PAMDataset/>");
+  EXPECT_NE(dataset(L"map.tif")->Rename(L"taken.tif"), S_OK);
+  pendingError();
+  EXPECT_EQ(numbersOf(open(L"map.tif").get()), cells);
+  EXPECT_EQ(read("taken.tif.aux.xml"), "of somebody else");
+
+  run("gdal_translate -q -of HFA -co USE_SPILL=YES " + file("map.tif") + " " + file("large.img"));
+  EXPECT_OK(dataset(L"large.img")->Rename(L"moved.img"));
+  EXPECT_FALSE(fs::exists(file("large.ige")));
+  EXPECT_EQ(numbersOf(open(L"moved.img").get()), cells);
+}
+
+// One header describes two rasters.
+TEST_F(RastersOfStrangers, LeaveWhatOthersNeed) {
+  run("gdal_translate -q -of EHdr " + file("map.tif") + " " + file("e.bil"));
+  fs::copy_file(file("e.bil"), file("e.bsq"));
+  const auto cells = numbersOf(open(L"e.bil").get());
+  EXPECT_OK(dataset(L"e.bsq")->Delete());
+  EXPECT_EQ(numbersOf(open(L"e.bil").get()), cells);
+  fs::copy_file(file("e.bil"), file("e.bsq"));
+  EXPECT_OK(dataset(L"e.bsq")->Rename(L"f.bsq"));
+  EXPECT_EQ(numbersOf(open(L"e.bil").get()), cells);
+  EXPECT_EQ(numbersOf(open(L"f.bsq").get()), cells);
+}
+
+TEST_F(RastersOfStrangers, KeepMissingCellsApart) {
+  // 255 is a number in one band and missing in the other.
+  run("gdal_translate -q -ot Byte -scale 0 199 56 255 " + file("map.tif") + " " + file("full.tif"));
+  run("gdal_translate -q -a_nodata 150 " + file("map.tif") + " " + file("holes.tif"));
+  const auto both = open(L"holes.tif"), full = open(L"full.tif");
+  ASSERT_OK(query<IRasterBandCollection>(both)->AppendBands(query<IRasterBandCollection>(full).get()));
+  save(both.get(), L"both.tif", L"TIFF");
+  EXPECT_EQ(numbersOf(open(L"both.tif").get(), 1), numbersOf(full.get()));
+  const auto first = numbersOf(open(L"both.tif").get()), holes = numbersOf(open(L"holes.tif").get());
+  const double missing = *cellsOf(open(L"both.tif").get())->layout().noData;
+  for (std::size_t cell = 0; cell < holes.size(); ++cell)
+    ASSERT_EQ(first[cell], holes[cell] == 150 ? missing : holes[cell]);
+
+  // Cells of one bit have no number left for what lies around them.
+  run("gdal_translate -q -scale 100 101 0 1 -co NBITS=1 " + file("map.tif") + " " + file("bits.tif"));
+  const auto bits = open(L"bits.tif");
+  const auto properties = query<IRasterProps>(bits);
+  ASSERT_OK(properties->put_Width(61));
+  ASSERT_OK(properties->putref_Extent(makeEnvelope({499970, 5398800, 501800, 5400000}).get()));
+  save(bits.get(), L"grown.tif", L"TIFF");
+  const auto grown = open(L"grown.tif");
+  ASSERT_TRUE(cellsOf(grown.get())->layout().noData);
+  EXPECT_EQ(numbersOf(grown.get()).front(), *cellsOf(grown.get())->layout().noData);
+  EXPECT_GT(*cellsOf(grown.get())->layout().noData, 1);
+}
+
+TEST_F(RastersOfStrangers, HavePyramidsPackedLikeThem) {
+  run("gdal_translate -q -outsize 600 400 -co COMPRESS=DEFLATE " + file("map.tif") + " " + file("large.tif"));
+  const auto pyramid = query<IRasterPyramid>(dataset(L"large.tif"));
+  ASSERT_OK(pyramid->Build(-1, RSP_NearestNeighbor, 0, 75, VARIANT_FALSE, nullptr));
+  EXPECT_NE(run("gdalinfo " + file("large.tif.ovr")).find("COMPRESSION=DEFLATE"), std::string::npos);
+  fs::remove(file("large.tif.ovr"));
+  run("gdaladdo -q " + file("large.tif") + " 2");  // into the file
+  VARIANT_BOOL isThere = VARIANT_TRUE;
+  const auto inside = query<IRasterPyramid>(dataset(L"large.tif"));
+  ASSERT_OK(inside->Build(0, RSP_NearestNeighbor, 0, 75, VARIANT_FALSE, nullptr));
+  ASSERT_OK(inside->get_IsPresent(&isThere));
+  EXPECT_FALSE(isThere);
+}
+
+// The rows of a geodatabase tell which file a raster is kept in.
+TEST_F(RastersOfStrangers, LieInTheirGeodatabase) {
+  const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"a", nullptr, 0, nullptr));
+  ComPtr<IWorkspace> geodatabase;
+  ASSERT_OK(factory->OpenFromFile((folder.path() / "a.gdb").wstring().c_str(), 0, geodatabase.out()));
+  ComPtr<IDataset> copy;
+  ASSERT_OK(dataset(L"map.tif")->Copy(L"inside", geodatabase.get(), copy.out()));
+  BString path;
+  ASSERT_OK(query<IRasterDataset>(copy)->get_CompletePath(path.out()));
+  const fs::path kept(toUtf8(path.view()));
+  copy = nullptr;
+  fs::rename(kept, file("home/other.tif"));
+  fs::create_symlink(file("home/other.tif"), kept);
+  ComPtr<IRasterDataset> opened;
+  EXPECT_EQ(query<IRasterWorkspaceEx>(geodatabase)->OpenRasterDataset(L"inside", opened.out()),
+            E_ACCESSDENIED);
+  pendingError();
+}
+
+}  // namespace
+}  // namespace qiro::test
