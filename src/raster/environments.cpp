@@ -165,6 +165,8 @@ HRESULT GPRasterFuncBase::MergeEnvrionment(std::int32_t index, IGPEnvironment* e
   if (!workspaceSet) return E_POINTER;
   const auto found = valueOf(environment);
   IGPValue* const value = isFilled(found.get()) ? found.get() : nullptr;
+  // What a tool reads must not be written over, also where a setting names it.
+  if (query<IDEGeoDataset>(value)) m_inputTypeData->Add(value);
   ComPtr<ISpatialReference> reference;
   BString text;
   switch (index) {
@@ -217,7 +219,6 @@ void GPRasterFuncBase::mergeExtent(IGPValue* value) {
     given->GetExtent(&kind, extent.out());
   } else if (query<IDEGeoDataset>(value)) {
     m_rasterHelper->GetExtent(value, nullptr, extent.out());
-    if (!m_validatingFromExecute) m_inputTypeData->Add(value);
   }
   if (kind == qiroGPExtentOperation || !value) kind = qiroGPExtentIntersection;
   const Variant content(extent.get());

@@ -1,10 +1,10 @@
 // Outputs that would be written over an input of their tool, however the two paths are written.
 #include "platform/com/createinstance.h"
-#include "platform/os/canonicalpath.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/raster/values.h"
+#include "src/toolbase/placeofvalue.h"
 
 namespace qiro {
 
@@ -15,26 +15,16 @@ HRESULT GPRasterFuncBase::CheckOutputIsSameAsInput(std::int32_t index, IGPValue*
   if (!output || !messages) return E_POINTER;
   const String text = textOf(output);
   if (!isFilled(output) || text.IsEmpty()) return S_OK;
-  const auto canonical = [&](const String& path) {
-    BString whole;
-    query<IGPUtilitiesData>(m_utilities)->QualifyPath(path, whole.out());
-    return GPCatalogPath(canonicalPath(whole.IsEmpty() ? path.view() : whole.view()));
-  };
-  const GPCatalogPath place = canonical(text);
+  const Place place = placeOfValue(*m_utilities, output);
 
   for (const auto& input : elementsOf<IGPValue>(m_inputTypeData)) {
     ComPtr<IDataElement> element;
     if (input) m_utilities->DecodeDataElement(input.get(), element.out());
     const String itsText = element ? pathOf(element.get()) : textOf(input.get());
     if (itsText.IsEmpty()) continue;
-    // Nor may it be called like what holds the input; bands and feature classes have one more holder.
-    GPCatalogPath holder = canonical(itsText);
-    bool isSame = holder.CompareNoCase(place) == 0;
-    const int levels = query<IDERasterBand>(element) || query<IDEFeatureClass>(element) ? 2 : 1;
-    for (int level = 0; level < levels && !isSame; ++level) {
-      holder = holder.GetPath();
-      isSame = holder.CompareNoCase(place) == 0;
-    }
+    // Nor may it be called like what holds the input.
+    const Place source = placeOfValue(*m_utilities, input.get());
+    const bool isSame = source == place || source.isIn(place);
     if (isSame || isInputGrid(query<IDataElement>(output).get(), element.get()))
       return ReportOutputIsSameAsInput(recordAt(index), BString(itsText), BString(text), messages);
   }

@@ -6,6 +6,7 @@
 #include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/workspaces.h"
+#include "src/toolbase/placeofvalue.h"
 
 namespace qiro {
 namespace {
@@ -58,39 +59,6 @@ std::vector<ComPtr<IGPValue>> dataIn(const ComPtr<IGPValue>& value) {
   return found;
 }
 
-// The whole path of the data behind a value, whatever it is called: a layer stands for its dataset.
-String placeOf(IGPUtilities& utilities, IGPValue* value) {
-  BString path;
-  ComPtr<IDataElement> element;
-  String place = textOf(value);
-  if (place.IsEmpty()) return place;
-  if (!query<IDataElement>(value)) utilities.DecodeDataElement(value, element.out());
-  if (element && SUCCEEDED(element->get_CatalogPath(path.out())) && !path.IsEmpty()) place = path.c_str();
-  if (const auto data = query<IGPUtilitiesData>(&utilities);
-      data && SUCCEEDED(data->QualifyPath(place, path.out())))
-    place = path.c_str();
-  place.Replace(L'\\', L'/');
-  return place;
-}
-
-// The table of a shapefile has its name, with another extension.
-bool isOfShapefile(const GPCatalogPath& path) {
-  const String extension = path.GetExtension(false);
-  return path.GetDatabase().IsEmpty() &&
-         (extension.CompareNoCase(L"shp") == 0 || extension.CompareNoCase(L"dbf") == 0);
-}
-
-bool isSamePlace(const String& a, const String& b) {
-  if (a.CompareNoCase(b) == 0) return true;
-  const GPCatalogPath first(a), second(b);
-  if (isOfShapefile(first) && isOfShapefile(second))
-    return a.Left(a.GetLength() - 4).CompareNoCase(b.Left(b.GetLength() - 4)) == 0;
-  // On servers the database and the owner stand before a name; paths may leave them out.
-  if (!isConnection(a) || first.GetDatabase().CompareNoCase(second.GetDatabase()) != 0) return false;
-  const String name = first.GetFile(), other = second.GetFile();
-  return name.EndsWithNoCase(L"." + other.str()) || other.EndsWithNoCase(L"." + name.str());
-}
-
 bool isError(IGPMessage* message) {
   VARIANT_BOOL error = VARIANT_FALSE;
   return message && SUCCEEDED(message->IsError(&error)) && error;
@@ -125,12 +93,12 @@ void GPFunctionBase::TestInputNotOutput(IGPUtilities* utilities, IArray* paramet
                                         std::int32_t firstInput, std::int32_t secondInput,
                                         std::int32_t output, IGPMessages* messages) {
   if (!utilities) return;
-  const String place = placeOf(*utilities, valueAt(values, output).get());
-  if (place.IsEmpty()) return;
+  const Place place = placeOfValue(*utilities, valueAt(values, output).get());
+  if (!place) return;
   const auto test = [&](std::int32_t input, Code code) {
     for (const auto& value : dataIn(valueAt(values, input))) {
       if (!value || query<IGPRecordSet>(value)) continue;
-      if (isSamePlace(placeOf(*utilities, value.get()), place))
+      if (placeOfValue(*utilities, value.get()) == place)
         SetMessageArgs(qiroGPMessageTypeError, code, output, messages, displayNameOf(parameters, output),
                        displayNameOf(parameters, input));
     }
