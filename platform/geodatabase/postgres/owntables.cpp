@@ -83,14 +83,18 @@ std::string rightsOf(const OwnTable& own) {
 enum class State : std::uint8_t { missing, foreign, usable };
 
 State stateOf(Connection& connection) {
+  static const std::string names = [] {
+    std::vector<std::string> list;
+    for (const OwnTable& own : allOwnTables) list.emplace_back(own.name);
+    return arrayText(list);
+  }();
   const Answer found = connection.ask(
       "WITH trusted AS (SELECT oid FROM pg_roles WHERE rolsuper OR rolname = current_user UNION SELECT "
-      "datdba FROM "
-      "pg_database WHERE datname = current_database()) SELECT has_schema_privilege(n.oid, 'USAGE') AND "
-      "nspowner IN "
-      "(SELECT oid FROM trusted) AND NOT EXISTS (SELECT FROM pg_class c WHERE relnamespace = n.oid AND "
-      "relowner NOT "
-      "IN (SELECT oid FROM trusted)) FROM pg_namespace n WHERE nspname = 'qiro_catalog'");
+      "datdba FROM pg_database WHERE datname = current_database()) SELECT has_schema_privilege(n.oid, "
+      "'USAGE') AND nspowner IN (SELECT oid FROM trusted) AND NOT EXISTS (SELECT FROM pg_class c WHERE "
+      "relname = ANY ($1::name[]) AND relnamespace = n.oid AND relowner NOT IN (SELECT oid FROM trusted)) "
+      "FROM pg_namespace n WHERE nspname = 'qiro_catalog'",
+      {names});
   return found.empty() ? State::missing : found[0].truth(0) ? State::usable : State::foreign;
 }
 

@@ -26,11 +26,15 @@ std::int32_t References::idOf(Connection& connection, ISpatialReference* referen
   const ReferenceText text = describeReference(reference);
   if (text.definition.empty()) return 0;
   const std::string table = connection.postgis() + "spatial_ref_sys";
-  const Answer found =
-      connection.ask("SELECT srid FROM " + table +
-                         " WHERE ($1 > 0 AND upper(auth_name) = upper($2) AND auth_srid = $1) OR "
-                         "srtext = $3 ORDER BY srid LIMIT 1",
-                     {text.code, text.organization, text.definition});
+  // Most have the number that their organization has given them; the server has an index of numbers alone.
+  Answer found = connection.ask(
+      "SELECT srid FROM " + table + " WHERE srid = $1 AND auth_srid = $1 AND upper(auth_name) = upper($2)",
+      {text.code, text.organization});
+  if (found.empty())
+    found = connection.ask("SELECT srid FROM " + table +
+                               " WHERE ($1 > 0 AND upper(auth_name) = upper($2) AND auth_srid = $1) OR "
+                               "srtext = $3 ORDER BY srid LIMIT 1",
+                           {text.code, text.organization, text.definition});
   if (!found.empty()) return static_cast<std::int32_t>(found[0].integer(0));
   // Numbers that are kept free for users.
   const Answer entered = connection.ask(

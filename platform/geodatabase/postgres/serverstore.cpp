@@ -36,6 +36,12 @@ TableName nameIn(const AnswerRow& row) {
   return {static_cast<std::uint32_t>(row.integer(0)), row.utf8(1), row.utf8(2), row.utf8(3)};
 }
 
+std::string small(const std::string& text) {
+  String result(fromUtf8(text));
+  result.MakeLower();
+  return toUtf8(result.view());
+}
+
 // So many connections wait for their next use.
 constexpr std::size_t mostFree = 4;
 
@@ -230,19 +236,25 @@ std::wstring ServerStore::fullName(std::string_view owner, std::string_view name
   return info_.database + L"." + fromUtf8(owner) + L"." + fromUtf8(name);
 }
 
-// As it is written first: the server has an index of names, and none of small letters.
+// As it is written first, then in small letters, as the server keeps names without quotes: it has an index of
+// names as they are, and must look at all of them for others.
 std::optional<TableName> ServerStore::findTable(Connection& connection, std::wstring_view name) const {
   static const std::string order =
       " ORDER BY array_position($2::name[], n.nspname), n.nspname, c.relname LIMIT 1";
   static const std::string find =
       selectTables + "c.relname = ANY ($3::name[]) AND $1::text IN " + names + order;
-  static const std::string findAnyCase = selectTables + "lower($1) IN " + lowerNames + order;
-  const std::string whole = toUtf8(name);
-  std::vector<std::string> lastParts = {whole};
-  for (std::size_t dot = whole.find('.'); dot != std::string::npos; dot = whole.find('.', dot + 1))
-    lastParts.push_back(whole.substr(dot + 1));
-  Answer found = connection.ask(find, {whole, connection.schemas(), arrayText(lastParts)});
-  if (found.empty()) found = connection.ask(findAnyCase, {whole, connection.schemas()});
+  static const std::string findAnyCase =
+      selectTables + "lower(c.relname) = ANY ($3::text[]) AND $1 IN " + lowerNames + order;
+  const auto ask = [&](const std::string& sql, const std::string& whole) {
+    std::vector<std::string> lastParts = {whole};
+    for (std::size_t dot = whole.find('.'); dot != std::string::npos; dot = whole.find('.', dot + 1))
+      lastParts.push_back(whole.substr(dot + 1));
+    return connection.ask(sql, {whole, connection.schemas(), arrayText(lastParts)});
+  };
+  const std::string written = toUtf8(name), inSmall = small(written);
+  Answer found = ask(find, written);
+  if (found.empty() && inSmall != written) found = ask(find, inSmall);
+  if (found.empty()) found = ask(findAnyCase, inSmall);
   return found.empty() ? std::nullopt : std::optional(nameIn(found[0]));
 }
 

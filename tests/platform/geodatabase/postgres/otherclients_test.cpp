@@ -402,6 +402,34 @@ TEST_F(OtherClientsOnServer, GeographiesAreFoundByTheirIndex) {
   }
 }
 
+TEST_F(OtherClientsOnServer, TablesOfOgr2ogrAreReadAndChanged) {
+  createPoints(L"points", 3);
+  for (const std::string options :
+       {"-lco FID=gid -lco FID64=YES", "-nlt GEOMETRY", "-lco GEOM_TYPE=geography"}) {
+    SCOPED_TRACE(options);
+    const std::string program = "ogr2ogr -f PostgreSQL -overwrite -nln theirs " + options + " '" +
+                                onServer->forGdal() + "' '" + onServer->forGdal() + "' points 2>&1";
+    ASSERT_EQ(std::system(program.c_str()), 0);
+    const auto theirs = open(L"theirs");
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    ASSERT_OK(theirs->Update(where(L"num = 1").get(), VARIANT_FALSE, rows.out()));
+    ASSERT_OK(rows->NextRow(row.out()));
+    ASSERT_OK(setValue(row.get(), L"name", Variant(L"changed")));
+    ASSERT_OK(query<IFeature>(row)->putref_Shape(makeGeometry(Shape::point(7, 8), nullptr).get()));
+    ASSERT_OK(rows->UpdateRow(row.get()));
+    ASSERT_OK(rows->Flush());
+    ASSERT_OK(theirs->CreateRow(row.out()));
+    ASSERT_OK(setValue(row.get(), L"num", Variant(9)));
+    ASSERT_OK(row->Store());
+    const std::string shape =
+        ask("SELECT column_name FROM information_schema.columns WHERE table_name = 'theirs' AND "
+            "udt_schema = 'gis'");
+    EXPECT_EQ(ask("SELECT num, name, ST_AsText(" + shape + ") FROM theirs ORDER BY num"),
+              "0|p0|POINT(0 0)\n1|changed|POINT(7 8)\n2|p2|POINT(2 2)\n9||");
+  }
+}
+
 TEST_F(OtherClientsOnServer, NamesThatOthersGiveAreFound) {
   ASSERT_EQ(ask("CREATE TABLE \"a/b\" (id serial PRIMARY KEY); INSERT INTO \"a/b\" DEFAULT VALUES"), "");
   EXPECT_EQ(count(open(L"a/b").get()), 1);
