@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/postgres/comparedtypes.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/os/scratchfile.h"
@@ -121,7 +122,11 @@ class Reader final : public RowReader, public OpenRows {
     if (field == schema_->info.oid) return Cell::of(id());
     const std::string_view value = positions_[at] < 0 ? std::string_view() : valueAt(positions_[at]);
     if (!value.data()) return {};
-    return cellOf(value, schema_->columns[at].form, schema_->shapeForm, buffers_[at]);
+    const Form form = schema_->columns[at].form;
+    const Cell cell = cellOf(value, form, schema_->shapeForm, buffers_[at]);
+    if (cell.isNull() && (form == Form::day || form == Form::moment))
+      Losses::count(schema_->info.fields[at].name, L"infinite or too long ago for a date, and left empty");
+    return cell;
   }
 
   bool hasOwnConnection() const override { return isOwn_ && session_; }

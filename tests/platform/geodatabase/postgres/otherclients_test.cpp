@@ -1,7 +1,9 @@
 // Tables that other programs have made, and change while they are open here.
 #include <thread>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/sqlsyntax.h"
+#include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -337,6 +339,19 @@ TEST_F(OtherClientsOnServer, NumbersBeyondTheirFieldAreRefused) {
   EXPECT_EQ(ask("SELECT exact FROM t"), "Infinity");  // and none of the others is there
 }
 
+TEST_F(OtherClientsOnServer, CopiesHearOfDatesThatHaveNoPlace) {
+  ASSERT_EQ(ask("CREATE TABLE t (id serial PRIMARY KEY, until timestamp); INSERT INTO t (until) VALUES "
+                "('infinity'), "
+                "('2024-02-29'), (NULL)"),
+            "");
+  std::vector<std::wstring> told;
+  Losses losses(L"t", [&](const std::wstring& sentence) { told.push_back(sentence); });
+  valuesOf(open(L"t").get(), L"until");
+  losses.done();
+  ASSERT_EQ(told.size(), 1U);
+  EXPECT_TRUE(told[0].starts_with(L"t: 1 value of 'until' was infinite")) << narrow(told[0]);
+}
+
 TEST_F(OtherClientsOnServer, TextsOfAFieldThatWasWidenedElsewhereMayBeLonger) {
   const auto points = createPoints(L"points", 1);  // NAME has 40 letters
   ASSERT_EQ(ask("ALTER TABLE points ALTER \"NAME\" TYPE varchar(80)"), "");
@@ -400,6 +415,25 @@ TEST_F(OtherClientsOnServer, GeographiesAreFoundByTheirIndex) {
     ASSERT_OK(filter->put_SpatialRel(qiroSpatialRelIntersects));
     EXPECT_EQ(count(places.get(), query<IQueryFilter>(filter).get()), rows);
   }
+}
+
+TEST_F(OtherClientsOnServer, TheDatabasesNameMayHaveDots) {
+  const std::string name = "My.DB." + onServer->name();
+  ASSERT_EQ(ask("CREATE DATABASE \"" + name + "\" TEMPLATE people"), "");
+  const auto connection = onServer->connection();
+  connection->SetProperty(L"DATABASE", Variant(fromUtf8(name).c_str()));
+  ComPtr<IWorkspace> opened;
+  ComPtr<ITable> roads;
+  BString full;
+  ASSERT_OK(factory->Open(connection.get(), 0, opened.out()));
+  const auto tables = query<IFeatureWorkspace>(opened);
+  const std::wstring wanted = fromUtf8(name) + L".public.roads";
+  const auto fields = makeFields({makeField(L"n", qiroFieldTypeInteger)});
+  ASSERT_OK(tables->CreateTable(wanted.c_str(), fields.get(), nullptr, nullptr, L"", roads.out()));
+  ASSERT_OK(query<IDataset>(roads)->get_Name(full.out()));
+  EXPECT_EQ(full.view(), wanted);
+  EXPECT_OK(tables->OpenTable(full, roads.out()));
+  ask("DROP DATABASE \"" + name + "\" WITH (FORCE)");
 }
 
 TEST_F(OtherClientsOnServer, TablesOfOgr2ogrAreReadAndChanged) {
