@@ -7,6 +7,7 @@
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
+#include "platform/carto/layerkinds.h"
 #include "platform/carto/renderer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
@@ -93,6 +94,14 @@ String pathOfData(ILayer* layer) {
   ComPtr<IName> name;
   if (data) data->get_DataSourceName(name.out());
   return name ? catalogPathOf(name.get()) : String();
+}
+
+// The symbology is a renderer itself, or that of a layer.
+template <class Renderer, class Layer>
+ComPtr<Renderer> rendererIn(IUnknown* symbology) {
+  auto renderer = query<Renderer>(symbology);
+  if (const auto layer = query<Layer>(symbology)) layer->get_Renderer(renderer.out());
+  return copyOrSame(renderer);
 }
 
 template <class Item>
@@ -205,10 +214,12 @@ HRESULT GPUtilities::MakeLayer(IGPValue* value, const wchar_t* name, IUnknown* s
   // One that the process knows stays as it is.
   const auto made = copyOrSame(known);
   if (name && *name) RETURN_IF_FAILED(made->put_Name(name));
-  ComPtr<IFeatureRenderer> renderer;
-  const auto drawn = query<IGeoFeatureLayer>(made), example = query<IGeoFeatureLayer>(symbology);
-  if (drawn && example) RETURN_IF_FAILED(example->get_Renderer(renderer.out()));
-  if (renderer) RETURN_IF_FAILED(drawn->putref_Renderer(copyOrSame(renderer).get()));
+  const auto features = query<IGeoFeatureLayer>(made);
+  const auto raster = query<IRasterLayer>(made);
+  if (const auto drawing = rendererIn<IFeatureRenderer, IGeoFeatureLayer>(symbology); features && drawing)
+    RETURN_IF_FAILED(features->putref_Renderer(drawing.get()));
+  if (const auto drawing = rendererIn<IRasterRenderer, IRasterLayer>(symbology); raster && drawing)
+    RETURN_IF_FAILED(raster->putref_Renderer(drawing.get()));
   return made.copyTo(layer);
 }
 

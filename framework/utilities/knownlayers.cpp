@@ -82,12 +82,12 @@ bool removeKnownLayer(const String& name) {
          }) > 0;
 }
 ComPtr<ILayer> knownLayer(const String& name) {
-  const auto known = find<ILayer>(name);
-  return known ? known : applicationLayer(name);
+  const auto found = find<ILayer>(name);
+  return found ? found : applicationLayer(name);
 }
 ComPtr<IStandaloneTable> knownTable(const String& name) {
-  const auto known = find<IStandaloneTable>(name);
-  return known ? known : applicationTable(name);
+  const auto found = find<IStandaloneTable>(name);
+  return found ? found : applicationTable(name);
 }
 std::vector<ComPtr<ILayer>> knownLayers() { return all<ILayer>(); }
 std::vector<ComPtr<IStandaloneTable>> knownTables() { return all<IStandaloneTable>(); }
