@@ -14,6 +14,7 @@
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
 #include "platform/os/files.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -188,6 +189,7 @@ class ParameterTest {
   // The value itself when it knows its data, else a description of what lies at its path.
   ComPtr<IGPValue> existingData(IGPValue* value) {
     VARIANT_BOOL exists = VARIANT_FALSE;
+    if (query<IGPRecordSet>(value)) return value;  // it has its rows with it
     const String text = textOfValue(value);
     const bool isKnown = isDescribed(value) || query<IGPCompositeLayer>(value);
     if (isKnown) return utilities_.Exists(value, &exists), exists ? ComPtr<IGPValue>(value) : nullptr;

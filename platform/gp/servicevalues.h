@@ -131,6 +131,8 @@ struct IGPParameterInfo : IUnknown {
   virtual HRESULT putref_Value(IGPValue* value) = 0;
 };
 inline constexpr CLSID CLSID_GPParameterInfo = "{D3595417-981C-4AB2-94D5-9F973E08B65B}"_guid;
+// The control that shows a parameter's list.
+inline constexpr CLSID CLSID_MdListCtrl = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B550}"_guid;
 struct IGPToolInfo : IUnknown {
   static constexpr GUID iid = "{910490BA-4D63-4A92-AB93-4800952680E1}"_guid;
   virtual HRESULT get_ParameterInfo(IArray** infos) = 0;  // of IGPParameterInfo

@@ -38,15 +38,6 @@ void download(IGDSData& data, const String& url, const FileSystemPath& target) {
   check(hr);
 }
 
-// An ending comes from the other side: it must not lead into another folder.
-void checkExtension(const String& extension) {
-  const auto isPlain = [](wchar_t letter) {
-    return letter < 128 && std::iswalnum(static_cast<std::wint_t>(letter));
-  };
-  if (!std::ranges::all_of(extension.view(), isPlain))
-    throw Failure{E_INVALIDARG, L"'" + extension.str() + L"' is no format of rasters."};
-}
-
 ComPtr<IDataElement> elementOfType(const String& path, const wchar_t* typeName) {
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   const auto type = dataTypeByName(typeName);
@@ -104,6 +95,20 @@ bool LocalFiles::allow(const String& path) const {
          std::ranges::any_of(folders_, [&](const String& folder) { return liesIn(path, folder); });
 }
 
+String plainFileName(const String& name, const wchar_t* otherwise) {
+  const std::size_t start = name.view().find_last_of(L"/\\") + 1;
+  const String file(name.view().substr(start));
+  return file.IsEmpty() || file == L"." || file == L".." ? String(otherwise) : file;
+}
+String plainExtension(const String& extension) {
+  const auto isPlain = [](wchar_t letter) {
+    return letter < 128 && std::iswalnum(static_cast<std::wint_t>(letter));
+  };
+  if (!std::ranges::all_of(extension.view(), isPlain))
+    throw Failure{E_INVALIDARG, L"'" + extension.str() + L"' is no format of rasters."};
+  return extension;
+}
+
 String receiveFile(IGDSData& data, const FileSystemPath& target, const LocalFiles& local) {
   qiroGDSTransportType type = qiroGDSTransportTypeEmbedded;
   BString url;
@@ -132,8 +137,8 @@ HRESULT saveRasterData(IGPRasterData* value, FileSystemPath& target, const Local
     ComPtr<IGDSData> data;
     BString format;
     check(value->get_Format(format.out()));
-    checkExtension(format.c_str());
-    if (!format.IsEmpty()) target.SetExtension(format);
+    if (const String extension = plainExtension(format.c_str()); !extension.IsEmpty())
+      target.SetExtension(extension);
     check(value->get_Data(data.out()));
     const String file = data ? receiveFile(*data, target, local) : String();
     return elementOfType(file, L"DERasterDataset").copyTo(element);

@@ -23,6 +23,10 @@ class LocalFiles {
   std::vector<String> folders_;
 };
 
+// What the other side calls a file or its format: only a name, never a way to another folder.
+String plainFileName(const String& name, const wchar_t* otherwise);
+String plainExtension(const String& extension);  // letters and digits; throws for others
+
 // Answers where the file is: the target, or the path that the value names. Throws.
 String receiveFile(IGDSData& data, const FileSystemPath& target, const LocalFiles& local);
 

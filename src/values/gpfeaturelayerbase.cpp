@@ -5,6 +5,7 @@
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/browsefilters.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/servicevalues.h"
 #include "src/values/standsfor.h"
 #include "src/values/tablesource.h"
 
@@ -153,7 +154,7 @@ bool GPFeatureLayerTypeBase::AcceptsDataType(IGPDataType* type) {
 bool GPFeatureLayerTypeBase::AcceptsValue(IGPValue* value) {
   if (query<IGPFeatureLayer>(value)) return !query<IGPRasterCatalogLayer>(value);
   if (query<IDEFeatureClass>(value)) return !query<IDERasterCatalog>(value);
-  return standsFor<IGPFeatureLayer>(value);
+  return query<IGPFeatureRecordSetLayer>(value) || standsFor<IGPFeatureLayer>(value);
 }
 
 }  // namespace qiro

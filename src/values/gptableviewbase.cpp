@@ -7,6 +7,7 @@
 #include "platform/gp/browsefilters.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/servicevalues.h"
 #include "qiro/values/clonecompare.h"
 #include "src/values/expression.h"
 #include "src/values/standsfor.h"
@@ -226,7 +227,8 @@ bool GPTableViewTypeBase::AcceptsDataType(IGPDataType* type) {
 }
 
 bool GPTableViewTypeBase::AcceptsValue(IGPValue* value) {
-  return query<IGPTableView>(value) || query<IDETable>(value) || standsFor<IGPTableView>(value);
+  return query<IGPTableView>(value) || query<IDETable>(value) || query<IGPRecordSet>(value) ||
+         standsFor<IGPTableView>(value);
 }
 
 }  // namespace qiro

@@ -1,0 +1,70 @@
+// Results as their client wants them.
+#include "platform/com/createinstance.h"
+#include "platform/geometry/spatialreference.h"
+#include "platform/text/variantvalue.h"
+#include "qiro/server/clientvalues.h"
+#include "qiro/server/layerfiles.h"
+#include "qiro/server/recordsets.h"
+#include "qiro/server/toolvalues.h"
+#include "src/server/layerformats.h"
+
+namespace qiro::GPServerUtil {
+
+HRESULT ApplyTransportType(const wchar_t* jobId, IGPValues* values, qiroGDSTransportType transport,
+                           String& virtualJobDir, String& jobDir, String& virtualOutputDir, String& outputDir,
+                           qiroExecutionType execution) {
+  const auto apply = [&](IGPValue* value) {
+    return SetTransportType(jobId, value, transport, virtualJobDir, jobDir, virtualOutputDir, outputDir,
+                            execution);
+  };
+  std::int32_t count = 0;
+  if (values) RETURN_IF_FAILED(values->get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPValue> value;
+    std::int32_t members = 0;
+    RETURN_IF_FAILED(values->get_Element(i, value.out()));
+    const auto list = query<IGPMultiValue>(value);
+    if (!list) RETURN_IF_FAILED(apply(value.get()));
+    if (list) RETURN_IF_FAILED(list->get_Count(&members));
+    for (std::int32_t at = 0; at < members; ++at) {
+      ComPtr<IGPValue> member;
+      RETURN_IF_FAILED(list->get_Value(at, member.out()));
+      RETURN_IF_FAILED(apply(member.get()));
+    }
+  }
+  return S_OK;
+}
+
+HRESULT ApplyOptions(const wchar_t* jobId, IGPResult* result, IGPResultOptions2* options,
+                     String& virtualJobDir, String& jobDir, String& virtualOutputDir, String& outputDir,
+                     qiroExecutionType execution) {
+  if (!result) return E_POINTER;
+  ComPtr<IGPValues> values;
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IPropertySet> properties;
+  VARIANT_BOOL densify = VARIANT_FALSE;
+  auto transport = qiroGDSTransportTypeUrl;
+  BString format;
+  RETURN_IF_FAILED(result->get_Values(values.out()));
+  if (options) {
+    RETURN_IF_FAILED(options->get_DensifyFeatures(&densify));
+    RETURN_IF_FAILED(options->get_TransportType(&transport));
+    RETURN_IF_FAILED(options->get_OutputSpatialReference(reference.out()));
+    RETURN_IF_FAILED(options->get_Format(format.out()));
+  }
+  if (layerFormatNamed(format.c_str())) {
+    RETURN_IF_FAILED(options->get_FormatProperties(properties.out()));
+    if (!properties) properties = create<IPropertySet>(CLSID_PropertySet);
+    if (!properties) return E_FAIL;
+    RETURN_IF_FAILED(properties->SetProperty(L"VirtualJobDir", Variant(virtualJobDir)));
+    RETURN_IF_FAILED(properties->SetProperty(L"JobDir", Variant(jobDir)));
+    RETURN_IF_FAILED(properties->SetProperty(L"VirtualOutputDir", Variant(virtualOutputDir)));
+    RETURN_IF_FAILED(ProcessFormat(values.get(), format, properties.get(), outputDir));
+  } else if (densify || reference) {
+    RETURN_IF_FAILED(ProcessRecordSets(values.get(), densify, reference.get()));
+  }
+  return ApplyTransportType(jobId, values.get(), transport, virtualJobDir, jobDir, virtualOutputDir,
+                            outputDir, execution);
+}
+
+}  // namespace qiro::GPServerUtil

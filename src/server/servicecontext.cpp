@@ -1,0 +1,63 @@
+#include "src/server/servicecontext.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/gp/parameter.h"
+#include "platform/text/bstring.h"
+#include "platform/text/filesystempath.h"
+#include "qiro/support/gpenvconstants.h"
+
+namespace qiro {
+namespace {
+
+String settingText(const wchar_t* name) {
+  const auto environments = currentEnvironments();
+  ComPtr<IGPEnvironment> setting;
+  ComPtr<IGPValue> value;
+  if (environments) environments->FindEnvironment(name, setting.out());
+  if (setting) setting->get_Value(value.out());
+  return textOf(value.get());
+}
+
+}  // namespace
+
+ComPtr<IGeoProcessorImpl> currentGeoprocessor() {
+  const auto shared = create<IGeoprocessorFactory>(CLSID_SharedGeoProcessor);
+  ComPtr<IGeoProcessorImpl> geoprocessor;
+  if (shared) shared->GetGeoprocessor(geoprocessor.out());
+  return geoprocessor;
+}
+
+ComPtr<IGPEnvironmentManager> currentEnvironments() {
+  const auto geoprocessor = currentGeoprocessor();
+  ComPtr<IGPEnvironmentManager> environments;
+  if (geoprocessor) geoprocessor->get_EnvironmentManager(environments.out());
+  return environments;
+}
+
+ComPtr<IGPValue> resolvedValue(IGPValue* value, IGPEnvironmentManager* environments) {
+  const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
+  ComPtr<IGPValue> resolved;
+  if (expander && value)
+    expander->ResolveValue(value, query<IGPVariableManager>(environments).get(), resolved.out());
+  return resolved ? resolved : ComPtr<IGPValue>(value);
+}
+
+String scratchWorkspace() { return settingText(GPEnvConstants::c_scratchWorkspace); }
+
+String scratchFolder() {
+  const FileSystemPath workspace(scratchWorkspace());
+  const bool isPlain = workspace.IsDirectory() && workspace.GetExtension().CompareNoCase(L".gdb") != 0;
+  return isPlain ? workspace : settingText(GPEnvConstants::c_scratchFolder);
+}
+
+bool isEmpty(IGPValue* value) {
+  VARIANT_BOOL empty = VARIANT_TRUE;
+  return !value || FAILED(value->IsEmpty(&empty)) || empty;
+}
+String textOf(IGPValue* value) {
+  BString text;
+  if (value) value->GetAsText(text.out());
+  return text.c_str();
+}
+
+}  // namespace qiro

@@ -1,0 +1,280 @@
+// A tool as a service: a client's local values travel to the host, become the tool's inputs, and what the
+// tool made comes back as local data.
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/recordset.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/utilities.h"
+#include "platform/os/files.h"
+#include "platform/raster/rasterdataset.h"
+#include "platform/raster/rasterutil.h"
+#include "qiro/server/clientvalues.h"
+#include "qiro/server/toolvalues.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "tests/support/geodatabase.h"
+#include "tests/support/storedform.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro {
+namespace {
+
+using namespace test;
+
+constexpr CLSID kToolbox = "{0D3E6E1B-58C7-4E0C-8A5B-53B6A0D7C955}"_guid;
+constexpr auto kDerived = qiroGPParameterTypeDerived;
+constexpr auto kOutput = qiroGPParameterDirectionOutput;
+
+// Gives back what it gets: text, number, features, raster, file and a list of texts.
+constexpr const wchar_t* kTypes[] = {L"GPString",      L"GPDouble", L"GPFeatureLayer",
+                                     L"GPRasterLayer", L"DEFile",   L"GPMultiValue(GPString)"};
+constexpr std::int32_t kCount = std::size(kTypes);
+
+class Mirror final : public Object<GPFunctionBase> {
+ public:
+  Mirror() : Object(L"Mirror", kToolbox) {}
+  HRESULT get_ParameterInfo(IArray** out) override {
+    const auto all = create<IArray>(CLSID_Array);
+    for (const wchar_t* const type : kTypes)
+      all->Add(parameterOf((std::wstring(L"in_") + type).c_str(), type, nullptr, qiroGPParameterTypeOptional)
+                   .get());
+    for (const wchar_t* const type : kTypes)
+      all->Add(parameterOf((std::wstring(L"out_") + type).c_str(), type, nullptr, kDerived, kOutput).get());
+    return all.copyTo(out);
+  }
+  HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override {
+    for (std::int32_t i = 0; i < kCount; ++i) {
+      ComPtr<IGPValue> value;
+      UnpackGPValue(values, i, value.out());
+      if (value) PackGPValue(value.get(), values, i + kCount);
+    }
+    return S_OK;
+  }
+};
+
+class MirrorToolbox final : public Object<IGPFunctionFactory> {
+ public:
+  HRESULT get_CLSID(CLSID* classId) override { return *classId = kToolbox, S_OK; }
+  HRESULT get_Name(BSTR* name) override { return answerText(L"Mirrors", name); }
+  HRESULT get_Alias(BSTR* alias) override { return answerText(L"mirrors", alias); }
+  HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
+    *function = nullptr;
+    return String(name).CompareNoCase(L"Mirror") == 0 ? ComPtr<IGPFunction>(make<Mirror>()).copyTo(function)
+                                                      : S_FALSE;
+  }
+  HRESULT GetFunctionName(const wchar_t* name, IGPName** functionName) override {
+    const auto made = create<IGPName>(CLSID_GPFunctionName);
+    made->put_Name(name);
+    made->putref_Factory(this);
+    return made.copyTo(functionName);
+  }
+  HRESULT GetFunctionNames(IArray** names) override {
+    ComPtr<IGPName> name;
+    GetFunctionName(L"Mirror", name.out());
+    return arrayOf<IGPName>({name}).copyTo(names);
+  }
+};
+const ClassRegistration registration =
+    registerClass<MirrorToolbox>(kToolbox, L"test.Mirrors", {CATID_GPFunctionFactories});
+
+struct Result final : Object<IGPResult> {
+  ComPtr<IGPValues> values;
+  HRESULT get_Values(IGPValues** out) override { return values.copyTo(out); }
+};
+
+struct Options final : Object<IGPResultOptions2> {
+  qiroGDSTransportType transport = qiroGDSTransportTypeEmbedded;
+  std::wstring format;
+  HRESULT get_DensifyFeatures(VARIANT_BOOL* densify) override { return answerValue(VARIANT_FALSE, densify); }
+  HRESULT get_TransportType(qiroGDSTransportType* type) override { return answerValue(transport, type); }
+  HRESULT get_OutputSpatialReference(ISpatialReference** out) override { return *out = nullptr, S_OK; }
+  HRESULT get_Format(BSTR* name) override { return answerText(format, name); }
+  HRESULT get_FormatProperties(IPropertySet** properties) override { return *properties = nullptr, S_OK; }
+};
+
+class RoundTrip : public Geodatabase {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    for (const wchar_t* const name : {L"client", L"jobs/j1/scratch", L"output"})
+      CreateDirectories(folder.file(name));
+    create<IGeoprocessorFactory>(CLSID_SharedGeoProcessor)->GetGeoprocessor(geoprocessor.out());
+    ASSERT_TRUE(geoprocessor);
+    setScratch(folder.file(L"jobs/j1/scratch"));
+  }
+  void TearDown() override { setScratch(L""); }
+  void setScratch(const std::wstring& path) {
+    ComPtr<IGPEnvironmentManager> environments;
+    ComPtr<IGPEnvironment> setting;
+    geoprocessor->get_EnvironmentManager(environments.out());
+    environments->FindEnvironment(L"scratchWorkspace", setting.out());
+    ASSERT_TRUE(setting);
+    environments->SetEnvironmentValue(setting.get(), Variant(path.c_str()));
+  }
+  // What goes over the network is bytes.
+  static ComPtr<IGPValues> sent(const ComPtr<IGPValues>& values) {
+    const auto received = create<IGPValues>(CLSID_GPValues);
+    std::int32_t count = 0;
+    values->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IGPValue> value;
+      values->get_Element(i, value.out());
+      const auto copy = query<IGPValue>(fromStoredForm(storedForm(value.get())));
+      EXPECT_TRUE(copy || !value) << i;
+      received->Add(copy.get());
+    }
+    return received;
+  }
+  static ComPtr<IGPValue> localValue(const std::wstring& text, IGPDataType* type) {
+    ComPtr<IGPValue> value;
+    EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->MakeValueForType(text.c_str(), type, value.out()));
+    return value;
+  }
+  // As the client that has the data.
+  ComPtr<IGPValues> inputs(const std::vector<std::wstring>& texts) {
+    const auto values = create<IGPValues>(CLSID_GPValues);
+    BString scratch(folder.file(L"client").c_str());
+    for (std::size_t i = 0; i < texts.size(); ++i) {
+      const auto type = dataTypeByName(kTypes[i]);
+      ComPtr<IGPValue> local, transport;
+      if (!texts[i].empty()) local = localValue(texts[i], type.get());
+      EXPECT_OK(GPServerUtil::ConvertInputValue(type.get(), local.get(), nullptr, scratch, transport.out()));
+      values->Add(transport ? transport.get() : local.get());
+    }
+    return values;
+  }
+  // As the host.
+  HRESULT run(const ComPtr<IGPValues>& values, IGPResultOptions2* options, ComPtr<IGPValues>& results) {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    const auto result = make<Result>();
+    ComPtr<IGPTool> tool;
+    ComPtr<IGeoProcessorResult> ran;
+    String jobUrl = L"https://host/jobs", jobs = folder.file(L"jobs"), outputUrl = L"https://host/output",
+           output = folder.file(L"output");
+    RETURN_IF_FAILED(geoprocessor->FindTool(L"Mirror_mirrors", tool.out()));
+    RETURN_IF_FAILED(process->putref_Tool(tool.get()));
+    RETURN_IF_FAILED(GPServerUtil::SetInputValues(process.get(), values.get()));
+    RETURN_IF_FAILED(geoprocessor->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, ran.out()));
+    RETURN_IF_FAILED(GPServerUtil::GetReturnValues(process.get(), nullptr, nullptr, options, 1000, nullptr,
+                                                   result->values.out()));
+    RETURN_IF_FAILED(GPServerUtil::ApplyOptions(L"j1", result.get(), options, jobUrl, jobs, outputUrl, output,
+                                                qiroExecutionJob));
+    return results = result->values, S_OK;
+  }
+
+  ComPtr<IGeoProcessorImpl> geoprocessor;
+};
+
+TEST_F(RoundTrip, WhatArrivesIsWhatTheToolGives) {
+  createPoints(L"points", 5);
+  ASSERT_TRUE(writeFileWhole(folder.file(L"plan b.txt"), "the plan"));
+  ComPtr<IGPValues> results;
+  const auto given = inputs({L"a text", L"2.5", path(L"points"), sampleData("elevation.tif").wstring(),
+                             folder.file(L"plan b.txt"), L"x;'y z'"});
+  ASSERT_OK(run(sent(given), make<Options>().get(), results));
+  results = sent(results);
+  std::int32_t count = 0;
+  results->get_Count(&count);
+  ASSERT_EQ(count, kCount);
+  BString scratch(folder.file(L"client").c_str());
+  std::vector<ComPtr<IGPValue>> local(kCount);
+  for (std::int32_t i = 0; i < kCount; ++i) {
+    ComPtr<IGPValue> value;
+    ComPtr<ILayerDrawingDescription> drawing;
+    results->get_Element(i, value.out());
+    ASSERT_OK(GPServerUtil::ConvertOutputValue(value.get(), scratch, local[static_cast<std::size_t>(i)].out(),
+                                               drawing.out()));
+    if (!local[static_cast<std::size_t>(i)]) local[static_cast<std::size_t>(i)] = value;
+  }
+  EXPECT_EQ(test::textOf(local[0].get()), L"a text");
+  EXPECT_EQ(test::textOf(local[1].get()), L"2.5");
+  ComPtr<IRecordSet> records;
+  ComPtr<ITable> rows;
+  ASSERT_TRUE(query<IGPFeatureRecordSetLayer>(local[2]));
+  query<IGPRecordSet>(local[2])->get_RecordSet(records.out());
+  records->get_Table(rows.out());
+  EXPECT_EQ(valuesOf(rows.get(), L"NUM"), "0 1 2 3 4");
+  ComPtr<IRasterDataset> raster;
+  EXPECT_OK(RasterUtil::OpenRasterDataset(test::textOf(local[3].get()), raster.out()));
+  std::string bytes;
+  EXPECT_TRUE(readFile(test::textOf(local[4].get()).view(), bytes));
+  EXPECT_EQ(bytes, "the plan");
+  EXPECT_EQ(test::textOf(local[5].get()), L"x;'y z'");
+}
+
+TEST_F(RoundTrip, ClientsNameNoDataOfTheServer) {
+  createPoints(L"secret", 3);
+  ASSERT_TRUE(writeFileWhole(folder.file(L"secret.txt"), "secret"));
+  ComPtr<IGPValues> results;
+  const auto text = [](const std::wstring& value) { return test::valueOf(L"GPString", value.c_str()); };
+  const auto with = [&](std::int32_t index, const ComPtr<IGPValue>& value) {
+    const auto values = create<IGPValues>(CLSID_GPValues);
+    for (std::int32_t i = 0; i < kCount; ++i) values->Add(i == index ? value.get() : nullptr);
+    return values;
+  };
+  const auto byPath = create<IGPDataFile>(CLSID_GPDataFile);
+  const auto data = create<IGDSData>(CLSID_GDSData);
+  data->put_TransportType(qiroGDSTransportTypeUrl), data->put_URL(folder.file(L"secret.txt").c_str());
+  byPath->putref_Data(data.get());
+  EXPECT_EQ(run(with(2, text(path(L"secret"))), nullptr, results), E_ACCESSDENIED);
+  EXPECT_EQ(run(with(4, text(folder.file(L"secret.txt"))), nullptr, results), E_ACCESSDENIED);
+  EXPECT_EQ(run(with(4, text(folder.file(L"jobs/j1/scratch/../../../secret.txt"))), nullptr, results),
+            E_ACCESSDENIED);
+  EXPECT_EQ(run(with(4, query<IGPValue>(byPath)), nullptr, results), E_ACCESSDENIED);
+  // The job's own are theirs.
+  const GPServerUtil::ClientFolders folders({folder.file(L"city.gdb")});
+  EXPECT_OK(run(with(2, text(path(L"secret"))), nullptr, results));
+}
+
+TEST_F(RoundTrip, FilesOfOneNameStayApartAndNamesLeadNowhere) {
+  const auto tool = [&] {
+    ComPtr<IGPTool> found;
+    geoprocessor->FindTool(L"Mirror_mirrors", found.out());
+    return found;
+  }();
+  std::vector<std::wstring> paths;
+  for (const wchar_t* const name : {L"plan.txt", L"plan.txt", L"../../../plan.txt", L".."}) {
+    ASSERT_TRUE(writeFileWhole(folder.file(L"source"), std::to_string(paths.size())));
+    const auto file = create<IGPDataFile>(CLSID_GPDataFile);
+    FileSystemPath source(folder.file(L"source"));
+    ComPtr<IGDSData> data;
+    ComPtr<IDataElement> element;
+    BString path;
+    ASSERT_OK(GPServerUtil::LoadGDSData(source, qiroGDSTransportTypeEmbedded, data.out()));
+    file->putref_Data(data.get()), file->put_Name(name);
+    ASSERT_OK(GPServerUtil::DataFileToDataElement(file.get(), nullptr, element.out()));
+    element->get_CatalogPath(path.out());
+    EXPECT_TRUE(path.view().starts_with(folder.file(L"jobs/j1/scratch/"))) << narrow(path.view());
+    paths.emplace_back(path.view());
+  }
+  for (std::size_t i = 0; i < paths.size(); ++i) {
+    std::string bytes;
+    readFile(paths[i], bytes);
+    EXPECT_EQ(bytes, std::to_string(i));
+  }
+}
+
+TEST_F(RoundTrip, ParametersAreDescribedAndMadeAgain) {
+  ComPtr<IGPTool> tool;
+  ComPtr<IArray> parameters;
+  geoprocessor->FindTool(L"Mirror_mirrors", tool.out());
+  tool->get_ParameterInfo(parameters.out());
+  const wchar_t* const described[] = {L"GPString", L"GPDouble",   nullptr,
+                                      nullptr,     L"GPDataFile", L"GPMultiValue:GPString"};
+  for (std::int32_t i = 0; i < kCount; ++i) {
+    const auto parameter = elementAt<IGPParameter>(parameters.get(), i);
+    ComPtr<IGPParameterInfo> info;
+    ComPtr<IGPDomain> domain;
+    ComPtr<IGPParameter> again;
+    BString type, name;
+    ASSERT_OK(GPServerUtil::GetParameterInfo(tool.get(), parameters.get(), parameter.get(), 1000, nullptr,
+                                             info.out(), domain.out(), false))
+        << i;
+    info->get_DataType(type.out());
+    EXPECT_TRUE(!described[i] || type == described[i]) << i;
+    ASSERT_OK(GPServerUtil::CreateParameter(info.get(), again.out()));
+    again->get_Name(name.out());
+    EXPECT_EQ(name, (std::wstring(L"in_") + kTypes[i]).c_str());
+  }
+}
+
+}  // namespace
+}  // namespace qiro
