@@ -1,0 +1,84 @@
+// Results as KMZ files, read by a program that is not ours.
+#include "qiro/server/layerfiles.h"
+
+#include "platform/carto/layerkinds.h"
+#include "platform/carto/renderer.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/messages.h"
+#include "platform/os/files.h"
+#include "qiro/server/filevalues.h"
+#include "qiro/server/recordsets.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro {
+namespace {
+
+using namespace test;
+
+std::string answerOf(const std::string& command) {
+  std::string text;
+  char piece[4096];
+  std::FILE* const program = popen((command + " 2>&1").c_str(), "r");
+  while (const std::size_t size = std::fread(piece, 1, sizeof piece, program)) text.append(piece, size);
+  pclose(program);
+  return text;
+}
+
+class LayerFiles : public Geodatabase {
+ protected:
+  ComPtr<IGPValue> records(const wchar_t* table) {
+    ComPtr<IGPValue> value;
+    const auto layer = create<IGPValue>(CLSID_GPFeatureLayer);
+    ComPtr<IGPMessage> message;
+    layer->SetAsText(path(table).c_str(), message.out());
+    EXPECT_OK(GPServerUtil::LoadRecordSet(layer.get(), nullptr, value.out()));
+    return value;
+  }
+  std::string file(const wchar_t* name) { return (folder.path() / narrow(name)).string(); }
+};
+
+TEST_F(LayerFiles, HaveAllFeaturesWithTheirAttributes) {
+  const auto points = createPoints(L"points", 4);
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  points->Search(where(L"NUM = 2").get(), VARIANT_FALSE, rows.out());
+  rows->NextRow(row.out());
+  ASSERT_OK(setValue(row.get(), L"NAME", Variant(L"<b> & \"grün\"")));
+  ASSERT_OK(row->Store());
+
+  // Two layers and a text: each layer gets a file of its own.
+  const auto values = create<IGPValues>(CLSID_GPValues);
+  const auto remote = create<IGPRecordSetUrl>(CLSID_GPFeatureRecordSetLayer);
+  remote->InitFromUrl(L"https://host/roads/0", L"", L"", nullptr);
+  values->Add(records(L"points").get()), values->Add(create<IGPValue>(CLSID_GPString).get());
+  values->Add(records(L"points").get()), values->Add(query<IGPValue>(remote).get());
+  String output = folder.path().wstring();
+  ASSERT_OK(GPServerUtil::ProcessFormat(values.get(), BString(L"kml"), nullptr, output));
+  ComPtr<IGPValue> last, text;
+  values->get_Element(3, last.out()), values->get_Element(1, text.out());
+  EXPECT_TRUE(isSameObject(last.get(), query<IGPValue>(remote).get())) << "an address stays";
+  EXPECT_TRUE(query<IGPString>(text));
+  ASSERT_TRUE(FileExists(folder.file(L"_vqc_features1.kmz")));
+  const std::string seen = answerOf("ogrinfo -ro -al " + file(L"_vqc_features.kmz"));
+  EXPECT_NE(seen.find("Feature Count: 4"), std::string::npos) << seen;
+  EXPECT_NE(seen.find("NUM (Integer) = 3"), std::string::npos) << seen;
+  EXPECT_NE(seen.find("<b> & \"grün\""), std::string::npos) << seen;
+  EXPECT_NE(seen.find("POINT (3 3)"), std::string::npos) << seen;
+}
+
+TEST_F(LayerFiles, ShowRastersOverTheGround) {
+  const auto layer = create<IRasterLayer>(CLSID_RasterLayer);
+  ComPtr<IGPValue> written;
+  ASSERT_OK(layer->CreateFromFilePath(sampleData("elevation.tif").wstring().c_str()));
+  ASSERT_OK(GPServerUtil::LayerToKML(query<ILayer>(layer).get(), nullptr, folder.file(L"heights.kmz").c_str(),
+                                     written.out()));
+  const std::string seen = answerOf("unzip -l " + file(L"heights.kmz"));
+  EXPECT_NE(seen.find("doc.kml"), std::string::npos) << seen;
+  EXPECT_NE(seen.find("picture.png"), std::string::npos) << seen;
+  EXPECT_EQ(GPServerUtil::LayerToKML(query<ILayer>(layer).get(), nullptr, folder.file(L"no/such.kmz").c_str(),
+                                     written.out()) < 0,
+            true);
+}
+
+}  // namespace
+}  // namespace qiro
