@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "platform/geodatabase/dataelement.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/text/filesystempath.h"
 

@@ -80,5 +80,30 @@ TEST_F(LayerFiles, ShowRastersOverTheGround) {
             true);
 }
 
+// Somewhere else, with the original data gone.
+TEST_F(LayerFiles, ArePackagesThatOpenAnywhere) {
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ComPtr<IGPValue> written;
+  layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"points", 4)).get());
+  query<ILayer>(layer)->put_Name(L"Points");
+  query<ILayerDefinition>(layer)->put_DefinitionExpression(L"NUM > 1");
+  ASSERT_OK(GPServerUtil::LayerToLayerPackage(query<ILayer>(layer).get(), nullptr,
+                                              folder.file(L"points.lpk").c_str(), written.out()));
+  const TemporaryFolder elsewhere;
+  const std::string there = elsewhere.path().string();
+  answerOf("cd " + there + " && unzip -q " + file(L"points.lpk"));
+  EXPECT_EQ(answerOf("grep -rl '" + folder.path().string() + "' " + there), "") << "names of this machine";
+  closeWorkspace();
+  ComPtr<ILayer> opened;
+  ComPtr<IFeatureClass> shown;
+  ASSERT_OK(openLayerFile(elsewhere.file(L"v105/Points.lyr").c_str(), opened.out()));
+  ASSERT_OK(query<IFeatureLayer>(opened)->get_FeatureClass(shown.out()));
+  ASSERT_TRUE(shown);
+  EXPECT_EQ(count(query<ITable>(shown).get()), 4);
+  BString definition;
+  query<ILayerDefinition>(opened)->get_DefinitionExpression(definition.out());
+  EXPECT_EQ(definition, L"NUM > 1");
+}
+
 }  // namespace
 }  // namespace qiro
