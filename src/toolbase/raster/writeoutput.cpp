@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "platform/com/answer.h"
+#include "qiro/support/gpenvconstants.h"
 #include "qiro/support/library.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/toolbase/raster/rastersettings.h"
+#include "src/toolbase/settings.h"
 
 namespace qiro::raster {
 namespace {
@@ -19,6 +21,10 @@ std::int32_t instancesFor(const OutputRaster& output) {
   ComPtr<IName> server;
   if (FAILED(readShape(output.raster, shape))) return -1;
   GPFunctionBase::GetImageProcessingServerObject(output.environments, output.messages, server.out());
+  if (!server && output.messages && filledSetting(output.environments, GPEnvConstants::c_processingServer))
+    output.messages->AddWarning(
+        L"The raster is written on this machine: the server of the setting 'processingServer' cannot be "
+        L"used.");
   const std::int32_t asked =
       GPFunctionBase::GetNumberOfInstances(output.environments, L"0", output.messages, server.get());
   const bool known = std::ranges::any_of(

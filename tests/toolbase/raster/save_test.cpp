@@ -400,6 +400,17 @@ TEST_F(SavedRasters, AreWrittenInPartsWhenLarge) {
   EXPECT_EQ(numbersOf(open(L"parts.tif").get()), numbersOf(large.get()));
 }
 
+TEST_F(SavedRasters, WarnThatNoServerWritesThem) {
+  ASSERT_OK(saveAs(L"here.tif", source.get()));
+  std::int32_t before = 0, after = 0;
+  messages->get_Count(&before);
+  ASSERT_OK(
+      saveAs(L"there.tif", source.get(), settings({{L"processingServer", L"https://example.org/server"}})));
+  messages->get_Count(&after);
+  ASSERT_EQ(after, before + 1);
+  EXPECT_NE(summaryOf(messages.get(), before).FindNoCase(L"on this machine"), -1);
+}
+
 // A tool that makes room for its output and fails gives the old one back; other data is never in its way.
 TEST_F(SavedRasters, ComeBackAfterAFailedTool) {
   const auto before = numbersOf(source.get());
