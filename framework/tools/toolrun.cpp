@@ -4,6 +4,7 @@
 
 #include "framework/messages/runningmessages.h"
 #include "framework/utilities/catalog.h"
+#include "framework/utilities/knownlayers.h"
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
@@ -157,12 +158,14 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   const auto start = std::chrono::steady_clock::now();
   messages->AddMessage(String::formatted(L"Running %s...", labelOf(tool)));
   ReplacedOutputs replaced;
+  tellOfSelections(parameters, messages);
   SetErrorInfo(0, nullptr);  // what is pending now is not about this tool
   const RunningTracker running(cancel);
   HRESULT hr = tool->Execute(parameters, cancel, environments, messages);
   if (SUCCEEDED(hr) && GPFunctionBase::CheckTrackCancel(cancel, messages) != S_OK) hr = E_ABORT;
   if (SUCCEEDED(hr) && severityOf(messages) == 2) hr = E_FAIL;  // whoever reports an error has failed
   replaced.finish(hr, messages);
+  if (SUCCEEDED(hr)) forgetSelectionsOfOutputs(parameters);
 
   const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
   if (hr == E_ABORT) {

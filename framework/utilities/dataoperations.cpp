@@ -2,9 +2,11 @@
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
-#include "platform/carto/layer.h"
+#include "platform/carto/layerrows.h"
+#include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
@@ -121,6 +123,7 @@ HRESULT GPUtilities::Exists(IGPValue* value, VARIANT_BOOL* exists) {
   RETURN_IF_FAILED(UnpackValue(value, plain.out()));
   if (!plain) return S_OK;
   String path = textOfValue(plain.get());
+  if (const auto own = layerObjectOf(plain.get())) return answerBool(dataOf(own.get()) != nullptr, exists);
   if (!query<IDataElement>(plain) && (knownLayer(path) || knownTable(path)))
     return *exists = VARIANT_TRUE, S_OK;
   if (const auto layer = query<IGPLayer>(plain)) layer->get_DataElement(element.out());
@@ -134,6 +137,8 @@ HRESULT GPUtilities::Delete(IGPValue* value) {
   RETURN_IF_FAILED(UnpackValue(value, plain.out()));
   if (!plain) return E_POINTER;
   const String path = textOfValue(plain.get());
+  // A layer goes, and its data stays.
+  if (const auto own = layerObjectOf(plain.get())) return removeKnownLayer(own.get()), S_OK;
   if (!query<IDataElement>(plain) && removeKnownLayer(path)) return S_OK;
   const auto name = existingName(fullPath(path));
   // Who asks for a table to go must not lose a folder, or a geodatabase with all that is in it.

@@ -5,6 +5,7 @@
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/os/files.h"
 #include "platform/text/texttools.h"
@@ -23,7 +24,10 @@ HRESULT GPUtilities::MakeValueForType(const wchar_t* given, IGPDataType* type, I
     ComPtr<IGPValue> known;
     RETURN_IF_FAILED(FindTableView(text, nullptr, known.out()));
     if (!known) known = query<IGPValue>(elementOfName(existingName(fullPath(text)).get()));
-    if (known && acceptsValue(type, known.get())) return known.copyTo(value);
+    if (known && acceptsValue(type, known.get())) {
+      keepWords(known.get(), text);
+      return known.copyTo(value);
+    }
   }
   const auto any = type ? ComPtr<IGPDataType>(type) : dataTypeByName(L"GPString");
   return any ? any->CreateValue(text, value) : E_FAIL;

@@ -5,12 +5,14 @@
 #include "framework/utilities/knownlayers.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
+#include "platform/carto/layerwords.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/raster/rasterdataset.h"
@@ -22,6 +24,16 @@ namespace {
 ComPtr<IUnknown> layerNamed(const String& name) {
   if (const auto layer = knownLayer(name)) return query<IUnknown>(layer);
   return query<IUnknown>(knownTable(name));
+}
+
+// The data that a layer has open, if it is what the element names: another layer may have the name.
+ComPtr<IUnknown> openedBy(IUnknown* layer, IDataElement* element) {
+  const auto data = layer ? dataOf(layer) : nullptr;
+  BString path;
+  if (!data || !element) return data;
+  element->get_CatalogPath(path.out());
+  const bool isSame = catalogPathOf(query<IDataset>(data).get()).CompareNoCase(path.c_str()) == 0;
+  return isSame ? data : nullptr;
 }
 
 HRESULT openElement(IDataElement* element, ComPtr<IUnknown>& data) {
@@ -119,17 +131,19 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
     takeRows(view.get(), decoded);
     view->get_DETable(table.out());
     data = query<IDataElement>(table);
+  } else if (const auto plain = query<IGPLayer>(value)) {
+    plain->get_DataElement(data.out());
   } else {
     data = query<IDataElement>(value);
-    const auto named = data || query<IGPLayer>(value) ? nullptr : layerNamed(name);
+    const auto named = data ? nullptr : layerNamed(name);
     if (const auto known = valueOfLayer(named.get())) return decodeValue(known.get(), decoded);
   }
 
-  // The layer that the process knows has its data open already.
-  if (!query<IDataElement>(value)) {
-    if (const auto known = layerNamed(name)) decoded.data = dataOf(known.get());
-    if (decoded.data) return S_OK;
-  }
+  // A layer has its data open already.
+  if (const auto own = layerObjectOf(value.get())) decoded.data = dataOf(own.get());
+  if (!decoded.data && !query<IDataElement>(value))
+    decoded.data = openedBy(layerNamed(name).get(), data.get());
+  if (decoded.data) return S_OK;
   if (name.EndsWithNoCase(L".lyr"))
     return decodeLayerFile(fullCatalogPath(name, currentWorkspace()), decoded);
   if (data) return openElement(data.get(), decoded.data);
@@ -149,6 +163,7 @@ HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
   ComPtr<IGPValue> plain;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
   const String name = textOfValue(plain.get());
+  if (const auto own = query<ILayer>(layerObjectOf(plain.get()))) return own.copyTo(layer);
   if (const auto known = knownLayer(name)) return known.copyTo(layer);
   if (name.EndsWithNoCase(L".lyr")) return OpenLayerFile(name, layer);
   return MakeLayer(plain.get(), layer);
@@ -157,12 +172,14 @@ HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
 HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** table) {
   if (!value || !table) return E_POINTER;
   *table = nullptr;
+  if (const auto own = query<IStandaloneTable>(layerObjectOf(value))) return own.copyTo(table);
   if (const auto known = knownTable(textOfValue(value))) return known.copyTo(table);
   ComPtr<ITable> rows;
   RETURN_IF_FAILED(DecodeTableView(value, rows.out(), nullptr));
   const auto made = create<IStandaloneTable>(CLSID_StandaloneTable);
   if (!made) return E_FAIL;
   RETURN_IF_FAILED(made->putref_Table(rows.get()));
+  RETURN_IF_FAILED(query<ILayerWords>(made)->put_Words(wordsOf(value)));
   return made.copyTo(table);
 }
 
@@ -185,6 +202,7 @@ HRESULT GPUtilities::MakeLayer(IGPValue* value, ILayer** layer) {
   if (!made) return S_FALSE;
   RETURN_IF_FAILED(made->putref_FeatureClass(features.get()));
   RETURN_IF_FAILED(query<ILayerDefinition>(made)->put_DefinitionExpression(decoded.where));
+  RETURN_IF_FAILED(query<ILayerWords>(made)->put_Words(wordsOf(value)));
   const auto result = query<ILayer>(made);
   RETURN_IF_FAILED(result->put_Name(name));
   return result.copyTo(layer);

@@ -10,11 +10,18 @@
 #include "framework/utilities/gputilities.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
+#include "platform/carto/layerwords.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/messages.h"
 #include "platform/gp/rastervalues.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
@@ -23,12 +30,38 @@ std::mutex mutex;
 // Never destroyed: at the end of the process the data behind the layers may be gone before the list is.
 std::vector<ComPtr<IUnknown>>& known = *new std::vector<ComPtr<IUnknown>>;
 
-template <class Kind>
-ComPtr<Kind> find(const String& name) {
+std::vector<ComPtr<IUnknown>> newestFirst() {
   const std::lock_guard lock(mutex);
-  for (const auto& object : known) {
-    if (const auto found = query<Kind>(object); found && nameOfLayer(object.get()).CompareNoCase(name) == 0)
-      return found;
+  return {known.rbegin(), known.rend()};
+}
+
+String wordsOfLayer(IUnknown* object) {
+  BString words;
+  if (const auto holder = query<ILayerWords>(object)) holder->get_Words(words.out());
+  return words.c_str();
+}
+
+String placeOfData(IUnknown* object) { return catalogPathOf(query<IDataset>(dataOf(object)).get()); }
+String placeOfWords(const String& words) {
+  return catalogPathOf(existingName(fullCatalogPath(words, currentWorkspace())).get());
+}
+
+bool answersTo(IUnknown* object, const String& words) {
+  const String made = wordsOfLayer(object);
+  const bool isNamed = nameOfLayer(object).CompareNoCase(words) == 0;
+  if (made.IsEmpty() || (!isNamed && made != words)) return isNamed;
+  const String place = placeOfData(object);
+  return !place.IsEmpty() && placeOfWords(made) == place;
+}
+
+enum class Origin { application, tool };
+
+template <class Kind>
+ComPtr<Kind> find(const String& words, Origin origin) {
+  for (const auto& object : newestFirst()) {
+    const auto found = query<Kind>(object);
+    const bool isMade = found && !wordsOfLayer(object.get()).IsEmpty();
+    if (found && isMade == (origin == Origin::tool) && answersTo(object.get(), words)) return found;
   }
   return nullptr;
 }
@@ -43,9 +76,12 @@ std::vector<ComPtr<Kind>> all() {
 }
 
 void add(IUnknown* object) {
-  const String name = nameOfLayer(object);
+  const String name = nameOfLayer(object), words = wordsOfLayer(object);
   const std::lock_guard lock(mutex);
-  std::erase_if(known, [&](const auto& other) { return nameOfLayer(other.get()).CompareNoCase(name) == 0; });
+  std::erase_if(known, [&](const auto& other) {
+    return isSameObject(other.get(), object) ||
+           (nameOfLayer(other.get()).CompareNoCase(name) == 0 && wordsOfLayer(other.get()) == words);
+  });
   known.emplace_back(object);
 }
 
@@ -71,23 +107,98 @@ void addMembers(IGPCompositeLayer& value, IUnknown* group) {
   }
 }
 
+// "46 of 241 rows of 'lots' are selected."
+void tellOfSelection(IGPValue* value, IGPMessages* messages) {
+  ComPtr<IFIDSet> ids;
+  std::int32_t selected = 0, all = 0;
+  if (const auto layer = query<IGPFeatureLayer>(value)) layer->get_FIDSet(ids.out());
+  if (const auto view = query<IGPTableView>(value); view && !ids) view->get_FIDSet(ids.out());
+  if (ids) {
+    DecodedValue decoded;
+    const KeptError quiet;
+    if (FAILED(decodeValue(value, decoded))) return;
+    const auto table = query<ITable>(decoded.data);
+    if (!table || FAILED(table->RowCount(nullptr, &all)) || FAILED(ids->Count(&selected))) return;
+    messages->AddMessage(
+        String::formatted(L"%d of %d rows of '%s' are selected.", selected, all, textOfValue(value)));
+    return;
+  }
+  if (!query<IDETable>(value) && !query<IGPLayer>(value) && !query<IGPTableView>(value)) return;
+  for (const auto& object : newestFirst()) {
+    if (!selectionOf(object.get())) continue;
+    const String place = placeOfData(object.get());
+    if (place.IsEmpty() || placeOfWords(textOfValue(value)) != place || layerObjectOf(value)) continue;
+    messages->AddWarning(
+        String::formatted(L"All rows of '%s' are used. The selection in the layer '%s' counts when "
+                          L"the layer is given.",
+                          textOfValue(value), nameOfLayer(object.get())));
+    return;
+  }
+}
+
 }  // namespace
 
 void addKnownLayer(ILayer* layer) { add(query<IUnknown>(layer).get()); }
 void addKnownTable(IStandaloneTable* table) { add(query<IUnknown>(table).get()); }
-bool removeKnownLayer(const String& name) {
+bool removeKnownLayer(const String& words) {
+  auto object = find<IUnknown>(words, Origin::application);
+  if (!object) object = find<IUnknown>(words, Origin::tool);
+  return removeKnownLayer(object.get());
+}
+bool removeKnownLayer(IUnknown* object) {
   const std::lock_guard lock(mutex);
-  return std::erase_if(known, [&](const auto& object) {
-           return nameOfLayer(object.get()).CompareNoCase(name) == 0;
-         }) > 0;
+  return std::erase_if(known, [&](const auto& other) { return isSameObject(other.get(), object); }) > 0;
 }
-ComPtr<ILayer> knownLayer(const String& name) {
-  const auto found = find<ILayer>(name);
-  return found ? found : applicationLayer(name);
+// What an application has named goes first.
+ComPtr<ILayer> knownLayer(const String& words) {
+  auto layer = find<ILayer>(words, Origin::application);
+  if (!layer) layer = applicationLayer(words);
+  return layer ? layer : find<ILayer>(words, Origin::tool);
 }
-ComPtr<IStandaloneTable> knownTable(const String& name) {
-  const auto found = find<IStandaloneTable>(name);
-  return found ? found : applicationTable(name);
+ComPtr<IStandaloneTable> knownTable(const String& words) {
+  auto table = find<IStandaloneTable>(words, Origin::application);
+  if (!table) table = applicationTable(words);
+  return table ? table : find<IStandaloneTable>(words, Origin::tool);
+}
+
+void tellOfSelections(IArray* parameters, IGPMessages* messages) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
+    ComPtr<IGPValue> value, member;
+    std::int32_t count = 0;
+    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
+        direction != qiroGPParameterDirectionInput)
+      continue;
+    GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
+    const auto list = query<IGPMultiValue>(value);
+    if (!list) tellOfSelection(value.get(), messages);
+    if (list) list->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i)
+      if (SUCCEEDED(list->get_Value(i, member.out()))) tellOfSelection(member.get(), messages);
+  }
+}
+
+void forgetSelectionsOfOutputs(IArray* parameters) {
+  const auto objects = newestFirst();
+  if (objects.empty()) return;
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
+    qiroGPParameterType need = qiroGPParameterTypeRequired;
+    ComPtr<IGPValue> value;
+    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
+        direction != qiroGPParameterDirectionOutput || FAILED(parameter->get_ParameterType(&need)) ||
+        need == qiroGPParameterTypeDerived)
+      continue;
+    GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
+    if (!query<IDETable>(value)) continue;
+    const String place = placeOfWords(textOfValue(value.get()));
+    for (const auto& object : objects) {
+      if (place.IsEmpty() || placeOfData(object.get()) != place) continue;
+      if (!wordsOfLayer(object.get()).IsEmpty()) removeKnownLayer(object.get());
+      if (const auto layer = query<ILayerSelection>(object)) layer->Clear();
+      if (const auto table = query<ITableSelection>(object)) table->Clear();
+    }
+  }
 }
 std::vector<ComPtr<ILayer>> knownLayers() { return all<ILayer>(); }
 std::vector<ComPtr<IStandaloneTable>> knownTables() { return all<IStandaloneTable>(); }
@@ -111,6 +222,7 @@ ComPtr<IGPValue> valueOfLayer(IUnknown* object) {
     if (const auto own = query<IGPFeatureLayer>(value)) fill(own.get(), object);
     if (const auto raster = query<IGPRasterLayer>(value)) raster->putref_Layer(object);
     if (const auto group = query<IGPCompositeLayer>(value)) addMembers(*group, object);
+    keepLayerObject(query<IGPValue>(value).get(), object);
     return query<IGPValue>(value);
   }
   const auto value = create<IGPTableView>(CLSID_GPTableView);
@@ -118,6 +230,7 @@ ComPtr<IGPValue> valueOfLayer(IUnknown* object) {
   value->put_NameString(nameOfLayer(object));
   if (const auto table = query<IDETable>(element)) value->putref_DETable(table.get());
   fill(value.get(), object);
+  keepLayerObject(query<IGPValue>(value).get(), object);
   return query<IGPValue>(value);
 }
 

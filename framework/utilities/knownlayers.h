@@ -1,5 +1,9 @@
 // The layers and table views that this process knows by name: what tools made, and what an application
 // put there. All threads share them.
+//
+// A layer that an application has named answers to its name. One that a tool made of some data answers to the
+// words with which that data was named then, and to its own name, as long as these words lead to its data.
+// Whoever names the data in another way means all of it.
 #pragma once
 
 #include <vector>
@@ -9,22 +13,31 @@
 
 namespace qiro {
 
+struct IArray;
+struct IGPMessages;
 struct IGPValue;
 struct ILayer;
 struct IStandaloneTable;
 
-// Adding one takes the place of another of the same name.
+// Adding one takes the place of another that answers to the same.
 void addKnownLayer(ILayer* layer);
 void addKnownTable(IStandaloneTable* table);
-bool removeKnownLayer(const String& name);  // a layer or a table
+bool removeKnownLayer(const String& words);  // a layer or a table
+bool removeKnownLayer(IUnknown* object);
 // Also those of the application's map.
-ComPtr<ILayer> knownLayer(const String& name);
-ComPtr<IStandaloneTable> knownTable(const String& name);
+ComPtr<ILayer> knownLayer(const String& words);
+ComPtr<IStandaloneTable> knownTable(const String& words);
 // In the order in which they came, without the application's.
 std::vector<ComPtr<ILayer>> knownLayers();
 std::vector<ComPtr<IStandaloneTable>> knownTables();
 
-// A value that carries the layer's data, query, selection and field information.
+// A value that carries the layer, its data, query, selection and field information.
 ComPtr<IGPValue> valueOfLayer(IUnknown* layerOrTable);
+
+// Says how many rows of their data the values of a tool's inputs are, where that is a selection, and where
+// one does not count.
+void tellOfSelections(IArray* parameters, IGPMessages* messages);
+// What was selected in data that is no more, since a tool has written new data there, is forgotten.
+void forgetSelectionsOfOutputs(IArray* parameters);
 
 }  // namespace qiro

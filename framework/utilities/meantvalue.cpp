@@ -230,8 +230,6 @@ ComPtr<IGPValue> copyOf(IGPVariable* variable) {
   return query<IGPValue>(copy);
 }
 
-String containerOf(const String& path) { return Place::at(path, L"", DataKind::file).container(); }
-
 }  // namespace
 
 bool acceptsValue(IGPDataType* type, IGPValue* value) {
@@ -319,16 +317,11 @@ HRESULT valueOfText(IGPParameter* parameter, const String& text, IGPValue** valu
   ComPtr<IGPDataType> type;
   RETURN_IF_FAILED(utilities->get_CurrentWorkspace(workspace.out()));
   RETURN_IF_FAILED(parameter->get_DataType(type.out()));
-  // Where a path with variables leads is known once they are filled in.
-  const bool isPlace = makesData(parameter) && text.Find(L'%') < 0;
-  const String wanted = isPlace ? outputCatalogPath(textOfPiece(text), workspace.c_str()) : text;
-  const HRESULT hr = utilities->MakeValueForType(wanted, type.get(), value);
-  if (isPlace && *value && containerOf(textOfValue(*value)).CompareNoCase(containerOf(wanted)) != 0) {
-    // What has the name in another feature dataset is not what is to be replaced.
-    (*value)->Release();
-    *value = nullptr;
-    return type->CreateValue(wanted, value);
-  }
+  // Where a path with variables leads is known once they are filled in. Neither a layer of that name nor the
+  // data that lies there now says anything of what will be made.
+  if (makesData(parameter) && text.Find(L'%') < 0)
+    return type->CreateValue(outputCatalogPath(textOfPiece(text), workspace.c_str()), value);
+  const HRESULT hr = utilities->MakeValueForType(text, type.get(), value);
   if ((hr == S_OK && *value) || dataTypeName(type.get()) != L"GPExtent") return hr;
   const auto extent = extentOf(plainText(textOfPiece(text)).get());
   return extent ? extent.copyTo(value) : hr;

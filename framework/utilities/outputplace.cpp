@@ -81,6 +81,9 @@ void testOutputPlace(IGPUtilities& utilities, IGPDataType* type, IGPValue& outpu
   if (!isFileFor(path, features ? L"shp" : L"dbf"))
     return setError(&message, features ? kNoShapefile : kNoTableFile, label, path.GetExtension(true));
   utilities.GetNameForPath(path, existing.out());
+  // The table of a shapefile is a part of it.
+  if (!features && path.GetDatabase().IsEmpty() && typeOf(existing.get()) == qiroDTFeatureClass)
+    return setError(&message, kNoTableFile, label, L".shp");
   if (!mayReplace(existing.get())) return setError(&message, kMayNotBeReplaced, path);
   utilities.MakeTableName(path, name.out());
   String flaw = flawOfLetters(utilities, path, features);

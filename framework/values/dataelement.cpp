@@ -51,6 +51,7 @@ HRESULT DataElement::SetAsText(const wchar_t* text, IGPMessage** message) {
 }
 
 HRESULT DataElement::put_CatalogPath(const wchar_t* path) {
+  keepMeant({});
   path_ = path;
   name_ = GPCatalogPath(path).GetFile();
   SetModified();

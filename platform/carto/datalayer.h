@@ -9,6 +9,7 @@
 #include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
 #include "platform/carto/layersource.h"
+#include "platform/carto/layerwords.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/object.h"
 #include "platform/text/bstring.h"
@@ -21,15 +22,19 @@ class DataLayer : public IDataLayer,
                   public Selection,
                   public IFieldInfoHolder,
                   public IDisplayTable,
-                  public IDataset {
+                  public IDataset,
+                  public ILayerWords {
  public:
-  using Interfaces =
-      InterfaceList<IDataLayer, Definition, Selection, IFieldInfoHolder, IDisplayTable, IDataset>;
+  using Interfaces = InterfaceList<IDataLayer, Definition, Selection, IFieldInfoHolder, IDisplayTable,
+                                   IDataset, ILayerWords>;
 
   HRESULT get_DataSourceName(IName** name) override { return source_.name().copyTo(name); }
   HRESULT put_DataSourceName(IName* name) override { return source_.setName(name), S_OK; }
   HRESULT get_RelativeBase(BSTR* folder) override { return answerText(source_.relativeBase.view(), folder); }
   HRESULT put_RelativeBase(const wchar_t* folder) override { return source_.relativeBase = folder, S_OK; }
+
+  HRESULT get_Words(BSTR* words) override { return answerText(words_.view(), words); }
+  HRESULT put_Words(const wchar_t* words) override { return words_ = words, S_OK; }
 
   HRESULT get_DefinitionExpression(BSTR* text) override {
     return answerText(source_.definition.view(), text);
@@ -86,6 +91,7 @@ class DataLayer : public IDataLayer,
   }
 
   LayerSource source_;
+  String words_;
 
  private:
   static HRESULT answerNo(VARIANT_BOOL* can) { return can ? (*can = VARIANT_FALSE, S_OK) : E_POINTER; }

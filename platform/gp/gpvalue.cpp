@@ -10,6 +10,7 @@ constexpr short kStreamVersion = 1;
 HRESULT GPValue::get_DataType(IGPDataType** type) { return dataTypeByName(dataType_).copyTo(type); }
 
 HRESULT GPValue::Empty() {
+  meant_ = {};
   SetModified();
   return S_OK;
 }
@@ -31,6 +32,7 @@ HRESULT GPValue::Clone(IClone** clone) {
 
 HRESULT GPValue::Assign(IClone* source) {
   if (!source) return E_POINTER;
+  if (const auto* const from = dynamic_cast<GPValue*>(source)) meant_ = from->meant_;
   SetModified();
   return S_OK;
 }
@@ -61,6 +63,7 @@ HRESULT GPValue::Load(IStream* stream) {
   RETURN_IF_FAILED(KelStreamRead(stream, &version));
   if (version < 1 || version > kStreamVersion) return E_FAIL;
   RETURN_IF_FAILED(KelStreamRead(stream, &xmlFlag_));
+  meant_ = {};
   dirty_ = false;
   return S_OK;
 }
@@ -79,6 +82,24 @@ HRESULT GPValue::Serialize(IXMLSerializeData* data) {
 }
 
 HRESULT GPValue::Deserialize(IXMLSerializeData* data) { return data ? S_OK : E_POINTER; }
+
+ComPtr<IUnknown> layerObjectOf(IGPValue* value) {
+  const auto* const own = dynamic_cast<GPValue*>(value);
+  return own ? own->meant().layer : nullptr;
+}
+String wordsOf(IGPValue* value) {
+  const auto* const own = dynamic_cast<GPValue*>(value);
+  if (own && !own->meant().words.IsEmpty()) return own->meant().words;
+  BString text;
+  if (value) value->GetAsText(text.out());
+  return text.c_str();
+}
+void keepLayerObject(IGPValue* value, IUnknown* layer) {
+  if (auto* const own = dynamic_cast<GPValue*>(value)) own->keepMeant({own->meant().words, layer});
+}
+void keepWords(IGPValue* value, const String& words) {
+  if (auto* const own = dynamic_cast<GPValue*>(value)) own->keepMeant({words, own->meant().layer});
+}
 
 HRESULT GPValue::DescribeString(const String& text, VARIANT* value) { return Variant(text).copyTo(value); }
 

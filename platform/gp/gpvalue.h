@@ -57,6 +57,16 @@ class GPValue : public IGPValue,
   HRESULT Serialize(IXMLSerializeData* data) override;
   HRESULT Deserialize(IXMLSerializeData* data) override;
 
+  // What was meant: the words as somebody wrote them, and the layer or table view where one was given, so
+  // that no other one of that name is ever taken for it. It goes along with copies; what is stored has its
+  // text alone.
+  struct Meant {
+    String words;
+    ComPtr<IUnknown> layer;
+  };
+  const Meant& meant() const { return meant_; }
+  void keepMeant(Meant meant) { meant_ = std::move(meant); }
+
  protected:
   void SetModified() { dirty_ = true; }
   void SetClean() { dirty_ = false; }
@@ -72,6 +82,13 @@ class GPValue : public IGPValue,
   String dataType_;
   bool dirty_ = false;
   short xmlFlag_ = 0;
+  Meant meant_;
 };
+
+// The same of any value. Without words of its own it has those of its text.
+ComPtr<IUnknown> layerObjectOf(IGPValue* value);
+String wordsOf(IGPValue* value);
+void keepLayerObject(IGPValue* value, IUnknown* layer);
+void keepWords(IGPValue* value, const String& words);
 
 }  // namespace qiro

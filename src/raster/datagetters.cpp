@@ -160,7 +160,10 @@ HRESULT GPRasterFuncBase::GetRasterLayer(std::int32_t index, IGPEnvironmentManag
   *layer = nullptr;
   if (GetParamValueUnknown(index, value.out()) != S_OK) return S_FALSE;
   const auto own = layerOf(value.get());
+  ComPtr<IUnknown> shown;
   if (!query<IGPRasterLayer>(own)) return E_FAIL;
+  query<IGPRasterLayer>(own)->get_Layer(shown.out());
+  if (const auto layerOfValue = query<IRasterLayer>(shown)) return layerOfValue.copyTo(layer);
   RETURN_IF_FAILED(own->get_NameString(name.out()));
   RETURN_IF_FAILED(m_utilities->FindMapLayer(name, found.out()));
   return found ? found->QueryInterface(IRasterLayer::iid, reinterpret_cast<void**>(layer)) : E_FAIL;

@@ -1,5 +1,6 @@
 // From an input parameter to what rows are read from.
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -47,7 +48,7 @@ HRESULT GPFunctionBase::DecodeFeatureLayerWithMapping(IGPValue* value, IGPUtilit
   auto layer = query<IGPFeatureLayer>(plain);
   if (layer) {
     // The layer as the process knows it goes before the one that came as a parameter.
-    utilities->FindLayer(textOfValue(plain.get()), nullptr, known.out());
+    if (!layerObjectOf(plain.get())) utilities->FindLayer(textOfValue(plain.get()), nullptr, known.out());
     if (known) layer = query<IGPFeatureLayer>(known);
   } else if (const auto wrapped = query<IGPWrappedValue>(plain)) {
     wrapped->get_Value(known.out());
@@ -66,6 +67,7 @@ HRESULT GPFunctionBase::DecodeTableViewWithMapping(IGPValue* value, IGPUtilities
   const auto view = query<IGPTableView>(plain);
   if (!view || !fieldInfo) return decoded;
   ComPtr<IGPFieldInfo> info;
+  if (layerObjectOf(plain.get())) return view->get_FieldInfo(fieldInfo), decoded;
   utilities->FindTableView(textOfValue(plain.get()), nullptr, known.out());
   if (const auto knownView = query<IGPTableView>(known)) knownView->get_FieldInfo(info.out());
   if (!info) {

@@ -58,6 +58,7 @@ HRESULT GPLayerBase::Describe(const wchar_t* name, VARIANT* value) {
 
 HRESULT GPLayerBase::get_NameString(BSTR* name) { return GetAsText(name); }
 HRESULT GPLayerBase::put_NameString(const wchar_t* name) {
+  keepMeant({});  // a new name may be that of another one
   name_ = name;
   SetModified();
   return S_OK;

@@ -86,7 +86,10 @@ HRESULT GPTableViewBase::Describe(const wchar_t* name, VARIANT* value) {
 }
 
 HRESULT GPTableViewBase::get_NameString(BSTR* name) { return GetAsText(name); }
-HRESULT GPTableViewBase::put_NameString(const wchar_t* name) { return name_ = name, SetModified(), S_OK; }
+HRESULT GPTableViewBase::put_NameString(const wchar_t* name) {
+  keepMeant({});  // a new name may be that of another one
+  return name_ = name, SetModified(), S_OK;
+}
 HRESULT GPTableViewBase::get_DETable(IDETable** element) { return element_.copyTo(element); }
 void GPTableViewBase::ModifyFields() { element_ = query<IDETable>(source_->shown()); }
 HRESULT GPTableViewBase::putref_DETable(IDETable* element) {

@@ -117,6 +117,78 @@ TEST_F(ToolValues, AreTheRowsThatALayerShows) {
   utilities->RemoveLayer(L"shown");
 }
 
+// Whoever selects in X and then says X, or the layer's name, gets the selection, whatever X is.
+TEST_F(ToolValues, ASelectionCountsForThoseWhoNameItAsBefore) {
+  createPoints(L"points", 5);
+  test::copyData("shapefiles/russian", folder.path());
+  Given::parameters = [] {
+    return test::arrayOf<IGPParameter>({parameterOf(L"in", L"GPFeatureLayer", nullptr)});
+  };
+  int rows = -1;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    ComPtr<ITable> data;
+    ComPtr<IQueryFilter> filter;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    EXPECT_OK(utilities->DecodeTableView(value.get(), data.out(), filter.out()));
+    rows = test::count(data.get(), filter.get());
+  };
+  // As tools do that select.
+  const auto selectIn = [&](const std::wstring& words) {
+    ComPtr<ILayer> layer;
+    BString name;
+    ComPtr<ISelectionSet> one;
+    utilities->put_CurrentWorkspace(gdb().c_str());
+    EXPECT_OK(utilities->DecodeLayer(test::valueOf(L"GPString", words.c_str()).get(), layer.out()));
+    ComPtr<IFeatureClass> shown;
+    query<IFeatureLayer>(layer)->get_FeatureClass(shown.out());
+    EXPECT_OK(query<ITable>(shown)->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionOnlyOne,
+                                           nullptr, one.out()));
+    query<ILayerSelection>(layer)->putref_SelectionSet(one.get());
+    utilities->AddLayer(layer.get());
+    layer->get_Name(name.out());
+    return std::wstring(name.view());
+  };
+  const std::wstring ways[] = {L"points", gdb() + L"/points", folder.file(L"russian.shp")};
+  for (const std::wstring& words : ways) {
+    const std::wstring name = selectIn(words);
+    for (const std::wstring& said : {words, name}) {
+      EXPECT_EQ(run({Variant(said.c_str())}), "");
+      EXPECT_EQ(rows, 1) << test::narrow(said) << " after " << test::narrow(words);
+    }
+    utilities->RemoveLayer(words.c_str());
+  }
+  selectIn(L"points");
+  EXPECT_EQ(run({Variant((gdb() + L"/points").c_str())}), "");
+  EXPECT_EQ(rows, 5) << "another way to name the data means all of it";
+
+  // A layer means its own data, and none of another one with its name.
+  const auto namesake = create<IFeatureLayer>(CLSID_FeatureLayer), given = cloneOf(namesake);
+  namesake->putref_FeatureClass(query<IFeatureClass>(createPoints(L"others", 9)).get());
+  given->putref_FeatureClass(query<IFeatureClass>(createPoints(L"few", 2)).get());
+  for (const auto& layer : {namesake, given}) query<ILayer>(layer)->put_Name(L"points");
+  utilities->AddLayer(query<ILayer>(namesake).get());
+  EXPECT_EQ(run({Variant(query<IUnknown>(given).get())}), "");
+  EXPECT_EQ(rows, 2);
+  EXPECT_EQ(run({Variant(L"points")}), "");
+  EXPECT_EQ(rows, 9) << "what an application named goes first";
+  utilities->RemoveLayer(L"points");
+
+  // The same name elsewhere is other data.
+  ComPtr<IWorkspace> other;
+  ComPtr<IFeatureClass> made;
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"other", nullptr, 0, nullptr));
+  ASSERT_OK(factory->OpenFromFile(folder.file(L"other.gdb").c_str(), 0, other.out()));
+  const auto fields =
+      test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID), test::shapeField(qiroGeometryPoint)});
+  query<IFeatureWorkspace>(other)->CreateFeatureClass(L"points", fields.get(), nullptr, nullptr, qiroFTSimple,
+                                                      L"Shape", L"", made.out());
+  geoprocessor->SetEnvironment(L"workspace", Variant(folder.file(L"other.gdb").c_str()));
+  EXPECT_EQ(run({Variant(L"points")}), "");
+  EXPECT_EQ(rows, 0);
+  utilities->RemoveLayer(L"points");
+}
+
 TEST_F(ToolValues, AreDataOfTheRightKind) {
   createPoints(L"points", 1);
   std::ofstream(folder.path() / "list.csv") << "a,b\n1,2\n";

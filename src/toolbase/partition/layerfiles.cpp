@@ -4,6 +4,7 @@
 
 #include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/files.h"
@@ -13,10 +14,11 @@
 namespace qiro {
 namespace {
 
-// The layer that this process knows by the value's text.
+// The layer of a value: its own, or the one that this process knows by its text.
 ComPtr<ILayer> layerOf(IGPValue* value) {
-  ComPtr<ILayer> layer;
+  auto layer = query<ILayer>(layerObjectOf(value));
   BString name;
+  if (layer) return layer;
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   if (utilities && SUCCEEDED(value->GetAsText(name.out())) && !name.IsEmpty()) {
     utilities->FindMapLayer(name, layer.out());

@@ -1,0 +1,61 @@
+// Selecting and deleting, as scripts do it: what was selected is deleted, wherever the data lies, and nothing of
+// what came later.
+#include "platform/gp/scriptobject.h"
+#include "platform/gp/utilities.h"
+#include "qiro/support/latebound.h"
+#include "tests/support/environment.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class Selections : public Geodatabase {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    createPoints(L"all", 6);
+    createPoints(L"near", 1);  // at 0, 0
+    closeWorkspace();
+    gp.put(L"OverwriteOutput", true);
+  }
+  void call(const wchar_t* tool, const std::vector<Variant>& arguments) {
+    Variant result;
+    EXPECT_OK(gp.call(tool, arguments, result)) << narrow(gp.thrown().view());
+  }
+  int rows(const std::wstring& words) {
+    ComPtr<IUnknown> table;
+    std::int32_t count = -1;
+    EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(words.c_str(), table.out()));
+    if (table) query<ITable>(table)->RowCount(nullptr, &count);
+    return count;
+  }
+  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+};
+
+TEST_F(Selections, HoldForTheirDataAlone) {
+  const struct {
+    std::wstring workspace, words;
+  } places[] = {{folder.file(L"city.gdb"), L"lots"},
+                {folder.file(L"city.gdb"), folder.file(L"city.gdb/lots")},
+                {folder.path().wstring(), L"lots.shp"},
+                {folder.path().wstring(), folder.file(L"lots.shp")},
+                {folder.path().wstring(), L"in_memory/lots"}};
+  for (const auto& place : places) {
+    const Variant lots(place.words.c_str()), all(folder.file(L"city.gdb/all").c_str()),
+        near(folder.file(L"city.gdb/near").c_str());
+    gp.put(L"workspace", place.workspace.c_str());
+    call(L"CopyFeatures_sample", {all, lots});
+    call(L"SelectByLocation_sample", {lots, L"INTERSECT", near});
+    call(L"DeleteFeatures_sample", {lots});
+    EXPECT_EQ(rows(place.words), 5) << narrow(place.words);
+    // New rows take the place of those among which something was selected.
+    call(L"SelectByLocation_sample", {lots, L"WITHIN_A_DISTANCE", near, Variant(2)});
+    call(L"CopyFeatures_sample", {all, lots});
+    EXPECT_EQ(rows(place.words), 6);
+    call(L"DeleteFeatures_sample", {lots});
+    EXPECT_EQ(rows(place.words), 0) << narrow(place.words);
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
