@@ -2,9 +2,12 @@
 // or features; a field tells them apart.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <unordered_map>
 
+#include "platform/carto/layer.h"
 #include "platform/com/answer.h"
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/dataelement.h"
@@ -79,16 +82,17 @@ struct Zone {
 struct Column {
   const wchar_t* field;
   double (*of)(const Zone& zone);
+  bool needsCounts = false;
 };
 constexpr Column kColumns[] = {
     {L"Count", [](const Zone& zone) { return zone.count; }},
     {L"Min", [](const Zone& zone) { return zone.least; }},
     {L"Max", [](const Zone& zone) { return zone.most; }},
     {L"Range", [](const Zone& zone) { return zone.most - zone.least; }},
-    {L"Variety", [](const Zone& zone) { return static_cast<double>(zone.counts.size()); }},
-    {L"Majority", [](const Zone& zone) { return zone.byCount(true); }},
-    {L"Minority", [](const Zone& zone) { return zone.byCount(false); }},
-    {L"Median", [](const Zone& zone) { return zone.median(); }},
+    {L"Variety", [](const Zone& zone) { return static_cast<double>(zone.counts.size()); }, true},
+    {L"Majority", [](const Zone& zone) { return zone.byCount(true); }, true},
+    {L"Minority", [](const Zone& zone) { return zone.byCount(false); }, true},
+    {L"Median", [](const Zone& zone) { return zone.median(); }, true},
     {L"Mean", [](const Zone& zone) { return zone.mean(); }},
     {L"Std", [](const Zone& zone) { return zone.deviation(); }},
     {L"Sum", [](const Zone& zone) { return zone.mean() * zone.count; }},
@@ -99,7 +103,13 @@ class ZoneTable final : public Object<RasterTool> {
   ZoneTable() : Object(L"ZoneTable", parameters(), std::vector<ToolOutput>{}) {
     SetGeoDataDomain(&record(kZones), VARIANT_TRUE, VARIANT_TRUE);
     SetRasterDomain(&record(kInput), VARIANT_FALSE, VARIANT_FALSE);
-    record(kZoneField).domain = create<IGPDomain>(CLSID_GPFieldDomain);
+    const auto fields = create<IGPFieldDomain>(CLSID_GPFieldDomain);  // all that tells zones apart
+    for (const qiroFieldType type :
+         {qiroFieldTypeSmallInteger, qiroFieldTypeInteger, qiroFieldTypeSingle, qiroFieldTypeDouble,
+          qiroFieldTypeString, qiroFieldTypeDate, qiroFieldTypeOID, qiroFieldTypeGUID, qiroFieldTypeGlobalID})
+      fields->AddType(type);
+    query<IGPFieldDomainOfRasters>(fields)->put_AcceptsCells(VARIANT_TRUE);
+    record(kZoneField).domain = query<IGPDomain>(fields);
     SetOutputParamRecords(kTable, L"ZonalStatisticsAsTable", 0);  // the base knows such tables
   }
 
@@ -140,15 +150,19 @@ class ZoneTable final : public Object<RasterTool> {
     check(GetGeoDataset(kZones, zones.out()));
     check(GetGeoDataset(kInput, input.out()));
     check(GetDETable(kTable, output.out()));
-    if (query<IFeatureClass>(zones))
+    if (query<IFeatureClass>(zones) || query<IFeatureLayer>(zones))
       check(m_utilities->DecodeFeatureLayer(elementAt<IGPValue>(m_paramValues.get(), kZones).get(),
                                             features.out(), selection.out()));
 
     IRasterAnalysisEnvironment* const environment = m_analysisEnvironment.get();
     ZoneCells zoneCells({zones.get(), features.get(), selection.get(), field.c_str()}, environment);
-    const auto table = newTable(*output);
-    const std::vector<Zone> found = summarize(zoneCells, input.get(), indexOf(table.get(), L"Variety") >= 0);
-    fill(*table, found, zoneCells.values(), field);
+    ComPtr<IFields> shown;
+    std::int32_t variety = -1;
+    check(output->get_Fields(shown.out()));
+    check(shown->FindField(L"Variety", &variety));
+    const std::vector<Zone> found = summarize(zoneCells, input.get(), variety >= 0);
+    const auto table = newTable(shown.get(), found);
+    fill(*table, found, zoneCells.values());
     return ConnectOutTableToDETable(ComPtr<ITable>(table).detach(), output.get());
   }
 
@@ -192,32 +206,46 @@ class ZoneTable final : public Object<RasterTool> {
     return found;
   }
 
-  // A table in memory, with the fields that the output was shown with.
-  static ComPtr<ITable> newTable(IDETable& output) {
+  // A table in memory, with the fields that the output was shown with. Whole numbers that are too large for
+  // theirs are kept as doubles.
+  static ComPtr<ITable> newTable(IFields* shown, const std::vector<Zone>& found) {
     ComPtr<IWorkspace> workspace;
-    ComPtr<IFields> fields;
     ComPtr<ITable> table;
+    const auto fields = cloneOf(shown);
+    for (const Column& column : kColumns) {
+      const bool isLarge = std::ranges::any_of(found, [&](const Zone& zone) {
+        return zone.count > 0 && (!zone.counts.empty() || !column.needsCounts) &&
+               std::abs(column.of(zone)) > std::numeric_limits<std::int32_t>::max();
+      });
+      std::int32_t index = -1;
+      ComPtr<IField> field;
+      qiroFieldType type = qiroFieldTypeDouble;
+      check(fields->FindField(column.field, &index));
+      if (index < 0 || !isLarge) continue;
+      check(fields->get_Field(index, field.out()));
+      check(field->get_Type(&type));
+      if (type == qiroFieldTypeInteger) check(query<IFieldEdit>(field)->put_Type(qiroFieldTypeDouble));
+    }
     check(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
               ->CreateNewScratchWorkspace(workspace.out()));
-    check(output.get_Fields(fields.out()));
     check(query<IFeatureWorkspace>(workspace)->CreateTable(L"zones", fields.get(), nullptr, nullptr, L"",
                                                            table.out()));
     return table;
   }
 
   // A row for each zone that has cells.
-  void fill(ITable& table, const std::vector<Zone>& found, const std::vector<Variant>& zones,
-            const BString& field) {
+  void fill(ITable& table, const std::vector<Zone>& found, const std::vector<Variant>& zones) {
+    constexpr std::int32_t kZone = 1;  // behind the object id
     ComPtr<ICursor> rows;
     ComPtr<IRowBuffer> row;
     check(table.Insert(VARIANT_TRUE, rows.out()));
     check(table.CreateRowBuffer(row.out()));
-    const std::int32_t zoneField = indexOf(&table, field), area = indexOf(&table, L"Area");
+    const std::int32_t area = indexOf(&table, L"Area");
     const double cellArea = areaOfCell();
     for (const std::size_t i : inOrder(zones)) {
       const Zone& zone = found[i];
       if (zone.count == 0) continue;
-      check(row->put_Value(zoneField, zones[i]));
+      check(row->put_Value(kZone, zones[i]));
       check(row->put_Value(area, Variant(zone.count * cellArea)));
       for (const Column& column : kColumns) {
         if (const std::int32_t index = indexOf(&table, column.field); index >= 0)

@@ -92,13 +92,28 @@ double cellSizeOf(IRaster* raster, ISpatialReference* reference) {
   return size;
 }
 
-// A layer of the features that meet the clause.
-ComPtr<IGeoDataset> layerWhere(const ComPtr<IFeatureClass>& features, const wchar_t* whereClause) {
+// A layer of the features that a value shows and that meet the clause.
+ComPtr<IGeoDataset> layerWhere(const ComPtr<IFeatureClass>& features, IQueryFilter* shown,
+                               const String& whereClause) {
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
   if (!layer || !features)
     throw Failure{E_INVALIDARG, L"Only rasters and features can be selected by a clause."};
+  BString own;
+  ComPtr<IFIDSet> ids;
+  ComPtr<ISelectionSet> selected;
+  if (shown) check(shown->get_WhereClause(own.out()));
+  if (const auto holder = query<IFilterFIDSet>(shown)) check(holder->get_FIDSet(ids.out()));
+  const String both = own.IsEmpty()           ? whereClause
+                      : whereClause.IsEmpty() ? String(own.c_str())
+                                              : String::formatted(L"(%s) AND (%s)", own, whereClause);
   check(layer->putref_FeatureClass(features.get()));
-  check(query<ILayerDefinition>(layer)->put_DefinitionExpression(whereClause));
+  const auto definition = query<ILayerDefinition>(layer);
+  check(definition->put_DefinitionExpression(both));
+  if (ids) {
+    check(query<ITable>(features)->Select(shown, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr,
+                                          selected.out()));
+    check(definition->putref_DefinitionSelectionSet(selected.get()));
+  }
   return query<IGeoDataset>(layer);
 }
 
@@ -161,8 +176,8 @@ class RasterSupport final : public Object<IRasterSupport> {
     return answer([&] {
       if (const auto raster = query<IRaster>(opened)) {
         opened = query<IGeoDataset>(rasterByTable(raster, field, whereClause));
-      } else if (whereClause && *whereClause) {
-        opened = layerWhere(query<IFeatureClass>(opened), whereClause);
+      } else if (const auto filter = rowsShownBy(element); filter || (whereClause && *whereClause)) {
+        opened = layerWhere(query<IFeatureClass>(opened), filter.get(), whereClause);
       }
       check(opened.copyTo(dataset));
     });
@@ -300,10 +315,13 @@ class RasterSupport final : public Object<IRasterSupport> {
                                  IGPEnvironmentManager** result) override {
     const auto copy = cloneOf(ComPtr<IGPEnvironmentManager>(environments));
     if (!copy) return E_FAIL;
-    const auto first = elementAt<IGeoDataset>(datasets, 0);
     ComPtr<ISpatialReference> reference;
     ComPtr<IGPEnvironment> setting;
-    if (first) first->get_SpatialReference(reference.out());
+    // Of the first that has one.
+    for (const auto& dataset : elementsOf<IGeoDataset>(datasets)) {
+      if (dataset && !GEOUTIL_IsValidSpatialReference(reference.get()))
+        dataset->get_SpatialReference(reference.out());
+    }
     copy->FindEnvironment(GPEnvConstants::c_outputCoordinateSystem, setting.out());
     // What the caller set stays.
     if (setting && reference && !GPFunctionBase::GetOutputSpatialRef(environments)) {
@@ -315,6 +333,16 @@ class RasterSupport final : public Object<IRasterSupport> {
   }
 
  private:
+  // The query and selection of a layer of features; null for all rows.
+  ComPtr<IQueryFilter> rowsShownBy(IUnknown* element) {
+    ComPtr<IFeatureClass> features;
+    ComPtr<IQueryFilter> filter;
+    const auto value = query<IGPValue>(element);
+    if (query<IGPFeatureLayer>(value))
+      check(utilities_->DecodeFeatureLayer(value.get(), features.out(), filter.out()));
+    return filter;
+  }
+
   // Numbers are meant as they are; a raster's cells have another size in another reference.
   HRESULT readCellSize(IGPCellSize& given, ISpatialReference* reference, double* size) {
     BString text;
@@ -333,6 +361,11 @@ class RasterSupport final : public Object<IRasterSupport> {
       return data = query<IUnknown>(raster), S_OK;
     }
     if (query<IRasterBand>(value) || query<IGeoDataset>(value)) return data = value, S_OK;
+    if (const auto layer = query<IGPRasterLayer>(value)) {
+      ComPtr<IUnknown> shown;
+      layer->get_Layer(shown.out());
+      if (rasterBehind(shown.get())) return data = shown, S_OK;
+    }
     if (const auto band = query<IDERasterBand>(value)) return openBand(*band, data);
     const auto plain = query<IGPValue>(value);
     return plain ? utilities_->OpenDataset(plain.get(), data.out()) : E_INVALIDARG;

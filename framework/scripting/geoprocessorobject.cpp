@@ -121,6 +121,16 @@ constexpr Member kMembers[] = {
     {L"ResetProgressor", member<&Script::ResetProgressor>},
 };
 
+}  // namespace
+
+std::vector<const wchar_t*> members::names() {
+  std::vector<const wchar_t*> all;
+  for (const Member& each : kMembers) all.push_back(each.name);
+  return all;
+}
+
+namespace {
+
 constexpr DISPID kFirstName = 1000;  // of settings and tools
 
 class GeoprocessorObject final : public Object<IDispatch> {

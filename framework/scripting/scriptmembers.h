@@ -17,6 +17,8 @@ namespace qiro::members {
 using Arguments = std::vector<Variant>;  // in the order of the call
 using Call = HRESULT (*)(GpScriptBase& script, Arguments& arguments, VARIANT* result);
 
+std::vector<const wchar_t*> names();  // of all members that scripts can call
+
 // --- What goes in; arguments that are left out are empty, 0 or null ------------------------------------
 
 // "yes" is no flag, and must not pass for a false one.

@@ -9,6 +9,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/gp/arguments.h"
 #include "platform/gp/utilities.h"
@@ -153,6 +154,18 @@ HRESULT prepare(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* enviro
   return hr;
 }
 
+// What was told of the outputs before the run is no description of what is there now.
+void describeAnew(IArray* parameters) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
+    ComPtr<IGPValue> value;
+    if (parameter) parameter->get_Direction(&direction);
+    if (direction != qiroGPParameterDirectionOutput) continue;
+    GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
+    if (const auto element = query<IDataElement>(value)) element->put_FullPropsRetrieved(VARIANT_FALSE);
+  }
+}
+
 HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
   const auto start = std::chrono::steady_clock::now();
@@ -166,6 +179,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   if (SUCCEEDED(hr) && severityOf(messages) == 2) hr = E_FAIL;  // whoever reports an error has failed
   replaced.finish(hr, messages);
   if (SUCCEEDED(hr)) forgetSelectionsOfOutputs(parameters);
+  describeAnew(parameters);
 
   const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
   if (hr == E_ABORT) {

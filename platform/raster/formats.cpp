@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "platform/os/files.h"
+#include "platform/raster/formatlist.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -65,6 +66,8 @@ bool holds(rstPixelType stored, rstPixelType type) {
 }
 
 }  // namespace
+
+std::span<const RasterFormat> rasterFormats() { return kFormats; }
 
 const RasterFormat* rasterFormat(std::wstring_view keyword) {
   if (keyword.empty()) return &kFormats[0];

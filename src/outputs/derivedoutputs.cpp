@@ -16,6 +16,7 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/awareness.h"
 #include "src/outputs/fieldlists.h"
+#include "src/outputs/workspaces.h"
 
 namespace qiro {
 namespace {
@@ -246,13 +247,33 @@ HRESULT PopulateOutputFC(IGPUtilities* utilities, IGPEnvironmentManager* environ
   qiroGeometryType type = geometryType == kAnyType ? inputs.type : geometryType;
   if (type == qiroGeometryAny && toShapefile) type = typeInFile(*utilities, inputs.firstValue.get());
   if (features && type != kAnyType) features->put_ShapeType(type);
+  // What lies at the path now says nothing of the output any more.
+  if (fields) element->put_FullPropsRetrieved(VARIANT_TRUE);
   const auto first = query<IDEFeatureClass>(inputs.first);
-  if (!features || !first || (mode != GP_FIRST_INPUT_SCHEMA && mode != GP_FIRST_INPUT_NO_FID)) return result;
+  if (!features || !first) return result;
   if (place) place->putref_SpatialReference(reference.get());
   features->put_ShapeFieldName(shapeFieldIn(fields.get()));
   copyFeatureSettings(*first, *features, environments);
   return result;
 }
+
+namespace {
+
+// The fields as the workspace will call them.
+ComPtr<IFields> fieldsAt(IGPUtilities& utilities, const String& path, const ComPtr<IFields>& fields) {
+  ComPtr<IName> name;
+  ComPtr<IWorkspace> workspace;
+  ComPtr<IFields> valid;
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  if (FAILED(utilities.MakeTableName(path, name.out())) || !checker ||
+      FAILED(openWorkspaceOf(query<IDatasetName>(name).get(), workspace)) ||
+      FAILED(checker->putref_ValidateWorkspace(workspace.get())) ||
+      FAILED(checker->Validate(fields.get(), nullptr, valid.out())) || !valid)
+    return fields;
+  return valid;
+}
+
+}  // namespace
 
 HRESULT PopulateOutputTable(IGPUtilities* utilities, IGPEnvironmentManager*, IGPValue* input,
                             IGPValue* output) {
@@ -267,7 +288,15 @@ HRESULT PopulateOutputTable(IGPUtilities* utilities, IGPEnvironmentManager*, IGP
   for (const ComPtr<IField>& field : fieldsIn(given)) {
     if (typeOf(field) != qiroFieldTypeGeometry) fields->AddField(cloneOf(field).get());
   }
-  return to->putref_Fields(query<IFields>(fields).get());
+  const auto element = query<IDataElement>(output);
+  const auto shown = fieldsAt(*utilities, pathOf(element.get()), query<IFields>(fields));
+  for (const ComPtr<IField>& field : fieldsIn(shown)) {
+    if (typeOf(field) != qiroFieldTypeOID) continue;
+    to->put_HasOID(VARIANT_TRUE);
+    to->put_OIDFieldName(nameOf(field));
+  }
+  element->put_FullPropsRetrieved(VARIANT_TRUE);
+  return to->putref_Fields(shown.get());
 }
 
 HRESULT DecodeFeatureLayer2(IGPUtilities* utilities, IGPValue* given, IFeatureClass** featureClass,

@@ -62,7 +62,7 @@ HRESULT GPRasterFuncBase::GetGeoDataset(std::int32_t index, IGeoDataset** datase
   *dataset = nullptr;
   if (GetParamValueUnknown(index, value.out()) != S_OK) return S_FALSE;
   if (const auto constant = constantOf(value.get())) value = query<IUnknown>(constant);
-  const HRESULT hr = m_rasterHelper->OpenGeoDataset(value.get(), dataset);
+  const HRESULT hr = m_rasterHelper->OpenSelectedData(value.get(), nullptr, nullptr, dataset);
   if (FAILED(hr)) {
     ReportInvalidParameter(recordAt(index), query<IGPValue>(value).get(), m_messages);
   } else {

@@ -145,13 +145,14 @@ HRESULT GPRasterFuncBase::GetGeoDatasetAndField2MSC(std::int32_t index, std::int
       m_rasterHelper->OpenSelectedData(value.get(), converts ? nullptr : field.get(), nullptr, opened.out()));
   if (converts) {
     ComPtr<IGeoDataset> converted;
+    const auto original = opened;  // has the table
     const bool materialize = query<IMosaicDatasetElement>(value) != nullptr;
     RETURN_IF_FAILED(ConvertMosaic(opened.get(), environments, materialize, converted.out()));
     opened = converted;
     if (!field.IsEmpty() && !query<IFieldRaster>(opened)) {
       const auto values = create<IFieldRaster>(CLSID_FieldRaster);
       if (!values) return E_FAIL;
-      RETURN_IF_FAILED(values->Create(environments, opened.get(), field));
+      RETURN_IF_FAILED(values->Create(environments, materialize ? opened.get() : original.get(), field));
       opened = query<IGeoDataset>(values);
     }
   }

@@ -70,6 +70,15 @@ bool isGeodatabase(IName* name) {
          classId == CLSID_AccessWorkspaceFactory;
 }
 
+// The zone field has its own name, unless the tool's fields have that too.
+String nameOfZones(const String& given, std::span<const TableField> fields, const wchar_t* idName) {
+  const bool isTaken =
+      given.CompareNoCase(idName) == 0 || std::ranges::any_of(fields, [&](const TableField& field) {
+        return given.CompareNoCase(field.name) == 0;
+      });
+  return isTaken ? given + L"_1" : given;
+}
+
 const wchar_t* objectIdName(bool inDatabase, IName* workspace, const String& extension) {
   if (inDatabase) return isGeodatabase(workspace) ? L"OBJECTID" : L"ROWID_";
   if (extension.IsEmpty()) return L"ROWID";
@@ -102,7 +111,11 @@ HRESULT GPRasterFuncBase::SetOutDETableProps(IDETable* table, OutputParamExtra* 
     qiroFieldType zoneType = qiroFieldTypeInteger;
     ComPtr<IGPValue> cells;
     VARIANT_BOOL whole = VARIANT_TRUE;
-    if (own->hasZone) GetZoneField(values, kZoneField, zone.out(), &zoneType), add(zone, zoneType);
+    if (own->hasZone) {
+      GetZoneField(values, kZoneField, zone.out(), &zoneType);
+      add(nameOfZones(zone.c_str(), own->fields, idName),
+          zoneType == qiroFieldTypeOID ? qiroFieldTypeInteger : zoneType);
+    }
     UnpackGPValue(values, kValueRaster, nullptr, cells.out());
     if (const auto element = query<IDEGeoDataset>(cells)) IsDEGeoInteger(element.get(), &whole);
     for (const TableField& field : own->fields) {

@@ -1,5 +1,5 @@
-// Selecting and deleting, as scripts do it: what was selected is deleted, wherever the data lies, and nothing of
-// what came later.
+// Selecting and deleting, as scripts do it: what was selected is deleted, wherever the data lies, and nothing
+// of what came later.
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/utilities.h"
 #include "qiro/support/latebound.h"

@@ -4,6 +4,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/workspace.h"
 #include "qiro/support/library.h"
@@ -116,7 +117,8 @@ HRESULT GPPartitionFunction::ModifyPartitionFcSchema(IFeatureClass* partitions) 
     check(partitions->get_Fields(fields.out()));
     check(fields->get_Field(index, field.out()));
     const auto schema = query<IClassSchemaEdit>(partitions);
-    if (domain && schema && !hasDomain(field.get())) check(schema->AlterDomain(L"STATUS", domain.get()));
+    const KeptError quiet;  // a shapefile has no domains, and does without
+    if (domain && schema && !hasDomain(field.get())) schema->AlterDomain(L"STATUS", domain.get());
   });
 }
 

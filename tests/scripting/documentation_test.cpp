@@ -1,0 +1,127 @@
+// docs/scripts.md says what scripts can use. It is written from the tables in the code:
+//   QIRO_WRITE_DOCS=1 build/release/bin/scripting_tests --gtest_filter=Documentation.*
+#include <cstdlib>
+
+#include "framework/environment/settings.h"
+#include "framework/scripting/scriptmembers.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/gpdatatype.h"
+#include "platform/os/files.h"
+#include "platform/raster/formatlist.h"
+#include "qiro/scripting/describedata.h"
+#include "tests/support/environment.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro {
+namespace {
+
+using test::narrow;
+
+constexpr const char* kBeginning = R"(# What scripts can use
+
+Scripts call the object `qiroGeoprocessing.GpDispatch` by names, in any letter case. `gp.Exists("roads")` is a member, `gp.workspace = "city.gdb"` a setting, `gp.CopyFeatures_sample("roads", "copy")` a tool, with the alias of its toolbox. An output comes back as the result's `ReturnValue`. What fails is thrown with its words.
+
+Paths are looked for in the setting `workspace`, then in the script's folder. `in_memory/NAME` is a table in memory, and `%SETTING%` in a path stands for a setting's value.
+)";
+
+constexpr const char* kConnections = R"(
+## Connections to servers
+
+A workspace may be a file that ends in `.pld`, with a line for each property of the connection: `SERVER=db.example.org,5432`, `DATABASE=city`, `USER=anna`, and `ENVIRONMENT=sslmode=verify-full` where it is to be encrypted. `ENCRYPTED_PASSWORD` can be read by the user who wrote it alone. What is left out is the system's to find: password files, certificates, the system's user.
+)";
+
+std::string members() {
+  std::string text = "\n## Members\n\n";
+  const char* separator = "";
+  for (const wchar_t* const name : members::names()) {
+    text += separator + ("`" + narrow(name) + "`");
+    separator = ", ";
+  }
+  return text + "\n";
+}
+
+std::string settings() {
+  std::string text = "\n## Settings\n\n| name | takes | at first |\n| --- | --- | --- |\n";
+  for (const SettingInfo& setting : knownSettings()) {
+    BString type;
+    dataTypeByName(setting.dataType)->get_DisplayName(type.out());
+    text += "| `" + narrow(setting.name) + "` | " + narrow(type.view()) + " | " +
+            narrow(setting.initial ? setting.initial : L"") + " |\n";
+  }
+  return text;
+}
+
+std::string properties() {
+  constexpr const wchar_t* kNames[] = {L"CatalogPath",
+                                       L"Name",
+                                       L"BaseName",
+                                       L"Extension",
+                                       L"Path",
+                                       L"DataElementType",
+                                       L"Children",
+                                       L"Extent",
+                                       L"SpatialReference",
+                                       L"HasOID",
+                                       L"OIDFieldName",
+                                       L"Fields",
+                                       L"Indexes",
+                                       L"ShapeType",
+                                       L"ShapeFieldName",
+                                       L"HasZ",
+                                       L"HasM",
+                                       L"HasSpatialIndex",
+                                       L"BandCount",
+                                       L"Format",
+                                       L"IsInteger",
+                                       L"MeanCellWidth",
+                                       L"MeanCellHeight",
+                                       L"Width",
+                                       L"Height",
+                                       L"WorkspaceType",
+                                       L"WorkspaceFactoryProgID",
+                                       L"ConnectionProperties"};
+  const std::pair<const char*, CLSID> kinds[] = {
+      {"table", CLSID_DETable},          {"feature class", CLSID_DEFeatureClass},
+      {"raster", CLSID_DERasterDataset}, {"band of a raster", CLSID_DERasterBand},
+      {"workspace", CLSID_DEWorkspace},  {"folder, file", CLSID_DEFolder}};
+  std::string text = "\n## Properties of `Describe`\n\n| data | properties |\n| --- | --- |\n";
+  for (const auto& [kind, element] : kinds) {
+    text += std::string("| ") + kind + " |";
+    const auto described = create<IUnknown>(element);
+    for (const wchar_t* const name : kNames) {
+      Variant value;
+      if (describeData(described.get(), name, value.out()) == S_OK) text += " `" + narrow(name) + "`";
+    }
+    text += " |\n";
+  }
+  return text +
+         "\nData with a description has its `Title`, `Summary`, `Description`, `Tags`, `Author` and "
+         "`Credits` "
+         "too.\n";
+}
+
+std::string formats() {
+  std::string text = "\n## Raster formats\n\n| format | extension | |\n| --- | --- | --- |\n";
+  for (const RasterFormat& format : rasterFormats()) {
+    if (!*format.extension) continue;
+    const bool isWritten = format.writing != RasterFormat::Writing::never && format.driver;
+    text += "| " + narrow(format.keyword) + " | `." + narrow(format.extension) + "` | " +
+            (isWritten ? "read and written" : "only named") + " |\n";
+  }
+  return text;
+}
+
+TEST(Documentation, SaysWhatScriptsCanUse) {
+  const std::wstring page = fromUtf8(
+      (test::sampleData("").parent_path().parent_path().parent_path() / "docs" / "scripts.md").string());
+  const std::string wanted = kBeginning + members() + settings() + properties() + formats() + kConnections;
+  if (std::getenv("QIRO_WRITE_DOCS")) {
+    ASSERT_TRUE(writeFileWhole(page, wanted));
+  }
+  std::string written;
+  ASSERT_TRUE(readFile(page, written));
+  EXPECT_EQ(written, wanted) << "The page is written anew as the head of this file says.";
+}
+
+}  // namespace
+}  // namespace qiro
