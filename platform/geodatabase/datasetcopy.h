@@ -24,7 +24,4 @@ ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& tar
 // A class of any shapes usually holds one kind. Shapefiles must know it: the first shape tells.
 qiroGeometryType kindOfShapes(IFeatureClass& featureClass);
 
-// Appends the rows of a cursor to a table in one transaction where the workspace has them.
-void appendRows(ICursor& rows, ITable& table);
-
 }  // namespace qiro

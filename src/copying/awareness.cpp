@@ -119,7 +119,8 @@ void SetPointNaNZsToDefault(IPoint* point, double z) {
 }
 
 void SetNaNZsToDefault(IGeometry* geometry, double z) {
-  if (!geometry || !awarenessOf(geometry).z) return;
+  VARIANT_BOOL isEmpty = VARIANT_FALSE;
+  if (!geometry || FAILED(geometry->IsEmpty(&isEmpty)) || isEmpty || !awarenessOf(geometry).z) return;
   const auto points = query<IPointCollection>(geometry);
   if (!points) return SetPointNaNZsToDefault(query<IPoint>(geometry).get(), z);
 

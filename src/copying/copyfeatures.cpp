@@ -2,11 +2,17 @@
 // left with.
 #include "qiro/copying/copyfeatures.h"
 
+#include <map>
+#include <optional>
+
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/errorinfo.h"
+#include "platform/com/losses.h"
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/inventory.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
@@ -14,6 +20,8 @@
 #include "qiro/copying/selections.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/copying/governingfields.h"
+#include "src/copying/rowcopy.h"
+#include "src/outputs/fieldlists.h"
 #include "src/outputs/workspaces.h"
 
 namespace qiro {
@@ -88,6 +96,8 @@ class CopyDelete {
   HRESULT refuseOutput(const String& name, HRESULT result);
   HRESULT startOutput(const String& path);
   HRESULT createOutput(const String& path, IArray* inputs, IArray* infos);
+  void offerBelongings();
+  NameInCopy nameInOutput() const;
   void undoOutput();
   HRESULT mapOutput(IArray* inputs, IArray* infos);
   HRESULT startEditing();
@@ -122,6 +132,9 @@ class CopyDelete {
   BaseArray<FieldMapObject*> records_;
   AutoCleanupFieldMapObject cleanup_{records_};
   ComPtr<IWorkspaceEdit> edited_;
+  std::optional<Losses> losses_;
+  std::optional<Inventory> belongings_;  // of the input, for an output that is new
+  std::map<String, std::wstring, LessNoCase> namesInOutput_;
   bool startedEditing_ = false;
   bool hasSubtype_ = false;
   std::int32_t subtypeCode_ = 0;
@@ -130,6 +143,7 @@ class CopyDelete {
 HRESULT CopyDelete::run() {
   RETURN_IF_FAILED(GPFunctionBase::CheckTrackCancel(call_.cancel, call_.messages));
   RETURN_IF_FAILED(openInput());
+  if (!call_.deleteRows) losses_.emplace(datasetNameOf(input_.get()), warningsTo(call_.messages));
   RETURN_IF_FAILED(findOutput());
   RETURN_IF_FAILED(checkPair());
   const bool appends = call_.output && outputExists_ && !call_.deleteRows;
@@ -233,6 +247,7 @@ HRESULT CopyDelete::startOutput(const String& path) {
 }
 
 HRESULT CopyDelete::createOutput(const String& path, IArray* inputs, IArray* infos) {
+  RETURN_IF_FAILED(answer([&] { belongings_.emplace(*input_); }));
   RETURN_IF_FAILED(startOutput(path));
   if (call_.outputKind == qiroCopyToRasterCatalog) {
     ComPtr<IRasterCatalog> catalog;
@@ -255,7 +270,31 @@ HRESULT CopyDelete::createOutput(const String& path, IArray* inputs, IArray* inf
     output_ = query<ITable>(features);
   }
   created_ = output_ != nullptr;
-  return created_ ? S_OK : E_FAIL;
+  return created_ ? answer([&] { offerBelongings(); }) : E_FAIL;
+}
+
+// Fields of the input by the records: one that several share, or that takes parts, is no copy of any.
+void CopyDelete::offerBelongings() {
+  const auto fields = outputs::fieldsOf(output_.get());
+  std::vector<std::pair<std::wstring, std::wstring>> renamed;
+  for (const FieldMapObject* record : records_) {
+    ComPtr<IField> field;
+    if (record->outputFieldIndex < 0 || record->startTextPosition >= 0 ||
+        FAILED(fields->get_Field(record->outputFieldIndex, field.out())))
+      continue;
+    const String name = outputs::nameOf(field);
+    namesInOutput_.emplace(record->sourceFieldName, name.view());
+    renamed.emplace_back(record->wantedFieldName.view(), name.view());
+  }
+  belongings_->tellNewNames(renamed);
+  belongings_->offerTo(*output_, nameInOutput());
+}
+
+NameInCopy CopyDelete::nameInOutput() const {
+  return [this](const std::wstring& field) {
+    const auto name = namesInOutput_.find(String(field));
+    return name == namesInOutput_.end() ? std::wstring() : name->second;
+  };
 }
 
 // A session for outputs that can only be written in one, unless the caller has its own.
@@ -358,6 +397,8 @@ HRESULT CopyDelete::processRows() {
                           output_.get(), hasSubtype_ ? VARIANT_TRUE : VARIANT_FALSE, subtypeCode_, records_,
                           call_.editing, call_.messages, call_.environments, call_.cancel, progressor.get());
   if (progressor && !call_.progressor) progressor->Hide();
+  if (SUCCEEDED(result) && belongings_)
+    RETURN_IF_FAILED(answer([&] { belongings_->offerIndexesTo(*output_, nameInOutput()); }));
   return result;
 }
 
@@ -373,6 +414,7 @@ HRESULT CopyDelete::finish(HRESULT result) {
   const bool isUndone = making_ != nullptr;
   if (SUCCEEDED(result) && making_) result = std::exchange(making_, nullptr)->CommitTransaction();
   undoOutput();
+  if (SUCCEEDED(result) && losses_) losses_->done();
   if (FAILED(result) && created_ && !isUndone) DeleteOutputButKeepErrors(query<IDataset>(output_).get());
   return result;
 }

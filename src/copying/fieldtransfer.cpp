@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/com/losses.h"
 #include "qiro/copying/fieldrules.h"
 #include "qiro/support/library.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -164,11 +165,18 @@ HRESULT FieldTransfer::store(Target& target, const Variant& result, IRow* row, S
   }
   const bool isNull = checked.isEmpty();
   if (target.type == VT_BSTR && !isNull) {
-    if (options_.toShapefile) checked = Variant(checked.text().Left(kShapefileTextLength));
+    if (options_.toShapefile && checked.text().GetLength() > kShapefileTextLength) {
+      Losses::count(target.first->sourceFieldName.str(), L"cut to 254 letters");
+      checked = Variant(checked.text().Left(kShapefileTextLength));
+    }
     if (target.length > 0 && checked.text().GetLength() > target.length) return refuse(target, result, row);
   }
   if (isNull && options_.toShapefile) {
-    if (target.type != VT_DATE) return putDefault(target), S_OK;
+    // Files keep no difference between a missing text and an empty one.
+    if (target.type != VT_DATE && target.type != VT_BSTR) {
+      Losses::count(target.first->sourceFieldName.str(), L"missing and is the default now");
+      return putDefault(target), S_OK;
+    }
     if (!std::exchange(target.holdsDefault, true)) buffer_->put_Value(target.field, Variant::null());
     return S_OK;
   }

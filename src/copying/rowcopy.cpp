@@ -2,11 +2,14 @@
 
 #include <optional>
 
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/errorinfo.h"
+#include "platform/com/losses.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/insertundo.h"
+#include "platform/geodatabase/rowmove.h"
 #include "platform/geodatabase/workspace.h"
 #include "qiro/copying/transactions.h"
 #include "qiro/support/gpenvconstants.h"
@@ -37,6 +40,13 @@ bool isStoreFailure(HRESULT code) {
          (code == E_ABORT || facility == storage || (facility == system && code != E_INVALIDARG));
 }
 
+std::int32_t idOf(IRow& row) {
+  std::int32_t id = -1;
+  const KeptError quiet;  // views have none
+  row.get_OID(&id);
+  return id;
+}
+
 class RowCopy {
  public:
   RowCopy(const CopyTask& task, bool attachments, bool keepIds)
@@ -53,10 +63,11 @@ class RowCopy {
   void undoInserts();
   std::int32_t applySubtype();
   HRESULT openInsert();
-  HRESULT copyAll(ICursor& rows);
-  HRESULT copyRow(IRow* row);
-  HRESULT insert(std::int32_t id);
-  HRESULT leaveOut(std::int32_t id, HRESULT code);
+  void copyAll(ICursor& rows);
+  IRowBuffer* filled(IRow& row);
+  Refused refused(IRow& row, HRESULT code, bool again);
+  void leaveOut(IRow& row, HRESULT code);
+  void goOn();
   HRESULT flush();
 
   const CopyTask& task_;
@@ -108,7 +119,7 @@ HRESULT RowCopy::copyRows() {
   fields_.emplace(
       task_.records, buffer_,
       FieldTransfer::Options{subtypeField, task_.editing, toShapefile != VARIANT_FALSE, task_.messages});
-  RETURN_IF_FAILED(copyAll(*rows));
+  RETURN_IF_FAILED(answer([&] { copyAll(*rows); }));
   RETURN_IF_FAILED(flush());
   inserts_.reset();
   // The rows stay when an attachment fails; the failure is told all the same.
@@ -141,58 +152,50 @@ HRESULT RowCopy::openInsert() {
   return inserts_ ? S_OK : E_NOINTERFACE;
 }
 
-HRESULT RowCopy::copyAll(ICursor& rows) {
-  ComPtr<IRow> row;
-  HRESULT next = S_OK;
-  while ((next = rows.NextRow(row.out())) == S_OK) {
-    RETURN_IF_FAILED(GPFunctionBase::CheckTrackCancel(task_.cancel, task_.messages));
-    RETURN_IF_FAILED(copyRow(row.get()));
-    if (task_.progressor) task_.progressor->Step();
-  }
-  return next;  // S_FALSE is the end, all else went wrong
+void RowCopy::copyAll(ICursor& rows) {
+  goOn();
+  RowMove move{.fill = [&](IRow& row) { return filled(row); },
+               .refused = [&](IRow& row, HRESULT code, bool again) { return refused(row, code, again); },
+               .step =
+                   [&] {
+                     if (++done_ % kRowsOfAFlush == 0) check(flush());
+                     if (task_.progressor) task_.progressor->Step();
+                     goOn();
+                   }};
+  if (keepIds_) move.moved = [&](std::int32_t from, std::int32_t to) { ids_.emplace_back(from, to); };
+  moveRows(rows, *inserts_, move);
 }
 
-HRESULT RowCopy::copyRow(IRow* row) {
-  std::int32_t id = -1;
-  row->get_OID(&id);
+void RowCopy::goOn() { check(GPFunctionBase::CheckTrackCancel(task_.cancel, task_.messages)); }
+
+IRowBuffer* RowCopy::filled(IRow& row) {
   if (shapes_) {
-    if (const HRESULT stored = shapes_->put(row); FAILED(stored)) return leaveOut(id, stored);
+    if (const HRESULT stored = shapes_->put(&row); FAILED(stored)) return leaveOut(row, stored), nullptr;
   }
-  RETURN_IF_FAILED(fields_->TransferMappedFields(row, notes_));
+  check(fields_->TransferMappedFields(&row, notes_));
   if (shapes_) shapes_->applyAnnotation();
-  if (notes_.IsEmpty())
-    RETURN_IF_FAILED(insert(id));
-  else
-    problems_.addNull(id, notes_);
-  return ++done_ % kRowsOfAFlush == 0 ? flush() : S_OK;
+  if (notes_.IsEmpty()) return buffer_.get();
+  problems_.addNull(idOf(row), notes_);
+  return nullptr;
 }
 
-HRESULT RowCopy::insert(std::int32_t id) {
-  Variant newId;
-  VARIANT* const wanted = keepIds_ ? &newId : nullptr;
-  HRESULT inserted = inserts_->InsertRow(buffer_.get(), wanted);
-  if (FAILED(inserted)) {
-    if (!shapes_ || isStoreFailure(inserted)) return inserted;
-    const String reason = takePendingText();
-    const HRESULT repaired = shapes_->repair();
-    if (repaired == S_OK) inserted = inserts_->InsertRow(buffer_.get(), wanted);
-    if (FAILED(inserted)) {
-      if (repaired != S_OK) reportError(inserted, reason.view());
-      return leaveOut(id, inserted);
-    }
-  }
-  if (keepIds_) ids_.emplace_back(id, newId.integer());
-  return S_OK;
+// The shape may do once it is simplified. A feature that cannot be stored does not keep the others from being
+// copied.
+Refused RowCopy::refused(IRow& row, HRESULT code, bool again) {
+  if (!shapes_ || isStoreFailure(code)) throw code;
+  const String reason = takePendingText();
+  if (!again && shapes_->repair() == S_OK) return Refused::tryAgain;
+  reportError(code, reason.view());
+  leaveOut(row, code);
+  return Refused::leaveOut;
 }
 
-// A feature that cannot be stored does not keep the others from being copied.
-HRESULT RowCopy::leaveOut(std::int32_t id, HRESULT code) {
-  if (isStoreFailure(code)) return code;
+void RowCopy::leaveOut(IRow& row, HRESULT code) {
+  if (isStoreFailure(code)) throw code;
   if (isOutside(code))
-    problems_.addOutside(id);
+    problems_.addOutside(idOf(row));
   else
-    problems_.addFailed(id, takePendingText());
-  return S_OK;
+    problems_.addFailed(idOf(row), takePendingText());
 }
 
 HRESULT RowCopy::flush() {
@@ -205,14 +208,21 @@ HRESULT RowCopy::flush() {
 
 }  // namespace
 
+Losses::Teller warningsTo(IGPMessages* messages) {
+  if (!messages) return {};
+  return [messages](const std::wstring& sentence) { messages->AddWarning(sentence.c_str()); };
+}
+
 HRESULT PerformCopyRows(const CopyTask& task) {
   if (!task.input || !task.output) return E_POINTER;
   const String globalIds = globalIdFieldToCarry(task.input, task.output);
   const bool attachments =
       GPFunctionBase::GetBooleanEnv(task.environments, GPEnvConstants::c_maintainAttachments) &&
       hasAttachments(task.input);
+  Losses losses(datasetNameOf(query<IDataset>(task.input).get()), warningsTo(task.messages));
   RowCopy copy(task, attachments, attachments || !globalIds.IsEmpty());
   const HRESULT copied = copy.run();
+  if (SUCCEEDED(copied)) losses.done();
   if (SUCCEEDED(copied) && !globalIds.IsEmpty())
     CopyGlobalIDs(task.input, globalIds, task.output, copy.ids(), task.messages, task.environments);
   return copied;

@@ -3,6 +3,7 @@
 // in a plain table it ends the copy. What is reported as copied is in the output, or all of it is undone.
 #pragma once
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/geodatabase/table.h"
 #include "platform/gp/environment.h"
@@ -30,5 +31,8 @@ struct CopyTask {
 // Copies the rows, then what belongs to them: attachments, and global ids where the output has no type
 // for them.
 HRESULT PerformCopyRows(const CopyTask& task);
+
+// What a copy cannot take along goes to the caller's messages; without any, the running tool's user hears it.
+Losses::Teller warningsTo(IGPMessages* messages);
 
 }  // namespace qiro

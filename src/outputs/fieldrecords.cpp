@@ -1,5 +1,8 @@
 #include "src/outputs/fieldrecords.h"
 
+#include <algorithm>
+
+#include "platform/com/losses.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/workspace.h"
 #include "src/outputs/fieldlists.h"
@@ -21,11 +24,24 @@ void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, IWorkspa
     const qiroFieldType type = typeOf(field);
     return type == qiroFieldTypeOID || type == qiroFieldTypeGeometry ? -1 : index;
   };
+  const auto hasAll = [&](String FieldMapObject::*name) {
+    return std::ranges::all_of(records, [&](const FieldMapObject* record) {
+      return !record || record->outputFieldIndex == -1 || find(record->*name) != -1;
+    });
+  };
+  // An output that was made from such fields has them all under the names that they got then: "a b" is "a_b",
+  // and "a_b" is "a_b_1".
+  const bool byOldNames = state == OutputIs::found && (hasAll(&FieldMapObject::wantedFieldName) ||
+                                                       !hasAll(&FieldMapObject::outputFieldName));
+  std::vector<std::wstring> missing;
   for (FieldMapObject* record : records) {
     if (!record || record->outputFieldIndex == -1) continue;
-    record->outputFieldIndex = state == OutputIs::found ? find(record->wantedFieldName) : -1;
+    record->outputFieldIndex = byOldNames ? find(record->wantedFieldName) : -1;
     if (record->outputFieldIndex == -1) record->outputFieldIndex = find(record->outputFieldName);
+    if (record->outputFieldIndex == -1)
+      missing.push_back(L"the field '" + record->sourceFieldName.str() + L"'");
   }
+  Losses::missing(missing);
 }
 
 String metadataOf(IUnknown* dataset) {

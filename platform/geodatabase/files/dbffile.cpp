@@ -5,10 +5,12 @@
 #include <cmath>
 #include <ctime>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/files/bytes.h"
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/cellvalue.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
@@ -113,23 +115,36 @@ std::string descriptorOf(const FieldInfo& field, std::string name) {
 }
 
 template <class Number, class... How>
-std::string digitsOf(Number number, How... how) {
-  char digits[512];  // the longest number without an exponent has 309 digits before its decimals
-  return {digits, std::to_chars(digits, std::end(digits), number, how...).ptr};
+std::string digits(Number number, How... how) {
+  char text[512];  // the longest number without an exponent has 309 digits before its decimals
+  return {text, std::to_chars(text, std::end(text), number, how...).ptr};
 }
 
 // All digits where the column has room for them, as many decimals as it takes otherwise.
 std::string roundedDigits(double number, bool single, std::size_t width, std::size_t decimals, bool ours) {
-  const std::string exact = single ? digitsOf(static_cast<float>(number)) : digitsOf(number);
+  const std::string exact = single ? digits(static_cast<float>(number)) : digits(number);
   const std::size_t point = exact.find('.');
   const bool plain = exact.find('e') == std::string::npos &&
                      (point == std::string::npos || exact.size() - point - 1 <= decimals);
   if (exact.size() <= width && (ours || plain)) return exact;
   for (std::size_t kept = decimals + 1; kept-- > 0;) {
-    std::string rounded = digitsOf(number, std::chars_format::fixed, static_cast<int>(kept));
+    std::string rounded = digits(number, std::chars_format::fixed, static_cast<int>(kept));
     if (rounded.size() <= width) return rounded;
   }
   return exact;
+}
+
+std::string dayOf(const Cell& cell, const FieldInfo& field) {
+  const auto date = cell.kind == Cell::Kind::text ? parseDate(cell.data) : std::nullopt;
+  if (!date) {
+    Losses::count(field.name, L"no date and is missing now");
+    return {};
+  }
+  std::string text = formatDate(*date);
+  if (text.compare(11, 8, "00:00:00") != 0) Losses::count(field.name, L"written without the time of day");
+  text.resize(10);
+  std::erase(text, '-');
+  return text;
 }
 
 [[noreturn]] void doesNotFit(const FieldInfo& field) {
@@ -233,41 +248,62 @@ std::string DbfFile::encodedText(std::string_view text, std::size_t field) {
                                   fromUtf8(encoding_.name()) + L"."};
 }
 
+// What the format cannot hold is counted, for copies tell it.
 void DbfFile::encode(const Cell& cell, std::size_t field, char* place) {
   const Column& column = columns_[field];
   const FieldInfo& info = infos_[field];
   std::fill_n(place, column.width, ' ');
-  if (cell.isNull() || (cell.kind == Cell::Kind::real && !std::isfinite(cell.real))) return;
-  if (column.type == 'L' && cell.kind != Cell::Kind::text) {
-    *place = cell.kind == Cell::Kind::integer && cell.integer == 0 ? 'F' : 'T';
-    return;
-  }
-  if (cell.kind != Cell::Kind::text) {
-    const std::string digits = cell.kind == Cell::Kind::integer
-                                   ? digitsOf(cell.integer)
-                                   : roundedDigits(cell.real, info.type == qiroFieldTypeSingle, column.width,
-                                                   column.decimals, column.ours);
-    if (digits.size() > column.width) doesNotFit(info);
-    std::ranges::copy(digits, place + column.width - digits.size());
-    return;
-  }
+  if (cell.isNull()) return;
   std::string text;
-  if (column.type == 'D') {
-    const auto date = parseDate(cell.data);
-    if (!date) return;
-    text = formatDate(*date).substr(0, 10);
-    std::erase(text, '-');
-  } else {
-    text = encodedText(cell.data, field);
-    // No dBASE table holds longer texts than this: they end with the last letter that has room.
-    if (column.width == kWidestText && text.size() > kWidestText) {
-      std::wstring letters = fromUtf8(cell.data).substr(0, kWidestText);
-      while ((text = encodedText(toUtf8(letters), field)).size() > kWidestText)
-        letters.resize(letters.size() - (text.size() - kWidestText + 3) / 4);
-    }
+  switch (column.type) {
+    case 'L':
+      *place = cell.kind == Cell::Kind::integer && cell.integer == 0 ? 'F' : 'T';
+      return;
+    case 'N':
+    case 'F':
+      text = digitsOf(cell, field);
+      break;
+    case 'D':
+      text = dayOf(cell, info);
+      break;
+    default:
+      text = cell.kind == Cell::Kind::text ? textOf(cell.data, field) : digitsOf(cell, field);
   }
   if (text.size() > column.width) doesNotFit(info);
-  std::ranges::copy(text, place);
+  const bool toTheRight = column.type == 'N' || column.type == 'F' || cell.kind != Cell::Kind::text;
+  std::ranges::copy(text, toTheRight ? place + column.width - text.size() : place);
+}
+
+// Empty for what is no number: other programs put texts into columns of numbers.
+std::string DbfFile::digitsOf(const Cell& cell, std::size_t field) const {
+  if (cell.kind == Cell::Kind::integer) return digits(cell.integer);
+  const Column& column = columns_[field];
+  const FieldInfo& info = infos_[field];
+  const auto number = cell.kind == Cell::Kind::real ? std::optional(cell.real) : numberIn(cell.data);
+  if (!number || !std::isfinite(*number)) {
+    Losses::count(info.name, number ? L"infinite and is missing now" : L"no number and is missing now");
+    return {};
+  }
+  const std::string text =
+      roundedDigits(*number, info.type == qiroFieldTypeSingle, column.width, column.decimals, column.ours);
+  if (Losses::areHeard() && numberIn(text) != *number && info.type != qiroFieldTypeSingle)
+    Losses::count(info.name, L"rounded");
+  return text;
+}
+
+std::string DbfFile::textOf(std::string_view value, std::size_t field) {
+  const std::wstring& name = infos_[field].name;
+  if (value.empty())
+    Losses::count(name, L"empty and is missing now: dBASE tables do not know the difference");
+  if (value.ends_with(' ')) Losses::count(name, L"written without the blanks at the end");
+  std::string text = encodedText(value, field);
+  // No dBASE table holds longer texts than this: they end with the last letter that has room.
+  if (columns_[field].width != kWidestText || text.size() <= kWidestText) return text;
+  Losses::count(name, L"cut to 254 bytes");
+  std::wstring letters = fromUtf8(value).substr(0, kWidestText);
+  while ((text = encodedText(toUtf8(letters), field)).size() > kWidestText)
+    letters.resize(letters.size() - (text.size() - kWidestText + 3) / 4);
+  return text;
 }
 
 void DbfFile::append(std::span<const Cell> cells) {

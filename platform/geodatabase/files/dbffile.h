@@ -52,6 +52,8 @@ class DbfFile {
   void writeCount();
   void endBehindRows();
   void encode(const Cell& cell, std::size_t field, char* place);
+  std::string digitsOf(const Cell& cell, std::size_t field) const;
+  std::string textOf(std::string_view text, std::size_t field);
   std::string encodedText(std::string_view text, std::size_t field);
   void decideEncoding();
   std::uint64_t placeOf(std::uint32_t row) const { return headerSize_ + std::uint64_t{row} * rowSize_; }

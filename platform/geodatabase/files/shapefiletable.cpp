@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/store/shapes.h"
@@ -324,6 +325,7 @@ std::string ShapefileTable::recordOf(const Cell& cell) const {
   const qiroGeometryType wanted = shapeTypeOf(parts_.shapes->code());
   if (!shape.isEmpty() && shape.type != wanted)
     throw Failure{E_INVALIDARG, L"'" + name_ + L"' holds shapes of another kind."};
+  if (!cell.isNull() && shape.isEmpty()) Losses::count(L"Shape", L"empty and is missing now");
   return writeShapeRecord(std::move(shape), parts_.shapes->code());
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/serverdialect.h"
 #include "platform/geodatabase/postgres/servertable.h"
 #include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/table.h"
@@ -114,7 +115,8 @@ std::vector<IndexInfo> ServerTable::indexes() {
   session->buildIndexes();
   std::vector<IndexInfo> result;
   for (const AnswerRow row : session->connection().ask(
-           "SELECT c.relname, i.indisunique, i.indoption[k.place - 1] & 1, a.attname, k.place FROM pg_index "
+           "SELECT c.relname, i.indisunique, i.indoption[k.place - 1] & 1, a.attname, k.place, "
+           "pg_get_expr(i.indpred, i.indrelid) FROM pg_index "
            "i JOIN "
            "pg_class c ON c.oid = i.indexrelid CROSS JOIN unnest(i.indkey[0:i.indnkeyatts - 1]) WITH "
            "ORDINALITY "
@@ -123,7 +125,11 @@ std::vector<IndexInfo> ServerTable::indexes() {
            {current->name.id})) {
     const std::wstring name = row.text(0);
     if (row.integer(4) == 1)
-      result.push_back({name.substr(name.find(L'~') + 1), {}, row.truth(1), row.integer(2) == 0});
+      result.push_back({name.substr(name.find(L'~') + 1),
+                        {},
+                        row.truth(1),
+                        row.integer(2) == 0,
+                        row.isNull(5) ? std::wstring() : row.text(5)});
     result.back().fields.push_back(row.text(3));
   }
   return result;
@@ -151,7 +157,10 @@ void ServerTable::addIndex(const IndexInfo& index) {
       throw Failure{E_INVALIDARG, L"A spatial index is of the shape field alone."};
     connection.run(std::string("CREATE ") + (index.unique ? "UNIQUE " : "") + "INDEX " +
                    identifier(indexName(current, index.name)) + " ON " + current.name.quoted() +
-                   (isSpatial ? " USING gist" : "") + " (" + columns + ")");
+                   (isSpatial ? " USING gist" : "") + " (" + columns + ")" +
+                   (index.condition.empty() ? ""
+                                            : " WHERE " + sqlOf(parsedCondition(index.condition),
+                                                                ServerDialect(*store_, current))));
   });
 }
 

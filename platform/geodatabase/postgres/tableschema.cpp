@@ -47,6 +47,7 @@ ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   column.name = identifier(row.bytes(0));
   column.form = readColumnType(row.bytes(1), static_cast<std::int32_t>(row.integer(2)), field);
   column.isWritten = !row.truth(4);
+  field.computed = !column.isWritten;
   column.sequence = row.utf8(6);
   column.typeId = static_cast<std::uint32_t>(row.integer(7));
   column.type = row.utf8(8);

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/domaincopy.h"
 #include "platform/geodatabase/schema/domainobject.h"
 #include "platform/text/objectstream.h"
 
@@ -143,6 +144,27 @@ HRESULT RangeDomain::Load(IStream* stream) {
   RETURN_IF_FAILED(loadHead(stream));
   RETURN_IF_FAILED(Read(stream, minimum_.out()));
   return Read(stream, maximum_.out());
+}
+
+ComPtr<IDomain> domainIn(IWorkspaceDomains& workspace, const ComPtr<IDomain>& domain) {
+  constexpr int mostNumbers = 99999;
+  const auto own = cloneOf(domain);
+  if (!own) throw E_FAIL;
+  BString wanted, name;
+  check(own->get_Name(wanted.out()));
+  for (int number = 1; number <= mostNumbers; ++number) {
+    ComPtr<IDomain> known;
+    VARIANT_BOOL same = VARIANT_FALSE;
+    check(own->get_Name(name.out()));
+    if (FAILED(workspace.get_DomainByName(name, known.out())) || !known) {
+      check(workspace.AddDomain(own.get()));
+      return own;
+    }
+    check(query<IClone>(own)->IsEqual(query<IClone>(known).get(), &same));
+    if (same) return own;
+    check(own->put_Name((std::wstring(wanted.view()) + L"_" + std::to_wstring(number)).c_str()));
+  }
+  throw Failure{E_FAIL, L"All names of the domain '" + std::wstring(wanted.view()) + L"' are taken."};
 }
 
 }  // namespace qiro

@@ -63,6 +63,32 @@ constexpr ShapeType shapeTypes[] = {
     {"POLYHEDRALSURFACE", qiroGeometryMultiPatch},
 };
 
+// Types of others, by what SQLite itself goes by: a word that they hold. A type that says nothing is unknown.
+constexpr ColumnType otherTypes[] = {
+    {"INT", qiroFieldTypeDouble, ColumnKind::bigInteger},
+    {"CHAR", qiroFieldTypeString, ColumnKind::plain, unlimitedText},
+    {"CLOB", qiroFieldTypeString, ColumnKind::plain, unlimitedText},
+    {"TEXT", qiroFieldTypeString, ColumnKind::plain, unlimitedText},
+    {"BLOB", qiroFieldTypeBlob},
+    {"REAL", qiroFieldTypeDouble},
+    {"FLOA", qiroFieldTypeDouble},
+    {"DOUB", qiroFieldTypeDouble},
+    {"DECIMAL", qiroFieldTypeDouble},
+    {"NUMERIC", qiroFieldTypeDouble},
+    {"NUMBER", qiroFieldTypeDouble},
+};
+constexpr ColumnType unknownType{"", qiroFieldTypeUnknown}, shapeColumnType{"", qiroFieldTypeBlob};
+
+const ColumnType& typeNamed(const std::string& name) {
+  if (const auto known = std::ranges::find(columnTypes, name, &ColumnType::name);
+      known != std::end(columnTypes))
+    return *known;
+  if (std::ranges::find(shapeTypes, name, &ShapeType::name) != std::end(shapeTypes)) return shapeColumnType;
+  const auto other = std::ranges::find_if(
+      otherTypes, [&](const ColumnType& type) { return name.find(type.name) != std::string::npos; });
+  return other == std::end(otherTypes) ? unknownType : *other;
+}
+
 }  // namespace
 
 std::string upper(std::wstring_view text) {
@@ -91,16 +117,10 @@ void readColumnType(std::wstring_view declared, FieldInfo& field) {
     name.resize(open);
   }
   while (name.ends_with(' ')) name.pop_back();
-  const auto found = std::ranges::find(columnTypes, name, &ColumnType::name);
-  const bool isText = name.find("CHAR") != std::string::npos;
-  field.type = found != std::end(columnTypes) ? found->type
-               : isText                       ? qiroFieldTypeString
-                                              : qiroFieldTypeDouble;
-  field.column = found != std::end(columnTypes) ? found->kind : ColumnKind::plain;
-  field.length = length > 0                       ? length
-                 : found != std::end(columnTypes) ? found->length
-                 : isText                         ? unlimitedText
-                                                  : 0;
+  const ColumnType& type = typeNamed(name);
+  field.type = type.type;
+  field.column = type.kind;
+  field.length = length > 0 && type.type == qiroFieldTypeString ? length : type.length;
 }
 
 std::string declaredType(const FieldInfo& field, const ShapeColumn& shape) {

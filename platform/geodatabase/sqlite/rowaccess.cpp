@@ -2,6 +2,7 @@
 
 #include <deque>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/os/utf8.h"
@@ -211,13 +212,7 @@ class Writer final : public RowWriter {
  public:
   explicit Writer(std::shared_ptr<GeoPackageTable> table)
       : table_(std::move(table)), schema_(table_->schema()) {
-    std::string columns, values;
-    for (const std::string& column : schema_->columns) {
-      columns += (columns.empty() ? "" : ", ") + column;
-      values += values.empty() ? "?" : ", ?";
-    }
-    statement_ = table_->store().database().prepare("INSERT INTO " + identifier(schema_->name) + " (" +
-                                                    columns + ") VALUES (" + values + ")");
+    prepare({});
   }
   ~Writer() override {
     try {
@@ -231,9 +226,11 @@ class Writer final : public RowWriter {
     KeptCells kept;
     const auto turn = table_->store().beginWriting(row, kept);
     const TableInfo& info = schema_->info;
+    if (fills_) leaveToTable(row);
     Box box;
     for (std::int32_t i = 0; i < static_cast<std::int32_t>(row.size()); ++i) {
       const Cell& cell = row[static_cast<std::size_t>(i)];
+      if (!left_.empty() && left_[static_cast<std::size_t>(i)]) continue;
       if (i == info.oid)
         statement_.bind(i + 1, id ? Cell::of(*id) : Cell{});
       else if (i == info.shape && !cell.isNull())
@@ -242,6 +239,11 @@ class Writer final : public RowWriter {
         statement_.bind(i + 1, schema_->asStored(i, cell));
     }
     statement_.run();
+    // A trigger or a constraint may have it that the row is ignored. Those of views are counted nowhere.
+    if (table_->store().database().changes() == 0 && !schema_->isView) {
+      Losses::countRow(L"passed over by the database");
+      return noId;
+    }
     const std::int64_t newId = table_->store().database().lastId();
     table_->inserted(*schema_, newId, box);
     return newId;
@@ -250,6 +252,31 @@ class Writer final : public RowWriter {
   void flush() override { table_->flush(); }
 
  private:
+  // The parameters keep the numbers of their fields, also when some of these are left to the table.
+  void prepare(std::vector<bool> left) {
+    left_ = std::move(left);
+    std::string columns, values;
+    for (std::size_t i = 0; i < schema_->columns.size(); ++i) {
+      fills_ = fills_ || schema_->info.fields[i].filledByStore || schema_->info.fields[i].computed;
+      if (!left_.empty() && left_[i]) continue;
+      columns += (columns.empty() ? "" : ", ") + schema_->columns[i];
+      values += (values.empty() ? "?" : ", ?") + std::to_string(i + 1);
+    }
+    const std::string what =
+        columns.empty() ? " DEFAULT VALUES" : " (" + columns + ") VALUES (" + values + ")";
+    statement_ = table_->store().database().prepare("INSERT INTO " + identifier(schema_->name) + what);
+  }
+
+  // What nobody has put, and the table works out by itself.
+  void leaveToTable(std::span<const Cell> row) {
+    std::vector<bool> left(row.size());
+    for (std::size_t i = 0; i < row.size(); ++i) {
+      const FieldInfo& field = schema_->info.fields[i];
+      left[i] = field.computed || (field.filledByStore && row[i].isUnset);
+    }
+    if (left != left_) prepare(std::move(left));
+  }
+
   // Shapes from elsewhere carry the id that their reference had there.
   Box bindShape(int parameter, const Cell& cell) {
     const ShapeBlob shape = readShapeBlob(cell.data);
@@ -268,6 +295,8 @@ class Writer final : public RowWriter {
   std::shared_ptr<GeoPackageTable> table_;
   std::shared_ptr<const TableSchema> schema_;
   Statement statement_;
+  std::vector<bool> left_;  // by their fields: which the statement leaves to the table; empty for none
+  bool fills_ = false;      // the table has such fields
   std::string patched_;
 };
 

@@ -1,6 +1,7 @@
 // Tables of a GeoPackage: changes of their fields and indexes.
 #include <algorithm>
 
+#include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
 #include "platform/geodatabase/store/shapeblob.h"
@@ -10,9 +11,44 @@
 namespace qiro::store {
 namespace {
 
+// Behind the last WHERE of the statement that made a partial index.
+std::wstring conditionOf(Database& database, std::wstring_view index) {
+  Statement find = database.prepare("SELECT sql FROM sqlite_schema WHERE type = 'index' AND name = ?");
+  if (!find.bind(1, index).step()) return {};
+  const std::wstring statement = find.text(0);
+  const std::string capitals = upper(statement);
+  const std::size_t at = capitals.rfind("WHERE");
+  return at == std::string::npos ? std::wstring() : fromUtf8(toUtf8(statement).substr(at + 5));
+}
+
+std::vector<IndexInfo> attributeIndexesOf(Database& database, const std::string& table) {
+  std::vector<IndexInfo> result;
+  Statement list = database.prepare("SELECT name, \"unique\", partial FROM pragma_index_list(?)");
+  Statement columns =
+      database.prepare("SELECT name, \"desc\" FROM pragma_index_xinfo(?) WHERE key ORDER BY seqno");
+  list.bind(1, Cell::text(table));
+  while (list.step()) {
+    IndexInfo index;
+    const std::wstring name = list.text(0);
+    const std::wstring prefix = fromUtf8(indexPrefix(table));
+    index.name = name.starts_with(prefix) ? name.substr(prefix.size()) : name;
+    index.unique = list.integer(1);
+    columns.bind(1, name);
+    while (columns.step()) {
+      index.fields.push_back(columns.text(0));
+      index.ascending = !columns.integer(1);
+    }
+    if (list.integer(2)) index.condition = conditionOf(database, name);
+    result.push_back(std::move(index));
+  }
+  return result;
+}
+
 // What stands in the column of existing rows when a field is added that refuses null.
 std::string fillValue(const FieldInfo& field) {
-  if (const std::string own = defaultInSql(field); !own.empty()) return own;
+  // Rows that are there already take no rule.
+  const std::string own = field.defaultRule.empty() ? defaultInSql(field) : "";
+  if (!own.empty()) return own;
   const bool isNumber = field.type <= qiroFieldTypeDouble;
   return isNumber ? "0" : field.type == qiroFieldTypeDate ? "'1899-12-30T00:00:00.000Z'" : "''";
 }
@@ -113,23 +149,8 @@ std::vector<IndexInfo> GeoPackageTable::indexes() {
                       false,
                       true});
   }
-  Statement list = database.prepare("SELECT name, \"unique\" FROM pragma_index_list(?)");
-  Statement columns =
-      database.prepare("SELECT name, \"desc\" FROM pragma_index_xinfo(?) WHERE key ORDER BY seqno");
-  list.bind(1, Cell::text(current->name));
-  while (list.step()) {
-    IndexInfo index;
-    const std::wstring name = list.text(0);
-    const std::wstring prefix = fromUtf8(indexPrefix(current->name));
-    index.name = name.starts_with(prefix) ? name.substr(prefix.size()) : name;
-    index.unique = list.integer(1);
-    columns.bind(1, name);
-    while (columns.step()) {
-      index.fields.push_back(columns.text(0));
-      index.ascending = !columns.integer(1);
-    }
-    result.push_back(std::move(index));
-  }
+  if (!*current->attributeIndexes) *current->attributeIndexes = attributeIndexesOf(database, current->name);
+  result.insert(result.end(), (*current->attributeIndexes)->begin(), (*current->attributeIndexes)->end());
   return result;
 }
 
@@ -158,10 +179,13 @@ void GeoPackageTable::addIndex(const IndexInfo& index) {
       throw Failure{GDB_E_INDEX_ALREADY_EXISTS, L"The index '" + index.name + L"' is there already."};
     }
   }
+  const std::string condition = index.condition.empty() ? "" : " WHERE " + ruleInSql(index.condition);
+  if (condition == " WHERE ")
+    throw Failure{E_INVALIDARG, L"The index '" + index.name + L"' has a condition with unknown words."};
   store_->change([&] {
     store_->database().run(std::string("CREATE ") + (index.unique ? "UNIQUE " : "") + "INDEX " +
                            identifier(indexPrefix(current->name) + toUtf8(index.name)) + " ON " +
-                           identifier(current->name) + " (" + columns + ")");
+                           identifier(current->name) + " (" + columns + ")" + condition);
   });
 }
 

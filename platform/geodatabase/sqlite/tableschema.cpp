@@ -7,6 +7,7 @@
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
 #include "platform/geodatabase/store/cellvalue.h"
+#include "platform/geodatabase/store/condition.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
 
@@ -59,6 +60,32 @@ Variant literalDefault(const std::wstring& text, qiroFieldType type) {
   return isNumber && !text.empty() && *end == 0 ? valueFromCell(Cell::of(number), type) : Variant();
 }
 
+// What is worked out for each row is a rule of the table, and the table applies it.
+void readDefault(const std::wstring& text, FieldInfo& field) {
+  if (text.empty() || equalNoCase(text, L"NULL")) return;
+  field.defaultValue = literalDefault(text, field.type);
+  if (!field.defaultValue.isEmpty()) return;
+  field.defaultRule = text;
+  field.filledByStore = true;
+}
+
+// Columns whose declared type says nothing, as those of views often do: the first values tell.
+void learnTypes(Database& database, TableSchema& schema) {
+  for (std::size_t i = 0; i < schema.info.fields.size(); ++i) {
+    FieldInfo& field = schema.info.fields[i];
+    if (field.type != qiroFieldTypeUnknown) continue;
+    Statement values = database.prepare(
+        "SELECT count(*), total(kind IN ('integer', 'real')), total(kind = 'blob') FROM "
+        "(SELECT typeof(" +
+        schema.columns[i] + ") AS kind FROM " + identifier(schema.name) + " WHERE " + schema.columns[i] +
+        " IS NOT NULL LIMIT 100)");
+    const bool any = values.step() && values.integer(0) > 0;
+    field.type = any && values.integer(0) == values.integer(1)   ? qiroFieldTypeDouble
+                 : any && values.integer(0) == values.integer(2) ? qiroFieldTypeBlob
+                                                                 : qiroFieldTypeString;
+  }
+}
+
 // The table and its columns. The id field is a whole-number key of one column that stands for SQLite's own
 // number of the row. Other keys have an index of their own.
 TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchema& schema) {
@@ -73,8 +100,8 @@ TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchem
       "WITH t AS MATERIALIZED (SELECT (SELECT count(*) FROM pragma_table_info(?1) WHERE pk > 0) = 1 AND "
       "NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk') AS numbered, "
       "EXISTS (SELECT 1 FROM pragma_index_info(?1)) AS wr) "
-      "SELECT c.name, c.type, c.\"notnull\", c.pk, t.numbered, t.wr, c.dflt_value "
-      "FROM t JOIN pragma_table_info(?1) c ORDER BY c.cid");
+      "SELECT c.name, c.type, c.\"notnull\", c.pk, t.numbered, t.wr, c.dflt_value, c.hidden "
+      "FROM t JOIN pragma_table_xinfo(?1) c WHERE c.hidden <> 1 ORDER BY c.cid");
   columns.bind(1, Cell::text(schema.name));
   kind.hasShapeColumns = store.findListed(L"gpkg_geometry_columns") != nullptr;
   while (columns.step()) {
@@ -83,7 +110,9 @@ TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchem
     field.name = columns.text(0);
     field.nullable = columns.integer(2) == 0;
     readColumnType(columns.text(1), field);
-    field.defaultValue = literalDefault(columns.text(6), field.type);
+    field.computed = columns.integer(7) != 0;
+    field.editable = !field.computed;
+    readDefault(columns.text(6), field);
     if (columns.integer(4) && columns.integer(3) == 1) {
       field.type = qiroFieldTypeOID;
       field.column = ColumnKind::plain;
@@ -129,6 +158,19 @@ void renameIndexes(Database& database, const std::string& table, const std::stri
 
 }  // namespace
 
+std::string ruleInSql(std::wstring_view rule) {
+  // Other programs know no order of ours for dates.
+  struct Plain final : Dialect {
+    std::string date(const std::wstring& moment, bool) const override { return literal(moment); }
+    std::string now(const std::wstring& which) const override { return toUtf8(which); }
+  };
+  try {
+    return "(" + sqlOf(parsedCondition(rule), Plain()) + ")";
+  } catch (const Failure&) {
+    return {};  // not in the language: a copy does not have it, and tells so
+  }
+}
+
 Cell TableSchema::asStored(std::int32_t field, const Cell& cell) const {
   const bool isDay = info.fields[static_cast<std::size_t>(field)].column == ColumnKind::day;
   return isDay && cell.kind == Cell::Kind::text ? Cell::text(cell.data.substr(0, kDayLength)) : cell;
@@ -154,6 +196,7 @@ TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name) {
   else if (kind.hasNumbers)
     schema.key = nameOfRowNumber(schema.info);
   const bool hasIndex = kind.hasShapeColumns && readShapeColumn(store, schema);
+  learnTypes(database, schema);
   if (store.hasOwnTables()) readOwnSchema(store, schema);
   if (schema.info.shape >= 0) {
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);
@@ -170,6 +213,7 @@ std::string columnDeclaration(const FieldInfo& field, const ShapeColumn& shape) 
 }
 
 std::string defaultInSql(const FieldInfo& field) {
+  if (!field.defaultRule.empty()) return ruleInSql(field.defaultRule);
   const StoredValue value(field.defaultValue, field.type);
   const Cell& cell = value.cell();
   switch (cell.kind) {

@@ -1,6 +1,8 @@
 // What a table of a GeoPackage is, read from and written to the file.
 #pragma once
 
+#include <optional>
+
 #include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/sqlite/spatialindex.h"
 
@@ -25,6 +27,9 @@ struct TableSchema {
   std::int32_t referenceId = 0;
   std::shared_ptr<SpatialIndex> index;  // null for none
   std::shared_ptr<KnownExtent> extent = std::make_shared<KnownExtent>();
+  // Those of attributes, once somebody has asked for them.
+  std::shared_ptr<std::optional<std::vector<IndexInfo>>> attributeIndexes =
+      std::make_shared<std::optional<std::vector<IndexInfo>>>();
 
   // The cell as the column of a field takes it.
   Cell asStored(std::int32_t field, const Cell& cell) const;
@@ -49,6 +54,9 @@ void writeOwnFields(GeoPackageStore& store, std::wstring_view table, std::span<c
 
 // The declaration of a column: `"POP" MEDIUMINT NOT NULL`.
 std::string columnDeclaration(const FieldInfo& field, const ShapeColumn& shape);
+// A condition or a rule for values that stays in the file, for all programs; empty when it has words that we
+// do not know.
+std::string ruleInSql(std::wstring_view rule);
 // The field's default value as SQL writes it; empty for none.
 std::string defaultInSql(const FieldInfo& field);
 

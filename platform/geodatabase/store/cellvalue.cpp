@@ -19,9 +19,8 @@ namespace {
 double realOf(const Cell& cell) {
   if (cell.kind == Cell::Kind::integer) return static_cast<double>(cell.integer);
   if (cell.kind == Cell::Kind::real) return cell.real;
-  double value = 0;  // a text in a column of numbers, which SQLite allows
-  std::from_chars(cell.data.data(), cell.data.data() + cell.data.size(), value);
-  return value;
+  if (const auto number = numberIn(cell.data)) return *number;  // SQLite allows texts in columns of numbers
+  throw Failure{DISP_E_TYPEMISMATCH, L"'" + fromUtf8(cell.data) + L"' is no number."};
 }
 
 template <class Number>
@@ -192,6 +191,14 @@ Cell shapeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn& 
 }
 
 }  // namespace
+
+std::optional<double> numberIn(std::string_view text) {
+  while (text.starts_with(' ')) text.remove_prefix(1);
+  while (text.ends_with(' ')) text.remove_suffix(1);
+  double number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
+}
 
 void requireValue(const FieldInfo& field, const Cell& cell) {
   if (cell.isNull() && !field.nullable && field.type != qiroFieldTypeOID)

@@ -15,6 +15,9 @@ void decodeCell(const Cell& cell, qiroFieldType type, ISpatialReference* referen
 Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn& shape,
                 std::int32_t referenceId, std::string& bytes);
 
+// The number that the whole text is, apart from blanks around it.
+std::optional<double> numberIn(std::string_view text);
+
 // Throws for a null in a field that must have a value. Rows without an id get one later.
 void requireValue(const FieldInfo& field, const Cell& cell);
 

@@ -98,6 +98,12 @@ void WorkspaceStore::lock(std::wstring_view, bool) {}
 bool WorkspaceStore::claim(std::wstring_view) { refuse(L"keep claims"); }
 std::wstring WorkspaceStore::metadata(std::wstring_view) { return {}; }
 void WorkspaceStore::putMetadata(std::wstring_view, std::wstring_view) { refuse(L"keep metadata"); }
+std::vector<Note> WorkspaceStore::notes(std::wstring_view table) {
+  const std::wstring document = metadata(table);
+  if (document.empty()) return {};
+  return {{Note::Kind::document, {}, document}};
+}
+void WorkspaceStore::keepNotes(std::wstring_view, std::vector<Note>&) {}
 void WorkspaceStore::begin() { refuse(L"undo changes"); }
 void WorkspaceStore::commit() { refuse(L"undo changes"); }
 void WorkspaceStore::rollback() { refuse(L"undo changes"); }

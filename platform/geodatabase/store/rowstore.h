@@ -84,7 +84,9 @@ struct FieldInfo {
   bool required = false;
   bool domainFixed = false;
   bool filledByStore = false;  // a new row without a value gets one
+  bool computed = false;       // from others of its row: nobody can put a value
   Variant defaultValue;
+  std::wstring defaultRule;  // a default that is worked out for each row, in the language of conditions
   ComPtr<IDomain> domain;
   ComPtr<IGeometryDef> geometry;
   ComPtr<IRasterDef> raster;
@@ -106,6 +108,16 @@ struct IndexInfo {
   std::vector<std::wstring> fields;
   bool unique = false;
   bool ascending = true;
+  std::wstring condition = {};  // of the rows that it has; empty for all
+};
+
+// What a table has beside its fields and rows, and a copy of it should have too.
+struct Note {
+  enum class Kind : std::uint8_t { title, description, document, other };
+  Kind kind = Kind::other;
+  std::wstring field;          // that it is about; empty for the table itself
+  std::wstring text;           // of others: what they are, "the trigger 'noted'"
+  std::wstring standard = {};  // of a document: the address of the standard that it follows
 };
 
 // What a table is. Positions are those in `fields`; -1 for none.
@@ -313,6 +325,8 @@ class WorkspaceStore {
 
   virtual std::wstring metadata(std::wstring_view dataset);
   virtual void putMetadata(std::wstring_view dataset, std::wstring_view xml);
+  virtual std::vector<Note> notes(std::wstring_view table);
+  virtual void keepNotes(std::wstring_view table, std::vector<Note>& notes);  // takes out what it keeps
 
   // Transactions: the first level is kept or undone as a whole, deeper ones inside it.
   virtual bool hasTransactions() const { return false; }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -20,7 +21,7 @@ RowLayout::RowLayout(std::shared_ptr<const store::TableInfo> table) : info(std::
     if (field.type == qiroFieldTypeRaster && raster < 0) raster = i;
     if (field.type == qiroFieldTypeGlobalID)
       globalId = i;
-    else if (!field.nullable && !field.filledByStore && i != info->oid && i != info->shape)
+    else if (!field.nullable && !field.filledByStore && !field.computed && i != info->oid && i != info->shape)
       needed.push_back(i);
   }
 }
@@ -211,9 +212,26 @@ HRESULT RowObject::get_Value(std::int32_t index, VARIANT* value) {
       *value = result.detach();
       return;
     }
-    store::decodeCell(cell(index), layout_->info->fields[static_cast<std::size_t>(index)].type,
-                      layout_->shape.reference.get(), value);
+    decode(cell(index), layout_->info->fields[static_cast<std::size_t>(index)], value);
   });
+}
+
+// Other programs put texts into columns of numbers and dates. Readers are refused those that mean none; a
+// copy goes on without them and tells it.
+void RowObject::decode(const Cell& cell, const store::FieldInfo& field, VARIANT* value) const {
+  try {
+    store::decodeCell(cell, field.type, layout_->shape.reference.get(), value);
+  } catch (const Failure& failure) {
+    const bool isBlank =
+        cell.kind == Cell::Kind::text && cell.data.find_first_not_of(' ') == std::string::npos;
+    if (failure.code != DISP_E_TYPEMISMATCH || cell.kind != Cell::Kind::text ||
+        !(isBlank || Losses::areHeard()))
+      throw;
+    Losses::count(field.name,
+                  isBlank ? L"an empty text and is missing now" : L"of another type and is missing now");
+    VariantClear(value);
+    value->vt = VT_NULL;
+  }
 }
 
 void RowObject::changed(std::int32_t index) {

@@ -124,6 +124,7 @@ class RowObject final
   void changed(std::int32_t index);
   std::wstring nameOfShape() const;  // in messages
   ComPtr<IGeometry> decodeShape();
+  void decode(const store::Cell& cell, const store::FieldInfo& field, VARIANT* value) const;
 
   ComPtr<TableObject> table_;
   std::shared_ptr<const RowLayout> layout_;

@@ -1,19 +1,34 @@
 #include "platform/geodatabase/datasetcopy.h"
 
+#include <map>
+#include <vector>
+
 #include "platform/com/answer.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/datasetname.h"
-#include "platform/geodatabase/domain.h"
+#include "platform/geodatabase/domaincopy.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/inventory.h"
+#include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/sqlsyntax.h"
-#include "platform/geodatabase/transfer/belongings.h"
+#include "platform/geodatabase/transfer/attachmentcopy.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
 namespace {
+
+std::vector<ComPtr<IField>> fieldsIn(IFields& fields) {
+  std::int32_t count = 0;
+  check(fields.get_FieldCount(&count));
+  std::vector<ComPtr<IField>> result(static_cast<std::size_t>(count));
+  for (std::int32_t i = 0; i < count; ++i)
+    check(fields.get_Field(i, result[static_cast<std::size_t>(i)].out()));
+  return result;
+}
 
 ComPtr<IFields> fieldsFor(ITable& source, IWorkspace& target) {
   ComPtr<IFields> fields, corrected;
@@ -23,14 +38,13 @@ ComPtr<IFields> fieldsFor(ITable& source, IWorkspace& target) {
   check(checker->putref_ValidateWorkspace(&target));
   check(checker->Validate(fields.get(), nullptr, corrected.out()));
   if (!corrected) return fields;
-  std::int32_t count = 0;
-  check(corrected->get_FieldCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
+  for (const ComPtr<IField>& field : fieldsIn(*corrected)) {
     ComPtr<IDomain> domain;
-    check(corrected->get_Field(i, field.out()));
+    const auto edit = query<IFieldEdit>(field);
+    const auto domains = query<IWorkspaceDomains>(&target);
     check(field->get_Domain(domain.out()));
-    if (domain) check(query<IFieldEdit>(field)->putref_Domain(domainFor(target, domain).get()));
+    if (infoOf(field.get()).computed) check(edit->put_Editable(VARIANT_TRUE));  // values like others
+    if (domain) check(edit->putref_Domain(domains ? domainIn(*domains, domain).get() : nullptr));
   }
   return corrected;
 }
@@ -106,6 +120,26 @@ void refuseCatalog(ITable& source, IWorkspace& target) {
                                  datasetNameOf(&target) + L"' takes none."};
 }
 
+// Fields are paired by their places: their names may have been corrected.
+NameInCopy namesIn(ITable& copy, ITable& source, IFields& corrected) {
+  ComPtr<IFields> fields;
+  check(source.get_Fields(fields.out()));
+  std::map<String, std::wstring, LessNoCase> names;
+  const auto before = fieldsIn(*fields), after = fieldsIn(corrected);
+  for (std::size_t i = 0; i < before.size(); ++i) {
+    BString from, to;
+    std::int32_t place = -1;
+    check(before[i]->get_Name(from.out()));
+    check(after[i]->get_Name(to.out()));
+    check(copy.FindField(to, &place));
+    if (place >= 0) names[String(from.view())] = to.view();
+  }
+  return [names = std::move(names)](const std::wstring& field) {
+    const auto found = names.find(String(field));
+    return found == names.end() ? std::wstring() : found->second;
+  };
+}
+
 }  // namespace
 
 qiroGeometryType kindOfShapes(IFeatureClass& featureClass) {
@@ -124,15 +158,17 @@ ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& tar
                          const CopyOptions& options) {
   ComPtr<ITable> copy;
   refuseCatalog(source, target);
+  const Inventory inventory(source);
+  Losses losses(datasetNameOf(&source));
   inTransaction(&target, [&] {
     const ComPtr<IFields> fields = fieldsFor(source, target);
     copy = createLike(source, fields, std::wstring(name), target, options);
     try {
-      copySubtypes(source, *copy);
-      copyKeptObjects(source, *copy);  // the rows of a raster catalog go by what it keeps
+      const NameInCopy nameInCopy = namesIn(*copy, source, *fields);
+      inventory.tellFields(nameInCopy);
+      inventory.offerTo(*copy, nameInCopy);  // the rows of a raster catalog go by what it keeps
       if (!options.schemaOnly) copyRows(source, options.filter, *copy, fields.get());
-      copyIndexes(source, *copy, *fields);
-      copyMetadata(source, *copy);
+      inventory.offerIndexesTo(*copy, nameInCopy);
       copyAttachments(source, *copy, options.schemaOnly, options.filter != nullptr);
     } catch (...) {
       // Folders have no transactions.
@@ -140,6 +176,7 @@ ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& tar
       throw;
     }
   });
+  losses.done();
   return copy;
 }
 

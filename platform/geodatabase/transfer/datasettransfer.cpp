@@ -3,7 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
-#include "platform/geodatabase/transfer/belongings.h"
+#include "platform/geodatabase/transfer/attachmentcopy.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/os/stagedfolder.h"

@@ -5,7 +5,9 @@
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/rowmove.h"
 #include "platform/geodatabase/transfer/recordstream.h"
+#include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/os/utf8.h"
 #include "platform/text/base64.h"
 #include "platform/text/bstring.h"
@@ -255,7 +257,14 @@ class RowLoader final : public Object<IRowLoader> {
   HRESULT put_CommitInterval(std::int32_t) override { return S_OK; }
   HRESULT Load(ICursor* rows, ITable* table) override {
     if (!rows || !table) return E_POINTER;
-    return answer([&] { appendRows(*rows, *table); });
+    return answer([&] {
+      inTransaction(workspaceOf(*table).get(), [&] {
+        ComPtr<ICursor> inserts;
+        check(table->Insert(VARIANT_TRUE, inserts.out()));
+        moveRows(*rows, *inserts, {.fill = [](IRow& row) { return &row; }});
+        check(inserts->Flush());
+      });
+    });
   }
   HRESULT Complete() override { return S_OK; }
 };

@@ -4,8 +4,10 @@
 #include <span>
 
 #include "platform/com/answer.h"
+#include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/rowmove.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -52,6 +54,7 @@ class RowMover {
       check(field->get_Type(&type));
       check(target.FindField(type == qiroFieldTypeOID ? targetId : name, &pair.target));
       if (type == qiroFieldTypeGeometry) pair.target = shapeFieldOf(target);
+      names_.emplace_back(name.view());
       lengths_.push_back(type == qiroFieldTypeString ? lengthOf(target, pair.target) : 0);
       if (pair.target >= 0) pairs_.push_back(pair);
     }
@@ -70,8 +73,11 @@ class RowMover {
       check(row.get_Value(pair.source, value.out()));
       const auto longest = static_cast<std::size_t>(lengths_[static_cast<std::size_t>(pair.source)]);
       // Files hold shorter texts than databases.
-      if (value.vt == VT_BSTR && longest > 0 && value.text().view().size() > longest)
+      if (value.vt == VT_BSTR && longest > 0 && value.text().view().size() > longest) {
+        Losses::count(names_[static_cast<std::size_t>(pair.source)],
+                      L"cut to " + std::to_wstring(longest) + L" letters");
         value = Variant(value.text().view().substr(0, longest));
+      }
       check(direct_->put_RawValue(pair.target, value));
     }
     return buffer_.get();
@@ -107,6 +113,7 @@ class RowMover {
   ComPtr<IRowValueTransfer> transfer_;
   ComPtr<IRowBufferDirect> direct_;
   std::vector<FieldPair> pairs_;
+  std::vector<std::wstring> names_;    // of the source's fields
   std::vector<std::int32_t> lengths_;  // that texts may have in the target, by the source's fields
   std::int32_t fitting_ = 0;           // so many of the pairs at the beginning
   bool asked_ = false;
@@ -120,6 +127,47 @@ ComPtr<IWorkspace> workspaceOf(ITable& table) {
   return workspace;
 }
 
+namespace {
+
+// Answers whether the row is in the table now.
+bool insertRow(ICursor& inserts, IRow& row, IRowBuffer* filled, const RowMove& move, VARIANT* id) {
+  for (bool again = false;; again = true) {
+    const HRESULT inserted = inserts.InsertRow(filled, id);
+    if (SUCCEEDED(inserted)) return true;
+    if (!move.refused) throw inserted;
+    if (move.refused(row, inserted, again) == Refused::leaveOut) return false;
+  }
+}
+
+}  // namespace
+
+void moveRows(ICursor& rows, ICursor& inserts, const RowMove& move) {
+  ComPtr<IRow> row;
+  Variant newId;
+  const auto idOf = [](IRow& each) {
+    std::int32_t id = -1;
+    const KeptError quiet;  // views have none
+    each.get_OID(&id);
+    return id;
+  };
+  const Losses::Row at([&] { return idOf(*row); });
+  HRESULT next = S_OK;
+  for (std::uint32_t i = 0; (next = rows.NextRow(row.out())) == S_OK; ++i) {
+    if (!move.step && i % kRowsBetweenQuestions == 0) RunningTracker::goOn();
+    IRowBuffer* const filled = move.fill(*row);
+    if (filled && insertRow(inserts, *row, filled, move, move.moved ? &newId : nullptr) && move.moved &&
+        newId.vt != VT_EMPTY) {
+      const std::int32_t id = idOf(*row);
+      if (id >= 0 && newId.vt == VT_I4)
+        move.moved(id, newId.lVal);
+      else
+        Losses::countRow(L"copied without what belongs to it: the id is too large");
+    }
+    if (move.step) move.step();
+  }
+  check(next);
+}
+
 void copyRows(ITable& source, IQueryFilter* filter, ITable& target, IFields* fields,
               const std::function<bool(IRow&)>& wanted) {
   ComPtr<IFields> own(fields);
@@ -128,27 +176,10 @@ void copyRows(ITable& source, IQueryFilter* filter, ITable& target, IFields* fie
   inTransaction(workspaceOf(target).get(), [&] {
     RowMover mover(target, *own);
     ComPtr<ICursor> rows, inserts;
-    ComPtr<IRow> row;
-    HRESULT result = S_OK;
     check(source.Search(filter, VARIANT_TRUE, rows.out()));
     check(target.Insert(VARIANT_TRUE, inserts.out()));
-    for (int i = 0; (result = rows->NextRow(row.out())) == S_OK; ++i) {
-      if (i % kRowsBetweenQuestions == 0) RunningTracker::goOn();
-      if (!wanted || wanted(*row)) check(inserts->InsertRow(mover.moved(*row), nullptr));
-    }
-    check(result);
-    check(inserts->Flush());
-  });
-}
-
-void appendRows(ICursor& rows, ITable& table) {
-  inTransaction(workspaceOf(table).get(), [&] {
-    ComPtr<ICursor> inserts;
-    ComPtr<IRow> row;
-    HRESULT result = S_OK;
-    check(table.Insert(VARIANT_TRUE, inserts.out()));
-    while ((result = rows.NextRow(row.out())) == S_OK) check(inserts->InsertRow(row.get(), nullptr));
-    check(result);
+    moveRows(*rows, *inserts,
+             {.fill = [&](IRow& row) { return !wanted || wanted(row) ? mover.moved(row) : nullptr; }});
     check(inserts->Flush());
   });
 }

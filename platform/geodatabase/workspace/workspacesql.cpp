@@ -178,9 +178,13 @@ HRESULT WorkspaceObject::GetName(qiroDatasetType type, const wchar_t* name, IDat
   *found = nullptr;
   return answer([&] {
     const std::wstring wanted = fullNameOf(*store_, name);
-    for (const store::DatasetInfo& dataset : allDatasets()) {
-      if (equalNoCase(dataset.name, wanted) && (type == qiroDTAny || type == dataset.type)) {
-        return nameOf(dataset).copyTo(found);
+    // Two files may differ in letter case alone: the one that was named comes first.
+    const std::vector<store::DatasetInfo> datasets = allDatasets();
+    for (const bool exactly : {true, false}) {
+      for (const store::DatasetInfo& dataset : datasets) {
+        if ((exactly ? dataset.name == wanted : equalNoCase(dataset.name, wanted)) &&
+            (type == qiroDTAny || type == dataset.type))
+          return nameOf(dataset).copyTo(found);
       }
     }
     if (part_ && (type == qiroDTAny || type == qiroDTRasterDataset) && part_->catalogItem(name))

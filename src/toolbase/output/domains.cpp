@@ -1,5 +1,7 @@
 // Domains and subtypes carried from one workspace to another.
+#include "platform/com/answer.h"
 #include "platform/com/clone.h"
+#include "platform/geodatabase/domaincopy.h"
 #include "platform/geometry/spatialreference.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldlists.h"
@@ -9,8 +11,6 @@ namespace qiro {
 namespace {
 
 using namespace outputs;
-
-constexpr int mostNumberedNames = 99999;
 
 String nameOf(IDomain* domain) {
   BString name;
@@ -66,18 +66,7 @@ int GPFunctionBase::DomainExist(IWorkspaceDomains* workspace, IDomain* domain) {
 HRESULT GPFunctionBase::AddDomain(IWorkspaceDomains* workspace, IDomain* domain, IDomain** added) {
   if (!workspace || !domain || !added) return E_POINTER;
   *added = nullptr;
-  const String name = nameOf(domain);
-  const auto copy = cloneOf(domain);
-  if (!copy) return E_FAIL;
-  int existing = DomainExist(workspace, copy.get());
-  for (int number = 1; existing < 0; ++number) {
-    if (number == mostNumberedNames) return E_FAIL;
-    copy->put_Name(String::formatted(L"%s_%d", name, number));
-    existing = DomainExist(workspace, copy.get());
-  }
-  // A field must never point at a domain that the workspace did not take.
-  if (existing == 0) RETURN_IF_FAILED(workspace->AddDomain(copy.get()));
-  return copy.copyTo(added);
+  return answer([&] { return domainIn(*workspace, ComPtr<IDomain>(domain)).copyTo(added); });
 }
 
 HRESULT GPFunctionBase::AddDomainsFromFields(IFields* fields, IWorkspace* workspace) {

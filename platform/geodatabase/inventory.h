@@ -1,0 +1,45 @@
+// What a table has beside its fields and rows: titles, descriptions, documents, subtypes, domains, indexes,
+// drawings, triggers. A copy is offered all of it, keeps what its workspace can keep, and the rest is told
+// (platform/com/losses.h).
+//
+//   const Inventory inventory(source);             // before the copy is made: it may take the source's place
+//   const ComPtr<ITable> copy = …;
+//   inventory.offerTo(*copy, nameInCopy);
+//   … the rows …
+//   inventory.offerIndexesTo(*copy, nameInCopy);   // behind them, when they are built faster
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/geodatabase/table.h"
+
+namespace qiro {
+
+// What a field of the source is called in the copy; empty when the copy does not have it.
+using NameInCopy = std::function<std::wstring(const std::wstring& field)>;
+
+class Inventory {
+ public:
+  explicit Inventory(ITable& source);  // a join or another table that no workspace keeps has nothing more
+  ~Inventory();
+  Inventory(const Inventory&) = delete;
+  Inventory& operator=(const Inventory&) = delete;
+
+  // Tell what the copy does not have, and what it calls otherwise: each field of the source, or pairs of an
+  // old and a new name. Nothing for joins, where every field has its table's name in front.
+  void tellFields(const NameInCopy& nameInCopy) const;
+  void tellNewNames(const std::vector<std::pair<std::wstring, std::wstring>>& names) const;
+
+  void offerTo(ITable& copy, const NameInCopy& nameInCopy) const;
+  void offerIndexesTo(ITable& copy, const NameInCopy& nameInCopy) const;
+
+ private:
+  struct Contents;
+  std::unique_ptr<const Contents> contents_;  // null for none
+};
+
+}  // namespace qiro

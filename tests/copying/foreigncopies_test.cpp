@@ -1,0 +1,107 @@
+// Tables that other programs made, by every road into every kind of place: what they have is in the copy, or
+// a message names it.
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/domain.h"
+#include "tests/copying/copytest.h"
+
+namespace qiro::test {
+namespace {
+
+class ForeignCopies : public Copies {
+ protected:
+  void runElsewhere(const std::string& sql) {
+    closeWorkspace();
+    EXPECT_EQ(askSqlite(file(), sql), "");
+    openWorkspace();
+  }
+  std::string told() const {
+    std::string all;
+    std::int32_t count = 0;
+    messages->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) all += textOf(i) + "\n";
+    return all;
+  }
+  void expectTold(std::initializer_list<const char*> clauses) const {
+    for (const char* const clause : clauses)
+      EXPECT_NE(told().find(clause), std::string::npos) << clause << told();
+  }
+};
+
+constexpr const char* kForeignTable =
+    "CREATE TABLE t (id INTEGER PRIMARY KEY, n REAL, code UUID, [a b] TEXT, a_b TEXT, "
+    "twice INTEGER GENERATED ALWAYS AS (id * 2) VIRTUAL, made TEXT DEFAULT CURRENT_DATE); "
+    "CREATE UNIQUE INDEX odd ON t (made) WHERE n < 0; "
+    "INSERT INTO t (id, n, code, [a b], a_b, made) VALUES (1, 1.5, '0012x', 'x', 'y', 'z'), "
+    "(2, 'many', '0013x', '', NULL, NULL), (3, 1.5, '0014x', 'x ', 'y', 'z')";
+
+TEST_F(ForeignCopies, HaveWhatTheirSourceHasOrTellIt) {
+  runElsewhere(kForeignTable);
+  ASSERT_OK(copy(L"t", inCity(L"copy"), qiroCopyToTable)) << told();
+  expectTold({"'a b' is 'a_b'", "'a_b' is 'a_b_1'", "the rule that computes the field 'twice'"});
+  closeWorkspace();
+  EXPECT_EQ(askSqlite(file(), "SELECT n, code, a_b, a_b_1, twice, made FROM copy"),
+            askSqlite(file(), "SELECT n, code, [a b], a_b, twice, made FROM t"));
+  EXPECT_NE(askSqlite(file(), "SELECT sql FROM sqlite_schema WHERE type = 'index' AND tbl_name = 'copy'")
+                .find("WHERE"),
+            std::string::npos);
+  openWorkspace();
+  // Once more: the fields are found under the names that they got.
+  ASSERT_OK(copy(L"t", inCity(L"copy"), qiroCopyToTable)) << told();
+  EXPECT_EQ(ask("SELECT count(*) FROM copy WHERE a_b = 'x' AND a_b_1 = 'y'"), "2");
+}
+
+TEST_F(ForeignCopies, InFilesTellTheValuesThatHaveNoPlaceThere) {
+  runElsewhere(kForeignTable);
+  ASSERT_OK(copy(L"t", folder.file(L"copy.dbf"), qiroCopyToTable)) << told();
+  expectTold({"1 value of 'n' was", "in row 2", "of 'a_b' was"});
+}
+
+TEST_F(ForeignCopies, TellTheRowsThatTheOutputsDatabasePassesOver) {
+  runElsewhere(
+      "CREATE TABLE t (id INTEGER PRIMARY KEY, n INTEGER); CREATE TABLE u (id INTEGER PRIMARY KEY, n "
+      "INTEGER); "
+      "INSERT INTO t VALUES (1, 5), (2, -1), (3, 6); CREATE TRIGGER positive BEFORE INSERT ON u WHEN new.n < "
+      "0 "
+      "BEGIN SELECT RAISE(IGNORE); END");
+  ASSERT_OK(copy(L"t", inCity(L"u"), qiroCopyToTable)) << told();
+  expectTold({"1 row was passed over by the database: in row 2"});
+  EXPECT_EQ(valuesOf(open(L"u").get(), L"n"), "5 6");
+}
+
+ComPtr<IDomain> surface(const wchar_t* name, const wchar_t* meaning) {
+  const auto domain = create<ICodedValueDomain>(CLSID_CodedValueDomain);
+  domain->AddCode(Variant(1), meaning);
+  const auto made = query<IDomain>(domain);
+  made->put_Name(name);
+  made->put_FieldType(qiroFieldTypeInteger);
+  return made;
+}
+
+// "surface" is taken in the target, and the number that it gets there is the name of another one.
+TEST_F(ForeignCopies, KeepTheDomainOfEachField) {
+  ComPtr<IWorkspaceName> name;
+  ComPtr<IWorkspace> other;
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"other", nullptr, 0, name.out()));
+  ASSERT_OK(factory->OpenFromFile(folder.file(L"other.gdb").c_str(), 0, other.out()));
+  ASSERT_OK(query<IWorkspaceDomains>(other)->AddDomain(surface(L"surface", L"ice").get()));
+  const auto first = makeField(L"A", qiroFieldTypeInteger), second = makeField(L"B", qiroFieldTypeInteger);
+  ASSERT_OK(query<IFieldEdit>(first)->putref_Domain(surface(L"surface", L"gravel").get()));
+  ASSERT_OK(query<IFieldEdit>(second)->putref_Domain(surface(L"surface_1", L"tar").get()));
+  const auto copied = copyTable(*createTable(L"roads", makeFields({first, second})), L"roads", *other);
+  ComPtr<IFields> fields;
+  ASSERT_OK(copied->get_Fields(fields.out()));
+  for (const auto& [field, meaning] : {std::pair(L"A", "gravel"), std::pair(L"B", "tar")}) {
+    std::int32_t at = -1;
+    ComPtr<IField> found;
+    ComPtr<IDomain> domain;
+    BString words;
+    ASSERT_OK(copied->FindField(field, &at));
+    ASSERT_OK(fields->get_Field(at, found.out()));
+    ASSERT_OK(found->get_Domain(domain.out()));
+    ASSERT_OK(query<ICodedValueDomain>(domain)->get_Name(0, words.out()));
+    EXPECT_EQ(narrow(words.view()), meaning);
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
