@@ -196,7 +196,7 @@ TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name) {
   else if (kind.hasNumbers)
     schema.key = nameOfRowNumber(schema.info);
   const bool hasIndex = kind.hasShapeColumns && readShapeColumn(store, schema);
-  learnTypes(database, schema);
+  learnTypes(store.database(), schema);
   if (store.hasOwnTables()) readOwnSchema(store, schema);
   if (schema.info.shape >= 0) {
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);
