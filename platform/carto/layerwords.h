@@ -2,6 +2,7 @@
 // same words again means the layer, as long as they lead to its data. Layers of an application have none.
 #pragma once
 
+#include "platform/com/bstr.h"
 #include "platform/com/comptr.h"
 
 namespace qiro {

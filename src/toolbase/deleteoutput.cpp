@@ -163,7 +163,8 @@ HRESULT GPFunctionBase::DeleteOutput(IDataElement* output, VARIANT_BOOL overwrit
     // The element may lead to data only through its name object.
     ComPtr<IName> name;
     utilities->GetNameForDataElement(output, name.out());
-    if (!name || FAILED(name->Open(dataset.out())) || !dataset) return S_OK;
+    if (!name || FAILED(name->Open(dataset.out())) || !dataset)
+      return DoesFileExistInWorkspace(path, utilities, messages, nullptr);
   }
   RETURN_IF_FAILED(DoesFileExistInWorkspace(path, utilities, messages, nullptr));
   if (!exists) {

@@ -351,7 +351,9 @@ bool operator==(const Place& one, const Place& other) {
 std::wstring Place::identity() const {
   const auto found = existing();
   if (isInFolder()) {
-    const std::wstring file = canonicalPath((found ? catalogPathOf(found.get()) : path()).view());
+    // Files are found in other letters too; so will be what is still to be made.
+    const std::wstring file =
+        found ? canonicalPath(catalogPathOf(found.get()).view()) : lower(canonicalPath(path().view()));
     const FileSystemPath named(String{file});
     const String extension = named.GetExtension(false);
     const bool isOfShapefile = extension.CompareNoCase(L"shp") == 0 || extension.CompareNoCase(L"dbf") == 0;

@@ -13,6 +13,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/files/tablelock.h"
 #include "platform/geodatabase/table.h"
+#include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -178,17 +179,20 @@ class Replacement::InFolder final : public Old {
     qiroDatasetType type = qiroDTTable;
     check(old.get_Type(&type));
     old_ = workspace_->setAside({name_, type, L""});
+    if (type != qiroDTRasterDataset) table_ = workspace_->letGoOfTable(name_);
   }
   void drop() override { old_->drop(); }
   void bringBack() override {
     if (const auto made = openIn(*workspace_, name_)) check(made->Delete());
     old_->bringBack();
+    if (table_) workspace_->tableRenamed(table_.get());
   }
 
  private:
   ComPtr<WorkspaceObject> workspace_;
   std::wstring name_;
   std::unique_ptr<store::AsideDataset> old_;
+  ComPtr<TableObject> table_;  // somebody has it open and goes on reading the old rows
 };
 
 Replacement::Replacement() = default;

@@ -174,6 +174,15 @@ void WorkspaceObject::tableRenamed(TableObject* table) {
   tables_[table->info()->name] = table;
 }
 
+ComPtr<TableObject> WorkspaceObject::letGoOfTable(std::wstring_view name) {
+  const std::lock_guard lock(sharedObjectsMutex());
+  const auto known = tables_.find(name);
+  if (known == tables_.end()) return nullptr;
+  const ComPtr<TableObject> table(known->second);
+  std::erase_if(tables_, [&](const auto& entry) { return entry.second == table.get(); });
+  return table;
+}
+
 std::vector<store::DatasetInfo> WorkspaceObject::allDatasets() {
   std::vector<store::DatasetInfo> result = store_->datasets();
   if (part_) part_->list(result);

@@ -52,6 +52,8 @@ class WorkspaceObject final
   std::vector<store::DatasetInfo> datasets(qiroDatasetType type, std::wstring_view featureDataset = {});
   void tableGone(TableObject* table);
   void tableRenamed(TableObject* table);
+  // The open table of a name, which is found under it no more: another one may take the name.
+  ComPtr<TableObject> letGoOfTable(std::wstring_view name);
 
   // IWorkspace
   HRESULT get_PathName(BSTR* path) override;

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <string_view>
 
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
@@ -34,27 +33,26 @@ std::vector<int> factorsOf(GDALDatasetH dataset, const Pyramids& pyramids) {
   return factors;
 }
 
-// In the words of pyramids; what they do not know is packed without loss.
-std::string_view compressionOf(GDALDatasetH dataset) {
-  const char* const name = GDALGetMetadataItem(dataset, "COMPRESSION", "IMAGE_STRUCTURE");
-  if (!name) return "NONE";
-  const std::string_view own = name;
-  for (const std::string_view known : {"JPEG", "LZW", "PACKBITS"})
-    if (own.find(known) != std::string_view::npos) return known;
-  return "DEFLATE";
+// How the raster itself is packed, as far as pyramids can be; others without loss.
+const char* compressionOf(GDALDatasetH dataset) {
+  const char* const own = GDALGetMetadataItem(dataset, "COMPRESSION", "IMAGE_STRUCTURE");
+  if (!own) return "NONE";
+  for (const char* const known : {"JPEG", "DEFLATE", "ZSTD", "PACKBITS"}) {
+    if (std::string_view(own).find(known) != std::string_view::npos && !EQUAL(own, "JPEG2000")) return known;
+  }
+  return "LZW";
 }
 
-// As the raster itself unless somebody wishes for something else. JPEG takes pictures of whole bytes; all
-// other cells are packed without loss.
-std::string compressionFor(GDALDatasetH dataset, std::int32_t wanted) {
-  constexpr std::string_view compressions[] = {"", "LZW", "JPEG", "NONE"};
-  const std::string_view compression =
-      wanted == 0 ? compressionOf(dataset) : compressions[std::clamp(wanted, 1, 3)];
+// JPEG takes pictures of whole bytes; all other cells are packed without loss.
+const char* compressionFor(GDALDatasetH dataset, std::int32_t wanted) {
+  constexpr const char* compressions[] = {nullptr, "LZW", "JPEG", "NONE"};
+  const char* const named = compressions[std::clamp(wanted, 0, 3)];
+  const std::string_view compression = named ? named : compressionOf(dataset);
   const GDALRasterBandH band = GDALGetRasterBand(dataset, 1);
   const int bands = GDALGetRasterCount(dataset);
   const bool isPicture = GDALGetRasterDataType(band) == GDT_Byte && !GDALGetRasterColorTable(band) &&
                          !GDALGetMetadataItem(band, "NBITS", "IMAGE_STRUCTURE") && (bands == 1 || bands == 3);
-  return std::string(isPicture || compression != "JPEG" ? compression : "LZW");
+  return isPicture || compression != "JPEG" ? compression.data() : "LZW";
 }
 
 // Settings of the library for this thread, as long as the object stands.
@@ -71,14 +69,12 @@ class Setting {
 
 void build(const std::wstring& path, const Pyramids& pyramids, const Progress& progress) {
   constexpr const char* methods[] = {"NEAREST", "BILINEAR", "CUBIC"};
-  constexpr std::int32_t usual = 75;
-  const std::string quality =
-      std::to_string(std::clamp(pyramids.quality > 0 ? pyramids.quality : usual, 1, 100));
+  const std::string quality = std::to_string(std::clamp(pyramids.quality, 1, 100));
   const Setting jpeg("JPEG_QUALITY_OVERVIEW", quality.c_str());
   const Setting size("BIGTIFF_OVERVIEW", "IF_SAFER");
   const Errors errors;
-  Dataset dataset = openDataset(path, false);
-  const Setting compression("COMPRESS_OVERVIEW", compressionFor(dataset.get(), pyramids.compression).c_str());
+  Dataset dataset = openCheckedDataset(path, false);
+  const Setting compression("COMPRESS_OVERVIEW", compressionFor(dataset.get(), pyramids.compression));
   std::vector<int> factors = factorsOf(dataset.get(), pyramids);
   if (!factors.empty() &&
       GDALBuildOverviews(dataset.get(), methods[std::clamp<int>(pyramids.resampling, 0, 2)],
