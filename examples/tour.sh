@@ -29,3 +29,12 @@ echo "The shapefile egypt.shp beside it has$(od -An -tu4 -j4 -N4 build/tour/egyp
 echo
 echo "How the processes shared the tool Zones (process, partition, when, seconds):"
 grep -hP '\t' build/tour/jobs/*_result.txt | sort -t $'\t' -k 3 | tail -12
+echo
+echo "A tool as a service: its clients name a layer and get a file."
+"$1/bin/service" CopyFeatures examples/data build/tour/service 0 >build/tour/service.txt &
+trap "kill $!" EXIT
+until [ -s build/tour/service.txt ]; do sleep 0.1; done
+answer=$(curl -sS -d in_features=africa.gpkg/countries -d "where=landlocked=1" "$(cat build/tour/service.txt)/run")
+echo "$answer"
+curl -sS -o build/tour/inland.kmz "$(cut -d '"' -f 4 <<<"$answer")"
+ogrinfo -q build/tour/inland.kmz 2>/dev/null

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "platform/carto/layer.h"
+#include "platform/carto/publish.h"
 #include "platform/os/files.h"
 #include "qiro/server/replicadatasets.h"
 #include "qiro/server/taskanalysis.h"
@@ -212,6 +213,32 @@ TEST_F(MapServers, ReadADefinitionOfTheirOwn) {
   map->DeleteLayer(query<ILayer>(layer).get());
   EXPECT_EQ(InitializeLocalMapServer(nullptr, map.get(), servers[0].out(), definitions[0].out()),
             E_INVALIDARG);
+}
+
+TEST_F(MapServers, PackagesShowTheirLayersWithoutTheOriginalData) {
+  const auto layers = create<IArray>(CLSID_Array);
+  {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"points", 3)).get());
+    query<ILayer>(layer)->put_Name(L"Gr\u00FCn #1");
+    layers->Add(layer.get());
+    ASSERT_OK(create<ILayerPackager>(CLSID_LayerPackager)
+                  ->Package(layers.get(), folder.file(L"a b.lpk").c_str(), nullptr, nullptr));
+    layers->RemoveAll();
+  }
+  closeWorkspace();
+  std::filesystem::remove_all(folder.path() / "city.gdb");
+  ComPtr<IStringArray> files;
+  ComPtr<ILayer> opened;
+  ComPtr<IFeatureClass> rows;
+  BString file;
+  ASSERT_OK(UnpackPackage(folder.file(L"a b.lpk").c_str(), files.out()));
+  ASSERT_OK(files->get_Element(0, file.out()));
+  ASSERT_OK(openLayerFile(file, opened.out()));
+  ASSERT_OK(query<IFeatureLayer>(opened)->get_FeatureClass(rows.out()));
+  EXPECT_EQ(valuesOf(query<ITable>(rows).get(), L"NUM"), "0 1 2");
+  opened.reset(), rows.reset();
+  std::filesystem::remove_all(toSystemPath(file.view()).parent_path().parent_path());
 }
 
 struct ReplicaDataset final : Object<IGPReplicaDataset> {
