@@ -2,23 +2,26 @@
 // be called from another thread.
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <mutex>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/object.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/progresslistener.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
 namespace {
 
-class TrackCancel final : public Object<ITrackCancel, ICancelStatus, IStepProgressor> {
+class TrackCancel final : public Object<ITrackCancel, ICancelStatus, IStepProgressor, IReportsProgress> {
  public:
   HRESULT Cancel() override { return cancelled_ = true, S_OK; }
   HRESULT Reset() override { return cancelled_ = false, S_OK; }
   HRESULT Continue(VARIANT_BOOL* goOn) override {
     const bool cancelled = cancelled_;
+    report();
     if (goOn) *goOn = cancelled ? VARIANT_FALSE : VARIANT_TRUE;
     return cancelled ? S_FALSE : S_OK;
   }
@@ -39,8 +42,11 @@ class TrackCancel final : public Object<ITrackCancel, ICancelStatus, IStepProgre
     return answerText(message_.view(), message);
   }
   HRESULT put_Message(const wchar_t* message) override {
-    const std::lock_guard lock(mutex_);
-    return message_ = message, S_OK;
+    {
+      const std::lock_guard lock(mutex_);
+      message_ = message;
+    }
+    return report();
   }
   HRESULT Show() override { return S_OK; }
   HRESULT Hide() override { return S_OK; }
@@ -52,16 +58,47 @@ class TrackCancel final : public Object<ITrackCancel, ICancelStatus, IStepProgre
   HRESULT get_StepValue(std::int32_t* value) override { return answerValue(step_, value); }
   HRESULT put_StepValue(std::int32_t value) override { return step_ = value, S_OK; }
   HRESULT get_Position(std::int32_t* value) override { return answerValue(position_, value); }
-  HRESULT put_Position(std::int32_t value) override { return position_ = value, S_OK; }
-  HRESULT Step() override { return position_ = std::min(position_ + step_, high_.load()), S_OK; }
+  HRESULT put_Position(std::int32_t value) override { return position_ = value, report(); }
+  HRESULT Step() override { return position_ = std::min(position_ + step_, high_.load()), report(); }
+
+  HRESULT BeginReports(IProgressListener* listener) override {
+    if (!listener) return E_POINTER;
+    const std::lock_guard lock(mutex_);
+    if (listener_) return S_FALSE;
+    listener_ = listener, reported_ = {};
+    return isHeard_ = true, S_OK;
+  }
+  HRESULT EndReports() override {
+    const std::lock_guard lock(mutex_);
+    if (listener_) listener_->Report(message_, percent());
+    isHeard_ = false;
+    return listener_ = nullptr, S_OK;
+  }
 
  private:
+  // A listener that fails does not stop the tool.
+  HRESULT report() {
+    if (!isHeard_) return S_OK;
+    const std::lock_guard lock(mutex_);
+    const auto now = std::chrono::steady_clock::now();
+    if (!listener_ || now - reported_ < std::chrono::milliseconds(250)) return S_OK;
+    listener_->Report(message_, percent());
+    return reported_ = now, S_OK;
+  }
+  std::int32_t percent() const {
+    const std::int64_t low = low_, range = high_ - low, done = position_ - low;
+    return range > 0 ? static_cast<std::int32_t>(std::clamp<std::int64_t>(done * 100 / range, 0, 100)) : 0;
+  }
+
   std::atomic<bool> cancelled_ = false;
   std::atomic<std::int32_t> low_ = 0, high_ = 100, step_ = 1, position_ = 0;
   bool ownShown_ = true;
   ComPtr<IProgressor> progressor_;
   std::mutex mutex_;
   String message_;
+  std::atomic<bool> isHeard_ = false;  // without a listener, steps take no lock
+  ComPtr<IProgressListener> listener_;
+  std::chrono::steady_clock::time_point reported_;
 };
 
 const ClassRegistration registration = registerClass<TrackCancel>(CLSID_TrackCancel, L"qiro.TrackCancel");

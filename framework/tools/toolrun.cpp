@@ -16,6 +16,7 @@
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
+#include "qiro/toolbase/servicestatus.h"
 
 namespace qiro {
 namespace {
@@ -166,12 +167,32 @@ void describeAnew(IArray* parameters) {
   }
 }
 
+// Who serves a tool hears how far it is.
+class ReportedProgress {
+ public:
+  ReportedProgress(ITrackCancel* cancel, IGPEnvironmentManager* environments)
+      : reports_(query<IReportsProgress>(cancel)) {
+    if (!reports_) return;
+    const ServiceStatus status(environments);
+    if (!status.listener() || reports_->BeginReports(status.listener()) != S_OK) reports_.reset();
+  }
+  ~ReportedProgress() {
+    if (reports_) reports_->EndReports();
+  }
+  ReportedProgress(const ReportedProgress&) = delete;
+  ReportedProgress& operator=(const ReportedProgress&) = delete;
+
+ private:
+  ComPtr<IReportsProgress> reports_;
+};
+
 HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
   const auto start = std::chrono::steady_clock::now();
   messages->AddMessage(String::formatted(L"Running %s...", labelOf(tool)));
   ReplacedOutputs replaced;
   tellOfSelections(parameters, messages);
+  const ReportedProgress reported(cancel, environments);
   SetErrorInfo(0, nullptr);  // what is pending now is not about this tool
   const RunningTracker running(cancel);
   HRESULT hr = tool->Execute(parameters, cancel, environments, messages);

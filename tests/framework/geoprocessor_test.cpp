@@ -5,6 +5,8 @@
 #include "platform/com/variantarray.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scriptobject.h"
+#include "platform/os/files.h"
+#include "platform/server/environment.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
@@ -37,8 +39,9 @@ class Probe final : public Object<GPFunctionBase> {
                {test::parameterOf(L"in_table", L"GPTableView", nullptr), field, count, mode, output})
         .copyTo(out);
   }
-  HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override {
+  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager*, IGPMessages*) override {
     ++executions;
+    if (const auto bar = query<IStepProgressor>(cancel)) bar->put_Message(L"Probing"), bar->put_Position(40);
     BString mode;
     GetBSTRValue(values, 3, mode.out());
     if (mode == L"Throw") throw std::runtime_error("out of ideas");
@@ -181,6 +184,23 @@ TEST_F(Geoprocessing, ProgramsAndScriptsGiveAToolTheSameValues) {
   Variant answer;
   EXPECT_OK(script.call(L"Echo_probes", {values[0], values[1]}, answer));
   EXPECT_EQ(echoed, L"a|name = 'Chad'");
+}
+
+TEST_F(Geoprocessing, AServerHearsHowFarItsToolIs) {
+  const std::wstring state = folder.file(L"state.json"), notes = folder.file(L"notes.txt");
+  writeFileWhole(notes, "my notes");
+  for (const std::wstring& path :
+       {state, state, notes, std::wstring(L"state.json"), folder.file(L"no/state")}) {
+    ServerRequest request;
+    request.properties = create<IPropertySet>(CLSID_PropertySet);
+    request.properties->SetProperty(L"ProgressListener", Variant(path.c_str()));
+    const ServerRequestScope scope(std::move(request));
+    EXPECT_OK(run({L"points"}));
+  }
+  std::string told, kept;
+  readFile(state, told), readFile(notes, kept);
+  EXPECT_EQ(told, R"({"percent":40,"message":"Probing"})");
+  EXPECT_EQ(kept, "my notes");
 }
 
 TEST_F(Geoprocessing, HoweverAToolFailsItsMessagesSayWhy) {

@@ -166,6 +166,7 @@ struct Listener final : Object<IProgressListener> {
     heard = address;
     return heard.starts_with(L"http") ? S_OK : S_FALSE;
   }
+  HRESULT Report(const wchar_t*, std::int32_t) override { return S_OK; }
 };
 struct Server final : Object<IPropertySet> {
   inline static Variant address;
