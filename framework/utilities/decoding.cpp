@@ -32,8 +32,7 @@ ComPtr<IUnknown> openedBy(IUnknown* layer, IDataElement* element) {
   BString path;
   if (!data || !element) return data;
   element->get_CatalogPath(path.out());
-  const bool isSame = catalogPathOf(query<IDataset>(data).get()).CompareNoCase(path.c_str()) == 0;
-  return isSame ? data : nullptr;
+  return Place::of(data.get()) == Place::at(path.c_str(), currentWorkspace()) ? data : nullptr;
 }
 
 HRESULT openElement(IDataElement* element, ComPtr<IUnknown>& data) {

@@ -41,17 +41,21 @@ String wordsOfLayer(IUnknown* object) {
   return words.c_str();
 }
 
-String placeOfData(IUnknown* object) { return catalogPathOf(query<IDataset>(dataOf(object)).get()); }
-String placeOfWords(const String& words) {
-  return catalogPathOf(existingName(fullCatalogPath(words, currentWorkspace())).get());
+// What is there under these words; nowhere when nothing is.
+Place placeOfWords(const String& words) {
+  const auto found = existingName(fullCatalogPath(words, currentWorkspace()));
+  return found ? Place::of(found.get()) : Place();
+}
+bool shows(IUnknown* layer, const Place& place) {
+  const auto data = place ? dataOf(layer) : nullptr;
+  return data && Place::of(data.get()) == place;
 }
 
 bool answersTo(IUnknown* object, const String& words) {
   const String made = wordsOfLayer(object);
   const bool isNamed = nameOfLayer(object).CompareNoCase(words) == 0;
   if (made.IsEmpty() || (!isNamed && made != words)) return isNamed;
-  const String place = placeOfData(object);
-  return !place.IsEmpty() && placeOfWords(made) == place;
+  return shows(object, placeOfWords(made));
 }
 
 enum class Origin { application, tool };
@@ -124,10 +128,9 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
     return;
   }
   if (!query<IDETable>(value) && !query<IGPLayer>(value) && !query<IGPTableView>(value)) return;
+  if (layerObjectOf(value)) return;
   for (const auto& object : newestFirst()) {
-    if (!selectionOf(object.get())) continue;
-    const String place = placeOfData(object.get());
-    if (place.IsEmpty() || placeOfWords(textOfValue(value)) != place || layerObjectOf(value)) continue;
+    if (!selectionOf(object.get()) || !shows(object.get(), placeOfWords(textOfValue(value)))) continue;
     messages->AddWarning(
         String::formatted(L"All rows of '%s' are used. The selection in the layer '%s' counts when "
                           L"the layer is given.",
@@ -191,9 +194,9 @@ void forgetSelectionsOfOutputs(IArray* parameters) {
       continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
     if (!query<IDETable>(value)) continue;
-    const String place = placeOfWords(textOfValue(value.get()));
+    const Place place = placeOfWords(textOfValue(value.get()));
     for (const auto& object : objects) {
-      if (place.IsEmpty() || placeOfData(object.get()) != place) continue;
+      if (!shows(object.get(), place)) continue;
       if (!wordsOfLayer(object.get()).IsEmpty()) removeKnownLayer(object.get());
       if (const auto layer = query<ILayerSelection>(object)) layer->Clear();
       if (const auto table = query<ITableSelection>(object)) table->Clear();

@@ -67,15 +67,15 @@ class ToolValues : public test::Geodatabase {
     const auto list = create<IVariantArray>(CLSID_VariantArray);
     for (const Variant& value : values) list->Add(value);
     ComPtr<IGeoProcessorResult> result;
-    ComPtr<IGPMessages> messages;
     const HRESULT hr = geoprocessor->Execute(L"Given_test", list.get(), nullptr, result.out());
-    if (SUCCEEDED(hr)) return "";
     result->get_Messages(messages.out());
+    if (SUCCEEDED(hr)) return "";
     return test::narrow(test::summaryOf(messages.get(), 1).view());
   }
 
   ComPtr<IGeoProcessor> geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
   ComPtr<IGPUtilities> utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<IGPMessages> messages;  // of the last run
 };
 
 // A layer shows the rows of its definition; of them count those that are selected, be they none.
@@ -161,6 +161,15 @@ TEST_F(ToolValues, ASelectionCountsForThoseWhoNameItAsBefore) {
   selectIn(L"points");
   EXPECT_EQ(run({Variant((gdb() + L"/points").c_str())}), "");
   EXPECT_EQ(rows, 5) << "another way to name the data means all of it";
+  std::filesystem::create_directory_symlink(gdb(), folder.path() / "link.gdb");
+  EXPECT_EQ(run({Variant(folder.file(L"link.gdb/points").c_str())}), "");
+  EXPECT_EQ(rows, 5);
+  std::string said;
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) said += test::narrow(test::summaryOf(messages.get(), i).view());
+  EXPECT_NE(said.find("The selection in the layer 'points'"), said.npos)
+      << "by a link it is the same: " << said;
 
   // A layer means its own data, and none of another one with its name.
   const auto namesake = create<IFeatureLayer>(CLSID_FeatureLayer), given = cloneOf(namesake);
