@@ -207,6 +207,7 @@ void Connection::readUserSettings() {
 }
 
 bool Connection::hasFailedTransaction() const { return PQtransactionStatus(handle_) == PQTRANS_INERROR; }
+bool Connection::hasNoTransaction() const { return PQtransactionStatus(handle_) == PQTRANS_IDLE; }
 // A server that ends a connection says so before it goes.
 bool Connection::isFree() const {
   pollfd socket{PQsocket(handle_), POLLIN, 0};

@@ -140,6 +140,7 @@ class Connection {
 
   bool isLost() const;                // as far as was heard
   bool hasFailedTransaction() const;  // a statement has failed: nothing of it can be kept
+  bool hasNoTransaction() const;
   const std::wstring& lastRefusal() const { return lastWords_; }
   bool isFree() const;  // still there, and nobody speaks: for one that was not used for a while
   std::string parameter(const char* name) const;          // what the server reports: "server_version"

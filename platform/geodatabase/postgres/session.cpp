@@ -30,10 +30,17 @@ void Session::keep() {
       connection_.run(connection_.asUser() + "SET CONSTRAINTS ALL IMMEDIATE; " + Connection::asOurselves);
     buildIndexes();
     letGo(0);
+    connection_.settle();
     // The server would answer the end of a failed transaction as if all were well.
     if (connection_.hasFailedTransaction()) {
       throw Failure{E_FAIL, L"Nothing of the transaction was kept, because a part of it has failed: " +
                                 connection_.lastRefusal()};
+    }
+    // It would also answer so when a statement of the caller's has ended the transaction before.
+    if (connection_.hasNoTransaction()) {
+      throw Failure{E_FAIL,
+                    L"A statement such as COMMIT or ROLLBACK has ended the transaction before its time. What "
+                    L"went before a ROLLBACK is lost: use the workspace's own transactions."};
     }
     connection_.run(connection_.asUser() + "COMMIT");  // some triggers wait until now
   } else {

@@ -172,6 +172,25 @@ TEST_F(RowsOnServer, OfABrokenCopyAreNotThere) {
   EXPECT_EQ(ask("SELECT \"NAME\" FROM points ORDER BY \"OBJECTID\""), "p0\nkept\np2");
 }
 
+// The server ends what is no transaction any more without a word.
+TEST_F(RowsOnServer, OfATransactionThatAStatementHasEndedAreNotCalledKept) {
+  const auto points = createPoints(L"points", 1);
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  for (const wchar_t* const statement : {L"ROLLBACK", L"SELECT 1; /* and */ rollback"}) {
+    ComPtr<IRow> row;
+    ASSERT_OK(transaction->StartTransaction());
+    ASSERT_OK(points->CreateRow(row.out()));
+    ASSERT_OK(row->Store());
+    EXPECT_LT(workspace->ExecuteSQL(statement), 0);
+    EXPECT_LT(transaction->CommitTransaction(), 0);
+    EXPECT_NE(pendingError().find("ROLLBACK"), std::string::npos);
+    EXPECT_EQ(ask("SELECT count(*) FROM points"), "1");
+  }
+  EXPECT_LT(workspace->ExecuteSQL(L"INSERT INTO points (\"NUM\") VALUES (7); ROLLBACK"), 0);
+  ASSERT_OK(workspace->ExecuteSQL(L"INSERT INTO points (\"NUM\") VALUES (8)"));
+  EXPECT_EQ(valuesOf(points.get(), L"NUM"), "0 8");
+}
+
 // A long statement ends when the running tool is cancelled. What went before it in its transaction stays, and
 // what begins after the cancel clears up: nothing ends that.
 TEST_F(RowsOnServer, StayWhenALongStatementIsCancelled) {
