@@ -30,7 +30,9 @@ HRESULT removeGeodatabase(IName* name) {
   RETURN_IF_FAILED(lockGeodatabase(name, workspace));
   const HRESULT hr = query<IDataset>(workspace)->Delete();
   if (FAILED(hr)) query<ISchemaLock>(workspace)->ChangeSchemaLock(qiroSharedSchemaLock);
-  return hr;
+  // It was open by a link that led to it, and that went.
+  const bool isStillThere = SUCCEEDED(hr) && FileExists(catalogPathOf(name).view());
+  return isStillThere ? removeGeodatabase(name) : hr;
 }
 
 // A folder goes with the geodatabases in it; all are locked before the first is gone.

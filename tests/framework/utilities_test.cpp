@@ -192,6 +192,17 @@ TEST_F(Utilities, DeleteLinksAsLinks) {
   EXPECT_OK(features->OpenTable(L"points", points.out()));
 }
 
+// Who opened it first did so by the link.
+TEST_F(Utilities, DeleteGeodatabasesThatLinksLeadTo) {
+  createPoints(L"points", 5);
+  closeWorkspace();
+  namespace fs = std::filesystem;
+  fs::create_directory_symlink(folder.path() / "city.gdb", folder.path() / "link.gdb");
+  ASSERT_OK(factory->OpenFromFile(folder.file(L"link.gdb").c_str(), 0, workspace.out()));
+  EXPECT_OK(utilities->Delete(test::valueOf(L"DEWorkspace", folder.file(L"city.gdb").c_str()).get()));
+  EXPECT_FALSE(fs::exists(folder.path() / "city.gdb"));
+}
+
 TEST(WildCards, MatchWholeTexts) {
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   const struct {

@@ -25,14 +25,19 @@ constexpr std::size_t kWindow = 1 << 18;
 
 RandomFile::RandomFile(const std::wstring& path, Mode mode) : path_(path) {
   const auto place = toSystemPath(path);
+  constexpr int kHow = O_NONBLOCK | O_CLOEXEC;  // a pipe would wait for somebody who writes
   if (mode == Mode::create) {
-    file_ = ::open(place.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    file_ = ::open(place.c_str(), O_RDWR | O_CREAT | O_TRUNC | kHow, 0666);
   } else if (mode == Mode::write) {
-    file_ = ::open(place.c_str(), O_RDWR | O_CLOEXEC);
+    file_ = ::open(place.c_str(), O_RDWR | kHow);
   }
   writable_ = file_ >= 0;
-  if (file_ < 0 && mode != Mode::create) file_ = ::open(place.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file_ < 0 && mode != Mode::create) file_ = ::open(place.c_str(), O_RDONLY | kHow);
   if (file_ < 0) failWith(path, L"cannot be opened");
+  struct stat status = {};
+  if (::fstat(file_, &status) == 0 && S_ISREG(status.st_mode)) return;
+  ::close(file_);
+  throw Failure{E_ACCESSDENIED, L"'" + path + L"' cannot be opened: it is no plain file."};
 }
 
 RandomFile::~RandomFile() { ::close(file_); }

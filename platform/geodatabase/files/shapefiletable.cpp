@@ -39,6 +39,17 @@ const std::wstring& withPackingEnded(const std::wstring& base, TableLock& lock) 
   return base;
 }
 
+// Who changes the rows would change them in somebody else's table.
+void refuseForeignParts(const std::wstring& base, bool withShapes) {
+  const std::wstring shapes = partOf(base, L".shp"), rows = partOf(base, L".dbf");
+  const std::wstring& dataset = withShapes && isThere(shapes) ? shapes : rows;
+  for (const std::wstring& part : {rows, partOf(base, L".shx")}) {
+    if (isThere(part) && !isOwnFile(dataset, part))
+      throw Failure{E_ACCESSDENIED, L"'" + dataset + L"' cannot be opened: '" + part +
+                                        L"' is no file of its folder. Put the file itself there."};
+  }
+}
+
 ComPtr<ISpatialReference> readReference(const std::wstring& base) {
   std::string text;
   if (!readOwnFile(partOf(base, L".shp"), partOf(base, L".prj"), text)) return unknownSpatialReference();
@@ -129,6 +140,7 @@ ShapefileTable::ShapefileTable(const std::wstring& base, const std::wstring& nam
     : base_(base), name_(name), mode_(mode), lock_(partOf(base, L".dbf")) {
   parts_.attributes = std::make_shared<DbfFile>(withPackingEnded(base, lock_), mode);
   const bool withShapes = !equalNoCase(FileSystemPath(name).GetExtension(false).view(), L"dbf");
+  refuseForeignParts(base, withShapes);
   if (withShapes && FileExists(partOf(base, L".shp"))) parts_.shapes = std::make_shared<ShpFile>(base, mode);
   if (parts_.shapes && rows() > parts_.shapes->count())
     throw Failure{E_FAIL, L"'" + base + L".shp' is incomplete: there are more rows than shapes."};

@@ -116,6 +116,7 @@ void ShpFile::create(const std::wstring& base, std::int32_t code, bool measures)
 }
 
 std::int32_t ShpFile::codeIn(const std::wstring& file) {
+  if (fileSize(file) < static_cast<std::int64_t>(kHeader)) return 0;  // nor is it a pipe, which would wait
   std::ifstream stream(toSystemPath(file), std::ios::binary);
   char head[36] = {};
   if (!stream.read(head, sizeof head)) return 0;

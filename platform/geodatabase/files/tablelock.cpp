@@ -39,8 +39,8 @@ TableLock::~TableLock() { close(); }
 
 void TableLock::open() {
   const auto place = toSystemPath(path_);
-  file_ = ::open(place.c_str(), O_RDWR | O_CLOEXEC);
-  if (file_ < 0) file_ = ::open(place.c_str(), O_RDONLY | O_CLOEXEC);
+  file_ = ::open(place.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+  if (file_ < 0) file_ = ::open(place.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
   if (file_ >= 0) return;
   setLastError(static_cast<std::uint32_t>(errno));
   throw Failure{lastErrorCode(), L"'" + path_ + L"' cannot be opened: " + errorText(lastError())};

@@ -9,6 +9,8 @@
 #include "platform/geodatabase/sqlite/owntables.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
@@ -435,6 +437,15 @@ bool GeoPackageStore::rest() {
   return true;
 }
 
+namespace {
+// What it leads to stays.
+void removeLink(const std::wstring& link, const std::wstring& database) {
+  if (link == database) DeleteFileW(link + L"-lock");
+  if (!DeleteFileW(link))
+    throw Failure{lastErrorCode(), L"'" + link + L"' cannot be deleted: " + errorText(lastError())};
+}
+}  // namespace
+
 void GeoPackageStore::removeAll() {
   const auto lock = database_.guard();
   if (type_ == qiroInMemoryWorkspace) {
@@ -446,6 +457,7 @@ void GeoPackageStore::removeAll() {
   }
   if (depth_ > 0) throw Failure{E_ACCESSDENIED, L"A geodatabase that is edited cannot be deleted."};
   flush();
+  if (isLink(path_)) return removeLink(path_, database_.file());
   { const auto writing = beginWriting(); }  // nobody else writes now
   database_.run("COMMIT");
   std::error_code error;

@@ -12,6 +12,7 @@
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/os/files.h"
 #include "platform/os/folderreading.h"
+#include "platform/os/ownfiles.h"
 #include "platform/os/stagedfolder.h"
 
 namespace qiro {
@@ -182,7 +183,7 @@ class FileGeodatabaseFactoryBase : public GeodatabaseFactory {
 
  private:
   bool exists(const fs::path& place) override {
-    return hasExtension(place, ".gdb") && fs::exists(fileIn(place));
+    return hasExtension(place, ".gdb") && isOwnFile(textOf(place / "."), textOf(fileIn(place)));
   }
   fs::path fileIn(const fs::path& place) override { return place / fileInFolder; }
   fs::path withExtension(std::wstring_view name) override {

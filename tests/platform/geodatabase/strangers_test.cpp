@@ -95,5 +95,77 @@ TEST_F(GeodatabasesOfStrangers, MakeNoFilesElsewhere) {
   EXPECT_FALSE(fs::exists(folder.path() / "made.txt"));
 }
 
+class FoldersOfStrangers : public GeodatabasesOfStrangers {
+ protected:
+  ComPtr<IFeatureWorkspace> openFolder(CLSID kind) {
+    ComPtr<IWorkspace> found;
+    EXPECT_OK(create<IWorkspaceFactory>(kind)->OpenFromFile(fromUtf8(folder.path().string()).c_str(), 0,
+                                                            found.out()));
+    return query<IFeatureWorkspace>(found);
+  }
+};
+
+TEST_F(FoldersOfStrangers, NeverKeepWaiting) {
+  for (const char* const name : {"a.shp", "a.dbf", "b.dbf", "c.csv"})
+    ASSERT_EQ(::mkfifo((folder.path() / name).c_str(), 0444), 0);
+  fs::create_symlink("/dev/zero", folder.path() / "d.csv");
+  const auto shapes = openFolder(CLSID_ShapefileWorkspaceFactory);
+  ComPtr<IEnumDatasetName> names;
+  EXPECT_OK(query<IWorkspace>(shapes)->get_DatasetNames(qiroDTAny, names.out()));
+  ComPtr<IDatasetName> name;
+  while (names && names->Next(name.out()) == S_OK) {
+  }
+  ComPtr<ITable> table;
+  for (const wchar_t* const each : {L"a.shp", L"a.dbf", L"b.dbf"})
+    EXPECT_NE(shapes->OpenTable(each, table.out()), S_OK) << narrow(each);
+  const auto texts = openFolder(CLSID_TextFileWorkspaceFactory);
+  for (const wchar_t* const each : {L"c.csv", L"d.csv"})
+    EXPECT_NE(texts->OpenTable(each, table.out()), S_OK) << narrow(each);
+  pendingError();
+}
+
+// Whoever edits a stranger's shapes must not change a table elsewhere.
+TEST_F(FoldersOfStrangers, HaveNoPartsElsewhere) {
+  const auto shapes = openFolder(CLSID_ShapefileWorkspaceFactory);
+  ComPtr<ITable> table;
+  ComPtr<IFeatureClass> made;
+  ASSERT_OK(shapes->CreateFeatureClass(L"a.shp", makeFields({shapeField(qiroGeometryPoint)}).get(), nullptr,
+                                       nullptr, qiroFTSimple, L"Shape", L"", made.out()));
+  made = nullptr;
+  fs::create_directory(folder.path() / "home");
+  for (const char* const part : {"a.dbf", "a.shx"}) {
+    fs::rename(folder.path() / part, folder.path() / "home" / part);
+    fs::create_symlink(folder.path() / "home" / part, folder.path() / part);
+    EXPECT_EQ(shapes->OpenTable(L"a.shp", table.out()), E_ACCESSDENIED) << part;
+    pendingError();
+    table = nullptr;
+    fs::remove(folder.path() / part);
+    fs::rename(folder.path() / "home" / part, folder.path() / part);
+  }
+  EXPECT_OK(shapes->OpenTable(L"a.shp", table.out()));
+}
+
+TEST_F(GeodatabasesOfStrangers, HaveTheirDatabaseInTheirFolder) {
+  createPoints(L"points", 3);
+  closeWorkspace();
+  fs::create_directory(folder.path() / "theirs.gdb");
+  fs::create_symlink(file(), folder.path() / "theirs.gdb/geodatabase.gpkg");
+  const std::wstring theirs = fromUtf8((folder.path() / "theirs.gdb").string());
+  EXPECT_NE(factory->OpenFromFile(theirs.c_str(), 0, workspace.out()), S_OK);
+  pendingError();
+}
+
+TEST_F(GeodatabasesOfStrangers, GoAsLinks) {
+  createPoints(L"points", 3);
+  closeWorkspace();
+  fs::create_directory_symlink(folder.path() / "city.gdb", folder.path() / "link.gdb");
+  const std::wstring link = fromUtf8((folder.path() / "link.gdb").string());
+  ASSERT_OK(factory->OpenFromFile(link.c_str(), 0, workspace.out()));
+  EXPECT_OK(query<IDataset>(workspace)->Delete());
+  workspace = nullptr;
+  EXPECT_FALSE(fs::is_symlink(folder.path() / "link.gdb"));
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM points"), "3");
+}
+
 }  // namespace
 }  // namespace qiro::test
