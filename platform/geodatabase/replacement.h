@@ -51,4 +51,16 @@ class Replacement {
   std::unique_ptr<Old> old_;
 };
 
+// The run of a tool on this thread, which decides at its end about all that it has replaced. Whoever makes a
+// dataset of a name that is taken hands it the old one.
+class ReplacingRun {
+ public:
+  static ReplacingRun* current();  // null outside of a run
+  virtual HRESULT setAside(IDataset* old) = 0;
+
+ protected:
+  ~ReplacingRun() = default;
+  static void setCurrent(ReplacingRun* run);
+};
+
 }  // namespace qiro

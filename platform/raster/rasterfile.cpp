@@ -4,6 +4,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/com/losses.h"
+#include "platform/geodatabase/replacement.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/catalogobject.h"
@@ -157,6 +158,19 @@ void writeRaster(SaveRaster& request, const RasterFormat& format, const std::wst
   bringAlong(request.origin, path);
 }
 
+// While a tool runs, the raster that gives way must be able to come back. What cannot be opened is nothing to
+// come back to.
+void letStepAside(IWorkspace* workspace, const std::wstring& name) {
+  ReplacingRun* const run = ReplacingRun::current();
+  if (!run) return;
+  ComPtr<IDataset> old;
+  {
+    const KeptError quiet;
+    answer([&] { old = query<IDataset>(openRaster(workspace, name)); });
+  }
+  if (old) check(run->setAside(old.get()));
+}
+
 // Writes a new file with `write` and makes it the raster of the name.
 template <class Write>
 std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const RasterFormat& format, Write write) {
@@ -164,6 +178,7 @@ std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const Raster
   const std::wstring path = store.begin(name, format);
   try {
     write(path);
+    letStepAside(workspace, store.finalName(name, format));
     return store.keep(name, path);
   } catch (...) {
     store.drop(path);

@@ -7,7 +7,6 @@
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "qiro/toolbase/replacedoutputs.h"
 #include "src/raster/values.h"
 
 namespace qiro {
@@ -97,34 +96,6 @@ HRESULT saveAs(IRaster* raster, const Place& place, IRasterAnalysisEnvironment* 
   return saved = query<IDataset>(dataset), S_OK;
 }
 
-// Saving replaces an old raster when the new one is whole. While a tool runs that is too early: the old one
-// must come back when the tool fails after that (replacedoutputs.h).
-bool isToComeBack(IGPUtilities& utilities, IDataElement& output) {
-  VARIANT_BOOL exists = VARIANT_FALSE;
-  if (!ReplacedOutputs::current()) return false;
-  return SUCCEEDED(utilities.Exists(query<IGPValue>(&output).get(), &exists)) && exists;
-}
-
-// The name under which a new raster waits until the old one has made room.
-BString freeNameBeside(IGPUtilities& utilities, GPCatalogPath path) {
-  ComPtr<IName> taken;
-  for (int number = 1; number == 1 || taken; ++number) {
-    path.SetBaseName((L"new_" + std::to_wstring(number)).c_str());
-    utilities.GetNameForPath(path, taken.out());
-  }
-  return BString(path.GetFile());
-}
-
-template <class Save>
-HRESULT replaceOld(IGPUtilities& utilities, IDataElement& output, const Place& place, IGPMessages* messages,
-                   ComPtr<IDataset>& saved, Save save) {
-  RETURN_IF_FAILED(save({place.workspace, freeNameBeside(utilities, pathOf(&output)), place.format}));
-  HRESULT hr = GPFunctionBase::DeleteOutput(&output, VARIANT_TRUE, &utilities, messages);
-  if (SUCCEEDED(hr)) hr = saved->Rename(place.name);
-  if (FAILED(hr)) saved->Delete();
-  return hr;
-}
-
 }  // namespace
 
 HRESULT GPRasterFuncBase::saveAsOutput(IRaster* raster, IDERasterDataset* output) {
@@ -135,11 +106,8 @@ HRESULT GPRasterFuncBase::saveAsOutput(IRaster* raster, IDERasterDataset* output
       GetRasterFileInfo(query<IDEGeoDataset>(output).get(), place.name, place.format, place.workspace.out()));
   if (place.format == L"GRID" && GEOUTIL_GetBandCount(raster) > 1) place.format = L"GRID Stack 7.x";
   const StatisticsOfSave statistics(m_outputEnvironment.get());
-  const auto save = [&](const Place& at) { return saveAs(raster, at, m_analysisEnvironment.get(), saved); };
   const HRESULT hr = place.isInCatalog() ? saveAsItem(raster, element.get())
-                     : isToComeBack(*m_utilities, *element)
-                         ? replaceOld(*m_utilities, *element, place, m_messages, saved, save)
-                         : save(place);
+                                         : saveAs(raster, place, m_analysisEnvironment.get(), saved);
   if (hr == E_ABORT) return hr;
   if (FAILED(hr)) {
     const String path = pathOf(element.get());

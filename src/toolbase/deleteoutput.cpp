@@ -3,12 +3,12 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geodatabase/name.h"
+#include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/raster/rasterdataset.h"
 #include "qiro/support/texthelpers.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "qiro/toolbase/replacedoutputs.h"
 #include "src/toolbase/replaceable.h"
 
 namespace qiro {
@@ -183,7 +183,7 @@ HRESULT GPFunctionBase::DeleteOutput(IDataElement* output, VARIANT_BOOL overwrit
     if (service && messages) service->AddByCode(qiroGPMessageTypeError, kNoExclusiveLock, messages);
     return hr;
   }
-  const auto replaced = ReplacedOutputs::current();
+  auto* const replaced = ReplacingRun::current();
   if (replaced && (query<ITable>(dataset) || query<IRasterDataset>(dataset))) {
     const HRESULT hr = replaced->setAside(query<IDataset>(dataset).get());
     return FAILED(hr) ? fail(kDeletionFailed, hr) : S_OK;

@@ -11,18 +11,14 @@ namespace {
 
 enum : std::int32_t { kDeletionFailed = 601 };
 
-thread_local ReplacedOutputs* innermost = nullptr;
-
 }  // namespace
 
-ReplacedOutputs::ReplacedOutputs() : outer_(innermost) { innermost = this; }
+ReplacedOutputs::ReplacedOutputs() : outer_(dynamic_cast<ReplacedOutputs*>(current())) { setCurrent(this); }
 
 ReplacedOutputs::~ReplacedOutputs() {
   restore(nullptr);
-  innermost = outer_;
+  setCurrent(outer_);
 }
-
-ReplacedOutputs* ReplacedOutputs::current() { return innermost; }
 
 HRESULT ReplacedOutputs::setAside(IDataset* dataset) {
   Replacement replacement;

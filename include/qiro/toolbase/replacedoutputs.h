@@ -4,9 +4,10 @@
 //   ReplacedOutputs replaced;                           // around everything that may make an output
 //   return replaced.finish(tool->Execute(…), messages);
 //
-// GPFunctionBase::DeleteOutput hands what it removes to the innermost object of its thread. Without one
-// it deletes at once. What a process that dies had set aside comes back when somebody opens the workspace
-// (platform/geodatabase/replacement.h). An inner object that succeeds leaves the last word to the outer one.
+// GPFunctionBase::DeleteOutput, and whoever saves a raster over an old one, hand what they remove to the
+// innermost object of their thread (ReplacingRun::current). Without one it goes at once. What a process that
+// dies had set aside comes back when somebody opens the workspace (platform/geodatabase/replacement.h). An
+// inner object that succeeds leaves the last word to the outer one.
 #pragma once
 
 #include <vector>
@@ -18,17 +19,15 @@ namespace qiro {
 struct IDataset;
 struct IGPMessages;
 
-class ReplacedOutputs {
+class ReplacedOutputs final : public ReplacingRun {
  public:
   ReplacedOutputs();
   ~ReplacedOutputs();  // without a finish everything comes back
   ReplacedOutputs(const ReplacedOutputs&) = delete;
   ReplacedOutputs& operator=(const ReplacedOutputs&) = delete;
 
-  static ReplacedOutputs* current();  // null outside of a run
-
   // Frees the name of a table, feature class or raster.
-  HRESULT setAside(IDataset* dataset);
+  HRESULT setAside(IDataset* dataset) override;
 
   // Deletes what was replaced, or brings it back after a failure, in place of what the tool has made of it.
   // Answers the result that it was given. What can neither go nor come back is named in the messages.

@@ -29,6 +29,8 @@ constexpr std::size_t kDigits = 16;
 constexpr const wchar_t* kAside = L"aside";  // a row for each dataset that waits: its old name and type
 constexpr const wchar_t* kMade = L"made";    // a row for each table that was made in the place of one
 
+thread_local ReplacingRun* currentRun = nullptr;
+
 std::wstring hiddenName() {
   constexpr wchar_t kLetters[] = L"0123456789abcdef";
   static std::random_device chance;
@@ -194,6 +196,9 @@ class Replacement::InFolder final : public Old {
   std::unique_ptr<store::AsideDataset> old_;
   ComPtr<TableObject> table_;  // somebody has it open and goes on reading the old rows
 };
+
+ReplacingRun* ReplacingRun::current() { return currentRun; }
+void ReplacingRun::setCurrent(ReplacingRun* run) { currentRun = run; }
 
 Replacement::Replacement() = default;
 Replacement::Replacement(Replacement&&) noexcept = default;

@@ -433,6 +433,33 @@ TEST_F(SavedRasters, ComeBackAfterAFailedTool) {
   EXPECT_TRUE(std::filesystem::is_directory(file("papers")));
 }
 
+// The new raster is whole and has its name already when the tool fails.
+TEST_F(SavedRasters, ComeBackWhenTheToolFailsAfterSaving) {
+  create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+      ->Create(folder.path().wstring().c_str(), L"city", nullptr, 0, nullptr);
+  const auto cellsAt = [&](const wchar_t* name) {
+    ComPtr<IUnknown> dataset;
+    ComPtr<IRaster> raster;
+    utilities->OpenDatasetFromPath(folder.file(name).c_str(), dataset.out());
+    if (const auto stored = query<IRasterDataset>(dataset)) stored->CreateFullRaster(raster.out());
+    return raster ? numbersOf(raster.get()).size() : 0;
+  };
+  for (const wchar_t* const name : {L"old.tif", L"old.png", L"city.gdb/old"}) {
+    const auto cells = [](std::int32_t size) {
+      return relief({.columns = size, .rows = size, .type = PixelU8, .noData = {}});
+    };
+    ASSERT_OK(saveAs(name, cells(5).get()));
+    for (const HRESULT result : {E_FAIL, S_OK}) {
+      ReplacedOutputs run;
+      ASSERT_OK(saveAs(name, cells(6).get()));
+      ASSERT_OK(saveAs(name, cells(7).get()));
+      EXPECT_EQ(cellsAt(name), 49u) << narrow(name);
+      run.finish(result, messages.get());
+      EXPECT_EQ(cellsAt(name), FAILED(result) ? 25u : 49u) << narrow(name);
+    }
+  }
+}
+
 // The process that was replacing it has died before there was a new one.
 TEST_F(SavedRasters, ComeBackAfterTheDeathOfATool) {
   const auto before = numbersOf(source.get());
