@@ -215,6 +215,8 @@ class ShapefileFolder final : public FolderStore {
     if (from == to) return;
     if (!equalNoCase(from, to)) refuseTaken(to);
     const Alone alone(*this, from);
+    if (!store::isThere(store::partOf(from, L".dbf")))
+      throw Failure{STG_E_FILENOTFOUND, L"'" + from + L"' cannot be renamed: its '.dbf' is missing."};
     std::vector<std::pair<std::filesystem::path, std::filesystem::path>> moved;
     for (const wchar_t* ending : store::kShapefileParts) {
       const auto part = toSystemPath(store::partOf(from, ending));
@@ -252,7 +254,10 @@ class ShapefileFolder final : public FolderStore {
         throw Failure{E_ACCESSDENIED, L"'" + base + L"' is open in another program."};
     }
     ~Alone() {
-      if (table_) table_->share();
+      try {
+        if (table_) table_->share();
+      } catch (const Failure&) {  // somebody has deleted the files: nobody else can open them either
+      }
     }
     Alone(const Alone&) = delete;
     Alone& operator=(const Alone&) = delete;

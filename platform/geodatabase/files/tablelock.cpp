@@ -55,13 +55,17 @@ void TableLock::share() {
   for (;;) {
     if (file_ < 0) open();
     setLock(file_, F_OFD_SETLKW, kOpen, F_RDLCK);
-    struct stat status = {};
-    if (fstat(file_, &status) != 0 || status.st_nlink > 0) return;
+    // Deleted, or moved aside while this waited: then another file has the name now.
+    struct stat own = {}, there = {};
+    if (::fstat(file_, &own) != 0) return;
+    if (::stat(toSystemPath(path_).c_str(), &there) == 0 && own.st_dev == there.st_dev &&
+        own.st_ino == there.st_ino)
+      return;
     close();
   }
 }
 
-bool TableLock::takeAlone() { return setLock(file_, F_OFD_SETLK, kOpen, F_WRLCK); }
+bool TableLock::takeAlone() { return file_ >= 0 && setLock(file_, F_OFD_SETLK, kOpen, F_WRLCK); }
 
 void TableLock::startWriting() {
   const auto end = std::chrono::steady_clock::now() + kPatience;

@@ -16,7 +16,7 @@ class TableLock {
 
   // Whether nobody else has the table open; nobody can open it then, until `share`.
   bool takeAlone();
-  void share();  // opens the file anew where it was replaced
+  void share();  // opens the file anew where it was replaced, and throws where it is gone
 
   void moved(const std::wstring& path) { path_ = path; }
 

@@ -322,6 +322,14 @@ TEST_F(Shapefiles, GetAndLoseFields) {
   EXPECT_TRUE(FAILED(towns->AddField(makeField(L"BIG", qiroFieldTypeInteger).get())));
 }
 
+// A process ended here, in a destructor.
+TEST_F(Shapefiles, WhoseFilesOthersDeleteRefuseToMove) {
+  const auto points = createPoints(L"points", {makeField(L"N", qiroFieldTypeInteger)});
+  std::filesystem::remove(folder.path() / "points.dbf");
+  EXPECT_TRUE(FAILED(query<IDataset>(points)->Rename(L"places")));
+  EXPECT_FALSE(std::filesystem::exists(folder.path() / "places.dbf"));
+}
+
 // Random changes and questions, compared with a plain list.
 TEST_F(Shapefiles, FindShapesByAreaWhateverChanges) {
   std::mt19937 random(7);
