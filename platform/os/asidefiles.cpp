@@ -12,6 +12,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 
 namespace qiro {
 namespace {
@@ -74,7 +75,8 @@ void writeNames(const fs::path& entry, const AsideFiles::Names& names) {
 AsideFiles::Names readNames(const fs::path& entry) {
   std::string text;
   AsideFiles::Names names;
-  readFile(fromUtf8((entry / kNames).string()), text);
+  const std::wstring list = fromUtf8((entry / kNames).string());
+  readOwnFile(list, list, text);  // a pipe would wait for ever
   for (std::size_t at = 0, end = 0; (end = text.find('\0', at)) != std::string::npos; at = end + 1) {
     const std::string line = text.substr(at, end - at),
                       name = line.substr(std::min<std::size_t>(line.size(), 4));

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/datasetobject.h"
 #include "platform/raster/rasterfiles.h"
@@ -40,7 +41,8 @@ std::wstring copiedFile(IWorkspace* workspace, const std::wstring& path) {
   const std::wstring copy = store.begin(L"", *rasterFormat(L"FGDBR"));
   try {
     for (const std::wstring& file : filesOfRaster(path)) {
-      if (file.starts_with(path) && !CopyFileW(file, copy + file.substr(path.size()), true))
+      if (file.starts_with(path) && (file == path || isOwnFile(path, file)) &&
+          !CopyFileW(file, copy + file.substr(path.size()), true))
         throw Failure{lastErrorCode(),
                       L"The raster '" + file + L"' cannot be copied: " + errorText(lastError())};
     }

@@ -161,8 +161,11 @@ std::vector<std::wstring> copyRasterFiles(const std::wstring& from, const std::w
   const bool areNamed = engine.namesParts(files.front());
   const std::wstring first =
       areNamed ? textOf(systemPath(to).parent_path() / systemPath(files.front()).filename()) : to;
-  for (const std::wstring& file : files)
-    engine.copyFile(file, nameInCopy(file, files.front(), first), progress);
+  for (const std::wstring& file : files) {
+    // What leads elsewhere only looks as if it belonged to the raster.
+    if (isInMemory(file) || isOwnFile(files.front(), file))
+      engine.copyFile(file, nameInCopy(file, files.front(), first), progress);
+  }
   if (first != to) renameRasterFiles(first, to);
   return engine.complete(to, files.front());
 }

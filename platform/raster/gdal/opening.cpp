@@ -158,6 +158,9 @@ Dataset openDataset(const std::wstring& path, bool update) {
   listDrivers(path, drivers);
   const std::wstring place = placeOfData(path);
   const fs::path raster = toUtf8(place);
+  std::error_code ignored;
+  if (fs::exists(raster, ignored) && !fs::is_regular_file(raster, ignored))
+    throw Failure{E_ACCESSDENIED, L"'" + path + L"' cannot be opened: it is no plain file."};
   listBeside(place, raster, beside, rasters);
   if (drivers.has("MRF")) refuseForeignCells(place);
   for (const std::wstring& other : rasters) {

@@ -1,4 +1,6 @@
 // Rasters that somebody prepared to show or change other people's files, and what happens to rasters' files.
+#include <sys/stat.h>
+
 #include <filesystem>
 #include <fstream>
 
@@ -191,6 +193,30 @@ TEST_F(RastersOfStrangers, LieInTheirGeodatabase) {
   EXPECT_EQ(query<IRasterWorkspaceEx>(geodatabase)->OpenRasterDataset(L"inside", opened.out()),
             E_ACCESSDENIED);
   pendingError();
+}
+
+// What only looks as if it belonged to the raster is shown to nobody who gets a copy.
+TEST_F(RastersOfStrangers, AreCopiedWithoutWhatLeadsElsewhere) {
+  for (const char* const ending : {".xml", ".vat.dbf", ".vat.cpg"})
+    fs::create_symlink(file("home/secret.txt"), file("map.tif") + ending);
+  ComPtr<IDataset> copy;
+  EXPECT_OK(dataset(L"map.tif")->Copy(L"copy.tif", workspace.get(), copy.out()));
+  for (const char* const ending : {".xml", ".vat.dbf", ".vat.cpg"})
+    EXPECT_FALSE(fs::exists(file("copy.tif") + ending)) << ending;
+  EXPECT_OK(dataset(L"map.tif")->Delete());
+  EXPECT_FALSE(fs::is_symlink(file("map.tif.xml")));
+  EXPECT_EQ(read("home/secret.txt").size(), 2400u);
+}
+
+TEST_F(RastersOfStrangers, NeverKeepWaiting) {
+  for (const char* const name : {"pipe.tif", "pipe.img", "pipe.bil", "map.tif.xml", "pipe"})
+    ASSERT_EQ(::mkfifo(file(name).c_str(), 0600), 0);
+  ComPtr<IRasterDataset> opened;
+  for (const wchar_t* const name : {L"pipe.tif", L"pipe.img", L"pipe.bil", L"pipe"})
+    EXPECT_NE(openDataset(name, opened), S_OK);
+  pendingError();
+  ComPtr<IDataset> copy;
+  EXPECT_OK(dataset(L"map.tif")->Copy(L"copy.tif", workspace.get(), copy.out()));
 }
 
 }  // namespace
