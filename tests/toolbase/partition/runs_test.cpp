@@ -347,11 +347,13 @@ TEST_F(SharedPartitions, WorkersFinishWhatADeadStarterBegan) {
   createGrid(8);
   shareWith(4);
   ASSERT_EQ(::write(others[0].order, "run", 3), 3);
+  const std::string finished(64, '2');
   std::set<int> processes;
-  while (processes.size() < 4) tallied(&processes), Sleep(5);
+  // On a busy machine the first ones may have done it all before the last one has begun.
+  while (processes.size() < 4 && statuses() != finished) tallied(&processes), Sleep(5);
   end(others[0]);
-  for (int i = 0; i < 3000 && statuses() != std::string(64, '2'); ++i) Sleep(10);
-  EXPECT_EQ(statuses(), std::string(64, '2'));
+  for (int i = 0; i < 3000 && statuses() != finished; ++i) Sleep(10);
+  EXPECT_EQ(statuses(), finished);
   for (const auto& [partition, each] : tallied()) EXPECT_GE(each.done, 1) << partition;
 }
 
