@@ -17,7 +17,8 @@ constexpr std::int32_t kLastNumber = 999998;
 constexpr std::int32_t kNameLimit = 16;        // of outputs that are no rasters
 constexpr std::int32_t kRasterFileLimit = 16;  // of rasters in files with an extension
 constexpr std::int32_t kToolLetters = 7;       // of the tool's name, before an input's
-constexpr std::wstring_view kNotInNames = L" ()[]$%@#!^&*-";
+// What no database takes in a name, but for the full stop behind an owner.
+constexpr std::wstring_view kNotInNames = L" ()[]$%@#!^&*-`~+=|,<>?{};:'\"";
 
 String withoutExtensions(String name) {
   for (int dot = name.ReverseFind(L'.'); dot > 0; dot = name.ReverseFind(L'.')) name = name.Left(dot);

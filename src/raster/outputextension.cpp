@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/gp/domain.h"
 #include "platform/raster/analysisutil.h"
+#include "platform/raster/formats.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -41,7 +42,7 @@ HRESULT GPRasterFuncBase::checkRasterPlace(std::int32_t index, IDataElement& ele
                                            IName* workspace, IArray* values, IGPMessages* messages) {
   BString format, whole;
   const ParamRecord* const record = recordAt(index);
-  if (FAILED(GetOutputRasterFormat(path, format, workspace)))
+  if (FAILED(GetOutputRasterFormat(path, format, workspace)) || !rasterFormat(format.view()))
     return ReportInvalidOutputRasterFormat(record, path, messages);
   if (format.CompareNoCase(L"MEM") == 0 && !GPCatalogPath(path.c_str()).GetExtension(true).IsEmpty())
     return ReportInvalidOutputInMemoryRasterExtension(record, messages);

@@ -68,6 +68,33 @@ TEST_F(OutputRules, ProposalsFitTheirPlace) {
   }
 }
 
+TEST_F(OutputRules, ProposalsAreAccepted) {
+  const auto tool = toolFor(L"DERasterDataset");
+  for (const auto& [name, proposed] :
+       {std::pair{L"x'y.tif", L"Slope_xy1"}, {L"a+b,{c};d.tif", L"Slope_abcd1"}}) {
+    const auto parameters = arrayOf<IGPParameter>(
+        {parameterOf(L"in", L"GPGSXGeoData", valueAt(CLSID_DERasterDataset, folder.file(name))),
+         output(L"DERasterDataset")});
+    const auto found = create<IGPMessages>(CLSID_GPMessages);
+    EXPECT_OK(tool->UpdateDefaultOutputName(1, parameters.get(), parameters.get(), BString(path(L"").c_str()),
+                                            environments().get()));
+    EXPECT_EQ(tool->ValidateDEExtension(1, parameters.get(), parameters.get(), 0, found.get()), S_OK)
+        << narrow(summaryOf(found.get(), 0).view());
+    EXPECT_EQ(shownBy(parameters, 1), narrow(path(proposed)));
+  }
+}
+
+TEST_F(OutputRules, FormatsThatNobodyWritesAreRefused) {
+  const auto tool = toolFor(L"DERasterDataset");
+  for (const auto& [name, message] :
+       {std::pair{L"b.yrv", "100/876"}, {L"b.xyz", "100/876"}, {L"b.tif", "none"}, {L"b.crf", "none"}}) {
+    const auto found = create<IGPMessages>(CLSID_GPMessages);
+    const auto element = valueAt(CLSID_DERasterDataset, folder.file(name));
+    tool->ValidateDEExtension(1, arrayOf<IGPValue>({nullptr, element}).get(), nullptr, 0, found.get());
+    EXPECT_EQ(narrow(summaryOf(found.get(), 0).view()).substr(0, 7), message) << narrow(name);
+  }
+}
+
 TEST_F(OutputRules, OutputsNeverGoWhereNothingCanBeWritten) {
   const struct {
     std::wstring input;
