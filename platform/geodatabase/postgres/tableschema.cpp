@@ -76,7 +76,9 @@ void readColumns(Connection& connection, ServerSchema& schema, ShapeDeclaration&
                placeInKey + ", " + sequenceOf +
                ", coalesce(b.oid, t.oid), (SELECT quote_ident(n.nspname) || '.' || "
                "quote_ident(coalesce(b.typname, t.typname)) FROM pg_namespace n WHERE n.oid = "
-               "coalesce(b.typnamespace, t.typnamespace)), a.atthasdef OR a.attidentity <> '', a.attnum FROM "
+               "coalesce(b.typnamespace, t.typnamespace)), a.atthasdef OR a.attidentity <> '' OR (SELECT "
+               "relkind = 'v' FROM pg_class WHERE oid = a.attrelid), a.attnum FROM "  // the table behind has
+                                                                                      // them
                "pg_attribute a JOIN pg_type t ON t.oid = a.atttypid LEFT JOIN pg_type b ON b.oid = "
                "t.typbasetype "
                "AND t.typtype = 'd' LEFT JOIN pg_attrdef f ON f.adrelid = a.attrelid AND f.adnum = a.attnum "

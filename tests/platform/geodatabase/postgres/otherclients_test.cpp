@@ -167,6 +167,19 @@ TEST_F(OtherClientsOnServer, RowsWithOtherKeysAreSelectedChangedAndDeleted) {
   }
 }
 
+TEST_F(OtherClientsOnServer, NewRowsOfAViewGetTheDefaultsOfItsTable) {
+  ASSERT_EQ(
+      ask("CREATE TABLE base (id serial PRIMARY KEY, n int, kind text DEFAULT 'new'); CREATE VIEW shown AS "
+          "SELECT * FROM base"),
+      "");
+  const auto shown = open(L"shown");
+  ComPtr<ICursor> inserts;
+  ASSERT_OK(shown->Insert(VARIANT_TRUE, inserts.out()));
+  add(inserts.get(), shown.get(), L"n", Variant(5));
+  ASSERT_OK(inserts->Flush());
+  EXPECT_EQ(ask("SELECT * FROM base"), "1|5|new");
+}
+
 TEST_F(OtherClientsOnServer, OneOfTwoRowsThatHoldTheSameIsNotDeletedAlone) {
   ASSERT_EQ(ask("CREATE TABLE twins (n int); INSERT INTO twins VALUES (1), (1), (2)"), "");
   const auto twins = open(L"twins");
