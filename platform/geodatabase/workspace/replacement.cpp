@@ -131,6 +131,13 @@ void comeBack(WorkspaceObject& workspace, const store::DatasetInfo& hidden, cons
   });
 }
 
+void deleteOld(WorkspaceObject& workspace, const store::DatasetInfo& hidden) {
+  inTransaction(&workspace, [&] {
+    check(workspace.openDataset(hidden)->Delete());
+    workspace.store().keepObject(kAside, {hidden.name, L"", ""});
+  });
+}
+
 }  // namespace
 
 class Replacement::Old {
@@ -159,12 +166,14 @@ class Replacement::InDatabase final : public Old {
   }
   ~InDatabase() override { Places::all().giveBack(workspace_->store(), name_); }
 
+  // Decides first, which takes next to no room: on a full disk the old data may have to wait to be deleted.
   void drop() override {
     inTransaction(workspace_.get(), [&] {
-      check(workspace_->openDataset(hidden_)->Delete());
-      workspace_->store().keepObject(kAside, {hidden_.name, L"", ""});
+      const std::wstring decided = std::to_wstring(-hidden_.type) + L" " + name_;
+      workspace_->store().keepObject(kAside, {hidden_.name, L"", toUtf8(decided)});
       workspace_->store().keepObject(kMade, {name_, L"", ""});
     });
+    deleteOld(*workspace_, hidden_);
   }
   void bringBack() override { comeBack(*workspace_, hidden_, name_); }
 
@@ -264,7 +273,12 @@ void endAbandonedInDatabase(WorkspaceObject& workspace) {
     const auto type = static_cast<qiroDatasetType>(std::wcstol(text.c_str(), nullptr, 10));
     // Its process lives, or processes that helped it go on writing to what it has made.
     if (Places::all().isTaken(store, name) || !store.locks(name).empty()) continue;
-    answer([&] { comeBack(workspace, {old.name, type, L""}, name); });
+    answer([&] {
+      if (type < 0)  // the new data counts
+        deleteOld(workspace, {old.name, static_cast<qiroDatasetType>(-type), L""});
+      else
+        comeBack(workspace, {old.name, type, L""}, name);
+    });
   }
 }
 
