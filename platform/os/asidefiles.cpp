@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <mutex>
 #include <set>
 
 #include "platform/com/answer.h"
@@ -86,6 +87,25 @@ AsideFiles::Names readNames(const fs::path& entry) {
   return names;
 }
 
+bool isAmong(const std::vector<std::string>& names, const std::string& name) {
+  return std::ranges::find(names, name) != names.end();
+}
+
+// What this process has aside. Paths may call a folder by several names.
+using FileId = std::pair<dev_t, ino_t>;
+FileId idOf(int file) {
+  struct stat status = {};
+  return ::fstat(file, &status) == 0 ? FileId(status.st_dev, status.st_ino) : FileId();
+}
+struct OwnEntries {
+  std::mutex mutex;
+  std::set<FileId> ids;
+};
+OwnEntries& ownEntries() {
+  static OwnEntries entries;
+  return entries;
+}
+
 }  // namespace
 
 AsideFiles::AsideFiles(const fs::path& folder, Names names) : folder_(folder), names_(std::move(names)) {
@@ -106,6 +126,10 @@ AsideFiles::AsideFiles(const fs::path& folder, Names names) : folder_(folder), n
     if (lock_ >= 0 && (!lock(lock_, LOCK_EX) || !fs::exists(entry_))) ::close(std::exchange(lock_, -1));
   }
   if (lock_ < 0) refuse(folder, error);
+  {
+    const std::lock_guard guard(ownEntries().mutex);
+    ownEntries().ids.insert(idOf(lock_));
+  }
   try {
     fs::create_directory(place());
     for (const std::string& name : names_.old) putTwice(folder_ / name, place() / name);
@@ -127,8 +151,13 @@ AsideFiles::AsideFiles(const fs::path& folder, Names names) : folder_(folder), n
   }
 }
 
-AsideFiles::~AsideFiles() {
-  if (lock_ >= 0) ::close(lock_);
+AsideFiles::~AsideFiles() { letGo(); }
+
+void AsideFiles::letGo() {
+  if (lock_ < 0) return;
+  const std::lock_guard guard(ownEntries().mutex);
+  ownEntries().ids.erase(idOf(lock_));
+  ::close(std::exchange(lock_, -1));
 }
 
 void AsideFiles::clear() {
@@ -136,7 +165,7 @@ void AsideFiles::clear() {
   fs::remove(entry_ / kNames, ignored);  // first: this decides
   fs::remove_all(entry_, ignored);
   fs::remove(entry_.parent_path(), ignored);  // fails while there are others
-  if (lock_ >= 0) ::close(std::exchange(lock_, -1));
+  letGo();
 }
 
 void AsideFiles::drop() {
@@ -159,6 +188,21 @@ void AsideFiles::bringBack() {
   clear();
 }
 
+bool AsideFiles::isReplacedByOthers(const fs::path& folder, const std::string& name) {
+  const fs::path hidden = hiddenFolderOf(folder);
+  if (!isOwnFolder(hidden)) return false;
+  std::error_code error;
+  const std::lock_guard guard(ownEntries().mutex);
+  for (const auto& entry : fs::directory_iterator(hidden, error)) {
+    const int file = isOwnFolder(entry.path()) ? openFolder(entry.path()) : -1;
+    if (file < 0) continue;
+    const bool lives = !ownEntries().ids.contains(idOf(file)) && !lock(file, LOCK_SH | LOCK_NB);
+    ::close(file);
+    if (lives && isAmong(readNames(entry.path()).mayCome, name)) return true;
+  }
+  return false;
+}
+
 void AsideFiles::endAbandoned(const fs::path& folder, const std::function<bool(const Names&)>& mayComeBack) {
   const fs::path hidden = hiddenFolderOf(folder);
   std::error_code error;
@@ -169,7 +213,10 @@ void AsideFiles::endAbandoned(const fs::path& folder, const std::function<bool(c
     AsideFiles old;
     old.folder_ = folder, old.entry_ = entry;
     if (!isOwnFolder(entry) || (old.lock_ = openFolder(entry)) < 0) continue;
-    if (!lock(old.lock_, LOCK_EX | LOCK_NB)) continue;  // its process lives
+    if (!lock(old.lock_, LOCK_EX | LOCK_NB)) {  // its process lives, and may be this one
+      ::close(std::exchange(old.lock_, -1));
+      continue;
+    }
     if (!fs::exists(entry / kNames, error)) {
       old.clear();
       continue;

@@ -32,6 +32,9 @@ class AsideFiles {
   void drop();
   void bringBack();
 
+  // Whether another process has such a file aside and has not decided yet: the name is not free until then.
+  static bool isReplacedByOthers(const std::filesystem::path& folder, const std::string& name);
+
   // `mayComeBack` is asked with the names before anything changes; false leaves them for later.
   static void endAbandoned(const std::filesystem::path& folder,
                            const std::function<bool(const Names& names)>& mayComeBack);
@@ -39,6 +42,7 @@ class AsideFiles {
  private:
   AsideFiles() = default;
   void clear();
+  void letGo();
 
   std::filesystem::path folder_, entry_;
   Names names_;

@@ -1,9 +1,11 @@
 // Folders as workspaces: of shapefiles and dBASE tables, and of delimited text. A dataset is called by its
 // file's name ("roads.shp"); the extension may be left out where it is clear.
 #include <algorithm>
+#include <chrono>
 #include <map>
 #include <mutex>
 #include <set>
+#include <thread>
 
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
@@ -174,6 +176,7 @@ class ShapefileFolder final : public FolderStore {
     if (endsWith(info.name, other))
       throw Failure{E_INVALIDARG,
                     L"'" + info.name + L"' cannot be made: only what has shapes ends in '.shp'."};
+    waitForOthers(place);
     refuseTaken(place);
     ShapefileTable::create(place, info);
   }
@@ -192,10 +195,12 @@ class ShapefileFolder final : public FolderStore {
   }
 
   std::unique_ptr<store::AsideDataset> setAside(std::wstring_view name) override {
+    waitForOthers(base(name));
     const DatasetInfo dataset = find(name);
     refusePart(dataset);
     const std::wstring place = base(dataset.name);
     const Alone alone(*this, place);
+    if (isReplacedByOthers(place)) refuseReplaced(place);
     AsideFiles::Names names;
     for (const wchar_t* ending : store::kShapefileParts) {
       const std::wstring part = store::partOf(place, ending);
@@ -294,6 +299,21 @@ class ShapefileFolder final : public FolderStore {
     if (isPart(dataset))
       throw Failure{E_ACCESSDENIED,
                     L"'" + file(dataset.name) + L"' belongs to a shapefile: it stays with the shapes."};
+  }
+  // Another process may give the old files their names back, in place of whatever is there.
+  bool isReplacedByOthers(const std::wstring& place) const {
+    return AsideFiles::isReplacedByOthers(folder(), fileNameOf(place + L".dbf"));
+  }
+  void waitForOthers(const std::wstring& place) const {
+    constexpr auto kPatience = std::chrono::seconds(20);
+    const auto end = std::chrono::steady_clock::now() + kPatience;
+    while (isReplacedByOthers(place)) {
+      if (std::chrono::steady_clock::now() > end) refuseReplaced(place);
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+  }
+  [[noreturn]] static void refuseReplaced(const std::wstring& place) {
+    throw Failure{HRESULT_FROM_WIN32(33), L"'" + place + L"' is just being replaced by another program."};
   }
   static void refuseTaken(const std::wstring& place) {
     for (const wchar_t* ending : {L".shp", L".dbf"}) {

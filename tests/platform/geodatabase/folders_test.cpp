@@ -4,7 +4,9 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <thread>
 
+#include "platform/geodatabase/replacement.h"
 #include "platform/os/files.h"
 #include "tests/support/geodatabase.h"
 
@@ -203,6 +205,37 @@ TEST_F(Folders, SeveralProcessesAddRowsToAShapefile) {
   EXPECT_EQ(count(roads.get()), 400);
   EXPECT_EQ(count(roads.get(), where(L"LANES = 99").get()), 4);
   EXPECT_EQ(xMax(roads.get()), 100);
+}
+
+// What another program made meanwhile went when the old rows came back, and had been told as a success.
+TEST_F(Folders, TheNameOfWhatStepsAsideIsNotFreeForOthers) {
+  insert(createRoads(shapefiles()).get(), L"Main", 7, 1);
+  int ready[2];
+  ASSERT_EQ(pipe(ready), 0);
+  const pid_t replacing = fork();
+  if (replacing == 0) {
+    ComPtr<ITable> roads;
+    Replacement replacement;
+    shapefiles()->OpenTable(L"roads", roads.out());
+    const bool begun = SUCCEEDED(replacement.begin(query<IDataset>(roads).get()));
+    roads.reset();
+    if (write(ready[1], "x", 1) != 1) _exit(2);
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    const bool made = createRoads(shapefiles()) && !HasFailure();  // for itself the name is free
+    _exit(begun && made && SUCCEEDED(replacement.bringBack()) ? 0 : 1);
+  }
+  char byte = 0;
+  ASSERT_EQ(read(ready[0], &byte, 1), 1);
+  ComPtr<IFeatureClass> made;
+  EXPECT_TRUE(
+      FAILED(shapefiles()->CreateFeatureClass(L"roads.shp", makeFields({shapeField(qiroGeometryPoint)}).get(),
+                                              nullptr, nullptr, qiroFTSimple, L"Shape", L"", made.out())));
+  int status = -1;
+  waitpid(replacing, &status, 0);
+  EXPECT_EQ(status, 0);
+  ComPtr<ITable> roads;
+  ASSERT_OK(shapefiles()->OpenTable(L"roads", roads.out()));
+  EXPECT_EQ(valuesOf(roads.get(), L"LENGTH"), "7");
 }
 
 // The files as a program leaves them that was killed while it packed: new shapes, and the rest beside.
