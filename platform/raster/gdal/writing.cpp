@@ -174,9 +174,10 @@ void putNoDataLike(GDALDatasetH target, GDALDatasetH source) {
 void copyWhole(const NewFile& file, GDALDatasetH shown, const Progress& progress) {
   const Options options(file.format->options);
   const Errors errors(isDriver(file, "DTED"));
-  const Dataset result(GDALCreateCopy(driverOf(file), nameOf(file.path).c_str(), shown, FALSE, options.get(),
-                                      &tellProgress, const_cast<Progress*>(&progress)));
+  Dataset result(GDALCreateCopy(driverOf(file), nameOf(file.path).c_str(), shown, FALSE, options.get(),
+                                &tellProgress, const_cast<Progress*>(&progress)));
   if (!result) errors.fail(cannotWrite(file.path));
+  result.reset();  // a full disk may be told only now
   errors.check(cannotWrite(file.path));
 }
 
