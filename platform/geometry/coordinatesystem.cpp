@@ -38,6 +38,8 @@ using Object = std::unique_ptr<PJ, Destroy>;
 
 std::string textOf(const char* text) { return text ? text : ""; }
 
+std::int32_t numberOf(const char* text) { return text ? std::atoi(text) : 0; }
+
 std::string wktOf(const PJ* system, PJ_WKT_TYPE dialect) {
   const char* const options[] = {"MULTILINE=NO", nullptr};
   return textOf(proj_as_wkt(context(), system, dialect, options));
@@ -118,6 +120,39 @@ double heightUnitOf(const PJ* system) {
   }
 }
 
+std::string olderTextOf(const PJ* system) {
+  const std::string text = wktOf(system, PJ_WKT1_GDAL);
+  return text.empty() ? wktOf(system, PJ_WKT2_2019) : text;
+}
+
+// The system without the way to another datum that its text brings along.
+Object withoutShift(Object system) {
+  return system && proj_get_type(system.get()) == PJ_TYPE_BOUND_CRS
+             ? Object(proj_get_source_crs(context(), system.get()))
+             : std::move(system);
+}
+
+// Whether a text's own way to another datum leads elsewhere than the one that is known for the register's
+// system. Many programs write the known one into each text.
+bool hasOwnShift(const PJ* shifted, const std::string& registered) {
+  const Object plain(proj_create(context(), registered.c_str()));
+  double west = 0, south = 0, east = 0, north = 0;
+  if (!plain || !proj_get_area_of_use(context(), plain.get(), &west, &south, &east, &north, nullptr) ||
+      west < -180)
+    return true;
+  const double middle = west > east ? east : (west + east) / 2;  // across 180 degrees
+  const auto placeIn = [&](const std::string& system) {
+    const Transformation way("EPSG:4326", system);
+    return way.get() ? proj_trans(way.get(), PJ_FWD, proj_coord(middle, (south + north) / 2, 0, 0)).xy
+                     : PJ_XY{kNoValue, kNoValue};
+  };
+  const PJ_XY own = placeIn(wktOf(shifted, PJ_WKT2_2019)), known = placeIn(registered);
+  const double metres =
+      axisUnit(plain.get(), 0) * (proj_get_type(plain.get()) == PJ_TYPE_PROJECTED_CRS ? 1 : 6378137.0);
+  constexpr double accuracy = 5;  // of the ways that seven numbers describe, in metres
+  return !(std::hypot(own.x - known.x, own.y - known.y) * metres < accuracy);
+}
+
 double degrees(double value, const CoordinateSystem& system) {
   return value * system.unit() * 180 / std::numbers::pi;
 }
@@ -136,19 +171,32 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
     const PJ_TYPE type = proj_get_type(object.get());
     const bool hasHeights = type == PJ_TYPE_COMPOUND_CRS || type == PJ_TYPE_GEOGRAPHIC_3D_CRS;
     const std::string withHeights = hasHeights ? wktOf(object.get(), PJ_WKT2_2019) : "";
+    CoordinateSystem::Entry entry;
+    if (hasHeights)
+      entry = {textOf(proj_get_name(object.get())), textOf(proj_get_id_auth_name(object.get(), 0)),
+               numberOf(proj_get_id_code(object.get(), 0)), wktOf(object.get(), PJ_WKT1_GDAL)};
     // A horizontal system with a height system beside it counts by its horizontal one.
-    if (proj_get_type(object.get()) == PJ_TYPE_COMPOUND_CRS) {
-      object.reset(proj_crs_get_sub_crs(context(), object.get(), 0));
-    }
+    if (type == PJ_TYPE_COMPOUND_CRS) object.reset(proj_crs_get_sub_crs(context(), object.get(), 0));
+    Object shifted;
     if (object && proj_get_type(object.get()) == PJ_TYPE_BOUND_CRS) {
-      object.reset(proj_get_source_crs(context(), object.get()));
+      shifted = std::move(object);
+      object.reset(proj_get_source_crs(context(), shifted.get()));
     }
     // So does one with heights of its own: neither files nor the forms of text that others read can name it.
     if (object && proj_get_type(object.get()) == PJ_TYPE_GEOGRAPHIC_3D_CRS)
       object.reset(proj_crs_demote_to_2D(context(), nullptr, object.get()));
     if (!object) return nullptr;
     auto system = described(object.get(), heightUnit);
+    if (shifted && hasOwnShift(shifted.get(), system->authority_ + ":" + std::to_string(system->code_))) {
+      system->authority_.clear();
+      system->code_ = 0;
+      system->wkt2_ = wktOf(shifted.get(), PJ_WKT2_2019);
+      system->wkt1_ = olderTextOf(shifted.get());
+    }
     system->withHeights_ = withHeights;
+    // The older texts have no words for heights above the ellipsoid.
+    system->entry_ =
+        !entry.text.empty() ? entry : Entry{system->name_, system->authority_, system->code_, system->wkt1_};
     return system;
   });
 }
@@ -157,7 +205,7 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::projectedOn(const Coor
                                                                       const std::string& name,
                                                                       const std::string& projection,
                                                                       double metresPerUnit) {
-  const Object base(proj_create(context(), geographic.wkt2().c_str()));
+  const Object base = withoutShift(Object(proj_create(context(), geographic.wkt2().c_str())));
   // Only the projection is taken from this one: its ellipsoid stands for any.
   const Object pattern(proj_create(context(), (projection + " +ellps=GRS80 +no_defs +type=crs").c_str()));
   if (!base || !pattern) return nullptr;
@@ -171,8 +219,6 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::projectedOn(const Coor
 }
 
 namespace {
-
-std::int32_t numberOf(const char* text) { return text ? std::atoi(text) : 0; }
 
 // The register's own entry for a system whose text leaves the code out.
 void identify(const PJ* object, std::string& authority, std::int32_t& code) {
@@ -250,8 +296,7 @@ std::shared_ptr<CoordinateSystem> CoordinateSystem::described(void* handle, doub
     system->areaOfUse_ = area;
   }
   system->wkt2_ = wktOf(object, PJ_WKT2_2019);
-  system->wkt1_ = wktOf(object, PJ_WKT1_GDAL);
-  if (system->wkt1_.empty()) system->wkt1_ = system->wkt2_;
+  system->wkt1_ = olderTextOf(object);
   return system;
 }
 

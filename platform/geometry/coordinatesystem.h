@@ -34,8 +34,9 @@ class CoordinateSystem {
                                                              double metresPerUnit);
 
   const std::string& name() const { return name_; }
-  const std::string& authority() const { return authority_; }  // "EPSG", or empty
-  std::int32_t code() const { return code_; }                  // 0 when it has none
+  // "EPSG", or empty. A system whose text has a datum shift of its own is none of the register's.
+  const std::string& authority() const { return authority_; }
+  std::int32_t code() const { return code_; }  // 0 when it has none
   Kind kind() const { return kind_; }
   double unit() const { return unit_; }  // metres, or radians for a geographic system
   const std::string& unitName() const { return unitName_; }
@@ -59,6 +60,13 @@ class CoordinateSystem {
   const std::string& wkt2() const { return wkt2_; }
   // The system with its heights, as it was given; empty when it has none.
   const std::string& withHeights() const { return withHeights_; }
+  // What files keep, so that whoever reads them finds all of it: the heights too.
+  struct Entry {
+    std::string name, authority;
+    std::int32_t code = 0;
+    std::string text;  // in the older dialect, as wkt1
+  };
+  const Entry& entry() const { return entry_; }
   // The geographic system below a projected one; itself for a geographic one; null for others.
   std::shared_ptr<const CoordinateSystem> geographic() const;
   // The area that it is meant for, in degrees; empty when unknown.
@@ -83,6 +91,7 @@ class CoordinateSystem {
   double semiMajor_ = kNoValue;
   double semiMinor_ = kNoValue;
   WKSEnvelope areaOfUse_;
+  Entry entry_;
 };
 
 // Whether shapes get new heights too, between systems that both have heights of their own. Off at first.

@@ -103,5 +103,39 @@ TEST_F(ForeignCopies, KeepTheDomainOfEachField) {
   }
 }
 
+// GDAL's programs make the source and read the copies.
+TEST_F(ForeignCopies, LieWhereTheirSourceLies) {
+  const auto run = [](const std::string& command) {
+    std::string words;
+    std::FILE* const pipe = popen(command.c_str(), "r");
+    for (int c; (c = std::fgetc(pipe)) != EOF;) words += static_cast<char>(c);
+    EXPECT_EQ(pclose(pipe), 0) << command;
+    return words;
+  };
+  const std::string source = narrow(folder.file(L"source.csv"));
+  run("printf 'id,wkt\n1,\"POINT Z (3500000 5500000 5)\"\n' > '" + source + "'");
+  const std::pair<const char*, const char*> systems[] = {
+      {"shifted", "+proj=tmerc +lon_0=9 +x_0=3500000 +ellps=bessel +towgs84=598,73,418,0.2,0,-2.4,6.7"},
+      {"high", "EPSG:5555"}};
+  closeWorkspace();
+  for (const auto& [name, system] : systems)
+    run("ogr2ogr -update -nln " + std::string(name) + " -a_srs '" + system +
+        "' -oo GEOM_POSSIBLE_NAMES=wkt '" + file() + "' '" + source + "' 2>&1");
+  openWorkspace();
+  ASSERT_OK(copy(L"shifted", inCity(L"a"))) << told();
+  ASSERT_OK(copy(L"shifted", folder.file(L"b.shp"))) << told();
+  ASSERT_OK(copy(L"high", inCity(L"c"))) << told();
+  ASSERT_OK(copy(L"high", folder.file(L"d.shp"))) << told();
+  closeWorkspace();
+  const auto isIn = [&](const std::string& data, const char* words) {
+    const std::string told = run("ogrinfo -so " + data);
+    EXPECT_NE(told.find(words), std::string::npos) << told;
+  };
+  for (const char* const data : {"b", "d"})
+    isIn("'" + narrow(folder.file(L"")) + data + ".shp' " + data, *data == 'b' ? "598" : "DHHN92");
+  isIn("'" + file() + "' a", "598");
+  isIn("'" + file() + "' c", "DHHN92");
+}
+
 }  // namespace
 }  // namespace qiro::test

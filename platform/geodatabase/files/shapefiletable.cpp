@@ -58,11 +58,11 @@ ComPtr<ISpatialReference> readReference(const std::wstring& base) {
 }
 
 void writeReference(const std::wstring& base, ISpatialReference* reference) {
-  BString text;
+  const std::wstring text = describeReference(reference).definition;
   const std::wstring file = partOf(base, L".prj");
-  if (!reference || FAILED(reference->ExportToText(text.out())) || text.IsEmpty()) {
+  if (text.empty()) {
     DeleteFileW(file);
-  } else if (!writeFileWhole(file, toUtf8(text.view()))) {
+  } else if (!writeFileWhole(file, toUtf8(text))) {
     throw Failure{lastErrorCode(), L"'" + file + L"' cannot be written."};
   }
 }

@@ -174,7 +174,8 @@ void projectShape(std::string_view blob, ISpatialReference* from, std::int32_t r
 ReferenceText describeReference(ISpatialReference* reference) {
   const auto system = coordinateSystemOf(reference);
   if (!system) return {};
-  return {fromUtf8(system->name()), fromUtf8(system->authority()), system->code(), fromUtf8(system->wkt1())};
+  const CoordinateSystem::Entry& entry = system->entry();
+  return {fromUtf8(entry.name), fromUtf8(entry.authority), entry.code, fromUtf8(entry.text)};
 }
 
 ComPtr<ISpatialReference> referenceOf(const ReferenceText& text) {

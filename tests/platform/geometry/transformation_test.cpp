@@ -232,5 +232,33 @@ TEST(Boxes, HoldWhatTheirAreaHolds) {
   }
 }
 
+// Longitude first, whatever the axes say. The numbers are those of cs2cs.
+TEST(Transformation, GoesTheWayToAnotherDatumThatTheTextBringsAlong) {
+  const std::string datum = "DATUM[\"D\",SPHEROID[\"Bessel 1841\",6377397.155,299.1528128],TOWGS84[";
+  const std::string rest =
+      "]],PRIMEM[\"Greenwich\",0],UNIT[\"degree\",0.0174532925199433],AXIS[\"Latitude\",NORTH],"
+      "AXIS[\"Longitude\",EAST],AUTHORITY[\"EPSG\",\"4314\"]]";
+  const System own =
+      CoordinateSystem::fromText("GEOGCS[\"DHDN\"," + datum + "100,73,418,0.2,0,-2.4,6.7" + rest);
+  const System known = CoordinateSystem::fromText("GEOGCS[\"DHDN\"," + datum +
+                                                  "598.1,73.7,418.2,0.202,0.045,-2.455,6.7" + rest);
+  ASSERT_TRUE(own && known);
+  EXPECT_EQ(known->code(), 4314);
+  EXPECT_EQ(own->code(), 0);
+  EXPECT_FALSE(own->sameAs(*known));
+  WKSPoint at{9, 50};
+  transformPlaces({&at, 1}, *CoordinateSystem::fromText(own->entry().text),
+                  *CoordinateSystem::fromCode(4326));
+  EXPECT_NEAR(at.X, 9.000055929, 1e-7);
+  EXPECT_NEAR(at.Y, 50.002253293, 1e-7);
+}
+
+TEST(Transformation, HeightsGoIntoWhatFilesKeep) {
+  const System system = CoordinateSystem::fromCode(5555);
+  EXPECT_EQ(system->code(), 25832);
+  EXPECT_EQ(system->entry().code, 5555);
+  EXPECT_FALSE(std::isnan(CoordinateSystem::fromText(system->entry().text)->heightUnit()));
+}
+
 }  // namespace
 }  // namespace qiro
