@@ -175,6 +175,24 @@ void AsideFiles::drop() {
   clear();
 }
 
+// What lies there now may be whole, and another program's: "roads.shp" becomes "roads_unfinished.shp".
+void AsideFiles::keepWhatCame() {
+  if (names_.mayCome.empty()) return;
+  const std::string first = names_.mayCome.front(), stem = first.substr(0, first.rfind('.'));
+  std::error_code error;
+  const auto renamed = [&](const std::string& name, const std::string& addition) {
+    return folder_ / (stem + addition + name.substr(stem.size()));
+  };
+  std::string addition = "_unfinished";
+  for (int number = 2; fs::exists(fs::symlink_status(renamed(first, addition), error)); ++number)
+    addition = "_unfinished" + std::to_string(number);
+  for (const std::string& name : names_.mayCome) {
+    const bool isNew = name.starts_with(stem) && fs::exists(folder_ / name, error) &&
+                       !fs::equivalent(folder_ / name, place() / name, error);
+    if (isNew) fs::rename(folder_ / name, renamed(name, addition), error);
+  }
+}
+
 void AsideFiles::bringBack() {
   std::error_code error;
   std::set<std::string> going(names_.mayCome.begin(), names_.mayCome.end());
@@ -222,7 +240,9 @@ void AsideFiles::endAbandoned(const fs::path& folder, const std::function<bool(c
       continue;
     }
     old.names_ = readNames(entry);
-    if (mayComeBack(old.names_)) old.bringBack();
+    if (!mayComeBack(old.names_)) continue;
+    old.keepWhatCame();
+    old.bringBack();
   }
 }
 

@@ -5,7 +5,8 @@
 //   old.drop();                                                          // or old.bringBack()
 //
 // When a process dies before either, the next one of the same user that looks at the folder brings the old
-// files back (endAbandoned). Hidden folders of other users are not believed.
+// files back (endAbandoned); what has their names by then gets another one ("roads_unfinished"). Hidden
+// folders of other users are not believed.
 #pragma once
 
 #include <filesystem>
@@ -42,6 +43,7 @@ class AsideFiles {
  private:
   AsideFiles() = default;
   void clear();
+  void keepWhatCame();
   void letGo();
 
   std::filesystem::path folder_, entry_;
