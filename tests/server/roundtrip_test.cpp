@@ -10,9 +10,7 @@
 #include "qiro/server/clientvalues.h"
 #include "qiro/server/toolvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "tests/support/geodatabase.h"
-#include "tests/support/storedform.h"
-#include "tests/toolbase/fixture.h"
+#include "tests/server/service.h"
 
 namespace qiro {
 namespace {
@@ -75,92 +73,15 @@ class MirrorToolbox final : public Object<IGPFunctionFactory> {
 const ClassRegistration registration =
     registerClass<MirrorToolbox>(kToolbox, L"test.Mirrors", {CATID_GPFunctionFactories});
 
-struct Result final : Object<IGPResult> {
-  ComPtr<IGPValues> values;
-  HRESULT get_Values(IGPValues** out) override { return values.copyTo(out); }
-};
-
-struct Options final : Object<IGPResultOptions2> {
-  qiroGDSTransportType transport = qiroGDSTransportTypeEmbedded;
-  std::wstring format;
-  HRESULT get_DensifyFeatures(VARIANT_BOOL* densify) override { return answerValue(VARIANT_FALSE, densify); }
-  HRESULT get_TransportType(qiroGDSTransportType* type) override { return answerValue(transport, type); }
-  HRESULT get_OutputSpatialReference(ISpatialReference** out) override { return *out = nullptr, S_OK; }
-  HRESULT get_Format(BSTR* name) override { return answerText(format, name); }
-  HRESULT get_FormatProperties(IPropertySet** properties) override { return *properties = nullptr, S_OK; }
-};
-
-class RoundTrip : public Geodatabase {
+class RoundTrip : public ServiceTest {
  protected:
-  void SetUp() override {
-    Geodatabase::SetUp();
-    for (const wchar_t* const name : {L"client", L"jobs/j1/scratch", L"output"})
-      CreateDirectories(folder.file(name));
-    create<IGeoprocessorFactory>(CLSID_SharedGeoProcessor)->GetGeoprocessor(geoprocessor.out());
-    ASSERT_TRUE(geoprocessor);
-    setScratch(folder.file(L"jobs/j1/scratch"));
-  }
-  void TearDown() override { setScratch(L""); }
-  void setScratch(const std::wstring& path) {
-    ComPtr<IGPEnvironmentManager> environments;
-    ComPtr<IGPEnvironment> setting;
-    geoprocessor->get_EnvironmentManager(environments.out());
-    environments->FindEnvironment(L"scratchWorkspace", setting.out());
-    ASSERT_TRUE(setting);
-    environments->SetEnvironmentValue(setting.get(), Variant(path.c_str()));
-  }
-  // What goes over the network is bytes.
-  static ComPtr<IGPValues> sent(const ComPtr<IGPValues>& values) {
-    const auto received = create<IGPValues>(CLSID_GPValues);
-    std::int32_t count = 0;
-    values->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IGPValue> value;
-      values->get_Element(i, value.out());
-      const auto copy = query<IGPValue>(fromStoredForm(storedForm(value.get())));
-      EXPECT_TRUE(copy || !value) << i;
-      received->Add(copy.get());
-    }
-    return received;
-  }
-  static ComPtr<IGPValue> localValue(const std::wstring& text, IGPDataType* type) {
-    ComPtr<IGPValue> value;
-    EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->MakeValueForType(text.c_str(), type, value.out()));
-    return value;
-  }
-  // As the client that has the data.
+  using ServiceTest::inputs;
   ComPtr<IGPValues> inputs(const std::vector<std::wstring>& texts) {
-    const auto values = create<IGPValues>(CLSID_GPValues);
-    BString scratch(folder.file(L"client").c_str());
-    for (std::size_t i = 0; i < texts.size(); ++i) {
-      const auto type = dataTypeByName(kTypes[i]);
-      ComPtr<IGPValue> local, transport;
-      if (!texts[i].empty()) local = localValue(texts[i], type.get());
-      EXPECT_OK(GPServerUtil::ConvertInputValue(type.get(), local.get(), nullptr, scratch, transport.out()));
-      values->Add(transport ? transport.get() : local.get());
-    }
-    return values;
+    return inputs({std::begin(kTypes), std::end(kTypes)}, texts);
   }
-  // As the host.
   HRESULT run(const ComPtr<IGPValues>& values, IGPResultOptions2* options, ComPtr<IGPValues>& results) {
-    const auto process = create<IMdProcess>(CLSID_MdProcess);
-    const auto result = make<Result>();
-    ComPtr<IGPTool> tool;
-    ComPtr<IGeoProcessorResult> ran;
-    String jobUrl = L"https://host/jobs", jobs = folder.file(L"jobs"), outputUrl = L"https://host/output",
-           output = folder.file(L"output");
-    RETURN_IF_FAILED(geoprocessor->FindTool(L"Mirror_mirrors", tool.out()));
-    RETURN_IF_FAILED(process->putref_Tool(tool.get()));
-    RETURN_IF_FAILED(GPServerUtil::SetInputValues(process.get(), values.get()));
-    RETURN_IF_FAILED(geoprocessor->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, ran.out()));
-    RETURN_IF_FAILED(GPServerUtil::GetReturnValues(process.get(), nullptr, nullptr, options, 1000, nullptr,
-                                                   result->values.out()));
-    RETURN_IF_FAILED(GPServerUtil::ApplyOptions(L"j1", result.get(), options, jobUrl, jobs, outputUrl, output,
-                                                qiroExecutionJob));
-    return results = result->values, S_OK;
+    return ServiceTest::run(L"Mirror_mirrors", values, options, results);
   }
-
-  ComPtr<IGeoProcessorImpl> geoprocessor;
 };
 
 TEST_F(RoundTrip, WhatArrivesIsWhatTheToolGives) {

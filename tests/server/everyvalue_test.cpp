@@ -1,0 +1,219 @@
+// Every kind of value that a tool can have, alone and in a list, through a service and back.
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "platform/geodatabase/recordset.h"
+#include "platform/gp/gpdatatype.h"
+#include "platform/gp/tables.h"
+#include "tests/server/service.h"
+#include "tests/support/rasters.h"
+
+namespace qiro {
+namespace {
+
+using namespace test;
+
+constexpr CLSID kToolbox = "{0D3E6E1B-58C7-4E0C-8A5B-53B6A0D7C956}"_guid;
+
+// "Echo_GPLong" gives back the number that it gets.
+class Echo final : public Object<GPFunctionBase> {
+ public:
+  explicit Echo(const wchar_t* name) : Object(name, kToolbox), type_(std::wstring_view(name).substr(5)) {}
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return arrayOf<IGPParameter>(
+               {parameterOf(L"in_value", type_.c_str(), nullptr),
+                parameterOf(L"out_value", type_.c_str(), nullptr, qiroGPParameterTypeDerived,
+                            qiroGPParameterDirectionOutput)})
+        .copyTo(out);
+  }
+  HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override {
+    ComPtr<IGPValue> value;
+    UnpackGPValue(values, 0, value.out());
+    return value ? PackGPValue(value.get(), values, 1) : E_INVALIDARG;
+  }
+
+ private:
+  const std::wstring type_;
+};
+
+class EchoToolbox final : public Object<IGPFunctionFactory> {
+ public:
+  HRESULT get_CLSID(CLSID* classId) override { return *classId = kToolbox, S_OK; }
+  HRESULT get_Name(BSTR* name) override { return answerText(L"Echoes", name); }
+  HRESULT get_Alias(BSTR* alias) override { return answerText(L"echoes", alias); }
+  HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
+    *function = nullptr;
+    return std::wstring_view(name).starts_with(L"Echo_")
+               ? ComPtr<IGPFunction>(make<Echo>(name)).copyTo(function)
+               : S_FALSE;
+  }
+  HRESULT GetFunctionName(const wchar_t* name, IGPName** functionName) override {
+    const auto made = create<IGPName>(CLSID_GPFunctionName);
+    made->put_Name(name);
+    made->putref_Factory(this);
+    return made.copyTo(functionName);
+  }
+  HRESULT GetFunctionNames(IArray** names) override { return create<IArray>(CLSID_Array).copyTo(names); }
+};
+const ClassRegistration registration =
+    registerClass<EchoToolbox>(kToolbox, L"test.Echoes", {CATID_GPFunctionFactories});
+
+struct Case {
+  const wchar_t* type;
+  std::wstring text;
+  const wchar_t* arrives = nullptr;  // the type of the answer, if it is another
+};
+
+// What clients get: text for text, and data with the same content.
+class EveryValue : public ServiceTest {
+ protected:
+  void SetUp() override {
+    ServiceTest::SetUp();
+    createPoints(L"points", 5);
+    ASSERT_TRUE(writeFileWhole(folder.file(L"plan b.txt"), "the plan"));
+  }
+
+  // The client's value, sent to the host, through the tool, and back.
+  ComPtr<IGPValue> throughService(const std::wstring& type, IGPValue* local, qiroGDSTransportType transport) {
+    BString scratch(folder.file(L"client").c_str());
+    const auto values = create<IGPValues>(CLSID_GPValues);
+    const auto options = make<Options>();
+    ComPtr<IGPValue> sending, answer, arrived;
+    ComPtr<IGPValues> results;
+    ComPtr<ILayerDrawingDescription> drawing;
+    EXPECT_OK(GPServerUtil::ConvertInputValue(dataTypeByName(type.c_str()).get(), local, nullptr, scratch,
+                                              sending.out()));
+    values->Add(sending ? sending.get() : local);
+    options->transport = transport;
+    EXPECT_OK(run((L"Echo_" + type + L"_echoes").c_str(), sent(values), options.get(), results));
+    if (!results) return nullptr;
+    sent(results)->get_Element(0, answer.out());
+    if (transport == qiroGDSTransportTypeEmbedded) {
+      EXPECT_OK(GPServerUtil::ConvertOutputValue(answer.get(), scratch, arrived.out(), drawing.out()));
+    }
+    return arrived ? arrived : answer;
+  }
+
+  // What a value holds, whatever it is: its rows, its file, else its text.
+  std::string contentOf(IGPValue* value) const {
+    std::string bytes;
+    if (const auto records = query<IGPRecordSet>(value)) {
+      ComPtr<IRecordSet> set;
+      ComPtr<ITable> rows;
+      records->get_RecordSet(set.out());
+      if (set) set->get_Table(rows.out());
+      return rows ? valuesOf(rows.get(), L"NUM") : "no rows";
+    }
+    std::wstring text = test::textOf(value).str();
+    if (text.starts_with(L"https://host/"))
+      text = folder.file(std::filesystem::path(unescaped(text)).lexically_relative("https://host").wstring());
+    if (!text.starts_with(L"/")) return toUtf8(text);
+    if (text == path(L"points")) return "0 1 2 3 4";
+    if (text.ends_with(L".tif")) return checksum(text);
+    EXPECT_TRUE(readFile(text, bytes)) << toUtf8(text);
+    return bytes;
+  }
+
+ private:
+  static std::wstring unescaped(std::wstring text) {
+    for (std::size_t at; (at = text.find(L"%20")) != std::wstring::npos;) text.replace(at, 3, L" ");
+    return text;
+  }
+  static std::string checksum(const std::wstring& raster) {
+    const std::string said = test::run("gdalinfo -checksum '" + toUtf8(raster) + "'");
+    const std::size_t at = said.find("Checksum=");
+    return at == std::string::npos ? "no raster" : said.substr(at, said.find('\n', at) - at);
+  }
+};
+
+TEST_F(EveryValue, ArrivesAsItWasSent) {
+  const std::wstring points = path(L"points"), raster = sampleData("elevation.tif").wstring(),
+                     file = folder.file(L"plan b.txt");
+  const Case cases[] = {
+      {L"GPString", L"a 'b'; \u4e2d"},
+      {L"GPLong", L"-2147483648"},
+      {L"GPDouble", L"0.1"},
+      {L"GPBoolean", L"true"},
+      {L"GPVariant", L"text"},
+      {L"GPLinearUnit", L"2.5 Kilometers"},
+      {L"GPDate", L"2013-03-04 10:11:12", L"GPString"},
+      {L"GPSQLExpression", L"\"LANES\" > 2 AND NAME = 'x;y'", L"GPString"},
+      {L"GPArealUnit", L"3 SquareMeters", L"GPString"},
+      {L"GPExtent", L"1 2 3.5 4", L"GPString"},
+      {L"GPPoint", L"1.5 -2", L"GPString"},
+      {L"analysis_cell_size", L"30", L"GPString"},
+      {L"Field", L"LANES", L"GPString"},
+      {L"GPFieldInfo", L"A A VISIBLE NONE;B 'C d' HIDDEN RATIO", L"GPString"},
+      {L"GPDataTable", L"a b;c d", L"GPString"},
+      {L"DETable", points, L"GPFeatureRecordSetLayer"},
+      {L"GPTableView", points, L"GPFeatureRecordSetLayer"},
+      {L"GPFeatureLayer", points, L"GPFeatureRecordSetLayer"},
+      {L"GPRecordSet", points},
+      {L"GPFeatureRecordSetLayer", points},
+      {L"GPRasterLayer", raster, L"DERasterDataset"},
+      {L"DERasterDataset", raster},
+      {L"DEFile", file},
+  };
+  for (const Case& given : cases) {
+    const auto type = dataTypeByName(given.type);
+    const auto local = localValue(given.text, type.get());
+    const std::wstring listType = L"GPMultiValue(" + std::wstring(given.type) + L")";
+    ComPtr<IGPValue> list;
+    dataTypeByName(listType.c_str())->CreateValue(L"", list.out());
+    for (int i = 0; i < 2; ++i) query<IGPMultiValue>(list)->AddValue(local.get());
+    for (const auto transport : {qiroGDSTransportTypeEmbedded, qiroGDSTransportTypeUrl}) {
+      SCOPED_TRACE(toUtf8(given.type) + (transport == qiroGDSTransportTypeUrl ? " by URL" : " embedded"));
+      const auto one = throughService(given.type, local.get(), transport);
+      ASSERT_TRUE(one);
+      EXPECT_EQ(contentOf(one.get()), contentOf(local.get()));
+      if (transport == qiroGDSTransportTypeEmbedded) {
+        ComPtr<IGPDataType> arrived;
+        one->get_DataType(arrived.out());
+        EXPECT_EQ(dataTypeName(arrived.get()), String(given.arrives ? given.arrives : given.type));
+      }
+      const auto many = query<IGPMultiValue>(throughService(listType, list.get(), transport));
+      std::int32_t count = 0;
+      ASSERT_TRUE(many);
+      many->get_Count(&count);
+      EXPECT_EQ(count, 2);
+      for (std::int32_t i = 0; i < count; ++i) {
+        ComPtr<IGPValue> member;
+        many->get_Value(i, member.out());
+        EXPECT_EQ(contentOf(member.get()), contentOf(local.get()));
+      }
+    }
+  }
+}
+
+// Eight hosts of one service put files of one name into one folder of outputs.
+TEST_F(EveryValue, EachClientGetsItsOwnResult) {
+  constexpr int kClients = 8, kRequests = 100;
+  execution = {};
+  std::vector<pid_t> clients;
+  for (int client = 0; client < kClients; ++client) {
+    clients.push_back(fork());
+    if (clients.back() != 0) continue;
+    const std::wstring own = folder.file(L"client" + std::to_wstring(client)), file = own + L"/answer.txt",
+                       job = folder.file(L"jobs/j" + std::to_wstring(client));
+    CreateDirectories(own), CreateDirectories(job);
+    setScratch(job);
+    int wrong = 0;
+    for (int request = 0; request < kRequests; ++request) {
+      const std::string words = std::to_string(client) + " asks " + std::to_string(request);
+      writeFileWhole(file, words);
+      const auto answer =
+          throughService(L"DEFile", localValue(file, dataTypeByName(L"DEFile").get()).get(), qiroGDSTransportTypeUrl);
+      wrong += !answer || contentOf(answer.get()) != words;
+    }
+    _exit(wrong);
+  }
+  for (const pid_t client : clients) {
+    int status = -1;
+    waitpid(client, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path() / "output"), {}), kClients * kRequests);
+}
+
+}  // namespace
+}  // namespace qiro
