@@ -20,10 +20,9 @@ class Echo final : public Object<GPFunctionBase> {
  public:
   explicit Echo(const wchar_t* name) : Object(name, kToolbox), type_(std::wstring_view(name).substr(5)) {}
   HRESULT get_ParameterInfo(IArray** out) override {
-    return arrayOf<IGPParameter>(
-               {parameterOf(L"in_value", type_.c_str(), nullptr),
-                parameterOf(L"out_value", type_.c_str(), nullptr, qiroGPParameterTypeDerived,
-                            qiroGPParameterDirectionOutput)})
+    return arrayOf<IGPParameter>({parameterOf(L"in_value", type_.c_str(), nullptr),
+                                  parameterOf(L"out_value", type_.c_str(), nullptr,
+                                              qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput)})
         .copyTo(out);
   }
   HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override {
@@ -201,8 +200,8 @@ TEST_F(EveryValue, EachClientGetsItsOwnResult) {
     for (int request = 0; request < kRequests; ++request) {
       const std::string words = std::to_string(client) + " asks " + std::to_string(request);
       writeFileWhole(file, words);
-      const auto answer =
-          throughService(L"DEFile", localValue(file, dataTypeByName(L"DEFile").get()).get(), qiroGDSTransportTypeUrl);
+      const auto answer = throughService(L"DEFile", localValue(file, dataTypeByName(L"DEFile").get()).get(),
+                                         qiroGDSTransportTypeUrl);
       wrong += !answer || contentOf(answer.get()) != words;
     }
     _exit(wrong);
@@ -212,7 +211,8 @@ TEST_F(EveryValue, EachClientGetsItsOwnResult) {
     waitpid(client, &status, 0);
     EXPECT_EQ(status, 0);
   }
-  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path() / "output"), {}), kClients * kRequests);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path() / "output"), {}),
+            kClients * kRequests);
 }
 
 }  // namespace

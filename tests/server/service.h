@@ -95,8 +95,8 @@ class ServiceTest : public Geodatabase {
     RETURN_IF_FAILED(geoprocessor->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, ran.out()));
     RETURN_IF_FAILED(GPServerUtil::GetReturnValues(process.get(), nullptr, nullptr, options, 1000, nullptr,
                                                    result->values.out()));
-    RETURN_IF_FAILED(GPServerUtil::ApplyOptions(L"j1", result.get(), options, jobUrl, jobs, outputUrl, output,
-                                                execution));
+    RETURN_IF_FAILED(
+        GPServerUtil::ApplyOptions(L"j1", result.get(), options, jobUrl, jobs, outputUrl, output, execution));
     return results = result->values, S_OK;
   }
 
