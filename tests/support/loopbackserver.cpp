@@ -58,29 +58,43 @@ std::map<std::string, std::string> headersOf(IJSONObject& headers) {
 
 }  // namespace
 
+LoopbackProgram::~LoopbackProgram() {
+  if (program_) ::pclose(program_);
+}
+
+std::string LoopbackProgram::start(const std::string& script, const std::string& arguments) {
+  const std::string place = folder().string();
+  const std::string command =
+      "exec python3 -B '" TEST_DATA "/../support/" + script + "' '" + place + "' " + arguments;
+  program_ = ::popen(command.c_str(), "w");
+  for (int i = 0; i < 2000 && !fs::exists(place + "/port"); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  const std::string port = contentOf(place + "/port");
+  if (port.empty()) throw std::runtime_error("The server of the tests does not start");
+  return port;
+}
+
+void LoopbackProgram::put(const std::string& name, const std::string& text) {
+  const fs::path place = folder() / name;
+  std::ofstream(place.string() + ".new") << text;
+  fs::rename(place.string() + ".new", place);
+}
+
+std::string LoopbackProgram::received() const { return contentOf(folder() / "received"); }
+
 LoopbackServer::LoopbackServer(const std::string& address, Certificate certificate) {
-  const std::string folder = folder_.path().string();
-  std::string command =
-      "exec python3 '" TEST_DATA "/../support/loopbackserver.py' '" + folder + "' " + address;
+  std::string arguments = address;
   if (certificate == Certificate::unknown) {
-    const std::string file = folder + "/certificate.pem";
+    const std::string file = (folder() / "certificate.pem").string();
     const std::string make = "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=" + address +
                              " -keyout '" + file + "' -out '" + file + ".public' 2>/dev/null && cat '" +
                              file + ".public' >> '" + file + "'";
     if (std::system(make.c_str()) != 0) throw std::runtime_error("openssl makes no certificate");
-    command += " '" + file + "'";
+    arguments += " '" + file + "'";
   }
   answerInTurn("/", {{}});
-  program_ = ::popen(command.c_str(), "w");
-  for (int i = 0; i < 2000 && !fs::exists(folder + "/port"); ++i)
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  const std::string port = contentOf(folder + "/port");
-  if (port.empty()) throw std::runtime_error("The server of the tests does not start");
+  const std::string port = start("loopbackserver.py", arguments);
   root_ = fromUtf8((certificate == Certificate::none ? "http://" : "https://") + address + ":" + port);
-}
-
-LoopbackServer::~LoopbackServer() {
-  if (program_) ::pclose(program_);
 }
 
 void LoopbackServer::answerInTurn(const std::string& path, const std::vector<LoopbackAnswer>& answers) {
@@ -89,21 +103,18 @@ void LoopbackServer::answerInTurn(const std::string& path, const std::vector<Loo
   answers_[path] = "[" + list + "]";
   std::string all;
   for (const auto& [each, its] : answers_) all += (all.empty() ? "" : ",") + quoted(each) + ":" + its;
-  const fs::path place = folder_.path() / "answers.json";
-  std::ofstream(place.string() + ".new") << "{" << all << "}";
-  fs::rename(place.string() + ".new", place);  // it may just be read
+  put("answers.json", "{" + all + "}");
 }
 
 std::wstring LoopbackServer::url(const std::wstring& path) const { return root_ + path; }
-std::string LoopbackServer::received() const { return contentOf(folder_.path() / "received"); }
 
-std::vector<LoopbackRequest> LoopbackServer::requests() const {
+std::vector<LoopbackRequest> LoopbackProgram::requests() const {
   std::vector<LoopbackRequest> result;
-  std::istringstream lines(contentOf(folder_.path() / "requests"));
+  std::istringstream lines(contentOf(folder() / "requests"));
   for (std::string line; std::getline(lines, line);) {
     const auto request = parseJson(line);
     const auto part = [&](const wchar_t* name) { return toUtf8(textIn(request.get(), name)); };
-    result.push_back({part(L"method"), part(L"path"), part(L"query"), part(L"form"),
+    result.push_back({part(L"host"), part(L"method"), part(L"path"), part(L"query"), part(L"form"),
                       headersOf(*objectIn(request.get(), L"headers"))});
   }
   return result;

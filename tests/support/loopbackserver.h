@@ -31,19 +31,37 @@ struct LoopbackAnswer {
 };
 
 struct LoopbackRequest {
-  std::string method, path, query, form;
+  std::string host, method, path, query, form;
   std::map<std::string, std::string> headers;
 };
 
-class LoopbackServer {
+// A program beside this file that answers requests as long as the object lives, and keeps what it is sent.
+class LoopbackProgram {
+ public:
+  LoopbackProgram(const LoopbackProgram&) = delete;
+  LoopbackProgram& operator=(const LoopbackProgram&) = delete;
+
+  std::string received() const;  // every byte
+  std::vector<LoopbackRequest> requests() const;
+
+ protected:
+  LoopbackProgram() = default;
+  ~LoopbackProgram();
+  std::string start(const std::string& script, const std::string& arguments);  // answers its port
+  void put(const std::string& name, const std::string& text);  // a file that the program may just be reading
+  const std::filesystem::path& folder() const { return folder_.path(); }
+
+ private:
+  TemporaryFolder folder_;
+  std::FILE* program_ = nullptr;
+};
+
+class LoopbackServer : public LoopbackProgram {
  public:
   enum class Certificate { none, unknown };
 
   explicit LoopbackServer(const std::string& address = "127.0.0.1",
                           Certificate certificate = Certificate::none);
-  ~LoopbackServer();
-  LoopbackServer(const LoopbackServer&) = delete;
-  LoopbackServer& operator=(const LoopbackServer&) = delete;
 
   // The answers to a path, in their order; the last one stays. Without any it is a 404. "PATH FORM" is for
   // one form alone.
@@ -51,14 +69,10 @@ class LoopbackServer {
   void answerInTurn(const std::string& path, const std::vector<LoopbackAnswer>& answers);
 
   std::wstring url(const std::wstring& path) const;
-  std::string received() const;  // every byte
-  std::vector<LoopbackRequest> requests() const;
 
  private:
-  TemporaryFolder folder_;
   std::wstring root_;  // "http://127.0.0.1:41234"
   std::map<std::string, std::string> answers_;
-  std::FILE* program_;
 };
 
 }  // namespace qiro::test

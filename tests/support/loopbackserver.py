@@ -27,7 +27,7 @@ import sys
 import threading
 import time
 
-folder, address = sys.argv[1:3]
+folder = sys.argv[1]
 lock = threading.Lock()
 counts = collections.Counter()
 
@@ -35,6 +35,13 @@ counts = collections.Counter()
 def keep(name, data):
     with lock, open(os.path.join(folder, name), "ab") as file:
         file.write(data)
+
+
+def put(name, text):
+    """Writes a file that others may just be reading."""
+    with open(os.path.join(folder, name + ".new"), "w", encoding="utf-8") as file:
+        file.write(text)
+    os.rename(os.path.join(folder, name + ".new"), os.path.join(folder, name))
 
 
 class Kept:
@@ -81,7 +88,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
     def do_GET(self):
         form = self.rfile.read(int(self.headers.get("Content-Length", 0))).decode()
         path, _, query = self.path.partition("?")
-        line = {"method": self.command, "path": path, "query": query, "form": form, "headers": dict(self.headers)}
+        line = {"host": self.server.server_address[0], "method": self.command, "path": path, "query": query,
+                "form": form, "headers": dict(self.headers)}
         keep("requests", (json.dumps(line) + "\n").encode())
         self.send(self.answer_of(path, form))
 
@@ -132,13 +140,17 @@ class Server(http.server.ThreadingHTTPServer):
         pass  # clients may leave
 
 
-server = Server((address, 0), Handler)
-if len(sys.argv) > 3:
-    context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-    context.load_cert_chain(sys.argv[3])
-    server.socket = context.wrap_socket(server.socket, server_side=True)
-threading.Thread(target=server.serve_forever, daemon=True).start()
-with open(os.path.join(folder, "port.new"), "w", encoding="ascii") as port:
-    port.write(str(server.server_port))
-os.rename(os.path.join(folder, "port.new"), os.path.join(folder, "port"))
-sys.stdin.read()
+def serve(address, handler, certificate=None):
+    """Begins to answer on a free port, which it returns."""
+    server = Server((address, 0), handler)
+    if certificate:
+        context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        context.load_cert_chain(certificate)
+        server.socket = context.wrap_socket(server.socket, server_side=True)
+    threading.Thread(target=server.serve_forever, daemon=True).start()
+    return server.server_port
+
+
+if __name__ == "__main__":
+    put("port", str(serve(sys.argv[2], Handler, *sys.argv[3:])))
+    sys.stdin.read()
