@@ -62,11 +62,12 @@ class Place {
   // One dataset, however it is written: by links, in other letters, with its schema in front, as shapefile or
   // as the table of it, as an item of a catalog by its name or by its row.
   friend bool operator==(const Place& one, const Place& other);
+  // Equal for the same places and for no others: for those who look one up among many.
+  std::wstring identity() const;
 
  private:
   struct Way;
   explicit Place(std::shared_ptr<const Way> way) : way_(std::move(way)) {}
-  std::wstring identity() const;
 
   std::shared_ptr<const Way> way_;  // null for nowhere
 };

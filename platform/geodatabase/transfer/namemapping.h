@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "platform/com/valueobject.h"
+#include "platform/geodatabase/targetnames.h"
 #include "platform/geodatabase/transfer.h"
-#include "platform/geodatabase/transfer/targetnames.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {

@@ -1,4 +1,4 @@
-#include "platform/geodatabase/transfer/targetnames.h"
+#include "platform/geodatabase/targetnames.h"
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"

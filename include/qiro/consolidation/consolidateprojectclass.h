@@ -1,0 +1,127 @@
+// Packs what a folder, a dataset, a map, a toolbox, a result or a task uses into a folder that works on
+// another machine, or stages it for a service.
+//
+//   ConsolidateProjectClass package;
+//   RETURN_IF_FAILED(package.ConsolidateFolder(L"/data/town", false, L"/packages/town", nullptr, false,
+//   false, L"",
+//                                              nullptr, cancel));
+//
+// An object is for one call. The sources are only read. A call that fails leaves what it had copied, and
+// nothing else is touched in the package folder. Texts may be null, and so may extents, lists of files and
+// trackers.
+//
+// What the drivers have in common:
+// - `packageFolder` exists and lies in no geodatabase.
+// - `copyDataA` copies data of folders and local geodatabases into geodatabases of the package, `copyDataB`
+// that of
+//   databases on servers. What they leave out stays where it is, or goes along as files.
+// - `extent` cuts data down to the features that meet it; with `extentForDatabasesOnly` only that from
+// servers.
+// - `schemaOnly` takes tables without their rows.
+// - `configKeyword` is for the geodatabases that are written; `extraFiles` go along as they are.
+#pragma once
+
+#include <memory>
+
+#include "platform/com/array.h"
+#include "platform/com/trackcancel.h"
+#include "platform/geodatabase/transfer.h"
+#include "platform/geometry/geometry.h"
+#include "platform/geometry/spatialreference.h"
+#include "platform/gp/result.h"
+#include "platform/gp/toolbox.h"
+#include "platform/text/filesystempath.h"
+#include "platform/text/objectstream.h"
+#include "qiro/server/swizzlehelper.h"
+
+namespace qiro {
+
+namespace consolidation {
+struct Session;
+}
+
+class ConsolidateProjectClass {
+ public:
+  ConsolidateProjectClass();
+  ~ConsolidateProjectClass();
+  ConsolidateProjectClass(const ConsolidateProjectClass& other);
+  ConsolidateProjectClass& operator=(const ConsolidateProjectClass& other);
+
+  HRESULT ConsolidateFolder(const wchar_t* folderPath, bool ignoredFlag, FileSystemPath packageFolder,
+                            IEnvelope* extent, bool extentForDatabasesOnly, bool schemaOnly,
+                            const wchar_t* configKeyword, IStringArray* extraFiles,
+                            ITrackCancel* trackCancel);
+  HRESULT ConsolidateLocator(ILocatorName* locator, bool locatorFlag, FileSystemPath packageFolder,
+                             IStringArray* extraFiles, ITrackCancel* trackCancel, IEnvelope* extent);
+  // `keywordOrOptions`: the keyword, or "olm" and other options between colons for a package that works
+  // offline.
+  HRESULT ConsolidateMap(const wchar_t* mapDocument, bool copyDataA, bool copyDataB,
+                         FileSystemPath packageFolder, IEnvelope* extent, bool extentForDatabasesOnly,
+                         bool schemaOnly, bool withToolboxes, bool withTools, bool convertAllData,
+                         bool skipServerSupportTests, bool copySqliteSources, const wchar_t* keywordOrOptions,
+                         IStringArray* extraFiles, ITrackCancel* trackCancel,
+                         ISpatialReference* spatialReference);
+  HRESULT ConsolidateLayers(IArray* layers, bool copyDataA, bool copyDataB, FileSystemPath packageFolder,
+                            IEnvelope* extent, bool extentForDatabasesOnly, bool schemaOnly, bool ignoredFlag,
+                            bool skipServerSupportTests, const wchar_t* configKeyword,
+                            bool convertComplexLayers, IStringArray* extraFiles, ITrackCancel* trackCancel);
+  // Packs the first toolbox of the set.
+  HRESULT ConsolidateToolboxes(ISet* toolboxes, bool copyDataA, bool copyDataB, FileSystemPath packageFolder,
+                               IEnvelope* extent, bool extentForDatabasesOnly, const wchar_t* configKeyword,
+                               IStringArray* ignoredList, IStringArray* extraFiles,
+                               ITrackCancel* trackCancel);
+  HRESULT ConsolidateResult(IGeoProcessorResult* result, bool copyDataA, bool copyDataB,
+                            FileSystemPath packageFolder, IEnvelope* extent, bool extentForDatabasesOnly,
+                            bool convertAllData, bool skipServerSupportTests, const wchar_t* configKeyword,
+                            IStringArray* ignoredList, IStringArray* extraFiles, ITrackCancel* trackCancel);
+  HRESULT ConsolidateTask(IGPToolbox* toolbox, bool copyDataA, bool copyDataB, FileSystemPath packageFolder,
+                          IEnvelope* extent, bool extentForDatabasesOnly, bool schemaOnly,
+                          bool stageForService, bool rebuildServiceToolbox, const wchar_t* name,
+                          IStringArray* otherFiles, IStringArray* extraFiles, ITrackCancel* trackCancel);
+
+  // Writes one result to a file; its data stays where it lies.
+  HRESULT SaveResult(IGeoProcessorResult* result, String resultPath);
+  // Points a toolbox and the stored result beside it at the data that a server has registered.
+  HRESULT SwizzleToolbox(SwizzleHelper* swizzleHelper, const wchar_t* toolboxPath, IArray* folderDataStores,
+                         IArray* databaseDataStores, const wchar_t* serverHostName);
+
+  // Staging for a service. The lists receive the names of what was copied, of its copies at the same places,
+  // and of what stays where it is, because the server has it; each may be null.
+  HRESULT StageGlobeService(const wchar_t* globeDocument, bool copyDataA, bool copyDataB,
+                            FileSystemPath packageFolder, const wchar_t* name, ITrackCancel* trackCancel,
+                            qiroTellixVersion release, IArray** copiedSources, IArray** copies,
+                            IArray** keptByReference);
+  HRESULT StageMapService(const wchar_t* mapDocument, bool copyDataA, bool copyDataB, bool preserveAll,
+                          FileSystemPath packageFolder, IEnvelope* extent, const wchar_t* name,
+                          ITrackCancel* trackCancel, qiroTellixVersion release, IArray** copiedSources,
+                          IArray** copies, IArray** keptByReference);
+  HRESULT StageGPService(const wchar_t* toolbox, bool keepAllByReference, String packageBaseName,
+                         bool copyDataA, bool copyDataB, FileSystemPath packageFolder, const wchar_t* name,
+                         ITrackCancel* trackCancel, qiroTellixVersion release, IArray** copiedSources,
+                         IArray** copies, IArray** keptByReference);
+  // `source`: a dataset or a layer file. `auxiliaryFiles`: the service's properties, which name other data of
+  // it.
+  HRESULT StageImageService(const wchar_t* source, bool copyDataA, bool copyDataB,
+                            FileSystemPath packageFolder, const wchar_t* name, ITrackCancel* trackCancel,
+                            qiroTellixVersion release, IPropertySet* auxiliaryFiles, IArray** copiedSources,
+                            IArray** copies, IArray** keptByReference);
+
+  // Whether data lies in a folder or database that is registered with the server. With
+  // `notThroughConnectionFile` a database does not count that is reached by a connection file on disk.
+  bool IsInDataStore(IName* name, bool notThroughConnectionFile);
+  bool IsInDataStore(const wchar_t* path, bool notThroughConnectionFile);
+  // Whether a server can read data of this kind of workspace; `kind` changes nothing.
+  bool IsSupportedOnServer(IName* name, std::int32_t kind);
+  bool IsSupportedOnServer(const wchar_t* path, std::int32_t kind);
+  // Whether it is of a kind that servers do not take at all.
+  bool IsUnSupported(IName* name);
+  bool IsUnSupported(const wchar_t* path);
+
+  // Copies all that a folder holds into another one.
+  HRESULT SimpleDirectoryCopy(String sourceFolder, String targetFolder);
+
+ private:
+  std::unique_ptr<consolidation::Session> session_;
+};
+
+}  // namespace qiro

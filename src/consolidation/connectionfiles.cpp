@@ -1,0 +1,60 @@
+#include "src/consolidation/connectionfiles.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/connection.h"
+#include "platform/os/canonicalpath.h"
+#include "platform/os/files.h"
+#include "platform/text/filesystempath.h"
+#include "src/consolidation/packagefolders.h"
+
+namespace qiro::consolidation {
+namespace {
+
+constexpr std::wstring_view kEnding = L".pld";
+
+ComPtr<IPropertySet> connectionIn(const String& file, IWorkspace* workspace) {
+  ComPtr<IPropertySet> connection;
+  const auto factory = create<IWorkspaceFactory>(CLSID_PldWorkspaceFactory);
+  if (!factory) throw E_FAIL;
+  if (FileExists(file.view()) || !workspace)
+    check(factory->ReadConnectionPropertiesFromFile(file, connection.out()));
+  else
+    check(workspace->get_ConnectionProperties(connection.out()));
+  if (!connection) throw Failure{E_FAIL, L"'" + file.str() + L"' names no connection."};
+  return cloneOf(connection);
+}
+
+}  // namespace
+
+std::size_t endOfConnectionFile(const String& path) {
+  const int at = path.FindNoCase(kEnding);
+  return at < 0 ? 0 : static_cast<std::size_t>(at) + kEnding.size();
+}
+
+String ConnectionFiles::copyOf(const String& path, const String& releaseFolder, IWorkspace* workspace) {
+  const String file = path.Left(static_cast<int>(endOfConnectionFile(path)));
+  const auto [copy, isNew] = copies_.try_emplace(canonicalPath(file.view()));
+  if (!isNew) return copy->second;
+  try {
+    const auto connection = connectionIn(file, workspace);
+    for (const wchar_t* const secret : {L"PASSWORD", L"ENCRYPTED_PASSWORD"})
+      connection->RemoveProperty(secret);
+    const String target = freeFile(releaseFolder, FileSystemPath(file).GetFile());
+    const auto writer = create<IConnectionFileWriter>(CLSID_PldWorkspaceFactory);
+    if (!writer) throw E_FAIL;
+    check(writer->Write(connection.get(), target, VARIANT_FALSE, 0));
+    return copy->second = target;
+  } catch (...) {
+    copies_.erase(copy);
+    throw;
+  }
+}
+
+String ConnectionFiles::pathInPackage(const String& path, const String& releaseFolder,
+                                      IWorkspace* workspace) {
+  return copyOf(path, releaseFolder, workspace) + path.Mid(static_cast<int>(endOfConnectionFile(path)));
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,30 @@
+// Connection files (".pld") that go along, so that a package still reaches data on a server. Each is copied
+// once into the release folder, under a name of its own. Copies hold no password: whoever opens the package
+// logs in as himself.
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "platform/geodatabase/workspace.h"
+#include "platform/text/string.h"
+
+namespace qiro::consolidation {
+
+class ConnectionFiles {
+ public:
+  // The copy of the file at the beginning of a catalog path, which may go on behind ".pld". A file that is
+  // gone is written anew from the connection of `workspace`, if that is given. Throws when there can be no
+  // copy.
+  String copyOf(const String& path, const String& releaseFolder, IWorkspace* workspace = nullptr);
+  // The whole path in the package: that of the copy, with what stands behind ".pld".
+  String pathInPackage(const String& path, const String& releaseFolder, IWorkspace* workspace = nullptr);
+
+ private:
+  std::map<std::wstring, String> copies_;  // by the file that was copied
+};
+
+// Where a path's connection file ends; 0 for a path without one.
+std::size_t endOfConnectionFile(const String& path);
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,35 @@
+// What was copied, and where its copy is: whoever uses a dataset gets the one copy that was made for it.
+// Where a dataset lies tells it apart, not how it is named.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "platform/com/array.h"
+#include "platform/geodatabase/place.h"
+
+namespace qiro::consolidation {
+
+class CopiedDatasets {
+ public:
+  // The first copy of a source stays. `source`: its name as the user of the package will be told.
+  void add(IName* source, IName* copy);
+  ComPtr<IName> copyOf(IName* source) const;  // null for none
+
+  // New lists, position by position.
+  ComPtr<IArray> sources() const;
+  ComPtr<IArray> copies() const;
+  void clear() { *this = {}; }
+
+ private:
+  struct Pair {
+    ComPtr<IName> source, copy;
+  };
+  ComPtr<IArray> list(ComPtr<IName> Pair::*name) const;
+
+  std::vector<Pair> pairs_;
+  std::map<std::wstring, std::size_t> bySource_;
+};
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,210 @@
+#include "src/consolidation/copydata.h"
+
+#include <optional>
+
+#include "platform/com/answer.h"
+#include "platform/com/runningtracker.h"
+#include "platform/gp/toolbox.h"
+#include "platform/os/process.h"
+#include "platform/raster/rasterdataset.h"
+#include "platform/text/filesystempath.h"
+#include "qiro/utilities/copydata.h"
+#include "src/consolidation/datadecisions.h"
+#include "src/consolidation/rastercopies.h"
+#include "src/consolidation/rowcopy.h"
+#include "src/consolidation/specialcopies.h"
+#include "src/consolidation/workspacekinds.h"
+
+namespace qiro::consolidation {
+namespace {
+
+// One dataset on its way. What a question finds out is kept for its road.
+struct Journey {
+  Session& session;
+  const Source source;
+  const CopyDecision copies;
+  ComPtr<IDataset> found = nullptr;
+
+  Target& target() const { return session.targetOf(source.workspace); }
+  // Rows and cells go into a geodatabase, else the files as they are.
+  bool isConverted() const { return !source.isInFolder() || copies.local || session.options.forceSimpleCopy; }
+};
+
+ComPtr<IDataset> datasetAt(const Session& session, const String& path) {
+  const KeptError quiet;
+  ComPtr<IUnknown> dataset;
+  session.utilities->OpenDatasetFromPath(path, dataset.out());
+  return query<IDataset>(dataset);
+}
+
+Packed kept(Journey& journey) { return {journey.source.dataset, true}; }
+Packed asItIs(Journey& journey) { return {journey.source.dataset, false}; }
+Packed asFound(Journey& journey) { return {journey.found, false}; }
+
+// A tool of the installation is there for whoever opens the package.
+bool isInstalledTool(Journey& journey) {
+  const auto tool = query<IGPToolName>(journey.source.name);
+  ComPtr<IName> toolbox;
+  VARIANT_BOOL installed = VARIANT_FALSE;
+  if (!tool || FAILED(tool->get_ToolboxName(toolbox.out()))) return false;
+  const auto marked = query<IGPInstalledToolbox>(toolbox);
+  return marked && SUCCEEDED(marked->get_IsInstalled(&installed)) && installed;
+}
+
+bool isRowCopyName(Journey& journey) {
+  const auto& name = journey.source.name;
+  return query<IRowCopyName>(name) || query<IStreamedRowCopyName>(name);
+}
+bool isUnwantedView(Journey& journey) {
+  const bool isCopied = journey.source.isRemote() ? journey.copies.remote : journey.copies.local;
+  return isRowCopyName(journey) && !isCopied;
+}
+bool isOnServersList(Journey& journey) {
+  return isKeptByReference(journey.session, journey.source.name.get());
+}
+
+bool staysOnServer(Journey& journey) { return journey.source.isRemote() && !journey.copies.remote; }
+// Results and tools take their connection along; maps have it in their layers.
+Packed throughConnectionFile(Journey& journey) {
+  const Source& source = journey.source;
+  if (journey.session.packageItemName.IsEmpty() || endOfConnectionFile(source.path) == 0)
+    return asItIs(journey);
+  const String path = journey.session.connectionFiles.pathInPackage(
+      source.path, journey.session.folders.release(), source.workspace.get());
+  ComPtr<IUnknown> dataset;
+  check(journey.session.utilities->OpenDatasetFromPath(path, dataset.out()));
+  return recordCopy(journey.session, source, query<IDataset>(dataset));
+}
+
+bool isInPackage(Journey& journey) { return journey.session.targets.isOne(journey.source.workspace.get()); }
+
+// Its folder or workspace was copied as a whole, and has it at the same place.
+bool cameWithItsHolder(Journey& journey) {
+  const Session& session = journey.session;
+  const String& path = journey.source.path;
+  const auto below = [&](const String& holder, const String& copy) {
+    const bool isBelow = !holder.IsEmpty() && path.StartsWithNoCase((holder + L"/").view());
+    return isBelow ? datasetAt(session, copy + path.Mid(holder.GetLength())) : nullptr;
+  };
+  journey.found = below(session.sourceFolder, session.targetFolder);
+  if (!journey.found && session.targets.isCopiedWhole(journey.source.workspace.get()))
+    journey.found = below(journey.source.workspacePath, journey.target().workspacePath());
+  return journey.found != nullptr;
+}
+
+bool wasCopiedBefore(Journey& journey) {
+  const auto copy = journey.session.copies.copyOf(journey.source.name.get());
+  ComPtr<IUnknown> opened;
+  if (copy) check(copy->Open(opened.out()));
+  journey.found = query<IDataset>(opened);
+  return journey.found != nullptr;
+}
+
+bool isReadByNobody(Journey& journey) {
+  const WorkspaceKind* const kind = workspaceKindOf(journey.source.factory);
+  return (kind && !kind->isReadHere) || query<IGPToolName>(journey.source.name);
+}
+Packed refuse(Journey& journey) {
+  const WorkspaceKind* const kind = workspaceKindOf(journey.source.factory);
+  throw Failure{E_NOTIMPL, L"'" + journey.source.path.str() + L"' cannot be packaged: it is a " +
+                               (kind ? kind->name : L"dataset of a kind that has neither rows nor cells") +
+                               L"."};
+}
+
+bool isEventSource(Journey& journey) { return query<IXYEventSourceName>(journey.source.name) != nullptr; }
+Packed eventSource(Journey& journey) {
+  return recordCopy(journey.session, journey.source, copyEventSource(journey.session, journey.source));
+}
+
+bool isRaster(Journey& journey) {
+  return query<IRasterDataset>(journey.source.dataset) || query<IRasterBand>(journey.source.dataset);
+}
+bool isRasterWithoutSchema(Journey& journey) {
+  return isRaster(journey) && journey.session.options.schemaOnly;
+}
+Packed warnOnly(Journey& journey) {
+  GeoprocessingUtil::GenerateSchemaWarningMessage(journey.source.path);
+  return {nullptr, true};
+}
+Packed raster(Journey& journey) {
+  const Source& source = journey.source;
+  Target& target = journey.target();
+  const bool converts = journey.isConverted();
+  const String name = converts ? target.freeName(source.datasetName) : FileSystemPath(source.path).GetFile();
+  return recordCopy(journey.session, source, copyRaster(journey.session, source, target, name, converts));
+}
+
+bool isFile(Journey& journey) { return !journey.isConverted(); }
+bool isTextFile(Journey& journey) {
+  return isFile(journey) && journey.source.factory == CLSID_TextFileWorkspaceFactory;
+}
+Packed textFile(Journey& journey) {
+  return recordCopy(journey.session, journey.source,
+                    copyTextTable(journey.session, journey.source, journey.target()));
+}
+Packed shapefile(Journey& journey) {
+  const Source& source = journey.source;
+  return recordCopy(journey.session, source,
+                    copyShapefile(journey.session, source, journey.target(), source.datasetName));
+}
+
+bool hasRows(Journey& journey) { return query<ITable>(journey.source.dataset) != nullptr; }
+Packed rows(Journey& journey) {
+  const Source& source = journey.source;
+  Target& target = journey.target();
+  const auto copy = copyRows(journey.session, target,
+                             {.source = query<ITable>(source.dataset),
+                              .name = target.freeName(source.datasetName),
+                              .featureDataset = source.featureDataset});
+  return recordCopy(journey.session, source, query<IDataset>(copy));
+}
+
+bool isAnything(Journey&) { return true; }
+
+// The first whose question is answered by yes.
+constexpr struct {
+  const wchar_t* name;
+  bool (*isDue)(Journey&);
+  Packed (*take)(Journey&);
+} kRoutes[] = {
+    {L"installed tool", isInstalledTool, kept},
+    {L"known to the server", isOnServersList, kept},
+    {L"unwanted view", isUnwantedView, kept},
+    {L"stays on its server", staysOnServer, throughConnectionFile},
+    {L"in the package", isInPackage, asItIs},
+    {L"came with its holder", cameWithItsHolder, asFound},
+    {L"copied before", wasCopiedBefore, asFound},
+    {L"points of a table", isEventSource, eventSource},
+    {L"unreadable", isReadByNobody, refuse},
+    {L"raster without schema", isRasterWithoutSchema, warnOnly},
+    {L"raster", isRaster, raster},
+    {L"text file", isTextFile, textFile},
+    {L"shapefile", isFile, shapefile},
+    {L"rows", hasRows, rows},
+    {L"unknown", isAnything, refuse},
+};
+
+}  // namespace
+
+Packed copyData(Session& session, const ComPtr<IDataset>& dataset) {
+  RunningTracker::goOn();
+  const Source source(dataset);
+  OutputDebugStringW(L"ConsolidateProjectClass::CopyData source path " + source.path.str() + L"\n");
+  Journey journey{session, source, decideForPublishing(session.options, source.name.get())};
+  for (const auto& route : kRoutes) {
+    if (!route.isDue(journey)) continue;
+    session.routes.push_back({source.path, route.name});
+    return route.take(journey);
+  }
+  throw E_UNEXPECTED;
+}
+
+Packed recordCopy(Session& session, const Source& source, const ComPtr<IDataset>& copy) {
+  if (!copy) throw Failure{E_FAIL, L"The copy of '" + source.path.str() + L"' does not open."};
+  ComPtr<IName> name;
+  check(copy->get_FullName(name.out()));
+  if (!isInDataStore(source.name.get(), false)) session.copies.add(source.name.get(), name.get());
+  return {copy, false};
+}
+
+}  // namespace qiro::consolidation

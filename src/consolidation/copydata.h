@@ -1,0 +1,26 @@
+// Every dataset that something in a package uses comes here, and is kept where it lies or copied by the road
+// that fits it.
+//
+//   const Packed roads = copyData(session, dataset);
+//   layer->put_DataSource(roads.dataset) …
+//
+// Session::routes says which road was taken.
+#pragma once
+
+#include "src/consolidation/session.h"
+#include "src/consolidation/source.h"
+
+namespace qiro::consolidation {
+
+struct Packed {
+  ComPtr<IDataset>
+      dataset;          // what is to be used from now on; null where a warning says that nothing was copied
+  bool isKept = false;  // the source itself, since it stays where it lies
+};
+
+Packed copyData(Session& session, const ComPtr<IDataset>& dataset);
+
+// Records a copy that was made of a source, and hands it on.
+Packed recordCopy(Session& session, const Source& source, const ComPtr<IDataset>& copy);
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,125 @@
+#include "src/consolidation/datadecisions.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/classid.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/connection.h"
+#include "platform/geodatabase/transfer.h"
+#include "platform/gp/toolbox.h"
+#include "platform/os/files.h"
+#include "src/consolidation/workspacekinds.h"
+
+namespace qiro::consolidation {
+namespace {
+
+ComPtr<IWorkspaceName> workspaceOf(IName* name) {
+  auto workspace = query<IWorkspaceName>(name);
+  if (const auto dataset = query<IDatasetName>(name)) dataset->get_WorkspaceName(workspace.out());
+  return workspace;
+}
+
+// Of a file that is no dataset: the folder that it lies in.
+ComPtr<IWorkspaceName> folderOf(IName* name) {
+  return query<IFileName>(name) ? query<IWorkspaceName>(Place::of(name).holder().workspaceName()) : nullptr;
+}
+
+ComPtr<IName> locatorsPlace(IName* name) {
+  ComPtr<IName> place;
+  if (const auto locator = query<ILocatorName>(name)) locator->get_LocatorWorkspaceName(place.out());
+  return place;
+}
+
+struct Keeper {
+  qiroWorkspaceType type = qiroFileSystemWorkspace;
+  CLSID factory = CLSID_NULL;
+  const WorkspaceKind* kind = nullptr;
+};
+Keeper keeperOf(IWorkspaceName* workspace) {
+  Keeper keeper;
+  ComPtr<IWorkspaceFactory> factory;
+  ComPtr<IUID> id;
+  if (!workspace) return keeper;
+  workspace->get_Type(&keeper.type);
+  if (SUCCEEDED(workspace->get_WorkspaceFactory(factory.out())) && factory &&
+      SUCCEEDED(factory->get_ClassID(id.out())))
+    keeper.factory = guidOf(id.get());
+  keeper.kind = workspaceKindOf(keeper.factory);
+  return keeper;
+}
+
+bool isRegistered(IWorkspaceName* workspace) {
+  const KeptError quiet;
+  VARIANT_BOOL available = VARIANT_FALSE, registered = VARIANT_FALSE;
+  const auto registry = create<IDataStoreRegistry>(CLSID_DataStoreRegistry);
+  return workspace && registry && SUCCEEDED(registry->get_IsAvailable(&available)) && available &&
+         SUCCEEDED(registry->IsRegistered(query<IName>(workspace).get(), &registered)) && registered;
+}
+
+}  // namespace
+
+bool isInDataStore(IName* name, bool notThroughConnectionFile) {
+  if (!name || query<IGPToolName>(name)) return false;
+  if (const auto place = locatorsPlace(name)) return isInDataStore(place.get(), notThroughConnectionFile);
+  auto workspace = workspaceOf(name);
+  if (!workspace) workspace = folderOf(name);
+  if (!isRegistered(workspace.get())) return false;
+  BString path;
+  workspace->get_PathName(path.out());
+  return !notThroughConnectionFile || keeperOf(workspace.get()).type != qiroRemoteDatabaseWorkspace ||
+         !FileExists(path.view());
+}
+
+bool isSupportedOnServer(IName* name) {
+  const auto dataset = query<IDatasetName>(name);
+  const auto workspace = dataset ? workspaceOf(name) : nullptr;
+  const Keeper keeper = keeperOf(workspace.get());
+  return !keeper.kind || keeper.kind->isReadByServers;
+}
+
+bool isUnsupported(IName* name) {
+  qiroDatasetType type = qiroDTAny;
+  const auto dataset = query<IDatasetName>(name);
+  return dataset && SUCCEEDED(dataset->get_Type(&type)) && type == qiroDTLasDataset;
+}
+
+CopyDecision decideForPublishing(const Options& options, IName* name) {
+  if (options.isOfflinePackage()) return {true, true};
+  if (isInDataStore(name, false)) return {false, false};
+  if (options.schemaOnly) return {true, true};
+  const Keeper keeper = keeperOf(workspaceOf(name).get());
+  const bool isTin = keeper.factory == CLSID_TinWorkspaceFactory;
+  if (options.preserveAllForPublishing) return {!isTin, true};
+
+  CopyDecision copies{options.copyDataA, options.copyDataB};
+  const bool isSupported = isSupportedOnServer(name);
+  const bool isInFolder = keeper.type == qiroFileSystemWorkspace;
+  if (!options.skipServerSupportTests) {
+    if (!copies.local && !isSupported) return {true, copies.remote};
+    const bool goesAsFiles = keeper.kind && keeper.kind->goesAsFiles;
+    if (copies.local && isInFolder && goesAsFiles) return {false, copies.remote};
+    if (!copies.remote && !isSupported) return {true, true};
+  }
+  const bool staysFiles = isTin || keeper.factory == CLSID_TextFileWorkspaceFactory ||
+                          (keeper.factory == CLSID_ShapefileWorkspaceFactory && query<ISubDatasetName>(name));
+  if (copies.local)
+    copies.local = !(isInFolder && staysFiles);
+  else
+    copies.local = !isSupported;
+  return copies;
+}
+
+bool isKeptByReference(Session& session, IName* name) {
+  const auto locator = locatorsPlace(name);
+  if ((!locator && !query<IDatasetName>(name)) || query<IGPToolName>(name)) return false;
+  const auto keep = [&] {
+    if (session.keptByReference) check(session.keptByReference->Add(name));
+    return true;
+  };
+  if (session.options.keepAllByReference && session.keptByReference) return keep();
+  const auto workspace = workspaceOf(locator ? locator.get() : name);
+  if (!isRegistered(workspace.get())) return false;
+  const bool isRemote = keeperOf(workspace.get()).type == qiroRemoteDatabaseWorkspace;
+  return !(isRemote && session.options.noRemoteDatabaseReference) && keep();
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,26 @@
+// Whether data stays where it lies: because a server has it registered, cannot read it, or was not asked for.
+#pragma once
+
+#include "src/consolidation/session.h"
+#include "src/consolidation/source.h"
+
+namespace qiro::consolidation {
+
+// In a folder or database that is registered with the server that runs this process.
+// `notThroughConnectionFile`: a database does not count that is reached by a connection file on disk.
+bool isInDataStore(IName* name, bool notThroughConnectionFile);
+
+bool isSupportedOnServer(IName* name);  // by the kind of its workspace
+bool isUnsupported(IName* name);        // by its own kind
+
+// What is copied: data of folders and local databases, and data of servers. The session's options, unless the
+// data's own nature or the server decides.
+struct CopyDecision {
+  bool local = false, remote = false;
+};
+CopyDecision decideForPublishing(const Options& options, IName* name);
+
+// Whether the session leaves a dataset to the server, which has it; its name is noted then.
+bool isKeptByReference(Session& session, IName* name);
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,31 @@
+// What is not a single dataset: folders, plain files, whole geodatabases.
+//
+// Each answers where its copy lies, so that whoever names the source can name the copy. Data that the server
+// has, and what lies in the package already, stays: then that is the source's own path. Metadata files lose
+// what tells of this machine.
+#pragma once
+
+#include "platform/geodatabase/dataelement.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// The work of a package of a folder: the folder's content goes into the package folder, and its documents and
+// layer files are pointed at the copies. Throws, before anything is written, when the package lies in the
+// folder.
+void packFolder(Session& session, const String& folder);
+
+// A workspace or folder with all that it holds, for elements of one. Marks its target as copied whole.
+ComPtr<IDataElement> copyWorkspace(Session& session, IDataElement& source);
+// The same for the name of a file geodatabase.
+void copyGeodatabase(Session& session, IWorkspaceName& source);
+
+// A plain file, a map document or a layer file. `intoTargetFolder`: beside what uses it, not into the common
+// data.
+ComPtr<IDataElement> copyFileData(Session& session, IDataElement& source, bool intoTargetFolder);
+
+// A folder's content into another one, which may exist. Without `allFolders` only sub-folders that are data
+// come along.
+void copyFolderToFolder(Session& session, const String& from, const String& to, bool allFolders);
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,24 @@
+// The last step of a package of a map that works offline: unused fields go, rows are laid in the order of
+// their places, and tables tell where each dataset came from.
+#pragma once
+
+#include "platform/geodatabase/table.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// A field of a dataset that the map uses, or a text that names fields.
+struct FieldUse {
+  String dataset;  // the copy's path
+  String text;     // in small letters
+};
+
+// `withTestChanges`: also a geodatabase of changes, for those who test how such packages are brought up to
+// date. What fails is told in a warning; what leaves a dataset damaged is thrown.
+void finishOfflinePackage(Session& session, const std::vector<FieldUse>& uses, bool withTestChanges);
+
+// Writes a dataset anew, in its place, without some of its fields (if the options ask for that) and, unless
+// its object ids are used, in the order of its shapes' places. All else that belongs to it stays.
+void trimDataset(Session& session, IDataset& dataset, const StringArray& unusedFields, bool areIdsUsed);
+
+}  // namespace qiro::consolidation

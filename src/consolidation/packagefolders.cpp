@@ -1,0 +1,95 @@
+#include "src/consolidation/packagefolders.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/runningtracker.h"
+#include "platform/geodatabase/filecopy.h"
+#include "platform/os/canonicalpath.h"
+#include "platform/os/files.h"
+#include "platform/text/filesystempath.h"
+#include "platform/text/stringarray.h"
+#include "qiro/utilities/toolboxfiles.h"
+#include "src/consolidation/warnings.h"
+#include "src/server/registeredstores.h"
+
+namespace qiro::consolidation {
+namespace {
+
+constexpr std::int32_t kFolderExists = 210;
+constexpr std::int32_t kNoPackageFolder = 695;
+
+bool isInGeodatabase(const String& path) {
+  for (const wchar_t* const ending : {L".pld", L".mdb", L".gdb", L".gds"})
+    if (path.FindNoCase(ending) >= 0) return true;
+  return false;
+}
+
+String withoutSeparator(String path) {
+  const auto isSeparator = [](wchar_t c) { return c == L'/' || c == L'\\'; };
+  const int last = path.GetLength() - 1;
+  const bool isRoot = last < 1 || path.GetAt(last - 1) == L':';
+  return !isRoot && isSeparator(path.GetAt(last)) ? path.Left(last) : path;
+}
+
+// One that exists belongs to somebody else.
+String newFolder(const String& parent, const String& name) {
+  const String path = parent + L"/" + name;
+  const HRESULT made = GeoprocessingUtil::CreateDirectoryW(path);
+  if (made == S_FALSE) {
+    report(qiroGPMessageTypeError, kFolderExists, path);
+    throw Failure{E_FAIL, L"The folder '" + path.str() + L"' exists already."};
+  }
+  if (FAILED(made)) throw Failure{made, L"The folder '" + path.str() + L"' cannot be made."};
+  return path;
+}
+
+}  // namespace
+
+void PackageFolders::make(const String& package, bool withParts, const Names& names) {
+  *this = {};
+  const String path = withoutSeparator(package);
+  if (!isFolder(path.view()) || isInGeodatabase(path) || isInGeodatabase(canonicalPath(path.view()))) {
+    report(qiroGPMessageTypeError, kNoPackageFolder);
+    throw Failure{E_FAIL, L"'" + path.str() + L"' is no folder that can hold a package."};
+  }
+  package_ = path;
+  if (withParts && !names.release.IsEmpty()) made_.push_back(release_ = newFolder(path, names.release));
+  if (withParts && !names.commonData.IsEmpty())
+    made_.push_back(commonData_ = newFolder(path, names.commonData));
+  if (release_.IsEmpty()) release_ = path;
+  if (commonData_.IsEmpty()) commonData_ = path;
+  userDataName_ = names.userData;
+}
+
+void PackageFolders::takeUserFiles(IStringArray* files) {
+  const StringArray paths(files);
+  if (paths.IsEmpty()) return;
+  String folder = commonData_;
+  if (!userDataName_.IsEmpty()) made_.push_back(folder = newFolder(commonData_, userDataName_));
+  for (const String& path : paths) {
+    RunningTracker::goOn();
+    const String copy = freeFile(folder, FileSystemPath(path).GetFile());
+    try {
+      copyFile(path.view(), copy.view());
+    } catch (...) {
+      warnOfLoss(path, answerException());
+    }
+  }
+}
+
+void PackageFolders::removeEmpty() {
+  for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) RemoveDirectoryW(folder->view());
+  made_.clear();
+}
+
+bool PackageFolders::hold(const String& path) const {
+  return !package_.IsEmpty() && liesIn(canonicalPath(path.view()), canonicalPath(package_.view()));
+}
+
+String freeFile(const String& folder, const String& name) {
+  FileSystemPath path(folder + L"/" + name);
+  const String base = path.GetBaseName();
+  for (int i = 1; FileExists(path.view()); ++i) path.SetBaseName(String::formatted(L"%s%d", base, i));
+  return path;
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,50 @@
+// The folders of a package:
+//
+//   town/                    the package folder, which the caller has made
+//     v105/                  the release folder: what uses the data, and geodatabases
+//       city.gdb             a target workspace, named after the one that its data comes from
+//       city/                what belongs to it and cannot go into it
+//     commondata/            data that goes along as files
+//       city/
+//       userdata/            files that the user has added
+//
+// Packages of folders have none of these: everything goes into the package folder.
+#pragma once
+
+#include <vector>
+
+#include "platform/com/array.h"
+#include "platform/text/string.h"
+
+namespace qiro::consolidation {
+
+class PackageFolders {
+ public:
+  struct Names {
+    String release = L"v105", commonData = L"commondata", userData = L"userdata";
+  };
+  static Names namesForStaging() { return {L"v101", L"cd", L"ud"}; }
+
+  // Makes the folders. Throws, after a message, when the package folder is missing or lies in a geodatabase,
+  // or when one of the others exists.
+  void make(const String& package, bool withParts, const Names& names);
+  // Each file under a name of its own. A warning names what is missing or cannot be copied.
+  void takeUserFiles(IStringArray* files);
+  // At the end of a run, however that went: folders that it has made and left empty go.
+  void removeEmpty();
+
+  const String& package() const { return package_; }
+  const String& release() const { return release_; }
+  const String& commonData() const { return commonData_; }
+  // Whether a path lies in the package.
+  bool hold(const String& path) const;
+
+ private:
+  String package_, release_, commonData_, userDataName_;
+  std::vector<String> made_;  // the outer ones first
+};
+
+// A path in a folder that nothing has yet: "roads.txt", "roads1.txt", …
+String freeFile(const String& folder, const String& name);
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,22 @@
+// Rows of a table or feature class on their way into a geodatabase of the package.
+#pragma once
+
+#include "platform/geodatabase/workspace.h"
+#include "platform/gp/fieldvalues.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+struct RowCopy {
+  ComPtr<ITable> source;
+  ComPtr<IGPFieldInfo> fields = nullptr;  // which fields are seen, and under which names; null for all
+  String name;                            // as Target::freeName gives it
+  String featureDataset;                  // that the source lies in; empty for none
+};
+
+// Only what the options ask for arrives: within the extent, without rows, with names that small devices read.
+// Object ids stay, and so does all else that belongs to the table. Nothing is left behind by a copy that
+// fails.
+ComPtr<ITable> copyRows(Session& session, Target& target, const RowCopy& copy);
+
+}  // namespace qiro::consolidation

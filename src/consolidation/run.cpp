@@ -1,0 +1,54 @@
+#include "src/consolidation/run.h"
+
+#include <optional>
+
+#include "platform/com/answer.h"
+#include "platform/com/runningtracker.h"
+#include "platform/geodatabase/keptworkspaces.h"
+#include "src/consolidation/packagetracker.h"
+
+namespace qiro::consolidation {
+namespace {
+
+// Geodatabases close before empty folders go, and the late warnings come last. The words of a failure stay.
+class TidyEnd {
+ public:
+  explicit TidyEnd(Session& session) : session_(session) {}
+  ~TidyEnd() {
+    {
+      const KeptError kept;
+      session_.targets.close();
+      session_.folders.removeEmpty();
+    }
+    const KeptError kept;
+    session_.warnings.tell();
+  }
+  TidyEnd(const TidyEnd&) = delete;
+  TidyEnd& operator=(const TidyEnd&) = delete;
+
+ private:
+  Session& session_;
+};
+
+}  // namespace
+
+HRESULT run(Session& session, const RunPlace& place, const Options& options,
+            const std::function<void()>& work) {
+  return answer([&] {
+    VARIANT_BOOL goOn = VARIANT_TRUE;
+    if (place.trackCancel && (place.trackCancel->Continue(&goOn) != S_OK || !goOn)) throw E_ABORT;
+    session = Session();
+    session.options = options;
+    const TidyEnd end(session);
+    session.folders.make(place.packageFolder, place.withParts, place.names);
+    const auto tracker = trackPackage(place.trackCancel, session.folders.package());
+    std::optional<RunningTracker> running;
+    if (tracker) running.emplace(tracker.get());
+    const KeptWorkspaces kept;
+    session.folders.takeUserFiles(place.extraFiles);
+    RunningTracker::goOn();
+    work();
+  });
+}
+
+}  // namespace qiro::consolidation

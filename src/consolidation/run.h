@@ -1,0 +1,27 @@
+// What all drivers have in common: a run begins with checks and new folders, and ends with everything closed
+// and tidied, however it went.
+//
+//   return run(session, {packageFolder, true, extraFiles, cancel}, options, [&] { packFolder(session,
+//   folder); });
+#pragma once
+
+#include <functional>
+
+#include "platform/com/trackcancel.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+struct RunPlace {
+  String packageFolder;
+  bool withParts = true;  // a release and a common-data folder
+  IStringArray* extraFiles = nullptr;
+  ITrackCancel* trackCancel = nullptr;
+  PackageFolders::Names names = {};
+};
+
+// `work` throws what fails. E_ABORT when the caller cancels; words are left for every failure.
+HRESULT run(Session& session, const RunPlace& place, const Options& options,
+            const std::function<void()>& work);
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,18 @@
+#include "src/consolidation/session.h"
+
+#include "platform/com/createinstance.h"
+#include "qiro/utilities/copydata.h"
+#include "src/consolidation/warnings.h"
+
+namespace qiro::consolidation {
+
+Session::Session() : utilities(create<IGPUtilities>(CLSID_GPUtilities)) {}
+
+void LateWarnings::tell() {
+  for (const StringArray* const texts : {&excludedLayerNames, &offlineWarnings})
+    for (const String& text : *texts) report(qiroGPMessageTypeWarning, kNotEverythingPackaged, text);
+  for (const String& path : schemaOnlyPaths) GeoprocessingUtil::GenerateSchemaWarningMessage(path);
+  *this = {};
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,62 @@
+#include "src/consolidation/source.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/classid.h"
+#include "platform/geodatabase/sqlsyntax.h"
+#include "platform/raster/raster.h"
+#include "platform/raster/rasterdataset.h"
+#include "platform/text/bstring.h"
+#include "qiro/utilities/datasetnames.h"
+
+namespace qiro::consolidation {
+namespace {
+
+ComPtr<IDataset> holderOfBand(const ComPtr<IDataset>& dataset) {
+  ComPtr<IRasterDataset> raster;
+  const auto band = query<IRasterBand>(dataset);
+  if (band) check(band->get_RasterDataset(raster.out()));
+  return band ? query<IDataset>(raster) : dataset;
+}
+
+// Without database and owner, by the rules of its database.
+String ownName(IWorkspace& workspace, const String& full) {
+  BString database, owner, table;
+  const auto syntax = query<ISQLSyntax>(&workspace);
+  if (syntax && SUCCEEDED(syntax->ParseTableName(full, database.out(), owner.out(), table.out())) &&
+      !table.IsEmpty())
+    return table.c_str();
+  return full;
+}
+
+}  // namespace
+
+Source::Source(const ComPtr<IDataset>& data) : dataset(data) {
+  const auto holder = holderOfBand(data);
+  if (!holder) throw Failure{E_FAIL, L"A raster's band has lost its raster."};
+  BString text;
+  check(holder->get_FullName(name.out()));
+  place = Place::of(name.get());
+  path = catalogPathOf(name.get());
+
+  workspace = query<IWorkspace>(data);
+  if (!workspace) check(holder->get_Workspace(workspace.out()));
+  check(holder->get_Name(text.out()));
+  if (!workspace) throw Failure{E_FAIL, L"'" + std::wstring(text.view()) + L"' lies in no workspace."};
+  datasetName = ownName(*workspace, text.c_str());
+
+  ComPtr<IWorkspaceFactory> made;
+  ComPtr<IUID> id;
+  check(workspace->get_PathName(text.out()));
+  workspacePath = text.c_str();
+  check(workspace->get_Type(&workspaceType));
+  if (SUCCEEDED(workspace->get_WorkspaceFactory(made.out())) && made &&
+      SUCCEEDED(made->get_ClassID(id.out())))
+    factory = guidOf(id.get());
+
+  ComPtr<IDatasetName> container;
+  GeoprocessingUtil::GetFeatureDatasetName(name.get(), container.out());
+  if (container && SUCCEEDED(container->get_Name(text.out())))
+    featureDataset = ownName(*workspace, text.c_str());
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,29 @@
+// What is known of a dataset before anything is decided about it.
+#pragma once
+
+#include "platform/geodatabase/place.h"
+#include "platform/text/string.h"
+
+namespace qiro::consolidation {
+
+struct Source {
+  explicit Source(const ComPtr<IDataset>& dataset);  // throws for one that lies in no workspace
+
+  ComPtr<IDataset> dataset;
+  ComPtr<IName> name;  // of a raster's band: that of the raster
+  Place place;
+  String path;  // the catalog path; empty for what has none
+
+  ComPtr<IWorkspace> workspace;
+  String workspacePath;
+  qiroWorkspaceType workspaceType = qiroFileSystemWorkspace;
+  CLSID factory{};
+
+  String datasetName;     // without database and owner
+  String featureDataset;  // the same; empty for none
+
+  bool isRemote() const { return workspaceType == qiroRemoteDatabaseWorkspace; }
+  bool isInFolder() const { return workspaceType == qiroFileSystemWorkspace; }
+};
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,207 @@
+#include "src/consolidation/targets.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/classid.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/cursor.h"
+#include "platform/geodatabase/domaincopy.h"
+#include "platform/geodatabase/filecopy.h"
+#include "platform/geodatabase/place.h"
+#include "platform/geodatabase/sqlsyntax.h"
+#include "platform/os/files.h"
+#include "platform/text/bstring.h"
+#include "platform/text/filesystempath.h"
+#include "qiro/utilities/toolboxfiles.h"
+
+namespace qiro::consolidation {
+namespace {
+
+String plain(String text) {
+  for (const wchar_t c : {L'.', L' ', L';'}) text.Replace(c, L'_');
+  return text;
+}
+
+// "city" of "/data/City.gdb", of "city.owner" on a server, and of the folder "/data/city".
+String baseNameOf(IWorkspace& workspace, qiroWorkspaceType type, std::size_t number) {
+  BString text;
+  if (type == qiroFileSystemWorkspace) {
+    check(workspace.get_PathName(text.out()));
+  } else if (const auto dataset = query<IDataset>(&workspace)) {
+    check(dataset->get_Name(text.out()));
+    if (text.IsEmpty()) check(dataset->get_BrowseName(text.out()));
+  }
+  String name = FileSystemPath(text.c_str()).GetFile();
+  if (const int dot = name.ReverseFind(L'.'); dot > 0 && type != qiroFileSystemWorkspace)
+    name = name.Left(dot);
+  name = plain(name);
+  name.MakeLower();
+  if (name.IsEmpty() || type == qiroInMemoryWorkspace)
+    return String::formatted(L"data%d", static_cast<std::int32_t>(number));
+  return name;
+}
+
+// What tells apart two databases of one name: the last part of "database.owner".
+String qualifierOf(IWorkspace& workspace) {
+  BString text;
+  if (const auto qualifier = query<IWorkspaceQualifier>(&workspace)) qualifier->get_Qualifier(text.out());
+  const String whole = text.c_str();
+  return plain(whole.Mid(whole.ReverseFind(L'.') + 1));
+}
+
+CLSID factoryOf(IWorkspace& workspace) {
+  ComPtr<IWorkspaceFactory> factory;
+  ComPtr<IUID> id;
+  if (FAILED(workspace.get_WorkspaceFactory(factory.out())) || !factory) return CLSID_NULL;
+  return SUCCEEDED(factory->get_ClassID(id.out())) ? guidOf(id.get()) : CLSID_NULL;
+}
+
+const String& madeFolder(const String& path) {
+  if (FAILED(GeoprocessingUtil::CreateDirectoryW(path)))
+    throw Failure{E_FAIL, L"The folder '" + path.str() + L"' cannot be made."};
+  return path;
+}
+
+void takeDomains(IWorkspace& source, IWorkspace& target) {
+  const auto from = query<IWorkspaceDomains>(&source), to = query<IWorkspaceDomains>(&target);
+  ComPtr<IEnumDomain> domains;
+  ComPtr<IDomain> domain;
+  if (!from || !to || FAILED(from->get_Domains(domains.out()))) return;
+  while (domains && domains->Next(domain.out()) == S_OK) domainIn(*to, domain);
+}
+
+}  // namespace
+
+void Target::make() {
+  const auto factory = create<IWorkspaceFactory>(isSqlite_ ? CLSID_SqliteWorkspaceFactory
+                                                           : CLSID_FileGeodatabaseWorkspaceFactory);
+  if (!factory) throw E_FAIL;
+  if (takesWholeFile_) {
+    BString path;
+    check(source_->get_PathName(path.out()));
+    copyFile(path.view(), path_.view());
+    isCopiedWhole = true;
+  } else {
+    const FileSystemPath path(path_);
+    check(factory->Create(path.GetPath(), path.GetFile(), nullptr, 0, nullptr));
+  }
+  check(factory->OpenFromFile(path_, 0, workspace_.out()));
+  if (!takesWholeFile_) takeDomains(*source_, *workspace_);
+}
+
+IWorkspace& Target::workspace() {
+  if (!workspace_) make();
+  return *workspace_;
+}
+
+ComPtr<IName> Target::workspaceName() {
+  ComPtr<IName> name;
+  check(query<IDataset>(&workspace())->get_FullName(name.out()));
+  return name;
+}
+
+void Target::openCopiedWorkspace() {
+  const auto factory = create<IWorkspaceFactory>(isSqlite_ ? CLSID_SqliteWorkspaceFactory
+                                                           : CLSID_FileGeodatabaseWorkspaceFactory);
+  if (!factory) throw E_FAIL;
+  check(factory->OpenFromFile(path_, 0, workspace_.out()));
+  isCopiedWhole = true;
+}
+
+const String& Target::folder() { return madeFolder(folder_); }
+const String& Target::commonFolder() { return madeFolder(commonFolder_); }
+
+String Target::freeName(const String& wanted) {
+  String name = wanted;
+  updateTableName(query<ISQLSyntax>(&workspace()).get(), name);
+  if (!names_) names_ = std::make_shared<TargetNames>(*workspace_);
+  name = names_->corrected(name.str());
+  String unique = name;
+  for (int i = 1; names_->isTaken(unique.view()); ++i) unique = String::formatted(L"%s_%d", name, i);
+  names_->take(unique.view());
+  return unique;
+}
+
+ComPtr<IFeatureDataset> Target::featureDataset(const String& nameInSource, ISpatialReference* reference) {
+  ComPtr<IFeatureDataset> dataset;
+  if (nameInSource.IsEmpty()) return dataset;
+  const auto [name, isNew] = featureDatasets_.try_emplace(nameInSource);
+  if (isNew) name->second = freeName(nameInSource);
+  const auto features = query<IFeatureWorkspace>(&workspace());
+  if (!features) throw E_FAIL;
+  check(isNew ? features->CreateFeatureDataset(name->second, reference, dataset.out())
+              : features->OpenFeatureDataset(name->second, dataset.out()));
+  return dataset;
+}
+
+Target& Targets::of(const ComPtr<IWorkspace>& source, const PackageFolders& folders, const Options& options) {
+  if (!source) throw Failure{E_POINTER, L"The data lies in no workspace."};
+  const std::wstring place = Place::of(source.get()).identity();
+  if (const auto known = bySource_.find(place); known != bySource_.end()) return targets_[known->second];
+
+  qiroWorkspaceType type = qiroFileSystemWorkspace;
+  check(source->get_Type(&type));
+  String base = baseNameOf(*source, type, targets_.size());
+  if (const String qualifier = qualifierOf(*source); isTaken(base, folders) && !qualifier.IsEmpty())
+    base = base + L"_" + qualifier;
+  String name = base;
+  for (int i = 1; isTaken(name, folders); ++i) name = String::formatted(L"%s%d", base, i);
+
+  Target target;
+  const bool isFromSqlite = factoryOf(*source) == CLSID_SqliteWorkspaceFactory;
+  target.source_ = source;
+  target.isSqlite_ = isFromSqlite || options.isOfflinePackage();
+  target.takesWholeFile_ = isFromSqlite && options.copySqliteSources;
+  target.folder_ = folders.release() + L"/" + name;
+  target.path_ = target.folder_ + (target.isSqlite_ ? L".geodatabase" : L".gdb");
+  target.commonFolder_ = folders.commonData() + L"/" + name;
+  targets_.push_back(std::move(target));
+  bySource_[place] = targets_.size() - 1;
+  return targets_.back();
+}
+
+// Also names whose folders are not made yet, or lie there for something else.
+bool Targets::isTaken(const String& base, const PackageFolders& folders) const {
+  const String folder = folders.release() + L"/" + base;
+  for (const Target& target : targets_)
+    if (target.folder_.CompareNoCase(folder) == 0) return true;
+  for (const wchar_t* const ending : {L"", L".gdb", L".geodatabase"})
+    if (FileExists((folder + ending).view())) return true;
+  return FileExists((folders.commonData() + L"/" + base).view());
+}
+
+bool Targets::isOne(IWorkspace* workspace) const {
+  const Place place = Place::of(workspace);
+  if (!place) return false;
+  const std::wstring identity = place.identity();
+  for (const Target& target : targets_) {
+    for (const String& path : {target.path_, target.folder_, target.commonFolder_})
+      if (FileExists(path.view()) && Place::at(path, L"").identity() == identity) return true;
+  }
+  return false;
+}
+
+bool Targets::isCopiedWhole(IWorkspace* source) const {
+  const auto known = bySource_.find(Place::of(source).identity());
+  return known != bySource_.end() && targets_[known->second].isCopiedWhole;
+}
+
+void Targets::close() {
+  for (Target& target : targets_) {
+    const auto compact = query<IDatabaseCompact>(target.workspace_);
+    if (compact && target.needsCompacting) compact->Compact();
+  }
+  targets_.clear();
+  bySource_.clear();
+}
+
+void updateTableName(ISQLSyntax* syntax, String& name) {
+  if (!syntax) return;
+  BString invalid, invalidAtStart;
+  syntax->GetInvalidCharacters(invalid.out());
+  syntax->GetInvalidStartingCharacters(invalidAtStart.out());
+  for (const wchar_t c : invalid.view()) name.Replace(c, L'_');
+  for (const wchar_t c : std::wstring(invalidAtStart.view()) + L"0123456789")
+    if (!name.IsEmpty() && name.GetAt(0) == c) name = L"a" + name;
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,88 @@
+// Where data goes in the package: all of one source workspace into one target, however many times something
+// is copied from it.
+//
+//   Target& target = session.targets.of(workspace);
+//   copyTable(table, target.freeName(name), target.workspace());
+#pragma once
+
+#include <deque>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "platform/geodatabase/targetnames.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/text/string.h"
+#include "src/consolidation/options.h"
+#include "src/consolidation/packagefolders.h"
+
+namespace qiro::consolidation {
+
+// A geodatabase and two folders, each made by the first call that asks for it. Their names belong to the
+// target alone, made or not.
+class Target {
+ public:
+  const ComPtr<IWorkspace>& source() const { return source_; }
+
+  const String& workspacePath() const { return path_; }  // "v105/city.gdb", there or not
+  bool hasWorkspace() const { return workspace_ != nullptr; }
+  IWorkspace& workspace();  // begins with the domains of the source
+  ComPtr<IName> workspaceName();
+  // For who has copied a whole workspace to workspacePath() himself.
+  void openCopiedWorkspace();
+
+  const String& folderPath() const { return folder_; }  // "v105/city"
+  const String& folder();
+  const String& commonFolderPath() const { return commonFolder_; }  // "commondata/city"
+  const String& commonFolder();
+
+  // A name for a new table, feature class or raster, as near to the wanted one as the geodatabase allows.
+  // Nobody else gets it.
+  String freeName(const String& wanted);
+  // The feature dataset that has the classes of one in the source; made with the first call. Null for an
+  // empty name.
+  ComPtr<IFeatureDataset> featureDataset(const String& nameInSource, ISpatialReference* reference);
+
+  // Everything in the source has its copy here, at the same place inside: nothing needs to be copied one by
+  // one.
+  bool isCopiedWhole = false;
+  // Rows were written or removed one by one: what they left behind in the file goes at the end.
+  bool needsCompacting = false;
+
+ private:
+  friend class Targets;
+  void make();
+
+  ComPtr<IWorkspace> source_, workspace_;
+  String path_, folder_, commonFolder_;
+  bool isSqlite_ = false, takesWholeFile_ = false;
+  std::shared_ptr<TargetNames> names_;
+  std::map<String, String> featureDatasets_;  // by their names in the source
+};
+
+class Targets {
+ public:
+  // The target of a workspace's data, which stays at its address. `folders` and `options` decide where a new
+  // one lies.
+  Target& of(const ComPtr<IWorkspace>& source, const PackageFolders& folders, const Options& options);
+  // Whether a workspace is one of the targets, or one of their folders.
+  bool isOne(IWorkspace* workspace) const;
+  // Whether all that a source workspace holds has its copy at the same place in its target.
+  bool isCopiedWhole(IWorkspace* source) const;
+
+  auto begin() { return targets_.begin(); }
+  auto end() { return targets_.end(); }
+  // Lets go of all geodatabases, compacted where that is due. Others can open and move them now.
+  void close();
+
+ private:
+  bool isTaken(const String& base, const PackageFolders& folders) const;
+
+  std::deque<Target> targets_;
+  std::map<std::wstring, std::size_t> bySource_;  // by where the source lies
+};
+
+// A name that a database takes: what it forbids becomes "_", and "a" goes before a beginning that it forbids.
+void updateTableName(ISQLSyntax* syntax, String& name);
+
+}  // namespace qiro::consolidation
