@@ -5,7 +5,9 @@
 #include "benchmarks/measure.h"
 #include "framework/scripting/scripthost.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/geometry/geometry.h"
 #include "platform/gp/scripting.h"
 #include "platform/os/files.h"
 #include "platform/os/pipe.h"
@@ -49,6 +51,43 @@ ComPtr<ITable> makeTable(const std::filesystem::path& folder) {
   return table;
 }
 
+// As many points as go over the pipe.
+void makePoints(const std::filesystem::path& folder) {
+  ComPtr<IWorkspace> workspace;
+  ComPtr<IFeatureClass> points;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowBuffer> row;
+  need(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+           ->OpenFromFile((folder / "rows.gdb").wstring().c_str(), 0, workspace.out()),
+       "opening the geodatabase");
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  definition->put_GeometryType(qiroGeometryPoint);
+  definition->putref_SpatialReference(spatialReferenceOf(3857).get());
+  for (const auto& [name, type] : {std::pair{L"OBJECTID", qiroFieldTypeOID},
+                                   {L"Shape", qiroFieldTypeGeometry},
+                                   {L"NUM", qiroFieldTypeInteger},
+                                   {L"NAME", qiroFieldTypeString}}) {
+    const auto field = create<IFieldEdit>(CLSID_Field);
+    field->put_Name(name), field->put_Type(type);
+    if (type == qiroFieldTypeGeometry) field->putref_GeometryDef(query<IGeometryDef>(definition).get());
+    need(fields->AddField(query<IField>(field).get()), "adding a field");
+  }
+  need(query<IFeatureWorkspace>(workspace)->CreateFeatureClass(L"points", query<IFields>(fields).get(),
+                                                               nullptr, nullptr, qiroFTSimple, L"Shape", L"",
+                                                               points.out()),
+       "making a class");
+  const auto table = query<ITable>(points);
+  need(table->CreateRowBuffer(row.out()), "making a row");
+  need(table->Insert(VARIANT_TRUE, cursor.out()), "opening an insert cursor");
+  for (std::int32_t i = 0; i < kPipedRows; ++i) {
+    const auto point = makeGeometry(Shape::point(i, -i));
+    row->put_Value(1, Variant(static_cast<IUnknown*>(point.get()))), row->put_Value(2, Variant(i));
+    need(cursor->InsertRow(row.get(), nullptr), "inserting");
+  }
+  need(cursor->Flush(), "writing");
+}
+
 void readPlainly(ITable* table) {
   ComPtr<ICursor> cursor;
   need(table->Search(nullptr, VARIANT_TRUE, cursor.out()), "searching");
@@ -67,9 +106,10 @@ DISPID idOf(IDispatch* object, const wchar_t* name) {
 }
 
 // As an engine does that remembers the numbers of names.
-std::int32_t readAsScript(const std::filesystem::path& folder, std::int32_t most) {
+std::int32_t readAsScript(const std::filesystem::path& folder, std::int32_t most,
+                          const char* table = "rows") {
   const auto script = GpScriptBase::GetGpScriptBase();
-  Variant path((folder / "rows.gdb" / "rows").wstring().c_str());
+  Variant path((folder / "rows.gdb" / table).wstring().c_str());
   ComPtr<IGpEnumObject> rows;
   need(script->SearchCursor(&path, nullptr, nullptr, nullptr, nullptr, nullptr, rows.out()),
        "opening a cursor");
@@ -124,14 +164,20 @@ int main() {
   const double sorted = seconds([&] { renameAsScript(folder, L"NUM D"); });
   std::printf("race scriptrows_sortedupdate ratio %.2f goal 20.00\n", sorted / unsorted);
 
+  makePoints(folder);
   PipeServer server((folder / "pipe").wstring());
   std::thread host([&] { ScriptHost(server.accept(), nullptr).serve(); });
   setenv("GP_PIPE_NAME", (folder / "pipe").c_str(), 1);
   setenv("GP_PROXY_OPS", "TRUE", 1);
+  auto script = GpScriptBase::GetGpScriptBase();  // one for both
   const double piped = seconds([&] { readAsScript(folder, kPipedRows); });
+  const double points = seconds([&] { readAsScript(folder, kPipedRows, "points"); });
+  script = {};
   host.join();
   std::filesystem::remove_all(folder);
   std::printf(
-      "a million rows: plain cursor %.2f s, script %.2f s (%.1f times); over the pipe %.0f rows a second\n",
-      plain, scripted, scripted / plain, kPipedRows / piped);
+      "a million rows: plain cursor %.2f s, script %.2f s (%.1f times); over the pipe %.0f rows and "
+      "%.0f points a second\n",
+      plain, scripted, scripted / plain, kPipedRows / piped, kPipedRows / points);
+  std::printf("race scriptrows_points ratio %.2f goal 1.00\n", 50000 * points / kPipedRows);
 }

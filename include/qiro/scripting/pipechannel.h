@@ -123,8 +123,8 @@ class PipeChannel {
   ComPtr<IStream> incoming_;
   std::vector<unsigned char> buffer_;
   std::vector<unsigned char> unsent_;
-  std::vector<unsigned char> received_;  // read up to `taken_`
-  std::size_t taken_ = 0;
+  std::vector<unsigned char> received_;  // the first `arrived_` bytes count, and are read up to `taken_`
+  DWORD arrived_ = 0, taken_ = 0;
   std::wstring folder_;  // that the host was told
 };
 

@@ -30,12 +30,11 @@ void PipeChannel::clear() {
 
 // As much as has arrived: the other side says nothing more before it is answered.
 bool PipeChannel::receive() {
-  constexpr DWORD kMost = 1u << 16;
-  DWORD count = 0;
-  received_.resize(kMost);
+  arrived_ = 0;
   taken_ = 0;
-  while (open_ && count == 0) open_ = ReadFile(pipe_, received_.data(), kMost, &count);
-  received_.resize(count);
+  received_.resize(1u << 16);
+  while (open_ && arrived_ == 0)
+    open_ = ReadFile(pipe_, received_.data(), static_cast<DWORD>(received_.size()), &arrived_);
   return open_;
 }
 
@@ -43,10 +42,10 @@ bool PipeChannel::read(void* bytes, std::uint32_t size) {
   auto* target = static_cast<unsigned char*>(bytes);
   if (!send()) return false;
   while (size > 0) {
-    if (taken_ == received_.size() && !receive()) return false;
-    const std::size_t piece = std::min<std::size_t>(size, received_.size() - taken_);
+    if (taken_ == arrived_ && !receive()) return false;
+    const std::uint32_t piece = std::min(size, arrived_ - taken_);
     std::memcpy(target, received_.data() + taken_, piece);
-    target += piece, taken_ += piece, size -= static_cast<std::uint32_t>(piece);
+    target += piece, taken_ += piece, size -= piece;
   }
   return true;
 }

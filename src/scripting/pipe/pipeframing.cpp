@@ -26,8 +26,8 @@ bool GeoprocessingUtil::ReadBlobMemory(HANDLE pipe, unsigned char* buffer, std::
   return readAll(pipe, buffer, size);
 }
 
+// Nothing has to be flushed first: a pipe here keeps its order and holds nothing back.
 bool GeoprocessingUtil::WriteBlobMemory(HANDLE pipe, const unsigned char* buffer, std::uint32_t size) {
-  if (size > 0) FlushFileBuffers(pipe);
   while (size > 0) {
     DWORD done = 0;
     if (!WriteFile(pipe, buffer, size, &done)) return false;
