@@ -26,6 +26,6 @@ class TargetNames {
 };
 
 // A dataset's own name: without database and owner, or without the ending of its file.
-std::wstring bareName(std::wstring_view name, bool ofFile);
+std::wstring bareName(std::wstring_view name, qiroWorkspaceType workspace);
 
 }  // namespace qiro

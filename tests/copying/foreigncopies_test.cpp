@@ -137,5 +137,22 @@ TEST_F(ForeignCopies, LieWhereTheirSourceLies) {
   isIn("'" + file() + "' c", "DHHN92");
 }
 
+// The second of three lines has a vertex that is no number, the third lies elsewhere.
+TEST_F(ForeignCopies, OfAnExtentHaveLinesWithAVertexThatIsNoNumber) {
+  const std::string head = "X'47500001E61000000102000000", one = "000000000000F03F", no = "000000000000F87F",
+                    far = "0000000000004940", three = "0000000000000840";
+  runElsewhere(
+      "CREATE TABLE lines (id INTEGER PRIMARY KEY, geom LINESTRING); "
+      "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) "
+      "VALUES ('lines', 'features', 'lines', 4326); "
+      "INSERT INTO gpkg_geometry_columns VALUES ('lines', 'geom', 'LINESTRING', 4326, 0, 0); "
+      "INSERT INTO lines (geom) VALUES (" +
+      head + "02000000" + one + one + three + three + "'), (" + head + "03000000" + one + one + no + no +
+      three + three + "'), (" + head + "02000000" + far + far + far + one + "')");
+  set(L"extent", L"0 0 2 2");
+  ASSERT_OK(copy(L"lines", inCity(L"copy"))) << told();
+  EXPECT_EQ(ask("SELECT count(*) FROM copy"), "2") << told();
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -164,6 +164,18 @@ TEST_P(CopyFeatureDataset, NamesWhatLiesInIt) {
   EXPECT_EQ(tablesIn("out.gpkg"), "Crossings Roads_lines Streets_Bridges Streets_lines");
 }
 
+// Files know no owners: a dot is a letter there.
+TEST_F(CopyData, KeepsBothPartsOfANameWithADot) {
+  closeWorkspace();
+  EXPECT_EQ(askSqlite(file(),
+                      "CREATE TABLE [roads.2023] (id INTEGER PRIMARY KEY, n INTEGER); "
+                      "CREATE TABLE [rivers.2023] (id INTEGER PRIMARY KEY, n INTEGER)"),
+            "");
+  openWorkspace();
+  ASSERT_OK(copy(nameOf(workspace.get()), L"city.gdb", L"out.gpkg", newPackage()));
+  EXPECT_EQ(tablesIn("out.gpkg"), "rivers_2023 roads_2023");
+}
+
 TEST_F(CopyData, KeepsWhatIsListedAndRelated) {
   const auto roads = makeDataset(L"Roads");
   const auto a = makeMember(*roads, L"a"), b = makeMember(*roads, L"b"), c = makeMember(*roads, L"c"),

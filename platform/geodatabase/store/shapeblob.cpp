@@ -6,6 +6,7 @@
 #include <cstring>
 #include <limits>
 
+#include "platform/geometry/wkb.h"
 #include "platform/geometry/wkbtype.h"
 
 namespace qiro::store {
@@ -44,7 +45,14 @@ class ByteReader {
   bool swap_ = false;
 };
 
-enum : std::uint32_t { wkbPoint = 1, wkbLine = 2, wkbPolygon = 3, wkbCircular = 8, wkbTriangle = 17 };
+enum : std::uint32_t {
+  wkbPoint = 1,
+  wkbLine = 2,
+  wkbPolygon = 3,
+  wkbMultiPolygon = 6,
+  wkbCircular = 8,
+  wkbTriangle = 17
+};
 constexpr int deepest = 32;
 
 struct Bounds {
@@ -99,6 +107,15 @@ Box boxOfWkb(std::string_view wkb) {
 bool isWholeWkb(std::string_view wkb) {
   ByteReader in(wkb);
   return scan(in, nullptr, 0);
+}
+
+bool lacksPlaces(std::string_view wkb) {
+  ByteReader in(wkb);
+  if (!isWholeWkb(wkb)) return false;
+  in.order(in.byte() == 1);
+  const std::uint32_t kind = wkbTypeOf(in.word()).kind;
+  Shape shape;
+  return kind > wkbPoint && kind <= wkbMultiPolygon && !readWkb(wkb, shape);
 }
 
 Dimensions dimensionsOfWkb(std::string_view wkb) {

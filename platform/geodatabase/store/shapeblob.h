@@ -25,6 +25,8 @@ Box boxOfWkb(std::string_view wkb);
 
 // Whether all coordinates that it announces are there.
 bool isWholeWkb(std::string_view wkb);
+// Whether a shape of a readable kind cannot be read since some of its vertices are no numbers.
+bool lacksPlaces(std::string_view wkb);
 
 // The header for a geometry: points go without an envelope, as their coordinates say it all.
 void appendShapeHeader(std::string& blob, std::int32_t reference, const Box& box, bool withBox);

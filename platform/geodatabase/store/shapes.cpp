@@ -56,7 +56,11 @@ class RelationTest final : public ShapeTest {
     if (row.empty) return false;
     if (relation_ == Relation::intersects && rectangle_ && box_.Contains(row.box)) return true;
     Shape shape;
-    if (!readWkb(row.wkb, shape)) refuseShape(blob);
+    if (!readWkb(row.wkb, shape)) {
+      // One vertex that is no number, as other programs write it, must not end the search.
+      if (relation_ != Relation::intersects || !lacksPlaces(row.wkb)) refuseShape(blob);
+      return !box_.Disjoint(row.box);
+    }
     return probe_.related(shape, relation_);
   }
 
@@ -122,7 +126,9 @@ ComPtr<IGeometryDef> definitionOf(const ShapeColumn& column) {
 }
 
 void refuseShape(std::string_view blob, std::wstring_view which) {
-  const wchar_t* reason = isWholeWkb(readShapeBlob(blob).wkb)
+  const std::string_view wkb = readShapeBlob(blob).wkb;
+  const wchar_t* reason = lacksPlaces(wkb) ? L" has a vertex that is no number; it can only be copied."
+                          : isWholeWkb(wkb)
                               ? L" is a curve or a collection of geometries; these can only be copied."
                               : L" is damaged.";
   throw Failure{E_FAIL, std::wstring(which) + reason};

@@ -26,7 +26,7 @@ std::wstring NameMapping::unqualified() const {
   auto type = qiroLocalDatabaseWorkspace;
   check(source_->get_WorkspaceName(workspace.out()));
   if (workspace) workspace->get_Type(&type);
-  return bareName(nameOf(source_.get()), type == qiroFileSystemWorkspace);
+  return bareName(nameOf(source_.get()), type);
 }
 
 void NameMapping::chooseName(TargetNames& names) {

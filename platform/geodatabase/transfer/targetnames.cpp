@@ -7,8 +7,9 @@
 
 namespace qiro {
 
-std::wstring bareName(std::wstring_view name, bool ofFile) {
-  if (ofFile) return FileSystemPath(name).GetBaseName().str();
+std::wstring bareName(std::wstring_view name, qiroWorkspaceType workspace) {
+  if (workspace == qiroFileSystemWorkspace) return FileSystemPath(name).GetBaseName().str();
+  if (workspace != qiroRemoteDatabaseWorkspace) return std::wstring(name);
   return std::wstring(name.substr(name.rfind(L'.') + 1));  // npos + 1 is 0
 }
 
@@ -18,7 +19,7 @@ TargetNames::TargetNames(IWorkspace& workspace) : rules_(create<IFieldChecker>(C
   if (!own) return;
   const bool files = !own->store().isDatabase();
   for (const store::DatasetInfo& dataset : own->allDatasets())
-    take(files ? bareName(dataset.name, true) : dataset.name);
+    take(files ? bareName(dataset.name, qiroFileSystemWorkspace) : dataset.name);
 }
 
 std::wstring TargetNames::corrected(const std::wstring& name) const {

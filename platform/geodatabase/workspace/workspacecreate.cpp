@@ -45,8 +45,7 @@ ComPtr<ITable> WorkspaceObject::createTable(const wchar_t* name, IFields* fields
   if (store_->isDatabase() && !store_->server()) {
     check(ParseTableName(name, database.out(), owner.out(), table.out()));
     info.name = table.view();
-    // "main" is what SQL calls the database itself; there are no owners.
-    if (!owner.IsEmpty() && (!database.IsEmpty() || !equalNoCase(owner.view(), L"main")))
+    if (info.name.find(L'.') != std::wstring::npos)
       throw Failure{E_INVALIDARG,
                     L"A table cannot be called '" + std::wstring(name) + L"': a dot is no part of a name."};
   }

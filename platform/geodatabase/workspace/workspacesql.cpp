@@ -70,9 +70,18 @@ HRESULT answerParts(const std::vector<std::wstring>& parts, std::initializer_lis
 
 }  // namespace
 
+// Files know no owners: a dot is a letter there, but for "main", which is what SQL calls the file itself.
 HRESULT WorkspaceObject::ParseTableName(const wchar_t* full, BSTR* database, BSTR* owner, BSTR* table) {
   if (!full) return E_POINTER;
-  return answer([&] { return answerParts(partsFromBehind(full, 3), {table, owner, database}); });
+  return answer([&] {
+    if (store_->server()) return answerParts(partsFromBehind(full, 3), {table, owner, database});
+    constexpr std::wstring_view main = L"main.";
+    const std::wstring_view name = full;
+    const bool isQualified = equalNoCase(name.substr(0, main.size()), main);
+    return answerParts({std::wstring(name.substr(isQualified ? main.size() : 0)),
+                        std::wstring(name.substr(0, isQualified ? main.size() - 1 : 0)), L""},
+                       {table, owner, database});
+  });
 }
 HRESULT WorkspaceObject::ParseColumnName(const wchar_t* full, BSTR* database, BSTR* owner, BSTR* table,
                                          BSTR* column) {
