@@ -1,6 +1,7 @@
 // JSON texts to objects and back, and short ways to members.
 #include "platform/json/json.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "platform/com/answer.h"
@@ -101,6 +102,10 @@ class Writer {
     --level_;
   }
   void write(JsonArray& array) {
+    if (!array.unread().empty()) {
+      text += array.unread();
+      return;
+    }
     goDown();
     char separator = '[';
     for (const Value& element : array.elements()) {
@@ -150,12 +155,85 @@ std::string textOfOwn(I& object) {
   return std::move(writer.text);
 }
 
+// Finds its way over values without reading them: whoever reads the text finds out whether it is JSON.
+class Skimmer {
+ public:
+  explicit Skimmer(std::string_view text) : text_(text) {}
+
+  // The array that a member of the outermost object is; empty when it is none.
+  std::string_view findArray(std::string_view name) {
+    skipBlanks();
+    if (!take('{')) return {};
+    while (true) {
+      skipBlanks();
+      const std::size_t begin = at_ + 1;
+      if (!isAt('"')) return {};
+      skipText();
+      const std::string_view found = text_.substr(begin, at_ - 1 - begin);
+      skipBlanks();
+      if (!take(':')) return {};
+      skipBlanks();
+      const std::size_t value = at_;
+      const bool isArray = isAt('[');
+      skipValue();
+      if (found == name && isArray) return text_.substr(value, at_ - value);
+      skipBlanks();
+      if (!take(',')) return {};
+    }
+  }
+
+ private:
+  bool isAt(char sign) const { return at_ < text_.size() && text_[at_] == sign; }
+  bool take(char sign) { return isAt(sign) && ++at_; }
+  void skipBlanks() { at_ = std::min(text_.find_first_not_of(" \t\r\n", at_), text_.size()); }
+  void skipText() {
+    for (++at_; at_ < text_.size() && text_[at_] != '"'; ++at_) {
+      if (text_[at_] == '\\') ++at_;
+    }
+    at_ = std::min(at_ + 1, text_.size());
+  }
+  void skipValue() {
+    int level = 0;
+    while (at_ < text_.size()) {
+      const char c = text_[at_];
+      if (c == '"') {
+        skipText();
+      } else if (c == '[' || c == '{') {
+        ++level, ++at_;
+      } else if (level > 0 && (c == ']' || c == '}')) {
+        --level, ++at_;
+      } else if (level == 0 && (c == ',' || c == '}')) {
+        return;
+      } else {
+        ++at_;
+        continue;
+      }
+      if (level == 0) return;
+    }
+  }
+
+  const std::string_view text_;
+  std::size_t at_ = 0;
+};
+
 }  // namespace
 
 ComPtr<IJSONObject> parseJson(std::string_view utf8) {
   Builder builder;
   readJson(utf8, builder);
   return builder.result;
+}
+
+ComPtr<IJSONObject> parseJson(std::string_view utf8, std::string_view unread) {
+  const std::string_view array = Skimmer(utf8).findArray(unread);
+  if (array.empty()) return parseJson(utf8);
+  const auto begin = static_cast<std::size_t>(array.data() - utf8.data());
+  const auto rest =
+      std::string(utf8.substr(0, begin)) + "[]" + std::string(utf8.substr(begin + array.size()));
+  auto object = parseJson(rest);
+  const auto left = arrayIn(object.get(), fromUtf8(unread).c_str());
+  dynamic_cast<JsonArray&>(*left).setUnread(std::string(array));
+  return object;
 }
 
 std::string jsonText(IJSONObject& object) { return textOfOwn<JsonObject>(object); }

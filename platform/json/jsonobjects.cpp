@@ -203,14 +203,27 @@ HRESULT JsonObject::AddVariant(const wchar_t* name, const VARIANT& value) {
 }
 HRESULT JsonObject::Remove(const wchar_t* name) { return members_.remove(nameOf(name)) ? S_OK : S_FALSE; }
 
-template <class T>
-HRESULT JsonArray::get(std::int32_t index, T* value, VARIANT_BOOL* found,
-                       bool (*read)(const Value&, T*)) const {
-  const bool has = index >= 0 && static_cast<std::size_t>(index) < elements_.size();
-  return answerFound(has ? &elements_[static_cast<std::size_t>(index)] : nullptr, value, found, read);
+std::vector<Value>& JsonArray::elements() {
+  if (unread_.empty()) return elements_;
+  const auto holder = parseJson("{\"list\":" + unread_ + "}");
+  const auto list = arrayIn(holder.get(), L"list");
+  elements_.swap(dynamic_cast<JsonArray&>(*list).elements_);
+  unread_.clear();
+  return elements_;
 }
 
-HRESULT JsonArray::get_Count(std::int32_t* count) { return answerValue(elements_.size(), count); }
+template <class T>
+HRESULT JsonArray::get(std::int32_t index, T* value, VARIANT_BOOL* found, bool (*read)(const Value&, T*)) {
+  return answer([&] {
+    const std::vector<Value>& all = elements();
+    const bool has = index >= 0 && static_cast<std::size_t>(index) < all.size();
+    return answerFound(has ? &all[static_cast<std::size_t>(index)] : nullptr, value, found, read);
+  });
+}
+
+HRESULT JsonArray::get_Count(std::int32_t* count) {
+  return answer([&] { return answerValue(elements().size(), count); });
+}
 HRESULT JsonArray::GetVariant(std::int32_t index, VARIANT* value, VARIANT_BOOL* found) {
   return get(index, value, found, readVariant);
 }
@@ -224,30 +237,32 @@ HRESULT JsonArray::GetArray(std::int32_t index, IJSONArray** value, VARIANT_BOOL
   return get(index, value, found, readArray);
 }
 HRESULT JsonArray::AddLong(std::int32_t value) {
-  elements_.emplace_back(std::int64_t{value});
-  return S_OK;
+  return answer([&] { elements().emplace_back(std::int64_t{value}); });
 }
 HRESULT JsonArray::AddObject(IJSONObject* value) {
-  return answer([&] { elements_.push_back(valueOf(value)); });
+  return answer([&] { elements().push_back(valueOf(value)); });
 }
 HRESULT JsonArray::AddNewObject(IJSONObject** value) {
   if (!value) return E_POINTER;
   return answer([&] {
     const auto added = make<JsonObject>();
-    elements_.emplace_back(added);
+    elements().emplace_back(added);
     return added.copyTo(value);
   });
 }
 HRESULT JsonArray::AddArray(IJSONArray* value) {
-  return answer([&] { elements_.push_back(valueOf(value)); });
+  return answer([&] { elements().push_back(valueOf(value)); });
 }
 HRESULT JsonArray::AddVariant(const VARIANT& value) {
-  return answer([&] { elements_.push_back(valueOf(value)); });
+  return answer([&] { elements().push_back(valueOf(value)); });
 }
 HRESULT JsonArray::Remove(std::int32_t index) {
-  if (index < 0 || static_cast<std::size_t>(index) >= elements_.size()) return E_INVALIDARG;
-  elements_.erase(elements_.begin() + index);
-  return S_OK;
+  return answer([&] {
+    std::vector<Value>& all = elements();
+    if (index < 0 || static_cast<std::size_t>(index) >= all.size()) return E_INVALIDARG;
+    all.erase(all.begin() + index);
+    return S_OK;
+  });
 }
 
 }  // namespace qiro::json

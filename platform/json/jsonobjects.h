@@ -99,7 +99,11 @@ class JsonObject final : public Object<IJSONObject> {
 class JsonArray final : public Object<IJSONArray> {
  public:
   ~JsonArray() override { letGo(std::move(elements_)); }
-  std::vector<Value>& elements() { return elements_; }
+  std::vector<Value>& elements();  // throws when an unread text is no array
+
+  // The text of an array that nobody has read yet; empty for all others.
+  const std::string& unread() const { return unread_; }
+  void setUnread(std::string text) { unread_ = std::move(text); }
 
   HRESULT get_Count(std::int32_t* count) override;
   HRESULT GetVariant(std::int32_t index, VARIANT* value, VARIANT_BOOL* found) override;
@@ -115,9 +119,10 @@ class JsonArray final : public Object<IJSONArray> {
 
  private:
   template <class T>
-  HRESULT get(std::int32_t index, T* value, VARIANT_BOOL* found, bool (*read)(const Value&, T*)) const;
+  HRESULT get(std::int32_t index, T* value, VARIANT_BOOL* found, bool (*read)(const Value&, T*));
 
   std::vector<Value> elements_;
+  std::string unread_;
 };
 
 }  // namespace qiro::json

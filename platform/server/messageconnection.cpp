@@ -97,7 +97,7 @@ class MessageConnection final : public Object<IMessageConnection> {
       };
       withoutToken(request.token, [&] {
         const http::Answer answered = http::fetch(request);
-        check(readReply(request.address, answered, text, flags & kWholeReply).copyTo(reply));
+        check(readReply(request.address, answered, text, flags).copyTo(reply));
       });
     });
   }

@@ -37,6 +37,7 @@ inline constexpr HRESULT E_LOGIN_REFUSED = static_cast<HRESULT>(0x80040202);
 // Flags of requests. All are sent alike.
 inline constexpr std::int32_t kDescription = 1;
 inline constexpr std::int32_t kWholeReply = 2;  // a reply that holds an "error" is handed out, too
+inline constexpr std::int32_t kManyRows = 4;    // the reply's "features" stay text until they are read
 
 struct IMessageConnection : IUnknown {
   static constexpr GUID iid = "{6D27B0C4-1E98-4A53-8F7B-C94A0E35D216}"_guid;

@@ -9,9 +9,9 @@ namespace qiro {
 // Throws a Failure with the address for an answer that reports an error, by its status or in its text.
 void refuseError(const http::Address& address, const http::Answer& answer, const std::string& text);
 
-// The same for one that is no JSON. `anyObject` takes every JSON object, whatever it says.
+// The same for one that is no JSON. The flags are those of requests.
 ComPtr<IJSONObject> readReply(const http::Address& address, const http::Answer& answer,
-                              const std::string& text, bool anyObject);
+                              const std::string& text, std::int32_t flags);
 
 // The words of a reply's "error": its message with the details; empty when there is none.
 std::wstring errorIn(IJSONObject* reply);

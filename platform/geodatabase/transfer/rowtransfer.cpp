@@ -15,26 +15,6 @@ namespace {
 
 constexpr int kRowsBetweenQuestions = 1000;
 
-// Rows keep their ids while this stands.
-class KeepIds {
- public:
-  explicit KeepIds(ITable& table) : table_(query<ITableKeepIds>(&table)) {
-    if (!table_) return;
-    table_->BeginKeepObjectIDs(L"");
-    table_->BeginKeepGlobalIDs(L"");
-  }
-  ~KeepIds() {
-    if (!table_) return;
-    table_->EndKeepObjectIDs(L"");
-    table_->EndKeepGlobalIDs(L"");
-  }
-  KeepIds(const KeepIds&) = delete;
-  KeepIds& operator=(const KeepIds&) = delete;
-
- private:
-  ComPtr<ITableKeepIds> table_;
-};
-
 // Moves rows into a table that was made like theirs. Fields are paired by their places: their names may have
 // been corrected. Values that fit go over as they are stored.
 class RowMover {
@@ -120,6 +100,17 @@ class RowMover {
 };
 
 }  // namespace
+
+KeepIds::KeepIds(ITable& table) : table_(query<ITableKeepIds>(&table)) {
+  if (!table_) return;
+  table_->BeginKeepObjectIDs(L"");
+  table_->BeginKeepGlobalIDs(L"");
+}
+KeepIds::~KeepIds() {
+  if (!table_) return;
+  table_->EndKeepObjectIDs(L"");
+  table_->EndKeepGlobalIDs(L"");
+}
 
 ComPtr<IWorkspace> workspaceOf(ITable& table) {
   ComPtr<IWorkspace> workspace;

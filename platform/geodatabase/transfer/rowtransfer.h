@@ -27,6 +27,18 @@ void inTransaction(IWorkspace* workspace, Work work) {
 
 ComPtr<IWorkspace> workspaceOf(ITable& table);  // null outside of one
 
+// Inserted rows keep their ids while this stands.
+class KeepIds {
+ public:
+  explicit KeepIds(ITable& table);
+  ~KeepIds();
+  KeepIds(const KeepIds&) = delete;
+  KeepIds& operator=(const KeepIds&) = delete;
+
+ private:
+  ComPtr<ITableKeepIds> table_;
+};
+
 // Copies rows with their ids into a table that was made like theirs. `fields` are the source's as the target
 // was made from them: fields are paired by their places, for their names may have been corrected. Null when
 // both tables have the same. `wanted` may leave rows out. Ends with E_ABORT when the running tool is

@@ -172,5 +172,20 @@ TEST(Json, FindsEachOfManyMembers) {
   EXPECT_EQ(textIn(object.get(), L"m7"), L"8");
 }
 
+TEST(Json, LeavesLargeArraysUnread) {
+  const std::string text = R"( {"a":"]\"}","rows":[1,{"x":"}]"},[2]],"b":{"rows":[3]}})";
+  const auto object = parseJson(text, "rows");
+  EXPECT_EQ(jsonText(*object), text.substr(1));
+  std::int32_t count = 0;
+  EXPECT_EQ(arrayIn(object.get(), L"rows")->get_Count(&count), S_OK);
+  EXPECT_EQ(count, 3);
+  EXPECT_EQ(jsonText(*object), text.substr(1));
+  // What is no JSON is found out when it is read, or at once.
+  const auto damaged = parseJson(R"({"rows":[1,x]})", "rows");
+  EXPECT_LT(arrayIn(damaged.get(), L"rows")->get_Count(&count), 0);
+  for (const char* const bad : {R"({"rows":[1)", R"({"rows":[1]]})", R"({"rows")", "", "[1]", R"({"rows":)"})
+    EXPECT_THROW(parseJson(bad, "rows"), Failure) << bad;
+}
+
 }  // namespace
 }  // namespace qiro::test

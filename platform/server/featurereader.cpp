@@ -1,0 +1,377 @@
+// Features on their way from a text into a table: nothing is made of them but the cells of one row.
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/table/rowobject.h"
+#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geometry/wkb.h"
+#include "platform/json/events.h"
+#include "platform/os/utf8.h"
+#include "platform/server/jsonfeatures.h"
+#include "platform/text/base64.h"
+
+namespace qiro {
+namespace {
+
+using store::Cell;
+using store::FieldInfo;
+
+constexpr std::int64_t kMillisecondsTo1970 = 25569LL * 86'400'000;
+constexpr std::int64_t kMostMilliseconds = 253'402'300'800'000;  // to the year 10000
+
+struct Kind {
+  std::string_view name;
+  qiroGeometryType type;
+};
+constexpr Kind kKinds[] = {
+    {"Point", qiroGeometryPoint},         {"MultiPoint", qiroGeometryMultipoint},
+    {"LineString", qiroGeometryPolyline}, {"MultiLineString", qiroGeometryPolyline},
+    {"Polygon", qiroGeometryPolygon},     {"MultiPolygon", qiroGeometryPolygon},
+};
+
+// The coordinates of one geometry, however deeply its places are nested. What it is may be said behind them.
+class Places {
+ public:
+  void begin() { numbers_.clear(), parts_.clear(), open_.clear(), places_ = size_ = inPlace_ = 0; }
+
+  void openArray() { open_.push_back(false); }
+  void add(double number) { numbers_.push_back(number), ++inPlace_; }
+  // False for the last one: the coordinates are whole.
+  bool closeArray() {
+    open_.pop_back();
+    if (inPlace_ > 0) closePlace();
+    return !open_.empty();
+  }
+
+  // Null for an empty one.
+  const Shape* shape(qiroGeometryType type, bool hasM, const store::ShapeColumn& column) {
+    if (places_ == 0) return nullptr;
+    hasM = hasM || (column.m && (size_ == 4 || (size_ == 3 && !column.z)));
+    const bool hasZ = size_ > (hasM ? 3u : 2u);
+    shape_.type = type;
+    shape_.clear();
+    shape_.parts.clear();
+    shape_.setAware(hasZ, hasM, false);
+    if (shape_.hasParts()) {
+      for (const std::uint32_t part : parts_) shape_.parts.push_back({part, false});
+    }
+    for (std::size_t i = 0; i < numbers_.size(); i += size_) {
+      shape_.xy.push_back({numbers_[i], numbers_[i + 1]});
+      if (hasZ) shape_.z.push_back(numbers_[i + 2]);
+      if (hasM) shape_.m.push_back(numbers_[i + size_ - 1]);
+    }
+    if (shape_.isRing() && shape_.parts.size() > 1) arrangeRings(shape_);
+    if (hasZ != column.z || hasM != column.m) shape_.setAware(column.z, column.m, false);
+    return &shape_;
+  }
+
+ private:
+  void closePlace() {
+    if (size_ == 0) size_ = inPlace_;
+    if (inPlace_ != size_ || size_ < 2 || size_ > 4)
+      throw Failure{E_INVALIDARG, L"The coordinates of a feature are incomplete."};
+    if (!open_.empty() && !open_.back()) {
+      parts_.push_back(places_);
+      open_.back() = true;
+    }
+    ++places_;
+    inPlace_ = 0;
+  }
+
+  std::vector<double> numbers_;
+  std::vector<std::uint32_t> parts_;  // their first places
+  std::vector<bool> open_;            // the arrays that are open, and whether they have had a place
+  std::uint32_t places_ = 0;
+  std::size_t size_ = 0, inPlace_ = 0;  // numbers in a place
+  Shape shape_;
+};
+
+}  // namespace
+
+class FeatureTable::Reader final : public JsonEvents {
+ public:
+  // `names` are those of the properties, by the places of the table's fields; empty for fields without one.
+  Reader(ITable& table, std::vector<std::string> names) : names_(std::move(names)) {
+    check(table.CreateRowBuffer(buffer_.out()));
+    row_ = query<RowObject>(buffer_);
+    if (!row_) throw Failure{E_NOINTERFACE, L"The table takes no rows of others."};
+    cells_.resize(names_.size()), bytes_.resize(names_.size());
+  }
+
+  void read(const std::string& text, ICursor& inserts, const std::function<bool(std::int64_t)>& wanted) {
+    inserts_ = &inserts, wanted_ = &wanted;
+    in_ = In::nothing, skipped_ = 0;
+    readJson(text, *this);
+  }
+
+  bool onNull() override {
+    if (in_ == In::coordinates) places_.add(std::numeric_limits<double>::quiet_NaN());
+    return true;
+  }
+  bool onBoolean(bool value) override {
+    if (skipped_ > 0) return true;
+    if (in_ == In::geometry && name_ == "hasM") hasM_ = value;
+    if (in_ == In::properties) put(std::int64_t{value});
+    return true;
+  }
+  bool onInteger(std::int64_t value) override {
+    if (skipped_ > 0) return true;
+    if (in_ == In::coordinates) places_.add(static_cast<double>(value));
+    if (in_ == In::feature && name_ == "id") id_ = value;
+    if (in_ == In::properties) put(value);
+    return true;
+  }
+  bool onReal(double value) override {
+    if (skipped_ > 0) return true;
+    if (in_ == In::coordinates) places_.add(value);
+    if (in_ == In::properties) put(value);
+    return true;
+  }
+  bool onText(std::string& value) override {
+    if (skipped_ > 0) return true;
+    if (in_ == In::geometry && name_ == "type") type_ = typeOf(value);
+    if (in_ == In::properties) put(value);
+    return true;
+  }
+  bool onName(std::string& name) override {
+    if (skipped_ == 0) name_.swap(name);
+    return true;
+  }
+
+  bool beginObject() override {
+    if (skipped_ > 0 || in_ == In::nothing) return ++skipped_, true;
+    if (in_ == In::list) {
+      beginRow();
+    } else if (in_ == In::feature && name_ == "geometry") {
+      in_ = In::geometry;
+    } else if (in_ == In::feature && name_ == "properties") {
+      in_ = In::properties;
+    } else {
+      ++skipped_;
+    }
+    return true;
+  }
+  bool endObject() override {
+    if (skipped_ > 0) return --skipped_, true;
+    if (in_ == In::feature) endRow();
+    in_ = in_ == In::feature ? In::list : In::feature;
+    return true;
+  }
+  bool beginArray() override {
+    if (skipped_ > 0) return ++skipped_, true;
+    if (in_ == In::nothing) {
+      in_ = In::list;
+    } else if (in_ == In::coordinates || (in_ == In::geometry && name_ == "coordinates")) {
+      in_ = In::coordinates;
+      places_.openArray();
+    } else {
+      ++skipped_;
+    }
+    return true;
+  }
+  bool endArray() override {
+    if (skipped_ > 0) return --skipped_, true;
+    if (in_ == In::coordinates && !places_.closeArray()) in_ = In::geometry;
+    return true;
+  }
+
+ private:
+  enum class In : std::uint8_t { nothing, list, feature, geometry, coordinates, properties };
+
+  static qiroGeometryType typeOf(std::string_view name) {
+    const auto* const found = std::ranges::find(kKinds, name, &Kind::name);
+    if (found == std::end(kKinds))
+      throw Failure{E_INVALIDARG, L"A feature has a geometry of the unknown kind '" + fromUtf8(name) + L"'."};
+    return found->type;
+  }
+
+  void beginRow() {
+    in_ = In::feature;
+    std::ranges::fill(cells_, Cell());
+    places_.begin();
+    id_.reset();
+    hasM_ = false;
+    type_ = qiroGeometryNull;
+    next_ = 0;
+  }
+
+  void endRow() {
+    const store::TableInfo& info = *row_->layout().info;
+    if (info.oid >= 0) {
+      Cell& id = cells_[static_cast<std::size_t>(info.oid)];
+      if (id.isNull() && id_) id = Cell::of(*id_);
+      if (id.kind == Cell::Kind::integer && *wanted_ && !(*wanted_)(id.integer)) return;
+    }
+    if (info.shape >= 0) cells_[static_cast<std::size_t>(info.shape)] = shapeCell(info);
+    for (std::size_t i = 0; i < cells_.size(); ++i) row_->borrowCell(static_cast<std::int32_t>(i), cells_[i]);
+    check(inserts_->InsertRow(buffer_.get(), nullptr));
+  }
+
+  Cell shapeCell(const store::TableInfo& info) {
+    const store::ShapeColumn& column = row_->layout().shape;
+    const Shape* const shape = places_.shape(type_, hasM_, column);
+    if (!shape) return {};
+    if (column.type != qiroGeometryAny && shape->type != column.type)
+      throw Failure{E_INVALIDARG, L"A feature has a geometry of another kind than its layer."};
+    std::string& blob = bytes_[static_cast<std::size_t>(info.shape)];
+    blob.clear();
+    store::appendShapeHeader(blob, info.shapeReference, shape->extent(), shape->type != qiroGeometryPoint);
+    appendWkb(*shape, blob);
+    return Cell::bytes(blob);
+  }
+
+  // Properties mostly come in the order of the fields.
+  std::size_t fieldNamed(std::string_view name) {
+    if (next_ < names_.size() && names_[next_] == name) return next_++;
+    const auto found = static_cast<std::size_t>(std::ranges::find(names_, name) - names_.begin());
+    next_ = found + 1;
+    return found;
+  }
+
+  template <class Value>
+  void put(Value&& value) {
+    const std::size_t at = fieldNamed(name_);
+    if (at == names_.size()) return;
+    const FieldInfo& field = row_->layout().info->fields[at];
+    try {
+      cells_[at] = cellOf(field, value, bytes_[at]);
+    } catch (const Failure& failure) {
+      throw Failure{failure.code, L"The field '" + fromUtf8(name_) + L"' of a feature: " + failure.words};
+    }
+  }
+
+  static Cell cellOf(const FieldInfo& field, std::int64_t value, std::string& bytes) {
+    switch (field.type) {
+      case qiroFieldTypeSmallInteger:
+        return whole<std::int16_t>(value);
+      case qiroFieldTypeInteger:
+      case qiroFieldTypeOID:
+        return whole<std::int32_t>(value);
+      case qiroFieldTypeSingle:
+      case qiroFieldTypeDouble:
+        return Cell::of(static_cast<double>(value));
+      case qiroFieldTypeDate:
+        if (value > kMostMilliseconds || value < -kMostMilliseconds / 4)
+          throw Failure{E_INVALIDARG, L"the date lies outside of the calendar."};
+        return Cell::text(bytes = store::formatMoment(value + kMillisecondsTo1970));
+      default:
+        bytes = std::to_string(value);
+        return cellOf(field, bytes, bytes);
+    }
+  }
+  static Cell cellOf(const FieldInfo& field, double value, std::string& bytes) {
+    if (field.type == qiroFieldTypeDouble) return Cell::of(value);
+    if (field.type == qiroFieldTypeSingle) return Cell::of(static_cast<double>(static_cast<float>(value)));
+    if (std::fabs(value) < 9e15 && value == std::floor(value))
+      return cellOf(field, static_cast<std::int64_t>(value), bytes);
+    bytes = toUtf8(Variant(value).text().view());
+    return cellOf(field, bytes, bytes);
+  }
+  static Cell cellOf(const FieldInfo& field, std::string& text, std::string& bytes) {
+    switch (field.type) {
+      case qiroFieldTypeString:
+      case qiroFieldTypeXML:
+        if (&text != &bytes) bytes.swap(text);
+        return Cell::text(bytes);
+      case qiroFieldTypeBlob: {
+        std::vector<std::uint8_t> decoded;
+        if (!fromBase64(text, decoded)) throw Failure{E_INVALIDARG, L"it holds no bytes."};
+        bytes.assign(decoded.begin(), decoded.end());
+        return Cell::bytes(bytes);
+      }
+      case qiroFieldTypeRaster:
+        return {};
+      default: {  // identifiers, and texts that mean numbers or dates
+        const Variant value(std::wstring_view(fromUtf8(text)));
+        return store::encodeCell(value, field, {}, 0, bytes);
+      }
+    }
+  }
+  template <class Number>
+  static Cell whole(std::int64_t value) {
+    if (value < std::numeric_limits<Number>::min() || value > std::numeric_limits<Number>::max())
+      throw Failure{DISP_E_OVERFLOW, L"the number is too large."};
+    return Cell::of(value);
+  }
+
+  ComPtr<IRowBuffer> buffer_;
+  ComPtr<RowObject> row_;
+  const std::vector<std::string> names_;
+  ICursor* inserts_ = nullptr;
+  const std::function<bool(std::int64_t)>* wanted_ = nullptr;
+
+  In in_ = In::nothing;
+  int skipped_ = 0;  // containers that nobody wants to know about
+  std::string name_;
+  std::size_t next_ = 0;
+
+  // The row at hand
+  std::vector<Cell> cells_;
+  std::vector<std::string> bytes_;
+  std::optional<std::int64_t> id_;
+  qiroGeometryType type_ = qiroGeometryNull;
+  bool hasM_ = false;
+  Places places_;
+};
+
+FeatureTable::FeatureTable(IWorkspace& workspace, const wchar_t* name, IFields& fields) {
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  ComPtr<IFields> valid;
+  check(checker->putref_ValidateWorkspace(&workspace));
+  check(checker->Validate(&fields, nullptr, valid.out()));
+  if (!valid) valid = &fields;
+  const std::vector<FieldInfo> before = infosOf(&fields), after = infosOf(valid.get());
+  const auto shape = std::ranges::find(after, qiroFieldTypeGeometry, &FieldInfo::type);
+
+  const auto target = query<IFeatureWorkspace>(&workspace);
+  if (!target) throw Failure{E_NOINTERFACE, L"The workspace cannot hold tables."};
+  if (shape == after.end()) {
+    check(target->CreateTable(name, valid.get(), nullptr, nullptr, L"", table_.out()));
+  } else {
+    ComPtr<IFeatureClass> features;
+    check(target->CreateFeatureClass(name, valid.get(), nullptr, nullptr, qiroFTSimple, shape->name.c_str(),
+                                     L"", features.out()));
+    table_ = query<ITable>(features);
+  }
+
+  ComPtr<IFields> own;
+  std::int32_t count = 0;
+  BString id;
+  check(table_->get_Fields(own.out()));
+  check(own->get_FieldCount(&count));
+  check(table_->get_OIDFieldName(id.out()));
+  std::vector<std::string> names(static_cast<std::size_t>(count));
+  for (std::size_t i = 0; i < before.size(); ++i) {
+    std::int32_t place = -1;
+    const bool isId = after[i].type == qiroFieldTypeOID;
+    const std::wstring& here = isId ? std::wstring(id.view()) : after[i].name;
+    check(table_->FindField(here.c_str(), &place));
+    if (place >= 0) names[static_cast<std::size_t>(place)] = toUtf8(before[i].name);
+    if (here == before[i].name) continue;
+    if (!changed_) changed_ = create<IPropertySet>(CLSID_PropertySet);
+    check(changed_->SetProperty(before[i].name.c_str(), Variant(here.c_str())));
+  }
+  reader_ = std::make_unique<Reader>(*table_, std::move(names));
+}
+
+FeatureTable::~FeatureTable() = default;
+
+void FeatureTable::append(IJSONArray& features, const std::function<bool(std::int64_t)>& wanted) {
+  const std::string text = jsonText(features);
+  const KeepIds keep(*table_);
+  inTransaction(workspaceOf(*table_).get(), [&] {
+    ComPtr<ICursor> inserts;
+    check(table_->Insert(VARIANT_TRUE, inserts.out()));
+    reader_->read(text, *inserts, wanted);
+    check(inserts->Flush());
+  });
+}
+
+}  // namespace qiro

@@ -1,0 +1,66 @@
+#include <cmath>
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geometry/geometryobject.h"
+#include "platform/server/jsonfeatures.h"
+#include "platform/server/jsongeometry.h"
+#include "platform/text/base64.h"
+
+namespace qiro {
+namespace {
+
+Variant plainValue(const Variant& value) {
+  if (value.vt != (VT_ARRAY | VT_UI1)) return value;
+  std::int32_t last = -1;
+  void* bytes = nullptr;
+  check(SafeArrayGetUBound(value.parray, 1, &last));
+  check(SafeArrayAccessData(value.parray, &bytes));
+  const std::string text =
+      toBase64(static_cast<const std::uint8_t*>(bytes), static_cast<std::size_t>(last + 1));
+  SafeArrayUnaccessData(value.parray);
+  return Variant(std::wstring(text.begin(), text.end()).c_str());
+}
+
+void writeRow(IRow& row, const std::vector<store::FieldInfo>& fields, IJSONObject& feature) {
+  const auto properties = create<IJSONObject>(CLSID_JSONObject);
+  ComPtr<IJSONObject> geometry;
+  check(feature.AddText(L"type", L"Feature"));
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    Variant value;
+    check(row.get_Value(static_cast<std::int32_t>(i), value.out()));
+    if (fields[i].type == qiroFieldTypeOID && !value.isEmpty()) check(feature.AddVariant(L"id", value));
+    if (fields[i].type != qiroFieldTypeGeometry) {
+      const bool isRaster = fields[i].type == qiroFieldTypeRaster;  // its files stay where they are
+      check(properties->AddVariant(fields[i].name.c_str(), isRaster ? Variant::null() : plainValue(value)));
+    } else if (const auto shape = query<IGeometry>(value.object())) {
+      geometry = create<IJSONObject>(CLSID_JSONObject);
+      writeShape(*shapeOf(shape.get()), *geometry);
+    }
+  }
+  check(feature.AddObject(L"geometry", geometry.get()));
+  check(feature.AddObject(L"properties", properties.get()));
+}
+
+}  // namespace
+
+ComPtr<IJSONArray> featuresJson(ITable& table, IQueryFilter* filter) {
+  auto features = create<IJSONArray>(CLSID_JSONArray);
+  ComPtr<ICursor> rows;
+  ComPtr<IFields> own;
+  check(table.Search(filter, VARIANT_TRUE, rows.out()));
+  check(rows->get_Fields(own.out()));
+  const std::vector<store::FieldInfo> fields = infosOf(own.get());
+  HRESULT more = S_OK;
+  for (ComPtr<IRow> row; (more = rows->NextRow(row.out())) == S_OK;) {
+    ComPtr<IJSONObject> feature;
+    check(features->AddNewObject(feature.out()));
+    writeRow(*row, fields, *feature);
+  }
+  check(more);
+  return features;
+}
+
+}  // namespace qiro

@@ -1,0 +1,50 @@
+// Rows as JSON and back: the features of GeoJSON, as feature services answer them and collections hold them.
+//
+//   {"type": "Feature", "id": 7, "geometry": {"type": "Point", "coordinates": [1, 2]},
+//    "properties": {"id": 7, "name": "Zürich", "seen": 1717150830500}}
+//
+// Dates are milliseconds since 1970, blobs are base64, what is missing is null. Numbers come back to the last
+// bit. A geometry with "hasM" has the m last in its places.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "platform/com/propertyset.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/json/json.h"
+
+namespace qiro {
+
+// The rows that a filter selects, in its output system. They are all in memory: for lists that end somewhere.
+ComPtr<IJSONArray> featuresJson(ITable& table, IQueryFilter* filter);
+
+// A table for rows that come as JSON, and the way into it.
+//
+//   FeatureTable rows(*workspace, L"places", *fields);
+//   rows.append(*arrayIn(reply, L"features"), [&](std::int32_t id) { return … });
+//
+// A thousand rows need little more memory than their text. Those of one list come in together or not at all.
+class FeatureTable {
+ public:
+  // The fields' names are those in the JSON; the workspace may want others.
+  FeatureTable(IWorkspace& workspace, const wchar_t* name, IFields& fields);
+  ~FeatureTable();
+  FeatureTable(const FeatureTable&) = delete;
+  FeatureTable& operator=(const FeatureTable&) = delete;
+
+  const ComPtr<ITable>& table() const { return table_; }
+  const ComPtr<IPropertySet>& changedFields() const { return changed_; }  // name in JSON → name here; or null
+
+  // Rows keep their ids. `wanted` leaves rows out; those without an id it is not asked about.
+  void append(IJSONArray& features, const std::function<bool(std::int64_t id)>& wanted = {});
+
+ private:
+  class Reader;
+
+  ComPtr<ITable> table_;
+  ComPtr<IPropertySet> changed_;
+  std::unique_ptr<Reader> reader_;
+};
+
+}  // namespace qiro

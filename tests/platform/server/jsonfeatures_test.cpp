@@ -1,0 +1,110 @@
+// Rows that travel as JSON arrive as they were, and other programs read them on the way.
+#include "platform/server/jsonfeatures.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <fstream>
+
+#include "platform/com/answer.h"
+#include "platform/geometry/geometry.h"
+#include "platform/server/jsongeometry.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class JsonFeatures : public Geodatabase {
+ protected:
+  std::string featuresOf(ITable* table, IQueryFilter* filter = nullptr) {
+    return jsonText(*featuresJson(*table, filter));
+  }
+  ComPtr<IJSONArray> arrayOf(const std::string& json) {
+    return arrayIn(parseJson("{\"features\":" + json + "}", "features").get(), L"features");
+  }
+  // What becomes of features in a new table; a refusal gives its words.
+  std::string after(IFields& fields, const std::string& json) {
+    std::string result;
+    const HRESULT read = answer([&] {
+      FeatureTable rows(*workspace, L"read", fields);
+      const KeptError kept;
+      try {
+        rows.append(*arrayOf(json));
+        result = featuresOf(rows.table().get());
+      } catch (...) {
+        query<IDataset>(rows.table())->Delete();
+        throw;
+      }
+      query<IDataset>(rows.table())->Delete();
+    });
+    return FAILED(read) ? "refused: " + pendingError() : result;
+  }
+};
+
+TEST_F(JsonFeatures, ComeBackToTheLastBit) {
+  const auto shape = shapeField(qiroGeometryPolygon);
+  ComPtr<IGeometryDef> definition;
+  shape->get_GeometryDef(definition.out());
+  query<IGeometryDefEdit>(definition)->put_HasZ(VARIANT_TRUE);
+  query<IGeometryDefEdit>(definition)->put_HasM(VARIANT_TRUE);
+  query<IFieldEdit>(shape)->putref_GeometryDef(definition.get());
+  const auto fields =
+      makeFields({makeField(L"small", qiroFieldTypeSmallInteger), makeField(L"text", qiroFieldTypeString, 50),
+                  makeField(L"real", qiroFieldTypeDouble), makeField(L"single", qiroFieldTypeSingle),
+                  makeField(L"seen", qiroFieldTypeDate), makeField(L"guid", qiroFieldTypeGUID),
+                  makeField(L"blob", qiroFieldTypeBlob), shape});
+  const std::string sent =
+      R"([{"type":"Feature","id":7,"geometry":{"type":"Polygon","coordinates":[)"
+      R"([[0,0,1,null],[0,4.000000000000001,1,2],[4,4,1,3],[0,0,1,null]],)"
+      R"([[1,2,0,0],[1.1,2.3,0,0],[1,2.3,0,0],[1,2,0,0]]],"hasM":true},"properties":{"OBJECTID":7,"small":-3,)"
+      R"("text":"a \"b\" \\ Zürich 東京","real":0.1,"single":0.5,"seen":-2208988800001,)"
+      R"("guid":"{0E1C6A35-72B4-4F0D-B9A8-5D3E9F1746C2}","blob":"AAH/"}},)"
+      R"({"type":"Feature","id":2000000000,"geometry":null,"properties":{"real":null}}])";
+  const std::string first = after(*fields, sent);
+  EXPECT_EQ(first, after(*fields, first));
+  for (const char* const part :
+       {R"("id":7)", "4.000000000000001", "[1.1,2.3,0.0,0.0]", "[0.0,0.0,1.0,null]", R"("small":-3)",
+        R"("text":"a \"b\" \\ Zürich 東京")", R"("real":0.1)", R"("seen":-2208988800001)", R"("blob":"AAH/")",
+        R"("id":2000000000,"geometry":null)"})
+    EXPECT_NE(first.find(part), std::string::npos) << part << " in " << first;
+
+  const std::string file = (folder.path() / "rows.geojson").string();
+  std::ofstream(file) << R"({"type":"FeatureCollection","features":)" << first << "}";
+  const std::string command = "ogrinfo -ro -al -q '" + file + "' | grep -c 'OGRFeature\\|Zürich 東京'";
+  char count = 0;
+  std::FILE* const pipe = popen(command.c_str(), "r");
+  if (pipe) count = static_cast<char>(std::fgetc(pipe)), pclose(pipe);
+  EXPECT_EQ(count, '3');
+}
+
+TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
+  const auto fields = makeFields({makeField(L"n", qiroFieldTypeInteger), makeField(L"t", qiroFieldTypeString),
+                                  shapeField(qiroGeometryPoint)});
+  const std::string point = R"("geometry":{"type":"Point","coordinates":[1,2]})";
+  const struct {
+    std::string json;
+    const char* found;
+  } cases[] = {
+      {"[]", "[]"},
+      {R"([{"properties":{"other":{"n":9},"n":1.0,"t":5,"list":[{"n":8}]},)" + point + "}]",
+       R"("n":1,"t":"5")"},
+      {R"([{"geometry":{"coordinates":[1,2,3],"bbox":[0,0],"type":"Point"}}])", R"([1.0,2.0])"},
+      {R"([{"geometry":{"type":"Point","coordinates":[]}}])", R"("geometry":null)"},
+      {R"([{"properties":{"n":4000000000}}])",
+       "refused: The field 'n' of a feature: the number is too large."},
+      {R"([{"properties":{"n":"x"}}])", "refused: The field 'n' of a feature: "},
+      {R"([{"geometry":{"type":"Point","coordinates":[1]}}])", "refused: The coordinates"},
+      {R"([{"geometry":{"type":"Point","coordinates":[[1,2],[3]]}}])", "refused: The coordinates"},
+      {R"([{"geometry":{"type":"LineString","coordinates":[[1,2],[3,4]]}}])",
+       "refused: A feature has a geometry of"},
+      {R"([{"geometry":{"type":"Circle","coordinates":[1,2]}}])",
+       "refused: A feature has a geometry of the unknown"},
+      {R"([{"properties":{"n":1}},{])", "refused: The text is no JSON"},
+  };
+  for (const auto& each : cases)
+    EXPECT_NE(after(*fields, each.json).find(each.found), std::string::npos)
+        << each.json << " gives " << after(*fields, each.json);
+}
+
+}  // namespace
+}  // namespace qiro::test
