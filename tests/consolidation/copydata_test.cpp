@@ -1,0 +1,111 @@
+// Datasets in packages: which road they take, and that they are whole, alone and nobody else's.
+#include <fstream>
+
+#include "tests/consolidation/packing.h"
+
+namespace qiro::test {
+namespace {
+
+using namespace consolidation;
+
+class Datasets : public OfEveryKind<Packing> {};
+INSTANTIATE_FOR_KINDS(Datasets);
+
+Options copyingAll() {
+  Options options;
+  options.copyDataA = options.copyDataB = true;
+  return options;
+}
+
+TEST_P(Datasets, OpenWhereTheirSourceIsGone) {
+  createPoints(L"points", 5);
+  createTable(L"Notes", makeFields({makeField(L"TEXT", qiroFieldTypeString, 50)}));
+  ASSERT_OK(pack({path(L"points"), path(L"notes"), path(L"points")}, copyingAll()));
+  EXPECT_EQ(routes(), "rows, rows, copied before");
+  EXPECT_EQ(copies[0], copies[2]);
+  closeWorkspace();
+  onServer.reset();
+  std::filesystem::rename(package, folder.path() / "moved");
+  std::filesystem::remove_all(folder.path() / "city.gdb");
+  const std::string file = (folder.path() / "moved" / "v105" / "city.gdb" / "geodatabase.gpkg").string();
+  const std::string told = run("ogrinfo -ro -so -al " + file);
+  EXPECT_NE(told.find("Layer name: points"), std::string::npos) << told;
+  EXPECT_NE(told.find("Feature Count: 5"), std::string::npos) << told;
+  EXPECT_NE(told.find("Extent: (0.000000, 0.000000) - (4.000000, 4.000000)"), std::string::npos) << told;
+}
+
+TEST_P(Datasets, BringNothingAlongThatIsNotWanted) {
+  const auto points = createPoints(L"points", 300);
+  const auto write = [&](int id, const wchar_t* word) {
+    ComPtr<IRow> row;
+    ASSERT_OK(points->GetRow(id, row.out()));
+    ASSERT_OK(setValue(row.get(), L"NAME", Variant(word)));
+    ASSERT_OK(row->Store());
+  };
+  write(3, L"wanted");
+  write(200, L"SECRETMARK");
+  Options options = copyingAll();
+  options.extent = create<IEnvelope>(CLSID_Envelope);
+  ASSERT_OK(options.extent->PutCoords(-1, -1, 10, 10));
+  ASSERT_OK(pack({path(L"points")}, options));
+  EXPECT_TRUE(holds("wanted"));
+  EXPECT_FALSE(holds("SECRETMARK"));
+  // The ids are those of the source: selections and conditions hold.
+  const std::string file = (package / "v105" / "city.gdb" / "geodatabase.gpkg").string();
+  EXPECT_EQ(askSqlite(file, "SELECT count(*), max(OBJECTID) FROM points"), "11|11");
+}
+
+TEST_F(Packing, SchemaOnlyHasNoRows) {
+  createPoints(L"points", 3);
+  Options options;
+  options.schemaOnly = true;
+  ASSERT_OK(pack({path(L"points")}, options));
+  EXPECT_EQ(askSqlite((package / "v105/city.gdb/geodatabase.gpkg").string(), "SELECT count(*) FROM points"),
+            "0");
+}
+
+TEST_F(Packing, NamesThatBecomeTheSameStayApart) {
+  createPoints(L"roads", 1);
+  std::filesystem::create_directory(folder.path() / "a");
+  const auto other = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  ASSERT_OK(other->Create((folder.path() / "a").wstring().c_str(), L"City", nullptr, 0, nullptr));
+  {
+    ComPtr<IWorkspace> second;
+    ComPtr<ITable> table;
+    ASSERT_OK(other->OpenFromFile(folder.file(L"a/City.gdb").c_str(), 0, second.out()));
+    ASSERT_OK(query<IFeatureWorkspace>(second)->CreateTable(
+        L"Roads", makeFields({makeField(L"N", qiroFieldTypeInteger)}).get(), nullptr, nullptr, L"",
+        table.out()));
+  }
+  ASSERT_OK(pack({path(L"roads"), folder.file(L"a/City.gdb/Roads")}));
+  EXPECT_EQ(copies[0], "v105/city.gdb/roads");
+  EXPECT_EQ(copies[1], "v105/city1.gdb/Roads");
+}
+
+TEST_F(Packing, ClassesOfAFeatureDatasetStayTogether) {
+  ComPtr<IFeatureDataset> transport;
+  ASSERT_OK(features->CreateFeatureDataset(L"transport", spatialReferenceOf(4326).get(), transport.out()));
+  for (const wchar_t* const name : {L"roads", L"rails"}) {
+    ComPtr<IFeatureClass> made;
+    ASSERT_OK(transport->CreateFeatureClass(name, makeFields({shapeField(qiroGeometryPoint)}).get(), nullptr,
+                                            nullptr, qiroFTSimple, L"Shape", L"", made.out()));
+  }
+  ASSERT_OK(pack({path(L"transport/roads"), path(L"transport/rails")}));
+  EXPECT_EQ(copies[0], "v105/city.gdb/transport/roads");
+  EXPECT_EQ(copies[1], "v105/city.gdb/transport/rails");
+}
+
+TEST_F(Packing, SourcesStayAsTheyWere) {
+  createPoints(L"points", 50);
+  closeWorkspace();
+  const std::string source = (folder.path() / "city.gdb").string();
+  const std::string sums = "cd " + source + " && find . -type f | sort | xargs sha256sum";
+  const std::string before = run(sums);
+  run("chmod -R a-w " + source);
+  EXPECT_OK(pack({path(L"points")}));
+  EXPECT_EQ(run(sums), before);
+  run("chmod -R u+w " + source);
+}
+
+}  // namespace
+}  // namespace qiro::test

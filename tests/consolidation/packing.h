@@ -1,0 +1,62 @@
+// What tests of packages share: a package folder beside a geodatabase, and other programs that read what is
+// packed.
+#pragma once
+
+#include "src/consolidation/copydata.h"
+#include "src/consolidation/run.h"
+#include "tests/support/rasters.h"
+
+namespace qiro::test {
+
+class Packing : public Geodatabase {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    std::filesystem::create_directory(package);
+  }
+  ComPtr<IDataset> dataset(const std::wstring& at) {
+    ComPtr<IUnknown> opened;
+    EXPECT_OK(session.utilities->OpenDatasetFromPath(at.c_str(), opened.out()));
+    return query<IDataset>(opened);
+  }
+  // Packs datasets by their paths. Answers the copies' paths, from the package on.
+  HRESULT pack(const std::vector<std::wstring>& paths, const consolidation::Options& options = {}) {
+    copies.clear();
+    return consolidation::run(session, {package.wstring()}, options, [&] {
+      for (const std::wstring& path : paths) {
+        const consolidation::Packed packed = consolidation::copyData(session, dataset(path));
+        const std::wstring copy = catalogPathOf(packed.dataset.get()).str();
+        const bool isInPackage = copy.starts_with(package.wstring() + L"/");
+        copies.push_back(narrow(isInPackage ? copy.substr(package.wstring().size() + 1) : copy));
+      }
+    });
+  }
+  // The roads that were taken, joined by ", ".
+  std::string routes() const {
+    std::string all;
+    for (const auto& [source, route] : session.routes) all += (all.empty() ? "" : ", ") + narrow(route);
+    return all;
+  }
+  // What GDAL reads of a layer of the package, without the name of its file.
+  std::string read(const std::string& database, const std::string& layer) const {
+    return run("ogrinfo -ro -q '" + (package / database).string() + "' '" + layer + "'");
+  }
+  // Whether a text stands anywhere in the bytes of the package, in any encoding that is used here.
+  bool holds(const std::string& word) const {
+    std::string wide;
+    for (const char c : word) wide += std::string{c, '\0'};
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(package)) {
+      std::string bytes;
+      if (!entry.is_regular_file()) continue;
+      EXPECT_TRUE(readFile(entry.path().wstring(), bytes));
+      if (bytes.find(word) != std::string::npos || bytes.find(wide) != std::string::npos) return true;
+    }
+    return false;
+  }
+
+  const std::filesystem::path package = folder.path() / "package";
+  consolidation::Session session;
+  std::vector<std::string> copies;
+};
+
+}  // namespace qiro::test
