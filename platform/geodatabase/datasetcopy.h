@@ -1,9 +1,11 @@
 // Copies of whole tables, between workspaces of any kind.
 #pragma once
 
+#include <functional>
 #include <string_view>
 
 #include "platform/com/comptr.h"
+#include "platform/geodatabase/inventory.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
 
@@ -14,6 +16,17 @@ struct CopyOptions {
   bool schemaOnly = false;                 // no rows
   ISpatialReference* reference = nullptr;  // of the copy; null for the source's own
   IQueryFilter* filter = nullptr;          // which rows; null for all
+  // What the copy calls each field, where the caller decides that; empty names leave fields out, but for ids
+  // and shapes. Nothing of it is told.
+  NameInCopy nameInCopy = nullptr;
+  std::int32_t longestText = 0;  // of texts in the copy; 0 for the source's own length
+  // What the copy says in place of a document about the table, such as its metadata; empty leaves it out.
+  std::function<std::wstring(const std::wstring& document)> documentInCopy = nullptr;
+  // Features whose shape the target refuses come without it, and are counted among the losses.
+  bool mayLoseShapes = false;
+  // These rows in their order, numbered anew, in place of the table's own. What belongs to rows by their ids
+  // stays behind.
+  ICursor* rows = nullptr;
 };
 
 // A new table or feature class with the fields, domains, subtypes and rows of another one. Names are

@@ -25,6 +25,8 @@ using NameInCopy = std::function<std::wstring(const std::wstring& field)>;
 class Inventory {
  public:
   explicit Inventory(ITable& source);  // a join or another table that no workspace keeps has nothing more
+  // Changes what the documents about the table say, before they are offered. Empty ones go.
+  void changeDocuments(const std::function<std::wstring(const std::wstring& document)>& change);
   ~Inventory();
   Inventory(const Inventory&) = delete;
   Inventory& operator=(const Inventory&) = delete;
@@ -39,7 +41,7 @@ class Inventory {
 
  private:
   struct Contents;
-  std::unique_ptr<const Contents> contents_;  // null for none
+  std::unique_ptr<Contents> contents_;  // null for none
 };
 
 }  // namespace qiro

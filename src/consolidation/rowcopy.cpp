@@ -1,27 +1,35 @@
 #include "src/consolidation/rowcopy.h"
 
+#include <set>
+
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/text/bstring.h"
+#include "src/consolidation/securedmetadata.h"
 
 namespace qiro::consolidation {
 namespace {
 
-bool isRemote(ITable& table) {
+// What small devices read.
+constexpr int kLongestName = 28;
+constexpr std::int32_t kLongestText = 1024;
+
+qiroWorkspaceType keeperOf(ITable& table) {
   ComPtr<IWorkspace> workspace;
-  auto type = qiroLocalDatabaseWorkspace;
+  auto type = qiroFileSystemWorkspace;
   const auto dataset = query<IDataset>(&table);
   if (dataset && SUCCEEDED(dataset->get_Workspace(workspace.out())) && workspace) workspace->get_Type(&type);
-  return type == qiroRemoteDatabaseWorkspace;
+  return type;
 }
 
 // The features that meet the extent; null for all. Tables have no place: they come whole.
 ComPtr<IQueryFilter> filterOf(const Options& options, ITable& table) {
   const auto features = query<IFeatureClass>(&table);
-  if (!options.extent || !features || (options.extentForDatabasesOnly && !isRemote(table))) return nullptr;
+  const bool counts = !options.extentForDatabasesOnly || keeperOf(table) == qiroRemoteDatabaseWorkspace;
+  if (!options.extent || !features || !counts) return nullptr;
   BString shape;
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
   if (!filter) throw E_FAIL;
@@ -38,21 +46,88 @@ ComPtr<ISpatialReference> referenceOf(IUnknown* data) {
   return reference;
 }
 
+// "owner.roads.NAME" of a join becomes "owner_roads_NAME".
+String plainFieldName(String name, bool isShapeOrId, bool isForDevices) {
+  if (isShapeOrId) name = name.Mid(name.ReverseFind(L'.') + 1);
+  for (const wchar_t c : {L'.', L'-', L' '}) name.Replace(c, L'_');
+  return isForDevices ? name.Left(kLongestName) : name;
+}
+
+// What the copy calls the source's fields. No two share a name, whatever was cut off or replaced.
+class FieldNames {
+ public:
+  FieldNames(ITable& table, IGPFieldInfo* view, bool isForDevices) {
+    ComPtr<IFields> fields;
+    std::int32_t count = 0;
+    check(table.get_Fields(fields.out()));
+    check(fields->get_FieldCount(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IField> field;
+      BString name;
+      auto type = qiroFieldTypeString;
+      check(fields->get_Field(i, field.out()));
+      check(field->get_Name(name.out()));
+      check(field->get_Type(&type));
+      const bool isShapeOrId = type == qiroFieldTypeGeometry || type == qiroFieldTypeOID;
+      const String seen = nameInView(view, name);
+      names_[name.c_str()] =
+          seen.IsEmpty() ? seen : unique(plainFieldName(seen, isShapeOrId, isForDevices), isForDevices);
+    }
+  }
+
+  std::wstring operator()(const std::wstring& field) const {
+    const auto found = names_.find(field);
+    return found == names_.end() ? std::wstring() : found->second.str();
+  }
+
+ private:
+  // Empty for a hidden field.
+  static String nameInView(IGPFieldInfo* view, const wchar_t* field) {
+    std::int32_t index = -1;
+    VARIANT_BOOL isVisible = VARIANT_TRUE;
+    BString name;
+    if (!view || FAILED(view->FindByFieldName(field, &index)) || index < 0) return field;
+    check(view->get_Visible(index, &isVisible));
+    check(view->get_NewName(index, name.out()));
+    return isVisible ? name.c_str() : L"";
+  }
+
+  String unique(const String& name, bool isForDevices) {
+    String free = name;
+    for (int i = 1; !taken_.insert(free).second; ++i) {
+      const String number = String::formatted(L"_%d", i);
+      free = (isForDevices ? name.Left(kLongestName - number.GetLength()) : name) + number;
+    }
+    return free;
+  }
+
+  std::map<std::wstring, String> names_;
+  std::set<String, LessNoCase> taken_;
+};
+
 }  // namespace
 
 ComPtr<ITable> copyRows(Session& session, Target& target, const RowCopy& copy) {
   const Options& options = session.options;
-  const auto filter = filterOf(options, *copy.source);
+  const bool isForDevices = options.isOfflinePackage();
   const bool hasShapes = query<IFeatureClass>(copy.source) != nullptr;
+  const auto filter = filterOf(options, *copy.source);
   const auto reference = options.spatialReference ? options.spatialReference : referenceOf(copy.source.get());
   const auto dataset = hasShapes ? target.featureDataset(copy.featureDataset, reference.get()) : nullptr;
-  const auto table = copyTable(*copy.source, copy.name.view(), target.workspace(),
-                               {.dataset = dataset.get(),
-                                .schemaOnly = options.schemaOnly,
-                                .reference = hasShapes ? options.spatialReference.get() : nullptr,
-                                .filter = filter.get()});
+  CopyOptions how{.dataset = dataset.get(),
+                  .schemaOnly = options.schemaOnly,
+                  .reference = hasShapes ? options.spatialReference.get() : nullptr,
+                  .filter = filter.get()};
+  how.documentInCopy = withoutPlaces;
+  how.mayLoseShapes = isForDevices;
+  how.longestText = isForDevices ? kLongestText : 0;
+  // Databases keep the names of their fields.
+  const auto keeper = keeperOf(*copy.source);
+  const bool isDatabase = keeper == qiroLocalDatabaseWorkspace || keeper == qiroRemoteDatabaseWorkspace;
+  if (copy.fields || isForDevices || !isDatabase)
+    how.nameInCopy = FieldNames(*copy.source, copy.fields.get(), isForDevices);
   target.needsCompacting = true;
-  return table;
+  return copyTable(*copy.source, copy.name.view(), target.workspace(), how);
 }
 
 }  // namespace qiro::consolidation

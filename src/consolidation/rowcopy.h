@@ -11,7 +11,7 @@ struct RowCopy {
   ComPtr<ITable> source;
   ComPtr<IGPFieldInfo> fields = nullptr;  // which fields are seen, and under which names; null for all
   String name;                            // as Target::freeName gives it
-  String featureDataset;                  // that the source lies in; empty for none
+  String featureDataset = {};             // that the source lies in; empty for none
 };
 
 // Only what the options ask for arrives: within the extent, without rows, with names that small devices read.

@@ -55,6 +55,16 @@ TEST_P(Datasets, BringNothingAlongThatIsNotWanted) {
   EXPECT_EQ(askSqlite(file, "SELECT count(*), max(OBJECTID) FROM points"), "11|11");
 }
 
+TEST_P(Datasets, TellNothingOfTheMachineInTheirMetadata) {
+  const auto metadata = query<IMetadataAccess>(createPoints(L"points", 1));
+  ASSERT_OK(metadata->put_Metadata(
+      L"<metadata><title>Wells</title><from>SERVER=markserver;USER=markuser;PASSWORD=markword</from>"
+      L"<at>/home/markname/data</at></metadata>"));
+  ASSERT_OK(pack({path(L"points")}, copyingAll()));
+  for (const char* const word : {"markserver", "markuser", "markword", "markname"})
+    EXPECT_FALSE(holds(word)) << word;
+}
+
 TEST_F(Packing, SchemaOnlyHasNoRows) {
   createPoints(L"points", 3);
   Options options;

@@ -61,8 +61,7 @@ void copyAttachments(ITable& source, ITable& copy, bool schemaOnly, bool someRow
     check(attachment.get_Value(parent, id.out()));
     return ids.contains(id.integer());
   };
-  copyRows(*from, nullptr, *attachmentsOf(copy), nullptr,
-           someRows ? hasParent : std::function<bool(IRow&)>());
+  copyRows(*from, *attachmentsOf(copy), {.wanted = someRows ? hasParent : std::function<bool(IRow&)>()});
 }
 
 }  // namespace qiro

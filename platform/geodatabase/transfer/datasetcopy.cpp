@@ -30,15 +30,58 @@ std::vector<ComPtr<IField>> fieldsIn(IFields& fields) {
   return result;
 }
 
-ComPtr<IFields> fieldsFor(ITable& source, IWorkspace& target) {
-  ComPtr<IFields> fields, corrected;
-  check(source.get_Fields(fields.out()));
+// The fields that a copy is made with, and the same by the places of the source's: those that stay behind
+// have no name.
+struct FieldsOfCopy {
+  ComPtr<IFields> made, byPlace;
+};
+
+ComPtr<IFields> correctedFor(IWorkspace& target, const ComPtr<IFields>& fields) {
+  ComPtr<IFields> corrected;
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   if (!checker) throw E_FAIL;
   check(checker->putref_ValidateWorkspace(&target));
   check(checker->Validate(fields.get(), nullptr, corrected.out()));
-  if (!corrected) return fields;
-  for (const ComPtr<IField>& field : fieldsIn(*corrected)) {
+  return corrected ? corrected : fields;
+}
+
+ComPtr<IFields> listOf(const std::vector<ComPtr<IField>>& fields) {
+  const auto list = create<IFieldsEdit>(CLSID_Fields);
+  if (!list) throw E_FAIL;
+  for (const ComPtr<IField>& field : fields) check(list->AddField(field.get()));
+  return query<IFields>(list);
+}
+
+// With the names that the caller gives; null for one that stays behind.
+ComPtr<IField> wantedField(const ComPtr<IField>& field, const CopyOptions& options) {
+  const auto copy = cloneOf(field);
+  const auto edit = query<IFieldEdit>(copy);
+  BString name;
+  auto type = qiroFieldTypeString;
+  std::int32_t length = 0;
+  check(field->get_Name(name.out()));
+  check(field->get_Type(&type));
+  check(field->get_Length(&length));
+  if (options.nameInCopy) {
+    const std::wstring wanted = options.nameInCopy(std::wstring(name.view()));
+    if (wanted.empty() && type != qiroFieldTypeOID && type != qiroFieldTypeGeometry) return nullptr;
+    if (!wanted.empty()) check(edit->put_Name(wanted.c_str()));
+  }
+  if (type == qiroFieldTypeString && options.longestText > 0 && length > options.longestText)
+    check(edit->put_Length(options.longestText));
+  return copy;
+}
+
+FieldsOfCopy fieldsFor(ITable& source, IWorkspace& target, const CopyOptions& options) {
+  ComPtr<IFields> fields;
+  std::vector<ComPtr<IField>> byPlace, wanted;
+  check(source.get_Fields(fields.out()));
+  for (const ComPtr<IField>& field : fieldsIn(*fields)) {
+    byPlace.push_back(wantedField(field, options));
+    if (byPlace.back()) wanted.push_back(byPlace.back());
+  }
+  const ComPtr<IFields> made = correctedFor(target, listOf(wanted));
+  for (const ComPtr<IField>& field : fieldsIn(*made)) {
     ComPtr<IDomain> domain;
     const auto edit = query<IFieldEdit>(field);
     const auto domains = query<IWorkspaceDomains>(&target);
@@ -46,7 +89,10 @@ ComPtr<IFields> fieldsFor(ITable& source, IWorkspace& target) {
     if (infoOf(field.get()).computed) check(edit->put_Editable(VARIANT_TRUE));  // values like others
     if (domain) check(edit->putref_Domain(domains ? domainIn(*domains, domain).get() : nullptr));
   }
-  return corrected;
+  const auto corrected = fieldsIn(*made);
+  std::size_t i = 0;
+  for (ComPtr<IField>& field : byPlace) field = field ? corrected[i++] : create<IField>(CLSID_Field);
+  return {made, listOf(byPlace)};
 }
 
 // The field is a copy already; its definition is shared with the source until here.
@@ -61,8 +107,9 @@ void changeDefinition(IField& field, Change change) {
   check(query<IFieldEdit>(&field)->putref_GeometryDef(own.get()));
 }
 
-ComPtr<ITable> createLike(ITable& source, const ComPtr<IFields>& fields, const std::wstring& name,
+ComPtr<ITable> createLike(ITable& source, const FieldsOfCopy& fieldsOfCopy, const std::wstring& name,
                           IWorkspace& target, const CopyOptions& options) {
+  const ComPtr<IFields>& fields = fieldsOfCopy.made;
   const auto workspace = query<IFeatureWorkspace>(&target);
   if (!workspace) throw Failure{E_INVALIDARG, L"The workspace cannot hold tables."};
   ComPtr<IUID> rowClass, extension;
@@ -84,7 +131,7 @@ ComPtr<ITable> createLike(ITable& source, const ComPtr<IFields>& fields, const s
   check(features->get_ShapeFieldName(shapeName.out()));
   check(features->FindField(shapeName, &shape));
   check(features->get_FeatureType(&type));
-  check(fields->get_Field(shape, shapeField.out()));
+  check(fieldsOfCopy.byPlace->get_Field(shape, shapeField.out()));
   check(shapeField->get_Name(shapeName.out()));
   ComPtr<IFeatureClass> copy;
   if (options.reference) {
@@ -132,7 +179,7 @@ NameInCopy namesIn(ITable& copy, ITable& source, IFields& corrected) {
     check(before[i]->get_Name(from.out()));
     check(after[i]->get_Name(to.out()));
     check(copy.FindField(to, &place));
-    if (place >= 0) names[String(from.view())] = to.view();
+    if (place >= 0 && !to.IsEmpty()) names[String(from.view())] = to.view();
   }
   return [names = std::move(names)](const std::wstring& field) {
     const auto found = names.find(String(field));
@@ -158,18 +205,25 @@ ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& tar
                          const CopyOptions& options) {
   ComPtr<ITable> copy;
   refuseCatalog(source, target);
-  const Inventory inventory(source);
+  Inventory inventory(source);
+  if (options.documentInCopy) inventory.changeDocuments(options.documentInCopy);
   Losses losses(datasetNameOf(&source));
   inTransaction(&target, [&] {
-    const ComPtr<IFields> fields = fieldsFor(source, target);
+    const FieldsOfCopy fields = fieldsFor(source, target, options);
     copy = createLike(source, fields, std::wstring(name), target, options);
     try {
-      const NameInCopy nameInCopy = namesIn(*copy, source, *fields);
-      inventory.tellFields(nameInCopy);
+      const NameInCopy nameInCopy = namesIn(*copy, source, *fields.byPlace);
+      if (!options.nameInCopy) inventory.tellFields(nameInCopy);
       inventory.offerTo(*copy, nameInCopy);  // the rows of a raster catalog go by what it keeps
-      if (!options.schemaOnly) copyRows(source, options.filter, *copy, fields.get());
+      if (!options.schemaOnly) {
+        copyRows(source, *copy,
+                 {.filter = options.filter,
+                  .fields = fields.byPlace.get(),
+                  .mayLoseShapes = options.mayLoseShapes,
+                  .rows = options.rows});
+      }
       inventory.offerIndexesTo(*copy, nameInCopy);
-      copyAttachments(source, *copy, options.schemaOnly, options.filter != nullptr);
+      if (!options.rows) copyAttachments(source, *copy, options.schemaOnly, options.filter != nullptr);
     } catch (...) {
       // Folders have no transactions.
       if (!query<IWorkspaceTransaction>(&target)) query<IDataset>(copy)->Delete();

@@ -150,10 +150,19 @@ Inventory::Inventory(ITable& source) {
   std::erase_if(contents.objects,
                 [&](const auto& object) { return !equalNoCase(object.table, table->name); });
   std::erase_if(contents.indexes, [&](const auto& index) { return isOfTableItself(index, *table); });
-  contents_ = std::make_unique<const Contents>(std::move(contents));
+  contents_ = std::make_unique<Contents>(std::move(contents));
 }
 
 Inventory::~Inventory() = default;
+
+void Inventory::changeDocuments(const std::function<std::wstring(const std::wstring&)>& change) {
+  if (!contents_) return;
+  std::erase_if(contents_->notes, [&](Note& note) {
+    if (note.kind != Note::Kind::document) return false;
+    note.text = change(note.text);
+    return note.text.empty();
+  });
+}
 
 void Inventory::tellFields(const NameInCopy& nameInCopy) const {
   if (!contents_) return;

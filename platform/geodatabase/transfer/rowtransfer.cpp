@@ -1,6 +1,7 @@
 #include "platform/geodatabase/transfer/rowtransfer.h"
 
 #include <algorithm>
+#include <optional>
 #include <span>
 
 #include "platform/com/answer.h"
@@ -32,13 +33,28 @@ class RowMover {
       check(corrected.get_Field(i, field.out()));
       check(field->get_Name(name.out()));
       check(field->get_Type(&type));
-      check(target.FindField(type == qiroFieldTypeOID ? targetId : name, &pair.target));
-      if (type == qiroFieldTypeGeometry) pair.target = shapeFieldOf(target);
+      if (!name.IsEmpty()) check(target.FindField(type == qiroFieldTypeOID ? targetId : name, &pair.target));
+      if (type == qiroFieldTypeGeometry) shape_ = pair.target = shapeFieldOf(target);
       names_.emplace_back(name.view());
       lengths_.push_back(type == qiroFieldTypeString ? lengthOf(target, pair.target) : 0);
       if (pair.target >= 0) pairs_.push_back(pair);
     }
   }
+
+  // For rows that get new ids.
+  void leaveOutIds(ITable& target) {
+    BString id;
+    std::int32_t index = -1;
+    if (FAILED(target.get_OIDFieldName(id.out())) || FAILED(target.FindField(id, &index))) return;
+    std::erase_if(pairs_, [&](const FieldPair& pair) { return pair.target == index; });
+  }
+
+  // The same row with nothing where its shape was.
+  IRowBuffer* withoutShape() {
+    check(direct_->put_RawValue(shape_, Variant()));
+    return buffer_.get();
+  }
+  bool hasShape() const { return shape_ >= 0; }
 
   IRowBuffer* moved(IRow& row) {
     if (!asked_) {
@@ -95,6 +111,7 @@ class RowMover {
   std::vector<FieldPair> pairs_;
   std::vector<std::wstring> names_;    // of the source's fields
   std::vector<std::int32_t> lengths_;  // that texts may have in the target, by the source's fields
+  std::int32_t shape_ = -1;            // in the target
   std::int32_t fitting_ = 0;           // so many of the pairs at the beginning
   bool asked_ = false;
 };
@@ -159,18 +176,31 @@ void moveRows(ICursor& rows, ICursor& inserts, const RowMove& move) {
   check(next);
 }
 
-void copyRows(ITable& source, IQueryFilter* filter, ITable& target, IFields* fields,
-              const std::function<bool(IRow&)>& wanted) {
-  ComPtr<IFields> own(fields);
+void copyRows(ITable& source, ITable& target, const RowTransfer& transfer) {
+  ComPtr<IFields> own(transfer.fields);
   if (!own) check(source.get_Fields(own.out()));
-  const KeepIds keep(target);
+  std::optional<KeepIds> keep;
+  if (!transfer.rows) keep.emplace(target);
   inTransaction(workspaceOf(target).get(), [&] {
     RowMover mover(target, *own);
-    ComPtr<ICursor> rows, inserts;
-    check(source.Search(filter, VARIANT_TRUE, rows.out()));
+    ComPtr<ICursor> rows(transfer.rows), inserts;
+    if (rows)
+      mover.leaveOutIds(target);
+    else
+      check(source.Search(transfer.filter, VARIANT_TRUE, rows.out()));
     check(target.Insert(VARIANT_TRUE, inserts.out()));
-    moveRows(*rows, *inserts,
-             {.fill = [&](IRow& row) { return !wanted || wanted(row) ? mover.moved(row) : nullptr; }});
+    RowMove move{.fill = [&](IRow& row) {
+      return !transfer.wanted || transfer.wanted(row) ? mover.moved(row) : nullptr;
+    }};
+    if (transfer.mayLoseShapes && mover.hasShape()) {
+      move.refused = [&](IRow&, HRESULT code, bool again) {
+        if (again) throw code;
+        mover.withoutShape();
+        Losses::countRow(L"copied without its shape, which the target refuses");
+        return Refused::tryAgain;
+      };
+    }
+    moveRows(*rows, *inserts, move);
     check(inserts->Flush());
   });
 }

@@ -39,11 +39,19 @@ class KeepIds {
   ComPtr<ITableKeepIds> table_;
 };
 
-// Copies rows with their ids into a table that was made like theirs. `fields` are the source's as the target
-// was made from them: fields are paired by their places, for their names may have been corrected. Null when
-// both tables have the same. `wanted` may leave rows out. Ends with E_ABORT when the running tool is
-// cancelled.
-void copyRows(ITable& source, IQueryFilter* filter, ITable& target, IFields* fields,
-              const std::function<bool(IRow&)>& wanted = nullptr);
+// Which rows go, and how.
+struct RowTransfer {
+  IQueryFilter* filter = nullptr;
+  // The source's fields as the target was made from them: fields are paired by their places, for their names
+  // may have been corrected, and one without a name stays behind. Null when both tables have the same.
+  IFields* fields = nullptr;
+  std::function<bool(IRow&)> wanted = nullptr;  // may leave rows out
+  bool mayLoseShapes = false;                   // a refused shape stays behind, and not the row
+  ICursor* rows = nullptr;                      // these, numbered anew, in place of the table's own
+};
+
+// Copies rows with their ids into a table that was made like theirs. Ends with E_ABORT when the running tool
+// is cancelled.
+void copyRows(ITable& source, ITable& target, const RowTransfer& transfer);
 
 }  // namespace qiro
