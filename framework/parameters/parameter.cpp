@@ -1,6 +1,7 @@
 // The framework's parameter, model variable and schema, from the library's bases.
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/gp/toolbox.h"
 #include "platform/gp/utilities.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/values/gpparameterbase.h"
@@ -23,7 +24,7 @@ class GPParameter final : public Object<GPParameterBase> {
 };
 
 // Stands wherever a value does: as a value it answers for the one that it holds.
-class GPVariable final : public Object<GPVariableBase, IGPValue> {
+class GPVariable final : public Object<GPVariableBase, IGPValue, IMdVariableSymbology> {
  public:
   HRESULT GetClassID(CLSID* classId) override {
     return classId ? (*classId = CLSID_GPVariable, S_OK) : E_POINTER;
@@ -49,6 +50,9 @@ class GPVariable final : public Object<GPVariableBase, IGPValue> {
     RETURN_IF_FAILED(type->CreateValue(text, value.out()));
     return value ? putref_Value(value.get()) : S_FALSE;
   }
+  // How its data is drawn. Models store it beside the variable.
+  HRESULT get_SymbologyLayer(BSTR* layerFile) override { return answerText(symbology_.view(), layerFile); }
+  HRESULT put_SymbologyLayer(const wchar_t* layerFile) override { return symbology_ = layerFile, S_OK; }
 
  private:
   ComPtr<IGPValue> heldValue() {
@@ -56,6 +60,8 @@ class GPVariable final : public Object<GPVariableBase, IGPValue> {
     get_Value(value.out());
     return value;
   }
+
+  String symbology_;
 };
 
 // The plain schema: an output takes the description of the parameter that it depends on, and a default

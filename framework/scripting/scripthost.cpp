@@ -306,8 +306,8 @@ HRESULT ScriptHost::runProcess(bool validateOnly, ComPtr<IMdProcess>& process,
   ComPtr<IArray> parameters;
   ComPtr<IGPEnvironmentManager> environments;
   RETURN_IF_FAILED(channel_.take(process));
-  process->get_Tool(tool.out());
-  process->get_Parameters(parameters.out());
+  RETURN_IF_FAILED(process->get_Tool(tool.out()));
+  RETURN_IF_FAILED(process->get_Parameters(parameters.out()));
   process->get_EnvironmentManager(environments.out());
   if (!environments) geoprocessor_->get_EnvironmentManager(environments.out());
   if (validateOnly) {

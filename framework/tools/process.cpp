@@ -1,14 +1,20 @@
 // A tool with its own parameters and settings, ready to run, to keep, or to be handed to another process.
+//
 // What is stored is the tool's name, the values and the messages: whoever loads it finds the tool among its
-// own. Where there is none, the process tells all the same what was run, and with what.
+// own, or in the toolbox file that it came from. It is looked for when somebody asks for it, so that
+// processes can be read, and copied, without their tools. Where there is none, the process tells all the same
+// what was run, and with what.
+#include "framework/tools/process.h"
+
 #include <vector>
 
+#include "framework/tools/storedform.h"
 #include "framework/tools/toolboxes.h"
 #include "framework/tools/toolboxfile.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/gp/messages.h"
-#include "platform/gp/result.h"
+#include "platform/gp/storagefolder.h"
 #include "platform/objects/persistent.h"
 #include "platform/text/bstring.h"
 
@@ -38,7 +44,7 @@ struct KeptValue {
     RETURN_IF_FAILED(WriteString(stream, name));
     RETURN_IF_FAILED(KelStreamWrite(stream, direction));
     RETURN_IF_FAILED(KelStreamWrite(stream, altered));
-    return SaveObject(value.get(), stream, false);
+    return SaveObject(storedForm(value).get(), stream, false);
   }
   HRESULT load(IStream* stream, short version) {
     if (version > 1) {
@@ -46,7 +52,8 @@ struct KeptValue {
       RETURN_IF_FAILED(KelStreamRead(stream, &direction));
     }
     RETURN_IF_FAILED(KelStreamRead(stream, &altered));
-    return LoadObject(value, stream);
+    RETURN_IF_FAILED(LoadObject(value, stream));
+    return findPaths(value.get()), S_OK;
   }
   // For a tool that is not there to say its parameters.
   ComPtr<IGPParameterEdit> asParameter() const {
@@ -61,27 +68,58 @@ struct KeptValue {
   }
 };
 
-class Process final : public Object<IMdProcess, IMdProcessMessages, IMdProcessText,
-                                    PersistentValue<Process, CLSID_MdProcess, 2>> {
+class Process final : public Object<IMdProcess, IMdProcessElement, IMdProcessMessages, IMdProcessText,
+                                    IMdProcessToolReplace, PersistentValue<Process, CLSID_MdProcess, 3>> {
  public:
-  HRESULT get_Tool(IGPTool** tool) override { return tool_.copyTo(tool); }
+  Process() = default;
+  // A copy has values of its own, but for the variables of a model, which are shared.
+  Process(const Process& other) : Object() { *this = other; }
+  Process& operator=(const Process& other) {
+    if (this == &other) return *this;
+    name_ = other.name_, text_ = other.text_, toolName_ = other.toolName_;
+    tool_ = other.tool_, unread_ = other.unread_;
+    for (KeptValue& kept : unread_)
+      if (!query<IGPVariable>(kept.value)) kept.value = copyOrSame(kept.value);
+    parameters_ = cloneOf(other.parameters_);
+    environments_ = cloneOf(other.environments_);
+    messages_ = cloneOf(other.messages_);
+    return *this;
+  }
+
+  HRESULT get_Tool(IGPTool** tool) override {
+    return tool ? answer([&] { return ready(), tool_.copyTo(tool); }) : E_POINTER;
+  }
   HRESULT putref_Tool(IGPTool* tool) override {
     tool_ = tool;
-    parameters_.reset();
+    unread_.clear(), parameters_.reset();
     return tool ? tool->get_ParameterInfo(parameters_.out()) : S_OK;
   }
-  HRESULT get_Parameters(IArray** parameters) override { return parameters_.copyTo(parameters); }
+  HRESULT ReplaceTool(IGPTool* tool, VARIANT_BOOL keepValues) override {
+    return answer([&] {
+      const std::vector<KeptValue> values = keepValues ? keptValues() : std::vector<KeptValue>();
+      check(putref_Tool(tool));
+      for (const KeptValue& value : values)
+        if (const auto own = query<IGPParameterEdit>(find(value.name))) check(value.give(own.get()));
+    });
+  }
+  HRESULT get_Parameters(IArray** parameters) override {
+    return parameters ? answer([&] { return ready(), parameters_.copyTo(parameters); }) : E_POINTER;
+  }
   HRESULT GetValue(const wchar_t* name, IGPValue** value) override {
     if (!value) return E_POINTER;
     *value = nullptr;
-    const auto parameter = find(name);
-    return parameter ? parameter->get_Value(value) : E_INVALIDARG;
+    return answer([&] {
+      const auto parameter = ready().find(name);
+      return parameter ? parameter->get_Value(value) : E_INVALIDARG;
+    });
   }
   HRESULT PutValue(const wchar_t* name, IGPValue* value) override {
-    const auto edit = query<IGPParameterEdit>(find(name));
-    if (!edit) return E_INVALIDARG;
-    RETURN_IF_FAILED(edit->putref_Value(value));
-    return edit->put_Altered(value ? VARIANT_TRUE : VARIANT_FALSE);
+    return answer([&] {
+      const auto edit = query<IGPParameterEdit>(ready().find(name));
+      if (!edit) return E_INVALIDARG;
+      RETURN_IF_FAILED(edit->putref_Value(value));
+      return edit->put_Altered(value ? VARIANT_TRUE : VARIANT_FALSE);
+    });
   }
   HRESULT get_EnvironmentManager(IGPEnvironmentManager** environments) override {
     return environments_.copyTo(environments);
@@ -95,63 +133,111 @@ class Process final : public Object<IMdProcess, IMdProcessMessages, IMdProcessTe
   HRESULT get_Text(BSTR* text) override { return answerText(text_.view(), text); }
   HRESULT put_Text(const wchar_t* text) override { return text_ = text, S_OK; }
 
+  // Its tool's, when it has no name of its own.
+  HRESULT get_Name(BSTR* name) override {
+    return answer([&] {
+      return name_.IsEmpty() && ready().tool_ ? tool_->get_DisplayName(name) : answerText(name_.view(), name);
+    });
+  }
+  HRESULT put_Name(const wchar_t* name) override { return name_ = name, S_OK; }
+  HRESULT Validate(VARIANT_BOOL updateValues, IGPEnvironmentManager* environments,
+                   IGPMessages** messages) override {
+    return answer([&] {
+      if (!ready().tool_) return E_FAIL;
+      return tool_->Validate(parameters_.get(), updateValues, environments, messages);
+    });
+  }
+
   HRESULT saveState(IStream* stream) {
-    if (!tool_) return E_FAIL;
-    RETURN_IF_FAILED(WriteString(stream, installedNameOf(tool_.get())));
-    RETURN_IF_FAILED(SaveObject(environments_.get(), stream, false));
-    RETURN_IF_FAILED(KelStreamWrite(stream, countOf(parameters_.get())));
-    for (const auto& parameter : elementsOf<IGPParameter>(parameters_)) {
-      KeptValue kept;
-      RETURN_IF_FAILED(kept.take(parameter.get()));
-      RETURN_IF_FAILED(kept.save(stream));
-    }
-    RETURN_IF_FAILED(WriteString(stream, text_));
-    return SaveObject(messages_.get(), stream, false);
+    return answer([&] {
+      if (!tool_ && toolName_.installed.IsEmpty() && toolName_.toolbox.IsEmpty()) return E_FAIL;
+      const ToolReference tool = tool_ ? referenceTo(tool_.get()) : toolName_;
+      const auto values = keptValues();
+      RETURN_IF_FAILED(WriteString(stream, tool.installed));
+      RETURN_IF_FAILED(WriteString(stream, StorageFolder::stored(tool.toolbox)));
+      RETURN_IF_FAILED(WriteString(stream, tool.name));
+      RETURN_IF_FAILED(WriteString(stream, name_));
+      RETURN_IF_FAILED(SaveObject(storedForm(environments_).get(), stream, false));
+      RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::int32_t>(values.size())));
+      for (const KeptValue& value : values) RETURN_IF_FAILED(value.save(stream));
+      RETURN_IF_FAILED(WriteString(stream, text_));
+      return SaveObject(messages_.get(), stream, false);
+    });
   }
   HRESULT loadState(IStream* stream, short version) {
-    String name;
     std::int32_t count = 0;
-    RETURN_IF_FAILED(ReadString(stream, name));
+    RETURN_IF_FAILED(ReadString(stream, toolName_.installed));
+    if (version > 2) {
+      RETURN_IF_FAILED(ReadString(stream, toolName_.toolbox));
+      RETURN_IF_FAILED(ReadString(stream, toolName_.name));
+      RETURN_IF_FAILED(ReadString(stream, name_));
+      toolName_.toolbox = StorageFolder::found(toolName_.toolbox);
+    }
     RETURN_IF_FAILED(LoadObject(environments_, stream));
+    findPaths(environments_.get());
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
-    std::vector<KeptValue> values;
-    for (; count > 0; --count) RETURN_IF_FAILED(values.emplace_back().load(stream, version));
-    RETURN_IF_FAILED(takeValues(name, values));
+    for (; count > 0; --count) RETURN_IF_FAILED(unread_.emplace_back().load(stream, version));
     if (version < 2) return S_OK;
     RETURN_IF_FAILED(ReadString(stream, text_));
     return LoadObject(messages_, stream);
   }
   bool hasSameState(const Process& other) const {
-    return tool_ == other.tool_ && parameters_ == other.parameters_;
+    return tool_ == other.tool_ && toolName_ == other.toolName_ &&
+           isEqualObject(parameters_.get(), other.parameters_.get());
+  }
+
+  void exchange(const VariableExchange& exchange) {
+    for (KeptValue& kept : unread_) kept.value = exchangeVariables(kept.value, exchange);
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters_)) {
+      ComPtr<IGPValue> value;
+      check(parameter->get_Value(value.out()));
+      if (value)
+        check(query<IGPParameterEdit>(parameter)->putref_Value(exchangeVariables(value, exchange).get()));
+    }
   }
 
  private:
-  HRESULT takeValues(const String& toolName, const std::vector<KeptValue>& values) {
-    const auto tool = findTool(toolName, L"");
+  // Looks for the tool of a process that was read, and gives it the values.
+  Process& ready() {
+    if (tool_ || (toolName_.installed.IsEmpty() && toolName_.toolbox.IsEmpty())) return *this;
+    const auto tool = findTool(toolName_);
+    const std::vector<KeptValue> values = unread_;
+    ComPtr<IArray> parameters;
     if (!tool) {
-      tool_ = toolByName(toolName);
-      parameters_ = create<IArray>(CLSID_Array);
-      for (const KeptValue& value : values) check(parameters_->Add(value.asParameter().get()));
-      return S_OK;
+      parameters = create<IArray>(CLSID_Array);
+      for (const KeptValue& value : values) check(parameters->Add(value.asParameter().get()));
+      tool_ = missingTool(toolName_);
+    } else {
+      check(tool->get_ParameterInfo(parameters.out()));
+      giveValues(values, parameters.get());
+      tool_ = tool;
     }
-    RETURN_IF_FAILED(putref_Tool(tool.get()));
+    parameters_ = parameters;
+    unread_.clear();
+    return *this;
+  }
+  void giveValues(const std::vector<KeptValue>& values, IArray* parameters) const {
     const bool hasNames = values.empty() || !values.front().name.IsEmpty();
-    const auto refuse = [&] {
-      return reportError(E_FAIL, L"The tool '" + toolName.str() + L"' has other parameters here.");
-    };
-    if (!hasNames && std::ssize(values) != countOf(parameters_.get())) return refuse();
+    const Failure refusal{E_FAIL, L"The tool '" + toolName_.label().str() + L"' has other parameters here."};
+    if (!hasNames && std::ssize(values) != countOf(parameters)) throw refusal;
     std::int32_t index = 0;
     for (const KeptValue& value : values) {
       const auto parameter =
-          hasNames ? find(value.name) : elementAt<IGPParameter>(parameters_.get(), index++);
+          hasNames ? find(value.name, parameters) : elementAt<IGPParameter>(parameters, index++);
       const auto edit = query<IGPParameterEdit>(parameter);
-      if (!edit) return refuse();
-      RETURN_IF_FAILED(value.give(edit.get()));
+      if (!edit) throw refusal;
+      check(value.give(edit.get()));
     }
-    return S_OK;
   }
-  ComPtr<IGPParameter> find(const wchar_t* wanted) const {
-    for (const auto& parameter : elementsOf<IGPParameter>(parameters_)) {
+  std::vector<KeptValue> keptValues() const {
+    std::vector<KeptValue> values = unread_;
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters_))
+      check(values.emplace_back().take(parameter.get()));
+    return values;
+  }
+  ComPtr<IGPParameter> find(const wchar_t* name) const { return find(name, parameters_.get()); }
+  static ComPtr<IGPParameter> find(const wchar_t* wanted, IArray* parameters) {
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
       BString name;
       if (parameter && SUCCEEDED(parameter->get_Name(name.out())) && name.CompareNoCase(wanted) == 0)
         return parameter;
@@ -159,14 +245,21 @@ class Process final : public Object<IMdProcess, IMdProcessMessages, IMdProcessTe
     return nullptr;
   }
 
-  ComPtr<IGPTool> tool_;
+  String name_, text_;
+  ToolReference toolName_;
+  ComPtr<IGPTool> tool_;  // null until somebody asks for the tool of a process that was read
   ComPtr<IArray> parameters_;
+  std::vector<KeptValue> unread_;  // what they will hold
   ComPtr<IGPEnvironmentManager> environments_;
   ComPtr<IGPMessages> messages_;
-  String text_;
 };
 
 const ClassRegistration registration = registerClass<Process>(CLSID_MdProcess, L"qiro.MdProcess");
 
 }  // namespace
+
+void exchangeVariables(IMdProcess* process, const VariableExchange& exchange) {
+  if (auto* const own = dynamic_cast<Process*>(process)) own->exchange(exchange);
+}
+
 }  // namespace qiro

@@ -1,5 +1,7 @@
 #include "framework/tools/settingsfile.h"
 
+#include "framework/environment/setvalues.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/stream.h"
@@ -45,19 +47,12 @@ HRESULT loadSettings(IGPEnvironmentManager* environments, const wchar_t* path) {
   if (!environments || !path) return E_POINTER;
   ComPtr<IStream> stream;
   ComPtr<IGPEnvironmentManager> read;
-  ComPtr<IArray> settings;
   RETURN_IF_FAILED(CreateMemoryStream(stream.out()));
   if (FAILED(query<IMemoryBlobFile>(stream)->LoadFromFile(path)) || FAILED(LoadObject(read, stream.get())) ||
       !read)
     return reportError(E_FAIL, L"'" + std::wstring(path) + L"' holds no settings.");
   RETURN_IF_FAILED(takeFlags(read.get(), environments));
-  RETURN_IF_FAILED(read->GetEnvironments(settings.out()));
-  for (const auto& setting : elementsOf<IGPEnvironment>(settings)) {
-    VARIANT_BOOL isSet = VARIANT_FALSE;
-    if (const auto flag = query<IGPEnvironmentSetFlag>(setting)) flag->get_IsSet(&isSet);
-    if (isSet) RETURN_IF_FAILED(environments->AddEnvironment(setting.get()));
-  }
-  return S_OK;
+  return answer([&] { takeSetValues(read.get(), environments); });
 }
 
 }  // namespace qiro

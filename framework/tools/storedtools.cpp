@@ -4,6 +4,8 @@
 #include <array>
 
 #include "platform/com/answer.h"
+#include "platform/gp/storagefolder.h"
+#include "platform/text/filesystempath.h"
 #include "platform/text/objectstream.h"
 
 namespace qiro {
@@ -13,6 +15,12 @@ constexpr short kVersion = 1;
 constexpr const wchar_t* kToolbox = L"Toolbox";
 
 String streamOf(const String& tool) { return L"Tool " + tool; }
+String contentOf(const String& tool) { return L"Content " + tool; }
+
+bool isKnown(qiroGPToolKind kind) {
+  return kind == qiroGPToolKindFunction || kind == qiroGPToolKindModel || kind == qiroGPToolKindScript ||
+         kind == qiroGPToolKindTask;
+}
 
 template <class Tool>
 auto textsOf(Tool& tool) {
@@ -22,7 +30,8 @@ auto textsOf(Tool& tool) {
 
 }  // namespace
 
-StoredTools::StoredTools(const String& path, StorageFile::Use use) : file_(path, L"toolbox", use) {
+StoredTools::StoredTools(const String& path, StorageFile::Use use)
+    : folder_(FileSystemPath(path).GetPath()), file_(path, L"toolbox", use) {
   if (use == StorageFile::Use::Create || use == StorageFile::Use::Replace) return;
   short version = 0;
   std::int32_t count = 0;
@@ -32,6 +41,7 @@ StoredTools::StoredTools(const String& path, StorageFile::Use use) : file_(path,
   if (version != kVersion) file_.refuse();
   file_.check(ReadString(stream.get(), alias));
   file_.check(ReadString(stream.get(), helpFile));
+  helpFile = StorageFolder(folder_).found(helpFile);
   file_.check(KelStreamRead(stream.get(), &helpContext));
   file_.check(KelStreamRead(stream.get(), &count));
   for (; count > 0; --count) file_.check(ReadString(stream.get(), names_.emplace_back()));
@@ -53,15 +63,27 @@ StoredTool StoredTools::tool(const String& name) const {
   file_.check(KelStreamRead(stream.get(), &tool.kind));
   for (String* const text : textsOf(tool)) file_.check(ReadString(stream.get(), *text));
   file_.check(KelStreamRead(stream.get(), &tool.helpContext));
+  tool.helpFile = StorageFolder(folder_).found(tool.helpFile);
+  tool.content = file_.read(contentOf(name));
   return tool;
 }
 
 void StoredTools::write(const StoredTool& tool) {
+  const StorageFolder here(folder_);
+  StoredTool stored = tool;
+  stored.helpFile = here.stored(tool.helpFile);
   const auto stream = file_.write(streamOf(tool.name));
   file_.check(KelStreamWrite(stream.get(), kVersion));
   file_.check(KelStreamWrite(stream.get(), tool.kind));
-  for (const String* const text : textsOf(tool)) file_.check(WriteString(stream.get(), *text));
+  for (const String* const text : textsOf(stored)) file_.check(WriteString(stream.get(), *text));
   file_.check(KelStreamWrite(stream.get(), tool.helpContext));
+
+  const auto content = query<IMemoryBlob>(tool.content);
+  void* bytes = nullptr;
+  ULONG size = 0;
+  if (!content) return;
+  file_.check(content->ExportToMemory(&bytes, &size));
+  file_.check(KelStreamWrite(file_.write(contentOf(tool.name)).get(), bytes, size));
 }
 
 void StoredTools::add(const StoredTool& tool) {
@@ -76,7 +98,7 @@ void StoredTools::replace(const String& name, const StoredTool& tool) {
   const auto place = find(name);
   if (place == names_.end())
     throw Failure{E_INVALIDARG, L"The toolbox has no tool '" + name.str() + L"' any more."};
-  if (tool.kind != qiroGPToolKindFunction)
+  if (!isKnown(tool.kind))
     throw Failure{E_NOTIMPL,
                   L"The tool '" + name.str() + L"' was made by a newer release, and stays as it is."};
   const auto index = place - names_.begin();
@@ -89,6 +111,7 @@ void StoredTools::remove(const String& name) {
   const auto place = find(name);
   if (place == names_.end()) throw Failure{E_INVALIDARG, L"The toolbox has no tool '" + name.str() + L"'."};
   file_.remove(streamOf(name));
+  if (file_.read(contentOf(name))) file_.remove(contentOf(name));
   names_.erase(place);
 }
 
@@ -96,7 +119,7 @@ void StoredTools::commit() {
   const auto stream = file_.write(kToolbox);
   file_.check(KelStreamWrite(stream.get(), kVersion));
   file_.check(WriteString(stream.get(), alias));
-  file_.check(WriteString(stream.get(), helpFile));
+  file_.check(WriteString(stream.get(), StorageFolder(folder_).stored(helpFile)));
   file_.check(KelStreamWrite(stream.get(), helpContext));
   file_.check(KelStreamWrite(stream.get(), static_cast<std::int32_t>(names_.size())));
   for (const String& name : names_) file_.check(WriteString(stream.get(), name));

@@ -1,10 +1,11 @@
 // What a toolbox file holds. It is a storage with the streams
 //
 //   Toolbox      a version, the toolbox's alias, help file and help context, the names of its tools in their
-//   order Tool NAME    a version, the tool's kind and texts, and what tools of the kind need: the name of an
-//   installed tool
+//   order Tool NAME    a version, the tool's kind and texts, and the name of the installed tool that it
+//   stands for Content NAME what else tools of its kind need, as their classes write it; may be missing
 //
-// Other streams, and tools of kinds that are not known here, stay as they are when the file is changed.
+// Other streams, and tools of kinds that are not known here, stay as they are when the file is changed. Paths
+// are stored as seen from the toolbox's folder.
 #pragma once
 
 #include <vector>
@@ -18,7 +19,8 @@ struct StoredTool {
   qiroGPToolKind kind = qiroGPToolKindFunction;  // 0 for what only a newer release can read
   String name, displayName, description, category, helpFile;
   std::int32_t helpContext = 0;
-  String installed;  // "CountFeatures_sample"
+  String installed;         // "CountFeatures_sample"
+  ComPtr<IStream> content;  // in memory; may be null
 };
 
 // All throw failures that name the file.
@@ -42,6 +44,7 @@ class StoredTools {
   std::vector<String>::const_iterator find(const String& name) const;
   void write(const StoredTool& tool);
 
+  const String folder_;
   StorageFile file_;
   std::vector<String> names_;
 };

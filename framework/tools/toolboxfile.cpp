@@ -1,14 +1,16 @@
 #include "framework/tools/toolboxfile.h"
 
-#include <mutex>
-
+#include "framework/tools/filetool.h"
+#include "framework/tools/heldobjects.h"
 #include "framework/tools/storedtools.h"
 #include "framework/tools/toolboxes.h"
 #include "framework/tools/tooldataset.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
+#include "platform/os/fileturn.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -16,89 +18,15 @@ namespace {
 
 constexpr const wchar_t* kEnding = L".tbx";
 
-// Reading and writing again must not be interrupted by another change.
-std::mutex changing;
-
 template <class Change>
 HRESULT changeFile(const String& path, Change&& change) {
   return answer([&] {
-    const std::lock_guard lock(changing);
+    const FileTurn turn(path.view());
     StoredTools tools(path, StorageFile::Use::Change);
     change(tools);
     tools.commit();
   });
 }
-
-// A tool as the file describes it; the installed tool behind it does the work.
-class FileTool final : public Object<IGPTool, ToolDataset<qiroDTTool>> {
- public:
-  FileTool(ComPtr<IGPToolbox> toolbox, String path, StoredTool tool)
-      : toolbox_(std::move(toolbox)), path_(std::move(path)), tool_(std::move(tool)), storedAs_(tool_.name) {}
-
-  const StoredTool& stored() const { return tool_; }
-  const String& storedAs() const { return storedAs_; }  // its name in the file
-
-  HRESULT get_Name(BSTR* name) override { return answerText(tool_.name.view(), name); }
-  HRESULT put_Name(const wchar_t* name) override { return tool_.name = name, S_OK; }
-  HRESULT get_DisplayName(BSTR* name) override {
-    return tool_.displayName.IsEmpty() ? get_Name(name) : answerText(tool_.displayName.view(), name);
-  }
-  HRESULT put_DisplayName(const wchar_t* name) override { return tool_.displayName = name, S_OK; }
-  HRESULT get_Description(BSTR* text) override {
-    return ownOr(tool_.description, &IGPTool::get_Description, text);
-  }
-  HRESULT put_Description(const wchar_t* text) override { return tool_.description = text, S_OK; }
-  HRESULT get_HelpFile(BSTR* file) override { return ownOr(tool_.helpFile, &IGPTool::get_HelpFile, file); }
-  HRESULT put_HelpFile(const wchar_t* file) override { return tool_.helpFile = file, S_OK; }
-  HRESULT get_HelpContext(std::int32_t* context) override { return answerValue(tool_.helpContext, context); }
-  HRESULT put_HelpContext(std::int32_t context) override { return tool_.helpContext = context, S_OK; }
-  HRESULT get_Toolbox(IGPToolbox** toolbox) override { return toolbox_.copyTo(toolbox); }
-  HRESULT get_StoreRelativePaths(VARIANT_BOOL* relative) override { return answerBool(true, relative); }
-  HRESULT put_StoreRelativePaths(VARIANT_BOOL) override { return S_FALSE; }  // there are no others
-  HRESULT Store() override {
-    if (!toolbox_) return S_FALSE;
-    RETURN_IF_FAILED(changeFile(path_, [&](StoredTools& tools) { tools.replace(storedAs_, tool_); }));
-    return storedAs_ = tool_.name, S_OK;
-  }
-
-  HRESULT get_ParameterInfo(IArray** parameters) override {
-    return installed([&](IGPTool& tool) { return tool.get_ParameterInfo(parameters); });
-  }
-  HRESULT GetRenderer(IGPParameter* parameter, IUnknown** renderer) override {
-    return installed([&](IGPTool& tool) { return tool.GetRenderer(parameter, renderer); });
-  }
-  HRESULT Validate(IArray* parameters, VARIANT_BOOL updateValues, IGPEnvironmentManager* environments,
-                   IGPMessages** messages) override {
-    return installed(
-        [&](IGPTool& tool) { return tool.Validate(parameters, updateValues, environments, messages); });
-  }
-  HRESULT Execute(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
-                  IGPMessages* messages) override {
-    return installed([&](IGPTool& tool) { return tool.Execute(parameters, cancel, environments, messages); });
-  }
-
- private:
-  template <class Call>
-  HRESULT installed(Call&& call) const {
-    if (tool_.kind != qiroGPToolKindFunction)
-      return reportError(E_NOTIMPL, L"The tool '" + tool_.name.str() + L"' was made by a newer release.");
-    if (!installed_) installed_ = findTool(tool_.installed, L"");
-    if (installed_) return call(*installed_);
-    if (!toolbox_) return reportError(E_FAIL, L"There is no tool '" + tool_.name.str() + L"' here.");
-    return reportError(E_FAIL, L"The tool '" + tool_.name.str() + L"' needs '" + tool_.installed.str() +
-                                   L"', which is not installed here." + toolboxProblems().str());
-  }
-  HRESULT ownOr(const String& own, HRESULT (IGPTool::*others)(BSTR*), BSTR* text) const {
-    const auto tool = own.IsEmpty() ? findTool(tool_.installed, L"") : nullptr;
-    return tool ? (tool.get()->*others)(text) : answerText(own.view(), text);
-  }
-
-  const ComPtr<IGPToolbox> toolbox_;
-  const String path_;
-  StoredTool tool_;
-  String storedAs_;
-  mutable ComPtr<IGPTool> installed_;  // the same for all steps of a run
-};
 
 // "CountFeatures_sample"
 String withAlias(const BString& name, const BString& alias) {
@@ -118,6 +46,19 @@ String installedNameOf(IGPFunction& function) {
 class ToolboxFile final : public Object<IGPToolbox, ToolDataset<qiroDTToolbox>> {
  public:
   explicit ToolboxFile(String path) : path_(std::move(path)) { read(); }
+  ~ToolboxFile() override { heldToolboxes().forget(this); }
+
+  static HeldObjects<ToolboxFile>& heldToolboxes() {
+    static auto* const toolboxes = new HeldObjects<ToolboxFile>;
+    return *toolboxes;
+  }
+  void store(const String& name, const StoredTool& tool) {
+    check(changeFile(path_, [&](StoredTools& tools) { tools.replace(name, tool); }));
+  }
+  ComPtr<IGPTool> add(const StoredTool& tool) {
+    check(changeFile(path_, [&](StoredTools& tools) { tools.add(tool); }));
+    return toolOf(tool);
+  }
 
   HRESULT get_PathName(BSTR* path) override { return answerText(path_.view(), path); }
   HRESULT get_Name(BSTR* name) override { return answerText(path_.GetBaseName().view(), name); }
@@ -160,15 +101,15 @@ class ToolboxFile final : public Object<IGPToolbox, ToolDataset<qiroDTToolbox>> 
                      const wchar_t* description, const wchar_t* category, IGPFunction* function,
                      IGPTool** tool) override {
     if (tool) *tool = nullptr;
-    if (kind != qiroGPToolKindFunction)
-      return reportError(E_NOTIMPL, L"Toolbox files take installed tools only.");
-    if (!function) return E_POINTER;
+    if (kind == qiroGPToolKindFunction && !function) return E_POINTER;
     return answer([&] {
       StoredTool stored;
+      stored.kind = kind;
       stored.name = name, stored.displayName = displayName, stored.description = description;
-      stored.category = category, stored.installed = installedNameOf(*function);
-      check(changeFile(path_, [&](StoredTools& tools) { tools.add(stored); }));
-      return tool ? toolOf(std::move(stored)).copyTo(tool) : S_OK;
+      stored.category = category;
+      if (kind == qiroGPToolKindFunction) stored.installed = installedNameOf(*function);
+      const auto made = add(stored);
+      return tool ? made.copyTo(tool) : S_OK;
     });
   }
   HRESULT DeleteTool(IGPTool* tool) override {
@@ -179,12 +120,23 @@ class ToolboxFile final : public Object<IGPToolbox, ToolDataset<qiroDTToolbox>> 
 
  private:
   StoredTools read() const { return StoredTools(path_, StorageFile::Use::Read); }
-  ComPtr<IGPTool> toolOf(StoredTool tool) {
-    return make<FileTool>(ComPtr<IGPToolbox>(this), path_, std::move(tool));
-  }
+  ComPtr<IGPTool> toolOf(StoredTool tool) { return openFileTool(ComPtr<IGPToolbox>(this), std::move(tool)); }
 
   const FileSystemPath path_;
 };
+
+// Of two that make the same toolbox at the same moment one is told that there is one.
+void makeToolbox(const String& path, const wchar_t* alias) {
+  StoredTools tools(path, StorageFile::Use::Create);
+  if (!makeNewFile(path.view())) StoredTools(path, StorageFile::Use::Create);
+  try {
+    tools.alias = alias;
+    tools.commit();
+  } catch (...) {
+    DeleteFileW(path.view());
+    throw;
+  }
+}
 
 // The toolbox files of one folder.
 class ToolboxFolder final : public Object<IWorkspace, IToolboxWorkspace> {
@@ -194,20 +146,15 @@ class ToolboxFolder final : public Object<IWorkspace, IToolboxWorkspace> {
   HRESULT OpenToolbox(const wchar_t* fileName, IGPToolbox** toolbox) override {
     if (!toolbox) return E_POINTER;
     *toolbox = nullptr;
-    return answer([&] { return ComPtr<IGPToolbox>(make<ToolboxFile>(pathOf(fileName))).copyTo(toolbox); });
+    return answer([&] { return openToolboxFile(pathOf(fileName)).copyTo(toolbox); });
   }
   HRESULT CreateToolbox(const wchar_t* name, const wchar_t* alias, IGPToolbox** toolbox) override {
     if (!toolbox) return E_POINTER;
     *toolbox = nullptr;
     return answer([&] {
       const String path = pathOf(name) + kEnding;
-      {
-        const std::lock_guard lock(changing);
-        StoredTools tools(path, StorageFile::Use::Create);
-        tools.alias = alias;
-        tools.commit();
-      }
-      return ComPtr<IGPToolbox>(make<ToolboxFile>(path)).copyTo(toolbox);
+      makeToolbox(path, alias);
+      return openToolboxFile(path).copyTo(toolbox);
     });
   }
   HRESULT DeleteToolbox(const wchar_t* name) override {
@@ -283,19 +230,43 @@ const ClassRegistration registration =
 
 ComPtr<IWorkspace> toolboxFolder(const String& folder) { return make<ToolboxFolder>(folder); }
 
-ComPtr<IGPTool> toolByName(const String& installedName) {
-  StoredTool tool;
-  tool.name = tool.installed = installedName;
-  return make<FileTool>(nullptr, L"", std::move(tool));
+ComPtr<IGPToolbox> openToolboxFile(const String& path) {
+  return ToolboxFile::heldToolboxes().get(canonicalPath(path.view()),
+                                          [&] { return make<ToolboxFile>(path); });
 }
 
-String installedNameOf(IGPTool* tool) {
-  if (const auto* const own = dynamic_cast<const FileTool*>(tool)) return own->stored().installed;
-  BString name, alias;
+void storeTool(IGPToolbox* toolbox, const String& name, const StoredTool& tool) {
+  dynamic_cast<ToolboxFile&>(*toolbox).store(name, tool);
+}
+ComPtr<IGPTool> addTool(IGPToolbox* toolbox, const StoredTool& tool) {
+  auto* const file = dynamic_cast<ToolboxFile*>(toolbox);
+  if (!file) throw Failure{E_INVALIDARG, L"Tools can be copied into toolbox files only."};
+  return file->add(tool);
+}
+
+ToolReference referenceTo(IGPTool* tool) {
   ComPtr<IGPToolbox> toolbox;
-  if (tool) tool->get_Name(name.out()), tool->get_Toolbox(toolbox.out());
-  if (toolbox) toolbox->get_Alias(alias.out());
-  return withAlias(name, alias);
+  BString name, alias, path;
+  if (!tool) return {};
+  check(tool->get_Name(name.out()));
+  check(tool->get_Toolbox(toolbox.out()));
+  if (toolbox) check(toolbox->get_Alias(alias.out())), check(toolbox->get_PathName(path.out()));
+  const auto* const own = dynamic_cast<const FileTool*>(tool);
+  if (!own) return {withAlias(name, alias), L"", L""};
+  return {own->stored().installed, path.c_str(), toolbox ? own->storedAs() : String()};
+}
+
+ComPtr<IGPTool> findTool(const ToolReference& reference) {
+  ComPtr<IGPTool> tool;
+  if (!reference.toolbox.IsEmpty() && FileExists(reference.toolbox.view()))
+    check(openToolboxFile(reference.toolbox)->OpenTool(reference.name, tool.out()));
+  return tool || reference.installed.IsEmpty() ? tool : findTool(reference.installed, L"");
+}
+
+ComPtr<IGPTool> missingTool(const ToolReference& reference) {
+  StoredTool tool;
+  tool.name = reference.label(), tool.installed = reference.installed;
+  return makeToolLink(nullptr, std::move(tool));
 }
 
 }  // namespace qiro

@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "framework/environment/setvalues.h"
 #include "framework/messages/runningmessages.h"
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/knownlayers.h"
@@ -13,7 +14,9 @@
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/gp/arguments.h"
 #include "platform/gp/utilities.h"
+#include "platform/text/filesystempath.h"
 #include "qiro/scripting/objectvalues.h"
+#include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "qiro/toolbase/servicestatus.h"
@@ -147,6 +150,19 @@ struct Surroundings {
   RunningMessages running;
 };
 
+// A tool of a toolbox file finds what lies beside that as "%packageWorkspace%".
+ComPtr<IGPEnvironmentManager> settingsFor(IGPTool* tool, IGPEnvironmentManager* environments) {
+  ComPtr<IGPToolbox> toolbox;
+  BString path;
+  if (SUCCEEDED(tool->get_Toolbox(toolbox.out())) && toolbox) toolbox->get_PathName(path.out());
+  if (path.IsEmpty()) return ComPtr<IGPEnvironmentManager>(environments);
+  const auto settings = settingsWithin(environments, nullptr);
+  ComPtr<IGPEnvironment> package;
+  check(settings->FindEnvironment(GPEnvConstants::c_packageWorkspace, package.out()));
+  check(settings->SetEnvironmentValue(package.get(), Variant(FileSystemPath(path.c_str()).GetPath())));
+  return settings;
+}
+
 HRESULT prepare(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
   RETURN_IF_FAILED(takeAsMeant(parameters, environments));
@@ -219,25 +235,31 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
 HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
   if (!tool || !parameters || !messages) return E_POINTER;
-  const ModelVariables variables(parameters);
-  const Surroundings surroundings(environments, messages);
-  {
-    const RememberedLookups remembered;
-    RETURN_IF_FAILED(prepare(tool, parameters, environments, messages));
-  }
-  return execute(tool, parameters, cancel, environments, messages);
+  return answer([&] {
+    const auto settings = settingsFor(tool, environments);
+    const ModelVariables variables(parameters);
+    const Surroundings surroundings(settings.get(), messages);
+    {
+      const RememberedLookups remembered;
+      RETURN_IF_FAILED(prepare(tool, parameters, settings.get(), messages));
+    }
+    return execute(tool, parameters, cancel, settings.get(), messages);
+  });
 }
 
 HRESULT runWithValues(IGPTool* tool, std::span<const Variant> values, ITrackCancel* cancel,
                       IGPEnvironmentManager* environments, IGPMessages* messages,
                       ComPtr<IArray>& parameters) {
-  const Surroundings surroundings(environments, messages);
-  {
-    const RememberedLookups remembered;
-    RETURN_IF_FAILED(fillParameters(tool, values, messages, parameters));
-    RETURN_IF_FAILED(prepare(tool, parameters.get(), environments, messages));
-  }
-  return execute(tool, parameters.get(), cancel, environments, messages);
+  return answer([&] {
+    const auto settings = settingsFor(tool, environments);
+    const Surroundings surroundings(settings.get(), messages);
+    {
+      const RememberedLookups remembered;
+      RETURN_IF_FAILED(fillParameters(tool, values, messages, parameters));
+      RETURN_IF_FAILED(prepare(tool, parameters.get(), settings.get(), messages));
+    }
+    return execute(tool, parameters.get(), cancel, settings.get(), messages);
+  });
 }
 
 }  // namespace qiro

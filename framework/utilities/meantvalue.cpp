@@ -1,5 +1,6 @@
 #include "framework/utilities/meantvalue.h"
 
+#include "framework/parameters/variables.h"
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/com/clone.h"
@@ -215,21 +216,6 @@ class Meaning {
   String workspace_;
 };
 
-// A variable that says the same, for a run to change.
-ComPtr<IGPValue> copyOf(IGPVariable* variable) {
-  const auto copy = create<IGPVariable>(CLSID_GPVariable);
-  BString name;
-  ComPtr<IGPDataType> type;
-  ComPtr<IGPValue> value;
-  VARIANT_BOOL derived = VARIANT_FALSE;
-  if (!copy) return nullptr;
-  variable->get_Name(name.out()), variable->get_DataType(type.out());
-  variable->get_Derived(&derived), GPFunctionBase::UnpackGPValue(variable, value.out());
-  copy->put_Name(name), copy->putref_DataType(type.get());
-  copy->put_Derived(derived), copy->putref_Value(value.get());
-  return query<IGPValue>(copy);
-}
-
 }  // namespace
 
 bool acceptsValue(IGPDataType* type, IGPValue* value) {
@@ -293,7 +279,7 @@ ModelVariables::ModelVariables(IArray* parameters) {
     ComPtr<IGPValue> value;
     if (parameter) parameter->get_Value(value.out());
     const auto variable = query<IGPVariable>(value);
-    const auto copy = variable ? copyOf(variable.get()) : nullptr;
+    const auto copy = variable ? query<IGPValue>(copyOfVariable(variable.get())) : nullptr;
     if (!copy || FAILED(query<IGPParameterEdit>(parameter)->putref_Value(copy.get()))) continue;
     held_.push_back({parameter, value});
   }

@@ -1,0 +1,45 @@
+#include "framework/environment/setvalues.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/array.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/gp/parameter.h"
+
+namespace qiro {
+namespace {
+
+// Not one that the manager shows for its parent.
+bool isOwnAndSet(const ComPtr<IGPEnvironment>& setting) {
+  VARIANT_BOOL isSet = VARIANT_FALSE;
+  ComPtr<IUnknown> parent;
+  if (const auto flag = query<IGPEnvironmentSetFlag>(setting)) check(flag->get_IsSet(&isSet));
+  if (const auto link = query<IGPEnvironmentLink>(setting)) check(link->get_Link(parent.out()));
+  return isSet && !parent;
+}
+
+}  // namespace
+
+std::vector<ComPtr<IGPEnvironment>> setValuesOf(IGPEnvironmentManager* settings) {
+  std::vector<ComPtr<IGPEnvironment>> own;
+  ComPtr<IArray> all;
+  if (settings) check(settings->GetEnvironments(all.out()));
+  for (const auto& setting : elementsOf<IGPEnvironment>(all))
+    if (isOwnAndSet(setting)) own.push_back(setting);
+  return own;
+}
+
+void takeSetValues(IGPEnvironmentManager* from, IGPEnvironmentManager* to) {
+  for (const auto& setting : setValuesOf(from)) check(to->AddEnvironment(cloneOf(setting).get()));
+}
+
+ComPtr<IGPEnvironmentManager> settingsWithin(IGPEnvironmentManager* run, IGPEnvironmentManager* own) {
+  const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  if (!settings) throw E_FAIL;
+  check(settings->putref_Parent(run));
+  check(query<IGPVariableManager>(settings)->putref_Enclosing(query<IGPVariableManager>(run).get()));
+  takeSetValues(own, settings.get());
+  return settings;
+}
+
+}  // namespace qiro

@@ -1,0 +1,17 @@
+// The settings that were given to a manager explicitly: they are what it says to those who take them over.
+#pragma once
+
+#include <vector>
+
+#include "platform/gp/environment.h"
+
+namespace qiro {
+
+std::vector<ComPtr<IGPEnvironment>> setValuesOf(IGPEnvironmentManager* settings);
+// Copies them; the others stay as `to` has them.
+void takeSetValues(IGPEnvironmentManager* from, IGPEnvironmentManager* to);
+
+// Settings for a part of a run: what `own` sets goes before what the run has. Both may be null.
+ComPtr<IGPEnvironmentManager> settingsWithin(IGPEnvironmentManager* run, IGPEnvironmentManager* own);
+
+}  // namespace qiro

@@ -1,0 +1,212 @@
+#include "framework/tools/filetool.h"
+
+#include <algorithm>
+
+#include "framework/tools/heldobjects.h"
+#include "framework/tools/storedform.h"
+#include "framework/tools/toolboxfile.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/gp/storagefolder.h"
+#include "platform/gp/utilities.h"
+#include "platform/os/canonicalpath.h"
+#include "platform/text/filesystempath.h"
+
+namespace qiro {
+namespace {
+
+constexpr short kVersion = 1;
+
+bool isSameContent(IStream* one, IStream* other) {
+  const auto bytesOf = [](IStream* stream) {
+    void* bytes = nullptr;
+    ULONG size = 0;
+    if (stream) check(query<IMemoryBlob>(stream)->ExportToMemory(&bytes, &size));
+    return std::string_view(static_cast<const char*>(bytes), size);
+  };
+  return bytesOf(one) == bytesOf(other);
+}
+
+bool isSame(const StoredTool& one, const StoredTool& other) {
+  return one.name == other.name && one.displayName == other.displayName &&
+         one.description == other.description && one.category == other.category &&
+         one.helpFile == other.helpFile && one.helpContext == other.helpContext &&
+         one.installed == other.installed && isSameContent(one.content.get(), other.content.get());
+}
+
+HeldObjects<FileTool>& heldTools() {
+  static auto* const tools = new HeldObjects<FileTool>;
+  return *tools;
+}
+
+String keyOf(IGPToolbox* toolbox, const String& tool) {
+  BString path;
+  check(toolbox->get_PathName(path.out()));
+  String name = tool;
+  name.MakeLower();
+  return String(canonicalPath(path.view())) + L"/" + name;
+}
+
+using Maker = ComPtr<FileTool> (*)(const ComPtr<IGPToolbox>& toolbox, StoredTool tool);
+
+// Null for what stands for an installed tool, and for kinds that only a newer release knows.
+Maker makerOf(qiroGPToolKind kind) {
+  switch (kind) {
+    case qiroGPToolKindModel:
+      return makeModelTool;
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace
+
+ComPtr<FileTool> openFileTool(const ComPtr<IGPToolbox>& toolbox, StoredTool tool) {
+  const Maker make = makerOf(tool.kind);
+  if (!make) return makeToolLink(toolbox, std::move(tool));
+  const auto opened = heldTools().get(keyOf(toolbox.get(), tool.name), [&] { return make(toolbox, tool); });
+  opened->takeChanges(tool);
+  return opened;
+}
+
+void FileTool::isGone() const { heldTools().forget(this); }
+
+FileTool::FileTool(ComPtr<IGPToolbox> toolbox, StoredTool tool)
+    : toolbox_(std::move(toolbox)), tool_(std::move(tool)), storedAs_(tool_.name) {}
+
+String FileTool::folder() const {
+  BString path;
+  if (toolbox_) check(toolbox_->get_PathName(path.out()));
+  return FileSystemPath(path.c_str()).GetPath();
+}
+
+void FileTool::ready() {
+  if (isRead_) return;
+  const StorageFolder here(folder());
+  ComPtr<IStream> content;
+  if (tool_.content) check(tool_.content->Clone(content.out()));
+  if (content) {
+    try {
+      read(content.get());
+    } catch (HRESULT code) {
+      throw Failure{code, L"The tool '" + tool_.name.str() + L"' cannot be read: its toolbox is damaged."};
+    }
+  }
+  isRead_ = true;
+}
+void FileTool::changed() {
+  ready();
+  isChanged_ = true;
+}
+
+StoredTool FileTool::describedFor(const String& target) {
+  ready();
+  const StorageFolder there(target);
+  StoredTool described = tool_;
+  check(CreateMemoryStream(described.content.out()));
+  write(described.content.get());
+  return described;
+}
+
+void FileTool::takeChanges(const StoredTool& tool) {
+  if (isChanged_ || isSame(tool, tool_)) return;
+  tool_ = tool;
+  isRead_ = false;
+}
+
+HRESULT FileTool::Store() {
+  if (!toolbox_) return S_FALSE;
+  return answer([&] {
+    const StoredTool described = describedFor(folder());
+    storeTool(toolbox_.get(), storedAs_, described);
+    tool_ = described, isChanged_ = false;
+    if (storedAs_.CompareNoCase(tool_.name) != 0 && heldTools().find(keyOf(toolbox_.get(), storedAs_)))
+      heldTools().put(keyOf(toolbox_.get(), tool_.name), this);
+    storedAs_ = tool_.name;
+  });
+}
+
+HRESULT FileTool::CopyTo(IGPToolbox* target, IGPTool** copy) {
+  if (!target) return E_POINTER;
+  if (copy) *copy = nullptr;
+  return answer([&] {
+    BString path;
+    check(target->get_PathName(path.out()));
+    const auto made = addTool(target, describedFor(FileSystemPath(path.c_str()).GetPath()));
+    return copy ? made.copyTo(copy) : S_OK;
+  });
+}
+
+ComPtr<IGPParameter> ParameterizedTool::find(const wchar_t* wanted) {
+  ready();
+  for (const auto& parameter : parameters_) {
+    BString name;
+    check(parameter->get_Name(name.out()));
+    if (name.CompareNoCase(wanted) == 0) return parameter;
+  }
+  throw Failure{E_INVALIDARG, L"The tool has no parameter '" + String(wanted).str() + L"'."};
+}
+
+HRESULT ParameterizedTool::get_ParameterInfo(IArray** parameters) {
+  return answer([&] {
+    ready();
+    const auto list = create<IArray>(CLSID_Array);
+    for (const auto& parameter : parameters_) check(list->Add(cloneOf(parameter).get()));
+    return list.copyTo(parameters);
+  });
+}
+HRESULT ParameterizedTool::putref_Parameters(IArray* parameters) {
+  return answer([&] {
+    changed();
+    std::vector<ComPtr<IGPParameter>> own;
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      if (!parameter) throw Failure{E_INVALIDARG, L"A list of parameters holds something else."};
+      own.push_back(cloneOf(parameter));
+    }
+    parameters_ = std::move(own);
+  });
+}
+
+HRESULT ParameterizedTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
+                                    IGPEnvironmentManager* environments, IGPMessages** messages) {
+  ComPtr<IArray> own;
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  if (!utilities) return E_FAIL;
+  RETURN_IF_FAILED(get_ParameterInfo(own.out()));
+  return utilities->InternalValidate(own.get(), parameters, updateValues, VARIANT_TRUE, environments,
+                                     messages);
+}
+
+HRESULT ParameterizedTool::SetSymbologyLayer(const wchar_t* parameter, const wchar_t* layerFile) {
+  return answer([&] {
+    changed();
+    return query<IGPParameterEdit3>(find(parameter))->put_SymbologyLayer(layerFile);
+  });
+}
+HRESULT ParameterizedTool::GetSymbologyLayer(const wchar_t* parameter, BSTR* layerFile) {
+  return answer([&] { return query<IGPParameter3>(find(parameter))->get_SymbologyLayer(layerFile); });
+}
+
+void ParameterizedTool::read(IStream* content) {
+  short version = 0;
+  std::int32_t count = 0;
+  check(KelStreamRead(content, &version));
+  if (version != kVersion)
+    throw Failure{E_FAIL, L"The tool '" + tool_.name.str() + L"' was made by a newer release."};
+  check(KelStreamRead(content, &count));
+  parameters_.clear();
+  for (; count > 0; --count) {
+    ComPtr<IGPParameter> parameter;
+    check(LoadObject(parameter, content));
+    if (!parameter) throw E_FAIL;
+    findPaths(parameter.get());
+    parameters_.push_back(parameter);
+  }
+}
+void ParameterizedTool::write(IStream* content) {
+  check(KelStreamWrite(content, kVersion));
+  check(KelStreamWrite(content, static_cast<std::int32_t>(parameters_.size())));
+  for (const auto& parameter : parameters_) check(SaveObject(storedForm(parameter).get(), content, false));
+}
+
+}  // namespace qiro

@@ -1,0 +1,91 @@
+#include "framework/tools/storedform.h"
+
+#include "framework/environment/setvalues.h"
+#include "framework/parameters/variables.h"
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/gp/storagefolder.h"
+#include "platform/text/bstring.h"
+#include "qiro/utilities/storedpaths.h"
+
+namespace qiro {
+namespace {
+
+using Change = void (*)(const String& folder, IGPValue* value);
+
+void changeValues(IGPEnvironmentManager* settings, Change change) {
+  for (const auto& setting : setValuesOf(settings)) {
+    ComPtr<IGPValue> value;
+    check(setting->get_Value(value.out()));
+    if (value) change(StorageFolder::current(), value.get());
+  }
+}
+
+void changeChoices(IGPDomain* domain, Change change) {
+  const auto choices = query<IGPCodedValueDomain>(domain);
+  std::int32_t count = 0;
+  if (choices) check(choices->get_CodeCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPValue> value;
+    check(choices->get_Value(i, value.out()));
+    if (value) change(StorageFolder::current(), value.get());
+  }
+}
+
+void changeParameter(IGPParameter* parameter, Change change, String (*path)(const String&)) {
+  ComPtr<IGPValue> value;
+  ComPtr<IGPDomain> domain;
+  BString symbology;
+  check(parameter->get_Value(value.out()));
+  check(parameter->get_Domain(domain.out()));
+  if (value) change(StorageFolder::current(), value.get());
+  changeChoices(domain.get(), change);
+  const auto drawn = query<IGPParameter3>(parameter);
+  if (drawn && SUCCEEDED(drawn->get_SymbologyLayer(symbology.out())) && !symbology.IsEmpty())
+    check(query<IGPParameterEdit3>(parameter)->put_SymbologyLayer(path(symbology.c_str())));
+}
+
+}  // namespace
+
+ComPtr<IGPValue> storedForm(const ComPtr<IGPValue>& value) {
+  if (StorageFolder::current().IsEmpty() || !value) return value;
+  const auto copy = query<IGPVariable>(value) ? value : copyOrSame(value);
+  const auto own = exchangeVariables(copy, copyOfVariable);
+  GeoprocessingUtil::ConvertToRelativePath(StorageFolder::current(), own.get());
+  return own;
+}
+
+ComPtr<IGPEnvironmentManager> storedForm(const ComPtr<IGPEnvironmentManager>& settings) {
+  if (StorageFolder::current().IsEmpty() || !settings) return settings;
+  const auto own = settingsWithin(nullptr, settings.get());
+  changeValues(own.get(), GeoprocessingUtil::ConvertToRelativePath);
+  return own;
+}
+
+ComPtr<IGPParameter> storedForm(const ComPtr<IGPParameter>& parameter) {
+  if (StorageFolder::current().IsEmpty()) return parameter;
+  const auto own = cloneOf(parameter);
+  ComPtr<IGPValue> value;
+  check(own->get_Value(value.out()));
+  if (value)
+    check(query<IGPParameterEdit>(own)->putref_Value(exchangeVariables(value, copyOfVariable).get()));
+  changeParameter(own.get(), GeoprocessingUtil::ConvertToRelativePath, StorageFolder::stored);
+  return own;
+}
+
+void findPaths(IGPParameter* parameter) {
+  if (parameter && !StorageFolder::current().IsEmpty())
+    changeParameter(parameter, GeoprocessingUtil::ConvertToFullPath, StorageFolder::found);
+}
+
+void findPaths(IGPValue* value) {
+  if (value && !StorageFolder::current().IsEmpty())
+    GeoprocessingUtil::ConvertToFullPath(StorageFolder::current(), value);
+}
+
+void findPaths(IGPEnvironmentManager* settings) {
+  if (settings && !StorageFolder::current().IsEmpty())
+    changeValues(settings, GeoprocessingUtil::ConvertToFullPath);
+}
+
+}  // namespace qiro

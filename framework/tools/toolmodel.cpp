@@ -1,0 +1,205 @@
+#include "framework/tools/toolmodel.h"
+
+#include "framework/environment/setvalues.h"
+#include "framework/tools/process.h"
+#include "framework/tools/storedform.h"
+#include "framework/tools/toolrun.h"
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/valueobject.h"
+#include "platform/gp/storagefolder.h"
+#include "platform/text/bstring.h"
+#include "platform/text/objectstream.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+constexpr short kVersion = 1;
+
+String nameOf(IGPVariable* variable) {
+  BString name;
+  check(variable->get_Name(name.out()));
+  return name.c_str();
+}
+
+// A variable as a setting of its model: texts name both in the same way. It is not stored with the settings,
+// nor copied with them.
+class VariableSetting final : public Object<IGPEnvironment> {
+ public:
+  explicit VariableSetting(ComPtr<IGPVariable> variable) : variable_(std::move(variable)) {}
+  HRESULT get_Name(BSTR* name) override { return variable_->get_Name(name); }
+  HRESULT get_DisplayName(BSTR* name) override { return variable_->get_Name(name); }
+  HRESULT get_Value(IGPValue** value) override {
+    return GPFunctionBase::UnpackGPValue(variable_.get(), value);
+  }
+  HRESULT putref_Value(IGPValue* value) override { return variable_->putref_Value(value); }
+  HRESULT get_DataType(IGPDataType** type) override { return variable_->get_DataType(type); }
+  HRESULT get_Domain(IGPDomain** domain) override { return domain ? (*domain = nullptr, S_OK) : E_POINTER; }
+
+ private:
+  const ComPtr<IGPVariable> variable_;
+};
+
+// Stands in a stored process for the variable of its name.
+ComPtr<IGPVariable> nameOnly(IGPVariable* variable) {
+  const auto reference = create<IGPVariable>(CLSID_GPVariable);
+  ComPtr<IGPDataType> type;
+  check(variable->get_DataType(type.out()));
+  check(reference->put_Name(nameOf(variable)));
+  check(reference->putref_DataType(type.get()));
+  return reference;
+}
+
+bool isOutput(IGPParameter* parameter) {
+  auto direction = qiroGPParameterDirectionInput;
+  check(parameter->get_Direction(&direction));
+  return direction == qiroGPParameterDirectionOutput;
+}
+
+}  // namespace
+
+ToolModel::ToolModel() : settings_(create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager)) {}
+
+ToolModel::ToolModel(const ToolModel& other)
+    : Object(), settings_(settingsWithin(nullptr, other.settings_.get())) {
+  for (const auto& variable : other.variables_) check(AddVariable(copyOfVariable(variable.get()).get()));
+  for (const auto& process : other.processes_) {
+    processes_.push_back(cloneOf(process));
+    exchangeVariables(processes_.back().get(), [&](IGPVariable* shared) { return ownOf(shared); });
+  }
+}
+
+HRESULT ToolModel::get_Processes(IEnumMdProcess** processes) {
+  return answer([&] { return enumerate<IEnumMdProcess, IMdProcess>(processes_).copyTo(processes); });
+}
+HRESULT ToolModel::get_Variables(IEnumGPVariable** variables) {
+  return answer([&] { return enumerate<IEnumGPVariable, IGPVariable>(variables_).copyTo(variables); });
+}
+HRESULT ToolModel::get_VariableManager(IGPVariableManager** manager) {
+  return query<IGPVariableManager>(settings_).copyTo(manager);
+}
+HRESULT ToolModel::GetVariable(const wchar_t* name, IGPVariable** variable) {
+  return answer([&] { return find(name).copyTo(variable); });
+}
+
+ComPtr<IGPVariable> ToolModel::find(const wchar_t* name) const {
+  for (const auto& variable : variables_)
+    if (nameOf(variable.get()).CompareNoCase(name) == 0) return variable;
+  return nullptr;
+}
+
+HRESULT ToolModel::AddVariable(IGPVariable* variable) {
+  if (!variable) return E_POINTER;
+  return answer([&] {
+    const String name = nameOf(variable);
+    if (name.IsEmpty()) throw Failure{E_INVALIDARG, L"A variable of a model needs a name."};
+    if (find(name)) throw Failure{E_INVALIDARG, L"The model has a variable '" + name.str() + L"' already."};
+    check(settings_->AddEnvironment(make<VariableSetting>(ComPtr<IGPVariable>(variable)).get()));
+    variables_.emplace_back(variable);
+  });
+}
+
+ComPtr<IGPVariable> ToolModel::ownOf(IGPVariable* variable) {
+  if (const auto known = find(nameOf(variable))) return known;
+  check(AddVariable(variable));
+  return ComPtr<IGPVariable>(variable);
+}
+
+HRESULT ToolModel::AddProcess(IMdProcess* process) {
+  if (!process) return E_POINTER;
+  return answer([&] {
+    exchangeVariables(process, [&](IGPVariable* variable) {
+      const auto own = ownOf(variable);
+      if (!isSameObject(own.get(), variable))
+        throw Failure{E_INVALIDARG, L"The model has another variable '" + nameOf(variable).str() + L"'."};
+      return own;
+    });
+    processes_.emplace_back(process);
+  });
+}
+
+void ToolModel::save(IStream* stream) const {
+  check(KelStreamWrite(stream, kVersion));
+  check(SaveObject(storedForm(settingsWithin(nullptr, settings_.get())).get(), stream, false));
+  check(KelStreamWrite(stream, static_cast<std::int32_t>(variables_.size())));
+  for (const auto& variable : variables_) {
+    BString symbology;
+    check(query<IMdVariableSymbology>(variable)->get_SymbologyLayer(symbology.out()));
+    check(SaveObject(storedForm(query<IGPValue>(variable)).get(), stream, false));
+    check(WriteString(stream, StorageFolder::stored(symbology.c_str())));
+  }
+  check(KelStreamWrite(stream, static_cast<std::int32_t>(processes_.size())));
+  for (const auto& process : processes_) {
+    const auto copy = cloneOf(process);
+    exchangeVariables(copy.get(), nameOnly);
+    check(SaveObject(copy.get(), stream, false));
+  }
+}
+
+void ToolModel::load(IStream* stream) {
+  short version = 0;
+  std::int32_t count = 0;
+  check(KelStreamRead(stream, &version));
+  if (version != kVersion) throw Failure{E_FAIL, L"The model was made by a newer release."};
+  check(LoadObject(settings_, stream));
+  if (!settings_) throw E_FAIL;
+  findPaths(settings_.get());
+  check(KelStreamRead(stream, &count));
+  for (; count > 0; --count) {
+    ComPtr<IGPVariable> variable;
+    String symbology;
+    check(LoadObject(variable, stream));
+    check(ReadString(stream, symbology));
+    findPaths(query<IGPValue>(variable).get());
+    check(AddVariable(variable.get()));
+    check(query<IMdVariableSymbology>(variable)->put_SymbologyLayer(StorageFolder::found(symbology)));
+  }
+  check(KelStreamRead(stream, &count));
+  for (; count > 0; --count) {
+    ComPtr<IMdProcess> process;
+    check(LoadObject(process, stream));
+    if (!process) throw E_FAIL;
+    exchangeVariables(process.get(), [&](IGPVariable* variable) { return ownOf(variable); });
+    processes_.push_back(process);
+  }
+}
+
+HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                       IGPMessages* messages) {
+  const auto settings = settingsWithin(environments, settings_.get());
+  for (const auto& variable : variables_)
+    check(settings->AddEnvironment(make<VariableSetting>(variable).get()));
+  const auto variableOf = [&](IGPParameter* parameter) {
+    BString name;
+    check(parameter->get_DisplayName(name.out()));
+    return find(name);
+  };
+
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    if (const auto variable = variableOf(parameter.get()); variable && value)
+      check(variable->putref_Value(value.get()));
+  }
+  for (const auto& process : processes_) {
+    ComPtr<IGPTool> tool;
+    ComPtr<IArray> values;
+    ComPtr<IGPEnvironmentManager> own;
+    check(process->get_Tool(tool.out()));
+    check(process->get_Parameters(values.out()));
+    check(process->get_EnvironmentManager(own.out()));
+    const auto around = settingsWithin(settings.get(), own.get());
+    RETURN_IF_FAILED(runTool(tool.get(), values.get(), cancel, around.get(), messages));
+  }
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> made;
+    const auto variable = isOutput(parameter.get()) ? variableOf(parameter.get()) : nullptr;
+    if (variable) check(GPFunctionBase::UnpackGPValue(variable.get(), made.out()));
+    if (made) check(GPFunctionBase::PackGPValue(made.get(), parameter.get()));
+  }
+  return S_OK;
+}
+
+}  // namespace qiro

@@ -1,0 +1,42 @@
+// A model: variables, and processes that run one after the other. A parameter of a process holds a value, or
+// one of the variables: what one process makes, others take by sharing the variable.
+#pragma once
+
+#include <vector>
+
+#include "platform/com/object.h"
+#include "platform/gp/tooledit.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+class ToolModel final : public Object<IToolModel, IToolModelEdit> {
+ public:
+  ToolModel();
+  // With processes and variables of its own, which share each other as before.
+  ToolModel(const ToolModel& other);
+
+  HRESULT get_Processes(IEnumMdProcess** processes) override;
+  HRESULT get_Variables(IEnumGPVariable** variables) override;
+  HRESULT get_VariableManager(IGPVariableManager** manager) override;
+  HRESULT GetVariable(const wchar_t* name, IGPVariable** variable) override;
+  HRESULT AddVariable(IGPVariable* variable) override;
+  HRESULT AddProcess(IMdProcess* process) override;
+
+  void save(IStream* stream) const;
+  void load(IStream* stream);
+
+  // Process by process, until one fails. The variables keep what was made: run a copy.
+  HRESULT run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+              IGPMessages* messages);
+
+ private:
+  ComPtr<IGPVariable> find(const wchar_t* name) const;
+  ComPtr<IGPVariable> ownOf(IGPVariable* variable);  // takes over what it does not know
+
+  std::vector<ComPtr<IGPVariable>> variables_;
+  std::vector<ComPtr<IMdProcess>> processes_;
+  ComPtr<IGPEnvironmentManager> settings_;  // the variables are among them, as "%name%" in texts
+};
+
+}  // namespace qiro

@@ -1,0 +1,30 @@
+#include "platform/gp/storagefolder.h"
+
+#include <utility>
+
+#include "platform/text/relativepath.h"
+
+namespace qiro {
+namespace {
+thread_local String folder;
+}
+
+StorageFolder::StorageFolder(const String& here) : before_(std::exchange(folder, here)) {}
+StorageFolder::~StorageFolder() { folder = before_; }
+
+const String& StorageFolder::current() { return folder; }
+
+// Marked by a dot at its beginning: other texts may be names without a folder.
+String StorageFolder::stored(const String& path) {
+  String relative;
+  if (folder.IsEmpty() || path.IsEmpty() || !ConvertToRelativePath(folder, path, relative)) return path;
+  return relative.StartsWith(L".") ? relative : L".\\" + relative;
+}
+
+String StorageFolder::found(const String& path) {
+  String full;
+  const bool isRelative = path.StartsWith(L".\\") || path.StartsWith(L"..\\");
+  return isRelative && !folder.IsEmpty() && ConvertToFullPath(folder, path, full) ? full : path;
+}
+
+}  // namespace qiro
