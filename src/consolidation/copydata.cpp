@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "platform/com/answer.h"
+#include "platform/com/clone.h"
 #include "platform/com/runningtracker.h"
 #include "platform/gp/toolbox.h"
 #include "platform/os/process.h"
@@ -13,6 +14,7 @@
 #include "src/consolidation/rastercopies.h"
 #include "src/consolidation/rowcopy.h"
 #include "src/consolidation/specialcopies.h"
+#include "src/consolidation/swizzle.h"
 #include "src/consolidation/workspacekinds.h"
 
 namespace qiro::consolidation {
@@ -40,6 +42,15 @@ ComPtr<IDataset> datasetAt(const Session& session, const String& path) {
 Packed kept(Journey& journey) { return {journey.source.dataset, true}; }
 Packed asItIs(Journey& journey) { return {journey.source.dataset, false}; }
 Packed asFound(Journey& journey) { return {journey.found, false}; }
+
+bool isSwizzled(Journey& journey) { return journey.session.stores.swizzling; }
+Packed swizzled(Journey& journey) {
+  const auto name = cloneOf(journey.source.name);
+  if (!swizzleWorkspace(journey.session, name.get(), false)) return asItIs(journey);
+  ComPtr<IUnknown> dataset;
+  check(name->Open(dataset.out()));
+  return {query<IDataset>(dataset), false};
+}
 
 // A tool of the installation is there for whoever opens the package.
 bool isInstalledTool(Journey& journey) {
@@ -167,6 +178,7 @@ constexpr struct {
   bool (*isDue)(Journey&);
   Packed (*take)(Journey&);
 } kRoutes[] = {
+    {L"pointed at the server's data", isSwizzled, swizzled},
     {L"installed tool", isInstalledTool, kept},
     {L"known to the server", isOnServersList, kept},
     {L"unwanted view", isUnwantedView, kept},

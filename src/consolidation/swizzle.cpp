@@ -1,0 +1,139 @@
+#include "src/consolidation/swizzle.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/connection.h"
+#include "platform/os/canonicalpath.h"
+#include "platform/os/files.h"
+#include "platform/text/catalogpath.h"
+#include "qiro/server/connectionproperties.h"
+#include "qiro/server/datastoreutil.h"
+#include "src/server/registeredstores.h"
+
+namespace qiro::consolidation {
+namespace {
+
+// Who logs in where. A database is registered for a login, not for all who know its name.
+struct Login {
+  explicit Login(IPropertySet* connection) {
+    GeoprocessingUtil::GetWorkspaceConnectionInfoEx(connection, server, instance, database, user, password,
+                                                    nullptr);
+  }
+  friend bool operator==(const Login& a, const Login& b) {
+    const auto isSame = [&](String Login::*part) { return (a.*part).CompareNoCase(b.*part) == 0; };
+    return isSame(&Login::server) && isSame(&Login::instance) && isSame(&Login::database) &&
+           isSame(&Login::user) && a.password == b.password;
+  }
+  String server, instance, database, user, password;
+};
+
+bool isRegistered(const ServerStores& stores, IPropertySet* connection) {
+  const Login wanted(connection);
+  for (const auto& item : elementsOf<IDiscoveryDataSpaceItem>(stores.databases)) {
+    if (!item) continue;
+    const RegisteredStore store = storeOf(item.get());
+    const auto clients =
+        databaseConnection(store.clientConnection.IsEmpty() ? store.connection : store.clientConnection);
+    if (clients && Login(clients.get()) == wanted) return true;
+  }
+  return false;
+}
+
+// What the server calls the connection; the same where it says nothing else. Null when it does not know it.
+ComPtr<IPropertySet> serversConnection(const ServerStores& stores, const ComPtr<IPropertySet>& connection) {
+  if (!connection || !isRegistered(stores, connection.get())) return nullptr;
+  const auto texts = create<IWorkspaceFactoryConnectionText>(CLSID_PldWorkspaceFactory);
+  BString text, swizzled;
+  if (!texts || FAILED(texts->ToString(connection.get(), text.out()))) return nullptr;
+  const bool isKnown = stores.helper && SUCCEEDED(stores.helper->GetSwizzledConnString(
+                                            text, BString(L"PLD"), swizzled.out(), nullptr));
+  return isKnown && !swizzled.IsEmpty() ? databaseConnection(swizzled) : connection;
+}
+
+// Relative paths begin in the toolbox's folder.
+String fullPath(const ServerStores& stores, const String& path) {
+  const String database = GPCatalogPath(path).GetDatabase();
+  const String inFolder = database.IsEmpty() ? path : database;
+  const String below = stores.toolboxFolder + L"/";
+  const bool isBelow = !stores.toolboxFolder.IsEmpty() && !FileExists(inFolder.view()) &&
+                       FileExists((below + inFolder).view());
+  return isBelow ? below + path : path;
+}
+
+// "owner.transport/owner.roads" is "transport/roads": the server's owner may be another one.
+String withoutOwners(const String& inner) {
+  String names;
+  for (const String& part : DelimitedList(inner.view(), L'/'))
+    names += L"/" + part.Mid(part.ReverseFind(L'.') + 1);
+  return names;
+}
+
+// The connection file as the server needs it; empty when its database is not registered.
+String serversConnectionFile(Session& session, const String& file) {
+  ServerStores& stores = session.stores;
+  const std::wstring original = canonicalPath(file.view());
+  if (const auto known = stores.connectionFiles.find(original); known != stores.connectionFiles.end())
+    return known->second;
+  const auto factory = create<IWorkspaceFactory>(CLSID_PldWorkspaceFactory);
+  ComPtr<IPropertySet> connection;
+  if (!factory || stores.toolboxFolder.IsEmpty() ||
+      FAILED(factory->ReadConnectionPropertiesFromFile(file, connection.out())))
+    return {};
+  const auto servers = serversConnection(stores, connection);
+  if (!servers) return {};
+  const bool isToolboxs = liesIn(original, canonicalPath(stores.toolboxFolder.view()));
+  const String target = isToolboxs ? file : freeFile(stores.toolboxFolder, FileSystemPath(file).GetFile());
+  // The writer replaces the file as a whole.
+  if (FAILED(query<IConnectionFileWriter>(factory)->Write(servers.get(), target, VARIANT_TRUE, 0))) return {};
+  stores.connectionFiles[original] = stores.connectionFiles[canonicalPath(target.view())] = target;
+  return target;
+}
+
+bool isOfHost(const RegisteredStore& store, const String& path, const String& host) {
+  const bool hasDrive = path.GetLength() > 2 && path.GetAt(1) == L':';
+  return store.hostName.IsEmpty() ? !hasDrive : store.hostName.CompareNoCase(host) == 0;
+}
+
+}  // namespace
+
+std::optional<String> swizzledPath(Session& session, const String& given) {
+  const KeptError quiet;
+  const ServerStores& stores = session.stores;
+  String path = fullPath(stores, given);
+  path.Replace(L'\\', L'/');
+  if (const auto end = static_cast<int>(endOfConnectionFile(path))) {
+    const String file = serversConnectionFile(session, path.Left(end));
+    return file.IsEmpty() ? std::optional<String>() : file + withoutOwners(path.Mid(end));
+  }
+  for (const auto& item : elementsOf<IDiscoveryDataSpaceItem>(stores.folders)) {
+    BString servers;
+    if (item && isOfHost(storeOf(item.get()), path, stores.hostName) &&
+        SUCCEEDED(DataStoreUtil::GetUpdatedWSPath(path, item.get(), servers.out())))
+      return String(servers.c_str());
+  }
+  return {};
+}
+
+bool swizzleWorkspace(Session& session, IName* name, bool withConnections) {
+  const KeptError quiet;
+  const auto dataset = query<IDatasetName>(name);
+  ComPtr<IWorkspaceName> shared;
+  if (!dataset || FAILED(dataset->get_WorkspaceName(shared.out())) || !shared) return false;
+  const auto workspace = cloneOf(shared);  // other names may have the same one
+  BString path;
+  auto type = qiroFileSystemWorkspace;
+  check(workspace->get_PathName(path.out()));
+  check(workspace->get_Type(&type));
+  const auto servers = path.IsEmpty() ? std::optional<String>() : swizzledPath(session, path.c_str());
+  bool isChanged = servers && SUCCEEDED(workspace->put_PathName(*servers));
+  if (withConnections && type == qiroRemoteDatabaseWorkspace) {
+    ComPtr<IPropertySet> connection;
+    check(workspace->get_ConnectionProperties(connection.out()));
+    const auto registered = serversConnection(session.stores, connection);
+    isChanged = registered && SUCCEEDED(workspace->putref_ConnectionProperties(registered.get()));
+  }
+  return isChanged && SUCCEEDED(dataset->putref_WorkspaceName(workspace.get()));
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,20 @@
+// Points paths and names at what a server has registered for the same data, while a toolbox is made ready for
+// it. Nothing is copied, and connection files that others use stay as they are.
+#pragma once
+
+#include <optional>
+
+#include "platform/geodatabase/name.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// The path as the server knows it; nothing for one that no store has. For data behind a connection file the
+// file is changed, if it lies in the toolbox's folder, or gets a changed copy there.
+std::optional<String> swizzledPath(Session& session, const String& path);
+
+// Whether the name leads to the server's data now. `withConnections`: also one of a database without a
+// connection file.
+bool swizzleWorkspace(Session& session, IName* dataset, bool withConnections);
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,63 @@
+// Connection files that go along with a package.
+#include "src/consolidation/connectionfiles.h"
+
+#include "platform/geodatabase/connection.h"
+#include "tests/consolidation/packing.h"
+
+namespace qiro::test {
+namespace {
+
+using namespace consolidation;
+
+class ConnectionsInPackage : public GeodatabaseOnServer {
+ protected:
+  void SetUp() override {
+    GeodatabaseOnServer::SetUp();
+    std::filesystem::create_directories(folder.path() / "release");
+    std::filesystem::create_directories(folder.path() / "other");
+    createPoints(L"points", 2);
+  }
+  std::string names() const {
+    return run("cd '" + (folder.path() / "release").string() + "' && ls | tr '\\n' ' '");
+  }
+
+  const String release = folder.file(L"release");
+  ConnectionFiles files;
+};
+
+TEST_F(ConnectionsInPackage, OnServerAreCopiedOnceAndUnderNamesOfTheirOwn) {
+  const String copy = files.pathInPackage(path(L"points"), release);
+  EXPECT_EQ(copy, release + L"/city.pld/points");
+  EXPECT_EQ(files.copyOf(path(L"lines"), release), release + L"/city.pld");
+  ComPtr<IUnknown> points;
+  EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(copy, points.out()));
+  EXPECT_EQ(count(query<ITable>(points).get()), 2);
+  std::filesystem::copy(folder.path() / "city.pld", folder.path() / "other" / "city.pld");
+  EXPECT_EQ(files.copyOf(folder.file(L"other/city.pld"), release), release + L"/city1.pld");
+  EXPECT_EQ(names(), "city.pld city1.pld ");
+}
+
+TEST_F(ConnectionsInPackage, OnServerAreWrittenAnewWhereTheirFileIsGone) {
+  std::filesystem::remove(folder.path() / "city.pld");
+  EXPECT_THROW(files.copyOf(path(), release), HRESULT);
+  EXPECT_EQ(names(), "");
+  EXPECT_EQ(files.copyOf(path(), release, workspace.get()), release + L"/city.pld");
+}
+
+TEST(ConnectionFile, GoesWithoutItsPassword) {
+  const TemporaryFolder folder;
+  const auto connection = create<IPropertySet>(CLSID_PropertySet);
+  connection->SetProperty(L"SERVER", Variant(L"db.example.org"));
+  connection->SetProperty(L"PASSWORD", Variant(L"secret"));
+  ASSERT_OK(create<IConnectionFileWriter>(CLSID_PldWorkspaceFactory)
+                ->Write(connection.get(), folder.file(L"town.pld").c_str(), VARIANT_TRUE, 0));
+  std::filesystem::create_directory(folder.path() / "release");
+  std::string bytes;
+  EXPECT_TRUE(
+      readFile(ConnectionFiles().copyOf(folder.file(L"town.pld"), folder.file(L"release")).view(), bytes));
+  EXPECT_NE(bytes.find("db.example.org"), std::string::npos);
+  EXPECT_EQ(bytes.find("PASSWORD"), std::string::npos);
+}
+
+}  // namespace
+}  // namespace qiro::test

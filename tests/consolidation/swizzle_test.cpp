@@ -1,0 +1,97 @@
+// Paths that are pointed at what a server has registered.
+#include "src/consolidation/swizzle.h"
+
+#include "platform/geodatabase/connection.h"
+#include "tests/consolidation/packing.h"
+
+namespace qiro::test {
+namespace {
+
+using namespace consolidation;
+
+class Registered final : public Object<IDiscoveryDataSpaceItem> {
+ public:
+  Registered(std::wstring clientPath,
+             std::initializer_list<std::pair<const wchar_t*, std::wstring>> information)
+      : clientPath_(std::move(clientPath)), information_(create<IPropertySet>(CLSID_PropertySet)) {
+    for (const auto& [name, value] : information) information_->SetProperty(name, Variant(value.c_str()));
+  }
+  HRESULT get_Path(BSTR* path) override { return answerText(L"/fileShares/data", path); }
+  HRESULT get_ClientPath(BSTR* path) override { return answerText(clientPath_, path); }
+  HRESULT get_Information(IPropertySet** information) override { return information_.copyTo(information); }
+  HRESULT get_Kind(qiroDataItemKind* kind) override { return answerValue(qiroDataItemFolder, kind); }
+
+ private:
+  const std::wstring clientPath_;
+  const ComPtr<IPropertySet> information_;
+};
+
+class Swizzling : public ::testing::Test {
+ protected:
+  void SetUp() override {
+    session.stores.folders = create<IArray>(CLSID_Array);
+    session.stores.databases = create<IArray>(CLSID_Array);
+    std::filesystem::create_directory(folder.path() / "toolbox");
+    session.stores.toolboxFolder = folder.file(L"toolbox");
+  }
+  std::string swizzled(const std::wstring& path) {
+    const auto found = swizzledPath(session, path);
+    return found ? narrow(found->view()) : "-";
+  }
+  std::wstring connectionFile(const std::wstring& name, const wchar_t* database,
+                              const wchar_t* password = L"one") {
+    const auto connection = create<IPropertySet>(CLSID_PropertySet);
+    connection->SetProperty(L"SERVER", Variant(L"db.example.org"));
+    connection->SetProperty(L"DATABASE", Variant(database));
+    connection->SetProperty(L"USER", Variant(L"anna"));
+    connection->SetProperty(L"PASSWORD", Variant(password));
+    EXPECT_OK(create<IConnectionFileWriter>(CLSID_PldWorkspaceFactory)
+                  ->Write(connection.get(), folder.file(name).c_str(), VARIANT_TRUE, 0));
+    return folder.file(name);
+  }
+  static std::string bytesOf(const std::wstring& path) {
+    std::string bytes;
+    EXPECT_TRUE(readFile(path, bytes));
+    return bytes;
+  }
+
+  TemporaryFolder folder;
+  Session session;
+};
+
+TEST_F(Swizzling, FindsWhatLiesInRegisteredFoldersAlone) {
+  session.stores.hostName = L"desk";
+  session.stores.folders->Add(make<Registered>(L"/data",
+                                               std::initializer_list<std::pair<const wchar_t*, std::wstring>>{
+                                                   {L"path", L"/srv/town"}, {L"hostName", L"DESK"}})
+                                  .get());
+  EXPECT_EQ(swizzled(L"/data/roads.gdb/roads"), "/srv/town/roads.gdb/roads");
+  EXPECT_EQ(swizzled(L"/data"), "/srv/town");
+  EXPECT_EQ(swizzled(L"/data2/roads.gdb"), "-");
+  EXPECT_EQ(swizzled(L"/data/../etc/passwd"), "-");
+  session.stores.hostName = L"other";
+  EXPECT_EQ(swizzled(L"/data/roads.gdb/roads"), "-");
+}
+
+TEST_F(Swizzling, ChangesNoConnectionFileOfOthers) {
+  session.stores.databases->Add(
+      make<Registered>(
+          L"",
+          std::initializer_list<std::pair<const wchar_t*, std::wstring>>{
+              {L"clientConnectionString", L"SERVER=DB.example.org;DATABASE=town;USER=Anna;PASSWORD=one"}})
+          .get());
+  const std::wstring file = connectionFile(L"town.pld", L"town"),
+                     other = connectionFile(L"else.pld", L"else"),
+                     stranger = connectionFile(L"stranger.pld", L"town", L"guessed");
+  const std::string before = bytesOf(file);
+  const std::string toolbox = (folder.path() / "toolbox").string();
+  EXPECT_EQ(swizzled(file + L"/anna.transport/anna.roads"), toolbox + "/town.pld/transport/roads");
+  EXPECT_EQ(swizzled(file + L"/anna.rails"), toolbox + "/town.pld/rails");  // through the same copy
+  EXPECT_EQ(swizzled(session.stores.toolboxFolder.str() + L"/town.pld"), toolbox + "/town.pld");
+  EXPECT_EQ(bytesOf(file), before);
+  EXPECT_EQ(swizzled(other + L"/anna.roads"), "-");
+  EXPECT_EQ(swizzled(stranger + L"/anna.roads"), "-");
+}
+
+}  // namespace
+}  // namespace qiro::test
