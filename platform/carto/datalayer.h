@@ -1,32 +1,44 @@
 // DataLayer: the interfaces that layers of features and standalone tables have in common, over one
-// LayerSource. Query and selection come under ids of their own for each of the two.
+// LayerSource. Query and selection come under ids of their own for each of the two; layers answer the query
+// under both.
 //
-//   class FeatureLayer final : public Object<ILayer, …, DataLayer<ILayerDefinition, ILayerSelection>, …>
+//   class FeatureLayer final : public Object<ILayer, …, DataLayer<ILayerSelection, ILayerDefinition, …>, …>
 //
 // As a dataset a layer tells of its data under its own name. It does not change, copy or delete it.
 #pragma once
 
 #include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
+#include "platform/carto/layerkinds.h"
 #include "platform/carto/layersource.h"
 #include "platform/carto/layerwords.h"
-#include "platform/com/errorinfo.h"
+#include "platform/carto/renderer.h"
+#include "platform/carto/shownfields.h"
+#include "platform/com/answer.h"
 #include "platform/com/object.h"
+#include "platform/com/valueobject.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
 
-template <class Definition, class Selection>
+template <class Selection, class... Definitions>
 class DataLayer : public IDataLayer,
-                  public Definition,
+                  public Definitions...,
                   public Selection,
                   public IFieldInfoHolder,
+                  public IFieldInfoSetHolder,
                   public IDisplayTable,
+                  public IJoinHost,
+                  public IRelateCollection,
+                  public IRelateEdit,
+                  public ILabelField,
+                  public IHandledLayer,
                   public IDataset,
                   public ILayerWords {
  public:
-  using Interfaces = InterfaceList<IDataLayer, Definition, Selection, IFieldInfoHolder, IDisplayTable,
-                                   IDataset, ILayerWords>;
+  using Interfaces = InterfaceList<IDataLayer, Definitions..., Selection, IFieldInfoHolder,
+                                   IFieldInfoSetHolder, IDisplayTable, IJoinHost, IRelateCollection,
+                                   IRelateEdit, ILabelField, IHandledLayer, IDataset, ILayerWords>;
 
   HRESULT get_DataSourceName(IName** name) override { return source_.name().copyTo(name); }
   HRESULT put_DataSourceName(IName* name) override { return source_.setName(name), S_OK; }
@@ -53,7 +65,33 @@ class DataLayer : public IDataLayer,
 
   HRESULT get_FieldInfo(IGPFieldInfo** info) override { return source_.fieldInfo.copyTo(info); }
   HRESULT putref_FieldInfo(IGPFieldInfo* info) override { return source_.fieldInfo = info, S_OK; }
-  HRESULT get_DisplayTable(ITable** table) override { return source_.table().copyTo(table); }
+  HRESULT get_FieldInfoSet(IFieldInfoSet** set) override {
+    return answer([&] { return fieldInfoSetOf(source_.fieldInfo.get()).copyTo(set); });
+  }
+  HRESULT putref_FieldInfoSet(IFieldInfoSet* set) override {
+    return answer([&] { source_.fieldInfo = fieldInfoOf(set); });
+  }
+  HRESULT get_LabelField(BSTR* name) override { return answerText(source_.labelField.view(), name); }
+  HRESULT put_LabelField(const wchar_t* name) override { return source_.labelField = name, S_OK; }
+
+  HRESULT get_DisplayTable(ITable** table) override {
+    if (!table) return E_POINTER;
+    *table = nullptr;
+    return answer([&] { return source_.shown().copyTo(table); });
+  }
+  HRESULT AddJoin(IRelationshipClass* relationship, qiroJoinType type) override {
+    return answer([&] { relationship ? source_.join(relationship, type) : source_.removeJoins(); });
+  }
+  HRESULT get_RelationshipClasses(IEnumRelationshipClass** relates) override {
+    if (!relates) return E_POINTER;
+    *relates = nullptr;
+    return answer([&] { return enumerate<IEnumRelationshipClass>(source_.relates()).copyTo(relates); });
+  }
+  HRESULT AddRelationshipClass(IRelationshipClass* relationship) override {
+    if (!relationship) return E_POINTER;
+    return answer([&] { source_.relate(relationship); });
+  }
+  HRESULT RemoveAll() override { return source_.removeRelates(), S_OK; }
 
   HRESULT get_BrowseName(BSTR* name) override { return this->get_Name(name); }
   HRESULT put_BrowseName(const wchar_t*) override { return refuse(); }

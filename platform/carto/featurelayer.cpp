@@ -1,6 +1,5 @@
 // A layer of features, and a standalone table.
 #include "platform/carto/datalayer.h"
-#include "platform/carto/renderer.h"
 #include "platform/com/answer.h"
 #include "platform/objects/persistent.h"
 
@@ -18,8 +17,9 @@ struct Effects {
 
 class FeatureLayer final
     : public Object<ILayer, IFeatureLayer, IGeoFeatureLayer, ILayerEffects, ILayerDescription,
-                    DataLayer<ILayerDefinition, ILayerSelection>, ILayerSelectionUse, IFeatureSearch,
-                    IGeoDataset, PersistentValue<FeatureLayer, CLSID_FeatureLayer>> {
+                    DataLayer<ILayerSelection, ILayerDefinition, ITableDefinition>, ILayerSelectionUse,
+                    IFeatureSearch, ILabelClassCollection, ILabelClassCollectionEdit, ILegendInfo,
+                    IGeoDataset, PersistentValue<FeatureLayer, CLSID_FeatureLayer, LayerSource::kVersion>> {
  public:
   FeatureLayer() = default;
   FeatureLayer(const FeatureLayer& other) : Object(other) { copyState(other); }
@@ -59,12 +59,40 @@ class FeatureLayer final
     if (!type) return E_POINTER;
     return source_.table() ? get_Category(type) : answerText({}, type);
   }
-  HRESULT get_DisplayFeatureClass(IFeatureClass** out) override { return get_FeatureClass(out); }
+  HRESULT get_DisplayFeatureClass(IFeatureClass** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return answer([&] { return query<IFeatureClass>(source_.shown()).copyTo(out); });
+  }
   HRESULT get_Renderer(IFeatureRenderer** renderer) override { return renderer_.copyTo(renderer); }
   HRESULT putref_Renderer(IFeatureRenderer* renderer) override { return renderer_ = renderer, S_OK; }
   HRESULT SelectFeatures(IQueryFilter* filter, qiroSelectionResultEnum method,
                          VARIANT_BOOL justOne) override {
     return source_.select(filter, method, justOne != VARIANT_FALSE);
+  }
+
+  HRESULT get_Count(std::int32_t* count) override { return answerValue(countOf(labels_.get()), count); }
+  HRESULT get_LabelClass(std::int32_t index, ILabelClass** labelClass) override {
+    if (!labelClass) return E_POINTER;
+    *labelClass = nullptr;
+    const auto found = elementAt<ILabelClass>(labels_.get(), index);
+    return found ? found.copyTo(labelClass) : E_INVALIDARG;
+  }
+  HRESULT AddLabelClass(ILabelClass* labelClass) override {
+    if (!labelClass) return E_POINTER;
+    if (!labels_) labels_ = create<IArray>(CLSID_Array);
+    return labels_->Add(labelClass);
+  }
+  HRESULT RemoveLabelClasses() override { return labels_.reset(), S_OK; }
+
+  // A renderer has one group: what it draws, under a heading.
+  HRESULT get_LegendGroupCount(std::int32_t* count) override { return answerValue(renderer_ ? 1 : 0, count); }
+  HRESULT get_LegendGroup(std::int32_t index, ILegendGroup** group) override {
+    if (!group) return E_POINTER;
+    *group = nullptr;
+    if (!renderer_ || index != 0) return E_INVALIDARG;
+    if (!legend_) legend_ = create<ILegendGroup>(CLSID_LegendGroup);
+    return legend_.copyTo(group);
   }
 
   HRESULT get_UsesLayerSelection(VARIANT_BOOL* uses) override {
@@ -98,9 +126,11 @@ class FeatureLayer final
     RETURN_IF_FAILED(KelStreamWrite(stream, effects_.brightness));
     RETURN_IF_FAILED(KelStreamWrite(stream, effects_.contrast));
     RETURN_IF_FAILED(SaveObject(renderer_.get(), stream, false));
-    return source_.save(stream);
+    RETURN_IF_FAILED(source_.save(stream));
+    RETURN_IF_FAILED(SaveObject(labels_.get(), stream, false));
+    return SaveObject(legend_.get(), stream, false);
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream, short version) {
     RETURN_IF_FAILED(ReadString(stream, name_));
     RETURN_IF_FAILED(ReadString(stream, description_));
     RETURN_IF_FAILED(KelStreamRead(stream, &effects_.visible));
@@ -108,11 +138,16 @@ class FeatureLayer final
     RETURN_IF_FAILED(KelStreamRead(stream, &effects_.brightness));
     RETURN_IF_FAILED(KelStreamRead(stream, &effects_.contrast));
     RETURN_IF_FAILED(LoadObject(renderer_, stream));
-    return source_.load(stream);
+    RETURN_IF_FAILED(source_.load(stream, version));
+    if (version < 2) return S_OK;
+    RETURN_IF_FAILED(LoadObject(labels_, stream));
+    return LoadObject(legend_, stream);
   }
   bool hasSameState(const FeatureLayer& other) const {
     return name_ == other.name_ && description_ == other.description_ && effects_ == other.effects_ &&
-           isEqualObject(renderer_.get(), other.renderer_.get()) && source_ == other.source_;
+           isEqualObject(renderer_.get(), other.renderer_.get()) && source_ == other.source_ &&
+           isEqualObject(labels_.get(), other.labels_.get()) &&
+           isEqualObject(legend_.get(), other.legend_.get());
   }
 
  private:
@@ -121,16 +156,21 @@ class FeatureLayer final
     description_ = other.description_;
     effects_ = other.effects_;
     renderer_ = copyOrSame(other.renderer_);
+    labels_ = copyOrSame(other.labels_);
+    legend_ = copyOrSame(other.legend_);
   }
 
   String name_;
   String description_;
   Effects effects_;
   ComPtr<IFeatureRenderer> renderer_;
+  ComPtr<IArray> labels_;        // of ILabelClass; null for none
+  ComPtr<ILegendGroup> legend_;  // null until somebody asks
 };
 
-class StandaloneTable final : public Object<IStandaloneTable, DataLayer<ITableDefinition, ITableSelection>,
-                                            PersistentValue<StandaloneTable, CLSID_StandaloneTable>> {
+class StandaloneTable final
+    : public Object<IStandaloneTable, DataLayer<ITableSelection, ITableDefinition>,
+                    PersistentValue<StandaloneTable, CLSID_StandaloneTable, LayerSource::kVersion>> {
  public:
   HRESULT get_Name(BSTR* name) override { return answerText(name_.view(), name); }
   HRESULT put_Name(const wchar_t* name) override { return name_ = name, S_OK; }
@@ -144,9 +184,9 @@ class StandaloneTable final : public Object<IStandaloneTable, DataLayer<ITableDe
     RETURN_IF_FAILED(WriteString(stream, name_));
     return source_.save(stream);
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream, short version) {
     RETURN_IF_FAILED(ReadString(stream, name_));
-    return source_.load(stream);
+    return source_.load(stream, version);
   }
   bool hasSameState(const StandaloneTable& other) const {
     return name_ == other.name_ && source_ == other.source_;

@@ -1,15 +1,18 @@
 // The renderers of features: all alike, a symbol for each value of a field, a symbol for each class of its
 // numbers.
+#include <algorithm>
+
 #include "platform/carto/legend.h"
 #include "platform/carto/renderer.h"
+#include "platform/carto/rowvalue.h"
 #include "platform/com/classid.h"
 #include "platform/objects/memberobject.h"
 
 namespace qiro {
 namespace {
 
-class SimpleRenderer final
-    : public Object<IFeatureRenderer, ISimpleRenderer, MemberObject<SimpleRenderer, CLSID_SimpleRenderer>> {
+class SimpleRenderer final : public Object<IFeatureRenderer, ISimpleRenderer, IFeatureClassifier,
+                                           MemberObject<SimpleRenderer, CLSID_SimpleRenderer>> {
  public:
   static constexpr const wchar_t* kXmlName = L"SimpleRenderer";
   void list(Members& members) {
@@ -17,6 +20,7 @@ class SimpleRenderer final
     members.emplace_back(L"Label", label_);
     members.emplace_back(L"Description", description_);
   }
+  HRESULT ClassOf(IRowBuffer*, std::int32_t* index) override { return answerValue(0, index); }
   HRESULT get_Symbol(ISymbol** symbol) override { return answerCopy(symbol_, symbol); }
   HRESULT put_Symbol(ISymbol* symbol) override { return putCopy(symbol_, symbol); }
   HRESULT get_Label(BSTR* label) override { return answerText(label_.view(), label); }
@@ -30,7 +34,7 @@ class SimpleRenderer final
 };
 
 class UniqueValueRenderer final
-    : public Object<IFeatureRenderer, IUniqueValueRenderer, IUniqueValueFields,
+    : public Object<IFeatureRenderer, IUniqueValueRenderer, IUniqueValueFields, IFeatureClassifier,
                     MemberObject<UniqueValueRenderer, CLSID_UniqueValueRenderer>> {
  public:
   static constexpr const wchar_t* kXmlName = L"UniqueValueRenderer";
@@ -41,6 +45,18 @@ class UniqueValueRenderer final
     members.emplace_back(L"DefaultSymbol", defaultSymbol_);
     members.emplace_back(L"DefaultLabel", defaultLabel_);
     members.emplace_back(L"Values", values_);
+  }
+
+  HRESULT ClassOf(IRowBuffer* row, std::int32_t* index) override {
+    return answer([&] {
+      String text;
+      for (const String& field : fields_) {
+        if (field.IsEmpty()) break;
+        const Variant value = valueByName(row, field);
+        text += (&field == fields_ ? L"" : L", ") + (value.isEmpty() ? String() : value.text());
+      }
+      return answerValue(values_ ? find(text) : -1, index);
+    });
   }
 
   HRESULT get_FieldCount(std::int32_t* count) override {
@@ -128,7 +144,8 @@ class UniqueValueRenderer final
 
 class ClassBreaksRenderer final
     : public Object<IFeatureRenderer, IClassBreaksRenderer, IClassBreaksFields, IClassificationMethod,
-                    INormalizationField, MemberObject<ClassBreaksRenderer, CLSID_ClassBreaksRenderer>> {
+                    INormalizationField, IFeatureClassifier,
+                    MemberObject<ClassBreaksRenderer, CLSID_ClassBreaksRenderer>> {
  public:
   static constexpr const wchar_t* kXmlName = L"ClassBreaksRenderer";
   void list(Members& members) {
@@ -140,6 +157,19 @@ class ClassBreaksRenderer final
     members.emplace_back(L"Breaks", breaks_);
     members.emplace_back(L"Classes", classes_);
     members.emplace_back(L"BackgroundSymbol", background_);
+  }
+
+  HRESULT ClassOf(IRowBuffer* row, std::int32_t* index) override {
+    return answer([&] {
+      const Variant value = valueByName(row, field_);
+      const double part = normalization_.IsEmpty() ? total_ : valueByName(row, normalization_).number();
+      const bool isNormalized = !normalization_.IsEmpty() || total_ != 0;
+      const double number = isNormalized ? value.number() / part : value.number();
+      const bool hasClass =
+          !value.isEmpty() && number >= minimum_ && !breaks_.empty() && number <= breaks_.back();
+      if (!hasClass) return answerValue(-1, index);
+      return answerValue(std::ranges::lower_bound(breaks_, number) - breaks_.begin(), index);
+    });
   }
 
   HRESULT get_Field(BSTR* name) override { return answerText(field_.view(), name); }

@@ -1,15 +1,9 @@
 // Tables joined to the table of a layer, and relates that lead to other tables.
 #pragma once
 
-#include "platform/com/variant.h"
+#include "platform/geodatabase/relationship.h"
 
 namespace qiro {
-
-struct IField;
-struct IRelationshipClass;
-struct ITable;
-
-enum qiroJoinType : std::int32_t { qiroLeftOuterJoin = 0, qiroLeftInnerJoin = 1 };
 
 struct IJoinHost : IUnknown {
   static constexpr GUID iid = "{24E2ADD4-C2F7-458C-B076-1F68EB7ECD97}"_guid;
@@ -33,7 +27,6 @@ struct ILayerFields : IUnknown {
   virtual HRESULT get_Field(std::int32_t index, IField** field) = 0;
 };
 
-struct IEnumRelationshipClass;
 struct IRelateCollection : IUnknown {
   static constexpr GUID iid = "{BD554194-165D-4A4E-A3BF-7BA9BDC7292A}"_guid;
   virtual HRESULT get_RelationshipClasses(IEnumRelationshipClass** relates) = 0;  // may be null

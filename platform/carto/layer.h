@@ -143,6 +143,9 @@ struct IFieldInfoSet : IUnknown {
   virtual HRESULT Find(const wchar_t* name, IUnknown** info) = 0;  // null for none
   virtual HRESULT Drop(const wchar_t* name) = 0;
 };
+// IFieldInfoSet. What a layer tells of a field is an IGPFieldInfo with the one entry; both views change the
+// same settings.
+inline constexpr CLSID CLSID_FieldInfoSet = "{6A0F4C2E-7B1D-4E3A-8C95-2D0E1F3B5A13}"_guid;
 struct IFieldInfoSetHolder : IUnknown {
   static constexpr GUID iid = "{A241EE34-53B0-4F18-9B01-26DBB92C750A}"_guid;
   virtual HRESULT get_FieldInfoSet(IFieldInfoSet** set) = 0;
@@ -170,11 +173,13 @@ struct IGroupLayer : IUnknown {
 };
 
 // ILayer, IFeatureLayer, IGeoFeatureLayer, ILayerEffects, ILayerDescription, IDataLayer, ILayerDefinition,
-// ILayerSelection, ILayerSelectionUse, IFeatureSearch, IFieldInfoHolder, IDisplayTable, IDataset,
-// IGeoDataset, IClone, IPersistStream
+// ITableDefinition, ILayerSelection, ILayerSelectionUse, IFeatureSearch, IFieldInfoHolder,
+// IFieldInfoSetHolder, IDisplayTable, IJoinHost, IRelateCollection, IRelateEdit, ILabelField,
+// ILabelClassCollection, ILabelClassCollectionEdit, ILegendInfo, IDataset, IGeoDataset, IClone,
+// IPersistStream
 inline constexpr CLSID CLSID_FeatureLayer = "{6A0F4C2E-7B1D-4E3A-8C95-2D0E1F3B5A10}"_guid;
-// IStandaloneTable, IDataLayer, ITableDefinition, ITableSelection, IFieldInfoHolder, IDisplayTable,
-// IDataset, IClone, IPersistStream
+// IStandaloneTable, IDataLayer, ITableDefinition, ITableSelection, IFieldInfoHolder, IFieldInfoSetHolder,
+// IDisplayTable, IJoinHost, IRelateCollection, IRelateEdit, ILabelField, IDataset, IClone, IPersistStream
 inline constexpr CLSID CLSID_StandaloneTable = "{6A0F4C2E-7B1D-4E3A-8C95-2D0E1F3B5A11}"_guid;
 // ILayer, ICompositeLayer, IGroupLayer, IClone, IPersistStream
 inline constexpr CLSID CLSID_GroupLayer = "{6A0F4C2E-7B1D-4E3A-8C95-2D0E1F3B5A12}"_guid;

@@ -3,12 +3,14 @@
 #include "platform/com/errorinfo.h"
 #include "platform/com/stream.h"
 #include "platform/os/files.h"
+#include "platform/text/documentplace.h"
 #include "platform/text/objectstream.h"
 
 namespace qiro {
 
 HRESULT saveLayerFile(ILayer* layer, const wchar_t* path) {
   if (!layer || !path) return E_POINTER;
+  const DocumentPlace place(path, false);  // layers say themselves whether their data moves along
   ComPtr<IStream> stream;
   void* data = nullptr;
   ULONG size = 0;
@@ -24,6 +26,7 @@ HRESULT saveLayerFile(ILayer* layer, const wchar_t* path) {
 HRESULT openLayerFile(const wchar_t* path, ILayer** layer) {
   if (!layer || !path) return E_POINTER;
   *layer = nullptr;
+  const DocumentPlace place(path, false);
   ComPtr<IStream> stream;
   ComPtr<ILayer> loaded;
   RETURN_IF_FAILED(CreateMemoryStream(stream.out()));

@@ -2,11 +2,12 @@
 
 #include <vector>
 
+#include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
+#include "platform/text/documentplace.h"
 #include "platform/text/objectstream.h"
 
 namespace qiro {
@@ -37,7 +38,13 @@ void KeptSelection::set(ISelectionSet* selection) {
 }
 
 const ComPtr<ISelectionSet>& KeptSelection::on(ITable* table) {
-  if (selection_ || !ids_ || !table) return selection_;
+  ComPtr<ITable> target;
+  if (!table) return selection_;
+  // One of other data, or from before something was joined, is made anew.
+  if (selection_ && SUCCEEDED(selection_->get_Target(target.out())) && target &&
+      !isSameObject(target.get(), table))
+    *this = KeptSelection(static_cast<const KeptSelection&>(*this));
+  if (selection_ || !ids_) return selection_;
   std::vector<std::int32_t> ids;
   ids_->Reset();
   for (std::int32_t id = 0; ids_->Next(&id) == S_OK;) ids.push_back(id);
@@ -65,18 +72,26 @@ bool operator==(const KeptSelection& a, const KeptSelection& b) {
 LayerSource::LayerSource(const LayerSource& other)
     : definition(other.definition),
       relativeBase(other.relativeBase),
+      labelField(other.labelField),
       fieldInfo(cloneOf(other.fieldInfo)),
       name_(copyOrSame(other.name_)),  // whoever moves a copy changes its name in place
       table_(other.table_),
+      shown_(other.shown_),
+      joins_(other.joins_),
+      relates_(other.relates_),
       selection_(other.selection_),
       definitionSelection_(other.definitionSelection_) {}
 
 LayerSource& LayerSource::operator=(LayerSource other) noexcept {
   std::swap(definition, other.definition);
   std::swap(relativeBase, other.relativeBase);
+  std::swap(labelField, other.labelField);
   std::swap(fieldInfo, other.fieldInfo);
   std::swap(name_, other.name_);
   std::swap(table_, other.table_);
+  std::swap(shown_, other.shown_);
+  std::swap(joins_, other.joins_);
+  std::swap(relates_, other.relates_);
   std::swap(selection_, other.selection_);
   std::swap(definitionSelection_, other.definitionSelection_);
   return *this;
@@ -84,7 +99,7 @@ LayerSource& LayerSource::operator=(LayerSource other) noexcept {
 
 void LayerSource::setName(IName* name) {
   name_ = name;
-  table_.reset();
+  table_.reset(), shown_.reset();
   selection_.set(nullptr);
   definitionSelection_.set(nullptr);
 }
@@ -102,6 +117,55 @@ const ComPtr<ITable>& LayerSource::table() {
   return table_;
 }
 
+const ComPtr<ITable>& LayerSource::shown() {
+  if (shown_ || !table()) return shown_;
+  ComPtr<ITable> shown = table();
+  for (const Join& join : joins_) {
+    ComPtr<ITable> joined;
+    check(joinTables(shown.get(), join.relationship.open(shown.get()).get(), join.type, joined.out()));
+    shown = joined;
+  }
+  return shown_ = shown;
+}
+
+const ComPtr<ITable>& LayerSource::shownOrNone() {
+  const KeptError quiet;
+  answer([&] { shown(); });
+  return shown_;
+}
+
+void LayerSource::join(IRelationshipClass* relationship, qiroJoinType type) {
+  ComPtr<ITable> joined;
+  if (!shown()) throw Failure{E_FAIL, L"Nothing can be joined to data that cannot be opened."};
+  check(joinTables(shown_.get(), relationship, type, joined.out()));
+  ComPtr<ITable> partner;
+  check(query<IRelQueryTable>(joined)->get_DestinationTable(partner.out()));
+  Join kept{KeptRelationship(*relationship), type};
+  ComPtr<IObjectClass> origin;
+  check(relationship->get_OriginClass(origin.out()));
+  (isSameObject(origin.get(), partner.get()) ? kept.relationship.destination : kept.relationship.origin)
+      .reset();
+  joins_.push_back(std::move(kept));
+  shown_ = joined;
+}
+
+void LayerSource::removeJoins() {
+  joins_.clear();
+  shown_.reset();
+}
+
+void LayerSource::relate(IRelationshipClass* relationship) {
+  KeptRelationship kept(*relationship);
+  if (table()) kept.leavesOpen(query<IObjectClass>(table()).get());
+  relates_.push_back(std::move(kept));
+}
+
+std::vector<ComPtr<IRelationshipClass>> LayerSource::relates() {
+  std::vector<ComPtr<IRelationshipClass>> opened;
+  for (const KeptRelationship& relate : relates_) opened.push_back(relate.open(table().get()));
+  return opened;
+}
+
 HRESULT LayerSource::find(IQueryFilter* filter, bool justOne, ISelectionSet** found) {
   const auto option = justOne ? qiroSelectionOptionOnlyOne : qiroSelectionOptionNormal;
   const auto rows = narrowed(filter, definition);
@@ -109,23 +173,27 @@ HRESULT LayerSource::find(IQueryFilter* filter, bool justOne, ISelectionSet** fo
   if (const auto& among = definitionSelection()) {
     return among->Select(rows.get(), qiroSelectionTypeIDSet, option, nullptr, found);
   }
-  return table()->Select(rows.get(), qiroSelectionTypeIDSet, option, nullptr, found);
+  return shown_->Select(rows.get(), qiroSelectionTypeIDSet, option, nullptr, found);
+}
+
+HRESULT LayerSource::openShown() {
+  return answer(
+      [&] { return shown() ? S_OK : reportError(E_FAIL, L"The data of the layer cannot be opened."); });
 }
 
 HRESULT LayerSource::search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows) {
-  if (!table()) return reportError(E_FAIL, L"The data of the layer cannot be opened.");
+  RETURN_IF_FAILED(openShown());
   const auto narrow = narrowed(filter, definition);
   if (!definition.IsEmpty() && !narrow) return E_FAIL;
   const auto& among = definitionSelection();
-  return among ? among->Search(narrow.get(), recycling, rows)
-               : table()->Search(narrow.get(), recycling, rows);
+  return among ? among->Search(narrow.get(), recycling, rows) : shown_->Search(narrow.get(), recycling, rows);
 }
 
 HRESULT LayerSource::select(IQueryFilter* filter, qiroSelectionResultEnum method, bool justOne) {
   constexpr qiroSetOperation operations[] = {qiroSetUnion, qiroSetUnion, qiroSetDifference,
                                              qiroSetIntersection, qiroSetSymDifference};
   if (method < qiroSelectionResultNew || method > qiroSelectionResultXOR) return E_INVALIDARG;
-  if (!table()) return reportError(E_FAIL, L"The data of the layer cannot be opened.");
+  RETURN_IF_FAILED(openShown());
   const auto before = method == qiroSelectionResultNew ? nullptr : selection();
   const bool takesAway = method == qiroSelectionResultSubtract || method == qiroSelectionResultAnd;
   if (!before && takesAway) return S_OK;
@@ -137,27 +205,64 @@ HRESULT LayerSource::select(IQueryFilter* filter, qiroSelectionResultEnum method
 }
 
 HRESULT LayerSource::save(IStream* stream) const {
+  const RelativePart movesAlong(!relativeBase.IsEmpty());
   RETURN_IF_FAILED(SaveObject(name_.get(), stream, false));
-  RETURN_IF_FAILED(WriteString(stream, relativeBase));
+  RETURN_IF_FAILED(WritePath(stream, relativeBase));
   RETURN_IF_FAILED(WriteString(stream, definition));
   RETURN_IF_FAILED(selection_.save(stream));
   RETURN_IF_FAILED(definitionSelection_.save(stream));
-  return SaveObject(fieldInfo.get(), stream, false);
+  RETURN_IF_FAILED(SaveObject(fieldInfo.get(), stream, false));
+  RETURN_IF_FAILED(WriteString(stream, labelField));
+  return saveLinks(stream);
 }
 
-HRESULT LayerSource::load(IStream* stream) {
+HRESULT LayerSource::load(IStream* stream, short version) {
   RETURN_IF_FAILED(LoadObject(name_, stream));
-  RETURN_IF_FAILED(ReadString(stream, relativeBase));
+  RETURN_IF_FAILED(version < 2 ? ReadString(stream, relativeBase) : ReadPath(stream, relativeBase));
   RETURN_IF_FAILED(ReadString(stream, definition));
   RETURN_IF_FAILED(selection_.load(stream));
   RETURN_IF_FAILED(definitionSelection_.load(stream));
-  return LoadObject(fieldInfo, stream);
+  RETURN_IF_FAILED(LoadObject(fieldInfo, stream));
+  if (version < 2) return S_OK;
+  RETURN_IF_FAILED(ReadString(stream, labelField));
+  return loadLinks(stream);
+}
+
+HRESULT LayerSource::saveLinks(IStream* stream) const {
+  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(joins_.size())));
+  for (const Join& join : joins_) {
+    RETURN_IF_FAILED(join.relationship.save(stream));
+    RETURN_IF_FAILED(KelStreamWrite(stream, join.type));
+  }
+  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(relates_.size())));
+  for (const KeptRelationship& relate : relates_) RETURN_IF_FAILED(relate.save(stream));
+  return S_OK;
+}
+
+// The counts of a damaged stream end with it.
+HRESULT LayerSource::loadLinks(IStream* stream) {
+  std::uint32_t count = 0;
+  RETURN_IF_FAILED(KelStreamRead(stream, &count));
+  for (; count > 0; --count) {
+    Join join;
+    RETURN_IF_FAILED(join.relationship.load(stream));
+    RETURN_IF_FAILED(KelStreamRead(stream, &join.type));
+    joins_.push_back(std::move(join));
+  }
+  RETURN_IF_FAILED(KelStreamRead(stream, &count));
+  for (; count > 0; --count) {
+    KeptRelationship relate;
+    RETURN_IF_FAILED(relate.load(stream));
+    relates_.push_back(std::move(relate));
+  }
+  return S_OK;
 }
 
 bool operator==(const LayerSource& a, const LayerSource& b) {
-  return a.definition == b.definition && a.relativeBase == b.relativeBase &&
-         isEqualObject(a.name_.get(), b.name_.get()) && isEqualObject(a.fieldInfo.get(), b.fieldInfo.get()) &&
-         a.selection_ == b.selection_ && a.definitionSelection_ == b.definitionSelection_;
+  return a.definition == b.definition && a.relativeBase == b.relativeBase && a.labelField == b.labelField &&
+         a.joins_ == b.joins_ && a.relates_ == b.relates_ && isEqualObject(a.name_.get(), b.name_.get()) &&
+         isEqualObject(a.fieldInfo.get(), b.fieldInfo.get()) && a.selection_ == b.selection_ &&
+         a.definitionSelection_ == b.definitionSelection_;
 }
 
 }  // namespace qiro

@@ -1,10 +1,14 @@
-// What layers of features and standalone tables share: where the data lies, the opened data, the
-// query, the selections and the fields that are seen.
+// What layers of features and standalone tables share: where the data lies, the opened data, what is joined
+// to it and related, the query, the selections and the fields that are seen.
 //
-// The data is opened at the first need. Selections are stored and copied as object ids; they wait as
-// ids until the data is there.
+// The data is opened at the first need, and so are the tables joined to it: they are kept as a recipe.
+// Selections are stored and copied as object ids; they wait as ids until the data is there. What is selected
+// follows the layer to other data by its ids.
 #pragma once
 
+#include <vector>
+
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/name.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/geodatabase/table.h"
@@ -44,11 +48,19 @@ class LayerSource {
   const ComPtr<IName>& name() const { return name_; }
   void setName(IName* name);  // selections belong to the data: they go with it
   void setTable(ITable* table);
-  const ComPtr<ITable>& table();  // null when the data is not there
+  const ComPtr<ITable>& table();  // the data itself; null when it is not there
+  // With all that is joined. Throws when a joined table is not there; null when the data is not.
+  const ComPtr<ITable>& shown();
+  void join(IRelationshipClass* relationship, qiroJoinType type);
+  void removeJoins();
 
-  const ComPtr<ISelectionSet>& selection() { return selection_.on(table().get()); }
+  void relate(IRelationshipClass* relationship);
+  void removeRelates() { relates_.clear(); }
+  std::vector<ComPtr<IRelationshipClass>> relates();  // throws when a related table is not there
+
+  const ComPtr<ISelectionSet>& selection() { return selection_.on(shownOrNone().get()); }
   void setSelection(ISelectionSet* selection) { selection_.set(selection); }
-  const ComPtr<ISelectionSet>& definitionSelection() { return definitionSelection_.on(table().get()); }
+  const ComPtr<ISelectionSet>& definitionSelection() { return definitionSelection_.on(shownOrNone().get()); }
   void setDefinitionSelection(ISelectionSet* selection) { definitionSelection_.set(selection); }
   // The rows that the layer is about, selected or not.
   HRESULT search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows);
@@ -57,17 +69,32 @@ class LayerSource {
 
   String definition;
   String relativeBase;
+  String labelField;
   ComPtr<IGPFieldInfo> fieldInfo;
 
   HRESULT save(IStream* stream) const;
-  HRESULT load(IStream* stream);
+  HRESULT load(IStream* stream, short version);
+  static constexpr short kVersion = 2;  // of the layers that hold it
   friend bool operator==(const LayerSource& a, const LayerSource& b);
 
  private:
+  struct Join {
+    KeptRelationship relationship;  // the side of the layer is left open
+    qiroJoinType type = qiroLeftOuterJoin;
+    friend bool operator==(const Join&, const Join&) = default;
+  };
+
   HRESULT find(IQueryFilter* filter, bool justOne, ISelectionSet** found);
+  const ComPtr<ITable>& shownOrNone();  // the same without a failure
+  HRESULT openShown();
+  HRESULT saveLinks(IStream* stream) const;
+  HRESULT loadLinks(IStream* stream);
 
   ComPtr<IName> name_;
   ComPtr<ITable> table_;
+  ComPtr<ITable> shown_;  // null until somebody asks
+  std::vector<Join> joins_;
+  std::vector<KeptRelationship> relates_;
   KeptSelection selection_;
   KeptSelection definitionSelection_;
 };

@@ -8,12 +8,14 @@
 #include "platform/raster/raster.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/raster/rasterutil.h"
+#include "platform/text/documentplace.h"
 
 namespace qiro {
 namespace {
 
-class RasterLayer final : public Object<ILayer, IRasterLayer, ILayerEffects, ILayerDescription, IDataLayer,
-                                        IGeoDataset, MemberObject<RasterLayer, CLSID_RasterLayer>> {
+class RasterLayer final
+    : public Object<ILayer, IRasterLayer, ILayerEffects, ILayerDescription, IDataLayer, IHandledLayer,
+                    IGeoDataset, MemberObject<RasterLayer, CLSID_RasterLayer>> {
  public:
   static constexpr const wchar_t* kXmlName = L"RasterLayer";
   void list(Members& members) {
@@ -26,6 +28,22 @@ class RasterLayer final : public Object<ILayer, IRasterLayer, ILayerEffects, ILa
     members.emplace_back(L"Renderer", renderer_);
     members.emplace_back(L"DataSource", source_);
     members.emplace_back(L"RelativeBase", relativeBase_);
+  }
+
+  // The folder is kept as the document sees it.
+  HRESULT saveState(IStream* stream) {
+    const RelativePart movesAlong(!relativeBase_.IsEmpty());
+    const StoredPath stored(relativeBase_);
+    const String folder =
+        std::exchange(relativeBase_, stored.relative.IsEmpty() ? stored.full : stored.relative);
+    const HRESULT result = MemberObject::saveState(stream);
+    relativeBase_ = folder;
+    return result;
+  }
+  HRESULT loadState(IStream* stream, short version) {
+    RETURN_IF_FAILED(MemberObject::loadState(stream, version));
+    relativeBase_ = pathInDocument(relativeBase_);
+    return S_OK;
   }
 
   HRESULT get_Name(BSTR* name) override { return answerText(name_.view(), name); }

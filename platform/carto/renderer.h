@@ -13,6 +13,7 @@ struct IFeatureLayer;
 struct IFields;
 struct ILayer;
 struct IRaster;
+struct IRowBuffer;
 struct IUID;
 struct IWorkspace;
 
@@ -139,9 +140,15 @@ struct IClassBreaksRenderer : IUnknown {
   virtual HRESULT put_BackgroundSymbol(IFillSymbol* symbol) = 0;
   virtual HRESULT putref_Method(IUID* method) = 0;  // see IClassificationMethod
 };
-// Each answers IFeatureRenderer, IClone, IPersistStream and IXMLSerialize. The first draws all features
-// alike; the second also answers IUniqueValueFields; the third IClassBreaksFields, IClassificationMethod and
-// INormalizationField.
+// Which class a row is drawn with: its number in the order of the renderer's values or breaks; -1 for the
+// symbol of all others. Values of several fields stand in one text with ", " between them.
+struct IFeatureClassifier : IUnknown {
+  static constexpr GUID iid = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B534}"_guid;
+  virtual HRESULT ClassOf(IRowBuffer* row, std::int32_t* index) = 0;
+};
+// Each answers IFeatureRenderer, IFeatureClassifier, IClone, IPersistStream and IXMLSerialize. The first
+// draws all features alike; the second also answers IUniqueValueFields; the third IClassBreaksFields,
+// IClassificationMethod and INormalizationField.
 inline constexpr CLSID CLSID_SimpleRenderer = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B521}"_guid;
 inline constexpr CLSID CLSID_UniqueValueRenderer = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B522}"_guid;
 inline constexpr CLSID CLSID_ClassBreaksRenderer = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B523}"_guid;
@@ -271,10 +278,23 @@ struct ILabelExpression : IUnknown {
   virtual HRESULT get_Expression(BSTR* expression) = 0;  // names of fields in brackets
   virtual HRESULT put_Expression(const wchar_t* expression) = 0;
 };
+// What a label class writes beside a row: its expression with the row's values.
+struct ILabelText : IUnknown {
+  static constexpr GUID iid = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B530}"_guid;
+  virtual HRESULT TextOf(IRowBuffer* row, BSTR* text) = 0;
+};
+// ILabelClass, ILabelExpression, ILabelText, IClone, IPersistStream, IXMLSerialize. An expression puts fields
+// in brackets and texts in double quotes together with "&": [NAME] & " (" & [POP] & ")".
+inline constexpr CLSID CLSID_LabelClass = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B531}"_guid;
 struct ILabelClassCollection : IUnknown {
   static constexpr GUID iid = "{310164AE-9992-4C5A-B292-ED8893FEE087}"_guid;
   virtual HRESULT get_Count(std::int32_t* count) = 0;
   virtual HRESULT get_LabelClass(std::int32_t index, ILabelClass** labelClass) = 0;
+};
+struct ILabelClassCollectionEdit : IUnknown {
+  static constexpr GUID iid = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B532}"_guid;
+  virtual HRESULT AddLabelClass(ILabelClass* labelClass) = 0;
+  virtual HRESULT RemoveLabelClasses() = 0;
 };
 struct ILegendGroup : IUnknown {
   static constexpr GUID iid = "{CF482DA2-64F5-4662-AD1E-C65B04741620}"_guid;
@@ -285,6 +305,8 @@ struct ILegendGroup : IUnknown {
   virtual HRESULT get_Heading(BSTR* heading) = 0;
   virtual HRESULT put_Heading(const wchar_t* heading) = 0;
 };
+// ILegendGroup, IClone, IPersistStream, IXMLSerialize
+inline constexpr CLSID CLSID_LegendGroup = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B533}"_guid;
 struct ILegendInfo : IUnknown {
   static constexpr GUID iid = "{A713194C-E228-4462-9600-D237BB8ED476}"_guid;
   virtual HRESULT get_LegendGroupCount(std::int32_t* count) = 0;

@@ -32,6 +32,12 @@ struct IStorage : IUnknown {
   virtual HRESULT DestroyElement(const wchar_t* name) = 0;
 };
 
+// The next Commit writes another file, and replaces what is there.
+struct IRootStorage : IUnknown {
+  static constexpr GUID iid = "{00000012-0000-0000-C000-000000000046}"_guid;
+  virtual HRESULT SwitchToFile(const wchar_t* path) = 0;
+};
+
 // A new storage. With STGM_CREATE its first Commit replaces an existing file, else
 // STG_E_FILEALREADYEXISTS.
 HRESULT StgCreateDocfile(const wchar_t* path, DWORD mode, DWORD reserved, IStorage** storage);

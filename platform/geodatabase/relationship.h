@@ -44,13 +44,14 @@ struct IRelationshipClassFactory : IUnknown {
 };
 inline constexpr CLSID CLSID_RelationshipClassFactory = "{2CACDABF-6488-4E37-AEA6-2A723E4F784B}"_guid;
 
-// A join of two tables. The left-most table is reached by following the source.
+// A join of two tables (joinedtable.h). The left-most table is reached by following the source.
 struct IRelQueryTable : IUnknown {
   static constexpr GUID iid = "{E9075692-7072-11D3-A11E-0000F8775BF9}"_guid;
   virtual HRESULT get_SourceTable(ITable** source) = 0;
   virtual HRESULT get_DestinationTable(ITable** destination) = 0;
   virtual HRESULT get_RelationshipClass(IRelationshipClass** relationship) = 0;
 };
+enum qiroJoinType : std::int32_t { qiroLeftOuterJoin = 0, qiroLeftInnerJoin = 1 };
 struct IRelQueryTableInfo : IUnknown {
   static constexpr GUID iid = "{60E4702F-F622-4747-8872-5D3876D1816A}"_guid;
   virtual HRESULT get_JoinType(std::int32_t* type) = 0;

@@ -84,7 +84,7 @@ HRESULT readStreams(const std::wstring& path, Streams& streams) {
   return S_OK;
 }
 
-class Storage final : public Object<IStorage> {
+class Storage final : public Object<IStorage, IRootStorage> {
  public:
   Storage(std::wstring path, bool writable) : path_(std::move(path)), writable_(writable) {}
 
@@ -130,6 +130,11 @@ class Storage final : public Object<IStorage> {
     return S_OK;
   }
 
+  HRESULT SwitchToFile(const wchar_t* path) override {
+    if (!path || !*path) return E_INVALIDARG;
+    return answer([&] { path_ = path; });
+  }
+
   HRESULT Revert() override {
     if (onFile_) return readStreams(path_, streams_);
     streams_.clear();
@@ -137,7 +142,7 @@ class Storage final : public Object<IStorage> {
   }
 
  private:
-  const std::wstring path_;
+  std::wstring path_;
   const bool writable_;
   bool onFile_ = false;
   Streams streams_;

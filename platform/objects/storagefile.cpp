@@ -57,6 +57,16 @@ ComPtr<IStream> StorageFile::write(const String& name) {
 
 void StorageFile::remove(const String& name) { check(storage_->DestroyElement(name)); }
 void StorageFile::commit() { check(storage_->Commit(0)); }
+void StorageFile::commitAs(const String& path) {
+  const String before = std::exchange(path_, path);  // a failure names the new file
+  try {
+    check(query<IRootStorage>(storage_)->SwitchToFile(path));
+    commit();
+  } catch (...) {
+    query<IRootStorage>(storage_)->SwitchToFile(path_ = before);
+    throw;
+  }
+}
 
 void StorageFile::refuse(HRESULT code) const {
   const String told = takeErrorText();

@@ -27,6 +27,8 @@ class StorageFile {
   ComPtr<IStream> write(const String& stream);       // empty; replaces one of that name
   void remove(const String& stream);
   void commit();
+  // Writes all streams, also those that nobody has read, as another file, which it is from then on.
+  void commitAs(const String& path);
 
   // For content that is not as it should be. Adds the words that a failed call has left.
   [[noreturn]] void refuse(HRESULT code = STG_E_DOCFILECORRUPT) const;
@@ -35,7 +37,8 @@ class StorageFile {
   }
 
  private:
-  const String path_, kind_;
+  String path_;
+  const String kind_;
   ComPtr<IStorage> storage_;
 };
 

@@ -21,6 +21,12 @@ class DepthGuard {
   bool tooDeep() const { return depth > kDeepest; }
 };
 
+// What would not open again is not written.
+HRESULT refuseDepth() {
+  return reportError(E_INVALIDARG, L"Objects are nested too deeply to be stored: the limit is " +
+                                       std::to_wstring(kDeepest) + L" levels.");
+}
+
 std::vector<std::uint16_t> toUtf16(std::wstring_view text) {
   std::vector<std::uint16_t> units;
   units.reserve(text.size());
@@ -245,6 +251,8 @@ HRESULT ReadString(IStream* stream, BSTR* text) {
 HRESULT ReadString(IStream* stream, BString& text) { return ReadString(stream, text.out()); }
 
 HRESULT Write(IStream* stream, const VARIANT& value) {
+  const DepthGuard guard;
+  if (guard.tooDeep()) return refuseDepth();
   Variant plain;
   RETURN_IF_FAILED(VariantCopyInd(plain.out(), &value));
   // What could not be read back is refused before anything is written.
@@ -289,6 +297,8 @@ short KelStreamGetSaveVersion(qiroTellixVersion version, const short* table, int
 }
 
 HRESULT SaveObject(IUnknown* object, IStream* stream, BOOL clearDirty) {
+  const DepthGuard guard;
+  if (guard.tooDeep()) return refuseDepth();
   ComPtr<IUnknown> supported;
   if (object) RETURN_IF_FAILED(supportedForm(object, KelStreamGetDocumentVersion(stream), supported));
   if (!supported) return KelStreamWrite(stream, CLSID_NULL);

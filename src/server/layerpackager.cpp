@@ -5,6 +5,7 @@
 //   commondata/elevation.tif …      rasters
 #include <filesystem>
 
+#include "platform/carto/joins.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/publish.h"
@@ -17,15 +18,12 @@
 #include "platform/raster/raster.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/bstring.h"
+#include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 #include "src/server/receivedfiles.h"
 
 namespace qiro {
 namespace {
-
-// Where everything lies as far as the package tells: nothing in it names a folder of this machine.
-constexpr const wchar_t* kLayers = L"/package/v105";
-constexpr const wchar_t* kData = L"/package/commondata";
 
 class Package {
  public:
@@ -41,6 +39,7 @@ class Package {
       throw Failure{E_INVALIDARG, L"The layer '" + nameOfLayer(layer).str() + L"' cannot be packaged."};
     takeData(layer, copy.get());
     const String name = plainFileName(nameOfLayer(layer), L"layer");
+    const TravellingFolder package(folder_);  // nothing in it names a folder of this machine
     check(saveLayerFile(copy.get(), (folder_ + L"/v105/" + name.str() + L".lyr").c_str()));
   }
 
@@ -57,21 +56,24 @@ class Package {
     }
     const auto data = query<IDataLayer>(copy);
     if (!data) return;
+    refuseJoins(source);
     const auto table = query<ITable>(dataOf(source));
     const auto raster = query<IRasterLayer>(source);
     const ComPtr<IDataset> copied = table ? copyRows(*table) : raster ? copyCells(*raster) : nullptr;
     if (!copied)
       throw Failure{E_FAIL, L"The data of the layer '" + nameOfLayer(source).str() + L"' is not there."};
     ComPtr<IName> name;
-    ComPtr<IWorkspaceName> place;
     check(copied->get_FullName(name.out()));
-    name = cloneOf(name);
-    check(query<IDatasetName>(name)->get_WorkspaceName(place.out()));
-    place = cloneOf(place);
-    check(place->put_PathName(table ? (std::wstring(kData) + L"/data.gdb").c_str() : kData));
-    check(query<IDatasetName>(name)->putref_WorkspaceName(place.get()));
     check(data->put_DataSourceName(name.get()));
-    check(data->put_RelativeBase(kLayers));
+    check(data->put_RelativeBase((folder_ + L"/v105").c_str()));
+  }
+
+  static void refuseJoins(ILayer* layer) {
+    ComPtr<ITable> shown;
+    if (const auto display = query<IDisplayTable>(layer)) check(display->get_DisplayTable(shown.out()));
+    if (query<IRelQueryTable>(shown))
+      throw Failure{E_NOTIMPL, L"The layer '" + nameOfLayer(layer).str() +
+                                   L"' has joined tables, which a layer package does not hold."};
   }
 
   ComPtr<IDataset> copyRows(ITable& table) {

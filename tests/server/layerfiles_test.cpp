@@ -15,15 +15,6 @@ namespace {
 
 using namespace test;
 
-std::string answerOf(const std::string& command) {
-  std::string text;
-  char piece[4096];
-  std::FILE* const program = popen((command + " 2>&1").c_str(), "r");
-  while (const std::size_t size = std::fread(piece, 1, sizeof piece, program)) text.append(piece, size);
-  pclose(program);
-  return text;
-}
-
 class LayerFiles : public Geodatabase {
  protected:
   ComPtr<IGPValue> records(const wchar_t* table) {

@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include <cstdio>
 #include <stdexcept>
+
+#include "tests/support/mapcontent.h"
 
 namespace qiro::test {
 
@@ -16,6 +19,15 @@ TemporaryFolder::TemporaryFolder() {
 TemporaryFolder::~TemporaryFolder() {
   std::error_code ignored;
   std::filesystem::remove_all(path_, ignored);
+}
+
+std::string answerOf(const std::string& command) {
+  std::string text;
+  char piece[4096];
+  std::FILE* const program = popen((command + " 2>&1").c_str(), "r");
+  while (const std::size_t size = std::fread(piece, 1, sizeof piece, program)) text.append(piece, size);
+  pclose(program);
+  return text;
 }
 
 std::filesystem::path sampleData(const std::string& name) {
@@ -37,5 +49,8 @@ int main(int argc, char** argv) {
   // Settings of the machine's user must neither steer a test nor be changed by one.
   const qiro::test::TemporaryFolder settings;
   ::setenv("QIRO_CONFIG_HOME", settings.path().c_str(), 1);
+  // Tests ask this program what a map document shows where nothing is open yet.
+  if (argc == 3 && std::string_view(argv[1]) == "--tell-map")
+    return std::printf("%s", qiro::test::mapContent(std::filesystem::path(argv[2]).wstring()).c_str()) < 0;
   return RUN_ALL_TESTS();
 }

@@ -22,6 +22,9 @@ class TemporaryFolder {
   std::filesystem::path path_;
 };
 
+// What a command of the shell prints, errors too.
+std::string answerOf(const std::string& command);
+
 // A file of the data that the examples come with. Other programs wrote it.
 std::filesystem::path sampleData(const std::string& name);
 // Copies all files of the tests' data (tests/data) that have a name, whatever their endings.

@@ -56,6 +56,8 @@ HRESULT TableObject::get_FullName(IName** name) {
   if (!name) return E_POINTER;
   *name = nullptr;
   return answer([&] {
+    const auto own = part() ? part()->fullName() : nullptr;
+    if (own) return own.copyTo(name);
     const auto table = info();
     return query<IName>(workspace_->nameOf({table->name, type(), table->featureDataset})).copyTo(name);
   });
@@ -129,7 +131,9 @@ HRESULT TableObject::GetCurrentSchemaLocks(IEnumSchemaLockInfo** locks) {
   return answer([&] { return currentSchemaLocks(workspace_->store(), info()->name, locks); });
 }
 
-HRESULT TableObject::CanEdit(VARIANT_BOOL* can) { return answerBool(workspace_->store().canWrite(), can); }
+HRESULT TableObject::CanEdit(VARIANT_BOOL* can) {
+  return answerBool(workspace_->store().canWrite() && !(part() && part()->isReadOnly()), can);
+}
 HRESULT TableObject::IsBeingEdited(VARIANT_BOOL* editing) { return workspace_->IsBeingEdited(editing); }
 
 HRESULT TableObject::get_ObjectClassID(std::int32_t* id) {

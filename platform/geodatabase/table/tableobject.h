@@ -31,6 +31,7 @@ class TableObject final
   ComPtr<IObjectClass> objectClass() { return static_cast<IFeatureClass*>(this); }
   std::int64_t insert(store::RowWriter& writer, RowObject& row, bool keepGlobalId);
   TablePart* part();  // null for a table like others
+  void setPart(std::unique_ptr<TablePart> part) { part_ = std::move(part); }
   qiroDatasetType type();
 
   // IClass

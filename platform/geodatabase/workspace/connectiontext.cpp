@@ -179,6 +179,15 @@ ComPtr<IPropertySet> sealedConnection(IPropertySet& connection) {
   return copy;
 }
 
+ComPtr<IPropertySet> connectionForOthers(IPropertySet& connection) {
+  const auto copy = create<IPropertySet>(CLSID_PropertySet);
+  for (const std::wstring& name : namesOf(connection)) {
+    if (!equalNoCase(name, kPassword) && !equalNoCase(name, kEncryptedPassword))
+      check(copy->SetProperty(name.c_str(), valueOf(connection, name.c_str())));
+  }
+  return copy;
+}
+
 bool isSameConnection(IPropertySet& a, IPropertySet& b) {
   const auto isSame = [&](const wchar_t* part) {
     return equalNoCase(connectionPart(a, part), connectionPart(b, part));

@@ -24,6 +24,8 @@ std::wstring connectionPassword(IPropertySet& connection);
 
 // A copy to keep or hand out: its password is encrypted.
 ComPtr<IPropertySet> sealedConnection(IPropertySet& connection);
+// A copy for others: without a password, so that the login of whoever reads it counts.
+ComPtr<IPropertySet> connectionForOthers(IPropertySet& connection);
 
 // Whether both lead to the same data as the same user, whatever their passwords are.
 bool isSameConnection(IPropertySet& a, IPropertySet& b);

@@ -4,13 +4,14 @@
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/text/documentplace.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
 
-constexpr short streamVersion = 1;
+constexpr short streamVersion = 2;  // 2: with a path as seen from the document; 1 where there is none
 constexpr const wchar_t* kServerProgId = L"qiroDataSourcesGDB.PldWorkspaceFactory";
 
 class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, IName, IPersistStream> {
@@ -115,23 +116,28 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, I
   HRESULT IsDirty() override { return S_FALSE; }
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
     return answer([&] {
-      check(writeLateVersion(stream, streamVersion));
-      check(WriteString(stream, path().c_str()));
+      const StoredPath stored(path().c_str());
+      const bool isRelative = !stored.relative.IsEmpty();
+      check(writeLateVersion(stream, isRelative ? streamVersion : 1));
+      check(WriteString(stream, stored.full));
       check(WriteString(stream, progId_.c_str()));
       check(WriteString(stream, browseName_.c_str()));
-      const auto kept = connection_ ? sealedConnection(*connection_) : nullptr;  // no password in the clear
-      return SaveObject(kept.get(), stream, clearDirty);
+      check(SaveObject(storedConnection(isRelative).get(), stream, clearDirty));
+      return isRelative ? WriteString(stream, stored.relative) : S_OK;
     });
   }
   HRESULT Load(IStream* stream) override {
     short version = 0;
-    BString path, progId, browseName;
+    StoredPath stored;
+    BString progId, browseName;
     RETURN_IF_FAILED(readLateVersion(stream, streamVersion, &version));
-    RETURN_IF_FAILED(ReadString(stream, path));
+    RETURN_IF_FAILED(ReadString(stream, stored.full));
     RETURN_IF_FAILED(ReadString(stream, progId));
     RETURN_IF_FAILED(ReadString(stream, browseName));
     RETURN_IF_FAILED(LoadObject(connection_, stream));
-    return answer([&] { path_ = path.view(), progId_ = progId.view(), browseName_ = browseName.view(); });
+    if (version > 1) RETURN_IF_FAILED(ReadString(stream, stored.relative));
+    return answer(
+        [&] { path_ = stored.found().str(), progId_ = progId.view(), browseName_ = browseName.view(); });
   }
   HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
 
@@ -140,6 +146,13 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, I
   std::wstring database() const { return connection_ ? connectionPart(*connection_, L"DATABASE") : L""; }
   // Of files the connection says the path too.
   std::wstring path() const { return path_.empty() && !isOnServer() ? database() : path_; }
+
+  // Never with a password in the clear, and with none at all for others. Of files it would only say their
+  // path once more.
+  ComPtr<IPropertySet> storedConnection(bool isRelative) const {
+    if (!connection_ || (isRelative && !isOnServer())) return nullptr;
+    return TravellingFolder::isSaved() ? connectionForOthers(*connection_) : sealedConnection(*connection_);
+  }
 
   ComPtr<IPropertySet> connection() {
     if (connection_) return connection_;

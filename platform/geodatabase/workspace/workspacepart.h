@@ -15,12 +15,15 @@ namespace qiro {
 class TableObject;
 class WorkspaceObject;
 
-// What a table has through a part of its workspace, when it has a field of rasters. Such a value names a file
-// of the workspace that belongs to the row, or something elsewhere.
+// What makes a table more than its rows: that it is a join, or through a part of its workspace that it has a
+// field of rasters. Such a value names a file of the workspace that belongs to the row, or something
+// elsewhere.
 class TablePart {
  public:
   virtual ~TablePart() = default;
   virtual void* ask(REFIID id) = 0;  // as of a workspace's part, with the references of the table
+  virtual ComPtr<IName> fullName() { return nullptr; }  // null: the table is found in its workspace
+  virtual bool isReadOnly() const { return false; }
   virtual bool isRasterCatalog() = 0;
   virtual void describe(std::vector<store::FieldInfo>& fields) = 0;  // adds what the store does not know
   // The value for a row of this table that is made from a row of another one: it gets a file of its own.

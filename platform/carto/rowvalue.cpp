@@ -1,0 +1,21 @@
+#include "platform/carto/rowvalue.h"
+
+#include "platform/com/answer.h"
+
+namespace qiro {
+
+Variant valueByName(IRowBuffer* row, const String& field) {
+  ComPtr<IFields> fields;
+  std::int32_t index = -1;
+  Variant value;
+  if (!row) throw E_POINTER;
+  check(row->get_Fields(fields.out()));
+  check(fields->FindFieldWithSyntax(nullptr, field, &index));
+  if (index < 0)
+    throw Failure{E_INVALIDARG,
+                  L"The layer names the field '" + field.str() + L"', which its data does not have."};
+  check(row->get_Value(index, value.out()));
+  return value;
+}
+
+}  // namespace qiro

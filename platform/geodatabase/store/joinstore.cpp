@@ -1,0 +1,308 @@
+#include "platform/geodatabase/store/joinstore.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/store/keptcells.h"
+#include "platform/geodatabase/store/partnerrows.h"
+#include "platform/geodatabase/store/rowfilter.h"
+#include "platform/geodatabase/store/sqltext.h"
+#include "platform/os/utf8.h"
+#include "platform/text/string.h"
+
+namespace qiro::store {
+namespace {
+
+constexpr std::size_t kFewRows = 256;  // whose partners are asked for by their keys
+
+std::wstring withoutExtension(const std::wstring& table) {
+  const std::size_t dot = table.rfind(L'.');
+  const bool isFile = dot != std::wstring::npos &&
+                      (equalNoCase(table.substr(dot), L".shp") || equalNoCase(table.substr(dot), L".dbf"));
+  return isFile ? table.substr(0, dot) : table;
+}
+
+// What stands before the names of a table's fields: nothing where they have it already, and a number where
+// another table of the join is called alike.
+std::wstring qualifier(const TableInfo& table, bool isJoined, const TableInfo& joined) {
+  if (isJoined) return {};
+  const std::wstring name = withoutExtension(table.name);
+  std::wstring result = name + L".";
+  const auto isTaken = [&] {
+    return std::ranges::any_of(
+        joined.fields, [&](const FieldInfo& field) { return String(field.name).StartsWithNoCase(result); });
+  };
+  for (int number = 1; isTaken(); ++number) result = name + L"_" + std::to_wstring(number) + L".";
+  return result;
+}
+
+FieldInfo joinedForm(FieldInfo field, const std::wstring& qualifier, bool isOfFirst) {
+  if (field.alias.empty()) field.alias = field.name;
+  field.name = qualifier + field.name;
+  if (isOfFirst) return field;
+  // A row has one id, that of the first table.
+  if (field.type == qiroFieldTypeOID) field.type = qiroFieldTypeInteger;
+  if (field.type == qiroFieldTypeGlobalID) field.type = qiroFieldTypeGUID;
+  field.nullable = true, field.required = field.filledByStore = field.editable = false;
+  return field;
+}
+
+std::wstring joinedName(const std::vector<std::wstring>& parts) {
+  std::wstring name;
+  for (const std::wstring& part : parts) name += (name.empty() ? L"" : L".") + part;
+  return name;
+}
+
+// Writes conditions over the join again: for the first table with its own names, or for the join's with whole
+// ones.
+class Renaming final : public Dialect {
+ public:
+  Renaming(const JoinStore::Layout& layout, bool forFirst) : layout_(layout), forFirst_(forFirst) {}
+  std::string column(const std::vector<std::wstring>& name, std::span<const TableUse> around) const override {
+    const std::int32_t field = joinedField(layout_.info, joinedName(name));
+    if (field < 0 || !around.empty()) return Dialect::column(name, around);
+    const TableInfo& table = forFirst_ ? *layout_.first : layout_.info;
+    return identifier(table.fields[static_cast<std::size_t>(forFirst_ ? layout_.place(field) : field)].name);
+  }
+
+ private:
+  const JoinStore::Layout& layout_;
+  const bool forFirst_;
+};
+
+bool isOfFirst(const Expression& expression, const JoinStore::Layout& layout) {
+  bool alone = true;
+  forEachPart(expression, [&](const Expression& part) {
+    if (part.kind != Expression::Kind::column) return;
+    const std::int32_t field = joinedField(layout.info, joinedName(part.name));
+    alone = alone && field >= 0 && layout.isOfFirst(field);
+  });
+  return alone;
+}
+
+// A query over the join, taken apart: what the first table finds, and what is left to test with each row.
+struct Parts {
+  RowQuery first;
+  RowQuery rest;  // conditions and orders over the join
+  std::vector<std::int32_t> fieldsOfSecond;
+
+  Parts(const RowQuery& query, const JoinStore::Layout& layout) : first(query) {
+    first.table = layout.first.get();
+    first.where.clear(), first.order.clear(), first.fields.clear();
+    splitCondition(query, layout);
+    const std::vector<OrderTerm> order = parsedOrder(query.order);
+    const bool ordersFirst =
+        std::ranges::all_of(order, [&](const OrderTerm& term) { return isOfFirst(term.value, layout); });
+    (ordersFirst ? first : rest).order = fromUtf8(sqlOf(order, Renaming(layout, ordersFirst)));
+    addFields(query, layout);
+  }
+
+ private:
+  void splitCondition(const RowQuery& query, const JoinStore::Layout& layout) {
+    const Expression condition = parsedCondition(query.where);
+    if (condition.isEmpty()) return;
+    const bool isList =
+        condition.kind == Expression::Kind::operation && condition.operation == Operator::allOf;
+    std::vector<Expression> ofFirst, ofBoth;
+    for (const Expression& part : isList ? condition.parts : std::vector{condition})
+      (isOfFirst(part, layout) ? ofFirst : ofBoth).push_back(part);
+    const auto written = [&](std::vector<Expression> parts, bool forFirst) {
+      if (parts.empty()) return std::wstring();
+      const Expression all =
+          parts.size() == 1 ? parts.front() : operationOn(std::move(parts), Operator::allOf);
+      return fromUtf8(sqlOf(all, Renaming(layout, forFirst)));
+    };
+    first.where = written(std::move(ofFirst), true);
+    rest.where = written(std::move(ofBoth), false);
+  }
+
+  void addFields(const RowQuery& query, const JoinStore::Layout& layout) {
+    std::vector<std::int32_t> wanted = query.fields;
+    if (wanted.empty())
+      for (std::int32_t i = 0; i < static_cast<std::int32_t>(layout.info.fields.size()); ++i)
+        wanted.push_back(i);
+    const auto addColumns = [&](const Expression& expression) {
+      forEachPart(expression, [&](const Expression& part) {
+        const bool isField = part.kind == Expression::Kind::column;
+        const std::int32_t field = isField ? joinedField(layout.info, joinedName(part.name)) : -1;
+        if (field >= 0) wanted.push_back(field);
+      });
+    };
+    addColumns(parsedCondition(rest.where));
+    for (const OrderTerm& term : parsedOrder(rest.order)) addColumns(term.value);
+
+    first.fields.push_back(layout.firstKey);
+    for (const std::int32_t field : wanted) {
+      auto& fields = layout.isOfFirst(field) ? first.fields : fieldsOfSecond;
+      if (std::ranges::find(fields, layout.place(field)) == fields.end())
+        fields.push_back(layout.place(field));
+    }
+  }
+};
+
+class JoinReader final : public RowReader {
+ public:
+  JoinReader(std::shared_ptr<TableStore> first, const JoinStore::Side& second, JoinStore::Unmatched unmatched,
+             std::shared_ptr<const JoinStore::Layout> layout, const RowQuery& query)
+      : first_(std::move(first)),
+        layout_(std::move(layout)),
+        unmatched_(unmatched),
+        parts_(query, *layout_),
+        filter_(layout_->info, parts_.rest),
+        partners_(*second.table, wish(!second.isOrdered)),
+        rows_(first_->read(parts_.first)) {
+    if (!filter_.hasOrder()) return;
+    while (findNext()) filter_.note(id(), cells());
+    RowQuery again = parts_.first;
+    again.ids = filter_.idsInOrder();
+    again.inOrderOfIds = true;
+    again.where.clear(), again.box.reset();
+    rows_ = first_->read(again);
+    isSorted_ = true;
+  }
+
+  bool next() override {
+    if (!isSorted_) return findNext();
+    if (!rows_->next()) return false;
+    partners_.find(rows_->cell(layout_->firstKey));
+    return true;
+  }
+  std::int64_t id() override { return rows_->id(); }
+  Cell cell(std::int32_t field) override {
+    const std::int32_t place = layout_->place(field);
+    return layout_->isOfFirst(field) ? rows_->cell(place) : partners_.cell(place);
+  }
+
+ private:
+  PartnerRows::Wish wish(bool inOrderOfIds) {
+    const auto typeOf = [](const TableInfo& table, std::int32_t field) {
+      return table.fields[static_cast<std::size_t>(field)].type;
+    };
+    PartnerRows::Wish wish;
+    wish.table = layout_->second.get();
+    wish.key = layout_->secondKey;
+    wish.kind =
+        keyKindOf(typeOf(*layout_->first, layout_->firstKey), typeOf(*layout_->second, layout_->secondKey));
+    wish.fields = parts_.fieldsOfSecond;
+    wish.inOrderOfIds = inOrderOfIds;
+    if (parts_.first.ids && parts_.first.ids->size() <= kFewRows) wish.among = keysOfFew();
+    return wish;
+  }
+  // Whoever asks for a row or two does not wait for the whole second table.
+  std::vector<Cell> keysOfFew() {
+    RowQuery few = parts_.first;
+    few.fields = {layout_->firstKey};
+    const auto reader = first_->read(few);
+    while (reader->next()) {
+      KeptCells& kept = keys_.emplace_back();
+      kept.add(reader->cell(layout_->firstKey));
+    }
+    std::vector<Cell> keys;
+    for (const KeptCells& key : keys_) keys.push_back(key.cells().front());
+    if (keys.empty()) keys.emplace_back();  // nobody asks for anything
+    return keys;
+  }
+
+  RowFilter::CellOf cells() {
+    return [this](std::int32_t field) { return cell(field); };
+  }
+  bool findNext() {
+    while (rows_->next()) {
+      const bool found = partners_.find(rows_->cell(layout_->firstKey));
+      if (!found && unmatched_ == JoinStore::Unmatched::go) continue;
+      if (filter_.passes(rows_->id(), cells())) return true;
+    }
+    return false;
+  }
+
+  const std::shared_ptr<TableStore> first_;
+  const std::shared_ptr<const JoinStore::Layout> layout_;
+  const JoinStore::Unmatched unmatched_;
+  const Parts parts_;
+  RowFilter filter_;
+  std::vector<KeptCells> keys_;
+  PartnerRows partners_;
+  std::unique_ptr<RowReader> rows_;
+  bool isSorted_ = false;
+};
+
+std::int32_t keyIn(const TableInfo& table, const std::wstring& name) {
+  const std::int32_t field = joinedField(table, name);
+  if (field >= 0) return field;
+  throw Failure{E_INVALIDARG,
+                L"The table '" + table.name + L"' has no field '" + name + L"' to join it by any more."};
+}
+
+}  // namespace
+
+std::int32_t joinedField(const TableInfo& joined, std::wstring_view name) {
+  const std::int32_t whole = joined.find(name);
+  if (whole >= 0) return whole;
+  const std::wstring end = L"." + std::wstring(name);
+  const auto found = std::ranges::find_if(
+      joined.fields, [&](const FieldInfo& field) { return String(field.name).EndsWithNoCase(end); });
+  return found == joined.fields.end() ? -1 : static_cast<std::int32_t>(found - joined.fields.begin());
+}
+
+std::int32_t JoinStore::Layout::place(std::int32_t field) const {
+  const auto at = static_cast<std::size_t>(field);
+  return isOfFirst(field) ? fieldsOfFirst[at] : fieldsOfSecond[at - fieldsOfFirst.size()];
+}
+
+JoinStore::JoinStore(Side first, Side second, Unmatched unmatched)
+    : first_(std::move(first)), second_(std::move(second)), unmatched_(unmatched) {
+  layout();
+}
+
+std::shared_ptr<const JoinStore::Layout> JoinStore::layout() {
+  const auto first = first_.table->info(), second = second_.table->info();
+  const std::lock_guard lock(mutex_);
+  if (layout_ && layout_->first == first && layout_->second == second) return layout_;
+
+  const auto made = std::make_shared<Layout>();
+  made->first = first, made->second = second;
+  made->firstKey = keyIn(*first, first_.key), made->secondKey = keyIn(*second, second_.key);
+  TableInfo& info = made->info;
+  info.name = withoutExtension(first->name) + L"_" + withoutExtension(second->name);
+  info.shapeReference = first->shapeReference;
+  info.featureType = first->featureType;
+  const auto add = [&](const TableInfo& table, bool isJoined, bool isFirst) {
+    const std::wstring before = qualifier(table, isJoined, info);
+    for (std::int32_t i = 0; i < static_cast<std::int32_t>(table.fields.size()); ++i) {
+      const FieldInfo& field = table.fields[static_cast<std::size_t>(i)];
+      if (field.type == qiroFieldTypeRaster || (!isFirst && field.type == qiroFieldTypeGeometry)) continue;
+      const auto place = static_cast<std::int32_t>(info.fields.size());
+      if (isFirst && i == table.oid) info.oid = place;
+      if (isFirst && i == table.shape) info.shape = place;
+      info.fields.push_back(joinedForm(field, before, isFirst));
+      (isFirst ? made->fieldsOfFirst : made->fieldsOfSecond).push_back(i);
+    }
+  };
+  add(*first, first_.isJoined, true);
+  add(*second, second_.isJoined, false);
+  return layout_ = made;
+}
+
+std::shared_ptr<const TableInfo> JoinStore::info() {
+  const auto known = layout();
+  return {known, &known->info};
+}
+
+std::unique_ptr<RowReader> JoinStore::read(const RowQuery& query) {
+  return std::make_unique<JoinReader>(first_.table, second_, unmatched_, layout(), query);
+}
+
+std::int64_t JoinStore::count(const RowQuery& query) {
+  const auto known = layout();
+  const Parts parts(query, *known);
+  if (unmatched_ == Unmatched::stay && parts.rest.where.empty()) return first_.table->count(parts.first);
+  RowQuery fewer = query;
+  fewer.fields = {std::max(known->info.oid, 0)};
+  fewer.order.clear();
+  std::int64_t count = 0;
+  for (const auto reader = read(fewer); reader->next();) ++count;
+  return count;
+}
+
+}  // namespace qiro::store

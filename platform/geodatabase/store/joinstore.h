@@ -1,0 +1,64 @@
+// Two tables as one that can be read: each row of the first, and beside it the first row of the second that
+// has the same key.
+//
+//   JoinStore lots({lotsStore, L"OWNER_ID"}, {ownersStore, L"ID"}, JoinStore::Unmatched::stay);
+//
+// Fields are called "lots.NAME", "owners.NAME". Conditions and orders may leave out the table where the name
+// alone says which field is meant. What is asked of the first table alone, it finds itself.
+//
+// A search reads the second table once, and only the fields that are wanted, into a scratch file; the rows of
+// the first one stream by. Memory does not grow with either.
+#pragma once
+
+#include <mutex>
+
+#include "platform/geodatabase/store/condition.h"
+#include "platform/geodatabase/store/rowstore.h"
+
+namespace qiro::store {
+
+class JoinStore final : public TableStore {
+ public:
+  struct Side {
+    std::shared_ptr<TableStore> table;
+    std::wstring key;
+    bool isJoined = false;  // its fields have the names of their tables already
+    bool isOrdered = true;  // its rows come in a lasting order; else they are asked for in that of their ids
+  };
+  enum class Unmatched : std::uint8_t { stay, go };
+
+  JoinStore(Side first, Side second, Unmatched unmatched);
+
+  std::shared_ptr<const TableInfo> info() override;
+  std::unique_ptr<RowReader> read(const RowQuery& query) override;
+  std::int64_t count(const RowQuery& query) override;
+  Box extent() override { return first_.table->extent(); }
+
+  // What a join is made of, as long as neither table changes. Shapes and rasters of the second table and
+  // rasters of the first are left out.
+  struct Layout {
+    TableInfo info;
+    std::shared_ptr<const TableInfo> first, second;
+    std::vector<std::int32_t> fieldsOfFirst,
+        fieldsOfSecond;  // of each field of the join, the first ones first
+    std::int32_t firstKey = -1, secondKey = -1;
+
+    bool isOfFirst(std::int32_t field) const {
+      return static_cast<std::size_t>(field) < fieldsOfFirst.size();
+    }
+    std::int32_t place(std::int32_t field) const;  // in its own table
+  };
+
+ private:
+  std::shared_ptr<const Layout> layout();
+
+  const Side first_, second_;
+  const Unmatched unmatched_;
+  std::mutex mutex_;  // threads share the table
+  std::shared_ptr<const Layout> layout_;
+};
+
+// The field that a name means: its whole name, or the last part of it.
+std::int32_t joinedField(const TableInfo& joined, std::wstring_view name);
+
+}  // namespace qiro::store

@@ -1,0 +1,79 @@
+#include "platform/text/documentplace.h"
+
+#include <filesystem>
+
+#include "platform/os/files.h"
+#include "platform/text/objectstream.h"
+#include "platform/text/relativepath.h"
+
+namespace qiro {
+namespace {
+
+thread_local const DocumentPlace* current = nullptr;
+thread_local bool relativePart = false;
+
+String fullPathOf(const String& path) {
+  return String(fromUtf8(std::filesystem::absolute(toSystemPath(path.view())).lexically_normal().string()));
+}
+String folderOf(const String& file) {
+  return String(fromUtf8(toSystemPath(fullPathOf(file).view()).parent_path().string()));
+}
+
+bool liesIn(const String& folder, const String& path) {
+  String way;
+  return ConvertToRelativePath(folder, path, way) && !way.StartsWith(L"..");
+}
+
+}  // namespace
+
+thread_local const String* TravellingFolder::folder_ = nullptr;
+
+DocumentPlace::DocumentPlace(const String& document, bool relativePaths)
+    : outer_(std::exchange(current, this)), folder_(folderOf(document)), relative_(relativePaths) {}
+DocumentPlace::~DocumentPlace() { current = outer_; }
+
+RelativePart::RelativePart(bool relative) : outer_(std::exchange(relativePart, relativePart || relative)) {}
+RelativePart::~RelativePart() { relativePart = outer_; }
+
+TravellingFolder::TravellingFolder(const String& folder) : outer_(folder_), own_(fullPathOf(folder)) {
+  folder_ = &own_;
+}
+TravellingFolder::~TravellingFolder() { folder_ = outer_; }
+
+StoredPath::StoredPath(const String& path) : full(path) {
+  if (path.IsEmpty() || !current || !(current->relative_ || relativePart)) return;
+  const String* const travelling = TravellingFolder::folder_;
+  if (travelling && !liesIn(*travelling, path)) return;
+  if (ConvertToRelativePath(current->folder_, path, relative) && travelling) full.Empty();
+}
+
+String StoredPath::found() const {
+  String moved;
+  if (relative.IsEmpty() || !current || !ConvertToFullPath(current->folder_, relative, moved)) return full;
+  return full.IsEmpty() || FileExists(moved.view()) ? moved : full;
+}
+
+String pathInDocument(const String& path) {
+  StoredPath stored;
+  stored.relative = path;
+  const String found = path.IsEmpty() ? path : stored.found();
+  return found.IsEmpty() ? path : found;
+}
+
+HRESULT WritePath(IStream* stream, const String& path) {
+  StoredPath stored(path);
+  String unused;
+  const bool isRelative = !path.IsEmpty() && !ConvertToRelativePath(path, path, unused);
+  if (isRelative) stored.full.Empty(), stored.relative = path;
+  RETURN_IF_FAILED(WriteString(stream, stored.full));
+  return WriteString(stream, stored.relative);
+}
+HRESULT ReadPath(IStream* stream, String& path) {
+  StoredPath stored;
+  RETURN_IF_FAILED(ReadString(stream, stored.full));
+  RETURN_IF_FAILED(ReadString(stream, stored.relative));
+  path = stored.found();
+  return S_OK;
+}
+
+}  // namespace qiro

@@ -1,0 +1,172 @@
+#include "platform/com/clone.h"
+#include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/name.h"
+#include "platform/text/objectstream.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+ComPtr<IRelationshipClass> related(ITable* origin, const wchar_t* originKey, ITable* destination,
+                                   const wchar_t* destinationKey) {
+  const auto factory = create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory);
+  ComPtr<IRelationshipClass> result;
+  EXPECT_OK(factory->OpenRelationshipClass(L"r", query<IObjectClass>(origin).get(), originKey,
+                                           query<IObjectClass>(destination).get(), destinationKey, L"", L"",
+                                           qiroRelCardinalityOneToMany, result.out()));
+  return result;
+}
+
+ComPtr<ITable> joined(ITable* source, IRelationshipClass* relationship,
+                      qiroJoinType type = qiroLeftOuterJoin) {
+  ComPtr<ITable> result;
+  EXPECT_OK(joinTables(source, relationship, type, result.out()));
+  return result;
+}
+
+std::string fieldsOf(ITable* table) {
+  ComPtr<IFields> fields;
+  std::int32_t count = 0;
+  std::string names;
+  EXPECT_OK(table->get_Fields(fields.out()));
+  fields->get_FieldCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    fields->get_Field(i, field.out());
+    field->get_Name(name.out());
+    names += (names.empty() ? "" : " ") + narrow(name.view());
+  }
+  return names;
+}
+
+// Lots with the number of their owner, and owners with theirs, some of them twice.
+class Joins : public OfEveryKind<Geodatabase> {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    lots = createTable(L"lots", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                            makeField(L"OWNER", qiroFieldTypeInteger),
+                                            makeField(L"NAME", qiroFieldTypeString, 20)}));
+    owners = createTable(L"owners", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                                makeField(L"ID", qiroFieldTypeInteger),
+                                                makeField(L"NAME", qiroFieldTypeString, 20)}));
+    for (int i = 0; i < 7; ++i)
+      add(lots.get(), {{L"OWNER", i == 3 ? Variant::null() : Variant(i % 4)},
+                       {L"NAME", Variant((L"lot " + std::to_wstring(i)).c_str())}});
+    for (const int id : {2, 1, 2, 5})
+      add(owners.get(),
+          {{L"ID", Variant(id)}, {L"NAME", Variant((L"Ann" + std::to_wstring(++added_)).c_str())}});
+  }
+  static void add(ITable* table, std::initializer_list<std::pair<const wchar_t*, Variant>> values) {
+    ComPtr<IRow> row;
+    ASSERT_OK(table->CreateRow(row.out()));
+    for (const auto& [field, value] : values) ASSERT_OK(setValue(row.get(), field, value));
+    ASSERT_OK(row->Store());
+  }
+  ComPtr<ITable> join(qiroJoinType type = qiroLeftOuterJoin) {
+    return joined(lots.get(), related(owners.get(), L"ID", lots.get(), L"OWNER").get(), type);
+  }
+  std::wstring field(const wchar_t* table, const wchar_t* name) const {
+    return (onServer ? std::wstring(qualifier()) : L"") + table + L"." + name;
+  }
+  std::wstring qualifier() const {
+    BString name;
+    query<IDataset>(lots)->get_Name(name.out());
+    return std::wstring(name.view().substr(0, name.view().size() - 4));
+  }
+
+  ComPtr<ITable> lots, owners;
+
+ private:
+  int added_ = 0;
+};
+INSTANTIATE_FOR_KINDS(Joins);
+
+TEST_P(Joins, PutTheFirstPartnerBesideEachRow) {
+  const auto table = join();
+  const std::wstring name = field(L"owners", L"NAME"), lot = field(L"lots", L"NAME");
+  EXPECT_EQ(count(table.get()), 7);
+  EXPECT_EQ(valuesOf(table.get(), lot.c_str()), "lot 0 lot 1 lot 2 lot 3 lot 4 lot 5 lot 6");
+  EXPECT_EQ(valuesOf(table.get(), name.c_str()), "- Ann2 Ann1 - - Ann2 Ann1");
+  EXPECT_EQ(valuesOf(join(qiroLeftInnerJoin).get(), lot.c_str()), "lot 1 lot 2 lot 5 lot 6");
+  EXPECT_EQ(count(join(qiroLeftInnerJoin).get()), 4);
+}
+
+TEST_P(Joins, AreSearchedByFieldsOfBothTables) {
+  const auto table = join();
+  const std::wstring lot = field(L"lots", L"NAME");
+  const struct {
+    const wchar_t *condition, *order;
+    const char* found;
+  } cases[] = {
+      {L"lots.OWNER = 1", L"", "lot 1 lot 5"},
+      {L"OWNER = 1 AND owners.NAME LIKE 'Ann%'", L"", "lot 1 lot 5"},
+      {L"owners.NAME = 'Ann1' OR lots.NAME = 'lot 0'", L"", "lot 0 lot 2 lot 6"},
+      {L"owners.ID IS NULL", L"ORDER BY lots.NAME DESC", "lot 4 lot 3 lot 0"},
+      {L"owners.ID > 0", L"ORDER BY owners.NAME, lots.NAME DESC", "lot 6 lot 2 lot 5 lot 1"},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(narrow(each.condition));
+    const auto filter = where(each.condition);
+    filter->put_PostfixClause(each.order);
+    EXPECT_EQ(valuesOf(table.get(), lot.c_str(), filter.get()), each.found);
+  }
+  ComPtr<ICursor> rows;
+  EXPECT_LT(table->Search(where(L"NO_SUCH = 1").get(), VARIANT_TRUE, rows.out()), 0);
+}
+
+TEST_P(Joins, KeepTheIdsOfTheFirstTableAndAreNotWritten) {
+  const auto table = join();
+  ComPtr<ISelectionSet> selected;
+  ComPtr<IRow> row;
+  std::int32_t found = 0;
+  ASSERT_OK(table->Select(where(L"owners.ID = 2").get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal,
+                          nullptr, selected.out()));
+  selected->get_Count(&found);
+  EXPECT_EQ(found, 2);
+  ASSERT_OK(table->GetRow(2, row.out()));
+  EXPECT_EQ(valueOf(row.get(), field(L"owners", L"NAME").c_str()).text(), String(L"Ann2"));
+  VARIANT_BOOL can = VARIANT_TRUE;
+  ASSERT_OK(query<ITableWritePermission>(table)->get_CanWrite(&can));
+  EXPECT_FALSE(can);
+  EXPECT_LT(table->DeleteSearchedRows(nullptr), 0);
+  EXPECT_EQ(count(lots.get()), 7);
+}
+
+// A table joined to the join; stored by its name and opened again.
+TEST_P(Joins, ChainAndAreFoundByTheirNames) {
+  const auto streets = createTable(L"streets", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                                           makeField(L"WHO", qiroFieldTypeString, 20),
+                                                           makeField(L"STREET", qiroFieldTypeString, 20)}));
+  add(streets.get(), {{L"WHO", Variant(L"Ann1")}, {L"STREET", Variant(L"High")}});
+  const auto first = join();
+  const auto both = joined(
+      first.get(), related(streets.get(), L"WHO", first.get(), field(L"owners", L"NAME").c_str()).get());
+  const std::wstring street = field(L"streets", L"STREET");
+  EXPECT_EQ(valuesOf(both.get(), street.c_str()), "- - High - - - High");
+
+  ComPtr<IName> name, loaded;
+  ComPtr<IStream> stream;
+  ComPtr<IUnknown> opened;
+  ASSERT_OK(query<IDataset>(both)->get_FullName(name.out()));
+  ASSERT_TRUE(query<IJoinedName>(name));
+  ASSERT_OK(CreateMemoryStream(stream.out()));
+  ASSERT_OK(SaveObject(name.get(), stream.get(), false));
+  stream->Seek(0, STREAM_SEEK_SET, nullptr);
+  ASSERT_OK(LoadObject(loaded, stream.get()));
+  EXPECT_TRUE(isEqualObject(name.get(), loaded.get()));
+  ASSERT_OK(loaded->Open(opened.out()));
+  EXPECT_EQ(fieldsOf(query<ITable>(opened).get()), fieldsOf(both.get()));
+  EXPECT_EQ(valuesOf(query<ITable>(opened).get(), street.c_str()), "- - High - - - High");
+}
+
+TEST_P(Joins, RefuseWhatDoesNotBelongTogether) {
+  ComPtr<ITable> table;
+  const auto relationship = related(owners.get(), L"ID", owners.get(), L"ID");
+  EXPECT_LT(joinTables(lots.get(), relationship.get(), qiroLeftOuterJoin, table.out()), 0);
+  EXPECT_EQ(joinTables(lots.get(), nullptr, qiroLeftOuterJoin, table.out()), E_POINTER);
+}
+
+}  // namespace
+}  // namespace qiro::test
