@@ -9,8 +9,9 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
-#include "platform/geodatabase/cursor.h"
+#include "platform/geodatabase/table.h"
 
 namespace qiro {
 
@@ -27,5 +28,9 @@ struct RowMove {
 };
 
 void moveRows(ICursor& rows, ICursor& inserts, const RowMove& move);
+
+// The rows of a table as a list of their ids has them, each read when it is asked for. All come through one
+// object.
+ComPtr<ICursor> rowsInOrder(ITable& table, std::vector<std::int64_t> ids);
 
 }  // namespace qiro

@@ -35,6 +35,5 @@ void copyAuxiliaryFiles(Session&, IPropertySet&, bool) { notBuilt(L"Files of ima
 void finishOfflinePackage(Session&, const std::vector<FieldUse>&, bool) {
   notBuilt(L"Maps that work offline");
 }
-void trimDataset(Session&, IDataset&, const StringArray&, bool) { notBuilt(L"Maps that work offline"); }
 
 }  // namespace qiro::consolidation

@@ -6,6 +6,7 @@
 #include "platform/raster/raster.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/bstring.h"
+#include "platform/text/filesystempath.h"
 #include "qiro/utilities/datasetnames.h"
 
 namespace qiro::consolidation {
@@ -28,9 +29,16 @@ String ownName(IWorkspace& workspace, const String& full) {
   return full;
 }
 
+// "countries" of "countries.shp". One ending stays to be seen, since it tells what the rows mean.
+String withoutEnding(const String& file) {
+  const FileSystemPath path(file);
+  return path.GetBaseName() + (path.GetExtension().CompareNoCase(L".yrv") == 0 ? L"_yrv" : L"");
+}
+
 }  // namespace
 
 Source::Source(const ComPtr<IDataset>& data) : dataset(data) {
+  if (!data) throw Failure{E_POINTER, L"There is no dataset to package."};
   const auto holder = holderOfBand(data);
   if (!holder) throw Failure{E_FAIL, L"A raster's band has lost its raster."};
   BString text;
@@ -52,6 +60,8 @@ Source::Source(const ComPtr<IDataset>& data) : dataset(data) {
   if (SUCCEEDED(workspace->get_WorkspaceFactory(made.out())) && made &&
       SUCCEEDED(made->get_ClassID(id.out())))
     factory = guidOf(id.get());
+
+  if (isInFolder()) datasetName = withoutEnding(datasetName);
 
   ComPtr<IDatasetName> container;
   GeoprocessingUtil::GetFeatureDatasetName(name.get(), container.out());

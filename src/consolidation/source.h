@@ -19,7 +19,7 @@ struct Source {
   qiroWorkspaceType workspaceType = qiroFileSystemWorkspace;
   CLSID factory{};
 
-  String datasetName;     // without database and owner
+  String datasetName;     // without database, owner and the ending of a file
   String featureDataset;  // the same; empty for none
 
   bool isRemote() const { return workspaceType == qiroRemoteDatabaseWorkspace; }

@@ -185,6 +185,11 @@ bool Targets::isCopiedWhole(IWorkspace* source) const {
   return known != bySource_.end() && targets_[known->second].isCopiedWhole;
 }
 
+void Targets::compactLater(IWorkspace* workspace) {
+  for (Target& target : targets_)
+    if (target.workspace_ && isSameObject(target.workspace_.get(), workspace)) target.needsCompacting = true;
+}
+
 void Targets::close() {
   for (Target& target : targets_) {
     const auto compact = query<IDatabaseCompact>(target.workspace_);

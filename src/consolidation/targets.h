@@ -70,6 +70,9 @@ class Targets {
   // Whether all that a source workspace holds has its copy at the same place in its target.
   bool isCopiedWhole(IWorkspace* source) const;
 
+  // Something was removed from one of the target workspaces.
+  void compactLater(IWorkspace* workspace);
+
   auto begin() { return targets_.begin(); }
   auto end() { return targets_.end(); }
   // Lets go of all geodatabases, compacted where that is due. Others can open and move them now.

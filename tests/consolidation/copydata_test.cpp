@@ -74,6 +74,45 @@ TEST_F(Packing, SchemaOnlyHasNoRows) {
             "0");
 }
 
+// Each kind of source, whatever the options say of it, has one road.
+TEST_F(Packing, EveryKindHasItsRoad) {
+  const std::filesystem::path shared = sampleData("africa.gpkg").parent_path();
+  std::filesystem::copy(shared / "africa.gpkg", folder.path() / "africa.gpkg");
+  copyData("shapefiles/countries", folder.path());
+  createPoints(L"points", 1);
+  const auto memory = create<IWorkspaceFactory>(CLSID_InMemoryWorkspaceFactory);
+  ComPtr<IWorkspace> inMemory;
+  ComPtr<ITable> table;
+  ASSERT_OK(memory->OpenFromFile(L"in_memory", 0, inMemory.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(inMemory)->CreateTable(
+      L"packed_notes", makeFields({makeField(L"N", qiroFieldTypeInteger)}).get(), nullptr, nullptr, L"",
+      table.out()));
+
+  Options converting;
+  converting.copyDataA = converting.skipServerSupportTests = true;
+  struct Case {
+    std::wstring source;
+    Options options;
+    const char *route, *copy;
+  };
+  const Case cases[] = {
+      {path(L"points"), {}, "rows", "v105/city.gdb/points"},
+      {path(L"points"), converting, "rows", "v105/city.gdb/points"},
+      {folder.file(L"africa.gpkg/countries"), {}, "rows", "v105/africa.geodatabase/countries"},
+      {folder.file(L"countries.shp"), converting, "rows", "*.gdb/countries"},
+      {L"in_memory/packed_notes", {}, "rows", "v105/data0.gdb/packed_notes"},
+  };
+  for (const Case& each : cases) {
+    std::filesystem::remove_all(package);
+    std::filesystem::create_directory(package);
+    ASSERT_OK(pack({each.source}, each.options)) << narrow(each.source);
+    EXPECT_EQ(routes(), each.route) << narrow(each.source);
+    const std::string_view wanted = each.copy;
+    EXPECT_TRUE(wanted.front() == '*' ? copies[0].ends_with(wanted.substr(1)) : copies[0] == wanted)
+        << copies[0];
+  }
+}
+
 TEST_F(Packing, NamesThatBecomeTheSameStayApart) {
   createPoints(L"roads", 1);
   std::filesystem::create_directory(folder.path() / "a");

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/rowmove.h"
 #include "platform/geodatabase/store/valueorder.h"
 #include "platform/geodatabase/table/cursorobject.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -164,4 +165,14 @@ class TableSort final : public Object<ITableSort> {
 const ClassRegistration registration = registerClass<TableSort>(CLSID_TableSort, L"qiro.TableSort");
 
 }  // namespace
+
+ComPtr<ICursor> rowsInOrder(ITable& table, std::vector<std::int64_t> ids) {
+  auto* const own = dynamic_cast<TableObject*>(&table);
+  if (!own) throw Failure{E_NOTIMPL, L"Only tables of workspaces give their rows in any order."};
+  Search search(own->info(), nullptr);
+  search.query.ids = std::move(ids);
+  search.query.inOrderOfIds = true;
+  return make<ReadCursor>(ComPtr<TableObject>(own), std::move(search), true, false);
+}
+
 }  // namespace qiro

@@ -1,7 +1,6 @@
 #include "platform/geodatabase/transfer/rowtransfer.h"
 
 #include <algorithm>
-#include <optional>
 #include <span>
 
 #include "platform/com/answer.h"
@@ -179,8 +178,7 @@ void moveRows(ICursor& rows, ICursor& inserts, const RowMove& move) {
 void copyRows(ITable& source, ITable& target, const RowTransfer& transfer) {
   ComPtr<IFields> own(transfer.fields);
   if (!own) check(source.get_Fields(own.out()));
-  std::optional<KeepIds> keep;
-  if (!transfer.rows) keep.emplace(target);
+  const KeepIds keep(target);  // those of the rows, where they have one, and the global ones
   inTransaction(workspaceOf(target).get(), [&] {
     RowMover mover(target, *own);
     ComPtr<ICursor> rows(transfer.rows), inserts;

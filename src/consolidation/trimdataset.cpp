@@ -1,0 +1,84 @@
+// Datasets of packages that work offline, written anew without what the map does not use.
+#include "platform/com/answer.h"
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/rowmove.h"
+#include "platform/text/bstring.h"
+#include "src/consolidation/offlinepackage.h"
+#include "src/consolidation/spatialorder.h"
+
+namespace qiro::consolidation {
+namespace {
+
+// Others find its rows by their ids, or its workspace needs it as it is.
+bool isNeededAsItIs(IDataset& dataset) {
+  ComPtr<IEnumRelationshipClass> relationships;
+  ComPtr<IRelationshipClass> first;
+  ComPtr<IWorkspace> workspace;
+  ComPtr<IName> name;
+  VARIANT_BOOL canReplace = VARIANT_TRUE;
+  const auto classes = query<IObjectClass>(&dataset);
+  if (classes && SUCCEEDED(classes->get_RelationshipClasses(qiroRelRoleAny, relationships.out())) &&
+      relationships && relationships->Next(first.out()) == S_OK)
+    return true;
+  check(dataset.get_Workspace(workspace.out()));
+  check(dataset.get_FullName(name.out()));
+  const auto question = query<IWorkspaceDatasetQuestion>(workspace);
+  return question && SUCCEEDED(question->CanReplace(name.get(), &canReplace)) && !canReplace;
+}
+
+ComPtr<IFeatureDataset> holderOf(IDataset& dataset) {
+  ComPtr<IName> name;
+  ComPtr<IDatasetName> holder;
+  ComPtr<IUnknown> opened;
+  check(dataset.get_FullName(name.out()));
+  if (const auto member = query<IFeatureClassName>(name)) member->get_FeatureDatasetName(holder.out());
+  if (holder) check(query<IName>(holder)->Open(opened.out()));
+  return query<IFeatureDataset>(opened);
+}
+
+// All or nothing: until the end others see the old rows.
+template <class Steps>
+void inOneGo(IWorkspace& workspace, Steps steps) {
+  const auto transaction = query<IWorkspaceTransaction>(&workspace);
+  if (!transaction) throw Failure{E_NOTIMPL, L"Only datasets of geodatabases are written anew."};
+  check(transaction->StartTransaction());
+  try {
+    steps();
+  } catch (...) {
+    const KeptError why;
+    transaction->AbortTransaction();
+    throw;
+  }
+  check(transaction->CommitTransaction());
+}
+
+}  // namespace
+
+void trimDataset(Session& session, IDataset& dataset, const StringArray& unusedFields, bool areIdsUsed) {
+  const auto table = query<ITable>(&dataset);
+  const auto features = query<IFeatureClass>(table);
+  const bool dropsFields = session.options.deleteFields && !unusedFields.IsEmpty();
+  const bool sorts = session.options.spatialSort && !areIdsUsed && features;
+  if (!table || (!dropsFields && !sorts) || isNeededAsItIs(dataset)) return;
+
+  BString name;
+  ComPtr<IWorkspace> workspace;
+  check(dataset.get_Name(name.out()));
+  check(dataset.get_Workspace(workspace.out()));
+  const auto holder = holderOf(dataset);
+  CopyOptions how{.dataset = holder.get()};
+  how.nameInCopy = [&](const std::wstring& field) {
+    return dropsFields && unusedFields.FindNoCase(field) >= 0 ? std::wstring() : field;
+  };
+  inOneGo(*workspace, [&] {
+    const auto rows = sorts ? rowsInOrder(*table, idsInSpatialOrder(*features)) : nullptr;
+    how.rows = rows.get();
+    const auto copy = copyTable(*table, std::wstring(name.view()) + L"_trimmed", *workspace, how);
+    check(dataset.Delete());
+    check(query<IDataset>(copy)->Rename(name));
+  });
+  session.targets.compactLater(workspace.get());
+}
+
+}  // namespace qiro::consolidation
