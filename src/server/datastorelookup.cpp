@@ -8,23 +8,11 @@
 #include "platform/server/serverconnection.h"
 #include "platform/server/serviceutilities.h"
 #include "qiro/server/datastoreutil.h"
+#include "src/server/hosted/hostingserver.h"
 #include "src/server/registeredstores.h"
 
 namespace qiro {
 namespace {
-
-// Null outside of a server.
-ComPtr<IDiscoveryServerObjectAdmin> ownServer() {
-  const auto environment = create<IServerEnvironment>(CLSID_ServerEnvironment);
-  ComPtr<IName> context;
-  ComPtr<IUnknown> connection, admin;
-  if (!environment || FAILED(environment->get_CurrentContext(context.out())) || !context ||
-      context->Open(connection.out()) != S_OK)
-    return nullptr;
-  const auto administration = query<IVQCServerConnectionAdmin>(connection);
-  if (administration) administration->get_ServerObjectAdmin(admin.out());
-  return query<IDiscoveryServerObjectAdmin>(admin);
-}
 
 class DataStoreLookup final : public Object<IDataStoreRegistry, IDataStoreLookup> {
  public:
@@ -80,7 +68,7 @@ class DataStoreLookup final : public Object<IDataStoreRegistry, IDataStoreLookup
   }
 
  private:
-  ComPtr<IDiscoveryServerObjectAdmin> server() const { return admin_ ? admin_ : ownServer(); }
+  ComPtr<IDiscoveryServerObjectAdmin> server() const { return admin_ ? admin_ : adminOf(ownServer().get()); }
 
   // A shared database is reached by both sides in the same way.
   static const String& clientsText(const RegisteredStore& store) {

@@ -48,6 +48,7 @@ ServerRequest LoopbackPortal::request(const std::wstring& organisation) const {
   request.properties = create<IPropertySet>(CLSID_PropertySet);
   request.properties->SetProperty(L"AdminUrl", Variant(own.c_str()));
   request.properties->SetProperty(L"PortalUrl", Variant(portal().c_str()));
+  request.properties->SetProperty(L"IsHostingServer", Variant(true));
   request.token = L"user-token", request.user = L"ada", request.organisation = organisation;
   return request;
 }

@@ -155,6 +155,8 @@ def ask_server(host, path, form, user):
     if path == "/server/rest/admin/data/items" and user is None:
         return {"items": [each for each in world.told.get("dataItems", []) if each["path"] == form.get("path") or
                           each["path"].startswith(form.get("parentPath", "\0") + "/")]}
+    if path == "/server/rest/services":
+        return {"services": []}
     if path == "/server/rest/admin/hostingServer":
         return {"url": url(SERVER, "/server")}
     found = re.fullmatch(r"/server/rest/(admin/)?services/(.+)/FeatureServer(?:/(\d+))?(?:/([a-z]\w+))?", path)

@@ -5,6 +5,7 @@
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/store/outsidecondition.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
@@ -39,14 +40,12 @@ HRESULT parseWhereClause(const wchar_t* clause, IFields* fields, BSTR* parsed) {
   return answer([&] {
     const store::Expression condition = store::parsedCondition(clause ? clause : L"");
     if (condition.isEmpty()) return answerText(L"", parsed);
-    store::forEachPart(condition, [](const store::Expression& part) {
-      if (!part.query.empty())
-        throw Failure{E_INVALIDARG, L"A condition from outside has no query of its own."};
-    });
+    const std::vector<store::FieldInfo> infos = infosOf(fields);
+    store::refuseHidden(condition, infos);
     // An empty table with the same columns finds out whether the condition is one over them alone.
     store::Database scratch(L"", store::Database::Mode::memory);
     std::string columns;
-    for (const store::FieldInfo& field : infosOf(fields)) {
+    for (const store::FieldInfo& field : infos) {
       columns += (columns.empty() ? "" : ", ") + store::identifier(field.name);
     }
     scratch.run("CREATE TABLE rows (" + columns + ")");

@@ -19,8 +19,8 @@ String message(int id, const Inserts&... inserts) {
   return text;
 }
 
-String escaped(const String& text) {
-  const String quoted(quotedJson(text.view()));
+String escaped(const wchar_t* text) {
+  const String quoted(quotedJson(text ? text : L""));
   return quoted.Mid(1, quoted.GetLength() - 2);
 }
 
@@ -47,7 +47,7 @@ HRESULT ReportInvalidLayerUrl(const wchar_t* url) {
   return ReportComError(E_FAIL, message(kInvalidUrl, url));
 }
 
-String portalError(int code, const String& first, const String& second) {
+String portalError(int code, const wchar_t* first, const wchar_t* second) {
   BString json;
   if (FAILED(HostedGPUtil::PortalErrorString(code, json.out()))) return {};
   String text;

@@ -18,6 +18,6 @@ HRESULT ReportMissingCollectionProperty(const wchar_t* property);
 HRESULT ReportInvalidLayerUrl(const wchar_t* url);
 
 // The portal's message of a code, with its inserts.
-String portalError(int code, const String& first, const String& second = {});
+String portalError(int code, const wchar_t* first, const wchar_t* second = L"");
 
 }  // namespace qiro

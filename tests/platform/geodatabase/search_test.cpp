@@ -200,11 +200,11 @@ TEST_P(Search, ChecksConditionsFromOutside) {
   const struct {
     const wchar_t* clause;
     bool good;
-  } cases[] = {{L"POP > 3 AND POP < 9", true},
-               {L"", true},
-               {L"AREA > 3", false},
-               {L"POP IN (SELECT 1)", false},
-               {L"POP; DELETE", false}};
+  } cases[] = {
+      {L"POP > 3 AND POP < 9", true}, {L"", true},
+      {L"AREA > 3", false},           {L"rowid > 3", false},  // databases have columns that no list shows
+      {L"abs(oid) > 3", false},       {L"POP IN (SELECT 1)", false},
+      {L"POP; DELETE", false}};
   for (const auto& each : cases) {
     BString parsed;
     EXPECT_EQ(SUCCEEDED(parseWhereClause(each.clause, fields.get(), parsed.out())), each.good)

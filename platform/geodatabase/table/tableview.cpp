@@ -1,0 +1,207 @@
+#include "platform/geodatabase/tableview.h"
+
+#include <algorithm>
+
+#include "platform/geodatabase/store/outsidecondition.h"
+#include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/geometry/wkb.h"
+
+namespace qiro {
+namespace {
+
+using store::Cell;
+using store::TableInfo;
+
+// The area that shapes must meet. Its test belongs to one reader: it is made anew for each.
+struct Area {
+  ComPtr<IGeometry> geometry;
+  ComPtr<ISpatialReference> reference;  // of the rows
+
+  std::optional<store::ShapeProbe> probe() const {
+    if (!geometry) return {};
+    return store::shapeProbe(geometry.get(), qiroSpatialRelIntersects, L"", reference.get());
+  }
+};
+
+// Where the shown fields stand in the table. Readers may outlive their view.
+using Places = std::shared_ptr<const std::vector<std::int32_t>>;
+
+// The rows of the open table, with the view's places for its fields.
+class ViewReader final : public store::RowReader {
+ public:
+  ViewReader(std::unique_ptr<store::RowReader> rows, Places places, std::int32_t shape,
+             std::unique_ptr<store::ShapeTest> test, std::optional<store::ShapeColumn> fitted)
+      : rows_(std::move(rows)),
+        places_(std::move(places)),
+        shape_(shape),
+        test_(std::move(test)),
+        fitted_(std::move(fitted)) {}
+
+  bool next() override {
+    while (rows_->next()) {
+      if (!test_) return true;
+      const Cell shape = rows_->cell((*places_)[static_cast<std::size_t>(shape_)]);
+      if (!shape.isNull() && test_->passes(shape.data)) return true;
+    }
+    return false;
+  }
+  std::int64_t id() override { return rows_->id(); }
+  Cell cell(std::int32_t field) override {
+    const Cell cell = rows_->cell((*places_)[static_cast<std::size_t>(field)]);
+    return fitted_ && field == shape_ && !cell.isNull() ? fittedShape(cell) : cell;
+  }
+
+ private:
+  // Without the z and m that the view does not have.
+  Cell fittedShape(const Cell& cell) {
+    const store::ShapeBlob blob = store::readShapeBlob(cell.data);
+    Shape shape;
+    if (!readWkb(blob.wkb, shape)) return cell;
+    shape.setAware(fitted_->z, fitted_->m, false);
+    bytes_.clear();
+    store::appendShapeHeader(bytes_, blob.reference, shape.extent(), shape.type != qiroGeometryPoint);
+    appendWkb(shape, bytes_);
+    return Cell::bytes(bytes_);
+  }
+
+  const std::unique_ptr<store::RowReader> rows_;
+  const Places places_;
+  const std::int32_t shape_;
+  const std::unique_ptr<store::ShapeTest> test_;
+  const std::optional<store::ShapeColumn> fitted_;
+  std::string bytes_;
+};
+
+class ViewStore final : public store::TableStore {
+ public:
+  ViewStore(ComPtr<TableObject> table, const TableView& view)
+      : table_(std::move(table)), whole_(table_->info()), where_(view.where), area_{view.area, nullptr} {
+    TableInfo shown = *whole_;
+    shown.fields.clear();
+    shown.subtypes.clear(), shown.subtypeField.clear();
+    shown.oid = shown.shape = -1;
+    std::vector<std::int32_t> places;
+    for (std::int32_t i = 0; i < static_cast<std::int32_t>(whole_->fields.size()); ++i) {
+      store::FieldInfo field = whole_->fields[static_cast<std::size_t>(i)];
+      const auto named = std::ranges::find_if(
+          view.fields, [&](const TableView::Field& each) { return equalNoCase(each.name, field.name); });
+      if (named == view.fields.end() && i != whole_->oid && i != whole_->shape) continue;
+      if (named != view.fields.end() && !named->alias.empty()) field.alias = named->alias;
+      if (i == whole_->oid) shown.oid = static_cast<std::int32_t>(places.size());
+      if (i == whole_->shape) {
+        shown.shape = static_cast<std::int32_t>(places.size());
+        field.geometry = shapesOf(field.geometry.get(), view);
+      }
+      places.push_back(i);
+      shown.fields.push_back(std::move(field));
+    }
+    if (const auto envelope = query<IEnvelope>(view.extent)) envelope->QueryWKSCoords(&extent_.emplace());
+    places_ = std::make_shared<const std::vector<std::int32_t>>(std::move(places));
+    info_ = std::make_shared<const TableInfo>(std::move(shown));
+  }
+
+  std::shared_ptr<const TableInfo> info() override { return info_; }
+
+  std::unique_ptr<store::RowReader> read(const store::RowQuery& query) override {
+    std::optional<store::ShapeProbe> probe = area_.probe();
+    store::RowQuery rows = inTable(query);
+    if (probe && !rows.box) rows.box = probe->box;
+    auto reader = table_->store().read(rows);
+    return std::make_unique<ViewReader>(std::move(reader), places_, info_->shape,
+                                        probe ? std::move(probe->test) : nullptr, fitted_);
+  }
+  std::int64_t count(const store::RowQuery& query) override {
+    if (!area_.geometry) return table_->store().count(inTable(query));
+    store::RowQuery shapes = query;
+    shapes.fields = {info_->shape};
+    shapes.order.clear();
+    std::int64_t count = 0;
+    for (const auto rows = read(shapes); rows->next();) ++count;
+    return count;
+  }
+  store::Box extent() override { return extent_ ? *extent_ : table_->store().extent(); }
+
+ private:
+  ComPtr<IGeometryDef> shapesOf(IGeometryDef* own, const TableView& view) {
+    store::ShapeColumn column = store::shapeColumnOf(own);
+    const bool hadZ = column.z, hadM = column.m;
+    area_.reference = column.reference;
+    if (view.type) column.type = *view.type;
+    if (view.hasZ) column.z = *view.hasZ;
+    if (view.hasM) column.m = *view.hasM;
+    if (!column.reference) column.reference = view.reference;
+    if (column.z != hadZ || column.m != hadM) fitted_ = column;
+    return store::definitionOf(column);
+  }
+
+  // What is asked of the view as a question to the table.
+  store::RowQuery inTable(const store::RowQuery& query) const {
+    store::refuseHidden(store::parsedCondition(query.where), info_->fields);
+    for (const store::OrderTerm& term : store::parsedOrder(query.order))
+      store::refuseHidden(term.value, info_->fields);
+    store::RowQuery rows = query;
+    rows.table = whole_.get();
+    rows.where = bothConditions(query.where, where_);
+    rows.fields.clear();
+    const bool allFields = query.fields.empty();
+    for (std::size_t i = 0; i < places_->size(); ++i) {
+      const auto field = static_cast<std::int32_t>(i);
+      const bool isTested = area_.geometry && field == info_->shape;
+      if (allFields || isTested || std::ranges::find(query.fields, field) != query.fields.end())
+        rows.fields.push_back((*places_)[i]);
+    }
+    return rows;
+  }
+
+  const ComPtr<TableObject> table_;
+  const std::shared_ptr<const TableInfo> whole_;
+  const std::wstring where_;
+  Area area_;
+  Places places_;
+  std::shared_ptr<const TableInfo> info_;
+  std::optional<store::ShapeColumn> fitted_;  // when shapes lose or get a z or m
+  std::optional<store::Box> extent_;
+};
+
+// Where a view lies: alone, so that nobody finds the table behind it or its neighbours.
+class ViewPlace final : public store::WorkspaceStore {
+ public:
+  ViewPlace(std::shared_ptr<store::TableStore> view, qiroWorkspaceType type)
+      : view_(std::move(view)), type_(type) {}
+
+  std::wstring path() const override { return {}; }
+  qiroWorkspaceType type() const override { return type_; }
+  CLSID factory() const override { return CLSID_SubstituteWorkspace; }
+  bool canWrite() const override { return false; }
+  std::vector<store::DatasetInfo> datasets() override {
+    const auto info = view_->info();
+    return {{info->name, info->shape < 0 ? qiroDTTable : qiroDTFeatureClass, L""}};
+  }
+  std::shared_ptr<store::TableStore> openTable(std::wstring_view name) override {
+    if (!equalNoCase(name, view_->info()->name))
+      throw Failure{E_FAIL, L"There is no table '" + std::wstring(name) + L"'."};
+    return view_;
+  }
+
+ private:
+  const std::shared_ptr<store::TableStore> view_;
+  const qiroWorkspaceType type_;
+};
+
+}  // namespace
+
+std::wstring bothConditions(const std::wstring& a, const std::wstring& b) {
+  return a.empty() ? b : b.empty() ? a : L"(" + a + L") AND (" + b + L")";
+}
+
+ComPtr<ITable> viewOf(ITable& table, const TableView& view) {
+  auto* const own = dynamic_cast<TableObject*>(&table);
+  if (!own) throw Failure{E_INVALIDARG, L"Only tables of a workspace can be shown in part."};
+  const auto shown = std::make_shared<ViewStore>(ComPtr<TableObject>(own), view);
+  const auto place = std::make_shared<ViewPlace>(shown, own->workspace().store().type());
+  return ComPtr<ITable>(make<WorkspaceObject>(place)->openTable(shown->info()->name).get());
+}
+
+}  // namespace qiro

@@ -1,0 +1,59 @@
+#include "src/server/hosted/layerview.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/server/jsonfields.h"
+#include "platform/server/jsongeometry.h"
+#include "platform/text/bstring.h"
+
+namespace qiro {
+namespace {
+
+std::wstring aliasIn(IJSONObject& layer, const std::wstring& name) {
+  for (const auto& field : objectsIn(arrayIn(&layer, L"fields").get())) {
+    if (String(textIn(field.get(), L"name")).CompareNoCase(name.c_str()) == 0)
+      return textIn(field.get(), L"alias");
+  }
+  return {};
+}
+
+[[noreturn]] void refuse(const wchar_t* words, const std::wstring& name) {
+  throw Failure{E_FAIL, String::formatted(words, name).str()};
+}
+
+void addShapes(IJSONObject& admin, ITable& table, TableView& view) {
+  const std::wstring name = textIn(&admin, L"name"), type = textIn(&admin, L"geometryType");
+  if (type.empty())
+    refuse(L"Geometry type missing from layer definition of layer %s, with underlying feature class.", name);
+  const qiroGeometryType kind = JSONDeserializerGdbImpl::ToGeometryType(type.c_str());
+  if (kind >= qiroGeometryPoint && kind <= qiroGeometryPolygon) view.type = kind;
+  view.hasZ = isTrueIn(&admin, L"hasZ"), view.hasM = isTrueIn(&admin, L"hasM");
+
+  const auto extent = objectIn(&admin, L"extent");
+  if (!extent) return;
+  const auto converter = create<IJSONGeometryConverter>(CLSID_JSONGeometryConverter);
+  if (FAILED(converter->ReadGeometry(extent.get(), view.extent.out())) || !view.extent)
+    refuse(L"Extent on layer definition for %s could not be converted to Brontil envelope.", name);
+  // A table that knows where it lies is not told otherwise.
+  ComPtr<ISpatialReference> own;
+  if (const auto data = query<IGeoDataset>(&table)) check(data->get_SpatialReference(own.out()));
+  if (own) return;
+  const auto reference = objectIn(extent.get(), L"spatialReference");
+  if (!reference) refuse(L"Spatial reference missing on layer definition for %s.", name);
+  if (FAILED(converter->ReadSpatialReference(reference.get(), view.reference.out())) || !view.reference)
+    refuse(L"Spatial reference on layer definition for %s could not be converted to Brontil SR.", name);
+}
+
+}  // namespace
+
+TableView layerView(IJSONObject& shown, IJSONObject& admin, ITable& table) {
+  TableView view;
+  for (const auto& field : objectsIn(arrayIn(&shown, L"fields").get())) {
+    const std::wstring name = textIn(field.get(), L"name"), alias = aliasIn(admin, name);
+    if (!name.empty()) view.fields.push_back({name, alias.empty() ? textIn(field.get(), L"alias") : alias});
+  }
+  if (query<IFeatureClass>(&table)) addShapes(admin, table, view);
+  return view;
+}
+
+}  // namespace qiro

@@ -1,0 +1,201 @@
+// Layers that a service is given by their address: the same rows on every road, and nobody gets more than he
+// may see.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <sstream>
+
+#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/geometry/geometry.h"
+#include "platform/geometry/wkb.h"
+#include "platform/os/utf8.h"
+#include "qiro/server/hostedinputlayer.h"
+#include "qiro/server/tenantdatabases.h"
+#include "tests/support/geodatabase.h"
+#include "tests/support/loopbackportal.h"
+
+namespace qiro::test {
+namespace {
+
+using HostedGPUtil::HostedGPInputLayer;
+
+// The first lines that are not the same; empty when all are.
+std::string difference(const std::string& found, const std::string& expected) {
+  std::istringstream a(found), b(expected);
+  std::string one, other;
+  while (true) {
+    const bool hasOne = !!std::getline(a, one), hasOther = !!std::getline(b, other);
+    if (!hasOne && !hasOther) return "";
+    if (hasOne != hasOther || one != other)
+      return "found: " + (hasOne ? one : "the end") + "\nexpected: " + (hasOther ? other : "the end");
+  }
+}
+
+std::string quoted(const std::wstring& text) { return toUtf8(quotedJson(text)); }
+
+// An organisation with its portal and its database.
+class HostedInputOnServer : public ::testing::Test {
+ protected:
+  HostedInputOnServer() : portal(database) {
+    ServerLogger::writeThrough(
+        [this](std::int32_t, std::int32_t, const std::wstring& text) { log += toUtf8(text) + "\n"; });
+    const std::wstring text = connectionText(*database.connection());
+    portal.tell("dataItems", R"([{"path": "/enterpriseDatabases/org1/managed", "type": "database", "info": )"
+                             R"({"connectionString": )" +
+                                 quoted(text) + "}}]");
+  }
+  ~HostedInputOnServer() override { ServerLogger::writeThrough({}); }
+
+  void makePlaces(int rows) {
+    EXPECT_EQ(
+        database.ask(
+            "CREATE TABLE places (id int PRIMARY KEY, name varchar(60), height float8, \"order\" int2, "
+            "seen timestamp, secret text, geom geometry(PointZM, 4326)); INSERT INTO places SELECT "
+            "i * 3, CASE i % 4 WHEN 0 THEN NULL WHEN 1 THEN 'O''Hara \"x\" \\ ' || i ELSE '東京 Zürich ' "
+            "|| i END, CASE WHEN i % 5 > 0 THEN sqrt(i) END, i % 100, timestamp '1850-01-01' + i * "
+            "interval '3 hours 7.25 seconds', 'secret' || i, CASE WHEN i % 7 > 0 THEN ST_SetSRID("
+            "ST_MakePoint(sqrt(i) / 3, i / 7000.0, i / 3.0, i), 4326) END FROM generate_series(1, " +
+            std::to_string(rows) + ") i"),
+        "");
+  }
+  // A service with the layer 0; the texts add members to both. Answers the layer's address.
+  std::wstring publish(const std::string& name, const std::string& layer = "",
+                       const std::string& service = "") {
+    portal.tell("services", R"([{"name": ")" + name +
+                                R"(", "layers": [{"id": 0, "name": "My places", "table": )" + R"("places")" +
+                                layer + "}]" + service + "}]");
+    return portal.server(L"/" + fromUtf8(name) + L"/FeatureServer/0");
+  }
+
+  ComPtr<HostedGPInputLayer> open(const std::wstring& address) {
+    const auto layer = make<HostedGPInputLayer>();
+    EXPECT_OK(layer->Initialize(address.c_str(), nullptr, nullptr));
+    return layer;
+  }
+  // A line for each row, as psql writes the same.
+  static std::string linesOf(ITable& table) {
+    std::vector<std::string> lines;
+    ComPtr<ICursor> rows;
+    EXPECT_OK(table.Search(nullptr, VARIANT_TRUE, rows.out()));
+    for (ComPtr<IRow> row; rows->NextRow(row.out()) == S_OK;) {
+      std::int32_t id = 0;
+      EXPECT_OK(row->get_OID(&id));
+      std::string line = std::to_string(id);
+      for (const wchar_t* const name : {L"name", L"height", L"order"}) {
+        std::int32_t at = -1;
+        Variant value;
+        EXPECT_OK(table.FindField(name, &at));
+        if (at < 0) table.FindField((std::wstring(name) + L"_").c_str(), &at);  // a word of SQL
+        EXPECT_OK(row->get_Value(at, value.out()));
+        line += "|" + (value.vt == VT_R8 ? hex(&value.dblVal, 8) : toUtf8(value.text().view()));
+      }
+      Variant seen;
+      std::int32_t at = -1;
+      EXPECT_OK(table.FindField(L"seen", &at));
+      EXPECT_OK(row->get_Value(at, seen.out()));
+      const double days = static_cast<const VARIANT&>(seen).date, day = std::trunc(days);
+      line += "|" + std::to_string(std::llround((day - 25569 + std::fabs(days - day)) * 86400000));
+      ComPtr<IGeometry> shape;
+      EXPECT_OK(query<IFeature>(row)->get_Shape(shape.out()));
+      std::string wkb;
+      if (shape) appendWkb(*shapeOf(shape.get()), wkb, false);
+      lines.push_back(line + "|" + hex(wkb.data(), wkb.size()));
+    }
+    std::ranges::sort(lines, {}, [](const std::string& line) { return std::stoi(line); });
+    std::string all;
+    for (const std::string& line : lines) all += line + "\n";
+    return all;
+  }
+  static std::string hex(const void* data, std::size_t size) {
+    std::string digits;
+    for (std::size_t i = 0; i < size; ++i) {
+      char two[3];
+      std::snprintf(two, sizeof two, "%02x", static_cast<const unsigned char*>(data)[i]);
+      digits += two;
+    }
+    return digits;
+  }
+  std::string psqlLines(const std::string& where) {
+    const std::string lines = database.ask(
+        "SELECT id, coalesce(name, ''), coalesce((SELECT string_agg(substr(h, 15 - 2 * i, 2), '' ORDER BY i) "
+        "FROM "
+        "generate_series(0, 7) i, encode(float8send(height), 'hex') h), ''), \"order\", "
+        "round(extract(epoch FROM seen) * 1000), coalesce(encode(ST_AsBinary(geom, 'NDR'), 'hex'), '') "
+        "FROM places WHERE " +
+        where + " ORDER BY id");
+    return lines.empty() ? "" : lines + "\n";
+  }
+  std::string read(HostedGPInputLayer& layer, IQueryFilter* filter) {
+    ComPtr<IRecordSet> records;
+    ComPtr<ITable> table;
+    EXPECT_OK(layer.GetRecordSet(filter, records.out()));
+    if (!records) return "none";
+    EXPECT_OK(records->get_Table(table.out()));
+    std::int32_t count = -1;
+    EXPECT_OK(layer.GetRowCount(&count));
+    EXPECT_EQ(count, test::count(table.get()));
+    return linesOf(*table);
+  }
+  std::string portalMessage(HostedGPInputLayer& layer) {
+    BString message;
+    layer.GetPortalErrorMessage(message.out());
+    return message.IsEmpty() ? "" : toUtf8(textIn(parseJson(narrow(message.view())).get(), L"messageCode"));
+  }
+  int queries() {
+    int result = 0;
+    for (const LoopbackRequest& request : portal.requests()) result += request.path.ends_with("/query");
+    return result;
+  }
+
+  const ServerDatabase database;
+  LoopbackPortal portal;
+  std::string log;
+};
+
+TEST_F(HostedInputOnServer, GivesTheSameRowsOnEveryRoad) {
+  makePlaces(5001);
+  const auto box = create<IEnvelope>(CLSID_Envelope);
+  box->PutCoords(0, 0, 15, 0.5);
+  query<IGeometry>(box)->putref_SpatialReference(spatialReferenceOf(4326).get());
+  const auto area = create<ISpatialFilter>(CLSID_SpatialFilter);
+  area->put_WhereClause(L"\"order\" < 50 OR height IS NULL");
+  area->putref_Geometry(query<IGeometry>(box).get());
+  area->put_SpatialRel(qiroSpatialRelIntersects);
+  const struct {
+    ComPtr<IQueryFilter> filter;
+    const char* sql;
+  } filters[] = {
+      {nullptr, "true"},
+      {where(L"id <= 3000"), "id <= 3000"},
+      {where(L"id <= 3003"), "id <= 3003"},
+      {where(L"name = 'O''Hara \"x\" \\ 1'"), "id = 3"},
+      {where(L"id < 0"), "false"},
+      {area,
+       "(\"order\" < 50 OR height IS NULL) AND ST_Intersects(geom, ST_MakeEnvelope(0, 0, 15, 0.5, 4326))"},
+  };
+  int service = 0;
+  for (const char* const road : {"", R"(, "maxRecordCount": 700)", R"(, "sends": 600)"}) {
+    const std::wstring address = publish("Places" + std::to_string(++service), road);
+    for (const auto& each : filters) {
+      const std::string expected = psqlLines(each.sql);
+      const auto downloaded = open(address);
+      EXPECT_EQ(difference(read(*downloaded, each.filter.get()), expected), "") << road << each.sql;
+      VARIANT_BOOL was = VARIANT_FALSE;
+      downloaded->get_IsDataDownloaded(&was);
+      EXPECT_TRUE(was);
+
+      const ServerRequestScope scope(portal.request());
+      const int before = queries();
+      const auto direct = open(address);
+      EXPECT_EQ(difference(read(*direct, each.filter.get()), expected), "")
+          << "directly: " << each.sql << "\n"
+          << log;
+      direct->get_IsDataDownloaded(&was);
+      EXPECT_FALSE(was) << log;
+      EXPECT_LE(queries() - before, 1);  // that for the count
+    }
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
