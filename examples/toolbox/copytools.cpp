@@ -7,6 +7,7 @@
 #include "qiro/copying/copyfeatures.h"
 #include "qiro/copying/selections.h"
 #include "qiro/outputs/derivedoutputs.h"
+#include "qiro/toolbase/newoutput.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -76,9 +77,10 @@ class CopyFeatures final : public Object<GPFunctionBase> {
     RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
     RETURN_IF_FAILED(UnpackGPValue(values, 1, output.out()));
     RETURN_IF_FAILED(selectRows(input.get(), run.utilities.get(), values, 2, selection));
-    RETURN_IF_FAILED(DeleteOutput(query<IDataElement>(output).get(), GetOverwriteOutputs(environments),
-                                  run.utilities.get(), messages));
-    return run.copy(input.get(), output.get(), selection.get());
+    NewOutput features(output.get(), DataKind::features, environments, messages);
+    RETURN_IF_FAILED(features.begin());
+    RETURN_IF_FAILED(run.copy(input.get(), features.draft(), selection.get()));
+    return features.keep();
   }
 };
 

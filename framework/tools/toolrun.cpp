@@ -214,7 +214,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   HRESULT hr = tool->Execute(parameters, cancel, environments, messages);
   if (SUCCEEDED(hr) && GPFunctionBase::CheckTrackCancel(cancel, messages) != S_OK) hr = E_ABORT;
   if (SUCCEEDED(hr) && severityOf(messages) == 2) hr = E_FAIL;  // whoever reports an error has failed
-  replaced.finish(hr, messages);
+  hr = replaced.finish(hr, messages);
   if (SUCCEEDED(hr)) forgetSelectionsOfOutputs(parameters);
   describeAnew(parameters);
 

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "platform/com/classid.h"
 #include "platform/geodatabase/workspace.h"
@@ -27,6 +28,19 @@ enum class DataKind {
   workspace,
   folder,
   file
+};
+
+// Why nothing can be made in a place. Each base of tools has codes and sentences of its own for the reasons.
+struct Fault {
+  enum Reason {
+    noContainer,  // no workspace, folder or feature dataset is there to hold it
+    exists,       // and nothing may be overwritten
+    otherKind,  // new data takes the place of its like: no table that of a geodatabase with all that is in it
+    nameTaken,  // by a dataset elsewhere in the same geodatabase
+    badName,
+  } reason;
+  String subject;     // what stands in the way
+  String words = {};  // the workspace's own, where it has some
 };
 
 class Place {
@@ -53,9 +67,13 @@ class Place {
   DataKind kind() const;
   ComPtr<IUnknown> open() const;  // throws where nothing is
 
+  // The only rule for what may be made where; empty when it may. Runs ask before they begin, NewData again.
+  std::optional<Fault> refusal(DataKind wanted, bool overwrite) const;
+
   // The name of what is to be made there. `kind`: CLSID_FeatureClassName, CLSID_TableName, …
   ComPtr<IName> newName(REFCLSID kind) const;
 
+  Place called(const String& name) const;  // another one in the same container
   Place holder() const;  // the feature dataset, catalog, workspace or folder that it lies in
   // Whether it lies in a folder, workspace, feature dataset or catalog, at any depth.
   bool isIn(const Place& holder) const;
@@ -68,9 +86,12 @@ class Place {
  private:
   struct Way;
   explicit Place(std::shared_ptr<const Way> way) : way_(std::move(way)) {}
+  Place inContainer(const String& container, const String& name) const;
 
   std::shared_ptr<const Way> way_;  // null for nowhere
 };
+
+DataKind kindOf(IName* name);  // what a name leads to
 
 // The path that a dataset or name leads to; empty for none.
 String catalogPathOf(IName* name);

@@ -21,6 +21,7 @@ namespace qiro {
 
 struct IDataset;
 struct IWorkspace;
+class Place;
 
 class Replacement {
  public:
@@ -29,9 +30,16 @@ class Replacement {
   Replacement& operator=(Replacement&&) noexcept;
   ~Replacement();  // without an end whoever comes next brings the old data back
 
-  HRESULT begin(IDataset* old);  // a table, feature class or raster
-  HRESULT keepNew();             // deletes the old data
-  HRESULT bringBack();           // in place of what was made meanwhile
+  HRESULT begin(IDataset* old);         // a table, feature class or raster
+  void beginEmpty(const Place& place);  // nothing lay there: what does goes instead of coming back
+  // The same for a whole geodatabase: what is written to it from now on, by this thread, is kept or undone.
+  // Others wait for that with their changes, so it is for work that needs nobody else.
+  HRESULT beginAll(IWorkspace* workspace, const String& name);
+
+  // The new data counts, and the old goes. S_FALSE when that has to wait; after a failure nothing has
+  // changed.
+  HRESULT keepNew();
+  HRESULT bringBack();  // in place of what was made meanwhile
 
   const String& name() const { return name_; }
 
@@ -46,6 +54,8 @@ class Replacement {
   class Old;
   class InDatabase;
   class InFolder;
+  class InTransaction;
+  class Nothing;
 
   String name_;
   std::unique_ptr<Old> old_;
@@ -56,7 +66,10 @@ class Replacement {
 class ReplacingRun {
  public:
   static ReplacingRun* current();  // null outside of a run
-  virtual HRESULT setAside(IDataset* old) = 0;
+  HRESULT setAside(IDataset* old);
+  virtual void add(Replacement replacement) = 0;
+  // Nobody needs what this run makes before it has ended: it is no step of another one.
+  virtual bool isAlone() const = 0;
 
  protected:
   ~ReplacingRun() = default;

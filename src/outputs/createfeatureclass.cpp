@@ -39,8 +39,8 @@ qiroGeometryType geometryTypeOf(const String& keyword) {
   return static_cast<qiroGeometryType>(0);
 }
 
-// The place of the new class.
-struct Place {
+// Where the new class goes.
+struct Target {
   ComPtr<IDataElement> element;
   ComPtr<IName> name;
   String baseName;
@@ -54,7 +54,7 @@ struct Place {
 };
 
 HRESULT findPlace(const String& path, IGPUtilities& utilities, IGPEnvironmentManager* environments,
-                  Place& place) {
+                  Target& place) {
   place.element = create<IDataElement>(CLSID_DEFeatureClass);
   if (!place.element) return E_FAIL;
   RETURN_IF_FAILED(place.element->put_CatalogPath(path));
@@ -81,7 +81,7 @@ HRESULT findPlace(const String& path, IGPUtilities& utilities, IGPEnvironmentMan
   return place.features ? S_OK : E_FAIL;
 }
 
-HRESULT checkBaseName(const Place& place, IGPErrorService* errors) {
+HRESULT checkBaseName(const Target& place, IGPErrorService* errors) {
   if (flawOfName(place.workspace.get(), place.baseName) != NameFlaw::digitAtStart)
     return checkName(place.workspace.get(), place.baseName, errors);
   return GPFunctionBase::GPChainOtherError(E_FAIL, String(kInvalidStartText, resourceModule()));
@@ -155,7 +155,7 @@ ComPtr<IFields> fieldsFrom(IFields* templateFields, const String& idField, IGeom
 }
 
 // Sets aside what is in the way.
-HRESULT makeRoom(const Place& place, const String& path, IGPUtilities* utilities, IGPErrorService* errors,
+HRESULT makeRoom(const Target& place, const String& path, IGPUtilities* utilities, IGPErrorService* errors,
                  IGPEnvironmentManager* environments) {
   const VARIANT_BOOL overwrite = GPFunctionBase::GetOverwriteOutputs(environments);
   if (FAILED(GPFunctionBase::DeleteOutput(place.element.get(), overwrite, utilities, nullptr))) {
@@ -178,7 +178,7 @@ HRESULT PerformCreateFeatureClass(const String& path, const wchar_t* geometry, I
   *featureClass = nullptr;
   RETURN_IF_FAILED(GPFunctionBase::CheckTrackCancel(tracker, nullptr));
   const auto errors = query<IGPErrorService>(utilities);
-  Place place;
+  Target place;
   RETURN_IF_FAILED(findPlace(path, *utilities, environments, place));
   RETURN_IF_FAILED(checkBaseName(place, errors.get()));
 

@@ -20,31 +20,28 @@ ReplacedOutputs::~ReplacedOutputs() {
   setCurrent(outer_);
 }
 
-HRESULT ReplacedOutputs::setAside(IDataset* dataset) {
-  Replacement replacement;
-  RETURN_IF_FAILED(replacement.begin(dataset));
-  replacements_.push_back(std::move(replacement));
-  return S_OK;
-}
-
 HRESULT ReplacedOutputs::finish(HRESULT result, IGPMessages* messages) {
-  const KeptError kept;  // why the tool failed
-  if (FAILED(result)) {
-    restore(messages);
-  } else if (outer_) {
+  if (SUCCEEDED(result) && !outer_) {
+    if (const HRESULT kept = discard(messages); FAILED(kept)) result = kept;
+  } else if (SUCCEEDED(result)) {
     std::ranges::move(replacements_, std::back_inserter(outer_->replacements_));
     replacements_.clear();
-  } else {
-    discard(messages);
   }
+  const KeptError why;  // the tool failed
+  restore(messages);
   return result;
 }
 
-void ReplacedOutputs::discard(IGPMessages* messages) {
-  for (Replacement& replacement : replacements_)
-    if (FAILED(replacement.keepNew()) && messages)
+// The latest first: it may lie in the transaction of an earlier one.
+HRESULT ReplacedOutputs::discard(IGPMessages* messages) {
+  for (; !replacements_.empty(); replacements_.pop_back()) {
+    Replacement& replacement = replacements_.back();
+    const HRESULT kept = replacement.keepNew();
+    RETURN_IF_FAILED(kept);
+    if (kept != S_OK && messages)
       GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kDeletionFailed, messages, replacement.name());
-  replacements_.clear();
+  }
+  return S_OK;
 }
 
 void ReplacedOutputs::restore(IGPMessages* messages) {

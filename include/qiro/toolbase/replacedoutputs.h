@@ -26,15 +26,16 @@ class ReplacedOutputs final : public ReplacingRun {
   ReplacedOutputs(const ReplacedOutputs&) = delete;
   ReplacedOutputs& operator=(const ReplacedOutputs&) = delete;
 
-  // Frees the name of a table, feature class or raster.
-  HRESULT setAside(IDataset* dataset) override;
+  void add(Replacement replacement) override { replacements_.push_back(std::move(replacement)); }
+  bool isAlone() const override { return !outer_; }
 
   // Deletes what was replaced, or brings it back after a failure, in place of what the tool has made of it.
-  // Answers the result that it was given. What can neither go nor come back is named in the messages.
+  // Answers the result that it was given, or why the new outputs cannot be kept. What can neither go nor come
+  // back is named in the messages.
   HRESULT finish(HRESULT result, IGPMessages* messages);
 
  private:
-  void discard(IGPMessages* messages);
+  HRESULT discard(IGPMessages* messages);
   void restore(IGPMessages* messages);
 
   ReplacedOutputs* outer_;

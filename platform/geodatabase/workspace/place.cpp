@@ -98,7 +98,23 @@ ComPtr<IName> nameOf(IWorkspace* workspace, const String& container, const Strin
   return member;
 }
 
-DataKind kindOfName(IName* name) {
+std::wstring lower(std::wstring_view text) {
+  String folded(text);
+  folded.MakeLower();
+  return folded.str();
+}
+
+String progIdOf(REFCLSID classId) {
+  wchar_t* text = nullptr;
+  if (FAILED(ProgIDFromCLSID(classId, &text))) return {};
+  const String progId(text);
+  CoTaskMemFree(text);
+  return progId;
+}
+
+}  // namespace
+
+DataKind kindOf(IName* name) {
   if (!name) return DataKind::nothing;
   if (query<IWorkspaceName>(name)) return DataKind::workspace;
   if (const auto file = query<IFileName>(name)) {
@@ -125,22 +141,6 @@ DataKind kindOfName(IName* name) {
       return DataKind::file;
   }
 }
-
-std::wstring lower(std::wstring_view text) {
-  String folded(text);
-  folded.MakeLower();
-  return folded.str();
-}
-
-String progIdOf(REFCLSID classId) {
-  wchar_t* text = nullptr;
-  if (FAILED(ProgIDFromCLSID(classId, &text))) return {};
-  const String progId(text);
-  CoTaskMemFree(text);
-  return progId;
-}
-
-}  // namespace
 
 String catalogPathOf(IName* name) {
   BString text;
@@ -292,7 +292,7 @@ ComPtr<IName> Place::existing() const {
   return name || !FileExists(full.view()) ? name : fileName(full);
 }
 
-DataKind Place::kind() const { return kindOfName(existing().get()); }
+DataKind Place::kind() const { return kindOf(existing().get()); }
 
 ComPtr<IUnknown> Place::open() const {
   const auto name = existing();
@@ -321,6 +321,17 @@ ComPtr<IName> Place::newName(REFCLSID kind) const {
   }
   return query<IName>(name);
 }
+
+Place Place::inContainer(const String& container, const String& name) const {
+  auto other = std::make_shared<Way>(*way_);
+  other->container = container, other->name = name;
+  FileSystemPath path(way_->workspace);
+  if (!container.IsEmpty()) path.AppendFile(container);
+  path.AppendFile(name);
+  other->path = path;
+  return Place(std::move(other));
+}
+Place Place::called(const String& name) const { return inContainer(container(), name); }
 
 Place Place::holder() const {
   if (!way_) return {};

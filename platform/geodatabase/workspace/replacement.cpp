@@ -12,10 +12,12 @@
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/files/tablelock.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/asidefiles.h"
 #include "platform/os/files.h"
@@ -143,7 +145,7 @@ void deleteOld(WorkspaceObject& workspace, const store::DatasetInfo& hidden) {
 class Replacement::Old {
  public:
   virtual ~Old() = default;
-  virtual void drop() = 0;
+  virtual bool drop() = 0;  // false when it is decided, and the old data still there
   virtual void bringBack() = 0;
 };
 
@@ -167,13 +169,14 @@ class Replacement::InDatabase final : public Old {
   ~InDatabase() override { Places::all().giveBack(workspace_->store(), name_); }
 
   // Decides first, which takes next to no room: on a full disk the old data may have to wait to be deleted.
-  void drop() override {
+  bool drop() override {
     inTransaction(workspace_.get(), [&] {
       const std::wstring decided = std::to_wstring(-hidden_.type) + L" " + name_;
       workspace_->store().keepObject(kAside, {hidden_.name, L"", toUtf8(decided)});
       workspace_->store().keepObject(kMade, {name_, L"", ""});
     });
-    deleteOld(*workspace_, hidden_);
+    const KeptError quiet;
+    return SUCCEEDED(answer([&] { deleteOld(*workspace_, hidden_); }));
   }
   void bringBack() override { comeBack(*workspace_, hidden_, name_); }
 
@@ -192,7 +195,7 @@ class Replacement::InFolder final : public Old {
     old_ = workspace_->setAside({name_, type, L""});
     if (type != qiroDTRasterDataset) table_ = workspace_->letGoOfTable(name_);
   }
-  void drop() override { old_->drop(); }
+  bool drop() override { return old_->drop(), true; }
   void bringBack() override {
     if (const auto made = openIn(*workspace_, name_)) check(made->Delete());
     old_->bringBack();
@@ -206,8 +209,42 @@ class Replacement::InFolder final : public Old {
   ComPtr<TableObject> table_;  // somebody has it open and goes on reading the old rows
 };
 
+class Replacement::InTransaction final : public Old {
+ public:
+  explicit InTransaction(IWorkspace& workspace) : transaction_(query<IWorkspaceTransaction>(&workspace)) {
+    check(transaction_->StartTransaction());
+  }
+  ~InTransaction() override {
+    if (transaction_) transaction_->AbortTransaction();
+  }
+  bool drop() override { return check(std::exchange(transaction_, nullptr)->CommitTransaction()), true; }
+  void bringBack() override { check(std::exchange(transaction_, nullptr)->AbortTransaction()); }
+
+ private:
+  ComPtr<IWorkspaceTransaction> transaction_;  // null at its end
+};
+
+class Replacement::Nothing final : public Old {
+ public:
+  explicit Nothing(const Place& place) : place_(place) {}
+  bool drop() override { return true; }
+  void bringBack() override {
+    if (place_.existing()) check(query<IDataset>(place_.open())->Delete());
+  }
+
+ private:
+  Place place_;
+};
+
 ReplacingRun* ReplacingRun::current() { return currentRun; }
 void ReplacingRun::setCurrent(ReplacingRun* run) { currentRun = run; }
+
+HRESULT ReplacingRun::setAside(IDataset* old) {
+  Replacement replacement;
+  RETURN_IF_FAILED(replacement.begin(old));
+  add(std::move(replacement));
+  return S_OK;
+}
 
 Replacement::Replacement() = default;
 Replacement::Replacement(Replacement&&) noexcept = default;
@@ -231,9 +268,22 @@ HRESULT Replacement::begin(IDataset* old) {
   });
 }
 
+void Replacement::beginEmpty(const Place& place) {
+  name_ = place.name();
+  old_ = std::make_unique<Nothing>(place);
+}
+
+HRESULT Replacement::beginAll(IWorkspace* workspace, const String& name) {
+  if (!workspace) return E_POINTER;
+  name_ = name;
+  return answer([&] { old_ = std::make_unique<InTransaction>(*workspace); });
+}
+
 HRESULT Replacement::keepNew() {
-  const auto old = std::move(old_);
-  return old ? answer([&] { old->drop(); }) : S_OK;
+  if (!old_) return S_OK;
+  const HRESULT kept = answer([&] { return old_->drop() ? S_OK : S_FALSE; });
+  if (SUCCEEDED(kept)) old_.reset();
+  return kept;
 }
 
 HRESULT Replacement::bringBack() {
@@ -252,12 +302,13 @@ bool Replacement::isAside(std::wstring_view name) {
 void Replacement::tableMade(IWorkspace* workspace, std::wstring_view name) {
   auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
   if (!own || !own->store().hasTransactions()) return;
+  const std::wstring full = fullNameOf(own->store(), name);
   const auto aside = own->store().keptObjects(kAside);
   const bool takesPlace = std::ranges::any_of(aside, [&](const store::KeptObject& old) {
     const std::wstring text = fromUtf8(old.bytes);
-    return equalNoCase(std::wstring_view(text).substr(text.find(L' ') + 1), name);
+    return equalNoCase(std::wstring_view(text).substr(text.find(L' ') + 1), full);
   });
-  if (takesPlace) own->store().keepObject(kMade, {std::wstring(name), L"", "1"});
+  if (takesPlace) own->store().keepObject(kMade, {full, L"", "1"});
 }
 
 namespace {

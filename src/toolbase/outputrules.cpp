@@ -1,0 +1,75 @@
+#include "src/toolbase/outputrules.h"
+
+#include "platform/com/errorinfo.h"
+#include "platform/geodatabase/dataset.h"
+#include "platform/text/bstring.h"
+
+namespace qiro {
+namespace {
+
+enum : std::int32_t {
+  kDoesNotExist = 110,
+  kOutputExists = 258,
+  kNoExclusiveLock = 464,
+  kMayNotBeDeleted = 600,
+  kDeletionFailed = 601,
+  kNameInUse = 605,
+};
+
+bool isInUse(IUnknown* dataset) {
+  VARIANT_BOOL inUse = VARIANT_FALSE;
+  const auto info = query<IDatasetEditInfo>(dataset);
+  return info && SUCCEEDED(info->get_IsInUse(&inUse)) && inUse;
+}
+
+// Whoever has it alone for a moment is the only one.
+HRESULT proveUnused(IGPUtilities& utilities, IUnknown* dataset) {
+  VARIANT_BOOL wanted = VARIANT_FALSE;
+  if (const auto options = query<IGPUtilitiesOptions>(&utilities))
+    options->get_ExclusiveLockBeforeDelete(&wanted);
+  const auto lock = wanted ? query<ISchemaLock>(dataset) : nullptr;
+  if (!lock) return S_OK;
+  RETURN_IF_FAILED(lock->ChangeSchemaLock(qiroExclusiveSchemaLock));
+  return lock->ChangeSchemaLock(qiroSharedSchemaLock);
+}
+
+}  // namespace
+
+HRESULT OutputRules::tell(std::int32_t code, std::initializer_list<String> inserts) const {
+  const auto service = messages_ ? query<IGPErrorService>(&utilities_) : nullptr;
+  const String* const insert = inserts.begin();
+  if (!service) return E_FAIL;
+  if (inserts.size() == 0) service->AddByCode(qiroGPMessageTypeError, code, messages_);
+  if (inserts.size() == 1) service->AddWithInsert(qiroGPMessageTypeError, code, insert[0], messages_);
+  if (inserts.size() == 2)
+    service->AddWithInserts(qiroGPMessageTypeError, code, insert[0], insert[1], messages_);
+  return E_FAIL;
+}
+
+HRESULT OutputRules::tell(const Fault& fault) const {
+  switch (fault.reason) {
+    case Fault::noContainer:
+      return tell(kDoesNotExist, {fault.subject});
+    case Fault::exists:
+      return tell(kOutputExists, {path_});
+    case Fault::otherKind:
+      return tell(kMayNotBeDeleted, {path_});
+    case Fault::nameTaken:
+      return tell(kNameInUse, {fault.subject, fault.words});
+    case Fault::badName:
+      break;
+  }
+  if (messages_) messages_->AddError(E_INVALIDARG, fault.words);
+  return E_INVALIDARG;
+}
+
+HRESULT OutputRules::testOld(IUnknown* old) const {
+  if (isInUse(old)) return tell(kMayNotBeDeleted, {path_});
+  const HRESULT hr = proveUnused(utilities_, old);
+  if (FAILED(hr)) tell(kNoExclusiveLock, {});
+  return hr;
+}
+
+HRESULT OutputRules::tellThatItStays(HRESULT why) const { return tell(kDeletionFailed, {path_}), why; }
+
+}  // namespace qiro

@@ -1,0 +1,96 @@
+// New data takes the place of old data when all has gone well, and else nothing has happened.
+#include "platform/geodatabase/newdata.h"
+
+#include "qiro/toolbase/replacedoutputs.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class NewDataInAPlace : public OfEveryKind<Geodatabase> {
+ protected:
+  // Rows that lie there, seen from elsewhere; -1 for nothing.
+  static std::int32_t rowsAt(const std::wstring& path) {
+    const Place place = Place::at(path.c_str(), L"");
+    return place.existing() ? count(query<ITable>(place.open()).get()) : -1;
+  }
+  static void fill(const Place& place, int rows) {
+    ComPtr<ITable> table;
+    const auto fields = makeFields({makeField(L"NUM", qiroFieldTypeInteger)});
+    const auto workspace = query<IFeatureWorkspace>(place.workspace());
+    ASSERT_OK(workspace->CreateTable(place.name(), fields.get(), nullptr, nullptr, L"", table.out()));
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> row;
+    ASSERT_OK(table->CreateRowBuffer(row.out()));
+    ASSERT_OK(table->Insert(VARIANT_TRUE, cursor.out()));
+    for (int i = 0; i < rows; ++i) ASSERT_OK(cursor->InsertRow(row.get(), nullptr));
+    ASSERT_OK(cursor->Flush());
+  }
+  static void make(const Place& place, int rows, bool keeps = true) {
+    NewData made(place, DataKind::table, true);
+    fill(made.draft(), rows);
+    if (keeps) made.keep();
+  }
+  std::vector<std::wstring> places() const { return {path(L"roads"), folder.file(L"roads.dbf")}; }
+};
+INSTANTIATE_FOR_KINDS(NewDataInAPlace);
+
+TEST_P(NewDataInAPlace, ComesWithItsRunOrNotAtAll) {
+  struct Case {
+    bool inRun, asStep, keeps;
+    HRESULT result;
+    bool comes;
+  };
+  constexpr Case kCases[] = {{false, false, true, S_OK, true},    {false, false, false, S_OK, false},
+                             {true, false, true, S_OK, true},     {true, false, true, E_FAIL, false},
+                             {true, false, false, E_FAIL, false}, {true, true, true, S_OK, true},
+                             {true, true, true, E_FAIL, false}};
+  for (const std::wstring& path : places()) {
+    const Place place = Place::at(path.c_str(), L"", DataKind::table);
+    for (const int old : {-1, 3}) {
+      for (const Case& one : kCases) {
+        if (const auto last = Place::at(path.c_str(), L""); last.existing()) {
+          ASSERT_OK(query<IDataset>(last.open())->Delete());
+        }
+        if (old > 0) fill(place, old);
+        if (one.inRun) {
+          ReplacedOutputs run;
+          if (one.asStep) {
+            ReplacedOutputs step;
+            make(place, 7, one.keeps);
+            ASSERT_OK(step.finish(S_OK, nullptr));
+            EXPECT_EQ(rowsAt(path), 7) << "the next step reads it";
+          } else {
+            make(place, 7, one.keeps);
+          }
+          EXPECT_EQ(run.finish(one.result, nullptr), one.result);
+        } else {
+          make(place, 7, one.keeps);
+        }
+        EXPECT_EQ(rowsAt(path), one.comes ? 7 : old)
+            << narrow(path) << " " << old << " case " << &one - kCases;
+      }
+    }
+  }
+}
+
+TEST_P(NewDataInAPlace, IsRefusedWhereItMayNotLie) {
+  ComPtr<IFeatureDataset> water;
+  ASSERT_OK(features->CreateFeatureDataset(L"water", nullptr, water.out()));
+  createPoints(L"lots", 1);
+  const auto reason = [&](const std::wstring& path, DataKind kind, bool overwrite) {
+    const auto fault = Place::at(path.c_str(), L"", kind).refusal(kind, overwrite);
+    return fault ? static_cast<int>(fault->reason) : -1;
+  };
+  EXPECT_EQ(reason(path(L"lots"), DataKind::features, true), -1);
+  EXPECT_EQ(reason(path(L"LOTS"), DataKind::table, false), Fault::exists);
+  EXPECT_EQ(reason(path(L"lots"), DataKind::raster, true), Fault::otherKind);
+  EXPECT_EQ(reason(path(L"water"), DataKind::table, true), Fault::otherKind);
+  EXPECT_EQ(reason(path(L"water/lots"), DataKind::features, true), Fault::nameTaken);
+  EXPECT_EQ(reason(path(L"fire/lots"), DataKind::features, true), Fault::noContainer);
+  EXPECT_EQ(reason(folder.file(L"none/lots.shp"), DataKind::features, true), Fault::noContainer);
+  EXPECT_EQ(reason(folder.file(std::wstring(250, L'a') + L".dbf"), DataKind::table, true), Fault::badName);
+}
+
+}  // namespace
+}  // namespace qiro::test
