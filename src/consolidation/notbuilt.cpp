@@ -1,11 +1,15 @@
 // What is declared and not built yet. Who builds a function takes its line away; who calls one before is
 // told.
+#include "src/consolidation/notbuilt.h"
+
 #include "platform/com/answer.h"
 #include "src/consolidation/auxiliaryfiles.h"
+#include "src/consolidation/documentcopies.h"
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/offlinepackage.h"
 #include "src/consolidation/rastercopies.h"
 #include "src/consolidation/specialcopies.h"
+#include "src/consolidation/toolcopies.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -35,5 +39,18 @@ void copyAuxiliaryFiles(Session&, IPropertySet&, bool) { notBuilt(L"Files of ima
 void finishOfflinePackage(Session&, const std::vector<FieldUse>&, bool) {
   notBuilt(L"Maps that work offline");
 }
+
+void needDocuments() { notBuilt(L"Maps and layers"); }
+void copyMapDocuments(Session&, const StringArray&, bool, bool) { needDocuments(); }
+void copyGlobeDocuments(Session&, const StringArray&) { needDocuments(); }
+void copyLayers(Session&, IArray&) { needDocuments(); }
+void swizzleLayer(Session&, ILayer&) { needDocuments(); }
+void swizzleDataLayer(Session&, IDataLayer&) { needDocuments(); }
+
+void needToolboxes() { notBuilt(L"Toolboxes, results and tasks"); }
+void copyToolbox(Session&, IGPToolbox&) { needToolboxes(); }
+void copyResult(Session&, IGeoProcessorResult&, const String&) { needToolboxes(); }
+PackedTasks copyTaskToolbox(Session&, IGPToolbox&, bool) { return needToolboxes(), PackedTasks(); }
+void swizzleTaskToolbox(Session&, IGPToolbox&) { needToolboxes(); }
 
 }  // namespace qiro::consolidation

@@ -7,12 +7,6 @@
 
 namespace qiro::consolidation {
 
-// A field of a dataset that the map uses, or a text that names fields.
-struct FieldUse {
-  String dataset;  // the copy's path
-  String text;     // in small letters
-};
-
 // `withTestChanges`: also a geodatabase of changes, for those who test how such packages are brought up to
 // date. What fails is told in a warning; what leaves a dataset damaged is thrown.
 void finishOfflinePackage(Session& session, const std::vector<FieldUse>& uses, bool withTestChanges);

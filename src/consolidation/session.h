@@ -5,6 +5,8 @@
 //   rowcopy.h          rows of tables and feature classes
 //   foldercopies.h     folders, files, whole workspaces
 //   rastercopies.h     rasters and their catalogs
+//   documentcopies.h   maps and layers
+//   toolcopies.h       toolboxes and results
 //   specialcopies.h    tables in text files, points made from tables, locators
 //   auxiliaryfiles.h   what an image service has beside its raster
 //   offlinepackage.h   the end of a package that works offline
@@ -40,6 +42,12 @@ struct RouteTaken {
   const wchar_t* route;
 };
 
+// A field of a dataset that the map uses, or a text that names fields.
+struct FieldUse {
+  String dataset;  // the copy's path
+  String text;     // in small letters
+};
+
 struct Session {
   Session();
 
@@ -53,6 +61,7 @@ struct Session {
   ComPtr<IArray> keptByReference;  // names of data that the server has; null when nobody asks for them
   LateWarnings warnings;
   std::vector<RouteTaken> routes;
+  std::vector<FieldUse> fieldUses;  // of maps that work offline
 
   // A package of a folder: what lies below the first folder has its copy at the same place below the second.
   String sourceFolder, targetFolder;

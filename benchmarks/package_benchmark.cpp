@@ -1,0 +1,157 @@
+// What packages cost: trimming and sorting a million points beside ogr2ogr, the pages that map windows read
+// then, and a package of twice as many datasets.
+#include <sqlite3.h>
+
+#include <cmath>
+#include <filesystem>
+#include <functional>
+#include <string>
+
+#include "benchmarks/measure.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/geometry/geometry.h"
+#include "platform/text/variantvalue.h"
+#include "src/consolidation/copydata.h"
+#include "src/consolidation/offlinepackage.h"
+#include "src/consolidation/run.h"
+
+using namespace qiro;
+using namespace qiro::consolidation;
+
+namespace {
+
+namespace fs = std::filesystem;
+
+ComPtr<IField> field(const wchar_t* name, qiroFieldType type, std::int32_t length = 0) {
+  const auto made = create<IFieldEdit>(CLSID_Field);
+  made->put_Name(name);
+  made->put_Type(type);
+  if (length) made->put_Length(length);
+  if (type == qiroFieldTypeGeometry) {
+    const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+    definition->put_GeometryType(qiroGeometryPoint);
+    definition->putref_SpatialReference(spatialReferenceOf(4326).get());
+    made->putref_GeometryDef(query<IGeometryDef>(definition).get());
+  }
+  return query<IField>(made);
+}
+
+ComPtr<IFeatureWorkspace> newGeodatabase(const fs::path& folder, const wchar_t* name) {
+  ComPtr<IWorkspace> workspace;
+  const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  need(factory->Create(folder.wstring().c_str(), name, nullptr, 0, nullptr), "create");
+  need(factory->OpenFromFile((folder.wstring() + L"/" + name + L".gdb").c_str(), 0, workspace.out()), "open");
+  return query<IFeatureWorkspace>(workspace);
+}
+
+ComPtr<ITable> newPoints(IFeatureWorkspace& workspace, const std::wstring& name, int rows) {
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  for (const auto& each : {field(L"Shape", qiroFieldTypeGeometry), field(L"NUM", qiroFieldTypeInteger),
+                           field(L"NAME", qiroFieldTypeString, 60), field(L"SIZE", qiroFieldTypeDouble),
+                           field(L"NOTE", qiroFieldTypeString, 60)})
+    fields->AddField(each.get());
+  ComPtr<IFeatureClass> made;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowBuffer> buffer;
+  need(workspace.CreateFeatureClass(name.c_str(), query<IFields>(fields).get(), nullptr, nullptr,
+                                    qiroFTSimple, L"Shape", L"", made.out()),
+       "class");
+  const auto table = query<ITable>(made);
+  need(table->Insert(VARIANT_TRUE, cursor.out()), "insert cursor");
+  need(table->CreateRowBuffer(buffer.out()), "buffer");
+  std::srand(1);
+  for (int i = 0; i < rows; ++i) {
+    const auto point =
+        makeGeometry(Shape::point(358.0 * std::rand() / RAND_MAX - 179, 160.0 * std::rand() / RAND_MAX - 80));
+    const std::wstring text = L"place number " + std::to_wstring(i);
+    buffer->put_Value(1, Variant(static_cast<IUnknown*>(point.get())));
+    buffer->put_Value(2, Variant(i));
+    buffer->put_Value(3, Variant(text.c_str()));
+    buffer->put_Value(4, Variant(i * 1.5));
+    buffer->put_Value(5, Variant((text + L" and what is to be said of it").c_str()));
+    need(cursor->InsertRow(buffer.get(), nullptr), "insert");
+  }
+  need(cursor->Flush(), "flush");
+  return table;
+}
+
+// The pages that 300 map windows need, each read once a window.
+int pagesOfWindows(const fs::path& file) {
+  sqlite3* database = nullptr;
+  int pages = 0, highest = 0;
+  need(sqlite3_open_v2(file.c_str(), &database, SQLITE_OPEN_READONLY, nullptr), "sqlite");
+  std::srand(2);
+  for (int i = 0; i < 300; ++i) {
+    const double x = 350.0 * std::rand() / RAND_MAX - 179, y = 150.0 * std::rand() / RAND_MAX - 80;
+    const std::string sql =
+        "SELECT sum(length(NAME)) FROM points WHERE OBJECTID IN (SELECT id FROM rtree_points_Shape WHERE "
+        "maxx >= " +
+        std::to_string(x) + " AND minx <= " + std::to_string(x + 4) + " AND maxy >= " + std::to_string(y) +
+        " AND miny <= " + std::to_string(y + 4) + ")";
+    need(sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr), "window");
+    sqlite3_db_release_memory(database);
+  }
+  sqlite3_db_status(database, SQLITE_DBSTATUS_CACHE_MISS, &pages, &highest, 0);
+  sqlite3_close(database);
+  return pages;
+}
+
+void raceTrimming(const fs::path& folder, int rows) {
+  const auto workspace = newGeodatabase(folder, L"source");
+  const auto points = newPoints(*workspace, L"points", rows);
+  const fs::path file = folder / "source.gdb" / "geodatabase.gpkg";
+  const int before = pagesOfWindows(file);
+  const std::string command = "ogr2ogr -select NUM,NAME " + (folder / "plain.gpkg").string() + " " +
+                              file.string() + " points && sync " + (folder / "plain.gpkg").string();
+  const double plain = seconds([&] { need(std::system(command.c_str()), "ogr2ogr"); });
+  Session session;
+  session.options.deleteFields = session.options.spatialSort = true;
+  const double ours = seconds([&] {
+    trimDataset(session, *query<IDataset>(points), {L"SIZE", L"NOTE"}, false);
+    need(std::system(("sync " + file.string()).c_str()), "sync");
+  });
+  const int after = pagesOfWindows(file);
+  std::printf("%d points: ogr2ogr -select %.1f s, trimmed and sorted %.1f s\n", rows, plain, ours);
+  std::printf("race package_trim ratio %.2f goal 0.35\n", ours / plain);
+  std::printf("race package_pages ratio %.2f goal 0.20\n", static_cast<double>(after) / before);
+}
+
+double packDatasets(const fs::path& folder, const std::wstring& source, int count) {
+  const fs::path package = folder / ("package" + std::to_string(count));
+  fs::create_directory(package);
+  Session session;
+  return seconds([&] {
+    need(run(session, {package.wstring()}, {},
+             [&] {
+               for (int i = 0; i < count; ++i) {
+                 ComPtr<IUnknown> dataset;
+                 need(session.utilities->OpenDatasetFromPath((source + L"/t" + std::to_wstring(i)).c_str(),
+                                                             dataset.out()),
+                      "open");
+                 copyData(session, query<IDataset>(dataset));
+               }
+             }),
+         "package");
+  });
+}
+
+void raceDatasets(const fs::path& folder, int count) {
+  const auto workspace = newGeodatabase(folder, L"many");
+  for (int i = 0; i < 2 * count; ++i) newPoints(*workspace, L"t" + std::to_wstring(i), 5);
+  const std::wstring source = (folder / "many.gdb").wstring();
+  const double some = packDatasets(folder, source, count), twice = packDatasets(folder, source, 2 * count);
+  std::printf("%d datasets %.1f s, twice as many %.1f s\n", count, some, twice);
+  std::printf("race package_datasets ratio %.2f goal 2.20\n", twice / some);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  const int size = count > 1 ? std::atoi(arguments[1]) : 100;  // in percent
+  const auto folder = fs::temp_directory_path() / ("package" + std::to_string(getpid()));
+  fs::create_directory(folder);
+  raceTrimming(folder, 10'000 * size);
+  raceDatasets(folder, 10 * size);
+  fs::remove_all(folder);
+}

@@ -1,0 +1,10 @@
+// What the library cannot pack yet. Drivers ask first, so that nothing is begun that cannot be ended. Who
+// builds one of these takes its line away, and the calls of it.
+#pragma once
+
+namespace qiro::consolidation {
+
+void needDocuments();  // maps, globes and layers. Throws
+void needToolboxes();  // toolboxes, results and tasks. Throws
+
+}  // namespace qiro::consolidation

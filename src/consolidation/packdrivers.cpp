@@ -1,0 +1,224 @@
+// The drivers that pack one thing into a folder.
+#include <filesystem>
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/os/files.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
+#include "qiro/server/storedresults.h"
+#include "qiro/support/sxsregkey.h"
+#include "src/consolidation/documentcopies.h"
+#include "src/consolidation/foldercopies.h"
+#include "src/consolidation/notbuilt.h"
+#include "src/consolidation/offlinepackage.h"
+#include "src/consolidation/run.h"
+#include "src/consolidation/toolcopies.h"
+
+namespace qiro {
+
+using namespace consolidation;
+
+namespace {
+
+constexpr const wchar_t* kSettings = L"Software\\QIRO\\Vorlex\\Settings";
+
+Options optionsWith(bool copyDataA, bool copyDataB, IEnvelope* extent, bool extentForDatabasesOnly,
+                    bool schemaOnly, const wchar_t* configKeyword) {
+  Options options;
+  options.copyDataA = copyDataA || schemaOnly;
+  options.copyDataB = copyDataB || schemaOnly;
+  options.extent = extent;
+  options.extentForDatabasesOnly = extentForDatabasesOnly;
+  options.schemaOnly = schemaOnly;
+  options.configKeyword = configKeyword;
+  return options;
+}
+
+String packageName(const Session& session) { return FileSystemPath(session.folders.package()).GetBaseName(); }
+
+// "olm:deletefields:readonly". The first empty item ends the list.
+void readOfflineOptions(const String& list, Options& options) {
+  Options offline = options;
+  offline.networkLayers = offline.spatialSort = true;
+  const struct {
+    const wchar_t* name;
+    bool Options::*option;
+    bool value;
+  } known[] = {{L"olm", &Options::offlineMode, true},           {L"network", &Options::networkLayers, false},
+               {L"deletefields", &Options::deleteFields, true}, {L"networkonly", &Options::networkOnly, true},
+               {L"vectoronly", &Options::vectorOnly, true},     {L"readonly", &Options::readOnly, true},
+               {L"nospatialsort", &Options::spatialSort, false}};
+  for (String rest = list; !rest.IsEmpty() && rest.GetAt(0) != L':';) {
+    const int end = rest.Find(L':');
+    const String item = end < 0 ? rest : rest.Left(end);
+    for (const auto& [name, option, value] : known)
+      if (item.CompareNoCase(name) == 0) offline.*option = value;
+    rest = end < 0 ? String() : rest.Mid(end + 1);
+  }
+  if (!offline.offlineMode) return;
+  options = offline;
+  options.convertAllData = true;
+  options.configKeyword.Empty();
+}
+
+bool wantsTestChanges() {
+  SxsRegKey key;
+  DWORD value = 0, type = 0, bytes = sizeof value;
+  return key.Open(HKEY_CURRENT_USER, kSettings, KEY_READ) == 0 &&
+         RegQueryValueExW(key.get(), L"CreateTestDeltaGeodatabase", nullptr, &type, &value, &bytes) == 0 &&
+         type == REG_DWORD && value == 1;
+}
+
+}  // namespace
+
+HRESULT ConsolidateProjectClass::ConsolidateFolder(const wchar_t* folderPath, bool,
+                                                   FileSystemPath packageFolder, IEnvelope* extent,
+                                                   bool extentForDatabasesOnly, bool schemaOnly,
+                                                   const wchar_t* configKeyword, IStringArray* extraFiles,
+                                                   ITrackCancel* trackCancel) {
+  if (!folderPath) return E_POINTER;
+  return run(*session_, {packageFolder, false, extraFiles, trackCancel},
+             optionsWith(true, true, extent, extentForDatabasesOnly, schemaOnly, configKeyword),
+             [&] { packFolder(*session_, folderPath); });
+}
+
+// Nothing here reads address locators.
+HRESULT ConsolidateProjectClass::ConsolidateLocator(ILocatorName* locator, bool, FileSystemPath,
+                                                    IStringArray*, ITrackCancel*, IEnvelope*) {
+  return locator ? reportError(E_FAIL, L"Address locators cannot be packaged here.") : E_POINTER;
+}
+
+HRESULT ConsolidateProjectClass::ConsolidateMap(
+    const wchar_t* mapDocument, bool copyDataA, bool copyDataB, FileSystemPath packageFolder,
+    IEnvelope* extent, bool extentForDatabasesOnly, bool schemaOnly, bool withToolboxes, bool withTools,
+    bool convertAllData, bool skipServerSupportTests, bool copySqliteSources, const wchar_t* keywordOrOptions,
+    IStringArray* extraFiles, ITrackCancel* trackCancel, ISpatialReference* spatialReference) {
+  if (!mapDocument) return E_POINTER;
+  RETURN_IF_FAILED(answer(needDocuments));
+  Options options =
+      optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, schemaOnly, keywordOrOptions);
+  options.convertAllData = convertAllData;
+  options.skipServerSupportTests = skipServerSupportTests;
+  options.copySqliteSources = copySqliteSources;
+  options.spatialReference = spatialReference;
+  readOfflineOptions(keywordOrOptions, options);
+  // What is converted whole goes without toolboxes.
+  if (options.convertAllData) options.copyDataA = options.copyDataB = true, withToolboxes = withTools = false;
+  RunPlace place{packageFolder, true, extraFiles, trackCancel};
+  if (options.offlineMode) place.names.release = L"data";
+  return run(*session_, place, options, [&] {
+    copyMapDocuments(*session_, {mapDocument}, withToolboxes, withTools);
+    if (options.offlineMode) finishOfflinePackage(*session_, session_->fieldUses, wantsTestChanges());
+  });
+}
+
+HRESULT ConsolidateProjectClass::ConsolidateLayers(IArray* layers, bool copyDataA, bool copyDataB,
+                                                   FileSystemPath packageFolder, IEnvelope* extent,
+                                                   bool extentForDatabasesOnly, bool schemaOnly, bool,
+                                                   bool skipServerSupportTests, const wchar_t* configKeyword,
+                                                   bool convertComplexLayers, IStringArray* extraFiles,
+                                                   ITrackCancel* trackCancel) {
+  if (!layers) return E_POINTER;
+  RETURN_IF_FAILED(answer(needDocuments));
+  Options options =
+      optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, schemaOnly, configKeyword);
+  options.skipServerSupportTests = skipServerSupportTests;
+  options.convertComplexLayers = convertComplexLayers;
+  return run(*session_, {packageFolder, true, extraFiles, trackCancel}, options,
+             [&] { copyLayers(*session_, *layers); });
+}
+
+HRESULT ConsolidateProjectClass::ConsolidateToolboxes(ISet* toolboxes, bool copyDataA, bool copyDataB,
+                                                      FileSystemPath packageFolder, IEnvelope* extent,
+                                                      bool extentForDatabasesOnly,
+                                                      const wchar_t* configKeyword, IStringArray*,
+                                                      IStringArray* extraFiles, ITrackCancel* trackCancel) {
+  if (!toolboxes) return E_POINTER;
+  RETURN_IF_FAILED(answer(needToolboxes));
+  ComPtr<IUnknown> first;
+  RETURN_IF_FAILED(toolboxes->Reset());
+  toolboxes->Next(first.out());
+  const auto toolbox = query<IGPToolbox>(first);
+  if (!toolbox) return reportError(E_FAIL, L"There is no toolbox to package.");
+  return run(*session_, {packageFolder, true, extraFiles, trackCancel},
+             optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, false, configKeyword), [&] {
+               session_->packageItemName = packageName(*session_);
+               copyToolbox(*session_, *toolbox);
+             });
+}
+
+HRESULT ConsolidateProjectClass::ConsolidateResult(IGeoProcessorResult* result, bool copyDataA,
+                                                   bool copyDataB, FileSystemPath packageFolder,
+                                                   IEnvelope* extent, bool extentForDatabasesOnly,
+                                                   bool convertAllData, bool skipServerSupportTests,
+                                                   const wchar_t* configKeyword, IStringArray*,
+                                                   IStringArray* extraFiles, ITrackCancel* trackCancel) {
+  if (!result) return E_POINTER;
+  RETURN_IF_FAILED(answer(needToolboxes));
+  Options options = optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, false, configKeyword);
+  options.convertAllData = convertAllData;
+  options.skipServerSupportTests = skipServerSupportTests;
+  return run(*session_, {packageFolder, true, extraFiles, trackCancel}, options, [&] {
+    session_->packageItemName = packageName(*session_);
+    copyResult(*session_, *result, L"");
+  });
+}
+
+// What belongs to a task's service is a map service's: it comes with the maps.
+HRESULT ConsolidateProjectClass::ConsolidateTask(IGPToolbox* toolbox, bool, bool, FileSystemPath, IEnvelope*,
+                                                 bool, bool, bool, bool, const wchar_t*, IStringArray*,
+                                                 IStringArray*, ITrackCancel*) {
+  return toolbox ? answer(needToolboxes) : E_POINTER;
+}
+
+// An old file stays until the new one is whole.
+HRESULT ConsolidateProjectClass::SaveResult(IGeoProcessorResult* result, String resultPath) {
+  if (!result) return E_POINTER;
+  RETURN_IF_FAILED(answer(needToolboxes));
+  return answer([&] {
+    const FileSystemPath path(resultPath);
+    const String written = freeFile(path.GetPath(), L"~" + path.GetFile());
+    session_->options = {};
+    session_->packageItemName = path.GetBaseName();
+    copyResult(*session_, *result, written);
+    std::error_code error;
+    std::filesystem::rename(toSystemPath(written.view()), toSystemPath(path.view()), error);
+    if (error)
+      throw Failure{E_FAIL, L"'" + path.str() + L"' cannot be written: " + fromUtf8(error.message())};
+  });
+}
+
+HRESULT ConsolidateProjectClass::SwizzleToolbox(SwizzleHelper* swizzleHelper, const wchar_t* toolboxPath,
+                                                IArray* folderDataStores, IArray* databaseDataStores,
+                                                const wchar_t* serverHostName) {
+  if (!toolboxPath) return E_POINTER;
+  RETURN_IF_FAILED(answer(needToolboxes));
+  return answer([&] {
+    ComPtr<IUnknown> opened;
+    check(query<IGPUtilitiesData>(session_->utilities)->OpenToolbox(toolboxPath, opened.out()));
+    const auto toolbox = query<IGPToolbox>(opened);
+    if (!toolbox) throw Failure{E_FAIL, L"'" + std::wstring(toolboxPath) + L"' is no toolbox."};
+    FileSystemPath result(toolboxPath);
+    result.SetExtension(L".rlt");
+    ComPtr<IArray> processes, layers, tables;
+    GeoprocessingUtil::UnpackGeoprocessingResult(result, processes.out(), layers.out(), tables.out());
+
+    ServerStores& stores = session_->stores;
+    stores = ServerStores();
+    stores.swizzling = true;
+    stores.helper = swizzleHelper;
+    stores.folders = folderDataStores;
+    stores.databases = databaseDataStores;
+    stores.hostName = serverHostName;
+    stores.toolboxFolder = result.GetPath();
+    swizzleTaskToolbox(*session_, *toolbox);
+    for (const auto& layer : elementsOf<ILayer>(layers))
+      if (layer) swizzleLayer(*session_, *layer);
+    for (const auto& table : elementsOf<IDataLayer>(tables))
+      if (table) swizzleDataLayer(*session_, *table);
+    return GeoprocessingUtil::RePackLayersTablesGeoprocessingResult(result, toolboxPath, layers.get(),
+                                                                    tables.get());
+  });
+}
+
+}  // namespace qiro

@@ -1,0 +1,146 @@
+// The drivers that stage a service: they pack what it needs, and hand out what went where.
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
+#include "src/consolidation/auxiliaryfiles.h"
+#include "src/consolidation/copydata.h"
+#include "src/consolidation/documentcopies.h"
+#include "src/consolidation/notbuilt.h"
+#include "src/consolidation/run.h"
+#include "src/consolidation/toolcopies.h"
+
+namespace qiro {
+
+using namespace consolidation;
+
+namespace {
+
+constexpr auto kReleaseWithShortNames = static_cast<qiroTellixVersion>(5);
+
+struct Lists {
+  IArray **copiedSources, **copies, **keptByReference;  // each may be null
+};
+
+HRESULT stage(Session& session, const RunPlace& place, Options options, qiroTellixVersion release,
+              const Lists& lists, const std::function<void()>& work) {
+  options.stagingLayout = true;
+  RunPlace staged = place;
+  staged.names = PackageFolders::namesForStaging();
+  if (release != kReleaseWithShortNames) staged.names.release = PackageFolders::Names().release;
+  RETURN_IF_FAILED(run(session, staged, options, [&] {
+    session.keptByReference = create<IArray>(CLSID_Array);
+    work();
+  }));
+  return answer([&] {
+    if (lists.copiedSources) check(session.copies.sources().copyTo(lists.copiedSources));
+    if (lists.copies) check(session.copies.copies().copyTo(lists.copies));
+    if (lists.keptByReference) check(session.keptByReference.copyTo(lists.keptByReference));
+  });
+}
+
+Options optionsWith(bool copyDataA, bool copyDataB, const wchar_t* name) {
+  Options options;
+  options.copyDataA = copyDataA;
+  options.copyDataB = copyDataB;
+  options.configKeyword = name;
+  return options;
+}
+
+// The setting is the whole process's: it is as before when the service is staged.
+class DataByReference {
+ public:
+  DataByReference(IGPUtilities* utilities, bool value) : options_(query<IGPUtilitiesOptions>(utilities)) {
+    check(options_->get_DataByReference(&before_));
+    check(options_->put_DataByReference(toVariantBool(value)));
+  }
+  ~DataByReference() { options_->put_DataByReference(before_); }
+  DataByReference(const DataByReference&) = delete;
+  DataByReference& operator=(const DataByReference&) = delete;
+
+ private:
+  const ComPtr<IGPUtilitiesOptions> options_;
+  VARIANT_BOOL before_ = VARIANT_FALSE;
+};
+
+// Answers whether the data is in the package now.
+bool copyServedDataset(Session& session, const wchar_t* path, const ComPtr<IUnknown>& opened) {
+  const auto dataset = query<IDataset>(opened);
+  if (!dataset) throw Failure{E_FAIL, L"'" + std::wstring(path) + L"' is no dataset."};
+  const Packed packed = copyData(session, dataset);
+  if (!packed.dataset) throw Failure{E_FAIL, L"'" + std::wstring(path) + L"' was not copied."};
+  return !isSameObject(packed.dataset, dataset);
+}
+
+}  // namespace
+
+HRESULT ConsolidateProjectClass::StageGlobeService(const wchar_t* globeDocument, bool copyDataA,
+                                                   bool copyDataB, FileSystemPath packageFolder,
+                                                   const wchar_t* name, ITrackCancel* trackCancel,
+                                                   qiroTellixVersion release, IArray** copiedSources,
+                                                   IArray** copies, IArray** keptByReference) {
+  if (!globeDocument) return E_POINTER;
+  RETURN_IF_FAILED(answer(needDocuments));
+  return stage(*session_, {packageFolder, true, nullptr, trackCancel},
+               optionsWith(copyDataA, copyDataB, name), release, {copiedSources, copies, keptByReference},
+               [&] { copyGlobeDocuments(*session_, {globeDocument}); });
+}
+
+HRESULT ConsolidateProjectClass::StageMapService(const wchar_t* mapDocument, bool copyDataA, bool copyDataB,
+                                                 bool preserveAll, FileSystemPath packageFolder,
+                                                 IEnvelope* extent, const wchar_t* name,
+                                                 ITrackCancel* trackCancel, qiroTellixVersion release,
+                                                 IArray** copiedSources, IArray** copies,
+                                                 IArray** keptByReference) {
+  if (!mapDocument) return E_POINTER;
+  RETURN_IF_FAILED(answer(needDocuments));
+  Options options = optionsWith(copyDataA, copyDataB, name);
+  options.extent = extent;
+  options.preserveAllForPublishing = preserveAll;
+  return stage(*session_, {packageFolder, true, nullptr, trackCancel}, options, release,
+               {copiedSources, copies, keptByReference},
+               [&] { copyMapDocuments(*session_, {mapDocument}, false, false); });
+}
+
+HRESULT ConsolidateProjectClass::StageGPService(const wchar_t* toolboxPath, bool keepAllByReference,
+                                                String packageBaseName, bool copyDataA, bool copyDataB,
+                                                FileSystemPath packageFolder, const wchar_t* name,
+                                                ITrackCancel* trackCancel, qiroTellixVersion release,
+                                                IArray** copiedSources, IArray** copies,
+                                                IArray** keptByReference) {
+  if (!toolboxPath) return E_POINTER;
+  RETURN_IF_FAILED(answer(needToolboxes));
+  ComPtr<IUnknown> opened;
+  RETURN_IF_FAILED(query<IGPUtilitiesData>(session_->utilities)->OpenToolbox(toolboxPath, opened.out()));
+  const auto toolbox = query<IGPToolbox>(opened);
+  if (!toolbox) return reportError(E_FAIL, L"'" + std::wstring(toolboxPath) + L"' is no toolbox.");
+  Options options = optionsWith(copyDataA, copyDataB, name);
+  options.keepAllByReference = keepAllByReference;
+  options.noRemoteDatabaseReference = true;
+  return stage(*session_, {packageFolder, true, nullptr, trackCancel}, options, release,
+               {copiedSources, copies, keptByReference}, [&] {
+                 const DataByReference setting(session_->utilities.get(), keepAllByReference);
+                 session_->packageItemName = packageBaseName;
+                 copyTaskToolbox(*session_, *toolbox, false);
+               });
+}
+
+HRESULT ConsolidateProjectClass::StageImageService(const wchar_t* source, bool copyDataA, bool copyDataB,
+                                                   FileSystemPath packageFolder, const wchar_t* name,
+                                                   ITrackCancel* trackCancel, qiroTellixVersion release,
+                                                   IPropertySet* auxiliaryFiles, IArray** copiedSources,
+                                                   IArray** copies, IArray** keptByReference) {
+  if (!source) return E_POINTER;
+  // They would be missed when everything was copied.
+  if (!auxiliaryFiles) return reportError(E_INVALIDARG, L"The service has no properties.");
+  ComPtr<IUnknown> opened;
+  RETURN_IF_FAILED(session_->utilities->OpenDatasetFromPath(source, opened.out()));
+  if (query<ILayer>(opened)) RETURN_IF_FAILED(answer(needDocuments));
+  return stage(*session_, {packageFolder, true, nullptr, trackCancel},
+               optionsWith(copyDataA, copyDataB, name), release, {copiedSources, copies, keptByReference},
+               [&] {
+                 const bool isCopied = copyServedDataset(*session_, source, opened);
+                 copyAuxiliaryFiles(*session_, *auxiliaryFiles, isCopied);
+               });
+}
+
+}  // namespace qiro

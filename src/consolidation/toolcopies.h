@@ -1,0 +1,23 @@
+// Results, toolboxes and tasks on their way into the package, with the data that their values name.
+#pragma once
+
+#include "platform/com/propertyset.h"
+#include "platform/gp/result.h"
+#include "platform/gp/toolbox.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+void copyToolbox(Session& session, IGPToolbox& toolbox);
+// As a stored result: under a name of its own in the release folder, or at `path` if that is not empty.
+void copyResult(Session& session, IGeoProcessorResult& result, const String& path);
+
+struct PackedTasks {
+  String toolbox;                                  // the file in the package
+  ComPtr<IPropertySet> inputLayers, outputLayers;  // by task, then by parameter
+};
+PackedTasks copyTaskToolbox(Session& session, IGPToolbox& toolbox, bool schemaOnly);
+
+void swizzleTaskToolbox(Session& session, IGPToolbox& toolbox);
+
+}  // namespace qiro::consolidation

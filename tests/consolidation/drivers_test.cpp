@@ -1,0 +1,48 @@
+// The exported class: what its drivers refuse, and what a staged service is given.
+#include "qiro/consolidation/consolidateprojectclass.h"
+
+#include "tests/consolidation/packing.h"
+
+namespace qiro::test {
+namespace {
+
+class Drivers : public Packing {
+ protected:
+  bool isEmpty() const { return std::filesystem::is_empty(package); }
+  HRESULT stage(const std::wstring& source, IPropertySet* service) {
+    return session.StageImageService(source.c_str(), true, true, package.wstring().c_str(), L"", nullptr,
+                                     static_cast<qiroTellixVersion>(5), service, sources.out(), staged.out(),
+                                     kept.out());
+  }
+  ConsolidateProjectClass session;
+  ComPtr<IArray> sources, staged, kept;
+};
+
+TEST_F(Drivers, RefuseWhatIsMissingBeforeAnyFolderIsMade) {
+  const String place = package.wstring();
+  EXPECT_EQ(session.ConsolidateLayers(nullptr, true, true, place, nullptr, false, false, false, false, L"",
+                                      false, nullptr, nullptr),
+            E_POINTER);
+  EXPECT_EQ(session.ConsolidateMap(L"/none.mxd", true, true, place, nullptr, false, false, true, true, false,
+                                   false, false, L"olm", nullptr, nullptr, nullptr),
+            E_NOTIMPL);
+  EXPECT_EQ(pendingError(), "Maps and layers cannot be packaged yet.");
+  EXPECT_EQ(stage(path(L"nothing"), create<IPropertySet>(CLSID_PropertySet).get()), STG_E_FILENOTFOUND);
+  createPoints(L"points", 1);
+  EXPECT_EQ(stage(path(L"points"), nullptr), E_INVALIDARG);
+  EXPECT_TRUE(isEmpty());
+}
+
+TEST_F(Drivers, StopAtOnceWhenCancelled) {
+  createPoints(L"points", 1);
+  const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  ASSERT_OK(cancel->Cancel());
+  EXPECT_EQ(
+      session.ConsolidateFolder((folder.path() / "city.gdb").wstring().c_str(), false,
+                                package.wstring().c_str(), nullptr, false, false, L"", nullptr, cancel.get()),
+      E_ABORT);
+  EXPECT_TRUE(isEmpty());
+}
+
+}  // namespace
+}  // namespace qiro::test
