@@ -21,6 +21,7 @@ endforeach()
 install(TARGETS ${libraries} EXPORT qiro LIBRARY DESTINATION ${home})
 install(TARGETS ${loaded_libraries} LIBRARY DESTINATION ${home})
 install(DIRECTORY ${CMAKE_BINARY_DIR}/lib/resources ${CMAKE_BINARY_DIR}/lib/Vorlex ${CMAKE_BINARY_DIR}/lib/Metadata
+  ${CMAKE_BINARY_DIR}/lib/python
   DESTINATION ${home})
 install(DIRECTORY DESTINATION ${home}/toolboxes)
 

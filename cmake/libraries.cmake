@@ -65,3 +65,9 @@ qiro_resource(geoprocessing_help.xsl Vorlex/Stylesheets/geoprocessing_help.xsl)
 foreach(sheet "remove local storage info.xslt" "remove local storage info strict.xslt")
   qiro_resource("${sheet}" "Metadata/Stylesheets/gpTools/${sheet}")
 endforeach()
+
+# The Python module lies beside the library that it calls.
+file(GLOB_RECURSE python CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} python/*.py)
+foreach(file ${python})
+  configure_file("${CMAKE_SOURCE_DIR}/${file}" "${CMAKE_BINARY_DIR}/lib/${file}" COPYONLY)
+endforeach()

@@ -13,6 +13,7 @@
 #include "platform/text/stringarray.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/latebound.h"
+#include "scripttool.h"
 
 using namespace qiro;
 
@@ -159,8 +160,17 @@ bool tour(LateBound gp, const String& data, const String& results) {
   gp.put(L"outputCoordinateSystem", L"6933");
   good &= expect(paintPictures(slopes, results), "pictures");
 
-  // The cities near an inland country's border or in it; what follows works on the selected ones.
   const String cities = data + L"/africa.gpkg/cities";
+  // A tool of one's own, in a toolbox file: a Python script does its work.
+  const String script =
+      fromUtf8(std::filesystem::absolute(toSystemPath(data.view()) / "../scripts/largestcities.py").string());
+  Variant ignored;
+  good &= expect(makeToolboxWithScript(results, script), "a toolbox file");
+  gp.call(L"AddToolbox", {results + L"/Tour.tbx"}, ignored);
+  good &= expect(run(gp, L"LargestCities_tour", {cities, L"Nigeria", L"1000000", L"nigerian_cities"}),
+                 "a script");
+
+  // The cities near an inland country's border or in it; what follows works on the selected ones.
   good &= expect(run(gp, L"SelectByLocation_sample", {cities, L"Within_A_Distance", L"inland", L"50000"}),
                  "select");
   good &= expect(run(gp, L"CopyFeatures_sample", {L"cities", L"inland_cities"}), "copy the selected ones");

@@ -42,4 +42,13 @@ ComPtr<IGPEnvironmentManager> settingsWithin(IGPEnvironmentManager* run, IGPEnvi
   return settings;
 }
 
+ComPtr<IGPEnvironmentManager> allSettingsOf(const ComPtr<IGPEnvironmentManager>& settings) {
+  const auto own = cloneOf(settings);
+  const auto preparation = query<IGPEnvironmentManagerPrepare>(own);
+  if (!preparation || FAILED(preparation->Prepare())) return nullptr;
+  own->putref_Parent(nullptr);
+  query<IGPVariableManager>(own)->putref_Enclosing(nullptr);
+  return own;
+}
+
 }  // namespace qiro

@@ -14,4 +14,8 @@ void takeSetValues(IGPEnvironmentManager* from, IGPEnvironmentManager* to);
 // Settings for a part of a run: what `own` sets goes before what the run has. Both may be null.
 ComPtr<IGPEnvironmentManager> settingsWithin(IGPEnvironmentManager* run, IGPEnvironmentManager* own);
 
+// A copy of all that holds now, the parents' settings too, for work that goes on by itself. Null when there
+// is none.
+ComPtr<IGPEnvironmentManager> allSettingsOf(const ComPtr<IGPEnvironmentManager>& settings);
+
 }  // namespace qiro

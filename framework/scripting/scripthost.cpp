@@ -26,9 +26,10 @@ std::uint32_t statusOf(HRESULT hr) { return hr == S_OK ? kDone : hr == S_FALSE ?
 
 }  // namespace
 
-ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage)
+ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptToolRun> run)
     : channel_(pipe),
       onMessage_(std::move(onMessage)),
+      run_(std::move(run)),
       geoprocessor_(create<IGeoProcessorImpl>(CLSID_GeoProcessor)),
       utilities_(create<IGPUtilities>(CLSID_GPUtilities)),
       rows_(channel_, utilities_) {}
@@ -259,6 +260,9 @@ HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, V
     return Variant(refusal_).copyTo(value);
   if (const auto folder = query<IGPValue>(described); folder && String(property) == kWorksIn)
     return workIn(textOfValue(folder.get()));
+  if (ScriptToolRun::isAsked(property))
+    return run_ ? run_->answer(property, query<IGPValue>(described).get(), value)
+                : reportError(E_FAIL, L"No script tool is running.");
   if (const auto name = query<IName>(described); name && String(property) == kSchemaLockProperty) {
     ComPtr<IUnknown> data;
     RETURN_IF_FAILED(name->Open(data.out()));
@@ -341,13 +345,15 @@ bool ScriptHost::runTool(bool validateOnly) {
 }
 
 ComPtr<ITrackCancel> ScriptHost::tracker() const {
+  if (run_ && run_->cancel) return run_->cancel;
   ComPtr<ITrackCancel> cancel;
   geoprocessor_->get_CancelTracker(cancel.out());
   return cancel;
 }
 
-ScriptServer::ScriptServer(std::wstring_view name, ScriptHost::OnMessage onMessage)
-    : server_(name), onMessage_(std::move(onMessage)) {
+ScriptServer::ScriptServer(std::wstring_view name, ScriptHost::OnMessage onMessage,
+                           std::shared_ptr<ScriptToolRun> run)
+    : server_(name), onMessage_(std::move(onMessage)), run_(std::move(run)) {
   if (isListening()) listener_ = std::thread(&ScriptServer::listen, this);
 }
 
@@ -360,7 +366,7 @@ ScriptServer::~ScriptServer() {
 
 void ScriptServer::listen() {
   for (HANDLE pipe; (pipe = server_.accept()) != INVALID_HANDLE_VALUE;)
-    scripts_.emplace_back([this, pipe] { ScriptHost(pipe, onMessage_).serve(); });
+    scripts_.emplace_back([this, pipe] { ScriptHost(pipe, onMessage_, run_).serve(); });
 }
 
 }  // namespace qiro

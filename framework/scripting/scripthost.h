@@ -8,10 +8,12 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <thread>
 #include <vector>
 
 #include "framework/scripting/hostrows.h"
+#include "framework/scripting/scripttoolrun.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/pipe.h"
@@ -24,8 +26,8 @@ class ScriptHost {
  public:
   using OnMessage = std::function<void(IGPMessage*)>;
 
-  // Closes the pipe when it goes.
-  ScriptHost(HANDLE pipe, OnMessage onMessage);
+  // Closes the pipe when it goes. `run` is null for a script that is no tool.
+  ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptToolRun> run = nullptr);
   ~ScriptHost();
   ScriptHost(const ScriptHost&) = delete;
   ScriptHost& operator=(const ScriptHost&) = delete;
@@ -49,6 +51,7 @@ class ScriptHost {
 
   PipeChannel channel_;
   OnMessage onMessage_;
+  const std::shared_ptr<ScriptToolRun> run_;
   ComPtr<IGeoProcessorImpl> geoprocessor_;
   ComPtr<IGPUtilities> utilities_;
   HostRows rows_;
@@ -62,7 +65,8 @@ class ScriptHost {
 // it waits for the scripts that are still connected, so that what they wrote is kept.
 class ScriptServer {
  public:
-  ScriptServer(std::wstring_view name, ScriptHost::OnMessage onMessage);
+  ScriptServer(std::wstring_view name, ScriptHost::OnMessage onMessage,
+               std::shared_ptr<ScriptToolRun> run = nullptr);
   ~ScriptServer();
   ScriptServer(const ScriptServer&) = delete;
   ScriptServer& operator=(const ScriptServer&) = delete;
@@ -74,6 +78,7 @@ class ScriptServer {
 
   PipeServer server_;
   ScriptHost::OnMessage onMessage_;
+  const std::shared_ptr<ScriptToolRun> run_;
   std::thread listener_;
   std::vector<std::thread> scripts_;
 };

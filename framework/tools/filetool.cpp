@@ -54,6 +54,8 @@ Maker makerOf(qiroGPToolKind kind) {
   switch (kind) {
     case qiroGPToolKindModel:
       return makeModelTool;
+    case qiroGPToolKindScript:
+      return makeScriptTool;
     default:
       return nullptr;
   }

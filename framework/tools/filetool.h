@@ -109,5 +109,6 @@ ComPtr<FileTool> openFileTool(const ComPtr<IGPToolbox>& toolbox, StoredTool tool
 // What the kinds are made by.
 ComPtr<FileTool> makeToolLink(const ComPtr<IGPToolbox>& toolbox, StoredTool tool);
 ComPtr<FileTool> makeModelTool(const ComPtr<IGPToolbox>& toolbox, StoredTool tool);
+ComPtr<FileTool> makeScriptTool(const ComPtr<IGPToolbox>& toolbox, StoredTool tool);
 
 }  // namespace qiro

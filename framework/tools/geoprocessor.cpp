@@ -7,6 +7,7 @@
 #include <thread>
 #include <vector>
 
+#include "framework/environment/setvalues.h"
 #include "framework/tools/settingsfile.h"
 #include "framework/tools/toolboxes.h"
 #include "framework/tools/toolrun.h"
@@ -298,16 +299,6 @@ HRESULT GeoProcessor::Command(const wchar_t* command, BSTR* answer) {
   return hr;
 }
 
-// The caller goes on changing its settings while the tool runs: the run gets all of them as they are now.
-ComPtr<IGPEnvironmentManager> ownSettings(const ComPtr<IGPEnvironmentManager>& callers) {
-  const auto own = cloneOf(callers);
-  const auto preparation = query<IGPEnvironmentManagerPrepare>(own);
-  if (!preparation || FAILED(preparation->Prepare())) return nullptr;
-  own->putref_Parent(nullptr);
-  query<IGPVariableManager>(own)->putref_Enclosing(nullptr);
-  return own;
-}
-
 HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                           VARIANT_BOOL async, IGeoProcessorResult** result) {
   if (!process || !result) return E_POINTER;
@@ -323,7 +314,7 @@ HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironm
   if (async) {
     variables->emplace(parameters.get());
     RETURN_IF_FAILED(takeAsMeant(parameters.get(), settings.get()));
-    settings = ownSettings(settings);
+    settings = allSettingsOf(settings);  // the caller goes on changing them
   }
   if (!settings) return E_FAIL;
   const ComPtr<ITrackCancel> tracker(cancel ? cancel : cancel_.get());

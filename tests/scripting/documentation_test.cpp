@@ -22,6 +22,19 @@ constexpr const char* kBeginning = R"(# What scripts can use
 Scripts call the object `qiroGeoprocessing.GpDispatch` by names, in any letter case. `gp.Exists("roads")` is a member, `gp.workspace = "city.gdb"` a setting, `gp.CopyFeatures_sample("roads", "copy")` a tool, with the alias of its toolbox. An output comes back as the result's `ReturnValue`. What fails is thrown with its words.
 
 Paths are looked for in the setting `workspace`, then in the script's folder. `in_memory/NAME` is a table in memory, and `%SETTING%` in a path stands for a setting's value.
+
+Python has the same as a module, which lies in the folder `python` beside the library:
+
+```python
+import tovask
+
+tovask.env.workspace = "/data/city.gdb"
+tovask.CopyFeatures_sample("roads", "copy")
+for row in tovask.SearchCursor("copy", "LANES > 2"):
+    print(row.NAME)
+```
+
+The script of a tool gets its values with `GetParameterAsText(0)` and hands on what it made with `SetParameterAsText`. `tovask.env.packageWorkspace` is the folder of its toolbox.
 )";
 
 constexpr const char* kConnections = R"(

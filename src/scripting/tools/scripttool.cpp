@@ -1,22 +1,85 @@
 // The parameters of the script tool that is running: the geoprocessor's, where it runs any.
-#include "platform/com/errorinfo.h"
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/gp/messages.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
+#include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
+#include "qiro/scripting/scripttoolquestions.h"
 
 namespace qiro {
 
+namespace {
+
+namespace ask = scripttool;
+
+// The parameters are the host's, which started the script.
+class HostsParameters final : public Object<IGeoprocessorScriptParameters> {
+ public:
+  explicit HostsParameters(PipeChannel& channel) : channel_(channel) {}
+
+  HRESULT get_ParameterCount(std::int32_t* count) override {
+    Variant answer;
+    RETURN_IF_FAILED(channel_.describe(nobody().get(), ask::kCount, answer.out()));
+    return answerValue(answer.integer(), count);
+  }
+  HRESULT GetParameter(std::int32_t index, IUnknown** value) override {
+    Variant answer;
+    RETURN_IF_FAILED(channel_.describe(nobody().get(), ask::question(ask::kGetValue, index), answer.out()));
+    return ComPtr<IUnknown>(answer.object()).copyTo(value);
+  }
+  HRESULT SetParameter(std::int32_t index, IGPValue* value) override {
+    return tell(ask::kSetValue, index, value);
+  }
+  HRESULT GetParameterAsText(std::int32_t index, BSTR* text) override {
+    Variant answer;
+    RETURN_IF_FAILED(channel_.describe(nobody().get(), ask::question(ask::kGetText, index), answer.out()));
+    return answerText(answer.text().view(), text);
+  }
+  HRESULT SetParameterAsText(std::int32_t index, const wchar_t* text) override {
+    const auto value = create<IGPString>(CLSID_GPString);
+    if (!value) return E_FAIL;
+    RETURN_IF_FAILED(value->put_Value(text));
+    return tell(ask::kSetText, index, query<IGPValue>(value).get());
+  }
+  HRESULT CopyParameter(std::int32_t from, std::int32_t to) override {
+    ComPtr<IUnknown> value;
+    RETURN_IF_FAILED(GetParameter(from, value.out()));
+    return SetParameter(to, query<IGPValue>(value).get());
+  }
+  HRESULT GetSystemEnvironment(const wchar_t*, BSTR*) override { return E_NOTIMPL; }
+  HRESULT GetValidation(IArray**, IGPTool**) override { return E_NOTIMPL; }
+
+ private:
+  // Questions are asked about an object, and these are about none.
+  static ComPtr<IUnknown> nobody() { return create<IUnknown>(CLSID_GPMessages); }
+  HRESULT tell(const wchar_t* words, std::int32_t index, IGPValue* value) {
+    Variant nothing;
+    const HRESULT hr = channel_.describe(value, ask::question(words, index), nothing.out());
+    return FAILED(hr) ? hr : S_OK;
+  }
+
+  PipeChannel& channel_;
+};
+
+}  // namespace
+
 ComPtr<IGeoprocessorScriptParameters> GpScriptBase::scriptParameters(HRESULT& hr) const {
+  hr = S_OK;
+  if (m_operations) return make<HostsParameters>(*m_operations);
   const auto parameters = query<IGeoprocessorScriptParameters>(m_geoProcessor);
-  hr = parameters ? S_OK : reportError(E_FAIL, L"No script tool is running.");
+  if (!parameters) hr = reportError(E_FAIL, L"No script tool is running.");
   return parameters;
 }
 
 HRESULT GpScriptBase::get_ParameterCount(std::int32_t* count) {
   if (!count) return E_POINTER;
   *count = 0;
-  const auto parameters = query<IGeoprocessorScriptParameters>(m_geoProcessor);
-  return parameters ? parameters->get_ParameterCount(count) : S_OK;
+  HRESULT hr = S_OK;
+  const auto parameters = scriptParameters(hr);
+  if (!parameters || FAILED(parameters->get_ParameterCount(count))) takeErrorText();  // there are none
+  return S_OK;
 }
 HRESULT GpScriptBase::GetParameter(std::int32_t index, IGPValue** value) {
   if (!value) return E_POINTER;

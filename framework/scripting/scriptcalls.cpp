@@ -1,0 +1,189 @@
+#include "framework/scripting/scriptcalls.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "framework/environment/setvalues.h"
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/gp/messages.h"
+#include "platform/gp/scriptobject.h"
+#include "platform/os/utf8.h"
+#include "platform/text/errortext.h"
+#include "qiro/scripting/gpscriptbase.h"
+#include "qiro/scripting/pipechannel.h"
+#include "qiro/scripting/scripttoolquestions.h"
+#include "qiro/support/dispatch.h"
+#include "qiro/support/latebound.h"
+
+namespace qiro {
+namespace {
+
+char* copyOfBytes(const void* bytes, std::size_t size) {
+  auto* const copy = static_cast<char*>(std::malloc(size + 1));
+  if (!copy) throw std::bad_alloc();
+  std::memcpy(copy, bytes, size);
+  copy[size] = '\0';
+  return copy;
+}
+ScriptValue valueOf(std::wstring_view text) {
+  const std::string bytes = toUtf8(text);
+  ScriptValue value{};
+  value.kind = kScriptText;
+  value.text = copyOfBytes(bytes.data(), bytes.size());
+  return value;
+}
+
+ScriptValue valueOfBytes(SAFEARRAY* array) {
+  ScriptValue value{};
+  void* bytes = nullptr;
+  std::int32_t last = -1;
+  check(SafeArrayGetUBound(array, 1, &last));
+  check(SafeArrayAccessData(array, &bytes));
+  value.kind = kScriptBytes;
+  value.integer = last + 1;
+  value.text = copyOfBytes(bytes, static_cast<std::size_t>(last + 1));
+  SafeArrayUnaccessData(array);
+  return value;
+}
+
+ScriptValue valueOf(const Variant& variant) {
+  ScriptValue value{};
+  if (variant.isEmpty() || variant.vt == VT_ERROR) return value;
+  if (variant.vt == (VT_ARRAY | VT_UI1)) return valueOfBytes(variant.parray);
+  if (variant.isObject() || variant.vt == VT_UNKNOWN || variant.vt == VT_DISPATCH) {
+    if (!variant.object()) return value;
+    value.kind = kScriptObject;
+    value.object = ComPtr<IUnknown>(variant.object()).detach();
+  } else if (variant.vt == VT_BOOL) {
+    value.kind = kScriptBool, value.integer = variant.boolean();
+  } else if (variant.vt == VT_DATE) {
+    value.kind = kScriptDate, value.number = variant.number();
+  } else if (variant.vt == VT_R4 || variant.vt == VT_R8) {
+    value.kind = kScriptNumber, value.number = variant.number();
+  } else if (variant.isNumber()) {
+    Variant whole(variant);
+    check(whole.ChangeType(VT_I8));
+    value.kind = kScriptInteger, value.integer = static_cast<const VARIANT&>(whole).llVal;
+  } else {
+    return valueOf(variant.text().view());
+  }
+  return value;
+}
+
+Variant variantOf(const ScriptValue& value) {
+  switch (value.kind) {
+    case kScriptBool:
+      return Variant(value.integer != 0);
+    case kScriptInteger: {
+      if (value.integer == static_cast<std::int32_t>(value.integer))
+        return Variant(static_cast<std::int32_t>(value.integer));
+      Variant large;
+      large.vt = VT_I8, large.llVal = value.integer;
+      return large;
+    }
+    case kScriptNumber:
+      return Variant(value.number);
+    case kScriptText:
+      return Variant(String(fromUtf8(value.text)));
+    case kScriptDate:
+      return Variant::date(value.number);
+    case kScriptObject: {
+      Variant object;
+      answerDispatch(static_cast<IUnknown*>(value.object), &object);
+      return object.isEmpty() ? Variant(static_cast<IUnknown*>(value.object)) : object;
+    }
+    default:
+      return Variant::missing();
+  }
+}
+
+// What holds for the run of the tool is where the script begins.
+void takeSettingsOfRun(GpScriptBase& script) {
+  const auto asked = create<IUnknown>(CLSID_GPMessages);
+  ComPtr<IGPEnvironmentManager> own;
+  Variant answer;
+  if (SUCCEEDED(script.GetOperationsChannel()->describe(asked.get(), scripttool::kSettings, answer.out())))
+    if (const auto settings = query<IGPEnvironmentManager>(answer.object())) {
+      check(script.GetGeoProcessor()->get_EnvironmentManager(own.out()));
+      takeSetValues(settings.get(), own.get());
+      check(script.ResetEnvironments());
+    }
+  takeErrorText();  // the host of a script that is no tool does not know of settings
+}
+
+template <class Steps>
+std::int32_t call(ScriptValue* result, Steps&& steps) noexcept {
+  std::int32_t answered = kScriptDone;
+  *result = {};
+  const HRESULT hr = answer([&] { answered = steps(); });
+  if (SUCCEEDED(hr)) return answered;
+  try {
+    *result = valueOf(takeErrorText().view());
+  } catch (...) {
+    *result = {};
+  }
+  return kScriptFailed;
+}
+
+}  // namespace
+}  // namespace qiro
+
+using namespace qiro;
+
+void* tovask_start() {
+  ComPtr<IDispatch> geoprocessor;
+  const HRESULT hr = answer([&] {
+    geoprocessor = create<IDispatch>(CLSID_GeoprocessorObject);
+    const auto script = GpScriptBase::GetGpScriptBase();
+    if (geoprocessor && script->GetOperationsChannel()) takeSettingsOfRun(*script);
+  });
+  return SUCCEEDED(hr) ? query<IUnknown>(geoprocessor).detach() : nullptr;
+}
+
+std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, const ScriptValue* arguments,
+                         std::int32_t count, ScriptValue* result) {
+  return call(result, [&]() -> std::int32_t {
+    LateBound called(query<IDispatch>(static_cast<IUnknown*>(object)));
+    std::vector<Variant> given;
+    Variant value;
+    for (std::int32_t i = 0; i < count; ++i) given.push_back(variantOf(arguments[i]));
+    const std::wstring member = fromUtf8(name);
+    const HRESULT hr = kind == kScriptCall  ? called.call(member.c_str(), std::move(given), value)
+                       : kind == kScriptPut ? called.put(member.c_str(), given.at(0))
+                                            : called.get(member.c_str(), value);
+    if (hr == DISP_E_MEMBERNOTFOUND && kind == kScriptGet) return kScriptIsMethod;
+    if (SUCCEEDED(hr)) return *result = valueOf(value), kScriptDone;
+    String words = called.thrown();
+    const bool isUnknown = hr == DISP_E_UNKNOWNNAME;
+    if (words.IsEmpty())
+      words = String::formatted(isUnknown ? L"There is no '%s' here." : L"'%s' cannot be used like that.",
+                                String(member));
+    *result = valueOf(words.view());
+    return isUnknown ? kScriptUnknown : kScriptFailed;
+  });
+}
+
+void* tovask_create(const char* className) {
+  CLSID classId{};
+  const std::wstring name = fromUtf8(className);
+  if (FAILED(CLSIDFromProgID(name.c_str(), &classId))) return nullptr;
+  return create<IUnknown>(classId).detach();
+}
+
+std::int32_t tovask_source(ScriptValue* result) {
+  return call(result, [&]() -> std::int32_t {
+    const auto script = GpScriptBase::GetGpScriptBase();
+    const auto asked = create<IUnknown>(CLSID_GPMessages);
+    Variant source;
+    if (!script->GetOperationsChannel()) return kScriptUnknown;
+    check(script->GetOperationsChannel()->describe(asked.get(), scripttool::kSource, source.out()));
+    return *result = valueOf(source), kScriptDone;
+  });
+}
+
+void tovask_release(ScriptValue* value) {
+  std::free(value->text);
+  if (value->object) static_cast<IUnknown*>(value->object)->Release();
+  *value = {};
+}

@@ -1,0 +1,53 @@
+// The geoprocessor for programs that call plain functions, as Python's module "tovask" does (python/tovask).
+// Texts are UTF-8. Everything that is handed out belongs to the caller, who gives it back with
+// tovask_release.
+#pragma once
+
+#include <cstdint>
+
+extern "C" {
+
+enum ScriptValueKind : std::int32_t {
+  kScriptNothing = 0,
+  kScriptBool = 1,     // integer
+  kScriptInteger = 2,  // integer
+  kScriptNumber = 3,   // number
+  kScriptText = 4,     // text
+  kScriptDate = 5,     // number: days since 1899-12-30
+  kScriptObject = 6,   // object
+  kScriptBytes = 7,    // text, integer: their number
+};
+
+struct ScriptValue {
+  std::int32_t kind;
+  std::int64_t integer;
+  double number;
+  char* text;
+  void* object;
+};
+
+// The geoprocessor. A script that is a tool's begins with the settings of the tool's run. Null when there is
+// none.
+void* tovask_start();
+
+// How a member is meant. A method that is asked for as a property is not called: the answer is
+// kScriptIsMethod.
+enum ScriptCallKind : std::int32_t { kScriptCall = 1, kScriptGet = 2, kScriptPut = 3 };
+enum ScriptCallResult : std::int32_t {
+  kScriptDone = 0,
+  kScriptIsMethod = 1,
+  kScriptUnknown = 2,
+  kScriptFailed = 3
+};
+// After a failure `result` is a text that says why.
+std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, const ScriptValue* arguments,
+                         std::int32_t count, ScriptValue* result);
+
+// A new object of a class by its name: "qiroGeoprocessing.ValueTable". Null when there is none.
+void* tovask_create(const char* className);
+
+// The text of the script that runs, when it has no file of its own.
+std::int32_t tovask_source(ScriptValue* result);
+
+void tovask_release(ScriptValue* value);
+}

@@ -1,0 +1,121 @@
+#include "framework/scripting/scripttoolrun.h"
+
+#include <atomic>
+
+#include "framework/environment/setvalues.h"
+#include "framework/scripting/scripthost.h"
+#include "platform/com/createinstance.h"
+#include "platform/os/files.h"
+#include "platform/os/module.h"
+#include "platform/os/process.h"
+#include "platform/text/filesystempath.h"
+#include "platform/text/variantvalue.h"
+#include "qiro/scripting/scripttoolquestions.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+constexpr DWORD kNotFound = 127;
+
+String folderOfModule() {
+  const String library = modulePath(moduleOf(reinterpret_cast<const void*>(&runScript)));
+  return FileSystemPath(library).GetPath() + L"/python";
+}
+
+// "env" looks for the program, and gives the script variables that this process does not have.
+DWORD startPython(const String& pipe, const String& script) {
+  std::wstring others;
+  const String module = folderOfModule();
+  readEnvironment("PYTHONPATH", others, 1 << 16);
+  return startProcess(L"/usr/bin/env",
+                      {L"GP_PIPE_NAME=" + pipe.str(), L"GP_PROXY_OPS=TRUE", L"PYTHONDONTWRITEBYTECODE=1",
+                       L"PYTHONPATH=" + module.str() + (others.empty() ? L"" : L":" + others), L"python3",
+                       module.str() + L"/runscript.py", script.str()});
+}
+
+bool isCancelled(ITrackCancel* cancel) {
+  VARIANT_BOOL goesOn = VARIANT_TRUE;
+  return cancel && SUCCEEDED(cancel->Continue(&goesOn)) && !goesOn;
+}
+
+bool hasErrors(IGPMessages* messages) {
+  std::int32_t severity = 0;
+  messages->get_MaxSeverity(&severity);
+  return severity == 2;
+}
+
+}  // namespace
+
+bool ScriptToolRun::isAsked(const String& question) { return question.StartsWith(L"ScriptTool."); }
+
+ComPtr<IGPParameter> ScriptToolRun::parameter(std::int32_t index) const {
+  const auto found = elementAt<IGPParameter>(parameters.get(), index);
+  if (!found) throw Failure{E_INVALIDARG, String::formatted(L"The tool has no parameter %d.", index).str()};
+  return found;
+}
+
+HRESULT ScriptToolRun::answer(const String& question, IGPValue* given, VARIANT* answer) {
+  namespace ask = scripttool;
+  const int blank = question.Find(L' ');
+  const String words = blank < 0 ? question : question.Left(blank);
+  const std::int32_t index = blank < 0 ? 0 : question.Mid(blank + 1).AsLong();
+  return qiro::answer([&]() -> HRESULT {
+    ComPtr<IGPValue> value;
+    BString text;
+    if (words == ask::kCount) return Variant(countOf(parameters.get())).copyTo(answer);
+    if (words == ask::kSource) return Variant(source).copyTo(answer);
+    if (words == ask::kSettings)
+      return Variant(query<IUnknown>(allSettingsOf(settings)).get()).copyTo(answer);
+    const auto asked = parameter(index);
+    if (words == ask::kGetValue || words == ask::kGetText) {
+      check(GPFunctionBase::UnpackGPValue(asked.get(), value.out()));
+      if (words == ask::kGetValue) return Variant(query<IUnknown>(value).get()).copyTo(answer);
+      if (value) check(value->GetAsText(text.out()));
+      return Variant(text).copyTo(answer);
+    }
+    if (words == ask::kSetText) {
+      ComPtr<IGPDataType> type;
+      check(given->GetAsText(text.out()));
+      check(asked->get_DataType(type.out()));
+      if (type->CreateValue(text, value.out()) != S_OK || !value)
+        throw Failure{E_INVALIDARG, L"'" + String(text.c_str()).str() + L"' is no value for the parameter."};
+      return GPFunctionBase::PackGPValue(value.get(), asked.get());
+    }
+    return words == ask::kSetValue ? GPFunctionBase::PackGPValue(given, asked.get()) : E_NOTIMPL;
+  });
+}
+
+namespace {
+
+// Until the script has ended, and all that it said has arrived.
+DWORD exitCodeOfScript(const String& script, const std::shared_ptr<ScriptToolRun>& run,
+                       const ComPtr<IGPMessages>& messages) {
+  static std::atomic<int> count = 0;
+  const String pipe = String::formatted(L"scripttool%u_%d", GetCurrentProcessId(), ++count);
+  const ScriptServer server(
+      pipe.view(), [messages](IGPMessage* message) { messages->Add(message); }, run);
+  if (!server.isListening()) throw Failure{E_FAIL, L"The script cannot be started: it cannot be talked to."};
+  const DWORD process = startPython(pipe, script);
+  if (!process) throw Failure{lastErrorCode(), L"The script cannot be started: " + errorText(lastError())};
+  for (DWORD code = STILL_ACTIVE;; Sleep(10)) {
+    if ((code = exitCodeOf(process)) != STILL_ACTIVE) return code;
+    if (!isCancelled(run->cancel.get())) continue;
+    terminateProcess(process);
+    throw E_ABORT;
+  }
+}
+
+}  // namespace
+
+HRESULT runScript(const String& script, const std::shared_ptr<ScriptToolRun>& run, IGPMessages* messages) {
+  return answer([&]() -> HRESULT {
+    const DWORD code = exitCodeOfScript(script, run, ComPtr<IGPMessages>(messages));
+    if (code == 0) return S_OK;
+    if (code == kNotFound) throw Failure{E_FAIL, L"The script needs python3, which is not installed here."};
+    if (hasErrors(messages)) return E_FAIL;
+    throw Failure{E_FAIL, String::formatted(L"The script '%s' ended with code %u.", script, code).str()};
+  });
+}
+
+}  // namespace qiro

@@ -1,0 +1,80 @@
+// A script of a toolbox file as a tool: a Python file beside the toolbox, or a text that the toolbox keeps.
+#include <algorithm>
+
+#include "framework/scripting/scripttoolrun.h"
+#include "framework/tools/filetool.h"
+#include "platform/gp/storagefolder.h"
+
+namespace qiro {
+namespace {
+
+class ScriptTool final : public Object<ParameterizedTool, IGPScriptTool, IGPScriptText> {
+ public:
+  using Object::Object;
+  ~ScriptTool() override { isGone(); }
+
+  HRESULT get_FileName(BSTR* file) override {
+    return answer([&] { return ready(), answerText(file_.view(), file); });
+  }
+  HRESULT put_FileName(const wchar_t* file) override {
+    return answer([&] { changed(), file_ = file, text_ = L""; });
+  }
+  HRESULT get_IsEmbedded(VARIANT_BOOL* embedded) override {
+    return answer([&] { return ready(), answerBool(!text_.IsEmpty(), embedded); });
+  }
+  HRESULT get_Text(BSTR* text) override {
+    return answer([&] { return ready(), answerText(text_.view(), text); });
+  }
+  HRESULT put_Text(const wchar_t* text) override {
+    return answer([&] { changed(), text_ = text, file_ = L""; });
+  }
+  HRESULT get_ValidationScript(BSTR* script) override {
+    return answer([&] { return ready(), answerText(validation_.view(), script); });
+  }
+  HRESULT put_ValidationScript(const wchar_t* script) override {
+    return answer([&] { changed(), validation_ = script; });
+  }
+  HRESULT get_Owner(IUnknown** owner) override { return query<IUnknown>(toolbox_).copyTo(owner); }
+  HRESULT ParseScript(const wchar_t*, VARIANT_BOOL, ITrackCancel*, IArray** findings, BSTR*) override {
+    return findings ? (*findings = nullptr, E_NOTIMPL) : E_POINTER;
+  }
+  HRESULT WriteFindings(IArray*, VARIANT_BOOL) override { return E_NOTIMPL; }
+
+  HRESULT Execute(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    return answer([&] {
+      ready();
+      const auto run = std::make_shared<ScriptToolRun>();
+      run->parameters = parameters, run->settings = environments, run->cancel = cancel;
+      run->source = text_;
+      if (text_.IsEmpty() && file_.IsEmpty())
+        throw Failure{E_FAIL, L"The tool '" + tool_.name.str() + L"' has no script."};
+      return runScript(text_.IsEmpty() ? file_ : String(), run, messages);
+    });
+  }
+
+ private:
+  void read(IStream* content) override {
+    ParameterizedTool::read(content);
+    check(ReadString(content, file_));
+    check(ReadString(content, text_));
+    check(ReadString(content, validation_));
+    file_ = StorageFolder::found(file_);
+  }
+  void write(IStream* content) override {
+    ParameterizedTool::write(content);
+    check(WriteString(content, StorageFolder::stored(file_)));
+    check(WriteString(content, text_));
+    check(WriteString(content, validation_));
+  }
+
+  String file_, text_, validation_;
+};
+
+}  // namespace
+
+ComPtr<FileTool> makeScriptTool(const ComPtr<IGPToolbox>& toolbox, StoredTool tool) {
+  return make<ScriptTool>(toolbox, std::move(tool));
+}
+
+}  // namespace qiro

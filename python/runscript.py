@@ -1,0 +1,46 @@
+"""Runs the script of a tool (framework/scripting/scripttoolrun.cpp starts it).
+
+    runscript.py FILE       "" stands for a script without a file, which the host has
+
+What the script raises becomes an error message of the tool, with the lines of the script.
+"""
+import os
+import sys
+import traceback
+import types
+
+_OWN = (os.path.abspath(__file__), os.path.join(os.path.dirname(os.path.abspath(__file__)), "tovask", ""))
+
+
+def main(path):
+    import tovask
+    from tovask import _calls
+
+    sys.path.pop(0)  # the folder of this program
+    sys.argv = [path]
+    name = path or "<script>"
+    try:
+        if path:
+            sys.path.insert(0, os.path.dirname(os.path.abspath(path)))
+            with open(path, "rb") as file:
+                text = file.read()
+        else:
+            text = _calls.source()
+        script = compile(text, name, "exec")
+        module = types.ModuleType("__main__")
+        module.__file__ = path or None
+        sys.modules["__main__"] = module
+        exec(script, module.__dict__)
+    except SystemExit as end:
+        return end.code if isinstance(end.code, int) else 1 if end.code else 0
+    except BaseException as error:
+        frames = [f for f in traceback.extract_tb(error.__traceback__)
+                  if not os.path.abspath(f.filename).startswith(_OWN)]
+        lines = traceback.format_list(frames) + traceback.format_exception_only(type(error), error)
+        tovask.AddError("".join(lines).rstrip())
+        return 1
+    return 0
+
+
+if __name__ == "__main__":
+    sys.exit(main(sys.argv[1]))

@@ -1,0 +1,62 @@
+"""The geoprocessor for Python.
+
+    import tovask
+
+    tovask.env.workspace = "/data/city.gdb"
+    tovask.CopyFeatures_sample("roads", "copy")            # a tool, with the alias of its toolbox
+    for row in tovask.SearchCursor("copy", "LANES > 2"):
+        print(row.NAME)
+
+Members and settings are those of docs/scripts.md, in any letter case. What fails raises ExecuteError.
+The script of a tool finds its parameters with GetParameterAsText, and hands on what it made with
+SetParameterAsText.
+"""
+import atexit
+import sys
+import types
+
+from . import _calls
+from ._calls import ExecuteError, Object
+
+# Of the geoprocessor: values, where its other members are functions.
+_VALUES = {name.lower(): name for name in (
+    "AddOutputsToMap", "IsScriptTool", "LogHistory", "MaxSeverity", "MessageCount", "OverwriteOutput",
+    "ParameterCount", "ScriptVersion", "TemporaryMapLayers", "Toolbox")}
+
+
+class _Environment:
+    """The settings: tovask.env.workspace, tovask.env.overwriteOutput."""
+
+    def __getattr__(self, name):
+        if name.startswith("__"):
+            raise AttributeError(name)
+        return _geoprocessor.get(name)
+
+    def __setattr__(self, name, value):
+        _geoprocessor.put(name, value)
+
+
+class _Module(types.ModuleType):
+    def __getattr__(self, name):
+        if name.startswith("__"):
+            raise AttributeError(name)
+        if name.lower() in _VALUES:
+            return _geoprocessor.get(name)
+        return _geoprocessor.method(name)
+
+    def __setattr__(self, name, value):
+        if name.lower() in _VALUES:
+            _geoprocessor.put(name, value)
+        else:
+            super().__setattr__(name, value)
+
+
+def CreateObject(kind):
+    """A new object to fill: "ValueTable", "FieldMappings", "SpatialReference", "Point", "Array"."""
+    return _calls.create(kind)
+
+
+_geoprocessor = _calls.start()
+env = _Environment()
+atexit.register(_geoprocessor.release)
+sys.modules[__name__].__class__ = _Module

@@ -1,0 +1,168 @@
+"""The functions of the framework's library (framework/scripting/scriptcalls.h), and its objects in Python."""
+import ctypes
+import datetime
+import os
+
+_NOTHING, _BOOL, _INTEGER, _NUMBER, _TEXT, _DATE, _OBJECT, _BYTES = range(8)
+_CALL, _GET, _PUT = 1, 2, 3
+_DONE, _IS_METHOD, _UNKNOWN = 0, 1, 2
+_FIRST_DAY = datetime.datetime(1899, 12, 30)
+
+
+class ExecuteError(Exception):
+    """A tool or another call that failed. Its text says why."""
+
+
+class _Value(ctypes.Structure):
+    _fields_ = [("kind", ctypes.c_int32), ("integer", ctypes.c_int64), ("number", ctypes.c_double),
+                ("text", ctypes.c_void_p), ("object", ctypes.c_void_p)]
+
+
+def _load():
+    here = os.path.dirname(os.path.abspath(__file__))
+    library = ctypes.CDLL(os.path.join(here, "..", "..", "libqiroframework.so"))
+    library.tovask_start.restype = library.tovask_create.restype = ctypes.c_void_p
+    library.tovask_create.argtypes = [ctypes.c_char_p]
+    library.tovask_call.argtypes = [ctypes.c_void_p, ctypes.c_char_p, ctypes.c_int32, ctypes.POINTER(_Value),
+                                    ctypes.c_int32, ctypes.POINTER(_Value)]
+    library.tovask_source.argtypes = library.tovask_release.argtypes = [ctypes.POINTER(_Value)]
+    return library
+
+
+_library = _load()
+
+
+def _bytes_of(text):
+    # Names of files may hold bytes that are no text.
+    return text.encode("utf-8", "surrogateescape")
+
+
+def _fill(value, given):
+    """Puts a Python value into a _Value; answers what has to live as long as that."""
+    if given is None:
+        value.kind = _NOTHING
+    elif isinstance(given, bool):
+        value.kind, value.integer = _BOOL, given
+    elif isinstance(given, int):
+        value.kind, value.integer = _INTEGER, given
+    elif isinstance(given, float):
+        value.kind, value.number = _NUMBER, given
+    elif isinstance(given, datetime.datetime):
+        value.kind, value.number = _DATE, (given - _FIRST_DAY) / datetime.timedelta(days=1)
+    elif isinstance(given, Object):
+        value.kind, value.object = _OBJECT, given._handle
+        return given
+    else:
+        if isinstance(given, (list, tuple)):  # a list of values, as tools take it
+            given = ";".join("'%s'" % item if set(" ;") & set(str(item)) else str(item) for item in given)
+        kept = ctypes.create_string_buffer(_bytes_of(os.fspath(given) if hasattr(given, "__fspath__") else str(given)))
+        value.kind, value.text = _TEXT, ctypes.addressof(kept)
+        return kept
+    return None
+
+
+def _take(value):
+    """The Python value of an answer, which is given back."""
+    kind, result = value.kind, None
+    if kind == _BOOL:
+        result = bool(value.integer)
+    elif kind == _INTEGER:
+        result = value.integer
+    elif kind == _NUMBER:
+        result = value.number
+    elif kind == _DATE:
+        result = _FIRST_DAY + datetime.timedelta(days=value.number)
+    elif kind == _TEXT:
+        result = ctypes.string_at(value.text).decode("utf-8", "surrogateescape")
+    elif kind == _BYTES:
+        result = ctypes.string_at(value.text, value.integer)
+    elif kind == _OBJECT:
+        result = Object(value.object)
+        value.object = None  # the object's now
+    _library.tovask_release(value)
+    return result
+
+
+class Object:
+    """An object of the geoprocessor: rows, descriptions, results. Lists and rows can be gone through."""
+
+    __slots__ = ("_handle",)
+
+    def __init__(self, handle):
+        object.__setattr__(self, "_handle", handle)
+
+    def __del__(self):
+        self.release()
+
+    def release(self):
+        handle, value = self._handle, _Value(kind=_OBJECT)
+        object.__setattr__(self, "_handle", None)
+        if handle:
+            value.object = handle
+            _library.tovask_release(value)
+
+    def invoke(self, name, kind, arguments=()):
+        values = (_Value * max(len(arguments), 1))()
+        kept = [_fill(value, given) for value, given in zip(values, arguments)]
+        result = _Value()
+        if not self._handle:
+            raise ExecuteError("The object was released.")
+        code = _library.tovask_call(self._handle, _bytes_of(name), kind, values, len(arguments), result)
+        del kept
+        answer = _take(result)
+        if code == _IS_METHOD:
+            return self.method(name)
+        if code == _UNKNOWN:
+            raise AttributeError(answer or name)
+        if code != _DONE:
+            raise ExecuteError(answer)
+        return answer
+
+    def get(self, name):
+        return self.invoke(name, _GET)
+
+    def put(self, name, value):
+        self.invoke(name, _PUT, (value,))
+
+    def method(self, name):
+        def call(*arguments):
+            return self.invoke(name, _CALL, arguments)
+        call.__name__ = name
+        return call
+
+    def __getattr__(self, name):
+        if name.startswith("__"):
+            raise AttributeError(name)
+        return self.get(name)
+
+    def __setattr__(self, name, value):
+        self.put(name, value)
+
+    def __iter__(self):
+        step = self.method("Next")
+        while (item := step()) not in (None, ""):
+            yield item
+
+
+def start():
+    handle = _library.tovask_start()
+    if not handle:
+        raise ExecuteError("The geoprocessor cannot be started.")
+    return Object(handle)
+
+
+def create(kind):
+    handle = _library.tovask_create(b"qiroGeoprocessing." + _bytes_of(kind))
+    if not handle:
+        raise ExecuteError("There are no objects of the kind '%s'." % kind)
+    return Object(handle)
+
+
+def source():
+    """The text of the script that runs, when the toolbox keeps it."""
+    result = _Value()
+    code = _library.tovask_source(result)
+    text = _take(result)
+    if code != _DONE:
+        raise ExecuteError(text or "There is no script to run.")
+    return text

@@ -1,0 +1,128 @@
+// Script tools: Python does their work, in a process of its own that has the tools and settings of this one.
+#include <chrono>
+#include <fstream>
+#include <thread>
+
+#include "platform/com/trackcancel.h"
+#include "platform/com/variantarray.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/tooledit.h"
+#include "platform/os/files.h"
+#include "platform/text/variantvalue.h"
+#include "tests/support/geodatabase.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+struct ScriptTools : ::testing::Test {
+  void SetUp() override {
+    ComPtr<IWorkspace> workspace;
+    ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                  ->OpenFromFile(folder.path().wstring().c_str(), 0, workspace.out()));
+    ASSERT_OK(query<IToolboxWorkspace>(workspace)->CreateToolbox(L"Town", L"town", toolbox.out()));
+    ASSERT_OK(geoprocessor->put_OverwriteOutput(VARIANT_TRUE));
+  }
+  void write(const wchar_t* name, const char* text) {
+    std::ofstream(toSystemPath(folder.file(name))) << text;
+  }
+  // With two inputs and one derived text.
+  ComPtr<IGPTool> toolOf(const wchar_t* name) {
+    constexpr auto output = qiroGPParameterDirectionOutput;
+    ComPtr<IGPTool> tool;
+    EXPECT_OK(toolbox->CreateTool(qiroGPToolKindScript, name, L"", L"", L"", nullptr, tool.out()));
+    EXPECT_OK(query<IGPToolParameters>(tool)->putref_Parameters(
+        arrayOf<IGPParameter>(
+            {parameterOf(L"data", L"GPString", nullptr, qiroGPParameterTypeOptional),
+             parameterOf(L"where", L"GPString", nullptr, qiroGPParameterTypeOptional),
+             parameterOf(L"told", L"GPString", nullptr, qiroGPParameterTypeDerived, output)})
+            .get()));
+    return tool;
+  }
+  void script(const wchar_t* tool, const wchar_t* file) {
+    const auto made = toolOf(tool);
+    ASSERT_OK(query<IGPScriptTool>(made)->put_FileName(folder.file(file).c_str()));
+    ASSERT_OK(made->Store());
+  }
+  // The derived text, or the messages of a failure.
+  std::string run(const wchar_t* tool, std::initializer_list<Variant> given, ITrackCancel* cancel = nullptr) {
+    const auto values = create<IVariantArray>(CLSID_VariantArray);
+    ComPtr<IGeoProcessorResult> result;
+    ComPtr<IGPMessages> messages;
+    Variant value;
+    BString words;
+    for (const Variant& each : given) values->Add(each);
+    EXPECT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"Town.tbx").c_str()));
+    const HRESULT hr = geoprocessor->Execute(tool, values.get(), cancel, result.out());
+    if (!result) return pendingError();
+    result->get_Messages(messages.out()), result->get_ReturnValue(value.out());
+    query<IGPMessage>(messages)->get_Description(words.out());
+    told = toUtf8(words.view());
+    return hr == E_ABORT ? "cancelled" : FAILED(hr) ? told : toUtf8(value.text().view());
+  }
+
+  TemporaryFolder folder;
+  ComPtr<IGPToolbox> toolbox;
+  ComPtr<IGeoProcessor> geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  std::string told;
+};
+
+TEST_F(ScriptTools, RunToolsAndHandOnWhatTheyFind) {
+  write(L"parts.py", "def target(package): return package + '/found.shp'\n");
+  write(L"find.py",
+        "import tovask, parts\n"
+        "target = parts.target(tovask.env.packageWorkspace)\n"
+        "tovask.CopyFeatures_sample(tovask.GetParameterAsText(0), target, tovask.GetParameterAsText(1))\n"
+        "rows = [row.NAME for row in tovask.SearchCursor(target, '', '', '', 'NAME A')]\n"
+        "tovask.AddMessage('%d rows' % len(rows))\n"
+        "tovask.SetParameterAsText(tovask.ParameterCount - 1, rows[0] + ' \\u00e4')\n");
+  script(L"Find", L"find.py");
+  geoprocessor->SetEnvironment(L"workspace", Variant(sampleData("africa.gpkg").wstring().c_str()));
+  EXPECT_EQ(run(L"Find", {L"countries", L"landlocked = 1"}), "Botswana \xC3\xA4");
+  EXPECT_NE(told.find("16 rows"), std::string::npos) << told;
+}
+
+TEST_F(ScriptTools, TellWhereTheyFailed) {
+  write(L"bad.py", "import tovask\n\ntovask.CopyFeatures_sample('/nowhere/roads.shp', 'x')\n");
+  write(L"unread.py", "x = 1\nif x\n");
+  write(L"leaves.py", "import sys\nsys.exit(3)\n");
+  script(L"Bad", L"bad.py"), script(L"Unread", L"unread.py"), script(L"Leaves", L"leaves.py");
+  script(L"Gone", L"gone.py");
+  EXPECT_NE(run(L"Bad", {}).find("bad.py\", line 3"), std::string::npos) << told;
+  EXPECT_NE(told.find("/nowhere/roads.shp"), std::string::npos);
+  EXPECT_NE(run(L"Unread", {}).find("unread.py\", line 2"), std::string::npos) << told;
+  EXPECT_NE(run(L"Leaves", {}).find("ended with code 3"), std::string::npos) << told;
+  EXPECT_NE(run(L"Gone", {}).find("gone.py"), std::string::npos) << told;
+}
+
+TEST_F(ScriptTools, KeepTheirScriptInTheToolbox) {
+  const auto tool = toolOf(L"Inner");
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+      L"import tovask\ntovask.SetParameterAsText(2, tovask.GetParameterAsText(0) + '!')\n"));
+  ASSERT_OK(tool->Store());
+  EXPECT_EQ(run(L"Inner", {L"Hello"}), "Hello!");
+}
+
+TEST_F(ScriptTools, EndWhenTheyAreCancelled) {
+  write(L"slow.py", "import time, tovask\ntovask.AddMessage('on it')\ntime.sleep(600)\n");
+  script(L"Slow", L"slow.py");
+  const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  std::thread user([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(700));
+    cancel->Cancel();
+  });
+  EXPECT_EQ(run(L"Slow", {}, cancel.get()), "cancelled");
+  user.join();
+}
+
+TEST_F(ScriptTools, NeedPythonAndSayIt) {
+  write(L"find.py", "pass\n");
+  script(L"Find", L"find.py");
+  const std::string path = std::getenv("PATH");
+  setenv("PATH", folder.path().c_str(), 1);
+  EXPECT_NE(run(L"Find", {}).find("needs python3"), std::string::npos);
+  setenv("PATH", path.c_str(), 1);
+}
+
+}  // namespace
+}  // namespace qiro::test
