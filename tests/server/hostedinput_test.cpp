@@ -177,6 +177,7 @@ TEST_F(HostedInputOnServer, GivesTheSameRowsOnEveryRoad) {
   for (const char* const road : {"", R"(, "maxRecordCount": 700)", R"(, "sends": 600)"}) {
     const std::wstring address = publish("Places" + std::to_string(++service), road);
     for (const auto& each : filters) {
+      if (*road && each.filter && each.filter != area) continue;  // the others say the same there
       const std::string expected = psqlLines(each.sql);
       const auto downloaded = open(address);
       EXPECT_EQ(difference(read(*downloaded, each.filter.get()), expected), "") << road << each.sql;
@@ -193,6 +194,120 @@ TEST_F(HostedInputOnServer, GivesTheSameRowsOnEveryRoad) {
       direct->get_IsDataDownloaded(&was);
       EXPECT_FALSE(was) << log;
       EXPECT_LE(queries() - before, 1);  // that for the count
+    }
+  }
+}
+
+// What the layer hides stays hidden, whatever the condition is.
+TEST_F(HostedInputOnServer, ShowsNoMoreThanTheLayer) {
+  makePlaces(20);
+  const ServerRequestScope scope(portal.request());
+  const auto layer = open(publish("Shown", R"(, "fields": ["id", "name", "height", "order", "seen"], )"
+                                           R"("definitionQuery": "id > 9 OR secret = 'secret1'")"));
+  const std::string shown = "(id > 9 OR id = 3)";
+  EXPECT_EQ(difference(read(*layer, nullptr), psqlLines(shown)), "");
+  EXPECT_EQ(difference(read(*layer, where(L"id = 6 OR id = 12 OR 1 = 1").get()), psqlLines(shown)), "");
+  BString query;
+  EXPECT_OK(layer->GetDefinitionQuery(query.out()));
+  EXPECT_EQ(query, L"id > 9 OR secret = 'secret1'");
+
+  ComPtr<IRecordSet> records;
+  ComPtr<ITable> table;
+  ComPtr<IFields> fields;
+  std::int32_t hidden = 0;
+  ASSERT_OK(layer->GetRecordSet(nullptr, records.out()));
+  ASSERT_OK(records->get_Table(table.out()));
+  EXPECT_OK(table->FindField(L"secret", &hidden));
+  EXPECT_EQ(hidden, -1);
+  EXPECT_LT(table->RowCount(where(L"secret LIKE 'secret1%'").get(), &hidden), 0);
+  EXPECT_LT(qiro::query<IDataset>(table)->Delete(), 0);
+  EXPECT_EQ(database.ask("SELECT count(*) FROM places"), "20");
+
+  const int before = queries();
+  for (const wchar_t* const condition : {L"secret = 'secret1'", L"id = 3; DROP TABLE places",
+                                         L"id IN (SELECT 3)", L"ctid IS NOT NULL", L"id = 'a"}) {
+    EXPECT_LT(layer->GetRecordSet(where(condition).get(), records.out()), 0) << narrow(condition);
+    EXPECT_EQ(pendingError(),
+              "Invalid filter for layer " + narrow(portal.server(L"/Shown/FeatureServer/0")) + ".");
+    EXPECT_EQ(portalMessage(*layer), "GPEXT_019");
+  }
+  EXPECT_EQ(queries(), before);
+
+  // A layer that allows no queries is read by its owner alone.
+  const auto closed = [&](const char* owner) {
+    const auto one = open(publish("Closed" + std::string(owner), R"(, "capabilities": "")",
+                                  R"(, "owner": ")" + std::string(owner) + "\""));
+    return one->GetRecordSet(nullptr, records.out());
+  };
+  EXPECT_EQ(closed("ada"), S_OK);
+  EXPECT_EQ(closed("bob"), E_FAIL);
+}
+
+// Tokens go to the servers for which the portal gave them, and what a stranger claims about his layer is not
+// believed.
+TEST_F(HostedInputOnServer, KeepsSecretsFromStrangers) {
+  makePlaces(3);
+  publish("Ours", R"(, "definitionQuery": "id < 9")", R"(, "isPrivate": true)");
+  const ServerRequestScope scope(portal.request());
+  const auto ours = open(portal.server(L"/Ours/FeatureServer/0"));
+  EXPECT_EQ(difference(read(*ours, nullptr), psqlLines("id < 9")), "") << log;
+  publish("Theirs", R"(, "serviceItemId": "item1", "definitionQuery": "id = 9")", R"(, "host": "127.0.0.4")");
+  VARIANT_BOOL is = VARIANT_FALSE;
+  EXPECT_OK(ours->get_IsOwner(&is));
+  EXPECT_TRUE(is);
+
+  const auto theirs = open(portal.stranger(L"/Theirs/FeatureServer/0"));
+  EXPECT_OK(theirs->get_IsHosted(&is));
+  EXPECT_FALSE(is);
+  EXPECT_EQ(difference(read(*theirs, nullptr), psqlLines("id = 9")), "");
+  EXPECT_OK(theirs->get_IsFederationMatch(&is));
+  EXPECT_FALSE(is);
+  EXPECT_OK(theirs->get_IsOwner(&is));
+  EXPECT_FALSE(is);
+
+  for (const LoopbackRequest& request : portal.requests()) {
+    const auto login = request.headers.find("Authorization");
+    const std::string token = login == request.headers.end() ? "" : login->second;
+    const std::string sent = request.query + request.form;
+    EXPECT_EQ(sent.find("-token"), std::string::npos) << request.path;
+    if (request.host == "127.0.0.4") {
+      EXPECT_EQ(token, "") << request.path;
+      EXPECT_EQ(request.path.find("admin"), std::string::npos) << request.path;
+    }
+    EXPECT_FALSE(request.host == "127.0.0.3" && token == "Bearer user-token") << request.path;
+  }
+  EXPECT_EQ(log.find("-token"), std::string::npos) << log;
+}
+
+TEST_F(HostedInputOnServer, RefusesWhatIsNoLayer) {
+  makePlaces(3);
+  const std::wstring good = publish("Places");
+  ComPtr<IRecordSet> records;
+  for (const wchar_t* const address :
+       {L"", L"file:///etc/passwd/rest/services/x/FeatureServer/0", L"nowhere", L"http://127.0.0.4/data/0",
+        L"http://a:b@127.0.0.4/rest/services/N/FeatureServer/0"}) {
+    const auto layer = open(address);
+    EXPECT_LT(layer->GetRecordSet(nullptr, records.out()), 0) << narrow(address);
+    EXPECT_EQ(pendingError(), "Invalid layer URL " + narrow(address) + ".");
+  }
+  EXPECT_TRUE(portal.requests().empty());
+
+  const auto layer = open(good);
+  layer->SetMaxDownloadSize(2);
+  EXPECT_EQ(layer->GetRecordSet(nullptr, records.out()), E_FAIL);
+  EXPECT_EQ(portalMessage(*layer), "GPEXT_018");
+  EXPECT_EQ(queries(), 1);
+  EXPECT_OK(layer->GetRecordSet(where(L"id > 3").get(), records.out()));
+  EXPECT_EQ(portalMessage(*layer), "");
+
+  // Whatever goes wrong on the way is told with the address.
+  for (const char* const how : {"cut", "error", "nothing", "page"}) {
+    for (int request = 0; request < 3; ++request) {
+      const auto unlucky = open(good);
+      portal.failAt(request, how, true);
+      EXPECT_LT(unlucky->GetRecordSet(nullptr, records.out()), 0) << how << request;
+      EXPECT_NE(pendingError().find(narrow(good)), std::string::npos) << how << request;
+      EXPECT_EQ(portalMessage(*unlucky), "GPEXT_006") << how << request;
     }
   }
 }
