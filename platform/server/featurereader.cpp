@@ -93,7 +93,52 @@ class Places {
   Shape shape_;
 };
 
+// Reads until the first shape is over.
+class FirstShape final : public JsonEvents {
+ public:
+  PlaceValues values() const { return {numbers_ > (hasM_ ? 3 : 2), hasM_}; }
+
+  bool onNull() override { return count(); }
+  bool onBoolean(bool value) override {
+    if (isInGeometry_ && name_ == "hasM") hasM_ = value;
+    return true;
+  }
+  bool onInteger(std::int64_t) override { return count(); }
+  bool onReal(double) override { return count(); }
+  bool onText(std::string&) override { return true; }
+  bool onName(std::string& name) override {
+    if (level_ == kFeature) isInGeometry_ = name == "geometry";
+    if (level_ == kFeature + 1) name_.swap(name);
+    return true;
+  }
+  bool beginObject() override { return ++level_, true; }
+  bool beginArray() override { return ++level_, true; }
+  bool endObject() override { return --level_ > kFeature || numbers_ == 0; }
+  bool endArray() override {
+    if (numbers_ > 0) isWhole_ = true;
+    return --level_, true;
+  }
+
+ private:
+  static constexpr int kFeature = 2;  // an object in an array
+
+  bool count() {
+    if (isInGeometry_ && name_ == "coordinates" && !isWhole_) ++numbers_;
+    return true;
+  }
+
+  int level_ = 0, numbers_ = 0;
+  bool isInGeometry_ = false, isWhole_ = false, hasM_ = false;
+  std::string name_;
+};
+
 }  // namespace
+
+PlaceValues placeValuesIn(IJSONArray& features) {
+  FirstShape first;
+  readJson(jsonText(features), first);
+  return first.values();
+}
 
 class FeatureTable::Reader final : public JsonEvents {
  public:

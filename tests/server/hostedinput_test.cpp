@@ -9,6 +9,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/utf8.h"
+#include "qiro/server/featurecollections.h"
 #include "qiro/server/hostedinputlayer.h"
 #include "qiro/server/tenantdatabases.h"
 #include "tests/support/geodatabase.h"
@@ -196,6 +197,44 @@ TEST_F(HostedInputOnServer, GivesTheSameRowsOnEveryRoad) {
       EXPECT_LE(queries() - before, 1);  // that for the count
     }
   }
+}
+
+TEST_F(HostedInputOnServer, ReadsRowsThatLieInTheRequest) {
+  makePlaces(300);
+  const std::wstring url = publish("Places") + L"/query";
+  const auto parameters = create<IRESTParameters>(CLSID_RESTParameters);
+  for (const wchar_t* const name : {L"returnZ", L"returnM"}) parameters->AddBoolean(name, VARIANT_TRUE);
+  ComPtr<IJSONObject> reply, flat;
+  ASSERT_OK(create<IMessageConnection>(CLSID_MessageConnection)
+                ->SendRequest(url.c_str(), 0, parameters.get(), reply.out()));
+
+  const auto rowsOf = [&](IJSONObject* json) {
+    ComPtr<IRecordSet> records;
+    ComPtr<IPropertySet> changed;
+    ComPtr<ITable> table;
+    BString type;
+    EXPECT_OK(HostedGPUtil::GetFeatureCollectionRecordSet(json, type.out(), changed.out(), records.out()));
+    EXPECT_EQ(type, L"qiroGeometryPoint");
+    return records && SUCCEEDED(records->get_Table(table.out())) ? linesOf(*table) : "none";
+  };
+  EXPECT_EQ(difference(rowsOf(reply.get()), psqlLines("true")), "");
+
+  // The same as a layer with its rows, whose definition leaves out what they say themselves.
+  const auto layer = create<IJSONObject>(CLSID_JSONObject),
+             definition = create<IJSONObject>(CLSID_JSONObject);
+  definition->AddArray(L"fields", arrayIn(reply.get(), L"fields").get());
+  definition->AddText(L"objectIdField", L"id");
+  layer->AddObject(L"featureSet", reply.get());
+  bool isLayerForm = true;
+  EXPECT_OK(HostedGPUtil::IsFeatureCollectionULVOFormat(layer.get(), isLayerForm));
+  EXPECT_FALSE(isLayerForm);
+  EXPECT_EQ(HostedGPUtil::FeatureCollectionFromULVOFormat(layer.get(), flat.out()), E_FAIL);
+  EXPECT_EQ(pendingError(), "Missing or invalid feature collection property layerDefinition.");
+  layer->AddObject(L"layerDefinition", definition.get());
+  EXPECT_OK(HostedGPUtil::IsFeatureCollectionULVOFormat(layer.get(), isLayerForm));
+  EXPECT_TRUE(isLayerForm);
+  ASSERT_OK(HostedGPUtil::FeatureCollectionFromULVOFormat(layer.get(), flat.out()));
+  EXPECT_EQ(difference(rowsOf(flat.get()), psqlLines("true")), "");
 }
 
 // What the layer hides stays hidden, whatever the condition is.

@@ -13,6 +13,7 @@ FOLDER/portal.json says what there is; it is read anew with every request:
     dataItems     the data stores of the hosting server
     owner         whom the stranger's server names as its portal
     isInside      whether services have private addresses
+    age           with another one the portal forgets what requests have made of it
     fault         {"id", "at", "after", "how"}: the request with this number, counted from 0 since the id was new, is
                   answered with "cut", "error", "nothing" or "page", before or after it has acted
 
@@ -41,16 +42,22 @@ class World:
     """What portal.json says, and what requests have made of it."""
 
     def __init__(self):
-        self.services = {}  # by name
-        self.known = set()  # names that portal.json has told
+        self.begin(None)
         self.fault, self.count = None, 0
         self.database = None
+
+    def begin(self, age):
+        self.age = age
+        self.services = {}  # by name
+        self.known = set()  # names that portal.json has told
 
     def read(self):
         with open(os.path.join(folder, "portal.json"), encoding="utf-8") as file:
             self.told = json.load(file)
         if not self.database:
             self.database = Database(self.told["psql"])
+        if self.told.get("age") != self.age:
+            self.begin(self.told["age"])
         for service in self.told.get("services", []):
             if service["name"] not in self.known:
                 self.known.add(service["name"])
@@ -177,6 +184,9 @@ def ask_server(host, path, form, user):
 
 def definition(service, layer):
     own = world.database.definition(layer["table"], layer.get("fields"))
+    aliases = {field["name"]: field.get("alias") for field in layer.get("asSent", {}).get("fields", [])}
+    for field in own["fields"]:
+        field["alias"] = aliases.get(field["name"]) or field["name"]
     hidden = {"table", "sends", "fields", "adminLayerInfo", "definitionQuery", "asSent", "extent"}
     return {"type": "Feature Layer", "maxRecordCount": 1000, "capabilities": "Query", "useStandardizedQueries": True,
             "serviceItemId": service["itemId"]} | own | {

@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/geometrydef.h"
 #include "platform/server/jsonfeatures.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/layerdefinitions.h"
@@ -15,6 +16,22 @@ constexpr int kUnreadableReply = 246;
 
 std::wstring objectIdName(IJSONObject& reply) {
   return textIn(&reply, hasMember(&reply, L"objectIdFieldName") ? L"objectIdFieldName" : L"objectIdField");
+}
+
+// Collections need not say whether their shapes have z and m.
+ComPtr<IFields> fieldsOf(IJSONObject& reply, IJSONArray& features) {
+  ComPtr<IFields> fields;
+  ComPtr<IField> shape;
+  ComPtr<IGeometryDef> definition;
+  check(HostedGPUtil::GetFieldsFromLayerDef(&reply, fields.out(), nullptr, shape.out()));
+  if (!shape || hasMember(&reply, L"hasZ") || hasMember(&reply, L"hasM")) return fields;
+  const PlaceValues values = placeValuesIn(features);
+  check(shape->get_GeometryDef(definition.out()));
+  const auto own = query<IGeometryDefEdit>(definition);
+  check(own->put_HasZ(toVariantBool(values.z)));
+  check(own->put_HasM(toVariantBool(values.m)));
+  check(query<IFieldEdit>(shape)->putref_GeometryDef(definition.get()));
+  return fields;
 }
 
 ComPtr<IWorkspace> scratch() {
@@ -61,10 +78,9 @@ HRESULT QueryResponseToTable(IJSONObject* reply, IFields* fields, IRecordSet** r
                              IPropertySet** changedFields) {
   if (!reply || !recordSet || !changedFields) return E_POINTER;
   const HRESULT converted = answer([&] {
-    ComPtr<IFields> own(fields);
-    if (!own) check(HostedGPUtil::GetFieldsFromLayerDef(reply, own.out(), nullptr, nullptr));
     const auto features = arrayIn(reply, L"features");
     if (!features) throw Failure{E_INVALIDARG, L"It has no features."};
+    const ComPtr<IFields> own = fields ? ComPtr<IFields>(fields) : fieldsOf(*reply, *features);
     FeatureTable rows(*scratch(), L"rows", *own);
     rows.append(*features);
     check(rows.changedFields().copyTo(changedFields));

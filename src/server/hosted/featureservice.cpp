@@ -1,0 +1,240 @@
+// The service that holds the outputs: its item at the portal, and its layers on the hosting server.
+#include <algorithm>
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/propertyset.h"
+#include "platform/os/utf8.h"
+#include "platform/server/portalhelper.h"
+#include "platform/server/reply.h"
+#include "platform/text/variantvalue.h"
+#include "qiro/server/hostedfeatureoutput.h"
+#include "src/server/hosted/errors.h"
+
+namespace qiro::HostedGPUtil {
+namespace {
+
+std::wstring tableIn(IJSONObject* layer) {
+  return textIn(objectIn(layer, L"adminLayerInfo").get(), L"tableName");
+}
+
+ComPtr<IJSONObject> newObject() {
+  auto object = create<IJSONObject>(CLSID_JSONObject);
+  return object ? object : throw E_FAIL;
+}
+
+bool isRole(const std::wstring& role) {
+  return String(role).CompareNoCase(L"qiroRelRoleOrigin") == 0 ||
+         String(role).CompareNoCase(L"qiroRelRoleDestination") == 0;
+}
+
+ComPtr<IPropertySet> inFolder(IJSONObject* itemProperties) {
+  auto properties = create<IPropertySet>(CLSID_PropertySet);
+  const std::wstring folder = textIn(itemProperties, L"folderId");
+  if (!folder.empty()) check(properties->SetProperty(L"folderId", Variant(folder.c_str())));
+  return properties;
+}
+
+}  // namespace
+
+HRESULT HostedGPFeatureOutput::CheckFeatureService(const wchar_t* name, bool& exists) {
+  const auto parameters = create<IRESTParameters>(CLSID_RESTParameters);
+  if (!parameters) return E_FAIL;
+  RETURN_IF_FAILED(parameters->AddText(L"name", name));
+  RETURN_IF_FAILED(parameters->AddText(L"type", L"Feature Service"));
+  RETURN_IF_FAILED(parameters->AddText(L"f", L"json"));
+  return PortalHelper::CheckService(parameters.get(), &exists);
+}
+
+HRESULT HostedGPFeatureOutput::CreateFeatureService(const wchar_t* name, IJSONObject* userItemProperties,
+                                                    IJSONObject* scriptItemProperties, IJSONObject** reply) {
+  const auto wanted = create<IJSONObject>(CLSID_JSONObject);
+  const auto parameters = create<IRESTParameters>(CLSID_RESTParameters);
+  if (!wanted || !parameters) return E_OUTOFMEMORY;
+  return answer([&] {
+    check(wanted->AddText(L"name", name));
+    check(wanted->AddText(L"capabilities", L"Query"));
+    check(wanted->AddLong(L"maxRecordCount", 2000));
+    check(wanted->AddBoolean(L"hasStaticData", VARIANT_TRUE));
+    check(parameters->AddObject(L"createParameters", wanted.get()));
+    for (const wchar_t* const text : {L"snippet", L"description", L"tags"}) {
+      const std::wstring users = textIn(userItemProperties, text);
+      const std::wstring value = users.empty() ? textIn(scriptItemProperties, text) : users;
+      if (!value.empty()) check(parameters->AddText(text, value.c_str()));
+    }
+    check(parameters->AddText(L"outputType", L"featureService"));
+    check(parameters->AddText(L"f", L"json"));
+    check(PortalHelper::CreateServiceItem(parameters.get(), inFolder(userItemProperties).get(), reply));
+    return *reply ? S_OK : E_FAIL;
+  });
+}
+
+HRESULT HostedGPFeatureOutput::administer(const std::wstring& place, const wchar_t* operation,
+                                          IJSONObject& change, ComPtr<IJSONObject>& reply) {
+  const auto parameters = create<IRESTParameters>(CLSID_RESTParameters);
+  if (!parameters) return E_FAIL;
+  RETURN_IF_FAILED(parameters->AddObject(operation, &change));
+  RETURN_IF_FAILED(parameters->AddText(L"f", L"json"));
+  const std::wstring asked = m_privateAdminUrl.c_str() + place + L"/" + operation;
+  const BString shown = String(m_adminUrl.c_str() + place + L"/" + operation);
+  const HRESULT sent = PortalHelper::HostedFeatureServiceAdmin(asked.c_str(), m_connection.get(),
+                                                               parameters.get(), reply.out());
+  if (FAILED(sent)) return ReportUrlAccessError(sent, shown);
+  if (reply && isTrueIn(reply.get(), L"success")) return S_OK;
+  // Servers may repeat what they were sent, the login too.
+  Variant token;
+  ComPtr<IPropertySet> login;
+  m_connection->get_Properties(login.out());
+  if (login) login->GetProperty(L"externalToken", token.out());
+  String words(errorIn(reply.get()));
+  if (!token.text().IsEmpty()) words.Replace(token.text().str(), L"…");
+  if (!words.IsEmpty()) reportError(E_FAIL, words.view());
+  return ReportUrlAccessError(E_FAIL, shown);
+}
+
+HRESULT HostedGPFeatureOutput::AddLayers() {
+  if (m_layerInfos.empty()) return E_FAIL;
+  std::map<std::wstring, std::size_t> names;
+  std::map<std::int32_t, std::size_t> ids;
+  ComPtr<IJSONObject> reply;
+  const HRESULT added = answer([&]() -> HRESULT {
+    const auto definition = newObject();
+    const auto layers = create<IJSONArray>(CLSID_JSONArray), tables = create<IJSONArray>(CLSID_JSONArray);
+    for (std::size_t i = 0; i < m_layerInfos.size(); ++i) {
+      const LayerInfo& layer = m_layerInfos[i];
+      if (layer.layerDefinition)
+        check((layer.isFeatureLayer ? layers : tables)->AddObject(layer.layerDefinition.get()));
+      if (!names.emplace(layer.name.c_str(), i).second || !ids.emplace(layer.id, i).second)
+        throw Failure{E_FAIL,
+                      L"Two outputs have the name '" + std::wstring(layer.name.c_str()) + L"', or one id."};
+    }
+    check(definition->AddArray(L"layers", layers.get()));
+    check(definition->AddArray(L"tables", tables.get()));
+    const HRESULT sent = administer(L"", L"addToDefinition", *definition, reply);
+    const HRESULT taken = reply ? takeLayerIds(*reply) : E_FAIL;  // also of a reply that is a refusal
+    return FAILED(sent) ? sent : taken;
+  });
+  const bool allThere =
+      std::ranges::all_of(m_layerInfos, [](const LayerInfo& each) { return each.serviceLayerId >= 0; });
+  if (SUCCEEDED(added) && allThere) return AddRelations(ids);
+  const KeptError why;
+  if (!allThere && names.size() == m_layerInfos.size()) findLayerIds();
+  return FAILED(added) ? added : E_FAIL;
+}
+
+HRESULT HostedGPFeatureOutput::takeLayerIds(IJSONObject& reply) {
+  for (const wchar_t* const kind : {L"layers", L"tables"}) {
+    for (const auto& added : objectsIn(arrayIn(&reply, kind).get())) {
+      const std::wstring name = textIn(added.get(), L"name");
+      const auto layer = std::ranges::find_if(
+          m_layerInfos, [&](const LayerInfo& each) { return name == each.name.c_str(); });
+      if (layer == m_layerInfos.end()) return E_FAIL;
+      RETURN_IF_FAILED(added->GetLong(L"id", &layer->serviceLayerId, nullptr));
+    }
+  }
+  return S_OK;
+}
+
+void HostedGPFeatureOutput::findLayerIds() {
+  ComPtr<IJSONObject> service;
+  const auto parameters = create<IRESTParameters>(CLSID_RESTParameters);
+  parameters->AddText(L"f", L"json");
+  if (FAILED(PortalHelper::HostedFeatureServiceAdmin(m_privateAdminUrl, m_connection.get(), parameters.get(),
+                                                     service.out())))
+    return LogCOMError(false);
+  for (const wchar_t* const kind : {L"layers", L"tables"}) {
+    for (const auto& there : objectsIn(arrayIn(service.get(), kind).get())) {
+      for (LayerInfo& layer : m_layerInfos) {
+        // Some say the owner's name before it.
+        const String own(tableIn(layer.layerDefinition.get())), its(tableIn(there.get()));
+        const bool isSame =
+            !its.IsEmpty() && (own.CompareNoCase(its) == 0 || own.EndsWithNoCase((L"." + its.str()).c_str()));
+        if (isSame) there->GetLong(L"id", &layer.serviceLayerId, nullptr);
+      }
+    }
+  }
+}
+
+HRESULT HostedGPFeatureOutput::AddRelations(const std::map<std::int32_t, std::size_t>& ids) {
+  return answer([&]() -> HRESULT {
+    const auto changes = create<IJSONArray>(CLSID_JSONArray);
+    std::int32_t changed = 0;
+    for (const LayerInfo& layer : m_layerInfos) {
+      if (!layer.relationships) continue;
+      std::int32_t count = 0;
+      check(layer.relationships->get_Count(&count));
+      for (std::int32_t i = 0; i < count; ++i) {
+        ComPtr<IJSONObject> relationship;
+        std::int32_t related = 0;
+        VARIANT_BOOL found = VARIANT_FALSE;
+        check(layer.relationships->GetObject(i, relationship.out(), nullptr));
+        if (!relationship || textIn(relationship.get(), L"name").empty() ||
+            !isRole(textIn(relationship.get(), L"role")))
+          throw Failure{E_FAIL, L"A relationship of the output '" + std::wstring(layer.name.c_str()) +
+                                    L"' has no name or no role."};
+        check(relationship->GetLong(L"relatedTableId", &related, &found));
+        const auto other = ids.find(related);
+        if (!found || other == ids.end())
+          throw Failure{E_FAIL, L"A relationship of the output '" + std::wstring(layer.name.c_str()) +
+                                    L"' leads to none of the others."};
+        const std::int32_t there = m_layerInfos[other->second].serviceLayerId;
+        if (there == related) continue;
+        check(relationship->Remove(L"relatedTableId"));
+        check(relationship->AddLong(L"relatedTableId", there));
+      }
+      const auto change = newObject();
+      check(change->AddLong(L"id", layer.serviceLayerId));
+      check(change->AddArray(L"relationships", layer.relationships.get()));
+      check(changes->AddObject(change.get()));
+      ++changed;
+    }
+    if (changed == 0) return S_OK;
+    const auto definition = newObject();
+    ComPtr<IJSONObject> reply;
+    check(definition->AddArray(L"layers", changes.get()));
+    return administer(L"", L"addToDefinition", *definition, reply);
+  });
+}
+
+HRESULT HostedGPFeatureOutput::LayersUpdate() {
+  return answer([&] {
+    for (const LayerInfo& layer : m_layerInfos) {
+      if (!layer.classificationDef || !layer.drawingInfo) continue;
+      const auto change = newObject();
+      ComPtr<IJSONObject> reply;
+      check(change->AddObject(L"drawingInfo", layer.drawingInfo.get()));
+      check(administer(L"/" + std::to_wstring(layer.serviceLayerId), L"updateDefinition", *change, reply));
+    }
+  });
+}
+
+HRESULT HostedGPFeatureOutput::UpdateItem(IJSONObject* userItemProperties) {
+  return answer([&]() -> HRESULT {
+    ComPtr<IJSONObject> data;
+    ComPtr<IJSONArray> layers;
+    for (const LayerInfo& layer : m_layerInfos) {
+      const bool hasLabels = hasMember(layer.drawingInfo.get(), L"labelingInfo");
+      if (!layer.popupInfo && !hasLabels) continue;
+      if (!layers) {
+        check(PortalHelper::GetItemDataAsJSON(m_itemId, data.out()));
+        layers = arrayIn(data.get(), L"layers");
+        if (!layers) layers = create<IJSONArray>(CLSID_JSONArray);
+      }
+      const auto entry = newObject();
+      check(entry->AddLong(L"id", layer.serviceLayerId));
+      if (layer.popupInfo) check(entry->AddObject(L"popupInfo", layer.popupInfo.get()));
+      if (hasLabels) check(entry->AddBoolean(L"showLabels", VARIANT_TRUE));
+      check(layers->AddObject(entry.get()));
+    }
+    if (!layers) return S_OK;
+    if (!data) data = newObject();
+    data->Remove(L"layers");
+    check(data->AddArray(L"layers", layers.get()));
+    const auto parameters = create<IRESTParameters>(CLSID_RESTParameters);
+    check(parameters->AddText(L"text", fromUtf8(jsonText(*data)).c_str()));
+    check(parameters->AddText(L"f", L"json"));
+    return PortalHelper::UpdateItem(m_itemId, parameters.get(), inFolder(userItemProperties).get());
+  });
+}
+
+}  // namespace qiro::HostedGPUtil

@@ -1,0 +1,203 @@
+// Outputs of tools as layers that others open: all of them are there, or the portal is as it was.
+#include <gtest/gtest.h>
+
+#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/os/files.h"
+#include "platform/os/utf8.h"
+#include "qiro/server/hostedfeatureoutput.h"
+#include "qiro/server/hostedinputlayer.h"
+#include "tests/support/geodatabase.h"
+#include "tests/support/loopbackportal.h"
+
+namespace qiro::test {
+namespace {
+
+using HostedGPUtil::HostedGPFeatureOutput;
+
+std::string membersOf(IJSONObject* json) {
+  std::string names;
+  std::int32_t count = 0;
+  if (json) json->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString name;
+    Variant value;
+    json->GetMember(i, name.out(), value.out());
+    names += (i ? " " : "") + narrow(name.view());
+  }
+  return names;
+}
+
+class HostedOutputOnServer : public ::testing::Test {
+ protected:
+  HostedOutputOnServer() : portal(database) {
+    ServerLogger::writeThrough(
+        [this](std::int32_t, std::int32_t, const std::wstring& text) { log += toUtf8(text) + "\n"; });
+    const std::string text = toUtf8(connectionText(*database.connection()));
+    EXPECT_TRUE(writeFileWhole(folder.file(L"managed.pld"), text));
+    portal.tell("dataItems", R"([{"path": "/enterpriseDatabases/org1/managed", "type": "database", "info": )"
+                             R"({"connectionString": )" +
+                                 toUtf8(quotedJson(fromUtf8(text))) + "}}]");
+    EXPECT_EQ(database.ask("CREATE TABLE others (id int PRIMARY KEY); INSERT INTO others VALUES (1)"), "");
+  }
+  ~HostedOutputOnServer() override { ServerLogger::writeThrough({}); }
+
+  // What a tool leaves in the organisation's database.
+  void runTool() {
+    EXPECT_EQ(
+        database.ask("SET client_min_messages = warning; DROP TABLE IF EXISTS roads, towns; CREATE TABLE "
+                     "roads (id int PRIMARY KEY, name text, "
+                     "town int, geom geometry(LineString, 4326)); CREATE TABLE towns (id int PRIMARY KEY, "
+                     "\"people's \"\"count\"\"\" int); INSERT INTO towns VALUES (7, 5); INSERT INTO roads "
+                     "SELECT i, 'road \"' || i, 7, ST_SetSRID(ST_MakeLine(ST_MakePoint(0, 0), "
+                     "ST_MakePoint(sqrt(i), i / 3.0)), 4326) FROM generate_series(1, 5) i"),
+        "");
+  }
+  std::string metadata(const std::string& ofRoads = "") {
+    const std::string place = folder.path().string() + "/managed.pld/";
+    return R"({"layers": [{"id": 0, "catalogPath": ")" + place +
+           R"(roads", "position": 2, "properties": {"alias": )"
+           R"([{"name": "name", "alias": "The \"name\""}], "relationships": [{"name": "in", "role": )"
+           R"("qiroRelRoleDestination", "relatedTableId": 3}])" +
+           ofRoads + R"(}}, {"id": 3, "catalogPath": ")" + place +
+           R"(towns", "position": 1, "name": "Towns"}]})";
+  }
+  HRESULT publish(const std::string& outputName, const std::string& script) {
+    runTool();
+    HostedGPFeatureOutput run;
+    const HRESULT done =
+        run.GetFeatureOutputJson(parseJson(outputName).get(), parseJson(script).get(), L"", result.out());
+    BString message;
+    run.GetPortalError(message.out());
+    portalError =
+        message.IsEmpty() ? "" : toUtf8(textIn(parseJson(toUtf8(message.view())).get(), L"messageCode"));
+    return done;
+  }
+  std::string tables() {
+    return database.ask(
+        "SELECT string_agg(relname, ' ' ORDER BY relname) FROM pg_class WHERE relnamespace = "
+        "'public'::regnamespace AND relkind = 'r'");
+  }
+  ComPtr<IJSONObject> service(const wchar_t* name) {
+    return objectIn(objectIn(portal.state().get(), L"services").get(), name);
+  }
+
+  const ServerDatabase database;
+  LoopbackPortal portal;
+  const TemporaryFolder folder;
+  ComPtr<IJSONObject> result;
+  std::string portalError, log;
+};
+
+TEST_F(HostedOutputOnServer, BecomesAServiceThatIsReadAgain) {
+  const ServerRequestScope scope(portal.request());
+  ASSERT_OK(publish(
+      R"({"serviceProperties": {"name": "Traffic"}, "itemProperties": {"tags": "a,b"}})",
+      metadata(
+          R"(, "popupInfo": {"title": "{name}"}, "classificationDef": {"classificationField": "town"})")))
+      << log;
+  const auto traffic = service(L"Traffic");
+  const auto layers = objectsIn(arrayIn(traffic.get(), L"layers").get());
+  ASSERT_EQ(layers.size(), 2u);
+  EXPECT_EQ(
+      membersOf(objectIn(layers[0].get(), L"asSent").get()),
+      "adminLayerInfo geometryType extent hasM hasZ type minScale maxScale allowGeometryUpdates displayField "
+      "description copyrightText defaultVisibility relationships isDataVersioned "
+      "supportsRollbackOnFailureParameter supportsAdvancedQueries hasAttachments htmlPopupType typeIdField "
+      "types "
+      "templates supportedQueryFormats hasStaticData capabilities indexes objectIdField fields drawingInfo "
+      "name");
+  EXPECT_EQ(textIn(objectIn(traffic.get(), L"created").get(), L"createParameters"),
+            LR"({"name":"Traffic","capabilities":"Query","maxRecordCount":2000,"hasStaticData":true})");
+  EXPECT_EQ(textIn(objectIn(traffic.get(), L"created").get(), L"tags"), L"a,b");
+  EXPECT_EQ(jsonText(*objectsIn(arrayIn(layers[0].get(), L"relationships").get())[0]),
+            R"({"name":"in","role":"qiroRelRoleDestination","relatedTableId":1})");
+  EXPECT_EQ(jsonText(*objectIn(layers[0].get(), L"drawingInfo")),
+            R"({"renderer":{"type":"classBreaks","field":"town","classBreakInfos":[]}})");
+  EXPECT_EQ(jsonText(*objectIn(traffic.get(), L"data")),
+            R"({"layers":[{"id":0,"popupInfo":{"title":"{name}"}}]})");
+
+  const auto outputs = objectsIn(arrayIn(result.get(), L"layers").get());
+  EXPECT_EQ(membersOf(result.get()), "layers itemId token referer");
+  ASSERT_EQ(outputs.size(), 2u);
+  EXPECT_EQ(textIn(outputs[0].get(), L"position"), L"2");
+  const std::wstring url = textIn(objectIn(outputs[0].get(), L"output").get(), L"url");
+  EXPECT_EQ(url, portal.server(L"/Traffic/FeatureServer/0"));
+  const auto layer = make<HostedGPUtil::HostedGPInputLayer>();
+  ComPtr<IRecordSet> records;
+  ComPtr<ITable> roads;
+  ComPtr<IFields> fields;
+  ComPtr<IField> name;
+  BString alias;
+  std::int32_t at = -1;
+  layer->Initialize(url.c_str(), nullptr, nullptr);
+  ASSERT_OK(layer->GetRecordSet(nullptr, records.out()));
+  ASSERT_OK(records->get_Table(roads.out()));
+  EXPECT_EQ(valuesOf(roads.get(), L"name"), "road \"1 road \"2 road \"3 road \"4 road \"5");
+  roads->get_Fields(fields.out());
+  fields->FindField(L"name", &at);
+  fields->get_Field(at, name.out());
+  name->get_AliasName(alias.out());
+  EXPECT_EQ(alias, L"The \"name\"");
+}
+
+// One request after the other goes wrong, in each way, before and after the server has acted.
+class FailingOutputOnServer : public HostedOutputOnServer {
+ protected:
+  void publishWithFailures(const std::string& target) {
+    const ServerRequestScope scope(portal.request());
+    portal.tell("services", R"([{"name": "Old", "layers": [{"id": 4, "name": "kept", "table": "others"}]}])");
+    const std::string script =
+        metadata(R"(, "popupInfo": {}, "classificationDef": {"classificationField": "town"})");
+    const std::vector<std::string> ways = {"cut", "error", "nothing", "page"};
+    int age = 0;
+    int warned = 0;
+    bool isOver = false;
+    for (int request = 0; !isOver; ++request) {
+      ASSERT_LT(request, 40);
+      for (const bool after : {false, true}) {
+        const std::string how = ways[static_cast<std::size_t>(request + after) % ways.size()];
+        const std::string what =
+            std::to_string(request) + how + (after ? " after " : " before ") + target + log;
+        log.clear();
+        portal.tell("age", std::to_string(++age));
+        portal.failAt(request, how, after);
+        const HRESULT done = publish(target, script);
+        const std::string words = pendingError();
+        const auto state = portal.state();
+        isOver = std::stoi(narrow(textIn(state.get(), L"requests"))) <= request;
+        if (isOver) {
+          EXPECT_EQ(done, S_OK) << what << words;
+          break;
+        }
+        if (SUCCEEDED(done)) {
+          EXPECT_NE(log, "") << what;  // only what is nice to have may be missing
+          ++warned;
+          continue;
+        }
+        EXPECT_NE(words.find("http://127.0.0."), std::string::npos) << what << ": " << words;
+        EXPECT_EQ(words.find("-token"), std::string::npos) << words;
+        EXPECT_EQ(tables(), "others") << what;
+        const auto services = objectIn(state.get(), L"services");
+        EXPECT_EQ(jsonText(*arrayIn(objectIn(services.get(), L"Old").get(), L"layers")),
+                  R"([{"id":4,"name":"kept","table":"others"}])")
+            << what;
+        // An answer that got lost may leave an empty service, and the words name it.
+        const auto made = objectIn(services.get(), L"New");
+        if (!made) continue;
+        EXPECT_NE(words.find("'New' was not created, or is left behind"), std::string::npos) << what << words;
+        EXPECT_EQ(jsonText(*arrayIn(made.get(), L"layers")), "[]") << what;
+      }
+    }
+    EXPECT_EQ(warned, 6);  // the item's data, its update, and its refreshing
+  }
+};
+
+TEST_F(FailingOutputOnServer, LeavesNoNewService) {
+  publishWithFailures(R"({"serviceProperties": {"name": "New"}})");
+}
+TEST_F(FailingOutputOnServer, LeavesAnExistingServiceAsItWas) {
+  publishWithFailures(R"({"serviceProperties": {"name": "old"}, "itemProperties": {"itemId": "item1"}})");
+}
+
+}  // namespace
+}  // namespace qiro::test
