@@ -6,6 +6,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/keptworkspaces.h"
 #include "src/consolidation/packagetracker.h"
+#include "src/consolidation/relationships.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -48,6 +49,7 @@ HRESULT run(Session& session, const RunPlace& place, const Options& options,
     session.folders.takeUserFiles(place.extraFiles);
     RunningTracker::goOn();
     work();
+    copyRelationships(session);
   });
 }
 

@@ -1,6 +1,7 @@
 // Datasets in packages: which road they take, and that they are whole, alone and nobody else's.
 #include <fstream>
 
+#include "platform/geodatabase/relationship.h"
 #include "tests/consolidation/packing.h"
 
 namespace qiro::test {
@@ -142,6 +143,24 @@ TEST_F(Packing, ClassesOfAFeatureDatasetStayTogether) {
   ASSERT_OK(pack({path(L"transport/roads"), path(L"transport/rails")}));
   EXPECT_EQ(copies[0], "v105/city.gdb/transport/roads");
   EXPECT_EQ(copies[1], "v105/city.gdb/transport/rails");
+}
+
+TEST_F(Packing, RelationshipsComeAlongWithBothOfTheirTables) {
+  const auto number = makeFields({makeField(L"NUM", qiroFieldTypeInteger)});
+  const auto houses = createTable(L"houses", number), rooms = createTable(L"rooms", number),
+             cars = createTable(L"cars", number);
+  for (const auto& [name, to] : {std::pair{L"house_rooms", rooms}, std::pair{L"house_cars", cars}}) {
+    ComPtr<IRelationshipClass> made;
+    ASSERT_OK(features->CreateRelationshipClass(name, query<IObjectClass>(houses).get(),
+                                                query<IObjectClass>(to).get(), L"has", L"of", 2, L"OBJECTID",
+                                                L"NUM", made.out()));
+  }
+  ASSERT_OK(pack({path(L"rooms"), path(L"houses")}));
+  const auto copy = dataset((package / "v105/city.gdb/house_rooms").wstring());
+  EXPECT_TRUE(query<IRelationshipClass>(copy));
+  EXPECT_EQ(askSqlite((package / "v105/city.gdb/geodatabase.gpkg").string(),
+                      "SELECT count(*) FROM qiro_relationships"),
+            "1");
 }
 
 TEST_F(Packing, SourcesStayAsTheyWere) {
