@@ -8,6 +8,7 @@
 #include "platform/gp/toolbox.h"
 #include "platform/os/process.h"
 #include "platform/raster/rasterdataset.h"
+#include "platform/text/errortext.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/utilities/copydata.h"
 #include "src/consolidation/datadecisions.h"
@@ -198,17 +199,34 @@ constexpr struct {
 
 }  // namespace
 
+namespace {
+
+Packed takeRoute(Journey& journey) {
+  for (const auto& route : kRoutes) {
+    if (!route.isDue(journey)) continue;
+    journey.session.routes.push_back({journey.source.path, route.name});
+    return route.take(journey);
+  }
+  throw E_UNEXPECTED;
+}
+
+}  // namespace
+
 Packed copyData(Session& session, const ComPtr<IDataset>& dataset) {
   RunningTracker::goOn();
   const Source source(dataset);
   OutputDebugStringW(L"ConsolidateProjectClass::CopyData source path " + source.path.str() + L"\n");
   Journey journey{session, source, decideForPublishing(session.options, source.name.get())};
-  for (const auto& route : kRoutes) {
-    if (!route.isDue(journey)) continue;
-    session.routes.push_back({source.path, route.name});
-    return route.take(journey);
+  try {
+    return takeRoute(journey);
+  } catch (...) {
+    // Whatever failed below knows little of what was asked for.
+    const HRESULT code = answerException();
+    if (code == E_ABORT) throw;
+    const String words = takeErrorText();
+    if (words.Find(source.path.view()) >= 0) throw Failure{code, words.str()};
+    throw Failure{code, L"'" + source.path.str() + L"' could not be packaged. " + words.str()};
   }
-  throw E_UNEXPECTED;
 }
 
 Packed recordCopy(Session& session, const Source& source, const ComPtr<IDataset>& copy) {

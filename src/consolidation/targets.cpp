@@ -88,6 +88,20 @@ void Target::make() {
   if (!takesWholeFile_) takeDomains(*source_, *workspace_);
 }
 
+// One into which nothing came, since its copies failed, is not left behind.
+void Target::finish() {
+  ComPtr<IEnumDatasetName> names;
+  ComPtr<IDatasetName> first;
+  const bool isEmpty = SUCCEEDED(workspace_->get_DatasetNames(qiroDTAny, names.out())) && names &&
+                       names->Next(first.out()) == S_FALSE;
+  if (isEmpty && !isCopiedWhole) {
+    query<IDataset>(workspace_)->Delete();
+  } else if (const auto compact = query<IDatabaseCompact>(workspace_); compact && needsCompacting) {
+    compact->Compact();
+  }
+  workspace_.reset();
+}
+
 IWorkspace& Target::workspace() {
   if (!workspace_) make();
   return *workspace_;
@@ -192,8 +206,9 @@ void Targets::compactLater(IWorkspace* workspace) {
 
 void Targets::close() {
   for (Target& target : targets_) {
-    const auto compact = query<IDatabaseCompact>(target.workspace_);
-    if (compact && target.needsCompacting) compact->Compact();
+    if (target.workspace_) target.finish();
+    for (const String& folder : {target.folder_, target.commonFolder_})
+      RemoveDirectoryW(folder.view());  // empty ones
   }
   targets_.clear();
   bySource_.clear();

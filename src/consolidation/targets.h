@@ -52,6 +52,7 @@ class Target {
  private:
   friend class Targets;
   void make();
+  void finish();
 
   ComPtr<IWorkspace> source_, workspace_;
   String path_, folder_, commonFolder_;

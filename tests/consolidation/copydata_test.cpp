@@ -1,5 +1,7 @@
 // Datasets in packages: which road they take, and that they are whole, alone and nobody else's.
-#include <fstream>
+#include <sys/resource.h>
+
+#include <csignal>
 
 #include "platform/geodatabase/relationship.h"
 #include "tests/consolidation/packing.h"
@@ -161,6 +163,43 @@ TEST_F(Packing, RelationshipsComeAlongWithBothOfTheirTables) {
   EXPECT_EQ(askSqlite((package / "v105/city.gdb/geodatabase.gpkg").string(),
                       "SELECT count(*) FROM qiro_relationships"),
             "1");
+}
+
+// A file that may not grow is as good as a full disk.
+TEST_F(Packing, FullDisksAreToldWithTheNameOfTheDataset) {
+  createPoints(L"points", 3000);
+  rlimit before{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small{300'000, before.rlim_max};
+  std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &small);
+  const HRESULT result = pack({path(L"points")});
+  setrlimit(RLIMIT_FSIZE, &before);
+  EXPECT_TRUE(FAILED(result));
+  EXPECT_NE(pendingError().find("city.gdb/points' could not be packaged. "), std::string::npos);
+  EXPECT_OK(pack({path(L"points")}));  // the place is free again
+}
+
+// Cancels when it is asked for the second time after the row copy has begun.
+class CancelSoon final : public Object<ITrackCancel> {
+ public:
+  HRESULT Cancel() override { return S_OK; }
+  HRESULT Reset() override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL* goOn) override { return *goOn = toVariantBool(--left > 0), S_OK; }
+  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
+  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
+  int left = 6;
+};
+
+TEST_F(Packing, CancelledRunsEndAmongTheRowsAndLeaveNoTable) {
+  createPoints(L"points", 20'000);
+  const auto cancel = make<CancelSoon>();
+  RunPlace place{package.wstring()};
+  place.trackCancel = cancel.get();
+  EXPECT_EQ(consolidation::run(session, place, {}, [&] { copyData(session, dataset(path(L"points"))); }),
+            E_ABORT);
+  EXPECT_EQ(cancel->left, 0);
+  EXPECT_FALSE(holds("points"));
 }
 
 TEST_F(Packing, SourcesStayAsTheyWere) {
