@@ -1,6 +1,9 @@
 #include "framework/utilities/faults.h"
 
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/text/stringtable.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 
@@ -11,6 +14,16 @@ void setFault(IGPMessage* message, FaultCode code, std::initializer_list<FormatA
   edit->put_Type(qiroGPMessageTypeError);
   edit->put_ErrorCode(code);
   edit->put_Description(formatAny(text ? *text : std::wstring(), inserts).c_str());
+}
+
+String flawOfName(IGPUtilities& utilities, const String& path, bool isOfFeatures) {
+  const KeptError quiet;
+  const auto found = create<IGPMessages>(CLSID_GPMessages);
+  ComPtr<IGPMessage> message;
+  BString text;
+  if (SUCCEEDED(GPFunctionBase::TestTableName(&utilities, path, isOfFeatures, found.get()))) return {};
+  if (SUCCEEDED(found->get_Message(0, message.out())) && message) message->get_Description(text.out());
+  return text.c_str();
 }
 
 }  // namespace qiro

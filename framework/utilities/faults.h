@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/gp/messages.h"
+#include "platform/gp/utilities.h"
 #include "platform/text/format.h"
 #include "platform/text/string.h"
 
@@ -14,6 +15,7 @@ enum FaultCode : std::int32_t {
   kNeedsValue = 590,
   kWrongType = 591,
   kMayNotBeReplaced = 600,
+  kNameTaken = 605,
   kNoSuchField = 671,
   kUnusableName = 864,
   kNoShapefile = 881,
@@ -25,5 +27,8 @@ template <class... Inserts>
 void setError(IGPMessage* message, FaultCode code, const Inserts&... inserts) {
   setFault(message, code, {FormatArg(inserts)...});
 }
+
+// What the letters of a new table's name lack; empty for a good one.
+String flawOfName(IGPUtilities& utilities, const String& path, bool isOfFeatures);
 
 }  // namespace qiro

@@ -1,7 +1,7 @@
 // The path of an output that its caller has left open: it tells the input and the tool, and is free.
 #include "framework/utilities/catalog.h"
+#include "framework/utilities/faults.h"
 #include "framework/utilities/gputilities.h"
-#include "framework/utilities/outputplace.h"
 #include "platform/base/characters.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
@@ -44,12 +44,13 @@ String folderOf(const String& workspace) {
 }
 
 bool isRefused(GPUtilities& utilities, IGPDataType& type, const GPCatalogPath& path) {
-  const auto message = create<IGPMessage>(CLSID_GPMessage);
   ComPtr<IGPValue> output;
-  VARIANT_BOOL refused = VARIANT_FALSE;
-  if (!message || FAILED(type.CreateValue(path, output.out())) || !output) return false;
-  testOutputPlace(utilities, &type, *output, L"", *message);
-  return SUCCEEDED(message->IsError(&refused)) && refused;
+  if (FAILED(type.CreateValue(path, output.out())) || !output) return false;
+  const DataKind kind = kindOfElement(output.get());
+  if (query<IDETable>(output) && !flawOfName(utilities, path, kind == DataKind::features).IsEmpty())
+    return true;
+  const auto fault = Place::at(path, L"", kind).refusal(kind, true);
+  return fault && fault->reason == Fault::badName;
 }
 
 }  // namespace

@@ -5,7 +5,6 @@
 #include "framework/utilities/faults.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/meantvalue.h"
-#include "framework/utilities/outputplace.h"
 #include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
@@ -17,6 +16,7 @@
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
 #include "platform/os/files.h"
+#include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -173,8 +173,7 @@ class ParameterTest {
         settings->get_OverwriteOutput(&overwrite);
       if (checksData && !overwrite) utilities_.Exists(value, &exists);
       if (exists) return setError(&message_, kExistsAlready, text);
-      if (checksData && query<IDataElement>(value))
-        testOutputPlace(utilities_, type, *value, labelOf(&parameter_), message_);
+      if (checksData && query<IDataElement>(value)) testPlace(type, *value);
       return;
     }
     ComPtr<IGPValue> data(value);
@@ -184,6 +183,41 @@ class ParameterTest {
       if (!isOfKind(type, data.get(), value)) return refuseType(type);
     }
     if (!fitsDomain(domain, data.get())) setError(&message_, kNotInDomain, text);
+  }
+
+  // No tool should find out after its work that there is no place for its output. What lies there is no
+  // matter of the type, which tells what the tool makes: the value may describe what is there now.
+  void testPlace(IGPDataType* type, IGPValue& output) {
+    ComPtr<IGPValue> made;
+    if (type) type->CreateValue(nullptr, made.out());
+    const DataKind wanted = kindOfElement(query<IDETable>(made) ? made.get() : &output);
+    const bool features = wanted == DataKind::features, table = wanted == DataKind::table;
+    const String text = textOfValue(&output), label = labelOf(&parameter_);
+    const Place place = Place::at(text, currentWorkspace(), wanted);
+    const auto fault = place.refusal(wanted, true);
+    if (fault && fault->reason == Fault::noContainer)
+      return setError(&message_, kDoesNotExist, fault->subject);
+    if (const String ending = foreignEnding(place, wanted); !ending.IsEmpty())
+      return setError(&message_, features ? kNoShapefile : kNoTableFile, label, ending);
+    if (fault && fault->reason == Fault::nameTaken)
+      return setError(&message_, kNameTaken, fault->subject, fault->words);
+    if (fault && fault->reason == Fault::otherKind) return setError(&message_, kMayNotBeReplaced, text);
+    if (const String flaw = features || table ? flawOfName(utilities_, text, features) : String();
+        !flaw.IsEmpty())
+      return setError(&message_, kUnusableName, label, flaw);
+    if (fault && fault->reason == Fault::badName) setError(&message_, kUnusableName, label, fault->words);
+  }
+
+  // The files of a folder's tables have extensions of their own, or none yet. The table of a shapefile is a
+  // part of it.
+  static String foreignEnding(const Place& place, DataKind wanted) {
+    const bool features = wanted == DataKind::features;
+    if (!place.isInFolder() || (!features && wanted != DataKind::table)) return {};
+    const GPCatalogPath path(place.path());
+    const bool isFileFor = path.GetExtension(false).CompareNoCase(features ? L"shp" : L"dbf") == 0 ||
+                           Place::at(path, L"", DataKind::file).factory() == CLSID_NULL;
+    if (!isFileFor) return path.GetExtension(true);
+    return !features && place.kind() == DataKind::features ? String(L".shp") : String();
   }
 
   // The value itself when it knows its data, else a description of what lies at its path.

@@ -70,6 +70,9 @@ class Place {
   // The only rule for what may be made where; empty when it may. Runs ask before they begin, NewData again.
   std::optional<Fault> refusal(DataKind wanted, bool overwrite) const;
 
+  // A dataset of the name in another container of the geodatabase, which has each name once; null for none.
+  ComPtr<IName> namesake() const;
+
   // The name of what is to be made there. `kind`: CLSID_FeatureClassName, CLSID_TableName, …
   ComPtr<IName> newName(REFCLSID kind) const;
 
@@ -91,7 +94,8 @@ class Place {
   std::shared_ptr<const Way> way_;  // null for nowhere
 };
 
-DataKind kindOf(IName* name);  // what a name leads to
+DataKind kindOf(IName* name);            // what a name leads to
+DataKind kindOfElement(IUnknown* data);  // what an element describes (dataelement.h)
 
 // The path that a dataset or name leads to; empty for none.
 String catalogPathOf(IName* name);

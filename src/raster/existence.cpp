@@ -7,7 +7,8 @@
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/raster/values.h"
-#include "src/toolbase/replaceable.h"
+#include "src/toolbase/outputrules.h"
+#include "src/toolbase/placeofvalue.h"
 
 namespace qiro {
 
@@ -140,11 +141,12 @@ class GPRasterFuncBase::ExistenceTest {
   // An item of a raster catalog is a row, which gets another raster.
   HRESULT testReplacement(bool isItem) {
     ComPtr<IUnknown> old;
+    const Place place = placeOfValue(*tool_.m_utilities, value_.get());
     tool_.m_utilities->OpenDataset(value_.get(), old.out());
-    if (!isItem && !mayReplace(*element_, old.get()))
+    if (!isItem && (!old || place.refusal(kindOfElement(element_.get()), true)))
       return tool_.ReportOutputExist(&record_, element_.get(), messages_);
     if (!isRunning_) return tool_.ReportOutputExistWarning(&record_, element_.get(), messages_);
-    return isInUse(old.get()) || FAILED(proveUnused(*tool_.m_utilities, old.get()))
+    return FAILED(OutputRules(*tool_.m_utilities, nullptr, place.path()).testOld(old.get()))
                ? tool_.ReportDeleteOutputFail(&record_, element_.get(), messages_)
                : S_OK;
   }

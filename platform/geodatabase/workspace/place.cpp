@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/name.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace/fullname.h"
@@ -140,6 +141,16 @@ DataKind kindOf(IName* name) {
     default:
       return DataKind::file;
   }
+}
+
+DataKind kindOfElement(IUnknown* data) {
+  if (query<IDERasterCatalog>(data)) return DataKind::catalog;
+  if (query<IDEFeatureClass>(data)) return DataKind::features;
+  if (query<IDETable>(data)) return DataKind::table;
+  if (query<IDERasterDataset>(data)) return DataKind::raster;
+  if (query<IDEWorkspace>(data)) return DataKind::workspace;
+  if (query<IDEFolder>(data)) return DataKind::folder;
+  return DataKind::file;
 }
 
 String catalogPathOf(IName* name) {

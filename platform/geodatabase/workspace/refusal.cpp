@@ -12,10 +12,21 @@ bool holdsData(DataKind kind) {
          kind == DataKind::catalog;
 }
 
-// Tables and feature classes take each other's places.
-bool isLike(DataKind there, DataKind wanted) {
-  const auto hasRows = [](DataKind kind) { return kind == DataKind::table || kind == DataKind::features; };
-  return there == wanted || (hasRows(there) && hasRows(wanted));
+// Tables and feature classes take each other's places; in a folder that would tear a shapefile apart.
+bool isLike(DataKind there, DataKind wanted, bool inFolder) {
+  switch (wanted) {
+    case DataKind::table:
+      return there == DataKind::table || (there == DataKind::features && !inFolder);
+    case DataKind::features:
+      return there == DataKind::table || there == DataKind::features;
+    case DataKind::file:  // whatever is one thing
+      return !holdsData(there);
+    case DataKind::folder:
+    case DataKind::workspace:
+      return there == DataKind::folder || there == DataKind::workspace || there == DataKind::file;
+    default:
+      return there == wanted;
+  }
 }
 
 // What the workspace has against a new name.
@@ -30,18 +41,21 @@ String wordsAgainst(IWorkspace* workspace, const String& name) {
 
 }  // namespace
 
+ComPtr<IName> Place::namesake() const {
+  if (!way_ || isInFolder() || name().IsEmpty()) return nullptr;
+  const Place above = holder();
+  if (above.kind() == DataKind::catalog) return nullptr;  // its rasters may be called like datasets elsewhere
+  const auto found = inContainer(L"", name()).existing();
+  return found && of(found.get()).holder() != above ? found : nullptr;
+}
+
 std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {
   const KeptError quiet;
   const Place above = holder();
   if (!holdsData(above.kind())) return Fault{Fault::noContainer, above.path()};
-  auto found = existing();
-  // One geodatabase has each name once, whatever holds the dataset.
-  const bool isMember = !isInFolder() && above.kind() != DataKind::catalog;
-  if (!found && isMember && !container().IsEmpty()) found = inContainer(L"", name()).existing();
-  if (found) {
-    const Place other = of(found.get());
-    if (isMember && other.holder() != above) return Fault{Fault::nameTaken, name(), other.holder().path()};
-    if (!isLike(kindOf(found.get()), wanted)) return Fault{Fault::otherKind, path()};
+  if (const auto other = namesake()) return Fault{Fault::nameTaken, name(), of(other.get()).holder().path()};
+  if (const DataKind there = kind(); there != DataKind::nothing) {
+    if (!isLike(there, wanted, isInFolder())) return Fault{Fault::otherKind, path()};
     if (!overwrite) return Fault{Fault::exists, path()};
   }
   if (const String words = wordsAgainst(workspace().get(), name()); !words.IsEmpty())
