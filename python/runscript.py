@@ -1,6 +1,9 @@
 """Runs the script of a tool (framework/scripting/scripttoolrun.cpp starts it).
 
-    runscript.py FILE       "" stands for a script without a file, which the host has
+    runscript.py FILE FUNCTION
+
+"" for a file stands for a script without one, which the host has. A function is called when the script has run; ""
+for none.
 
 What the script raises becomes an error message of the tool, with the lines of the script.
 """
@@ -12,7 +15,7 @@ import types
 _OWN = (os.path.abspath(__file__), os.path.join(os.path.dirname(os.path.abspath(__file__)), "tovask", ""))
 
 
-def main(path):
+def main(path, function):
     import tovask
     from tovask import _calls
 
@@ -27,10 +30,12 @@ def main(path):
         else:
             text = _calls.source()
         script = compile(text, name, "exec")
-        module = types.ModuleType("__main__")
+        module = types.ModuleType("__main__" if not function else "toolbox")
         module.__file__ = path or None
         sys.modules["__main__"] = module
         exec(script, module.__dict__)
+        if function:
+            getattr(module, function)()
     except SystemExit as end:
         return end.code if isinstance(end.code, int) else 1 if end.code else 0
     except BaseException as error:
@@ -43,4 +48,4 @@ def main(path):
 
 
 if __name__ == "__main__":
-    sys.exit(main(sys.argv[1]))
+    sys.exit(main(*sys.argv[1:3]))

@@ -18,20 +18,15 @@ namespace {
 
 constexpr DWORD kNotFound = 127;
 
-String folderOfModule() {
-  const String library = modulePath(moduleOf(reinterpret_cast<const void*>(&runScript)));
-  return FileSystemPath(library).GetPath() + L"/python";
-}
-
 // "env" looks for the program, and gives the script variables that this process does not have.
-DWORD startPython(const String& pipe, const String& script) {
+DWORD startPython(const String& pipe, const String& script, const String& function) {
   std::wstring others;
-  const String module = folderOfModule();
+  const String module = pythonFolder();
   readEnvironment("PYTHONPATH", others, 1 << 16);
   return startProcess(L"/usr/bin/env",
                       {L"GP_PIPE_NAME=" + pipe.str(), L"GP_PROXY_OPS=TRUE", L"PYTHONDONTWRITEBYTECODE=1",
                        L"PYTHONPATH=" + module.str() + (others.empty() ? L"" : L":" + others), L"python3",
-                       module.str() + L"/runscript.py", script.str()});
+                       module.str() + L"/runscript.py", script.str(), function.str()});
 }
 
 bool isCancelled(ITrackCancel* cancel) {
@@ -46,6 +41,11 @@ bool hasErrors(IGPMessages* messages) {
 }
 
 }  // namespace
+
+String pythonFolder() {
+  const String library = modulePath(moduleOf(reinterpret_cast<const void*>(&runScript)));
+  return FileSystemPath(library).GetPath() + L"/python";
+}
 
 bool ScriptToolRun::isAsked(const String& question) { return question.StartsWith(L"ScriptTool."); }
 
@@ -96,7 +96,7 @@ DWORD exitCodeOfScript(const String& script, const std::shared_ptr<ScriptToolRun
   const ScriptServer server(
       pipe.view(), [messages](IGPMessage* message) { messages->Add(message); }, run);
   if (!server.isListening()) throw Failure{E_FAIL, L"The script cannot be started: it cannot be talked to."};
-  const DWORD process = startPython(pipe, script);
+  const DWORD process = startPython(pipe, script, run->function);
   if (!process) throw Failure{lastErrorCode(), L"The script cannot be started: " + errorText(lastError())};
   for (DWORD code = STILL_ACTIVE;; Sleep(10)) {
     if ((code = exitCodeOf(process)) != STILL_ACTIVE) return code;

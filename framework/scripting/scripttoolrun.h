@@ -21,7 +21,8 @@ struct ScriptToolRun {
   ComPtr<IArray> parameters;  // the outputs are set in them
   ComPtr<IGPEnvironmentManager> settings;
   ComPtr<ITrackCancel> cancel;
-  String source;  // of a script that has no file of its own
+  String source;    // of a script that has no file of its own
+  String function;  // of the script, which does the work; empty for the script itself
 
   static bool isAsked(const String& question);
   HRESULT answer(const String& question, IGPValue* given, VARIANT* answer);
@@ -33,5 +34,8 @@ struct ScriptToolRun {
 // `script` names the file; for a script that has none, where it comes from. E_ABORT when it was cancelled:
 // the script's process is ended then. What the script raises becomes an error message, with the line.
 HRESULT runScript(const String& script, const std::shared_ptr<ScriptToolRun>& run, IGPMessages* messages);
+
+// Where Python finds the module "tovask".
+String pythonFolder();
 
 }  // namespace qiro

@@ -63,10 +63,15 @@ Maker makerOf(qiroGPToolKind kind) {
 
 }  // namespace
 
+ComPtr<FileTool> heldTool(IGPToolbox* toolbox, const String& name,
+                          const std::function<ComPtr<FileTool>()>& make) {
+  return heldTools().get(keyOf(toolbox, name), make);
+}
+
 ComPtr<FileTool> openFileTool(const ComPtr<IGPToolbox>& toolbox, StoredTool tool) {
   const Maker make = makerOf(tool.kind);
   if (!make) return makeToolLink(toolbox, std::move(tool));
-  const auto opened = heldTools().get(keyOf(toolbox.get(), tool.name), [&] { return make(toolbox, tool); });
+  const auto opened = heldTool(toolbox.get(), tool.name, [&] { return make(toolbox, tool); });
   opened->takeChanges(tool);
   return opened;
 }

@@ -3,6 +3,7 @@
 // the first question for it: listing tools reads none, and nothing runs before Execute.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "framework/tools/storedtools.h"
@@ -105,6 +106,10 @@ class ParameterizedTool : public FileTool, public IGPToolParameters {
 // other knows them again. What stands for an installed tool is a new object each time, since a run may leave
 // something in it.
 ComPtr<FileTool> openFileTool(const ComPtr<IGPToolbox>& toolbox, StoredTool tool);
+
+// The same for tools that a toolbox describes in its own way.
+ComPtr<FileTool> heldTool(IGPToolbox* toolbox, const String& name,
+                          const std::function<ComPtr<FileTool>()>& make);
 
 // What the kinds are made by.
 ComPtr<FileTool> makeToolLink(const ComPtr<IGPToolbox>& toolbox, StoredTool tool);

@@ -3,6 +3,7 @@
 
 #include "framework/scripting/scripttoolrun.h"
 #include "framework/tools/filetool.h"
+#include "framework/tools/scriptfindings.h"
 #include "platform/gp/storagefolder.h"
 
 namespace qiro {
@@ -35,10 +36,26 @@ class ScriptTool final : public Object<ParameterizedTool, IGPScriptTool, IGPScri
     return answer([&] { changed(), validation_ = script; });
   }
   HRESULT get_Owner(IUnknown** owner) override { return query<IUnknown>(toolbox_).copyTo(owner); }
-  HRESULT ParseScript(const wchar_t*, VARIANT_BOOL, ITrackCancel*, IArray** findings, BSTR*) override {
-    return findings ? (*findings = nullptr, E_NOTIMPL) : E_POINTER;
+  // Of a script in the toolbox, paths start at the toolbox.
+  HRESULT ParseScript(const wchar_t*, VARIANT_BOOL, ITrackCancel* cancel, IArray** findings,
+                      BSTR* baseFolder) override {
+    return answer([&] {
+      BString toolbox;
+      ready();
+      if (toolbox_) check(toolbox_->get_PathName(toolbox.out()));
+      return text_.IsEmpty() ? findingsOf(file_, file_, cancel, findings, baseFolder)
+                             : findingsOf(toolbox.c_str(), text_, cancel, findings, baseFolder);
+    });
   }
-  HRESULT WriteFindings(IArray*, VARIANT_BOOL) override { return E_NOTIMPL; }
+  HRESULT WriteFindings(IArray* findings, VARIANT_BOOL store) override {
+    return answer([&] {
+      ready();
+      if (text_.IsEmpty()) return writeFindings(file_, findings);
+      text_ = withFindings(text_, findings);
+      changed();
+      return store ? Store() : S_OK;
+    });
+  }
 
   HRESULT Execute(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                   IGPMessages* messages) override {

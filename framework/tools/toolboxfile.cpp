@@ -2,6 +2,7 @@
 
 #include "framework/tools/filetool.h"
 #include "framework/tools/heldobjects.h"
+#include "framework/tools/pythontoolbox.h"
 #include "framework/tools/storedtools.h"
 #include "framework/tools/toolboxes.h"
 #include "framework/tools/tooldataset.h"
@@ -231,6 +232,7 @@ const ClassRegistration registration =
 ComPtr<IWorkspace> toolboxFolder(const String& folder) { return make<ToolboxFolder>(folder); }
 
 ComPtr<IGPToolbox> openToolboxFile(const String& path) {
+  if (path.EndsWithNoCase(L".pyt")) return openPythonToolbox(path);
   return ToolboxFile::heldToolboxes().get(canonicalPath(path.view()),
                                           [&] { return make<ToolboxFile>(path); });
 }

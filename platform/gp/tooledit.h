@@ -33,4 +33,12 @@ struct IGPScriptText : IUnknown {
   virtual HRESULT put_Text(const wchar_t* text) = 0;
 };
 
+// Offered by CLSID_ScriptParser.
+struct IScriptWriter : IUnknown {
+  static constexpr GUID iid = "{9B6C2F0E-4A3D-4C55-8E0B-71D8F4A2C6B4}"_guid;
+  // In the encoding and with the line ends of the script `like`, which may be the same file. The old file
+  // stays when this fails.
+  virtual HRESULT WriteText(const wchar_t* path, const wchar_t* text, const wchar_t* like) = 0;
+};
+
 }  // namespace qiro

@@ -4,6 +4,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/connection.h"
+#include "platform/gp/registereddatabases.h"
 #include "platform/gp/utilities.h"
 #include "platform/server/serverconnection.h"
 #include "platform/server/serviceutilities.h"
@@ -14,7 +15,7 @@
 namespace qiro {
 namespace {
 
-class DataStoreLookup final : public Object<IDataStoreRegistry, IDataStoreLookup> {
+class DataStoreLookup final : public Object<IDataStoreRegistry, IDataStoreLookup, IRegisteredDatabases> {
  public:
   HRESULT putref_Server(IUnknown* admin) override {
     admin_ = query<IDiscoveryServerObjectAdmin>(admin);
@@ -28,6 +29,17 @@ class DataStoreLookup final : public Object<IDataStoreRegistry, IDataStoreLookup
   }
   HRESULT IsRegistered(IName* workspace, VARIANT_BOOL* registered) override {
     return answerBool(DataStoreUtil::IsRegisteredName(workspace, server().get()), registered);
+  }
+
+  HRESULT get_Count(std::int32_t* databases) override {
+    if (!databases) return E_POINTER;
+    *databases = 0;
+    const auto server = this->server();
+    if (!server) return E_FAIL;
+    RegisteredStores stores(server.get(), kEnterpriseDatabases);
+    RETURN_IF_FAILED(stores.listing());
+    for (RegisteredStore store; stores.next(store);) ++*databases;
+    return S_OK;
   }
 
   HRESULT LookUp(IName* workspace, VARIANT_BOOL* registered, BSTR* clientConnection,

@@ -30,6 +30,7 @@
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/result.h"
 #include "platform/gp/toolbox.h"
+#include "platform/text/bitset.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/objectstream.h"
 #include "qiro/server/swizzlehelper.h"
@@ -116,6 +117,23 @@ class ConsolidateProjectClass {
   // Whether it is of a kind that servers do not take at all.
   bool IsUnSupported(IName* name);
   bool IsUnSupported(const wchar_t* path);
+
+  // What a script tool's script uses, without copying anything or running it: the texts that are given to
+  // tools, or the others. `outputMarks` has a bit for each text that is an output. S_FALSE for a tool without
+  // a script, or with one that cannot be read.
+  HRESULT ParseProjectData(IGPTool* tool, bool inToolCalls, IStringArray** texts, BitSet& outputMarks);
+  // The same for findings that the caller has already (IGPScriptTool::ParseScript).
+  HRESULT ParseProjectDataFromArray(IGPTool* tool, IArray* findings, bool inToolCalls, IStringArray** texts,
+                                    BitSet& outputMarks);
+  // Adds a set of properties for each place: "SOURCE_TOOL" and "SOURCE_SCRIPT" where they are known,
+  // "SOURCE_LINENO", "DATA_VALUE". The tool may be null.
+  HRESULT ParseProjectDataFromArrayEx(IGPTool* tool, const wchar_t* scriptPath, IArray* findings,
+                                      bool inToolCalls, IArray* records);
+  // The scripts that it imports, as often as it says so; without those that these import.
+  HRESULT ParsePythonImportData(IGPTool* tool, IStringArray** scripts);
+  HRESULT ParsePythonImportDataFromArray(IArray* findings, IStringArray** scripts);
+  // The toolboxes that the script and those that it imports name, each once.
+  HRESULT ParseToolboxData(IGPTool* tool, IStringArray** toolboxes);
 
   // Copies all that a folder holds into another one.
   HRESULT SimpleDirectoryCopy(String sourceFolder, String targetFolder);

@@ -1,0 +1,176 @@
+// The places in a script that name data, tools, toolboxes and other scripts (CLSID_ScriptParser). What the
+// names are for is known from the tools that are called with them.
+#include <map>
+#include <vector>
+
+#include "framework/scripting/scriptmembers.h"
+#include "framework/scripting/scriptreader.h"
+#include "platform/com/array.h"
+#include "platform/com/createinstance.h"
+#include "platform/gp/arguments.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/scripting.h"
+#include "platform/gp/tooledit.h"
+#include "platform/gp/utilities.h"
+#include "platform/text/filesystempath.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+std::int32_t numberIn(IJSONObject* object, const wchar_t* name) {
+  std::int32_t number = 0;
+  VARIANT_BOOL found = VARIANT_FALSE;
+  check(object->GetLong(name, &number, &found));
+  return number;
+}
+
+class Finding final : public Object<IScriptFinding> {
+ public:
+  Finding(ComPtr<IJSONObject> said, std::int32_t flags, ComPtr<IGPDataType> type)
+      : said_(std::move(said)), flags_(flags), type_(std::move(type)) {}
+
+  IJSONObject* said() const { return said_.get(); }
+
+  HRESULT get_Text(BSTR* text) override { return give(L"text", text); }
+  HRESULT get_Length(std::int32_t* characters) override { return give(L"length", characters); }
+  HRESULT get_NewValue(BSTR* text) override { return give(L"newValue", text); }
+  HRESULT put_NewValue(const wchar_t* text) override { return said_->AddText(L"newValue", text); }
+  HRESULT get_Workspace(BSTR* path) override { return give(L"workspace", path); }
+  HRESULT get_ScratchWorkspace(BSTR* path) override { return give(L"scratch", path); }
+  HRESULT get_Line(std::int32_t* line) override { return give(L"line", line); }
+  HRESULT get_Column(std::int32_t* column) override { return give(L"column", column); }
+  HRESULT get_EndLine(std::int32_t* line) override { return give(L"endLine", line); }
+  HRESULT get_EndColumn(std::int32_t* column) override { return give(L"endColumn", column); }
+  HRESULT get_Flags(std::int32_t* flags) override { return answerValue(flags_, flags); }
+  HRESULT get_DataType(IGPDataType** type) override { return type_.copyTo(type); }
+  HRESULT get_NewVariable(BSTR* name) override { return give(L"newVariable", name); }
+  HRESULT get_OldVariable(BSTR* name) override { return give(L"oldVariable", name); }
+  HRESULT get_SourceScript(BSTR* path) override { return give(L"script", path); }
+
+ private:
+  HRESULT give(const wchar_t* member, BSTR* text) {
+    return answer([&] { return answerText(textIn(said_.get(), member), text); });
+  }
+  HRESULT give(const wchar_t* member, std::int32_t* number) {
+    return answer([&] { return answerValue(numberIn(said_.get(), member), number); });
+  }
+
+  const ComPtr<IJSONObject> said_;
+  const std::int32_t flags_;
+  const ComPtr<IGPDataType> type_;
+};
+
+// The tools that a script calls: the installed ones, and those of the toolbox files that it names.
+class CalledTools {
+ public:
+  explicit CalledTools(const String& script) : folder_(FileSystemPath(script).GetPath()) {}
+
+  void addToolbox(const String& path) {
+    const FileSystemPath given(path);
+    const String full = given.IsRelative() ? folder_ + L"/" + path : path;
+    if (full.EndsWithNoCase(L".so") || !FileSystemPath(full).Exists()) return;  // loading one would run it
+    ComPtr<IGPToolbox> toolbox;
+    if (SUCCEEDED(geoprocessor_->OpenToolbox(full, toolbox.out())) && toolbox)
+      geoprocessor_->AddToolbox(toolbox.get());
+    SetErrorInfo(0, nullptr);
+  }
+
+  // Members of the geoprocessor are called like tools, and are none.
+  static bool isTool(const String& name) {
+    for (const wchar_t* const member : members::names())
+      if (name.CompareNoCase(member) == 0) return false;
+    return name.CompareNoCase(L"CreateObject") != 0 && name.CompareNoCase(L"ExecuteError") != 0;
+  }
+
+  // Null when the tool is not here, or takes fewer arguments.
+  ComPtr<IGPParameter> parameterOf(const String& tool, std::int32_t argument) {
+    auto known = parameters_.find(tool);
+    if (known == parameters_.end()) {
+      ComPtr<IGPTool> found;
+      ComPtr<IArray> parameters;
+      if (geoprocessor_->FindTool(tool, found.out()) == S_OK && found)
+        found->get_ParameterInfo(parameters.out());
+      SetErrorInfo(0, nullptr);
+      known = parameters_.emplace(tool, parameters).first;
+    }
+    const std::vector<Variant> given(static_cast<std::size_t>(argument) + 1);
+    const auto pairs = pairArguments(known->second.get(), given);
+    return pairs.size() == given.size() ? pairs.back().parameter : nullptr;
+  }
+
+ private:
+  const String folder_;
+  const ComPtr<IGeoProcessorImpl> geoprocessor_ = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  std::map<String, ComPtr<IArray>, LessNoCase> parameters_;
+};
+
+ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& tools) {
+  constexpr std::pair<const wchar_t*, std::int32_t> kMarks[] = {{L"isWorkspace", qiroScriptFindingWorkspace},
+                                                                {L"isScratch", qiroScriptFindingScratch},
+                                                                {L"isToolbox", qiroScriptFindingToolbox},
+                                                                {L"import", qiroScriptFindingImport}};
+  std::int32_t flags = 0;
+  ComPtr<IGPDataType> type;
+  for (const auto& [mark, flag] : kMarks)
+    if (isTrueIn(said.get(), mark)) flags |= flag;
+  if (const String called = textIn(said.get(), L"called"); !called.IsEmpty()) {
+    if (!CalledTools::isTool(called)) return nullptr;
+    flags |= qiroScriptFindingTool;
+  }
+  if (const String tool = textIn(said.get(), L"tool"); !tool.IsEmpty() && CalledTools::isTool(tool)) {
+    flags |= qiroScriptFindingInTool;
+    if (tool.StartsWithNoCase(L"CalculateField")) flags |= qiroScriptFindingCalculateField;
+    if (const auto parameter = tools.parameterOf(tool, numberIn(said.get(), L"argument"))) {
+      auto direction = qiroGPParameterDirectionInput;
+      check(parameter->get_Direction(&direction));
+      check(parameter->get_DataType(type.out()));
+      if (direction == qiroGPParameterDirectionOutput) flags |= qiroScriptFindingOutput;
+    }
+  }
+  return make<Finding>(said, flags, type);
+}
+
+class ScriptParser final : public Object<IScriptParser, IScriptWriter> {
+ public:
+  HRESULT Parse(const wchar_t* name, const wchar_t* source, VARIANT_BOOL, ITrackCancel* cancel,
+                IArray** findings) override {
+    if (!findings) return E_POINTER;
+    *findings = nullptr;
+    return answer([&] {
+      const auto list = create<IArray>(CLSID_Array);
+      check(GPFunctionBase::CheckTrackCancel(cancel, nullptr));
+      const auto said = objectsIn(readFindings(scriptSource(name, source)).get());
+      CalledTools tools(name);
+      for (const auto& each : said)
+        if (isTrueIn(each.get(), L"isToolbox")) tools.addToolbox(textIn(each.get(), L"text"));
+      for (const auto& each : said)
+        if (const auto finding = findingOf(each, tools)) check(list->Add(finding.get()));
+      return list.copyTo(findings);
+    });
+  }
+  HRESULT GetText(const wchar_t* path, BSTR* text) override {
+    return answer([&] { return answerText(readScript(path).view(), text); });
+  }
+  HRESULT RebuildText(const wchar_t* source, IArray* findings, BSTR* text) override {
+    return answer([&] {
+      const auto said = create<IJSONArray>(CLSID_JSONArray);
+      for (const auto& each : elementsOf<IScriptFinding>(findings))
+        if (auto* const own = dynamic_cast<Finding*>(each.get())) check(said->AddObject(own->said()));
+      const ScriptSource script = scriptSource(source, source);
+      const String old = script.isText ? script.source : readScript(script.source);
+      return answerText(rebuildScript(old, *said).view(), text);
+    });
+  }
+  HRESULT MakeLiteral(const wchar_t* text, BSTR* literal) override {
+    return answer([&] { return answerText(pythonLiteral(text).view(), literal); });
+  }
+  HRESULT WriteText(const wchar_t* path, const wchar_t* text, const wchar_t* like) override {
+    return answer([&] { writeScript(path, text, like); });
+  }
+};
+
+const ClassRegistration registration = registerClass<ScriptParser>(CLSID_ScriptParser, L"qiro.ScriptParser");
+
+}  // namespace
+}  // namespace qiro

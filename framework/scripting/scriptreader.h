@@ -1,0 +1,33 @@
+// What is read of Python scripts, and written into them, without running them. Python's own parser does it,
+// in one process that stays for the session (python/scriptparser.py); it is started when the first script is
+// read.
+//
+// Everything throws a failure that names the script, with the line where it cannot be read.
+#pragma once
+
+#include "platform/json/json.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+// A script as it stands in a file, or a text. Imports are looked for beside `name`.
+struct ScriptSource {
+  String name;
+  String source;  // the file or the text
+  bool isText = false;
+};
+ScriptSource scriptSource(const String& name, const String& source);
+
+ComPtr<IJSONArray> readFindings(const ScriptSource& script);
+String readScript(const String& path);
+// In the encoding and with the line ends of the script `like`; the old file stays when that fails.
+void writeScript(const String& path, const String& text, const String& like);
+// With the new values of findings in their places.
+String rebuildScript(const String& text, IJSONArray& findings);
+// What a Python toolbox says of itself.
+ComPtr<IJSONObject> readPythonToolbox(const String& path);
+
+// A text as Python writes it, with its quotes.
+String pythonLiteral(const String& text);
+
+}  // namespace qiro

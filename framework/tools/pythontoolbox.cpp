@@ -1,0 +1,171 @@
+// A Python toolbox: one file with the tools and what they ask for.
+//
+//   toolbox = {"label": "Garden Tools", "alias": "garden"}
+//   tools = [{"name": "Water", "parameters": [{"name": "beds", "type": "GPFeatureLayer"}]}]
+//
+//   def Water():
+//       beds = tovask.GetParameterAsText(0)
+//
+// "toolbox" and "tools" are plain literals: they are read, and nothing of the file runs before one of its
+// tools does.
+#include "framework/tools/pythontoolbox.h"
+
+#include "framework/scripting/scriptreader.h"
+#include "framework/scripting/scripttoolrun.h"
+#include "framework/tools/filetool.h"
+#include "framework/tools/heldobjects.h"
+#include "framework/tools/scriptfindings.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/valueobject.h"
+#include "platform/gp/gpdatatype.h"
+#include "platform/os/canonicalpath.h"
+#include "platform/text/filesystempath.h"
+
+namespace qiro {
+namespace {
+
+[[noreturn]] void refuse(const String& file, const std::wstring& reason) {
+  throw Failure{E_FAIL, L"The toolbox '" + file.str() + L"' cannot be used: " + reason};
+}
+
+template <class Number>
+Number choiceIn(IJSONObject* object, const wchar_t* name, std::initializer_list<const wchar_t*> choices,
+                const String& file) {
+  const String given = textIn(object, name);
+  std::int32_t index = 0;
+  for (const wchar_t* const choice : choices) {
+    if (given.CompareNoCase(choice) == 0 || (index == 0 && given.IsEmpty()))
+      return static_cast<Number>(index);
+    ++index;
+  }
+  refuse(file, L"'" + given.str() + L"' is no " + name + L" of a parameter.");
+}
+
+ComPtr<IGPParameter> parameterOf(IJSONObject* said, const String& file) {
+  const auto parameter = create<IGPParameterEdit>(CLSID_GPParameter);
+  const String name = textIn(said, L"name"), label = textIn(said, L"label"), type = textIn(said, L"type");
+  const auto dataType = dataTypeByName(type.IsEmpty() ? L"GPString" : type.c_str());
+  ComPtr<IGPValue> value;
+  if (name.IsEmpty()) refuse(file, L"a parameter has no name.");
+  if (!dataType) refuse(file, L"there is no data type '" + type.str() + L"'.");
+  const String initial = textIn(said, L"value");
+  if (FAILED(dataType->CreateValue(initial.IsEmpty() ? nullptr : initial.c_str(), value.out())))
+    refuse(file, L"'" + initial.str() + L"' is no value for '" + name.str() + L"'.");
+  check(parameter->put_Name(name));
+  check(parameter->put_DisplayName(label.IsEmpty() ? name : label));
+  check(parameter->putref_DataType(dataType.get()));
+  check(parameter->put_Direction(
+      choiceIn<qiroGPParameterDirection>(said, L"direction", {L"Input", L"Output"}, file)));
+  check(parameter->put_ParameterType(
+      choiceIn<qiroGPParameterType>(said, L"need", {L"Required", L"Optional", L"Derived"}, file)));
+  check(parameter->putref_Value(value.get()));
+  return query<IGPParameter>(parameter);
+}
+
+// Its script is the toolbox; that is changed as a file, and not through its tools.
+class PythonTool final : public Object<ParameterizedTool, IGPScriptTool> {
+ public:
+  PythonTool(ComPtr<IGPToolbox> toolbox, StoredTool tool, String file)
+      : Object(std::move(toolbox), std::move(tool)), file_(std::move(file)) {}
+  ~PythonTool() override { isGone(); }
+
+  HRESULT Store() override { return E_ACCESSDENIED; }
+  HRESULT CopyTo(IGPToolbox*, IGPTool** copy) override {
+    return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER;
+  }
+
+  HRESULT get_FileName(BSTR* file) override { return answerText(file_.view(), file); }
+  HRESULT put_FileName(const wchar_t*) override { return E_ACCESSDENIED; }
+  HRESULT get_IsEmbedded(VARIANT_BOOL* embedded) override { return answerBool(false, embedded); }
+  HRESULT get_ValidationScript(BSTR* script) override { return answerText({}, script); }
+  HRESULT put_ValidationScript(const wchar_t*) override { return E_ACCESSDENIED; }
+  HRESULT get_Owner(IUnknown** owner) override { return query<IUnknown>(toolbox_).copyTo(owner); }
+  HRESULT ParseScript(const wchar_t*, VARIANT_BOOL, ITrackCancel* cancel, IArray** findings,
+                      BSTR* baseFolder) override {
+    return findingsOf(file_, file_, cancel, findings, baseFolder);
+  }
+  HRESULT WriteFindings(IArray* findings, VARIANT_BOOL) override { return writeFindings(file_, findings); }
+
+  HRESULT Execute(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    const auto run = std::make_shared<ScriptToolRun>();
+    run->parameters = parameters, run->settings = environments, run->cancel = cancel;
+    run->function = tool_.name;
+    return runScript(file_, run, messages);
+  }
+
+ private:
+  const String file_;
+};
+
+class PythonToolbox final : public Object<IGPToolbox, IScriptFileToolbox, ToolDataset<qiroDTToolbox>> {
+ public:
+  explicit PythonToolbox(String path) : path_(std::move(path)) { said(); }
+  ~PythonToolbox() override { held().forget(this); }
+
+  static HeldObjects<PythonToolbox>& held() {
+    static auto* const toolboxes = new HeldObjects<PythonToolbox>;
+    return *toolboxes;
+  }
+
+  HRESULT get_PathName(BSTR* path) override { return answerText(path_.view(), path); }
+  HRESULT get_Name(BSTR* name) override { return answerText(path_.GetBaseName().view(), name); }
+  HRESULT get_Alias(BSTR* alias) override {
+    return answer([&] { return answerText(textIn(about().get(), L"alias"), alias); });
+  }
+  HRESULT put_Alias(const wchar_t*) override { return E_ACCESSDENIED; }
+  HRESULT get_HelpFile(BSTR* file) override { return answerText({}, file); }
+  HRESULT get_HelpContext(std::int32_t* context) override { return answerValue(0, context); }
+  HRESULT SetHelp(const wchar_t*, std::int32_t) override { return E_ACCESSDENIED; }
+
+  HRESULT get_Tools(IEnumGPTool** tools) override {
+    return answer([&] {
+      std::vector<ComPtr<IGPTool>> list;
+      for (const auto& each : objectsIn(arrayIn(said().get(), L"tools").get())) list.push_back(toolOf(*each));
+      return enumerate<IEnumGPTool, IGPTool>(std::move(list)).copyTo(tools);
+    });
+  }
+  HRESULT OpenTool(const wchar_t* name, IGPTool** tool) override {
+    if (!tool) return E_POINTER;
+    *tool = nullptr;
+    return answer([&]() -> HRESULT {
+      for (const auto& each : objectsIn(arrayIn(said().get(), L"tools").get()))
+        if (String(textIn(each.get(), L"name")).CompareNoCase(name) == 0) return toolOf(*each).copyTo(tool);
+      return S_FALSE;
+    });
+  }
+  HRESULT CreateTool(qiroGPToolKind, const wchar_t*, const wchar_t*, const wchar_t*, const wchar_t*,
+                     IGPFunction*, IGPTool** tool) override {
+    if (tool) *tool = nullptr;
+    return E_ACCESSDENIED;
+  }
+  HRESULT DeleteTool(IGPTool*) override { return E_ACCESSDENIED; }
+
+ private:
+  ComPtr<IJSONObject> said() const { return readPythonToolbox(path_); }
+  ComPtr<IJSONObject> about() const { return objectIn(said().get(), L"toolbox"); }
+  ComPtr<IGPTool> toolOf(IJSONObject& said) {
+    StoredTool tool;
+    tool.kind = qiroGPToolKindScript;
+    tool.name = textIn(&said, L"name"), tool.displayName = textIn(&said, L"label");
+    tool.description = textIn(&said, L"description");
+    if (tool.name.IsEmpty()) refuse(path_, L"a tool has no name.");
+    const auto parameters = create<IArray>(CLSID_Array);
+    for (const auto& each : objectsIn(arrayIn(&said, L"parameters").get()))
+      check(parameters->Add(parameterOf(each.get(), path_).get()));
+    const ComPtr<IGPToolbox> toolbox(this);
+    const auto made = heldTool(this, tool.name, [&] { return make<PythonTool>(toolbox, tool, path_); });
+    check(query<IGPToolParameters>(made)->putref_Parameters(parameters.get()));
+    return made;
+  }
+
+  const FileSystemPath path_;
+};
+
+}  // namespace
+
+ComPtr<IGPToolbox> openPythonToolbox(const String& path) {
+  return PythonToolbox::held().get(canonicalPath(path.view()), [&] { return make<PythonToolbox>(path); });
+}
+
+}  // namespace qiro

@@ -1,0 +1,361 @@
+"""Reads scripts without running them, for framework/scripting/scriptparser.cpp, which starts it.
+
+Standard input is a socket: a request comes as a line of JSON, and its answer goes back as one. A finding is a place
+in a script that names data, a tool, a toolbox or another script. Columns count characters, from 0.
+"""
+import ast
+import functools
+import io
+import json
+import os
+import socket
+import sys
+import tokenize
+
+_PACKAGE = "tovask.env.packageWorkspace"
+_LONGEST = 4000  # no path is longer
+
+
+# --- Texts of files -----------------------------------------------------------------------------------------------
+
+
+def _read(path):
+    """The text with plain line ends, and how to write it again."""
+    with open(path, "rb") as file:
+        content = file.read()
+    encoding, _ = tokenize.detect_encoding(io.BytesIO(content).readline)
+    text = content.decode(encoding)
+    newline = "\r\n" if "\r\n" in text else "\r" if "\r" in text and "\n" not in text else "\n"
+    return text.replace("\r\n", "\n").replace("\r", "\n"), encoding, newline
+
+
+def _write(path, text, like):
+    """In the encoding and with the line ends of another file. The old file stays when this fails."""
+    _, encoding, newline = _read(like)
+    beside = "%s.%d.new" % (path, os.getpid())
+    try:
+        with open(beside, "xb") as file:
+            file.write(text.replace("\n", newline).encode(encoding))
+            file.flush()
+            os.fsync(file.fileno())
+        if os.path.exists(path):
+            os.chmod(beside, os.stat(path).st_mode & 0o777)
+        os.replace(beside, path)
+    except BaseException:
+        if os.path.exists(beside):
+            os.unlink(beside)
+        raise
+
+
+class _Places:
+    """From the syntax tree's places, which count bytes, to characters."""
+
+    def __init__(self, text):
+        self.lines = text.split("\n")
+
+    def column(self, line, offset):
+        own = self.lines[line - 1]
+        return offset if own.isascii() else len(own.encode("utf-8")[:offset].decode("utf-8"))
+
+    def of(self, node):
+        start = self.column(node.lineno, node.col_offset)
+        end = self.column(node.end_lineno, node.end_col_offset)
+        length = end - start if node.lineno == node.end_lineno else 0  # what ends elsewhere is told by its end
+        return {"line": node.lineno, "column": start, "endLine": node.end_lineno, "endColumn": end, "length": length}
+
+
+# --- Findings -----------------------------------------------------------------------------------------------------
+
+
+class _Reader(ast.NodeVisitor):
+    """Goes through a script in its order."""
+
+    def __init__(self, tree, text, name, copy):
+        self.places, self.name, self.copy = _Places(text), name, copy
+        self.findings, self.variables = [], {}
+        self.assigned = {}  # what the script's names stand for: their last texts
+        self.modules, self.members, self.environments = set(), {}, set()
+        self.workspace = self.scratch = ""
+        self.names = {node.id for node in ast.walk(tree) if isinstance(node, ast.Name)}
+        self.names |= {alias.asname or alias.name for node in ast.walk(tree)
+                       if isinstance(node, (ast.Import, ast.ImportFrom)) for alias in node.names}
+        self.visit(tree)
+
+    # Texts that say nothing of data, or cannot be replaced.
+    def visit_JoinedStr(self, node):
+        pass
+
+    def visit_match_case(self, node):
+        for child in ([node.guard] if node.guard else []) + node.body:
+            self.visit(child)
+
+    def _visit_body(self, node):
+        body = node.body
+        is_text = body and isinstance(body[0], ast.Expr) and isinstance(body[0].value, ast.Constant)
+        if is_text and isinstance(body[0].value.value, str):
+            body[0].value.value = None  # the documentation
+        self.generic_visit(node)
+
+    visit_Module = visit_FunctionDef = visit_AsyncFunctionDef = visit_ClassDef = _visit_body
+
+    def visit_Constant(self, node):
+        if isinstance(node.value, str):
+            self._add_text(node, node.value)
+
+    def _add_text(self, node, text):
+        finding = self._finding(node, text)
+        if text and len(text) < _LONGEST and "\n" not in text and "\0" not in text:
+            if text not in self.variables:
+                self.variables[text] = dict(self._finding(node, text), length=-1, newVariable=self._unused_name())
+                self.findings.append(self.variables[text])
+        node.finding = finding
+        self.findings.append(finding)
+
+    def _finding(self, node, text, **more):
+        return dict(self.places.of(node), text=text, workspace=self.workspace, scratch=self.scratch,
+                    script=self.name, **more)
+
+    def _unused_name(self):
+        number = len(self.variables) + 1
+        while "package_data_%d" % number in self.names:
+            number += 1000
+        return "package_data_%d" % number
+
+    # --- what the module "tovask" is called, and its members
+
+    def visit_Import(self, node):
+        for alias in node.names:
+            if alias.name == "tovask":
+                self.modules.add(alias.asname or alias.name)
+            else:
+                self._add_import(alias, 0, alias.name.split("."))
+
+    def visit_ImportFrom(self, node):
+        parts = node.module.split(".") if node.module else []
+        if node.module == "tovask" and not node.level:
+            for alias in node.names:
+                if alias.name == "env":
+                    self.environments.add(alias.asname or "env")
+                else:
+                    self.members[alias.asname or alias.name] = alias.name
+            return
+        for alias in node.names:
+            self._add_import(alias, node.level, parts + ([] if alias.name == "*" else [alias.name]))
+
+    def _add_import(self, alias, level, parts):
+        """Modules that lie beside the script, with the packages around them."""
+        own = os.path.dirname(os.path.abspath(self.name))
+        root = own
+        if level:
+            for _ in range(level - 1):
+                root = os.path.dirname(root)
+        else:
+            while os.path.exists(os.path.join(root, "__init__.py")):
+                root = os.path.dirname(root)
+            if parts[0] in sys.builtin_module_names:
+                return
+        place, known = root, {finding["text"] for finding in self.findings if finding.get("import")}
+        for part in parts:
+            place = os.path.join(place, part)
+            for file in (os.path.join(place, "__init__.py"), place + ".py"):
+                if os.path.isfile(file) and file not in known:
+                    copy = os.path.join(os.path.dirname(os.path.abspath(self.copy)), os.path.relpath(file, own))
+                    self.findings.append(self._finding(alias, file, newValue=os.path.normpath(copy), **{"import": True}))
+
+    def _member(self, node):
+        """The name of a member of the geoprocessor, and its place; None for everything else."""
+        if isinstance(node, ast.Name) and node.id in self.members:
+            return self.members[node.id]
+        if isinstance(node, ast.Attribute) and isinstance(node.value, ast.Name) and node.value.id in self.modules:
+            return node.attr
+        return None
+
+    def _setting(self, node):
+        if isinstance(node, ast.Attribute):
+            is_name = isinstance(node.value, ast.Name) and node.value.id in self.environments
+            if is_name or self._member(node.value) == "env":
+                return node.attr.lower()
+        return None
+
+    # --- what texts are for
+
+    def _texts(self, node):
+        """The findings of the texts that an expression stands for."""
+        if isinstance(node, (ast.List, ast.Tuple)):
+            return [finding for item in node.elts for finding in self._texts(item)]
+        if isinstance(node, ast.Name):
+            return self.assigned.get(node.id, [])
+        return [node.finding] if hasattr(node, "finding") else []
+
+    def _mark(self, findings, **marks):
+        """The first use counts: what a script makes before it reads it is its own, and no data that it needs."""
+        for finding in findings:
+            for place in (finding, self.variables.get(finding["text"], {})):
+                if not place.keys() & marks.keys():
+                    place.update(marks)
+
+    def visit_Assign(self, node):
+        self.visit(node.value)
+        texts = self._texts(node.value)
+        for target in node.targets:
+            setting = self._setting(target)
+            if isinstance(target, ast.Name):
+                self._mark(texts, oldVariable=target.id)
+                self.assigned[target.id] = texts
+            elif setting in ("workspace", "scratchworkspace") and texts:
+                is_workspace = setting == "workspace"
+                for text in texts:  # its own place alone: the same text may be data elsewhere
+                    text["isWorkspace" if is_workspace else "isScratch"] = True
+                    self._drop_variable(text["text"])
+                if is_workspace:
+                    self.workspace = texts[-1]["text"]
+                else:
+                    self.scratch = texts[-1]["text"]
+            else:
+                self.visit(target)
+
+    def _drop_variable(self, text):
+        """When nothing else in the script so far has the text."""
+        variable = self.variables.get(text)
+        others = [f for f in self.findings if f["text"] == text and f is not variable
+                  and not (f.get("isWorkspace") or f.get("isScratch") or f.get("isToolbox"))]
+        if variable is not None and not others:
+            self.findings.remove(variable)
+            del self.variables[text]
+
+    def visit_Call(self, node):
+        if self._is_package_path(node):
+            source = " ".join(ast.unparse(node).split())
+            return self._add_text(node, source.replace(", ", ",", 1))
+        self.visit(node.func)
+        for child in node.args + [keyword.value for keyword in node.keywords]:
+            self.visit(child)
+        member = self._member(node.func)
+        if member is None:
+            return None
+        if member.lower() == "addtoolbox":
+            for text in [text for argument in node.args for text in self._texts(argument)]:
+                text["isToolbox"] = True
+                self._drop_variable(text["text"])
+            return None
+        end = node.func.end_col_offset - len(node.func.attr.encode()) if isinstance(node.func, ast.Attribute) else None
+        called = self._finding(node.func, member, called=member)
+        if end is not None:
+            called["line"] = called["endLine"]
+            called["column"] = self.places.column(node.func.end_lineno, end)
+        called["length"] = called["endColumn"] - called["column"]
+        self.findings.append(called)
+        for index, argument in enumerate(node.args):
+            self._mark(self._texts(argument), tool=member, argument=index)
+        return None
+
+    @staticmethod
+    def _is_package_path(node):
+        return (isinstance(node.func, ast.Attribute) and ast.unparse(node.func) == "os.path.join" and node.args
+                and ast.unparse(node.args[0]) == _PACKAGE
+                and all(isinstance(argument, ast.Constant) for argument in node.args[1:]))
+
+
+@functools.lru_cache(maxsize=64)
+def _findings(text, name, copy):
+    return _Reader(ast.parse(text, name), text, name, copy).findings
+
+
+def parse(name, source, isText):
+    """`source`: the script's text, or the file that has it, where the script is copied to perhaps."""
+    text = source if isText else _read(source)[0]
+    return _findings(text, name, name if isText else source)
+
+
+# --- Changed scripts ----------------------------------------------------------------------------------------------
+
+
+def _is_expression(value):
+    """Whether a new value is meant as it stands, and not as a text."""
+    try:
+        tree = ast.parse(value, mode="eval").body
+    except (SyntaxError, ValueError):
+        return False
+    if isinstance(tree, ast.Constant):
+        return isinstance(tree.value, str)
+    return value.startswith(("os.path.join(" + _PACKAGE, "sys.path[0]", _PACKAGE))
+
+
+def _first_statement(tree):
+    """Behind the documentation and what Python wants to have first."""
+    for index, node in enumerate(tree.body):
+        is_text = index == 0 and isinstance(node, ast.Expr) and isinstance(node.value, ast.Constant)
+        if not is_text and not (isinstance(node, ast.ImportFrom) and node.module == "__future__"):
+            return min([node.lineno] + [decorator.lineno for decorator in getattr(node, "decorator_list", [])])
+    return None
+
+
+def rebuild(text, findings):
+    """The text with the new values of the findings in their places."""
+    lines, places, changed = text.split("\n"), set(), []
+    values = {f["text"]: f["newValue"] for f in findings if f["length"] == -1 and f.get("newValue")}
+    for finding in findings:
+        value = finding.get("newValue") or values.get(finding["text"])
+        place = (finding["line"], finding["column"])
+        if finding["length"] == -1 or finding.get("import") or not value or place in places:
+            continue
+        places.add(place)
+        changed.append((finding, value if finding.get("called") or _is_expression(value) else ascii(value)))
+    needed = any(value.startswith(("os.", "sys.", "tovask.")) for _, value in changed)
+    first = _first_statement(ast.parse(text)) if needed else None
+    for finding, value in sorted(changed, key=lambda c: (c[0]["line"], c[0]["column"]), reverse=True):
+        start, end = finding["line"] - 1, finding["endLine"] - 1
+        lines[start:end + 1] = [lines[start][:finding["column"]] + value + lines[end][finding["endColumn"]:]]
+    if first:
+        lines.insert(first - 1, "import os, sys, tovask")
+    result = "\n".join(lines)
+    ast.parse(result)
+    return result
+
+
+# --- Toolboxes ----------------------------------------------------------------------------------------------------
+
+
+def toolbox(path):
+    """What a Python toolbox says of itself: the values of "toolbox" and "tools", which are plain literals."""
+    said = {"toolbox": {}, "tools": []}
+    for node in ast.parse(_read(path)[0], path).body:
+        if isinstance(node, ast.Assign) and len(node.targets) == 1 and isinstance(node.targets[0], ast.Name):
+            if node.targets[0].id in said:
+                said[node.targets[0].id] = ast.literal_eval(node.value)
+    return said
+
+
+# --- Requests -----------------------------------------------------------------------------------------------------
+
+_REQUESTS = {
+    "parse": lambda r: parse(r["name"], r["source"], r["isText"]),
+    "read": lambda r: _read(r["path"])[0],
+    "write": lambda r: _write(r["path"], r["text"], r["like"]),
+    "rebuild": lambda r: rebuild(r["text"], r["findings"]),
+    "toolbox": lambda r: toolbox(r["path"]),
+}
+
+
+def _answer(line):
+    request = json.loads(line)
+    try:
+        return {"answer": _REQUESTS[request["do"]](request)}
+    except SyntaxError as error:
+        return {"error": error.msg, "line": error.lineno or 0}
+    except (ValueError, RecursionError, MemoryError) as error:  # what is no text, or nested too deep
+        return {"error": str(error) or type(error).__name__, "line": 0}
+    except OSError as error:
+        return {"error": error.strerror or str(error), "line": 0}
+
+
+def main():
+    sys.setrecursionlimit(10000)
+    talk = socket.socket(fileno=0).makefile("rwb")
+    for line in talk:
+        talk.write(json.dumps(_answer(line)).encode("ascii") + b"\n")
+        talk.flush()
+
+
+if __name__ == "__main__":
+    main()

@@ -1,0 +1,130 @@
+#include "src/consolidation/scripts/scripttexts.h"
+
+#include "platform/com/answer.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/fieldvalues.h"
+#include "platform/gp/tables.h"
+#include "platform/text/catalogpath.h"
+#include "qiro/scripting/typetests.h"
+#include "src/consolidation/packagetokens.h"
+
+namespace qiro::consolidation {
+namespace {
+
+String pathOfDataAt(const Session& session, const String& path) {
+  const KeptError quiet;
+  ComPtr<IDataElement> element;
+  BString found;
+  session.utilities->MakeDataElement(path, nullptr, element.out());
+  if (element) element->get_CatalogPath(found.out());
+  return found.c_str();
+}
+
+bool isDatasetType(const Session& session, IGPDataType* type) {
+  VARIANT_BOOL answer = VARIANT_FALSE;
+  return type && SUCCEEDED(session.utilities->IsDatasetType(type, &answer)) && answer;
+}
+
+// Without a folder it is made in the workspace.
+String placeOfOutput(const ScriptPlaces& places, const String& path) {
+  if (!FileSystemPath(path).GetPath().IsEmpty() || places.workspace.IsEmpty()) return path;
+  GPCatalogPath whole(places.workspace);
+  whole.AppendFile(path);
+  return whole;
+}
+
+// What a tool of the package makes lies in the scratch places, under the same name.
+String outputPath(const String& path, IGPDataType* type) {
+  const GPCatalogPath whole(path);
+  const String folder = whole.GetPath().IsEmpty() ? path : whole.GetPath(), name = whole.GetFile();
+  const bool isLayer = name.CompareNoCase(folder) == 0 && GeoprocessingUtil::IsLayerOrTableViewType(type);
+  if (path.IsEmpty() || isLayer || staysOutside(folder)) return {};
+  const bool isFile = name.EndsWithNoCase(L".shp") || name.EndsWithNoCase(L".dbf");
+  const String database = GPCatalogPath(folder).GetDatabase();
+  const bool inDatabase = startsWithPlace(folder, kScratchWorkspace)
+                              ? !isFile
+                              : !database.IsEmpty() && FileSystemPath(database).Exists();
+  GPCatalogPath scratch(inDatabase ? kScratchGDB : kScratchFolder);
+  scratch.AppendFile(name);
+  return scratch;
+}
+
+void addPath(const Session& session, const ScriptPlaces& places, const ScriptText& text, StringArray& paths) {
+  const String found = dataPath(session, places, text.text);
+  const String path = found.IsEmpty() ? text.text : found;
+  const bool isData = text.type ? isDatasetType(session, text.type.get()) : !found.IsEmpty();
+  const String meant =
+      isData && text.isOutput ? outputPath(placeOfOutput(places, path), text.type.get()) : path;
+  if (!meant.IsEmpty()) paths.Add(meant);
+}
+
+void addCells(const Session& session, const ScriptPlaces& places, IGPValueTable& table, bool isOutput,
+              StringArray& paths) {
+  std::int32_t columns = 0, records = 0;
+  check(table.get_DataTypeCount(&columns));
+  check(table.get_RecordCount(&records));
+  for (std::int32_t column = 0; column < columns; ++column) {
+    ComPtr<IGPDataType> type;
+    check(table.get_DataType(column, type.out()));
+    if (!isDatasetType(session, type.get())) continue;
+    for (std::int32_t record = 0; record < records; ++record) {
+      ComPtr<IGPValue> cell;
+      BString text;
+      check(table.GetValue(record, column, cell.out()));
+      if (cell) check(cell->GetAsText(text.out()));
+      if (!text.IsEmpty()) addPath(session, places, {text.c_str(), isOutput, type}, paths);
+    }
+  }
+}
+
+void addInputs(const Session& session, const ScriptPlaces& places, IGPFieldMapping& mapping, bool isOutput,
+               StringArray& paths) {
+  std::int32_t count = 0, inputs = 0;
+  check(mapping.get_FieldMapCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPFieldMap> map;
+    check(mapping.GetFieldMap(i, map.out()));
+    check(map->get_InputFieldCount(&inputs));
+    for (std::int32_t input = 0; input < inputs; ++input) {
+      ComPtr<IGPValue> table;
+      BString text;
+      check(map->get_InputTable(input, table.out()));
+      if (table) check(table->GetAsText(text.out()));
+      if (!text.IsEmpty()) addPath(session, places, {text.c_str(), isOutput}, paths);
+    }
+  }
+}
+
+}  // namespace
+
+// The process's own folder has no part in it: the script does not run there.
+String dataPath(const Session& session, const ScriptPlaces& places, const String& text) {
+  const FileSystemPath given(text);
+  const bool isWhole = !given.IsRelative() || staysOutside(text) || text.StartsWith(L"%");
+  if (text.IsEmpty() || isWhole) return text.IsEmpty() ? String() : pathOfDataAt(session, text);
+  for (const String& place :
+       {places.workspace.IsEmpty() ? places.scratch : places.workspace, places.folder}) {
+    if (place.IsEmpty()) continue;
+    GPCatalogPath path(place);
+    path.AppendFile(text);
+    if (const String found = pathOfDataAt(session, path); !found.IsEmpty()) return found;
+  }
+  return {};
+}
+
+StringArray pathsIn(const Session& session, const ScriptPlaces& places, const ScriptText& text) {
+  StringArray paths;
+  ComPtr<IGPValue> value;
+  if (text.text.IsEmpty()) return paths;
+  if (text.type) text.type->CreateValue(text.text, value.out());
+  if (const auto table = query<IGPValueTable>(value)) {
+    addCells(session, places, *table, text.isOutput, paths);
+  } else if (const auto mapping = query<IGPFieldMapping>(value)) {
+    addInputs(session, places, *mapping, text.isOutput, paths);
+  } else {
+    addPath(session, places, text, paths);
+  }
+  return paths;
+}
+
+}  // namespace qiro::consolidation

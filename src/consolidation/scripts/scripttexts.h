@@ -1,0 +1,33 @@
+// What the texts of a script mean. A script sets a workspace and then names data without a folder, so the
+// same text means different data in different scripts.
+//
+//   ScriptPlaces places{.folder = L"/tools"};
+//   for (const String& path : pathsIn(session, places, {.text = L"roads.shp"})) …   // "/tools/roads.shp"
+#pragma once
+
+#include "platform/gp/datatype.h"
+#include "platform/text/stringarray.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// Where names without a folder are looked for, in this order.
+struct ScriptPlaces {
+  String workspace, scratch;  // as the script has set them so far
+  String folder;              // of the script
+};
+
+struct ScriptText {
+  String text;
+  bool isOutput = false;               // of the tool that it is given to
+  ComPtr<IGPDataType> type = nullptr;  // of the tool's parameter; null when nobody knows
+};
+
+// Each path that a text names: the cells of tables one by one. Outputs lead into the scratch places, where
+// the package's tools write. A text that names no data is handed out as it is.
+StringArray pathsIn(const Session& session, const ScriptPlaces& places, const ScriptText& text);
+
+// The data that a text names, by its whole path; empty for none.
+String dataPath(const Session& session, const ScriptPlaces& places, const String& text);
+
+}  // namespace qiro::consolidation

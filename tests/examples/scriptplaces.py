@@ -1,0 +1,48 @@
+"""Holds what the reader of scripts finds in Python's own library against what Python makes of it.
+
+    scriptplaces.py READER STEP      every STEPth file
+
+What stands at a finding's place has the finding's text; and a script whose texts are all written anew says the same.
+"""
+import ast
+import glob
+import importlib.util
+import os
+import sys
+
+spec = importlib.util.spec_from_file_location("reader", sys.argv[1])
+reader = importlib.util.module_from_spec(spec)
+spec.loader.exec_module(reader)
+
+
+def textAt(lines, finding):
+    first, last = finding["line"] - 1, finding["endLine"] - 1
+    if first == last:
+        return lines[first][finding["column"]:finding["column"] + finding["length"]]
+    end = lines[last][:finding["endColumn"] + finding["length"]]
+    return "\n".join([lines[first][finding["column"]:]] + lines[first + 1:last] + [end])
+
+
+def meaning(text):
+    return ast.dump(ast.parse(text)).replace(", kind='u'", "")  # how a text is written
+
+
+seen = 0
+library = os.path.dirname(os.__file__)
+files = [path for path in sorted(glob.glob(library + "/**/*.py", recursive=True)) if "-packages" not in path]
+for path in files[::int(sys.argv[2])]:
+    try:
+        text = reader._read(path)[0]
+        before = meaning(text)
+    except (SyntaxError, ValueError, UnicodeError):  # files that test Python's own messages
+        continue
+    findings = reader.parse(path, path, False)
+    for finding in findings:
+        if finding["length"] == -1:
+            finding["newValue"] = ascii(finding["text"])
+        elif not finding.get("import") and not finding.get("called"):
+            seen += 1
+            assert ast.literal_eval("(" + textAt(text.split("\n"), finding) + ")") == finding["text"], (path, finding)
+    assert meaning(reader.rebuild(text, findings)) == before, path
+print(seen, "texts")
+assert seen > 1000
