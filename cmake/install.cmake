@@ -23,7 +23,6 @@ install(TARGETS ${loaded_libraries} LIBRARY DESTINATION ${home})
 install(DIRECTORY ${CMAKE_BINARY_DIR}/lib/resources ${CMAKE_BINARY_DIR}/lib/Vorlex ${CMAKE_BINARY_DIR}/lib/Metadata
   ${CMAKE_BINARY_DIR}/lib/python
   DESTINATION ${home})
-install(DIRECTORY DESTINATION ${home}/toolboxes)
 
 # Callers include the exported headers, what declares the objects that they meet (interfaces and class ids), and what
 # the samples include, which people copy. All that these include comes along; the rest of the platform is its own.

@@ -144,7 +144,7 @@ bool tour(LateBound gp, const String& data, const String& results) {
   const String elevation = data + L"/elevation.tif";
   for (const String& output : {results + L"/elevation.tif", results + L"/elevation.img",
                                results + L"/elevation.jp2", String(L"elevation")})
-    good &= expect(run(gp, L"CopyRaster_sample", {elevation, output}), "a raster");
+    good &= expect(run(gp, L"CopyRaster_management", {elevation, output}), "a raster");
 
   // How steep the land is, and what that looks like. In another system some rows of heights would stand there
   // twice, flat between them.

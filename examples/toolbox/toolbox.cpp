@@ -1,21 +1,14 @@
 #include "toolbox.h"
 
-#include "platform/com/createinstance.h"
+#include "tooltable.h"
 
 namespace sample {
 namespace {
 
-struct ToolEntry {
-  const wchar_t* name;
-  const wchar_t* displayName;
-  const wchar_t* description;
-  ComPtr<IGPFunction> (*make)();
-};
 constexpr ToolEntry kTools[] = {
     {L"Append", L"Append", L"Adds features to a feature class that is there.", makeAppend},
     {L"Clip", L"Clip", L"Keeps what lies inside of the overlay features.", makeClip},
     {L"CopyFeatures", L"Copy Features", L"Copies features into a new feature class.", makeCopyFeatures},
-    {L"CopyRaster", L"Copy Raster", L"Saves a raster in the format that its new name tells.", makeCopyRaster},
     {L"CountFeatures", L"Count Features", L"Counts features by the values of a field, into a table.",
      makeCountFeatures},
     {L"DeleteFeatures", L"Delete Features", L"Deletes features, all or those of an expression.",
@@ -34,50 +27,8 @@ constexpr ToolEntry kTools[] = {
     {L"Zones", L"Zones", L"Makes areas of what lies within a distance of features, on all cores.", makeZones},
 };
 
-const ToolEntry* findTool(const wchar_t* name) {
-  for (const ToolEntry& tool : kTools) {
-    if (String(name).CompareNoCase(tool.name) == 0) return &tool;
-  }
-  return nullptr;
-}
-
-class SampleToolbox final : public Object<IGPFunctionFactory> {
- public:
-  HRESULT get_CLSID(CLSID* classId) override {
-    return classId ? (*classId = CLSID_SampleToolbox, S_OK) : E_POINTER;
-  }
-  HRESULT get_Name(BSTR* name) override { return answerText(L"Sample Tools", name); }
-  HRESULT get_Alias(BSTR* alias) override { return answerText(L"sample", alias); }
-
-  HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
-    if (!function) return E_POINTER;
-    const ToolEntry* const tool = findTool(name);
-    *function = nullptr;
-    return tool ? tool->make().copyTo(function) : S_FALSE;
-  }
-  HRESULT GetFunctionName(const wchar_t* name, IGPName** functionName) override {
-    if (!functionName) return E_POINTER;
-    const ToolEntry* const tool = findTool(name);
-    *functionName = nullptr;
-    if (!tool) return S_FALSE;
-    const auto made = create<IGPName>(CLSID_GPFunctionName);
-    if (!made) return E_FAIL;
-    made->put_Name(tool->name);
-    made->put_DisplayName(tool->displayName);
-    made->put_Description(tool->description);
-    made->putref_Factory(this);
-    return made.copyTo(functionName);
-  }
-  HRESULT GetFunctionNames(IArray** names) override {
-    const auto list = create<IArray>(CLSID_Array);
-    if (!list) return E_FAIL;
-    for (const ToolEntry& tool : kTools) {
-      ComPtr<IGPName> name;
-      RETURN_IF_FAILED(GetFunctionName(tool.name, name.out()));
-      RETURN_IF_FAILED(list->Add(name.get()));
-    }
-    return list.copyTo(names);
-  }
+struct SampleToolbox final : Object<ToolTable> {
+  SampleToolbox() : Object(CLSID_SampleToolbox, L"Sample Tools", L"sample", kTools) {}
 };
 
 const ClassRegistration registration =

@@ -6,6 +6,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/filecopy.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/os/files.h"
@@ -158,9 +159,8 @@ HRESULT GPUtilities::Copy(IGPValue* from, IGPValue* to) {
   const String path = fullPath(textOfValue(to));
   if (const auto file = query<IFileName>(source)) {
     const String old = catalogPathOf(query<IName>(file).get());
-    const bool copied =
-        isFolder(old.view()) ? copyTree(old.view(), path.view()) : CopyFileW(old.view(), path.view(), true);
-    return copied ? S_OK : lastErrorCode();
+    if (isFolder(old.view())) return answer([&] { copyFolder(old.view(), path.view()); });
+    return CopyFileW(old.view(), path.view(), true) ? S_OK : lastErrorCode();
   }
   const auto dataset = query<IDataset>(source);
   const Place place = Place::at(path, L"", DataKind::file);

@@ -4,14 +4,26 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <string_view>
 
 namespace qiro {
 
-// Both throw when they fail, and leave nothing of the copy then.
+// All throw when they fail, and leave nothing of the copy then.
+
+// Whether an entry of a folder goes along. Asked before it is copied; `below` is its path from the folder on.
+using TakesEntry =
+    std::function<bool(const std::filesystem::path& source, const std::filesystem::path& below)>;
 
 // A whole folder under a new path. Throws when that is taken, and for a folder that would lie in itself.
-void copyFolder(std::wstring_view from, std::wstring_view to);
+// Links are copied as what they lead to, and where they lead back into a folder that is being copied they
+// end. A geodatabase that has links comes from nobody knows where: these stay links.
+void copyFolder(std::wstring_view from, std::wstring_view to, const TakesEntry& takes = {});
+// What is in a folder, into one that is there. Folders of the same name become one; a file that has its name
+// there already stays, or nothing is copied.
+enum class TakenNames : std::uint8_t { refuse, keep };
+void copyFolderInto(std::wstring_view from, std::wstring_view folder, TakenNames taken,
+                    const TakesEntry& takes = {});
 // Replaces a file that is there, unless it is a geodatabase in use.
 void copyFile(std::wstring_view from, std::wstring_view to);
 // Throws for a folder that is to be copied into itself or something in it.

@@ -182,7 +182,12 @@ struct IJoinedName : IUnknown {
   virtual HRESULT get_SecondName(IDatasetName** name) = 0;
 };
 
-// The name of points made from the coordinates in a table: IXYEventSourceName, IName
+// Points made from the coordinates in a table. The fields that hold these are the properties "XField",
+// "YField" and, for points with heights, "ZField"; without a reference the points have none. A row without
+// numbers in them has no shape. The rows are the table's own: who changes it changes them.
+//
+// CLSID_XYEventSourceName: IXYEventSourceName, IDatasetName (called after the table), IName, IClone,
+// IPersistStream
 struct IXYEventSourceName : IUnknown {
   static constexpr GUID iid = "{E977A5E1-878D-4A3F-BBE9-400E55847FB2}"_guid;
   virtual HRESULT get_EventTableName(IName** table) = 0;

@@ -105,13 +105,6 @@ bool MoveFileW(std::wstring_view from, std::wstring_view to) {
   return done(error);
 }
 
-bool copyTree(std::wstring_view from, std::wstring_view to) {
-  std::error_code error;
-  fs::copy(toSystemPath(from), toSystemPath(to),
-           fs::copy_options::recursive | fs::copy_options::overwrite_existing, error);
-  return done(error);
-}
-
 bool setReadOnly(std::wstring_view path, bool readOnly) {
   std::error_code error;
   const auto write = fs::perms::owner_write | fs::perms::group_write | fs::perms::others_write;

@@ -29,7 +29,6 @@ bool removeTree(std::wstring_view path);
 bool DeleteFileW(std::wstring_view path);
 bool CopyFileW(std::wstring_view from, std::wstring_view to, bool failIfExists);
 bool MoveFileW(std::wstring_view from, std::wstring_view to);  // fails when the target exists
-bool copyTree(std::wstring_view from, std::wstring_view to);
 bool setReadOnly(std::wstring_view path, bool readOnly);
 bool isWritableFolder(std::wstring_view path);
 

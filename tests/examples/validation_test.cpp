@@ -119,8 +119,8 @@ TEST_F(ToolValidation, TellsAtTheParameterWhatIsWrong) {
       {L"Zones_sample", {L"places", L"/tmp/zones.shp", L"5"}, 1, "geodatabase"},
       {L"SelectByLocation_sample", {L"places", L"BESIDE", L"places"}, 1, "BESIDE"},
       {L"Intersect_sample", {L"nothing", L"places", L"places"}, 2, "100/669"},
-      {L"CopyRaster_sample", {nullptr, L"a_name_that_is_too_long"}, 1, "100/"},
-      {L"CopyRaster_sample", {L"/data/land.tif", L"/data/LAND.TIF"}, 1, "100/670"},
+      {L"CopyRaster_management", {nullptr, L"a_name_that_is_too_long"}, 1, "100/"},
+      {L"CopyRaster_management", {L"/data/land.tif", L"/data/LAND.TIF"}, 1, "100/670"},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(narrow(each.tool));

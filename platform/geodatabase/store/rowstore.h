@@ -232,6 +232,8 @@ class TableStore {
   virtual std::unique_ptr<RowReader> read(const RowQuery& query) = 0;
   virtual std::int64_t count(const RowQuery& query) = 0;
   virtual Box extent() = 0;
+  // Of a table that is none of its workspace's own, but made from the rows of one: what opens it again.
+  virtual ComPtr<IName> derivedName() { return nullptr; }
 
   virtual std::unique_ptr<RowWriter> writer();
   virtual void update(std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values);

@@ -58,6 +58,7 @@ HRESULT TableObject::get_FullName(IName** name) {
   return answer([&] {
     const auto own = part() ? part()->fullName() : nullptr;
     if (own) return own.copyTo(name);
+    if (const auto derived = store_->derivedName()) return derived.copyTo(name);
     const auto table = info();
     return query<IName>(workspace_->nameOf({table->name, type(), table->featureDataset})).copyTo(name);
   });
@@ -84,8 +85,16 @@ HRESULT TableObject::Copy(const wchar_t* name, IWorkspace* workspace, IDataset**
   });
 }
 
+namespace {
+void refuseDerived(store::TableStore& table) {
+  if (table.derivedName())
+    throw Failure{E_ACCESSDENIED, L"'" + table.info()->name + L"' is made from the rows of a table."};
+}
+}  // namespace
+
 HRESULT TableObject::Delete() {
   return answer([&] {
+    refuseDerived(*store_);
     workspace_->removeTables(info()->name, qiroDTTable);
     workspace_->tableGone(this);  // somebody may hold this object while another table takes the name
   });
@@ -94,6 +103,7 @@ HRESULT TableObject::Delete() {
 HRESULT TableObject::Rename(const wchar_t* name) {
   if (!name || !*name) return reportError(E_INVALIDARG, L"A table needs a name.");
   return answer([&] {
+    refuseDerived(*store_);
     workspace_->store().rename(info()->name, qiroDTTable, name);
     workspace_->tableRenamed(this);
   });

@@ -27,6 +27,7 @@ class TableObject final
 
   WorkspaceObject& workspace() { return *workspace_; }
   store::TableStore& store() { return *store_; }
+  std::shared_ptr<store::TableStore> sharedStore() { return store_; }
   std::shared_ptr<const store::TableInfo> info() { return store_->info(); }
   ComPtr<IObjectClass> objectClass() { return static_cast<IFeatureClass*>(this); }
   std::int64_t insert(store::RowWriter& writer, RowObject& row, bool keepGlobalId);

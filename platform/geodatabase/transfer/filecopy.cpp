@@ -44,33 +44,64 @@ void copyDatabase(const fs::path& from, const fs::path& to) {
   }
 }
 
-void copyEntry(const fs::directory_entry& entry, const fs::path& target);
+// Locks are the original's, and to open their file would drop those of this process.
+bool isLockOfDatabase(std::wstring_view name) {
+  constexpr std::wstring_view ending = L"-lock";
+  return name.ends_with(ending) && isDatabase(name.substr(0, name.size() - ending.size()));
+}
 
-// Databases first: what their rows need in the folder is there by then, and none of it goes while somebody
-// copies.
-void copyEntries(const fs::path& from, const fs::path& to) {
-  const FolderReading reading(from);
-  fs::create_directory(to, from);  // with its rights
-  for (const bool databases : {true, false}) {
-    for (const auto& entry : fs::directory_iterator(from)) {
-      RunningTracker::goOn();
-      const fs::path name = entry.path().filename();
-      if (isDatabase(textOf(name)) == databases && !StagedFolder::isOne(name)) copyEntry(entry, to / name);
-    }
+// Goes through a folder and all below it.
+class FolderCopy {
+ public:
+  FolderCopy(const fs::path& from, const TakesEntry& takes) : from_(from), takes_(takes) {}
+
+  void run(const fs::path& to) {
+    to_ = to;
+    copyEntries(from_, to);
   }
-}
 
-void copyEntry(const fs::directory_entry& entry, const fs::path& target) {
-  const std::wstring name = textOf(target.filename());
-  if (entry.is_symlink())
-    fs::copy_symlink(entry.path(), target);
-  else if (entry.is_directory())
-    copyEntries(entry.path(), target);
-  else if (entry.is_regular_file() && isDatabase(name))
-    copyDatabase(entry.path(), target);
-  else if (entry.is_regular_file() && !isBesideDatabase(name))
-    copyFileIfThere(entry.path(), target);
-}
+ private:
+  // Databases first: what their rows need in the folder is there by then, and none of it goes while somebody
+  // copies.
+  void copyEntries(const fs::path& from, const fs::path& to) {
+    const FolderReading reading(from);
+    fs::create_directory(to, from);  // with its rights
+    fs::permissions(to, fs::perms::owner_all, fs::perm_options::add);
+    open_.push_back(fs::canonical(from));
+    open_.push_back(fs::canonical(to));
+    for (const bool databases : {true, false}) {
+      for (const auto& entry : fs::directory_iterator(from)) {
+        RunningTracker::goOn();
+        const fs::path name = entry.path().filename();
+        if (isDatabase(textOf(name)) == databases && !StagedFolder::isOne(name) &&
+            (!takes_ || takes_(entry.path(), (to / name).lexically_relative(to_))))
+          copyEntry(entry, to / name);
+      }
+    }
+    open_.resize(open_.size() - 2);
+  }
+
+  void copyEntry(const fs::directory_entry& entry, const fs::path& target) {
+    const std::wstring name = textOf(target.filename());
+    if (entry.is_symlink() && (!entry.exists() || isInGeodatabase()))
+      fs::copy_symlink(entry.path(), target);
+    else if (entry.is_directory() && !isOpen(entry.path()))
+      copyEntries(entry.path(), target);
+    else if (entry.is_regular_file() && isDatabase(name))
+      copyDatabase(entry.path(), target);
+    else if (entry.is_regular_file() && !isBesideDatabase(name) && !isLockOfDatabase(name))
+      copyFileIfThere(entry.path(), target);
+  }
+
+  bool isInGeodatabase() const {
+    return std::ranges::any_of(open_, [](const fs::path& folder) { return folder.extension() == ".gdb"; });
+  }
+  bool isOpen(const fs::path& folder) const { return std::ranges::count(open_, fs::canonical(folder)) > 0; }
+
+  fs::path from_, to_;
+  const TakesEntry& takes_;
+  std::vector<fs::path> open_;  // the folders that are being copied, each with its copy
+};
 
 fs::path withoutLastSeparator(const fs::path& path) {
   return path.has_filename() ? path : path.parent_path();
@@ -102,7 +133,7 @@ void refuseCopyIntoItself(std::wstring_view source, std::wstring_view folder) {
     throw Failure{E_INVALIDARG, L"'" + std::wstring(source) + L"' cannot be copied into itself."};
 }
 
-void copyFolder(std::wstring_view source, std::wstring_view target) {
+void copyFolder(std::wstring_view source, std::wstring_view target, const TakesEntry& takes) {
   const fs::path from = withoutLastSeparator(toSystemPath(source)),
                  to = withoutLastSeparator(toSystemPath(target));
   const fs::path folder = to.has_parent_path() ? to.parent_path() : ".";
@@ -110,8 +141,51 @@ void copyFolder(std::wstring_view source, std::wstring_view target) {
     if (fs::exists(to)) throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(to) + L"' exists already."};
     refuseCopyIntoItself(textOf(from), textOf(folder));
     StagedFolder staged(textOf(folder));
-    copyEntries(from, toSystemPath(staged.path()) / to.filename());
+    FolderCopy(from, takes).run(toSystemPath(staged.path()) / to.filename());
     staged.moveOut();
+  });
+}
+
+namespace {
+
+// Goes through the entries of a folder and the places in another one that they would have. Folders that are
+// in both become one; anything else whose name is there is `taken`.
+void mergeEntries(const fs::path& from, const fs::path& to,
+                  const std::function<void(const fs::path&, const fs::path&, bool taken)>& onEntry) {
+  std::vector<fs::path> entries;
+  for (const auto& entry : fs::directory_iterator(from)) entries.push_back(entry.path());
+  for (const fs::path& entry : entries) {
+    const fs::path target = to / entry.filename();
+    const bool taken = fs::exists(fs::symlink_status(target));
+    if (taken && fs::is_directory(fs::symlink_status(entry)) && fs::is_directory(target))
+      mergeEntries(entry, target, onEntry);
+    else
+      onEntry(entry, target, taken);
+  }
+}
+
+}  // namespace
+
+void copyFolderInto(std::wstring_view source, std::wstring_view folder, TakenNames taken,
+                    const TakesEntry& takes) {
+  const fs::path from = withoutLastSeparator(toSystemPath(source)),
+                 to = withoutLastSeparator(toSystemPath(folder));
+  orSayWhy(from, to, [&] {
+    refuseCopyIntoItself(textOf(from), textOf(to));
+    StagedFolder staged(textOf(to));
+    const fs::path copy = toSystemPath(staged.path()) / "copy";
+    const TakesEntry free = [&](const fs::path& entry, const fs::path& below) {
+      const bool isThere = taken == TakenNames::keep && !fs::is_directory(entry) && fs::exists(to / below);
+      return !isThere && (!takes || takes(entry, below));
+    };
+    FolderCopy(from, free).run(copy);
+    mergeEntries(copy, to, [&](const fs::path&, const fs::path& target, bool isTaken) {
+      if (isTaken && taken == TakenNames::refuse)
+        throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target) + L"' exists already."};
+    });
+    mergeEntries(copy, to, [](const fs::path& entry, const fs::path& target, bool isTaken) {
+      if (!isTaken) fs::rename(entry, target);
+    });
   });
 }
 

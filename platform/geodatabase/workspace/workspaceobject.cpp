@@ -163,6 +163,29 @@ ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
   return table;
 }
 
+ComPtr<TableObject> WorkspaceObject::openEvents(TableObject& table, const store::CoordinateFields& fields,
+                                                const ComPtr<ISpatialReference>& reference,
+                                                std::function<ComPtr<IName>()> makeName) {
+  const std::lock_guard lock(sharedObjectsMutex());
+  // No table can be called like that.
+  std::wstring key = store::EventTable::nameFor(table.info()->name);
+  for (const std::wstring& field : fields) key += L"|" + field;
+  const auto place = store::describeReference(reference.get());
+  key += L"|" + (place.code ? place.organization + std::to_wstring(place.code) : place.definition);
+  TableObject*& known = tables_[key];
+  if (known) return ComPtr<TableObject>(known);
+  try {
+    const auto events = make<TableObject>(
+        ComPtr<WorkspaceObject>(this),
+        std::make_shared<store::EventTable>(table.sharedStore(), fields, reference, std::move(makeName)));
+    known = events.get();
+    return events;
+  } catch (...) {
+    tables_.erase(key);
+    throw;
+  }
+}
+
 void WorkspaceObject::tableGone(TableObject* table) {
   const std::lock_guard lock(sharedObjectsMutex());
   std::erase_if(tables_, [&](const auto& entry) { return entry.second == table; });

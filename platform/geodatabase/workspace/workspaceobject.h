@@ -11,6 +11,7 @@
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/store/rowstore.h"
+#include "platform/geodatabase/table/eventtable.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geodatabase/workspace/sharedobject.h"
 #include "platform/geodatabase/workspace/workspacepart.h"
@@ -35,6 +36,10 @@ class WorkspaceObject final
 
   store::WorkspaceStore& store() { return *store_; }
   ComPtr<TableObject> openTable(std::wstring_view name);  // throws when missing
+  // The rows of a table as points. One object for all who make the same ones.
+  ComPtr<TableObject> openEvents(TableObject& table, const store::CoordinateFields& fields,
+                                 const ComPtr<ISpatialReference>& reference,
+                                 std::function<ComPtr<IName>()> makeName);
   ComPtr<IDataset> openDataset(const store::DatasetInfo& dataset);
   ComPtr<IDatasetName> nameOf(const store::DatasetInfo& dataset);
   ComPtr<ITable> createTable(const wchar_t* name, IFields* fields, IUID* rowClass, IUID* extensionClass,

@@ -6,6 +6,7 @@
 
 #include <csignal>
 #include <fstream>
+#include <set>
 #include <thread>
 
 #include "platform/com/answer.h"
@@ -156,6 +157,46 @@ TEST_F(FileCopy, IsNotForMoreEyesThanTheOriginal) {
   fs::permissions(path("bank.gpkg"), fs::perms::owner_read);
   EXPECT_EQ(copy("bank.gpkg", "copy.gpkg"), "");
   EXPECT_EQ(fs::status(path("copy.gpkg")).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
+// What links lead to goes along, and a circle of links ends. A stranger's geodatabase gets nothing by them.
+TEST_F(FileCopy, OfAFolderHasWhatItsLinksLeadTo) {
+  const auto write = [&](const char* name) { std::ofstream(path(name)) << name; };
+  for (const char* name : {"far", "maps", "maps/a", "maps/a/b", "maps/towns.gdb"})
+    fs::create_directory(path(name));
+  for (const char* name : {"far/secret.txt", "maps/plan.txt", "maps/a/notes.txt"}) write(name);
+  fs::create_symlink("../far", path("maps/linked"));
+  fs::create_symlink("../far/secret.txt", path("maps/one.txt"));
+  fs::create_symlink("../..", path("maps/a/b/round"));
+  fs::create_symlink("../a", path("maps/a/again"));
+  fs::create_symlink("../../far/secret.txt", path("maps/towns.gdb/x.tif"));
+  fs::create_symlink("nowhere", path("maps/dead"));
+  copyFolder(folder.file(L"maps"), folder.file(L"copy"));
+  std::set<std::string> files;
+  for (const auto& entry : fs::recursive_directory_iterator(path("copy")))
+    files.insert(entry.path().lexically_relative(path("copy")).string() + (entry.is_symlink() ? "@" : ""));
+  EXPECT_EQ(files, (std::set<std::string>{"a", "a/b", "a/notes.txt", "dead@", "linked", "linked/secret.txt",
+                                          "one.txt", "plan.txt", "towns.gdb", "towns.gdb/x.tif@"}));
+}
+
+TEST_F(FileCopy, IntoAFolderTakesNoNameFromOthers) {
+  const auto write = [&](const std::string& name, const char* text) {
+    std::ofstream(path(name.c_str())) << text;
+  };
+  const auto read = [&](const char* name) {
+    std::ifstream file(path(name));
+    return std::string(std::istreambuf_iterator<char>(file), {});
+  };
+  for (const char* name : {"from", "from/sub", "to", "to/sub"}) fs::create_directory(path(name));
+  for (const char* name : {"a", "sub/b", "sub/c", "skipped"}) write("from/" + std::string(name), "new");
+  write("to/sub/b", "old");
+  EXPECT_THROW(copyFolderInto(folder.file(L"from"), folder.file(L"to"), TakenNames::refuse), Failure);
+  EXPECT_FALSE(fs::exists(path("to/a")));
+  copyFolderInto(folder.file(L"from"), folder.file(L"to"), TakenNames::keep,
+                 [](const fs::path&, const fs::path& below) { return below != "skipped"; });
+  EXPECT_EQ(read("to/a") + read("to/sub/b") + read("to/sub/c"), "newoldnew");
+  EXPECT_EQ(std::distance(fs::recursive_directory_iterator(path("to")), {}), 4);
+  EXPECT_THROW(copyFolderInto(folder.file(L"from"), folder.file(L"from/sub"), TakenNames::keep), Failure);
 }
 
 // A killed program leaves a hidden folder, which the next one removes; those of the living stay.

@@ -1,22 +1,22 @@
 // Copy Raster: a tool of rasters as short as it can be. The settings do the rest: extent, snap raster,
 // coordinate system, resampling, NoData, compression, pyramids and statistics.
-#include "parameters.h"
-#include "platform/com/createinstance.h"
-#include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/catalogpath.h"
-#include "toolbox.h"
+#include "toolboxes/management/tools.h"
 
-namespace sample {
+namespace management {
 namespace {
+
+using namespace sample;
 
 class CopyRaster final : public Object<GPFunctionBase> {
  public:
-  CopyRaster() : Object(L"CopyRaster", CLSID_SampleToolbox) {}
+  CopyRaster() : Object(L"CopyRaster", CLSID_ManagementToolbox) {}
 
   HRESULT get_ParameterInfo(IArray** out) override {
     return parameters({{L"in_raster", L"Input Raster", L"DERasterDataset"},
-                       {L"out_raster", L"Output Raster", L"DERasterDataset", kOutput}},
+                       {L"out_raster", L"Output Raster", L"DERasterDataset", kOutput},
+                       {L"config_keyword", L"Configuration Keyword", L"GPString", kOptional}},
                       out);
   }
 
@@ -39,11 +39,13 @@ class CopyRaster final : public Object<GPFunctionBase> {
     ComPtr<IGPValue> input;
     ComPtr<IDataElement> output;
     ComPtr<IRaster> raster;
+    BString keyword;
+    GetBSTRValue(values, 2, keyword.out());
     RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
     RETURN_IF_FAILED(UnpackDataElement(values, 1, output.out()));
     RETURN_IF_FAILED(utilities->OpenRaster(input.get(), raster.out()));
-    return SaveRasterAsRasterDataset(utilities.get(), environments, output.get(), raster.get(),
-                                     GetAOI(environments, nullptr).get(),
+    return SaveRasterAsRasterDataset(utilities.get(), withKeyword(environments, keyword).get(), output.get(),
+                                     raster.get(), GetAOI(environments, nullptr).get(),
                                      GetOutputSpatialRef(environments).get(),
                                      GetOutputSnapRaster(environments).get(), nullptr, -1, messages, cancel);
   }
@@ -51,6 +53,18 @@ class CopyRaster final : public Object<GPFunctionBase> {
 
 }  // namespace
 
+ComPtr<IGPEnvironmentManager> withKeyword(IGPEnvironmentManager* environments, const BString& keyword) {
+  ComPtr<IGPEnvironmentManager> own(environments);
+  ComPtr<IGPEnvironment> setting;
+  if (keyword.IsEmpty()) return own;
+  own = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  if (!own) return nullptr;
+  own->putref_Parent(environments);
+  own->FindEnvironment(GPEnvConstants::c_configKeyword, setting.out());
+  own->SetEnvironmentValue(setting.get(), Variant(keyword));
+  return own;
+}
+
 ComPtr<IGPFunction> makeCopyRaster() { return make<CopyRaster>(); }
 
-}  // namespace sample
+}  // namespace management

@@ -1,0 +1,48 @@
+// The tools of the toolbox that comes with the framework, as packages and scripts run them.
+#include "platform/gp/scriptobject.h"
+#include "platform/raster/analysisutil.h"
+#include "qiro/support/latebound.h"
+#include "tests/support/geodatabase.h"
+#include "tests/support/rasters.h"
+
+namespace qiro::test {
+namespace {
+
+class ManagementTools : public Geodatabase {
+ protected:
+  std::string run(const wchar_t* tool, std::vector<Variant> values) {
+    Variant result;
+    return SUCCEEDED(gp.call(tool, std::move(values), result)) ? "" : "failed: " + narrow(gp.thrown().view());
+  }
+  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+};
+
+TEST_F(ManagementTools, CreateFileGDBMakesAGeodatabaseAndReplacesOneOnlyWhenTold) {
+  const std::wstring place = folder.path().wstring();
+  ASSERT_EQ(run(L"CreateFileGDB_management", {place.c_str(), L"town"}), "");
+  const std::string made = (folder.path() / "town.gdb" / "geodatabase.gpkg").string();
+  EXPECT_EQ(
+      askSqlite(made, "CREATE TABLE mark (i); SELECT count(*) FROM gpkg_contents WHERE data_type <> 'qiro'"),
+      "0");
+  gp.put(L"overwriteoutput", false);
+  EXPECT_NE(run(L"CreateFileGDB_management", {place.c_str(), L"town.gdb"}), "");
+  EXPECT_EQ(askSqlite(made, "SELECT count(*) FROM mark"), "0");
+  gp.put(L"overwriteoutput", true);
+  EXPECT_EQ(run(L"CreateFileGDB_management", {place.c_str(), L"town.gdb"}), "");
+  EXPECT_EQ(askSqlite(made, "SELECT count(*) FROM sqlite_schema WHERE name = 'mark'"), "0");
+}
+
+TEST_F(ManagementTools, CopyRasterCatalogItemsTakesTheRastersAlong) {
+  const auto sheets = makeCatalog(workspace.get(), L"sheets");
+  for (const wchar_t* const name : {L"north", L"south"}) {
+    ComPtr<IRasterDataset> item;
+    const auto raster = relief({.columns = 10});
+    ASSERT_OK(putCatalogItem({sheets.get(), -1, name, raster.get()}, item.out()));
+  }
+  ASSERT_EQ(run(L"CopyRasterCatalogItems_management", {path(L"sheets").c_str(), path(L"copy").c_str()}), "");
+  EXPECT_EQ(ask("SELECT count(*) FROM copy"), "2");
+  EXPECT_EQ(rasterFilesIn(folder.path() / "city.gdb"), 4u);
+}
+
+}  // namespace
+}  // namespace qiro::test

@@ -1,0 +1,107 @@
+// Points made from the coordinates in a table.
+#include <fstream>
+
+#include "platform/com/clone.h"
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/name.h"
+#include "tests/support/geodatabase.h"
+#include "tests/support/storedform.h"
+
+namespace qiro::test {
+namespace {
+
+class EventSource : public OfEveryKind<Geodatabase> {
+ protected:
+  void SetUp() override {
+    OfEveryKind::SetUp();
+    const auto towns = createTable(L"towns", makeFields({makeField(L"NAME", qiroFieldTypeString, 20),
+                                                         makeField(L"LON", qiroFieldTypeDouble),
+                                                         makeField(L"LAT", qiroFieldTypeDouble)}));
+    ComPtr<ICursor> inserts;
+    ComPtr<IRowBuffer> row;
+    ASSERT_OK(towns->Insert(VARIANT_FALSE, inserts.out()));
+    ASSERT_OK(towns->CreateRowBuffer(row.out()));
+    const struct {
+      const wchar_t* name;
+      Variant lon, lat;
+    } rows[] = {{L"Accra", -0.2, 5.6}, {L"Nowhere", Variant(), 1.0}, {L"Lagos", 3.4, 6.5}};
+    for (const auto& each : rows) {
+      setValue(row.get(), L"NAME", each.name);
+      setValue(row.get(), L"LON", each.lon);
+      setValue(row.get(), L"LAT", each.lat);
+      ASSERT_OK(inserts->InsertRow(row.get(), nullptr));
+    }
+    ASSERT_OK(inserts->Flush());
+  }
+  ComPtr<IXYEventSourceName> nameOf(const wchar_t* table, const wchar_t* x, const wchar_t* y) {
+    ComPtr<ITable> opened;
+    ComPtr<IName> full;
+    EXPECT_OK(features->OpenTable(table, opened.out()));
+    EXPECT_OK(query<IDataset>(opened)->get_FullName(full.out()));
+    const auto fields = create<IPropertySet>(CLSID_PropertySet);
+    fields->SetProperty(L"XField", Variant(x));
+    fields->SetProperty(L"YField", Variant(y));
+    const auto name = create<IXYEventSourceName>(CLSID_XYEventSourceName);
+    name->putref_EventTableName(full.get());
+    name->putref_EventProperties(fields.get());
+    name->putref_SpatialReference(spatialReferenceOf(4326).get());
+    return name;
+  }
+  static ComPtr<ITable> open(IUnknown* name) {
+    ComPtr<IUnknown> opened;
+    EXPECT_OK(query<IName>(name)->Open(opened.out()));
+    return query<ITable>(opened);
+  }
+  static ComPtr<IQueryFilter> within(double x1, double y1, double x2, double y2) {
+    const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+    filter->putref_Geometry(query<IGeometry>(makeEnvelope({x1, y1, x2, y2}, nullptr)).get());
+    filter->put_SpatialRel(qiroSpatialRelIntersects);
+    return query<IQueryFilter>(filter);
+  }
+};
+INSTANTIATE_FOR_KINDS(EventSource);
+
+TEST_P(EventSource, HasAPointForEachRowWithCoordinates) {
+  const auto name = nameOf(L"towns", L"LON", L"lat");
+  const auto towns = open(name.get());
+  ASSERT_TRUE(query<IFeatureClass>(towns));
+  EXPECT_EQ(count(towns.get()), 3);
+  EXPECT_EQ(valuesOf(towns.get(), L"NAME", within(2, 6, 4, 7).get()), "Lagos");
+  EXPECT_EQ(count(towns.get(), within(-1, 0, 4, 7).get()), 2);
+  EXPECT_EQ(valuesOf(towns.get(), L"NAME", where(L"LON < 0").get()), "Accra");
+  ComPtr<IEnvelope> extent;
+  WKSEnvelope box;
+  ASSERT_OK(query<IGeoDataset>(towns)->get_Extent(extent.out()));
+  ASSERT_OK(extent->QueryWKSCoords(&box));
+  EXPECT_EQ(std::vector({box.XMin, box.YMin, box.XMax, box.YMax}), std::vector({-0.2, 5.6, 3.4, 6.5}));
+
+  // A copy is a feature class of its own, which others read.
+  ASSERT_NO_THROW(copyTable(*towns, L"places", *workspace));
+  EXPECT_EQ(ask("SELECT count(*), count(\"Shape\") FROM places"), "3|2");
+}
+
+TEST_P(EventSource, IsOpenedAgainByItsName) {
+  const auto name = nameOf(L"towns", L"LON", L"LAT");
+  const auto towns = open(name.get());
+  EXPECT_EQ(open(cloneOf(name).get()), towns);
+  EXPECT_NE(open(nameOf(L"towns", L"LAT", L"LON").get()), towns);
+  ComPtr<IName> full;
+  ASSERT_OK(query<IDataset>(towns)->get_FullName(full.out()));
+  EXPECT_EQ(open(full.get()), towns);
+  EXPECT_EQ(open(fromStoredForm(storedForm(name.get())).get()), towns);
+}
+
+// It goes with the layer, never with the table behind it.
+TEST_P(EventSource, DeletesNoRows) {
+  const auto towns = open(nameOf(L"towns", L"LON", L"LAT").get());
+  EXPECT_TRUE(FAILED(query<IDataset>(towns)->Delete()));
+  EXPECT_TRUE(FAILED(query<IDataset>(towns)->Rename(L"other")));
+  EXPECT_TRUE(FAILED(towns->DeleteSearchedRows(nullptr)));
+  EXPECT_EQ(count(towns.get()), 3);
+  ComPtr<IUnknown> opened;
+  EXPECT_TRUE(FAILED(query<IName>(nameOf(L"towns", L"LON", L"HEIGHT"))->Open(opened.out())));
+  EXPECT_NE(pendingError().find("HEIGHT"), std::string::npos);
+}
+
+}  // namespace
+}  // namespace qiro::test

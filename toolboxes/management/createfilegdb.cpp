@@ -1,0 +1,60 @@
+// Create File GDB: an empty geodatabase in a folder.
+#include "platform/geodatabase/workspace.h"
+#include "platform/text/filesystempath.h"
+#include "toolboxes/management/tools.h"
+
+namespace management {
+namespace {
+
+using namespace sample;
+
+class CreateFileGDB final : public Object<GPFunctionBase> {
+ public:
+  CreateFileGDB() : Object(L"CreateFileGDB", CLSID_ManagementToolbox) {}
+
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return parameters({{L"out_folder_path", L"Folder", L"DEFolder"},
+                       {L"out_name", L"Name", L"GPString"},
+                       {L"out_geodatabase", L"Geodatabase", L"DEWorkspace", kDerived}},
+                      out);
+  }
+  // Whoever builds on the output knows its place before the run.
+  HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager*) override {
+    BString folder, name;
+    ComPtr<IDataElement> place;
+    if (!GetBSTRValue(values, 1, name.out()) || FAILED(UnpackDataElement(values, 0, place.out())) || !place)
+      return S_OK;
+    place->get_CatalogPath(folder.out());
+    FileSystemPath path(folder.c_str());
+    path.AppendFile(String(name.c_str()).EndsWithNoCase(L".gdb") ? String(name.c_str())
+                                                                 : name.c_str() + String(L".gdb"));
+    const auto output = outputOf(values);
+    return output ? output->put_CatalogPath(path) : E_FAIL;
+  }
+  HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    BString path;
+    RETURN_IF_FAILED(UpdateParameters(values, environments));
+    const auto output = outputOf(values);
+    RETURN_IF_FAILED(output->get_CatalogPath(path.out()));
+    const FileSystemPath place(path.c_str());
+    if (place.Exists())
+      RETURN_IF_FAILED(DeleteOutput(output.get(), GetOverwriteOutputs(environments),
+                                    create<IGPUtilities>(CLSID_GPUtilities).get(), messages));
+    return create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+        ->Create(place.GetPath(), place.GetFile(), nullptr, 0, nullptr);
+  }
+
+ private:
+  static ComPtr<IDataElement> outputOf(IArray* values) {
+    ComPtr<IGPValue> value;
+    UnpackGPValue(values, 2, value.out());
+    return query<IDataElement>(value);
+  }
+};
+
+}  // namespace
+
+ComPtr<IGPFunction> makeCreateFileGDB() { return make<CreateFileGDB>(); }
+
+}  // namespace management
