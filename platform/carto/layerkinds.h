@@ -8,6 +8,7 @@
 namespace qiro {
 
 struct IMap;
+struct IName;
 struct IRaster;
 struct IRasterRenderer;
 
@@ -37,6 +38,10 @@ struct INetworkLayer : IUnknown {  // on a network dataset
 struct ILayerHolder : IUnknown {  // layer files keep the layer that it gives in its stead
   static constexpr GUID iid = "{A7597646-0982-4DB1-B110-1E84557CACA1}"_guid;
   virtual HRESULT get_Layer(ILayer** layer) = 0;
+};
+struct ILayerWrapper : IUnknown {  // stands for an inner layer, whose data is meant
+  static constexpr GUID iid = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B546}"_guid;
+  virtual HRESULT get_InnerLayer(ILayer** layer) = 0;
 };
 struct ISublayer : IUnknown {
   static constexpr GUID iid = "{0D33B885-7E71-45C6-A22B-BA9C048B5F6E}"_guid;
@@ -83,6 +88,11 @@ struct IReferenceValue : IUnknown {
 };
 
 // What packages leave out or refuse.
+struct ILeavableData
+    : IUnknown {  // of a workspace: whether a dataset can stay behind when its map goes offline
+  static constexpr GUID iid = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B547}"_guid;
+  virtual HRESULT get_CanStayBehind(IName* dataset, VARIANT_BOOL* can) = 0;
+};
 struct INeverPackagedLayer : IUnknown {
   static constexpr GUID iid = "{0F9B7614-D8A3-4236-8945-5815E77AC052}"_guid;
 };

@@ -1,19 +1,14 @@
-// Definitions of map services, and the server that reads them. A definition is a storage with the stream
-// "Map": the map's name, its layers and its standalone tables.
+// Definitions of map services, and the server that reads them. A definition is a map document without a page.
 #include "platform/carto/mapserver.h"
 
 #include "platform/carto/map.h"
-#include "platform/carto/movedsources.h"
 #include "platform/carto/publish.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
-#include "platform/objects/storagefile.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
 namespace {
-
-constexpr const wchar_t* kKind = L"map service definition";
-constexpr const wchar_t* kMap = L"Map";
 
 ComPtr<IArray> newArray() {
   const auto array = create<IArray>(CLSID_Array);
@@ -46,52 +41,86 @@ ComPtr<IArray> tablesOf(IMap& map) {
   return tables;
 }
 
+// A map that can be stored, of the layers of any other one.
+ComPtr<IMap> storedForm(IMap& map) {
+  BString name;
+  double scale = 0;
+  const auto stored = create<IMap>(CLSID_Map);
+  check(map.get_Name(name.out()));
+  check(stored->put_Name(name));
+  if (SUCCEEDED(map.get_ReferenceScale(&scale))) check(query<IMapEdit>(stored)->put_ReferenceScale(scale));
+  for (const auto& layer : elementsOf<ILayer>(layersOf(map).get())) check(stored->AddLayer(layer.get()));
+  const auto tables = query<IStandaloneTableCollection>(stored);
+  for (const auto& table : elementsOf<IStandaloneTable>(tablesOf(map).get())) check(tables->Add(table.get()));
+  return stored;
+}
+
 class DefinitionWriter final : public Object<IMapServiceDefinitionWriter> {
  public:
-  HRESULT putref_Document(IMapDocument*) override { return S_OK; }                      // it has all maps;
+  HRESULT putref_Document(IMapDocument* document) override { return document_ = document, S_OK; }
   HRESULT SetAntialiasingOptions(std::int32_t, std::int32_t) override { return S_OK; }  // nothing is drawn
-  HRESULT Convert(IArray**) override { return E_NOTIMPL; }
-  HRESULT SaveAsMSD(const wchar_t*, VARIANT_BOOL, VARIANT_BOOL) override { return E_NOTIMPL; }
-  HRESULT CreateMSDFile(IMap* map, const wchar_t* path) override {
-    if (!map || !path) return E_POINTER;
+  // Every kind of layer goes into a definition as it is.
+  HRESULT Convert(IArray** results) override {
+    if (!document_) return noDocument();
+    return answer([&] { return results ? newArray().copyTo(results) : S_OK; });
+  }
+  HRESULT SaveAsMSD(const wchar_t* path, VARIANT_BOOL relativePaths, VARIANT_BOOL) override {
+    if (!path) return E_POINTER;
+    if (!document_) return noDocument();
     return answer([&] {
-      BString name;
-      StorageFile file(path, kKind, StorageFile::Use::Replace);
-      const auto stream = file.write(kMap);
-      check(map->get_Name(name.out()));
-      file.check(WriteString(stream.get(), name));
-      writeObjects(file, stream.get(), layersOf(*map).get());
-      writeObjects(file, stream.get(), tablesOf(*map).get());
-      file.commit();
+      std::vector<ComPtr<IMap>> maps;
+      std::int32_t count = 0;
+      check(document_->get_MapCount(&count));
+      for (std::int32_t i = 0; i < count; ++i) check(document_->get_Map(i, maps.emplace_back().out()));
+      write(maps, path, relativePaths);
     });
   }
+  HRESULT CreateMSDFile(IMap* map, const wchar_t* path) override {
+    if (!map || !path) return E_POINTER;
+    return answer([&] { write({ComPtr<IMap>(map)}, path, VARIANT_FALSE); });
+  }
+
+ private:
+  static HRESULT noDocument() {
+    return reportError(E_FAIL, L"There is no map document to make the definition of.");
+  }
+  static void write(const std::vector<ComPtr<IMap>>& maps, const wchar_t* path, VARIANT_BOOL relativePaths) {
+    const auto definition = create<IMapDocument>(CLSID_MapDocument);
+    const auto edit = query<IMapDocumentEdit>(definition);
+    ComPtr<IMap> empty;
+    check(definition->New(path));
+    check(definition->get_Map(0, empty.out()));
+    check(edit->DeleteMap(empty.get()));
+    for (const auto& map : maps) check(edit->AddMap(storedForm(*map).get()));
+    check(definition->Save(relativePaths, VARIANT_FALSE));
+  }
+
+  ComPtr<IMapDocument> document_;
 };
 
 class LocalMapServer final : public Object<IMapServer, ILocalMapServerInit> {
  public:
   HRESULT Init(const wchar_t* path) override {
     return answer([&] {
-      const StorageFile file(path, kKind, StorageFile::Use::Read);
-      const auto stream = file.read(kMap);
-      if (!stream) file.refuse();
-      file.check(ReadString(stream.get(), name_));
-      layers_ = readObjects(file, stream.get(), ILayer::iid);
-      tables_ = readObjects(file, stream.get(), IStandaloneTable::iid);
-      for (const auto& list : {layers_, tables_})
-        for (const auto& item : elementsOf<IUnknown>(list)) moveSources(item.get(), path);
+      const auto definition = create<IMapDocument>(CLSID_MapDocument);
+      check(definition->Open(path, L""));
+      check(definition->get_Map(0, map_.out()));
     });
   }
-  HRESULT get_MapName(BSTR* name) override { return answerText(name_.view(), name); }
-  HRESULT get_Layers(IArray** layers) override { return layers_.copyTo(layers); }
-  HRESULT get_StandaloneTables(IArray** tables) override { return tables_.copyTo(tables); }
+  HRESULT get_MapName(BSTR* name) override { return map_ ? map_->get_Name(name) : E_FAIL; }
+  HRESULT get_Layers(IArray** layers) override {
+    return answer([&] { return (map_ ? layersOf(*map_) : nullptr).copyTo(layers); });
+  }
+  HRESULT get_StandaloneTables(IArray** tables) override {
+    return answer([&] { return (map_ ? tablesOf(*map_) : nullptr).copyTo(tables); });
+  }
   HRESULT ExportMapImage(IUnknown*, IUnknown** image) override {
     if (image) *image = nullptr;
     return reportError(E_NOTIMPL, L"The map server of this process draws no maps.");
   }
 
  private:
-  String name_;
-  ComPtr<IArray> layers_, tables_;
+  ComPtr<IMap> map_;
 };
 
 const ClassRegistration registrations[] = {

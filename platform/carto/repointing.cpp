@@ -27,11 +27,11 @@ void putWorkspace(IDatasetName& dataset, IWorkspaceName* workspace) {
   member->putref_FeatureDatasetName(moved.get());
 }
 
-// The selections of a layer by their ids, which the same rows have elsewhere.
+// The selections of a layer or table by their ids, which the same rows have elsewhere.
 template <class Holder, HRESULT (Holder::*Get)(ISelectionSet**), HRESULT (Holder::*Put)(ISelectionSet*)>
 class SameRows {
  public:
-  explicit SameRows(ILayer* layer) : holder_(query<Holder>(layer)) {
+  explicit SameRows(IUnknown* layer) : holder_(query<Holder>(layer)) {
     ComPtr<ISelectionSet> selection;
     if (holder_ && SUCCEEDED((holder_.get()->*Get)(selection.out())) && selection) {
       rows_.set(selection.get());
@@ -39,7 +39,7 @@ class SameRows {
       any_ = true;
     }
   }
-  HRESULT putBack(ILayer* layer) {
+  HRESULT putBack(IUnknown* layer) {
     if (!any_) return S_OK;
     ComPtr<ITable> table;
     if (const auto shown = query<IDisplayTable>(layer)) shown->get_DisplayTable(table.out());
@@ -52,10 +52,19 @@ class SameRows {
   KeptSelection rows_;
   bool any_ = false;
 };
-using DefiningRows = SameRows<ILayerDefinition, &ILayerDefinition::get_DefinitionSelectionSet,
-                              &ILayerDefinition::putref_DefinitionSelectionSet>;
-using SelectedRows =
+using DefiningRows = SameRows<ITableDefinition, &ITableDefinition::get_DefinitionSelectionSet,
+                              &ITableDefinition::putref_DefinitionSelectionSet>;
+using SelectedFeatures =
     SameRows<ILayerSelection, &ILayerSelection::get_SelectionSet, &ILayerSelection::putref_SelectionSet>;
+using SelectedRows =
+    SameRows<ITableSelection, &ITableSelection::get_SelectionSet, &ITableSelection::putref_SelectionSet>;
+
+// Some layers do not keep what was selected when they get other data.
+bool keepsSelection(IUnknown* layer) {
+  VARIANT_BOOL keeps = VARIANT_TRUE;
+  if (const auto choice = query<ISelectionKeeping>(layer)) choice->get_KeepsSelection(&keeps);
+  return keeps != VARIANT_FALSE;
+}
 
 // Puts a new text at the beginning of the workspace's path.
 HRESULT replaceBeginning(IWorkspaceName2& workspace, const String& old, const String& other) {
@@ -113,14 +122,17 @@ HRESULT moveName(IName* name, const std::function<HRESULT(IWorkspaceName2&)>& ch
   return E_FAIL;
 }
 
-HRESULT repointLayer(ILayer* layer, IName* name) {
+HRESULT repointLayer(IUnknown* layer, IName* name) {
   const auto data = query<IDataLayer>(layer);
   if (!data) return E_FAIL;
   DefiningRows defining(layer);
-  SelectedRows selected(layer);
+  SelectedFeatures features(layer);
+  SelectedRows rows(layer);
   RETURN_IF_FAILED(data->put_DataSourceName(name));
   RETURN_IF_FAILED(defining.putBack(layer));
-  return selected.putBack(layer);
+  if (!keepsSelection(layer)) return S_OK;
+  RETURN_IF_FAILED(features.putBack(layer));
+  return rows.putBack(layer);
 }
 
 }  // namespace qiro

@@ -15,7 +15,8 @@ ComPtr<IWorkspaceName> workspaceBehind(IName* name);
 // Other names in the same workspace stay in any case.
 HRESULT moveName(IName* name, const std::function<HRESULT(IWorkspaceName2&)>& change);
 
-// The layer shows the data of another name from now on, the same rows of it and the same ones selected.
-HRESULT repointLayer(ILayer* layer, IName* name);
+// The layer or table shows the data of another name from now on, the same rows of it and the same ones
+// selected.
+HRESULT repointLayer(IUnknown* layer, IName* name);
 
 }  // namespace qiro

@@ -18,6 +18,13 @@ struct IName;
 
 HRESULT joinTables(ITable* source, IRelationshipClass* relationship, qiroJoinType type, ITable** joined);
 
+// Where a field of a joined table comes from; of any other table the field itself.
+struct FieldOrigin {
+  ComPtr<ITable> table;
+  String field;
+};
+FieldOrigin originOfField(ITable* table, std::int32_t index);
+
 // A relationship as it is stored: by the names of its tables and fields. One side may be left open: it is the
 // table that whoever keeps the relationship has at hand.
 struct KeptRelationship {

@@ -1,7 +1,6 @@
 // Maps, globes and layers on their way into the package: each gets a copy that shows the packaged data.
 #pragma once
 
-#include "platform/carto/datalayer.h"
 #include "platform/carto/layer.h"
 #include "src/consolidation/session.h"
 
@@ -15,8 +14,15 @@ void copyLayers(Session& session, IArray& layers);
 // A layer as a layer file in the release folder. Answers the file's path.
 String copyLayerToFile(Session& session, ILayer& layer, const String& sourcePath);
 
-// Point a layer and those in it, or one table, at the server's data.
+// The map documents and layer files below a folder whose content lies in Session::targetFolder as it is: each
+// is written again over its plain copy, pointed at the data in the package.
+void copyDocumentsBelow(Session& session, const String& folder);
+
+// Point a layer and those in it, or one table, at the server's data. What the server does not have stays.
 void swizzleLayer(Session& session, ILayer& layer);
 void swizzleDataLayer(Session& session, IDataLayer& layer);
+// A map document or layer file in the toolbox's folder, in its place; a warning names those that lie
+// elsewhere.
+void swizzleDocument(Session& session, const String& path);
 
 }  // namespace qiro::consolidation

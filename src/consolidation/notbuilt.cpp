@@ -4,7 +4,6 @@
 
 #include "platform/com/answer.h"
 #include "src/consolidation/auxiliaryfiles.h"
-#include "src/consolidation/documentcopies.h"
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/offlinepackage.h"
 #include "src/consolidation/rastercopies.h"
@@ -39,13 +38,6 @@ void copyAuxiliaryFiles(Session&, IPropertySet&, bool) { notBuilt(L"Files of ima
 void finishOfflinePackage(Session&, const std::vector<FieldUse>&, bool) {
   notBuilt(L"Maps that work offline");
 }
-
-void needDocuments() { notBuilt(L"Maps and layers"); }
-void copyMapDocuments(Session&, const StringArray&, bool, bool) { needDocuments(); }
-void copyGlobeDocuments(Session&, const StringArray&) { needDocuments(); }
-void copyLayers(Session&, IArray&) { needDocuments(); }
-void swizzleLayer(Session&, ILayer&) { needDocuments(); }
-void swizzleDataLayer(Session&, IDataLayer&) { needDocuments(); }
 
 void needToolboxes() { notBuilt(L"Toolboxes, results and tasks"); }
 void copyToolbox(Session&, IGPToolbox&) { needToolboxes(); }

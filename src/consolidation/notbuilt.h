@@ -4,7 +4,6 @@
 
 namespace qiro::consolidation {
 
-void needDocuments();  // maps, globes and layers. Throws
 void needToolboxes();  // toolboxes, results and tasks. Throws
 
 }  // namespace qiro::consolidation

@@ -94,7 +94,6 @@ HRESULT ConsolidateProjectClass::ConsolidateMap(
     bool convertAllData, bool skipServerSupportTests, bool copySqliteSources, const wchar_t* keywordOrOptions,
     IStringArray* extraFiles, ITrackCancel* trackCancel, ISpatialReference* spatialReference) {
   if (!mapDocument) return E_POINTER;
-  RETURN_IF_FAILED(answer(needDocuments));
   Options options =
       optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, schemaOnly, keywordOrOptions);
   options.convertAllData = convertAllData;
@@ -119,7 +118,6 @@ HRESULT ConsolidateProjectClass::ConsolidateLayers(IArray* layers, bool copyData
                                                    bool convertComplexLayers, IStringArray* extraFiles,
                                                    ITrackCancel* trackCancel) {
   if (!layers) return E_POINTER;
-  RETURN_IF_FAILED(answer(needDocuments));
   Options options =
       optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, schemaOnly, configKeyword);
   options.skipServerSupportTests = skipServerSupportTests;

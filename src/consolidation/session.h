@@ -22,6 +22,7 @@
 #include "platform/text/stringarray.h"
 #include "src/consolidation/connectionfiles.h"
 #include "src/consolidation/copieddatasets.h"
+#include "src/consolidation/maps/mapstate.h"
 #include "src/consolidation/options.h"
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/serverstores.h"
@@ -62,6 +63,7 @@ struct Session {
   LateWarnings warnings;
   std::vector<RouteTaken> routes;
   std::vector<FieldUse> fieldUses;  // of maps that work offline
+  MapState maps;
 
   // A package of a folder: what lies below the first folder has its copy at the same place below the second.
   String sourceFolder, targetFolder;

@@ -79,7 +79,6 @@ HRESULT ConsolidateProjectClass::StageGlobeService(const wchar_t* globeDocument,
                                                    qiroTellixVersion release, IArray** copiedSources,
                                                    IArray** copies, IArray** keptByReference) {
   if (!globeDocument) return E_POINTER;
-  RETURN_IF_FAILED(answer(needDocuments));
   return stage(*session_, {packageFolder, true, nullptr, trackCancel},
                optionsWith(copyDataA, copyDataB, name), release, {copiedSources, copies, keptByReference},
                [&] { copyGlobeDocuments(*session_, {globeDocument}); });
@@ -92,7 +91,6 @@ HRESULT ConsolidateProjectClass::StageMapService(const wchar_t* mapDocument, boo
                                                  IArray** copiedSources, IArray** copies,
                                                  IArray** keptByReference) {
   if (!mapDocument) return E_POINTER;
-  RETURN_IF_FAILED(answer(needDocuments));
   Options options = optionsWith(copyDataA, copyDataB, name);
   options.extent = extent;
   options.preserveAllForPublishing = preserveAll;
@@ -134,7 +132,6 @@ HRESULT ConsolidateProjectClass::StageImageService(const wchar_t* source, bool c
   if (!auxiliaryFiles) return reportError(E_INVALIDARG, L"The service has no properties.");
   ComPtr<IUnknown> opened;
   RETURN_IF_FAILED(session_->utilities->OpenDatasetFromPath(source, opened.out()));
-  if (query<ILayer>(opened)) RETURN_IF_FAILED(answer(needDocuments));
   return stage(*session_, {packageFolder, true, nullptr, trackCancel},
                optionsWith(copyDataA, copyDataB, name), release, {copiedSources, copies, keptByReference},
                [&] {

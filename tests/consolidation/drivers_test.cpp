@@ -25,8 +25,8 @@ TEST_F(Drivers, RefuseWhatIsMissingBeforeAnyFolderIsMade) {
             E_POINTER);
   EXPECT_EQ(session.ConsolidateMap(L"/none.mxd", true, true, place, nullptr, false, false, true, true, false,
                                    false, false, L"olm", nullptr, nullptr, nullptr),
-            E_NOTIMPL);
-  EXPECT_EQ(pendingError(), "Maps and layers cannot be packaged yet.");
+            STG_E_FILENOTFOUND);
+  EXPECT_EQ(pendingError(), "The map document '/none.mxd' cannot be used: there is no such file.");
   EXPECT_EQ(stage(path(L"nothing"), create<IPropertySet>(CLSID_PropertySet).get()), STG_E_FILENOTFOUND);
   createPoints(L"points", 1);
   EXPECT_EQ(stage(path(L"points"), nullptr), E_INVALIDARG);

@@ -37,6 +37,7 @@
 
 namespace qiro {
 
+struct IFeatureRenderer;
 namespace consolidation {
 struct Session;
 }
@@ -134,6 +135,14 @@ class ConsolidateProjectClass {
   HRESULT ParsePythonImportDataFromArray(IArray* findings, IStringArray** scripts);
   // The toolboxes that the script and those that it imports name, each once.
   HRESULT ParseToolboxData(IGPTool* tool, IStringArray** toolboxes);
+
+  // The field of a copy that the source calls `name`: an equal name, or the last part of a qualified one.
+  // E_FAIL for none. `source`, the workspace that the data comes from, may be null.
+  HRESULT FindField(std::int32_t fieldCount, IFields* fields, const wchar_t* name, BSTR* found,
+                    IWorkspace* source);
+  // Brings the fields that a renderer names to those of a copy, also in the renderers inside of it.
+  HRESULT UpdateRenderer(IFeatureRenderer* renderer, std::int32_t fieldCount, IFields* fields,
+                         IWorkspace* source);
 
   // Copies all that a folder holds into another one.
   HRESULT SimpleDirectoryCopy(String sourceFolder, String targetFolder);

@@ -48,10 +48,9 @@ class JoinStore final : public TableStore {
     }
     std::int32_t place(std::int32_t field) const;  // in its own table
   };
-
- private:
   std::shared_ptr<const Layout> layout();
 
+ private:
   const Side first_, second_;
   const Unmatched unmatched_;
   std::mutex mutex_;  // threads share the table

@@ -135,6 +135,11 @@ class JoinPart final : public TablePart, public IRelQueryTable, public IRelQuery
     return query<IName>(make<JoinedTableName>(std::move(first), std::move(relationship), type_));
   }
 
+  FieldOrigin originOf(std::int32_t index) {
+    const auto layout = static_cast<store::JoinStore&>(table_.store()).layout();
+    return originOfField(layout->isOfFirst(index) ? source_.get() : partner_.get(), layout->place(index));
+  }
+
   HRESULT get_SourceTable(ITable** source) override { return source_.copyTo(source); }
   HRESULT get_DestinationTable(ITable** destination) override { return partner_.copyTo(destination); }
   HRESULT get_RelationshipClass(IRelationshipClass** relationship) override {
@@ -185,6 +190,18 @@ store::JoinStore::Side sideOf(ITable* table, const String& key) {
 }
 
 }  // namespace
+
+FieldOrigin originOfField(ITable* table, std::int32_t index) {
+  auto* const own = dynamic_cast<TableObject*>(table);
+  if (auto* const join = own ? dynamic_cast<JoinPart*>(own->part()) : nullptr) return join->originOf(index);
+  ComPtr<IFields> fields;
+  ComPtr<IField> field;
+  BString name;
+  check(table->get_Fields(fields.out()));
+  check(fields->get_Field(index, field.out()));
+  check(field->get_Name(name.out()));
+  return {ComPtr<ITable>(table), name.c_str()};
+}
 
 HRESULT joinTables(ITable* source, IRelationshipClass* relationship, qiroJoinType type, ITable** joined) {
   if (!source || !relationship || !joined) return E_POINTER;

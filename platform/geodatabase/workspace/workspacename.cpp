@@ -116,7 +116,8 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, I
   HRESULT IsDirty() override { return S_FALSE; }
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
     return answer([&] {
-      const StoredPath stored(path().c_str());
+      const bool isForOthers = isOnServer() && TravellingFolder::isSaved();  // the connection says it all
+      const StoredPath stored(isForOthers ? L"" : path().c_str());
       const bool isRelative = !stored.relative.IsEmpty();
       check(writeLateVersion(stream, isRelative ? streamVersion : 1));
       check(WriteString(stream, stored.full));
@@ -149,9 +150,10 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, I
 
   // Never with a password in the clear, and with none at all for others. Of files it would only say their
   // path once more.
-  ComPtr<IPropertySet> storedConnection(bool isRelative) const {
-    if (!connection_ || (isRelative && !isOnServer())) return nullptr;
-    return TravellingFolder::isSaved() ? connectionForOthers(*connection_) : sealedConnection(*connection_);
+  ComPtr<IPropertySet> storedConnection(bool isRelative) {
+    if (TravellingFolder::isSaved() && isOnServer()) return connectionForOthers(*connection());
+    const bool isNeeded = connection_ && (isOnServer() || !isRelative);
+    return isNeeded ? sealedConnection(*connection_) : nullptr;
   }
 
   ComPtr<IPropertySet> connection() {

@@ -1,0 +1,101 @@
+#include "src/consolidation/maps/documents.h"
+
+#include "platform/carto/map.h"
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/runningtracker.h"
+#include "platform/os/files.h"
+#include "platform/text/bstring.h"
+#include "platform/text/documentplace.h"
+#include "platform/text/filesystempath.h"
+#include "qiro/server/securedmetadata.h"
+#include "qiro/support/texthelpers.h"
+#include "src/consolidation/maps/inputs.h"
+#include "src/consolidation/maps/layercopy.h"
+#include "src/consolidation/maps/pictures.h"
+#include "src/consolidation/maps/toolboxstate.h"
+
+namespace qiro::consolidation {
+namespace {
+
+template <class Document>
+ComPtr<Document> opened(REFCLSID classId, const String& path) {
+  const auto document = create<Document>(classId);
+  if (!document) throw E_FAIL;
+  check(query<IPreOpenSetting>(document)->put_ConnectsToData(VARIANT_FALSE));
+  check(document->Open(path, L""));
+  return document;
+}
+
+void packTablesOf(Session& session, IMap& map) {
+  const auto tables = query<IStandaloneTableCollection>(&map);
+  std::int32_t count = 0;
+  if (tables) check(tables->get_Count(&count));
+  while (count-- > 0) {
+    ComPtr<IStandaloneTable> table;
+    check(tables->get_Table(count, table.out()));
+    packTableInPlace(session, table);
+  }
+}
+
+}  // namespace
+
+String placeInRelease(Session& session, const String& document) {
+  return freeFile(session.folders.release(), FileSystemPath(document).GetFile());
+}
+
+void packMetadata(const String& source, const String& copy) {
+  const String metadata = source + L".xml";
+  if (FileExists(metadata.view())) GPServerUtil::TransformToSecuredMetadata(metadata, false, copy + L".xml");
+}
+
+ComPtr<IMapDocument> openedMapDocument(const String& path) {
+  return opened<IMapDocument>(CLSID_MapDocument, path);
+}
+
+void packTableInPlace(Session& session, const ComPtr<IStandaloneTable>& table) {
+  ComPtr<IUnknown> clone;
+  check(CloneObject(table.get(), clone.out()));
+  packTable(session, query<IStandaloneTable>(clone), table);
+}
+
+void packMapDocument(Session& session, const String& path, const String& target, const WithTools& tools) {
+  const auto document = openedMapDocument(path);
+  std::int32_t maps = 0;
+  check(document->get_MapCount(&maps));
+  for (std::int32_t i = 0; i < maps; ++i) {
+    ComPtr<IMap> map;
+    check(document->get_Map(i, map.out()));
+    packLayers(session, layersOf(map), map.get());
+    packTablesOf(session, *map);
+  }
+  finishMapDocument(session, *document, path, target, tools);
+}
+
+void finishMapDocument(Session& session, IMapDocument& document, const String& source, const String& target,
+                       const WithTools& tools) {
+  packPictures(session, document);
+  RunningTracker::goOn();
+  const String copy = target.IsEmpty() ? placeInRelease(session, source) : target;
+  const TravellingFolder package(session.folders.package());
+  check(document.SaveAs(copy, toVariantBool(!session.options.keepAllByReference), VARIANT_FALSE));
+  packToolboxState(session, copy, tools);
+  packMetadata(source, copy);
+}
+
+void recordGlobe(Session& session, const String& path) {
+  for (const auto& layer : layersOf(opened<IGlobeDocument>(CLSID_GlobeDocument, path)).layers)
+    recordInputs(session, layer.get());
+}
+
+void packGlobeDocument(Session& session, const String& path) {
+  const auto document = opened<IGlobeDocument>(CLSID_GlobeDocument, path);
+  packLayers(session, layersOf(document), nullptr);
+  RunningTracker::goOn();
+  const String copy = placeInRelease(session, path);
+  const TravellingFolder package(session.folders.package());
+  check(document->SaveAs(copy, VARIANT_TRUE, VARIANT_FALSE));
+  packMetadata(path, copy);
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,43 @@
+// What the exported class tells others of fields: the names that copying gives them.
+#include "platform/com/answer.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
+#include "src/consolidation/datadecisions.h"
+#include "src/consolidation/maps/fieldfixes.h"
+#include "src/consolidation/maps/fieldsearch.h"
+
+namespace qiro {
+
+using namespace consolidation;
+
+namespace {
+
+bool isFromDatabase(const Session& session, IWorkspace* source) {
+  ComPtr<IName> name;
+  if (const auto dataset = query<IDataset>(source)) dataset->get_FullName(name.out());
+  return session.options.copyDataB && !(name && isInDataStore(name.get(), false));
+}
+
+}  // namespace
+
+HRESULT ConsolidateProjectClass::FindField(std::int32_t, IFields* fields, const wchar_t* name, BSTR* found,
+                                           IWorkspace* source) {
+  if (!fields || !found) return E_POINTER;
+  return answer([&] {
+    const auto field = findField(*fields, name, isFromDatabase(*session_, source));
+    return field ? answerText(field->view(), found) : E_FAIL;
+  });
+}
+
+HRESULT ConsolidateProjectClass::UpdateRenderer(IFeatureRenderer* renderer, std::int32_t, IFields* fields,
+                                                IWorkspace* source) {
+  if (!renderer || !fields) return E_POINTER;
+  return answer([&] {
+    const FieldFinder find = [&](const String& name) -> std::optional<FieldName> {
+      const auto found = findField(*fields, name, isFromDatabase(*session_, source));
+      return found ? std::optional(FieldName{L"", *found}) : std::nullopt;
+    };
+    fixRenderer(*session_, renderer, find, fields, source, nullptr);
+  });
+}
+
+}  // namespace qiro

@@ -1,0 +1,157 @@
+#include "src/consolidation/maps/fieldfixes.h"
+
+#include "platform/carto/layer.h"
+#include "platform/carto/layerrows.h"
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/renamedclause.h"
+#include "platform/text/bstring.h"
+
+namespace qiro::consolidation {
+namespace {
+
+// [NAME] and [lots.NAME], apart from texts in quotes.
+String withNewNamesInBrackets(const String& text, const FieldFinder& find) {
+  std::wstring result;
+  wchar_t quote = 0;
+  for (std::size_t i = 0; i < text.view().size(); ++i) {
+    const wchar_t c = text.view()[i];
+    const std::size_t end = quote || c != L'[' ? std::wstring_view::npos : text.view().find(L']', i);
+    if (c == quote)
+      quote = 0;
+    else if (!quote && (c == L'"' || c == L'\''))
+      quote = c;
+    if (end == std::wstring_view::npos) {
+      result += c;
+      continue;
+    }
+    const String name(text.view().substr(i + 1, end - i - 1));
+    const auto now = find(name);
+    result += L"[" + (now ? now->whole() : name).str() + L"]";
+    i = end;
+  }
+  return String(result);
+}
+
+// A text that an object has under the same questions as its source.
+template <class Facet>
+void fixText(const ComPtr<Facet>& source, const ComPtr<Facet>& copy, HRESULT (Facet::*get)(BSTR*),
+             HRESULT (Facet::*put)(const wchar_t*), const FieldFinder& find,
+             String (*change)(const String&, const FieldFinder&)) {
+  BString text;
+  if (!source || !copy || FAILED((source.get()->*get)(text.out())) || text.IsEmpty()) return;
+  check((copy.get()->*put)(change(text.c_str(), find)));
+}
+
+String nameNow(const String& name, const FieldFinder& find) {
+  const auto now = find(name);
+  return now ? now->whole() : name;
+}
+
+std::vector<String> namesIn(IFields* fields) {
+  std::int32_t count = 0;
+  std::vector<String> names;
+  if (fields) check(fields->get_FieldCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    check(fields->get_Field(i, field.out()));
+    check(field->get_Name(name.out()));
+    names.emplace_back(name.c_str());
+  }
+  return names;
+}
+
+}  // namespace
+
+String textWithNewNames(const String& text, const FieldFinder& find) {
+  BString renamed;
+  const KeptError quiet;
+  const auto newName = [&](const std::wstring& name) {
+    const auto now = find(name.c_str());
+    std::vector<std::wstring> parts;
+    if (now && !now->table.IsEmpty()) parts.push_back(now->table.str());
+    if (now) parts.push_back(now->field.str());
+    return parts;
+  };
+  return SUCCEEDED(renameFieldsInClause(text, newName, renamed.out())) ? String(renamed.view())
+                                                                       : withNewNamesInBrackets(text, find);
+}
+
+void fixConditions(IUnknown* source, IUnknown* copy, const FieldFinder& find) {
+  fixText(query<ITableDefinition>(source), query<ITableDefinition>(copy),
+          &ITableDefinition::get_DefinitionExpression, &ITableDefinition::put_DefinitionExpression, find,
+          textWithNewNames);
+}
+
+void fixLabels(IUnknown* source, IUnknown* copy, const FieldFinder& find) {
+  fixText(query<ILabelField>(source), query<ILabelField>(copy), &ILabelField::get_LabelField,
+          &ILabelField::put_LabelField, find, nameNow);
+  const auto labels = query<ILabelClassCollection>(source), others = query<ILabelClassCollection>(copy);
+  std::int32_t count = 0;
+  if (labels && others) check(labels->get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<ILabelClass> label, other;
+    if (FAILED(labels->get_LabelClass(i, label.out())) || FAILED(others->get_LabelClass(i, other.out())))
+      continue;
+    fixText(label, other, &ILabelClass::get_WhereClause, &ILabelClass::put_WhereClause, find,
+            textWithNewNames);
+    // Brackets mean fields in the language of labels: they stay.
+    fixText(query<ILabelExpression>(label), query<ILabelExpression>(other), &ILabelExpression::get_Expression,
+            &ILabelExpression::put_Expression, find, withNewNamesInBrackets);
+  }
+}
+
+void fixFieldInfo(IUnknown* source, IUnknown* copy, const CopiedFields& fields) {
+  const auto from = query<IFieldInfoSetHolder>(source), to = query<IFieldInfoSetHolder>(copy);
+  const auto made = create<IFieldInfoSet>(CLSID_FieldInfoSet);
+  ComPtr<IFieldInfoSet> settings, own;
+  std::int32_t count = 0;
+  if (!from || !to || !made || !fields.fieldsNow()) return;
+  check(from->get_FieldInfoSet(settings.out()));
+  check(to->get_FieldInfoSet(own.out()));
+  check(settings->get_Count(&count));
+  std::vector<String> said;
+  const auto isSaid = [&](const String& name) {
+    return std::ranges::any_of(said, [&](const String& each) { return each.CompareNoCase(name) == 0; });
+  };
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString name;
+    ComPtr<IUnknown> info;
+    check(settings->get_Name(i, name.out()));
+    check(settings->get_Info(i, info.out()));
+    const auto now = fields.find(name.c_str());
+    if (!now || isSaid(now->whole())) continue;
+    check(made->Add(now->whole(), info.get()));
+    said.push_back(now->whole());
+  }
+  // Fields that only the copy has keep what it says of them.
+  for (const String& name : namesIn(fields.fieldsNow().get())) {
+    ComPtr<IUnknown> info;
+    if (isSaid(name)) continue;
+    check(own->Find(name, info.out()));
+    check(made->Add(name, info.get()));
+  }
+  check(to->putref_FieldInfoSet(made.get()));
+}
+
+void takeOverLegend(IUnknown* source, IUnknown* copy) {
+  const auto from = query<ILegendInfo>(source), to = query<ILegendInfo>(copy);
+  std::int32_t count = 0;
+  if (from && to) check(from->get_LegendGroupCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<ILegendGroup> group, other;
+    std::int32_t visible = 0, editable = 0;
+    BString heading;
+    if (FAILED(from->get_LegendGroup(i, group.out())) || FAILED(to->get_LegendGroup(i, other.out())))
+      continue;
+    check(group->get_Visible(&visible));
+    check(other->put_Visible(visible));
+    check(group->get_Editable(&editable));
+    check(other->put_Editable(editable));
+    check(group->get_Heading(heading.out()));
+    check(other->put_Heading(heading));
+  }
+}
+
+}  // namespace qiro::consolidation

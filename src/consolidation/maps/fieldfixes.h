@@ -1,0 +1,26 @@
+// What a copied layer or table says of its fields is brought to the names that these have in the package.
+#pragma once
+
+#include "platform/carto/renderer.h"
+#include "src/consolidation/maps/copiedfields.h"
+
+namespace qiro::consolidation {
+
+// Renderers, also those inside of others, and the layers that they hold: these are copied too. `source` is
+// the workspace that the layer's data comes from; it and `map` may be null.
+void fixRenderer(Session& session, IFeatureRenderer* renderer, const FieldFinder& find, IFields* fields,
+                 IWorkspace* source, IMap* map);
+// What draws a layer and is kept apart from it, in an object of its own.
+void takeOverDrawing(IUnknown* source, IUnknown* copy);
+
+// The condition of the layer, the field that labels it, and the conditions and texts of its label classes.
+void fixConditions(IUnknown* source, IUnknown* copy, const FieldFinder& find);
+void fixLabels(IUnknown* source, IUnknown* copy, const FieldFinder& find);
+// Which fields are seen, and under which names.
+void fixFieldInfo(IUnknown* source, IUnknown* copy, const CopiedFields& fields);
+void takeOverLegend(IUnknown* source, IUnknown* copy);
+
+// A condition, or another text that has fields in brackets. Texts in quotes stay as they are.
+String textWithNewNames(const String& text, const FieldFinder& find);
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,303 @@
+#include "src/consolidation/maps/layercopy.h"
+
+#include "platform/carto/joins.h"
+#include "platform/carto/layerkinds.h"
+#include "platform/carto/layerrows.h"
+#include "platform/carto/repointing.h"
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/runningtracker.h"
+#include "platform/text/bstring.h"
+#include "qiro/support/texthelpers.h"
+#include "src/consolidation/datadecisions.h"
+#include "src/consolidation/maps/fieldfixes.h"
+#include "src/consolidation/maps/layerdata.h"
+#include "src/consolidation/maps/packagedjoins.h"
+#include "src/utilities/report.h"
+
+namespace qiro::consolidation {
+namespace {
+
+constexpr std::int32_t kRestrictedSource = 1149, kRestrictedKind = 1338, kNoData = 1184;
+
+[[noreturn]] void fail(std::int32_t message, const String& layer) {
+  report(qiroGPMessageTypeError, message, layer);
+  throw E_FAIL;
+}
+
+ComPtr<IName> sourceNameOf(IUnknown* layer) {
+  ComPtr<IName> name;
+  if (const auto data = query<IDataLayer>(layer)) data->get_DataSourceName(name.out());
+  return name;
+}
+ComPtr<IWorkspace> workspaceOf(IUnknown* layer) {
+  ComPtr<IWorkspace> workspace;
+  if (const auto data = query<IDataset>(dataOf(layer))) data->get_Workspace(workspace.out());
+  return workspace;
+}
+
+bool hasRestrictedSource(IUnknown* layer) {
+  ComPtr<IUnknown> restriction;
+  VARIANT_BOOL restricted = VARIANT_FALSE;
+  const auto kind = query<IRestrictedLayerA>(layer);
+  if (!kind || FAILED(kind->get_Restriction(restriction.out()))) return false;
+  const auto flag = query<IRestrictionFlag>(restriction);
+  return flag && SUCCEEDED(flag->get_IsRestricted(&restricted)) && restricted;
+}
+
+bool isLeftAlone(ILayer* layer, ILayer* inner) {
+  const auto features = query<IFeatureLayer>(layer);
+  const bool isOrdinary = query<IHandledLayer>(layer) || query<ICompositeLayer>(layer);
+  return !isOrdinary || query<ILeftAloneLayer>(inner) ||
+         (features && query<ILeftAloneFeatureClass>(dataOf(layer)));
+}
+
+void removeJoins(IUnknown* layer) {
+  if (const auto removal = query<IJoinRemoval>(layer))
+    check(removal->RemoveJoins(nullptr));
+  else if (const auto host = query<IJoinHost>(layer))
+    check(host->AddJoin(nullptr, qiroLeftOuterJoin));
+}
+
+// A source that names several datasets: each of them is copied.
+void packNamesIn(Session& session, IUnknown* copy) {
+  const auto names = query<IArray>(sourceNameOf(copy));
+  const auto edit = query<IArrayEdit>(names);
+  for (std::int32_t i = 0; edit && i < countOf(names.get()); ++i) {
+    const auto name = elementAt<IName>(names.get(), i);
+    ComPtr<IUnknown> opened;
+    ComPtr<IName> now;
+    if (name) name->Open(opened.out());
+    const auto dataset = query<IDataset>(opened);
+    if (!dataset) continue;
+    const Packed packed = dataFor(session, dataset);
+    if (!packed.dataset) throw E_FAIL;
+    check(packed.dataset->get_FullName(now.out()));
+    check(edit->Replace(i, now.get()));
+  }
+}
+
+void showDataset(IUnknown* copy, IDataset* dataset) {
+  ComPtr<IName> name;
+  VARIANT_BOOL takesObject = VARIANT_FALSE;
+  const auto objects = query<IDatasetObjectSource>(copy);
+  if (objects && SUCCEEDED(objects->get_UsesDatasetObject(&takesObject)) && takesObject)
+    return check(objects->putref_Dataset(dataset));
+  check(dataset->get_FullName(name.out()));
+  check(repointLayer(copy, name.get()));
+}
+
+// The data of a layer or table, and the copy pointed at it.
+void packData(Session& session, IUnknown* source, IUnknown* copy) {
+  const auto name = sourceNameOf(source);
+  ComPtr<IUnknown> opened;
+  removeJoins(copy);
+  if (!name) return;
+  if (query<IArray>(name)) return packNamesIn(session, copy);
+  if (FAILED(name->Open(opened.out())) || !query<IDataset>(opened)) {
+    if (session.stores.swizzling) return;  // it stays as it is
+    fail(kNoData, nameOfLayer(source));
+  }
+  RunningTracker::goOn();
+  const Packed packed = dataFor(session, query<IDataset>(opened));
+  if (!packed.dataset)
+    throw Failure{E_FAIL, L"The data of '" + nameOfLayer(source).str() + L"' could not be copied."};
+  if (!packed.isKept) showDataset(copy, packed.dataset.get());
+}
+
+// Data that a server has stays there; all else moves along with the package.
+void putRelativeBase(Session& session, IUnknown* copy) {
+  const auto data = query<IDataLayer>(copy);
+  if (!data || session.stores.swizzling) return;
+  const bool stays = session.options.keepAllByReference || isInDataStore(sourceNameOf(copy).get(), true);
+  check(data->put_RelativeBase(stays ? L"" : session.folders.release().c_str()));
+}
+
+void packWithFields(Session& session, IUnknown* source, IUnknown* copy, IMap* map) {
+  packData(session, source, copy);
+  RunningTracker::goOn();
+  packJoins(session, source, copy);
+  packRelates(session, source, copy);
+  const CopiedFields fields(session, shownTable(source).get(), shownTable(copy).get());
+  const FieldFinder find = fields.finder();
+  takeOverDrawing(source, copy);
+  if (const auto features = query<IGeoFeatureLayer>(copy)) {
+    ComPtr<IFeatureRenderer> renderer;
+    check(features->get_Renderer(renderer.out()));
+    fixRenderer(session, renderer.get(), find, fields.fieldsNow().get(), workspaceOf(source).get(), map);
+  }
+  fixConditions(source, copy, find);
+  fixLabels(source, copy, find);
+  fixFieldInfo(source, copy, fields);
+  takeOverLegend(source, copy);
+  putRelativeBase(session, copy);
+}
+
+void leaveOut(StringArray& names, IUnknown* layer) { names.Add(nameOfLayer(layer)); }
+
+// What becomes of the members of a group.
+class Members {
+ public:
+  Members(Session& session, IMap* map) : session_(session), map_(map) {}
+
+  void pack(ICompositeLayer& source, ICompositeLayer& copy) {
+    std::int32_t count = 0;
+    check(source.get_Count(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<ILayer> member, own;
+      check(source.get_Layer(i, member.out()));
+      check(copy.get_Layer(i, own.out()));
+      if (member && own) pack(unwrapped(member), own);
+    }
+  }
+  void exchangeIn(IUnknown* copy) {
+    const auto group = query<IGroupLayer>(copy);
+    if (!group) return;
+    for (const auto& layer : gone_) check(group->Delete(layer.get()));
+    for (const auto& layer : added_) check(group->Add(layer.get()));
+  }
+
+ private:
+  void pack(const ComPtr<ILayer>& member, const ComPtr<ILayer>& own) {
+    if (query<INeverPackagedLayer>(member)) {
+      leaveOut(session_.warnings.excludedLayerNames, member.get());
+      gone_.push_back(own);
+    } else if (session_.options.schemaOnly && isRefusedInSchemas(member.get()) &&
+               !query<IRestrictedLayerC>(member)) {
+      leaveOut(session_.warnings.schemaOnlyPaths, member.get());
+      gone_.push_back(own);
+    } else if (const auto other = replacementOf(member)) {
+      packLayer(session_, member, other, map_);
+      gone_.push_back(own), added_.push_back(other);
+    } else {
+      packLayer(session_, member, own, map_);
+    }
+  }
+  ComPtr<ILayer> replacementOf(const ComPtr<ILayer>& member) {
+    if (!query<IReplaceableLayer>(member)) return nullptr;
+    const ClonedLayer clone = cloneLayer(session_, member, map_);
+    return clone.isReplacement ? clone.layer : nullptr;
+  }
+
+  Session& session_;
+  IMap* const map_;
+  std::vector<ComPtr<ILayer>> gone_, added_;
+};
+
+// The new layer draws at the scale of the map.
+ComPtr<ILayer> replacement(const ComPtr<ILayer>& layer, const ComPtr<ILayer>& inner, IMap* map) {
+  const auto made = create<ILayer>(CLSID_ReplacementLayer);
+  double value = 0;
+  if (!made)
+    throw Failure{E_NOTIMPL, L"The layer '" + nameOfLayer(layer.get()).str() +
+                                 L"' can only be packaged with its data unconverted."};
+  check(made->put_Name(nameOfLayer(inner.get())));
+  if (!map || FAILED(map->get_ReferenceScale(&value))) value = 1;
+  if (const auto reference = query<IReferenceValue>(made))
+    check(reference->put_ReferenceValue(RoundHalfAway(value)));
+  if (isSameObject(layer.get(), inner.get())) return made;
+  ComPtr<IUnknown> wrapper;
+  check(CloneObject(layer.get(), wrapper.out()));
+  check(AssignObjectState(made.get(), unwrapped(query<ILayer>(wrapper)).get()));
+  return query<ILayer>(wrapper);
+}
+
+}  // namespace
+
+ComPtr<ILayer> unwrapped(const ComPtr<ILayer>& layer) {
+  ComPtr<ILayer> inner;
+  const auto wrapper = query<ILayerWrapper>(layer);
+  return wrapper && SUCCEEDED(wrapper->get_InnerLayer(inner.out())) && inner ? inner : layer;
+}
+
+bool isRefusedInSchemas(IUnknown* layer) {
+  return query<IRasterLayer>(layer) || query<IRasterCatalogLayer>(layer) || query<IRestrictedLayerB>(layer) ||
+         query<IRestrictedLayerC>(layer);
+}
+
+ClonedLayer cloneLayer(Session& session, const ComPtr<ILayer>& layer, IMap* map) {
+  const auto inner = unwrapped(layer);
+  if (query<IReplaceableLayer>(inner) &&
+      decideForPublishing(session.options, sourceNameOf(inner.get()).get()).local)
+    return {replacement(layer, inner, map), true};
+  ComPtr<IUnknown> clone;
+  if (FAILED(CloneObject(layer.get(), clone.out()))) return {};
+  // Such a clone is of no use before a map has it.
+  if (const auto attachment = query<IMapAttachment>(clone); attachment && query<IRasterLayerHolder>(clone)) {
+    if (!map) return {layer};
+    check(attachment->Attach(map, 0));
+  }
+  return {query<ILayer>(clone)};
+}
+
+void packLayer(Session& session, const ComPtr<ILayer>& source, const ComPtr<ILayer>& copy, IMap* map) {
+  if (session.options.schemaOnly && hasRestrictedSource(source.get()))
+    fail(kRestrictedSource, nameOfLayer(source.get()));
+  if (session.options.schemaOnly && isRefusedInSchemas(source.get()))
+    fail(kRestrictedKind, nameOfLayer(source.get()));
+  const auto from = unwrapped(source), to = unwrapped(copy);
+  if (isLeftAlone(source.get(), from.get())) return;
+  RunningTracker::goOn();
+  if (query<IDataLayer>(from)) packWithFields(session, from.get(), to.get(), map);
+
+  const auto members = query<ICompositeLayer>(source), own = query<ICompositeLayer>(copy);
+  if (!members || !own || query<IRestrictedLayerA>(source) || query<IUnwalkedComposite>(source)) return;
+  Members packing(session, map);
+  packing.pack(*members, *own);
+  packing.exchangeIn(copy.get());
+}
+
+void packTable(Session& session, const ComPtr<IStandaloneTable>& source,
+               const ComPtr<IStandaloneTable>& copy) {
+  RunningTracker::goOn();
+  packWithFields(session, source.get(), copy.get(), nullptr);
+}
+
+void packLayers(Session& session, const DocumentLayers& all, IMap* map) {
+  for (const auto& layer : all.layers) {
+    RunningTracker::goOn();
+    const bool isPacked = !query<INeverPackagedLayer>(layer);
+    const ClonedLayer clone = isPacked ? cloneLayer(session, layer, map) : ClonedLayer();
+    if (!clone.layer) {
+      leaveOut(session.warnings.excludedLayerNames, layer.get());
+      all.leaveOut(layer.get());
+    } else if (clone.isReplacement) {
+      packLayer(session, layer, clone.layer, map);
+      all.exchange(layer.get(), clone.layer.get());
+    } else {
+      packLayer(session, clone.layer, layer, map);
+    }
+  }
+}
+
+DocumentLayers layersOf(const ComPtr<IMap>& map) {
+  DocumentLayers all;
+  std::int32_t count = 0;
+  check(map->get_LayerCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) check(map->get_Layer(i, all.layers.emplace_back().out()));
+  all.leaveOut = [map](ILayer* layer) { check(map->DeleteLayer(layer)); };
+  all.exchange = [map](ILayer* old, ILayer* other) {
+    std::int32_t place = 0;
+    for (ComPtr<ILayer> layer; SUCCEEDED(map->get_Layer(place, layer.out())); ++place)
+      if (isSameObject(layer.get(), old)) break;
+    check(map->DeleteLayer(old));
+    check(map->AddLayer(other));
+    if (const auto order = query<IMapEdit>(map)) check(order->MoveLayer(other, place));
+  };
+  return all;
+}
+
+DocumentLayers layersOf(const ComPtr<IGlobeDocument>& globe) {
+  DocumentLayers all;
+  std::int32_t count = 0;
+  check(globe->get_LayerCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) check(globe->get_Layer(i, all.layers.emplace_back().out()));
+  all.leaveOut = [globe](ILayer* layer) { check(globe->DeleteLayer(layer)); };
+  all.exchange = [globe](ILayer* old, ILayer* other) {
+    check(globe->DeleteLayer(old));
+    check(globe->AddLayer(other));
+  };
+  return all;
+}
+
+}  // namespace qiro::consolidation

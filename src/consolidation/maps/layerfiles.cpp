@@ -1,0 +1,144 @@
+#include "src/consolidation/maps/layerfiles.h"
+
+#include "platform/carto/layerkinds.h"
+#include "platform/carto/layerrows.h"
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/runningtracker.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/text/bstring.h"
+#include "platform/text/documentplace.h"
+#include "platform/text/filesystempath.h"
+#include "src/consolidation/documentcopies.h"
+#include "src/consolidation/maps/documents.h"
+#include "src/consolidation/maps/inputs.h"
+#include "src/consolidation/maps/layercopy.h"
+#include "src/consolidation/maps/layerkindtests.h"
+#include "src/utilities/report.h"
+
+namespace qiro::consolidation {
+namespace {
+
+constexpr std::int32_t kNoData = 1184, kSeveralWorkspaces = 1280;
+constexpr int kLongestName = 255;  // bytes, as file systems count
+
+bool isValid(ILayer* layer) {
+  VARIANT_BOOL valid = VARIANT_FALSE;
+  return SUCCEEDED(layer->get_Valid(&valid)) && valid;
+}
+
+// Tells of each layer that has no data, and of direct members of groups.
+bool tellInvalid(const ComPtr<ILayer>& layer) {
+  const auto tell = [](ILayer* each) {
+    return report(qiroGPMessageTypeError, kNoData, nameOfLayer(each)), true;
+  };
+  if (!isValid(layer.get())) return tell(layer.get());
+  const auto members = query<ICompositeLayer>(layer);
+  std::int32_t count = 0;
+  bool told = false;
+  if (members) check(members->get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<ILayer> member;
+    check(members->get_Layer(i, member.out()));
+    if (member && !isValid(member.get())) told = tell(member.get());
+  }
+  return told;
+}
+
+void refuseSeveralWorkspaces(Session& session) {
+  ComPtr<IUnknown> first;
+  for (const MapState::Input& input : session.maps.inputs) {
+    ComPtr<IWorkspaceName> place;
+    ComPtr<IUnknown> workspace;
+    const auto name = query<IDatasetName>(input.name);
+    if (!name) continue;
+    name->get_WorkspaceName(place.out());
+    if (const auto known = query<IName>(place)) known->Open(workspace.out());
+    if (!first) {
+      first = workspace;
+    } else if (!isSameObject(first.get(), workspace.get())) {
+      report(qiroGPMessageTypeError, kSeveralWorkspaces);
+      throw E_FAIL;
+    }
+  }
+}
+
+// A value that was read from a layer file knows where that lies.
+String fileOf(IUnknown* element) {
+  BString path;
+  const auto value = query<IDataElement>(element);
+  if (value && !query<ILayer>(element)) value->get_CatalogPath(path.out());
+  return String(path.view()).EndsWithNoCase(L".lyr") ? String(path.view()) : String();
+}
+
+String fileNameOf(ILayer* layer, std::int32_t number) {
+  String name = nameOfLayer(layer);
+  for (const wchar_t c : std::wstring_view(L"./\\><?\"|*:")) name.Replace(c, L'_');
+  if (number >= 0) name = String::formatted(L"%.4d%s", number, name);
+  name.TrimToByteLength(kLongestName - 12);  // room for ".lyr.xml" and a number
+  return name + L".lyr";
+}
+
+}  // namespace
+
+String packLayerFile(Session& session, const ComPtr<ILayer>& layer, const LayerFile& file, IMap* map) {
+  ComPtr<ILayer> held;
+  if (const auto holder = query<ILayerHolder>(layer)) check(holder->get_Layer(held.out()));
+  const auto& source = held ? held : layer;
+  const ClonedLayer clone = cloneLayer(session, source, map);
+  if (!clone.layer) {
+    session.warnings.excludedLayerNames.Add(nameOfLayer(layer.get()));
+    return {};
+  }
+  if (file.withData) packLayer(session, source, clone.layer, map);
+  RunningTracker::goOn();
+  const String path = file.target.IsEmpty()
+                          ? freeFile(session.folders.release(), fileNameOf(clone.layer.get(), file.number))
+                          : file.target;
+  const TravellingFolder package(session.folders.package());
+  check(saveLayerFile(clone.layer.get(), path));
+  if (!file.source.IsEmpty()) packMetadata(file.source, path);
+  return path;
+}
+
+String copyLayerToFile(Session& session, ILayer& layer, const String& sourcePath) {
+  return packLayerFile(session, ComPtr<ILayer>(&layer), {.source = sourcePath});
+}
+
+// Each layer, or value that stands for one, as a file of its own: "0000Roads.lyr", "0001Lots.lyr".
+void copyLayers(Session& session, IArray& layerList) {
+  IArray* const list = &layerList;
+  if (session.options.convertComplexLayers) convertNetworkAnalysis(session, list);
+  std::vector<ComPtr<ILayer>> layers;
+  for (const auto& element : elementsOf<IUnknown>(list)) {
+    layers.push_back(layerIn(session, element.get()));
+    if (!layers.back()) throw Failure{E_FAIL, L"The list holds something that is no layer."};
+    recordInputs(session, layers.back().get());
+  }
+  if (session.options.schemaOnly) refuseSeveralWorkspaces(session);
+  bool isAnyInvalid = false;
+  for (const auto& layer : layers) isAnyInvalid = tellInvalid(layer) || isAnyInvalid;
+  if (isAnyInvalid) throw E_FAIL;
+  packWorkspacesOfInputs(session);
+
+  ComPtr<IMap> map;
+  if (const auto maps = query<IGPUtilitiesMap>(session.utilities)) maps->get_Map(map.out());
+  bool isAnyWritten = false;
+  for (std::size_t i = 0; i < layers.size(); ++i) {
+    RunningTracker::goOn();
+    const auto& layer = layers[i];
+    if (query<INeverPackagedLayer>(layer)) {
+      session.warnings.excludedLayerNames.Add(nameOfLayer(layer.get()));
+    } else if (session.options.schemaOnly && isRefusedInSchemas(layer.get())) {
+      session.warnings.schemaOnlyPaths.Add(nameOfLayer(layer.get()));
+    } else {
+      const auto number = static_cast<std::int32_t>(i);
+      const auto element = elementAt<IUnknown>(list, number);
+      const LayerFile file{.number = number, .source = fileOf(element.get())};
+      isAnyWritten = !packLayerFile(session, layer, file, map.get()).IsEmpty() || isAnyWritten;
+    }
+  }
+  if (!isAnyWritten) throw Failure{E_FAIL, L"None of the layers could be packaged."};
+}
+
+}  // namespace qiro::consolidation

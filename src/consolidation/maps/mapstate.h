@@ -1,0 +1,20 @@
+// What a run remembers while it packs maps and layers.
+#pragma once
+
+#include <vector>
+
+#include "platform/com/comptr.h"
+#include "platform/geodatabase/name.h"
+
+namespace qiro::consolidation {
+
+struct MapState {
+  // Data that maps, layers and tools use, and what names it.
+  struct Input {
+    ComPtr<IUnknown> user;
+    ComPtr<IName> name;
+  };
+  std::vector<Input> inputs;
+};
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,113 @@
+#include "src/consolidation/maps/offlinedocument.h"
+
+#include "platform/carto/layerkinds.h"
+#include "platform/carto/layerrows.h"
+#include "platform/com/answer.h"
+#include "platform/com/runningtracker.h"
+#include "src/consolidation/maps/layercopy.h"
+#include "src/consolidation/maps/layerkindtests.h"
+
+namespace qiro::consolidation {
+namespace {
+
+// Simple copies for as long as it lives.
+class RowByRow {
+ public:
+  explicit RowByRow(Options& options) : options_(options), before_(options.forceSimpleCopy) {
+    options_.forceSimpleCopy = true;
+  }
+  ~RowByRow() { options_.forceSimpleCopy = before_; }
+  RowByRow(const RowByRow&) = delete;
+  RowByRow& operator=(const RowByRow&) = delete;
+
+ private:
+  Options& options_;
+  const bool before_;
+};
+
+class OfflineMap {
+ public:
+  OfflineMap(Session& session, ComPtr<IMap> map) : session_(session), map_(std::move(map)) {}
+
+  void packLayers() {
+    const DocumentLayers all = layersOf(map_);
+    for (auto layer : all.layers) {
+      RunningTracker::goOn();
+      ComPtr<ILayer> instead;
+      if (query<INeverPackagedLayer>(layer)) {
+        leaveOut(layer);
+      } else if (isRestrictedOffline(session_.options, layer, instead,
+                                     &session_.warnings.excludedLayerNames)) {
+        if (!instead) all.leaveOut(layer.get());
+        if (!instead) continue;
+        all.exchange(layer.get(), instead.get());
+        layer = instead;
+      }
+      if (query<INeverPackagedLayer>(layer)) continue;
+      isDeferred(layer) ? deferred_.push_back(layer) : packChosen(layer);
+    }
+  }
+  void packDeferred() {
+    const RowByRow simple(session_.options);
+    for (const auto& layer : deferred_) packChosen(layer);
+  }
+  void packTables() {
+    const auto tables = query<IStandaloneTableCollection>(map_);
+    std::int32_t count = 0;
+    if (tables) check(tables->get_Count(&count));
+    while (count-- > 0) {
+      ComPtr<IStandaloneTable> table;
+      check(tables->get_Table(count, table.out()));
+      if (session_.options.vectorOnly || isRequired(table.get())) {
+        packTableInPlace(session_, table);
+      } else {
+        session_.warnings.offlineWarnings.Add(nameOfLayer(table.get()));
+        check(tables->Remove(table.get()));
+      }
+    }
+  }
+
+ private:
+  bool isOfAnyNetwork(const ComPtr<ILayer>& layer) const {
+    return isOfNetwork(layer.get()) || isNetworkAnalysis(layer.get());
+  }
+  bool isDeferred(const ComPtr<ILayer>& layer) const {
+    const bool isForced =
+        !session_.options.networkLayers && !isOfAnyNetwork(layer) && isRequired(layer.get());
+    return isForced || isNotSimple(layer.get());
+  }
+  void packChosen(const ComPtr<ILayer>& layer) {
+    const Options& options = session_.options;
+    if (isOfAnyNetwork(layer) ? !options.networkOnly : !options.vectorOnly) return leaveOut(layer);
+    DocumentLayers one = layersOf(map_);
+    one.layers = {layer};
+    consolidation::packLayers(session_, one, map_.get());
+  }
+  void leaveOut(const ComPtr<ILayer>& layer) {
+    session_.warnings.excludedLayerNames.Add(nameOfLayer(layer.get()));
+    check(map_->DeleteLayer(layer.get()));
+  }
+
+  Session& session_;
+  const ComPtr<IMap> map_;
+  std::vector<ComPtr<ILayer>> deferred_;
+};
+
+}  // namespace
+
+void packOfflineDocument(Session& session, const String& path, const WithTools& tools) {
+  const auto document = openedMapDocument(path);
+  std::vector<OfflineMap> maps;
+  std::int32_t count = 0;
+  check(document->get_MapCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IMap> map;
+    check(document->get_Map(i, map.out()));
+    maps.emplace_back(session, map).packLayers();
+    maps.back().packTables();
+  }
+  for (OfflineMap& map : maps) map.packDeferred();
+  finishMapDocument(session, *document, path, {}, tools);
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,76 @@
+// Layers and documents of a toolbox that a server will run: they are pointed at the server's own data, where
+// they stand.
+#include "platform/carto/layerkinds.h"
+#include "platform/carto/map.h"
+#include "platform/com/answer.h"
+#include "platform/text/filesystempath.h"
+#include "qiro/support/texthelpers.h"
+#include "src/consolidation/documentcopies.h"
+#include "src/consolidation/maps/documents.h"
+#include "src/consolidation/maps/layercopy.h"
+#include "src/consolidation/maps/layerkindtests.h"
+#include "src/consolidation/maps/pictures.h"
+#include "src/consolidation/packagefolders.h"
+#include "src/consolidation/swizzle.h"
+#include "src/utilities/report.h"
+
+namespace qiro::consolidation {
+namespace {
+
+template <class Item>
+ComPtr<Item> unchanged(Item& item) {
+  ComPtr<IUnknown> clone;
+  check(CloneObject(&item, clone.out()));
+  return query<Item>(clone);
+}
+
+void swizzleMapDocument(Session& session, const String& path) {
+  const auto document = openedMapDocument(path);
+  std::int32_t maps = 0;
+  check(document->get_MapCount(&maps));
+  for (std::int32_t i = 0; i < maps; ++i) {
+    ComPtr<IMap> map;
+    std::int32_t tables = 0;
+    check(document->get_Map(i, map.out()));
+    for (const auto& layer : layersOf(map).layers) swizzleLayer(session, *layer);
+    const auto collection = query<IStandaloneTableCollection>(map);
+    if (collection) check(collection->get_Count(&tables));
+    for (std::int32_t at = 0; at < tables; ++at) {
+      ComPtr<IStandaloneTable> table;
+      check(collection->get_Table(at, table.out()));
+      swizzleDataLayer(session, *query<IDataLayer>(table));
+    }
+  }
+  eachPicture(*document, [&](const String& picture) { return swizzledPath(session, picture).value_or(L""); });
+  check(document->Save(VARIANT_TRUE, VARIANT_FALSE));
+}
+
+void swizzleLayerFile(Session& session, const String& path) {
+  ComPtr<ILayer> layer;
+  check(openLayerFile(path, layer.out()));
+  swizzleLayer(session, *layer);
+  check(saveLayerFile(layer.get(), path));  // the old file stays until the new one is whole
+}
+
+}  // namespace
+
+void swizzleLayer(Session& session, ILayer& layer) {
+  const ComPtr<ILayer> own(&layer);
+  if (query<IClosedComposite>(own)) return;
+  packLayer(session, unchanged(layer), own, nullptr);
+}
+
+void swizzleDataLayer(Session& session, IDataLayer& layer) {
+  const ComPtr<IDataLayer> own(&layer);
+  if (const auto table = query<IStandaloneTable>(own)) packTable(session, unchanged(*table), table);
+  if (const auto other = query<ILayer>(own)) swizzleLayer(session, *other);
+}
+
+void swizzleDocument(Session& session, const String& path) {
+  const String& folder = session.stores.toolboxFolder;
+  if (folder.IsEmpty() || !path.StartsWith((folder + L"/").view()))
+    return warn(L"'" + path + L"' lies outside of the toolbox's folder: it still names its own data.");
+  path.EndsWithNoCase(L".lyr") ? swizzleLayerFile(session, path) : swizzleMapDocument(session, path);
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,122 @@
+#include "src/consolidation/maps/toolboxstate.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/objects/storagefile.h"
+#include "platform/os/files.h"
+#include "platform/text/filesystempath.h"
+#include "qiro/utilities/toolboxfolders.h"
+#include "src/utilities/report.h"
+
+namespace qiro::consolidation {
+namespace {
+
+constexpr const wchar_t *kKind = L"map document", *kStream = L"QIRO Vorlex";
+constexpr short kFormat = 2, kBodyFormat = 4;
+
+std::string bytesIn(const StorageFile& file, IStream* stream) {
+  std::uint32_t size = 0;
+  ULARGE_INTEGER left = 0;
+  file.check(KelStreamRead(stream, &size));
+  file.check(bytesLeft(stream, &left));
+  if (size > left) file.refuse();
+  std::string bytes(size, '\0');
+  if (size > 0) file.check(KelStreamRead(stream, bytes.data(), size));
+  return bytes;
+}
+
+void skipTexts(const StorageFile& file, IStream* stream) {
+  std::int32_t count = 0;
+  file.check(KelStreamRead(stream, &count));
+  for (String text; count > 0; --count) file.check(ReadString(stream, text));
+}
+
+bool read(const StorageFile& file, ToolboxState& state) {
+  const auto stream = file.read(kStream);
+  short format = 0;
+  std::uint32_t size = 0;
+  std::int32_t mark = 0;
+  ULARGE_INTEGER left = 0;
+  state.toolboxes = create<IArray>(CLSID_Array), state.results = create<IArray>(CLSID_Array);
+  if (!stream) return false;
+  file.check(KelStreamRead(stream.get(), &format));
+  file.check(KelStreamRead(stream.get(), &size));
+  file.check(bytesLeft(stream.get(), &left));
+  if (size > left) file.refuse();
+  if (size == 0) return true;
+  file.check(KelStreamRead(stream.get(), &format));
+  skipTexts(file, stream.get());
+  state.toolboxes = readObjects(file, stream.get(), IName::iid);
+  file.check(KelStreamRead(stream.get(), &format));
+  state.block = bytesIn(file, stream.get());
+  file.check(KelStreamRead(stream.get(), &mark));
+  state.results = readObjects(file, stream.get(), IUnknown::iid);
+  return true;
+}
+
+void write(StorageFile& file, const ToolboxState& state) {
+  ComPtr<IStream> body;
+  void* bytes = nullptr;
+  ULONG size = 0;
+  check(CreateMemoryStream(body.out()));
+  file.check(KelStreamWrite(body.get(), kBodyFormat));
+  file.check(KelStreamWrite(body.get(), std::int32_t{0}));  // texts
+  writeObjects(file, body.get(), state.toolboxes.get());
+  file.check(KelStreamWrite(body.get(), kBodyFormat));
+  file.check(KelStreamWrite(body.get(), static_cast<std::uint32_t>(state.block.size())));
+  file.check(KelStreamWrite(body.get(), state.block.data(), static_cast<ULONG>(state.block.size())));
+  file.check(KelStreamWrite(body.get(), std::int32_t{1}));
+  writeObjects(file, body.get(), state.results.get());
+  check(query<IMemoryBlob>(body)->ExportToMemory(&bytes, &size));
+  const auto stream = file.write(kStream);
+  file.check(KelStreamWrite(stream.get(), kFormat));
+  file.check(KelStreamWrite(stream.get(), static_cast<std::uint32_t>(size)));
+  file.check(KelStreamWrite(stream.get(), bytes, size));
+}
+
+}  // namespace
+
+bool readToolboxState(const String& document, ToolboxState& state) {
+  return read(StorageFile(document, kKind, StorageFile::Use::Read), state);
+}
+
+ComPtr<IArray> installedToolboxes(Session& session) {
+  const auto names = create<IArray>(CLSID_Array);
+  StringArray folders;
+  GeoprocessingUtil::GetSystemToolboxesPaths(folders);
+  for (const String& folder : folders) {
+    std::vector<std::filesystem::path> files;
+    std::error_code missing;
+    for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(folder.view()), missing))
+      if (entry.path().extension() == ".tbx") files.push_back(entry.path());
+    std::ranges::sort(files);
+    for (const auto& file : files) {
+      ComPtr<IName> name;
+      const String path(fromUtf8(file.string()));
+      if (GeoprocessingUtil::InstalledToolbox(path) &&
+          SUCCEEDED(session.utilities->GetNameForPath(path, name.out())) && name)
+        check(names->Add(name.get()));
+    }
+  }
+  return names;
+}
+
+// Toolboxes and results of the user's own come with the packages of toolboxes.
+void packToolboxState(Session& session, const String& copy, const WithTools& tools) {
+  StorageFile file(copy, kKind, StorageFile::Use::Change);
+  ToolboxState state;
+  if (!read(file, state)) return;
+  if ((tools.toolboxes && countOf(state.toolboxes.get()) > 0) ||
+      (tools.results && countOf(state.results.get()) > 0))
+    warn(L"The toolboxes and the results of tools in '" + FileSystemPath(copy).GetFile() +
+         L"' are not in the package.");
+  state.toolboxes = installedToolboxes(session);
+  state.results = create<IArray>(CLSID_Array);
+  write(file, state);
+  file.commit();
+}
+
+}  // namespace qiro::consolidation

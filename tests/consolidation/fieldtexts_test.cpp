@@ -1,0 +1,125 @@
+// Texts that name fields, as copies and other databases read them.
+#include "src/consolidation/maps/fieldfixes.h"
+#include "src/consolidation/maps/fieldsearch.h"
+#include "src/consolidation/maps/sqltranslation.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+using namespace consolidation;
+
+// A workspace that only says how it writes SQL: wildcards, the signs around names, an escape sign.
+struct Speaker final : Object<IWorkspace, ISQLSyntax> {
+  Speaker(const wchar_t* writtenSigns, const wchar_t* upperName) : signs(writtenSigns), upper(upperName) {}
+  const std::wstring signs;  // many, single, prefix, suffix, escape; a blank for none
+  const std::wstring upper;
+
+  HRESULT GetSpecialCharacter(qiroSQLSpecialCharacters which, BSTR* text) override {
+    const wchar_t sign = which <= 5 ? signs[static_cast<std::size_t>(which) - 1] : L' ';
+    return sign == L' ' ? E_FAIL : answerText(std::wstring_view(&sign, 1), text);
+  }
+  HRESULT GetFunctionName(qiroSQLFunctionName function, BSTR* name) override {
+    return answerText(function == qiroSQLUpper ? upper : L"LOWER", name);
+  }
+  HRESULT ParseTableName(const wchar_t*, BSTR*, BSTR*, BSTR*) override { return E_NOTIMPL; }
+  HRESULT ParseColumnName(const wchar_t*, BSTR*, BSTR*, BSTR*, BSTR*) override { return E_NOTIMPL; }
+  HRESULT QualifyTableName(const wchar_t*, const wchar_t*, const wchar_t*, BSTR*) override {
+    return E_NOTIMPL;
+  }
+  HRESULT QualifyColumnName(const wchar_t*, const wchar_t*, BSTR*) override { return E_NOTIMPL; }
+  HRESULT GetInvalidCharacters(BSTR*) override { return E_NOTIMPL; }
+  HRESULT GetInvalidStartingCharacters(BSTR*) override { return E_NOTIMPL; }
+  HRESULT GetStringComparisonCase(VARIANT_BOOL*) override { return E_NOTIMPL; }
+
+  HRESULT get_PathName(BSTR*) override { return E_NOTIMPL; }
+  HRESULT get_Type(qiroWorkspaceType*) override { return E_NOTIMPL; }
+  HRESULT get_WorkspaceFactory(IWorkspaceFactory**) override { return E_NOTIMPL; }
+  HRESULT get_ConnectionProperties(IPropertySet**) override { return E_NOTIMPL; }
+  HRESULT get_Datasets(qiroDatasetType, IEnumDataset**) override { return E_NOTIMPL; }
+  HRESULT get_DatasetNames(qiroDatasetType, IEnumDatasetName**) override { return E_NOTIMPL; }
+  HRESULT IsDirectory(VARIANT_BOOL*) override { return E_NOTIMPL; }
+  HRESULT Exists(VARIANT_BOOL*) override { return E_NOTIMPL; }
+  HRESULT ExecuteSQL(const wchar_t*) override { return E_NOTIMPL; }
+};
+
+TEST(Queries, AreTranslatedBetweenDatabases) {
+  const auto stars = make<Speaker>(L"*?[]~", L"UCASE"), percents = make<Speaker>(L"%_\"\"\\", L"UPPER");
+  const struct {
+    const wchar_t *text, *translated;
+  } cases[] = {
+      {L"NAME LIKE 'A*B?'", L"NAME LIKE 'A%B_'"},
+      {L"NAME like   'A**'", L"NAME like   'A%%'"},
+      {L"NAME LIKE 'A_1*'", L"NAME LIKE 'A\\_1%'"},  // else it would also find AB1
+      {L"NAME LIKE 'A~*B*'", L"NAME LIKE 'A~*B%'"},
+      {L"NAME = 'A*' AND [KIND] = '[x]'", L"NAME = 'A*' AND \"KIND\" = '[x]'"},
+      {L"NAME LIKE FIELD2", L"NAME LIKE FIELD2"},
+      {L"NAME LIKE 'A*", L"NAME LIKE 'A%"},
+      {L"ucase (NAME) = 'UCASE(x)' AND (UCASE(A) = B)", L"UPPER (NAME) = 'UCASE(x)' AND (UPPER(A) = B)"},
+      {L"UCASE > 1", L"UCASE > 1"},
+      {L"", L""},
+  };
+  for (const auto& each : cases)
+    EXPECT_EQ(narrow(translatedQuery(each.text, stars.get(), percents.get(), false).view()),
+              narrow(each.translated));
+  EXPECT_EQ(translatedQuery(L"[A] LIKE 'x*'", stars.get(), percents.get(), true), String(L"[A] LIKE 'x%'"));
+  EXPECT_EQ(translatedQuery(L"[A] LIKE 'x*'", stars.get(), stars.get(), false), String(L"[A] LIKE 'x*'"));
+}
+
+TEST(GeometryFields, StandForFunctionsOfDatabases) {
+  const struct {
+    const wchar_t *text, *changed;
+  } cases[] = {
+      {L"DB2GSE.ST_Area(SHAPE) > 10", L"SHAPE_Area > 10"},
+      {L"DB2GSE.ST_Area(SHAPE > 10", L"DB2GSE.ST_Area(SHAPE > 10"},
+      {L"SHAPE.STArea() > 1 AND st_length(g) < 5", L"SHAPE_Area > 1 AND g_Length < 5"},
+      {L"T.Len + U.Area", L"T_length + U_area"},
+      {L"T.AreaCode = 'a.area'", L"T.AreaCode = 'a.area'"},
+      {L"parcels.AREA > 5", L"parcels.AREA > 5"},
+  };
+  const auto isAttribute = [](const String& name) { return name.CompareNoCase(L"parcels.area") == 0; };
+  for (const auto& each : cases)
+    EXPECT_EQ(narrow(withGeometryFields(each.text, isAttribute).view()), narrow(each.changed));
+}
+
+TEST(FieldNames, AreFoundAsCopyingChangesThem) {
+  const auto fields = makeFields(
+      {makeField(L"PARCELS", qiroFieldTypeString), makeField(L"APN", qiroFieldTypeString),
+       makeField(L"Owner_Name", qiroFieldTypeString), makeField(L"Shape_Area", qiroFieldTypeDouble)});
+  const struct {
+    const wchar_t *name, *found;
+  } cases[] = {{L"gis.parcels.APN", L"APN"},
+               {L"owner name", L"Owner_Name"},
+               {L"Parcels.Owner-Name", L"Owner_Name"},
+               {L"SHAPE.STArea()", L"Shape_Area"},
+               {L"parcels", L"PARCELS"},
+               {L"XAPN", nullptr}};
+  for (const auto& each : cases) {
+    const auto found = findField(*fields, each.name, true);
+    EXPECT_EQ(found ? *found : String(), String(each.found)) << narrow(each.name);
+  }
+  EXPECT_EQ(nameAfterCopying(L"db.owner.My Table-1.POP", false), String(L"my_table_1.pop"));
+  EXPECT_EQ(nameAfterCopying(L"2010data.POP", false), String(L"a2010data.pop"));
+}
+
+// Only fields are renamed: neither texts in quotes nor anything else.
+TEST(Conditions, FollowTheNamesOfFields) {
+  const FieldFinder find = [](const String& name) -> std::optional<FieldName> {
+    if (name.CompareNoCase(L"TYPE") == 0) return FieldName{L"roads", L"TYPE"};
+    if (name.CompareNoCase(L"old name") == 0) return FieldName{L"", L"OLD_NAME"};
+    return {};
+  };
+  const struct {
+    const wchar_t *text, *changed;
+  } cases[] = {
+      {L"TYPE = 'Type' OR other > 1", L"\"roads\".\"TYPE\" = 'Type' OR \"other\" > 1"},
+      {L"other  >  1", L"other  >  1"},
+      {L"[old name] = 5", L"\"OLD_NAME\" = 5"},
+      {L"Show([old name], \"[TYPE]\", [x])", L"Show([OLD_NAME], \"[TYPE]\", [x])"},  // no condition
+  };
+  for (const auto& each : cases)
+    EXPECT_EQ(narrow(textWithNewNames(each.text, find).view()), narrow(each.changed));
+}
+
+}  // namespace
+}  // namespace qiro::test
