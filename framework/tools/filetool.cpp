@@ -56,6 +56,8 @@ Maker makerOf(qiroGPToolKind kind) {
       return makeModelTool;
     case qiroGPToolKindScript:
       return makeScriptTool;
+    case qiroGPToolKindTask:
+      return makeTaskTool;
     default:
       return nullptr;
   }

@@ -115,5 +115,6 @@ ComPtr<FileTool> heldTool(IGPToolbox* toolbox, const String& name,
 ComPtr<FileTool> makeToolLink(const ComPtr<IGPToolbox>& toolbox, StoredTool tool);
 ComPtr<FileTool> makeModelTool(const ComPtr<IGPToolbox>& toolbox, StoredTool tool);
 ComPtr<FileTool> makeScriptTool(const ComPtr<IGPToolbox>& toolbox, StoredTool tool);
+ComPtr<FileTool> makeTaskTool(const ComPtr<IGPToolbox>& toolbox, StoredTool tool);
 
 }  // namespace qiro

@@ -73,6 +73,17 @@ ComPtr<IGPParameter> storedForm(const ComPtr<IGPParameter>& parameter) {
   return own;
 }
 
+ComPtr<IGPDomain> storedForm(const ComPtr<IGPDomain>& choices) {
+  if (StorageFolder::current().IsEmpty() || !choices) return choices;
+  const auto own = copyOrSame(choices);
+  changeChoices(own.get(), GeoprocessingUtil::ConvertToRelativePath);
+  return own;
+}
+void findPaths(IGPDomain* choices) {
+  if (choices && !StorageFolder::current().IsEmpty())
+    changeChoices(choices, GeoprocessingUtil::ConvertToFullPath);
+}
+
 void findPaths(IGPParameter* parameter) {
   if (parameter && !StorageFolder::current().IsEmpty())
     changeParameter(parameter, GeoprocessingUtil::ConvertToFullPath, StorageFolder::found);

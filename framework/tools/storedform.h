@@ -13,10 +13,12 @@ ComPtr<IGPEnvironmentManager> storedForm(const ComPtr<IGPEnvironmentManager>& se
 
 // With its choices, and the layer file that says how its data is drawn.
 ComPtr<IGPParameter> storedForm(const ComPtr<IGPParameter>& parameter);
+ComPtr<IGPDomain> storedForm(const ComPtr<IGPDomain>& choices);
 
 // The way back, in what was just read.
 void findPaths(IGPValue* value);
 void findPaths(IGPParameter* parameter);
+void findPaths(IGPDomain* choices);
 void findPaths(IGPEnvironmentManager* settings);
 
 }  // namespace qiro

@@ -2,6 +2,7 @@
 // own. The class that derives from it says the name.
 #pragma once
 
+#include "framework/tools/toolnames.h"
 #include "platform/com/answer.h"
 #include "platform/com/object.h"
 #include "platform/geodatabase/dataset.h"
@@ -18,7 +19,9 @@ class ToolDataset : public IDataset {
 
   HRESULT get_BrowseName(BSTR* name) override { return static_cast<IDataset*>(this)->get_Name(name); }
   HRESULT put_BrowseName(const wchar_t*) override { return E_NOTIMPL; }
-  HRESULT get_FullName(IName** name) override { return none(name); }
+  HRESULT get_FullName(IName** name) override {
+    return name ? answer([&] { return fullNameOf(static_cast<IDataset*>(this)).copyTo(name); }) : E_POINTER;
+  }
   HRESULT get_Type(qiroDatasetType* type) override { return answerValue(kType, type); }
   HRESULT get_Category(BSTR* category) override {
     return answerText(kType == qiroDTToolbox ? L"Toolbox" : L"Tool", category);

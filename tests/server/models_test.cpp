@@ -145,9 +145,47 @@ TEST_F(Models, CopiedIntoAnotherToolboxRunThere) {
   ASSERT_OK(query<IGPToolCopy>(toolOf(L"FourTimes"))->CopyTo(other.get(), copy.out()));
   // Both folders move together: the model finds the toolbox of its tools by the way from one to the other.
   const TemporaryFolder target;
-  ASSERT_TRUE(copyTree(place, target.file(L"moved")));
+  std::filesystem::copy(folder.path(), target.path() / "moved", std::filesystem::copy_options::recursive);
   ASSERT_OK(toolbox->DeleteTool(toolOf(L"FourTimes").get()));
   EXPECT_EQ(run(target.file(L"moved/far/Yard.tbx"), L"FourTimes", L"4"), "8");
+}
+
+// A task has a preset tool; its user picks one of the choices, by its name.
+TEST_F(Models, TasksTakeChoicesByTheirNames) {
+  ComPtr<IGPTool> tool;
+  ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Pick", L"", L"", L"", nullptr, tool.out()));
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  ASSERT_OK(process->putref_Tool(toolOf(L"Raise").get()));
+  const auto choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+  ASSERT_OK(choices->AddCode(valueOf(L"GPDouble", L"10").get(), L"ten"));
+  ASSERT_OK(choices->AddCode(valueOf(L"GPDouble", L"20").get(), L"twenty"));
+  const auto shown = parameterOf(L"number", L"GPString", valueOf(L"GPString", L"ten"));
+  const auto task = query<IGPTask>(tool);
+  ASSERT_OK(task->putref_Process(process.get()));
+  ASSERT_OK(task->PutParameter(L"number", 1, shown.get(), query<IGPDomain>(choices).get()));
+  ASSERT_OK(task->PutParameter(L"layer", 0, parameterOf(L"layer", L"GPString", nullptr).get(), nullptr));
+  ASSERT_OK(tool->Store());
+  tool.reset();
+  EXPECT_EQ(run(L"Pick", L"twenty"), "21");
+  ComPtr<IArray> parameters;
+  ASSERT_OK(toolOf(L"Pick")->get_ParameterInfo(parameters.out()));
+  EXPECT_EQ(countOf(parameters.get()), 2) << "what its user cannot change is not asked for";
+}
+
+TEST_F(Models, HaveNamesThatOpenToThem) {
+  modelOf(L"Twice", L"Raise", L"Raise");
+  const auto tool = toolOf(L"Twice");
+  ComPtr<IName> name, toolboxName;
+  ComPtr<IUnknown> opened;
+  VARIANT_BOOL installed = VARIANT_TRUE;
+  ASSERT_OK(query<IDataset>(tool)->get_FullName(name.out()));
+  ASSERT_OK(name->Open(opened.out()));
+  EXPECT_TRUE(isSameObject(tool, opened));
+  ASSERT_OK(query<IGPToolName>(name)->get_ToolboxName(toolboxName.out()));
+  ASSERT_OK(query<IGPInstalledToolbox>(toolboxName)->get_IsInstalled(&installed));
+  EXPECT_FALSE(installed);
+  ASSERT_OK(toolboxName->Open(opened.out()));
+  EXPECT_TRUE(isSameObject(toolbox, opened));
 }
 
 TEST_F(Models, OfDamagedToolboxesDoNoHarm) {
