@@ -12,6 +12,8 @@
 #include "platform/text/filesystempath.h"
 #include "qiro/utilities/copydata.h"
 #include "src/consolidation/datadecisions.h"
+#include "src/consolidation/foldercopies.h"
+#include "src/consolidation/notbuilt.h"
 #include "src/consolidation/rastercopies.h"
 #include "src/consolidation/rowcopy.h"
 #include "src/consolidation/specialcopies.h"
@@ -53,14 +55,30 @@ Packed swizzled(Journey& journey) {
   return {query<IDataset>(dataset), false};
 }
 
-// A tool of the installation is there for whoever opens the package.
-bool isInstalledTool(Journey& journey) {
-  const auto tool = query<IGPToolName>(journey.source.name);
-  ComPtr<IName> toolbox;
-  VARIANT_BOOL installed = VARIANT_FALSE;
-  if (!tool || FAILED(tool->get_ToolboxName(toolbox.out()))) return false;
-  const auto marked = query<IGPInstalledToolbox>(toolbox);
-  return marked && SUCCEEDED(marked->get_IsInstalled(&installed)) && installed;
+// Folders and whole geodatabases.
+bool isWorkspace(Journey& journey) { return query<IWorkspace>(journey.source.dataset) != nullptr; }
+Packed workspace(Journey& journey) {
+  ComPtr<IDataElement> element;
+  BString path;
+  check(journey.session.utilities->MakeDataElementFromName(journey.source.name.get(), element.out()));
+  if (!element) throw Failure{E_FAIL, L"It has no place in the catalog."};
+  check(copyWorkspace(journey.session, *element)->get_CatalogPath(path.out()));
+  journey.found = datasetAt(journey.session, path.c_str());
+  if (!journey.found) throw Failure{E_FAIL, L"Its copy does not open."};
+  return asFound(journey);
+}
+
+bool isFeatureDataset(Journey& journey) { return query<IFeatureDataset>(journey.source.dataset) != nullptr; }
+Packed membersOfFeatureDataset(Journey& journey) {
+  const Source& source = journey.source;
+  ComPtr<IEnumDataset> members;
+  ComPtr<IDataset> member;
+  ComPtr<ISpatialReference> reference = journey.session.options.spatialReference;
+  if (!reference) check(query<IGeoDataset>(source.dataset)->get_SpatialReference(reference.out()));
+  const auto copy = journey.target().featureDataset(source.datasetName, reference.get());
+  check(source.dataset->get_Subsets(members.out()));
+  while (members && members->Next(member.out()) == S_OK) copyData(journey.session, member);
+  return recordCopy(journey.session, source, query<IDataset>(copy));
 }
 
 bool isRowCopyName(Journey& journey) {
@@ -88,7 +106,10 @@ Packed throughConnectionFile(Journey& journey) {
   return recordCopy(journey.session, source, query<IDataset>(dataset));
 }
 
-bool isInPackage(Journey& journey) { return journey.session.targets.isOne(journey.source.workspace.get()); }
+bool isInPackage(Journey& journey) {
+  const String& path = journey.source.workspacePath;
+  return !path.IsEmpty() && journey.session.folders.hold(path) && journey.session.targets.isOne(path);
+}
 
 // Its folder or workspace was copied as a whole, and has it at the same place.
 bool cameWithItsHolder(Journey& journey) {
@@ -114,7 +135,7 @@ bool wasCopiedBefore(Journey& journey) {
 
 bool isReadByNobody(Journey& journey) {
   const WorkspaceKind* const kind = workspaceKindOf(journey.source.factory);
-  return (kind && !kind->isReadHere) || query<IGPToolName>(journey.source.name);
+  return kind && !kind->isReadHere;
 }
 Packed refuse(Journey& journey) {
   const WorkspaceKind* const kind = workspaceKindOf(journey.source.factory);
@@ -180,13 +201,14 @@ constexpr struct {
   Packed (*take)(Journey&);
 } kRoutes[] = {
     {L"pointed at the server's data", isSwizzled, swizzled},
-    {L"installed tool", isInstalledTool, kept},
     {L"known to the server", isOnServersList, kept},
     {L"unwanted view", isUnwantedView, kept},
+    {L"workspace", isWorkspace, workspace},
     {L"stays on its server", staysOnServer, throughConnectionFile},
     {L"in the package", isInPackage, asItIs},
     {L"came with its holder", cameWithItsHolder, asFound},
     {L"copied before", wasCopiedBefore, asFound},
+    {L"feature dataset", isFeatureDataset, membersOfFeatureDataset},
     {L"points of a table", isEventSource, eventSource},
     {L"unreadable", isReadByNobody, refuse},
     {L"raster without schema", isRasterWithoutSchema, warnOnly},
@@ -212,8 +234,29 @@ Packed takeRoute(Journey& journey) {
 
 }  // namespace
 
+namespace {
+
+// A tool of the installation is there for whoever opens the package, or another one in its place.
+Packed keepInstalledTool(const ComPtr<IGPTool>& tool) {
+  ComPtr<IGPToolbox> toolbox;
+  ComPtr<IGPTool> other;
+  BString name;
+  VARIANT_BOOL isInstalled = VARIANT_FALSE;
+  check(tool->get_Name(name.out()));
+  check(tool->get_Toolbox(toolbox.out()));
+  const auto marked = query<IGPInstalledToolbox>(toolbox);
+  if (!marked || FAILED(marked->get_IsInstalled(&isInstalled)) || !isInstalled) needToolboxes();
+  if (name.CompareNoCase(L"CreatePersonalGDB") == 0 &&
+      toolbox->OpenTool(L"CreateFileGDB", other.out()) == S_OK)
+    return {query<IDataset>(other), false};
+  return {query<IDataset>(tool), true};
+}
+
+}  // namespace
+
 Packed copyData(Session& session, const ComPtr<IDataset>& dataset) {
   RunningTracker::goOn();
+  if (const auto tool = query<IGPTool>(dataset)) return keepInstalledTool(tool);
   const Source source(dataset);
   OutputDebugStringW(L"ConsolidateProjectClass::CopyData source path " + source.path.str() + L"\n");
   Journey journey{session, source, decideForPublishing(session.options, source.name.get())};

@@ -1,5 +1,7 @@
 #include "src/consolidation/targets.h"
 
+#include <algorithm>
+
 #include "platform/com/answer.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
@@ -8,6 +10,7 @@
 #include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/sqlsyntax.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
@@ -85,6 +88,8 @@ void Target::make() {
     check(factory->Create(path.GetPath(), path.GetFile(), nullptr, 0, nullptr));
   }
   check(factory->OpenFromFile(path_, 0, workspace_.out()));
+  // A package that is cut off by a power failure is made anew.
+  check(workspace_->ExecuteSQL(L"PRAGMA SYNCHRONOUS = OFF"));
   if (!takesWholeFile_) takeDomains(*source_, *workspace_);
 }
 
@@ -183,15 +188,12 @@ bool Targets::isTaken(const String& base, const PackageFolders& folders) const {
   return FileExists((folders.commonData() + L"/" + base).view());
 }
 
-bool Targets::isOne(IWorkspace* workspace) const {
-  const Place place = Place::of(workspace);
-  if (!place) return false;
-  const std::wstring identity = place.identity();
-  for (const Target& target : targets_) {
-    for (const String& path : {target.path_, target.folder_, target.commonFolder_})
-      if (FileExists(path.view()) && Place::at(path, L"").identity() == identity) return true;
-  }
-  return false;
+bool Targets::isOne(const String& workspacePath) const {
+  const std::wstring path = canonicalPath(workspacePath.view());
+  const auto isThere = [&](const String& place) { return canonicalPath(place.view()) == path; };
+  return std::ranges::any_of(targets_, [&](const Target& target) {
+    return isThere(target.path_) || isThere(target.folder_) || isThere(target.commonFolder_);
+  });
 }
 
 bool Targets::isCopiedWhole(IWorkspace* source) const {

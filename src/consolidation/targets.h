@@ -66,8 +66,8 @@ class Targets {
   // The target of a workspace's data, which stays at its address. `folders` and `options` decide where a new
   // one lies.
   Target& of(const ComPtr<IWorkspace>& source, const PackageFolders& folders, const Options& options);
-  // Whether a workspace is one of the targets, or one of their folders.
-  bool isOne(IWorkspace* workspace) const;
+  // Whether a path is that of a target workspace, or of one of its folders.
+  bool isOne(const String& workspacePath) const;
   // Whether all that a source workspace holds has its copy at the same place in its target.
   bool isCopiedWhole(IWorkspace* source) const;
 

@@ -4,6 +4,7 @@
 #include <csignal>
 
 #include "platform/geodatabase/relationship.h"
+#include "platform/gp/geoprocessor.h"
 #include "tests/consolidation/packing.h"
 
 namespace qiro::test {
@@ -145,6 +146,29 @@ TEST_F(Packing, ClassesOfAFeatureDatasetStayTogether) {
   ASSERT_OK(pack({path(L"transport/roads"), path(L"transport/rails")}));
   EXPECT_EQ(copies[0], "v105/city.gdb/transport/roads");
   EXPECT_EQ(copies[1], "v105/city.gdb/transport/rails");
+}
+
+TEST_F(Packing, AFeatureDatasetBringsItsClasses) {
+  ComPtr<IFeatureDataset> transport;
+  ComPtr<IFeatureClass> roads;
+  ASSERT_OK(features->CreateFeatureDataset(L"transport", spatialReferenceOf(4326).get(), transport.out()));
+  ASSERT_OK(transport->CreateFeatureClass(L"roads", makeFields({shapeField(qiroGeometryPoint)}).get(),
+                                          nullptr, nullptr, qiroFTSimple, L"Shape", L"", roads.out()));
+  ASSERT_OK(pack({path(L"transport")}));
+  EXPECT_EQ(routes(), "feature dataset, rows");
+  EXPECT_TRUE(dataset((package / "v105/city.gdb/transport/roads").wstring()));
+}
+
+TEST_F(Packing, ToolsOfTheInstallationStay) {
+  ComPtr<IGeoProcessorImpl> geoprocessor;
+  ComPtr<IGPTool> tool;
+  create<IGeoprocessorFactory>(CLSID_SharedGeoProcessor)->GetGeoprocessor(geoprocessor.out());
+  ASSERT_TRUE(geoprocessor);
+  ASSERT_OK(geoprocessor->FindTool(L"CreateFileGDB_management", tool.out()));
+  ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
+    const Packed packed = copyData(session, query<IDataset>(tool));
+    EXPECT_TRUE(packed.isKept && isSameObject(packed.dataset, tool));
+  }));
 }
 
 TEST_F(Packing, RelationshipsComeAlongWithBothOfTheirTables) {
