@@ -1,7 +1,9 @@
 // Maps, layers and folders that are packed show the same elsewhere, where nothing of what they came from is
 // left.
 #include <fstream>
+#include <set>
 
+#include "framework/messages/runningmessages.h"
 #include "platform/carto/joins.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/map.h"
@@ -11,6 +13,8 @@
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/mapcontent.h"
+#include "tests/support/mappicture.h"
+#include "tests/support/messages.h"
 
 namespace qiro::test {
 namespace {
@@ -106,34 +110,24 @@ class PackedMaps : public OfEveryKind<Geodatabase> {
     EXPECT_OK(group->Add(layer.get()));
     return query<ILayer>(group);
   }
-  // Shapefiles, drawn by classes of numbers.
-  ComPtr<ILayer> shapefileLayer() {
-    copyData("shapefiles/countries", sources);
-    const auto shapefiles = create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory);
+  // Polygons that another program wrote, drawn by classes of their size.
+  ComPtr<ILayer> countryLayer() {
+    fs::copy_file(sampleData("africa.gpkg"), sources / "africa.gpkg");
     ComPtr<IWorkspace> place;
     ComPtr<IFeatureClass> countries;
-    EXPECT_OK(shapefiles->OpenFromFile(sources.wstring().c_str(), 0, place.out()));
+    EXPECT_OK(create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory)
+                  ->OpenFromFile((sources / "africa.gpkg").wstring().c_str(), 0, place.out()));
     EXPECT_OK(query<IFeatureWorkspace>(place)->OpenFeatureClass(L"countries", countries.out()));
     const auto layer = layerOf(query<ITable>(countries).get(), L"Countries");
     const auto renderer = create<IClassBreaksRenderer>(CLSID_ClassBreaksRenderer);
-    ComPtr<IFields> fields;
-    ComPtr<IField> number;
-    BString name;
-    countries->get_Fields(fields.out());
-    fields->get_Field(5, number.out());
-    number->get_Name(name.out());
-    EXPECT_OK(query<IClassBreaksFields>(renderer)->put_Field(name));
+    EXPECT_OK(query<IClassBreaksFields>(renderer)->put_Field(L"area_km2"));
     EXPECT_OK(renderer->put_BreakCount(2));
     EXPECT_OK(renderer->put_Break(0, 600'000));
     EXPECT_OK(renderer->put_Break(1, 2'000'000));
     EXPECT_OK(query<IGeoFeatureLayer>(layer)->putref_Renderer(query<IFeatureRenderer>(renderer).get()));
+    EXPECT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"name <> 'Chad'"));
+    EXPECT_OK(query<ILabelField>(layer)->put_LabelField(L"name"));
     return layer;
-  }
-  ComPtr<ILayer> rasterLayer() {
-    const auto raster = create<IRasterLayer>(CLSID_RasterLayer);
-    fs::copy_file(sampleData("elevation.tif"), sources / "elevation.tif");
-    EXPECT_OK(raster->CreateFromFilePath((sources / "elevation.tif").wstring().c_str()));
-    return query<ILayer>(raster);
   }
   void writeMap(std::initializer_list<ComPtr<ILayer>> layers) {
     const auto document = create<IMapDocument>(CLSID_MapDocument);
@@ -177,8 +171,9 @@ class PackedMaps : public OfEveryKind<Geodatabase> {
 INSTANTIATE_FOR_KINDS(PackedMaps);
 
 TEST_P(PackedMaps, ShowTheSameElsewhere) {
-  writeMap({joinedLayer()});
+  writeMap({joinedLayer(), countryLayer()});
   const std::string before = mapContent(map_.wstring());
+  const std::string drawn = onServer ? "" : mapPicture(map_.wstring());
   EXPECT_NE(before.find("'p3: note 3'"), std::string::npos) << before;
   ASSERT_OK(packMap());
   EXPECT_EQ(filesWith(package, folder.path().string()), "");
@@ -186,6 +181,47 @@ TEST_P(PackedMaps, ShowTheSameElsewhere) {
   const fs::path there = moved();
   EXPECT_EQ(mapContentElsewhere((there / "v105" / "town.mxd").wstring()), before);
   EXPECT_TRUE(fs::exists(there / "commondata" / "logo.png"));
+  if (drawn.empty()) return;
+  EXPECT_GT(std::set<char>(drawn.begin(), drawn.end()).size(), 4U) << "a number for each class";
+  EXPECT_EQ(mapPicture((there / "v105" / "town.mxd").wstring()) == drawn, true);
+}
+
+TEST_P(PackedMaps, LayersAreFilesThatShowTheSame) {
+  const auto layers = create<IArray>(CLSID_Array);
+  for (const auto& layer : {joinedLayer(), countryLayer()}) ASSERT_OK(layers->Add(layer.get()));
+  elementAt<ILayer>(layers.get(), 1)->put_Name(L"a.b/c");
+  ASSERT_OK(saveLayerFile(elementAt<ILayer>(layers.get(), 0).get(), folder.file(L"group.lyr").c_str()));
+  const std::string before = mapContent(folder.file(L"group.lyr"));
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateLayers(layers.get(), true, true, package.wstring().c_str(), nullptr, false,
+                                      false, false, false, L"", false, nullptr, nullptr));
+  layers->RemoveAll();
+  const fs::path there = moved();
+  EXPECT_EQ(mapContentElsewhere((there / "v105" / "0000Group.lyr").wstring()), before);
+  EXPECT_TRUE(fs::exists(there / "v105" / "0001a_b_c.lyr"));
+}
+
+TEST_P(PackedMaps, RefuseLayersWithoutData) {
+  const auto layers = create<IArray>(CLSID_Array);
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  {
+    const auto layer = countryLayer();
+    writeMap({layer});
+    ASSERT_OK(saveLayerFile(layer.get(), folder.file(L"lost.lyr").c_str()));
+  }
+  fs::remove(sources / "africa.gpkg");
+  ComPtr<ILayer> lost;
+  ASSERT_OK(openLayerFile(folder.file(L"lost.lyr").c_str(), lost.out()));
+  ASSERT_OK(layers->Add(lost.get()));
+  ConsolidateProjectClass packing;
+  EXPECT_LT(packing.ConsolidateLayers(layers.get(), true, true, package.wstring().c_str(), nullptr, false,
+                                      false, false, false, L"", false, nullptr, nullptr),
+            0);
+  EXPECT_EQ(codesOf(messages.get()), "1184");
+  EXPECT_NE(textOf(messages.get(), 0).find("Countries"), std::string::npos);
+  EXPECT_LT(packMap(), 0);
+  EXPECT_TRUE(fs::is_empty(package));
 }
 
 }  // namespace

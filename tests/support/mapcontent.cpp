@@ -52,7 +52,6 @@ class Teller {
     }
   }
 
- private:
   void tellLayer(ILayer* layer, const std::string& indent) {
     VARIANT_BOOL visible = VARIANT_FALSE;
     layer->get_Visible(&visible);
@@ -74,6 +73,7 @@ class Teller {
     if (query<IFeatureLayer>(layer)) tellRows(layer, indent + " ");
   }
 
+ private:
   void tellRows(IUnknown* layer, const std::string& indent) {
     ComPtr<ITable> table;
     ComPtr<ICursor> rows;
@@ -144,6 +144,13 @@ class Teller {
 }  // namespace
 
 std::string mapContent(const std::wstring& path) {
+  if (path.ends_with(L".lyr")) {
+    ComPtr<ILayer> layer;
+    if (FAILED(openLayerFile(path.c_str(), layer.out()))) return "not opened: " + pendingError();
+    Teller teller;
+    teller.tellLayer(layer.get(), "");
+    return teller.text();
+  }
   const auto document = create<IMapDocument>(CLSID_MapDocument);
   std::int32_t count = 0;
   if (FAILED(document->Open(path.c_str(), L""))) return "not opened: " + pendingError();

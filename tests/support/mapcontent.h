@@ -1,5 +1,5 @@
-// What a map document shows, as text: every layer and table with its rows, in the order of their ids, and for
-// each row its values, its shape, the class that it is drawn with and its labels.
+// What a map document or a layer file shows, as text: every layer and table with its rows, in the order of
+// their ids, and for each row its values, its shape, the class that it is drawn with and its labels.
 //
 //   const std::string before = mapContent(L"/tmp/a/town.mxd");
 //   …                                                          // everything moves
