@@ -2,6 +2,7 @@
 #include "platform/json/json.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 
 #include "platform/com/answer.h"
@@ -196,22 +197,28 @@ class Skimmer {
     int level = 0;
     while (at_ < text_.size()) {
       const char c = text_[at_];
-      if (c == '"') {
+      if (!kSigns[static_cast<unsigned char>(c)]) {
+        ++at_;
+      } else if (c == '"') {
         skipText();
+        if (level == 0) return;
       } else if (c == '[' || c == '{') {
         ++level, ++at_;
-      } else if (level > 0 && (c == ']' || c == '}')) {
-        --level, ++at_;
-      } else if (level == 0 && (c == ',' || c == '}')) {
+      } else if (level == 0) {
         return;
-      } else {
+      } else if (c == ',') {
         ++at_;
-        continue;
+      } else if (++at_, --level == 0) {
+        return;
       }
-      if (level == 0) return;
     }
   }
 
+  static constexpr std::array<bool, 256> kSigns = [] {
+    std::array<bool, 256> signs{};
+    for (const char sign : {'"', '[', ']', '{', '}', ','}) signs[static_cast<unsigned char>(sign)] = true;
+    return signs;
+  }();
   const std::string_view text_;
   std::size_t at_ = 0;
 };
@@ -224,15 +231,16 @@ ComPtr<IJSONObject> parseJson(std::string_view utf8) {
   return builder.result;
 }
 
-ComPtr<IJSONObject> parseJson(std::string_view utf8, std::string_view unread) {
+ComPtr<IJSONObject> parseJson(std::string utf8, std::string_view unread) {
   const std::string_view array = Skimmer(utf8).findArray(unread);
   if (array.empty()) return parseJson(utf8);
-  const auto begin = static_cast<std::size_t>(array.data() - utf8.data());
-  const auto rest =
-      std::string(utf8.substr(0, begin)) + "[]" + std::string(utf8.substr(begin + array.size()));
+  const auto begin = static_cast<std::size_t>(array.data() - utf8.data()), end = begin + array.size();
+  const std::string rest = utf8.substr(0, begin) + "[]" + utf8.substr(end);
   auto object = parseJson(rest);
   const auto left = arrayIn(object.get(), fromUtf8(unread).c_str());
-  dynamic_cast<JsonArray&>(*left).setUnread(std::string(array));
+  utf8.resize(end);  // nothing that is large is copied
+  utf8.erase(0, begin);
+  dynamic_cast<JsonArray&>(*left).setUnread(std::move(utf8));
   return object;
 }
 

@@ -80,7 +80,7 @@ inline constexpr CLSID CLSID_JSONArray = "{7F763998-814E-45BD-9EBD-28CDA2A10FC6}
 ComPtr<IJSONObject> parseJson(std::string_view utf8);
 // The same for large answers: the array of this name stays text until somebody asks for its elements. Who
 // reads it piece by piece (events.h) takes its text as it came.
-ComPtr<IJSONObject> parseJson(std::string_view utf8, std::string_view unread);
+ComPtr<IJSONObject> parseJson(std::string utf8, std::string_view unread);
 std::string jsonText(IJSONObject& object);
 std::string jsonText(IJSONArray& array);
 

@@ -1,5 +1,6 @@
 // Features on their way from a text into a table: nothing is made of them but the cells of one row.
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <limits>
 
@@ -13,6 +14,7 @@
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geometry/wkb.h"
 #include "platform/json/events.h"
+#include "platform/json/jsonobjects.h"
 #include "platform/os/utf8.h"
 #include "platform/server/jsonfeatures.h"
 #include "platform/text/base64.h"
@@ -41,13 +43,33 @@ class Places {
  public:
   void begin() { numbers_.clear(), parts_.clear(), open_.clear(), places_ = size_ = inPlace_ = 0; }
 
-  void openArray() { open_.push_back(false); }
-  void add(double number) { numbers_.push_back(number), ++inPlace_; }
-  // False for the last one: the coordinates are whole.
-  bool closeArray() {
-    open_.pop_back();
-    if (inPlace_ > 0) closePlace();
-    return !open_.empty();
+  // Most of what services send are coordinates: they are read without a detour.
+  void read(std::string_view array) {
+    const char* at = array.data();
+    const char* const end = at + array.size();
+    while (at != end) {
+      const char c = *at;
+      if (c == '-' || (c >= '0' && c <= '9')) {
+        double number = 0;
+        const auto [behind, error] = std::from_chars(at, end, number);
+        if (error != std::errc()) refuse();
+        add(number);
+        at = behind;
+        continue;
+      }
+      ++at;
+      if (c == '[') {
+        open_.push_back(false);
+      } else if (c == ']') {
+        if (!closeArray() && at != end) refuse();
+      } else if (c == 'n' && std::string_view(at, static_cast<std::size_t>(end - at)).starts_with("ull")) {
+        add(std::numeric_limits<double>::quiet_NaN());
+        at += 3;
+      } else if (c != ',' && c != ' ' && c != '\t' && c != '\r' && c != '\n') {
+        refuse();
+      }
+    }
+    if (!open_.empty()) refuse();
   }
 
   // Null for an empty one.
@@ -73,6 +95,20 @@ class Places {
   }
 
  private:
+  [[noreturn]] static void refuse() {
+    throw Failure{E_INVALIDARG, L"The coordinates of a feature are damaged."};
+  }
+  void add(double number) {
+    if (open_.empty()) refuse();
+    numbers_.push_back(number), ++inPlace_;
+  }
+  // False for the last one: the coordinates are whole.
+  bool closeArray() {
+    if (open_.empty()) refuse();
+    open_.pop_back();
+    if (inPlace_ > 0) closePlace();
+    return !open_.empty();
+  }
   void closePlace() {
     if (size_ == 0) size_ = inPlace_;
     if (inPlace_ != size_ || size_ < 2 || size_ > 4)
@@ -91,6 +127,39 @@ class Places {
   std::uint32_t places_ = 0;
   std::size_t size_ = 0, inPlace_ = 0;  // numbers in a place
   Shape shape_;
+};
+
+// A text without its coordinates: in the place of each array stands its number, "[17]".
+class WithoutCoordinates {
+ public:
+  explicit WithoutCoordinates(std::string_view text) {
+    std::size_t from = 0;
+    for (std::size_t name = 0; (name = text.find(kName, name)) != std::string_view::npos;) {
+      name += kName.size();
+      const std::size_t colon = text.find_first_not_of(kBlanks, name);
+      if (colon == std::string_view::npos || text[colon] != ':') continue;  // a value of this text
+      const std::size_t begin = text.find_first_not_of(kBlanks, colon + 1);
+      if (begin == std::string_view::npos || text[begin] != '[') continue;
+      // No text and no object is among coordinates: the array ends before them.
+      const std::size_t brace = std::min(text.find('}', begin), text.size());
+      const std::string_view around = text.substr(begin, brace - begin);
+      const std::size_t last = around.substr(0, around.find('"')).rfind(']');
+      if (last == std::string_view::npos) continue;
+      arrays_.push_back(around.substr(0, last + 1));
+      rest_ += text.substr(from, begin - from);
+      rest_ += '[' + std::to_string(arrays_.size() - 1) + ']';
+      name = from = begin + last + 1;
+    }
+    rest_ += text.substr(from);
+  }
+  const std::string& rest() const { return rest_; }
+  std::string_view array(std::size_t number) const { return arrays_.at(number); }
+
+ private:
+  static constexpr std::string_view kName = "\"coordinates\"";
+  static constexpr std::string_view kBlanks = " \t\r\n";
+  std::string rest_;
+  std::vector<std::string_view> arrays_;
 };
 
 // Reads until the first shape is over.
@@ -150,16 +219,15 @@ class FeatureTable::Reader final : public JsonEvents {
     cells_.resize(names_.size()), bytes_.resize(names_.size());
   }
 
-  void read(const std::string& text, ICursor& inserts, const std::function<bool(std::int64_t)>& wanted) {
+  void read(std::string_view text, ICursor& inserts, const std::function<bool(std::int64_t)>& wanted) {
     inserts_ = &inserts, wanted_ = &wanted;
     in_ = In::nothing, skipped_ = 0;
-    readJson(text, *this);
+    const WithoutCoordinates features(text);
+    coordinates_ = &features;
+    readJson(features.rest(), *this);
   }
 
-  bool onNull() override {
-    if (in_ == In::coordinates) places_.add(std::numeric_limits<double>::quiet_NaN());
-    return true;
-  }
+  bool onNull() override { return true; }
   bool onBoolean(bool value) override {
     if (skipped_ > 0) return true;
     if (in_ == In::geometry && name_ == "hasM") hasM_ = value;
@@ -168,14 +236,13 @@ class FeatureTable::Reader final : public JsonEvents {
   }
   bool onInteger(std::int64_t value) override {
     if (skipped_ > 0) return true;
-    if (in_ == In::coordinates) places_.add(static_cast<double>(value));
+    if (in_ == In::coordinates) places_.read(coordinates_->array(static_cast<std::size_t>(value)));
     if (in_ == In::feature && name_ == "id") id_ = value;
     if (in_ == In::properties) put(value);
     return true;
   }
   bool onReal(double value) override {
     if (skipped_ > 0) return true;
-    if (in_ == In::coordinates) places_.add(value);
     if (in_ == In::properties) put(value);
     return true;
   }
@@ -213,9 +280,8 @@ class FeatureTable::Reader final : public JsonEvents {
     if (skipped_ > 0) return ++skipped_, true;
     if (in_ == In::nothing) {
       in_ = In::list;
-    } else if (in_ == In::coordinates || (in_ == In::geometry && name_ == "coordinates")) {
+    } else if (in_ == In::geometry && name_ == "coordinates") {
       in_ = In::coordinates;
-      places_.openArray();
     } else {
       ++skipped_;
     }
@@ -223,7 +289,7 @@ class FeatureTable::Reader final : public JsonEvents {
   }
   bool endArray() override {
     if (skipped_ > 0) return --skipped_, true;
-    if (in_ == In::coordinates && !places_.closeArray()) in_ = In::geometry;
+    if (in_ == In::coordinates) in_ = In::geometry;
     return true;
   }
 
@@ -352,6 +418,8 @@ class FeatureTable::Reader final : public JsonEvents {
   ICursor* inserts_ = nullptr;
   const std::function<bool(std::int64_t)>* wanted_ = nullptr;
 
+  const WithoutCoordinates* coordinates_ = nullptr;
+
   In in_ = In::nothing;
   int skipped_ = 0;  // containers that nobody wants to know about
   std::string name_;
@@ -409,7 +477,9 @@ FeatureTable::FeatureTable(IWorkspace& workspace, const wchar_t* name, IFields& 
 FeatureTable::~FeatureTable() = default;
 
 void FeatureTable::append(IJSONArray& features, const std::function<bool(std::int64_t)>& wanted) {
-  const std::string text = jsonText(features);
+  const auto* const own = dynamic_cast<json::JsonArray*>(&features);
+  const std::string written = own && !own->unread().empty() ? std::string() : jsonText(features);
+  const std::string& text = written.empty() ? own->unread() : written;
   const KeepIds keep(*table_);
   inTransaction(workspaceOf(*table_).get(), [&] {
     ComPtr<ICursor> inserts;

@@ -90,6 +90,7 @@ class MessageConnection final : public Object<IMessageConnection> {
       http::Request request = requestTo(url);
       request.form = formOf(parameters);
       std::string text;
+      text.reserve(longest_);  // batches of rows are about as long as those before them
       request.take = [&](std::string_view piece) {
         if (text.size() + piece.size() > kMostReply)
           throw Failure{E_FAIL, L"'" + request.address.shown() + L"' answers with more than can be read."};
@@ -97,7 +98,8 @@ class MessageConnection final : public Object<IMessageConnection> {
       };
       withoutToken(request.token, [&] {
         const http::Answer answered = http::fetch(request);
-        check(readReply(request.address, answered, text, flags).copyTo(reply));
+        longest_ = std::max(longest_, text.size());
+        check(readReply(request.address, answered, std::move(text), flags).copyTo(reply));
       });
     });
   }
@@ -135,6 +137,7 @@ class MessageConnection final : public Object<IMessageConnection> {
 
   ComPtr<IPropertySet> properties_;
   std::int32_t seconds_ = 300;
+  std::size_t longest_ = 0;  // reply so far
   std::optional<http::Address> server_;
 };
 const ClassRegistration registration =

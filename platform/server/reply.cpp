@@ -20,9 +20,9 @@ bool isAboutLogin(long status, IJSONObject* reply) {
   return status == 401 || status == 403;
 }
 
-ComPtr<IJSONObject> jsonOrNone(const std::string& text, bool hasManyRows = false) {
+ComPtr<IJSONObject> jsonOrNone(std::string text, bool hasManyRows = false) {
   try {
-    return hasManyRows ? parseJson(text, "features") : parseJson(text);
+    return hasManyRows ? parseJson(std::move(text), "features") : parseJson(text);
   } catch (const Failure&) {
     return nullptr;
   }
@@ -66,9 +66,9 @@ void refuseError(const http::Address& address, const http::Answer& answer, const
   refuse(address, answer, mayBeJson ? jsonOrNone(text).get() : nullptr);
 }
 
-ComPtr<IJSONObject> readReply(const http::Address& address, const http::Answer& answer,
-                              const std::string& text, std::int32_t flags) {
-  const auto reply = jsonOrNone(text, flags & kManyRows);
+ComPtr<IJSONObject> readReply(const http::Address& address, const http::Answer& answer, std::string text,
+                              std::int32_t flags) {
+  const auto reply = jsonOrNone(std::move(text), flags & kManyRows);
   if (!reply || !(flags & kWholeReply)) refuse(address, answer, reply.get());
   if (!reply) throw Failure{E_FAIL, L"'" + address.shown() + L"' does not answer with JSON."};
   return reply;

@@ -10,8 +10,8 @@ namespace qiro {
 void refuseError(const http::Address& address, const http::Answer& answer, const std::string& text);
 
 // The same for one that is no JSON. The flags are those of requests.
-ComPtr<IJSONObject> readReply(const http::Address& address, const http::Answer& answer,
-                              const std::string& text, std::int32_t flags);
+ComPtr<IJSONObject> readReply(const http::Address& address, const http::Answer& answer, std::string text,
+                              std::int32_t flags);
 
 // The words of a reply's "error": its message with the details; empty when there is none.
 std::wstring errorIn(IJSONObject* reply);

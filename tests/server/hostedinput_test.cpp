@@ -351,5 +351,60 @@ TEST_F(HostedInputOnServer, RefusesWhatIsNoLayer) {
   }
 }
 
+TEST_F(HostedInputOnServer, BringsAHundredThousandRows) {
+  makePlaces(100000);
+  const auto layer = open(publish("Many", R"(, "maxRecordCount": 5000)"));
+  EXPECT_EQ(difference(read(*layer, nullptr), psqlLines("true")), "");
+}
+
+// An organisation finds its own databases and nobody else's.
+TEST_F(HostedInputOnServer, HasItsDatabasesToItself) {
+  const auto item = [](const std::string& path, const std::string& type, const std::string& text) {
+    return R"({"path": "/enterpriseDatabases/)" + path + R"(", "type": ")" + type +
+           R"(", "info": {"isManaged": true, "connectionString": ")" + text + R"("}})";
+  };
+  portal.tell("dataItems", "[" + item("org1/db1", "database", "SERVER=a;DATABASE=one;PASSWORD=x") + "," +
+                               item("org1/db2", "database", "SERVER=a;DATABASE=two") + "," +
+                               item("org1/files", "folder", "") + "," +
+                               item("org2/db1", "database", "SERVER=b;DATABASE=theirs") + "]");
+  const auto sources = [&](const wchar_t* organisation) {
+    const ServerRequestScope scope(portal.request(organisation));
+    ComPtr<IStringArray> names;
+    std::int32_t count = 0;
+    std::string all;
+    if (FAILED(HostedGPUtil::GetTenantDataSources(nullptr, names.out()))) return pendingError();
+    names->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) {
+      BString name;
+      names->get_Element(i, name.out());
+      all += (i ? " " : "") + narrow(name.view());
+    }
+    return all;
+  };
+  EXPECT_EQ(sources(L"org1"), "db1 db2");
+  EXPECT_EQ(sources(L"org3"), "Missing organization data store.");
+
+  const auto connection = [&](const wchar_t* organisation, const wchar_t* name) {
+    const ServerRequestScope scope(portal.request(organisation));
+    BString text;
+    return SUCCEEDED(HostedGPUtil::GetTenantConnectionString(nullptr, name, text.out())) ? narrow(text.view())
+                                                                                         : pendingError();
+  };
+  EXPECT_EQ(connection(L"org1", L"db2"), "SERVER=a;DATABASE=two");
+  for (const wchar_t* const name : {L"../org2/db1", L"..", L"files", L"none"}) {
+    EXPECT_EQ(connection(L"org1", name),
+              "Failed to get connection properties for tenant org1 with datasource " + narrow(name) + ".");
+  }
+  // Without an organisation a data source is a whole path, and the text names its store.
+  EXPECT_EQ(connection(L"", L"/enterpriseDatabases/org1/db2"),
+            "DSID=/enterpriseDatabases/org1/db2;SERVER=a;DATABASE=two");
+  const ServerRequestScope scope(portal.request());
+  ComPtr<IPropertySet> properties;
+  Variant name;
+  ASSERT_OK(HostedGPUtil::GetTenantConnectionProperties(L"org2", L"db1", properties.out()));
+  EXPECT_OK(properties->GetProperty(L"DATABASE", name.out()));
+  EXPECT_EQ(name.text(), L"theirs");
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -76,6 +76,7 @@ class Exchange {
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_ACCEPT_ENCODING, "");
+    set(CURLOPT_BUFFERSIZE, kBuffer);
     set(CURLOPT_ERRORBUFFER, words_);
     if (form) {
       set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(form->size()));
@@ -123,6 +124,7 @@ class Exchange {
  private:
   static constexpr HRESULT E_TIMED_OUT = HRESULT_FROM_WIN32(1460);
   static constexpr std::chrono::milliseconds kToConnect{30000};
+  static constexpr long kBuffer = 512 << 10;  // of long answers; each turn may have to wait for the processor
   static constexpr std::int64_t kLongest = std::numeric_limits<std::int32_t>::max();  // that curl takes
 
   template <class T>
