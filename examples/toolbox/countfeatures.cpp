@@ -4,8 +4,10 @@
 #include "outputtable.h"
 #include "parameters.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "qiro/outputs/tablefacts.h"
+#include "qiro/toolbase/newoutput.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -54,11 +56,12 @@ class CountFeatures final : public Object<GPFunctionBase> {
     for (const auto& [value, number] : counts)
       messages->AddMessage(String::formatted(L"%s: %d", value.IsEmpty() ? String(L"(none)") : value, number));
 
-    ComPtr<IDataElement> output;
-    RETURN_IF_FAILED(UnpackDataElement(values, Parameter::kOutput, output.out()));
-    RETURN_IF_FAILED(
-        DeleteOutput(output.get(), GetOverwriteOutputs(environments), utilities.get(), messages));
-    return write(counts, output.get(), utilities.get());
+    ComPtr<IGPValue> output;
+    RETURN_IF_FAILED(UnpackGPValue(values, Parameter::kOutput, output.out()));
+    NewOutput made(output.get(), DataKind::table, environments, messages);
+    RETURN_IF_FAILED(made.begin());
+    RETURN_IF_FAILED(write(counts, query<IDataElement>(made.draft()).get(), utilities.get()));
+    return made.keep();
   }
 
  private:

@@ -4,12 +4,14 @@
 #include "outputtable.h"
 #include "parameters.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/errortext.h"
 #include "qiro/copying/spatialreferences.h"
 #include "qiro/spatialindex/lineindex.h"
+#include "qiro/toolbase/newoutput.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -59,7 +61,12 @@ class Near final : public Object<GPFunctionBase> {
       });
       index.FinishAdding();
 
-      const ComPtr<ITable> table = createOutput(values, environments, utilities.get(), messages);
+      ComPtr<IGPValue> output;
+      check(UnpackGPValue(values, Parameter::kOutput, output.out()));
+      NewOutput made(output.get(), DataKind::table, environments, messages);
+      check(made.begin());
+      ComPtr<ITable> table;
+      check(createTable(query<IDataElement>(made.draft()).get(), utilities.get(), kColumns, table.out()));
       index.SetOutputTable(table.get(), L"", 0, 0, 1000);
       const bool isSameClass = isSameObject(inputs.features, candidates.features);
       double radius = -1;
@@ -71,6 +78,7 @@ class Near final : public Object<GPFunctionBase> {
       });
       const std::int32_t rows = index.GetNumberOfMatched();
       index.SetOutputTable(nullptr, L"", 0, 0, 1000);
+      check(made.keep());
       messages->AddMessage(String::formatted(L"%d features have one near to them", rows));
     });
   }
@@ -122,16 +130,6 @@ class Near final : public Object<GPFunctionBase> {
       if (shape) visit(id, shape.get());
     }
     check(result);
-  }
-
-  static ComPtr<ITable> createOutput(IArray* values, IGPEnvironmentManager* environments,
-                                     IGPUtilities* utilities, IGPMessages* messages) {
-    ComPtr<IDataElement> output;
-    ComPtr<ITable> table;
-    check(UnpackDataElement(values, Parameter::kOutput, output.out()));
-    check(DeleteOutput(output.get(), GetOverwriteOutputs(environments), utilities, messages));
-    check(createTable(output.get(), utilities, kColumns, table.out()));
-    return table;
   }
 
   static void writeNearest(LineIndex& index, std::int32_t id, IGeometry* shape, std::int32_t excludedId,

@@ -7,6 +7,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "qiro/copying/copyfeatures.h"
 #include "qiro/outputs/derivedoutputs.h"
+#include "qiro/toolbase/newoutput.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -81,12 +82,12 @@ class OverlayTool final : public Object<GPFunctionBase> {
     ComPtr<ITable> output;
     RETURN_IF_FAILED(openLayers(values, utilities.get(), layers));
     RETURN_IF_FAILED(UnpackGPValue(values, kResult, result.out()));
-    RETURN_IF_FAILED(DeleteOutput(query<IDataElement>(result).get(), GetOverwriteOutputs(environments),
-                                  utilities.get(), messages));
-    RETURN_IF_FAILED(createOutput(result.get(), layers, utilities.get(), environments, output, records));
+    NewOutput made(result.get(), DataKind::features, environments, messages);
+    RETURN_IF_FAILED(made.begin());
+    RETURN_IF_FAILED(createOutput(made.draft(), layers, utilities.get(), environments, output, records));
     const HRESULT hr =
         run({kind_.operation, layers, output.get(), records, environments, cancel, messages}, kind_.keep);
-    if (FAILED(hr) && hr != GP_E_EMPTY_OUTPUT) DeleteOutputButKeepErrors(query<IDataset>(output).get());
+    if (SUCCEEDED(hr) || hr == GP_E_EMPTY_OUTPUT) RETURN_IF_FAILED(made.keep());
     return CheckForEmptyOutput(hr, utilities.get(), result.get(), messages);
   }
 

@@ -44,7 +44,7 @@ class NewData {
   struct Wish;
   class Way;
   class InDatabase;
-  class Beside;
+  class InFolder;
 
   std::unique_ptr<Way> way_;
 };

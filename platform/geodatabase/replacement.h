@@ -30,7 +30,9 @@ class Replacement {
   Replacement& operator=(Replacement&&) noexcept;
   ~Replacement();  // without an end whoever comes next brings the old data back
 
-  HRESULT begin(IDataset* old);         // a table, feature class or raster
+  // A table, feature class or raster. On a server a finished table (`draft`) can take its name in the same
+  // step.
+  HRESULT begin(IDataset* old, const String& draft = {});
   void beginEmpty(const Place& place);  // nothing lay there: what does goes instead of coming back
   // The same for a whole geodatabase: what is written to it from now on, by this thread, is kept or undone.
   // Others wait for that with their changes, so it is for work that needs nobody else.
@@ -47,6 +49,7 @@ class Replacement {
   static void endAbandoned(IWorkspace* workspace);
   // A table was made: if it takes the place of what stepped aside, it goes when that comes back.
   static void tableMade(IWorkspace* workspace, std::wstring_view name);
+  static std::wstring newName(std::wstring_view beginning);  // that nobody else has
   // Names of datasets that wait aside: no list shows them.
   static bool isAside(std::wstring_view name);
 

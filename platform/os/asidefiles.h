@@ -9,10 +9,10 @@
 // folders of other users are not believed.
 #pragma once
 
-#include <filesystem>
-#include <functional>
 #include <string>
 #include <vector>
+
+#include "platform/os/hiddenfolder.h"
 
 namespace qiro {
 
@@ -25,30 +25,28 @@ class AsideFiles {
 
   // Throws, with everything as it was, when that cannot be.
   AsideFiles(const std::filesystem::path& folder, Names names);
-  ~AsideFiles();  // without an end they are left to whoever looks at the folder next
-  AsideFiles(const AsideFiles&) = delete;
-  AsideFiles& operator=(const AsideFiles&) = delete;
+  // Without an end they are left to whoever looks at the folder next.
 
-  std::filesystem::path place() const { return entry_ / "old"; }  // where they are now
+  std::filesystem::path place() const { return hidden_.path() / "old"; }  // where they are now
   void drop();
   void bringBack();
 
-  // Whether another process has such a file aside and has not decided yet: the name is not free until then.
-  static bool isReplacedByOthers(const std::filesystem::path& folder, const std::string& name);
+  // While another process has such a file aside and has not decided, the name is not free. Throws when that
+  // takes too long.
+  static void waitForOthers(const std::filesystem::path& folder, const std::string& name);
 
   // `mayComeBack` is asked with the names before anything changes; false leaves them for later.
   static void endAbandoned(const std::filesystem::path& folder,
                            const std::function<bool(const Names& names)>& mayComeBack);
 
  private:
-  AsideFiles() = default;
+  AsideFiles(const std::filesystem::path& folder, HiddenFolder hidden, Names names);
   void clear();
   void keepWhatCame();
-  void letGo();
 
-  std::filesystem::path folder_, entry_;
+  std::filesystem::path folder_;
+  HiddenFolder hidden_;
   Names names_;
-  int lock_ = -1;
 };
 
 }  // namespace qiro

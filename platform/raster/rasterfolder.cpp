@@ -1,12 +1,13 @@
 // Rasters as files of a folder. A new one is written in a hidden folder beside its place, under its final
 // name: some formats keep that name in their headers.
 #include <algorithm>
-#include <atomic>
 #include <filesystem>
+#include <map>
+#include <mutex>
 
 #include "platform/os/asidefiles.h"
+#include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
-#include "platform/os/process.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterpart.h"
 #include "platform/text/filesystempath.h"
@@ -15,8 +16,6 @@ namespace qiro {
 namespace {
 
 namespace fs = std::filesystem;
-
-const std::wstring kHidden = L".raster-";  // and the process that writes there
 
 class AsideRaster final : public store::AsideDataset {
  public:
@@ -58,37 +57,28 @@ class RasterFolder final : public RasterStore {
   std::wstring begin(std::wstring_view name, const RasterFormat& format) override {
     const std::wstring full = fileName(name, format);
     refuseForeign(full);
-    removeAbandoned();
-    static std::atomic<int> number = 0;
-    const std::wstring hidden =
-        place(kHidden + std::to_wstring(GetCurrentProcessId()) + L"-" + std::to_wstring(++number));
-    if (!CreateDirectoryW(hidden))
-      throw Failure{lastErrorCode(), L"Nothing can be written into '" + folder_ + L"'."};
-    return hidden + L"/" + full;
+    auto draft = std::make_unique<DraftFiles>(toSystemPath(folder_));
+    const std::wstring path = fromUtf8((draft->place() / toUtf8(full)).string());
+    const std::lock_guard lock(mutex_);
+    drafts_[path] = std::move(draft);
+    return path;
   }
 
   std::wstring keep(std::wstring_view, const std::wstring& path) override {
-    const fs::path made = toUtf8(path);
-    const std::wstring name = fromUtf8(made.filename().string());
-    const fs::path target = toSystemPath(place(name));
+    const std::wstring name = fromUtf8(fs::path(toUtf8(path)).filename().string());
     refuseForeign(name);
+    const auto draft = takeDraft(path);
+    const auto old = FileExists(place(name)) ? setAside(name) : nullptr;
     try {
-      // Whoever reads meanwhile sees the old raster or the new one, at worst without what lies beside it.
-      if (fs::exists(target)) removeBeside(target);
-      fs::rename(made, target);
-      for (const auto& entry : fs::directory_iterator(made.parent_path()))
-        fs::rename(entry.path(), target.parent_path() / entry.path().filename());
-    } catch (const fs::filesystem_error& error) {
-      throw Failure{E_ACCESSDENIED,
-                    L"'" + place(name) + L"' cannot be replaced: " + fromUtf8(error.code().message())};
+      draft->keep(toUtf8(name));
+    } catch (...) {
+      if (old) old->bringBack();
+      throw;
     }
-    drop(path);
+    if (old) old->drop();
     return name;
   }
-  void drop(const std::wstring& path) noexcept override {
-    std::error_code ignored;
-    fs::remove_all(fs::path(toUtf8(path)).parent_path(), ignored);
-  }
+  void drop(const std::wstring& path) noexcept override { takeDraft(path); }
 
   void remove(std::wstring_view name) override { deleteRasterFiles(pathOf(name)); }
 
@@ -136,30 +126,23 @@ class RasterFolder final : public RasterStore {
     const RasterFormat* const read = rasterFormatOfFile(file);
     return driver == "GTiff" || (read && read->driver && driver == read->driver);
   }
-  // What a process that was killed has left of its rasters.
-  void removeAbandoned() const {
-    std::error_code ignored;
-    for (const auto& entry : fs::directory_iterator(toSystemPath(folder_), ignored)) {
-      const std::wstring name = fromUtf8(entry.path().filename().string());
-      if (!name.starts_with(kHidden)) continue;
-      const long process = std::wcstol(name.c_str() + kHidden.size(), nullptr, 10);
-      if (process > 0 && !fs::exists("/proc/" + std::to_string(process)))
-        fs::remove_all(entry.path(), ignored);
-    }
-  }
   // A raster takes the place of a raster and of nothing else.
   void refuseForeign(std::wstring_view name) const {
     if (FileExists(place(name)) && !isRasterFile(place(name)))
       throw Failure{HRESULT_FROM_WIN32(80), L"'" + place(name) + L"' exists and is no raster."};
   }
-  static void removeBeside(const fs::path& raster) {
-    const std::wstring path = fromUtf8(raster.string());
-    for (const std::wstring& file : ownFilesOfRaster(path)) {
-      if (file != path) fs::remove(toUtf8(file));
-    }
+  std::unique_ptr<DraftFiles> takeDraft(const std::wstring& path) {
+    const std::lock_guard lock(mutex_);
+    const auto found = drafts_.find(path);
+    if (found == drafts_.end()) return nullptr;
+    auto draft = std::move(found->second);
+    drafts_.erase(found);
+    return draft;
   }
 
   std::wstring folder_;
+  std::mutex mutex_;
+  std::map<std::wstring, std::unique_ptr<DraftFiles>> drafts_;  // by the paths of their rasters
 };
 
 }  // namespace

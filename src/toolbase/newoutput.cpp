@@ -1,5 +1,6 @@
 #include "qiro/toolbase/newoutput.h"
 
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/newdata.h"
@@ -11,7 +12,10 @@ namespace qiro {
 NewOutput::NewOutput(IGPValue* output, DataKind kind, IGPEnvironmentManager* environments,
                      IGPMessages* messages)
     : output_(output), kind_(kind), environments_(environments), messages_(messages) {}
-NewOutput::~NewOutput() = default;
+
+NewOutput::~NewOutput() {
+  if (data_) callByName();
+}
 
 HRESULT NewOutput::begin() {
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
@@ -19,23 +23,56 @@ HRESULT NewOutput::begin() {
   BString path;
   if (!element || !utilities) return E_POINTER;
   RETURN_IF_FAILED(element->get_CatalogPath(path.out()));
-  const String workspace = GPFunctionBase::GetCurrentWorkspace(environments_);
+  place_ = Place::at(path.c_str(), GPFunctionBase::GetCurrentWorkspace(environments_), kind_);
   const bool overwrite = GPFunctionBase::GetOverwriteOutputs(environments_) != VARIANT_FALSE;
   const OutputRules rules(*utilities, messages_, path.c_str());
+  if (messages_) messages_->get_Count(&told_);
   return answer([&] {
     try {
-      data_ = std::make_unique<NewData>(Place::at(path.c_str(), workspace, kind_), kind_, overwrite,
+      data_ = std::make_unique<NewData>(place_, kind_, overwrite,
                                         [&](IDataset& old) { check(rules.testOld(&old)); });
-      draft_ = output_;
     } catch (const Refused& refused) {
       check(rules.tell(refused.fault));
     }
+    draft_ = output_;
+    if (data_->draft().path() == place_.path()) return;
+    draft_ = cloneOf(output_);
+    check(query<IDataElement>(draft_)->put_CatalogPath(data_->draft().path()));
   });
 }
 
 HRESULT NewOutput::keep() {
   if (!data_) return E_UNEXPECTED;
-  return answer([&] { std::exchange(data_, nullptr)->keep(); });
+  const HRESULT kept = answer([&] { data_->keep(); });
+  callByName();
+  data_.reset();
+  return kept;
+}
+
+// Users know nothing of the draft: what was told of it is told of the output.
+void NewOutput::callByName() {
+  const Place& draft = data_->draft();
+  const auto corrected = [&](const BString& text, auto put) {
+    String own(text.c_str());
+    const int changes = own.Replace(draft.path().view(), place_.path().view()) +
+                        own.Replace(draft.name().view(), place_.name().view());
+    if (changes > 0) put(own);
+  };
+  if (draft.path() == place_.path()) return;
+  std::int32_t count = 0;
+  BString text;
+  if (messages_) messages_->get_Count(&count);
+  for (std::int32_t i = told_; i < count; ++i) {
+    ComPtr<IGPMessage> message;
+    if (FAILED(messages_->get_Message(i, message.out())) || FAILED(message->get_Description(text.out())))
+      continue;
+    corrected(text, [&](const String& own) { query<IGPMessageEdit>(message)->put_Description(own); });
+  }
+  ComPtr<IErrorInfo> error;
+  if (GetErrorInfo(0, error.out()) != S_OK || !error) return;
+  SetErrorInfo(0, error.get());
+  error->GetDescription(text.out());
+  corrected(text, [](const String& own) { reportError(E_FAIL, own.view()); });
 }
 
 }  // namespace qiro

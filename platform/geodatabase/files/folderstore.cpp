@@ -1,11 +1,9 @@
 // Folders as workspaces: of shapefiles and dBASE tables, and of delimited text. A dataset is called by its
 // file's name ("roads.shp"); the extension may be left out where it is clear.
 #include <algorithm>
-#include <chrono>
 #include <map>
 #include <mutex>
 #include <set>
-#include <thread>
 
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
@@ -200,7 +198,7 @@ class ShapefileFolder final : public FolderStore {
     refusePart(dataset);
     const std::wstring place = base(dataset.name);
     const Alone alone(*this, place);
-    if (isReplacedByOthers(place)) refuseReplaced(place);
+    waitForOthers(place);
     AsideFiles::Names names;
     for (const wchar_t* ending : store::kShapefileParts) {
       const std::wstring part = store::partOf(place, ending);
@@ -301,19 +299,8 @@ class ShapefileFolder final : public FolderStore {
                     L"'" + file(dataset.name) + L"' belongs to a shapefile: it stays with the shapes."};
   }
   // Another process may give the old files their names back, in place of whatever is there.
-  bool isReplacedByOthers(const std::wstring& place) const {
-    return AsideFiles::isReplacedByOthers(folder(), fileNameOf(place + L".dbf"));
-  }
   void waitForOthers(const std::wstring& place) const {
-    constexpr auto kPatience = std::chrono::seconds(20);
-    const auto end = std::chrono::steady_clock::now() + kPatience;
-    while (isReplacedByOthers(place)) {
-      if (std::chrono::steady_clock::now() > end) refuseReplaced(place);
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    }
-  }
-  [[noreturn]] static void refuseReplaced(const std::wstring& place) {
-    throw Failure{HRESULT_FROM_WIN32(33), L"'" + place + L"' is just being replaced by another program."};
+    AsideFiles::waitForOthers(folder(), fileNameOf(place + L".dbf"));
   }
   static void refuseTaken(const std::wstring& place) {
     for (const wchar_t* ending : {L".shp", L".dbf"}) {

@@ -2,6 +2,9 @@
 
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/os/draftfiles.h"
+#include "platform/os/files.h"
+#include "platform/text/filesystempath.h"
 
 namespace qiro {
 
@@ -10,7 +13,7 @@ struct NewData::Wish {
   const Place& place;
   DataKind kind;
   bool overwrite;
-  const std::function<void(IDataset& old)>& mayGo;
+  std::function<void(IDataset& old)> mayGo;
 
   // The data that has to give way; null for none.
   ComPtr<IDataset> askForRoom() const {
@@ -42,59 +45,106 @@ class NewData::InDatabase final : public Way {
   explicit InDatabase(const Wish& wish)
       : Way(wish.place), workspace_(dynamic_cast<WorkspaceObject*>(wish.place.workspace().get())) {
     if (!workspace_) throw Refused({Fault::noContainer, wish.place.workspacePath()});
-    ReplacingRun* const run = ReplacingRun::current();
+    const ReplacingRun* const run = ReplacingRun::current();
+    isStep_ = run && !run->isAlone();
     check(all_.beginAll(workspace_.get(), wish.place.name()));
     level_ = workspace_->store().depth();
     const auto old = wish.askForRoom();
-    const bool isStep = run && !run->isAlone();
-    if (old) check(isStep ? old_.begin(old.get()) : old->Delete());
-    if (isStep && !old) old_.beginEmpty(draft);
+    if (!old) {
+      if (isStep_) old_.beginEmpty(draft);
+    } else if (workspace_->store().server()) {
+      beginBeside(*old);
+    } else {
+      check(isStep_ ? old_.begin(old.get()) : old->Delete());
+    }
   }
   void keep() override {
     if (workspace_->store().depth() != level_)
       throw Failure{E_UNEXPECTED, L"'" + draft.path().str() +
                                       L"' cannot be kept yet: what was begun after it in '" +
                                       draft.workspacePath().str() + L"' has not ended."};
+    if (stays_) takePlace();
     ReplacingRun* const run = ReplacingRun::current();
-    if (run && run->isAlone()) return run->add(std::move(all_));
+    if (run && !isStep_) return run->add(std::move(all_));
     check(all_.keepNew());
     if (run) run->add(std::move(old_));
   }
 
  private:
+  // Whoever uses the old table of a server would wait as long as the work lasts: it is touched last.
+  void beginBeside(IDataset& old) {
+    BString name;
+    check(old.get_Name(name.out()));
+    stays_ = ComPtr<IDataset>(&old), name_ = name.view();
+    draft = draft.called((name_.substr(0, name_.rfind(L'.') + 1) + Replacement::newName(L"draft_")).c_str());
+  }
+  void takePlace() {
+    if (isStep_)
+      check(old_.begin(stays_.get(), draft.name()));
+    else
+      workspace_->takePlace(draft.name().str(), name_, L"");
+  }
+
   ComPtr<WorkspaceObject> workspace_;
+  bool isStep_ = false;
   int level_ = 0;
+  ComPtr<IDataset> stays_;  // the old table of a server, until its name is taken
+  std::wstring name_;
   Replacement old_, all_;  // in this order: the transaction ends first
 };
 
-// The old data steps aside. What stands in its place without `keep` goes.
-class NewData::Beside final : public Way {
+// The new files are written in a hidden folder, and the old ones step aside when they are whole.
+class NewData::InFolder final : public Way {
  public:
-  explicit Beside(const Wish& wish) : Way(wish.place) {
-    if (const auto old = wish.askForRoom())
-      check(old_.begin(old.get()));
-    else
-      old_.beginEmpty(draft);
+  explicit InFolder(const Wish& wish)
+      : Way(wish.place),
+        place_(wish.place),
+        kind_(wish.kind),
+        overwrite_(wish.overwrite),
+        files_(toSystemPath(wish.place.workspacePath().view())) {
+    wish.askForRoom();
+    FileSystemPath path(fromUtf8(files_.place().string()).c_str());
+    path.AppendFile(place_.name());
+    draft = Place::at(path, L"", kind_);
   }
-  ~Beside() override {
-    const KeptError why;
-    old_.bringBack();
-  }
+  // Others may have made something there meanwhile.
   void keep() override {
-    ReplacingRun* const run = ReplacingRun::current();
-    if (run) return run->add(std::move(old_));
-    check(old_.keepNew());
+    const auto old = Wish{place_, kind_, overwrite_, {}}.askForRoom();
+    Replacement replaced;
+    if (old)
+      check(replaced.begin(old.get()));
+    else
+      replaced.beginEmpty(place_);
+    try {
+      files_.keep(mainFile());
+    } catch (...) {
+      const KeptError why;
+      if (old) replaced.bringBack();
+      throw;
+    }
+    if (ReplacingRun* const run = ReplacingRun::current()) return run->add(std::move(replaced));
+    check(replaced.keepNew());
   }
 
  private:
-  Replacement old_;
+  std::string mainFile() const {
+    FileSystemPath table(draft.path());
+    table.SetExtension(L"dbf");
+    const String file = FileExists(table.view()) ? table : FileSystemPath(draft.path());
+    return toUtf8(FileSystemPath(file).GetFile().view());
+  }
+
+  Place place_;
+  DataKind kind_;
+  bool overwrite_;
+  DraftFiles files_;
 };
 
 NewData::NewData(const Place& place, DataKind kind, bool overwrite,
                  const std::function<void(IDataset& old)>& mayGo) {
   const Wish wish{place, kind, overwrite, mayGo};
-  if (place.isInFolder() || place.factory() == CLSID_PldWorkspaceFactory)
-    way_ = std::make_unique<Beside>(wish);
+  if (place.isInFolder())
+    way_ = std::make_unique<InFolder>(wish);
   else
     way_ = std::make_unique<InDatabase>(wish);
 }

@@ -33,14 +33,6 @@ constexpr const wchar_t* kMade = L"made";    // a row for each table that was ma
 
 thread_local ReplacingRun* currentRun = nullptr;
 
-std::wstring hiddenName() {
-  constexpr wchar_t kLetters[] = L"0123456789abcdef";
-  static std::random_device chance;
-  std::wstring name(kPrefix);
-  for (std::size_t i = 0; i < kDigits; ++i) name += kLetters[chance() % 16];
-  return name;
-}
-
 // The places that runs of this process replace, each by one thread at a time; other processes see a claim.
 class Places {
  public:
@@ -151,14 +143,19 @@ class Replacement::Old {
 
 class Replacement::InDatabase final : public Old {
  public:
-  InDatabase(ComPtr<WorkspaceObject> workspace, IDataset& old, const std::wstring& name)
-      : workspace_(std::move(workspace)), name_(name), hidden_{hiddenName(), qiroDTTable, L""} {
+  InDatabase(ComPtr<WorkspaceObject> workspace, IDataset& old, const std::wstring& name,
+             const std::wstring& draft)
+      : workspace_(std::move(workspace)), name_(name), hidden_{newName(kPrefix), qiroDTTable, L""} {
     store::WorkspaceStore& store = workspace_->store();
     if (query<ITable>(&old) == nullptr) hidden_.type = qiroDTRasterDataset;
     Places::all().take(store, name_);
     try {
       inTransaction(workspace_.get(), [&] {
-        check(old.Rename(hidden_.name.c_str()));
+        if (draft.empty())
+          check(old.Rename(hidden_.name.c_str()));
+        else
+          workspace_->takePlace(draft, name_, hidden_.name);
+        if (!draft.empty()) store.keepObject(kMade, {name_, L"", "1"});
         store.keepObject(kAside, {hidden_.name, L"", toUtf8(std::to_wstring(hidden_.type) + L" " + name_)});
       });
     } catch (...) {
@@ -251,7 +248,7 @@ Replacement::Replacement(Replacement&&) noexcept = default;
 Replacement& Replacement::operator=(Replacement&&) noexcept = default;
 Replacement::~Replacement() = default;
 
-HRESULT Replacement::begin(IDataset* old) {
+HRESULT Replacement::begin(IDataset* old, const String& draft) {
   if (!old) return E_POINTER;
   return answer([&] {
     BString name;
@@ -262,7 +259,7 @@ HRESULT Replacement::begin(IDataset* old) {
     if (!own) throw Failure{E_FAIL, L"'" + std::wstring(name.view()) + L"' lies in no workspace."};
     name_ = name.c_str();
     if (own->store().hasTransactions())
-      old_ = std::make_unique<InDatabase>(own, *old, name_.str());
+      old_ = std::make_unique<InDatabase>(own, *old, name_.str(), draft.str());
     else
       old_ = std::make_unique<InFolder>(own, *old, name_.str());
   });
@@ -289,6 +286,14 @@ HRESULT Replacement::keepNew() {
 HRESULT Replacement::bringBack() {
   const auto old = std::move(old_);
   return old ? answer([&] { old->bringBack(); }) : S_OK;
+}
+
+std::wstring Replacement::newName(std::wstring_view beginning) {
+  constexpr wchar_t kLetters[] = L"0123456789abcdef";
+  thread_local std::random_device chance;
+  std::wstring name(beginning);
+  for (std::size_t i = 0; i < kDigits; ++i) name += kLetters[chance() % 16];
+  return name;
 }
 
 bool Replacement::isAside(std::wstring_view name) {

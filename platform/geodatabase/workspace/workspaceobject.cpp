@@ -197,6 +197,13 @@ void WorkspaceObject::tableRenamed(TableObject* table) {
   tables_[table->info()->name] = table;
 }
 
+void WorkspaceObject::takePlace(const std::wstring& draft, const std::wstring& name,
+                                const std::wstring& aside) {
+  store_->takePlace(draft, name, aside);
+  letGoOfTable(name);
+  letGoOfTable(draft);
+}
+
 ComPtr<TableObject> WorkspaceObject::letGoOfTable(std::wstring_view name) {
   const std::lock_guard lock(sharedObjectsMutex());
   const auto known = tables_.find(name);

@@ -57,6 +57,8 @@ class WorkspaceObject final
   std::vector<store::DatasetInfo> datasets(qiroDatasetType type, std::wstring_view featureDataset = {});
   void tableGone(TableObject* table);
   void tableRenamed(TableObject* table);
+  // See WorkspaceStore::takePlace. Who has one of the tables open keeps it.
+  void takePlace(const std::wstring& draft, const std::wstring& name, const std::wstring& aside);
   // The open table of a name, which is found under it no more: another one may take the name.
   ComPtr<TableObject> letGoOfTable(std::wstring_view name);
 

@@ -1,0 +1,77 @@
+#include "platform/os/draftfiles.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/os/asidefiles.h"
+
+namespace qiro {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Called so as long as its files do not count.
+constexpr const char *kDraft = "new", *kKept = "kept";
+
+// One of the two was made of the other, by a link or as a copy.
+bool areTwins(const fs::path& one, const fs::path& other) {
+  std::error_code error;
+  if (fs::equivalent(one, other, error)) return true;
+  const auto size = fs::file_size(one, error);
+  if (error || size != fs::file_size(other, error)) return false;
+  const auto time = fs::last_write_time(one, error);
+  return !error && time == fs::last_write_time(other, error);
+}
+
+// Files that have come into the folder from a draft which does not count.
+void takeBack(const fs::path& folder, const fs::path& draft) {
+  std::error_code error;
+  for (const auto& entry : fs::directory_iterator(draft, error)) {
+    const fs::path there = folder / entry.path().filename();
+    if (areTwins(there, entry.path())) fs::remove(there, error);
+  }
+}
+
+}  // namespace
+
+DraftFiles::DraftFiles(const fs::path& folder) : folder_(folder), hidden_(folder) {
+  std::error_code error;
+  fs::create_directory(place(), error);
+  if (error) refuseForRoom(folder, error);
+}
+DraftFiles::~DraftFiles() { hidden_.remove(); }
+
+fs::path DraftFiles::place() const { return hidden_.path() / kDraft; }
+
+void DraftFiles::keep(const std::string& main) {
+  AsideFiles::waitForOthers(folder_, main);
+  std::vector<fs::path> files;
+  std::error_code error;
+  for (const auto& entry : fs::directory_iterator(place(), error)) files.push_back(entry.path());
+  // What lies beside a file has a longer name, and is there before it is missed.
+  std::ranges::sort(files, std::greater{}, [](const fs::path& file) { return file.string().size(); });
+  try {
+    for (const fs::path& file : files) {
+      const fs::path target = folder_ / file.filename();
+      if (file.filename() != main) fs::remove(target, error);
+      putTwice(file, target);
+    }
+    fs::rename(place(), hidden_.path() / kKept, error);
+    if (error) refuseForRoom(folder_, error);
+  } catch (...) {
+    takeBack(folder_, place());
+    throw;
+  }
+}
+
+void DraftFiles::endAbandoned(const fs::path& folder) {
+  HiddenFolder::abandoned(folder, [&](HiddenFolder& hidden) {
+    std::error_code error;
+    const fs::path draft = hidden.path() / kDraft;
+    if (!fs::exists(draft, error) && !fs::exists(hidden.path() / kKept, error)) return;
+    takeBack(folder, draft);
+    hidden.remove();
+  });
+}
+
+}  // namespace qiro

@@ -1,0 +1,33 @@
+// New files of a folder that nobody sees before they are whole.
+//
+//   DraftFiles made(folder);
+//   … write into made.place() under their final names …
+//   made.keep("roads.dbf");      // all of them lie in the folder now; without it they go
+//
+// When the process dies before `keep` has ended, the next one of the same user that looks at the folder
+// removes what has come into it.
+#pragma once
+
+#include "platform/os/hiddenfolder.h"
+
+namespace qiro {
+
+class DraftFiles {
+ public:
+  explicit DraftFiles(const std::filesystem::path& folder);
+  ~DraftFiles();
+  DraftFiles(const DraftFiles&) = delete;
+  DraftFiles& operator=(const DraftFiles&) = delete;
+
+  std::filesystem::path place() const;
+  // Throws, with none of them there, when the name of `main` is taken. Others replace what is left beside it.
+  void keep(const std::string& main);
+
+  static void endAbandoned(const std::filesystem::path& folder);
+
+ private:
+  std::filesystem::path folder_;
+  HiddenFolder hidden_;
+};
+
+}  // namespace qiro

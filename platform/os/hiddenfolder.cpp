@@ -1,0 +1,148 @@
+#include "platform/os/hiddenfolder.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <mutex>
+#include <set>
+#include <vector>
+
+#include "platform/com/answer.h"
+#include "platform/os/utf8.h"
+
+namespace qiro {
+namespace {
+
+namespace fs = std::filesystem;
+
+fs::path hiddenIn(const fs::path& holder) { return holder / (".replacing-" + std::to_string(geteuid())); }
+
+// Somebody else may have put a folder or a link of that name there.
+bool isOwnFolder(const fs::path& path) {
+  struct stat status = {};
+  return ::lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid() &&
+         (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+}
+
+bool lock(int file, int how) {
+  int result = 0;
+  while ((result = ::flock(file, how)) != 0 && errno == EINTR) {
+  }
+  return result == 0;
+}
+
+int openFolder(const fs::path& path) {
+  return ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+}
+
+// Those of this process. Paths may call a folder by several names.
+using FileId = std::pair<dev_t, ino_t>;
+FileId idOf(int file) {
+  struct stat status = {};
+  return ::fstat(file, &status) == 0 ? FileId(status.st_dev, status.st_ino) : FileId();
+}
+struct OwnFolders {
+  std::mutex mutex;
+  std::set<FileId> ids;
+};
+OwnFolders& own() {
+  static OwnFolders folders;
+  return folders;
+}
+
+std::vector<fs::path> foldersIn(const fs::path& holder) {
+  const fs::path hidden = hiddenIn(holder);
+  std::vector<fs::path> found;
+  std::error_code error;
+  if (!isOwnFolder(hidden)) return found;
+  for (const auto& entry : fs::directory_iterator(hidden, error))
+    if (isOwnFolder(entry.path())) found.push_back(entry.path());
+  return found;
+}
+
+}  // namespace
+
+void refuseForRoom(const fs::path& path, const std::error_code& error) {
+  throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(path.string()) + L"' cannot make room for new data: " +
+                                    fromUtf8(error.message()) + L"."};
+}
+
+void putTwice(const fs::path& from, const fs::path& to) {
+  std::error_code error;
+  if (::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0) return;
+  if (errno == EEXIST) refuseForRoom(to, std::error_code(EEXIST, std::generic_category()));
+  const fs::path part = to.string() + ".part";
+  fs::copy(from, part, fs::copy_options::copy_symlinks | fs::copy_options::overwrite_existing, error);
+  if (!error) fs::last_write_time(part, fs::last_write_time(from, error), error);
+  if (!error) fs::rename(part, to, error);
+  if (error) refuseForRoom(from, error);
+}
+
+HiddenFolder::HiddenFolder(const fs::path& holder) {
+  const fs::path hidden = hiddenIn(holder);
+  constexpr int kAttempts = 100;  // others may remove the folder, or what is in it before it is locked
+  const std::error_code denied(EACCES, std::generic_category());
+  for (int i = 0; i < kAttempts && lock_ < 0; ++i) {
+    if (::mkdir(hidden.c_str(), 0700) != 0 && errno != EEXIST)
+      refuseForRoom(holder, {errno, std::generic_category()});
+    if (!isOwnFolder(hidden)) refuseForRoom(hidden, denied);
+    std::string name = (hidden / "XXXXXX").string();
+    if (!::mkdtemp(name.data())) {
+      if (errno != ENOENT) refuseForRoom(holder, {errno, std::generic_category()});
+      continue;
+    }
+    path_ = name;
+    lock_ = openFolder(path_);
+    if (lock_ >= 0 && (!lock(lock_, LOCK_EX) || !fs::exists(path_))) ::close(std::exchange(lock_, -1));
+  }
+  if (lock_ < 0) refuseForRoom(holder, denied);
+  const std::lock_guard guard(own().mutex);
+  own().ids.insert(idOf(lock_));
+}
+
+HiddenFolder::HiddenFolder(HiddenFolder&& other) noexcept
+    : path_(std::move(other.path_)), lock_(std::exchange(other.lock_, -1)) {}
+HiddenFolder::~HiddenFolder() { letGo(); }
+
+void HiddenFolder::letGo() {
+  if (lock_ < 0) return;
+  const std::lock_guard guard(own().mutex);
+  own().ids.erase(idOf(lock_));
+  ::close(std::exchange(lock_, -1));
+}
+
+void HiddenFolder::remove() {
+  std::error_code ignored;
+  fs::remove_all(path_, ignored);
+  fs::remove(path_.parent_path(), ignored);  // fails while there are others
+  letGo();
+}
+
+void HiddenFolder::abandoned(const fs::path& holder, const std::function<void(HiddenFolder&)>& visit) {
+  for (const fs::path& path : foldersIn(holder)) {
+    HiddenFolder folder;
+    folder.path_ = path;
+    if ((folder.lock_ = openFolder(path)) < 0) continue;
+    if (lock(folder.lock_, LOCK_EX | LOCK_NB))
+      visit(folder);
+    else  // its process lives, and may be this one
+      ::close(std::exchange(folder.lock_, -1));
+  }
+}
+
+void HiddenFolder::ofOthers(const fs::path& holder, const std::function<void(const fs::path&)>& visit) {
+  const std::lock_guard guard(own().mutex);
+  for (const fs::path& path : foldersIn(holder)) {
+    const int file = openFolder(path);
+    if (file < 0) continue;
+    const bool isOfOther = !own().ids.contains(idOf(file)) && !lock(file, LOCK_SH | LOCK_NB);
+    ::close(file);
+    if (isOfOther) visit(path);
+  }
+}
+
+}  // namespace qiro

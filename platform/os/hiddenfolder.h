@@ -1,0 +1,42 @@
+// Folders of this user, hidden in another folder, for files that are on their way. Each belongs to one
+// process and is locked as long as that lives; what the dead have left is found by `abandoned`. Those of
+// other users are not believed: anybody may put something there.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <string>
+
+namespace qiro {
+
+class HiddenFolder {
+ public:
+  explicit HiddenFolder(const std::filesystem::path& holder);  // throws, with words, when none can be made
+  HiddenFolder(HiddenFolder&& other) noexcept;
+  ~HiddenFolder();  // it stays, and nobody's
+  HiddenFolder& operator=(const HiddenFolder&) = delete;
+
+  const std::filesystem::path& path() const { return path_; }
+  void remove();
+
+  // Calls `visit` with the folders that nobody works in, locked meanwhile.
+  static void abandoned(const std::filesystem::path& holder, const std::function<void(HiddenFolder&)>& visit);
+  // The same with the paths of those in which another process works.
+  static void ofOthers(const std::filesystem::path& holder,
+                       const std::function<void(const std::filesystem::path&)>& visit);
+
+ private:
+  HiddenFolder() = default;
+  void letGo();
+
+  std::filesystem::path path_;
+  int lock_ = -1;
+};
+
+// "'roads.shp' cannot make room for new data: No space left on device."
+[[noreturn]] void refuseForRoom(const std::filesystem::path& path, const std::error_code& error);
+
+// The same file under another name, or a copy where there are no links. Never over a file that is there.
+void putTwice(const std::filesystem::path& from, const std::filesystem::path& to);
+
+}  // namespace qiro
