@@ -59,6 +59,37 @@ TEST_P(Datasets, BringNothingAlongThatIsNotWanted) {
   EXPECT_EQ(askSqlite(file, "SELECT count(*), max(OBJECTID) FROM points"), "11|11");
 }
 
+TEST_P(Datasets, AreCutToAnExtentInAnotherSystem) {
+  createPoints(L"points", 50);
+  Options options = copyingAll();
+  options.extent = create<IEnvelope>(CLSID_Envelope);
+  ASSERT_OK(options.extent->PutCoords(-1000, -1000, 1e6, 1e6));  // metres: up to 9 degrees
+  ASSERT_OK(query<IGeometry>(options.extent)->putref_SpatialReference(spatialReferenceOf(3857).get()));
+  ASSERT_OK(pack({path(L"points")}, options));
+  const std::string file = (package / "v105/city.gdb/geodatabase.gpkg").string();
+  EXPECT_EQ(askSqlite(file, "SELECT count(*) FROM points"), "9");
+}
+
+class PackedServers : public Packing {
+ protected:
+  Kind kind() const override { return Kind::server; }
+};
+
+TEST_F(PackedServers, OwnersAndViewsOnServerKeepTheirRows) {
+  createPoints(L"roads", 3);
+  onServer->ask("CREATE SCHEMA other");
+  onServer->ask("CREATE TABLE other.roads (id serial PRIMARY KEY, name text)");
+  onServer->ask("INSERT INTO other.roads (name) VALUES ('one'), ('two')");
+  onServer->ask("CREATE VIEW long_roads AS SELECT name, id * 10 AS length FROM other.roads");
+  ASSERT_OK(pack({path(L"roads"), path(L"other.roads"), path(L"long_roads")}, copyingAll()));
+  const std::string file = (package / "v105/city.gdb/geodatabase.gpkg").string();
+  EXPECT_EQ(copies[0], "v105/city.gdb/roads");
+  EXPECT_EQ(copies[1], "v105/city.gdb/roads_1");
+  EXPECT_EQ(askSqlite(file, "SELECT count(*) FROM roads"), "3");
+  EXPECT_EQ(askSqlite(file, "SELECT group_concat(name) FROM roads_1"), "one,two");
+  EXPECT_EQ(askSqlite(file, "SELECT group_concat(length) FROM long_roads"), "10,20");
+}
+
 TEST_P(Datasets, TellNothingOfTheMachineInTheirMetadata) {
   const auto metadata = query<IMetadataAccess>(createPoints(L"points", 1));
   ASSERT_OK(metadata->put_Metadata(
