@@ -16,6 +16,7 @@ class CopiedDatasets {
   // The first copy of a source stays. `source`: its name as the user of the package will be told.
   void add(IName* source, IName* copy);
   ComPtr<IName> copyOf(IName* source) const;  // null for none
+  bool isEmpty() const { return pairs_.empty(); }
 
   // New lists, position by position.
   ComPtr<IArray> sources() const;

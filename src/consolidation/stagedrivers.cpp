@@ -1,6 +1,7 @@
 // The drivers that stage a service: they pack what it needs, and hand out what went where.
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/text/variantvalue.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/auxiliaryfiles.h"
 #include "src/consolidation/copydata.h"
@@ -62,13 +63,26 @@ class DataByReference {
   VARIANT_BOOL before_ = VARIANT_FALSE;
 };
 
-// Answers whether the data is in the package now.
+// Both answer whether the data is in the package now.
 bool copyServedDataset(Session& session, const wchar_t* path, const ComPtr<IUnknown>& opened) {
   const auto dataset = query<IDataset>(opened);
   if (!dataset) throw Failure{E_FAIL, L"'" + std::wstring(path) + L"' is no dataset."};
   const Packed packed = copyData(session, dataset);
   if (!packed.dataset) throw Failure{E_FAIL, L"'" + std::wstring(path) + L"' was not copied."};
   return !isSameObject(packed.dataset, dataset);
+}
+bool copyServedLayer(Session& session, const wchar_t* path, ILayer& layer, IPropertySet& service) {
+  const FileSystemPath file(copyLayerToFile(session, layer, path));
+  check(service.SetProperty(L"NewLayerFileName", Variant(file.GetFile().c_str())));
+  return !session.copies.isEmpty();
+}
+
+// Null for what is no layer file.
+ComPtr<ILayer> layerAt(const Session& session, const wchar_t* path) {
+  ComPtr<ILayer> layer;
+  const auto utilities = query<IGPUtilities2>(session.utilities);
+  if (String(path).EndsWithNoCase(L".lyr") && utilities) check(utilities->OpenLayerFile(path, layer.out()));
+  return layer;
 }
 
 }  // namespace
@@ -131,11 +145,14 @@ HRESULT ConsolidateProjectClass::StageImageService(const wchar_t* source, bool c
   // They would be missed when everything was copied.
   if (!auxiliaryFiles) return reportError(E_INVALIDARG, L"The service has no properties.");
   ComPtr<IUnknown> opened;
-  RETURN_IF_FAILED(session_->utilities->OpenDatasetFromPath(source, opened.out()));
+  ComPtr<ILayer> layer;
+  RETURN_IF_FAILED(answer([&] { layer = layerAt(*session_, source); }));
+  if (!layer) RETURN_IF_FAILED(session_->utilities->OpenDatasetFromPath(source, opened.out()));
   return stage(*session_, {packageFolder, true, nullptr, trackCancel},
                optionsWith(copyDataA, copyDataB, name), release, {copiedSources, copies, keptByReference},
                [&] {
-                 const bool isCopied = copyServedDataset(*session_, source, opened);
+                 const bool isCopied = layer ? copyServedLayer(*session_, source, *layer, *auxiliaryFiles)
+                                             : copyServedDataset(*session_, source, opened);
                  copyAuxiliaryFiles(*session_, *auxiliaryFiles, isCopied);
                });
 }
