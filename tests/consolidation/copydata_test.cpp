@@ -235,20 +235,10 @@ TEST_F(Packing, FullDisksAreToldWithTheNameOfTheDataset) {
   EXPECT_OK(pack({path(L"points")}));  // the place is free again
 }
 
-// Cancels when it is asked for the second time after the row copy has begun.
-class CancelSoon final : public Object<ITrackCancel> {
- public:
-  HRESULT Cancel() override { return S_OK; }
-  HRESULT Reset() override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL* goOn) override { return *goOn = toVariantBool(--left > 0), S_OK; }
-  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
-  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
-  int left = 6;
-};
-
 TEST_F(Packing, CancelledRunsEndAmongTheRowsAndLeaveNoTable) {
   createPoints(L"points", 20'000);
-  const auto cancel = make<CancelSoon>();
+  const auto cancel =
+      make<CancelSoon>(6);  // when it is asked for the second time after the row copy has begun
   RunPlace place{package.wstring()};
   place.trackCancel = cancel.get();
   EXPECT_EQ(consolidation::run(session, place, {}, [&] { copyData(session, dataset(path(L"points"))); }),

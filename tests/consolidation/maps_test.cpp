@@ -183,7 +183,7 @@ TEST_P(PackedMaps, ShowTheSameElsewhere) {
   EXPECT_TRUE(fs::exists(there / "commondata" / "logo.png"));
   if (drawn.empty()) return;
   EXPECT_GT(std::set<char>(drawn.begin(), drawn.end()).size(), 4U) << "a number for each class";
-  EXPECT_EQ(mapPicture((there / "v105" / "town.mxd").wstring()) == drawn, true);
+  EXPECT_TRUE(mapPicture((there / "v105" / "town.mxd").wstring()) == drawn);
 }
 
 TEST_P(PackedMaps, LayersAreFilesThatShowTheSame) {

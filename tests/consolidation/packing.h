@@ -8,6 +8,18 @@
 
 namespace qiro::test {
 
+// Cancels when it is asked for the given time.
+class CancelSoon final : public Object<ITrackCancel> {
+ public:
+  explicit CancelSoon(int time) : left(time) {}
+  HRESULT Cancel() override { return S_OK; }
+  HRESULT Reset() override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL* goOn) override { return *goOn = toVariantBool(--left > 0), S_OK; }
+  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
+  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
+  int left;
+};
+
 class Packing : public Geodatabase {
  protected:
   void SetUp() override {

@@ -3,28 +3,12 @@
 
 #include "platform/geodatabase/connection.h"
 #include "tests/consolidation/packing.h"
+#include "tests/consolidation/registered.h"
 
 namespace qiro::test {
 namespace {
 
 using namespace consolidation;
-
-class Registered final : public Object<IDiscoveryDataSpaceItem> {
- public:
-  Registered(std::wstring clientPath,
-             std::initializer_list<std::pair<const wchar_t*, std::wstring>> information)
-      : clientPath_(std::move(clientPath)), information_(create<IPropertySet>(CLSID_PropertySet)) {
-    for (const auto& [name, value] : information) information_->SetProperty(name, Variant(value.c_str()));
-  }
-  HRESULT get_Path(BSTR* path) override { return answerText(L"/fileShares/data", path); }
-  HRESULT get_ClientPath(BSTR* path) override { return answerText(clientPath_, path); }
-  HRESULT get_Information(IPropertySet** information) override { return information_.copyTo(information); }
-  HRESULT get_Kind(qiroDataItemKind* kind) override { return answerValue(qiroDataItemFolder, kind); }
-
- private:
-  const std::wstring clientPath_;
-  const ComPtr<IPropertySet> information_;
-};
 
 class Swizzling : public ::testing::Test {
  protected:

@@ -78,6 +78,11 @@ String textWithNewNames(const String& text, const FieldFinder& find) {
                                                                        : withNewNamesInBrackets(text, find);
 }
 
+String expressionWithNewNames(const String& text, const FieldFinder& find) {
+  const String now = withNewNamesInBrackets(text, find);
+  return now == text ? textWithNewNames(text, find) : now;
+}
+
 void fixConditions(IUnknown* source, IUnknown* copy, const FieldFinder& find) {
   fixText(query<ITableDefinition>(source), query<ITableDefinition>(copy),
           &ITableDefinition::get_DefinitionExpression, &ITableDefinition::put_DefinitionExpression, find,

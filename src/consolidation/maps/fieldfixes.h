@@ -22,5 +22,7 @@ void takeOverLegend(IUnknown* source, IUnknown* copy);
 
 // A condition, or another text that has fields in brackets. Texts in quotes stay as they are.
 String textWithNewNames(const String& text, const FieldFinder& find);
+// The same for texts that are no conditions: fields in brackets keep these.
+String expressionWithNewNames(const String& text, const FieldFinder& find);
 
 }  // namespace qiro::consolidation

@@ -109,7 +109,7 @@ void fixRenderer(Session& session, IFeatureRenderer* renderer, const FieldFinder
   if (const auto text = query<IExpressionRenderer>(renderer)) {
     BString expression;
     check(text->get_Expression(expression.out()));
-    check(text->put_Expression(textWithNewNames(expression.c_str(), find)));
+    check(text->put_Expression(expressionWithNewNames(expression.c_str(), find)));
   }
 }
 

@@ -1,0 +1,241 @@
+// Layers that packages treat in ways of their own, and layers that stay with a server's data.
+#include "platform/carto/layerkinds.h"
+#include "framework/messages/runningmessages.h"
+#include "platform/carto/layerrows.h"
+#include "platform/carto/map.h"
+#include "platform/carto/renderer.h"
+#include "platform/com/answer.h"
+#include "platform/objects/persistent.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
+#include "src/consolidation/documentcopies.h"
+#include "src/consolidation/maps/layerkindtests.h"
+#include "tests/consolidation/packing.h"
+#include "tests/consolidation/registered.h"
+#include "tests/support/mapcontent.h"
+#include "tests/support/messages.h"
+
+namespace qiro::test {
+namespace {
+
+// A layer with nothing but a name and a mark.
+constexpr CLSID kNeverPackaged = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2BF01}"_guid,
+                kOfImages = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2BF02}"_guid;
+template <class Mark, const CLSID& kClassId>
+class Marked final : public Object<ILayer, Mark, PersistentValue<Marked<Mark, kClassId>, kClassId>> {
+ public:
+  explicit Marked(const wchar_t* name = L"") : name_(name) {}
+  HRESULT saveState(IStream* stream) const { return WriteString(stream, name_.c_str()); }
+  HRESULT loadState(IStream* stream, short) {
+    String name;
+    RETURN_IF_FAILED(ReadString(stream, name));
+    return name_ = name.str(), S_OK;
+  }
+  bool hasSameState(const Marked& other) const { return name_ == other.name_; }
+
+  HRESULT get_Name(BSTR* name) override { return answerText(name_, name); }
+  HRESULT put_Name(const wchar_t* name) override { return name_ = name, S_OK; }
+  HRESULT get_Valid(VARIANT_BOOL* valid) override { return answerValue(VARIANT_TRUE, valid); }
+  HRESULT get_Visible(VARIANT_BOOL* visible) override { return answerValue(VARIANT_TRUE, visible); }
+  HRESULT put_Visible(VARIANT_BOOL) override { return S_OK; }
+
+ private:
+  std::wstring name_;
+};
+using NeverPackaged = Marked<INeverPackagedLayer, kNeverPackaged>;
+using OfImages = Marked<IRasterCatalogLayer, kOfImages>;
+const ClassRegistration registrations[] = {
+    registerClass<NeverPackaged>(kNeverPackaged, L"test.NeverPackaged"),
+    registerClass<OfImages>(kOfImages, L"test.OfImages")};
+
+class LayerKinds : public Packing {
+ protected:
+  static ComPtr<ILayer> layerOf(const ComPtr<ITable>& table) {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    EXPECT_OK(layer->putref_FeatureClass(query<IFeatureClass>(table).get()));
+    EXPECT_OK(query<ILayer>(layer)->put_Name(L"Points"));
+    return query<ILayer>(layer);
+  }
+  static ComPtr<ILayer> groupOf(const wchar_t* name, std::initializer_list<ComPtr<ILayer>> members) {
+    const auto group = create<IGroupLayer>(CLSID_GroupLayer);
+    EXPECT_OK(query<ILayer>(group)->put_Name(name));
+    EXPECT_OK(query<ILayer>(group)->put_Visible(VARIANT_FALSE));
+    for (const auto& member : members) EXPECT_OK(group->Add(member.get()));
+    return query<ILayer>(group);
+  }
+  // The names of a layer and of all in it: "Group(Points)".
+  static std::string namesIn(const ComPtr<ILayer>& layer) {
+    std::string names = narrow(nameOfLayer(layer.get()).view());
+    const auto members = query<ICompositeLayer>(layer);
+    std::int32_t count = 0;
+    if (!members) return names;
+    EXPECT_OK(members->get_Count(&count));
+    names += "(";
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<ILayer> member;
+      EXPECT_OK(members->get_Layer(i, member.out()));
+      names += (i ? " " : "") + namesIn(member);
+    }
+    return names + ")";
+  }
+  static void writeMap(const std::wstring& at, const ComPtr<ILayer>& layer) {
+    const auto document = create<IMapDocument>(CLSID_MapDocument);
+    ComPtr<IMap> map;
+    ASSERT_OK(document->New(at.c_str()));
+    ASSERT_OK(document->get_Map(0, map.out()));
+    ASSERT_OK(map->AddLayer(layer.get()));
+    ASSERT_OK(document->Save(VARIANT_TRUE, VARIANT_FALSE));
+  }
+};
+
+TEST_F(LayerKinds, ThatNeverTravelAreLeftOutAndNamed) {
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  const auto layers = create<IArray>(CLSID_Array);
+  const auto group =
+      groupOf(L"Group", {layerOf(createPoints(L"points", 3)), make<NeverPackaged>(L"Sketches")});
+  ASSERT_OK(layers->Add(group.get()));
+  ASSERT_OK(layers->Add(query<IUnknown>(make<NeverPackaged>(L"Drafts")).get()));
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateLayers(layers.get(), true, true, package.wstring().c_str(), nullptr, false,
+                                      false, false, false, L"", false, nullptr, nullptr));
+  EXPECT_EQ(codesOf(messages.get()), "1091 1091");
+  EXPECT_NE(textOf(messages.get(), 0).find("Sketches"), std::string::npos) << textOf(messages.get(), 0);
+  EXPECT_NE(textOf(messages.get(), 1).find("Drafts"), std::string::npos) << textOf(messages.get(), 1);
+  EXPECT_EQ(namesIn(group), "Group(Points Sketches)") << "the source stays";
+  ComPtr<ILayer> packed;
+  ASSERT_OK(openLayerFile((package / "v105" / "0000Group.lyr").wstring().c_str(), packed.out()));
+  EXPECT_EQ(namesIn(packed), "Group(Points)");
+}
+
+TEST_F(LayerKinds, ThatCannotGoOfflineLeaveTheirGroupsAsTheyWere) {
+  const auto images = [](const wchar_t* name) { return make<OfImages>(name); };
+  const auto points = layerOf(createPoints(L"points", 3));
+  const auto group = groupOf(L"Town", {images(L"Photos"), points, groupOf(L"Old", {images(L"Plans")})});
+  StringArray names;
+  ComPtr<ILayer> instead;
+  EXPECT_FALSE(consolidation::isRestrictedOffline({}, groupOf(L"Good", {points}), instead, &names));
+  EXPECT_TRUE(consolidation::isRestrictedOffline({}, group, instead, &names));
+  ASSERT_TRUE(instead);
+  EXPECT_EQ(namesIn(instead), "Town(Points)");
+  VARIANT_BOOL visible = VARIANT_TRUE;
+  EXPECT_OK(instead->get_Visible(&visible));
+  EXPECT_FALSE(visible);
+  ASSERT_EQ(names.GetCount(), 2);
+  EXPECT_EQ(namesIn(group), "Town(Photos Points Old(Plans))");
+}
+
+TEST_F(LayerKinds, OfServicesShowTheDataThatTheServerHas) {
+  createPoints(L"points", 3);
+  closeWorkspace();
+  const std::filesystem::path toolbox = folder.path() / "toolbox", servers = folder.path() / "servers";
+  std::filesystem::create_directories(toolbox);
+  std::filesystem::create_directories(servers);
+  std::filesystem::copy(path(), servers / "city.gdb", std::filesystem::copy_options::recursive);
+  openWorkspace();
+  ComPtr<IFeatureClass> points;
+  ASSERT_OK(features->OpenFeatureClass(L"points", points.out()));
+  const std::wstring map = (toolbox / "town.mxd").wstring(), file = (toolbox / "points.lyr").wstring(),
+                     elsewhere = folder.file(L"mine.mxd");
+  writeMap(map, layerOf(query<ITable>(points)));
+  writeMap(elsewhere, layerOf(query<ITable>(points)));
+  ASSERT_OK(saveLayerFile(layerOf(query<ITable>(points)).get(), file.c_str()));
+  const std::string shown = mapContent(map), shownInFile = mapContent(file);
+
+  session.stores.swizzling = true;
+  session.stores.toolboxFolder = toolbox.wstring();
+  session.stores.folders = create<IArray>(CLSID_Array);
+  session.stores.folders->Add(make<Registered>(folder.path().wstring(),
+                                               std::initializer_list<std::pair<const wchar_t*, std::wstring>>{
+                                                   {L"path", servers.wstring()}})
+                                  .get());
+  for (const std::wstring& each : {map, file, elsewhere}) consolidation::swizzleDocument(session, each);
+  points.reset();
+  closeWorkspace();
+  std::filesystem::remove_all(path());
+  EXPECT_EQ(mapContentElsewhere(map), shown);
+  EXPECT_EQ(mapContentElsewhere(file), shownInFile);
+  EXPECT_NE(mapContentElsewhere(elsewhere), shown) << "no file of the toolbox";
+}
+
+TEST_F(LayerKinds, MayBeCancelledAtAnyTime) {
+  const std::wstring map = folder.file(L"town.mxd");
+  writeMap(map, groupOf(L"Town", {layerOf(createPoints(L"points", 3))}));
+  const auto packed = [&](int time) {
+    ConsolidateProjectClass packing;
+    return packing.ConsolidateMap(map.c_str(), true, true, package.wstring().c_str(), nullptr, false, false,
+                                  false, false, false, false, false, L"", nullptr,
+                                  make<CancelSoon>(time).get(), nullptr);
+  };
+  int times = 0;
+  for (HRESULT result = E_ABORT; result != S_OK && times < 100;) {
+    result = packed(++times);
+    EXPECT_TRUE(result == E_ABORT || result == S_OK) << times << ": " << pendingError();
+    EXPECT_EQ(std::filesystem::exists(package / "v105" / "town.mxd"), result == S_OK) << times;
+    if (result != S_OK)
+      for (const auto& entry : std::filesystem::directory_iterator(package))
+        std::filesystem::remove_all(entry);
+  }
+  EXPECT_GT(times, 8);
+}
+
+class LayerKindsOnServer : public LayerKinds {
+ protected:
+  Kind kind() const override { return Kind::server; }
+};
+
+TEST_F(LayerKindsOnServer, StayOnServerWithoutTheirPassword) {
+  createPoints(L"points", 3);
+  const auto connection = onServer->connection();
+  ASSERT_OK(connection->SetProperty(L"PASSWORD", Variant(L"secretmark")));
+  ComPtr<IWorkspace> place;
+  ComPtr<IFeatureClass> points;
+  ASSERT_OK(factory->Open(connection.get(), 0, place.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(place)->OpenFeatureClass(L"points", points.out()));
+  const std::wstring map = folder.file(L"town.mxd");
+  writeMap(map, layerOf(query<ITable>(points)));
+  const std::string shown = mapContent(map);
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateMap(map.c_str(), true, false, package.wstring().c_str(), nullptr, false, false,
+                                   false, false, false, false, false, L"", nullptr, nullptr, nullptr));
+  EXPECT_FALSE(holds("secretmark"));
+  EXPECT_EQ(mapContentElsewhere((package / "v105" / "town.mxd").wstring()), shown);
+}
+
+// A renderer that is made of others.
+class Pair final : public Object<IFeatureRenderer, IPairedRenderer, IExpressionRenderer> {
+ public:
+  Pair(ComPtr<IFeatureRenderer> first, ComPtr<IFeatureRenderer> second)
+      : first_(std::move(first)), second_(std::move(second)) {}
+  HRESULT get_First(IFeatureRenderer** renderer) override { return first_.copyTo(renderer); }
+  HRESULT putref_First(IFeatureRenderer* renderer) override { return first_ = renderer, S_OK; }
+  HRESULT get_Second(IFeatureRenderer** renderer) override { return second_.copyTo(renderer); }
+  HRESULT putref_Second(IFeatureRenderer* renderer) override { return second_ = renderer, S_OK; }
+  HRESULT get_Expression(BSTR* expression) override { return answerText(expression_, expression); }
+  HRESULT put_Expression(const wchar_t* expression) override { return expression_ = expression, S_OK; }
+
+ private:
+  ComPtr<IFeatureRenderer> first_, second_;
+  std::wstring expression_ = L"[gis.roads.KIND] & \" [gis.roads.KIND]\"";
+};
+
+TEST(Renderers, FollowTheNamesOfFieldsInAllTheirParts) {
+  const auto values = create<IUniqueValueFields>(CLSID_UniqueValueRenderer);
+  const auto breaks = create<IClassBreaksFields>(CLSID_ClassBreaksRenderer);
+  ASSERT_OK(values->put_Field(0, L"gis.roads.KIND"));
+  ASSERT_OK(breaks->put_Field(L"gis.roads.LANES"));
+  const auto both = make<Pair>(query<IFeatureRenderer>(values), query<IFeatureRenderer>(breaks));
+  const auto fields =
+      makeFields({makeField(L"KIND", qiroFieldTypeString), makeField(L"LANES", qiroFieldTypeInteger)});
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.UpdateRenderer(both.get(), 2, fields.get(), nullptr));
+  BString field, second, expression;
+  ASSERT_OK(values->get_Field(0, field.out()));
+  ASSERT_OK(breaks->get_Field(second.out()));
+  ASSERT_OK(both->get_Expression(expression.out()));
+  EXPECT_EQ(narrow(field.view()), "KIND");
+  EXPECT_EQ(narrow(second.view()), "LANES");
+  EXPECT_EQ(narrow(expression.view()), "[KIND] & \" [gis.roads.KIND]\"");
+}
+
+}  // namespace
+}  // namespace qiro::test
