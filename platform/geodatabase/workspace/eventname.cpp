@@ -1,5 +1,6 @@
 // The name of points made from the coordinates in a table. Opened, they are a feature class of the table's
 // workspace that is in none of its lists.
+#include "platform/com/clone.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/table/eventtable.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -79,10 +80,8 @@ class XYEventSourceName final : public Object<IXYEventSourceName, IName, IDatase
     return LoadObject(reference_, stream);
   }
   bool hasSameState(const XYEventSourceName& other) const {
-    VARIANT_BOOL sameTable = VARIANT_FALSE;
-    if (const auto table = query<IClone>(table_))
-      table->IsEqual(query<IClone>(other.table_).get(), &sameTable);
-    return sameTable && coordinateFields() == other.coordinateFields() &&
+    return isEqualObject(table_.get(), other.table_.get()) &&
+           coordinateFields() == other.coordinateFields() &&
            store::sameReference(reference_.get(), other.reference_.get());
   }
 
