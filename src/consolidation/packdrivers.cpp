@@ -12,6 +12,7 @@
 #include "src/consolidation/notbuilt.h"
 #include "src/consolidation/offlinepackage.h"
 #include "src/consolidation/run.h"
+#include "src/consolidation/taskservices.h"
 #include "src/consolidation/toolcopies.h"
 
 namespace qiro {
@@ -162,11 +163,31 @@ HRESULT ConsolidateProjectClass::ConsolidateResult(IGeoProcessorResult* result, 
   });
 }
 
-// What belongs to a task's service is a map service's: it comes with the maps.
-HRESULT ConsolidateProjectClass::ConsolidateTask(IGPToolbox* toolbox, bool, bool, FileSystemPath, IEnvelope*,
-                                                 bool, bool, bool, bool, const wchar_t*, IStringArray*,
-                                                 IStringArray*, ITrackCancel*) {
-  return toolbox ? answer(needToolboxes) : E_POINTER;
+HRESULT ConsolidateProjectClass::ConsolidateTask(IGPToolbox* toolbox, bool copyDataA, bool copyDataB,
+                                                 FileSystemPath packageFolder, IEnvelope* extent,
+                                                 bool extentForDatabasesOnly, bool schemaOnly,
+                                                 bool stageForService, bool rebuildServiceToolbox,
+                                                 const wchar_t* name, IStringArray*, IStringArray* extraFiles,
+                                                 ITrackCancel* trackCancel) {
+  if (!toolbox) return E_POINTER;
+  RETURN_IF_FAILED(answer(needToolboxes));
+  Options options = optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, schemaOnly, name);
+  options.convertAllData = stageForService;
+  options.skipServerSupportTests = rebuildServiceToolbox;
+  RunPlace place{packageFolder, true, extraFiles, trackCancel};
+  if (stageForService) place.names.release = PackageFolders::namesForStaging().release;
+  return run(*session_, place, options, [&] {
+    session_->packageItemName = packageName(*session_);
+    const PackedTasks tasks = copyTaskToolbox(*session_, *toolbox, schemaOnly);
+    if (stageForService) {
+      writeResultServices(tasks.toolbox);
+      if (rebuildServiceToolbox)
+        buildServiceToolbox(*session_, tasks);
+      else
+        copyServiceToolbox(tasks);
+    }
+    setReadOnly(tasks.toolbox.view(), true);
+  });
 }
 
 // An old file stays until the new one is whole.
