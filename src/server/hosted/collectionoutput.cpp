@@ -8,6 +8,7 @@
 #include "platform/os/utf8.h"
 #include "platform/server/jsonfeatures.h"
 #include "platform/server/jsongeometry.h"
+#include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/hostedfeatureoutput.h"
 #include "src/server/hosted/layerdefinition.h"
@@ -100,7 +101,10 @@ ComPtr<IJSONArray> rowsOf(ITable& table, IFeatureClass* features, ISpatialRefere
 
 HRESULT HostedGPFeatureOutput::BuildFeatureCollection(LayerInfo& layerInfo, ScriptLayerMeta&, IJSONObject*,
                                                       const wchar_t* outputSpatialReference) {
-  const auto refuse = [&](const wchar_t* words) { return LogErrorMessage(words, false), E_FAIL; };
+  const auto refuse = [&](const wchar_t* words) {
+    LogErrorMessage(words, false);
+    return explain(E_FAIL, words);
+  };
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   if (!utilities) return E_FAIL;
   ComPtr<IName> name;

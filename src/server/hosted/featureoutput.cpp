@@ -1,4 +1,6 @@
 // One run of publishing, step by step, and how it is undone.
+#include <optional>
+
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
@@ -48,6 +50,7 @@ HRESULT HostedGPFeatureOutput::GetFeatureOutputJson(IJSONObject* outputName, IJS
   *output = nullptr;
   RETURN_IF_FAILED(m_connection->put_Timeout(kSeconds));
   m_portalError = String();
+  takeErrorText();  // what others have left is no reason for anything here
   const HRESULT done = answer([&]() -> HRESULT {
     RETURN_IF_FAILED(readLayers(*scriptMetadata));
     ComPtr<IJSONObject> service;
@@ -64,7 +67,7 @@ HRESULT HostedGPFeatureOutput::GetFeatureOutputJson(IJSONObject* outputName, IJS
 }
 
 HRESULT HostedGPFeatureOutput::readLayers(IJSONObject& scriptMetadata) {
-  const auto refuse = [&](const BString& words) { return LogErrorMessage(words, false), E_FAIL; };
+  const auto refuse = [](const String& words) { return reportError(E_FAIL, words.view()); };
   const auto layers = arrayIn(&scriptMetadata, L"layers");
   if (!layers) return refuse(L"Missing layers array in script meta data.");
   RETURN_IF_FAILED(layers->get_Count(&m_layerCount));
@@ -73,13 +76,14 @@ HRESULT HostedGPFeatureOutput::readLayers(IJSONObject& scriptMetadata) {
   m_scriptLayerMetas.assign(static_cast<std::size_t>(m_layerCount), {});
   // All are read, also behind one that is wrong: their tables have to go then.
   HRESULT all = S_OK;
+  std::optional<KeptError> why;  // of the first
   for (std::int32_t i = 0; i < m_layerCount; ++i) {
     ComPtr<IJSONObject> layer;
     const auto at = static_cast<std::size_t>(i);
     layers->GetObject(i, layer.out(), nullptr);
     const HRESULT read = layer ? CreateLayerInfo(layer.get(), m_layerInfos[at], m_scriptLayerMetas[at])
                                : refuse(String::formatted(L"Failed to get layer %d in script meta data", i));
-    if (SUCCEEDED(all)) all = read;
+    if (SUCCEEDED(all) && FAILED(read)) all = read, why.emplace();
   }
   return all;
 }

@@ -56,7 +56,7 @@ bool hasNoRows(ITable& table) {
 
 HRESULT HostedGPFeatureOutput::CreateLayerInfo(IJSONObject* layerMetadata, LayerInfo& layerInfo,
                                                ScriptLayerMeta& scriptLayerMeta) {
-  const auto refuse = [&](const wchar_t* words) { return LogErrorMessage(words, false), E_FAIL; };
+  const auto refuse = [](const wchar_t* words) { return reportError(E_FAIL, words); };
   layerInfo.serviceLayerId = -1;
   scriptLayerMeta.isEmpty = false;
   readNumber(*layerMetadata, L"id", layerInfo.id);
@@ -87,7 +87,7 @@ HRESULT HostedGPFeatureOutput::CreateLayerDef(const wchar_t* serviceName, LayerI
                                               IJSONObject* layerProperties) {
   const OutputPlace place(layerInfo.catalogPath);
   if (place.connectionFile.IsEmpty())
-    return LogErrorMessage(L"Output catalogPath workspace is not supported.", false), E_FAIL;
+    return reportError(E_FAIL, L"Output catalogPath workspace is not supported.");
   ComPtr<IWorkspace> workspace;
   if (const HRESULT opened = answer([&] { workspace = place.open(); }); FAILED(opened))
     return LogErrorMessage(L"Failed to open output workspace", false), opened;
