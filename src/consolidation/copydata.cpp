@@ -219,10 +219,6 @@ constexpr struct {
     {L"unknown", isAnything, refuse},
 };
 
-}  // namespace
-
-namespace {
-
 Packed takeRoute(Journey& journey) {
   for (const auto& route : kRoutes) {
     if (!route.isDue(journey)) continue;
@@ -232,9 +228,16 @@ Packed takeRoute(Journey& journey) {
   throw E_UNEXPECTED;
 }
 
-}  // namespace
-
-namespace {
+// Rasters are packaged whole; who asked for a band gets the copy's.
+Packed bandOf(const Packed& packed, const ComPtr<IDataset>& asked) {
+  const auto copies = query<IRasterBandCollection>(packed.dataset);
+  if (!query<IRasterBand>(asked) || !copies || query<IRasterBand>(packed.dataset)) return packed;
+  BString name;
+  ComPtr<IRasterBand> band;
+  check(asked->get_Name(name.out()));
+  check(copies->FindBand(name, band.out()));
+  return {query<IDataset>(band), packed.isKept};
+}
 
 // A tool of the installation is there for whoever opens the package, or another one in its place.
 Packed keepInstalledTool(const ComPtr<IGPTool>& tool) {
@@ -261,7 +264,7 @@ Packed copyData(Session& session, const ComPtr<IDataset>& dataset) {
   OutputDebugStringW(L"ConsolidateProjectClass::CopyData source path " + source.path.str() + L"\n");
   Journey journey{session, source, decideForPublishing(session.options, source.name.get())};
   try {
-    return takeRoute(journey);
+    return bandOf(takeRoute(journey), dataset);
   } catch (...) {
     // Whatever failed below knows little of what was asked for.
     const HRESULT code = answerException();
