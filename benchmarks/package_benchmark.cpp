@@ -151,7 +151,7 @@ int main(int count, char** arguments) {
   const int size = count > 1 ? std::atoi(arguments[1]) : 100;  // in percent
   const auto folder = fs::temp_directory_path() / ("package" + std::to_string(getpid()));
   fs::create_directory(folder);
-  raceTrimming(folder, 10'000 * size);
+  if (count < 3) raceTrimming(folder, 10'000 * size);
   raceDatasets(folder, 10 * size);
   fs::remove_all(folder);
 }
