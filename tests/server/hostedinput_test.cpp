@@ -318,6 +318,26 @@ TEST_F(HostedInputOnServer, KeepsSecretsFromStrangers) {
   EXPECT_EQ(log.find("-token"), std::string::npos) << log;
 }
 
+// Behind the portal servers have addresses of their own, which clients do not see.
+TEST_F(HostedInputOnServer, AsksPrivateAddressesWhereThereAreSome) {
+  makePlaces(3);
+  portal.tell("isInside", "true");
+  const ServerRequestScope scope(portal.request());
+  const auto layer =
+      open(publish("Inner", R"(, "definitionQuery": "id > 3")", R"(, "isPrivate": true, "owner": "bob")"));
+  EXPECT_EQ(difference(read(*layer, nullptr), psqlLines("id > 3")), "");
+  VARIANT_BOOL was = VARIANT_TRUE;
+  EXPECT_OK(layer->get_IsDataDownloaded(&was));
+  EXPECT_FALSE(was) << log;
+  BString url, token, referer;
+  EXPECT_OK(layer->GetUpdatedUrl(url.out(), token.out(), referer.out()));
+  EXPECT_NE(narrow(url.view()).find("http://127.0.0.5:"), std::string::npos);
+  EXPECT_EQ(token, L"server-token");
+  for (const LoopbackRequest& request : portal.requests())
+    EXPECT_FALSE(request.host == "127.0.0.3" && request.path.find("/Inner/") != std::string::npos)
+        << request.path;
+}
+
 TEST_F(HostedInputOnServer, RefusesWhatIsNoLayer) {
   makePlaces(3);
   const std::wstring good = publish("Places");

@@ -140,6 +140,43 @@ TEST_F(HostedOutputOnServer, BecomesAServiceThatIsReadAgain) {
   EXPECT_EQ(alias, L"The \"name\"");
 }
 
+TEST_F(HostedOutputOnServer, KnowsWhatMayBePublishedWhere) {
+  const ServerRequestScope scope(portal.request());
+  portal.tell("isInside", "true");
+  portal.tell("services", R"([{"name": "Mine"}, {"name": "Bobs", "owner": "bob"}])");
+  const auto itemOf = [](const char* name, const char* item, const std::string& more = "") {
+    return R"({"serviceProperties": {"name": ")" + std::string(name) + "\"" + more +
+           R"(}, "itemProperties": {"itemId": ")" + item + "\"}}";
+  };
+  const struct {
+    std::string outputName;
+    const char *words, *portalError;
+  } refused[] = {
+      {R"({"serviceProperties": {"name": "mine"}})", "There is a service 'mine' already.", "GPEXT_017"},
+      {R"({"serviceProperties": {}})", "", "GPEXT_003"},
+      {R"({"serviceProperties": 5})", "", "GPEXT_003"},
+      {itemOf("Other", "item1"), "Item title Mine does not match service name Other", ""},
+      {itemOf("Mine", "item9"), "There is no such item.", ""},
+      {itemOf("Bobs", "item2"), "The service belongs to somebody else.", ""},
+      {itemOf("Mine", "item1", R"(, "serviceUrl": "http://127.0.0.4/rest/services/Mine/FeatureServer")"),
+       "The portal does not know this server.", ""},
+  };
+  for (const auto& each : refused) {
+    EXPECT_LT(publish(each.outputName, metadata()), 0) << each.outputName;
+    EXPECT_NE(pendingError().find(each.words), std::string::npos) << each.outputName;
+    EXPECT_EQ(portalError, each.portalError) << each.outputName;
+    EXPECT_EQ(tables(), "others") << each.outputName;
+  }
+  ASSERT_OK(publish(itemOf("mine", "item1"), metadata())) << log;
+  const auto output = objectIn(objectsIn(arrayIn(result.get(), L"layers").get()).at(0).get(), L"output");
+  EXPECT_EQ(textIn(output.get(), L"url"), portal.server(L"/Mine/FeatureServer/0"));
+  for (const LoopbackRequest& request : portal.requests()) {
+    EXPECT_NE(request.host, "127.0.0.4") << request.path;
+    EXPECT_FALSE(request.host == "127.0.0.3" && request.path.find("/Mine/") != std::string::npos)
+        << request.path;
+  }
+}
+
 // One request after the other goes wrong, in each way, before and after the server has acted.
 class FailingOutputOnServer : public HostedOutputOnServer {
  protected:

@@ -82,6 +82,7 @@ class HostedGPInputLayer : public Implements<Unknown, IRecordSetLayerMetaData> {
   HRESULT readDirectly(IServerEnvironment* environment, IRecordSet** recordSet);
   HRESULT checkFilter();
   HRESULT findAdminLayer(IJSONObject& admin, const String& id);
+  HRESULT downloadRows(std::vector<std::int64_t> ids, ITable** table);
   HRESULT downloadBatch(std::vector<std::int64_t> ids, FeatureTable& rows, bool hasShapes);
   HRESULT checkGone(const std::wstring& ids, std::size_t count);
   HRESULT failedRequest(HRESULT code, const wchar_t* operation);

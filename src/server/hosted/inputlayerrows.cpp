@@ -104,8 +104,12 @@ HRESULT HostedGPInputLayer::DownloadData(IRecordSet** recordSet) {
     ComPtr<IRecordSet>::attach(*recordSet);
     *recordSet = nullptr;
   }
-  RETURN_IF_FAILED(DownloadToScratch(ids.get(), table.out()));
-  return answer([&] { return handOut(*table, recordSet); });
+  return answer([&] {
+    std::vector<std::int64_t> all = idsIn(*ids);
+    ids.reset();  // it would take more room than all else
+    check(downloadRows(std::move(all), table.out()));
+    return handOut(*table, recordSet);
+  });
 }
 
 HRESULT HostedGPInputLayer::handOut(ITable& table, IRecordSet** recordSet) {
@@ -168,6 +172,10 @@ HRESULT HostedGPInputLayer::SingleFetch(IRecordSet** recordSet) {
 
 HRESULT HostedGPInputLayer::DownloadToScratch(IJSONArray* ids, ITable** table) {
   if (!ids || !table) return E_FAIL;
+  return answer([&] { return downloadRows(idsIn(*ids), table); });
+}
+
+HRESULT HostedGPInputLayer::downloadRows(std::vector<std::int64_t> ids, ITable** table) {
   *table = nullptr;
   if (!m_scratchWorkspace) {
     const auto factory = create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory);
@@ -190,11 +198,10 @@ HRESULT HostedGPInputLayer::DownloadToScratch(IJSONArray* ids, ITable** table) {
   }
   m_changedFields = rows->changedFields();
   return answer([&] {
-    const std::vector<std::int64_t> all = idsIn(*ids);
     const auto batch = static_cast<std::size_t>(std::clamp(rowsInReply(*m_layerDefinition), 1, kMostInBatch));
-    for (std::size_t begin = 0; begin < all.size(); begin += batch) {
-      const auto first = all.begin() + static_cast<std::ptrdiff_t>(begin);
-      check(downloadBatch({first, first + static_cast<std::ptrdiff_t>(std::min(batch, all.size() - begin))},
+    for (std::size_t begin = 0; begin < ids.size(); begin += batch) {
+      const auto first = ids.begin() + static_cast<std::ptrdiff_t>(begin);
+      check(downloadBatch({first, first + static_cast<std::ptrdiff_t>(std::min(batch, ids.size() - begin))},
                           *rows, shape != nullptr));
     }
     return rows->table().copyTo(table);
