@@ -144,7 +144,12 @@ Packed refuse(Journey& journey) {
                                L"."};
 }
 
-bool isEventSource(Journey& journey) { return query<IXYEventSourceName>(journey.source.name) != nullptr; }
+// Small devices need features, and an extent chooses among these alone: the table behind them would go whole.
+bool isEventSource(Journey& journey) {
+  const Options& options = journey.session.options;
+  const bool needsFeatures = options.forceSimpleCopy || options.isOfflinePackage() || options.extent;
+  return query<IXYEventSourceName>(journey.source.name) && !needsFeatures;
+}
 Packed eventSource(Journey& journey) {
   return recordCopy(journey.session, journey.source, copyEventSource(journey.session, journey.source));
 }

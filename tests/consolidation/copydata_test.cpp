@@ -100,6 +100,35 @@ TEST_P(Datasets, TellNothingOfTheMachineInTheirMetadata) {
     EXPECT_FALSE(holds(word)) << word;
 }
 
+TEST_F(Packing, PointsOfATableWithinAnExtentLeaveTheOtherRowsBehind) {
+  const auto towns = createTable(L"towns", makeFields({makeField(L"NAME", qiroFieldTypeString, 20),
+                                                       makeField(L"X", qiroFieldTypeDouble)}));
+  for (const auto& [name, x] : {std::pair{L"Accra", 1.0}, std::pair{L"Farmark", 50.0}}) {
+    ComPtr<IRow> row;
+    ASSERT_OK(towns->CreateRow(row.out()));
+    ASSERT_OK(setValue(row.get(), L"NAME", Variant(name)));
+    ASSERT_OK(setValue(row.get(), L"X", Variant(x)));
+    ASSERT_OK(row->Store());
+  }
+  ComPtr<IName> table;
+  ComPtr<IUnknown> points;
+  ASSERT_OK(query<IDataset>(towns)->get_FullName(table.out()));
+  const auto coordinates = create<IPropertySet>(CLSID_PropertySet);
+  coordinates->SetProperty(L"XField", Variant(L"X")), coordinates->SetProperty(L"YField", Variant(L"X"));
+  const auto name = create<IXYEventSourceName>(CLSID_XYEventSourceName);
+  name->putref_EventTableName(table.get()), name->putref_EventProperties(coordinates.get());
+  name->putref_SpatialReference(spatialReferenceOf(4326).get());
+  ASSERT_OK(query<IName>(name)->Open(points.out()));
+  Options options;
+  options.extent = create<IEnvelope>(CLSID_Envelope);
+  ASSERT_OK(options.extent->PutCoords(0, 0, 10, 10));
+  ASSERT_OK(consolidation::run(session, {package.wstring()}, options,
+                               [&] { copyData(session, query<IDataset>(points)); }));
+  EXPECT_EQ(routes(), "rows");
+  EXPECT_TRUE(holds("Accra"));
+  EXPECT_FALSE(holds("Farmark"));
+}
+
 TEST_F(Packing, SchemaOnlyHasNoRows) {
   createPoints(L"points", 3);
   Options options;
