@@ -5,12 +5,14 @@
 #include <cmath>
 #include <sstream>
 
+#include "platform/geodatabase/store/celldate.h"
+
 namespace qiro::store::postgres {
 namespace {
 
 using Kind = Expression::Kind;
 
-enum class Type : std::uint8_t { unknown, number, text, other };
+enum class Type : std::uint8_t { unknown, number, text, date, other };
 
 // What a value is. A column turns what it is compared with into its own type.
 struct Nature {
@@ -18,9 +20,28 @@ struct Nature {
   bool isColumn = false;
 };
 
-constexpr std::wstring_view functionsOfTexts[] = {
-    L"upper", L"lower", L"substr",  L"trim",   L"ltrim",    L"rtrim",    L"hex",         L"char",
-    L"date",  L"time",  L"replace", L"typeof", L"datetime", L"strftime", L"group_concat"};
+constexpr std::wstring_view functionsOfTexts[] = {L"upper",
+                                                  L"lower",
+                                                  L"substr",
+                                                  L"trim",
+                                                  L"ltrim",
+                                                  L"rtrim",
+                                                  L"hex",
+                                                  L"char",
+                                                  L"date",
+                                                  L"time",
+                                                  L"replace",
+                                                  L"typeof",
+                                                  L"datetime",
+                                                  L"strftime",
+                                                  L"group_concat",
+                                                  ServerDialect::kTextOfReal,
+                                                  ServerDialect::kTextOfDay,
+                                                  ServerDialect::kTextOfMoment};
+// Which turn a number into a text, and a text into a number.
+constexpr std::wstring_view functionsOnTexts[] = {L"upper", L"lower", L"substr", L"trim",  L"ltrim",
+                                                  L"rtrim", L"hex",   L"length", L"instr", L"replace"};
+constexpr std::wstring_view functionsOnNumbers[] = {L"abs", L"round", L"sum", L"avg", L"total"};
 constexpr std::wstring_view functionsOfTheirArguments[] = {L"coalesce", L"nullif", L"min", L"max"};
 
 constexpr std::wstring_view functionsOfWholes[] = {L"length", L"instr", L"unicode", L"count",
@@ -74,6 +95,14 @@ class Comparisons {
     for (Expression& part : expression.parts) fit(part);
     for (Query& query : expression.query) fit(query);
     if (expression.kind == Kind::cast) return fitCast(expression);
+    // Where types meet, the server would bring numbers to the precision of a column.
+    const bool meetsOthers = expression.kind == Kind::call || expression.kind == Kind::choice ||
+                             (expression.kind == Kind::operation && expression.operation == Operator::inList);
+    for (std::size_t i = 0; meetsOthers && i < expression.parts.size(); ++i) {
+      if (isSingle(expression.parts[i]))
+        expression.parts[i] = castOf(std::move(expression.parts[i]), CastType::real);
+    }
+    if (expression.kind == Kind::call) fitCall(expression);
     if (expression.kind == Kind::call && (expression.text == L"min" || expression.text == L"max"))
       return inOrderOfLetters(expression.parts);
     if (expression.kind != Kind::operation) return;
@@ -94,12 +123,23 @@ class Comparisons {
       case Operator::multiply:
       case Operator::divide:
         return fitArithmetic(expression);
+      case Operator::minus:
+        parts[0] = numberAtBeginning(std::move(parts[0]));
+        return;
+      case Operator::joined:
+        for (Expression& part : parts) part = textOf(std::move(part));
+        return;
+      case Operator::like:
+      case Operator::glob:
+        parts[0] = textOf(std::move(parts[0]));
+        return;
+      case Operator::remainder:
       case Operator::bitAnd:
       case Operator::bitOr:
       case Operator::shiftLeft:
       case Operator::shiftRight:
       case Operator::bitNot:
-        for (Expression& part : parts) part = castOf(std::move(part), CastType::integer);
+        for (Expression& part : parts) part = castOf(std::move(part), CastType::integer), fitCast(part);
         return;
       case Operator::between:
       case Operator::inList:
@@ -125,9 +165,49 @@ class Comparisons {
     values[0] = operationOn({std::move(values[0])}, Operator::binary);
   }
 
+  Expression numberAtBeginning(Expression value) const {
+    return natureOf(value).type == Type::text ? call(ServerDialect::kBeginning, std::move(value)) : value;
+  }
+  // As files write it. Numbers with a point show it, also where nothing stands behind.
+  Expression textOf(Expression value) const {
+    const Type type = natureOf(value).type;
+    const bool isDay = value.kind == Kind::column && dialect_.formOf(value.name, around_) == Form::day;
+    if (type == Type::date)
+      return call(isDay ? ServerDialect::kTextOfDay : ServerDialect::kTextOfMoment, std::move(value));
+    const bool isReal = type == Type::number && !isWhole(value);
+    return isReal ? call(ServerDialect::kTextOfReal, std::move(value)) : value;
+  }
+
+  void fitCall(Expression& expression) const {
+    std::vector<Expression>& parts = expression.parts;
+    if (expression.text == L"typeof" && parts.size() == 1) return fitTypeOf(expression);
+    if (parts.empty()) return;
+    if (isOneOf(functionsOnTexts, expression.text)) parts[0] = textOf(std::move(parts[0]));
+    if (isOneOf(functionsOnNumbers, expression.text)) parts[0] = numberAtBeginning(std::move(parts[0]));
+  }
+
+  // As files keep the value.
+  void fitTypeOf(Expression& expression) const {
+    const Expression value = expression.parts[0];
+    const auto word = [](const wchar_t* text) {
+      Expression result;
+      result.kind = Kind::text;
+      result.text = text;
+      return result;
+    };
+    const Type type = natureOf(value).type;
+    if (type == Type::unknown) return;
+    expression.kind = Kind::choice;
+    expression.parts = {operationOn({value}, Operator::isNull), word(L"null"),
+                        word(type == Type::number  ? isWhole(value) ? L"integer" : L"real"
+                             : type == Type::other ? L"blob"
+                                                   : L"text")};
+  }
+
   // The number that a text begins with.
   void fitCast(Expression& cast) const {
     Expression& value = cast.parts[0];
+    if (cast.type == CastType::text) value = textOf(std::move(value));
     if (cast.type != CastType::text && natureOf(value).type == Type::text)
       value =
           call(cast.type == CastType::integer ? ServerDialect::kWholeBeginning : ServerDialect::kBeginning,
@@ -136,7 +216,8 @@ class Comparisons {
 
   void fitArithmetic(Expression& expression) const {
     std::vector<Expression>& parts = expression.parts;
-    if (!isWhole(parts[0]) || !isWhole(parts[1])) return;
+    for (Expression& part : parts) part = numberAtBeginning(std::move(part));
+    if (!isWhole(parts[0]) || !isWhole(parts[1])) return fitRange(expression);
     if (expression.operation == Operator::divide) {
       Expression quotient = call(ServerDialect::kWholeQuotient, std::move(parts[0]));
       quotient.parts.push_back(std::move(parts[1]));
@@ -144,6 +225,22 @@ class Comparisons {
     } else if (parts[0].kind != Kind::number || parts[1].kind != Kind::number) {
       parts[0] = castOf(std::move(parts[0]), CastType::numeric);
     }
+  }
+
+  void fitRange(Expression& expression) const {
+    const std::vector<Expression>& parts = expression.parts;
+    const bool isProduct = expression.operation == Operator::multiply;
+    const bool mayBeEndless = isProduct ? !isModest(parts[0]) && !isModest(parts[1]) : !isModest(parts[1]);
+    if (!mayBeEndless || (!isProduct && expression.operation != Operator::divide)) return;
+    expression.kind = Kind::call;
+    expression.text = isProduct ? ServerDialect::kProduct : ServerDialect::kQuotient;
+  }
+  // A number that leads out of the range of numbers only where others stand at its end.
+  static bool isModest(const Expression& value) {
+    constexpr double small = 1e-9, large = 1e9;
+    if (value.kind != Kind::number) return false;
+    const double number = std::abs(std::wcstod(value.text.c_str(), nullptr));
+    return number == 0 || (number >= small && number <= large);
   }
 
   // Whether division cuts off what is behind the point.
@@ -190,13 +287,47 @@ class Comparisons {
     around_.erase(around_.begin(), around_.begin() + static_cast<std::ptrdiff_t>(query.from.size()));
   }
 
-  static bool isMixed(Nature a, Nature b) {
-    return (a.type == Type::number && b.type > Type::number) ||
-           (b.type == Type::number && a.type > Type::number);
+  bool isSingle(const Expression& value) const {
+    return value.kind == Kind::column && dialect_.formOf(value.name, around_) == Form::float4;
   }
 
-  static void fitPair(Expression& a, Nature ofA, Expression& b, Nature ofB) {
+  static bool isMixed(Nature a, Nature b) {
+    const auto has = [&](Type one, auto isOther) {
+      return (a.type == one && isOther(b.type)) || (b.type == one && isOther(a.type));
+    };
+    return has(Type::number, [](Type type) { return type > Type::number; }) ||
+           has(Type::date, [](Type type) { return type == Type::text; });
+  }
+
+  // A date is a text in files.
+  void fitDate(Expression& date, Expression& text) const {
+    if (text.kind == Kind::text) {
+      if (const auto moment = parseMoment(toUtf8(text.text))) return fitMoment(date, text, *moment);
+      Expression number = numberOf(text);
+      if (number.kind == Kind::number) {
+        date = call(ServerDialect::kBeyondNumbers, std::move(date));
+        text = std::move(number);
+        return;
+      }
+    }
+    date = textOf(std::move(date));
+  }
+
+  // Where the text itself is a date it stays one: then an index helps. As a text, a day stands before all
+  // times that it has.
+  void fitMoment(const Expression& date, Expression& text, std::int64_t moment) const {
+    constexpr std::int64_t day = 86'400'000;
+    const bool isDay = date.kind == Kind::column && dialect_.formOf(date.name, around_) == Form::day;
+    if (isDay || toUtf8(text.text) == formatMoment(moment)) return;
+    const std::int64_t start = moment - (moment % day + day) % day;
+    text.kind = Kind::date;
+    text.text = fromUtf8(formatMoment(start - 1).substr(0, 19) + ".999999Z");
+  }
+
+  void fitPair(Expression& a, Nature ofA, Expression& b, Nature ofB) const {
     if (!isMixed(ofA, ofB)) return;
+    if (ofA.type == Type::date && ofB.type == Type::text) return fitDate(a, b);
+    if (ofB.type == Type::date && ofA.type == Type::text) return fitDate(b, a);
     if (ofB.type == Type::number) return fitPair(b, ofB, a, ofA);
     if (ofB.type == Type::text && ofA.isColumn)
       b = numberOf(std::move(b));
@@ -238,7 +369,7 @@ class Comparisons {
         return {Type::text};
       case Kind::date:
       case Kind::now:
-        return {Type::other};
+        return {Type::date};
       case Kind::column:
         return natureOf(dialect_.formOf(expression.name, around_));
       case Kind::cast:
@@ -264,6 +395,9 @@ class Comparisons {
         return {Type::number, true};
       case Form::text:
         return {Type::text, true};
+      case Form::day:
+      case Form::moment:
+        return {Type::date, true};
       default:
         return {Type::other, true};
     }

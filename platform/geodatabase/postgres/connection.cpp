@@ -178,16 +178,31 @@ Connection::Connection(const ServerLogin& login) {
     PQsetNoticeProcessor(
         handle_, [](void*, const char*) {}, nullptr);
     readUserSettings();
-    run("SET search_path = pg_catalog, pg_temp; SET standard_conforming_strings = on; SET extra_float_digits "
+    settings_ =
+        "SET search_path = pg_catalog, pg_temp; SET standard_conforming_strings = on; SET extra_float_digits "
         "= 3; SET DateStyle = 'ISO, YMD'; SET TimeZone = 'UTC'; SET IntervalStyle = 'iso_8601'; SET "
         "lock_timeout = " +
-        milliseconds);
+        milliseconds;
+    run(settings_);
   } catch (...) {
     PQfinish(handle_);
     throw;
   }
 }
 Connection::~Connection() { PQfinish(handle_); }
+
+void Connection::runForCaller(const std::string& sql) {
+  hasForeignSettings_ = true;
+  run(asUser());
+  run(sql);
+  run(asOurselves);
+}
+
+void Connection::restoreSettings() {
+  if (!hasForeignSettings_) return;
+  run("RESET SESSION AUTHORIZATION; RESET ALL; " + settings_);
+  hasForeignSettings_ = false;
+}
 
 // Nothing here may be found by the user's path: others may have put functions and operators there.
 void Connection::readUserSettings() {

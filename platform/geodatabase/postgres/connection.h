@@ -135,6 +135,10 @@ class Connection {
   void put(std::string_view rows);
   void endCopy();
 
+  // A statement of the caller's, in his names. What it sets counts until the connection is given back.
+  void runForCaller(const std::string& sql);
+  void restoreSettings();
+
   void settle();  // takes the answer that somebody left to be collected
   void forget() { collect_ = nullptr; }
 
@@ -167,9 +171,10 @@ class Connection {
   std::wstring server_;  // in words
   pg_conn* handle_ = nullptr;
   std::function<void()> collect_;
+  bool hasForeignSettings_ = false;
   bool isStopped_ = false;          // the statement, by the running tool's cancel
   mutable std::wstring lastWords_;  // of a failure
-  std::string asUser_, usersNames_, schema_, schemas_, postgis_;
+  std::string settings_, asUser_, usersNames_, schema_, schemas_, postgis_;
 };
 
 }  // namespace qiro::store::postgres

@@ -119,10 +119,48 @@ std::vector<std::uint32_t> ServerStore::attachmentsOf(Connection& connection, st
   return result;
 }
 
+namespace {
+
+// What is kept about a table where tables of ours have no place: a line before its comment, which goes with
+// the table whatever that is called. Other people's comments do not count.
+constexpr const char* kNotes =
+    "SELECT part[2], decode(part[3], 'hex'), objoid FROM pg_description JOIN pg_class c ON c.oid = objoid, "
+    "regexp_match(description, '^qiro ([^ \\n]*) ([^\\n]*) ([0-9a-f]+)(\\n|$)') part WHERE classoid = "
+    "'pg_class'::regclass AND objsubid = 0 AND $1 IN (part[1], '') AND pg_has_role(relowner, 'USAGE') ORDER "
+    "BY "
+    "objoid";
+
+std::vector<KeptObject> notesIn(Connection& connection, std::wstring_view kind) {
+  std::vector<KeptObject> result;
+  for (const AnswerRow row : connection.ask(kNotes, {kind}))
+    result.push_back({row.text(0), L"", row.blob(1)});
+  return result;
+}
+
+void comment(Connection& connection, const TableName& table, const std::string& line) {
+  const Answer own = connection.ask(
+      "SELECT regexp_replace(coalesce(obj_description($1, 'pg_class'), ''), '^qiro [^ \\n]* [^\\n]* "
+      "[0-9a-f]+\\n?', '')",
+      {table.id});
+  const std::string text = line + own[0].utf8(0);
+  connection.run("COMMENT ON " + table.kind + " " + table.quoted() + " IS " +
+                 (text.empty() ? "NULL" : literal(text)));
+}
+
+void note(Connection& connection, const TableName& table, std::wstring_view kind, const KeptObject& object) {
+  const Answer line = connection.ask(
+      "SELECT format(E'qiro %s %s %s\\n', $1::text, $2::text, encode($3::bytea, "
+      "'hex'))",
+      {kind, object.name, Parameter::bytes(object.bytes)});
+  comment(connection, table, line[0].utf8(0));
+}
+
+}  // namespace
+
 std::vector<KeptObject> ServerStore::keptObjects(std::wstring_view kind) {
   const auto session = this->session();
   std::vector<KeptObject> result;
-  if (!hasOwnTables(session->connection())) return result;
+  if (!hasOwnTables(session->connection())) return notesIn(session->connection(), kind);
   for (const AnswerRow row : session->connection().ask(
            "SELECT o.name, (SELECT nspname FROM pg_namespace WHERE oid = c.relnamespace), c.relname, value, "
            "kind FROM "
@@ -137,6 +175,15 @@ std::vector<KeptObject> ServerStore::keptObjects(std::wstring_view kind) {
 
 void ServerStore::keepObject(std::wstring_view kind, const KeptObject& object) {
   change([&](Connection& connection) {
+    if (!makeOwnTables(connection)) {
+      for (const AnswerRow row : connection.ask(kNotes, {kind})) {
+        if (equalNoCase(row.text(0), object.name))
+          comment(connection, tableNumbered(connection, static_cast<std::uint32_t>(row.integer(2))), "");
+      }
+      if (object.bytes.empty()) return;
+      const auto about = findTable(connection, object.name);
+      if (about) return note(connection, *about, kind, object);
+    }
     if (!hasPlaceFor(connection, L"What belongs to '" + object.name + L"'")) return;
     connection.ask("DELETE FROM qiro_catalog.objects WHERE kind = $1 AND lower(name) = lower($2)",
                    {kind, object.name});

@@ -10,6 +10,18 @@ namespace {
 
 constexpr std::size_t bytesAtOnce = 1 << 20, rowsAtOnce = 10'000;
 
+// The server's numbers and times are finer than ours. Whoever writes back what was read changes nothing.
+std::string unlessSame(const ServerColumn& column, const std::string& value) {
+  const bool isNumber = column.form == Form::int8 || column.form == Form::decimal;
+  if (!isNumber && column.form != Form::moment) return value;
+  const std::string old = "changed." + column.name;
+  const auto asRead = [&](const std::string& each) {
+    return isNumber ? each + "::pg_catalog.float8" : "pg_catalog.date_trunc('milliseconds', " + each + ")";
+  };
+  return "CASE WHEN " + asRead(old) + " OPERATOR(pg_catalog.=) " + asRead(value) + " THEN " + old + " ELSE " +
+         value + " END";
+}
+
 }  // namespace
 
 void RowUpdates::begin(const std::shared_ptr<const ServerSchema>& schema,
@@ -80,7 +92,8 @@ void RowUpdates::sendRows(std::size_t first, std::size_t count, std::exception_p
     const std::string name = "v" + std::to_string(i);
     const std::string value = "given." + name + (isOther ? "::" + column.type : "");
     set += (set.empty() ? "" : ", ") + column.name + " = " +
-           (fields_[i] == schema_->info.shape ? inSystemOfRow(*schema_, "changed", value) : value);
+           (fields_[i] == schema_->info.shape ? inSystemOfRow(*schema_, "changed", value)
+                                              : unlessSame(column, value));
     lists += ", " + unnested(parameters.size(), isOther ? "pg_catalog.text" : column.type);
     names += ", " + name;
   }

@@ -48,8 +48,12 @@ constexpr Function functions[] = {
     {"upper", 1, "upper((%1)::text)"},
     {"lower", 1, "lower((%1)::text)"},
     {"length", 1, "length((%1)::text)"},
-    {"substr", 2, "substr((%1)::text, (%2)::integer)"},
-    {"substr", 3, "substr((%1)::text, (%2)::integer, (%3)::integer)"},
+    // Places below 0 are counted from the end, and lengths below 0 lie before the place.
+    {"substr", 2,
+     "CASE WHEN (%2) < 0 THEN right((%1)::text, -(%2)::integer) ELSE substr((%1)::text, (%2)::integer) END"},
+    {"substr", 3,
+     "substr((%1)::text, (CASE WHEN (%2) < 0 THEN length((%1)::text) + (%2) + 1 ELSE (%2) END + least((%3), "
+     "0))::integer, abs(%3)::integer)"},
     {"replace", 3, "replace((%1)::text, %2, %3)"},
     {"trim", 1, "btrim((%1)::text)"},
     {"trim", 2, "btrim((%1)::text, %2)"},
@@ -78,6 +82,24 @@ constexpr Function functions[] = {
      "coalesce(substring((%1)::text FROM '^\\s*([+-]?\\d+)'), CASE WHEN (%1) IS NOT NULL THEN '0' "
      "END)::numeric"},
     {"whole quotient", 2, "div((%1)::numeric, nullif((%2)::numeric, 0))"},
+    // What is too large or too small for a number fails on the server.
+    {"product", 2,
+     "(SELECT CASE WHEN a IS NULL OR b IS NULL THEN NULL WHEN a = 0 OR b = 0 THEN 0 WHEN abs(a) > 1 AND "
+     "abs(b) > 1.797e308::float8 / abs(a) THEN "
+     "sign(a) * sign(b) * 'Infinity'::float8 WHEN abs(a) < 1 AND abs(b) < '5e-324'::float8 / abs(a) THEN 0 "
+     "ELSE a * b END FROM (SELECT (%1)::float8 AS a, (%2)::float8 AS b) given)"},
+    {"quotient", 2,
+     "(SELECT CASE WHEN a IS NULL OR b IS NULL OR b = 0 THEN NULL WHEN a = 0 THEN 0 WHEN abs(b) < 1 AND "
+     "abs(a) > 1.797e308::float8 * "
+     "abs(b) THEN sign(a) * sign(b) * 'Infinity'::float8 WHEN abs(b) > 1 AND abs(a) < '5e-324'::float8 * "
+     "abs(b) THEN 0 ELSE a / b END FROM (SELECT (%1)::float8 AS a, (%2)::float8 AS b) given)"},
+    // 15 digits, and always a point.
+    {"text of real", 1,
+     "(SELECT CASE WHEN v <> 0 AND (abs(v) < 0.0001 OR abs(v) >= 1e15) THEN regexp_replace(v::text, "
+     "'^(-?\\d)e', '\\1.0e') WHEN v::numeric::text ~ '[.]' THEN v::numeric::text ELSE v::numeric::text || "
+     "'.0' END FROM (SELECT (%1)::float8 AS v) given)"},
+    {"text of day", 1, "to_char((%1)::timestamp, 'YYYY-MM-DD')"},
+    {"text of moment", 1, "to_char((%1)::timestamp, 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"')"},
     {"beyond numbers", 1, "CASE WHEN (%1) IS NOT NULL THEN 'Infinity'::float8 END"},
 };
 
@@ -154,6 +176,14 @@ std::string extremeOf(std::string_view function, const std::vector<std::string>&
 // owner.
 constexpr std::string_view noCase = "pg_catalog.lower(";
 
+// Bits of a whole number, moved to the left; below 0 to the right. More than there are push all of them out.
+std::string shifted(const std::string& value, const std::string& left) {
+  return "(SELECT CASE WHEN v IS NULL THEN NULL WHEN n <= -64 AND v < 0 THEN -1 WHEN abs(n) >= 64 THEN 0 "
+         "WHEN n < 0 THEN v >> "
+         "(-n)::integer ELSE v << n::integer END FROM (SELECT (" +
+         value + ")::bigint AS v, (" + left + ")::bigint AS n) given)";
+}
+
 bool isComparison(Operator operation) {
   return operation >= Operator::equal && operation <= Operator::inList && operation != Operator::isNull;
 }
@@ -205,10 +235,6 @@ std::string ServerDialect::date(const std::wstring& moment, bool) const {
 
 std::string ServerDialect::call(std::string_view function, const std::vector<std::string>& arguments) const {
   if (arguments.size() > 1 && (function == "min" || function == "max")) return extremeOf(function, arguments);
-  if (function == "substr" && arguments[1].starts_with('-')) {  // counted from the end
-    const std::string end = "right((" + arguments[0] + ")::text, " + arguments[1].substr(1) + ")";
-    return arguments.size() == 2 ? end : "left(" + end + ", " + arguments[2] + ")";
-  }
   if (function == "strftime" && arguments.size() == 2)
     return "to_char((" + arguments[1] + ")::timestamp, " + dateForm(arguments[0]) + ")";
   bool isOther = function == "strftime" || function == "typeof";  // with no form for these arguments
@@ -275,6 +301,10 @@ std::string ServerDialect::operation(Operator operation, const std::vector<std::
     case Operator::remainder:  // of whole numbers, whatever they are given as
       return "(" + cast(operands[0], CastType::integer) + " % nullif(" +
              cast(operands[1], CastType::integer) + ", 0))";
+    case Operator::shiftLeft:
+      return shifted(operands[0], operands[1]);
+    case Operator::shiftRight:
+      return shifted(operands[0], "-(" + operands[1] + ")");
     case Operator::joined:
       return "(" + operands[0] + ")::text || (" + operands[1] + ")::text";
     case Operator::noCase:

@@ -13,12 +13,18 @@ inline constexpr const char* kSearched = "searched";
 class ServerDialect final : public Dialect {
  public:
   // Functions that callers cannot write: the number that a text has, or begins with; what is greater than
-  // every number; the quotient of whole numbers.
+  // every number; the quotient of whole numbers; products and quotients that may be endless; numbers and
+  // dates as files write them.
   static constexpr const wchar_t* kNumberIn = L"number in";
   static constexpr const wchar_t* kBeginning = L"number before";
   static constexpr const wchar_t* kWholeBeginning = L"whole number before";
   static constexpr const wchar_t* kBeyondNumbers = L"beyond numbers";
   static constexpr const wchar_t* kWholeQuotient = L"whole quotient";
+  static constexpr const wchar_t* kProduct = L"product";
+  static constexpr const wchar_t* kQuotient = L"quotient";
+  static constexpr const wchar_t* kTextOfReal = L"text of real";
+  static constexpr const wchar_t* kTextOfDay = L"text of day";
+  static constexpr const wchar_t* kTextOfMoment = L"text of moment";
 
   ServerDialect(ServerStore& store, const ServerSchema& searched) : store_(store), searched_(searched) {}
 

@@ -104,6 +104,7 @@ std::shared_ptr<Session> ServerStore::session() {
 
 void ServerStore::giveBack(std::unique_ptr<Session> session) {
   if (session->inTransaction() || session->connection().isLost()) return;
+  if (FAILED(answer([&] { session->connection().restoreSettings(); }))) return;
   const std::lock_guard lock(mutex_);
   if (free_.size() < mostFree) free_.push_back(std::move(session));
 }
@@ -204,11 +205,7 @@ void ServerStore::stopReaders(std::uint32_t table) {
 }
 
 void ServerStore::execute(std::wstring_view sql) {
-  change([&](Connection& connection) {
-    connection.run(connection.asUser());
-    connection.run(toUtf8(sql));
-    connection.run(Connection::asOurselves);
-  });
+  change([&](Connection& connection) { connection.runForCaller(toUtf8(sql)); });
 }
 
 void ServerStore::compact() {

@@ -44,7 +44,11 @@ void Session::keep() {
     }
     connection_.run(connection_.asUser() + "COMMIT");  // some triggers wait until now
   } else {
-    connection_.run((usersLevel_ == depth_ ? Connection::asOurselves : "") +
+    // Outside of a caller's transaction rows stand for themselves: one without its reference is found here,
+    // and not when all of them are kept.
+    const bool isOfRows = usersLevel_ == depth_;
+    connection_.run(std::string(isOfRows && isWriting_ ? "SET CONSTRAINTS ALL IMMEDIATE; " : "") +
+                    (isOfRows ? Connection::asOurselves : "") +
                     ("RELEASE level" + std::to_string(depth_ - 1)));
   }
   if (usersLevel_ == depth_) usersLevel_ = 0;

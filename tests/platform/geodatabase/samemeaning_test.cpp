@@ -107,7 +107,7 @@ class SameMeaningOnServer : public GeodatabaseOnServer {
         L"things",
         makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"NUM", qiroFieldTypeInteger),
                     makeField(L"VAL", qiroFieldTypeDouble), makeField(L"NAME", qiroFieldTypeString, 20),
-                    makeField(L"DAY", qiroFieldTypeDate)})
+                    makeField(L"DAY", qiroFieldTypeDate), makeField(L"ONE", qiroFieldTypeSingle)})
             .get(),
         nullptr, nullptr, L"", table.out()));
     const wchar_t* const names[] = {L"ab", L"Ab", L"b", L"", L"a%", L"a_c", L"a\\x", L"2"};
@@ -118,6 +118,7 @@ class SameMeaningOnServer : public GeodatabaseOnServer {
       if (i % 6) row->put_Value(2, Variant(i % 7 / 2.0 - 1));
       if (i % 9) row->put_Value(3, Variant(names[i % 8]));
       if (i % 7) row->put_Value(4, Variant::date(45292 + i % 5 / 2.0));
+      if (i % 8) row->put_Value(5, Variant(i % 3 / 10.0));
       EXPECT_OK(row->Store());
     }
     return table;
@@ -151,7 +152,25 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
         L"NUM * 2 / 3 = 1 OR (CASE WHEN NUM = 1 THEN NUM * 7 ELSE 0 END) / 2 = 3",
         L"CAST(NAME AS INTEGER) = 2", L"CAST(NAME AS REAL) = 0", L"CAST(VAL * 1e30 AS INTEGER) > 0",
         L"sqrt(VAL) > 0.5 OR acos(NUM) IS NULL", L"ln(NUM) >= 0", L"power(NUM, -1) > 0.4",
-        L"exp(NUM * 1000) > 5"})
+        L"exp(NUM * 1000) > 5", L"VAL * 1e308 * VAL * 1e10 > 5", L"VAL * VAL / 1e-308 / 1e-10 > 5",
+        L"VAL * 1e-200 * 1e-200 = 0",
+        // numbers of single precision
+        L"ONE = 0.1", L"ONE IN (0.1, 0.2)", L"ONE IN (0, 0.2)", L"ONE BETWEEN 0.1 AND 0.2",
+        L"coalesce(ONE, 0.1) = 0.1", L"ONE * 1 = 0.1", L"round(ONE, 3) IN (0.1, 0.2)",
+        // texts in place of numbers, and numbers in place of texts
+        L"NAME + 1 = 3", L"NAME * 2 >= 4", L"-NAME = -2", L"NAME % 2 = 0 AND NAME & 2 = 2", L"abs(NAME) = 2",
+        L"VAL || '' = '0.5'", L"VAL || '' = '1.0'", L"CAST(VAL AS TEXT) = '-1.0'", L"NUM || NAME = '22'",
+        L"length(VAL) = 3", L"VAL * 1e20 || '' = '1.0e+20'", L"VAL * 3e-7 || '' = '1.5e-07'",
+        // dates beside texts
+        L"DAY < '2000'", L"DAY > '2000'", L"DAY < '2024-01-02'", L"DAY >= '2024-01-02'", L"DAY < '2024-01-'",
+        L"DAY BETWEEN '2024-01-01' AND '2024-01-02T'", L"DAY IN ('x', '2000')", L"'2024-01-03' < DAY",
+        L"DAY = '2024-01-02'", L"DAY <= '2024-01-02'", L"DAY > '2024-01-02 12:00'",
+        L"DAY = '2024-01-02T00:00:00.000Z'", L"DAY < NAME", L"DAY LIKE '2024-01-02%'", L"length(DAY) > 10",
+        // kinds, parts of texts, bits
+        L"typeof(NUM) = 'integer'", L"typeof(VAL) = 'real'", L"typeof(NAME) = 'null'",
+        L"typeof(DAY) = 'text'", L"substr(NAME, NUM - 2) = 'b'", L"substr(NAME, 2, -1) = 'a'",
+        L"substr(NAME, -2, 1) = 'a'", L"substr(NAME, 0, 2) = 'a'", L"substr(NAME, -9, 8) = 'a'",
+        L"NUM << 1 = 4", L"NUM << 70 = 0", L"NUM << -1 = 1", L"-NUM >> 1 = -1", L"-NUM >> 99 = -1"})
     expectSame(text);
   const auto ordered = where(L"NUM > 0");
   ordered->put_PostfixClause(L"ORDER BY NAME DESC, OBJECTID");

@@ -352,6 +352,65 @@ TEST_F(OtherClientsOnServer, NumbersBeyondTheirFieldAreRefused) {
   EXPECT_EQ(ask("SELECT exact FROM t"), "Infinity");  // and none of the others is there
 }
 
+// The server's numbers and times are finer than those that callers see.
+TEST_F(OtherClientsOnServer, ValuesThatAreWrittenBackAsTheyWereReadStayWhatTheyWere) {
+  ASSERT_EQ(ask("CREATE TABLE fine (id serial PRIMARY KEY, big bigint, exact numeric, at timestamptz, plain "
+                "timestamp); INSERT INTO fine (big, exact, at, plain) VALUES (9007199254740993, "
+                "0.12345678901234567890123, '2024-02-29 10:20:30.123456Z', '1969-02-28 10:20:30.123456')"),
+            "");
+  const std::string before = ask("SELECT * FROM fine");
+  const auto fine = open(L"fine");
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(fine->Update(nullptr, VARIANT_FALSE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  for (const wchar_t* const field : {L"big", L"exact", L"at", L"plain"})
+    ASSERT_OK(setValue(row.get(), field, valueOf(row.get(), field)));
+  ASSERT_OK(cursor->UpdateRow(row.get()));
+  ASSERT_OK(cursor->Flush());
+  EXPECT_EQ(ask("SELECT * FROM fine"), before);
+  ASSERT_OK(setValue(row.get(), L"big", Variant(7)));
+  ASSERT_OK(setValue(row.get(), L"exact", Variant(0.5)));
+  ASSERT_OK(cursor->UpdateRow(row.get()));
+  ASSERT_OK(cursor->Flush());
+  EXPECT_EQ(ask("SELECT big, exact FROM fine"), "7|0.5");
+}
+
+TEST_F(OtherClientsOnServer, ARowWhoseReferenceWaitsDoesNotTakeTheOthersWithIt) {
+  ASSERT_EQ(
+      ask("CREATE TABLE towns (id int PRIMARY KEY); INSERT INTO towns VALUES (1); CREATE TABLE lots (id "
+          "serial PRIMARY KEY, town int REFERENCES towns DEFERRABLE INITIALLY DEFERRED)"),
+      "");
+  const auto lots = open(L"lots");
+  ComPtr<ICursor> inserts;
+  ASSERT_OK(lots->Insert(VARIANT_TRUE, inserts.out()));
+  for (int i = 0; i < 100; ++i) add(inserts.get(), lots.get(), L"town", Variant(i == 40 ? 2 : 1));
+  EXPECT_LT(inserts->Flush(), 0);
+  EXPECT_NE(pendingError().find("town"), std::string::npos);
+  EXPECT_EQ(ask("SELECT count(*) FROM lots"), "99");
+
+  const auto transaction = query<IWorkspaceTransaction>(workspace);  // here the town may still come
+  ASSERT_OK(transaction->StartTransaction());
+  add(inserts.get(), lots.get(), L"town", Variant(3));
+  ASSERT_OK(inserts->Flush());
+  ASSERT_OK(workspace->ExecuteSQL(L"INSERT INTO towns VALUES (3)"));
+  ASSERT_OK(transaction->CommitTransaction());
+  EXPECT_EQ(ask("SELECT count(*) FROM lots"), "100");
+}
+
+TEST_F(OtherClientsOnServer, WhatACallerSetsEndsWithHisCall) {
+  ASSERT_EQ(ask("CREATE TABLE seen (id serial PRIMARY KEY, zone text DEFAULT current_setting('TimeZone'))"),
+            "");
+  ASSERT_OK(workspace->ExecuteSQL(L"INSERT INTO seen DEFAULT VALUES"));
+  for (const wchar_t* const statement :
+       {L"SET TimeZone = 'Asia/Tokyo'", L"SET default_transaction_read_only = on",
+        L"SET ROLE pg_read_all_data"}) {
+    ASSERT_OK(workspace->ExecuteSQL(statement));
+    EXPECT_OK(workspace->ExecuteSQL(L"INSERT INTO seen DEFAULT VALUES")) << narrow(statement);
+  }
+  EXPECT_EQ(ask("SELECT count(*), count(DISTINCT zone) FROM seen"), "4|1");
+}
+
 TEST_F(OtherClientsOnServer, CopiesHearOfDatesThatHaveNoPlace) {
   ASSERT_EQ(ask("CREATE TABLE t (id serial PRIMARY KEY, until timestamp); INSERT INTO t (until) VALUES "
                 "('infinity'), "

@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/workspace/serverlogin.h"
 #include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"
@@ -69,6 +70,39 @@ TEST_F(RightsOnServer, WhoMayMakeNoSchemaMakesPlainTables) {
   ASSERT_EQ(told.size(), 1U);
   EXPECT_NE(told[0].find(L"The code"), std::wstring::npos);
   Losses::tellThrough(nullptr);
+}
+
+// What waits aside is found by its comment, and comes back with the one that it had.
+TEST_F(RightsOnServer, WhoMayMakeNoSchemaReplacesTablesAllTheSame) {
+  ASSERT_EQ(ask("GRANT CREATE ON SCHEMA public TO " + user() +
+                "; CREATE TABLE plain (id serial PRIMARY KEY, a "
+                "int); COMMENT ON TABLE plain IS 'all mine'; ALTER TABLE plain OWNER TO " +
+                user()),
+            "");
+  const auto mine = openAsUser();
+  const auto replace = [&](auto end) {
+    ComPtr<ITable> old, made;
+    Replacement replacement;
+    ASSERT_OK(mine->OpenTable(L"plain", old.out()));
+    ASSERT_OK(replacement.begin(query<IDataset>(old).get()));
+    ASSERT_OK(mine->CreateTable(L"plain", makeFields({makeField(L"b", qiroFieldTypeInteger)}).get(), nullptr,
+                                nullptr, L"", made.out()));
+    made.reset();
+    end(replacement);
+  };
+  const auto columns = [&] {
+    return ask(
+        "SELECT string_agg(attname, ' ' ORDER BY attnum) || coalesce(': ' || obj_description(attrelid), "
+        "'') FROM pg_attribute WHERE attrelid = 'plain'::regclass AND attnum > 0 GROUP BY attrelid");
+  };
+  replace([](Replacement& replacement) { EXPECT_OK(replacement.bringBack()); });
+  EXPECT_EQ(columns(), "id a: all mine");
+  replace([](Replacement&) {});  // as if the process had died
+  Replacement::endAbandoned(query<IWorkspace>(mine).get());
+  EXPECT_EQ(columns(), "id a: all mine");
+  replace([](Replacement& replacement) { EXPECT_OK(replacement.keepNew()); });
+  EXPECT_EQ(columns(), "OBJECTID b");
+  EXPECT_EQ(ask("SELECT count(*) FROM pg_class WHERE relname LIKE 'aside%'"), "0");
 }
 
 TEST_F(RightsOnServer, TablesWithRulesForTheirRowsTakeNewOnes) {
