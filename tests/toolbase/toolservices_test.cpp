@@ -56,7 +56,6 @@ TEST_F(ToolServices, FindTheWorkspaceOfData) {
 
 TEST_F(ToolServices, MakeTheSpatialIndexAnew) {
   createPoints(L"points", 7);
-  const auto shapes = valueOf(L"DEFeatureClass", folder.file(L"copy.shp").c_str());
   const auto value = valueOf(L"DEFeatureClass", points().c_str());
   const auto edits = query<IWorkspaceEdit>(workspace);
   const auto indexed = [&] { return askSqlite(file(), "SELECT count(*) FROM rtree_points_Shape"); };
@@ -67,6 +66,9 @@ TEST_F(ToolServices, MakeTheSpatialIndexAnew) {
   EXPECT_EQ(indexed(), "7");
   ASSERT_OK(CreateSpatialIndex(utilities.get(), value.get(), false));  // it is there
   EXPECT_EQ(indexed(), "7");
+  copyData("shapefiles/countries", folder.path());
+  const auto shapes = valueOf(L"DEFeatureClass", folder.file(L"countries.shp").c_str());
+  EXPECT_OK(CreateSpatialIndex(utilities.get(), shapes.get(), true));
 }
 
 TEST_F(ToolServices, GiveAFileThatGoesWithItsHandle) {

@@ -28,8 +28,9 @@ class FolderFactory final : public Object<FactoryBase> {
       const std::wstring place = *path ? path : L".";
       if (!isFolder(place)) throw Failure{STG_E_FILENOTFOUND, L"There is no folder '" + place + L"'."};
       // A folder may be open as several kinds of workspace.
-      return openWorkspace(workspaceKey(place) + L"|" + kProgId,
-                           [&] { return std::make_shared<Store>(place, kClassId); })
+      return openWorkspace(
+                 workspaceKey(place) + L"|" + kProgId,
+                 [&] { return std::make_shared<Store>(place, kClassId); }, place)
           .copyTo(workspace);
     });
   }

@@ -15,6 +15,7 @@
 #include "platform/os/asidefiles.h"
 #include "platform/os/files.h"
 #include "platform/os/foldernames.h"
+#include "platform/os/ownfiles.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -152,10 +153,11 @@ class ShapefileFolder final : public FolderStore {
     const DatasetInfo dataset = find(name);
     if (isPart(dataset))
       return std::make_shared<ShapefileTable>(base(dataset.name), dataset.name, RandomFile::Mode::read);
+    const std::wstring place = baseOfData(base(dataset.name));
     const std::lock_guard lock(mutex_);
-    std::weak_ptr<ShapefileTable>& known = open_[base(dataset.name)];
+    std::weak_ptr<ShapefileTable>& known = open_[place];
     if (auto table = known.lock()) return table;
-    auto table = std::make_shared<ShapefileTable>(base(dataset.name), dataset.name, RandomFile::Mode::write);
+    auto table = std::make_shared<ShapefileTable>(place, dataset.name, RandomFile::Mode::write);
     known = table;
     return table;
   }
@@ -183,13 +185,14 @@ class ShapefileFolder final : public FolderStore {
     const DatasetInfo dataset = find(name);
     refusePart(dataset);
     const std::wstring place = base(dataset.name);
+    const bool isOwn = baseOfData(place) == place;
     const Alone alone(*this, place);
     for (const wchar_t* ending : store::kShapefileParts) {
       const std::wstring part = store::partOf(place, ending);
       if (FileExists(part) && !DeleteFileW(part))
         throw Failure{lastErrorCode(), L"'" + part + L"' cannot be deleted: " + errorText(lastError())};
     }
-    if (alone.table()) alone.table()->removed();
+    if (alone.table() && isOwn) alone.table()->removed();
   }
 
   std::unique_ptr<store::AsideDataset> setAside(std::wstring_view name) override {
@@ -197,6 +200,7 @@ class ShapefileFolder final : public FolderStore {
     const DatasetInfo dataset = find(name);
     refusePart(dataset);
     const std::wstring place = base(dataset.name);
+    const bool isOwn = baseOfData(place) == place;
     const Alone alone(*this, place);
     waitForOthers(place);
     AsideFiles::Names names;
@@ -205,10 +209,19 @@ class ShapefileFolder final : public FolderStore {
       if (store::isThere(part)) names.old.push_back(fileNameOf(part));
       names.mayCome.push_back(fileNameOf(place + ending));
     }
-    auto aside = std::make_unique<AsideShapefile>(folder(), std::move(names), place, alone.table());
+    auto aside =
+        std::make_unique<AsideShapefile>(folder(), std::move(names), place, isOwn ? alone.table() : nullptr);
     const std::lock_guard lock(mutex_);
     open_.erase(place);
     return aside;
+  }
+
+  void lock(std::wstring_view name, bool exclusive) override {
+    if (name.empty()) return;  // the folder: its datasets are locked one by one
+    std::unique_lock known(mutex_);
+    const auto table = openedTable(base(name));
+    known.unlock();
+    if (table) table->lockSchema(exclusive);
   }
 
   void rename(std::wstring_view name, qiroDatasetType, std::wstring_view newName) override {
@@ -217,6 +230,7 @@ class ShapefileFolder final : public FolderStore {
     const std::wstring from = base(dataset.name), to = base(newName);
     if (from == to) return;
     if (!equalNoCase(from, to)) refuseTaken(to);
+    const std::wstring data = baseOfData(from);
     const Alone alone(*this, from);
     if (!store::isThere(store::partOf(from, L".dbf")))
       throw Failure{STG_E_FILENOTFOUND, L"'" + from + L"' cannot be renamed: its '.dbf' is missing."};
@@ -236,7 +250,8 @@ class ShapefileFolder final : public FolderStore {
     }
     const std::wstring_view extension = dataset.type == qiroDTFeatureClass ? L".shp" : L".dbf";
     if (alone.table())
-      alone.table()->renamed(to, std::wstring(FileSystemPath(to).GetFile().view()) + std::wstring(extension));
+      alone.table()->renamed(data == from ? to : data,
+                             std::wstring(FileSystemPath(to).GetFile().view()) + std::wstring(extension));
     const std::lock_guard lock(mutex_);
     if (auto open = open_.extract(from)) {
       open.key() = to;
@@ -250,7 +265,7 @@ class ShapefileFolder final : public FolderStore {
    public:
     Alone(ShapefileFolder& folder, const std::wstring& base) {
       const std::lock_guard lock(folder.mutex_);
-      if (const auto open = folder.open_.find(base); open != folder.open_.end()) table_ = open->second.lock();
+      table_ = folder.openedTable(base);
       const std::wstring rows = store::partOf(base, L".dbf");
       if (!table_ && FileExists(rows)) lock_.emplace(rows);
       if (table_ ? !table_->takeAlone() : lock_ && !lock_->takeAlone())
@@ -271,6 +286,11 @@ class ShapefileFolder final : public FolderStore {
     std::optional<store::TableLock> lock_;
   };
 
+  std::shared_ptr<ShapefileTable> openedTable(const std::wstring& base) const {  // with the mutex held
+    const auto open = open_.find(baseOfData(base));
+    return open == open_.end() ? nullptr : open->second.lock();
+  }
+
   std::optional<DatasetInfo> findExactly(std::wstring_view name) override {
     const auto dataset = [&](std::wstring_view ending) -> std::optional<DatasetInfo> {
       const std::wstring found = std::wstring(name) + std::wstring(ending);
@@ -287,6 +307,14 @@ class ShapefileFolder final : public FolderStore {
   std::wstring base(std::wstring_view name) const {
     const bool named = endsWith(name, L".shp") || endsWith(name, L".dbf");
     return file(named ? name.substr(0, name.size() - 4) : name);
+  }
+  // Where the rows lie. A dataset may be a link, which stays one when they change.
+  static std::wstring baseOfData(const std::wstring& base) {
+    const std::wstring shapes = store::partOf(base, L".shp");
+    const std::wstring named = store::isThere(shapes) ? shapes : store::partOf(base, L".dbf");
+    const std::wstring data = isLink(named) ? placeOfData(named) : named;
+    const bool isNamedSo = endsWith(data, L".shp") || endsWith(data, L".dbf");
+    return data == named || !isNamedSo ? base : data.substr(0, data.size() - 4);
   }
   bool hasShapes(std::wstring_view name) const { return store::isThere(store::partOf(base(name), L".shp")); }
   // Whether a dataset is the table of a shapefile: it can be read alone, and nothing else.
@@ -310,7 +338,7 @@ class ShapefileFolder final : public FolderStore {
   }
 
   std::mutex mutex_;
-  std::map<std::wstring, std::weak_ptr<ShapefileTable>> open_;  // by their bases
+  std::map<std::wstring, std::weak_ptr<ShapefileTable>> open_;  // by where their rows lie
 };
 
 class TextFolder final : public FolderStore {

@@ -468,6 +468,22 @@ void ShapefileTable::deleteField(std::wstring_view name) {
   changeFields({.dropped = static_cast<std::size_t>(field - parts_.firstAttribute())});
 }
 
+// Searches for an area make their index by themselves; here it is only forgotten.
+void ShapefileTable::addIndex(const IndexInfo& index) {
+  const auto known = info();
+  if (known->shape < 0 || index.fields.size() != 1 || known->find(index.fields.front()) != known->shape)
+    return TableStore::addIndex(index);
+  const std::lock_guard lock(mutex_);
+  index_.reset();
+}
+
+void ShapefileTable::lockSchema(bool exclusive) {
+  const std::lock_guard lock(mutex_);
+  if (!exclusive) return lock_.release();
+  if (!lock_.keepAlone())
+    throw Failure{HRESULT_FROM_WIN32(33), L"'" + name_ + L"' is open in another program."};
+}
+
 // The attributes are written anew, beside the old ones, and then take their place.
 void ShapefileTable::changeFields(const DbfFile::Changes& changes) {
   {

@@ -32,6 +32,8 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
     if (!removed_) lock_.share();
   }
   void removed() { removed_ = true; }
+  // The same for as long as a caller wants it, who changes fields or rows meanwhile.
+  void lockSchema(bool exclusive);
   void renamed(const std::wstring& base, const std::wstring& name);
 
   std::shared_ptr<const TableInfo> info() override;
@@ -45,6 +47,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   void setReference(ISpatialReference* reference) override;
   void addField(const FieldInfo& field) override;
   void deleteField(std::wstring_view name) override;
+  void addIndex(const IndexInfo& index) override;
 
  private:
   friend class ShapefileWriter;

@@ -54,7 +54,7 @@ void TableLock::close() {
 void TableLock::share() {
   for (;;) {
     if (file_ < 0) open();
-    setLock(file_, F_OFD_SETLKW, kOpen, F_RDLCK);
+    setLock(file_, F_OFD_SETLKW, kOpen, staysAlone_ ? F_WRLCK : F_RDLCK);
     // Deleted, or moved aside while this waited: then another file has the name now.
     struct stat own = {}, there = {};
     if (::fstat(file_, &own) != 0) return;
@@ -66,6 +66,12 @@ void TableLock::share() {
 }
 
 bool TableLock::takeAlone() { return file_ >= 0 && setLock(file_, F_OFD_SETLK, kOpen, F_WRLCK); }
+
+bool TableLock::keepAlone() { return staysAlone_ = takeAlone(); }
+void TableLock::release() {
+  staysAlone_ = false;
+  share();
+}
 
 void TableLock::startWriting() {
   const auto end = std::chrono::steady_clock::now() + kPatience;

@@ -17,6 +17,9 @@ class TableLock {
   // Whether nobody else has the table open; nobody can open it then, until `share`.
   bool takeAlone();
   void share();  // opens the file anew where it was replaced, and throws where it is gone
+  // As `takeAlone`, until the end of the object or `release`: `share` keeps the others out meanwhile.
+  bool keepAlone();
+  void release();
 
   void moved(const std::wstring& path) { path_ = path; }
 
@@ -29,6 +32,7 @@ class TableLock {
 
   std::wstring path_;
   int file_ = -1;
+  bool staysAlone_ = false;
 };
 
 }  // namespace qiro::store

@@ -77,7 +77,7 @@ class GeodatabaseFactory : public FactoryBase {
         return std::make_shared<GeoPackageStore>(textOf(place), textOf(fileIn(place)), Database::Mode::open,
                                                  classId_);
       };
-      return openWorkspace(workspaceKey(path), open).copyTo(workspace);
+      return openWorkspace(workspaceKey(path), open, path).copyTo(workspace);
     });
   }
 

@@ -16,6 +16,7 @@
 #include "platform/geodatabase/workspace/relationshipobject.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 
 namespace qiro {
 namespace {
@@ -70,12 +71,23 @@ std::wstring workspaceKey(std::wstring_view path) {
 }
 
 ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
-                                 const std::function<std::shared_ptr<store::WorkspaceStore>()>& open) {
+                                 const std::function<std::shared_ptr<store::WorkspaceStore>()>& open,
+                                 std::wstring_view path) {
   ComPtr<IWorkspace> workspace;
   {
     const std::lock_guard lock(sharedObjectsMutex());
-    if (const auto known = openWorkspaces().find(key); known != openWorkspaces().end()) {
-      workspace = ComPtr<IWorkspace>(known->second);
+    const auto find = [&] {
+      const auto known = openWorkspaces().find(key);
+      return known == openWorkspaces().end() ? nullptr : known->second;
+    };
+    const auto isByOtherWay = [&](WorkspaceObject& known) {
+      return !path.empty() && isLink(path) != isLink(known.store().path());
+    };
+    WorkspaceObject* known = find();
+    if (known && isByOtherWay(*known)) KeptWorkspaces::release(), known = find();  // kept for speed alone
+    if (known) {
+      if (isByOtherWay(*known)) known->otherPath_ = path;
+      workspace = ComPtr<IWorkspace>(known);
     } else {
       const auto opened = make<WorkspaceObject>(open());
       opened->key_ = key;
@@ -259,6 +271,7 @@ ComPtr<IDataset> WorkspaceObject::openDataset(const store::DatasetInfo& dataset)
     case qiroDTRelationshipClass:
       return query<IDataset>(openRelationship(*this, dataset.name));
     case qiroDTRasterDataset:
+    case qiroDTRasterBand:
     case qiroDTRasterCatalog:
       if (!part_) throw Failure{E_INVALIDARG, L"'" + store_->path() + L"' holds no rasters."};
       return part_->open(dataset);
@@ -394,6 +407,11 @@ HRESULT WorkspaceObject::Delete() {
     const std::lock_guard lock(sharedObjectsMutex());
     if (!tables_.empty())
       throw Failure{E_ACCESSDENIED, L"A table of '" + store_->path() + L"' is still in use."};
+    // It is for the caller to know whether he means a link or what it leads to.
+    if (!otherPath_.empty())
+      throw Failure{E_ACCESSDENIED,
+                    L"'" + store_->path() + L"' is open as '" + otherPath_ +
+                        L"' too, and one of them is a link. Close it, or delete it by its path."};
     store_->removeAll();
     // A new workspace may take the place while somebody holds this one.
     if (store_->type() != qiroInMemoryWorkspace) openWorkspaces().erase(key_);

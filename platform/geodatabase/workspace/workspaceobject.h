@@ -198,8 +198,9 @@ class WorkspaceObject final
   bool QueryExtra(REFIID id, void** out) override;
 
  private:
-  friend ComPtr<IWorkspace> openWorkspace(
-      std::wstring_view key, const std::function<std::shared_ptr<store::WorkspaceStore>()>& open);
+  friend ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
+                                          const std::function<std::shared_ptr<store::WorkspaceStore>()>& open,
+                                          std::wstring_view path);
   friend void forgetWorkspace(IWorkspace& workspace);
 
   void refuseOtherCase(const std::wstring& name);
@@ -209,6 +210,7 @@ class WorkspaceObject final
 
   std::shared_ptr<store::WorkspaceStore> store_;
   std::wstring key_;                                          // under which it is found while it is open
+  std::wstring otherPath_;                                    // a link to it, or where a link leads
   std::map<std::wstring, TableObject*, std::less<>> tables_;  // by the names that the store gives them
   bool editing_ = false;
   bool inOperation_ = false;
@@ -217,9 +219,11 @@ class WorkspaceObject final
   std::unique_ptr<WorkspacePart> part_;
 };
 
-// The workspace that is open under the key, or a new one around the store that `open` makes.
+// The workspace that is open under the key, or a new one around the store that `open` makes. `path`: of
+// files.
 ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
-                                 const std::function<std::shared_ptr<store::WorkspaceStore>()>& open);
+                                 const std::function<std::shared_ptr<store::WorkspaceStore>()>& open,
+                                 std::wstring_view path = {});
 
 // The key of a path: the same for all ways to write it.
 std::wstring workspaceKey(std::wstring_view path);

@@ -3,9 +3,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <fstream>
 #include <thread>
 
+#include "platform/geodatabase/files/tablelock.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/os/files.h"
 #include "tests/support/geodatabase.h"
@@ -205,6 +207,29 @@ TEST_F(Folders, SeveralProcessesAddRowsToAShapefile) {
   EXPECT_EQ(count(roads.get()), 400);
   EXPECT_EQ(count(roads.get(), where(L"LANES = 99").get()), 4);
   EXPECT_EQ(xMax(roads.get()), 100);
+}
+
+TEST_F(Folders, TheSchemaOfAShapefileIsLockedForOnesself) {
+  const auto roads = createRoads(shapefiles());
+  const auto schema = query<ISchemaLock>(roads);
+  const auto isFree = [&] { return store::TableLock(folder.file(L"roads.dbf")).takeAlone(); };
+  {
+    const store::TableLock other(folder.file(L"roads.dbf"));  // as another program has it
+    EXPECT_TRUE(FAILED(schema->ChangeSchemaLock(qiroExclusiveSchemaLock)));
+  }
+  ASSERT_OK(schema->ChangeSchemaLock(qiroExclusiveSchemaLock));
+  insert(roads.get(), L"Main", 7, 1);
+  ASSERT_OK(roads->AddField(makeField(L"MORE", qiroFieldTypeInteger).get()));  // takes and leaves the lock
+  std::atomic<bool> opened = false;
+  std::thread other([&] {
+    const store::TableLock waits(folder.file(L"roads.dbf"));
+    opened = true;
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_FALSE(opened);
+  ASSERT_OK(schema->ChangeSchemaLock(qiroSharedSchemaLock));
+  other.join();
+  EXPECT_FALSE(isFree());
 }
 
 // What another program made meanwhile went when the old rows came back, and had been told as a success.

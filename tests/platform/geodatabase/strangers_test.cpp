@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "platform/com/runningtracker.h"
 #include "platform/os/files.h"
@@ -145,6 +146,31 @@ TEST_F(FoldersOfStrangers, HaveNoPartsElsewhere) {
   EXPECT_OK(shapes->OpenTable(L"a.shp", table.out()));
 }
 
+TEST_F(FoldersOfStrangers, ShapefilesThatAreLinksChangeWhereTheyLead) {
+  fs::create_directory(folder.path() / "home");
+  copyData("shapefiles/countries", folder.path() / "home");
+  for (const char* const part : {"shp", "shx", "dbf"})
+    fs::create_symlink(folder.path() / "home" / (std::string("countries.") + part),
+                       folder.path() / (std::string("lands.") + part));
+  const auto shapes = openFolder(CLSID_ShapefileWorkspaceFactory);
+  ComPtr<ITable> lands;
+  ASSERT_OK(shapes->OpenTable(L"lands", lands.out()));
+  const std::int32_t before = count(lands.get());
+  ASSERT_OK(lands->AddField(makeField(L"MORE", qiroFieldTypeInteger).get()));
+  ASSERT_OK(lands->DeleteSearchedRows(where(L"FID < 5").get()));
+  lands = nullptr;  // the file is packed
+  for (const char* const part : {"shp", "shx", "dbf"})
+    EXPECT_TRUE(fs::is_symlink(folder.path() / (std::string("lands.") + part))) << part;
+  ComPtr<IWorkspace> home;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
+                ->OpenFromFile(folder.file(L"home").c_str(), 0, home.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(home)->OpenTable(L"countries", lands.out()));
+  std::int32_t index = -1;
+  ASSERT_OK(lands->FindField(L"MORE", &index));
+  EXPECT_GT(index, 0);
+  EXPECT_EQ(count(lands.get()), before - 5);
+}
+
 TEST_F(GeodatabasesOfStrangers, HaveTheirDatabaseInTheirFolder) {
   createPoints(L"points", 3);
   closeWorkspace();
@@ -153,6 +179,35 @@ TEST_F(GeodatabasesOfStrangers, HaveTheirDatabaseInTheirFolder) {
   const std::wstring theirs = fromUtf8((folder.path() / "theirs.gdb").string());
   EXPECT_NE(factory->OpenFromFile(theirs.c_str(), 0, workspace.out()), S_OK);
   pendingError();
+}
+
+// Whoever deletes a workspace must know which of the two goes.
+TEST_F(GeodatabasesOfStrangers, AreNotDeletedWhileTheyAreOpenByALinkToo) {
+  createPoints(L"points", 3);
+  fs::create_directory_symlink(folder.path() / "city.gdb", folder.path() / "link.gdb");
+  const std::wstring link = fromUtf8((folder.path() / "link.gdb").string());
+  ComPtr<IWorkspace> byLink;
+  ASSERT_OK(factory->OpenFromFile(link.c_str(), 0, byLink.out()));
+  EXPECT_LT(query<IDataset>(byLink)->Delete(), 0);
+  EXPECT_NE(pendingError().find("link.gdb"), std::string::npos);
+  EXPECT_TRUE(fs::is_symlink(folder.path() / "link.gdb"));
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM points"), "3");
+}
+
+// A search that could take years ends when the running tool is cancelled.
+TEST_F(GeodatabasesOfStrangers, KeepNobodyWaitingWhoCancels) {
+  const auto points = createPoints(L"points", 300);
+  const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  const RunningTracker running(cancel.get());
+  const std::jthread user([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    cancel->Cancel();
+  });
+  std::int32_t rows = 0;
+  EXPECT_EQ(
+      points->RowCount(
+          where(L"(SELECT count(*) FROM points a, points b, points c, points d, points e) > 0").get(), &rows),
+      E_ABORT);
 }
 
 TEST_F(GeodatabasesOfStrangers, GoAsLinks) {
