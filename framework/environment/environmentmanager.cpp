@@ -15,6 +15,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geometry/chosentransformations.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/parameter.h"
 #include "platform/text/variantvalue.h"
@@ -112,6 +113,11 @@ class EnvironmentManager final
       if (dataTypeName(type.get()) == L"analysis_cell_size")
         text += L" Use a number greater than 0, a raster, MAXOF or MINOF.";
       return reportError(E_INVALIDARG, text.view());
+    }
+    if (nameOf(environment).CompareNoCase(GPEnvConstants::c_geographicTransformations) == 0) {
+      BString names;
+      RETURN_IF_FAILED(made->GetAsText(names.out()));
+      RETURN_IF_FAILED(answer([&] { transformationsNamed(names.view()); }));
     }
     ComPtr<IGPEnvironment> target(environment);
     if (isShown(environment)) {

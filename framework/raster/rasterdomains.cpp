@@ -66,7 +66,8 @@ class GeoDataDomain final : public Object<ListedDomain, IGPGSXGeoDataDomain> {
     if (layer && !element) layer->get_DataElement(element.out());
     if (const auto features = query<IDEFeatureClass>(element)) return anyKind || admitsFeatures(*features);
     if (query<IDERasterDataset>(element) || query<IDERasterBand>(element) || query<IGPRasterLayer>(value))
-      return (anyKind || has(kRasters)) && (!has(kIntegerOnly) || isWhole(value, element.get()));
+      return (anyKind || has(kRasters)) && (!has(kIntegerOnly) || isWhole(value, element.get())) &&
+             (!has(kWithTable) || mayHaveTable(element.get()));
     return anyKind ||
            !(query<IDETable>(element) || query<IDEFolder>(element) || query<IDEWorkspace>(element));
   }
@@ -118,7 +119,17 @@ class GeoDataDomain final : public Object<ListedDomain, IGPGSXGeoDataDomain> {
   bool admitsFeatures(IDEFeatureClass& features) const {
     qiroGeometryType type = qiroGeometryNull;
     features.get_ShapeType(&type);
-    return has(kFeatures) || has(kGeometry, type);
+    return has(kFeatures) || has(kGeometry, type) || (type == qiroGeometryAny && has(kMixedTypes));
+  }
+  // Of a raster that is not described it is not known.
+  static bool mayHaveTable(IDataElement* element) {
+    constexpr std::int32_t kNoTable = 99;
+    ComPtr<IArray> bands;
+    std::int32_t kind = 0;
+    if (element) element->get_Children(bands.out());
+    auto band = query<IDERasterBand>(element);
+    if (!band) band = elementAt<IDERasterBand>(bands.get(), 0);
+    return !band || FAILED(band->get_TableKind(&kind)) || kind != kNoTable;
   }
   // Bands that are not described count as whole.
   static bool isWhole(IGPValue* value, IDataElement* element) {

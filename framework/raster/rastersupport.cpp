@@ -315,24 +315,74 @@ class RasterSupport final : public Object<IRasterSupport> {
                                  IGPEnvironmentManager** result) override {
     const auto copy = cloneOf(ComPtr<IGPEnvironmentManager>(environments));
     if (!copy) return E_FAIL;
-    ComPtr<ISpatialReference> reference;
-    ComPtr<IGPEnvironment> setting;
+    ComPtr<ISpatialReference> reference = GPFunctionBase::GetOutputSpatialRef(environments);
+    const bool isGiven = reference != nullptr;
     // Of the first that has one.
     for (const auto& dataset : elementsOf<IGeoDataset>(datasets)) {
       if (dataset && !GEOUTIL_IsValidSpatialReference(reference.get()))
         dataset->get_SpatialReference(reference.out());
     }
-    copy->FindEnvironment(GPEnvConstants::c_outputCoordinateSystem, setting.out());
     // What the caller set stays.
-    if (setting && reference && !GPFunctionBase::GetOutputSpatialRef(environments)) {
+    if (reference && !isGiven) {
       const auto system = create<IGPSpatialReference>(CLSID_GPCoordinateSystem);
       if (system && SUCCEEDED(system->putref_SpatialReference(reference.get())))
-        setting->putref_Value(query<IGPValue>(system).get());
+        put(*copy, GPEnvConstants::c_outputCoordinateSystem, query<IUnknown>(system).get());
     }
+    settleCellSize(*copy, datasets, reference.get());
+    settleExtent(*copy, datasets, reference.get());
     return copy.copyTo(result);
   }
 
  private:
+  static void put(IGPEnvironmentManager& environments, const wchar_t* name, const Variant& value) {
+    ComPtr<IGPEnvironment> setting;
+    environments.FindEnvironment(name, setting.out());
+    if (setting) environments.SetEnvironmentValue(setting.get(), value);
+  }
+  static ComPtr<IGPValue> settingOf(IGPEnvironmentManager& environments, const wchar_t* name) {
+    ComPtr<IGPEnvironment> setting;
+    ComPtr<IGPValue> value;
+    environments.FindEnvironment(name, setting.out());
+    if (setting) setting->get_Value(value.out());
+    return value;
+  }
+
+  // Words like "the largest of the inputs" become what they say about these datasets.
+  void settleCellSize(IGPEnvironmentManager& environments, IArray* datasets, ISpatialReference* reference) {
+    const auto setting = settingOf(environments, GPEnvConstants::c_cellSize);
+    BString text;
+    if (setting) setting->GetAsText(text.out());
+    const String word = text.c_str();
+    const bool isSmallest = word.CompareNoCase(L"MINOF") == 0;
+    if (!isSmallest && word.CompareNoCase(L"MAXOF") != 0) return;
+    double size = 0;
+    for (const auto& dataset : elementsOf<IUnknown>(datasets)) {
+      double own = 0;
+      if (FAILED(GetCellSize(dataset.get(), reference, &own)) || !(own > 0)) continue;
+      if (size == 0 || (isSmallest ? own < size : own > size)) size = own;
+    }
+    if (size > 0) put(environments, GPEnvConstants::c_cellSize, size);
+  }
+  void settleExtent(IGPEnvironmentManager& environments, IArray* datasets, ISpatialReference* reference) {
+    const auto value = query<IGPExtent>(settingOf(environments, GPEnvConstants::c_extent));
+    qiroGPExtentEnum kind = qiroGPExtentOperation;
+    ComPtr<IEnvelope> given;
+    if (!value || FAILED(value->GetExtent(&kind, given.out()))) return;
+    if (kind != qiroGPExtentUnion && kind != qiroGPExtentIntersection) return;
+    std::optional<WKSEnvelope> all;
+    for (const auto& dataset : elementsOf<IUnknown>(datasets)) {
+      ComPtr<IEnvelope> own;
+      if (FAILED(GetExtent(dataset.get(), reference, own.out())) || !own) continue;
+      const WKSEnvelope box = envelopeOf(own.get());
+      if (!all) all = box;
+      kind == qiroGPExtentUnion ? all->Union(box) : all->Intersect(box);
+    }
+    const auto settled = create<IGPExtent>(CLSID_GPExtent);
+    if (!all || all->IsEmpty() || !settled) return;
+    settled->PutExtent(qiroGPExtentGiven, makeEnvelope(*all, reference).get());
+    put(environments, GPEnvConstants::c_extent, query<IUnknown>(settled).get());
+  }
+
   // The query and selection of a layer of features; null for all rows.
   ComPtr<IQueryFilter> rowsShownBy(IUnknown* element) {
     ComPtr<IFeatureClass> features;

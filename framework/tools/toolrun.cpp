@@ -1,17 +1,20 @@
 #include "framework/tools/toolrun.h"
 
 #include <chrono>
+#include <optional>
 
 #include "framework/environment/setvalues.h"
 #include "framework/messages/runningmessages.h"
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/knownlayers.h"
 #include "framework/utilities/meantvalue.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/keptworkspaces.h"
+#include "platform/geometry/chosentransformations.h"
 #include "platform/gp/arguments.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/filesystempath.h"
@@ -148,6 +151,7 @@ struct Surroundings {
   KeptWorkspaces kept;
   WorkspaceOfRun workspace;
   RunningMessages running;
+  std::optional<ChosenTransformations> transformations;
 };
 
 // A tool of a toolbox file finds what lies beside that as "%packageWorkspace%".
@@ -161,6 +165,18 @@ ComPtr<IGPEnvironmentManager> settingsFor(IGPTool* tool, IGPEnvironmentManager* 
   check(settings->FindEnvironment(GPEnvConstants::c_packageWorkspace, package.out()));
   check(settings->SetEnvironmentValue(package.get(), Variant(FileSystemPath(path.c_str()).GetPath())));
   return settings;
+}
+
+HRESULT takeTransformations(Surroundings& surroundings, IGPEnvironmentManager* environments,
+                            IGPMessages* messages) {
+  if (!environments) return S_OK;
+  const HRESULT hr = answer([&] {
+    const String names =
+        GPFunctionBase::GetStringEnv(environments, GPEnvConstants::c_geographicTransformations);
+    surroundings.transformations.emplace(transformationsNamed(names.view()));
+  });
+  if (FAILED(hr)) explainFailure(hr, messages);
+  return hr;
 }
 
 HRESULT prepare(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* environments,
@@ -238,7 +254,8 @@ HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   return answer([&] {
     const auto settings = settingsFor(tool, environments);
     const ModelVariables variables(parameters);
-    const Surroundings surroundings(settings.get(), messages);
+    Surroundings surroundings(settings.get(), messages);
+    RETURN_IF_FAILED(takeTransformations(surroundings, settings.get(), messages));
     {
       const RememberedLookups remembered;
       RETURN_IF_FAILED(prepare(tool, parameters, settings.get(), messages));
@@ -252,7 +269,8 @@ HRESULT runWithValues(IGPTool* tool, std::span<const Variant> values, ITrackCanc
                       ComPtr<IArray>& parameters) {
   return answer([&] {
     const auto settings = settingsFor(tool, environments);
-    const Surroundings surroundings(settings.get(), messages);
+    Surroundings surroundings(settings.get(), messages);
+    RETURN_IF_FAILED(takeTransformations(surroundings, settings.get(), messages));
     {
       const RememberedLookups remembered;
       RETURN_IF_FAILED(fillParameters(tool, values, messages, parameters));

@@ -43,6 +43,8 @@ CLSID elementClass(IName* name) {
       return CLSID_DERasterDataset;
     case qiroDTRasterCatalog:
       return CLSID_DERasterCatalog;
+    case qiroDTRasterBand:
+      return CLSID_DERasterBand;
     default:
       return CLSID_NULL;
   }
@@ -90,7 +92,22 @@ void describePlace(IGeoDataset* source, IDEGeoDataset* element) {
     element->putref_SpatialReference(reference.get());
 }
 
-void describeBand(IRasterBand* source, IDERasterBand* element) {
+// The cells that all bands of a raster have.
+struct Cells {
+  explicit Cells(IRasterDataset* dataset) {
+    ComPtr<IRaster> raster;
+    ComPtr<IPnt> cell;
+    if (!dataset || FAILED(dataset->CreateFullRaster(raster.out()))) return;
+    const auto properties = query<IRasterProps>(raster);
+    properties->get_Width(&columns);
+    properties->get_Height(&rows);
+    if (SUCCEEDED(properties->get_MeanCellSize(cell.out()))) cell->get_X(&x), cell->get_Y(&y);
+  }
+  std::int32_t columns = 0, rows = 0;  // 0 where the raster cannot be read
+  double x = 0, y = 0;
+};
+
+void describeBand(IRasterBand* source, const Cells& cells, IDERasterBand* element) {
   rstPixelType type = PixelUnknown;
   ComPtr<ITable> table;
   if (SUCCEEDED(source->get_PixelType(&type))) element->put_IsInteger(toVariantBool(isInteger(type)));
@@ -101,34 +118,28 @@ void describeBand(IRasterBand* source, IDERasterBand* element) {
   BString name;
   query<IDataset>(source)->get_Name(name.out());
   query<IDataElement>(element)->put_Name(name);
+  element->put_Width(cells.columns);
+  element->put_Height(cells.rows);
+  element->put_CellSizeX(cells.x);
+  element->put_CellSizeY(cells.y);
 }
 
 // The bands are the element's children, all with the grid of the raster.
 void describeRaster(IRasterDataset* source, IDERasterDataset* element) {
   BString format;
-  std::int32_t count = 0, columns = 0, rows = 0;
-  ComPtr<IRaster> raster;
-  ComPtr<IPnt> cell;
-  double x = 0, y = 0;
+  std::int32_t count = 0;
   const auto bands = query<IRasterBandCollection>(source);
   if (SUCCEEDED(source->get_Format(format.out()))) element->put_Format(format);
-  if (FAILED(bands->get_Count(&count)) || FAILED(source->CreateFullRaster(raster.out()))) return;
+  const Cells cells(source);
+  if (FAILED(bands->get_Count(&count)) || cells.columns == 0) return;
   element->put_BandCount(count);
-  const auto properties = query<IRasterProps>(raster);
-  properties->get_Width(&columns);
-  properties->get_Height(&rows);
-  if (SUCCEEDED(properties->get_MeanCellSize(cell.out()))) cell->get_X(&x), cell->get_Y(&y);
   const auto children = create<IArray>(CLSID_Array);
   for (std::int32_t index = 0; children && index < count; ++index) {
     ComPtr<IRasterBand> band;
     const auto child = create<IDERasterBand>(CLSID_DERasterBand);
     if (!child || FAILED(bands->Item(index, band.out()))) return;
-    describeBand(band.get(), child.get());
+    describeBand(band.get(), cells, child.get());
     describePlace(query<IGeoDataset>(source).get(), query<IDEGeoDataset>(child).get());
-    child->put_Width(columns);
-    child->put_Height(rows);
-    child->put_CellSizeX(x);
-    child->put_CellSizeY(y);
     children->Add(child.get());
   }
   query<IDataElement>(element)->putref_Children(children.get());
@@ -175,8 +186,11 @@ HRESULT describeDataset(IUnknown* dataset, IDataElement* element) {
     describeShapes(shapes.get(), query<IDEFeatureClass>(element).get());
   if (const auto raster = query<IRasterDataset>(dataset); raster && query<IDERasterDataset>(element))
     describeRaster(raster.get(), query<IDERasterDataset>(element).get());
-  if (const auto band = query<IRasterBand>(dataset); band && query<IDERasterBand>(element))
-    describeBand(band.get(), query<IDERasterBand>(element).get());
+  if (const auto band = query<IRasterBand>(dataset); band && query<IDERasterBand>(element)) {
+    ComPtr<IRasterDataset> raster;
+    band->get_RasterDataset(raster.out());
+    describeBand(band.get(), Cells(raster.get()), query<IDERasterBand>(element).get());
+  }
   if (const auto place = query<IGeoDataset>(dataset); place && query<IDEGeoDataset>(element))
     describePlace(place.get(), query<IDEGeoDataset>(element).get());
   return element->put_FullPropsRetrieved(VARIANT_TRUE);

@@ -138,6 +138,8 @@ inline constexpr CLSID CLSID_OtherDatasetName = "{A4BC194C-3CEF-44FE-8E9A-4B9FC1
 // IRasterDatasetName, IDatasetName, IName, IClone, IPersistStream; the same with IRasterCatalogName
 inline constexpr CLSID CLSID_RasterDatasetName = "{6B0E2D51-8C43-4F7A-9D15-3E7A60C2B411}"_guid;
 inline constexpr CLSID CLSID_RasterCatalogName = "{6B0E2D51-8C43-4F7A-9D15-3E7A60C2B412}"_guid;
+// A band is called "dem.tif/Band_1". IDatasetName, IName, IClone, IPersistStream
+inline constexpr CLSID CLSID_RasterBandName = "{D874CECC-6E7B-4B66-BBA5-6FD2860F8CA6}"_guid;
 struct IRasterDatasetName : IUnknown {
   static constexpr GUID iid = "{BC25E11E-168B-11D2-8D25-0000F8780535}"_guid;
 };

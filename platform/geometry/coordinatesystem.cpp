@@ -12,13 +12,13 @@
 #include <numbers>
 
 #include "platform/com/answer.h"
+#include "platform/geometry/projobjects.h"
 #include "platform/geometry/systempairs.h"
 #include "platform/os/files.h"
 
 namespace qiro {
-namespace {
 
-PJ_CONTEXT* context() {
+PJ_CONTEXT* projContext() {
   struct Context {
     PJ_CONTEXT* handle = proj_context_create();
     Context() {
@@ -31,10 +31,13 @@ PJ_CONTEXT* context() {
   return instance.handle;
 }
 
-struct Destroy {
-  void operator()(PJ* object) const { proj_destroy(object); }
-};
-using Object = std::unique_ptr<PJ, Destroy>;
+void DestroyProj::operator()(PJ* object) const { proj_destroy(object); }
+void DestroyProj::operator()(PJ_OBJ_LIST* list) const { proj_list_destroy(list); }
+
+namespace {
+
+PJ_CONTEXT* context() { return projContext(); }
+using Object = ProjObject;
 
 std::string textOf(const char* text) { return text ? text : ""; }
 
@@ -67,7 +70,9 @@ class Transformation {
     const Object source(proj_create(context(), from.c_str()));
     const Object target(proj_create(context(), to.c_str()));
     if (!source || !target) return;
-    const Object way(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, nullptr));
+    Object way = chosenWay(source.get(), target.get());
+    if (!way)
+      way.reset(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, nullptr));
     // Longitude and easting first, whatever the register says.
     if (way) way_.reset(proj_normalize_for_visualization(context(), way.get()));
   }

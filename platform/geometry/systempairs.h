@@ -1,9 +1,11 @@
 // For the files behind coordinatesystem.h: what a thread found out about pairs of systems.
 #pragma once
 
+#include <array>
 #include <map>
 #include <optional>
 
+#include "platform/geometry/chosentransformations.h"
 #include "platform/geometry/coordinatesystem.h"
 
 namespace qiro {
@@ -12,8 +14,8 @@ namespace qiro {
 // shape.
 template <class Value, class Make>
 Value& rememberedFor(const CoordinateSystem& a, const CoordinateSystem& b, Make make) {
-  thread_local std::map<std::pair<std::uint64_t, std::uint64_t>, Value> known;
-  const std::pair key(a.number(), b.number());
+  thread_local std::map<std::array<std::uint64_t, 3>, Value> known;
+  const std::array key{a.number(), b.number(), ChosenTransformations::number()};
   if (const auto found = known.find(key); found != known.end()) return found->second;
   // Systems come from data too: what is remembered must not grow with them for ever.
   if (known.size() > 1000) known.clear();

@@ -56,6 +56,7 @@ class RasterPart final : public WorkspacePart,
       datasets.push_back({std::move(name), qiroDTRasterDataset, L""});
   }
   ComPtr<IDataset> open(const store::DatasetInfo& dataset) override {
+    if (dataset.type == qiroDTRasterBand) return query<IDataset>(openBand(dataset.name));
     return dataset.type == qiroDTRasterCatalog ? query<IDataset>(openCatalog(workspace_, dataset.name))
                                                : query<IDataset>(openRaster(&workspace_, dataset.name));
   }
@@ -71,6 +72,10 @@ class RasterPart final : public WorkspacePart,
       if (const auto item = catalogItemNamed(&workspace_, name); item && item->rowId >= 0) row = item->rowId;
     });
     return row;
+  }
+  bool hasBand(std::wstring_view name) override {
+    const KeptError quiet;
+    return SUCCEEDED(answer([&] { openBand(name); }));
   }
   void remove(const store::DatasetInfo& dataset) override { store_->remove(dataset.name); }
   std::unique_ptr<store::AsideDataset> setAside(const store::DatasetInfo& dataset) override {
@@ -150,6 +155,14 @@ class RasterPart final : public WorkspacePart,
   }
 
  private:
+  ComPtr<IRasterBand> openBand(std::wstring_view name) {
+    const std::size_t slash = std::min(name.rfind(L'/'), name.size());
+    const auto dataset = openRaster(&workspace_, name.substr(0, slash));
+    ComPtr<IRasterBand> band;
+    check(findBand(*query<IRasterBandCollection>(dataset), std::wstring(name.substr(slash)).c_str() + 1,
+                   band.out()));
+    return band;
+  }
   // One cell stands for the raster until somebody gives it a size.
   ComPtr<IRasterDataset> createWithoutSize(const wchar_t* name, std::int32_t bands, rstPixelType type,
                                            IRasterStorageDef* storage, ISpatialReference* reference) {

@@ -44,10 +44,21 @@ void GPRasterFuncBase::UpdateAnalysisCellSize(std::int32_t index, IArray* parame
   auto size = query<IGPCellSize>(value);
 
   if (isFilled(value.get()) && altered) {
-    double given = 0;  // keywords have none, and stay
+    double given = 0;  // keywords have none, and stay: they ask the inputs
     if (!size && !query<IDEGeoDataset>(value)) return;
     if (m_rasterHelper->GetCellSize(value.get(), outputReference.get(), &given) != S_OK && size)
       return ReportInvalidCellSize(recordAt(index), messages), void();
+    if (!(given > 0) && size) {
+      std::int32_t kind = 0;
+      ComPtr<IArray> inputs;
+      const bool isSmallest = textOf(value.get()).CompareNoCase(L"MINOF") == 0;
+      m_outputEnvironment->GetCellSize(&kind, &given);
+      m_outputEnvironment->SetCellSize(isSmallest ? qiroSmallestCellSize : qiroLargestCellSize, nullptr);
+      CollectionInputGeos(parameters, index, inputs.out(), false);
+      double found = 0;
+      CalcCellSize(inputs.get(), outputReference.get(), m_outputEnvironment.get(), &found);
+      if (found > 0) given = found;
+    }
     if (given > 0) giveCellSize(*m_outputEnvironment, given);
     return;
   }

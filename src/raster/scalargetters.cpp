@@ -104,9 +104,9 @@ HRESULT GPRasterFuncBase::GetAnalysisCellSize(std::int32_t index, double* size, 
   if (raster || isFilled(value)) {
     const auto source = raster ? query<IUnknown>(raster) : query<IUnknown>(value);
     m_rasterHelper->GetCellSize(source.get(), referenceFor(nullptr).get(), &given);
-  } else if (m_outputEnvironment) {
-    m_outputEnvironment->GetCellSize(&kind, &given);
   }
+  // A keyword has no size of its own.
+  if (!(given > 0) && !raster && m_outputEnvironment) m_outputEnvironment->GetCellSize(&kind, &given);
   *size = given <= 0 ? 0 : given;
   return putCellSize(m_analysisEnvironment.get(), *size, unset);
 }

@@ -17,10 +17,21 @@ constexpr GUID kErrorOrigin = "{371DD95A-3B31-4BCB-8429-51C0B7D404EE}"_guid;
 
 ComPtr<IGPErrorService> messageService() { return create<IGPErrorService>(CLSID_GPUtilities); }
 
+bool hasDirective(std::wstring_view format) {
+  for (std::size_t at = format.find(L'%'); at != format.npos; at = format.find(L'%', at + 2)) {
+    if (!format.substr(at + 1).starts_with(L'%')) return true;
+  }
+  return false;
+}
+
+String filled(std::wstring_view format, std::span<const FormatArg> inserts) {
+  return hasDirective(format) ? formatAny(format, inserts) : std::wstring(format);
+}
+
 String catalogueText(std::int32_t code, std::span<const FormatArg> inserts) {
   BString text;
   if (const auto service = messageService()) service->GetCodeText(code, text.out());
-  return formatAny(text.view(), inserts);
+  return filled(text.view(), inserts);
 }
 template <class... Inserts>
 String filledText(std::int32_t code, const Inserts&... inserts) {
@@ -151,6 +162,9 @@ HRESULT GPFunctionBase::BadParameterCount(std::int32_t given, std::int32_t expec
   return ChainMessageArgs(qiroGPMessageTypeError, 588, expected, given);
 }
 
+String GPFunctionBase::Formatted(const wchar_t* format, std::span<const FormatArg> inserts) {
+  return format ? filled(format, inserts) : String();
+}
 HRESULT GPFunctionBase::AddFormatted(qiroGPMessageType type, std::int32_t code, IGPMessages* messages,
                                      std::span<const FormatArg> inserts) {
   const auto service = create<IGPErrorService>(CLSID_GPErrorService);

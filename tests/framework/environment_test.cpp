@@ -1,5 +1,8 @@
-#include "platform/gp/environment.h"
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include "platform/com/clone.h"
+#include "platform/gp/environment.h"
 #include "platform/os/files.h"
 #include "tests/support/environment.h"
 #include "tests/toolbase/fixture.h"
@@ -47,6 +50,16 @@ TEST(EnvironmentManager, GivesParametersTheirDefaults) {
   EXPECT_EQ(test::textOf(second), L"5");
 }
 
+TEST(EnvironmentManager, RefusesTransformationsThatNobodyKnows) {
+  const auto manager = environments({{L"geographicTransformations", L"ED50 to WGS 84 (18)"}});
+  ComPtr<IGPEnvironment> setting;
+  manager->FindEnvironment(L"geographicTransformations", setting.out());
+  EXPECT_LT(manager->SetEnvironmentValue(setting.get(), Variant(L"ED50 to nowhere")), 0);
+  EXPECT_EQ(settingOf(manager.get(), L"geographicTransformations"), L"ED50 to WGS 84 (18)");
+  EXPECT_EQ(manager->SetEnvironmentValue(setting.get(), Variant(L"")), S_OK);
+  SetErrorInfo(0, nullptr);
+}
+
 TEST(VariableExpander, FillsWhatItKnowsAndLeavesTheRest) {
   const test::TemporaryFolder folder;
   const auto manager =
@@ -69,6 +82,23 @@ TEST(VariableExpander, FillsWhatItKnowsAndLeavesTheRest) {
   BString scratch;
   expander->Expand(L"%scratchGDB%", variables.get(), scratch.out());
   EXPECT_TRUE(isFolder(scratch.view()));
+}
+
+// In a folder that all users share.
+TEST(ScratchPlaces, AreTheUsersAlone) {
+  const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
+  const auto variables = query<IGPVariableManager>(environments());
+  for (const wchar_t* const name : {L"%scratchFolder%", L"%scratchGDB%"}) {
+    BString place;
+    ASSERT_EQ(expander->Expand(name, variables.get(), place.out()), S_OK);
+    const auto folder = toSystemPath(place.view()).parent_path();
+    const auto mine = name == std::wstring_view(L"%scratchGDB%") ? folder.parent_path() : folder;
+    struct stat status;
+    ASSERT_EQ(::lstat(mine.c_str(), &status), 0) << mine;
+    EXPECT_TRUE(S_ISDIR(status.st_mode));
+    EXPECT_EQ(status.st_uid, ::geteuid());
+    EXPECT_EQ(status.st_mode & 077, 0U) << mine;
+  }
 }
 
 TEST(RandomGenerator, RepeatsItselfForTheSameSeed) {

@@ -193,6 +193,10 @@ TEST_F(BothWays, DataAndToolsAreListed) {
   ASSERT_OK(dataset->CreateFeatureClass(L"stops", polygons.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
                                         L"", inside.out()));
   writeFileWhole(at(L"places.csv"), "name,size\na,1\n");
+  ASSERT_EQ(std::system(("gdal_create -q -of GTiff -outsize 4 3 -bands 2 -burn 7 -a_ullr 0 3 4 0 '" +
+                         (folder.path() / "dem.tif").string() + "'")
+                            .c_str()),
+            0);
   std::filesystem::create_directory(folder.path() / "more");
   const std::string told = run([&](Session& s) {
     s.call(L"ListTables");  // of no workspace
@@ -217,6 +221,13 @@ TEST_F(BothWays, DataAndToolsAreListed) {
     for (const wchar_t* const name : {L"ListTables", L"ListWorkspaces", L"ListFeatureClasses"})
       s.texts(s.call(name));
     s.texts(s.call(L"ListFiles", {L"*.csv"}));
+    // The bands that are listed are there.
+    s.put(L"workspace", at(L"dem.tif").c_str());
+    s.texts(s.call(L"ListRasters"));
+    s.put(L"workspace", folder.path().wstring().c_str());
+    for (const wchar_t* const name : {L"dem.tif/Band_2", L"dem.tif/Band_3"}) s.call(L"Exists", {name});
+    const Variant band = s.call(L"Describe", {L"dem.tif/Band_2"});
+    for (const wchar_t* const property : {L"Name", L"Width", L"Height"}) s.get(band, property);
     s.texts(s.call(L"ListWorkspaces", {L"", L"filegdb"}));
     s.texts(s.call(L"ListWorkspaces", {L"m*", L"folder"}));
     s.put(L"workspace", at(L"nowhere").c_str());
@@ -231,6 +242,9 @@ TEST_F(BothWays, DataAndToolsAreListed) {
   EXPECT_HAS(told, "ListTables() = an object\n  places.csv\n");
   EXPECT_HAS(told, "ListDatasets() = an object\n  transport\n");
   EXPECT_HAS(told, "ListFiles(8:*.csv, ) = an object\n  places.csv\n");
+  EXPECT_HAS(told, "ListRasters() = an object\n  Band_1 Band_2\n");
+  EXPECT_HAS(told, "Exists(8:dem.tif/Band_2, ) = 11:True");
+  EXPECT_HAS(told, "Exists(8:dem.tif/Band_3, ) = 11:False");
   EXPECT_HAS(told, "8:filegdb, ) = an object\n  DATA/city.gdb\n");
   EXPECT_HAS(told, "8:folder, ) = an object\n  DATA/more\n");
   EXPECT_HAS(told, "ListTools(8:A*_sums, ) = an object");

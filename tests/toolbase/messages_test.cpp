@@ -24,6 +24,13 @@ TEST(ToolMessages, FillTheTextsOfTheCatalogue) {
   EXPECT_EQ(summaryOf(messages.get(), 1), L"100/590 100% sure %1 needs a value.");
 }
 
+TEST(ToolMessages, AFormatWithoutDirectivesStandsAsItIs) {
+  EXPECT_EQ(GPFunctionBase::MessageFormat(L"100%% done", 5), L"100%% done");
+  EXPECT_EQ(GPFunctionBase::MessageFormat(L"%s is 100%% done", L"a"), L"a is 100% done");
+  EXPECT_EQ(GPFunctionBase::MessageFormat(L"%2!d! rows in %1", L"a", 5), L"5 rows in a");
+  EXPECT_EQ(GPFunctionBase::MessageFormat(nullptr, 5), L"");
+}
+
 TEST(ToolMessages, StandAtTheirParameter) {
   const auto messages = newMessages();
   GPFunctionBase::ParameterEmpty(L"Field", 2, messages.get());

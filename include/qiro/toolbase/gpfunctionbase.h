@@ -153,7 +153,13 @@ class GPFunctionBase : public IGPFunction2 {
                                     IGPMessages* messages);
   static void ParameterEmpty(const String& text, std::int32_t index, IGPMessages* messages);
   static HRESULT BadParameterCount(std::int32_t given, std::int32_t expected);
-  // The catalogue's text of the code, its directives filled with the inserts.
+  // The format with its directives filled, be they "%s" or "%1". A format without any stands as it is, "%%"
+  // included.
+  template <class... Inserts>
+  static String MessageFormat(const wchar_t* format, const Inserts&... inserts) {
+    return Formatted(format, std::initializer_list<FormatArg>{FormatArg(inserts)...});
+  }
+  // The catalogue's text of the code, so filled with the inserts.
   template <class... Inserts>
   static HRESULT AddMessageArgs(qiroGPMessageType type, std::int32_t code, IGPMessages* messages,
                                 const Inserts&... inserts) {
@@ -612,6 +618,7 @@ class GPFunctionBase : public IGPFunction2 {
   HRESULT CleanupEditSession(IGPFunction* function, bool abort);
 
  private:
+  static String Formatted(const wchar_t* format, std::span<const FormatArg> inserts);
   static HRESULT AddFormatted(qiroGPMessageType type, std::int32_t code, IGPMessages* messages,
                               std::span<const FormatArg> inserts);
   static HRESULT SetFormatted(qiroGPMessageType type, std::int32_t code, std::int32_t index,

@@ -29,6 +29,7 @@ constexpr NameKind kinds[] = {
      L"Relationship Class"},
     {qiroDTRasterDataset, CLSID_RasterDatasetName, L"qiro.RasterDatasetName", L"Raster Dataset"},
     {qiroDTRasterCatalog, CLSID_RasterCatalogName, L"qiro.RasterCatalogName", L"Raster Catalog"},
+    {qiroDTRasterBand, CLSID_RasterBandName, L"qiro.RasterBandName", L"Raster Band"},
     {qiroDTAny, CLSID_OtherDatasetName, L"qiro.OtherDatasetName", L""},
 };
 const NameKind& kindOf(qiroDatasetType type) {
@@ -221,7 +222,7 @@ const ClassRegistration registrations[] = {
     {kinds[0].classId, kinds[0].progId, makeName<0>}, {kinds[1].classId, kinds[1].progId, makeName<1>},
     {kinds[2].classId, kinds[2].progId, makeName<2>}, {kinds[3].classId, kinds[3].progId, makeName<3>},
     {kinds[4].classId, kinds[4].progId, makeName<4>}, {kinds[5].classId, kinds[5].progId, makeName<5>},
-    {kinds[6].classId, kinds[6].progId, makeName<6>},
+    {kinds[6].classId, kinds[6].progId, makeName<6>}, {kinds[7].classId, kinds[7].progId, makeName<7>},
 };
 
 HRESULT DatasetName::Open(IUnknown** object) {
@@ -245,6 +246,7 @@ HRESULT DatasetName::Open(IUnknown** object) {
       return relationship.copyTo(object);
     }
     case qiroDTRasterDataset:
+    case qiroDTRasterBand:
     case qiroDTRasterCatalog: {
       auto* const own = dynamic_cast<WorkspaceObject*>(workspace.get());
       if (!own) return E_INVALIDARG;

@@ -96,7 +96,12 @@ ComPtr<IName> nameOf(IWorkspace* workspace, const String& container, const Strin
   ComPtr<IEnumName> members;
   ComPtr<IName> member;
   if (SUCCEEDED(names->FindNames(container, name, members.out()))) members->Next(member.out());
-  return member;
+  if (member) return member;
+  // On a server a table may be called so; elsewhere it is a band in its raster.
+  const String whole = container + L"/" + name;
+  if (FAILED(names->GetName(qiroDTAny, whole, found.out())))
+    names->GetName(qiroDTRasterBand, whole, found.out());
+  return query<IName>(found);
 }
 
 std::wstring lower(std::wstring_view text) {
@@ -279,7 +284,10 @@ ComPtr<IName> Place::existing() const {
     // Outputs in folders may be named without the extension that their file has.
     for (const wchar_t* extension : {L".shp", L".dbf"})
       if (FileExists((full + extension).view())) return at(full + extension, L"").existing();
-    return nullptr;
+    // A band lies in its raster as in a folder.
+    const FileSystemPath file(full), raster = file.GetPath();
+    if (!rasterFiles().isOne || !rasterFiles().isOne(raster.view())) return nullptr;
+    return nameOf(at(raster, L"", DataKind::raster).workspace().get(), raster.GetFile(), file.GetFile());
   }
   if (way.name.IsEmpty()) {
     VARIANT_BOOL is = VARIANT_FALSE;

@@ -186,6 +186,8 @@ HRESULT WorkspaceObject::GetName(qiroDatasetType type, const wchar_t* name, IDat
   if (!name || !found) return E_POINTER;
   *found = nullptr;
   return answer([&] {
+    if (type == qiroDTRasterBand && part_ && part_->hasBand(name))
+      return nameOf({name, type, L""}).copyTo(found);
     const std::wstring wanted = fullNameOf(*store_, name);
     // Two files may differ in letter case alone: the one that was named comes first.
     const std::vector<store::DatasetInfo> datasets = allDatasets();

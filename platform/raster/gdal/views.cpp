@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/geometry/chosentransformations.h"
 #include "platform/raster/gdal/errors.h"
 
 namespace qiro::raster {
@@ -116,6 +117,9 @@ void describeWarp(Words& words, const View& view) {
   words.add({"-wo", "XSCALE=" + scaleOf(there.cellX, wanted.grid.cellX)});
   words.add({"-wo", "YSCALE=" + scaleOf(there.cellY, wanted.grid.cellY)});
   if (wanted.noData) words.add({"-dstnodata", numberText(*wanted.noData)});
+  if (!source.system || !wanted.system) return;
+  if (const std::string way = chosenWay(*source.system, *wanted.system); !way.empty())
+    words.add({"-ct", way, "-s_srs", source.system->wkt2(), "-t_srs", wanted.system->wkt2()});
 }
 
 // The warper takes all bands of a dataset; a choice of them is made before.

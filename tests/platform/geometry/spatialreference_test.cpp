@@ -3,7 +3,9 @@
 
 #include <thread>
 
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/geometry/chosentransformations.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/operations.h"
@@ -65,6 +67,29 @@ TEST(Heights, ChangeWithTheDatumWhereThatIsAskedFor) {
   };
   EXPECT_EQ(heightAfter(false), 100);
   EXPECT_NEAR(heightAfter(true), 102.96, 0.01);
+}
+
+// Places as cs2cs gives them, by the same transformation.
+TEST(ChosenTransformations, HoldWhereTheyLieOnTheWay) {
+  const auto old = CoordinateSystem::fromCode(23031), now = CoordinateSystem::fromCode(4326);
+  const auto moved = [&](const wchar_t* chosen, const CoordinateSystem& from, const CoordinateSystem& to,
+                         WKSPoint at) {
+    const ChosenTransformations transformations(transformationsNamed(chosen));
+    Shape place = Shape::point(at.X, at.Y);
+    transformed(place, from, to);
+    return place.xy[0];
+  };
+  const WKSPoint at{500000, 6100000};
+  const WKSPoint best = moved(L"", *old, *now, at), north = moved(L"ED50 to WGS 84 (23)", *old, *now, at);
+  EXPECT_NEAR(north.X, 2.9985803399, 1e-8);
+  EXPECT_NEAR(north.Y, 55.0449105542, 1e-8);
+  EXPECT_GT(std::hypot(north.X - best.X, north.Y - best.Y), 1e-6);
+  const WKSPoint back = moved(L"NAD27 to WGS 84 (4); ed_1950_to_wgs_1984_23", *now, *old, north);
+  EXPECT_NEAR(back.X, at.X, 0.01);
+  EXPECT_NEAR(back.Y, at.Y, 0.01);
+  EXPECT_EQ(moved(L"", *old, *now, at).X, best.X);  // nothing stays behind
+  for (const wchar_t* unknown : {L"nonsense", L"ED50", L"ED50 to WGS 84 (23); x"})
+    EXPECT_THROW(transformationsNamed(unknown), Failure) << String(unknown).c_str();
 }
 
 TEST(DefinedSystems, KeepTheirNameDatumAndPlace) {

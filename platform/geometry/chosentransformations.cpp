@@ -1,0 +1,122 @@
+#include "platform/geometry/chosentransformations.h"
+
+#include <proj.h>
+
+#include <algorithm>
+#include <map>
+
+#include "platform/com/answer.h"
+#include "platform/com/varianttext.h"
+#include "platform/geometry/projobjects.h"
+#include "platform/os/utf8.h"
+#include "platform/text/format.h"
+
+namespace qiro {
+namespace {
+
+struct Choice {
+  std::vector<std::string> names;
+  std::uint64_t number = 0;
+};
+thread_local Choice choice;
+
+std::uint64_t numberOf(const std::vector<std::string>& names) {
+  thread_local std::map<std::vector<std::string>, std::uint64_t> known;
+  return names.empty() ? 0 : known.try_emplace(names, known.size() + 1).first->second;
+}
+
+std::string missingGridOf(const PJ* transformation) {
+  const int count = proj_coordoperation_get_grid_used_count(projContext(), transformation);
+  for (int i = 0; i < count; ++i) {
+    const char* name = nullptr;
+    int available = 0;
+    proj_coordoperation_get_grid_used(projContext(), transformation, i, &name, nullptr, nullptr, nullptr,
+                                      nullptr, nullptr, &available);
+    if (!available && name) return name;
+  }
+  return {};
+}
+
+std::string transformationNamed(const std::wstring& name) {
+  const PJ_TYPE types[] = {PJ_TYPE_TRANSFORMATION, PJ_TYPE_CONCATENATED_OPERATION};
+  const ProjList found(
+      proj_create_from_name(projContext(), nullptr, toUtf8(name).c_str(), types, 2, 0, 0, nullptr));
+  const ProjObject transformation(found ? proj_list_get(projContext(), found.get(), 0) : nullptr);
+  if (!transformation) {
+    throw Failure{E_INVALIDARG,
+                  formatText(L"No transformation between datums is called '%s'. Names are those of the EPSG "
+                             L"register, like 'ED50 to WGS 84 (18)'; several are separated by ';'.",
+                             name)};
+  }
+  if (!proj_coordoperation_is_instantiable(projContext(), transformation.get())) {
+    throw Failure{E_INVALIDARG,
+                  formatText(L"The transformation '%s' needs the grid '%s'. Install it with PROJ's grids.",
+                             name, fromUtf8(missingGridOf(transformation.get())))};
+  }
+  return proj_get_name(transformation.get());
+}
+
+// How many of the chosen ones a way goes by, there or back.
+std::size_t chosenOn(const PJ* way) {
+  std::string name = proj_get_name(way);  // "Inverse of UTM zone 32N + ED50 to WGS 84 (18)"
+  constexpr std::string_view kInverse = "Inverse of ", kThen = " + ";
+  std::size_t count = 0;
+  for (std::size_t from = 0; from <= name.size();) {
+    const std::size_t end = std::min(name.find(kThen, from), name.size());
+    std::string_view step = std::string_view(name).substr(from, end - from);
+    if (step.starts_with(kInverse)) step.remove_prefix(kInverse.size());
+    count += std::ranges::count(choice.names, step) > 0;
+    from = end + kThen.size();
+  }
+  return count;
+}
+
+}  // namespace
+
+std::vector<std::string> transformationsNamed(std::wstring_view list) {
+  std::vector<std::string> names;
+  for (std::size_t from = 0; from <= list.size();) {
+    const std::size_t end = std::min(list.find(L';', from), list.size());
+    const std::wstring name(variant::trimmed(list.substr(from, end - from)));
+    if (!name.empty()) names.push_back(transformationNamed(name));
+    from = end + 1;
+  }
+  return names;
+}
+
+ChosenTransformations::ChosenTransformations(std::vector<std::string> names)
+    : outer_(std::move(choice.names)), outerNumber_(choice.number) {
+  choice.number = numberOf(names), choice.names = std::move(names);
+}
+ChosenTransformations::~ChosenTransformations() { choice = {std::move(outer_), outerNumber_}; }
+
+const std::vector<std::string>& ChosenTransformations::current() { return choice.names; }
+std::uint64_t ChosenTransformations::number() { return choice.number; }
+
+ProjObject chosenWay(const PJ* from, const PJ* to) {
+  if (choice.names.empty()) return nullptr;
+  const std::unique_ptr<PJ_OPERATION_FACTORY_CONTEXT, decltype(&proj_operation_factory_context_destroy)>
+      search(proj_create_operation_factory_context(projContext(), nullptr),
+             &proj_operation_factory_context_destroy);
+  proj_operation_factory_context_set_spatial_criterion(projContext(), search.get(),
+                                                       PROJ_SPATIAL_CRITERION_PARTIAL_INTERSECTION);
+  const ProjList ways(proj_create_operations(projContext(), from, to, search.get()));
+  ProjObject best;
+  std::size_t most = 0;
+  for (int i = 0; ways && i < proj_list_get_count(ways.get()); ++i) {
+    ProjObject way(proj_list_get(projContext(), ways.get(), i));
+    if (const std::size_t count = chosenOn(way.get()); count > most) most = count, best = std::move(way);
+  }
+  return best;
+}
+
+std::string chosenWay(const CoordinateSystem& from, const CoordinateSystem& to) {
+  if (choice.names.empty()) return {};
+  const ProjObject source(proj_create(projContext(), from.wkt2().c_str()));
+  const ProjObject target(proj_create(projContext(), to.wkt2().c_str()));
+  const ProjObject way = source && target ? chosenWay(source.get(), target.get()) : nullptr;
+  const char* const text = way ? proj_as_proj_string(projContext(), way.get(), PJ_PROJ_5, nullptr) : nullptr;
+  return text ? text : "";
+}
+
+}  // namespace qiro
