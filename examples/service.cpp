@@ -4,11 +4,12 @@
 //
 //   curl http://127.0.0.1:8800/                                            what the tool takes
 //   curl -d in_features=africa.gpkg/countries http://127.0.0.1:8800/run    runs it
+//   curl http://127.0.0.1:8800/progress                                    how far it is, meanwhile
 //   curl -O http://127.0.0.1:8800/…                                        fetches a file of the result
 //
 // Clients name data by its path below DATA; all else on this machine is refused. Features and rasters come
-// back as KMZ files in FOLDER/output, rows of tables within the answer. Requests are served one after the
-// other.
+// back as KMZ files in FOLDER/output, rows of tables within the answer. The tool runs for one client after
+// the other.
 #include <arpa/inet.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -16,6 +17,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <map>
+#include <mutex>
+#include <thread>
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
@@ -24,6 +27,7 @@
 #include "platform/gp/geoprocessor.h"
 #include "platform/json/json.h"
 #include "platform/os/files.h"
+#include "platform/server/environment.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/toolvalues.h"
@@ -105,6 +109,7 @@ class Host {
   }
 
   Answer describe() {
+    const std::lock_guard turn(mutex_);
     const auto all = create<IJSONObject>(CLSID_JSONObject);
     ComPtr<IArray> parameters;
     check(tool_->get_ParameterInfo(parameters.out()));
@@ -122,6 +127,7 @@ class Host {
   }
 
   Answer run(const Form& form) {
+    const std::lock_guard turn(mutex_);
     BString job;
     check(GPServerUtil::GenerateJobID(job.out()));
     const std::wstring scratch = folder_ + L"/jobs/" + job.c_str() + L"/scratch";
@@ -134,7 +140,10 @@ class Host {
     check(process->putref_Tool(tool_.get()));
     const GPServerUtil::ClientFolders readable({data_});
     check(GPServerUtil::SetInputValues(process.get(), inputs(form, process.get()).get()));
-    check(geoprocessor_->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, ran.out()));
+    {
+      const ServerRequestScope reports(requestThatReports());
+      check(geoprocessor_->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, ran.out()));
+    }
 
     String jobUrl = url_ + L"/jobs", jobs = folder_ + L"/jobs", outputUrl = url_ + L"/output",
            output = folder_ + L"/output";
@@ -144,6 +153,12 @@ class Host {
     check(GPServerUtil::ApplyOptions(job, result.get(), options.get(), jobUrl, jobs, outputUrl, output,
                                      qiroExecutionJob));
     return {jsonText(*answerOf(*result->values, process.get()))};
+  }
+
+  // Of the run that goes on, or of the last one.
+  Answer progress() const {
+    std::string state;
+    return {readFile(progressFile(), state) ? state : "{}"};
   }
 
   // Published are the outputs and what jobs left in their folders.
@@ -159,6 +174,16 @@ class Host {
   }
 
  private:
+  std::wstring progressFile() const { return folder_ + L"/progress.json"; }
+
+  // Tools tell their progress to the listener that the server names.
+  ServerRequest requestThatReports() const {
+    ServerRequest request;
+    request.properties = create<IPropertySet>(CLSID_PropertySet);
+    check(request.properties->SetProperty(L"ProgressListener", Variant(progressFile().c_str())));
+    return request;
+  }
+
   void set(const wchar_t* name, const std::wstring& value) {
     ComPtr<IGPEnvironmentManager> environments;
     ComPtr<IGPEnvironment> setting;
@@ -211,6 +236,7 @@ class Host {
   }
 
   const std::wstring data_, folder_, url_;
+  std::mutex mutex_;  // whose turn it is to use the tool
   ComPtr<IGeoProcessorImpl> geoprocessor_;
   ComPtr<IGPTool> tool_;
 };
@@ -260,6 +286,7 @@ Answer answerTo(Host& host, const std::string& request) {
     const std::size_t begin = request.find(' ') + 1;
     const std::string path = decoded(request.substr(begin, request.find(' ', begin) - begin));
     if (path == "/") return host.describe();
+    if (path == "/progress") return host.progress();
     if (path != "/run") return host.file(path);
     return host.run(formOf(request.substr(std::min(request.find("\r\n\r\n") + 4, request.size()))));
   } catch (...) {
@@ -308,8 +335,12 @@ int main(int argc, char** argv) {
               std::filesystem::absolute(argv[3]).string(), url);
     std::printf("%s\n", url.c_str());
     std::fflush(stdout);
-    for (int client; (client = ::accept(server, nullptr, nullptr)) >= 0; ::close(client))
-      send(client, answerTo(host, readRequest(client)));
+    for (int client; (client = ::accept(server, nullptr, nullptr)) >= 0;) {
+      std::thread([&host, client] {
+        send(client, answerTo(host, readRequest(client)));
+        ::close(client);
+      }).detach();
+    }
   });
   if (FAILED(hr)) std::fprintf(stderr, "%s\n", toUtf8(takeErrorText().view()).c_str());
   return FAILED(hr) ? 1 : 0;

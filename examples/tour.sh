@@ -36,5 +36,6 @@ trap "kill $!" EXIT
 until [ -s build/tour/service.txt ]; do sleep 0.1; done
 answer=$(curl -sS -d in_features=africa.gpkg/countries -d "where=landlocked=1" "$(cat build/tour/service.txt)/run")
 echo "$answer"
+curl -sS "$(cat build/tour/service.txt)/progress" && echo
 curl -sS -o build/tour/inland.kmz "$(cut -d '"' -f 4 <<<"$answer")"
 ogrinfo -q build/tour/inland.kmz 2>/dev/null
