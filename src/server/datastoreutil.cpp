@@ -219,6 +219,7 @@ HRESULT GetUpdatedWSPath(const String& path, IDiscoveryDataSpaceItem* item, BSTR
 }
 
 bool GetBstrProperty(IPropertySet* properties, const wchar_t* name, BSTR* value) {
+  if (!value) return false;
   Variant found;
   *value = nullptr;
   return properties && SUCCEEDED(properties->GetProperty(name, found.out())) && found.isText() &&
