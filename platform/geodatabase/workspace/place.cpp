@@ -380,6 +380,10 @@ bool operator==(const Place& one, const Place& other) {
 
 std::wstring Place::identity() const {
   const auto found = existing();
+  // A band is its raster: who writes the one changes the other.
+  qiroDatasetType type = qiroDTAny;
+  if (const auto dataset = query<IDatasetName>(found)) dataset->get_Type(&type);
+  if (type == qiroDTRasterBand) return at(FileSystemPath(path()).GetPath(), L"").identity();
   if (isInFolder()) {
     // Files are found in other letters too; so will be what is still to be made.
     const std::wstring file =

@@ -86,7 +86,7 @@ ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
     WorkspaceObject* known = find();
     if (known && isByOtherWay(*known)) KeptWorkspaces::release(), known = find();  // kept for speed alone
     if (known) {
-      if (isByOtherWay(*known)) known->otherPath_ = path;
+      if (isByOtherWay(*known) && isLink(path)) known->otherPath_ = path;
       workspace = ComPtr<IWorkspace>(known);
     } else {
       const auto opened = make<WorkspaceObject>(open());

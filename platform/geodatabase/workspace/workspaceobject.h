@@ -210,7 +210,7 @@ class WorkspaceObject final
 
   std::shared_ptr<store::WorkspaceStore> store_;
   std::wstring key_;                                          // under which it is found while it is open
-  std::wstring otherPath_;                                    // a link to it, or where a link leads
+  std::wstring otherPath_;                                    // a link that it was opened by, too
   std::map<std::wstring, TableObject*, std::less<>> tables_;  // by the names that the store gives them
   bool editing_ = false;
   bool inOperation_ = false;
