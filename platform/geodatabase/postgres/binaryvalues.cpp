@@ -165,7 +165,9 @@ void appendWord(std::string& row, std::uint32_t word, bool littleEndian) {
 }
 
 void appendShape(std::string& row, const Cell& cell, const ShapeForm& shape) {
-  std::string_view wkb = readShapeBlob(cell.data).wkb;
+  const ShapeBlob given = readShapeBlob(cell.data);
+  const std::int32_t reference = shape.reference > 0 ? shape.reference : std::max(given.reference, 0);
+  std::string_view wkb = given.wkb;
   if (wkb.size() < headBytes) throw Failure{E_INVALIDARG, L"The shape is damaged."};
   WkbType type = wkbTypeOf(wordAt(wkb, 1));
   const auto isPartOf = [](std::uint32_t part, std::uint32_t whole) {
@@ -182,7 +184,7 @@ void appendShape(std::string& row, const Cell& cell, const ShapeForm& shape) {
   const std::uint32_t dimensions = (type.z ? hasZ : 0) | (type.m ? hasM : 0);
   row += wkb[0];
   appendWord(row, (wrap ? shape.kind : type.kind) | dimensions | hasReference, littleEndian);
-  appendWord(row, static_cast<std::uint32_t>(std::max(shape.reference, 0)), littleEndian);
+  appendWord(row, static_cast<std::uint32_t>(reference), littleEndian);
   if (wrap) appendWord(row, 1, littleEndian);
   row += wkb.substr(wrap ? 0 : headBytes);
 }

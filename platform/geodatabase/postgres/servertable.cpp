@@ -162,4 +162,16 @@ void ServerTable::remove(std::span<const std::int64_t> ids) {
       Session::Names::users);
 }
 
+std::int32_t ServerTable::idOfReference(ISpatialReference* reference) {
+  const auto known = schema();
+  if (!reference || known->shapeForm.reference > 0 || known->isGeography) return 0;
+  const std::lock_guard lock(mutex_);
+  if (ownReference_.first != reference) {
+    const auto session = store_->session();
+    ownReference_ = {ComPtr<ISpatialReference>(reference),
+                     store_->references().idOf(session->connection(), reference)};
+  }
+  return ownReference_.second;
+}
+
 }  // namespace qiro::store::postgres

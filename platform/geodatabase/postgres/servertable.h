@@ -29,6 +29,7 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
   void deleteField(std::wstring_view name) override;
   void alter(const TableInfo& info) override;
   void setReference(ISpatialReference* reference) override;
+  std::int32_t idOfReference(ISpatialReference* reference) override;
   std::vector<IndexInfo> indexes() override;
   void addIndex(const IndexInfo& index) override;
   void deleteIndex(std::wstring_view name) override;
@@ -49,6 +50,7 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
   std::vector<std::weak_ptr<const ServerSchema>> earlier_;
   std::string version_;           // of what the schema was read from
   std::uint64_t generation_ = 0;  // of the store, when it was looked at last
+  std::pair<ComPtr<ISpatialReference>, std::int32_t> ownReference_;  // of the last shape that has one
   std::chrono::steady_clock::time_point lookedAt_;
 };
 

@@ -112,7 +112,15 @@ bool fitsObjectIds(Connection& connection, const ServerSchema& schema) {
   using Limits = std::numeric_limits<std::int32_t>;
   const Answer range = connection.ask("SELECT coalesce(min(" + column.name + "), 0), coalesce(max(" +
                                       column.name + "), 0) FROM " + schema.name.quoted());
-  return range[0].integer(0) >= Limits::min() && range[0].integer(1) <= Limits::max();
+  if (range[0].integer(0) < Limits::min() || range[0].integer(1) > Limits::max()) return false;
+  if (column.sequence.empty()) return true;
+  // New rows must have room too.
+  constexpr std::int64_t spare = 1'000'000;
+  const Answer next = connection.ask(
+      "SELECT CASE WHEN has_sequence_privilege($1::text, 'SELECT, USAGE') THEN "
+      "pg_sequence_last_value($1::text::regclass) END",
+      {column.sequence});
+  return next[0].isNull(0) || next[0].integer(0) <= Limits::max() - spare;
 }
 
 // The numbers that rows get here, as a field that the server does not have.

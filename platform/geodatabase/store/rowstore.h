@@ -250,6 +250,9 @@ class TableStore {
   // Takes over alias, default, domain, subtypes and class ids; fields stay the same.
   virtual void alter(const TableInfo& info);
   virtual void setReference(ISpatialReference* reference);  // coordinates stay
+  // Where a table says nothing of a system, its shapes may have their own: the id that their blobs carry
+  // then, else 0.
+  virtual std::int32_t idOfReference(ISpatialReference*) { return 0; }
   virtual std::vector<IndexInfo> indexes() { return {}; }
   virtual void addIndex(const IndexInfo& index);
   virtual void deleteIndex(std::wstring_view name);

@@ -245,8 +245,14 @@ HRESULT RowObject::put(std::int32_t index, const VARIANT& value, bool checked) {
   return answer([&] {
     const auto at = static_cast<std::size_t>(index);
     const store::FieldInfo& field = layout_->info->fields[at];
-    const Cell cell =
-        store::encodeCell(value, field, layout_->shape, layout_->info->shapeReference, slots_[at].bytes);
+    std::int32_t reference = layout_->info->shapeReference;
+    if (index == layout_->info->shape && reference == 0 && table_) {
+      ComPtr<ISpatialReference> own;
+      if (const auto shape = query<IGeometry>(Variant(value).object()))
+        shape->get_SpatialReference(own.out());
+      reference = table_->store().idOfReference(own.get());
+    }
+    const Cell cell = store::encodeCell(value, field, layout_->shape, reference, slots_[at].bytes);
     if (checked) store::requireValue(field, cell);
     cells_[at] = cell;
     changed(index);
@@ -298,8 +304,15 @@ void RowObject::takeShape(const RowObject& source, std::string_view blob) {
   if (!stored.valid || !store::isWholeWkb(stored.wkb)) store::refuseShape(blob, source.nameOfShape());
   const std::int32_t index = layout_->info->shape;
   ISpatialReference* const from = source.layout().shape.reference.get();
-  if (store::sameReference(from, layout_->shape.reference.get())) return setCell(index, Cell::bytes(blob));
   const auto at = static_cast<std::size_t>(index);
+  const std::int32_t own = layout_->info->shapeReference == 0 ? table_->store().idOfReference(from) : 0;
+  if (own > 0) {
+    slots_[at].bytes.clear();
+    store::appendShapeHeader(slots_[at].bytes, own, stored.box, !stored.box.IsEmpty());
+    slots_[at].bytes += stored.wkb;
+    return void(cells_[at] = Cell::bytes(slots_[at].bytes));
+  }
+  if (store::sameReference(from, layout_->shape.reference.get())) return setCell(index, Cell::bytes(blob));
   slots_[at].bytes.clear();
   store::projectShape(blob, from, layout_->info->shapeReference, layout_->shape, slots_[at].bytes);
   cells_[at] = Cell::bytes(slots_[at].bytes);

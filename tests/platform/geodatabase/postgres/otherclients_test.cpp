@@ -376,6 +376,39 @@ TEST_F(OtherClientsOnServer, ValuesThatAreWrittenBackAsTheyWereReadStayWhatTheyW
   EXPECT_EQ(ask("SELECT big, exact FROM fine"), "7|0.5");
 }
 
+TEST_F(OtherClientsOnServer, NewRowsHaveIdsWhateverTheServerCountsTo) {
+  ASSERT_EQ(
+      ask("CREATE TABLE old (id bigserial PRIMARY KEY, n int); SELECT setval('old_id_seq', 3000000000)"),
+      "3000000000");
+  const auto old = open(L"old");
+  ComPtr<IRow> row;
+  ASSERT_OK(old->CreateRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"n", Variant(1)));
+  ASSERT_OK(row->Store());
+  std::int32_t id = 0;
+  ASSERT_OK(row->get_OID(&id));
+  ASSERT_OK(old->GetRow(id, row.out()));
+  ASSERT_OK(setValue(row.get(), L"n", Variant(2)));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(ask("SELECT id, n FROM old"), "3000000001|2");
+}
+
+TEST_F(OtherClientsOnServer, ShapesBringTheirSystemIntoAColumnThatHasNone) {
+  ASSERT_EQ(ask("CREATE TABLE bare (id serial PRIMARY KEY, g geometry); CREATE TABLE half (id serial PRIMARY "
+                "KEY, g geometry(Point))"),
+            "");
+  const auto points = createPoints(L"points", 2);
+  for (const wchar_t* const name : {L"bare", L"half"}) {
+    const auto target = open(name);
+    ComPtr<IRow> row;
+    ASSERT_OK(target->CreateRow(row.out()));
+    ASSERT_OK(query<IFeature>(row)->putref_Shape(
+        makeGeometry(Shape::point(7, 8), spatialReferenceOf(3035).get()).get()));
+    ASSERT_OK(row->Store());
+    EXPECT_EQ(ask("SELECT ST_SRID(g), ST_AsText(g) FROM " + narrow(name)), "3035|POINT(7 8)");
+  }
+}
+
 TEST_F(OtherClientsOnServer, ARowWhoseReferenceWaitsDoesNotTakeTheOthersWithIt) {
   ASSERT_EQ(
       ask("CREATE TABLE towns (id int PRIMARY KEY); INSERT INTO towns VALUES (1); CREATE TABLE lots (id "
