@@ -9,7 +9,9 @@ namespace {
 thread_local String folder;
 }
 
-StorageFolder::StorageFolder(const String& here) : before_(std::exchange(folder, here)) {}
+StorageFolder::StorageFolder(const String& here) : before_(std::exchange(folder, here)) {
+  if (!here.IsEmpty()) layers_.emplace(here + L"/file", true);
+}
 StorageFolder::~StorageFolder() { folder = before_; }
 
 const String& StorageFolder::current() { return folder; }

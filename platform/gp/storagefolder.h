@@ -3,15 +3,20 @@
 //
 //   const StorageFolder here(L"/projects/town");
 //   SaveObject(process, stream, false);
+//
+// Layers have the same from DocumentPlace, which stands as long.
 #pragma once
 
+#include <optional>
+
+#include "platform/text/documentplace.h"
 #include "platform/text/string.h"
 
 namespace qiro {
 
 class StorageFolder {
  public:
-  explicit StorageFolder(const String& folder);
+  explicit StorageFolder(const String& folder);  // empty: paths stay as they are
   ~StorageFolder();
   StorageFolder(const StorageFolder&) = delete;
   StorageFolder& operator=(const StorageFolder&) = delete;
@@ -24,6 +29,7 @@ class StorageFolder {
 
  private:
   const String before_;
+  std::optional<DocumentPlace> layers_;
 };
 
 }  // namespace qiro

@@ -41,7 +41,6 @@ void finishOfflinePackage(Session&, const std::vector<FieldUse>&, bool) {
 
 void needToolboxes() { notBuilt(L"Toolboxes, results and tasks"); }
 void copyToolbox(Session&, IGPToolbox&) { needToolboxes(); }
-void copyResult(Session&, IGeoProcessorResult&, const String&) { needToolboxes(); }
 PackedTasks copyTaskToolbox(Session&, IGPToolbox&, bool) { return needToolboxes(), PackedTasks(); }
 void swizzleTaskToolbox(Session&, IGPToolbox&) { needToolboxes(); }
 

@@ -153,7 +153,6 @@ HRESULT ConsolidateProjectClass::ConsolidateResult(IGeoProcessorResult* result, 
                                                    const wchar_t* configKeyword, IStringArray*,
                                                    IStringArray* extraFiles, ITrackCancel* trackCancel) {
   if (!result) return E_POINTER;
-  RETURN_IF_FAILED(answer(needToolboxes));
   Options options = optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, false, configKeyword);
   options.convertAllData = convertAllData;
   options.skipServerSupportTests = skipServerSupportTests;
@@ -193,9 +192,9 @@ HRESULT ConsolidateProjectClass::ConsolidateTask(IGPToolbox* toolbox, bool copyD
 // An old file stays until the new one is whole.
 HRESULT ConsolidateProjectClass::SaveResult(IGeoProcessorResult* result, String resultPath) {
   if (!result) return E_POINTER;
-  RETURN_IF_FAILED(answer(needToolboxes));
   return answer([&] {
-    const FileSystemPath path(resultPath);
+    FileSystemPath path(resultPath);
+    path.SetExtension(L".rlt");
     const String written = freeFile(path.GetPath(), L"~" + path.GetFile());
     session_->options = {};
     session_->packageItemName = path.GetBaseName();

@@ -27,6 +27,7 @@
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/serverstores.h"
 #include "src/consolidation/targets.h"
+#include "src/consolidation/toolboxes/toolstate.h"
 
 namespace qiro::consolidation {
 
@@ -64,6 +65,7 @@ struct Session {
   std::vector<RouteTaken> routes;
   std::vector<FieldUse> fieldUses;  // of maps that work offline
   MapState maps;
+  ToolState tools;
 
   // A package of a folder: what lies below the first folder has its copy at the same place below the second.
   String sourceFolder, targetFolder;

@@ -4,10 +4,9 @@
 #include "platform/carto/movedsources.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/result.h"
+#include "platform/gp/storagefolder.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/objectstream.h"
-#include "qiro/toolbase/gpfunctionbase.h"
-#include "qiro/utilities/storedpaths.h"
 
 namespace qiro {
 namespace {
@@ -16,26 +15,27 @@ constexpr const wchar_t* kKind = L"stored result";
 constexpr const wchar_t* kLayersAndTables = L"LayersAndTables";
 constexpr const wchar_t* kProcess = L"Process";
 constexpr const wchar_t* kToolbox = L"Toolbox";
+constexpr const wchar_t *kInputLayers = L"InputLayers", *kOutputLayers = L"OutputLayers";
 constexpr qiroTellixVersion kRelease = qiroTellixVersion104;
+
+// Objects in it are written for the readers of that release.
+ComPtr<IStream> objectStream(StorageFile& file, const wchar_t* name) {
+  const auto objects = create<IObjectStream>(CLSID_ObjectStream);
+  if (!objects) throw E_FAIL;
+  check(query<IDocumentVersion>(objects)->put_DocumentVersion(kRelease));
+  check(objects->putref_Stream(file.write(name).get()));
+  return query<IStream>(objects);
+}
 
 // A name that leads out of the result's folder names no companion of it.
 bool isPlainName(const String& name) {
   return !name.IsEmpty() && name.FindOneOf(L"/\\") < 0 && name != String(L".") && name != String(L"..");
 }
 
-void takeFullPaths(const String& folder, IMdProcess& process) {
-  ComPtr<IArray> parameters;
-  check(process.get_Parameters(parameters.out()));
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    ComPtr<IGPValue> value;
-    if (parameter && SUCCEEDED(GPFunctionBase::UnpackGPValue(parameter.get(), value.out())) && value)
-      GeoprocessingUtil::ConvertToFullPath(folder, value.get());
-  }
-}
-
 }  // namespace
 
 ResultFile::ResultFile(const String& path) : path_(path), file_(path, kKind, StorageFile::Use::Read) {
+  const StorageFolder here(FileSystemPath(path_).GetPath());
   const auto stream = file_.read(kLayersAndTables);
   if (!stream) file_.refuse();
   layers = readObjects(file_, stream.get(), ILayer::iid);
@@ -62,29 +62,31 @@ ComPtr<IArray> ResultFile::processes() const {
   if (!stream)
     throw Failure{STG_E_FILENOTFOUND,
                   L"The stored result '" + path_.str() + L"' holds neither processes nor a toolbox."};
-  const auto processes = readObjects(file_, stream.get(), IMdProcess::iid);
-  for (const auto& process : elementsOf<IMdProcess>(processes))
-    takeFullPaths(FileSystemPath(path_).GetPath(), *process);
-  return processes;
+  const StorageFolder here(FileSystemPath(path_).GetPath());
+  return readObjects(file_, stream.get(), IMdProcess::iid);
 }
 
 ComPtr<IPropertySet> ResultFile::properties(const wchar_t* name) const {
+  const StorageFolder here(FileSystemPath(path_).GetPath());
   ComPtr<IPropertySet> properties;
   const auto stream = file_.read(name);
   if (stream) file_.check(LoadObject(properties, stream.get()));
   return properties;
 }
 
-void writeResultFile(const String& path, IArray* layers, IArray* tables, const String& toolbox) {
+void writeResultFile(const String& path, const ResultContent& content) {
+  const StorageFolder place(content.isMovedWithData ? FileSystemPath(path).GetPath() : String());
   StorageFile file(path, kKind, StorageFile::Use::Replace);
-  const auto objects = create<IObjectStream>(CLSID_ObjectStream);
-  if (!objects) throw E_FAIL;
-  check(query<IDocumentVersion>(objects)->put_DocumentVersion(kRelease));
-  check(objects->putref_Stream(file.write(kLayersAndTables).get()));
-  const auto stream = query<IStream>(objects);
-  writeObjects(file, stream.get(), layers);
-  writeObjects(file, stream.get(), tables);
-  file.check(WriteString(file.write(kToolbox).get(), toolbox));
+  const auto layers = objectStream(file, kLayersAndTables);
+  writeObjects(file, layers.get(), content.layers.get());
+  writeObjects(file, layers.get(), content.tables.get());
+  if (content.processes)
+    writeObjects(file, objectStream(file, kProcess).get(), content.processes.get());
+  else
+    file.check(WriteString(file.write(kToolbox).get(), content.toolbox));
+  for (const auto& [stream, properties] :
+       {std::pair{kInputLayers, content.inputLayers}, std::pair{kOutputLayers, content.outputLayers}})
+    if (properties) file.check(SaveObject(properties.get(), objectStream(file, stream).get(), false));
   file.commit();
 }
 

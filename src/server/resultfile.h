@@ -30,7 +30,14 @@ class ResultFile {
   const StorageFile file_;
 };
 
-// Replaces the file when all is written; a failure leaves it as it was. `toolbox`: a name without folder.
-void writeResultFile(const String& path, IArray* layers, IArray* tables, const String& toolbox);
+struct ResultContent {
+  ComPtr<IArray> layers, tables;
+  ComPtr<IArray> processes = nullptr;                                  // or:
+  String toolbox = {};                                                 // the name of a file beside this one
+  ComPtr<IPropertySet> inputLayers = nullptr, outputLayers = nullptr;  // null for none
+  bool isMovedWithData = true;  // paths are stored as seen from the file's folder, else as they are
+};
+// Replaces the file when all is written; a failure leaves it as it was.
+void writeResultFile(const String& path, const ResultContent& content);
 
 }  // namespace qiro

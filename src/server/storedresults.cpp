@@ -83,7 +83,9 @@ HRESULT UnpackGeoprocessingResultEx(const wchar_t* path, IArray** processes, IAr
 HRESULT RePackLayersTablesGeoprocessingResult(const wchar_t* path, const wchar_t* toolbox, IArray* layers,
                                               IArray* tables) {
   if (!path || !toolbox || !layers || !tables) return E_POINTER;
-  return answer([&] { writeResultFile(path, layers, tables, FileSystemPath(toolbox).GetFile()); });
+  return answer([&] {
+    writeResultFile(path, {.layers = layers, .tables = tables, .toolbox = FileSystemPath(toolbox).GetFile()});
+  });
 }
 
 }  // namespace qiro::GeoprocessingUtil

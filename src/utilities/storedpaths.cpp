@@ -150,6 +150,10 @@ class StoredPaths {
     ComPtr<IDataElement> element;
     layer->get_DataElement(element.out());
     changeElement(element.get());
+    // A feature layer keeps what its data was before its fields were chosen.
+    ComPtr<IDEFeatureClass> before;
+    if (const auto features = query<IGPFeatureLayerImpl>(layer)) features->get_OriginalDE(before.out());
+    changeElement(query<IDataElement>(before).get());
     changeName(layer);
     ComPtr<IArray> children;
     if (const auto group = query<IGPCompositeLayer>(layer)) group->get_Children(children.out());

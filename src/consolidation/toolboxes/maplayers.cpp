@@ -1,0 +1,136 @@
+#include "src/consolidation/toolboxes/maplayers.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "src/consolidation/maps/layercopy.h"
+#include "src/utilities/report.h"
+
+namespace qiro::consolidation {
+namespace {
+
+constexpr std::int32_t kLayerNotValid = 966;
+
+String nameOf(ILayer& layer) {
+  BString name;
+  check(layer.get_Name(name.out()));
+  return name.c_str();
+}
+
+// Behind all others when the map does not have it.
+std::int32_t placeInMap(const Session& session, IUnknown* layer) {
+  ComPtr<IArray> layers;
+  const auto map = query<IGPUtilitiesMap>(session.utilities);
+  if (map) map->get_Layers(layers.out());
+  std::int32_t place = 0;
+  for (const auto& each : elementsOf<IUnknown>(layers)) {
+    if (isSameObject(each.get(), layer)) return place;
+    ++place;
+  }
+  return std::numeric_limits<std::int32_t>::max();
+}
+
+ComPtr<IUnknown> copyOf(const std::vector<ToolState::MapItem>& items, IUnknown* source) {
+  for (const auto& item : items)
+    if (isSameObject(item.source.get(), source)) return item.copy;
+  return nullptr;
+}
+
+ComPtr<IMap> openMap(const Session& session) {
+  ComPtr<IMap> map;
+  if (const auto tools = query<IGPUtilitiesMap>(session.utilities)) tools->get_Map(map.out());
+  return map;
+}
+
+ComPtr<IArray> listOf(const std::vector<ToolState::MapItem>& items) {
+  const auto list = create<IArray>(CLSID_Array);
+  for (const auto& item : items) check(list->Add(item.copy.get()));
+  return list;
+}
+
+}  // namespace
+
+ComPtr<ILayer> mapLayer(const Session& session, const String& name) {
+  const KeptError quiet;
+  ComPtr<ILayer> layer;
+  if (!name.IsEmpty()) session.utilities->FindMapLayer(name, layer.out());
+  return layer;
+}
+ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name) {
+  const KeptError quiet;
+  ComPtr<IStandaloneTable> table;
+  if (!name.IsEmpty()) session.utilities->FindMapTable(name, table.out());
+  return table;
+}
+
+ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, bool withData) {
+  auto& known = session.tools.layers;
+  if (const auto copy = copyOf(known, query<IUnknown>(layer).get())) return query<ILayer>(copy);
+  VARIANT_BOOL valid = VARIANT_FALSE;
+  check(layer->get_Valid(&valid));
+  if (!valid) {
+    report(qiroGPMessageTypeError, kLayerNotValid, nameOf(*layer));
+    throw Failure{E_FAIL, L"The layer '" + nameOf(*layer).str() + L"' does not show its data."};
+  }
+  const auto map = openMap(session);
+  const ComPtr<ILayer> copy = cloneLayer(session, layer, map.get()).layer;
+  if (!copy) throw Failure{E_FAIL, L"The layer '" + nameOf(*layer).str() + L"' cannot be copied."};
+  if (withData) packLayer(session, layer, copy, map.get());
+  known.push_back({query<IUnknown>(layer), query<IUnknown>(copy), placeInMap(session, layer.get())});
+  return copy;
+}
+
+ComPtr<IStandaloneTable> packMapTable(Session& session, const ComPtr<IStandaloneTable>& table,
+                                      bool withData) {
+  auto& known = session.tools.tables;
+  if (const auto copy = copyOf(known, query<IUnknown>(table).get())) return query<IStandaloneTable>(copy);
+  const auto copy = cloneOf(table);
+  if (!copy) throw Failure{E_FAIL, L"A table of the map cannot be copied."};
+  if (withData) packTable(session, table, copy);
+  known.push_back({query<IUnknown>(table), query<IUnknown>(copy)});
+  return copy;
+}
+
+ComPtr<IArray> packedLayers(const Session& session) {
+  const auto list = create<IArray>(CLSID_Array);
+  auto items = session.tools.layers;
+  if (items.empty()) return list;
+  std::ranges::stable_sort(items, {}, &ToolState::MapItem::place);
+  const auto group = create<IGroupLayer>(CLSID_GroupLayer);
+  for (const auto& item : items) check(group->Add(query<ILayer>(item.copy).get()));
+  check(group->put_Expanded(VARIANT_FALSE));
+  check(query<ILayer>(group)->put_Name(session.packageItemName));
+  check(list->Add(group.get()));
+  return list;
+}
+ComPtr<IArray> packedTables(const Session& session) { return listOf(session.tools.tables); }
+
+void placeInGroups(const String& path, ILayer& layer, IGroupLayer* group, IArray& list) {
+  const int end = path.Find(L'\\');
+  if (end < 0) {
+    check(layer.put_Name(path));
+    check(group ? group->Add(&layer) : list.Add(&layer));
+    return;
+  }
+  const String name = path.Left(end);
+  std::vector<ComPtr<ILayer>> members;
+  const auto composite = query<ICompositeLayer>(group);
+  std::int32_t count = 0;
+  if (composite) check(composite->get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) check(composite->get_Layer(i, members.emplace_back().out()));
+  if (!group)
+    for (const auto& member : elementsOf<ILayer>(&list)) members.push_back(member);
+  for (const auto& member : members)
+    if (const auto inner = query<IGroupLayer>(member); inner && nameOf(*member).CompareNoCase(name) == 0)
+      return placeInGroups(path.Mid(end + 1), layer, inner.get(), list);
+
+  const auto made = create<IGroupLayer>(CLSID_GroupLayer);
+  check(query<ILayer>(made)->put_Name(name));
+  check(group ? group->Add(query<ILayer>(made).get()) : list.Add(made.get()));
+  placeInGroups(path.Mid(end + 1), layer, made.get(), list);
+}
+
+}  // namespace qiro::consolidation

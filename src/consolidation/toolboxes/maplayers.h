@@ -1,0 +1,27 @@
+// Layers and tables of the open map that tools name. They go along in the stored result, each once, in the
+// order of the map; the map's own stay as they are.
+#pragma once
+
+#include "platform/carto/layer.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// By the name that a value has for it: "Transport\Roads". Null for none.
+ComPtr<ILayer> mapLayer(const Session& session, const String& name);
+ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name);
+
+// The copy. `withData`: with the data that it shows, which is packed too. Throws for a layer whose data is
+// missing.
+ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, bool withData);
+ComPtr<IStandaloneTable> packMapTable(Session& session, const ComPtr<IStandaloneTable>& table, bool withData);
+
+// All copies so far: the layers in one group, which is called like the package.
+ComPtr<IArray> packedLayers(const Session& session);
+ComPtr<IArray> packedTables(const Session& session);
+
+// Places a layer by its name, "Results\Roads", into groups that are made where they are missing. Without a
+// group the layer goes into the list.
+void placeInGroups(const String& path, ILayer& layer, IGroupLayer* group, IArray& list);
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,137 @@
+#include "src/consolidation/toolboxes/processes.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/utilities.h"
+#include "platform/text/catalogpath.h"
+#include "qiro/support/gpenvconstants.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/values.h"
+
+namespace qiro::consolidation {
+namespace {
+
+String nameOf(IGPParameter& parameter) {
+  BString name;
+  check(parameter.get_Name(name.out()));
+  return name.c_str();
+}
+
+// The tool says where it lies, not its user.
+bool isMadeByTool(IGPParameter& parameter) {
+  auto direction = qiroGPParameterDirectionInput;
+  auto need = qiroGPParameterTypeRequired;
+  VARIANT_BOOL managed = VARIANT_FALSE;
+  check(parameter.get_Direction(&direction));
+  check(parameter.get_ParameterType(&need));
+  if (const auto more = query<IGPParameter3>(&parameter)) check(more->get_Managed(&managed));
+  return (direction == qiroGPParameterDirectionOutput && need == qiroGPParameterTypeDerived) || managed;
+}
+
+bool isInput(IGPParameter& parameter) {
+  auto direction = qiroGPParameterDirectionInput;
+  check(parameter.get_Direction(&direction));
+  return direction == qiroGPParameterDirectionInput;
+}
+
+// "%workspace%/roads" as the process would read it.
+ComPtr<IGPValue> withVariables(const ComPtr<IGPValue>& value, IGPVariableManager* variables) {
+  const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
+  ComPtr<IGPValue> filled;
+  if (variables && expander) check(expander->ResolveValue(value.get(), variables, filled.out()));
+  return filled ? filled : value;
+}
+
+bool exists(const Session& session, const ComPtr<IGPValue>& value) {
+  const KeptError quiet;
+  VARIANT_BOOL answer = VARIANT_FALSE;
+  return SUCCEEDED(session.utilities->Exists(value.get(), &answer)) && answer;
+}
+
+ComPtr<IGPValue> inScratchPlace(const ComPtr<IGPValue>& value) {
+  BString text;
+  const auto copy = cloneOf(value);
+  const auto element = query<IDataElement>(copy);
+  if (!element) return value;
+  check(element->get_CatalogPath(text.out()));
+  const GPCatalogPath path(text.c_str());
+  if (path.IsEmpty() || staysOutside(path)) return value;
+  GPCatalogPath scratch(path.GetDatabase().IsEmpty() ? kScratchFolder : kScratchGDB);
+  scratch.AppendFile(path.GetFile());
+  check(element->put_CatalogPath(scratch));
+  return copy;
+}
+
+// What an input names is packed where it is there; what comes to be while tools run is not.
+ComPtr<IGPValue> packedValue(Session& session, const ComPtr<IGPValue>& value, IGPParameter& parameter,
+                             IGPVariableManager* variables, bool withData) {
+  const ValueUse use{.parameter = nameOf(parameter), .withData = withData};
+  if (!withData) return packValue(session, value, use);
+  if (isMadeByTool(parameter)) return inScratchPlace(value);
+  BString text;
+  check(value->GetAsText(text.out()));
+  if (String(text.c_str()).Find(L'%') < 0) {
+    const bool isMissingOutput = !isInput(parameter) && query<IDataElement>(value) && !exists(session, value);
+    return isMissingOutput ? inScratchPlace(value) : packValue(session, value, use);
+  }
+  const auto filled = withVariables(value, variables);
+  return isInput(parameter) && exists(session, filled) ? packValue(session, filled, use)
+                                                       : inScratchPlace(value);
+}
+
+// Places of this machine.
+void removeWorkspaces(IGPEnvironmentManager& settings) {
+  for (const wchar_t* const name : {GPEnvConstants::c_workspace, GPEnvConstants::c_scratchWorkspace}) {
+    ComPtr<IGPEnvironment> setting;
+    check(settings.FindEnvironment(name, setting.out()));
+    if (setting) check(settings.Remove(setting.get()));
+  }
+}
+
+void refuseOwnTools(IMdProcess& process) {
+  ComPtr<IGPTool> tool;
+  ComPtr<IGPToolbox> toolbox;
+  BString name, path;
+  check(process.get_Tool(tool.out()));
+  if (!tool) throw Failure{E_FAIL, L"The result does not say which tool it is of."};
+  check(tool->get_Name(name.out()));
+  check(tool->get_Toolbox(toolbox.out()));
+  if (toolbox) check(toolbox->get_PathName(path.out()));
+  if (!path.IsEmpty())
+    throw Failure{E_NOTIMPL, L"The tool '" + String(name.c_str()).str() + L"' of '" +
+                                 String(path.c_str()).str() + L"' cannot be packaged yet."};
+}
+
+}  // namespace
+
+ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& process, bool withData) {
+  ComPtr<IArray> parameters;
+  ComPtr<IGPEnvironmentManager> settings;
+  if (withData) refuseOwnTools(*process);
+  const auto copy = cloneOf(process);
+  if (!copy) throw Failure{E_FAIL, L"The process of the result cannot be copied."};
+  check(copy->get_Parameters(parameters.out()));
+  check(copy->get_EnvironmentManager(settings.out()));
+  const auto variables = query<IGPVariableManager>(settings);
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    VARIANT_BOOL altered = VARIANT_FALSE;
+    check(parameter->get_Altered(&altered));
+    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    if (!value) continue;
+    const auto packed = packedValue(session, value, *parameter, variables.get(), withData);
+    if (isSameObject(packed.get(), value.get())) continue;
+    check(copy->PutValue(nameOf(*parameter), packed.get()));
+    check(query<IGPParameterEdit>(parameter)->put_Altered(altered));
+  }
+  // What the run has told names places of this machine.
+  if (const auto told = query<IMdProcessMessages>(copy); told && withData)
+    check(told->putref_Messages(nullptr));
+  if (settings && withData) removeWorkspaces(*settings);
+  return copy;
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,104 @@
+// The result of a run as a file that opens elsewhere: the process with its values, the layers and tables that
+// they name, and which layer stands for which parameter.
+#include <optional>
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/os/files.h"
+#include "platform/text/documentplace.h"
+#include "platform/text/filesystempath.h"
+#include "platform/text/variantvalue.h"
+#include "src/consolidation/toolboxes/maplayers.h"
+#include "src/consolidation/toolboxes/processes.h"
+#include "src/consolidation/toolcopies.h"
+#include "src/server/resultfile.h"
+
+namespace qiro::consolidation {
+namespace {
+
+ComPtr<IMdProcess> processOf(IGeoProcessorResult& result) {
+  ComPtr<IMdProcess> process;
+  const auto keeper = query<IGeoProcessorResultProcess>(&result);
+  if (keeper) check(keeper->get_Process(process.out()));
+  if (process) return process;
+  // A tool that was run by its name leaves its parameters.
+  ComPtr<IGPTool> tool;
+  ComPtr<IArray> parameters;
+  check(result.get_Tool(tool.out()));
+  check(result.get_Parameters(parameters.out()));
+  if (!tool) throw Failure{E_FAIL, L"The result does not say which tool it is of."};
+  process = create<IMdProcess>(CLSID_MdProcess);
+  check(process->putref_Tool(tool.get()));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    BString name;
+    ComPtr<IGPValue> value;
+    check(parameter->get_Name(name.out()));
+    check(parameter->get_Value(value.out()));
+    if (value) check(process->PutValue(name, value.get()));
+  }
+  return process;
+}
+
+String nameOf(IMdProcess& process) {
+  BString name;
+  if (const auto element = query<IMdProcessElement>(&process)) check(element->get_Name(name.out()));
+  return name.c_str();
+}
+
+// "Buffer [2].Output" becomes "Buffer_2_Output".
+String fileName(String name) {
+  for (const wchar_t c : {L' ', L'.', L'/', L'\\'}) name.Replace(c, L'_');
+  for (const wchar_t bracket : {L'[', L']'})
+    if (const int at = name.ReverseFind(bracket); at >= 0) name = name.Left(at) + name.Mid(at + 1);
+  return name;
+}
+String freeResultFile(const String& folder, const String& name) {
+  String path = folder + L"/" + name + L".rlt";
+  for (int number = 1; FileExists(path.view()); ++number)
+    path = folder + String::formatted(L"/%s_%d.rlt", name, number);
+  return path;
+}
+
+// By the process's name, then by the parameter's. Null where there are none.
+ComPtr<IPropertySet> layersOf(const Session& session, IMdProcess& process, qiroGPParameterDirection wanted) {
+  ComPtr<IArray> parameters;
+  const auto layers = create<IPropertySet>(CLSID_PropertySet), all = create<IPropertySet>(CLSID_PropertySet);
+  std::int32_t count = 0;
+  check(process.get_Parameters(parameters.out()));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    auto direction = qiroGPParameterDirectionInput;
+    BString name;
+    check(parameter->get_Name(name.out()));
+    check(parameter->get_Direction(&direction));
+    for (const auto& known : session.tools.parameterLayers)
+      if (direction == wanted && name.CompareNoCase(known.parameter) == 0)
+        check(layers->SetProperty(name, Variant(known.layer.get())));
+  }
+  check(layers->get_Count(&count));
+  if (count == 0) return nullptr;
+  check(all->SetProperty(nameOf(process), Variant(query<IUnknown>(layers).get())));
+  return all;
+}
+
+}  // namespace
+
+void copyResult(Session& session, IGeoProcessorResult& result, const String& path) {
+  const bool isPackage = path.IsEmpty();
+  session.tools = {};
+  const auto process = packProcess(session, processOf(result), isPackage);
+  const auto processes = create<IArray>(CLSID_Array);
+  check(processes->Add(process.get()));
+  std::optional<TravellingFolder> package;
+  if (isPackage) package.emplace(session.folders.package());
+  const String file =
+      isPackage ? freeResultFile(session.folders.release(), fileName(nameOf(*process))) : path;
+  writeResultFile(file, {.layers = packedLayers(session),
+                         .tables = packedTables(session),
+                         .processes = processes,
+                         .inputLayers = layersOf(session, *process, qiroGPParameterDirectionInput),
+                         .outputLayers = layersOf(session, *process, qiroGPParameterDirectionOutput),
+                         .isMovedWithData = isPackage});
+  session.tools = {};
+}
+
+}  // namespace qiro::consolidation

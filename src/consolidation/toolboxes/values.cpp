@@ -1,0 +1,157 @@
+#include "src/consolidation/toolboxes/values.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/com/runningtracker.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/servicevalues.h"
+#include "platform/gp/tables.h"
+#include "platform/text/filesystempath.h"
+#include "src/consolidation/copydata.h"
+#include "src/consolidation/foldercopies.h"
+#include "src/consolidation/maps/layerkindtests.h"
+#include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/maplayers.h"
+
+namespace qiro::consolidation {
+namespace {
+
+String textOf(IGPValue& value) {
+  BString text;
+  check(value.GetAsText(text.out()));
+  return text.c_str();
+}
+
+void packItems(Session& session, IGPMultiValue& list, const ValueUse& use) {
+  std::int32_t count = 0;
+  check(list.get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPValue> item;
+    check(list.get_Value(i, item.out()));
+    if (item) check(list.Replace(i, packValue(session, item, use).get()));
+  }
+}
+
+void packCells(Session& session, IGPValueTable& table, const ValueUse& use) {
+  std::int32_t columns = 0, records = 0;
+  check(table.get_DataTypeCount(&columns));
+  check(table.get_RecordCount(&records));
+  for (std::int32_t i = 0; i < columns * records; ++i) {
+    ComPtr<IGPValue> cell;
+    check(table.GetValue(i / columns, i % columns, cell.out()));
+    if (cell) check(table.SetValue(i / columns, i % columns, packValue(session, cell, use).get()));
+  }
+}
+
+// A member that cannot be packed as a layer stays.
+void packMembers(Session& session, IGPCompositeLayer& layers, const ValueUse& use) {
+  std::vector<ComPtr<IGPLayer>> members;
+  std::int32_t count = 0;
+  check(layers.get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) check(layers.get_Layer(i, members.emplace_back().out()));
+  check(layers.Clear());
+  for (const auto& member : members) {
+    const auto packed = query<IGPLayer>(packValue(session, query<IGPValue>(member), use));
+    check(layers.Add(packed ? packed.get() : member.get()));
+  }
+}
+
+// Where the package is opened its layers stand in a group of its name. They know their data themselves.
+ComPtr<IGPValue> valueOfPacked(const Session& session, const ComPtr<IGPValue>& value) {
+  const auto copy = cloneOf(value);
+  const auto layer = query<IGPLayer>(copy);
+  const String group = session.packageItemName.IsEmpty() ? String() : session.packageItemName + L"\\";
+  check(layer->putref_DataElement(nullptr));
+  check(layer->put_NameString(group + textOf(*value)));
+  return copy;
+}
+
+// A layer or table of the map, when the value names one.
+ComPtr<IGPValue> packFromMap(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
+  const String name = textOf(*value);
+  if (const auto layer = query<IGPLayer>(value) ? mapLayer(session, name) : nullptr) {
+    const auto copy = packMapLayer(session, layer, use.withData);
+    session.tools.parameterLayers.push_back({use.parameter, query<IUnknown>(copy)});
+    return use.withData ? valueOfPacked(session, value) : value;
+  }
+  if (const auto table = query<IGPTableView>(value) ? mapTable(session, name) : nullptr) {
+    packMapTable(session, table, use.withData);
+    return value;  // tables stand beside the group
+  }
+  return nullptr;
+}
+
+ComPtr<IGPValue> sameKindAt(const ComPtr<IGPValue>& value, const String& path) {
+  ComPtr<IGPDataType> type;
+  ComPtr<IGPValue> made;
+  check(value->get_DataType(type.out()));
+  if (type->CreateValue(path, made.out()) != S_OK || !made)
+    throw Failure{
+        E_FAIL, L"The copy '" + path.str() + L"' cannot take the place of '" + textOf(*value).str() + L"'."};
+  return made;
+}
+
+ComPtr<IDataElement> elementOf(const Session& session, const ComPtr<IGPValue>& value) {
+  const KeptError quiet;
+  if (const auto own = query<IDataElement>(value)) return own;
+  ComPtr<IDataElement> element;
+  if (query<IGPLayer>(value) || query<IGPTableView>(value))
+    session.utilities->DecodeDataElement(value.get(), element.out());
+  return element;
+}
+
+// The members of a network analysis belong together.
+bool isOneLayer(const Session& session, IGPValue& value) {
+  const auto layer = mapLayer(session, textOf(value));
+  return layer && isNetworkAnalysis(layer.get());
+}
+
+ComPtr<IGPValue> packSingle(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
+  BString path;
+  if (const auto packed = packFromMap(session, value, use)) return packed;
+  const auto element = elementOf(session, value);
+  if (element) check(element->get_CatalogPath(path.out()));
+  if (path.IsEmpty() || !use.withData || staysOutside(path.c_str())) return value;
+  const String copy = packData(session, path.c_str());
+  return copy.IsEmpty() || copy == path.c_str() ? value : sameKindAt(value, copy);
+}
+
+String pathOf(const ComPtr<IDataElement>& element) {
+  BString path;
+  if (element) check(element->get_CatalogPath(path.out()));
+  return path.c_str();
+}
+
+}  // namespace
+
+String packData(Session& session, const String& path) {
+  ComPtr<IDataElement> element;
+  ComPtr<IUnknown> opened;
+  session.utilities->MakeDataElement(path, nullptr, element.out());
+  if (!element) throw Failure{E_FAIL, L"'" + path.str() + L"' does not exist or cannot be opened."};
+  if (query<IDEWorkspace>(element) || query<IDEFolder>(element))
+    return pathOf(copyWorkspace(session, *element));
+  const KeptError quiet;
+  const bool isDataset = SUCCEEDED(session.utilities->OpenDatasetFromPath(path, opened.out()));
+  const auto dataset = isDataset ? query<IDataset>(opened) : nullptr;
+  if (!dataset) return pathOf(copyFileData(session, *element, false));
+  const Packed packed = copyData(session, dataset);
+  return packed.dataset ? catalogPathOf(packed.dataset.get()) : String();
+}
+
+ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
+  RunningTracker::goOn();
+  if (!value || query<IGPRecordSet>(value)) return value;  // a record set has its rows with it
+  const bool isLayers = query<IGPCompositeLayer>(value) && !isOneLayer(session, *value);
+  if (!isLayers && !query<IGPMultiValue>(value) && !query<IGPValueTable>(value))
+    return packSingle(session, value, use);
+  const auto copy = cloneOf(value);
+  if (!copy) throw Failure{E_FAIL, L"The value '" + textOf(*value).str() + L"' cannot be copied."};
+  if (const auto list = query<IGPMultiValue>(copy)) packItems(session, *list, use);
+  if (const auto table = query<IGPValueTable>(copy)) packCells(session, *table, use);
+  if (const auto layers = query<IGPCompositeLayer>(copy)) packMembers(session, *layers, use);
+  return copy;
+}
+
+}  // namespace qiro::consolidation

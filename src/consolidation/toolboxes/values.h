@@ -1,0 +1,24 @@
+// The values of tools on their way into a package: what they name is packed, and they name the copy.
+//
+//   const auto packed = packValue(session, value, {.parameter = L"in_features"});
+//
+// What names no data, and what a tool makes in memory or in the scratch places, stays as it is. Lists, tables
+// and composite layers are taken apart. The given value is not changed.
+#pragma once
+
+#include "platform/gp/datatype.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+struct ValueUse {
+  String parameter;      // whose value it is; empty for others
+  bool withData = true;  // false: layers are looked up, and everything stays where it lies
+};
+ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use = {});
+
+// The copy of data that an element names: a dataset, a file, a folder or a whole workspace. Empty where only
+// a warning was told. `path` is the data's own.
+String packData(Session& session, const String& path);
+
+}  // namespace qiro::consolidation

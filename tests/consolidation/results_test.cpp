@@ -1,0 +1,166 @@
+// Results of tools in packages: the same tool runs on the same data where nothing of the old place is left.
+#include "platform/carto/map.h"
+#include "platform/gp/geoprocessor.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
+#include "qiro/server/storedresults.h"
+#include "src/consolidation/toolboxes/maplayers.h"
+#include "tests/consolidation/packing.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+class PackedResults : public Packing {
+ protected:
+  void SetUp() override {
+    Packing::SetUp();
+    createPoints(L"points", 5);
+  }
+  ComPtr<IMdProcess> processOf(const wchar_t* name,
+                               std::initializer_list<std::pair<const wchar_t*, String>> values) {
+    ComPtr<IGPTool> tool;
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    EXPECT_OK(geoprocessor->FindTool(name, tool.out()));
+    EXPECT_OK(process->putref_Tool(tool.get()));
+    for (const auto& [parameter, text] : values) give(process, parameter, text);
+    return process;
+  }
+  void give(const ComPtr<IMdProcess>& process, const wchar_t* name, const String& text) {
+    ComPtr<IArray> parameters;
+    EXPECT_OK(process->get_Parameters(parameters.out()));
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      BString own;
+      ComPtr<IGPDataType> type;
+      ComPtr<IGPValue> value;
+      parameter->get_Name(own.out());
+      if (own.CompareNoCase(name) != 0) continue;
+      EXPECT_OK(parameter->get_DataType(type.out()));
+      EXPECT_OK(type->CreateValue(text, value.out()));
+      EXPECT_OK(process->PutValue(name, value.get()));
+    }
+  }
+  ComPtr<IGeoProcessorResult> resultOf(const ComPtr<IMdProcess>& process) {
+    ComPtr<IGeoProcessorResult> result;
+    EXPECT_OK(geoprocessor->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, result.out()));
+    return result;
+  }
+  static String textAt(const ComPtr<IMdProcess>& process, const wchar_t* name) {
+    ComPtr<IGPValue> value;
+    EXPECT_OK(process->GetValue(name, value.out()));
+    return textOf(value.get());
+  }
+  ComPtr<IMdProcess> unpacked(const std::filesystem::path& file) {
+    ComPtr<IArray> processes, layers, tables;
+    EXPECT_OK(GeoprocessingUtil::UnpackGeoprocessingResult(file.wstring().c_str(), processes.out(),
+                                                           layers.out(), tables.out()));
+    return elementAt<IMdProcess>(processes.get(), 0);
+  }
+
+  ComPtr<IGeoProcessorImpl> geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+};
+
+TEST_F(PackedResults, RunAgainWhereTheirDataHasGone) {
+  const String points = folder.file(L"city.gdb/points");
+  const auto process = processOf(
+      L"CopyFeatures_sample",
+      {{L"in_features", points}, {L"out_features", folder.file(L"city.gdb/copy")}, {L"where", L"NUM > 2"}});
+  const auto result = resultOf(process);
+  ASSERT_TRUE(result);
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateResult(result.get(), true, true, package.wstring().c_str(), nullptr, false,
+                                      false, false, L"", nullptr, nullptr, nullptr))
+      << pendingError();
+  EXPECT_EQ(textAt(process, L"in_features"), points) << "the result itself stays as it was";
+  EXPECT_FALSE(holds(folder.path().string()));
+
+  const auto elsewhere = folder.path() / "else where";
+  std::filesystem::rename(package, elsewhere);
+  std::filesystem::remove_all(folder.path() / "city.gdb");
+  const auto again = unpacked(elsewhere / "v105" / "Copy_Features.rlt");
+  ASSERT_TRUE(again);
+  EXPECT_TRUE(String(textAt(again, L"in_features")).StartsWith(elsewhere.wstring()))
+      << narrow(textAt(again, L"in_features").view());
+  give(again, L"out_features", folder.file(L"again.shp"));
+  ASSERT_TRUE(resultOf(again));
+  EXPECT_NE(run("ogrinfo -ro -so '" + folder.path().string() + "/again.shp' again").find("Feature Count: 2"),
+            std::string::npos);
+}
+
+// A layer of the open map goes along as a layer, with its data; the map keeps its own.
+TEST_F(PackedResults, HaveTheLayersOfTheMapThatTheyName) {
+  const auto map = create<IMap>(CLSID_Map);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(dataset(folder.file(L"city.gdb/points"))).get()));
+  ASSERT_OK(query<ILayer>(layer)->put_Name(L"Dots"));
+  ASSERT_OK(map->AddLayer(query<ILayer>(layer).get()));
+  ASSERT_OK(utilities->putref_Map(map.get()));
+  const auto result = resultOf(processOf(
+      L"CopyFeatures_sample", {{L"in_features", L"Dots"}, {L"out_features", folder.file(L"city.gdb/copy")}}));
+  ConsolidateProjectClass packing;
+  const HRESULT packed =
+      packing.ConsolidateResult(result.get(), true, true, package.wstring().c_str(), nullptr, false, false,
+                                false, L"", nullptr, nullptr, nullptr);
+  EXPECT_OK(packed) << pendingError();
+  ASSERT_OK(utilities->putref_Map(nullptr));
+  EXPECT_FALSE(holds(folder.path().string()));
+  BString name;
+  query<ILayer>(layer)->get_Name(name.out());
+  EXPECT_EQ(name, L"Dots");
+
+  const auto elsewhere = folder.path() / "far";
+  std::filesystem::rename(package, elsewhere);
+  workspace.reset(), features.reset();
+  std::filesystem::remove_all(folder.path() / "city.gdb");
+  ComPtr<IArray> processes, layers, tables;
+  ASSERT_OK(GeoprocessingUtil::UnpackGeoprocessingResult(
+      (elsewhere / "v105" / "Copy_Features.rlt").wstring().c_str(), processes.out(), layers.out(),
+      tables.out()));
+  EXPECT_EQ(textAt(elementAt<IMdProcess>(processes.get(), 0), L"in_features"), L"package\\Dots");
+  ComPtr<ILayer> dots;
+  VARIANT_BOOL valid = VARIANT_FALSE;
+  ASSERT_OK(elementAt<ICompositeLayer>(layers.get(), 0)->get_Layer(0, dots.out()));
+  ASSERT_OK(dots->get_Valid(&valid));
+  EXPECT_TRUE(valid);
+}
+
+// Saved beside its data, a result names it where it lies; a file of another kind at the path stays.
+TEST_F(PackedResults, SavedOnesLeaveTheDataWhereItIs) {
+  const String points = folder.file(L"city.gdb/points");
+  const auto result = resultOf(processOf(
+      L"CopyFeatures_sample", {{L"in_features", points}, {L"out_features", folder.file(L"copy.shp")}}));
+  ASSERT_TRUE(writeFileWhole(folder.file(L"run.txt"), "notes"));
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.SaveResult(result.get(), folder.file(L"run.txt"))) << pendingError();
+  EXPECT_EQ(textAt(unpacked(folder.path() / "run.rlt"), L"in_features"), points);
+  std::string notes;
+  ASSERT_TRUE(readFile(folder.file(L"run.txt"), notes));
+  EXPECT_EQ(notes, "notes");
+}
+
+TEST(LayerGroups, AreFoundByTheirNames) {
+  const auto list = create<IArray>(CLSID_Array);
+  for (const wchar_t* const path :
+       {L"Results\\Roads", L"Towns", L"RESULTS\\Water\\Rivers", L"Results\\Lakes"})
+    consolidation::placeInGroups(path, *create<ILayer>(CLSID_FeatureLayer), nullptr, *list);
+  const std::function<std::string(ILayer*)> told = [&](ILayer* layer) {
+    BString name;
+    std::int32_t count = 0;
+    layer->get_Name(name.out());
+    std::string all = narrow(name.view());
+    const auto group = query<ICompositeLayer>(layer);
+    if (group) group->get_Count(&count), all += "(";
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<ILayer> member;
+      group->get_Layer(i, member.out());
+      all += (i ? " " : "") + told(member.get());
+    }
+    return all + (group ? ")" : "");
+  };
+  std::string all;
+  for (const auto& layer : elementsOf<ILayer>(list)) all += told(layer.get()) + ";";
+  EXPECT_EQ(all, "Results(Roads Water(Rivers) Lakes);Towns;");
+}
+
+}  // namespace
+}  // namespace qiro::test
