@@ -14,8 +14,10 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
+#include <deque>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -109,7 +111,6 @@ class Host {
   }
 
   Answer describe() {
-    const std::lock_guard turn(mutex_);
     const auto all = create<IJSONObject>(CLSID_JSONObject);
     ComPtr<IArray> parameters;
     check(tool_->get_ParameterInfo(parameters.out()));
@@ -127,7 +128,6 @@ class Host {
   }
 
   Answer run(const Form& form) {
-    const std::lock_guard turn(mutex_);
     BString job;
     check(GPServerUtil::GenerateJobID(job.out()));
     const std::wstring scratch = folder_ + L"/jobs/" + job.c_str() + L"/scratch";
@@ -236,7 +236,6 @@ class Host {
   }
 
   const std::wstring data_, folder_, url_;
-  std::mutex mutex_;  // whose turn it is to use the tool
   ComPtr<IGeoProcessorImpl> geoprocessor_;
   ComPtr<IGPTool> tool_;
 };
@@ -286,7 +285,6 @@ Answer answerTo(Host& host, const std::string& request) {
     const std::size_t begin = request.find(' ') + 1;
     const std::string path = decoded(request.substr(begin, request.find(' ', begin) - begin));
     if (path == "/") return host.describe();
-    if (path == "/progress") return host.progress();
     if (path != "/run") return host.file(path);
     return host.run(formOf(request.substr(std::min(request.find("\r\n\r\n") + 4, request.size()))));
   } catch (...) {
@@ -324,6 +322,37 @@ int listenOn(std::uint16_t port, std::string& url) {
   return server;
 }
 
+// Requests that wait for the tool. Settings belong to a thread, so one thread does all that needs them.
+class Queue {
+ public:
+  struct Request {
+    int client;
+    std::string text;
+  };
+  void add(Request request) {
+    const std::lock_guard lock(mutex_);
+    waiting_.push_back(std::move(request));
+    added_.notify_one();
+  }
+  Request next() {
+    std::unique_lock lock(mutex_);
+    added_.wait(lock, [&] { return !waiting_.empty(); });
+    Request first = std::move(waiting_.front());
+    waiting_.pop_front();
+    return first;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable added_;
+  std::deque<Request> waiting_;
+};
+
+void answerAndClose(int client, const Answer& answer) {
+  send(client, answer);
+  ::close(client);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -335,11 +364,19 @@ int main(int argc, char** argv) {
               std::filesystem::absolute(argv[3]).string(), url);
     std::printf("%s\n", url.c_str());
     std::fflush(stdout);
-    for (int client; (client = ::accept(server, nullptr, nullptr)) >= 0;) {
-      std::thread([&host, client] {
-        send(client, answerTo(host, readRequest(client)));
-        ::close(client);
-      }).detach();
+    Queue queue;
+    const std::jthread listener([&] {
+      for (int client; (client = ::accept(server, nullptr, nullptr)) >= 0;) {
+        std::string request = readRequest(client);
+        if (request.starts_with("GET /progress "))
+          answerAndClose(client, host.progress());
+        else
+          queue.add({client, std::move(request)});
+      }
+    });
+    for (;;) {
+      const Queue::Request request = queue.next();
+      answerAndClose(request.client, answerTo(host, request.text));
     }
   });
   if (FAILED(hr)) std::fprintf(stderr, "%s\n", toUtf8(takeErrorText().view()).c_str());
