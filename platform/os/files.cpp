@@ -147,12 +147,16 @@ bool setCurrentDirectory(std::wstring_view path) { return done(::chdir(toSystemP
 
 namespace {
 
+std::string nameBeside(const fs::path& target) {
+  static std::atomic<unsigned> number = 0;
+  return target.string() + "." + std::to_string(::getpid()) + "-" + std::to_string(number++);
+}
+
 // Opens a new file beside the target, with the rights that the target has or would be given.
 int createBeside(const fs::path& target, std::string& name) {
-  static std::atomic<unsigned> number = 0;
   int file = -1;
   do {
-    name = target.string() + "." + std::to_string(::getpid()) + "-" + std::to_string(number++);
+    name = nameBeside(target);
     file = ::open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
   } while (file < 0 && errno == EEXIST);
   struct stat old;
@@ -160,12 +164,23 @@ int createBeside(const fs::path& target, std::string& name) {
   return file;
 }
 
-}  // namespace
+// A file without a name goes with a process that dies.
+int createUnnamed(const fs::path& target) {
+  const fs::path folder = target.has_parent_path() ? target.parent_path() : ".";
+  const int file = ::open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0666);
+  struct stat old;
+  if (file >= 0 && ::stat(target.c_str(), &old) == 0) static_cast<void>(::fchmod(file, old.st_mode & 0777));
+  return file;
+}
 
-bool writeFileWhole(std::wstring_view path, std::string_view bytes) {
-  const fs::path target = toSystemPath(path);
-  std::string name;
-  const int file = createBeside(target, name);
+bool giveName(int file, const std::string& name) {
+  return ::linkat(AT_FDCWD, ("/proc/self/fd/" + std::to_string(file)).c_str(), AT_FDCWD, name.c_str(),
+                  AT_SYMLINK_FOLLOW) == 0;
+}
+
+bool writeNew(const fs::path& target, std::string_view bytes, bool named) {
+  std::string name;  // empty once it is the target's
+  const int file = named ? createBeside(target, name) : createUnnamed(target);
   if (!done(file < 0 ? -1 : 0)) return false;
   bool written = true;
   for (std::size_t at = 0; written && at < bytes.size();) {
@@ -174,12 +189,24 @@ bool writeFileWhole(std::wstring_view path, std::string_view bytes) {
     if (written) at += static_cast<std::size_t>(count);
   }
   written = written && ::fsync(file) == 0;
+  if (written && !named && !giveName(file, target.string())) {
+    do name = nameBeside(target);
+    while (!(written = giveName(file, name)) && errno == EEXIST);
+  }
   int error = written ? 0 : errno;
   if (::close(file) != 0 && !error) error = errno;
-  if (!error && ::rename(name.c_str(), target.c_str()) != 0) error = errno;
-  if (error) ::unlink(name.c_str());
+  if (!error && !name.empty() && ::rename(name.c_str(), target.c_str()) != 0) error = errno;
+  if (error && !name.empty()) ::unlink(name.c_str());
   last = static_cast<std::uint32_t>(error);
   return !error;
+}
+
+}  // namespace
+
+bool writeFileWhole(std::wstring_view path, std::string_view bytes) {
+  const fs::path target = toSystemPath(path);
+  // Not all systems know files without names.
+  return writeNew(target, bytes, false) || writeNew(target, bytes, true);
 }
 
 bool readFile(std::wstring_view path, std::string& bytes) {

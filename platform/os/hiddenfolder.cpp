@@ -132,6 +132,8 @@ void HiddenFolder::abandoned(const fs::path& holder, const std::function<void(Hi
     else  // its process lives, and may be this one
       ::close(std::exchange(folder.lock_, -1));
   }
+  std::error_code ignored;
+  fs::remove(hiddenIn(holder), ignored);  // fails while there is something in it
 }
 
 void HiddenFolder::ofOthers(const fs::path& holder, const std::function<void(const fs::path&)>& visit) {

@@ -4,6 +4,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/com/losses.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
@@ -159,16 +160,26 @@ void writeRaster(SaveRaster& request, const RasterFormat& format, const std::wst
 }
 
 // While a tool runs, the raster that gives way must be able to come back. What cannot be opened is nothing to
-// come back to.
-void letStepAside(IWorkspace* workspace, const std::wstring& name) {
+// come back to. Answers whether there was one.
+bool letStepAside(IWorkspace* workspace, const std::wstring& name) {
   ReplacingRun* const run = ReplacingRun::current();
-  if (!run) return;
+  if (!run) return false;
   ComPtr<IDataset> old;
   {
     const KeptError quiet;
     answer([&] { old = query<IDataset>(openRaster(workspace, name)); });
   }
   if (old) check(run->setAside(old.get()));
+  return old != nullptr;
+}
+
+// A raster where none was goes when the tool fails later.
+void leaveToRun(IWorkspace* workspace, const std::wstring& name) {
+  ReplacingRun* const run = ReplacingRun::current();
+  if (!run) return;
+  Replacement made;
+  made.beginEmpty(Place::of(workspace).called(name.c_str()));
+  run->add(std::move(made));
 }
 
 // Writes a new file with `write` and makes it the raster of the name.
@@ -178,8 +189,10 @@ std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const Raster
   const std::wstring path = store.begin(name, format);
   try {
     write(path);
-    letStepAside(workspace, store.finalName(name, format));
-    return store.keep(name, path);
+    const bool replaces = letStepAside(workspace, store.finalName(name, format));
+    const std::wstring kept = store.keep(name, path);
+    if (!replaces) leaveToRun(workspace, kept);
+    return kept;
   } catch (...) {
     store.drop(path);
     throw;

@@ -151,6 +151,35 @@ TEST_P(ToolRuns, AnOutputThatALayerHoldsIsReplaced) {
   EXPECT_EQ(count(made.get()), 3);
 }
 
+// However an output is named, it is the one dataset: replaced, never doubled, and refused as the input.
+TEST_P(ToolRuns, AnOutputHasManyNames) {
+  ASSERT_OK(run(L"CopyFeatures_sample", {L"old", folder.file(L"roads.shp")})) << told;
+  std::filesystem::create_symlink(".", folder.path() / "same");
+  const std::wstring city = path(L"").substr(folder.path().wstring().size());
+  const std::vector<std::wstring> names[] = {
+      {L"old", path(L"old"), path(onServer ? L"public.old" : L"main.old"),
+       folder.file(L"same") + city + L"old"},
+      {folder.file(L"roads.shp"), folder.file(L"roads"), folder.file(L"same/roads.shp")}};
+  const auto datasets = [&] {
+    int found = 0;
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path()))
+      found += entry.path().extension() == ".dbf";
+    return ask(onServer ? "SELECT count(*) FROM geometry_columns" : "SELECT count(*) FROM gpkg_contents") +
+           "+" + std::to_string(found);
+  };
+  const std::string before = datasets();
+  for (const auto& one : names) {
+    for (const std::wstring& name : one) {
+      EXPECT_OK(run(L"CopyFeatures_sample", {L"places", name})) << narrow(name) << "\n" << told;
+      EXPECT_OK(run(L"Clip_sample", {L"places", L"places", name})) << narrow(name) << "\n" << told;
+      EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {one.front(), name}))) << narrow(name);
+      EXPECT_OK(run(L"DeleteFeatures_sample", {name, L"NUM = 1"})) << narrow(name) << "\n" << told;
+      EXPECT_EQ(datasets(), before) << narrow(name);
+    }
+  }
+  EXPECT_EQ(rowsIn("old"), "2");
+}
+
 // A name is given once in a geodatabase: what lies in another feature dataset is not what is meant.
 TEST_P(ToolRuns, AnOutputLeavesItsNamesakeInAnotherDataset) {
   ComPtr<IFeatureDataset> made;

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 #include <ctime>
+#include <limits>
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/files/bytes.h"
@@ -161,6 +162,15 @@ void DbfFile::create(const std::wstring& base, const std::vector<FieldInfo>& fie
     descriptors += descriptorOf(fields[i], names[i]);
     rowSize += formOf(fields[i]).width;
   }
+  constexpr std::size_t kMost = std::numeric_limits<std::uint16_t>::max();
+  if (rowSize > kMost || kHeader + descriptors.size() + 1 > kMost)
+    throw Failure{
+        E_INVALIDARG,
+        String::formatted(L"A dBASE table cannot keep %d fields with %d bytes together: "
+                          L"the most are 2046 with 65535. Leave some out, or choose a "
+                          L"place in a geodatabase.",
+                          static_cast<std::int32_t>(fields.size()), static_cast<std::int32_t>(rowSize))
+            .str()};
   const std::time_t now = std::time(nullptr);
   std::tm today = {};
   gmtime_r(&now, &today);
@@ -191,6 +201,8 @@ DbfFile::DbfFile(const std::wstring& base, RandomFile::Mode mode)
                               .str()};
   }
 }
+
+bool DbfFile::isInPlace() const { return file_.isAt(partOf(base_, L".dbf")); }
 
 void DbfFile::readColumns(std::string_view descriptors) {
   std::size_t start = 1;

@@ -22,6 +22,7 @@ class DbfFile {
   std::uint32_t count() const { return count_; }
   bool canWrite() const { return file_.canWrite(); }
   void moved(const std::wstring& base) { base_ = base; }
+  bool isInPlace() const;  // another program may have written a new file
 
   void append(std::span<const Cell> cells);
   // All of the fields, or none when one of them cannot take its value.

@@ -156,7 +156,7 @@ class ShapefileFolder final : public FolderStore {
     const std::wstring place = baseOfData(base(dataset.name));
     const std::lock_guard lock(mutex_);
     std::weak_ptr<ShapefileTable>& known = open_[place];
-    if (auto table = known.lock()) return table;
+    if (auto table = known.lock(); table && table->isInPlace()) return table;
     auto table = std::make_shared<ShapefileTable>(place, dataset.name, RandomFile::Mode::write);
     known = table;
     return table;

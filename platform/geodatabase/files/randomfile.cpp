@@ -47,6 +47,12 @@ std::uint64_t RandomFile::size() const {
   return fstat(file_, &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
 }
 
+bool RandomFile::isAt(const std::wstring& path) const {
+  struct stat own = {}, there = {};
+  return fstat(file_, &own) == 0 && stat(toSystemPath(path).c_str(), &there) == 0 &&
+         own.st_dev == there.st_dev && own.st_ino == there.st_ino;
+}
+
 std::int64_t RandomFile::changedAt() const {
   struct stat status = {};
   return fstat(file_, &status) == 0 ? status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec : 0;

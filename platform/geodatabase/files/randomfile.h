@@ -23,6 +23,7 @@ class RandomFile {
   const std::wstring& path() const { return path_; }
   bool canWrite() const { return writable_; }
   std::uint64_t size() const;
+  bool isAt(const std::wstring& path) const;
   std::int64_t changedAt() const;  // in nanoseconds, whoever changed it
   std::uint64_t writes() const { return writes_; }
 

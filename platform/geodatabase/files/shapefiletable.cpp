@@ -207,6 +207,11 @@ void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
   }
 }
 
+bool ShapefileTable::isInPlace() {
+  const std::lock_guard lock(mutex_);
+  return parts_.attributes->isInPlace();
+}
+
 std::shared_ptr<const TableInfo> ShapefileTable::info() {
   const std::lock_guard lock(mutex_);
   return parts_.info;

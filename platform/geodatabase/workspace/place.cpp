@@ -1,6 +1,7 @@
 #include "platform/geodatabase/place.h"
 
 #include <algorithm>
+#include <map>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -185,7 +186,14 @@ RasterFilesRegistration::RasterFilesRegistration(const RasterFiles& files) { ras
 
 Place Place::at(const String& words, const String& currentWorkspace, DataKind wanted) {
   if (words.IsEmpty()) return {};
+  // Where a text leads does not change: each is taken apart once, however often a run asks. What lies there
+  // is looked up anew.
+  constexpr std::size_t kRemembered = 200;
+  thread_local std::map<std::pair<std::wstring, DataKind>, Place> remembered;
   const auto parsed = [&](const String& text) {
+    if (remembered.size() > kRemembered) remembered.clear();
+    Place& known = remembered[{text.str(), wanted}];
+    if (known) return known;
     const GPCatalogPath path(text);
     const GPCatalogPath database(path.GetDatabase());
     auto way = std::make_shared<Way>();
@@ -199,7 +207,7 @@ Place Place::at(const String& words, const String& currentWorkspace, DataKind wa
     } else {
       way->workspace = text;
     }
-    return Place(std::move(way));
+    return known = Place(std::move(way));
   };
   const String inWorkspace = fullPath(words, currentWorkspace);
   const Place place = parsed(inWorkspace);

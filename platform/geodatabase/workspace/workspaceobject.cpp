@@ -8,9 +8,11 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/featuredataset.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
@@ -61,6 +63,17 @@ class DatasetEnumeration final : public Object<IEnumDataset> {
 
 }  // namespace
 
+// Another program may have put new files in the place of those that are open here: who asks gets the new
+// ones.
+static bool isInPlace(store::TableStore& table) {
+  auto* const file = dynamic_cast<store::ShapefileTable*>(&table);
+  return !file || file->isInPlace();
+}
+static bool isInPlace(store::WorkspaceStore& workspace) {
+  auto* const file = dynamic_cast<store::GeoPackageStore*>(&workspace);
+  return !file || file->isInPlace();
+}
+
 std::recursive_mutex& sharedObjectsMutex() {
   static auto& mutex = *new std::recursive_mutex;  // outlives objects that are released at the very end
   return mutex;
@@ -85,6 +98,7 @@ ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
     };
     WorkspaceObject* known = find();
     if (known && isByOtherWay(*known)) KeptWorkspaces::release(), known = find();  // kept for speed alone
+    if (known && !isInPlace(known->store())) known = nullptr;
     if (known) {
       if (isByOtherWay(*known) && isLink(path)) known->otherPath_ = path;
       workspace = ComPtr<IWorkspace>(known);
@@ -157,8 +171,10 @@ bool WorkspaceObject::QueryExtra(REFIID id, void** out) {
 
 ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
   const std::lock_guard lock(sharedObjectsMutex());
-  if (const auto known = tables_.find(name); known != tables_.end())
-    return ComPtr<TableObject>(known->second);
+  if (const auto known = tables_.find(name); known != tables_.end()) {
+    if (isInPlace(known->second->store())) return ComPtr<TableObject>(known->second);
+    letGoOfTable(name);
+  }
   const std::size_t dot = name.rfind(L'.');
   std::shared_ptr<store::TableStore> found;
   try {
@@ -169,7 +185,7 @@ ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
   }
   // It may be open under its own name: letter case and the extension of a file need not be given.
   TableObject*& known = tables_[found->info()->name];
-  if (known) return ComPtr<TableObject>(known);
+  if (known && isInPlace(known->store())) return ComPtr<TableObject>(known);
   auto table = make<TableObject>(ComPtr<WorkspaceObject>(this), std::move(found));
   known = table.get();
   return table;

@@ -26,14 +26,6 @@ struct Recorder {
   }
 };
 
-bool needsValidation(IGPParameter* parameter) {
-  VARIANT_BOOL altered = VARIANT_FALSE;
-  if (!parameter) return false;
-  if (isOutput(parameter)) return isDerived(parameter);
-  parameter->get_Altered(&altered);
-  return typeOf(parameter) == qiroGPParameterTypeOptional && !altered;
-}
-
 }  // namespace
 
 void GpScriptBase::GPValue2Variant(IGPValue* value, VARIANT* variant) {
@@ -63,14 +55,14 @@ HRESULT GpScriptBase::ValidateDerivedOutputs(IGPTool* tool, IGPEnvironmentManage
   bool needed = false;
   if (!copy || !edit) return E_FAIL;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    needed = needed || needsValidation(parameter.get());
+    needed = needed || isLeftOpen(parameter.get());
     RETURN_IF_FAILED(copy->Add(cloneOf(parameter).get()));
   }
   if (!needed) return S_OK;
   ComPtr<IGPMessages> ignored;
   tool->Validate(copy.get(), VARIANT_TRUE, environments, ignored.out());
   for (std::int32_t i = 0; i < countOf(parameters); ++i) {
-    if (!needsValidation(elementAt<IGPParameter>(parameters, i).get())) continue;
+    if (!isLeftOpen(elementAt<IGPParameter>(parameters, i).get())) continue;
     const auto validated = elementAt<IUnknown>(copy.get(), i);
     if (validated) RETURN_IF_FAILED(edit->Replace(i, validated.get()));
   }
@@ -136,7 +128,6 @@ HRESULT GpScriptBase::InvokeMethodEx(IGPTool* given, std::span<Variant> argument
     return finish(tool.get(), arguments, parameters.get(), process.get(), codeOfRun(hr),
                   recorder.result.get());
   }
-  ValidateDerivedOutputs(tool.get(), environments.get(), parameters.get());
   process = processOf(tool.get(), parameters.get());
   if (!process) return E_FAIL;
   ComPtr<IGeoProcessorResult> run;

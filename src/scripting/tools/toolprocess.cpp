@@ -48,6 +48,14 @@ bool isNamedByRun(IGPParameter* given, IGPParameter* run) {
 
 }  // namespace
 
+bool isLeftOpen(IGPParameter* parameter) {
+  VARIANT_BOOL altered = VARIANT_FALSE;
+  if (!parameter) return false;
+  if (isOutput(parameter)) return isDerived(parameter);
+  parameter->get_Altered(&altered);
+  return typeOf(parameter) == qiroGPParameterTypeOptional && !altered;
+}
+
 void takeOutputs(IMdProcess* process, IArray* parameters, bool validated) {
   ComPtr<IArray> run;
   const auto edit = query<IArrayEdit>(parameters);
@@ -56,9 +64,8 @@ void takeOutputs(IMdProcess* process, IArray* parameters, bool validated) {
   for (std::int32_t i = 0; i < count; ++i) {
     const auto parameter = elementAt<IGPParameter>(run.get(), i);
     const auto own = elementAt<IGPParameter>(parameters, i);
-    if (validated || (isOutput(parameter.get()) &&
-                      (isDerived(parameter.get()) || isNamedByRun(own.get(), parameter.get()))))
-      edit->Replace(i, parameter.get());
+    const bool isNamed = isOutput(parameter.get()) && isNamedByRun(own.get(), parameter.get());
+    if (validated || isNamed || isLeftOpen(own.get())) edit->Replace(i, parameter.get());
   }
 }
 

@@ -9,7 +9,10 @@ namespace qiro::scripting {
 // may choose its own for them.
 ComPtr<IMdProcess> processOf(IGPTool* tool, IArray* parameters);
 
-// After a run its derived outputs take their places among the parameters, and those whose names held
+// What a script may leave to the validation: derived outputs, and optional inputs that it has not given.
+bool isLeftOpen(IGPParameter* parameter);
+
+// After a run what was left open takes its place among the parameters, and outputs whose names held
 // variables. After a validation all of the process's parameters do: it may have completed any of them.
 void takeOutputs(IMdProcess* process, IArray* parameters, bool validated);
 

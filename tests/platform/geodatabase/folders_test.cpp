@@ -343,6 +343,30 @@ TEST_F(Folders, DamagedFilesAreRefusedWithTheirName) {
   }
 }
 
+// ogr2ogr -overwrite puts new files there while a layer holds the old ones.
+TEST_F(Folders, WhoOpensATableGetsTheFilesThatAreThere) {
+  const auto held = createRoads(shapefiles());
+  insert(held.get(), L"Old", 1, 1);
+  std::ofstream(folder.path() / "new.csv") << "NAME,NR\nfirst,1\nsecond,2\n";
+  const std::string at = folder.path().string();
+  ASSERT_EQ(std::system(("ogr2ogr -overwrite -nln roads " + at + " " + at + "/new.csv 2>/dev/null").c_str()),
+            0);
+  ComPtr<ITable> roads;
+  ASSERT_OK(shapefiles()->OpenTable(L"roads", roads.out()));
+  EXPECT_EQ(valuesOf(roads.get(), L"NAME"), "first second");
+}
+
+TEST_F(Folders, FieldsThatAFileHasNoRoomForAreRefused) {
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  for (int i = 0; i < 259; ++i)
+    fields->AddField(makeField((L"F" + std::to_wstring(i)).c_str(), qiroFieldTypeString, 254).get());
+  ComPtr<ITable> wide;
+  EXPECT_TRUE(FAILED(shapefiles()->CreateTable(L"wide.dbf", query<IFields>(fields).get(), nullptr, nullptr,
+                                               L"", wide.out())));
+  EXPECT_NE(pendingError().find("259 fields"), std::string::npos);
+  EXPECT_FALSE(FileExists(folder.file(L"wide.dbf")));
+}
+
 TEST_F(Folders, ATextTableFindsTypesAndQuotedValues) {
   std::ofstream(folder.path() / "places.csv") << "\xEF\xBB\xBF"
                                                  "code,name,count,share\r\n007,\"Saint \"\"A\"\", "
