@@ -338,6 +338,19 @@ TEST_F(HostedInputOnServer, AsksPrivateAddressesWhereThereAreSome) {
         << request.path;
 }
 
+TEST_F(HostedInputOnServer, OpensWhatTheUserOfADesktopMaySee) {
+  makePlaces(3);
+  const std::wstring url = publish("Ours", "", R"(, "isPrivate": true)");
+  const auto portalOfUser = create<IPortalConnection>(CLSID_PortalConnection);
+  ComPtr<IRecordSet> records;
+  EXPECT_LT(open(url)->GetRecordSet(nullptr, records.out()), 0);
+  ASSERT_OK(portalOfUser->SignIn(portal.portal().c_str(), L"user-token", nullptr));
+  EXPECT_EQ(difference(read(*open(url), nullptr), psqlLines("true")), "");
+  ASSERT_OK(portalOfUser->SignOut());
+  EXPECT_LT(open(url)->GetRecordSet(nullptr, records.out()), 0);
+  EXPECT_NE(pendingError().find("A token is required."), std::string::npos);
+}
+
 TEST_F(HostedInputOnServer, RefusesWhatIsNoLayer) {
   makePlaces(3);
   const std::wstring good = publish("Places");

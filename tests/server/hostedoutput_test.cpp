@@ -138,6 +138,15 @@ TEST_F(HostedOutputOnServer, BecomesAServiceThatIsReadAgain) {
   fields->get_Field(at, name.out());
   name->get_AliasName(alias.out());
   EXPECT_EQ(alias, L"The \"name\"");
+
+  // The table beside it, whose columns have names that need quotes.
+  const std::wstring table = textIn(objectIn(outputs[1].get(), L"output").get(), L"url");
+  ComPtr<ITable> towns;
+  layer->Initialize(table.c_str(), nullptr, nullptr);
+  ASSERT_OK(layer->GetRecordSet(nullptr, records.out()));
+  ASSERT_OK(records->get_Table(towns.out()));
+  EXPECT_EQ(valuesOf(towns.get(), L"people's \"count\""), "5");
+  EXPECT_EQ(query<IFeatureClass>(towns), nullptr);
 }
 
 TEST_F(HostedOutputOnServer, KnowsWhatMayBePublishedWhere) {

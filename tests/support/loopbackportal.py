@@ -211,7 +211,8 @@ def administer(service, layer, operation, form):
         layers = [definition(service, each) | {"adminLayerInfo": {"tableName": each["table"]},
                                                "definitionQuery": each.get("definitionQuery", "")}
                   for each in service["layers"]]
-        return {"layers": layers, "adminServiceInfo": {
+        return {"layers": [each for each in layers if "geometryType" in each],
+                "tables": [each for each in layers if "geometryType" not in each], "adminServiceInfo": {
             "database": {"datasource": {"name": service.get("dataSource", "managed")}}}}
     change = json.loads(form[operation])
     if operation == "addToDefinition":

@@ -30,10 +30,16 @@ std::string run(const std::string& command) {
   return output;
 }
 
+// The program itself: what stands in the path is a script that takes longer than most questions.
+const std::string& program() {
+  static const std::string found = run("pg_config --bindir") + "/psql";
+  return found;
+}
+
 std::string psql(const std::string& database, const std::string& sql) {
   std::string quoted;
   for (const char c : sql) quoted += c == '\'' ? std::string("'\\''") : std::string(1, c);
-  return run("LC_ALL=C.UTF-8 psql -h " + host() + " -U qiro -d " + database +
+  return run("LC_ALL=C.UTF-8 " + program() + " -h " + host() + " -U qiro -d " + database +
              " -qAtX -v ON_ERROR_STOP=1 -c '" + quoted + "' 2>&1");
 }
 

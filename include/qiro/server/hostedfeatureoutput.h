@@ -85,6 +85,7 @@ class HostedGPFeatureOutput {
   HRESULT collect(const wchar_t* outputSpatialReference, IJSONObject** output);
   HRESULT publish(IJSONObject& outputName, IJSONObject& serviceProperties, IJSONObject& scriptMetadata,
                   IJSONObject** output);
+  HRESULT describeLayers(const BString& serviceName, IJSONObject* layerProperties);
   HRESULT findService(const BString& name, IJSONObject* userItemProperties,
                       IJSONObject* scriptItemProperties);
   HRESULT createService(const BString& name, IJSONObject* userItemProperties,

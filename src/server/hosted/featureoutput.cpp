@@ -113,8 +113,7 @@ HRESULT HostedGPFeatureOutput::publish(IJSONObject& outputName, IJSONObject& ser
 
   RETURN_IF_FAILED(findService(name, userItem.get(), objectIn(&scriptMetadata, L"itemProperties").get()));
   RETURN_IF_FAILED(resolveAddresses());
-  for (std::size_t i = 0; i < m_layerInfos.size(); ++i)
-    RETURN_IF_FAILED(CreateLayerDef(name, m_layerInfos[i], m_scriptLayerMetas[i], layerProperties.get()));
+  RETURN_IF_FAILED(describeLayers(name, layerProperties.get()));
   RETURN_IF_FAILED(SetRequestToken(m_privateAdminUrl, kMinutes, m_connection.get()));
   RETURN_IF_FAILED(AddLayers());
   RETURN_IF_FAILED(BuildClassificationDef());
@@ -122,6 +121,17 @@ HRESULT HostedGPFeatureOutput::publish(IJSONObject& outputName, IJSONObject& ser
   if (FAILED(UpdateItem(userItem.get()))) LogCOMError(true);
   if (FAILED(PortalHelper::RefreshItem(m_itemId))) LogCOMError(true);
   return BuildUrlOutputs(output);
+}
+
+HRESULT HostedGPFeatureOutput::describeLayers(const BString& serviceName, IJSONObject* layerProperties) {
+  // Most outputs lie in one database, which is opened once. Whether it can be, is told with its layer.
+  ComPtr<IWorkspace> open;
+  const OutputPlace first(m_layerInfos.front().catalogPath);
+  if (!first.connectionFile.IsEmpty()) answer([&] { open = first.open(); });
+  for (std::size_t i = 0; i < m_layerInfos.size(); ++i) {
+    RETURN_IF_FAILED(CreateLayerDef(serviceName, m_layerInfos[i], m_scriptLayerMetas[i], layerProperties));
+  }
+  return S_OK;
 }
 
 HRESULT HostedGPFeatureOutput::findService(const BString& name, IJSONObject* userItemProperties,

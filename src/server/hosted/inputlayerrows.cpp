@@ -27,9 +27,10 @@ constexpr int kTooManyRows = 245;
 // How many rows the service sends in one reply, as it says.
 std::int32_t rowsInReply(IJSONObject& layer) {
   const KeptError kept;
-  std::int32_t count = 1000;
+  constexpr std::int32_t kUsual = 1000;
+  std::int32_t count = kUsual;
   layer.GetLong(L"maxRecordCount", &count, nullptr);
-  return count;
+  return count > 0 ? count : kUsual;
 }
 
 std::vector<std::int64_t> idsIn(IJSONArray& ids) {
@@ -43,6 +44,8 @@ std::vector<std::int64_t> idsIn(IJSONArray& ids) {
     check(id.ChangeType(VT_I8));
     result.push_back(id.llVal);
   }
+  std::unordered_set<std::int64_t> seen;
+  std::erase_if(result, [&](std::int64_t id) { return !seen.insert(id).second; });
   return result;
 }
 
@@ -198,7 +201,7 @@ HRESULT HostedGPInputLayer::downloadRows(std::vector<std::int64_t> ids, ITable**
   }
   m_changedFields = rows->changedFields();
   return answer([&] {
-    const auto batch = static_cast<std::size_t>(std::clamp(rowsInReply(*m_layerDefinition), 1, kMostInBatch));
+    const auto batch = static_cast<std::size_t>(std::min(rowsInReply(*m_layerDefinition), kMostInBatch));
     for (std::size_t begin = 0; begin < ids.size(); begin += batch) {
       const auto first = ids.begin() + static_cast<std::ptrdiff_t>(begin);
       check(downloadBatch({first, first + static_cast<std::ptrdiff_t>(std::min(batch, ids.size() - begin))},

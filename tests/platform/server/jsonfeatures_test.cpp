@@ -100,6 +100,10 @@ TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
       {R"([{"geometry":{"type":"Circle","coordinates":[1,2]}}])",
        "refused: A feature has a geometry of the unknown"},
       {R"([{"properties":{"n":1}},{])", "refused: The text is no JSON"},
+      {std::string(100000, '[') + std::string(100000, ']'), "refused: The JSON is nested deeper"},
+      {R"([{"geometry":{"type":"Point","coordinates":)" + std::string(100000, '[') + "1" +
+           std::string(100000, ']') + "}}]",
+       "refused: The coordinates"},
   };
   for (const auto& each : cases)
     EXPECT_NE(after(*fields, each.json).find(each.found), std::string::npos)
