@@ -11,6 +11,7 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/os/files.h"
 #include "platform/text/stringarray.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/latebound.h"
 #include "scripttool.h"
@@ -97,6 +98,20 @@ bool workThrough(LateBound gp, const String& folder) {
   return found > 3;
 }
 
+// The data is packed and taken away; the work goes on with the package, which could lie on any machine.
+bool workWithPackage(LateBound gp, const String& data, const String& results) {
+  const String original = results + L"/original", package = results + L"/package";
+  std::error_code error;
+  std::filesystem::copy(toSystemPath(data.view()), toSystemPath(original.view()), error);
+  printTitle(L"A package of " + original);
+  const bool packed = !error && CreateDirectories(package.view()) &&
+                      ConsolidateProjectClass().ConsolidateFolder(original, false, package, nullptr, false,
+                                                                  false, L"", nullptr, nullptr) == S_OK;
+  removeTree(original.view());
+  return packed && run(gp, L"DescribeDataset_sample", {package + L"/africa.gpkg/countries"}) &&
+         run(gp, L"CopyRaster_management", {package + L"/elevation.tif", results + L"/from_package.tif"});
+}
+
 bool tour(LateBound gp, const String& data, const String& results) {
   listTools(gp);
   bool good = expect(workThrough(gp, data), "lists");
@@ -169,6 +184,8 @@ bool tour(LateBound gp, const String& data, const String& results) {
   gp.call(L"AddToolbox", {results + L"/Tour.tbx"}, ignored);
   good &= expect(run(gp, L"LargestCities_tour", {cities, L"Nigeria", L"1000000", L"nigerian_cities"}),
                  "a script");
+
+  good &= expect(workWithPackage(gp, data, results), "a package");
 
   // The cities near an inland country's border or in it; what follows works on the selected ones.
   good &= expect(run(gp, L"SelectByLocation_sample", {cities, L"Within_A_Distance", L"inland", L"50000"}),

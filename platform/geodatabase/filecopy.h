@@ -29,6 +29,11 @@ void copyFile(std::wstring_view from, std::wstring_view to);
 // Throws for a folder that is to be copied into itself or something in it.
 void refuseCopyIntoItself(std::wstring_view source, std::wstring_view folder);
 
+// What a geodatabase says in place of each document that it keeps, such as metadata. No byte of the old ones
+// stays.
+void changeDocuments(std::wstring_view geodatabase,
+                     const std::function<std::wstring(const std::wstring& document)>& changed);
+
 // Before a geodatabase is moved to a name: SQLite would play what a program that died has left beside the
 // file of that name into the new one. Throws when the old one is in use.
 void clearPlaceOfDatabase(std::wstring_view file);

@@ -23,10 +23,20 @@ ComPtr<IPropertySet> connectionIn(const String& file, IWorkspace* workspace) {
   else
     check(workspace->get_ConnectionProperties(connection.out()));
   if (!connection) throw Failure{E_FAIL, L"'" + file.str() + L"' names no connection."};
-  return cloneOf(connection);
+  const auto own = cloneOf(connection);
+  for (const wchar_t* const secret : {L"PASSWORD", L"ENCRYPTED_PASSWORD"}) own->RemoveProperty(secret);
+  return own;
+}
+
+void write(IPropertySet& connection, const String& file) {
+  const auto writer = create<IConnectionFileWriter>(CLSID_PldWorkspaceFactory);
+  if (!writer) throw E_FAIL;
+  check(writer->Write(&connection, file, VARIANT_FALSE, 0));
 }
 
 }  // namespace
+
+void copyConnectionFile(const String& from, const String& to) { write(*connectionIn(from, nullptr), to); }
 
 std::size_t endOfConnectionFile(const String& path) {
   const int at = path.FindNoCase(kEnding);
@@ -42,9 +52,7 @@ String ConnectionFiles::copyOf(const String& path, const String& releaseFolder, 
     for (const wchar_t* const secret : {L"PASSWORD", L"ENCRYPTED_PASSWORD"})
       connection->RemoveProperty(secret);
     const String target = freeFile(releaseFolder, FileSystemPath(file).GetFile());
-    const auto writer = create<IConnectionFileWriter>(CLSID_PldWorkspaceFactory);
-    if (!writer) throw E_FAIL;
-    check(writer->Write(connection.get(), target, VARIANT_FALSE, 0));
+    write(*connection, target);
     return copy->second = target;
   } catch (...) {
     copies_.erase(copy);

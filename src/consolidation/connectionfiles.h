@@ -24,6 +24,9 @@ class ConnectionFiles {
   std::map<std::wstring, String> copies_;  // by the file that was copied
 };
 
+// Copies a connection file without its password.
+void copyConnectionFile(const String& from, const String& to);
+
 // Where a path's connection file ends; 0 for a path without one.
 std::size_t endOfConnectionFile(const String& path);
 

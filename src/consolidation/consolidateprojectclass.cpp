@@ -46,7 +46,7 @@ bool ConsolidateProjectClass::IsUnSupported(const wchar_t* path) {
 }
 
 HRESULT ConsolidateProjectClass::SimpleDirectoryCopy(String sourceFolder, String targetFolder) {
-  return answer([&] { copyFolderToFolder(*session_, sourceFolder, targetFolder, true); });
+  return answer([&] { copyWholeFolder(sourceFolder, targetFolder); });
 }
 
 }  // namespace qiro

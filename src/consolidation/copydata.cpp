@@ -120,8 +120,11 @@ bool cameWithItsHolder(Journey& journey) {
     return isBelow ? datasetAt(session, copy + path.Mid(holder.GetLength())) : nullptr;
   };
   journey.found = below(session.sourceFolder, session.targetFolder);
-  if (!journey.found && session.targets.isCopiedWhole(journey.source.workspace.get()))
-    journey.found = below(journey.source.workspacePath, journey.target().workspacePath());
+  if (!journey.found && session.targets.isCopiedWhole(journey.source.workspace.get())) {
+    const Target& target = journey.target();
+    journey.found = below(journey.source.workspacePath,
+                          target.isFolderCopied ? target.folderPath() : target.workspacePath());
+  }
   return journey.found != nullptr;
 }
 

@@ -14,9 +14,9 @@ void copyLayers(Session& session, IArray& layers);
 // A layer as a layer file in the release folder. Answers the file's path.
 String copyLayerToFile(Session& session, ILayer& layer, const String& sourcePath);
 
-// The map documents and layer files below a folder whose content lies in Session::targetFolder as it is: each
-// is written again over its plain copy, pointed at the data in the package.
-void copyDocumentsBelow(Session& session, const String& folder);
+// A map document or layer file at its place in the package, pointed at the data there. One that cannot be
+// read goes along as it is, after a warning.
+void copyDocument(Session& session, const String& path, const String& target);
 
 // Point a layer and those in it, or one table, at the server's data. What the server does not have stays.
 void swizzleLayer(Session& session, ILayer& layer);

@@ -15,6 +15,13 @@ namespace qiro::consolidation {
 // folder.
 void packFolder(Session& session, const String& folder);
 
+// A folder with all that it holds, into one that is there. Nothing is copied when a file has its name there
+// already.
+void copyWholeFolder(const String& from, const String& to);
+
+// One file, no document. Metadata loses what tells of this machine, a connection its password.
+void copyFileAsItMayTravel(const String& from, const String& to);
+
 // A workspace or folder with all that it holds, for elements of one. Marks its target as copied whole.
 ComPtr<IDataElement> copyWorkspace(Session& session, IDataElement& source);
 // The same for the name of a file geodatabase.

@@ -3,6 +3,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/filecopy.h"
 #include "platform/os/files.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
@@ -78,6 +79,8 @@ HRESULT ConsolidateProjectClass::ConsolidateFolder(const wchar_t* folderPath, bo
                                                    const wchar_t* configKeyword, IStringArray* extraFiles,
                                                    ITrackCancel* trackCancel) {
   if (!folderPath) return E_POINTER;
+  // Before anything is written, the user's files included.
+  RETURN_IF_FAILED(answer([&] { refuseCopyIntoItself(folderPath, packageFolder.view()); }));
   return run(*session_, {packageFolder, false, extraFiles, trackCancel},
              optionsWith(true, true, extent, extentForDatabasesOnly, schemaOnly, configKeyword),
              [&] { packFolder(*session_, folderPath); });

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/raster/raster.h"
+#include "platform/raster/rastercatalog.h"
 #include "src/consolidation/session.h"
 #include "src/consolidation/source.h"
 
@@ -13,16 +14,11 @@ namespace qiro::consolidation {
 ComPtr<IDataset> copyRaster(Session& session, const Source& source, Target& target, const String& name,
                             bool convert);
 
-// The product that a raster made of others belongs to.
-struct RasterProduct {
-  String folder, name;  // `name` as a file name, without "." and "/"
-  ComPtr<IName> productName;
-};
-// False for all other rasters.
-bool findRasterProduct(IDataset* dataset, RasterProduct& product);
-
 // After the table of an old raster catalog was copied: the images that its rows name come along, into
 // "images" beside the copy, and the rows name these.
 void copyImagesOfCatalog(Session& session, ITable& source, ITable& copy);
+
+// After a raster catalog was copied that only refers to its rasters: leaves the mark that tells so.
+void markCatalogOfReferences(Target& target, IRasterCatalog& copy);
 
 }  // namespace qiro::consolidation

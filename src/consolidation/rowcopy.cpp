@@ -25,8 +25,9 @@ qiroWorkspaceType keeperOf(ITable& table) {
   return type;
 }
 
-// The features that meet the extent; null for all. Tables have no place: they come whole.
-ComPtr<IQueryFilter> filterOf(const Options& options, ITable& table) {
+}  // namespace
+
+ComPtr<IQueryFilter> wantedRows(const Options& options, ITable& table) {
   const auto features = query<IFeatureClass>(&table);
   const bool counts = !options.extentForDatabasesOnly || keeperOf(table) == qiroRemoteDatabaseWorkspace;
   if (!options.extent || !features || !counts) return nullptr;
@@ -39,6 +40,8 @@ ComPtr<IQueryFilter> filterOf(const Options& options, ITable& table) {
   check(filter->put_SpatialRel(qiroSpatialRelIntersects));
   return query<IQueryFilter>(filter);
 }
+
+namespace {
 
 ComPtr<ISpatialReference> referenceOf(IUnknown* data) {
   ComPtr<ISpatialReference> reference;
@@ -111,7 +114,7 @@ ComPtr<ITable> copyRows(Session& session, Target& target, const RowCopy& copy) {
   const Options& options = session.options;
   const bool isForDevices = options.isOfflinePackage();
   const bool hasShapes = query<IFeatureClass>(copy.source) != nullptr;
-  const auto filter = filterOf(options, *copy.source);
+  const auto filter = wantedRows(options, *copy.source);
   const auto reference = options.spatialReference ? options.spatialReference : referenceOf(copy.source.get());
   const auto dataset = hasShapes ? target.featureDataset(copy.featureDataset, reference.get()) : nullptr;
   CopyOptions how{.dataset = dataset.get(),

@@ -14,6 +14,10 @@ struct RowCopy {
   String featureDataset = {};             // that the source lies in; empty for none
 };
 
+// The features of a source that the options' extent asks for; null for all. Tables have no place: they come
+// whole.
+ComPtr<IQueryFilter> wantedRows(const Options& options, ITable& source);
+
 // Only what the options ask for arrives: within the extent, without rows, with names that small devices read.
 // Object ids stay, and so does all else that belongs to the table. Nothing is left behind by a copy that
 // fails.

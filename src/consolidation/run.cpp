@@ -45,6 +45,7 @@ HRESULT run(Session& session, const RunPlace& place, const Options& options,
     const auto tracker = trackPackage(place.trackCancel, session.folders.package());
     std::optional<RunningTracker> running;
     if (tracker) running.emplace(tracker.get());
+    session.tracker = tracker;
     const KeptWorkspaces kept;
     session.folders.takeUserFiles(place.extraFiles);
     RunningTracker::goOn();

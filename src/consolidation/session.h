@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "platform/com/array.h"
+#include "platform/com/trackcancel.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/stringarray.h"
 #include "src/consolidation/connectionfiles.h"
@@ -63,6 +64,7 @@ struct Session {
   ComPtr<IArray> keptByReference;  // names of data that the server has; null when nobody asks for them
   LateWarnings warnings;
   std::vector<RouteTaken> routes;
+  ComPtr<ITrackCancel> tracker;     // for tools that copy something; null when nobody can stop the run
   std::vector<FieldUse> fieldUses;  // of maps that work offline
   MapState maps;
   ToolState tools;

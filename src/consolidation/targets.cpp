@@ -198,7 +198,8 @@ bool Targets::isOne(const String& workspacePath) const {
 
 bool Targets::isCopiedWhole(IWorkspace* source) const {
   const auto known = bySource_.find(Place::of(source).identity());
-  return known != bySource_.end() && targets_[known->second].isCopiedWhole;
+  return known != bySource_.end() &&
+         (targets_[known->second].isCopiedWhole || targets_[known->second].isFolderCopied);
 }
 
 void Targets::compactLater(IWorkspace* workspace) {

@@ -46,6 +46,7 @@ class Target {
   // Everything in the source has its copy here, at the same place inside: nothing needs to be copied one by
   // one.
   bool isCopiedWhole = false;
+  bool isFolderCopied = false;  // the same for a folder, whose copy is folderPath()
   // Rows were written or removed one by one: what they left behind in the file goes at the end.
   bool needsCompacting = false;
 

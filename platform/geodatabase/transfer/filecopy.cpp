@@ -206,6 +206,26 @@ void copyFile(std::wstring_view source, std::wstring_view target) {
   });
 }
 
+void changeDocuments(std::wstring_view geodatabase,
+                     const std::function<std::wstring(const std::wstring& document)>& changed) {
+  const fs::path path = toSystemPath(geodatabase);
+  store::Database database(textOf(fs::is_directory(path) ? path / "geodatabase.gpkg" : path),
+                           store::Database::Mode::open);
+  if (!database.hasTable("gpkg_metadata")) return;
+  std::vector<std::pair<std::int64_t, std::wstring>> documents;
+  store::Statement find = database.prepare("SELECT id, metadata FROM gpkg_metadata");
+  while (find.step()) documents.emplace_back(find.integer(0), find.text(1));
+  find.reset();
+  if (documents.empty()) return;
+  database.run("PRAGMA secure_delete = ON; BEGIN IMMEDIATE");
+  for (const auto& [id, document] : documents)
+    database.prepare("UPDATE gpkg_metadata SET metadata = ? WHERE id = ?")
+        .bind(1, changed(document))
+        .bind(2, id)
+        .run();
+  database.run("COMMIT");
+}
+
 void clearPlaceOfDatabase(std::wstring_view file) {
   const fs::path place = toSystemPath(file);
   if (fs::is_regular_file(place)) {

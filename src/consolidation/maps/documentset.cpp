@@ -1,19 +1,17 @@
 // All documents of a run: first what they use is recorded, then whole folders are copied that they need, then
 // each document is written.
-#include <algorithm>
-#include <filesystem>
-
 #include "platform/carto/map.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
-#include "platform/os/files.h"
+#include "platform/geodatabase/filecopy.h"
 #include "src/consolidation/documentcopies.h"
 #include "src/consolidation/maps/documents.h"
 #include "src/consolidation/maps/inputs.h"
 #include "src/consolidation/maps/layerfiles.h"
 #include "src/consolidation/maps/layerkindtests.h"
 #include "src/consolidation/maps/offlinedocument.h"
+#include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -50,39 +48,13 @@ void recordDocument(Session& session, const String& path) {
   }
 }
 
-// In the order of their names.
-std::vector<std::filesystem::path> entriesOf(const std::filesystem::path& folder) {
-  std::vector<std::filesystem::path> entries;
-  for (const auto& entry : std::filesystem::directory_iterator(folder)) entries.push_back(entry.path());
-  std::ranges::sort(entries);
-  return entries;
-}
-
-void packOneBelow(Session& session, const std::filesystem::path& file, const String& target) {
-  const String path(fromUtf8(file.string()));
-  if (path.EndsWithNoCase(L".mxd")) {
-    DeleteFileW(target.view());
-    packMapDocument(session, path, target);
-  } else if (path.EndsWithNoCase(L".lyr")) {
-    ComPtr<ILayer> layer;
-    check(openLayerFile(path, layer.out()));
-    VARIANT_BOOL valid = VARIANT_FALSE;
-    check(layer->get_Valid(&valid));
-    packLayerFile(session, layer, {.withData = valid != VARIANT_FALSE, .source = path, .target = target});
-  }
-}
-
-void packBelow(Session& session, const std::filesystem::path& folder, const std::filesystem::path& target) {
-  for (const auto& entry : entriesOf(folder)) {
-    RunningTracker::goOn();
-    const bool isHidden = entry.filename().string().starts_with('.');
-    const auto copy = target / entry.filename();
-    // A link may lead back to where it stands.
-    if (std::filesystem::is_directory(entry) && !std::filesystem::is_symlink(entry) && !isHidden)
-      packBelow(session, entry, copy);
-    else if (std::filesystem::is_regular_file(entry))
-      packOneBelow(session, entry, String(fromUtf8(copy.string())));
-  }
+void writeDocument(Session& session, const String& path, const String& target) {
+  if (path.EndsWithNoCase(L".mxd")) return static_cast<void>(packMapDocument(session, path, target));
+  ComPtr<ILayer> layer;
+  VARIANT_BOOL valid = VARIANT_FALSE;
+  check(openLayerFile(path, layer.out()));
+  check(layer->get_Valid(&valid));
+  packLayerFile(session, layer, {.withData = valid != VARIANT_FALSE, .source = path, .target = target});
 }
 
 }  // namespace
@@ -105,8 +77,15 @@ void copyGlobeDocuments(Session& session, const StringArray& documents) {
   for (const String& path : documents) packGlobeDocument(session, path);
 }
 
-void copyDocumentsBelow(Session& session, const String& folder) {
-  packBelow(session, toSystemPath(folder.view()), toSystemPath(session.targetFolder.view()));
+void copyDocument(Session& session, const String& path, const String& target) {
+  try {
+    writeDocument(session, path, target);
+  } catch (...) {
+    const HRESULT hr = answerException();
+    RunningTracker::goOn();
+    warnOfLoss(path, hr);
+    copyFile(path.view(), target.view());
+  }
 }
 
 }  // namespace qiro::consolidation

@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/runningtracker.h"
 #include "platform/os/files.h"
+#include "platform/raster/rasterdataset.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
 #include "src/consolidation/copydata.h"
@@ -33,12 +34,12 @@ String packedPicture(Session& session, const String& path) {
   return target;
 }
 
-// Null for a path that leads to no dataset.
-ComPtr<IDataset> datasetAt(Session& session, const String& path) {
+// Null for a path that leads to no raster: any text file would be a table.
+ComPtr<IDataset> rasterAt(Session& session, const String& path) {
   const KeptError quiet;
   ComPtr<IUnknown> opened;
   session.utilities->OpenDatasetFromPath(path, opened.out());
-  return query<IDataset>(opened);
+  return query<IDataset>(query<IRasterDataset>(opened));
 }
 
 }  // namespace
@@ -66,7 +67,7 @@ void packPictures(Session& session, IMapDocument& document) {
     RunningTracker::goOn();
     try {
       if (isPicture(path)) return packedPicture(session, path);
-      const auto dataset = datasetAt(session, path);
+      const auto dataset = rasterAt(session, path);
       if (!dataset) throw Failure{E_FAIL, L"It is no picture, or not there."};
       const Packed packed = copyData(session, dataset);
       return packed.dataset ? catalogPathOf(packed.dataset.get()) : String();

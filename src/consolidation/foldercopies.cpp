@@ -1,0 +1,330 @@
+#include "src/consolidation/foldercopies.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/runningtracker.h"
+#include "platform/geodatabase/filecopy.h"
+#include "platform/geodatabase/table.h"
+#include "platform/os/files.h"
+#include "platform/raster/rasterdataset.h"
+#include "platform/text/bstring.h"
+#include "platform/text/filesystempath.h"
+#include "qiro/server/securedmetadata.h"
+#include "qiro/utilities/copydata.h"
+#include "src/consolidation/copydata.h"
+#include "src/consolidation/datadecisions.h"
+#include "src/consolidation/documentcopies.h"
+#include "src/consolidation/securedmetadata.h"
+#include "src/consolidation/swizzle.h"
+#include "src/consolidation/warnings.h"
+
+namespace qiro::consolidation {
+namespace {
+
+namespace fs = std::filesystem;
+
+String textOf(const fs::path& path) { return fromUtf8(path.string()); }
+
+// Files that do not travel as they are, by their names.
+enum class FileKind : std::uint8_t {
+  plain,
+  lock,        // of somebody who works with the original
+  metadata,    // "roads.shp.xml" beside "roads.shp": it may tell of this machine
+  connection,  // it may hold a password
+  document,    // it names its data where that lies now
+};
+
+FileKind kindOf(const fs::path& file) {
+  const String name = textOf(file.filename());
+  const auto ends = [&](const wchar_t* ending) { return name.EndsWithNoCase(ending); };
+  if (ends(L".lock") || ends(L"timestamps")) return FileKind::lock;
+  if (ends(L".pld")) return FileKind::connection;
+  if (ends(L".mxd") || ends(L".lyr")) return FileKind::document;
+  std::error_code ignored;
+  const bool isBeside = ends(L".xml") && fs::exists(fs::path(file).replace_extension(), ignored);
+  return isBeside ? FileKind::metadata : FileKind::plain;
+}
+
+// Throws when there can be no copy.
+void copyOneFile(const fs::path& from, const fs::path& to) {
+  const String source = textOf(from), target = textOf(to);
+  switch (kindOf(from)) {
+    case FileKind::lock:
+      return;
+    case FileKind::metadata:
+      if (const HRESULT hr = GPServerUtil::TransformToSecuredMetadata(source, false, target); FAILED(hr))
+        warnOfLoss(source, hr);
+      return;
+    case FileKind::connection:
+      return copyConnectionFile(source, target);
+    case FileKind::document:
+    case FileKind::plain:
+      copyFile(source.view(), target.view());
+  }
+}
+
+bool isGeodatabase(const fs::path& path) {
+  const String name = textOf(path.filename());
+  return name.EndsWithNoCase(L".gdb") || name.EndsWithNoCase(L".gpkg") ||
+         name.EndsWithNoCase(L".geodatabase");
+}
+
+// Coverages and their tables, and geodatabases.
+bool isDataFolder(const fs::path& folder) {
+  std::error_code ignored;
+  return fs::exists(folder / "tic.adf", ignored) || textOf(folder.filename()).CompareNoCase(L"info") == 0 ||
+         textOf(folder.extension()).CompareNoCase(L".gdb") == 0;
+}
+
+// What a folder holds, into one that is there.
+struct FolderContent {
+  Session* session = nullptr;  // of the run that points documents at the package; null: they stay as they are
+  bool withAllFolders = true, withHidden = true;
+  TakenNames taken = TakenNames::refuse;
+
+  void copy(const String& from, const String& to) const {
+    std::vector<std::pair<fs::path, fs::path>> others;  // whose copies differ from them
+    std::vector<fs::path> geodatabases;
+    const fs::path target = toSystemPath(to.view());
+    copyFolderInto(from.view(), to.view(), taken, [&](const fs::path& entry, const fs::path& below) {
+      if (!withHidden && entry.filename().string().starts_with('.')) return false;
+      const bool isData = isGeodatabase(entry);
+      if ((isData || !fs::is_directory(entry)) && fs::exists(target / below)) {
+        if (taken == TakenNames::keep) return false;
+        throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target / below).str() + L"' exists already."};
+      }
+      if (isData) geodatabases.push_back(target / below);
+      if (fs::is_directory(entry)) return withAllFolders || isDataFolder(entry);
+      const FileKind kind = kindOf(entry);
+      if (kind != FileKind::plain && kind != FileKind::lock) others.emplace_back(entry, target / below);
+      return kind == FileKind::plain;
+    });
+    for (const auto& [file, copy] : others) {
+      RunningTracker::goOn();
+      if (kindOf(file) != FileKind::document || !session) copyOneFile(file, copy);
+    }
+    for (const fs::path& geodatabase : geodatabases)
+      changeDocuments(textOf(geodatabase).view(), withoutPlaces);
+    // Last, when all data is there that they show.
+    for (const auto& [file, copy] : others)
+      if (kindOf(file) == FileKind::document && session) copyDocument(*session, textOf(file), textOf(copy));
+  }
+};
+
+ComPtr<IDataElement> elementAt(const Session& session, const String& path) {
+  ComPtr<IName> name;
+  ComPtr<IDataElement> element;
+  check(session.utilities->GetNameForPath(path, name.out()));
+  if (name) check(session.utilities->MakeDataElementFromName(name.get(), element.out()));
+  if (!element) throw Failure{E_FAIL, L"The copy '" + path.str() + L"' does not open."};
+  return element;
+}
+
+String pathOf(IDataElement& element) {
+  BString path;
+  check(element.get_CatalogPath(path.out()));
+  return path.c_str();
+}
+
+ComPtr<IWorkspace> openFolder(const String& path) {
+  const auto factory = create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory);
+  ComPtr<IWorkspace> folder;
+  if (!factory) throw E_FAIL;
+  check(factory->OpenFromFile(path, 0, folder.out()));
+  return folder;
+}
+
+String placeOf(IWorkspace& workspace) {
+  BString path;
+  check(workspace.get_PathName(path.out()));
+  return path.c_str();
+}
+
+ComPtr<IName> nameOf(IUnknown* dataset) {
+  ComPtr<IName> name;
+  if (const auto named = query<IDataset>(dataset)) check(named->get_FullName(name.out()));
+  return name;
+}
+
+// --- Whole geodatabases ------------------------------------------------------------------------------
+
+bool isAllWanted(const Options& options, bool isRemote) {
+  return !options.schemaOnly && !options.spatialReference &&
+         (!options.extent || (options.extentForDatabasesOnly && !isRemote));
+}
+
+// One after the other: those that have their copy already keep it.
+void copyDatasets(Session& session, IWorkspace& source) {
+  const auto copyAll = [&](IEnumDataset* datasets) {
+    ComPtr<IDataset> dataset;
+    while (datasets && datasets->Next(dataset.out()) == S_OK) {
+      if (query<ITable>(dataset) || query<IRasterDataset>(dataset)) copyData(session, dataset);
+    }
+  };
+  ComPtr<IEnumDataset> datasets, containers, members;
+  ComPtr<IDataset> container;
+  for (const auto type : {qiroDTTable, qiroDTFeatureClass, qiroDTRasterCatalog, qiroDTRasterDataset}) {
+    check(source.get_Datasets(type, datasets.out()));
+    copyAll(datasets.get());
+  }
+  check(source.get_Datasets(qiroDTFeatureDataset, containers.out()));
+  while (containers->Next(container.out()) == S_OK) {
+    check(query<IDatasetContainer>(container)->get_Members(members.out()));
+    copyAll(members.get());
+  }
+}
+
+// As a file where nothing is to be left out, else dataset by dataset.
+void copyWholeWorkspace(Session& session, const ComPtr<IWorkspace>& source) {
+  Target& target = session.targetOf(source);
+  BString text;
+  auto type = qiroLocalDatabaseWorkspace;
+  check(source->get_PathName(text.out()));
+  check(source->get_Type(&type));
+  const String from = text.c_str(), to = target.workspacePath();
+  const bool isSameKind =
+      FileSystemPath(from).GetExtension().CompareNoCase(FileSystemPath(to).GetExtension()) == 0;
+  const bool isRemote = type == qiroRemoteDatabaseWorkspace;
+  if (isRemote || !isSameKind || target.hasWorkspace() || !isAllWanted(session.options, isRemote)) {
+    return copyDatasets(session, *source);
+  }
+  if (isFolder(from.view()))
+    copyFolder(from.view(), to.view(),
+               [](const fs::path& file, const fs::path&) { return kindOf(file) != FileKind::lock; });
+  else
+    copyFile(from.view(), to.view());
+  changeDocuments(to.view(), withoutPlaces);
+  target.openCopiedWorkspace();
+}
+
+// --- Files ---------------------------------------------------------------------------------------------
+
+// Rows in files, which a package of schemas leaves out.
+bool isTableFile(const String& path) {
+  const wchar_t* const endings[] = {L".csv", L".txt", L".tab", L".dbf", L".shp"};
+  return std::ranges::any_of(endings, [&](const wchar_t* ending) { return path.EndsWithNoCase(ending); });
+}
+
+}  // namespace
+
+void packFolder(Session& session, const String& folder) {
+  const String& package = session.folders.package();
+  session.sourceFolder = folder, session.targetFolder = package;
+  FolderContent{&session}.copy(folder, package);
+}
+
+void copyWholeFolder(const String& from, const String& to) { FolderContent().copy(from, to); }
+
+void copyFileAsItMayTravel(const String& from, const String& to) {
+  copyOneFile(toSystemPath(from.view()), toSystemPath(to.view()));
+}
+
+void copyFolderToFolder(Session& session, const String& from, const String& to, bool allFolders) {
+  const fs::path target = toSystemPath(to.view());
+  if (!CreateDirectories(to.view()))
+    throw Failure{lastErrorCode(),
+                  L"The folder '" + to.str() + L"' cannot be made: " + errorText(lastError())};
+  FolderContent{&session, allFolders, false, TakenNames::keep}.copy(from, to);
+  // Archives lose empty folders.
+  if (fs::is_empty(target)) writeFileWhole(textOf(target / "emptyPlaceHolder.txt").view(), "");
+}
+
+ComPtr<IDataElement> copyWorkspace(Session& session, IDataElement& source) {
+  const ComPtr<IDataElement> itself(&source);
+  const String path = pathOf(source);
+  ComPtr<IName> name;
+  ComPtr<IUnknown> opened;
+  check(session.utilities->GetNameForDataElement(&source, name.out()));
+  if (session.stores.swizzling) {
+    ComPtr<IDataElement> repointed;
+    if (!swizzleWorkspace(session, name.get(), false)) return itself;
+    check(session.utilities->MakeDataElementFromName(name.get(), repointed.out()));
+    return repointed;
+  }
+  if (path.StartsWithNoCase(L"in_memory")) return itself;
+  if (name) check(name->Open(opened.out()));
+  auto workspace = query<IWorkspace>(opened);
+  const bool isPlainFolder = !workspace;
+  if (isPlainFolder) {
+    workspace = openFolder(path);
+    name = nameOf(workspace.get());
+  }
+
+  auto type = qiroFileSystemWorkspace;
+  check(workspace->get_Type(&type));
+  const bool isKnownToServer = isInDataStore(name.get(), false);
+  const bool isCopied = !isKnownToServer && decideForPublishing(session.options, name.get()).remote;
+  if (type == qiroRemoteDatabaseWorkspace && !isCopied && endOfConnectionFile(path) > 0)
+    return elementAt(session,
+                     session.connectionFiles.copyOf(path, session.folders.release(), workspace.get()));
+  if (isKnownToServer || session.targets.isOne(placeOf(*workspace))) return itself;
+
+  Target& target = session.targetOf(workspace);
+  if (type == qiroFileSystemWorkspace) {
+    if (!target.isFolderCopied) copyFolderToFolder(session, path, target.folder(), false);
+    target.isFolderCopied = true;
+    return elementAt(session, target.folderPath());
+  }
+  if (!target.isCopiedWhole) copyWholeWorkspace(session, workspace);
+  return elementAt(session, target.workspacePath());
+}
+
+void copyGeodatabase(Session& session, IWorkspaceName& source) {
+  const auto name = query<IName>(&source);
+  ComPtr<IUnknown> opened;
+  check(name->Open(opened.out()));
+  const auto workspace = query<IWorkspace>(opened);
+  if (!workspace) throw Failure{E_FAIL, L"A geodatabase to be packaged does not open."};
+  const bool isThere = isInDataStore(name.get(), false) || session.targets.isOne(placeOf(*workspace)) ||
+                       session.targets.isCopiedWhole(workspace.get());
+  if (!isThere) copyWholeWorkspace(session, workspace);
+}
+
+ComPtr<IDataElement> copyFileData(Session& session, IDataElement& source, bool intoTargetFolder) {
+  const ComPtr<IDataElement> itself(&source);
+  const String path = pathOf(source);
+  if (session.stores.swizzling) {
+    const auto onServer = swizzledPath(session, path);
+    const auto repointed = onServer ? cloneOf(itself) : itself;
+    if (onServer) check(repointed->put_CatalogPath(*onServer));
+    return repointed;
+  }
+  const FileSystemPath file(path);
+  if (!file.Exists()) throw Failure{STG_E_FILENOTFOUND, L"There is no file '" + path.str() + L"'."};
+  const auto folder = openFolder(file.GetPath());
+  if (isInDataStore(nameOf(folder.get()).get(), true) || session.targets.isOne(placeOf(*folder)))
+    return itself;
+  if (session.options.schemaOnly && isTableFile(path)) {
+    GeoprocessingUtil::GenerateSchemaWarningMessage(path);
+    return nullptr;
+  }
+
+  const auto name = create<IFileName>(CLSID_FileName);
+  if (!name) throw E_FAIL;
+  check(name->put_Path(path));
+  const auto sourceName = query<IName>(name);
+  if (const auto copied = session.copies.copyOf(sourceName.get())) {
+    BString known;
+    check(query<IFileName>(copied)->get_Path(known.out()));
+    return elementAt(session, known.c_str());
+  }
+  Target& target = session.targetOf(folder);
+  const String copy = freeFile(intoTargetFolder ? target.folder() : target.commonFolder(), file.GetFile());
+  const bool isDocument = kindOf(toSystemPath(path.view())) == FileKind::document;
+  if (isDocument)
+    copyDocument(session, path, copy);
+  else
+    copyOneFile(toSystemPath(path.view()), toSystemPath(copy.view()));
+  if (const String metadata = path + L".xml"; !isDocument && FileExists(metadata.view()))
+    copyOneFile(toSystemPath(metadata.view()), toSystemPath((copy + L".xml").view()));
+  const auto copyName = query<IFileName>(cloneOf(name));
+  check(copyName->put_Path(copy));
+  session.copies.add(sourceName.get(), query<IName>(copyName).get());
+  return elementAt(session, copy);
+}
+
+}  // namespace qiro::consolidation

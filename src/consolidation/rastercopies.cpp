@@ -1,0 +1,302 @@
+#include "src/consolidation/rastercopies.h"
+
+#include <map>
+
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/runningtracker.h"
+#include "platform/com/variantarray.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/fields.h"
+#include "platform/geodatabase/table.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/os/canonicalpath.h"
+#include "platform/os/files.h"
+#include "platform/raster/rastercatalog.h"
+#include "platform/raster/rasterdataset.h"
+#include "platform/text/bstring.h"
+#include "platform/text/errortext.h"
+#include "platform/text/filesystempath.h"
+#include "qiro/support/gpenvconstants.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/consolidation/warnings.h"
+
+namespace qiro::consolidation {
+namespace {
+
+// Null where the extent leaves nothing out.
+ComPtr<IEnvelope> extentFor(const Options& options, const Source& source) {
+  return options.extentForDatabasesOnly && !source.isRemote() ? nullptr : options.extent;
+}
+
+ComPtr<IDataset> datasetAt(const Session& session, const String& path) {
+  ComPtr<IUnknown> dataset;
+  check(session.utilities->OpenDatasetFromPath(path, dataset.out()));
+  return query<IDataset>(dataset);
+}
+
+// "JPEG 75": lossy cells do not get worse in a copy than they are.
+String compressionOf(IRasterDataset& raster) {
+  BString kind;
+  ComPtr<IRasterStorageDef> storage;
+  std::int32_t quality = 0;
+  if (FAILED(raster.get_CompressionType(kind.out())) || kind.IsEmpty()) return L"NONE";
+  if (SUCCEEDED(raster.get_StorageDef(storage.out())) && storage) storage->get_CompressionQuality(&quality);
+  const bool isLossy = String(kind.c_str()).StartsWithNoCase(L"JPEG");
+  return isLossy && quality > 0 ? String::formatted(L"%s %d", kind, quality) : String(kind.c_str());
+}
+
+bool hasStatistics(IUnknown* raster) {
+  const auto bands = query<IRasterBandCollection>(raster);
+  ComPtr<IRasterBand> first;
+  VARIANT_BOOL has = VARIANT_FALSE;
+  return bands && SUCCEEDED(bands->Item(0, first.out())) && first && SUCCEEDED(first->HasStatistics(&has)) &&
+         has;
+}
+
+// The tools that copy rasters, with settings of their own: nobody else's change.
+class RasterTool {
+ public:
+  explicit RasterTool(const Session& session) : session_(session) {
+    if (!geoprocessor_) throw E_FAIL;
+    check(geoprocessor_->put_OverwriteOutput(VARIANT_TRUE));
+    check(geoprocessor_->put_AddOutputsToMap(VARIANT_FALSE));
+    check(geoprocessor_->put_LogHistory(VARIANT_FALSE));
+  }
+  void clip(IEnvelope* extent) {
+    if (extent) check(geoprocessor_->SetEnvironment(GPEnvConstants::c_extent, Variant(extent)));
+  }
+  void storeLike(IRasterDataset& raster) {
+    check(geoprocessor_->SetEnvironment(GPEnvConstants::c_compression, Variant(compressionOf(raster))));
+    if (!hasStatistics(&raster))
+      check(geoprocessor_->SetEnvironment(GPEnvConstants::c_statistics, Variant(L"NONE")));
+  }
+  void run(const wchar_t* tool, const String& from, const String& to) {
+    const auto values = create<IVariantArray>(CLSID_VariantArray);
+    if (!values) throw E_FAIL;
+    check(values->Add(Variant(from)));
+    check(values->Add(Variant(to)));
+    if (!session_.options.configKeyword.IsEmpty())
+      check(values->Add(Variant(session_.options.configKeyword)));
+    ComPtr<IGeoProcessorResult> result;
+    const HRESULT hr = geoprocessor_->Execute(tool, values.get(), session_.tracker.get(), result.out());
+    RunningTracker::goOn();
+    check(hr);
+  }
+
+ private:
+  const Session& session_;
+  ComPtr<IGeoProcessor> geoprocessor_ = create<IGeoProcessor>(CLSID_GeoProcessor);
+};
+
+// The extent in a raster's own system. The caller's stays as it is.
+ComPtr<IEnvelope> extentIn(IEnvelope* extent, IRaster& raster) {
+  ComPtr<ISpatialReference> reference;
+  check(query<IRasterProps>(&raster)->get_SpatialReference(reference.out()));
+  const auto own = cloneOf(ComPtr<IEnvelope>(extent));
+  if (reference) check(query<IGeometry>(own)->Project(reference.get()));
+  return own;
+}
+
+// One missing cell as large as the extent, for a raster that lies elsewhere: whoever uses it finds a raster.
+ComPtr<IDataset> placeholder(IRaster& raster, IEnvelope* extent, Target& target, const String& name) {
+  const auto shape = query<IRasterProps>(&raster);
+  ComPtr<IRasterDataset> saved;
+  check(shape->putref_Extent(extent));
+  check(shape->put_Width(1));
+  check(shape->put_Height(1));
+  check(query<IRasterSaveAs>(&raster)->SaveAs(name, &target.workspace(), L"", nullptr, saved.out()));
+  return query<IDataset>(saved);
+}
+
+ComPtr<IWorkspace> openFolder(const String& path) {
+  const auto factory = create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);
+  ComPtr<IWorkspace> folder;
+  if (!factory) throw E_FAIL;
+  check(factory->OpenFromFile(path, 0, folder.out()));
+  return folder;
+}
+
+ComPtr<IDataset> bandOf(const ComPtr<IDataset>& copy, const ComPtr<IDataset>& source) {
+  if (!copy || !query<IRasterBand>(source)) return copy;
+  BString name;
+  ComPtr<IRasterBand> band;
+  check(source->get_Name(name.out()));
+  check(query<IRasterBandCollection>(copy)->FindBand(name, band.out()));
+  return query<IDataset>(band);
+}
+
+// Into a geodatabase of the package, or as a file into a folder.
+ComPtr<IDataset> copyInto(Session& session, const Source& source, Target& target, const String& name,
+                          bool convert) {
+  ComPtr<IUnknown> opened;
+  check(source.name->Open(opened.out()));
+  const auto dataset = query<IDataset>(opened);
+  const auto raster = query<IRasterDataset>(opened);
+  const auto extent = extentFor(session.options, source);
+  if (!raster) throw Failure{E_FAIL, L"'" + source.path.str() + L"' is no raster."};
+  if (!extent) {
+    ComPtr<IDataset> copy;
+    const auto folder = convert ? nullptr : openFolder(target.commonFolder());
+    check(dataset->Copy(name, convert ? &target.workspace() : folder.get(), copy.out()));
+    return copy;
+  }
+
+  ComPtr<IRaster> cells;
+  check(raster->CreateFullRaster(cells.out()));
+  const auto own = extentIn(extent.get(), *cells);
+  if (GPFunctionBase::SetClipArea(cells.get(), own.get(), nullptr) == S_FALSE) {
+    const String free = convert ? name : target.freeName(FileSystemPath(name).GetBaseName());
+    return placeholder(*cells, own.get(), target, free);
+  }
+  cells.reset();
+  RasterTool tool(session);
+  tool.clip(own.get());
+  tool.storeLike(*raster);
+  if (convert) target.workspace();  // it is there before the tool looks for it
+  const String path = (convert ? target.workspacePath() : target.commonFolder()) + L"/" + name;
+  tool.run(L"CopyRaster_management", source.path, path);
+  target.needsCompacting |= convert;
+  return datasetAt(session, path);
+}
+
+// --- Tables that name images -----------------------------------------------------------------------------
+
+struct ImageFields {
+  explicit ImageFields(ITable& table) {
+    const wchar_t* const names[] = {L"IMAGE", L"XMIN", L"YMIN", L"XMAX", L"YMAX"};
+    for (std::size_t i = 0; i < std::size(names); ++i) {
+      check(table.FindField(names[i], &at[i]));
+      if (at[i] < 0)
+        throw Failure{E_INVALIDARG, L"The raster catalog has no field '" + std::wstring(names[i]) + L"'."};
+    }
+  }
+  String image(IRow& row) const {
+    Variant value;
+    check(row.get_Value(at[0], value.out()));
+    return value.text();
+  }
+  WKSEnvelope box(IRow& row) const {
+    double sides[4];
+    for (std::size_t i = 0; i < 4; ++i) {
+      Variant value;
+      check(row.get_Value(at[i + 1], value.out()));
+      check(value.ChangeType(VT_R8));
+      sides[i] = value.dblVal;
+    }
+    return {sides[0], sides[1], sides[2], sides[3]};
+  }
+  std::int32_t at[5];
+};
+
+bool meets(const WKSEnvelope& box, IRaster& image, IEnvelope* extent) {
+  WKSEnvelope wanted;
+  return !extent || (SUCCEEDED(extentIn(extent, image)->QueryWKSCoords(&wanted)) && !box.Disjoint(wanted));
+}
+
+String folderOf(const Session& session, ITable& table) {
+  ComPtr<IName> name;
+  ComPtr<IDataElement> element;
+  BString path;
+  check(query<IDataset>(&table)->get_FullName(name.out()));
+  check(session.utilities->MakeDataElementFromName(name.get(), element.out()));
+  if (!element) throw E_FAIL;
+  check(element->get_CatalogPath(path.out()));
+  return FileSystemPath(path.c_str()).GetPath();
+}
+
+// Each image is copied once, under a name of its own.
+class Images {
+ public:
+  Images(Session& session, const String& from, const String& to) : session_(session), from_(from), to_(to) {}
+
+  // The row's new text; empty for an image that is left out.
+  String copy(const String& image, const WKSEnvelope& box, IEnvelope* extent) {
+    const String path = FileExists(image.view()) ? image : from_ + L"/" + image;
+    const auto [known, isNew] = copies_.try_emplace(canonicalPath(path.view()));
+    if (!isNew) return known->second;
+    ComPtr<IUnknown> opened;
+    ComPtr<IRaster> cells;
+    const HRESULT hr = session_.utilities->OpenDatasetFromPath(path, opened.out());
+    const auto raster = query<IRasterDataset>(opened);
+    if (FAILED(hr) || !raster || FAILED(raster->CreateFullRaster(cells.out()))) {
+      warnOfLoss(path, hr);
+      return {};
+    }
+    if (!meets(box, *cells, extent)) return {};
+    const String copy = freeFile(to_, FileSystemPath(path).GetFile());
+    ComPtr<IDataset> made;
+    if (extent) {
+      RasterTool tool(session_);
+      tool.clip(extentIn(extent, *cells).get());
+      tool.storeLike(*raster);
+      tool.run(L"CopyRaster_management", path, copy);
+    } else {
+      check(query<IDataset>(raster)->Copy(FileSystemPath(copy).GetFile(), openFolder(to_).get(), made.out()));
+    }
+    return known->second = L"images/" + FileSystemPath(copy).GetFile();
+  }
+
+ private:
+  Session& session_;
+  const String from_, to_;
+  std::map<std::wstring, String> copies_;  // by the image that was copied
+};
+
+}  // namespace
+
+ComPtr<IDataset> copyRaster(Session& session, const Source& source, Target& target, const String& name,
+                            bool convert) {
+  const auto copy = [&](const String& as, bool converts) {
+    return bandOf(copyInto(session, source, target, as, converts), source.dataset);
+  };
+  if (!convert) return copy(name, false);
+  try {
+    return copy(name, true);
+  } catch (...) {
+    // What a geodatabase does not take goes along as a file; the failure of that is the last word.
+    answerException();
+    RunningTracker::goOn();
+    return copy(name + L".tif", false);
+  }
+}
+
+void copyImagesOfCatalog(Session& session, ITable& source, ITable& copy) {
+  const Options& options = session.options;
+  const auto extent = options.extentForDatabasesOnly ? nullptr : options.extent;
+  const String folder = folderOf(session, copy) + L"/images";
+  if (!CreateDirectories(folder.view()))
+    throw Failure{lastErrorCode(), L"The folder '" + folder.str() + L"' cannot be made."};
+  const ImageFields fields(copy);
+  Images images(session, folderOf(session, source), folder);
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  check(copy.Update(nullptr, VARIANT_FALSE, rows.out()));
+  HRESULT next = S_OK;
+  while ((next = rows->NextRow(row.out())) == S_OK) {
+    RunningTracker::goOn();
+    const String image = images.copy(fields.image(*row), fields.box(*row), extent.get());
+    if (image.IsEmpty()) {
+      check(rows->DeleteRow());
+      continue;
+    }
+    check(row->put_Value(fields.at[0], Variant(image)));
+    check(rows->UpdateRow(row.get()));
+  }
+  check(next);
+  check(rows->Flush());
+}
+
+void markCatalogOfReferences(Target& target, IRasterCatalog& copy) {
+  ComPtr<IRasterDef> definition;
+  VARIANT_BOOL isManaged = VARIANT_TRUE;
+  check(copy.get_RasterDef(definition.out()));
+  if (definition) check(definition->get_IsManaged(&isManaged));
+  const String marker = target.workspacePath() + L"/__cpumrcrpb";
+  if (isManaged || FileExists(marker.view())) return;
+  if (!writeFileWhole(marker.view(), toUtf8(target.workspacePath().view())))
+    throw Failure{lastErrorCode(), L"'" + marker.str() + L"' cannot be written."};
+}
+
+}  // namespace qiro::consolidation

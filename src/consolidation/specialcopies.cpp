@@ -1,0 +1,85 @@
+#include "src/consolidation/specialcopies.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/filecopy.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/table.h"
+#include "platform/os/files.h"
+#include "platform/text/bstring.h"
+#include "platform/text/filesystempath.h"
+#include "src/consolidation/copydata.h"
+#include "src/consolidation/foldercopies.h"
+#include "src/consolidation/rowcopy.h"
+#include "src/consolidation/securedmetadata.h"
+
+namespace qiro::consolidation {
+namespace {
+
+// All that begins like the file and belongs to it: "towns.csv" has its fields described in "towns.csvt".
+void copyWithParts(const String& file, const String& folder, std::initializer_list<const wchar_t*> endings) {
+  const String base = file.Left(file.ReverseFind(L'.'));
+  for (const wchar_t* const ending : endings) {
+    const String part = base + ending;
+    if (FileExists(part.view())) copyFileAsItMayTravel(part, folder + L"/" + FileSystemPath(part).GetFile());
+  }
+}
+
+ComPtr<IDataset> datasetIn(const Session& session, const String& path) {
+  ComPtr<IUnknown> dataset;
+  check(session.utilities->OpenDatasetFromPath(path, dataset.out()));
+  return query<IDataset>(dataset);
+}
+
+}  // namespace
+
+ComPtr<IDataset> copyTextTable(Session& session, const Source& source, Target& target) {
+  const String file = FileSystemPath(source.path).GetFile(), copy = target.commonFolder() + L"/" + file;
+  copyFileAsItMayTravel(source.path, copy);
+  copyWithParts(source.path, target.commonFolder(), {L".csvt", L".prj"});
+  if (const String metadata = source.path + L".xml"; FileExists(metadata.view()))
+    copyFileAsItMayTravel(metadata, copy + L".xml");
+  return datasetIn(session, copy);
+}
+
+ComPtr<IDataset> copyEventSource(Session& session, const Source& source) {
+  const auto name = query<IXYEventSourceName>(cloneOf(source.name));
+  ComPtr<IName> table, copy;
+  ComPtr<IUnknown> rows, points;
+  check(name->get_EventTableName(table.out()));
+  if (!table) throw Failure{E_FAIL, L"'" + source.path.str() + L"' names no table."};
+  check(table->Open(rows.out()));
+  const Packed packed = copyData(session, query<IDataset>(rows));
+  if (!packed.dataset) throw Failure{E_FAIL, L"The table of '" + source.path.str() + L"' was not copied."};
+  check(packed.dataset->get_FullName(copy.out()));
+  check(name->putref_EventTableName(copy.get()));
+  check(query<IName>(name)->Open(points.out()));
+  return query<IDataset>(points);
+}
+
+ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& target, const String& name) {
+  const auto table = query<ITable>(source.dataset);
+  if (!table) throw Failure{E_NOTIMPL, L"'" + source.path.str() + L"' cannot be packaged as files."};
+  const Options& options = session.options;
+  const String& folder = target.commonFolder();
+  const auto wanted = wantedRows(options, *table);
+  if (!wanted && !options.schemaOnly && !options.spatialReference) {
+    copyWithParts(source.path, folder,
+                  {L".shp", L".shx", L".dbf", L".prj", L".cpg", L".sbn", L".sbx", L".qix", L".idm", L".ind",
+                   L".shp.xml", L".dbf.xml"});
+    return datasetIn(session, folder + L"/" + FileSystemPath(source.path).GetFile());
+  }
+  // Rows that are deleted stay in such files: only those that are wanted are written.
+  ComPtr<IWorkspace> workspace;
+  const auto factory = create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory);
+  if (!factory) throw E_FAIL;
+  check(factory->OpenFromFile(folder, 0, workspace.out()));
+  CopyOptions how{
+      .schemaOnly = options.schemaOnly, .reference = options.spatialReference.get(), .filter = wanted.get()};
+  how.documentInCopy = withoutPlaces;
+  return query<IDataset>(copyTable(*table, name.view(), *workspace, how));
+}
+
+}  // namespace qiro::consolidation

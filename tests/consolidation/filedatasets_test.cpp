@@ -1,0 +1,134 @@
+// Datasets that are files: shapefiles, text tables with and without points, rasters.
+#include <fstream>
+
+#include "platform/geodatabase/name.h"
+#include "tests/consolidation/packing.h"
+
+namespace qiro::test {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace consolidation;
+
+class FileDatasets : public Packing {
+ protected:
+  void SetUp() override {
+    Packing::SetUp();
+    fs::create_directory(town);
+    std::ofstream(town / "wells.csv") << "NAME,X,Y\nfirst,1,2\nsecond,3,4\n";
+  }
+  static ComPtr<IEnvelope> box(double x1, double y1, double x2, double y2, int code) {
+    return makeEnvelope({x1, y1, x2, y2}, spatialReferenceOf(code).get());
+  }
+  std::vector<double> cellsOf(const std::wstring& path) {
+    ComPtr<IRaster> raster;
+    const auto held = query<IRasterDataset>(dataset(path));
+    EXPECT_OK(held ? held->CreateFullRaster(raster.out()) : E_FAIL);
+    return raster ? numbersOf(raster.get()) : std::vector<double>();
+  }
+  // Reads the same in the package, when the source is gone.
+  void expectSame(const std::string& command, const std::string& source, const std::string& copy) {
+    const std::string before = run(command + " " + (town / source).string());
+    fs::rename(town, folder.path() / "gone");
+    std::string after = run(command + " " + (package / copy).string());
+    fs::rename(folder.path() / "gone", town);
+    for (std::size_t at; (at = after.find((package / copy).string())) != std::string::npos;)
+      after.replace(at, (package / copy).string().size(), (town / source).string());
+    EXPECT_EQ(after, before);
+  }
+  const fs::path town = folder.path() / "town";
+};
+
+TEST_F(FileDatasets, GoAlongAsFiles) {
+  copyData("shapefiles/countries", town);
+  ASSERT_OK(pack({(town / "countries.shp").wstring(), (town / "wells.csv").wstring()}));
+  EXPECT_EQ(copies, (std::vector<std::string>{"commondata/town/countries.shp", "commondata/town/wells.csv"}));
+  expectSame("ogrinfo -ro -al -q", "countries.shp", "commondata/town/countries.shp");
+  expectSame("ogrinfo -ro -al -q", "wells.csv", "commondata/town/wells.csv");
+}
+
+TEST_F(FileDatasets, HaveNothingOfWhatTheExtentLeavesOut) {
+  copyData("shapefiles/countries", town);
+  Options options;
+  options.extent = box(-140, -40, -139, -39, 4326);
+  ASSERT_OK(pack({(town / "countries.shp").wstring()}, options));
+  EXPECT_NE(run("ogrinfo -ro -so -al " + (package / copies[0]).string()).find("Feature Count: 0"),
+            std::string::npos);
+  EXPECT_LT(fs::file_size((package / copies[0])), 101u);  // no more than the header
+  options.extentForDatabasesOnly = true;
+  fs::remove_all(package), fs::create_directory(package);
+  ASSERT_OK(pack({(town / "countries.shp").wstring()}, options));
+  expectSame("ogrinfo -ro -al -q", "countries.shp", copies[0]);
+}
+
+TEST_F(FileDatasets, PointsOfATableAreMadeFromItsCopy) {
+  const auto fields = create<IPropertySet>(CLSID_PropertySet);
+  fields->SetProperty(L"XField", Variant(L"X"));
+  fields->SetProperty(L"YField", Variant(L"Y"));
+  const auto name = create<IXYEventSourceName>(CLSID_XYEventSourceName);
+  ComPtr<IName> table;
+  ComPtr<IUnknown> points;
+  query<IDataset>(dataset((town / "wells.csv").wstring()))->get_FullName(table.out());
+  name->putref_EventTableName(table.get());
+  name->putref_EventProperties(fields.get());
+  ASSERT_OK(query<IName>(name)->Open(points.out()));
+  for (const bool converted : {false, true}) {
+    Options options;
+    options.copyDataA = options.skipServerSupportTests = converted;
+    fs::remove_all(package), fs::create_directory(package);
+    ComPtr<IName> copied;
+    ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
+      consolidation::copyData(session, query<IDataset>(points)).dataset->get_FullName(copied.out());
+    }));
+    const auto own = query<IXYEventSourceName>(copied);
+    ASSERT_TRUE(own);
+    ASSERT_OK(own->get_EventTableName(table.out()));
+    EXPECT_TRUE(catalogPathOf(table.get()).StartsWithNoCase(package.wstring()));
+    fs::rename(town, folder.path() / "gone");
+    ComPtr<IUnknown> opened;
+    ASSERT_OK(query<IName>(copied)->Open(opened.out()));
+    EXPECT_EQ(valuesOf(query<ITable>(opened).get(), L"NAME"), "first second");
+    EXPECT_TRUE(query<IFeatureClass>(opened));
+    fs::rename(folder.path() / "gone", town);
+  }
+}
+
+TEST_F(FileDatasets, RastersHaveTheSameCells) {
+  const auto folders = create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);
+  ComPtr<IWorkspace> rasters;
+  ComPtr<IRasterDataset> saved;
+  ASSERT_OK(folders->OpenFromFile(town.wstring().c_str(), 0, rasters.out()));
+  ASSERT_OK(
+      query<IRasterSaveAs>(relief())->SaveAs(L"land.tif", rasters.get(), L"TIFF", nullptr, saved.out()));
+  ASSERT_OK(query<IRasterSaveAs>(relief())->SaveAs(L"land", workspace.get(), L"", nullptr, saved.out()));
+  saved.reset();
+  ASSERT_OK(pack({(town / "land.tif").wstring(), path(L"land")}));
+  ASSERT_EQ(copies.size(), 2u);
+  const auto sums = [](const std::string& file) {
+    return run("gdalinfo -checksum " + file + " | grep -E 'Checksum|Size is|Origin'");
+  };
+  EXPECT_EQ(sums((package / copies[0]).string()), sums((town / "land.tif").string()));
+  EXPECT_EQ(cellsOf((package / copies[1]).wstring()), cellsOf(path(L"land")));
+}
+
+TEST_F(FileDatasets, RastersAreCutToTheExtent) {
+  ComPtr<IRasterDataset> saved;
+  ASSERT_OK(query<IRasterSaveAs>(relief())->SaveAs(L"land", workspace.get(), L"", nullptr, saved.out()));
+  saved.reset();
+  Options options;
+  options.extent = box(500000, 5400000 - 300, 500300, 5400000, 32633);
+  ASSERT_OK(pack({path(L"land")}, options));
+  EXPECT_EQ(cellsOf((package / copies[0]).wstring()).size(), 100u);
+
+  // One that lies elsewhere leaves a place for whoever uses it.
+  options.extent = box(1, 1, 2, 2, 4326);
+  fs::remove_all(package), fs::create_directory(package);
+  ASSERT_OK(pack({path(L"land")}, options));
+  EXPECT_EQ(cellsOf((package / copies[0]).wstring()).size(), 1u);
+  WKSEnvelope extent;
+  ASSERT_OK(options.extent->QueryWKSCoords(&extent));
+  EXPECT_EQ(extent.XMax, 2);  // the caller's own
+}
+
+}  // namespace
+}  // namespace qiro::test

@@ -1,0 +1,145 @@
+// Packages of folders and of whole geodatabases.
+#include <fstream>
+
+#include "platform/carto/layer.h"
+#include "platform/geodatabase/dataelement.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
+#include "src/consolidation/foldercopies.h"
+#include "tests/consolidation/packing.h"
+
+namespace qiro::test {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace consolidation;
+
+class FolderPackages : public Packing {
+ protected:
+  void SetUp() override {
+    Packing::SetUp();
+    fs::create_directories(town / "maps");
+    write("town/readme.txt", "hello");
+  }
+  void write(const std::string& name, const std::string& text) const {
+    std::ofstream(folder.path() / name) << text;
+  }
+  std::string contentOf(const fs::path& file) const {
+    std::string bytes;
+    EXPECT_TRUE(readFile(file.wstring(), bytes)) << file;
+    return bytes;
+  }
+  HRESULT packTown(const fs::path& into) {
+    return ConsolidateProjectClass().ConsolidateFolder(town.wstring().c_str(), false, into.wstring(), nullptr,
+                                                       false, false, L"", nullptr, nullptr);
+  }
+  std::string sumsOf(const fs::path& place) const {
+    return run("cd " + place.string() + " && find . -type f | sort | xargs md5sum");
+  }
+  ComPtr<IDataElement> elementAt(const fs::path& path) const {
+    ComPtr<IName> name;
+    ComPtr<IDataElement> element;
+    EXPECT_OK(session.utilities->GetNameForPath(path.wstring().c_str(), name.out()));
+    EXPECT_OK(session.utilities->MakeDataElementFromName(name.get(), element.out()));
+    return element;
+  }
+
+  const fs::path town = folder.path() / "town";
+};
+
+TEST_F(FolderPackages, HoldWhatTheFolderHoldsAndLeaveItAsItWas) {
+  copyData("shapefiles/countries", town / "maps");
+  createPoints(L"wells", 4);
+  ASSERT_OK(query<IMetadataAccess>(dataset(path(L"wells")))
+                ->put_Metadata(L"<metadata><at>/home/markname</at></metadata>"));
+  closeWorkspace();
+  fs::rename(folder.path() / "city.gdb", town / "city.gdb");
+  write("town/plan.pdf", "plan");
+  write("town/plan.pdf.xml", "<metadata><title>Plan</title><from>SERVER=markserver;USER=u</from></metadata>");
+  write("town/busy.lock", "");
+  const std::string before = sumsOf(town);
+  ASSERT_OK(packTown(package));
+  EXPECT_EQ(sumsOf(town), before);
+  fs::remove_all(town);
+  EXPECT_EQ(contentOf(package / "readme.txt"), "hello");
+  EXPECT_FALSE(fs::exists(package / "busy.lock"));
+  EXPECT_EQ(askSqlite((package / "city.gdb/geodatabase.gpkg").string(), "SELECT count(*) FROM wells"), "4");
+  EXPECT_NE(contentOf(package / "plan.pdf.xml").find("Plan"), std::string::npos);
+  for (const char* const word : {"markserver", "markname"}) EXPECT_FALSE(holds(word)) << word;
+}
+
+TEST_F(FolderPackages, LayersShowThePackagedData) {
+  createPoints(L"wells", 4);
+  closeWorkspace();
+  fs::rename(folder.path() / "city.gdb", town / "city.gdb");
+  const auto layers = query<IGPUtilities2>(session.utilities);
+  {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    const auto wells = query<IFeatureClass>(dataset((town / "city.gdb/wells").wstring()));
+    ASSERT_OK(layer->putref_FeatureClass(wells.get()));
+    ASSERT_OK(query<ILayer>(layer)->put_Name(L"Wells"));
+    ASSERT_OK(layers->SaveLayerFile(query<ILayer>(layer).get(), (town / "maps/wells.lyr").wstring().c_str()));
+  }
+  write("town/broken.lyr", "no layer");
+  ASSERT_OK(packTown(package));
+  fs::remove_all(town);
+  EXPECT_EQ(contentOf(package / "broken.lyr"), "no layer");
+  ComPtr<ILayer> layer;
+  ComPtr<IFeatureClass> wells;
+  ASSERT_OK(layers->OpenLayerFile((package / "maps/wells.lyr").wstring().c_str(), layer.out()));
+  ASSERT_OK(query<IFeatureLayer>(layer)->get_FeatureClass(wells.out()));
+  ASSERT_TRUE(wells);
+  EXPECT_EQ(count(query<ITable>(wells).get()), 4);
+  EXPECT_FALSE(holds(town.string()));
+}
+
+TEST_F(FolderPackages, AreRefusedInsideOfTheFolderAndOverOtherFiles) {
+  fs::create_directory(town / "package");
+  EXPECT_TRUE(FAILED(packTown(town / "package")));
+  EXPECT_TRUE(fs::is_empty(town / "package"));
+  std::ofstream(package / "readme.txt") << "mine";
+  EXPECT_TRUE(FAILED(packTown(package)));
+  EXPECT_EQ(contentOf(package / "readme.txt"), "mine");
+  EXPECT_EQ(std::distance(fs::directory_iterator(package), {}), 1);
+}
+
+// Who uses single datasets and then all of their geodatabase gets what was missing.
+TEST_F(FolderPackages, WholeGeodatabasesCompleteSingleDatasets) {
+  createPoints(L"wells", 4), createPoints(L"springs", 2);
+  for (const bool single : {false, true}) {
+    SCOPED_TRACE(single);
+    fs::remove_all(package), fs::create_directory(package);
+    const auto whole = elementAt(path());
+    ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
+      if (single) consolidation::copyData(session, dataset(path(L"wells")));
+      const auto copy = copyWorkspace(session, *whole);
+      BString place;
+      copy->get_CatalogPath(place.out());
+      EXPECT_EQ(place.view(), (package / "v105/city.gdb").wstring());
+      copyWorkspace(session, *whole);  // the second user gets the same
+      const Packed springs = consolidation::copyData(session, dataset(path(L"springs")));
+      EXPECT_TRUE(catalogPathOf(springs.dataset.get()).StartsWithNoCase(place.view()));
+    }));
+    const std::string file = (package / "v105/city.gdb/geodatabase.gpkg").string();
+    EXPECT_EQ(askSqlite(file, "SELECT (SELECT count(*) FROM wells) || (SELECT count(*) FROM springs)"), "42");
+    EXPECT_EQ(std::distance(fs::directory_iterator(package / "v105"), {}), 1);
+  }
+}
+
+TEST_F(FolderPackages, FilesOfOneNameStayApart) {
+  fs::create_directories(folder.path() / "other/town");
+  write("other/town/readme.txt", "other");
+  std::vector<std::string> texts;
+  ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
+    for (const fs::path& file :
+         {town / "readme.txt", folder.path() / "other/town/readme.txt", town / "readme.txt"}) {
+      BString place;
+      copyFileData(session, *elementAt(file), false)->get_CatalogPath(place.out());
+      texts.push_back(narrow(place.view()));
+    }
+  }));
+  EXPECT_EQ(contentOf(texts[0]) + contentOf(texts[1]), "helloother");
+  EXPECT_EQ(texts[0], texts[2]);
+}
+
+}  // namespace
+}  // namespace qiro::test

@@ -1,0 +1,41 @@
+// The end of a package that works offline: where its data came from, and changes to test with.
+#include "src/consolidation/offlinepackage.h"
+#include "tests/consolidation/packing.h"
+
+namespace qiro::test {
+namespace {
+
+using namespace consolidation;
+
+TEST_F(Packing, OfflinePackagesTellWhereTheirDataCameFrom) {
+  createPoints(L"wells", 10), createPoints(L"springs", 1);
+  Options options;
+  options.offlineMode = options.convertAllData = true;
+  ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
+    for (const wchar_t* const name : {L"wells", L"springs"})
+      consolidation::copyData(session, dataset(path(name)));
+    finishOfflinePackage(session, {}, true);
+  }));
+  const std::string file = (package / "v105/city.geodatabase").string(),
+                    changes = (package / "v105/GDB_Delta.geodatabase").string();
+  const std::string mapping = "SELECT FromWkspPath, FromName, ToName FROM consolidationMapping_GDB";
+  const std::string place = narrow(path());
+  EXPECT_EQ(askSqlite(file, mapping), place + "|wells|wells\n" + place + "|springs|springs");
+  EXPECT_EQ(askSqlite(changes, mapping), place + "|wells|wells\n" + place + "|springs|springs");
+  const auto ids = [&](const std::string& table) {
+    return askSqlite(changes, "SELECT coalesce(min(OBJECTID) || '-' || max(OBJECTID), '') FROM " + table);
+  };
+  EXPECT_EQ(ids("T_1_Deletes") + " " + ids("T_1_Updates") + " " + ids("T_1_Inserts"), "1-4 8-10 10-10");
+  EXPECT_EQ(ids("T_2_Deletes") + " " + ids("T_2_Updates") + " " + ids("T_2_Inserts"), "1-1  1-1");
+  // Each table of changes is found by its number in the list of all.
+  EXPECT_EQ(
+      askSqlite(
+          changes,
+          "SELECT i.Name, d.ChangeType, s.Name FROM GDB_DataChangesDeltas d JOIN GDB_Items i ON i.ObjectID = "
+          "d.RecordsetClassID JOIN GDB_DataChangesDatasets s ON s.OBJECTID = d.ChangeDatasetID"),
+      "T_1_Deletes|3|wells\nT_1_Updates|2|wells\nT_1_Inserts|1|wells\n"
+      "T_2_Deletes|3|springs\nT_2_Updates|2|springs\nT_2_Inserts|1|springs");
+}
+
+}  // namespace
+}  // namespace qiro::test
