@@ -56,5 +56,20 @@ TEST_F(PackedRows, OfOfflinePackagesHaveShortNamesOfTheirOwn) {
             "1|population_of_the_year_two_thousand|population_of_the_year_two_times");
 }
 
+// A quarter of the world away from its zone a place has no coordinates.
+TEST_F(PackedRows, OfOfflinePackagesStayWithoutAShapeThatHasNoPlace) {
+  const auto points = createPoints(L"points", 3);
+  ComPtr<IRow> row;
+  ASSERT_OK(points->GetRow(2, row.out()));
+  ASSERT_OK(setValue(row.get(), L"Shape", pointAt(105, 0)));
+  ASSERT_OK(row->Store());
+  Options options;
+  options.offlineMode = options.convertAllData = true;
+  options.spatialReference = spatialReferenceOf(32633);
+  ASSERT_OK(pack({path(L"points")}, options));
+  const std::string file = (package / "v105/city.geodatabase").string();
+  EXPECT_EQ(askSqlite(file, "SELECT count(*), count(Shape) FROM points"), "3|2");
+}
+
 }  // namespace
 }  // namespace qiro::test

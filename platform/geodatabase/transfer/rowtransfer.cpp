@@ -62,8 +62,24 @@ class RowMover {
       fitting_ = static_cast<std::int32_t>(pairs_.size() - others.size());
       asked_ = true;
     }
-    check(transfer_->TakeValues(&row, fitting_, pairs_.data()));
-    for (const FieldPair& pair : std::span(pairs_).subspan(static_cast<std::size_t>(fitting_))) {
+    fill(row, pairs_, fitting_);
+    return buffer_.get();
+  }
+
+  // For a row whose shape has no place in the target.
+  IRowBuffer* movedWithoutShape(IRow& row) {
+    std::vector<FieldPair> others = pairs_;
+    const auto shape = std::ranges::find(others, shape_, &FieldPair::target);
+    const std::int32_t fitting = fitting_ - (shape - others.begin() < fitting_ ? 1 : 0);
+    others.erase(shape);
+    fill(row, others, fitting);
+    return withoutShape();
+  }
+
+ private:
+  void fill(IRow& row, std::vector<FieldPair>& pairs, std::int32_t fitting) {
+    check(transfer_->TakeValues(&row, fitting, pairs.data()));
+    for (const FieldPair& pair : std::span(pairs).subspan(static_cast<std::size_t>(fitting))) {
       Variant value;
       check(row.get_Value(pair.source, value.out()));
       const auto longest = static_cast<std::size_t>(lengths_[static_cast<std::size_t>(pair.source)]);
@@ -75,10 +91,8 @@ class RowMover {
       }
       check(direct_->put_RawValue(pair.target, value));
     }
-    return buffer_.get();
   }
 
- private:
   ComPtr<IRowBufferDirect> newBuffer(ITable& target) {
     check(target.CreateRowBuffer(buffer_.out()));
     transfer_ = query<IRowValueTransfer>(buffer_);
@@ -187,14 +201,28 @@ void copyRows(ITable& source, ITable& target, const RowTransfer& transfer) {
     else
       check(source.Search(transfer.filter, VARIANT_TRUE, rows.out()));
     check(target.Insert(VARIANT_TRUE, inserts.out()));
-    RowMove move{.fill = [&](IRow& row) {
-      return !transfer.wanted || transfer.wanted(row) ? mover.moved(row) : nullptr;
+    const bool mayLoseShapes = transfer.mayLoseShapes && mover.hasShape();
+    const auto countLoss = [] {
+      Losses::countRow(L"copied without its shape, which has no place in the copy");
+    };
+    RowMove move{.fill = [&](IRow& row) -> IRowBuffer* {
+      if (transfer.wanted && !transfer.wanted(row)) return nullptr;
+      if (!mayLoseShapes) return mover.moved(row);
+      try {
+        return mover.moved(row);
+      } catch (...) {
+        answerException();
+        IRowBuffer* const rest = mover.movedWithoutShape(row);  // or the shape was not to blame
+        SetErrorInfo(0, nullptr);
+        countLoss();
+        return rest;
+      }
     }};
-    if (transfer.mayLoseShapes && mover.hasShape()) {
+    if (mayLoseShapes) {
       move.refused = [&](IRow&, HRESULT code, bool again) {
         if (again) throw code;
         mover.withoutShape();
-        Losses::countRow(L"copied without its shape, which the target refuses");
+        countLoss();
         return Refused::tryAgain;
       };
     }
