@@ -1,6 +1,7 @@
 #include "src/consolidation/rowcopy.h"
 
 #include <set>
+#include <utility>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -129,8 +130,11 @@ ComPtr<ITable> copyRows(Session& session, Target& target, const RowCopy& copy) {
   const bool isDatabase = keeper == qiroLocalDatabaseWorkspace || keeper == qiroRemoteDatabaseWorkspace;
   if (copy.fields || isForDevices || !isDatabase)
     how.nameInCopy = FieldNames(*copy.source, copy.fields.get(), isForDevices);
-  target.needsCompacting = true;
-  return copyTable(*copy.source, copy.name.view(), target.workspace(), how);
+  // Rows that are only added leave nothing behind; a copy that fails does.
+  const bool before = std::exchange(target.needsCompacting, true);
+  const auto made = copyTable(*copy.source, copy.name.view(), target.workspace(), how);
+  target.needsCompacting = before;
+  return made;
 }
 
 }  // namespace qiro::consolidation

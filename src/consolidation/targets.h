@@ -47,7 +47,7 @@ class Target {
   // one.
   bool isCopiedWhole = false;
   bool isFolderCopied = false;  // the same for a folder, whose copy is folderPath()
-  // Rows were written or removed one by one: what they left behind in the file goes at the end.
+  // Rows were removed: what they left behind in the file goes at the end.
   bool needsCompacting = false;
 
  private:
