@@ -44,4 +44,7 @@ class Inventory {
   std::unique_ptr<Contents> contents_;  // null for none
 };
 
+// The same for what a whole workspace has beside its datasets: domains that no field uses, tiles.
+void copyBelongings(IWorkspace& source, IWorkspace& target);
+
 }  // namespace qiro

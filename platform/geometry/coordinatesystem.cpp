@@ -179,7 +179,9 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
     CoordinateSystem::Entry entry;
     if (hasHeights)
       entry = {textOf(proj_get_name(object.get())), textOf(proj_get_id_auth_name(object.get(), 0)),
-               numberOf(proj_get_id_code(object.get(), 0)), wktOf(object.get(), PJ_WKT1_GDAL)};
+               numberOf(proj_get_id_code(object.get(), 0)),
+               // One form of the older texts alone knows heights above the ellipsoid.
+               wktOf(object.get(), type == PJ_TYPE_GEOGRAPHIC_3D_CRS ? PJ_WKT1_ESRI : PJ_WKT1_GDAL)};
     // A horizontal system with a height system beside it counts by its horizontal one.
     if (type == PJ_TYPE_COMPOUND_CRS) object.reset(proj_crs_get_sub_crs(context(), object.get(), 0));
     Object shifted;
@@ -199,7 +201,6 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
       system->wkt1_ = olderTextOf(shifted.get());
     }
     system->withHeights_ = withHeights;
-    // The older texts have no words for heights above the ellipsoid.
     system->entry_ =
         !entry.text.empty() ? entry : Entry{system->name_, system->authority_, system->code_, system->wkt1_};
     return system;

@@ -98,6 +98,7 @@ class CopyDelete {
   HRESULT createOutput(const String& path, IArray* inputs, IArray* infos);
   void offerBelongings();
   NameInCopy nameInOutput() const;
+  std::vector<std::wstring> fieldsLeftOut() const;
   void undoOutput();
   HRESULT mapOutput(IArray* inputs, IArray* infos);
   HRESULT startEditing();
@@ -287,7 +288,27 @@ void CopyDelete::offerBelongings() {
     renamed.emplace_back(record->wantedFieldName.view(), name.view());
   }
   belongings_->tellNewNames(renamed);
+  Losses::missing(fieldsLeftOut());
   belongings_->offerTo(*output_, nameInOutput());
+}
+
+// Fields that the output has no room for. Those that the layer hides were not wanted.
+std::vector<std::wstring> CopyDelete::fieldsLeftOut() const {
+  std::vector<std::wstring> missing;
+  ComPtr<IFields> fields;
+  std::int32_t count = 0;
+  if (fields_ || FAILED(input_->get_Fields(fields.out())) || FAILED(fields->get_FieldCount(&count)))
+    return {};
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    qiroFieldType type = qiroFieldTypeOID;
+    check(fields->get_Field(i, field.out()));
+    check(field->get_Type(&type));
+    const String name = outputs::nameOf(field);
+    if (type == qiroFieldTypeBlob && !namesInOutput_.contains(name))
+      missing.push_back(L"the field '" + name.str() + L"'");
+  }
+  return missing;
 }
 
 NameInCopy CopyDelete::nameInOutput() const {

@@ -4,7 +4,9 @@
 #include <set>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/inventory.h"
 #include "platform/os/files.h"
 #include "platform/raster/rasterworkspace.h"
 #include "platform/text/catalogpath.h"
@@ -119,6 +121,7 @@ class DataCopy {
     }
     if (!whole_ && !names.madeUnique()) return extract(*mappings);
     check(runTransfer(*transfer, *mappings));
+    if (wholeWorkspace_) copyRest(*mappings);
     if (toLocal()) record(*mappings, names);
     return S_OK;
   }
@@ -156,19 +159,25 @@ class DataCopy {
     ComPtr<IDatasetName> name;
     check(source_->get_DatasetNames(qiroDTAny, all.out()));
     while (all && all->Next(name.out()) == S_OK) addWherePossible(*name);
-    if (typeOf(source_.get(), qiroLocalDatabaseWorkspace) == qiroFileSystemWorkspace) addRastersOfFolder();
+    if (typeOf(source_.get(), qiroLocalDatabaseWorkspace) == qiroFileSystemWorkspace) {
+      addOthersOfFolder(CLSID_RasterWorkspaceFactory, qiroDTRasterDataset);
+      addOthersOfFolder(CLSID_TextFileWorkspaceFactory, qiroDTTable);
+    }
     return all != nullptr;
   }
 
-  // A folder's rasters are datasets of a workspace of their own.
-  void addRastersOfFolder() {
+  // A folder's rasters and texts are datasets of workspaces of their own.
+  void addOthersOfFolder(const CLSID& kind, qiroDatasetType type) {
     BString path;
-    ComPtr<IEnumDatasetName> rasters;
+    ComPtr<IWorkspace> folder;
+    ComPtr<IEnumDatasetName> datasets;
     ComPtr<IDatasetName> name;
     check(source_->get_PathName(path.out()));
-    const auto folder = openFolderWorkspace(path.c_str(), qiroDTRasterDataset);
-    if (!folder || FAILED(folder->get_DatasetNames(qiroDTRasterDataset, rasters.out()))) return;
-    while (rasters && rasters->Next(name.out()) == S_OK) addWherePossible(*name);
+    const auto workspaces = create<IWorkspaceFactory>(kind);
+    if (!workspaces || FAILED(workspaces->OpenFromFile(path, 0, folder.out())) ||
+        FAILED(folder->get_DatasetNames(type, datasets.out())))
+      return;
+    while (datasets && datasets->Next(name.out()) == S_OK) addWherePossible(*name);
   }
 
   // Rasters have no place everywhere; the rest of a workspace goes without them.
@@ -284,6 +293,27 @@ class DataCopy {
     text.Replace(L'\n', L' ');
     report(qiroGPMessageTypeError, kTransferFailed, text);
     return words.IsEmpty() ? result : reportError(result, words.view());
+  }
+
+  // What belongs to no dataset, and names that the target did not take.
+  void copyRest(IEnumNameMapping& mappings) {
+    Losses losses(request_.sourcePath.str());
+    std::wstring renamed;
+    const auto add = [&](INameMapping& mapping) {
+      BString name;
+      check(mapping.get_TargetName(name.out()));
+      const String source = nameOfDataset(sourceOfMapping(mapping).get());
+      const bool isOwn =
+          source.EndsWithNoCase(name.view()) || FileSystemPath(source).GetBaseName().CompareNoCase(name) == 0;
+      if (!isOwn)
+        renamed += (renamed.empty() ? L"'" : L", '") + source.str() + L"' is '" + name.c_str() + L"'";
+    };
+    for (const auto& mapping : mappingsIn(&mappings)) {
+      add(*mapping);
+      for (const auto& child : mappingsIn(childrenOf(*mapping).get())) add(*child);
+    }
+    if (!renamed.empty()) Losses::tell(L"datasets have other names in the copy: " + renamed);
+    if (target_) copyBelongings(*source_, *target_);
   }
 
   // Where the remote datasets went.

@@ -63,6 +63,15 @@ Form formOf(const FieldInfo& field) {
   }
 }
 
+}  // namespace
+
+bool DbfFile::takes(const FieldInfo& field) {
+  return field.type != qiroFieldTypeBlob && field.type != qiroFieldTypeRaster &&
+         field.type != qiroFieldTypeXML;
+}
+
+namespace {
+
 qiroFieldType typeOf(char type, std::size_t width, std::size_t decimals) {
   if (type == 'D') return qiroFieldTypeDate;
   if (type == 'L') return qiroFieldTypeSmallInteger;

@@ -17,6 +17,7 @@ class DbfFile {
   DbfFile(const std::wstring& base, RandomFile::Mode mode);
   // The fields as the file keeps them: names of ten bytes, each once; throws for a type that it cannot keep.
   static void create(const std::wstring& base, const std::vector<FieldInfo>& fields);
+  static bool takes(const FieldInfo& field);
 
   const std::vector<FieldInfo>& fields() const { return infos_; }
   std::uint32_t count() const { return count_; }

@@ -129,6 +129,26 @@ class ShapefileFolder final : public FolderStore {
     return rules;
   }
 
+  bool takes(const store::FieldInfo& field) const override { return store::DbfFile::takes(field); }
+
+  // Documents lie beside the data, as other programs write them.
+  std::wstring metadata(std::wstring_view name) override {
+    std::string bytes;
+    const DatasetInfo dataset = find(name);
+    const std::wstring data = file(dataset.name);
+    return readOwnFile(data, documentOf(dataset), bytes) ? fromUtf8(withoutMark(bytes)) : std::wstring();
+  }
+  void putMetadata(std::wstring_view name, std::wstring_view xml) override {
+    const DatasetInfo dataset = find(name);
+    refusePart(dataset);
+    const std::wstring document = documentOf(dataset);
+    if (xml.empty() ? FileExists(document) && !DeleteFileW(document) : !writeFileWhole(document, toUtf8(xml)))
+      throw Failure{lastErrorCode(), L"'" + document + L"' cannot be written: " + errorText(lastError())};
+  }
+  void keepNotes(std::wstring_view table, std::vector<store::Note>& notes) override {
+    keepFirstDocument(table, notes);
+  }
+
   std::vector<DatasetInfo> datasets() override {
     const FileNames names = fileNames();
     std::set<std::wstring, std::less<>> withShapes;  // the bases of shapefiles
@@ -303,6 +323,13 @@ class ShapefileFolder final : public FolderStore {
     for (const wchar_t* ending : {L"", L".shp", L".dbf"})
       if (auto found = dataset(ending)) return found;
     return {};
+  }
+  std::wstring documentOf(const DatasetInfo& dataset) const {
+    return store::partOf(base(dataset.name), dataset.type == qiroDTFeatureClass ? L".shp.xml" : L".dbf.xml");
+  }
+  static std::string_view withoutMark(std::string_view text) {
+    constexpr std::string_view mark = "\xEF\xBB\xBF";
+    return text.substr(text.starts_with(mark) ? mark.size() : 0);
   }
   std::wstring base(std::wstring_view name) const {
     const bool named = endsWith(name, L".shp") || endsWith(name, L".dbf");

@@ -337,8 +337,7 @@ std::unique_ptr<RowWriter> ShapefileTable::writer() {
 
 std::string ShapefileTable::recordOf(const Cell& cell) const {
   Shape shape;
-  if (!cell.isNull() && !readWkb(readShapeBlob(cell.data).wkb, shape))
-    throw Failure{E_FAIL, L"A shape is damaged."};
+  if (!cell.isNull() && !readWkb(readShapeBlob(cell.data).wkb, shape)) refuseShape(cell.data);
   const qiroGeometryType wanted = shapeTypeOf(parts_.shapes->code());
   if (!shape.isEmpty() && shape.type != wanted)
     throw Failure{E_INVALIDARG, L"'" + name_ + L"' holds shapes of another kind."};

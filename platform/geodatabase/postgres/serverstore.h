@@ -74,6 +74,8 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
 
   std::wstring metadata(std::wstring_view dataset) override;
   void putMetadata(std::wstring_view dataset, std::wstring_view xml) override;
+  std::vector<Note> notes(std::wstring_view table) override;
+  void keepNotes(std::wstring_view table, std::vector<Note>& notes) override;
 
   bool hasTransactions() const override { return true; }
   void begin() override;

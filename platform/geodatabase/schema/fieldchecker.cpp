@@ -114,7 +114,8 @@ class FieldChecker final : public Object<IFieldChecker> {
     if (!fixed) return E_POINTER;
     *fixed = nullptr;
     return answer([&] {
-      const Correction correction = corrected(name ? name : L"", rules_, {rules_.tableLength});
+      Correction correction = corrected(name ? name : L"", rules_, {rules_.tableLength});
+      if (rules_.isOfSystem(correction.name)) correction = {L"T_" + correction.name, qiroInvalidCharacter};
       if (error) *error = correction.error;
       return answerText(correction.error == qiroNoFieldError ? std::wstring() : correction.name, fixed);
     });

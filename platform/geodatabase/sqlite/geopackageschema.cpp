@@ -61,10 +61,26 @@ INSERT INTO gpkg_extensions VALUES
 )");
 }
 
+namespace {
+
+constexpr std::wstring_view systemBeginnings[] = {L"sqlite_", L"gpkg_", L"gpkgext_", L"qiro_"};
+
+bool beginsWith(std::wstring_view name, std::wstring_view beginning) {
+  return equalNoCase(name.substr(0, beginning.size()), beginning);
+}
+
+}  // namespace
+
 bool isSystemTable(std::wstring_view name) {
-  return std::ranges::any_of(
-      std::initializer_list<std::wstring_view>{L"sqlite_", L"gpkg_", L"rtree_", L"qiro_"},
-      [&](std::wstring_view prefix) { return equalNoCase(name.substr(0, prefix.size()), prefix); });
+  return std::ranges::any_of(systemBeginnings,
+                             [&](std::wstring_view each) { return beginsWith(name, each); });
+}
+
+// Spatial indexes are called after their tables.
+std::vector<std::wstring> reservedBeginnings() {
+  std::vector<std::wstring> all(std::begin(systemBeginnings), std::end(systemBeginnings));
+  all.emplace_back(L"rtree_");
+  return all;
 }
 
 std::span<const Mention> mentionsOfTables() {

@@ -13,6 +13,8 @@ void needMetadataTables(Database& database);
 
 // A name of a table of the system, not of the user's data.
 bool isSystemTable(std::wstring_view name);
+// No new table gets a name that begins so.
+std::vector<std::wstring> reservedBeginnings();
 
 // Every column of the system's tables, ours and those of GeoPackage and its extensions, that knows tables
 // of data by name. Not every file has them all.

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/sqlite/geopackagetable.h"
 #include "platform/geodatabase/sqlite/owntables.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
+#include "platform/geodatabase/sqlite/tablenotes.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
@@ -64,6 +65,7 @@ struct Listed {
   DatasetInfo info;
   bool hasRows = true;  // tiles and rasters are tables too, but none of rows
   bool isOwn = false;   // one of those that GeoPackage has no place for
+  bool isNoted = false;
 };
 
 // The lists that tell more of tables: two columns each, and what they mean.
@@ -71,10 +73,14 @@ struct TableList {
   const char* name;
   const char* columns;
   void (*read)(Listed& table, Statement& row);  // the columns have the numbers 2 and 3
+  const char* rest = "";                        // of the statement
 };
 constexpr TableList kTableLists[] = {
-    {"gpkg_contents", "data_type, NULL",
+    {"gpkg_contents",
+     "data_type, lower(coalesce(identifier, table_name)) <> lower(table_name) OR coalesce(description, '') "
+     "<> ''",
      [](Listed& table, Statement& row) {
+       table.isNoted = table.isNoted || row.integer(3);
        const std::string_view kind = row.cell(2).data;
        table.hasRows = kind == "features" || kind == "attributes" || kind == "aspatial";
        table.isOwn = kind == "qiro";
@@ -94,6 +100,10 @@ constexpr TableList kTableLists[] = {
      [](Listed& table, Statement& row) {
        if (!row.isNull(2)) table.info.shapeType = static_cast<qiroGeometryType>(row.integer(2));
      }},
+    {"gpkg_data_columns", "NULL, NULL", [](Listed& table, Statement&) { table.isNoted = true; },
+     " GROUP BY table_name"},
+    {"gpkg_metadata_reference", "NULL, NULL", [](Listed& table, Statement&) { table.isNoted = true; },
+     " WHERE table_name IS NOT NULL GROUP BY table_name"},
 };
 
 // The lists of what is no table have names alone.
@@ -105,16 +115,16 @@ constexpr NameColumn kNameLists[] = {
     {"name", "qiro_feature_datasets"}, {"name", "qiro_relationships"}, {"kind", "qiro_objects"}};
 
 // All lists that are there, in one query: the list's number, a name, and two columns.
-std::string queryOfLists(const std::vector<std::wstring>& present, bool hasOwnTables) {
+std::string queryOfLists(const std::vector<GeoPackageStore::ListedTable>& present, bool hasOwnTables) {
   std::vector<std::string> parts;
   for (std::size_t i = 0; i < std::size(kTableLists); ++i) {
     const std::string_view name = kTableLists[i].name;
-    const auto isList = [list = fromUtf8(name)](const std::wstring& table) {
-      return equalNoCase(table, list);
+    const auto isList = [list = fromUtf8(name)](const GeoPackageStore::ListedTable& table) {
+      return equalNoCase(table.name, list);
     };
     if (name.starts_with("qiro_") ? hasOwnTables : std::ranges::any_of(present, isList))
       parts.push_back("SELECT " + std::to_string(i) + ", table_name, " + kTableLists[i].columns + " FROM " +
-                      kTableLists[i].name);
+                      kTableLists[i].name + kTableLists[i].rest);
   }
   for (std::size_t i = 0; hasOwnTables && i < std::size(kNameLists); ++i)
     parts.push_back("SELECT DISTINCT " + std::to_string(std::size(kTableLists) + i) + ", " +
@@ -126,31 +136,56 @@ std::string queryOfLists(const std::vector<std::wstring>& present, bool hasOwnTa
 
 }  // namespace
 
+// Tables, views, and the rules of theirs that no copy has.
+void GeoPackageStore::readSchema() {
+  known_.tables.clear();
+  std::map<std::string, std::string> ownStatements;
+  std::set<std::string, std::less<>> indexes;  // R-trees: each keeps its nodes in three tables
+  Statement entries = database_.prepare(
+      "SELECT name, type, tbl_name, CASE WHEN type = 'table' AND (substr(name, 1, 5) = 'qiro_' OR sql LIKE "
+      "'CREATE VIRTUAL%' OR sql LIKE '%CHECK%' OR sql LIKE '%REFERENCES%') THEN sql END FROM sqlite_schema "
+      "WHERE type IN ('table', 'view') OR type = 'trigger' AND name NOT LIKE 'rtree%' AND name NOT LIKE "
+      "'gpkg%' AND name NOT LIKE 'trigger_%_feature_count_%' ORDER BY name COLLATE NOCASE");
+  while (entries.step()) {
+    const std::string_view type = entries.cell(1).data, statement = entries.cell(3).data;
+    const std::wstring name = entries.text(0);
+    if (type == "trigger") {
+      known_.rules[String(entries.text(2))].push_back(L"the trigger '" + name + L"'");
+      continue;
+    }
+    const bool isVirtual = statement.starts_with("CREATE VIRTUAL");
+    if (isVirtual) indexes.emplace(entries.cell(0).data);
+    known_.tables.push_back({name, type == "view", isSystemTable(name), isVirtual});
+    if (statement.empty()) continue;
+    if (entries.cell(0).data.starts_with("qiro_"))
+      ownStatements.emplace(entries.cell(0).data, statement);
+    else if (const std::wstring rule = ruleOfTable(statement); !rule.empty() && !isVirtual)
+      known_.rules[String(name)].push_back(rule);
+  }
+  for (ListedTable& table : known_.tables) {
+    const std::string name = toUtf8(table.name);
+    for (const std::string_view part : {"_node", "_parent", "_rowid"}) {
+      if (name.ends_with(part) &&
+          indexes.contains(std::string_view(name).substr(0, name.size() - part.size())))
+        table.isIndex = true;
+    }
+    // Those of shapes are called after their tables.
+    table.isSystem = table.isSystem || (table.isIndex && name.starts_with("rtree_"));
+    // A view may answer rows for ever, and everything begins with these lists.
+    const std::wstring_view prefix = std::wstring_view(table.name).substr(0, 5);
+    if (table.isView && (equalNoCase(prefix, L"gpkg_") || equalNoCase(prefix, L"qiro_")))
+      throw Failure{STG_E_INVALIDHEADER, L"'" + database_.file() + L"' is no geodatabase: its list '" +
+                                             table.name + L"' is a view."};
+  }
+  if (!known_.ownTables) known_.ownTables = stateOfOwnTables(ownStatements);
+}
+
 // Everything is read once and matched here: what SQLite would compare name by name takes minutes for ten
 // thousand tables.
 std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
-  std::vector<std::wstring> present;
-  known_.tables.clear();
-  std::map<std::string, std::string> ownStatements;
-  Statement tables = database_.prepare(
-      "SELECT name, type = 'view', sql LIKE 'CREATE VIRTUAL%', CASE WHEN type = 'table' AND substr(name, 1, "
-      "5) "
-      "= 'qiro_' THEN sql END FROM sqlite_schema WHERE type IN ('table','view') ORDER BY name COLLATE "
-      "NOCASE");
-  while (tables.step()) {
-    known_.tables.push_back({tables.text(0), tables.integer(1) != 0});
-    // A view may answer rows for ever, and everything begins with these lists.
-    if (const std::wstring_view prefix = std::wstring_view(known_.tables.back().name).substr(0, 5);
-        tables.integer(1) && (equalNoCase(prefix, L"gpkg_") || equalNoCase(prefix, L"qiro_")))
-      throw Failure{STG_E_INVALIDHEADER, L"'" + database_.file() + L"' is no geodatabase: its list '" +
-                                             known_.tables.back().name + L"' is a view."};
-    if (!tables.integer(2)) present.push_back(known_.tables.back().name);
-    if (!tables.isNull(3)) ownStatements.emplace(tables.cell(0).data, tables.cell(3).data);
-  }
-  if (!known_.ownTables) known_.ownTables = stateOfOwnTables(ownStatements);
-
+  readSchema();
   const bool own = hasOwnTables();
-  const std::string lists = queryOfLists(present, own);
+  const std::string lists = queryOfLists(known_.tables, own);
   std::map<String, Listed, LessNoCase> known;
   std::vector<DatasetInfo> result, relationships;
   if (own) known_.keptKinds.emplace();
@@ -178,19 +213,27 @@ std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
   std::ranges::sort(result, {}, &DatasetInfo::name);
   std::ranges::sort(relationships, {}, &DatasetInfo::name);
   known_.hasRelationships = !relationships.empty();
-  for (const std::wstring& name : present) {
-    if (isSystemTable(name)) continue;
-    const Listed& table = known[String(name)];
+  known_.noted.emplace();
+  for (const ListedTable& each : known_.tables) {
+    if (each.isSystem || each.isIndex) continue;
+    const Listed& table = known[String(each.name)];
+    if (table.isNoted || known_.rules.contains(String(each.name))) known_.noted->insert(String(each.name));
     if (!table.hasRows) continue;
     result.push_back(table.info);
-    result.back().name = name;
+    result.back().name = each.name;
   }
   std::ranges::move(relationships, std::back_inserter(result));
   return result;
 }
 
+NameRules GeoPackageStore::nameRules() const {
+  NameRules rules;
+  rules.systemBeginnings = reservedBeginnings();
+  return rules;
+}
+
 void GeoPackageStore::testNewName(std::wstring_view name) {
-  if (name.empty() || isSystemTable(name))
+  if (name.empty() || nameRules().isOfSystem(name))
     throw Failure{E_INVALIDARG,
                   L"A dataset cannot be called '" + std::wstring(name) + L"'. Choose another name."};
 }
@@ -254,19 +297,19 @@ void GeoPackageStore::keepSchemaInMemory() {
 
 void GeoPackageStore::addToKnown(const TableInfo& info) {
   known_.ownTables = OwnTables::good;
-  const auto list = [&](std::wstring name) {
+  const auto list = [&](std::wstring name, bool isSystem) {
     const auto place = placeOf(name, known_.tables.begin(), known_.tables.end());
-    known_.tables.insert(place, {std::move(name)});
+    known_.tables.insert(place, {std::move(name), false, isSystem, isSystem});
   };
   DatasetInfo dataset{info.name, qiroDTTable, info.featureDataset};
   dataset.featureType = info.featureType;
-  list(info.name);
+  list(info.name, false);
   if (info.shape >= 0) {
     const FieldInfo& shape = info.fields[static_cast<std::size_t>(info.shape)];
     dataset.type = qiroDTFeatureClass;
     dataset.shapeField = shape.name;
     dataset.shapeType = shapeColumnOf(shape.geometry.get()).type;
-    list(L"rtree_" + info.name + L"_" + shape.name);
+    list(L"rtree_" + info.name + L"_" + shape.name, true);
   }
   auto& datasets = *known_.datasets;  // read when the name was tested
   const auto first = std::ranges::find_if(
@@ -487,6 +530,12 @@ const GeoPackageStore::ListedTable* GeoPackageStore::findListed(std::wstring_vie
   const std::wstring wanted(name);
   const auto found = placeOf(wanted, known_.tables.begin(), known_.tables.end());
   return found != known_.tables.end() && !LessLikeSqlite{}(wanted, found->name) ? &*found : nullptr;
+}
+
+bool GeoPackageStore::isNoted(std::wstring_view table) {
+  const auto lock = database_.guard();
+  knownDatasets();
+  return !known_.noted || known_.noted->contains(String(table));
 }
 
 std::shared_ptr<SpatialIndex> GeoPackageStore::indexOf(const TableInfo& info) {

@@ -64,6 +64,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   qiroWorkspaceType type() const override { return type_; }
   CLSID factory() const override { return factory_; }
   bool canWrite() const override { return !database_.readOnly(); }
+  NameRules nameRules() const override;
   Database& database() { return database_; }
 
   std::vector<DatasetInfo> datasets() override;
@@ -92,6 +93,9 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
 
   std::wstring metadata(std::wstring_view dataset) override;
   void putMetadata(std::wstring_view dataset, std::wstring_view xml) override;
+  std::vector<Note> notes(std::wstring_view table) override;
+  void keepNotes(std::wstring_view table, std::vector<Note>& notes) override;
+  bool isNoted(std::wstring_view table);  // whether it may have notes
 
   bool hasTransactions() const override { return true; }
   void begin() override;
@@ -145,6 +149,8 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   struct ListedTable {
     std::wstring name;
     bool isView = false;
+    bool isSystem = false;  // is not opened: it holds no data of the user's
+    bool isIndex = false;   // or a part of one: is not among the datasets
   };
   // A table or view by its name, in whatever letter case; null where there is none. Good until the next call.
   const ListedTable* findListed(std::wstring_view name);
@@ -162,6 +168,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   bool isRead() const;
   void abandonPending();
   void refuseLostTransaction();
+  void readSchema();
   std::vector<DatasetInfo> readDatasets();
   const std::vector<DatasetInfo>& knownDatasets();
   void addToKnown(const TableInfo& info);
@@ -195,7 +202,9 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
     std::optional<std::vector<DatasetInfo>> datasets;
     std::vector<ListedTable> tables;  // and views, all of them, as SQLite orders them
     std::optional<bool> hasRelationships;
-    std::optional<std::set<std::wstring>> keptKinds;  // of objects that are kept
+    std::optional<std::set<std::wstring>> keptKinds;        // of objects that are kept
+    std::optional<std::set<String, LessLikeSqlite>> noted;  // tables that have notes; missing: any may have
+    std::map<String, std::vector<std::wstring>, LessLikeSqlite> rules;  // of tables, which no copy has
     std::map<String, std::shared_ptr<const TableSchema>, LessLikeSqlite> schemas;
   };
   Known known_;

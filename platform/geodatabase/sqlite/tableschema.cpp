@@ -6,6 +6,7 @@
 #include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
+#include "platform/geodatabase/sqlite/tablenotes.h"
 #include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/store/condition.h"
 #include "platform/os/utf8.h"
@@ -90,8 +91,8 @@ void learnTypes(Database& database, TableSchema& schema) {
 // number of the row. Other keys have an index of their own.
 TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchema& schema) {
   TableKind kind;
-  const GeoPackageStore::ListedTable* const listed = isSystemTable(name) ? nullptr : store.findListed(name);
-  if (!listed) return kind;
+  const GeoPackageStore::ListedTable* const listed = store.findListed(name);
+  if (!listed || listed->isSystem) return kind;
   schema.info.name = listed->name;
   schema.name = toUtf8(listed->name);
   schema.isView = listed->isView;
@@ -198,6 +199,7 @@ TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name) {
   const bool hasIndex = kind.hasShapeColumns && readShapeColumn(store, schema);
   learnTypes(store.database(), schema);
   if (store.hasOwnTables()) readOwnSchema(store, schema);
+  if (store.isNoted(schema.info.name)) readNotes(store, schema.info);
   if (schema.info.shape >= 0) {
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);
     if (schema.info.oid >= 0 && hasIndex) schema.index = store.indexOf(schema.info);

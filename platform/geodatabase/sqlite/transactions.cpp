@@ -190,7 +190,7 @@ std::uint64_t GeoPackageStore::generation() {
   const auto lock = database_.guard();
   if (isAlone_ && database_.inTransaction()) return generation_;
   const Database::Changes changes = database_.changesOfOthers();
-  if (changes.rows) known_.keptKinds.reset();
+  if (changes.rows) known_.keptKinds.reset(), known_.noted.reset();
   if (changes.tables) {
     touchSchema();
     references_.clear();

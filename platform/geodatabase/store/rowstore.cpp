@@ -45,6 +45,12 @@ TableInfo withIdField(TableInfo info) {
   return info;
 }
 
+bool NameRules::isOfSystem(std::wstring_view table) const {
+  return std::ranges::any_of(systemBeginnings, [&](const std::wstring& beginning) {
+    return equalNoCase(table.substr(0, beginning.size()), beginning);
+  });
+}
+
 std::unique_ptr<RowWriter> TableStore::writer() { refuse(L"insert rows"); }
 void TableStore::update(std::int64_t, std::span<const std::int32_t>, std::span<const Cell>) {
   refuse(L"change rows");
@@ -99,11 +105,23 @@ bool WorkspaceStore::claim(std::wstring_view) { refuse(L"keep claims"); }
 std::wstring WorkspaceStore::metadata(std::wstring_view) { return {}; }
 void WorkspaceStore::putMetadata(std::wstring_view, std::wstring_view) { refuse(L"keep metadata"); }
 std::vector<Note> WorkspaceStore::notes(std::wstring_view table) {
-  const std::wstring document = metadata(table);
+  const std::wstring document = table.empty() ? std::wstring() : metadata(table);
   if (document.empty()) return {};
   return {{Note::Kind::document, {}, document}};
 }
 void WorkspaceStore::keepNotes(std::wstring_view, std::vector<Note>&) {}
+void WorkspaceStore::keepFirstDocument(std::wstring_view table, std::vector<Note>& notes) {
+  const auto document = std::ranges::find_if(notes, [](const Note& note) {
+    return note.kind == Note::Kind::document && note.field.empty() &&
+           (note.format.empty() || note.format == L"text/xml");
+  });
+  if (document == notes.end()) return;
+  if (const std::wstring present = metadata(table); present.empty())
+    putMetadata(table, document->text);
+  else if (present != document->text)
+    return;
+  notes.erase(document);
+}
 void WorkspaceStore::begin() { refuse(L"undo changes"); }
 void WorkspaceStore::commit() { refuse(L"undo changes"); }
 void WorkspaceStore::rollback() { refuse(L"undo changes"); }

@@ -118,6 +118,7 @@ struct Note {
   std::wstring field;          // that it is about; empty for the table itself
   std::wstring text;           // of others: what they are, "the trigger 'noted'"
   std::wstring standard = {};  // of a document: the address of the standard that it follows
+  std::wstring format = {};    // of a document: its media type; empty for XML
 };
 
 // What a table is. Positions are those in `fields`; -1 for none.
@@ -265,9 +266,12 @@ struct NameRules {
   // Names that tables with and without shapes give to fields of their own: no attribute gets them.
   std::vector<std::wstring> featureFields, rowFields;
   std::size_t tableLength = 128;
+  std::vector<std::wstring> systemBeginnings;  // of names that tables of the system have
   bool digitFirst = false;
   bool reservedWords = true;
   std::wstring invalidCharacters = L" `~!@#$%^&*()-+=|\\,<>?/{}.;:'[]\"\t\r\n";
+
+  bool isOfSystem(std::wstring_view table) const;
 };
 
 // A dataset of a folder that stepped aside for a new one of its name.
@@ -289,6 +293,7 @@ class WorkspaceStore {
   virtual bool isDatabase() const { return type() != qiroFileSystemWorkspace; }  // speaks SQL
   virtual bool canWrite() const { return true; }
   virtual NameRules nameRules() const { return {}; }
+  virtual bool takes(const FieldInfo&) const { return true; }   // as a field of a new table
   virtual const ServerInfo* server() const { return nullptr; }  // null for files and folders
 
   virtual std::vector<DatasetInfo> datasets() = 0;
@@ -330,6 +335,7 @@ class WorkspaceStore {
 
   virtual std::wstring metadata(std::wstring_view dataset);
   virtual void putMetadata(std::wstring_view dataset, std::wstring_view xml);
+  // Of a table, or for "" what the workspace has beside its datasets.
   virtual std::vector<Note> notes(std::wstring_view table);
   virtual void keepNotes(std::wstring_view table, std::vector<Note>& notes);  // takes out what it keeps
 
@@ -345,6 +351,10 @@ class WorkspaceStore {
   virtual void execute(std::wstring_view sql);
   virtual void compact() {}
   virtual void removeAll();  // deletes the workspace itself
+
+ protected:
+  // For kinds with one document for each table.
+  void keepFirstDocument(std::wstring_view table, std::vector<Note>& notes);
 };
 
 }  // namespace qiro::store

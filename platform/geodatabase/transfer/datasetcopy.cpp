@@ -76,8 +76,10 @@ FieldsOfCopy fieldsFor(ITable& source, IWorkspace& target, const CopyOptions& op
   ComPtr<IFields> fields;
   std::vector<ComPtr<IField>> byPlace, wanted;
   check(source.get_Fields(fields.out()));
+  auto* const own = dynamic_cast<WorkspaceObject*>(&target);
   for (const ComPtr<IField>& field : fieldsIn(*fields)) {
-    byPlace.push_back(wantedField(field, options));
+    const bool fits = !own || own->store().takes(infoOf(field.get()));
+    byPlace.push_back(fits ? wantedField(field, options) : nullptr);
     if (byPlace.back()) wanted.push_back(byPlace.back());
   }
   const ComPtr<IFields> made = correctedFor(target, listOf(wanted));

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "platform/com/answer.h"
+#include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -84,13 +85,21 @@ class FolderCopy {
   void copyEntry(const fs::directory_entry& entry, const fs::path& target) {
     const std::wstring name = textOf(target.filename());
     if (entry.is_symlink() && (!entry.exists() || isInGeodatabase()))
-      fs::copy_symlink(entry.path(), target);
+      copyLink(entry.path(), target);
     else if (entry.is_directory() && !isOpen(entry.path()))
       copyEntries(entry.path(), target);
     else if (entry.is_regular_file() && isDatabase(name))
       copyDatabase(entry.path(), target);
     else if (entry.is_regular_file() && !isBesideDatabase(name) && !isLockOfDatabase(name))
       copyFileIfThere(entry.path(), target);
+  }
+
+  // What it leads to comes along when it lies in the folder too.
+  void copyLink(const fs::path& link, const fs::path& target) const {
+    fs::copy_symlink(link, target);
+    const fs::path from = fs::canonical(from_), place = fs::weakly_canonical(link);
+    if (std::ranges::mismatch(from, place).in1 != from.end())
+      Losses::missing({L"the data that the link '" + textOf(link.filename()) + L"' leads to"});
   }
 
   bool isInGeodatabase() const {
@@ -141,6 +150,7 @@ void copyFolder(std::wstring_view source, std::wstring_view target, const TakesE
     if (fs::exists(to)) throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(to) + L"' exists already."};
     refuseCopyIntoItself(textOf(from), textOf(folder));
     StagedFolder staged(textOf(folder));
+    const Losses losses(textOf(from));
     FolderCopy(from, takes).run(toSystemPath(staged.path()) / to.filename());
     staged.moveOut();
   });

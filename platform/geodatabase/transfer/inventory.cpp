@@ -31,6 +31,15 @@ using Things = std::vector<std::wstring>;
 
 std::wstring quoted(const std::wstring& name) { return L"'" + name + L"'"; }
 
+// A title, for one, may be known as an alias and as a note.
+void tellOnce(const Things& missing) {
+  Things different;
+  for (const std::wstring& thing : missing) {
+    if (std::ranges::find(different, thing) == different.end()) different.push_back(thing);
+  }
+  Losses::missing(different);
+}
+
 std::wstring wordsFor(const Note& note) {
   const std::wstring about = note.field.empty() ? L"" : L" of the field " + quoted(note.field);
   switch (note.kind) {
@@ -70,6 +79,7 @@ TableObject* ownTable(ITable& table) { return dynamic_cast<TableObject*>(&table)
 
 // What fields say and files of a folder do not keep.
 void addSettings(const TableInfo& source, const NameInCopy& nameInCopy, Things& missing) {
+  if (!source.alias.empty() && !equalNoCase(source.alias, source.name)) missing.push_back(L"the title");
   for (const FieldInfo& field : source.fields) {
     if (nameInCopy(field.name).empty()) continue;
     if (field.domain) missing.push_back(L"the domain " + quoted(store::nameOfDomain(field.domain.get())));
@@ -218,6 +228,21 @@ void Inventory::offerTo(ITable& copy, const NameInCopy& nameInCopy) const {
     addSettings(source, nameInCopy, missing);
     if (!source.subtypes.empty()) missing.push_back(L"the subtypes");
     if (!contents_->objects.empty()) missing.push_back(L"the settings of its drawings and extensions");
+  }
+  tellOnce(missing);
+}
+
+void copyBelongings(IWorkspace& source, IWorkspace& target) {
+  auto* const own = dynamic_cast<WorkspaceObject*>(&source);
+  if (!own) return;
+  Things missing;
+  for (const Note& note : own->store().notes(L"")) missing.push_back(wordsFor(note));
+  const auto domains = query<IWorkspaceDomains>(&target);
+  for (const ComPtr<IDomain>& domain : own->store().domains()) {
+    if (domains)
+      domainIn(*domains, domain);
+    else
+      missing.push_back(L"the domain " + quoted(store::nameOfDomain(domain.get())));
   }
   Losses::missing(missing);
 }

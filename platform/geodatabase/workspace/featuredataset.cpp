@@ -1,10 +1,11 @@
 #include "platform/geodatabase/workspace/featuredataset.h"
 
-#include "platform/geodatabase/datasetcopy.h"
+#include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/store/schemalock.h"
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/transfer.h"
 #include "platform/geodatabase/workspace/fullname.h"
 
 namespace qiro {
@@ -44,13 +45,20 @@ HRESULT FeatureDatasetObject::Copy(const wchar_t* name, IWorkspace* workspace, I
   const auto target = query<IFeatureWorkspace>(workspace);
   if (!target) return E_INVALIDARG;
   return answer([&] {
-    ComPtr<ISpatialReference> reference;
+    const std::wstring wanted = name && *name ? name : name_;
+    ComPtr<IName> own, place;
+    ComPtr<IEnumNameMapping> mappings;
+    ComPtr<INameMapping> mapping;
     ComPtr<IFeatureDataset> dataset;
-    check(get_SpatialReference(reference.out()));
-    check(target->CreateFeatureDataset(name ? name : name_.c_str(), reference.get(), dataset.out()));
-    for (const ComPtr<IFeatureClass>& member : classes()) {
-      copyTable(*query<ITable>(member), datasetNameOf(member.get()), *workspace, {.dataset = dataset.get()});
-    }
+    check(get_FullName(own.out()));
+    check(query<IDataset>(workspace)->get_FullName(place.out()));
+    const auto transfer = create<IGeoDataTransfer>(CLSID_GeoDataTransfer);
+    check(transfer->GenerateNameMapping(enumerate<IEnumName>(std::vector<ComPtr<IName>>{own}).get(),
+                                        place.get(), mappings.out(), nullptr));
+    check(mappings->Next(mapping.out()));
+    check(mapping->put_TargetName(wanted.c_str()));
+    check(transfer->Transfer(mappings.get(), place.get()));
+    check(target->OpenFeatureDataset(wanted.c_str(), dataset.out()));
     return query<IDataset>(dataset).copyTo(copy);
   });
 }

@@ -1,0 +1,63 @@
+// What a server says of its tables beside their rows: comments, documents, and rules that no copy has.
+#include <algorithm>
+
+#include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/serverstore.h"
+
+namespace qiro::store::postgres {
+namespace {
+
+using Kind = Note::Kind;
+
+// Kinds of notes, the columns that they are about, and what they say. Numbers have 15 digits with callers.
+constexpr const char* selectNotes = R"(
+SELECT 'comment', NULL, obj_description($1, 'pg_class') WHERE obj_description($1, 'pg_class') <> ''
+UNION ALL SELECT 'comment', attname, col_description(attrelid, attnum) FROM pg_attribute
+  WHERE attrelid = $1 AND attnum > 0 AND NOT attisdropped AND col_description(attrelid, attnum) <> ''
+UNION ALL SELECT 'digits', attname, NULL FROM pg_attribute
+  WHERE attrelid = $1 AND attnum > 0 AND NOT attisdropped AND atttypid = 1700 AND atttypmod > 0
+  AND (atttypmod - 4) >> 16 > 15
+UNION ALL SELECT 'trigger', NULL, tgname FROM pg_trigger WHERE tgrelid = $1 AND NOT tgisinternal
+UNION ALL SELECT 'rule', NULL, conname FROM pg_constraint WHERE conrelid = $1 AND contype IN ('c', 'f', 'x'))";
+
+}  // namespace
+
+std::vector<Note> ServerStore::notes(std::wstring_view table) {
+  if (table.empty()) return {};
+  std::vector<Note> result = WorkspaceStore::notes(table);
+  const auto session = this->session();
+  const TableName name = tableNamed(session->connection(), table);
+  for (const AnswerRow row : session->connection().ask(selectNotes, {name.id})) {
+    const std::string kind = row.utf8(0);
+    const std::wstring field = row.isNull(1) ? std::wstring() : row.text(1);
+    if (kind == "comment")
+      result.push_back({Kind::description, field, row.text(2)});
+    else if (kind == "digits")
+      result.push_back({Kind::other, field, L"the digits behind the 15th"});
+    else
+      result.push_back(
+          {Kind::other, {}, (kind == "trigger" ? L"the trigger '" : L"the rule '") + row.text(2) + L"'"});
+  }
+  return result;
+}
+
+// Titles go along as aliases.
+void ServerStore::keepNotes(std::wstring_view table, std::vector<Note>& notes) {
+  change([&](Connection& connection) {
+    const TableName name = tableNamed(connection, table);
+    std::string comments;
+    for (const Note& note : notes) {
+      if (note.kind != Kind::description) continue;
+      const std::string about = note.field.empty() ? "TABLE " + name.quoted()
+                                                   : "COLUMN " + name.quoted() + "." + identifier(note.field);
+      comments += "COMMENT ON " + about + " IS " + literal(toUtf8(note.text)) + ";";
+    }
+    if (!comments.empty()) connection.run(comments);
+    std::erase_if(notes, [&](const Note& note) {
+      return note.kind == Kind::description || (note.kind == Kind::title && hasOwnTables(connection));
+    });
+  });
+  keepFirstDocument(table, notes);
+}
+
+}  // namespace qiro::store::postgres

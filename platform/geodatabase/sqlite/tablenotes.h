@@ -1,0 +1,14 @@
+// What other programs say of a table in the places that GeoPackage has for it.
+#pragma once
+
+#include "platform/geodatabase/sqlite/geopackagestore.h"
+
+namespace qiro::store {
+
+// Titles and domains that the table's fields have there, where ours say nothing.
+void readNotes(GeoPackageStore& store, TableInfo& info);
+
+// In words: the rules in the statement that made a table which copies do not have; empty for none.
+std::wstring ruleOfTable(std::string_view statement);
+
+}  // namespace qiro::store
