@@ -158,6 +158,32 @@ bool hasOwnShift(const PJ* shifted, const std::string& registered) {
   return !(std::hypot(own.x - known.x, own.y - known.y) * metres < accuracy);
 }
 
+// The register's own entry for a system whose text leaves the code out.
+void identify(const PJ* object, std::string& authority, std::int32_t& code, int surely = 90) {
+  int* confidence = nullptr;
+  PJ_OBJ_LIST* const matches = proj_identify(context(), object, "EPSG", nullptr, &confidence);
+  if (matches && proj_list_get_count(matches) > 0 && confidence[0] >= surely) {
+    const Object best(proj_list_get(context(), matches, 0));
+    authority = textOf(proj_get_id_auth_name(best.get(), 0));
+    code = numberOf(proj_get_id_code(best.get(), 0));
+  }
+  proj_int_list_destroy(confidence);
+  proj_list_destroy(matches);
+}
+
+// One with heights above the ellipsoid has a name of its own in texts that leave the code out: all but that
+// must be the same.
+Object registered(Object system) {
+  std::string authority;
+  std::int32_t code = 0;
+  if (proj_get_type(system.get()) != PJ_TYPE_GEOGRAPHIC_3D_CRS || proj_get_id_code(system.get(), 0))
+    return system;
+  constexpr int kAllButTheName = 70;
+  identify(system.get(), authority, code, kAllButTheName);
+  Object own(code > 0 ? proj_create(context(), (authority + ":" + std::to_string(code)).c_str()) : nullptr);
+  return own ? std::move(own) : std::move(system);
+}
+
 double degrees(double value, const CoordinateSystem& system) {
   return value * system.unit() * 180 / std::numbers::pi;
 }
@@ -172,6 +198,7 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
   return cached(text, [](const std::string& definition) -> std::shared_ptr<const CoordinateSystem> {
     Object object(proj_create(context(), definition.c_str()));
     if (!object || !proj_is_crs(object.get())) return nullptr;
+    object = registered(std::move(object));
     const double heightUnit = heightUnitOf(object.get());
     const PJ_TYPE type = proj_get_type(object.get());
     const bool hasHeights = type == PJ_TYPE_COMPOUND_CRS || type == PJ_TYPE_GEOGRAPHIC_3D_CRS;
@@ -225,19 +252,6 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::projectedOn(const Coor
 }
 
 namespace {
-
-// The register's own entry for a system whose text leaves the code out.
-void identify(const PJ* object, std::string& authority, std::int32_t& code) {
-  int* confidence = nullptr;
-  PJ_OBJ_LIST* const matches = proj_identify(context(), object, "EPSG", nullptr, &confidence);
-  if (matches && proj_list_get_count(matches) > 0 && confidence[0] >= 90) {
-    const Object best(proj_list_get(context(), matches, 0));
-    authority = textOf(proj_get_id_auth_name(best.get(), 0));
-    code = numberOf(proj_get_id_code(best.get(), 0));
-  }
-  proj_int_list_destroy(confidence);
-  proj_list_destroy(matches);
-}
 
 std::vector<CoordinateSystem::Parameter> parametersOf(const PJ* conversion, double metresPerUnit) {
   std::vector<CoordinateSystem::Parameter> parameters;

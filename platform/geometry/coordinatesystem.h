@@ -60,6 +60,7 @@ class CoordinateSystem {
   const std::string& wkt2() const { return wkt2_; }
   // The system with its heights, as it was given; empty when it has none.
   const std::string& withHeights() const { return withHeights_; }
+  const std::string& whole() const { return withHeights_.empty() ? wkt2_ : withHeights_; }
   // What files keep, so that whoever reads them finds all of it: the heights too.
   struct Entry {
     std::string name, authority;

@@ -135,7 +135,7 @@ class SpatialReference final
     return std::isnan(x_.low) || std::isnan(x_.resolution) ? E_FAIL : S_OK;
   }
   HRESULT ExportToText(BSTR* text) override {
-    return answerText(system_ ? fromUtf8(system_->wkt1()) : std::wstring(), text);
+    return answerText(system_ ? fromUtf8(system_->entry().text) : std::wstring(), text);
   }
 
   HRESULT get_XYResolution(VARIANT_BOOL, double* value) override {
@@ -218,7 +218,7 @@ class SpatialReference final
     if (!data) return E_POINTER;
     RETURN_IF_FAILED(data->SetTypeName(L"SpatialReference"));
     RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
-    RETURN_IF_FAILED(data->AddText(L"WKT", fromUtf8(system_ ? system_->wkt2() : std::string()).c_str()));
+    RETURN_IF_FAILED(data->AddText(L"WKT", fromUtf8(system_ ? system_->whole() : std::string()).c_str()));
     RETURN_IF_FAILED(data->AddBoolean(L"HighPrecision", highPrecision_ ? VARIANT_TRUE : VARIANT_FALSE));
     for (const auto& [axisName, axis] : axes()) {
       if (!std::isnan(axis->low)) RETURN_IF_FAILED(data->AddDouble((axisName + L"Min").c_str(), axis->low));
@@ -258,7 +258,7 @@ class SpatialReference final
   }
 
   HRESULT saveState(IStream* stream) {
-    RETURN_IF_FAILED(WriteString(stream, fromUtf8(system_ ? system_->wkt2() : std::string()).c_str()));
+    RETURN_IF_FAILED(WriteString(stream, fromUtf8(system_ ? system_->whole() : std::string()).c_str()));
     RETURN_IF_FAILED(KelStreamWrite(stream, VARIANT_BOOL(highPrecision_ ? VARIANT_TRUE : VARIANT_FALSE)));
     for (const auto& [axisName, axis] : axes()) RETURN_IF_FAILED(KelStreamWrite(stream, axis, sizeof(Axis)));
     return S_OK;

@@ -93,9 +93,15 @@ ComPtr<IGPFieldInfo> rebuilt(ITable* input, IGPFieldInfo& settings) {
       add(*info, {name, parts.shortName});
       continue;
     }
-    Entry entry = entryOf(settings, known);
-    entry.name = name;
-    copyMapping(settings, known, *info, add(*info, entry));
+    std::int32_t count = 0;
+    settings.get_Count(&count);
+    const String wanted = entryOf(settings, known).name;
+    for (std::int32_t i = known; i < count; ++i) {  // several where the field is cut
+      Entry entry = entryOf(settings, i);
+      if (i != known && entry.name.CompareNoCase(wanted) != 0) continue;
+      entry.name = name;
+      copyMapping(settings, i, *info, add(*info, entry));
+    }
   }
   return info;
 }
@@ -106,8 +112,10 @@ void merge(IGPFieldInfo& given, IGPFieldInfo& into) {
   for (std::int32_t i = 0; i < count; ++i) {
     const Entry entry = entryOf(given, i);
     const std::int32_t known = findEntry(into, entry.name);
-    if (known < 0) {
-      add(into, entry);
+    // One field may be cut in two.
+    std::int32_t first = -1;
+    if (known < 0 || (given.FindByFieldName(entry.name, &first) == S_OK && first >= 0 && first < i)) {
+      copyMapping(given, i, into, add(into, entry));
       continue;
     }
     into.put_NewName(known, entry.newName);

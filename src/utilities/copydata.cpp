@@ -60,8 +60,10 @@ std::vector<Rename> renamesIn(IStringArray* from, IStringArray* to, IStringArray
 
 bool areGeodatabasesOfOneKind(const String& a, const String& b) {
   constexpr std::wstring_view kinds[] = {L".gdb", L".gpkg", L".geodatabase"};
-  return std::ranges::any_of(
-      kinds, [&](std::wstring_view kind) { return a.FindNoCase(kind) >= 0 && b.FindNoCase(kind) >= 0; });
+  const auto isOf = [](const String& path, std::wstring_view kind) {
+    return FileSystemPath(path).GetFile().EndsWithNoCase(kind);
+  };
+  return std::ranges::any_of(kinds, [&](std::wstring_view kind) { return isOf(a, kind) && isOf(b, kind); });
 }
 
 qiroWorkspaceType typeOf(IWorkspace* workspace, qiroWorkspaceType otherwise) {
@@ -102,6 +104,12 @@ class DataCopy {
   HRESULT run() {
     openWorkspaces();
     if (!listNames()) return S_FALSE;
+    check(copyListed());
+    return leavesOut_ ? S_FALSE : S_OK;
+  }
+
+ private:
+  HRESULT copyListed() {
     const auto transfer = create<IGeoDataTransfer>(CLSID_GeoDataTransfer);
     if (!transfer) return E_FAIL;
     ComPtr<IEnumNameMapping> mappings;
@@ -126,7 +134,6 @@ class DataCopy {
     return S_OK;
   }
 
- private:
   bool isFeatureDataset() const { return typeOfDataset(dataset_.get()) == qiroDTFeatureDataset; }
 
   void openWorkspaces() {
@@ -183,6 +190,11 @@ class DataCopy {
   // Rasters have no place everywhere; the rest of a workspace goes without them.
   void addWherePossible(IDatasetName& name) {
     const qiroDatasetType type = typeOfDataset(&name);
+    if (request_.schemaOnly && type == qiroDTRasterDataset) {
+      GeoprocessingUtil::GenerateSchemaWarningMessage(nameOfDataset(&name));
+      leavesOut_ = true;
+      return;
+    }
     const bool isCatalog = type == qiroDTRasterCatalog;
     VARIANT_BOOL isFolder = VARIANT_FALSE;
     if (target_) target_->IsDirectory(&isFolder);
@@ -364,6 +376,7 @@ class DataCopy {
   const Request& request_;
   bool whole_;  // whether datasets go as they are, by way of a transfer
   bool wholeWorkspace_ = false;
+  bool leavesOut_ = false;        // rasters, where the schema alone is wanted
   ComPtr<IDatasetName> dataset_;  // null for a workspace
   ComPtr<IWorkspace> source_;
   ComPtr<IWorkspace> target_;  // null when the target is a feature dataset

@@ -4,9 +4,13 @@
 #include <charconv>
 #include <limits>
 
+#include "platform/geodatabase/files/textencoding.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/store/rowfilter.h"
+#include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
+#include "platform/text/filesystempath.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {
@@ -26,8 +30,11 @@ struct Column {
   bool real = true;
   std::size_t length = 0;
 
+  bool isReadable = true;  // all of it is UTF-8
+
   void add(std::string_view text) {
     if (text.empty()) return;
+    isReadable = isReadable && isUtf8(text);
     std::int32_t whole = 0;
     double number = 0;
     const bool padded = text.size() > 1 && text[0] == '0' && text[1] != '.';
@@ -41,12 +48,60 @@ struct Column {
   }
 };
 
+// How the text of a file is written: its first bytes tell, or the file ".cpg" beside it, as with dBASE
+// tables.
+std::string encodingOf(const std::wstring& path, std::string_view begin) {
+  if (begin.starts_with("\xFF\xFE")) return "UTF-16LE";
+  if (begin.starts_with("\xFE\xFF")) return "UTF-16BE";
+  std::string name;
+  FileSystemPath beside(path);
+  beside.SetExtension(L"cpg");
+  return readOwnFile(path, beside.str(), name) ? TextEncoding::of(name, 0).name() : std::string();
+}
+
+// The same text in UTF-8, in a file that nobody else sees.
+std::shared_ptr<const RandomFile> decoded(const RandomFile& file, const std::string& encoding) {
+  const std::wstring place = GetTempFileNameW(temporaryFolder(), L"text");
+  const auto copy = std::make_shared<RandomFile>(place, RandomFile::Mode::create);
+  DeleteFileW(place);
+  const bool isWide = encoding.starts_with("UTF-16");
+  const std::string lineEnd = !isWide                  ? "\n"
+                              : encoding == "UTF-16LE" ? std::string("\n\0", 2)
+                                                       : std::string("\0\n", 2);
+  const TextEncoding letters(encoding);
+  FileWindow window(file);
+  std::string rest;
+  std::uint64_t to = 0;
+  for (std::uint64_t at = isWide ? 2 : 0; at < file.size() || !rest.empty();) {
+    const auto count = static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, file.size() - at));
+    if (count > 0) rest += window.read(at, count);
+    at += count;
+    // Whole lines, so that no letter is cut.
+    std::size_t end = at < file.size() ? rest.rfind(lineEnd) : rest.size();
+    while (isWide && end != std::string::npos && end % 2 != 0) end = rest.rfind(lineEnd, end - 1);
+    if (end == std::string::npos) continue;
+    const std::string text = letters.toUtf8(std::string_view(rest).substr(0, end));
+    copy->write(to, text);
+    to += text.size();
+    rest.erase(0, end);
+  }
+  return copy;
+}
+
+std::shared_ptr<const RandomFile> openText(const std::wstring& path) {
+  const auto file = std::make_shared<const RandomFile>(path, RandomFile::Mode::read);
+  FileWindow window(*file);
+  const auto begin = static_cast<std::size_t>(std::min<std::uint64_t>(file->size(), 2));
+  const std::string encoding = encodingOf(path, window.read(0, begin));
+  return encoding.empty() || equalNoCase(fromUtf8(encoding), L"UTF-8") ? file : decoded(*file, encoding);
+}
+
 }  // namespace
 
 class TextReader final : public RowReader {
  public:
   TextReader(std::shared_ptr<TextTable> table, const RowQuery& query)
-      : table_(std::move(table)), file_(table_->file_), filter_(*table_->info_, query) {
+      : table_(std::move(table)), file_(*table_->file_), filter_(*table_->info_, query) {
     if (filter_.hasOrder()) {
       while (findNext()) filter_.note(row_, [this](std::int32_t field) { return cell(field); });
       order_ = filter_.idsInOrder();
@@ -110,7 +165,7 @@ class TextReader final : public RowReader {
 };
 
 TextTable::TextTable(const std::wstring& path, const std::wstring& name)
-    : file_(path, RandomFile::Mode::read), info_(std::make_shared<TableInfo>()) {
+    : file_(openText(path)), info_(std::make_shared<TableInfo>()) {
   info_->name = name;
   FieldInfo id;
   id.name = L"OID";
@@ -118,7 +173,7 @@ TextTable::TextTable(const std::wstring& path, const std::wstring& name)
   id.required = true, id.editable = false, id.nullable = false;
   info_->fields.push_back(std::move(id));
   info_->oid = 0;
-  FileWindow file(file_);
+  FileWindow file(*file_);
   findRows(file);
   if (starts_.size() < 2) throw Failure{E_FAIL, L"'" + path + L"' holds no table: it has no line of names."};
 
@@ -134,6 +189,11 @@ TextTable::TextTable(const std::wstring& path, const std::wstring& name)
     const auto values = split(file.read(starts_[row], starts_[row + 1] - starts_[row]));
     for (std::size_t i = 0; i < std::min(values.size(), columns.size()); ++i) columns[i].add(values[i]);
   }
+  if (!std::ranges::all_of(names, isUtf8) || !std::ranges::all_of(columns, &Column::isReadable))
+    throw Failure{E_FAIL,
+                  L"'" + path +
+                      L"' has letters in an unknown encoding. Name it in a file of the same name that ends "
+                      L"in '.cpg' (\"CP1252\"), or save the table as UTF-8."};
   for (std::size_t i = 0; i < names.size(); ++i) {
     FieldInfo field;
     field.name = names[i].empty() ? L"Field" + std::to_wstring(i + 1) : fromUtf8(names[i]);
@@ -147,7 +207,7 @@ TextTable::TextTable(const std::wstring& path, const std::wstring& name)
 
 // A line end inside quotes belongs to its value. Empty lines are no rows.
 void TextTable::findRows(FileWindow& file) {
-  const std::uint64_t size = file_.size();
+  const std::uint64_t size = file_->size();
   std::uint64_t at = size >= 3 && file.read(0, 3) == "\xEF\xBB\xBF" ? 3 : 0;
   std::uint64_t start = at;
   bool quoted = false, content = false;

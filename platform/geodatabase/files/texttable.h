@@ -22,7 +22,7 @@ class TextTable final : public TableStore, public std::enable_shared_from_this<T
   void findRows(FileWindow& file);
   std::vector<std::string> split(std::string_view line) const;
 
-  RandomFile file_;
+  std::shared_ptr<const RandomFile> file_;  // in UTF-8
   char separator_ = ',';
   std::vector<std::uint64_t> starts_;  // of the rows, and the end of the last one
   std::shared_ptr<TableInfo> info_;

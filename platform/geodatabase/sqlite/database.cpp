@@ -375,6 +375,18 @@ bool Database::hasTable(std::string_view name) {
   return find.bind(1, Cell::text(name)).step();
 }
 
+void Database::writeSchema(const std::function<void()>& steps) {
+  run("PRAGMA writable_schema = ON");
+  const std::unique_ptr<Database, void (*)(Database*)> end(
+      this, [](Database* written) { written->tryRun("PRAGMA writable_schema = OFF"); });
+  steps();
+  Statement version = prepare("PRAGMA schema_version");
+  version.step();
+  const std::int64_t next = version.integer(0) + 1;
+  version.reset();
+  run("PRAGMA schema_version = " + std::to_string(next));
+}
+
 std::int64_t Database::lastId() const { return sqlite3_last_insert_rowid(handle_); }
 int Database::changes() const { return sqlite3_changes(handle_); }
 Database::RowState Database::rowState() const { return {knownData_, sqlite3_total_changes64(handle_)}; }

@@ -88,6 +88,8 @@ class Database {
   bool tryRun(std::string_view sql);  // false when others stand in the way
   [[noreturn]] void refuse() const;   // throws what SQLite said last
   bool hasTable(std::string_view name);
+  // For steps that write the statements in SQLite's own schema, as its documentation describes.
+  void writeSchema(const std::function<void()>& steps);
 
   // Several threads may share a connection: whoever keeps state beside it holds this meanwhile.
   [[nodiscard]] std::unique_lock<ConnectionLock> guard() const { return std::unique_lock(lock_); }

@@ -66,6 +66,7 @@ struct Listed {
   bool hasRows = true;  // tiles and rasters are tables too, but none of rows
   bool isOwn = false;   // one of those that GeoPackage has no place for
   bool isNoted = false;
+  bool isTiles = false;
 };
 
 // The lists that tell more of tables: two columns each, and what they mean.
@@ -84,6 +85,7 @@ constexpr TableList kTableLists[] = {
        const std::string_view kind = row.cell(2).data;
        table.hasRows = kind == "features" || kind == "attributes" || kind == "aspatial";
        table.isOwn = kind == "qiro";
+       table.isTiles = kind.ends_with("tiles") || kind.ends_with("coverage");
      }},
     {"gpkg_geometry_columns", "column_name, geometry_type_name",
      [](Listed& table, Statement& row) {
@@ -214,10 +216,12 @@ std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
   std::ranges::sort(relationships, {}, &DatasetInfo::name);
   known_.hasRelationships = !relationships.empty();
   known_.noted.emplace();
+  known_.others.clear();
   for (const ListedTable& each : known_.tables) {
     if (each.isSystem || each.isIndex) continue;
     const Listed& table = known[String(each.name)];
     if (table.isNoted || known_.rules.contains(String(each.name))) known_.noted->insert(String(each.name));
+    if (table.isTiles) known_.others.push_back(L"the tiles '" + each.name + L"'");
     if (!table.hasRows) continue;
     result.push_back(table.info);
     result.back().name = each.name;

@@ -204,6 +204,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
     std::optional<bool> hasRelationships;
     std::optional<std::set<std::wstring>> keptKinds;        // of objects that are kept
     std::optional<std::set<String, LessLikeSqlite>> noted;  // tables that have notes; missing: any may have
+    std::vector<std::wstring> others;  // what it holds and no dataset is, "the tiles 'streets'"
     std::map<String, std::vector<std::wstring>, LessLikeSqlite> rules;  // of tables, which no copy has
     std::map<String, std::shared_ptr<const TableSchema>, LessLikeSqlite> schemas;
   };

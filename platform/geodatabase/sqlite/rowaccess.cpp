@@ -4,6 +4,7 @@
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/sqlite/condition.h"
+#include "platform/geodatabase/sqlite/shapeform.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/os/utf8.h"
 
@@ -281,12 +282,14 @@ class Writer final : public RowWriter {
   Box bindShape(int parameter, const Cell& cell) {
     const ShapeBlob shape = readShapeBlob(cell.data);
     if (!shape.valid) throw Failure{E_INVALIDARG, L"The shape is damaged."};
-    if (shape.reference == schema_->referenceId) {
+    if (!form_) form_.emplace(table_->store(), *schema_);
+    const std::string_view wkb = form_->fitted(shape.wkb, formed_);
+    if (shape.reference == schema_->referenceId && wkb.data() == shape.wkb.data()) {
       statement_.bind(parameter, cell);
     } else {
       patched_.clear();
       appendShapeHeader(patched_, schema_->referenceId, shape.box, cell.data.size() - shape.wkb.size() > 8);
-      patched_ += shape.wkb;
+      patched_ += wkb;
       statement_.bind(parameter, Cell::bytes(patched_));
     }
     return shape.box;
@@ -297,7 +300,8 @@ class Writer final : public RowWriter {
   Statement statement_;
   std::vector<bool> left_;  // by their fields: which the statement leaves to the table; empty for none
   bool fills_ = false;      // the table has such fields
-  std::string patched_;
+  std::string patched_, formed_;
+  std::optional<ShapeForm> form_;
 };
 
 }  // namespace

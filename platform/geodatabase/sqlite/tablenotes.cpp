@@ -204,6 +204,11 @@ void readNotes(GeoPackageStore& store, TableInfo& info) {
 std::vector<Note> GeoPackageStore::notes(std::wstring_view table) {
   const auto lock = database_.guard();
   std::vector<Note> result;
+  knownDatasets();
+  if (table.empty()) {
+    for (const std::wstring& other : known_.others) result.push_back({Kind::other, {}, other});
+    return result;
+  }
   if (!isNoted(table)) return result;
   addContents(database_, table, result);
   if (findListed(L"gpkg_data_columns")) addColumns(database_, table, result);

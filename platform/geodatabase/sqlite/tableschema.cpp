@@ -34,7 +34,8 @@ bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   schema.referenceId = info.shapeReference = static_cast<std::int32_t>(columns.integer(2));
   ComPtr<ISpatialReference> reference = store.reference(schema.referenceId, columns, referenceColumn);
   if (hasSettings) reference = withReferenceSettings(reference, columns, settingsColumn);
-  schema.shape = {shapeTypeNamed(upper(columns.text(1))), columns.integer(3) != 0, columns.integer(4) != 0,
+  schema.declaredShapes = upper(columns.text(1));
+  schema.shape = {shapeTypeNamed(schema.declaredShapes), columns.integer(3) != 0, columns.integer(4) != 0,
                   std::move(reference)};
   FieldInfo& field = info.fields[static_cast<std::size_t>(info.shape)];
   field.type = qiroFieldTypeGeometry;
@@ -302,24 +303,18 @@ void renameAside(Database& database, const std::string& table, const std::string
   }
   own.reset();
   statement.replace(0, head.size(), "CREATE TABLE " + identifier(newTable));
-  database.run("PRAGMA writable_schema = ON");
-  const std::unique_ptr<Database, void (*)(Database*)> end(
-      &database, [](Database* written) { written->tryRun("PRAGMA writable_schema = OFF"); });
-  database.prepare("UPDATE sqlite_schema SET name = ?1, tbl_name = ?1, sql = ?2 WHERE tbl_name = ?3")
-      .bind(1, Cell::text(newTable))
-      .bind(2, Cell::text(statement))
-      .bind(3, Cell::text(table))
-      .run();
-  if (database.hasTable("sqlite_sequence"))
-    database.prepare("UPDATE sqlite_sequence SET name = ? WHERE name = ?")
+  database.writeSchema([&] {
+    database.prepare("UPDATE sqlite_schema SET name = ?1, tbl_name = ?1, sql = ?2 WHERE tbl_name = ?3")
         .bind(1, Cell::text(newTable))
-        .bind(2, Cell::text(table))
+        .bind(2, Cell::text(statement))
+        .bind(3, Cell::text(table))
         .run();
-  Statement version = database.prepare("PRAGMA schema_version");
-  version.step();
-  const std::int64_t next = version.integer(0) + 1;
-  version.reset();
-  database.run("PRAGMA schema_version = " + std::to_string(next));
+    if (database.hasTable("sqlite_sequence"))
+      database.prepare("UPDATE sqlite_sequence SET name = ? WHERE name = ?")
+          .bind(1, Cell::text(newTable))
+          .bind(2, Cell::text(table))
+          .run();
+  });
 }
 
 }  // namespace

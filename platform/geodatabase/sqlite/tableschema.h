@@ -24,6 +24,7 @@ struct TableSchema {
   // views and for tables that have none.
   std::string key;
   ShapeColumn shape;
+  std::string declaredShapes;  // "MULTIPOLYGON"
   std::int32_t referenceId = 0;
   std::shared_ptr<SpatialIndex> index;  // null for none
   std::shared_ptr<KnownExtent> extent = std::make_shared<KnownExtent>();

@@ -266,6 +266,12 @@ void write(const View& view, const NewFile& file, const Extras& extras, const Or
   errors.check(cannotWrite(file.path));
 }
 
+// Other cells than all of such a raster lie in rows that run east.
+bool isRotated(GDALDatasetH dataset) {
+  double place[6] = {};
+  return GDALGetGeoTransform(dataset, place) == CE_None && (place[2] != 0 || place[4] != 0);
+}
+
 // Whole numbers of 64 bits become floating-point ones where cells change or a format knows no others.
 bool losesLongNumbers(GDALDatasetH written, GDALDatasetH source) {
   constexpr double kLongest = 9007199254740992;  // 2 to the power of 53
@@ -314,7 +320,8 @@ std::vector<std::wstring> saveFile(const View& view, const NewFile& file, const 
     write(view, file, extras, origin, progress);
   }
   std::vector<std::wstring> losses = complete(file.path, origin);
-  if (wasTurned) losses.emplace_back(L"the direction of its rows");
+  if (wasTurned || (!origin.isWhole && origin.hasSystem && isRotated(origin.file)))
+    losses.emplace_back(L"the direction of its rows");
   if (losesLongNumbers(openCheckedDataset(file.path, false).get(), origin.file))
     losses.emplace_back(L"the last digits of large whole numbers");
   return losses;

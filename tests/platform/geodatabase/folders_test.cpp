@@ -367,6 +367,30 @@ TEST_F(Folders, FieldsThatAFileHasNoRoomForAreRefused) {
   EXPECT_FALSE(FileExists(folder.file(L"wide.dbf")));
 }
 
+// As spreadsheets save them: wide letters with a mark, or those of a code page that nobody names.
+TEST_F(Folders, ATextTableIsReadInItsEncoding) {
+  using namespace std::string_literals;
+  const auto put = [&](const char* name, const std::string& bytes) {
+    std::ofstream(folder.path() / name, std::ios::binary) << bytes;
+  };
+  put("wide.txt",
+      "\xFF\xFEi\0d\0,\0n\0\n\0"
+      "1\0,\0K\0\xF6\0l\0n\0\n\0"s);
+  put("western.csv", "id,n\n1,K\xF6ln\n");
+  const auto workspace = open(CLSID_TextFileWorkspaceFactory, folder.path().wstring());
+  ComPtr<ITable> table;
+  ASSERT_OK(workspace->OpenTable(L"wide.txt", table.out()));
+  ComPtr<IRow> row;
+  ASSERT_OK(table->GetRow(0, row.out()));
+  EXPECT_EQ(valueOf(row.get(), L"n").text().view(), L"K\u00F6ln");
+  EXPECT_TRUE(FAILED(workspace->OpenTable(L"western.csv", table.out())));
+  EXPECT_NE(pendingError().find("unknown encoding"), std::string::npos);
+  put("western.cpg", "CP1252");
+  ASSERT_OK(workspace->OpenTable(L"western.csv", table.out()));
+  ASSERT_OK(table->GetRow(0, row.out()));
+  EXPECT_EQ(valueOf(row.get(), L"n").text().view(), L"K\u00F6ln");
+}
+
 TEST_F(Folders, ATextTableFindsTypesAndQuotedValues) {
   std::ofstream(folder.path() / "places.csv") << "\xEF\xBB\xBF"
                                                  "code,name,count,share\r\n007,\"Saint \"\"A\"\", "
