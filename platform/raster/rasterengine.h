@@ -44,6 +44,7 @@ struct BandMeaning {
   std::int32_t color = 0;  // red, green, alpha, …, as the library below counts them; 0 for none
   double scale = 1, offset = 0;
   std::string unit = {};
+  std::vector<std::string> categories = {};  // what its values stand for, from 0
 };
 
 // What a file has beside its cells, and new files get from their source.

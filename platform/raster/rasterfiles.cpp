@@ -161,13 +161,17 @@ std::vector<std::wstring> copyRasterFiles(const std::wstring& from, const std::w
   const bool areNamed = engine.namesParts(files.front());
   const std::wstring first =
       areNamed ? textOf(systemPath(to).parent_path() / systemPath(files.front()).filename()) : to;
+  std::vector<std::wstring> missing;
   for (const std::wstring& file : files) {
     // What leads elsewhere only looks as if it belonged to the raster.
     if (isInMemory(file) || isOwnFile(files.front(), file))
       engine.copyFile(file, nameInCopy(file, files.front(), first), progress);
+    else
+      missing.push_back(L"the file '" + textOf(systemPath(file).filename()) + L"', which leads elsewhere");
   }
   if (first != to) renameRasterFiles(first, to);
-  return engine.complete(to, files.front());
+  std::ranges::move(engine.complete(to, files.front()), std::back_inserter(missing));
+  return missing;
 }
 
 }  // namespace qiro

@@ -243,6 +243,17 @@ HRESULT RasterObject::FindBand(const wchar_t* name, IRasterBand** band) {
 }
 HRESULT RasterObject::get_Bands(IEnumRasterBand** bands) { return enumerateBands(*this, bands); }
 
+// What its numbers stand for goes along with a band; its colour is the whole raster's business.
+static raster::BandMeaning meaningOf(const BandOf& band) {
+  raster::BandMeaning meaning;
+  const auto place = static_cast<std::size_t>(band.index);
+  const auto file = std::dynamic_pointer_cast<raster::RasterFile>(band.cells);
+  if (file && place < file->extras().bands.size()) meaning = file->extras().bands[place];
+  meaning.name = toUtf8(band.name);
+  meaning.color = 0;
+  return meaning;
+}
+
 HRESULT RasterObject::AppendBand(IRasterBand* band) {
   const BandOf* const given = bandOf(band);
   if (!given) return E_INVALIDARG;
@@ -252,7 +263,7 @@ HRESULT RasterObject::AppendBand(IRasterBand* band) {
     stack = stack->with({given->cells, given->index});
     if (stack->layout().bands == 1) reference_ = referenceOf(stack->layout());
     extras_.bands.resize(static_cast<std::size_t>(view_.layout.bands));
-    extras_.bands.push_back({toUtf8(given->name)});
+    extras_.bands.push_back(meaningOf(*given));
     extras_.hasAlpha = false;
     extras_.colors.clear();
     view_ = {stack, {}, stack->layout(), view_.resampling};

@@ -164,6 +164,47 @@ TEST_P(EveryRoad, BringsEverythingOrTellsWhatIsMissing) {
   EXPECT_EQ(run(script() + "compare < '" + (folder.path() / "pairs").string() + "' 2>&1"), "");
 }
 
+// A geodatabase becomes one of another kind, and a folder its datasets.
+class WholeWorkspaces : public EveryRoad {};
+INSTANTIATE_TEST_SUITE_P(Roads, WholeWorkspaces,
+                         ::testing::Values(Case{Road::copyData, Target::geodatabase},
+                                           Case{Road::copyData, Target::folder}),
+                         [](const auto& test) {
+                           return test.param.target == Target::folder ? "IntoAFolder" : "IntoAGeodatabase";
+                         });
+
+TEST_P(WholeWorkspaces, ArriveOrTellWhatIsMissing) {
+  const bool toFolder = GetParam().target == Target::folder;
+  std::string pairs;
+  const auto copyAll = [&](const std::wstring& source,
+                           const std::vector<std::pair<const char*, const char*>>& copies) {
+    messages->Clear();
+    {
+      const RunningMessages running(messages.get());
+      ComPtr<IName> to;
+      const auto target = openTarget();
+      query<IDataset>(target)->get_FullName(to.out());
+      const std::wstring output = toFolder ? folder.file(L"out") : path();
+      ASSERT_OK(GeoprocessingUtil::CopyData(nameAt(source).get(), source.c_str(), nullptr, output.c_str(),
+                                            to.get(), nullptr, L"", nullptr, false, true, nullptr, nullptr,
+                                            nullptr, false, nullptr, nullptr, nullptr, nullptr))
+          << told();
+    }
+    for (const auto& [original, copy] : copies)
+      pairs += (folder.path() / "made" / original).string() + "\n" +
+               copyForGdal(fromUtf8(copy), *copy == 'r') + "\n" + told() + "\n.\n";
+  };
+  copyAll(folder.file(L"made/rich.gpkg"),
+          {{"rich.gpkg|roads.2023", "roads_2023"}, {"rich.gpkg|plain", "plain"}, {"rich.gpkg|few", "few"}});
+  EXPECT_NE(told().find("'roads.2023' is 'roads_2023'"), std::string::npos) << told();
+  EXPECT_NE(told().find("the trigger 'noted'"), std::string::npos) << told();
+  copyAll(folder.file(L"made"),
+          {{"rivers.2023.shp|rivers.2023", "rivers_2023"}, {"towns.csv|towns", "towns"}});
+  closeWorkspace();
+  std::ofstream(folder.path() / "pairs") << pairs;
+  EXPECT_EQ(run(script() + "compare < '" + (folder.path() / "pairs").string() + "' 2>&1"), "");
+}
+
 constexpr Case kCases[] = {{Road::copyFeatures, Target::geodatabase}, {Road::copyFeatures, Target::folder},
                            {Road::copyTable, Target::geodatabase},    {Road::copyTable, Target::folder},
                            {Road::copyData, Target::geodatabase},     {Road::copyData, Target::folder},

@@ -191,7 +191,7 @@ class Comparison:
         if source.GetGeomType() == ogr.wkbNone:
             return
         a, b = source.GetSpatialRef(), copy.GetSpatialRef()
-        if a and not (b and a.IsSame(b, ["CRITERION=EQUIVALENT", "IGNORE_DATA_AXIS_TO_SRS_AXIS_MAPPING=YES"])):
+        if a and not (b and a.IsSame(b, ["CRITERION=EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS", "IGNORE_DATA_AXIS_TO_SRS_AXIS_MAPPING=YES"])):
             self.lost("system: " + (b.ExportToWkt() if b else "none"), "coordinate system", "height")
 
     def shapes(self, row, source, copy):

@@ -26,8 +26,9 @@ std::vector<Note> ServerStore::notes(std::wstring_view table) {
   if (table.empty()) return {};
   std::vector<Note> result = WorkspaceStore::notes(table);
   const auto session = this->session();
-  const TableName name = tableNamed(session->connection(), table);
-  for (const AnswerRow row : session->connection().ask(selectNotes, {name.id})) {
+  const auto name = findTable(session->connection(), table);
+  if (!name) return result;  // rows that are made of a table's have no table of their own
+  for (const AnswerRow row : session->connection().ask(selectNotes, {name->id})) {
     const std::string kind = row.utf8(0);
     const std::wstring field = row.isNull(1) ? std::wstring() : row.text(1);
     if (kind == "comment")

@@ -141,6 +141,8 @@ Extras extrasOf(GDALDatasetH dataset) {
     extras.bands.push_back({GDALGetDescription(band), GDALGetRasterColorInterpretation(band),
                             GDALGetRasterScale(band, nullptr), GDALGetRasterOffset(band, nullptr),
                             unit ? unit : ""});
+    for (char** name = GDALGetRasterCategoryNames(band); name && *name; ++name)
+      extras.bands.back().categories.emplace_back(*name);
   }
   extras.hasAlpha = !extras.bands.empty() && extras.bands.back().color == GCI_AlphaBand;
   if (const GDALColorTableH table = GDALGetRasterColorTable(GDALGetRasterBand(dataset, 1))) {
@@ -351,6 +353,10 @@ void putExtras(GDALDatasetH dataset, const Extras& extras) {
     if (meaning.scale != 1) GDALSetRasterScale(band, meaning.scale);
     if (meaning.offset != 0) GDALSetRasterOffset(band, meaning.offset);
     if (!meaning.unit.empty()) GDALSetRasterUnitType(band, meaning.unit.c_str());
+    if (meaning.categories.empty()) continue;
+    CPLStringList categories;
+    for (const std::string& name : meaning.categories) categories.AddString(name.c_str());
+    GDALSetRasterCategoryNames(band, categories.List());
   }
   if (!extras.colors.empty() && holdsColors(dataset)) {
     const GDALColorTableH table = GDALCreateColorTable(GPI_RGB);
