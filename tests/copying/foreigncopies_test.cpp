@@ -1,5 +1,6 @@
 // Tables that other programs made, by every road into every kind of place: what they have is in the copy, or
 // a message names it.
+#include "framework/messages/runningmessages.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/domain.h"
 #include "tests/copying/copytest.h"
@@ -152,6 +153,28 @@ TEST_F(ForeignCopies, OfAnExtentHaveLinesWithAVertexThatIsNoNumber) {
   set(L"extent", L"0 0 2 2");
   ASSERT_OK(copy(L"lines", inCity(L"copy"))) << told();
   EXPECT_EQ(ask("SELECT count(*) FROM copy"), "2") << told();
+}
+
+class ForeignCopiesOnServer : public ForeignCopies {
+ protected:
+  Kind kind() const override { return Kind::server; }
+};
+
+TEST_F(ForeignCopiesOnServer, KeepCommentsAndTellRulesAndDigits) {
+  closeWorkspace();
+  onServer->ask(
+      "CREATE TABLE t (id integer PRIMARY KEY, price numeric(30, 10), n integer CHECK (n > 0)); "
+      "COMMENT ON TABLE t IS 'All prices'; COMMENT ON COLUMN t.n IS 'a number'; "
+      "CREATE FUNCTION f() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NEW; END'; "
+      "CREATE TRIGGER noted BEFORE INSERT ON t FOR EACH ROW EXECUTE FUNCTION f()");
+  openWorkspace();
+  {
+    const RunningMessages running(messages.get());
+    copyTable(*open(L"t"), L"u", *workspace);
+  }
+  expectTold({"digits behind the 15th of the field 'price'", "the trigger 'noted'", "the rule 't_n_check'"});
+  EXPECT_EQ(ask("SELECT obj_description('u'::regclass), col_description('u'::regclass, 3)"),
+            "All prices|a number");
 }
 
 }  // namespace
