@@ -6,6 +6,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/runningtracker.h"
 #include "platform/gp/toolbox.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/process.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/errortext.h"
@@ -19,6 +20,7 @@
 #include "src/consolidation/specialcopies.h"
 #include "src/consolidation/swizzle.h"
 #include "src/consolidation/workspacekinds.h"
+#include "src/server/registeredstores.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -114,10 +116,11 @@ bool isInPackage(Journey& journey) {
 // Its folder or workspace was copied as a whole, and has it at the same place.
 bool cameWithItsHolder(Journey& journey) {
   const Session& session = journey.session;
-  const String& path = journey.source.path;
-  const auto below = [&](const String& holder, const String& copy) {
-    const bool isBelow = !holder.IsEmpty() && path.StartsWithNoCase((holder + L"/").view());
-    return isBelow ? datasetAt(session, copy + path.Mid(holder.GetLength())) : nullptr;
+  const std::wstring path = canonicalPath(journey.source.path.view());
+  const auto below = [&](const String& holder, const String& copy) -> ComPtr<IDataset> {
+    const std::wstring place = canonicalPath(holder.view());
+    if (holder.IsEmpty() || journey.source.path.IsEmpty() || !liesIn(path, place)) return nullptr;
+    return datasetAt(session, copy.str() + path.substr(place.size()));
   };
   journey.found = below(session.sourceFolder, session.targetFolder);
   if (!journey.found && session.targets.isCopiedWhole(journey.source.workspace.get())) {

@@ -44,5 +44,20 @@ TEST_F(Drivers, StopAtOnceWhenCancelled) {
   EXPECT_TRUE(isEmpty());
 }
 
+TEST_F(Drivers, StageTheRasterOfAnImageService) {
+  std::filesystem::copy(sampleData("elevation.tif"), folder.path() / "elevation.tif");
+  const auto service = create<IPropertySet>(CLSID_PropertySet);
+  ASSERT_OK(stage(folder.file(L"elevation.tif"), service.get()));
+  std::filesystem::remove(folder.path() / "elevation.tif");
+  EXPECT_EQ(countOf(sources.get()), 1);
+  EXPECT_EQ(countOf(kept.get()), 0);
+  const auto copy = elementAt<IName>(staged.get(), 0);
+  ComPtr<IUnknown> raster;
+  ASSERT_TRUE(copy);
+  EXPECT_OK(copy->Open(raster.out()));
+  EXPECT_TRUE(catalogPathOf(copy.get()).StartsWith((package / "cd").wstring()));
+  EXPECT_NE(run("find '" + package.string() + "' -name auxfilesinfo.xml"), "");
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -1,0 +1,53 @@
+// Data of others, packed in every form: GDAL reads from the copy what it reads from the source.
+#include "tests/consolidation/packing.h"
+
+namespace qiro::test {
+namespace {
+
+using namespace consolidation;
+
+class ForeignData : public Packing {
+ protected:
+  // All features of a layer, without ids and the names of fields, which kinds of files spell in their own
+  // way.
+  static std::string featuresOf(const std::string& file, const std::string& layer) {
+    return run(
+        "ogr2ogr -f CSV /vsistdout/ -lco GEOMETRY=AS_WKT -lco SEPARATOR=TAB -lco STRING_QUOTING=IF_NEEDED '" +
+        file + "' '" + layer + "' | tail -n +2 | sed 's/[0-9]*\\.[0-9]*/#/g' | sort | sha256sum");
+  }
+  std::string inPackage() const { return (package / copies.at(0)).string(); }
+};
+
+TEST_F(ForeignData, IsTheSameInThePackage) {
+  const std::filesystem::path africa = sampleData("africa.gpkg");
+  std::filesystem::copy(africa, folder.path() / "africa.gpkg");
+  std::filesystem::copy(africa.parent_path() / "cities.csv", folder.path() / "cities.csv");
+  std::filesystem::copy(africa.parent_path() / "elevation.tif", folder.path() / "elevation.tif");
+  run("ogr2ogr -nlt MULTIPOLYGON '" + (folder.path() / "lands.shp").string() + "' '" + africa.string() +
+      "' countries");
+  const std::string source = (folder.path() / "africa.gpkg").string();
+
+  ASSERT_OK(pack({folder.file(L"africa.gpkg/countries")}));
+  const std::string countries = featuresOf(source, "countries");
+  EXPECT_EQ(featuresOf((package / "v105/africa.geodatabase").string(), "countries"), countries);
+
+  std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+  ASSERT_OK(pack({folder.file(L"lands.shp")}));
+  EXPECT_EQ(routes(), "shapefile");
+  EXPECT_EQ(featuresOf(inPackage(), "lands"), featuresOf((folder.path() / "lands.shp").string(), "lands"));
+
+  std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+  ASSERT_OK(pack({folder.file(L"elevation.tif")}));
+  const auto checksum = [](const std::string& file) {
+    return run("gdalinfo -checksum '" + file + "' | grep Checksum");
+  };
+  EXPECT_EQ(checksum(inPackage()), checksum((folder.path() / "elevation.tif").string()));
+
+  std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+  ASSERT_OK(pack({folder.file(L"cities.csv")}));
+  EXPECT_EQ(run("cat '" + inPackage() + "' | sha256sum"),
+            run("cat '" + (folder.path() / "cities.csv").string() + "' | sha256sum"));
+}
+
+}  // namespace
+}  // namespace qiro::test
