@@ -37,6 +37,8 @@ class Replacement {
   // The same for a whole geodatabase: what is written to it from now on, by this thread, is kept or undone.
   // Others wait for that with their changes, so it is for work that needs nobody else.
   HRESULT beginAll(IWorkspace* workspace, const String& name);
+  // After beginAll: others who want to put something in the place of the name wait until its end.
+  HRESULT claimName();
 
   // The new data counts, and the old goes. S_FALSE when that has to wait; after a failure nothing has
   // changed.

@@ -20,6 +20,7 @@ namespace fs = std::filesystem;
 
 // Complete once it has its final name: from then on the old files come back.
 constexpr const char *kNames = "names", *kUnfinishedNames = "names.part";
+constexpr const char* kNew = "came";  // what the same process has put there instead
 
 void writeNames(const fs::path& entry, const AsideFiles::Names& names) {
   std::string text;
@@ -100,7 +101,8 @@ void AsideFiles::keepWhatCame() {
     addition = "_unfinished" + std::to_string(number);
   for (const std::string& name : names_.mayCome) {
     const bool isNew = name.starts_with(stem) && fs::exists(folder_ / name, error) &&
-                       !fs::equivalent(folder_ / name, place() / name, error);
+                       !fs::equivalent(folder_ / name, place() / name, error) &&
+                       !fs::equivalent(folder_ / name, hidden_.path() / kNew / name, error);
     if (isNew) fs::rename(folder_ / name, renamed(name, addition), error);
   }
 }
@@ -118,22 +120,43 @@ void AsideFiles::bringBack() {
   clear();
 }
 
+namespace {
+
+bool isReplacedByOthers(const fs::path& folder, const std::string& name) {
+  bool found = false;
+  HiddenFolder::ofOthers(folder, [&](const fs::path& hidden) {
+    found = found || std::ranges::count(readNames(hidden).mayCome, name) > 0;
+  });
+  return found;
+}
+
+}  // namespace
+
 void AsideFiles::waitForOthers(const fs::path& folder, const std::string& name) {
   constexpr auto kPatience = std::chrono::seconds(20);
   const auto end = std::chrono::steady_clock::now() + kPatience;
-  const auto isAside = [&] {
-    bool found = false;
-    HiddenFolder::ofOthers(folder, [&](const fs::path& hidden) {
-      found = found || std::ranges::count(readNames(hidden).mayCome, name) > 0;
-    });
-    return found;
-  };
-  while (isAside()) {
+  while (isReplacedByOthers(folder, name)) {
     if (std::chrono::steady_clock::now() > end)
       throw Failure{HRESULT_FROM_WIN32(33), L"'" + fromUtf8((folder / name).string()) +
                                                 L"' is just being replaced by another program."};
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
+}
+
+HiddenFolder::Turn AsideFiles::turnFor(const fs::path& folder, const std::string& name) {
+  while (true) {
+    waitForOthers(folder, name);  // who works there may need a turn too
+    HiddenFolder::Turn turn(folder);
+    if (!isReplacedByOthers(folder, name)) return turn;
+  }
+}
+
+fs::path AsideFiles::placeOfNew(const fs::path& folder, const std::string& name) {
+  fs::path place;
+  HiddenFolder::ofThisProcess(folder, [&](const fs::path& hidden) {
+    if (std::ranges::count(readNames(hidden).mayCome, name) > 0) place = hidden / kNew;
+  });
+  return place;
 }
 
 void AsideFiles::endAbandoned(const fs::path& folder, const std::function<bool(const Names&)>& mayComeBack) {

@@ -34,6 +34,12 @@ class AsideFiles {
   // While another process has such a file aside and has not decided, the name is not free. Throws when that
   // takes too long.
   static void waitForOthers(const std::filesystem::path& folder, const std::string& name);
+  // The same for who is about to take the name: nobody else begins with that as long as the turn stands.
+  static HiddenFolder::Turn turnFor(const std::filesystem::path& folder, const std::string& name);
+
+  // Links to the files that this process has put in the place of those that it has aside go here: when these
+  // come back, they are known. Empty where none of the name are aside.
+  static std::filesystem::path placeOfNew(const std::filesystem::path& folder, const std::string& name);
 
   // `mayComeBack` is asked with the names before anything changes; false leaves them for later.
   static void endAbandoned(const std::filesystem::path& folder,

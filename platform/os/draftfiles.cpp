@@ -56,7 +56,8 @@ void DraftFiles::keep(const std::string& main) {
       if (file.filename() != main) fs::remove(target, error);
       putTwice(file, target);
     }
-    fs::rename(place(), hidden_.path() / kKept, error);
+    const fs::path replaced = AsideFiles::placeOfNew(folder_, main);
+    fs::rename(place(), replaced.empty() ? hidden_.path() / kKept : replaced, error);
     if (error) refuseForRoom(folder_, error);
   } catch (...) {
     takeBack(folder_, place());

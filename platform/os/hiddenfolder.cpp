@@ -82,6 +82,13 @@ void putTwice(const fs::path& from, const fs::path& to) {
   if (error) refuseForRoom(from, error);
 }
 
+HiddenFolder::Turn::Turn(const fs::path& holder) : file_(openFolder(hiddenIn(holder))) {
+  if (file_ >= 0) lock(file_, LOCK_EX);
+}
+HiddenFolder::Turn::~Turn() {
+  if (file_ >= 0) ::close(file_);
+}
+
 HiddenFolder::HiddenFolder(const fs::path& holder) {
   const fs::path hidden = hiddenIn(holder);
   constexpr int kAttempts = 100;  // others may remove the folder, or what is in it before it is locked
@@ -144,6 +151,14 @@ void HiddenFolder::ofOthers(const fs::path& holder, const std::function<void(con
     const bool isOfOther = !own().ids.contains(idOf(file)) && !lock(file, LOCK_SH | LOCK_NB);
     ::close(file);
     if (isOfOther) visit(path);
+  }
+}
+
+void HiddenFolder::ofThisProcess(const fs::path& holder, const std::function<void(const fs::path&)>& visit) {
+  const std::lock_guard guard(own().mutex);
+  for (const fs::path& path : foldersIn(holder)) {
+    struct stat status = {};
+    if (::stat(path.c_str(), &status) == 0 && own().ids.contains({status.st_dev, status.st_ino})) visit(path);
   }
 }
 

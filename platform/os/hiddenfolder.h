@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <functional>
 #include <string>
+#include <utility>
 
 namespace qiro {
 
@@ -16,14 +17,28 @@ class HiddenFolder {
   ~HiddenFolder();  // it stays, and nobody's
   HiddenFolder& operator=(const HiddenFolder&) = delete;
 
+  // While one stands, no other process of this user has one for the same holder. It is for short steps.
+  class Turn {
+   public:
+    explicit Turn(const std::filesystem::path& holder);
+    Turn(Turn&& other) noexcept : file_(std::exchange(other.file_, -1)) {}
+    ~Turn();
+    Turn& operator=(const Turn&) = delete;
+
+   private:
+    int file_;
+  };
+
   const std::filesystem::path& path() const { return path_; }
   void remove();
 
   // Calls `visit` with the folders that nobody works in, locked meanwhile.
   static void abandoned(const std::filesystem::path& holder, const std::function<void(HiddenFolder&)>& visit);
-  // The same with the paths of those in which another process works.
+  // The same with the paths of those in which another process works, or this one.
   static void ofOthers(const std::filesystem::path& holder,
                        const std::function<void(const std::filesystem::path&)>& visit);
+  static void ofThisProcess(const std::filesystem::path& holder,
+                            const std::function<void(const std::filesystem::path&)>& visit);
 
  private:
   HiddenFolder() = default;

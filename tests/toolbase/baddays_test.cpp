@@ -80,7 +80,8 @@ class BadDaysOfOutputs : public OfEveryKind<Geodatabase> {
     readFile(path, table);
     std::memcpy(&rows, table.data() + 4, std::min<std::size_t>(4, table.size()));
     for (const auto& entry : std::filesystem::directory_iterator(folder.path()))
-      others += entry.path().filename().string().starts_with(".replacing");
+      others += entry.path().filename().string().starts_with("roads_") ||
+                entry.path().filename().string().starts_with(".replacing");
     return std::to_string(rows) + "|" + std::to_string(1 + others);
   }
   static std::string whole(int rows) { return std::to_string(rows) + "|1"; }
@@ -127,7 +128,7 @@ TEST_P(BadDaysOfOutputs, OnAFullDisk) {
   }
 }
 
-// Each its own output.
+// Each its own output, and all of them one.
 TEST_P(BadDaysOfOutputs, FourAtATime) {
   for (const std::wstring& path : places()) {
     std::vector<pid_t> children;
@@ -136,13 +137,14 @@ TEST_P(BadDaysOfOutputs, FourAtATime) {
       other.insert(path.rfind(L"roads"), std::wstring(L"own") + own);
       children.push_back(start([&] {
         for (int time = 0; time < 5; ++time) {
-          if (replace(other, kNew) != S_OK)
+          if (replace(other, kNew) != S_OK || replace(path, kNew) != S_OK)
             return std::fprintf(stderr, "%s\n", pendingError().c_str()), E_FAIL;
         }
         return S_OK;
       }));
     }
     for (const pid_t child : children) EXPECT_EQ(endOf(child), 0) << narrow(path);
+    EXPECT_EQ(stateOf(path).substr(0, 4), std::to_string(kNew) + "|");
   }
 }
 

@@ -1,9 +1,11 @@
 // Folders as workspaces: of shapefiles and dBASE tables, and of delimited text. A dataset is called by its
 // file's name ("roads.shp"); the extension may be left out where it is clear.
 #include <algorithm>
+#include <chrono>
 #include <map>
 #include <mutex>
 #include <set>
+#include <thread>
 
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
@@ -288,8 +290,14 @@ class ShapefileFolder final : public FolderStore {
       table_ = folder.openedTable(base);
       const std::wstring rows = store::partOf(base, L".dbf");
       if (!table_ && FileExists(rows)) lock_.emplace(rows);
-      if (table_ ? !table_->takeAlone() : lock_ && !lock_->takeAlone())
-        throw Failure{E_ACCESSDENIED, L"'" + base + L"' is open in another program."};
+      // Others may only have looked at it.
+      constexpr auto kPatience = std::chrono::seconds(2);
+      const auto end = std::chrono::steady_clock::now() + kPatience;
+      while (table_ ? !table_->takeAlone() : lock_ && !lock_->takeAlone()) {
+        if (std::chrono::steady_clock::now() > end)
+          throw Failure{E_ACCESSDENIED, L"'" + base + L"' is open in another program."};
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      }
     }
     ~Alone() {
       try {

@@ -1,7 +1,11 @@
 #include "platform/geodatabase/newdata.h"
 
+#include <chrono>
+#include <thread>
+
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/os/asidefiles.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
 #include "platform/text/filesystempath.h"
@@ -22,11 +26,18 @@ struct NewData::Wish {
     if (old && mayGo) mayGo(*old);
     return old;
   }
+  // Another process may be putting new data there at this moment.
   static ComPtr<IDataset> dataAt(const Place& place) {
-    const auto name = place.existing();
-    ComPtr<IUnknown> opened;
-    if (name) check(name->Open(opened.out()));
-    return query<IDataset>(opened);
+    constexpr int kAttempts = 10;
+    for (int attempt = 1;; ++attempt) {
+      const auto name = place.existing();
+      ComPtr<IUnknown> opened;
+      if (!name) return nullptr;
+      const HRESULT hr = name->Open(opened.out());
+      if (SUCCEEDED(hr)) return query<IDataset>(opened);
+      if (attempt == kAttempts) throw hr;
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
   }
 };
 
@@ -43,27 +54,30 @@ class NewData::Way {
 class NewData::InDatabase final : public Way {
  public:
   explicit InDatabase(const Wish& wish)
-      : Way(wish.place), workspace_(dynamic_cast<WorkspaceObject*>(wish.place.workspace().get())) {
+      : Way(wish.place),
+        place_(wish.place),
+        wish_{place_, wish.kind, wish.overwrite, {}},
+        workspace_(dynamic_cast<WorkspaceObject*>(wish.place.workspace().get())) {
     if (!workspace_) throw Refused({Fault::noContainer, wish.place.workspacePath()});
     const ReplacingRun* const run = ReplacingRun::current();
     isStep_ = run && !run->isAlone();
-    check(all_.beginAll(workspace_.get(), wish.place.name()));
+    // Whoever uses the old table of a server would wait as long as the work lasts: it is touched last, and
+    // not even looked at in the transaction before.
+    const bool isOnServer = workspace_->store().server() != nullptr;
+    if (isOnServer) wish.askForRoom();
+    check(all_.beginAll(workspace_.get(), place_.name()));
     level_ = workspace_->store().depth();
-    const auto old = wish.askForRoom();
-    if (!old) {
-      if (isStep_) old_.beginEmpty(draft);
-    } else if (workspace_->store().server()) {
-      beginBeside(*old);
-    } else {
-      check(isStep_ ? old_.begin(old.get()) : old->Delete());
-    }
+    if (isOnServer)
+      beginBeside();
+    else
+      makeRoom(wish.askForRoom().get());
   }
   void keep() override {
     if (workspace_->store().depth() != level_)
       throw Failure{E_UNEXPECTED, L"'" + draft.path().str() +
                                       L"' cannot be kept yet: what was begun after it in '" +
                                       draft.workspacePath().str() + L"' has not ended."};
-    if (stays_) takePlace();
+    if (workspace_->store().server()) takePlace();
     ReplacingRun* const run = ReplacingRun::current();
     if (run && !isStep_) return run->add(std::move(all_));
     check(all_.keepNew());
@@ -71,25 +85,36 @@ class NewData::InDatabase final : public Way {
   }
 
  private:
-  // Whoever uses the old table of a server would wait as long as the work lasts: it is touched last.
-  void beginBeside(IDataset& old) {
-    BString name;
-    check(old.get_Name(name.out()));
-    stays_ = ComPtr<IDataset>(&old), name_ = name.view();
-    draft = draft.called((name_.substr(0, name_.rfind(L'.') + 1) + Replacement::newName(L"draft_")).c_str());
+  void makeRoom(IDataset* old) {
+    if (old) check(isStep_ ? old_.begin(old) : old->Delete());
+    if (isStep_ && !old) old_.beginEmpty(draft);
+  }
+  void beginBeside() {
+    const std::wstring name = place_.name().str();
+    const std::wstring next = name.substr(0, name.rfind(L'.') + 1) + Replacement::newName(L"draft_");
+    draft = place_.called(next.c_str());
   }
   void takePlace() {
-    if (isStep_)
-      check(old_.begin(stays_.get(), draft.name()));
-    else
-      workspace_->takePlace(draft.name().str(), name_, L"");
+    const String next = draft.name();
+    check(all_.claimName());
+    const auto old = wish_.askForRoom();  // others may have made something there meanwhile
+    if (!old) {
+      check(Wish::dataAt(draft)->Rename(place_.name()));
+      if (isStep_) old_.beginEmpty(place_);
+    } else if (isStep_) {
+      check(old_.begin(old.get(), next));
+    } else {
+      BString name;
+      check(old->get_Name(name.out()));
+      workspace_->takePlace(next.str(), std::wstring(name.view()), L"");
+    }
   }
 
+  Place place_;
+  Wish wish_;
   ComPtr<WorkspaceObject> workspace_;
   bool isStep_ = false;
   int level_ = 0;
-  ComPtr<IDataset> stays_;  // the old table of a server, until its name is taken
-  std::wstring name_;
   Replacement old_, all_;  // in this order: the transaction ends first
 };
 
@@ -109,6 +134,8 @@ class NewData::InFolder final : public Way {
   }
   // Others may have made something there meanwhile.
   void keep() override {
+    const HiddenFolder::Turn turn =
+        AsideFiles::turnFor(toSystemPath(place_.workspacePath().view()), mainFile());
     const auto old = Wish{place_, kind_, overwrite_, {}}.askForRoom();
     Replacement replaced;
     if (old)

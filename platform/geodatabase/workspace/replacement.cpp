@@ -208,17 +208,27 @@ class Replacement::InFolder final : public Old {
 
 class Replacement::InTransaction final : public Old {
  public:
-  explicit InTransaction(IWorkspace& workspace) : transaction_(query<IWorkspaceTransaction>(&workspace)) {
+  explicit InTransaction(IWorkspace& workspace)
+      : workspace_(dynamic_cast<WorkspaceObject*>(&workspace)),
+        transaction_(query<IWorkspaceTransaction>(&workspace)) {
     check(transaction_->StartTransaction());
   }
   ~InTransaction() override {
     if (transaction_) transaction_->AbortTransaction();
+    if (!claimed_.empty()) Places::all().giveBack(workspace_->store(), claimed_);
+  }
+  void claim(const std::wstring& name) {
+    const std::wstring full = fullNameOf(workspace_->store(), name);
+    Places::all().take(workspace_->store(), full);
+    claimed_ = full;
   }
   bool drop() override { return check(std::exchange(transaction_, nullptr)->CommitTransaction()), true; }
   void bringBack() override { check(std::exchange(transaction_, nullptr)->AbortTransaction()); }
 
  private:
+  ComPtr<WorkspaceObject> workspace_;
   ComPtr<IWorkspaceTransaction> transaction_;  // null at its end
+  std::wstring claimed_;
 };
 
 class Replacement::Nothing final : public Old {
@@ -274,6 +284,11 @@ HRESULT Replacement::beginAll(IWorkspace* workspace, const String& name) {
   if (!workspace) return E_POINTER;
   name_ = name;
   return answer([&] { old_ = std::make_unique<InTransaction>(*workspace); });
+}
+
+HRESULT Replacement::claimName() {
+  auto* const all = dynamic_cast<InTransaction*>(old_.get());
+  return all ? answer([&] { all->claim(name_.str()); }) : E_UNEXPECTED;
 }
 
 HRESULT Replacement::keepNew() {
