@@ -77,12 +77,12 @@ class LayerKinds : public Packing {
     }
     return names + ")";
   }
-  static void writeMap(const std::wstring& at, const ComPtr<ILayer>& layer) {
+  static void writeMap(const std::wstring& at, const std::vector<ComPtr<ILayer>>& layers) {
     const auto document = create<IMapDocument>(CLSID_MapDocument);
     ComPtr<IMap> map;
     ASSERT_OK(document->New(at.c_str()));
     ASSERT_OK(document->get_Map(0, map.out()));
-    ASSERT_OK(map->AddLayer(layer.get()));
+    for (const auto& layer : layers) ASSERT_OK(map->AddLayer(layer.get()));
     ASSERT_OK(document->Save(VARIANT_TRUE, VARIANT_FALSE));
   }
 };
@@ -136,8 +136,8 @@ TEST_F(LayerKinds, OfServicesShowTheDataThatTheServerHas) {
   ASSERT_OK(features->OpenFeatureClass(L"points", points.out()));
   const std::wstring map = (toolbox / "town.mxd").wstring(), file = (toolbox / "points.lyr").wstring(),
                      elsewhere = folder.file(L"mine.mxd");
-  writeMap(map, layerOf(query<ITable>(points)));
-  writeMap(elsewhere, layerOf(query<ITable>(points)));
+  writeMap(map, {layerOf(query<ITable>(points))});
+  writeMap(elsewhere, {layerOf(query<ITable>(points))});
   ASSERT_OK(saveLayerFile(layerOf(query<ITable>(points)).get(), file.c_str()));
   const std::string shown = mapContent(map), shownInFile = mapContent(file);
 
@@ -159,7 +159,7 @@ TEST_F(LayerKinds, OfServicesShowTheDataThatTheServerHas) {
 
 TEST_F(LayerKinds, MayBeCancelledAtAnyTime) {
   const std::wstring map = folder.file(L"town.mxd");
-  writeMap(map, groupOf(L"Town", {layerOf(createPoints(L"points", 3))}));
+  writeMap(map, {groupOf(L"Town", {layerOf(createPoints(L"points", 3))})});
   const auto packed = [&](int time) {
     ConsolidateProjectClass packing;
     return packing.ConsolidateMap(map.c_str(), true, true, package.wstring().c_str(), nullptr, false, false,
@@ -178,6 +178,54 @@ TEST_F(LayerKinds, MayBeCancelledAtAnyTime) {
   EXPECT_GT(times, 8);
 }
 
+TEST_F(LayerKinds, OfFilesTravelToo) {
+  const std::filesystem::path sources = folder.path() / "sources";
+  std::filesystem::create_directory(sources);
+  copyData("shapefiles/countries", sources);
+  run("gdal_create -q -of GTiff -outsize 30 20 -bands 2 -burn 7 -a_srs EPSG:4326 -a_ullr 0 20 30 0 '" +
+      (sources / "heights.tif").string() + "'");
+  const auto cells = create<IRasterLayer>(CLSID_RasterLayer);
+  ASSERT_OK(cells->CreateFromFilePath((sources / "heights.tif").wstring().c_str()));
+  const std::wstring map = folder.file(L"town.mxd");
+  writeMap(map,
+           {layerOf(query<ITable>(dataset((sources / "countries.shp").wstring()))), query<ILayer>(cells)});
+  const std::string shown = mapContent(map);
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateMap(map.c_str(), false, false, package.wstring().c_str(), nullptr, false,
+                                   false, false, false, false, false, false, L"", nullptr, nullptr, nullptr))
+      << pendingError();
+  std::filesystem::remove_all(sources);
+  EXPECT_FALSE(holds(folder.path().string()));
+  EXPECT_EQ(mapContentElsewhere((package / "v105" / "town.mxd").wstring()), shown);
+}
+
+TEST_F(LayerKinds, GoOfflineWhereDevicesCanShowThem) {
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  const std::wstring map = folder.file(L"town.mxd");
+  const auto points = createPoints(L"points", 30);
+  const auto layer = layerOf(points);
+  ComPtr<ISelectionSet> some;
+  ASSERT_OK(points->Select(where(L"NUM > 7 AND NUM < 20").get(), qiroSelectionTypeIDSet,
+                           qiroSelectionOptionNormal, nullptr, some.out()));
+  ASSERT_OK(query<ILayerDefinition>(layer)->putref_DefinitionSelectionSet(some.get()));
+  ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"NUM <> 10"));
+  writeMap(map, {layer});
+  const std::string shown = mapContent(map);
+  writeMap(map, {make<OfImages>(L"Photos"), layer});
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateMap(map.c_str(), true, true, package.wstring().c_str(), nullptr, false, false,
+                                   false, false, false, false, false, L"olm:vectoronly", nullptr, nullptr,
+                                   nullptr));
+  EXPECT_EQ(codesOf(messages.get()), "1091");
+  EXPECT_NE(textOf(messages.get(), 0).find("Photos"), std::string::npos);
+  std::filesystem::remove_all(path());
+  EXPECT_EQ(mapContentElsewhere((package / "data" / "town.mxd").wstring()), shown);
+  EXPECT_NE(run("ogrinfo -ro -so '" + (package / "data/city.geodatabase").string() + "' points")
+                .find("Feature Count: 30"),
+            std::string::npos);
+}
+
 class LayerKindsOnServer : public LayerKinds {
  protected:
   Kind kind() const override { return Kind::server; }
@@ -192,7 +240,7 @@ TEST_F(LayerKindsOnServer, StayOnServerWithoutTheirPassword) {
   ASSERT_OK(factory->Open(connection.get(), 0, place.out()));
   ASSERT_OK(query<IFeatureWorkspace>(place)->OpenFeatureClass(L"points", points.out()));
   const std::wstring map = folder.file(L"town.mxd");
-  writeMap(map, layerOf(query<ITable>(points)));
+  writeMap(map, {layerOf(query<ITable>(points))});
   const std::string shown = mapContent(map);
   ConsolidateProjectClass packing;
   ASSERT_OK(packing.ConsolidateMap(map.c_str(), true, false, package.wstring().c_str(), nullptr, false, false,

@@ -3,6 +3,7 @@
 #include "platform/gp/geoprocessor.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
+#include "src/consolidation/maps/toolboxstate.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "tests/consolidation/packing.h"
 #include "tests/toolbase/fixture.h"
@@ -136,6 +137,32 @@ TEST_F(PackedResults, SavedOnesLeaveTheDataWhereItIs) {
   std::string notes;
   ASSERT_TRUE(readFile(folder.file(L"run.txt"), notes));
   EXPECT_EQ(notes, "notes");
+}
+
+TEST_F(PackedResults, GoAlongWithTheirMap) {
+  const auto map = create<IMapDocument>(CLSID_MapDocument);
+  const std::wstring document = folder.file(L"town.mxd");
+  ASSERT_OK(map->New(document.c_str()));
+  ASSERT_OK(map->Save(VARIANT_TRUE, VARIANT_FALSE));
+  consolidation::ToolboxState state{create<IArray>(CLSID_Array), "", create<IArray>(CLSID_Array)};
+  ASSERT_OK(state.results->Add(processOf(L"CopyFeatures_sample", {{L"in_features", path(L"points")},
+                                                                  {L"out_features", folder.file(L"new.shp")}})
+                                   .get()));
+  consolidation::writeToolboxState(document, state);
+  for (const bool withTools : {false, true}) {
+    std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+    ConsolidateProjectClass packing;
+    ASSERT_OK(packing.ConsolidateMap(document.c_str(), true, true, package.wstring().c_str(), nullptr, false,
+                                     false, false, withTools, false, false, false, L"", nullptr, nullptr,
+                                     nullptr));
+    EXPECT_FALSE(holds(folder.path().string()));
+    const auto copy = package / "v105" / "town.mxd";
+    ASSERT_TRUE(consolidation::readToolboxState(copy.wstring(), state));
+    ASSERT_EQ(countOf(state.results.get()), withTools ? 1 : 0);
+    if (!withTools) continue;
+    EXPECT_EQ(textAt(elementAt<IMdProcess>(state.results.get(), 0), L"in_features"),
+              (package / "v105/city.gdb/points").wstring());
+  }
 }
 
 TEST(LayerGroups, AreFoundByTheirNames) {

@@ -77,9 +77,11 @@ void finishMapDocument(Session& session, IMapDocument& document, const String& s
   packPictures(session, document);
   RunningTracker::goOn();
   const String copy = target.IsEmpty() ? placeInRelease(session, source) : target;
-  const TravellingFolder package(session.folders.package());
-  check(document.SaveAs(copy, toVariantBool(!session.options.keepAllByReference), VARIANT_FALSE));
-  packToolboxState(session, copy, tools);
+  {
+    const TravellingFolder package(session.folders.package());
+    check(document.SaveAs(copy, toVariantBool(!session.options.keepAllByReference), VARIANT_FALSE));
+  }
+  packToolboxState(session, source, copy, tools);
   packMetadata(source, copy);
 }
 

@@ -113,6 +113,13 @@ void putRelativeBase(Session& session, IUnknown* copy) {
   check(data->put_RelativeBase(stays ? L"" : session.folders.release().c_str()));
 }
 
+// Selected rows are found by their ids: these stay as they are.
+void useIds(IUnknown* source, const CopiedFields& fields) {
+  BString name;
+  check(shownTable(source)->get_OIDFieldName(name.out()));
+  fields.find(name.c_str());
+}
+
 void packWithFields(Session& session, IUnknown* source, IUnknown* copy, IMap* map) {
   packData(session, source, copy);
   RunningTracker::goOn();
@@ -120,6 +127,7 @@ void packWithFields(Session& session, IUnknown* source, IUnknown* copy, IMap* ma
   packRelates(session, source, copy);
   const CopiedFields fields(session, shownTable(source).get(), shownTable(copy).get());
   const FieldFinder find = fields.finder();
+  if (rowsOf(source).ids) useIds(source, fields);
   takeOverDrawing(source, copy);
   if (const auto features = query<IGeoFeatureLayer>(copy)) {
     ComPtr<IFeatureRenderer> renderer;

@@ -5,10 +5,14 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/gp/result.h"
+#include "platform/gp/storagefolder.h"
 #include "platform/objects/storagefile.h"
 #include "platform/os/files.h"
+#include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/utilities/toolboxfolders.h"
+#include "src/consolidation/toolboxes/processes.h"
 #include "src/utilities/report.h"
 
 namespace qiro::consolidation {
@@ -57,6 +61,19 @@ bool read(const StorageFile& file, ToolboxState& state) {
   return true;
 }
 
+// The copy of a result that names the packaged data; null, after a warning, for one that cannot.
+ComPtr<IMdProcess> packResult(Session& session, const ComPtr<IMdProcess>& process) {
+  const KeptError quiet;
+  ComPtr<IMdProcess> packed;
+  BString name;
+  const HRESULT hr = answer([&] { packed = packProcess(session, process, true); });
+  if (hr == E_ABORT) throw hr;
+  if (SUCCEEDED(hr) && packed) return packed;
+  if (const auto element = query<IMdProcessElement>(process)) element->get_Name(name.out());
+  warn(L"The result of '" + String(name.view()) + L"' is not in the package: its data cannot be packaged.");
+  return nullptr;
+}
+
 void write(StorageFile& file, const ToolboxState& state) {
   ComPtr<IStream> body;
   void* bytes = nullptr;
@@ -80,7 +97,15 @@ void write(StorageFile& file, const ToolboxState& state) {
 }  // namespace
 
 bool readToolboxState(const String& document, ToolboxState& state) {
+  const StorageFolder here(FileSystemPath(document).GetPath());
   return read(StorageFile(document, kKind, StorageFile::Use::Read), state);
+}
+
+void writeToolboxState(const String& document, const ToolboxState& state) {
+  const StorageFolder here(FileSystemPath(document).GetPath());
+  StorageFile file(document, kKind, StorageFile::Use::Change);
+  write(file, state);
+  file.commit();
 }
 
 ComPtr<IArray> installedToolboxes(Session& session) {
@@ -104,19 +129,23 @@ ComPtr<IArray> installedToolboxes(Session& session) {
   return names;
 }
 
-// Toolboxes and results of the user's own come with the packages of toolboxes.
-void packToolboxState(Session& session, const String& copy, const WithTools& tools) {
-  StorageFile file(copy, kKind, StorageFile::Use::Change);
+// Toolboxes of the user's own come with the packages of toolboxes.
+void packToolboxState(Session& session, const String& source, const String& copy, const WithTools& tools) {
   ToolboxState state;
-  if (!read(file, state)) return;
-  if ((tools.toolboxes && countOf(state.toolboxes.get()) > 0) ||
-      (tools.results && countOf(state.results.get()) > 0))
-    warn(L"The toolboxes and the results of tools in '" + FileSystemPath(copy).GetFile() +
-         L"' are not in the package.");
+  if (!readToolboxState(source, state)) return;
+  if (tools.toolboxes && countOf(state.toolboxes.get()) > 0)
+    warn(L"The toolboxes in '" + FileSystemPath(copy).GetFile() + L"' are not in the package.");
+  const auto results = create<IArray>(CLSID_Array);
+  for (const auto& result : elementsOf<IUnknown>(state.results)) {
+    if (!tools.results) break;
+    const auto process = query<IMdProcess>(result);
+    const auto packed = process ? query<IUnknown>(packResult(session, process)) : result;
+    if (packed) check(results->Add(packed.get()));
+  }
   state.toolboxes = installedToolboxes(session);
-  state.results = create<IArray>(CLSID_Array);
-  write(file, state);
-  file.commit();
+  state.results = results;
+  const TravellingFolder package(session.folders.package());
+  writeToolboxState(copy, state);
 }
 
 }  // namespace qiro::consolidation

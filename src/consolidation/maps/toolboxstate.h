@@ -16,10 +16,11 @@ struct ToolboxState {
 };
 // False for a document without one. Throws for a damaged stream: its sizes are held against what there is.
 bool readToolboxState(const String& document, ToolboxState& state);
+void writeToolboxState(const String& document, const ToolboxState& state);
 
-// In the copy of a document that lies in the package. Toolboxes that do not come along give way to those of
-// the installation.
-void packToolboxState(Session& session, const String& copy, const WithTools& tools);
+// In the copy of a document that lies in the package. Results name the packaged data; toolboxes that do not
+// come along give way to those of the installation.
+void packToolboxState(Session& session, const String& source, const String& copy, const WithTools& tools);
 
 // The toolboxes that the installation brings, by their names.
 ComPtr<IArray> installedToolboxes(Session& session);
