@@ -41,16 +41,17 @@ class HostedOutputOnServer : public ::testing::Test {
   }
   ~HostedOutputOnServer() override { ServerLogger::writeThrough({}); }
 
-  // What a tool leaves in the organisation's database.
-  void runTool() {
-    EXPECT_EQ(
-        database.ask("SET client_min_messages = warning; DROP TABLE IF EXISTS roads, towns; CREATE TABLE "
-                     "roads (id int PRIMARY KEY, name text, "
-                     "town int, geom geometry(LineString, 4326)); CREATE TABLE towns (id int PRIMARY KEY, "
-                     "\"people's \"\"count\"\"\" int); INSERT INTO towns VALUES (7, 5); INSERT INTO roads "
-                     "SELECT i, 'road \"' || i, 7, ST_SetSRID(ST_MakeLine(ST_MakePoint(0, 0), "
-                     "ST_MakePoint(sqrt(i), i / 3.0)), 4326) FROM generate_series(1, 5) i"),
-        "");
+  // What a tool leaves in the organisation's database. What a run before it has left goes: that is the
+  // answer.
+  std::string runTool() {
+    return database.ask(
+        "SET client_min_messages = warning; " + kTables +
+        "; DROP TABLE IF EXISTS roads, towns; "
+        "CREATE TABLE roads (id int PRIMARY KEY, name text, town int, geom geometry(LineString, 4326)); "
+        "CREATE TABLE towns (id int PRIMARY KEY, \"people's \"\"count\"\"\" int); INSERT INTO towns VALUES "
+        "(7, 5); "
+        "INSERT INTO roads SELECT i, 'road \"' || i, 7, ST_SetSRID(ST_MakeLine(ST_MakePoint(0, 0), "
+        "ST_MakePoint(sqrt(i), i / 3.0)), 4326) FROM generate_series(1, 5) i");
   }
   std::string metadata(const std::string& ofRoads = "") {
     const std::string place = folder.path().string() + "/managed.pld/";
@@ -62,7 +63,7 @@ class HostedOutputOnServer : public ::testing::Test {
            R"(towns", "position": 1, "name": "Towns"}]})";
   }
   HRESULT publish(const std::string& outputName, const std::string& script) {
-    runTool();
+    tablesBefore = runTool();
     HostedGPFeatureOutput run;
     const HRESULT done =
         run.GetFeatureOutputJson(parseJson(outputName).get(), parseJson(script).get(), L"", result.out());
@@ -72,11 +73,7 @@ class HostedOutputOnServer : public ::testing::Test {
         message.IsEmpty() ? "" : toUtf8(textIn(parseJson(toUtf8(message.view())).get(), L"messageCode"));
     return done;
   }
-  std::string tables() {
-    return database.ask(
-        "SELECT string_agg(relname, ' ' ORDER BY relname) FROM pg_class WHERE relnamespace = "
-        "'public'::regnamespace AND relkind = 'r'");
-  }
+  std::string tables() { return database.ask(kTables); }
   ComPtr<IJSONObject> service(const wchar_t* name) {
     return objectIn(objectIn(portal.state().get(), L"services").get(), name);
   }
@@ -85,7 +82,11 @@ class HostedOutputOnServer : public ::testing::Test {
   LoopbackPortal portal;
   const TemporaryFolder folder;
   ComPtr<IJSONObject> result;
-  std::string portalError, log;
+  std::string portalError, log, tablesBefore;
+  const std::string kTables =
+      "SELECT string_agg(relname, ' ' ORDER BY relname) FROM pg_class WHERE relnamespace = "
+      "'public'::regnamespace "
+      "AND relkind = 'r'";
 };
 
 TEST_F(HostedOutputOnServer, BecomesAServiceThatIsReadAgain) {
@@ -198,6 +199,7 @@ class FailingOutputOnServer : public HostedOutputOnServer {
     int age = 0;
     int warned = 0;
     bool isOver = false;
+    std::string failed;  // the run before this one, whose tables must have gone
     for (int request = 0; !isOver; ++request) {
       ASSERT_LT(request, 40);
       for (const bool after : {false, true}) {
@@ -209,6 +211,8 @@ class FailingOutputOnServer : public HostedOutputOnServer {
         portal.failAt(request, how, after);
         const HRESULT done = publish(target, script);
         const std::string words = pendingError();
+        EXPECT_TRUE(failed.empty() || tablesBefore == "others") << tablesBefore << " after " << failed;
+        failed.clear();
         const auto state = portal.state();
         isOver = std::stoi(narrow(textIn(state.get(), L"requests"))) <= request;
         if (isOver) {
@@ -222,7 +226,7 @@ class FailingOutputOnServer : public HostedOutputOnServer {
         }
         EXPECT_NE(words.find("http://127.0.0."), std::string::npos) << what << ": " << words;
         EXPECT_EQ(words.find("-token"), std::string::npos) << words;
-        EXPECT_EQ(tables(), "others") << what;
+        failed = what;
         const auto services = objectIn(state.get(), L"services");
         EXPECT_EQ(jsonText(*arrayIn(objectIn(services.get(), L"Old").get(), L"layers")),
                   R"([{"id":4,"name":"kept","table":"others"}])")

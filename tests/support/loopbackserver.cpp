@@ -67,7 +67,7 @@ std::string LoopbackProgram::start(const std::string& script, const std::string&
   const std::string command =
       "exec python3 -B '" TEST_DATA "/../support/" + script + "' '" + place + "' " + arguments;
   program_ = ::popen(command.c_str(), "w");
-  for (int i = 0; i < 2000 && !fs::exists(place + "/port"); ++i)
+  for (int i = 0; i < 12000 && !fs::exists(place + "/port"); ++i)  // busy machines take their time
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   const std::string port = contentOf(place + "/port");
   if (port.empty()) throw std::runtime_error("The server of the tests does not start");

@@ -81,6 +81,8 @@ class HostedGPInputLayer : public Implements<Unknown, IRecordSetLayerMetaData> {
   HRESULT ready();  // Setup, unless it is done
   HRESULT readDirectly(IServerEnvironment* environment, IRecordSet** recordSet);
   HRESULT checkFilter();
+  HRESULT adminForCaller(const BString& url, ComPtr<IJSONObject>& reply);
+  HRESULT adminForServer(const BString& url, ComPtr<IJSONObject>& reply);
   HRESULT findAdminLayer(IJSONObject& admin, const String& id);
   HRESULT downloadRows(std::vector<std::int64_t> ids, ITable** table);
   HRESULT downloadBatch(std::vector<std::int64_t> ids, FeatureTable& rows, bool hasShapes);

@@ -1,5 +1,6 @@
 // The service that holds the outputs: its item at the portal, and its layers on the hosting server.
 #include <algorithm>
+#include <set>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -26,6 +27,51 @@ ComPtr<IJSONObject> newObject() {
 bool isRole(const std::wstring& role) {
   return String(role).CompareNoCase(L"qiroRelRoleOrigin") == 0 ||
          String(role).CompareNoCase(L"qiroRelRoleDestination") == 0;
+}
+
+// All layers and tables for the service. `ids` gets their places by the script's ids.
+ComPtr<IJSONObject> definitionOf(const std::vector<LayerInfo>& infos,
+                                 std::map<std::int32_t, std::size_t>& ids) {
+  if (infos.empty()) throw E_FAIL;
+  auto definition = newObject();
+  const auto layers = create<IJSONArray>(CLSID_JSONArray), tables = create<IJSONArray>(CLSID_JSONArray);
+  std::set<std::wstring> names;
+  for (std::size_t i = 0; i < infos.size(); ++i) {
+    const LayerInfo& info = infos[i];
+    if (!names.insert(info.name.c_str()).second || !ids.emplace(info.id, i).second)
+      throw Failure{E_FAIL,
+                    L"Two outputs have the name '" + std::wstring(info.name.c_str()) + L"', or one id."};
+    if (info.layerDefinition)
+      check((info.isFeatureLayer ? layers : tables)->AddObject(info.layerDefinition.get()));
+  }
+  check(definition->AddArray(L"layers", layers.get()));
+  check(definition->AddArray(L"tables", tables.get()));
+  return definition;
+}
+
+// Scripts name related outputs by their own ids, services by theirs.
+void useServiceIds(const LayerInfo& layer, const std::vector<LayerInfo>& infos,
+                   const std::map<std::int32_t, std::size_t>& ids) {
+  const auto refuse = [&](const wchar_t* reason) {
+    throw Failure{E_FAIL, L"A relationship of the output '" + std::wstring(layer.name.c_str()) + reason};
+  };
+  std::int32_t count = 0;
+  check(layer.relationships->get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IJSONObject> relationship;
+    std::int32_t related = 0;
+    VARIANT_BOOL found = VARIANT_FALSE;
+    check(layer.relationships->GetObject(i, relationship.out(), nullptr));
+    if (textIn(relationship.get(), L"name").empty() || !isRole(textIn(relationship.get(), L"role")))
+      refuse(L"' has no name or no role.");
+    check(relationship->GetLong(L"relatedTableId", &related, &found));
+    const auto other = ids.find(related);
+    if (!found || other == ids.end()) refuse(L"' leads to none of the others.");
+    const std::int32_t there = infos[other->second].serviceLayerId;
+    if (there == related) continue;
+    check(relationship->Remove(L"relatedTableId"));
+    check(relationship->AddLong(L"relatedTableId", there));
+  }
 }
 
 ComPtr<IPropertySet> inFolder(IJSONObject* itemProperties) {
@@ -93,33 +139,18 @@ HRESULT HostedGPFeatureOutput::administer(const std::wstring& place, const wchar
 }
 
 HRESULT HostedGPFeatureOutput::AddLayers() {
-  if (m_layerInfos.empty()) return E_FAIL;
-  std::map<std::wstring, std::size_t> names;
   std::map<std::int32_t, std::size_t> ids;
-  ComPtr<IJSONObject> reply;
-  const HRESULT added = answer([&]() -> HRESULT {
-    const auto definition = newObject();
-    const auto layers = create<IJSONArray>(CLSID_JSONArray), tables = create<IJSONArray>(CLSID_JSONArray);
-    for (std::size_t i = 0; i < m_layerInfos.size(); ++i) {
-      const LayerInfo& layer = m_layerInfos[i];
-      if (layer.layerDefinition)
-        check((layer.isFeatureLayer ? layers : tables)->AddObject(layer.layerDefinition.get()));
-      if (!names.emplace(layer.name.c_str(), i).second || !ids.emplace(layer.id, i).second)
-        throw Failure{E_FAIL,
-                      L"Two outputs have the name '" + std::wstring(layer.name.c_str()) + L"', or one id."};
-    }
-    check(definition->AddArray(L"layers", layers.get()));
-    check(definition->AddArray(L"tables", tables.get()));
-    const HRESULT sent = administer(L"", L"addToDefinition", *definition, reply);
-    const HRESULT taken = reply ? takeLayerIds(*reply) : E_FAIL;  // also of a reply that is a refusal
-    return FAILED(sent) ? sent : taken;
-  });
+  ComPtr<IJSONObject> definition, reply;
+  RETURN_IF_FAILED(answer([&] { definition = definitionOf(m_layerInfos, ids); }));
+  const HRESULT sent = administer(L"", L"addToDefinition", *definition, reply);
+  const HRESULT taken = reply ? takeLayerIds(*reply) : E_FAIL;  // also of a reply that is a refusal
   const bool allThere =
       std::ranges::all_of(m_layerInfos, [](const LayerInfo& each) { return each.serviceLayerId >= 0; });
-  if (SUCCEEDED(added) && allThere) return AddRelations(ids);
+  if (SUCCEEDED(sent) && SUCCEEDED(taken) && allThere) return AddRelations(ids);
+  // What was added although nobody says so has to go again.
   const KeptError why;
-  if (!allThere && names.size() == m_layerInfos.size()) findLayerIds();
-  return FAILED(added) ? added : E_FAIL;
+  if (!allThere) findLayerIds();
+  return FAILED(sent) ? sent : E_FAIL;
 }
 
 HRESULT HostedGPFeatureOutput::takeLayerIds(IJSONObject& reply) {
@@ -158,37 +189,17 @@ void HostedGPFeatureOutput::findLayerIds() {
 HRESULT HostedGPFeatureOutput::AddRelations(const std::map<std::int32_t, std::size_t>& ids) {
   return answer([&]() -> HRESULT {
     const auto changes = create<IJSONArray>(CLSID_JSONArray);
-    std::int32_t changed = 0;
+    bool hasChanges = false;
     for (const LayerInfo& layer : m_layerInfos) {
       if (!layer.relationships) continue;
-      std::int32_t count = 0;
-      check(layer.relationships->get_Count(&count));
-      for (std::int32_t i = 0; i < count; ++i) {
-        ComPtr<IJSONObject> relationship;
-        std::int32_t related = 0;
-        VARIANT_BOOL found = VARIANT_FALSE;
-        check(layer.relationships->GetObject(i, relationship.out(), nullptr));
-        if (!relationship || textIn(relationship.get(), L"name").empty() ||
-            !isRole(textIn(relationship.get(), L"role")))
-          throw Failure{E_FAIL, L"A relationship of the output '" + std::wstring(layer.name.c_str()) +
-                                    L"' has no name or no role."};
-        check(relationship->GetLong(L"relatedTableId", &related, &found));
-        const auto other = ids.find(related);
-        if (!found || other == ids.end())
-          throw Failure{E_FAIL, L"A relationship of the output '" + std::wstring(layer.name.c_str()) +
-                                    L"' leads to none of the others."};
-        const std::int32_t there = m_layerInfos[other->second].serviceLayerId;
-        if (there == related) continue;
-        check(relationship->Remove(L"relatedTableId"));
-        check(relationship->AddLong(L"relatedTableId", there));
-      }
+      useServiceIds(layer, m_layerInfos, ids);
       const auto change = newObject();
       check(change->AddLong(L"id", layer.serviceLayerId));
       check(change->AddArray(L"relationships", layer.relationships.get()));
       check(changes->AddObject(change.get()));
-      ++changed;
+      hasChanges = true;
     }
-    if (changed == 0) return S_OK;
+    if (!hasChanges) return S_OK;
     const auto definition = newObject();
     ComPtr<IJSONObject> reply;
     check(definition->AddArray(L"layers", changes.get()));

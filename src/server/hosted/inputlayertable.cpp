@@ -93,36 +93,40 @@ HRESULT HostedGPInputLayer::GetHostedLayerAdmin(bool asCaller) {
   if (id.IsEmpty()) return ReportInvalidLayerUrl(m_url);
   BString url;
   RETURN_IF_FAILED(HostedServiceAdminUrlFromRest(m_requestUrl, url.out()));
-  const auto parameters = requests::parametersOf({{L"f", L"json"}});
   ComPtr<IJSONObject> reply;
+  RETURN_IF_FAILED(asCaller ? adminForCaller(url, reply) : adminForServer(url, reply));
+  if (asCaller && m_adminState == no) return S_OK;
+  return reply ? findAdminLayer(*reply, id) : E_FAIL;
+}
 
-  if (asCaller) {
-    const auto ask = [&] {
-      return m_connection->SendRequest(url, kDescription, parameters.get(), reply.out());
-    };
-    if (FAILED(ask()) || !reply) {
-      LayerFederationCheck(true);
-      if (FAILED(ask())) {
-        takeErrorText();
-        return m_adminState = no, S_OK;
-      }
+// Who may administer the service owns the layer.
+HRESULT HostedGPInputLayer::adminForCaller(const BString& url, ComPtr<IJSONObject>& reply) {
+  const auto parameters = requests::parametersOf({{L"f", L"json"}});
+  const auto ask = [&] {
+    return m_connection->SendRequest(url, kDescription, parameters.get(), reply.out());
+  };
+  if (FAILED(ask()) || !reply) {
+    LayerFederationCheck(true);
+    if (FAILED(ask())) {
+      takeErrorText();
+      return m_adminState = no, S_OK;
     }
-    if (!reply) return E_FAIL;
-    m_adminState = yes;
-  } else {
-    takeErrorText();
-    const HRESULT asked = answer([&] {
-      return PortalHelper::HostedFeatureServiceAdmin(url, connectionTo(m_url, m_requestUrl).get(),
-                                                     parameters.get(), reply.out());
-    });
-    if (FAILED(asked)) {
-      BString shown;
-      RETURN_IF_FAILED(HostedServiceAdminUrlFromRest(m_url, shown.out()));
-      return ReportUrlAccessError(asked, shown);
-    }
-    if (!reply) return E_FAIL;
   }
-  return findAdminLayer(*reply, id);
+  if (reply) m_adminState = yes;
+  return S_OK;
+}
+
+HRESULT HostedGPInputLayer::adminForServer(const BString& url, ComPtr<IJSONObject>& reply) {
+  takeErrorText();
+  const auto parameters = requests::parametersOf({{L"f", L"json"}});
+  const HRESULT asked = answer([&] {
+    return PortalHelper::HostedFeatureServiceAdmin(url, connectionTo(m_url, m_requestUrl).get(),
+                                                   parameters.get(), reply.out());
+  });
+  if (SUCCEEDED(asked)) return S_OK;
+  BString shown;
+  RETURN_IF_FAILED(HostedServiceAdminUrlFromRest(m_url, shown.out()));
+  return ReportUrlAccessError(asked, shown);
 }
 
 HRESULT HostedGPInputLayer::findAdminLayer(IJSONObject& admin, const String& id) {
