@@ -1,0 +1,47 @@
+// Tables as others are to see them: fewer fields and rows, and no way to anything else.
+#include "platform/geodatabase/tableview.h"
+
+#include "platform/geodatabase/datasetcopy.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+TEST_F(Geodatabase, ShowsPartsOfATable) {
+  const auto points = createPoints(L"points", 10);  // (0,0) to (9,9), with NUM and NAME
+  createPoints(L"neighbours", 1);
+  const auto box = create<IEnvelope>(CLSID_Envelope);
+  box->PutCoords(0.5, 0.5, 7.5, 7.5);
+  TableView view;
+  view.fields = {{L"name", L"Who"}, {L"nowhere", L""}};
+  view.where = L"NUM <> 3 OR NUM = 100";
+  view.area = query<IGeometry>(box);
+  const auto shown = viewOf(*points, view);
+  EXPECT_EQ(valuesOf(shown.get(), L"NAME"), "p1 p2 p4 p5 p6 p7");
+  EXPECT_EQ(count(shown.get()), 6);
+  EXPECT_EQ(valuesOf(shown.get(), L"NAME", where(L"NAME < 'p5' OR 1 = 1").get()), "p1 p2 p4 p5 p6 p7");
+  std::int32_t rows = 0;
+  EXPECT_LT(shown->RowCount(where(L"NUM > 0").get(), &rows), 0);
+  EXPECT_EQ(pendingError(), "There is no field 'NUM'.");
+
+  // Copies take what is shown.
+  const auto copy = copyTable(*shown, L"copy", *workspace);
+  EXPECT_EQ(valuesOf(copy.get(), L"NAME"), "p1 p2 p4 p5 p6 p7");
+  EXPECT_EQ(ask("SELECT group_concat(name) FROM pragma_table_info('copy')"), "OBJECTID,Shape,NAME");
+
+  // Nothing is changed through a view, and its place has no neighbours.
+  ComPtr<IWorkspace> place;
+  ComPtr<ITable> other;
+  ComPtr<ICursor> inserts;
+  EXPECT_OK(query<IDataset>(shown)->get_Workspace(place.out()));
+  EXPECT_LT(query<IFeatureWorkspace>(place)->OpenTable(L"neighbours", other.out()), 0);
+  EXPECT_LT(place->ExecuteSQL(L"DELETE FROM points"), 0);
+  EXPECT_LT(query<IDataset>(shown)->Delete(), 0);
+  EXPECT_LT(query<IDataset>(shown)->Rename(L"mine"), 0);
+  EXPECT_LT(shown->DeleteSearchedRows(nullptr), 0);
+  EXPECT_LT(shown->Insert(VARIANT_TRUE, inserts.out()), 0);
+  EXPECT_EQ(count(points.get()), 10);
+}
+
+}  // namespace
+}  // namespace qiro::test
