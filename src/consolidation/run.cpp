@@ -18,7 +18,7 @@ class TidyEnd {
   ~TidyEnd() {
     {
       const KeptError kept;
-      session_.targets.close();
+      session_.targets.close(isWhole);
       session_.folders.removeEmpty();
     }
     const KeptError kept;
@@ -26,6 +26,8 @@ class TidyEnd {
   }
   TidyEnd(const TidyEnd&) = delete;
   TidyEnd& operator=(const TidyEnd&) = delete;
+
+  bool isWhole = false;  // who cancels a run does not wait for a tidy rest
 
  private:
   Session& session_;
@@ -40,7 +42,7 @@ HRESULT run(Session& session, const RunPlace& place, const Options& options,
     if (place.trackCancel && (place.trackCancel->Continue(&goOn) != S_OK || !goOn)) throw E_ABORT;
     session = Session();
     session.options = options;
-    const TidyEnd end(session);
+    TidyEnd end(session);
     session.folders.make(place.packageFolder, place.withParts, place.names);
     const auto tracker = trackPackage(place.trackCancel, session.folders.package());
     std::optional<RunningTracker> running;
@@ -51,6 +53,7 @@ HRESULT run(Session& session, const RunPlace& place, const Options& options,
     RunningTracker::goOn();
     work();
     copyRelationships(session);
+    end.isWhole = true;
   });
 }
 

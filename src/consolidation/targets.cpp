@@ -94,14 +94,15 @@ void Target::make() {
 }
 
 // One into which nothing came, since its copies failed, is not left behind.
-void Target::finish() {
+void Target::finish(bool compacts) {
   ComPtr<IEnumDatasetName> names;
   ComPtr<IDatasetName> first;
   const bool isEmpty = SUCCEEDED(workspace_->get_DatasetNames(qiroDTAny, names.out())) && names &&
                        names->Next(first.out()) == S_FALSE;
   if (isEmpty && !isCopiedWhole) {
     query<IDataset>(workspace_)->Delete();
-  } else if (const auto compact = query<IDatabaseCompact>(workspace_); compact && needsCompacting) {
+  } else if (const auto compact = query<IDatabaseCompact>(workspace_);
+             compact && compacts && needsCompacting) {
     compact->Compact();
   }
   workspace_.reset();
@@ -207,9 +208,9 @@ void Targets::compactLater(IWorkspace* workspace) {
     if (target.workspace_ && isSameObject(target.workspace_.get(), workspace)) target.needsCompacting = true;
 }
 
-void Targets::close() {
+void Targets::close(bool compacts) {
   for (Target& target : targets_) {
-    if (target.workspace_) target.finish();
+    if (target.workspace_) target.finish(compacts);
     for (const String& folder : {target.folder_, target.commonFolder_})
       RemoveDirectoryW(folder.view());  // empty ones
   }

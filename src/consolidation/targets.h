@@ -53,7 +53,7 @@ class Target {
  private:
   friend class Targets;
   void make();
-  void finish();
+  void finish(bool compacts);
 
   ComPtr<IWorkspace> source_, workspace_;
   String path_, folder_, commonFolder_;
@@ -78,7 +78,7 @@ class Targets {
   auto begin() { return targets_.begin(); }
   auto end() { return targets_.end(); }
   // Lets go of all geodatabases, compacted where that is due. Others can open and move them now.
-  void close();
+  void close(bool compacts);
 
  private:
   bool isTaken(const String& base, const PackageFolders& folders) const;
