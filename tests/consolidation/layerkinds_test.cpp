@@ -226,6 +226,36 @@ TEST_F(LayerKinds, GoOfflineWhereDevicesCanShowThem) {
             std::string::npos);
 }
 
+TEST_F(LayerKinds, OfServicesAreStagedWithTheirData) {
+  const auto layer = layerOf(createPoints(L"points", 3));
+  const std::wstring map = folder.file(L"town.mxd"), globe = folder.file(L"earth.3dd");
+  writeMap(map, {layer});
+  const auto document = create<IGlobeDocument>(CLSID_GlobeDocument);
+  ASSERT_OK(document->New(globe.c_str()));
+  ASSERT_OK(document->AddLayer(layer.get()));
+  ASSERT_OK(document->SaveAs(globe.c_str(), VARIANT_TRUE, VARIANT_FALSE));
+  const std::string shown = mapContent(map);
+  const String maps = folder.file(L"package/maps"), globes = folder.file(L"package/globes");
+  for (const String& each : {maps, globes}) std::filesystem::create_directory(each.view());
+  ComPtr<IArray> sources, staged, kept;
+  ConsolidateProjectClass staging;
+  ASSERT_OK(staging.StageMapService(map.c_str(), true, true, false, maps, nullptr, L"", nullptr,
+                                    qiroTellixVersion104, sources.out(), staged.out(), kept.out()));
+  EXPECT_EQ(countOf(staged.get()), 1);
+  ASSERT_OK(staging.StageGlobeService(globe.c_str(), true, true, globes, L"", nullptr, qiroTellixVersion104,
+                                      sources.out(), staged.out(), kept.out()));
+  EXPECT_EQ(countOf(staged.get()), 1);
+  std::filesystem::remove_all(path());
+  EXPECT_FALSE(holds(narrow(path())));
+  EXPECT_EQ(mapContentElsewhere((maps + L"/v105/town.mxd").str()), shown);
+  ComPtr<ILayer> packed;
+  VARIANT_BOOL valid = VARIANT_FALSE;
+  ASSERT_OK(document->Open((globes + L"/v105/earth.3dd").c_str(), L""));
+  ASSERT_OK(document->get_Layer(0, packed.out()));
+  ASSERT_OK(packed->get_Valid(&valid));
+  EXPECT_TRUE(valid);
+}
+
 class LayerKindsOnServer : public LayerKinds {
  protected:
   Kind kind() const override { return Kind::server; }
