@@ -1,9 +1,10 @@
 // What packages cost: trimming and sorting a million points beside ogr2ogr, the pages that map windows read
-// then, and a package of twice as many datasets.
+// then, a package of twice as many datasets, and packages of folders beside cp.
 #include <sqlite3.h>
 
 #include <cmath>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <string>
 
@@ -12,6 +13,7 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/variantvalue.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/offlinepackage.h"
 #include "src/consolidation/run.h"
@@ -145,13 +147,56 @@ void raceDatasets(const fs::path& folder, int count) {
   std::printf("race package_datasets ratio %.2f goal 2.20\n", twice / some);
 }
 
+// Both until the copy is on the disk, which others use too: the best of three runs each, in turn.
+void raceFolder(const fs::path& folder, const fs::path& source, const char* name) {
+  const std::string to = (folder / "copy").string();
+  const auto measured = [&](const auto& copy) {
+    fs::create_directory(to);
+    const double time = seconds([&] {
+      copy();
+      need(std::system(("sync $(find " + to + ")").c_str()), "sync");
+    });
+    fs::remove_all(to);
+    return time;
+  };
+  double plain = 1e9, ours = 1e9;
+  for (int i = 0; i < 3; ++i) {
+    plain = std::min(
+        plain, measured([&] { need(std::system(("cp -r " + source.string() + " " + to).c_str()), "cp"); }));
+    ours = std::min(ours, measured([&] {
+                      need(ConsolidateProjectClass().ConsolidateFolder(source.wstring().c_str(), false,
+                                                                       fs::path(to).wstring(), nullptr, false,
+                                                                       false, L"", nullptr, nullptr),
+                           "package");
+                    }));
+  }
+  std::printf("%s: cp -r %.2f s, packaged %.2f s\n", name, plain, ours);
+  std::printf("race package_%s ratio %.2f goal 1.50\n", name, ours / plain);
+}
+
+void raceFolders(const fs::path& folder, int size) {
+  const fs::path files = folder / "files", data = folder / "data";
+  fs::create_directory(files), fs::create_directory(data);
+  for (int i = 0; i < 100 * size; ++i) {
+    const fs::path place = files / std::to_string(i / 100);
+    fs::create_directory(place);
+    std::ofstream(place / (std::to_string(i) + ".txt")) << std::string(1000, 'x');
+  }
+  raceFolder(folder, files, "files");
+  newPoints(*newGeodatabase(data, L"large"), L"points", 80'000 * size);
+  raceFolder(folder, data, "geodatabase");
+}
+
 }  // namespace
 
+// package_benchmark [PERCENT [datasets|folders]]
 int main(int count, char** arguments) {
   const int size = count > 1 ? std::atoi(arguments[1]) : 100;  // in percent
   const auto folder = fs::temp_directory_path() / ("package" + std::to_string(getpid()));
   fs::create_directory(folder);
-  if (count < 3) raceTrimming(folder, 10'000 * size);
-  raceDatasets(folder, 10 * size);
+  const std::string_view only = count < 3 ? "" : arguments[2];
+  if (only.empty()) raceTrimming(folder, 10'000 * size);
+  if (only.empty() || only == "datasets") raceDatasets(folder, 10 * size);
+  if (only.empty() || only == "folders") raceFolders(folder, size);
   fs::remove_all(folder);
 }
