@@ -24,6 +24,8 @@ struct CopyOptions {
   std::function<std::wstring(const std::wstring& document)> documentInCopy = nullptr;
   // Features whose shape the target refuses come without it, and are counted among the losses.
   bool mayLoseShapes = false;
+  // Settles what decides how the copy takes its rows.
+  std::function<void(ITable& copy)> beforeRows = nullptr;
   // These rows in their order, numbered anew, in place of the table's own. What belongs to rows by their ids
   // stays behind.
   ICursor* rows = nullptr;

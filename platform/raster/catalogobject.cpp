@@ -362,6 +362,23 @@ std::wstring nameOfCatalogItem(IRasterCatalog* catalog, std::int64_t rowId) {
   return datasetNameOf(catalog) + L"/OBJECTID=" + std::to_wstring(rowId);
 }
 
+HRESULT keepRastersItself(IRasterCatalog* catalog) {
+  if (!catalog) return E_POINTER;
+  return answer([&] {
+    const std::wstring table = datasetNameOf(catalog);
+    const auto workspace = query<IWorkspaceKeptProperties>(workspaceOf(catalog));
+    ComPtr<IStringArray> names;
+    ComPtr<IPropertySet> kept;
+    BString name;
+    if (!workspace) throw Failure{E_INVALIDARG, L"'" + table + L"' lies in no geodatabase."};
+    check(workspace->GetNames(kKind, table.c_str(), names.out()));
+    check(names->get_Element(0, name.out()));
+    check(workspace->GetProperties(kKind, name, kept.out(), nullptr));
+    check(kept->SetProperty(kManaged, Variant(true)));
+    check(workspace->PutProperties(kKind, name, table.c_str(), kept.get()));
+  });
+}
+
 HRESULT putCatalogItem(const CatalogItem& item, IRasterDataset** dataset) {
   if (!item.catalog || !item.raster || !dataset) return E_POINTER;
   *dataset = nullptr;

@@ -37,6 +37,8 @@ struct CatalogItem {
 // Stores the row with the raster, its name and its footprint. The file comes first, then the row; an old file
 // goes last.
 HRESULT putCatalogItem(const CatalogItem& item, IRasterDataset** dataset);
+// From now on rows that are copied into the catalog bring their rasters, wherever these lie.
+HRESULT keepRastersItself(IRasterCatalog* catalog);
 HRESULT openCatalogItem(IRasterCatalog* catalog, std::int32_t rowId, IRasterDataset** dataset);
 
 }  // namespace qiro

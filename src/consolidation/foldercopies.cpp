@@ -7,9 +7,11 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/table.h"
 #include "platform/os/files.h"
+#include "platform/raster/rastercatalog.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
@@ -178,6 +180,21 @@ void copyDatasets(Session& session, IWorkspace& source) {
   }
 }
 
+// Rasters elsewhere, which a copy of the file would not find.
+bool refersToRasters(IWorkspace& workspace) {
+  ComPtr<IEnumDataset> catalogs;
+  ComPtr<IDataset> catalog;
+  check(workspace.get_Datasets(qiroDTRasterCatalog, catalogs.out()));
+  while (catalogs && catalogs->Next(catalog.out()) == S_OK) {
+    ComPtr<IRasterDef> definition;
+    VARIANT_BOOL isManaged = VARIANT_TRUE;
+    check(query<IRasterCatalog>(catalog)->get_RasterDef(definition.out()));
+    check(definition->get_IsManaged(&isManaged));
+    if (!isManaged) return true;
+  }
+  return false;
+}
+
 // As a file where nothing is to be left out, else dataset by dataset.
 void copyWholeWorkspace(Session& session, const ComPtr<IWorkspace>& source) {
   Target& target = session.targetOf(source);
@@ -189,7 +206,8 @@ void copyWholeWorkspace(Session& session, const ComPtr<IWorkspace>& source) {
   const bool isSameKind =
       FileSystemPath(from).GetExtension().CompareNoCase(FileSystemPath(to).GetExtension()) == 0;
   const bool isRemote = type == qiroRemoteDatabaseWorkspace;
-  if (isRemote || !isSameKind || target.hasWorkspace() || !isAllWanted(session.options, isRemote)) {
+  if (isRemote || !isSameKind || target.hasWorkspace() || !isAllWanted(session.options, isRemote) ||
+      refersToRasters(*source)) {
     return copyDatasets(session, *source);
   }
   if (isFolder(from.view()))

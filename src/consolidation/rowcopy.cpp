@@ -8,6 +8,7 @@
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/raster/rastercatalog.h"
 #include "platform/text/bstring.h"
 #include "src/consolidation/securedmetadata.h"
 
@@ -123,6 +124,10 @@ ComPtr<ITable> copyRows(Session& session, Target& target, const RowCopy& copy) {
                   .reference = hasShapes ? options.spatialReference.get() : nullptr,
                   .filter = filter.get()};
   how.documentInCopy = withoutPlaces;
+  // Rasters that a catalog only refers to would not be found from the package.
+  how.beforeRows = [](ITable& rows) {
+    if (const auto catalog = query<IRasterCatalog>(&rows)) check(keepRastersItself(catalog.get()));
+  };
   how.mayLoseShapes = isForDevices;
   how.longestText = isForDevices ? kLongestText : 0;
   // Databases keep the names of their fields.

@@ -130,5 +130,24 @@ TEST_F(FileDatasets, RastersAreCutToTheExtent) {
   EXPECT_EQ(extent.XMax, 2);  // the caller's own
 }
 
+TEST_F(FileDatasets, CatalogsBringTheRastersThatTheyReferTo) {
+  const auto folders = create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);
+  ComPtr<IWorkspace> rasters;
+  ComPtr<IRasterDataset> saved, item;
+  ASSERT_OK(folders->OpenFromFile(town.wstring().c_str(), 0, rasters.out()));
+  ASSERT_OK(
+      query<IRasterSaveAs>(relief())->SaveAs(L"land.tif", rasters.get(), L"TIFF", nullptr, saved.out()));
+  const auto sheets = makeCatalog(workspace.get(), L"sheets", false);
+  ASSERT_OK(putCatalogItem({sheets.get(), -1, L"north", saved.get()}, item.out()));
+  saved.reset(), item.reset();
+  ASSERT_OK(pack({path(L"sheets")}));
+  fs::remove_all(town);
+  const auto copy = query<IRasterCatalog>(dataset((package / copies[0]).wstring()));
+  ASSERT_OK(openCatalogItem(copy.get(), 1, item.out()));
+  ComPtr<IRaster> cells;
+  ASSERT_OK(item->CreateFullRaster(cells.out()));
+  EXPECT_EQ(numbersOf(cells.get()).size(), 2400u);
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -217,6 +217,7 @@ ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& tar
       const NameInCopy nameInCopy = namesIn(*copy, source, *fields.byPlace);
       if (!options.nameInCopy) inventory.tellFields(nameInCopy);
       inventory.offerTo(*copy, nameInCopy);  // the rows of a raster catalog go by what it keeps
+      if (options.beforeRows) options.beforeRows(*copy);
       if (!options.schemaOnly) {
         copyRows(source, *copy,
                  {.filter = options.filter,
