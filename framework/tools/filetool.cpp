@@ -95,6 +95,7 @@ void FileTool::ready() {
   ComPtr<IStream> content;
   if (tool_.content) check(tool_.content->Clone(content.out()));
   if (content) {
+    check(content->Seek(0, STREAM_SEEK_SET, nullptr));  // it may just have been written
     try {
       read(content.get());
     } catch (HRESULT code) {

@@ -179,6 +179,9 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
 
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
+    auto type = qiroGPParameterTypeRequired;
+    check(parameter->get_ParameterType(&type));
+    if (type == qiroGPParameterTypeDerived) continue;  // the model says where it writes
     check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
     if (const auto variable = variableOf(parameter.get()); variable && value)
       check(variable->putref_Value(value.get()));

@@ -14,11 +14,11 @@
 #include "qiro/utilities/copydata.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/foldercopies.h"
-#include "src/consolidation/notbuilt.h"
 #include "src/consolidation/rastercopies.h"
 #include "src/consolidation/rowcopy.h"
 #include "src/consolidation/specialcopies.h"
 #include "src/consolidation/swizzle.h"
+#include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/workspacekinds.h"
 #include "src/server/registeredstores.h"
 
@@ -250,8 +250,9 @@ Packed bandOf(const Packed& packed, const ComPtr<IDataset>& asked) {
   return {query<IDataset>(band), packed.isKept};
 }
 
-// A tool of the installation is there for whoever opens the package, or another one in its place.
-Packed keepInstalledTool(const ComPtr<IGPTool>& tool) {
+// A tool of the installation is there for whoever opens the package, or another one in its place. Others go
+// along.
+Packed copyTool(Session& session, const ComPtr<IGPTool>& tool) {
   ComPtr<IGPToolbox> toolbox;
   ComPtr<IGPTool> other;
   BString name;
@@ -259,7 +260,8 @@ Packed keepInstalledTool(const ComPtr<IGPTool>& tool) {
   check(tool->get_Name(name.out()));
   check(tool->get_Toolbox(toolbox.out()));
   const auto marked = query<IGPInstalledToolbox>(toolbox);
-  if (!marked || FAILED(marked->get_IsInstalled(&isInstalled)) || !isInstalled) needToolboxes();
+  if (!marked || FAILED(marked->get_IsInstalled(&isInstalled)) || !isInstalled)
+    return {query<IDataset>(packTool(session, tool)), false};
   if (name.CompareNoCase(L"CreatePersonalGDB") == 0 &&
       toolbox->OpenTool(L"CreateFileGDB", other.out()) == S_OK)
     return {query<IDataset>(other), false};
@@ -270,7 +272,7 @@ Packed keepInstalledTool(const ComPtr<IGPTool>& tool) {
 
 Packed copyData(Session& session, const ComPtr<IDataset>& dataset) {
   RunningTracker::goOn();
-  if (const auto tool = query<IGPTool>(dataset)) return keepInstalledTool(tool);
+  if (const auto tool = query<IGPTool>(dataset)) return copyTool(session, tool);
   const Source source(dataset);
   OutputDebugStringW(L"ConsolidateProjectClass::CopyData source path " + source.path.str() + L"\n");
   Journey journey{session, source, decideForPublishing(session.options, source.name.get())};

@@ -14,8 +14,7 @@ namespace {
 
 }  // namespace
 
-void needToolboxes() { notBuilt(L"Toolboxes, results and tasks"); }
-void copyToolbox(Session&, IGPToolbox&) { needToolboxes(); }
+void needToolboxes() { notBuilt(L"Tasks and toolboxes of services"); }
 PackedTasks copyTaskToolbox(Session&, IGPToolbox&, bool) { return needToolboxes(), PackedTasks(); }
 void swizzleTaskToolbox(Session&, IGPToolbox&) { needToolboxes(); }
 

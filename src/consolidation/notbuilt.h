@@ -4,6 +4,6 @@
 
 namespace qiro::consolidation {
 
-void needToolboxes();  // toolboxes, results and tasks. Throws
+void needToolboxes();  // tasks and toolboxes of services. Throws
 
 }  // namespace qiro::consolidation

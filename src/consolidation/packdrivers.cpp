@@ -136,7 +136,6 @@ HRESULT ConsolidateProjectClass::ConsolidateToolboxes(ISet* toolboxes, bool copy
                                                       const wchar_t* configKeyword, IStringArray*,
                                                       IStringArray* extraFiles, ITrackCancel* trackCancel) {
   if (!toolboxes) return E_POINTER;
-  RETURN_IF_FAILED(answer(needToolboxes));
   ComPtr<IUnknown> first;
   RETURN_IF_FAILED(toolboxes->Reset());
   toolboxes->Next(first.out());

@@ -9,6 +9,7 @@
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolboxes/values.h"
 
 namespace qiro::consolidation {
@@ -45,6 +46,8 @@ ComPtr<IGPValue> withVariables(const ComPtr<IGPValue>& value, IGPVariableManager
   return filled ? filled : value;
 }
 
+}  // namespace
+
 bool exists(const Session& session, const ComPtr<IGPValue>& value) {
   const KeptError quiet;
   VARIANT_BOOL answer = VARIANT_FALSE;
@@ -65,6 +68,8 @@ ComPtr<IGPValue> inScratchPlace(const ComPtr<IGPValue>& value) {
   return copy;
 }
 
+namespace {
+
 // What an input names is packed where it is there; what comes to be while tools run is not.
 ComPtr<IGPValue> packedValue(Session& session, const ComPtr<IGPValue>& value, IGPParameter& parameter,
                              IGPVariableManager* variables, bool withData) {
@@ -82,6 +87,8 @@ ComPtr<IGPValue> packedValue(Session& session, const ComPtr<IGPValue>& value, IG
                                                        : inScratchPlace(value);
 }
 
+}  // namespace
+
 // Places of this machine.
 void removeWorkspaces(IGPEnvironmentManager& settings) {
   for (const wchar_t* const name : {GPEnvConstants::c_workspace, GPEnvConstants::c_scratchWorkspace}) {
@@ -91,46 +98,43 @@ void removeWorkspaces(IGPEnvironmentManager& settings) {
   }
 }
 
-void refuseOwnTools(IMdProcess& process) {
-  ComPtr<IGPTool> tool;
-  ComPtr<IGPToolbox> toolbox;
-  BString name, path;
-  check(process.get_Tool(tool.out()));
-  if (!tool) throw Failure{E_FAIL, L"The result does not say which tool it is of."};
-  check(tool->get_Name(name.out()));
-  check(tool->get_Toolbox(toolbox.out()));
-  if (toolbox) check(toolbox->get_PathName(path.out()));
-  if (!path.IsEmpty())
-    throw Failure{E_NOTIMPL, L"The tool '" + String(name.c_str()).str() + L"' of '" +
-                                 String(path.c_str()).str() + L"' cannot be packaged yet."};
-}
-
-}  // namespace
-
-ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& process, bool withData) {
+void packValuesOf(Session& session, IMdProcess& process, bool withData) {
   ComPtr<IArray> parameters;
   ComPtr<IGPEnvironmentManager> settings;
-  if (withData) refuseOwnTools(*process);
-  const auto copy = cloneOf(process);
-  if (!copy) throw Failure{E_FAIL, L"The process of the result cannot be copied."};
-  check(copy->get_Parameters(parameters.out()));
-  check(copy->get_EnvironmentManager(settings.out()));
+  check(process.get_Parameters(parameters.out()));
+  check(process.get_EnvironmentManager(settings.out()));
   const auto variables = query<IGPVariableManager>(settings);
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     VARIANT_BOOL altered = VARIANT_FALSE;
     check(parameter->get_Altered(&altered));
-    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
-    if (!value) continue;
+    check(parameter->get_Value(value.out()));
+    if (!value || query<IGPVariable>(value)) continue;  // variables are their model's
     const auto packed = packedValue(session, value, *parameter, variables.get(), withData);
     if (isSameObject(packed.get(), value.get())) continue;
-    check(copy->PutValue(nameOf(*parameter), packed.get()));
+    check(process.PutValue(nameOf(*parameter), packed.get()));
     check(query<IGPParameterEdit>(parameter)->put_Altered(altered));
   }
+  if (settings && withData) removeWorkspaces(*settings);
+}
+
+void packToolOf(Session& session, IMdProcess& process) {
+  ComPtr<IGPTool> tool;
+  check(process.get_Tool(tool.out()));
+  if (!tool) throw Failure{E_FAIL, L"A process does not say which tool it is of."};
+  const auto packed = packTool(session, tool);
+  if (isSameObject(packed.get(), tool.get())) return;
+  check(query<IMdProcessToolReplace>(&process)->ReplaceTool(packed.get(), VARIANT_TRUE));
+}
+
+ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& process, bool withData) {
+  const auto copy = cloneOf(process);
+  if (!copy) throw Failure{E_FAIL, L"The process of the result cannot be copied."};
+  if (withData) packToolOf(session, *copy);
+  packValuesOf(session, *copy, withData);
   // What the run has told names places of this machine.
   if (const auto told = query<IMdProcessMessages>(copy); told && withData)
     check(told->putref_Messages(nullptr));
-  if (settings && withData) removeWorkspaces(*settings);
   return copy;
 }
 

@@ -11,4 +11,13 @@ namespace qiro::consolidation {
 // they name are noted.
 ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& process, bool withData);
 
+// The parts of that, in place.
+void packToolOf(Session& session, IMdProcess& process);
+void packValuesOf(Session& session, IMdProcess& process, bool withData);
+
+// A value of the same kind in the scratch places, under the name that it has. What is no data stays.
+ComPtr<IGPValue> inScratchPlace(const ComPtr<IGPValue>& value);
+bool exists(const Session& session, const ComPtr<IGPValue>& value);
+void removeWorkspaces(IGPEnvironmentManager& settings);
+
 }  // namespace qiro::consolidation

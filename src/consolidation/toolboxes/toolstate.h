@@ -1,9 +1,12 @@
 // What a run remembers while it packs results and toolboxes.
 #pragma once
 
+#include <map>
+#include <string>
 #include <vector>
 
 #include "platform/com/comptr.h"
+#include "platform/gp/toolbox.h"
 #include "platform/text/string.h"
 
 namespace qiro::consolidation {
@@ -22,6 +25,19 @@ struct ToolState {
     ComPtr<IUnknown> layer;
   };
   std::vector<ParameterLayer> parameterLayers;
+
+  // Tools of users' own, with their toolboxes, and the copies that the package has of them. A tool stands
+  // here before what it uses is looked at: tools that run each other are packed once.
+  struct PackedToolbox {
+    ComPtr<IGPToolbox> source, copy;
+  };
+  struct PackedTool {
+    ComPtr<IGPTool> source, copy;
+  };
+  std::vector<PackedToolbox> toolboxes;
+  std::vector<PackedTool> packedTools;
+  // Scripts by where they lie, and the folders that they share with what they import.
+  std::map<std::wstring, String> scripts, scriptFolders;
 };
 
 }  // namespace qiro::consolidation

@@ -1,0 +1,175 @@
+#include "src/consolidation/scripts/scriptcopies.h"
+
+#include <cstdlib>
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/runningtracker.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/scripting.h"
+#include "platform/gp/tooledit.h"
+#include "platform/os/canonicalpath.h"
+#include "platform/os/files.h"
+#include "platform/text/catalogpath.h"
+#include "platform/text/relativepath.h"
+#include "qiro/scripting/typetests.h"
+#include "qiro/server/publishing.h"
+#include "src/consolidation/packagefolders.h"
+#include "src/consolidation/packagetokens.h"
+#include "src/consolidation/scripts/scripttexts.h"
+#include "src/consolidation/toolboxes/tools.h"
+#include "src/consolidation/toolboxes/values.h"
+
+namespace qiro::consolidation {
+namespace {
+
+// A path in the package as a script says it, wherever the package lies.
+String expressionFor(const Session& session, const String& path) {
+  const auto parser = create<IScriptParser>(CLSID_ScriptParser);
+  String relative;
+  BString literal;
+  if (!session.folders.hold(path) || !ConvertToRelativePath(session.folders.release(), path, relative))
+    return path;
+  if (relative.StartsWith(L".\\")) relative = relative.Mid(2);
+  relative.Replace(L'\\', L'/');  // scripts open files with it
+  check(parser->MakeLiteral(relative, literal.out()));
+  return String::formatted(L"os.path.join(tovask.env.packageWorkspace,%s)", literal);
+}
+
+// "/" and "." are texts like others: what holds the script, the package or all of a user's files is never
+// data.
+bool holdsTooMuch(const Session& session, const String& folder, const String& scriptFolder) {
+  const std::wstring place = canonicalPath(folder.view()) + L"/";
+  const char* const home = std::getenv("HOME");
+  const auto lies = [&](const String& path) {
+    return !path.IsEmpty() && (canonicalPath(path.view()) + L"/").starts_with(place);
+  };
+  return place == L"//" || lies(scriptFolder) || lies(session.folders.package()) ||
+         lies(String(fromUtf8(home ? home : "")));
+}
+
+// Gives the findings of one script their new values.
+class NewTexts {
+ public:
+  NewTexts(Session& session, String scriptFolder) : session_(session) {
+    places_.folder = std::move(scriptFolder);
+  }
+
+  void put(IArray* findings) {
+    for (const auto& finding : elementsOf<IScriptFinding>(findings)) {
+      std::int32_t flags = 0, length = 0;
+      BString own;
+      RunningTracker::goOn();
+      check(finding->get_Flags(&flags));
+      check(finding->get_Length(&length));
+      check(finding->get_Text(own.out()));
+      const String text = own.c_str();
+      String value;
+      if (flags & qiroScriptFindingImport) {
+        packScript(session_, text);
+      } else if (flags & qiroScriptFindingWorkspace) {
+        places_.workspace = text;
+        value = isFolder(text.view()) ? L"sys.path[0]" : L"";
+      } else if (flags & qiroScriptFindingScratch) {
+        places_.scratch = text;
+        value = GPCatalogPath(text).GetDatabase().IsEmpty() ? kScratchFolder : kScratchGDB;
+      } else if (flags & qiroScriptFindingToolbox) {
+        value = toolbox(text);
+      } else if (flags & qiroScriptFindingTool) {
+        runTool(text);
+      } else if (length == -1) {
+        value = data(*finding, text, flags);
+      }
+      if (!value.IsEmpty() && value != text) check(finding->put_NewValue(value));
+    }
+  }
+
+ private:
+  String toolbox(const String& text) {
+    const FileSystemPath given(text);
+    const String path = given.IsRelative() ? places_.folder + L"/" + text : text;
+    ComPtr<IUnknown> opened;
+    if (text.FindNoCase(L"http") == 0 || !FileExists(path.view())) return {};
+    check(query<IGPUtilitiesData>(session_.utilities)->OpenToolbox(path, opened.out()));
+    const auto source = query<IGPToolbox>(opened);
+    BString copy;
+    check(toolboxes_->Add(source.get()));
+    check(packagedToolbox(session_, source)->get_PathName(copy.out()));
+    return expressionFor(session_, copy.c_str());
+  }
+
+  // One that is not here is not here for the script either.
+  void runTool(const String& name) {
+    ComPtr<IGPTool> tool;
+    const KeptError quiet;
+    const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+    if (SUCCEEDED(GeoprocessingUtil::OpenTool(geoprocessor.get(), toolboxes_.get(), name, tool.out())) &&
+        tool)
+      packTool(session_, tool);
+  }
+
+  String data(IScriptFinding& finding, const String& text, std::int32_t flags) {
+    ComPtr<IGPDataType> type;
+    check(finding.get_DataType(type.out()));
+    if (GeoprocessingUtil::IsExpressionDataType(type.get()) || GeoprocessingUtil::IsFieldDataType(type.get()))
+      return {};
+    const bool isOutput = flags & qiroScriptFindingOutput, isInTool = flags & qiroScriptFindingInTool;
+    if (isOutput) {
+      const StringArray paths = pathsIn(session_, places_, {.text = text, .isOutput = true, .type = type});
+      return paths.GetCount() == 1 ? paths[0] : String();
+    }
+    const String path = dataPath(session_, places_, text);
+    const bool isPlainFolder = isFolder(path.view()) && GPCatalogPath(path).GetDatabase().IsEmpty();
+    if (path.IsEmpty() || staysOutside(path) || session_.folders.hold(path)) return {};
+    if (isPlainFolder && (!isInTool || holdsTooMuch(session_, path, places_.folder))) return {};
+    const String copy = packData(session_, path);
+    return copy.IsEmpty() ? String() : expressionFor(session_, copy);
+  }
+
+  Session& session_;
+  ScriptPlaces places_;
+  ComPtr<IArray> toolboxes_ = create<IArray>(CLSID_Array);
+};
+
+// Scripts of one folder stay together: they import each other by their names.
+String targetFolder(Session& session, const String& source) {
+  String& folder = session.tools.scriptFolders[canonicalPath(source.view())];
+  if (folder.IsEmpty()) {
+    folder = freeFile(session.folders.release(), L"scripts");
+    if (!CreateDirectories(folder.view()))
+      throw Failure{lastErrorCode(), L"The folder '" + folder.str() + L"' cannot be made."};
+  }
+  return folder;
+}
+
+}  // namespace
+
+String packScript(Session& session, const String& path) {
+  const FileSystemPath source(path);
+  String& known = session.tools.scripts[canonicalPath(path.view())];
+  if (!known.IsEmpty()) return known;
+  const String copy = known = targetFolder(session, source.GetPath()) + L"/" + source.GetFile();
+  if (!CopyFileW(path.view(), copy.view(), true))
+    throw Failure{lastErrorCode(),
+                  L"The script '" + path.str() + L"' cannot be copied: " + errorText(lastError())};
+  if (!path.EndsWithNoCase(L".py") && !path.EndsWithNoCase(L".pyt")) return copy;
+
+  const auto parser = create<IScriptParser>(CLSID_ScriptParser);
+  ComPtr<IArray> findings;
+  BString text;
+  check(parser->Parse(path, copy, VARIANT_FALSE, nullptr, findings.out()));
+  NewTexts(session, source.GetPath()).put(findings.get());
+  check(parser->RebuildText(copy, findings.get(), text.out()));
+  check(query<IScriptWriter>(parser)->WriteText(copy, text, path));
+  return copy;
+}
+
+void packEmbeddedScript(Session& session, IGPScriptTool& tool) {
+  ComPtr<IArray> findings;
+  BString folder;
+  check(tool.ParseScript(nullptr, VARIANT_TRUE, nullptr, findings.out(), folder.out()));
+  NewTexts(session, folder.c_str()).put(findings.get());
+  check(tool.WriteFindings(findings.get(), VARIANT_FALSE));
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,16 @@
+// Scripts on their way into a package. Their data, toolboxes and tools are packed, and the copies name them
+// as seen from the package's folder; modules beside a script come along under their own names. The sources
+// are only read.
+#pragma once
+
+#include "platform/gp/toolbox.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// The path of the copy. Each script has one, also when scripts import each other.
+String packScript(Session& session, const String& path);
+// For a script that its toolbox keeps; the tool is the packaged one.
+void packEmbeddedScript(Session& session, IGPScriptTool& tool);
+
+}  // namespace qiro::consolidation

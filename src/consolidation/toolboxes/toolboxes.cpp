@@ -1,0 +1,31 @@
+// A toolbox file in a package, with all its tools, and beside it a stored result that opens them: a process
+// for each tool, and the layers of the map that the tools name.
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/text/documentplace.h"
+#include "src/consolidation/packagefolders.h"
+#include "src/consolidation/toolboxes/maplayers.h"
+#include "src/consolidation/toolboxes/tools.h"
+#include "src/consolidation/toolcopies.h"
+#include "src/server/resultfile.h"
+
+namespace qiro::consolidation {
+
+void copyToolbox(Session& session, IGPToolbox& toolbox) {
+  session.tools = {};
+  packagedToolbox(session, &toolbox);  // also one without tools
+  ComPtr<IEnumGPTool> tools;
+  const auto processes = create<IArray>(CLSID_Array);
+  check(toolbox.get_Tools(tools.out()));
+  for (ComPtr<IGPTool> tool; tools && tools->Next(tool.out()) == S_OK;) {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    check(process->putref_Tool(packTool(session, tool).get()));
+    check(processes->Add(process.get()));
+  }
+  const TravellingFolder package(session.folders.package());
+  writeResultFile(freeFile(session.folders.release(), session.packageItemName + L".rlt"),
+                  {.layers = packedLayers(session), .tables = packedTables(session), .processes = processes});
+  session.tools = {};
+}
+
+}  // namespace qiro::consolidation

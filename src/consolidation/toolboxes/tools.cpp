@@ -1,0 +1,186 @@
+#include "src/consolidation/toolboxes/tools.h"
+
+#include <set>
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/runningtracker.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/gp/result.h"
+#include "platform/gp/tooledit.h"
+#include "platform/os/files.h"
+#include "platform/text/documentplace.h"
+#include "platform/text/filesystempath.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/utilities/toolboxfiles.h"
+#include "src/consolidation/packagefolders.h"
+#include "src/consolidation/scripts/scriptcopies.h"
+#include "src/consolidation/toolboxes/processes.h"
+#include "src/consolidation/toolboxes/values.h"
+
+namespace qiro::consolidation {
+namespace {
+
+String pathOf(IGPToolbox* toolbox) {
+  BString path;
+  if (toolbox) check(toolbox->get_PathName(path.out()));
+  return path.c_str();
+}
+
+// Files beside a tool: its help, and the layer files that say how its outputs are drawn.
+String packFile(Session& session, const String& path) {
+  if (path.IsEmpty() || !FileExists(path.view()) || isFolder(path.view())) return path;
+  const String copy = freeFile(session.folders.release(), FileSystemPath(path).GetFile());
+  if (!CopyFileW(path.view(), copy.view(), true))
+    throw Failure{lastErrorCode(), L"'" + path.str() + L"' cannot be copied: " + errorText(lastError())};
+  return copy;
+}
+
+ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source) {
+  ComPtr<IWorkspace> folder;
+  ComPtr<IGPToolbox> made;
+  BString alias, help;
+  std::int32_t context = 0;
+  String path;
+  const String name = FileSystemPath(pathOf(&source)).GetBaseName();
+  if (!GeoprocessingUtil::GenerateNewToolbox(session.folders.release() + L"/" + name, path, true))
+    throw E_FAIL;
+  check(source.get_Alias(alias.out()));
+  check(source.get_HelpFile(help.out()));
+  check(source.get_HelpContext(&context));
+  check(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+            ->OpenFromFile(session.folders.release(), 0, folder.out()));
+  check(
+      query<IToolboxWorkspace>(folder)->CreateToolbox(FileSystemPath(path).GetBaseName(), alias, made.out()));
+  if (!help.IsEmpty()) check(made->SetHelp(packFile(session, help.c_str()), context));
+  return made;
+}
+
+// A Python toolbox is one script, which comes with all its tools.
+ComPtr<IGPToolbox> copyPythonToolbox(Session& session, IGPToolbox& source) {
+  ComPtr<IUnknown> opened;
+  const String copy = packScript(session, pathOf(&source));
+  check(query<IGPUtilitiesData>(session.utilities)->OpenToolbox(copy, opened.out()));
+  return query<IGPToolbox>(opened);
+}
+
+// What its user does not give.
+void packDefaults(Session& session, IGPTool& tool) {
+  ComPtr<IArray> parameters;
+  const auto own = query<IGPToolParameters>(&tool);
+  if (!own) return;
+  check(tool.get_ParameterInfo(parameters.out()));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    BString symbology;
+    check(parameter->get_Value(value.out()));
+    if (value && exists(session, value))
+      check(query<IGPParameterEdit>(parameter)->putref_Value(packValue(session, value).get()));
+    check(query<IGPParameter3>(parameter)->get_SymbologyLayer(symbology.out()));
+    if (!symbology.IsEmpty())
+      check(query<IGPParameterEdit3>(parameter)->put_SymbologyLayer(packFile(session, symbology.c_str())));
+  }
+  check(own->putref_Parameters(parameters.get()));
+}
+
+// The variables that processes fill.
+std::set<IUnknown*> madeVariables(IToolModel& model) {
+  std::set<IUnknown*> made;
+  ComPtr<IEnumMdProcess> processes;
+  check(model.get_Processes(processes.out()));
+  for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
+    ComPtr<IArray> parameters;
+    check(process->get_Parameters(parameters.out()));
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      auto direction = qiroGPParameterDirectionInput;
+      ComPtr<IGPValue> value;
+      check(parameter->get_Direction(&direction));
+      check(parameter->get_Value(value.out()));
+      if (direction == qiroGPParameterDirectionOutput && query<IGPVariable>(value))
+        made.insert(query<IUnknown>(value).get());
+    }
+  }
+  return made;
+}
+
+void packModel(Session& session, IGPModelTool& tool) {
+  ComPtr<IToolModel> model;
+  ComPtr<IEnumMdProcess> processes;
+  ComPtr<IEnumGPVariable> variables;
+  ComPtr<IGPVariableManager> manager;
+  check(tool.get_Model(model.out()));
+  check(model->get_Processes(processes.out()));
+  check(model->get_Variables(variables.out()));
+  const auto made = madeVariables(*model);
+  for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
+    RunningTracker::goOn();
+    packToolOf(session, *process);
+    packValuesOf(session, *process, true);
+  }
+  for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;) {
+    ComPtr<IGPValue> value;
+    check(GPFunctionBase::UnpackGPValue(variable.get(), value.out()));
+    if (!value) continue;
+    const bool isMade = made.contains(query<IUnknown>(variable).get());
+    if (isMade || exists(session, value))
+      check(variable->putref_Value((isMade ? inScratchPlace(value) : packValue(session, value)).get()));
+  }
+  check(model->get_VariableManager(manager.out()));
+  if (const auto settings = query<IGPEnvironmentManager>(manager)) removeWorkspaces(*settings);
+  check(tool.putref_Model(model.get()));
+}
+
+void packScriptOf(Session& session, IGPScriptTool& tool) {
+  BString file;
+  VARIANT_BOOL embedded = VARIANT_FALSE;
+  check(tool.get_IsEmbedded(&embedded));
+  if (embedded) return packEmbeddedScript(session, tool);
+  check(tool.get_FileName(file.out()));
+  if (!file.IsEmpty()) check(tool.put_FileName(packScript(session, file.c_str())));
+}
+
+void packTask(Session& session, IGPTask& task) {
+  ComPtr<IMdProcess> process;
+  check(task.get_Process(process.out()));
+  if (process) check(task.putref_Process(packProcess(session, process, true).get()));
+}
+
+}  // namespace
+
+ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& toolbox) {
+  for (const auto& known : session.tools.toolboxes)
+    if (isSameObject(known.source, toolbox)) return known.copy;
+  const bool isPython = query<IScriptFileToolbox>(toolbox) != nullptr;
+  const auto copy = isPython ? copyPythonToolbox(session, *toolbox) : makeToolbox(session, *toolbox);
+  session.tools.toolboxes.push_back({toolbox, copy});
+  return copy;
+}
+
+ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
+  ComPtr<IGPToolbox> toolbox;
+  ComPtr<IGPTool> copy;
+  BString name, help;
+  check(tool->get_Toolbox(toolbox.out()));
+  const String path = pathOf(toolbox.get());
+  if (path.IsEmpty() || session.folders.hold(path)) return tool;
+  for (const auto& known : session.tools.packedTools)
+    if (isSameObject(known.source, tool)) return known.copy;
+  RunningTracker::goOn();
+  const auto target = packagedToolbox(session, toolbox);
+  check(tool->get_Name(name.out()));
+  if (target->OpenTool(name, copy.out()) == S_OK && copy) return copy;
+
+  check(query<IGPToolCopy>(tool)->CopyTo(target.get(), copy.out()));
+  session.tools.packedTools.push_back({tool, copy});
+  check(copy->get_HelpFile(help.out()));
+  if (FileExists(help.view())) check(copy->put_HelpFile(packFile(session, help.c_str())));
+  packDefaults(session, *copy);
+  if (const auto model = query<IGPModelTool>(copy)) packModel(session, *model);
+  if (const auto script = query<IGPScriptTool>(copy)) packScriptOf(session, *script);
+  if (const auto task = query<IGPTask>(copy)) packTask(session, *task);
+  const TravellingFolder package(session.folders.package());
+  check(copy->Store());
+  return copy;
+}
+
+}  // namespace qiro::consolidation

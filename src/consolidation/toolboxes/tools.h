@@ -1,0 +1,15 @@
+// Tools of users' own on their way into a package, with all that they use: the tools that they run, data,
+// scripts, help and layer files. Tools of the installation stay: whoever opens the package has them.
+#pragma once
+
+#include "platform/gp/toolbox.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// The tool to use in the package: a copy in a toolbox file there, or the tool itself.
+ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool);
+// The toolbox file that has the copies of a toolbox's tools, as far as they were packed.
+ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& toolbox);
+
+}  // namespace qiro::consolidation

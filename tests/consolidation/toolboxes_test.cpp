@@ -1,0 +1,194 @@
+// Toolboxes in packages: their tools run where nothing of the old place is left.
+#include <fstream>
+
+#include "platform/com/variantarray.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/result.h"
+#include "platform/gp/tooledit.h"
+#include "platform/text/variantvalue.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
+#include "qiro/server/storedresults.h"
+#include "tests/consolidation/packing.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+class PackedToolboxes : public Packing {
+ protected:
+  void SetUp() override {
+    ComPtr<IWorkspace> toolboxes;
+    Packing::SetUp();
+    createPoints(L"points", 5);
+    ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                  ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
+    ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Town", L"town", toolbox.out()));
+  }
+  ComPtr<IGPTool> toolOf(qiroGPToolKind kind, const wchar_t* name, const ComPtr<IArray>& parameters) {
+    ComPtr<IGPTool> tool;
+    EXPECT_OK(toolbox->CreateTool(kind, name, L"", L"", L"", nullptr, tool.out()));
+    EXPECT_OK(query<IGPToolParameters>(tool)->putref_Parameters(parameters.get()));
+    return tool;
+  }
+  // Counts the points with numbers above the given one.
+  void addScript() {
+    std::ofstream(folder.path() / "parts.py") << "def above(n): return 'NUM > %s' % n\n";
+    std::ofstream(folder.path() / "count.py")
+        << "import tovask, parts\n"
+           "points = '" +
+               folder.path().string() +
+               "/city.gdb/points'\n"
+               "rows = list(tovask.SearchCursor(points, parts.above(tovask.GetParameterAsText(0))))\n"
+               "tovask.SetParameterAsText(1, len(rows))\n";
+    const auto tool = toolOf(qiroGPToolKindScript, L"Count", parametersOfCount());
+    ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(folder.file(L"count.py").c_str()));
+    ASSERT_OK(tool->Store());
+  }
+  static ComPtr<IArray> parametersOfCount() {
+    return arrayOf<IGPParameter>({parameterOf(L"above", L"GPString", nullptr),
+                                  parameterOf(L"count", L"GPString", nullptr, qiroGPParameterTypeDerived,
+                                              qiroGPParameterDirectionOutput)});
+  }
+  // Runs the script, with a number that the model's user gives.
+  void addModel() {
+    ComPtr<IToolModel> model;
+    ComPtr<IGPTool> script;
+    const auto tool = toolOf(qiroGPToolKindModel, L"Ask", parametersOfCount());
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    ASSERT_OK(toolbox->OpenTool(L"Count", script.out()));
+    ASSERT_OK(process->putref_Tool(script.get()));
+    for (const wchar_t* const name : {L"above", L"count"}) {
+      const auto variable = create<IGPVariable>(CLSID_GPVariable);
+      variable->put_Name(name);
+      variable->putref_DataType(dataTypeByName(L"GPString").get());
+      variable->putref_Value(valueOf(L"GPString", nullptr).get());
+      ASSERT_OK(process->PutValue(name, query<IGPValue>(variable).get()));
+    }
+    ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+    ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+    ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+    ASSERT_OK(tool->Store());
+  }
+  HRESULT packToolbox() {
+    ConsolidateProjectClass packing;
+    const auto set = create<ISet>(CLSID_Set);
+    set->Add(toolbox.get());
+    return packing.ConsolidateToolboxes(set.get(), true, true, package.wstring().c_str(), nullptr, false, L"",
+                                        nullptr, nullptr, nullptr);
+  }
+  static std::string run(const std::filesystem::path& file, const wchar_t* tool, const wchar_t* above) {
+    const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+    const auto values = create<IVariantArray>(CLSID_VariantArray);
+    ComPtr<IGeoProcessorResult> result;
+    ComPtr<IGPMessages> messages;
+    Variant value;
+    BString words;
+    values->Add(Variant(above));
+    EXPECT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(file.wstring().c_str()));
+    const HRESULT hr = geoprocessor->Execute(tool, values.get(), nullptr, result.out());
+    if (!result) return pendingError();
+    result->get_Messages(messages.out()), result->get_ReturnValue(value.out());
+    query<IGPMessage>(messages)->get_Description(words.out());
+    return toUtf8(FAILED(hr) ? words.view() : value.text().view());
+  }
+
+  ComPtr<IGPToolbox> toolbox;
+};
+
+TEST_F(PackedToolboxes, RunElsewhere) {
+  std::string before, after;
+  addScript(), addModel();
+  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Ask", L"2"), "2");
+  ASSERT_TRUE(readFile(folder.file(L"Town.tbx"), before));
+  ASSERT_OK(packToolbox()) << pendingError();
+  ASSERT_TRUE(readFile(folder.file(L"Town.tbx"), after));
+  EXPECT_EQ(before, after);
+  EXPECT_FALSE(holds(folder.path().string()));
+
+  const auto elsewhere = folder.path() / "else where";
+  std::filesystem::rename(package, elsewhere);
+  workspace.reset(), features.reset(), toolbox.reset();
+  for (const char* const gone : {"city.gdb", "Town.tbx", "count.py", "parts.py"})
+    std::filesystem::remove_all(folder.path() / gone);
+  EXPECT_EQ(run(elsewhere / "v105" / "Town.tbx", L"Count", L"1"), "3");
+  EXPECT_EQ(run(elsewhere / "v105" / "Town.tbx", L"Ask", L"2"), "2");
+
+  ComPtr<IArray> processes, layers, tables;
+  std::int32_t count = 0;
+  ASSERT_OK(GeoprocessingUtil::UnpackGeoprocessingResult(
+      (elsewhere / "v105" / "package.rlt").wstring().c_str(), processes.out(), layers.out(), tables.out()));
+  processes->get_Count(&count);
+  EXPECT_EQ(count, 2);
+}
+
+// A script in the toolbox itself, which calls a tool of another toolbox.
+TEST_F(PackedToolboxes, BringTheToolboxesThatTheirScriptsCall) {
+  addScript();
+  ComPtr<IWorkspace> toolboxes;
+  ComPtr<IGPToolbox> other;
+  ComPtr<IGPTool> count;
+  ASSERT_OK(toolbox->OpenTool(L"Count", count.out()));
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
+  ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Other", L"other", other.out()));
+  ASSERT_OK(query<IGPToolCopy>(count)->CopyTo(other.get(), nullptr));
+  const auto tool = toolOf(qiroGPToolKindScript, L"Call", parametersOfCount());
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+      (L"import tovask\ntovask.AddToolbox('" + folder.file(L"Other.tbx") +
+       L"')\nfound = tovask.Count_other(tovask.GetParameterAsText(0))\n"
+       L"tovask.SetParameterAsText(1, 'found ' + found.GetOutput(0))\n")
+          .c_str()));
+  ASSERT_OK(tool->Store());
+  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Call", L"2"), "found 2");
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  toolbox.reset(), other.reset(), count.reset();
+  for (const char* const gone : {"Town.tbx", "Other.tbx", "count.py", "parts.py"})
+    std::filesystem::remove(folder.path() / gone);
+  EXPECT_EQ(run(package / "v105" / "Town.tbx", L"Call", L"1"), "found 3");
+}
+
+// What a model reads is packed; what it makes goes to the scratch places of whoever runs it.
+TEST_F(PackedToolboxes, WriteWhereTheyRun) {
+  const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  ComPtr<IGPTool> copying;
+  ComPtr<IToolModel> model;
+  ComPtr<IArray> parameters;
+  const auto tool = toolOf(
+      qiroGPToolKindModel, L"Copy",
+      arrayOf<IGPParameter>({parameterOf(L"unused", L"GPString", nullptr),
+                             parameterOf(L"out_features", L"DEFeatureClass", nullptr,
+                                         qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput)}));
+  ASSERT_OK(geoprocessor->FindTool(L"CopyFeatures_sample", copying.out()));
+  ASSERT_OK(process->putref_Tool(copying.get()));
+  ASSERT_OK(process->get_Parameters(parameters.out()));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    BString name;
+    ComPtr<IGPDataType> type;
+    ComPtr<IGPValue> value;
+    parameter->get_Name(name.out()), parameter->get_DataType(type.out());
+    const bool isInput = name == L"in_features";
+    if (!isInput && name != L"out_features") continue;
+    ASSERT_OK(
+        type->CreateValue(folder.file(isInput ? L"city.gdb/points" : L"made.shp").c_str(), value.out()));
+    const auto variable = create<IGPVariable>(CLSID_GPVariable);
+    variable->put_Name(name), variable->putref_DataType(type.get()), variable->putref_Value(value.get());
+    ASSERT_OK(process->PutValue(name, query<IGPValue>(variable).get()));
+  }
+  ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+  ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+  ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+  ASSERT_OK(tool->Store());
+  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Copy", L"x"), folder.path().string() + "/made.shp");
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  workspace.reset(), features.reset(), toolbox.reset();
+  std::filesystem::remove_all(folder.path() / "city.gdb");
+  const std::string made = run(package / "v105" / "Town.tbx", L"Copy", L"x");
+  EXPECT_NE(made.find("made"), std::string::npos) << made;
+  EXPECT_FALSE(made.starts_with(folder.path().string())) << made;
+}
+
+}  // namespace
+}  // namespace qiro::test
