@@ -318,6 +318,26 @@ TEST_F(HostedInputOnServer, KeepsSecretsFromStrangers) {
   EXPECT_EQ(log.find("-token"), std::string::npos) << log;
 }
 
+// Other servers of the portal have layers, too. They do not choose the table that is read with the hosting
+// server's rights, whatever they have been asked before.
+TEST_F(HostedInputOnServer, BelievesTheHostingServerAloneWhereRowsLie) {
+  makePlaces(3);
+  portal.tell("hostingServer", R"("127.0.0.5")");
+  const ServerRequest request = portal.request();
+  ASSERT_OK(request.properties->SetProperty(L"IsHostingServer", Variant(false)));
+  const ServerRequestScope scope(request);
+  VARIANT_BOOL is = VARIANT_FALSE;
+  for (const std::string capabilities : {"", "Query"}) {
+    const auto layer =
+        open(publish("Elsewhere" + capabilities, R"(, "capabilities": ")" + capabilities + "\""));
+    EXPECT_OK(layer->get_IsOwner(&is));
+    EXPECT_TRUE(is);
+    EXPECT_EQ(difference(read(*layer, nullptr), psqlLines("true")), "");
+    EXPECT_OK(layer->get_IsDataDownloaded(&is));
+    EXPECT_TRUE(is) << log;
+  }
+}
+
 // Behind the portal servers have addresses of their own, which clients do not see.
 TEST_F(HostedInputOnServer, AsksPrivateAddressesWhereThereAreSome) {
   makePlaces(3);

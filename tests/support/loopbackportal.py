@@ -11,6 +11,7 @@ FOLDER/portal.json says what there is; it is read anew with every request:
                   "capabilities", "maxRecordCount", "sends" (so many rows at most, whatever was promised), and all
                   else that a definition may say
     dataItems     the data stores of the hosting server
+    hostingServer  its host, when it is another one
     owner         whom the stranger's server names as its portal
     isInside      whether services have private addresses
     age           with another one the portal forgets what requests have made of it
@@ -165,7 +166,7 @@ def ask_server(host, path, form, user):
     if path == "/server/rest/services":
         return {"services": []}
     if path == "/server/rest/admin/hostingServer":
-        return {"url": url(SERVER, "/server")}
+        return {"url": url(world.told.get("hostingServer", SERVER), "/server")}
     found = re.fullmatch(r"/server/rest/(admin/)?services/(.+)/FeatureServer(?:/(\d+))?(?:/([a-z]\w+))?", path)
     service = world.services.get(urllib.parse.unquote(found[2])) if found else None
     if not service or (host != service["host"] and (host, service["host"]) != (INNER, SERVER)):

@@ -94,8 +94,10 @@ HRESULT HostedGPInputLayer::GetHostedLayerAdmin(bool asCaller) {
   BString url;
   RETURN_IF_FAILED(HostedServiceAdminUrlFromRest(m_requestUrl, url.out()));
   ComPtr<IJSONObject> reply;
-  RETURN_IF_FAILED(asCaller ? adminForCaller(url, reply) : adminForServer(url, reply));
-  if (asCaller && m_adminState == no) return S_OK;
+  // What the layer's own server answers tells who may administer it. Which table is read with the server's
+  // rights is for the hosting server to say.
+  if (asCaller) return adminForCaller(url, reply);
+  RETURN_IF_FAILED(adminForServer(url, reply));
   return reply ? findAdminLayer(*reply, id) : E_FAIL;
 }
 
