@@ -44,8 +44,11 @@ constexpr std::wstring_view functionsOnTexts[] = {L"upper", L"lower", L"substr",
 constexpr std::wstring_view functionsOnNumbers[] = {L"abs", L"round", L"sum", L"avg", L"total"};
 constexpr std::wstring_view functionsOfTheirArguments[] = {L"coalesce", L"nullif", L"min", L"max"};
 
-constexpr std::wstring_view functionsOfWholes[] = {L"length", L"instr", L"unicode", L"count",
-                                                   ServerDialect::kWholeQuotient};
+constexpr std::wstring_view functionsOfWholes[] = {
+    L"length", L"instr", L"unicode", L"count", ServerDialect::kWholeQuotient, ServerDialect::kNumberOfTruth};
+// Whole where the texts that they were made of are.
+constexpr std::wstring_view functionsOfNumerals[] = {ServerDialect::kBeginning,
+                                                     ServerDialect::kNumeralQuotient};
 constexpr Form formsOfWholes[] = {Form::boolean, Form::int2, Form::int4, Form::int8};
 
 template <class List, class T>
@@ -165,7 +168,11 @@ class Comparisons {
     values[0] = operationOn({std::move(values[0])}, Operator::binary);
   }
 
+  static bool isTruth(const Expression& value) {
+    return value.kind == Kind::operation && value.operation <= Operator::exists;
+  }
   Expression numberAtBeginning(Expression value) const {
+    if (isTruth(value)) return call(ServerDialect::kNumberOfTruth, std::move(value));
     return natureOf(value).type == Type::text ? call(ServerDialect::kBeginning, std::move(value)) : value;
   }
   // As files write it. Numbers with a point show it, also where nothing stands behind.
@@ -217,9 +224,11 @@ class Comparisons {
   void fitArithmetic(Expression& expression) const {
     std::vector<Expression>& parts = expression.parts;
     for (Expression& part : parts) part = numberAtBeginning(std::move(part));
-    if (!isWhole(parts[0]) || !isWhole(parts[1])) return fitRange(expression);
+    if (!isWhole(parts[0], true) || !isWhole(parts[1], true)) return fitRange(expression);
     if (expression.operation == Operator::divide) {
-      Expression quotient = call(ServerDialect::kWholeQuotient, std::move(parts[0]));
+      const bool areWhole = isWhole(parts[0]) && isWhole(parts[1]);
+      Expression quotient = call(areWhole ? ServerDialect::kWholeQuotient : ServerDialect::kNumeralQuotient,
+                                 std::move(parts[0]));
       quotient.parts.push_back(std::move(parts[1]));
       expression = std::move(quotient);
     } else if (parts[0].kind != Kind::number || parts[1].kind != Kind::number) {
@@ -243,11 +252,12 @@ class Comparisons {
     return number == 0 || (number >= small && number <= large);
   }
 
-  // Whether division cuts off what is behind the point.
-  bool isWhole(const Expression& value) const {
+  // Whether division cuts off what is behind the point. Of a text that only its row can tell: `orNumeral`
+  // counts it.
+  bool isWhole(const Expression& value, bool orNumeral = false) const {
     const auto areAll = [&](std::size_t first, std::size_t step) {
       for (std::size_t i = first; i < value.parts.size(); i += step) {
-        if (value.parts[i].kind != Kind::null && !isWhole(value.parts[i])) return false;
+        if (value.parts[i].kind != Kind::null && !isWhole(value.parts[i], orNumeral)) return false;
       }
       return true;
     };
@@ -263,16 +273,14 @@ class Comparisons {
       case Kind::operation:
         return value.operation > Operator::exists && value.operation != Operator::joined && areAll(0, 1);
       case Kind::call:
-        return isOneOf(functionsOfWholes, value.text) || ((isOneOf(functionsOfTheirArguments, value.text) ||
-                                                           value.text == L"abs" || value.text == L"sum") &&
-                                                          areAll(0, 1));
+        if (value.text == L"abs") return isWhole(value.parts[0]);  // of a text it is never whole
+        return isOneOf(functionsOfWholes, value.text) ||
+               (orNumeral && isOneOf(functionsOfNumerals, value.text)) ||
+               ((isOneOf(functionsOfTheirArguments, value.text) || value.text == L"sum") && areAll(0, 1));
       case Kind::choice:
-      case Kind::match: {
-        const std::size_t head = value.kind == Kind::match ? 1 : 0;
-        const bool hasElse = (value.parts.size() - head) % 2 != 0;
-        return areAll(head + 1, 2) &&
-               (!hasElse || value.parts.back().kind == Kind::null || isWhole(value.parts.back()));
-      }
+      case Kind::match:
+        return std::ranges::all_of(resultsOf(value),
+                                   [&](const Expression* each) { return isWhole(*each, orNumeral); });
       default:
         return false;
     }
@@ -325,6 +333,8 @@ class Comparisons {
   }
 
   void fitPair(Expression& a, Nature ofA, Expression& b, Nature ofB) const {
+    if (isTruth(a) && ofB.type == Type::number) a = numberAtBeginning(std::move(a));
+    if (isTruth(b) && ofA.type == Type::number) b = numberAtBeginning(std::move(b));
     if (!isMixed(ofA, ofB)) return;
     if (ofA.type == Type::date && ofB.type == Type::text) return fitDate(a, b);
     if (ofB.type == Type::date && ofA.type == Type::text) return fitDate(b, a);
@@ -378,6 +388,9 @@ class Comparisons {
         return {typeOfCall(expression)};
       case Kind::operation:
         return natureOfOperation(expression);
+      case Kind::choice:
+      case Kind::match:
+        return {typeOfChoice(expression)};
       default:
         return {};
     }
@@ -424,6 +437,25 @@ class Comparisons {
       if (natureOf(part).type != common) common = Type::unknown;
     }
     return common;
+  }
+
+  // Of CASE: what stands behind THEN and ELSE, but for NULL.
+  static std::vector<const Expression*> resultsOf(const Expression& choice) {
+    std::vector<const Expression*> results;
+    const std::size_t head = choice.kind == Kind::match ? 1 : 0, count = choice.parts.size();
+    for (std::size_t i = head; i < count; i += 2) {
+      const Expression& result = choice.parts[std::min(i + 1, count - 1)];
+      if (result.kind != Kind::null) results.push_back(&result);
+    }
+    return results;
+  }
+  // That of all its results, where they share one.
+  Type typeOfChoice(const Expression& choice) const {
+    const auto results = resultsOf(choice);
+    const Type first = results.empty() ? Type::unknown : natureOf(*results[0]).type;
+    const bool areAlike =
+        std::ranges::all_of(results, [&](const Expression* each) { return natureOf(*each).type == first; });
+    return areAlike ? first : Type::unknown;
   }
 
   const ServerDialect& dialect_;

@@ -74,10 +74,15 @@ constexpr Function functions[] = {
     {"number in", 1,
      "CASE WHEN (%1)::text ~ '^\\s*[+-]?(\\d+\\.?\\d*|\\.\\d+)([eE][+-]?\\d{1,2})?\\s*$' THEN "
      "(%1)::text::float8 WHEN (%1) IS NOT NULL THEN 'Infinity'::float8 END"},
+    // With a digit behind the point, unless it is written as a whole number.
     {"number before", 1,
+     "(SELECT CASE WHEN v ~ '[.eE]' THEN v::numeric * 1.0 ELSE v::numeric END FROM (SELECT "
      "coalesce(substring((%1)::text FROM '^\\s*([+-]?(?:\\d+\\.?\\d*|\\.\\d+)(?:[eE][+-]?\\d{1,2})?)'), CASE "
-     "WHEN (%1) IS "
-     "NOT NULL THEN '0' END)::numeric"},
+     "WHEN (%1) IS NOT NULL THEN '0' END) AS v) given)"},
+    {"numeral quotient", 2,
+     "(SELECT CASE WHEN b = 0 THEN NULL WHEN scale(a) = 0 AND scale(b) = 0 THEN div(a, b) ELSE a / b END "
+     "FROM (SELECT (%1)::numeric AS a, (%2)::numeric AS b) given)"},
+    {"number of truth", 1, "(%1)::integer"},
     {"whole number before", 1,
      "coalesce(substring((%1)::text FROM '^\\s*([+-]?\\d+)'), CASE WHEN (%1) IS NOT NULL THEN '0' "
      "END)::numeric"},

@@ -21,6 +21,8 @@ class ServerDialect final : public Dialect {
   static constexpr const wchar_t* kBeyondNumbers = L"beyond numbers";
   static constexpr const wchar_t* kWholeQuotient = L"whole quotient";
   static constexpr const wchar_t* kProduct = L"product";
+  static constexpr const wchar_t* kNumeralQuotient = L"numeral quotient";  // of what kBeginning answers
+  static constexpr const wchar_t* kNumberOfTruth = L"number of truth";
   static constexpr const wchar_t* kQuotient = L"quotient";
   static constexpr const wchar_t* kTextOfReal = L"text of real";
   static constexpr const wchar_t* kTextOfDay = L"text of day";

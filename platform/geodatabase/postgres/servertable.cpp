@@ -30,7 +30,7 @@ std::string versionOf(Connection& connection, std::uint32_t table) {
 }  // namespace
 
 ServerTable::ServerTable(std::shared_ptr<ServerStore> store, const TableName& name)
-    : store_(std::move(store)), id_(name.id) {
+    : store_(std::move(store)), id_(name.id), name_(store_->fullName(name.owner, name.table)) {
   schema();
   store_->schemaLocks().opened(id_);
 }
@@ -50,23 +50,36 @@ std::shared_ptr<const ServerSchema> ServerTable::schema() {
   if (schema_ && generation == generation_ && now - lookedAt_ < trust) return schema_;
   const auto session = store_->session();
   const auto read = [&] { readSchema(session->connection()); };
-  // What cannot be read must not end the caller's transaction.
-  if (session->inTransaction())
-    session->together(read);
-  else
-    read();
+  for (bool isRead = false; !isRead;) {
+    try {
+      // What cannot be read must not end the caller's transaction.
+      if (session->inTransaction())
+        session->together(read);
+      else
+        read();
+      isRead = true;
+    } catch (const Failure& failure) {
+      if (failure.code != STG_E_FILENOTFOUND || !isReplaced(*session)) throw;
+    }
+  }
   generation_ = generation;
   lookedAt_ = now;
   return schema_;
 }
 
+// Somebody may put another table in the place of this one while it is read.
+bool ServerTable::isReplaced(Session& session) const {
+  return store_->tableNumbered(session.connection(), id_, name_).id != id_;
+}
+
 void ServerTable::readSchema(Connection& connection) {
   std::string version = versionOf(connection, id_);
   if (schema_ && version == version_) return;
-  const TableName name = store_->tableNumbered(connection, id_, schema_ ? schema_->info.name : L"");
+  const TableName name = store_->tableNumbered(connection, id_, name_);
   if (name.id != id_) {  // somebody has dropped it and made it anew
-    store_->schemaLocks().closed(id_);
-    store_->schemaLocks().opened(id_ = name.id);
+    if (schema_) store_->schemaLocks().closed(id_);
+    id_ = name.id;
+    if (schema_) store_->schemaLocks().opened(id_);
     version = versionOf(connection, id_);
   }
   auto schema = std::make_shared<const ServerSchema>(
@@ -74,6 +87,7 @@ void ServerTable::readSchema(Connection& connection) {
   std::erase_if(earlier_, [](const auto& each) { return each.expired(); });
   if (schema_) earlier_.push_back(schema_);
   schema_ = std::move(schema);
+  name_ = schema_->info.name;
   version_ = std::move(version);
 }
 

@@ -41,11 +41,13 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
 
  private:
   void readSchema(Connection& connection);  // unless it is the same
+  bool isReplaced(Session& session) const;
   void changeSchema(const std::function<void(Connection&, const ServerSchema&)>& steps);
 
   const std::shared_ptr<ServerStore> store_;
   std::atomic<std::uint32_t> id_;
   std::mutex mutex_;
+  std::wstring name_;
   std::shared_ptr<const ServerSchema> schema_;
   std::vector<std::weak_ptr<const ServerSchema>> earlier_;
   std::string version_;           // of what the schema was read from

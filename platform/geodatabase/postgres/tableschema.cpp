@@ -24,6 +24,8 @@ Facts readFacts(Connection& connection, ServerSchema& schema) {
       "tgtype & 5 = 5 AND tgtype & 66 <> 0), relkind IN ('r', 'p', 'f') AND NOT row_security_active(c.oid), "
       "relkind IN ('r', 'p') AND has_any_column_privilege(c.oid, 'UPDATE') FROM pg_class c WHERE oid = $1",
       {schema.name.id});
+  if (found.empty())
+    throw Failure{STG_E_FILENOTFOUND, L"There is no table '" + schema.info.name + L"' any more."};
   const AnswerRow row = found[0];
   schema.takesCopies = row.truth(2);
   schema.canLock = row.truth(3);
@@ -169,9 +171,9 @@ ServerSchema readTableSchema(ServerStore& store, Connection& connection, const T
   schema.name = name;
   schema.info.id = static_cast<std::int32_t>(name.id);
   schema.info.name = store.fullName(name.owner, name.table);
-  const Facts facts = readFacts(connection, schema);
   ShapeDeclaration shape;
   readColumns(connection, schema, shape);
+  const Facts facts = readFacts(connection, schema);  // and the table is still there: these are all columns
   const bool hasKey = !schema.key.columns.empty();
   if (schema.info.oid >= 0 && (facts.hasChildren || !fitsObjectIds(connection, schema))) schema.info.oid = -1;
   if (schema.info.shape >= 0) readShapeColumn(store.references(), connection, shape, schema);

@@ -159,8 +159,11 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
         L"coalesce(ONE, 0.1) = 0.1", L"ONE * 1 = 0.1", L"round(ONE, 3) IN (0.1, 0.2)",
         // texts in place of numbers, and numbers in place of texts
         L"NAME + 1 = 3", L"NAME * 2 >= 4", L"-NAME = -2", L"NAME % 2 = 0 AND NAME & 2 = 2", L"abs(NAME) = 2",
-        L"VAL || '' = '0.5'", L"VAL || '' = '1.0'", L"CAST(VAL AS TEXT) = '-1.0'", L"NUM || NAME = '22'",
-        L"length(VAL) = 3", L"VAL * 1e20 || '' = '1.0e+20'", L"VAL * 3e-7 || '' = '1.5e-07'",
+        L"NAME / 4 = 0 OR (NAME + 1.5) / 7 = 0.5", L"NAME * NAME / 3 = 1", L"'7.0' / 2 = 3.5",
+        L"'7' / 2 / 2 = 1", L"(CASE WHEN NUM > 1 THEN NAME END) / 4 = 0", L"1.5 / NAME = 0.75",
+        L"(NUM > 1) + (VAL > 0) = 2", L"(NUM > 1) = 1", L"VAL || '' = '0.5'", L"VAL || '' = '1.0'",
+        L"CAST(VAL AS TEXT) = '-1.0'", L"NUM || NAME = '22'", L"length(VAL) = 3",
+        L"VAL * 1e20 || '' = '1.0e+20'", L"VAL * 3e-7 || '' = '1.5e-07'",
         // dates beside texts
         L"DAY < '2000'", L"DAY > '2000'", L"DAY < '2024-01-02'", L"DAY >= '2024-01-02'", L"DAY < '2024-01-'",
         L"DAY BETWEEN '2024-01-01' AND '2024-01-02T'", L"DAY IN ('x', '2000')", L"'2024-01-03' < DAY",

@@ -93,6 +93,27 @@ TEST_F(OtherClientsOnServer, ColumnsThatChangeMeanwhileAreToldByName) {
   }
 }
 
+// Half of the old table and half of the new one are none.
+TEST_F(OtherClientsOnServer, ATableThatOthersReplaceMeanwhileOpensWhole) {
+  const std::string make = "CREATE TABLE t (id int GENERATED ALWAYS AS IDENTITY PRIMARY KEY, a text)";
+  ASSERT_EQ(ask(make), "");
+  std::atomic<bool> isOver = false;
+  const std::jthread other([&] {
+    EXPECT_EQ(ask("DO $$ BEGIN FOR i IN 1..1500 LOOP DROP TABLE t; " + make + "; COMMIT; END LOOP; END $$"),
+              "");
+    isOver = true;
+  });
+  while (!isOver) {
+    const auto table = open(L"t");
+    ASSERT_TRUE(table);
+    ComPtr<IFields> fields;
+    std::int32_t count = 0;
+    table->get_Fields(fields.out());
+    fields->get_FieldCount(&count);
+    ASSERT_EQ(count, 2);
+  }
+}
+
 TEST_F(OtherClientsOnServer, FieldsWhoseNamesDifferInLetterCaseAreTwo) {
   ASSERT_EQ(
       ask("CREATE TABLE t (id serial PRIMARY KEY, \"Name\" text, name text); INSERT INTO t (\"Name\", name) "
