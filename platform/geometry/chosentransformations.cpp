@@ -3,7 +3,9 @@
 #include <proj.h>
 
 #include <algorithm>
+#include <atomic>
 #include <map>
+#include <mutex>
 
 #include "platform/com/answer.h"
 #include "platform/com/varianttext.h"
@@ -23,6 +25,30 @@ thread_local Choice choice;
 std::uint64_t numberOf(const std::vector<std::string>& names) {
   thread_local std::map<std::vector<std::string>, std::uint64_t> known;
   return names.empty() ? 0 : known.try_emplace(names, known.size() + 1).first->second;
+}
+
+struct ChoiceOfProcess {
+  std::mutex mutex;
+  std::vector<std::string> names;
+  std::atomic<std::uint64_t> changes = 0;
+};
+ChoiceOfProcess& choiceOfProcess() {
+  static auto* const instance = new ChoiceOfProcess;
+  return *instance;
+}
+
+// The thread's own choice, or else that of the process.
+const Choice& choiceInForce() {
+  thread_local Choice shared;
+  thread_local std::uint64_t seen = 0;
+  if (!choice.names.empty()) return choice;
+  ChoiceOfProcess& process = choiceOfProcess();
+  if (process.changes != seen) {
+    const std::lock_guard lock(process.mutex);
+    seen = process.changes;
+    shared = {process.names, numberOf(process.names)};
+  }
+  return shared;
 }
 
 std::string missingGridOf(const PJ* transformation) {
@@ -65,7 +91,7 @@ std::size_t chosenOn(const PJ* way) {
     const std::size_t end = std::min(name.find(kThen, from), name.size());
     std::string_view step = std::string_view(name).substr(from, end - from);
     if (step.starts_with(kInverse)) step.remove_prefix(kInverse.size());
-    count += std::ranges::count(choice.names, step) > 0;
+    count += std::ranges::count(choiceInForce().names, step) > 0;
     from = end + kThen.size();
   }
   return count;
@@ -90,11 +116,17 @@ ChosenTransformations::ChosenTransformations(std::vector<std::string> names)
 }
 ChosenTransformations::~ChosenTransformations() { choice = {std::move(outer_), outerNumber_}; }
 
-const std::vector<std::string>& ChosenTransformations::current() { return choice.names; }
-std::uint64_t ChosenTransformations::number() { return choice.number; }
+void ChosenTransformations::setForProcess(std::vector<std::string> names) {
+  ChoiceOfProcess& process = choiceOfProcess();
+  const std::lock_guard lock(process.mutex);
+  process.names = std::move(names);
+  ++process.changes;
+}
+const std::vector<std::string>& ChosenTransformations::current() { return choiceInForce().names; }
+std::uint64_t ChosenTransformations::number() { return choiceInForce().number; }
 
 ProjObject chosenWay(const PJ* from, const PJ* to) {
-  if (choice.names.empty()) return nullptr;
+  if (choiceInForce().names.empty()) return nullptr;
   const std::unique_ptr<PJ_OPERATION_FACTORY_CONTEXT, decltype(&proj_operation_factory_context_destroy)>
       search(proj_create_operation_factory_context(projContext(), nullptr),
              &proj_operation_factory_context_destroy);
@@ -111,7 +143,7 @@ ProjObject chosenWay(const PJ* from, const PJ* to) {
 }
 
 std::string chosenWay(const CoordinateSystem& from, const CoordinateSystem& to) {
-  if (choice.names.empty()) return {};
+  if (choiceInForce().names.empty()) return {};
   const ProjObject source(proj_create(projContext(), from.wkt2().c_str()));
   const ProjObject target(proj_create(projContext(), to.wkt2().c_str()));
   const ProjObject way = source && target ? chosenWay(source.get(), target.get()) : nullptr;

@@ -26,6 +26,8 @@ class ChosenTransformations {
   ChosenTransformations(const ChosenTransformations&) = delete;
   ChosenTransformations& operator=(const ChosenTransformations&) = delete;
 
+  // What all threads take that have chosen none themselves.
+  static void setForProcess(std::vector<std::string> names);
   static const std::vector<std::string>& current();
   // The same for the same names; 0 for none. What is remembered about two systems holds for one choice.
   static std::uint64_t number();

@@ -3,7 +3,9 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/geometry/chosentransformations.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/projection.h"
 #include "platform/text/bstring.h"
@@ -60,10 +62,14 @@ class Environment final
     const std::lock_guard lock(defaults().mutex);
     return defaults().transformations.copyTo(set);
   }
+  // They hold as they are now: a name that is added later counts when the set is put again.
   HRESULT putref_GeoTransformationDefaults(IGeoTransformationOperationSet* set) override {
-    const std::lock_guard lock(defaults().mutex);
-    defaults().transformations = set;
-    return S_OK;
+    return answer([&] {
+      std::vector<std::string> names = namesIn(set);
+      const std::lock_guard lock(defaults().mutex);
+      defaults().transformations = set;
+      ChosenTransformations::setForProcess(std::move(names));
+    });
   }
   HRESULT get_TransformHeights(VARIANT_BOOL* on) override { return answerBool(areHeightsTransformed(), on); }
   HRESULT put_TransformHeights(VARIANT_BOOL on) override {
@@ -103,6 +109,17 @@ class Environment final
   }
 
  private:
+  static std::vector<std::string> namesIn(IGeoTransformationOperationSet* set) {
+    std::int32_t count = 0;
+    std::wstring list;
+    if (set) check(set->get_Count(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      BString name;
+      check(set->get_Transformation(i, name.out()));
+      list.append(name.view()) += L';';
+    }
+    return transformationsNamed(list);
+  }
   static HRESULT found(const ComPtr<ISpatialReference>& reference, ISpatialReference** out) {
     RETURN_IF_FAILED(reference.copyTo(out));
     return reference ? S_OK : E_INVALIDARG;

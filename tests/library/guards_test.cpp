@@ -34,7 +34,7 @@ std::int32_t countOfDefaults(IDefaultTransformations* environment) {
 TEST(ProjectionGuards, PutTheDefaultsBackOnce) {
   const auto environment = create<IDefaultTransformations>(CLSID_SpatialReferenceEnvironment);
   const auto defaults = create<IGeoTransformationOperationSet>(CLSID_GeoTransformationOperationSet);
-  defaults->Add(L"DHDN_To_WGS_1984");
+  defaults->Add(L"DHDN to WGS 84 (2)");
   const AutoPushPopGeoTransformations outer;
   environment->putref_GeoTransformationDefaults(defaults.get());
   {

@@ -92,6 +92,34 @@ TEST(ChosenTransformations, HoldWhereTheyLieOnTheWay) {
     EXPECT_THROW(transformationsNamed(unknown), Failure) << String(unknown).c_str();
 }
 
+// Whoever has chosen for himself keeps his choice.
+TEST(ChosenTransformations, MayBeThoseOfTheWholeProcess) {
+  const auto old = CoordinateSystem::fromCode(23031), now = CoordinateSystem::fromCode(4326);
+  const auto defaults = create<IDefaultTransformations>(CLSID_SpatialReferenceEnvironment);
+  const auto setOf = [](std::initializer_list<const wchar_t*> names) {
+    auto set = create<IGeoTransformationOperationSet>(CLSID_GeoTransformationOperationSet);
+    for (const wchar_t* name : names) set->Add(name);
+    return set;
+  };
+  const auto longitude = [&] {
+    Shape place = Shape::point(500000, 6100000);
+    transformed(place, *old, *now);
+    return place.xy[0].X;
+  };
+  const double best = longitude();
+  ASSERT_EQ(defaults->putref_GeoTransformationDefaults(setOf({L"ED50 to WGS 84 (23)"}).get()), S_OK);
+  EXPECT_NEAR(longitude(), 2.9985803399, 1e-8);
+  std::thread([&] { EXPECT_NEAR(longitude(), 2.9985803399, 1e-8); }).join();
+  {
+    const ChosenTransformations own(transformationsNamed(L"ED50 to WGS 84 (18)"));
+    EXPECT_GT(std::abs(longitude() - 2.9985803399), 1e-7);
+  }
+  EXPECT_LT(defaults->putref_GeoTransformationDefaults(setOf({L"nonsense"}).get()), 0);
+  EXPECT_NEAR(longitude(), 2.9985803399, 1e-8) << "what was refused changes nothing";
+  ASSERT_EQ(defaults->putref_GeoTransformationDefaults(setOf({}).get()), S_OK);
+  EXPECT_EQ(longitude(), best);
+}
+
 TEST(DefinedSystems, KeepTheirNameDatumAndPlace) {
   for (const auto& [base, meridian, same] : {std::tuple{4326, 15, 32633}, std::tuple{4267, -81, 26717}}) {
     const auto own = defined(base, 9001, meridian);
