@@ -404,7 +404,10 @@ void CopyDelete::addDescriptions() {
 
 HRESULT CopyDelete::processRows() {
   ComPtr<IStepProgressor> progressor(call_.progressor);
-  if (!progressor)
+  std::int32_t chosen = 0;
+  if (!progressor && !call_.deleteRows && call_.selection && SUCCEEDED(call_.selection->get_Count(&chosen)))
+    GetStepProgressor(call_.cancel, chosen, progressor.out());
+  else if (!progressor)
     GetTableProgressor(call_.cancel, input_.get(), filter_.get(), call_.environments, progressor.out());
   // Without a selection or an area the filter says it all, and the value need not be decoded again.
   const bool selects =

@@ -60,6 +60,23 @@ TEST_F(CopyFeaturesOnServer, GivesTheOutputToTheOwnerThatIsNamed) {
   EXPECT_LT(copy(L"places", inCity(L"nobody.copy")), 0);
 }
 
+TEST_P(CopyFeatures, IsAtTheEndOfItsStepsWhenChosenRowsAreCopied) {
+  ComPtr<ISelectionSet> chosen;
+  ASSERT_OK(createPoints(L"places", 10)
+                ->Select(where(L"NUM < 3").get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr,
+                         chosen.out()));
+  ASSERT_OK(GPCopyDeleteFeaturesEx(utilities.get(), pathValue(inCity(L"places")).get(),
+                                   pathValue(inCity(L"few")).get(), nullptr, false, false,
+                                   qiroCopyToFeatureClass, true, chosen.get(), nullptr, L"", -1, -1, -1,
+                                   messages.get(), environments.get(), cancel.get(), nullptr, nullptr));
+  EXPECT_EQ(count(open(L"few").get()), 3);
+  const auto steps = query<IStepProgressor>(cancel);
+  std::int32_t position = 0, most = 0;
+  ASSERT_TRUE(steps);
+  steps->get_Position(&position), steps->get_MaxRange(&most);
+  EXPECT_EQ(position, most);
+}
+
 TEST_P(CopyFeatures, AppendsToAnOutputThatExists) {
   createPoints(L"places", 2);
   createPoints(L"more", 3);
