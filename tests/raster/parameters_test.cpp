@@ -131,6 +131,22 @@ TEST_F(RasterParameters, CellSizesComeFromTheUserOrTheSettings) {
   }
 }
 
+TEST_F(RasterParameters, CellSizesMayBeTheLeastOrGreatestOfTheData) {
+  for (const auto& [word, size] : {std::pair{L"MINOF", 10.0}, std::pair{L"MAXOF", 30.0}}) {
+    const auto tool = make<OutputProbe>(std::vector<ParamRecord>{
+        {.name = L"fine"}, {.name = L"coarse"}, {.name = L"cell_size", .dependencyMask = 3}});
+    const auto parameters = arrayOf<IGPParameter>(
+        {parameterOf(L"fine", L"GPGSXGeoData", dem({.cell = 10})),
+         parameterOf(L"coarse", L"GPGSXGeoData", dem({.cell = 30})),
+         altered(parameterOf(L"cell_size", L"analysis_cell_size", valueOf(L"analysis_cell_size", word)))});
+    tool->UpdateAnalysisCellSize(2, parameters.get(), nullptr, messages.get());
+    std::int32_t kind = 0;
+    double settled = 0;
+    tool->m_outputEnvironment->GetCellSize(&kind, &settled);
+    EXPECT_EQ(settled, size) << narrow(word);
+  }
+}
+
 TEST_F(RasterParameters, ExtentsFollowTheData) {
   const auto tool = make<OutputProbe>(std::vector<ParamRecord>{
       {.name = L"data"}, {.name = L"extent", .dataTypeCLSID = &CLSID_GPExtent, .dependencyMask = 1}});
@@ -183,6 +199,41 @@ TEST_F(RasterParameters, ReferencesOfTheUserStay) {
     EXPECT_EQ(codeOf(shown), test.shown);
     EXPECT_EQ(codeOf(settled), test.settled);
     EXPECT_EQ(codeOf(replaced), test.replaced);
+  }
+}
+
+// A tool that needs a raster's table, or takes features of several kinds, says so in its domain.
+TEST_F(RasterParameters, DataIsOfTheKindsThatItsDomainAllows) {
+  const auto band = [](std::int32_t tableKind) {
+    const auto element = create<IDERasterBand>(CLSID_DERasterBand);
+    element->put_TableKind(tableKind);
+    return query<IGPValue>(element);
+  };
+  const auto ofType = [](qiroGeometryType type) {
+    const auto element = create<IDEFeatureClass>(CLSID_DEFeatureClass);
+    element->put_ShapeType(type);
+    return query<IGPValue>(element);
+  };
+  const auto takes = [](auto allow, const ComPtr<IGPValue>& value) {
+    const auto domain = create<IGPGSXGeoDataDomain>(CLSID_GPGSXGeoDataDomain);
+    allow(*domain);
+    return query<IGPDomain>(domain)->MemberOf(value.get(), nullptr) == S_OK;
+  };
+  constexpr std::int32_t kTable = 1, kNoTable = 99;
+  for (const VARIANT_BOOL needed : {VARIANT_FALSE, VARIANT_TRUE}) {
+    const auto rasters = [&](IGPGSXGeoDataDomain& domain) {
+      domain.AllowRasters(VARIANT_FALSE, VARIANT_FALSE), domain.PutRasterOption(VARIANT_FALSE, needed);
+    };
+    EXPECT_TRUE(takes(rasters, band(kTable)));
+    EXPECT_EQ(takes(rasters, band(kNoTable)), needed == VARIANT_FALSE);
+  }
+  for (const VARIANT_BOOL mixed : {VARIANT_FALSE, VARIANT_TRUE}) {
+    const auto points = [&](IGPGSXGeoDataDomain& domain) {
+      domain.AllowPointFeatures(), domain.PutFeatureOption(mixed);
+    };
+    EXPECT_TRUE(takes(points, ofType(qiroGeometryPoint)));
+    EXPECT_FALSE(takes(points, ofType(qiroGeometryPolygon)));
+    EXPECT_EQ(takes(points, ofType(qiroGeometryAny)), mixed == VARIANT_TRUE);
   }
 }
 
