@@ -16,6 +16,5 @@ namespace {
 
 void needToolboxes() { notBuilt(L"Tasks and toolboxes of services"); }
 PackedTasks copyTaskToolbox(Session&, IGPToolbox&, bool) { return needToolboxes(), PackedTasks(); }
-void swizzleTaskToolbox(Session&, IGPToolbox&) { needToolboxes(); }
 
 }  // namespace qiro::consolidation

@@ -212,7 +212,6 @@ HRESULT ConsolidateProjectClass::SwizzleToolbox(SwizzleHelper* swizzleHelper, co
                                                 IArray* folderDataStores, IArray* databaseDataStores,
                                                 const wchar_t* serverHostName) {
   if (!toolboxPath) return E_POINTER;
-  RETURN_IF_FAILED(answer(needToolboxes));
   return answer([&] {
     ComPtr<IUnknown> opened;
     check(query<IGPUtilitiesData>(session_->utilities)->OpenToolbox(toolboxPath, opened.out()));
@@ -236,6 +235,9 @@ HRESULT ConsolidateProjectClass::SwizzleToolbox(SwizzleHelper* swizzleHelper, co
       if (layer) swizzleLayer(*session_, *layer);
     for (const auto& table : elementsOf<IDataLayer>(tables))
       if (table) swizzleDataLayer(*session_, *table);
+    if (!layers || !tables)
+      throw Failure{E_POINTER, L"The toolbox names the server's data now, but there is no stored result '" +
+                                   result.str() + L"' that could be changed with it."};
     return GeoprocessingUtil::RePackLayersTablesGeoprocessingResult(result, toolboxPath, layers.get(),
                                                                     tables.get());
   });

@@ -82,8 +82,8 @@ String serversConnectionFile(Session& session, const String& file) {
     return {};
   const auto servers = serversConnection(stores, connection);
   if (!servers) return {};
-  const bool isToolboxs = liesIn(original, canonicalPath(stores.toolboxFolder.view()));
-  const String target = isToolboxs ? file : freeFile(stores.toolboxFolder, FileSystemPath(file).GetFile());
+  const String target =
+      isToolboxs(session, file) ? file : freeFile(stores.toolboxFolder, FileSystemPath(file).GetFile());
   // The writer replaces the file as a whole.
   if (FAILED(query<IConnectionFileWriter>(factory)->Write(servers.get(), target, VARIANT_TRUE, 0))) return {};
   stores.connectionFiles[original] = stores.connectionFiles[canonicalPath(target.view())] = target;
@@ -96,6 +96,11 @@ bool isOfHost(const RegisteredStore& store, const String& path, const String& ho
 }
 
 }  // namespace
+
+bool isToolboxs(const Session& session, const String& file) {
+  const String& folder = session.stores.toolboxFolder;
+  return !folder.IsEmpty() && liesIn(canonicalPath(file.view()), canonicalPath(folder.view()));
+}
 
 std::optional<String> swizzledPath(Session& session, const String& given) {
   const KeptError quiet;

@@ -13,6 +13,9 @@ namespace qiro::consolidation {
 // file is changed, if it lies in the toolbox's folder, or gets a changed copy there.
 std::optional<String> swizzledPath(Session& session, const String& path);
 
+// Whether a file is the toolbox's own, and may be changed with it: others use the rest.
+bool isToolboxs(const Session& session, const String& file);
+
 // Whether the name leads to the server's data now. `withConnections`: also one of a database without a
 // connection file.
 bool swizzleWorkspace(Session& session, IName* dataset, bool withConnections);

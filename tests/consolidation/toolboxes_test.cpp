@@ -8,7 +8,9 @@
 #include "platform/text/variantvalue.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
+#include "src/server/resultfile.h"
 #include "tests/consolidation/packing.h"
+#include "tests/consolidation/registered.h"
 #include "tests/toolbase/fixture.h"
 
 namespace qiro::test {
@@ -188,6 +190,51 @@ TEST_F(PackedToolboxes, WriteWhereTheyRun) {
   const std::string made = run(package / "v105" / "Town.tbx", L"Copy", L"x");
   EXPECT_NE(made.find("made"), std::string::npos) << made;
   EXPECT_FALSE(made.starts_with(folder.path().string())) << made;
+}
+
+// The same toolbox on a server, which has the data elsewhere.
+class SwizzledToolboxes : public PackedToolboxes {
+ protected:
+  HRESULT swizzle() {
+    ConsolidateProjectClass packing;
+    const auto folders = create<IArray>(CLSID_Array);
+    folders->Add(make<Registered>(folder.file(L"city.gdb"),
+                                  std::initializer_list<std::pair<const wchar_t*, std::wstring>>{
+                                      {L"path", folder.file(L"server's/city.gdb")}, {L"hostName", L"desk"}})
+                     .get());
+    return packing.SwizzleToolbox(nullptr, folder.file(L"Town.tbx").c_str(), folders.get(), nullptr, L"desk");
+  }
+  void writeResult() {
+    const auto none = create<IArray>(CLSID_Array);
+    ASSERT_OK(answer([&] {
+      writeResultFile(folder.file(L"Town.rlt"), {.layers = none, .tables = none, .toolbox = L"Town.tbx"});
+    }));
+  }
+  void moveDataToServer() {
+    workspace.reset(), features.reset();
+    std::filesystem::create_directory(folder.path() / "server's");
+    std::filesystem::rename(folder.path() / "city.gdb", folder.path() / "server's" / "city.gdb");
+  }
+  std::string bytesOf(const wchar_t* file) {
+    std::string bytes;
+    EXPECT_TRUE(readFile(folder.file(file), bytes));
+    return bytes;
+  }
+};
+
+TEST_F(SwizzledToolboxes, RunWithTheServersData) {
+  addScript(), addModel(), writeResult();
+  const std::string script = bytesOf(L"count.py"), module = bytesOf(L"parts.py");
+  ASSERT_OK(swizzle()) << pendingError();
+  moveDataToServer();
+  EXPECT_EQ(run(folder.path() / "Town.tbx", L"Count", L"1"), "3");
+  EXPECT_EQ(run(folder.path() / "Town.tbx", L"Ask", L"2"), "2");
+  EXPECT_EQ(bytesOf(L"parts.py"), module);
+  const std::string path = "'" + folder.path().string() + "/city.gdb/points'";
+  std::string wanted = script;
+  wanted.replace(wanted.find(path), path.size(),
+                 "'" + folder.path().string() + "/server\\'s/city.gdb/points'");
+  EXPECT_EQ(bytesOf(L"count.py"), wanted);
 }
 
 }  // namespace

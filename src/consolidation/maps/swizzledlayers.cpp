@@ -67,8 +67,7 @@ void swizzleDataLayer(Session& session, IDataLayer& layer) {
 }
 
 void swizzleDocument(Session& session, const String& path) {
-  const String& folder = session.stores.toolboxFolder;
-  if (folder.IsEmpty() || !path.StartsWith((folder + L"/").view()))
+  if (!isToolboxs(session, path))
     return warn(L"'" + path + L"' lies outside of the toolbox's folder: it still names its own data.");
   path.EndsWithNoCase(L".lyr") ? swizzleLayerFile(session, path) : swizzleMapDocument(session, path);
 }

@@ -1,0 +1,107 @@
+#include "src/consolidation/toolboxes/swizzledscripts.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/gp/tables.h"
+#include "platform/gp/tooledit.h"
+#include "platform/os/canonicalpath.h"
+#include "platform/os/files.h"
+#include "platform/text/filesystempath.h"
+#include "src/consolidation/swizzle.h"
+#include "src/utilities/report.h"
+#include "src/utilities/valuepaths.h"
+
+namespace qiro::consolidation {
+namespace {
+
+constexpr const wchar_t* kInPackage = L"os.path.join(tovask.env.packageWorkspace,";
+
+bool endsInSlash(const String& text) { return text.EndsWithNoCase(L"/") || text.EndsWithNoCase(L"\\"); }
+
+}  // namespace
+
+SwizzledScripts::SwizzledScripts(Session& session)
+    : session_(session), parser_(create<IScriptParser>(CLSID_ScriptParser)) {
+  if (!parser_) throw E_FAIL;
+}
+
+void SwizzledScripts::changeFile(const String& path) {
+  if (!seen_.insert(canonicalPath(path.view())).second) return;
+  if (!isToolboxs(session_, path))
+    return warn(L"'" + path + L"' lies outside of the toolbox's folder: it still names its own data.");
+  const String text = changedText(path, path);
+  if (!text.IsEmpty()) check(query<IScriptWriter>(parser_)->WriteText(path, text, path));
+}
+
+String SwizzledScripts::changedText(const String& path, const String& script) {
+  ComPtr<IArray> findings;
+  BString text;
+  bool isChanged = false;
+  check(parser_->Parse(path, script, VARIANT_FALSE, session_.tracker.get(), findings.out()));
+  for (const auto& finding : elementsOf<IScriptFinding>(findings))
+    if (change(*finding, FileSystemPath(path).GetPath())) isChanged = true;
+  if (isChanged) check(parser_->RebuildText(script, findings.get(), text.out()));
+  return text.c_str();
+}
+
+// Whether the finding has a new value.
+bool SwizzledScripts::change(IScriptFinding& finding, const String& folder) {
+  std::int32_t flags = 0, length = 0;
+  ComPtr<IGPDataType> type;
+  BString own, literal;
+  check(finding.get_Flags(&flags));
+  check(finding.get_Length(&length));
+  check(finding.get_Text(own.out()));
+  check(finding.get_DataType(type.out()));
+  if (flags & qiroScriptFindingImport) return changeFile(own.c_str()), false;
+  if (flags & qiroScriptFindingTool || length == -1) return false;
+  const String text = pathIn(own.c_str());
+  if (flags & qiroScriptFindingToolbox) {
+    const String toolbox = FileSystemPath(text).IsRelative() ? folder + L"/" + text : text;
+    if (FileExists(toolbox.view())) toolboxes_.push_back(toolbox);
+  }
+  const String servers = pathsOnServer(text, type.get());
+  if (servers == text) return false;
+  check(parser_->MakeLiteral(servers, literal.out()));
+  check(finding.put_NewValue(literal));
+  return true;
+}
+
+// Tools take lists and tables of paths as one text.
+String SwizzledScripts::pathsOnServer(const String& text, IGPDataType* type) {
+  const auto pathOnServer = [&](const String& path) {
+    const auto servers = FileSystemPath(path).IsRelative() ? std::nullopt : swizzledPath(session_, path);
+    // "/data/" has a name put behind it.
+    return !servers ? String() : endsInSlash(path) && !endsInSlash(*servers) ? *servers + L"/" : *servers;
+  };
+  ComPtr<IGPValue> value;
+  if (text.Find(L';') >= 0 && type && type->CreateValue(text, value.out()) == S_OK &&
+      (query<IGPMultiValue>(value) || query<IGPValueTable>(value))) {
+    BString before, after;
+    check(value->GetAsText(before.out()));
+    changePaths(value.get(), [&](const String& path) { return NewPath{pathOnServer(path)}; });
+    check(value->GetAsText(after.out()));
+    return before == after ? text : String(after.c_str());
+  }
+  const String servers = pathOnServer(text);
+  return servers.IsEmpty() ? text : servers;
+}
+
+// What packaging has written is an expression, whose literals Python itself has to read.
+String SwizzledScripts::pathIn(const String& text) {
+  if (!text.StartsWithNoCase(kInPackage)) return text;
+  ComPtr<IArray> findings;
+  String path = session_.stores.toolboxFolder;
+  check(parser_->Parse(L"", L"path = (" + text.Mid(String(kInPackage).GetLength()), VARIANT_FALSE, nullptr,
+                       findings.out()));
+  for (const auto& finding : elementsOf<IScriptFinding>(findings)) {
+    std::int32_t length = 0;
+    BString part;
+    check(finding->get_Length(&length));
+    check(finding->get_Text(part.out()));
+    if (length != -1) path += L"/" + String(part.c_str());
+  }
+  return path;
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,38 @@
+// Scripts of a toolbox that a server will run: they are pointed at the server's own data, where they stand.
+// Only the texts that name registered data change. What is named as seen from the script, or from its
+// toolbox, is found there anyway.
+#pragma once
+
+#include <set>
+#include <string>
+#include <vector>
+
+#include "platform/gp/scripting.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+class SwizzledScripts {
+ public:
+  explicit SwizzledScripts(Session& session);
+
+  // With the modules that it imports. Each file once; those of others stay, and a warning names them.
+  void changeFile(const String& path);
+  // A script that the toolbox at `path` keeps; empty when it names nothing that changes.
+  String changedText(const String& path, const String& script);
+
+  // The toolbox files that the scripts open, as far as they have been seen since the last call.
+  std::vector<String> takeToolboxes() { return std::exchange(toolboxes_, {}); }
+
+ private:
+  bool change(IScriptFinding& finding, const String& folder);
+  String pathsOnServer(const String& text, IGPDataType* type);
+  String pathIn(const String& text);
+
+  Session& session_;
+  const ComPtr<IScriptParser> parser_;
+  std::set<std::wstring> seen_;
+  std::vector<String> toolboxes_;
+};
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,210 @@
+// The tools of a toolbox that a server will run: they are pointed at the server's own data, where they stand.
+#include "platform/carto/layer.h"
+#include "platform/com/answer.h"
+#include "platform/com/runningtracker.h"
+#include "platform/gp/domain.h"
+#include "platform/gp/result.h"
+#include "platform/gp/tooledit.h"
+#include "src/consolidation/documentcopies.h"
+#include "src/consolidation/swizzle.h"
+#include "src/consolidation/toolboxes/swizzledscripts.h"
+#include "src/consolidation/toolcopies.h"
+#include "src/utilities/report.h"
+#include "src/utilities/valuepaths.h"
+
+namespace qiro::consolidation {
+namespace {
+
+class SwizzledTools {
+ public:
+  explicit SwizzledTools(Session& session) : session_(session), scripts_(session) {}
+
+  // With the toolboxes that its scripts open.
+  void changeToolbox(IGPToolbox& toolbox) {
+    ComPtr<IEnumGPTool> tools;
+    check(toolbox.get_Tools(tools.out()));
+    for (ComPtr<IGPTool> tool; tools && tools->Next(tool.out()) == S_OK;) changeTool(tool);
+    for (const String& path : scripts_.takeToolboxes()) {
+      ComPtr<IUnknown> opened;
+      check(query<IGPUtilitiesData>(session_.utilities)->OpenToolbox(path, opened.out()));
+      if (const auto other = query<IGPToolbox>(opened)) changeToolbox(*other);
+    }
+  }
+
+ private:
+  // Tools that run each other come here more than once. Those of the installation have nobody's data.
+  void changeTool(const ComPtr<IGPTool>& tool) {
+    ComPtr<IGPToolbox> toolbox;
+    BString path;
+    for (const auto& known : seen_)
+      if (isSameObject(known, tool)) return;
+    seen_.push_back(tool);
+    RunningTracker::goOn();
+    check(tool->get_Toolbox(toolbox.out()));
+    if (toolbox) check(toolbox->get_PathName(path.out()));
+    if (path.IsEmpty()) return;
+    if (query<IScriptFileToolbox>(toolbox)) return scripts_.changeFile(path.c_str());
+    const auto model = query<IGPModelTool>(tool);
+    const auto script = query<IGPScriptTool>(tool);
+    const auto task = query<IGPTask>(tool);
+    if (!model && !script && !task) return;
+    if (!isToolboxs(session_, path.c_str()))
+      return warn(L"'" + String(path.c_str()) +
+                  L"' lies outside of the toolbox's folder: its tools still name their own data.");
+    changeDefaults(*tool);
+    if (model) changeModel(*model);
+    if (script) changeScript(*script, path.c_str());
+    if (task) changeTask(*task);
+    check(tool->Store());
+  }
+
+  void changeDefaults(IGPTool& tool) {
+    ComPtr<IArray> parameters;
+    const auto own = query<IGPToolParameters>(&tool);
+    if (!own) return;
+    check(tool.get_ParameterInfo(parameters.out()));
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) changeParameter(*parameter);
+    check(own->putref_Parameters(parameters.get()));
+  }
+
+  void changeModel(IGPModelTool& tool) {
+    ComPtr<IToolModel> model;
+    ComPtr<IEnumMdProcess> processes;
+    ComPtr<IEnumGPVariable> variables;
+    ComPtr<IGPVariableManager> settings;
+    check(tool.get_Model(model.out()));
+    check(model->get_Processes(processes.out()));
+    check(model->get_Variables(variables.out()));
+    check(model->get_VariableManager(settings.out()));
+    for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) changeProcess(*process);
+    for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;) {
+      changeValue(query<IGPValue>(variable).get());
+      if (const auto drawn = query<IMdVariableSymbology>(variable)) changeSymbology(*drawn, *drawn);
+    }
+    changeSettings(query<IGPEnvironmentManager>(settings).get());
+    check(tool.putref_Model(model.get()));
+  }
+
+  void changeScript(IGPScriptTool& tool, const String& toolbox) {
+    BString file, text, validation;
+    const auto kept = query<IGPScriptText>(&tool);
+    check(tool.get_FileName(file.out()));
+    check(tool.get_ValidationScript(validation.out()));
+    if (kept) check(kept->get_Text(text.out()));
+    if (!file.IsEmpty()) scripts_.changeFile(file.c_str());
+    const String newText = text.IsEmpty() ? String() : scripts_.changedText(toolbox, text.c_str());
+    const String newValidation =
+        validation.IsEmpty() ? String() : scripts_.changedText(toolbox, validation.c_str());
+    if (!newText.IsEmpty()) check(kept->put_Text(newText));
+    if (!newValidation.IsEmpty()) check(tool.put_ValidationScript(newValidation));
+  }
+
+  void changeTask(IGPTask& task) {
+    ComPtr<IMdProcess> process;
+    ComPtr<IArray> parameters;
+    check(task.get_Process(process.out()));
+    if (!process) return;
+    changeProcess(*process);
+    check(task.putref_Process(process.get()));
+    check(process->get_Parameters(parameters.out()));
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      BString name;
+      check(parameter->get_Name(name.out()));
+      changeUsersPart(task, name);
+    }
+  }
+
+  // What the task's user may choose, and the layer that shows it.
+  void changeUsersPart(IGPTask& task, const wchar_t* name) {
+    std::int32_t given = 0;
+    ComPtr<IGPParameter> parameter;
+    ComPtr<IGPDomain> choices;
+    ComPtr<IUnknown> layer;
+    check(task.GetParameter(name, &given, parameter.out(), choices.out()));
+    check(task.get_Layer(name, layer.out()));
+    if (parameter) changeParameter(*parameter, choices != nullptr);
+    changeChoices(choices.get());
+    if (parameter || choices) check(task.PutParameter(name, given, parameter.get(), choices.get()));
+    if (const auto shown = query<ILayer>(layer)) swizzleLayer(session_, *shown);
+  }
+
+  void changeProcess(IMdProcess& process) {
+    ComPtr<IGPTool> tool;
+    ComPtr<IArray> parameters;
+    ComPtr<IGPEnvironmentManager> settings;
+    check(process.get_Tool(tool.out()));
+    check(process.get_Parameters(parameters.out()));
+    check(process.get_EnvironmentManager(settings.out()));
+    if (tool) changeTool(tool);
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) changeParameter(*parameter);
+    changeSettings(settings.get());
+  }
+
+  // `isChosen`: its texts stand for choices, and have to be called like these.
+  void changeParameter(IGPParameter& parameter, bool isChosen = false) {
+    ComPtr<IGPValue> value;
+    ComPtr<IGPDomain> domain;
+    check(parameter.get_Value(value.out()));
+    check(parameter.get_Domain(domain.out()));
+    changeValue(value.get(), isChosen);
+    changeChoices(domain.get(), isChosen);
+    const auto drawn = query<IGPParameter3>(&parameter);
+    const auto edit = query<IGPParameterEdit3>(&parameter);
+    if (drawn && edit) changeSymbology(*drawn, *edit);
+  }
+
+  void changeChoices(IGPDomain* domain, bool isChosen = false) {
+    const auto choices = query<IGPCodedValueDomain>(domain);
+    std::int32_t count = 0;
+    if (choices) check(choices->get_CodeCount(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IGPValue> value;
+      check(choices->get_Value(i, value.out()));
+      changeValue(value.get(), isChosen);
+    }
+  }
+
+  void changeSettings(IGPEnvironmentManager* settings) {
+    ComPtr<IArray> all;
+    if (settings) check(settings->GetEnvironments(all.out()));
+    for (const auto& setting : elementsOf<IGPEnvironment>(all)) {
+      VARIANT_BOOL isSet = VARIANT_FALSE;
+      ComPtr<IGPValue> value;
+      if (const auto flag = query<IGPEnvironmentSetFlag>(setting)) check(flag->get_IsSet(&isSet));
+      check(setting->get_Value(value.out()));
+      if (isSet) changeValue(value.get());
+    }
+  }
+
+  template <class Reader, class Writer>
+  void changeSymbology(Reader& reader, Writer& writer) {
+    BString file;
+    check(reader.get_SymbologyLayer(file.out()));
+    const auto servers = file.IsEmpty() ? std::nullopt : swizzledPath(session_, file.c_str());
+    if (servers) check(writer.put_SymbologyLayer(*servers));
+  }
+
+  void changeValue(IGPValue* value, bool isChosen = false) {
+    const auto text = query<IGPString>(value);
+    BString path;
+    if (text && isChosen) {
+      check(text->get_Value(path.out()));
+      if (const auto servers = swizzledPath(session_, path.c_str())) check(text->put_Value(*servers));
+    } else if (value) {
+      changePaths(value,
+                  [&](const String& old) { return NewPath{swizzledPath(session_, old).value_or(L"")}; });
+    }
+  }
+
+  Session& session_;
+  SwizzledScripts scripts_;
+  std::vector<ComPtr<IGPTool>> seen_;
+};
+
+}  // namespace
+
+void swizzleTaskToolbox(Session& session, IGPToolbox& toolbox) {
+  SwizzledTools(session).changeToolbox(toolbox);
+}
+
+}  // namespace qiro::consolidation
