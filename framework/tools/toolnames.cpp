@@ -5,7 +5,9 @@
 #include "platform/com/answer.h"
 #include "platform/com/object.h"
 #include "platform/gp/toolbox.h"
+#include "platform/objects/persistent.h"
 #include "platform/text/bstring.h"
+#include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -32,8 +34,10 @@ class ThingName : public IDatasetName {
   }
 };
 
-class ToolboxName final : public Object<IName, IGPInstalledToolbox, ThingName<qiroDTToolbox>> {
+class ToolboxName final : public Object<IName, IGPInstalledToolbox, ThingName<qiroDTToolbox>,
+                                        PersistentValue<ToolboxName, CLSID_ToolboxName>> {
  public:
+  ToolboxName() = default;
   explicit ToolboxName(IGPToolbox& toolbox) {
     BString path, name;
     check(toolbox.get_PathName(path.out()));
@@ -61,9 +65,20 @@ class ToolboxName final : public Object<IName, IGPInstalledToolbox, ThingName<qi
   }
   HRESULT get_IsInstalled(VARIANT_BOOL* installed) override { return answerBool(path_.IsEmpty(), installed); }
 
+  HRESULT saveState(IStream* stream) const {
+    RETURN_IF_FAILED(WriteString(stream, name_));
+    return WritePath(stream, path_);
+  }
+  HRESULT loadState(IStream* stream, short) {
+    RETURN_IF_FAILED(ReadString(stream, name_));
+    return ReadPath(stream, path_);
+  }
+  bool hasSameState(const ToolboxName& other) const { return path_ == other.path_ && name_ == other.name_; }
+
  private:
   String path_, name_;  // without a path for a toolbox of the installation
 };
+const ClassRegistration registration = registerClass<ToolboxName>(CLSID_ToolboxName, L"qiro.ToolboxName");
 
 class ToolName final : public Object<IName, IGPToolName, ThingName<qiroDTTool>> {
  public:

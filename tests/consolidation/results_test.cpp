@@ -165,6 +165,59 @@ TEST_F(PackedResults, GoAlongWithTheirMap) {
   }
 }
 
+// The toolboxes that a map's user has added: his own come along and run, those of the installation stay, and
+// one that is gone does not keep the map back.
+TEST_F(PackedResults, BringTheToolboxesOfTheirMap) {
+  const auto map = create<IMapDocument>(CLSID_MapDocument);
+  const std::wstring document = folder.file(L"town.mxd");
+  ComPtr<IWorkspace> toolboxes;
+  ComPtr<IGPTool> copying, tool;
+  ComPtr<IGPToolbox> installed;
+  ASSERT_OK(map->New(document.c_str()));
+  ASSERT_OK(map->Save(VARIANT_TRUE, VARIANT_FALSE));
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
+  ASSERT_OK(geoprocessor->FindTool(L"CopyFeatures_sample", copying.out()));
+  ASSERT_OK(copying->get_Toolbox(installed.out()));
+  consolidation::ToolboxState state{create<IArray>(CLSID_Array), "block", create<IArray>(CLSID_Array)};
+  const auto add = [&](const ComPtr<IGPToolbox>& toolbox) {
+    ComPtr<IName> name;
+    EXPECT_OK(query<IDataset>(toolbox)->get_FullName(name.out()));
+    EXPECT_OK(state.toolboxes->Add(name.get()));
+  };
+  add(installed);
+  for (const wchar_t* const name : {L"Town", L"Gone"}) {
+    ComPtr<IGPToolbox> own;
+    ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(name, name, own.out()));
+    ASSERT_OK(own->CreateTool(qiroGPToolKindModel, L"Copy", L"", L"", L"", nullptr, nullptr));
+    add(own);
+  }
+  consolidation::writeToolboxState(document, state);
+  std::filesystem::remove(folder.path() / "Gone.tbx");
+
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateMap(document.c_str(), true, true, package.wstring().c_str(), nullptr, false,
+                                   false, true, false, false, false, false, L"", nullptr, nullptr, nullptr))
+      << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  const auto elsewhere = folder.path() / "else where";
+  std::filesystem::rename(package, elsewhere);
+  std::filesystem::remove(folder.path() / "Town.tbx");
+  ASSERT_TRUE(consolidation::readToolboxState((elsewhere / "v105/town.mxd").wstring(), state));
+  ASSERT_EQ(countOf(state.toolboxes.get()), 2);
+  EXPECT_EQ(state.block, "block");
+  ComPtr<IUnknown> first, second;
+  BString place;
+  ASSERT_OK(elementAt<IName>(state.toolboxes.get(), 0)->Open(first.out())) << pendingError();
+  ASSERT_OK(query<IGPToolbox>(first)->OpenTool(L"CopyFeatures", tool.out()));
+  EXPECT_TRUE(tool);
+  ASSERT_OK(elementAt<IName>(state.toolboxes.get(), 1)->Open(second.out())) << pendingError();
+  ASSERT_OK(query<IGPToolbox>(second)->get_PathName(place.out()));
+  EXPECT_EQ(place.view(), (elsewhere / "v105/Town.tbx").wstring());
+  ASSERT_OK(query<IGPToolbox>(second)->OpenTool(L"Copy", tool.out()));
+  EXPECT_TRUE(tool);
+}
+
 TEST(LayerGroups, AreFoundByTheirNames) {
   const auto list = create<IArray>(CLSID_Array);
   for (const wchar_t* const path :

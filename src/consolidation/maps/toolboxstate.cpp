@@ -13,7 +13,8 @@
 #include "platform/text/filesystempath.h"
 #include "qiro/utilities/toolboxfolders.h"
 #include "src/consolidation/toolboxes/processes.h"
-#include "src/utilities/report.h"
+#include "src/consolidation/toolboxes/tools.h"
+#include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -74,6 +75,45 @@ ComPtr<IMdProcess> packResult(Session& session, const ComPtr<IMdProcess>& proces
   return nullptr;
 }
 
+bool isInstalled(const ComPtr<IName>& toolbox) {
+  VARIANT_BOOL installed = VARIANT_FALSE;
+  const auto marked = query<IGPInstalledToolbox>(toolbox);
+  return marked && SUCCEEDED(marked->get_IsInstalled(&installed)) && installed;
+}
+
+// The name of the toolbox's copy, which has all its tools. Null for one without tools.
+ComPtr<IName> packToolbox(Session& session, const ComPtr<IGPToolbox>& toolbox) {
+  ComPtr<IEnumGPTool> tools;
+  ComPtr<IGPToolbox> copy;
+  ComPtr<IName> name;
+  check(toolbox->get_Tools(tools.out()));
+  for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK;) {
+    const auto packed = packTool(session, tool);
+    if (!copy) check(packed->get_Toolbox(copy.out()));
+  }
+  if (copy) check(query<IDataset>(copy)->get_FullName(name.out()));
+  return name;
+}
+
+// The toolboxes of the installation stay, those of the user come along. A file that is gone is named.
+ComPtr<IArray> packToolboxes(Session& session, const ComPtr<IArray>& names, const String& document) {
+  const auto packed = create<IArray>(CLSID_Array);
+  for (const auto& name : elementsOf<IName>(names)) {
+    ComPtr<IUnknown> opened;
+    const HRESULT hr = isInstalled(name) ? S_FALSE : name->Open(opened.out());
+    const auto toolbox = query<IGPToolbox>(opened);
+    const ComPtr<IName> copy = hr == S_FALSE ? name : toolbox ? packToolbox(session, toolbox) : nullptr;
+    if (copy) check(packed->Add(copy.get()));
+    if (toolbox || copy) continue;
+    BString text;
+    check(name->get_NameString(text.out()));
+    warnOfLoss(L"The toolbox '" + FileSystemPath(text.c_str()).GetFile() + L"' of '" +
+                   FileSystemPath(document).GetFile() + L"' is not in the package",
+               FAILED(hr) ? hr : E_FAIL);
+  }
+  return packed;
+}
+
 void write(StorageFile& file, const ToolboxState& state) {
   ComPtr<IStream> body;
   void* bytes = nullptr;
@@ -129,12 +169,9 @@ ComPtr<IArray> installedToolboxes(Session& session) {
   return names;
 }
 
-// Toolboxes of the user's own come with the packages of toolboxes.
 void packToolboxState(Session& session, const String& source, const String& copy, const WithTools& tools) {
   ToolboxState state;
   if (!readToolboxState(source, state)) return;
-  if (tools.toolboxes && countOf(state.toolboxes.get()) > 0)
-    warn(L"The toolboxes in '" + FileSystemPath(copy).GetFile() + L"' are not in the package.");
   const auto results = create<IArray>(CLSID_Array);
   for (const auto& result : elementsOf<IUnknown>(state.results)) {
     if (!tools.results) break;
@@ -142,7 +179,8 @@ void packToolboxState(Session& session, const String& source, const String& copy
     const auto packed = process ? query<IUnknown>(packResult(session, process)) : result;
     if (packed) check(results->Add(packed.get()));
   }
-  state.toolboxes = installedToolboxes(session);
+  state.toolboxes =
+      tools.toolboxes ? packToolboxes(session, state.toolboxes, copy) : installedToolboxes(session);
   state.results = results;
   const TravellingFolder package(session.folders.package());
   writeToolboxState(copy, state);

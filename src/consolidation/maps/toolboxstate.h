@@ -18,8 +18,8 @@ struct ToolboxState {
 bool readToolboxState(const String& document, ToolboxState& state);
 void writeToolboxState(const String& document, const ToolboxState& state);
 
-// In the copy of a document that lies in the package. Results name the packaged data; toolboxes that do not
-// come along give way to those of the installation.
+// In the copy of a document that lies in the package. Results name the packaged data, toolboxes their copies;
+// without `tools.toolboxes` they give way to those of the installation.
 void packToolboxState(Session& session, const String& source, const String& copy, const WithTools& tools);
 
 // The toolboxes that the installation brings, by their names.
