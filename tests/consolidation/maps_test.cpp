@@ -129,6 +129,45 @@ class PackedMaps : public OfEveryKind<Geodatabase> {
     EXPECT_OK(query<ILabelField>(layer)->put_LabelField(L"name"));
     return layer;
   }
+  // Of a folder of shapefiles, all drawn alike, with a table of another geodatabase that has the first one's
+  // name.
+  ComPtr<ILayer> shapefileLayer() {
+    copyData("shapefiles/countries", sources);
+    ComPtr<IWorkspace> place, other;
+    ComPtr<IFeatureClass> countries;
+    ComPtr<ITable> capitals;
+    EXPECT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
+                  ->OpenFromFile(sources.wstring().c_str(), 0, place.out()));
+    EXPECT_OK(query<IFeatureWorkspace>(place)->OpenFeatureClass(L"countries", countries.out()));
+    const auto databases = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+    EXPECT_OK(databases->Create(sources.wstring().c_str(), L"city", nullptr, 0, nullptr));
+    EXPECT_OK(databases->OpenFromFile((sources / "city.gdb").wstring().c_str(), 0, other.out()));
+    EXPECT_OK(query<IFeatureWorkspace>(other)->CreateTable(
+        L"notes",
+        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"COUNTRY", qiroFieldTypeString, 50),
+                    makeField(L"CAPITAL", qiroFieldTypeString, 50)})
+            .get(),
+        nullptr, nullptr, L"", capitals.out()));
+    ComPtr<IRow> row;
+    EXPECT_OK(capitals->CreateRow(row.out()));
+    EXPECT_OK(setValue(row.get(), L"COUNTRY", Variant(L"Egypt")));
+    EXPECT_OK(setValue(row.get(), L"CAPITAL", Variant(L"Cairo")));
+    EXPECT_OK(row->Store());
+    const auto layer = layerOf(query<ITable>(countries).get(), L"Outlines");
+    EXPECT_OK(query<IJoinHost>(layer)->AddJoin(
+        related(capitals.get(), L"COUNTRY", query<ITable>(countries).get(), L"name").get(),
+        qiroLeftOuterJoin));
+    EXPECT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"notes.CAPITAL IS NOT NULL"));
+    EXPECT_OK(query<IGeoFeatureLayer>(layer)->putref_Renderer(
+        create<IFeatureRenderer>(CLSID_SimpleRenderer).get()));
+    return layer;
+  }
+  ComPtr<ILayer> rasterLayer() {
+    fs::copy_file(sampleData("elevation.tif"), sources / "elevation.tif");
+    const auto cells = create<IRasterLayer>(CLSID_RasterLayer);
+    EXPECT_OK(cells->CreateFromFilePath((sources / "elevation.tif").wstring().c_str()));
+    return query<ILayer>(cells);
+  }
   void writeMap(std::initializer_list<ComPtr<ILayer>> layers) {
     const auto document = create<IMapDocument>(CLSID_MapDocument);
     ComPtr<IMap> map;
@@ -163,7 +202,7 @@ class PackedMaps : public OfEveryKind<Geodatabase> {
   }
 
   const fs::path sources = folder.path() / "sources", package = folder.path() / "package";
-  const fs::path map_ = folder.path() / "town.mxd";
+  fs::path map_ = folder.path() / "town.mxd";
 
  private:
   const TemporaryFolder other_;
@@ -171,8 +210,10 @@ class PackedMaps : public OfEveryKind<Geodatabase> {
 INSTANTIATE_FOR_KINDS(PackedMaps);
 
 TEST_P(PackedMaps, ShowTheSameElsewhere) {
-  writeMap({joinedLayer(), countryLayer()});
+  writeMap({joinedLayer(), countryLayer(), shapefileLayer(), rasterLayer()});
   const std::string before = mapContent(map_.wstring());
+  EXPECT_NE(before.find("Cairo"), std::string::npos) << before;
+  EXPECT_NE(before.find("cells of 1 bands"), std::string::npos) << before;
   const std::string drawn = onServer ? "" : mapPicture(map_.wstring());
   EXPECT_NE(before.find("'p3: note 3'"), std::string::npos) << before;
   ASSERT_OK(packMap());
@@ -184,6 +225,17 @@ TEST_P(PackedMaps, ShowTheSameElsewhere) {
   if (drawn.empty()) return;
   EXPECT_GT(std::set<char>(drawn.begin(), drawn.end()).size(), 4U) << "a number for each class";
   EXPECT_TRUE(mapPicture((there / "v105" / "town.mxd").wstring()) == drawn);
+}
+
+TEST_P(PackedMaps, MoveWithTheirFolder) {
+  map_ = sources / "town.mxd";
+  writeMap({countryLayer(), shapefileLayer(), rasterLayer()});
+  const std::string before = mapContent(map_.wstring());
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateFolder(sources.wstring().c_str(), false, package.wstring(), nullptr, false,
+                                      false, L"", nullptr, nullptr));
+  EXPECT_EQ(filesWith(package, folder.path().string()), "");
+  EXPECT_EQ(mapContentElsewhere((moved() / "town.mxd").wstring()), before);
 }
 
 TEST_P(PackedMaps, LayersAreFilesThatShowTheSame) {

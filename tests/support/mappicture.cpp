@@ -26,6 +26,7 @@ std::string fileOf(ITable* table) {
   ComPtr<IWorkspace> workspace;
   query<IDataset>(table)->get_Workspace(workspace.out());
   const std::string path = textFrom([&](BSTR* text) { return workspace->get_PathName(text); });
+  if (nameOf(table).ends_with(".shp")) return path + "/" + nameOf(table);
   return std::filesystem::is_directory(path) ? path + "/geodatabase.gpkg" : path;
 }
 std::string inQuotes(const std::string& name) { return "\"" + name + "\""; }
@@ -59,9 +60,13 @@ class Painter {
     std::string joins;
     const ComPtr<ITable> base = withoutJoins(shown, joins);
     table_ = nameOf(base.get());
-    const std::string shape =
-        textFrom([&](BSTR* text) { return query<IFeatureClass>(base)->get_ShapeFieldName(text); });
-    const std::string rows = "SELECT " + column(shape, table_) + " FROM " + inQuotes(table_) + joins;
+    const bool isShapefile = table_.ends_with(".shp");  // GDAL has names of its own for what is in one
+    const std::string shape = isShapefile ? "geometry" : textFrom([&](BSTR* text) {
+      return query<IFeatureClass>(base)->get_ShapeFieldName(text);
+    });
+    const std::string source = isShapefile ? std::filesystem::path(table_).stem().string() : table_;
+    const std::string rows = "SELECT " + inQuotes(table_) + "." + inQuotes(shape) + " FROM " +
+                             inQuotes(source) + " AS " + inQuotes(table_) + joins;
     const std::string condition = narrow(definitionOf(layer).view());
     const std::string among = condition.empty() ? "1" : "(" + condition + ")";
     burn(base.get(), rows + " WHERE " + among);
@@ -119,9 +124,10 @@ class Painter {
         std::filesystem::exists(file_) ? "" : "-of ENVI -ot Byte -te -20 -40 55 40 -ts 300 320 ";
     std::string shell;
     for (const char c : sql) shell += c == '\'' ? std::string("'\\''") : std::string(1, c);
-    const std::string said =
-        answerOf("gdal_rasterize -q -at " + create + "-burn " + std::to_string(++number_) +
-                 " -dialect INDIRECT_SQLITE -sql '" + shell + "' '" + fileOf(table) + "' '" + file_ + "'");
+    const std::string said = answerOf(
+        "gdal_rasterize -q -at " + create + "-burn " + std::to_string(++number_) +
+        (fileOf(table).ends_with(".shp") ? " -dialect SQLITE -sql '" : " -dialect INDIRECT_SQLITE -sql '") +
+        shell + "' '" + fileOf(table) + "' '" + file_ + "'");
     EXPECT_EQ(said.find("ERROR"), std::string::npos) << said << "\n" << sql;
   }
 
