@@ -192,12 +192,15 @@ TEST_P(WholeWorkspaces, ArriveOrTellWhatIsMissing) {
     }
     for (const auto& [original, copy] : copies)
       pairs += (folder.path() / "made" / original).string() + "\n" +
-               copyForGdal(fromUtf8(copy), *copy == 'r') + "\n" + told() + "\n.\n";
+               copyForGdal(fromUtf8(copy), *copy == 'r' || *copy == 'm') + "\n" + told() + "\n.\n";
   };
   copyAll(folder.file(L"made/rich.gpkg"),
           {{"rich.gpkg|roads.2023", "roads_2023"}, {"rich.gpkg|plain", "plain"}, {"rich.gpkg|few", "few"}});
   EXPECT_NE(told().find("'roads.2023' is 'roads_2023'"), std::string::npos) << told();
   EXPECT_NE(told().find("the trigger 'noted'"), std::string::npos) << told();
+  copyAll(folder.file(L"made/kinds.gpkg"), {{"kinds.gpkg|mixed", "mixed"}});
+  EXPECT_EQ(told().find("mixed: 1 row was copied without its shape") != std::string::npos, toFolder)
+      << told();
   copyAll(folder.file(L"made"),
           {{"rivers.2023.shp|rivers.2023", "rivers_2023"}, {"towns.csv|towns", "towns"}});
   closeWorkspace();

@@ -477,19 +477,31 @@ void ServerStore::rename(std::wstring_view name, qiroDatasetType type, std::wstr
 // The names of attachments are made of their table's: the next table of the old name needs them.
 namespace {
 
-// "roads~by_name" goes along to "streets~by_name": another table may be called roads, and have such an index.
-void renameIndexes(Connection& connection, const TableName& table, const std::string& newName) {
+// "roads~by_name" goes along to "streets~by_name", and so do the names that the server itself makes of a
+// table's
+// ("roads_pkey", "roads_id_seq"): another table may be called roads, and others ask for its ids by that name.
+void renameBelongings(Connection& connection, const TableName& table, const std::string& newName) {
   constexpr std::size_t longest = 63;
-  for (const AnswerRow row :
-       connection.ask("SELECT c.relname FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid "
-                      "WHERE i.indrelid = $1 AND strpos(c.relname, '~') > 1",
-                      {table.id})) {
-    const std::string index = row.utf8(0);
-    const std::string own = index.substr(index.find('~'));
-    if (!table.table.starts_with(index.substr(0, index.find('~')))) continue;
+  constexpr const char* find = R"(
+SELECT 'INDEX', c.relname, CASE WHEN strpos(c.relname, '~') > 1 THEN substr(c.relname, strpos(c.relname, '~'))
+    WHEN i.indisprimary THEN '_pkey' ELSE substr(c.relname, length($2) + 1) END
+  FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid
+  WHERE i.indrelid = $1 AND (strpos(c.relname, '~') > 1 OR i.indisprimary
+    OR starts_with(c.relname, $2 || '_') AND c.relname ~ '_(idx|key)$')
+UNION ALL SELECT 'SEQUENCE', c.relname, '_' || a.attname || '_seq' FROM pg_depend d
+  JOIN pg_class c ON c.oid = d.objid AND c.relkind = 'S'
+  JOIN pg_attribute a ON a.attrelid = d.refobjid AND a.attnum = d.refobjsubid
+  WHERE d.refobjid = $1 AND d.classid = 'pg_class'::regclass AND d.refclassid = 'pg_class'::regclass
+    AND d.deptype IN ('a', 'i'))";
+  for (const AnswerRow row : connection.ask(find, {table.id, table.table})) {
+    const std::string name = row.utf8(1), own = row.utf8(2);
+    if (name.size() <= own.size() || !name.ends_with(own) || own.size() >= longest) continue;
+    if (!table.table.starts_with(name.substr(0, name.size() - own.size()))) continue;
     const std::string renamed = toUtf8(beginningOf(fromUtf8(newName), longest - own.size())) + own;
-    connection.run("ALTER INDEX " + identifier(table.owner) + "." + identifier(index) + " RENAME TO " +
-                   identifier(renamed));
+    const std::string wanted = identifier(table.owner) + "." + identifier(renamed);
+    if (!connection.ask("SELECT 1 WHERE to_regclass($1) IS NOT NULL", {wanted}).empty()) continue;
+    connection.run("ALTER " + row.utf8(0) + " " + identifier(table.owner) + "." + identifier(name) +
+                   " RENAME TO " + identifier(renamed));
   }
 }
 
@@ -502,7 +514,7 @@ void ServerStore::renameTable(Connection& connection, const TableName& table, co
     return own.starts_with(table.table) ? newName + own.substr(table.table.size()) : own;
   };
   connection.run("ALTER " + table.kind + " " + table.quoted() + " RENAME TO " + identifier(newName));
-  renameIndexes(connection, table, newName);
+  renameBelongings(connection, table, newName);
   for (const std::uint32_t attachments : attachmentsOf(connection, table.id)) {
     const TableName own = tableNumbered(connection, attachments);
     if (renamed(own.table) != own.table)

@@ -138,6 +138,7 @@ void DatasetTransfer::copyOne(IDatasetName& source, const std::wstring& name, co
   CopyOptions options{.dataset = isMember ? place.dataset.get() : nullptr,
                       .schemaOnly = options_.schemaOnly,
                       .reference = withShapes ? options_.reference : nullptr};
+  options.mayLoseShapes = ofFiles_;  // a class of shapes that files do not know must not stop all others
   if (options_.chooseRows) options_.chooseRows(source, options);
   if (table)
     copied_[String(nameOf(&source))] = copyTable(*table, name, *place.workspace, options);

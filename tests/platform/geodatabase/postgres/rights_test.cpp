@@ -204,7 +204,10 @@ TEST_F(RightsOnServer, ATableTakesThePlaceOfAnother) {
   EXPECT_EQ(ask(state), "3|3|t|f|t|t");
   server->takePlace(L"draft", L"roads", L"before");
   EXPECT_EQ(ask(state + ", (SELECT count(*) FROM before)"), "5|3|t|f|t|t|3");
-  EXPECT_EQ(ask("SELECT count(*) FROM pg_class WHERE relname = 'draft'"), "0");
+  EXPECT_EQ(ask("SELECT count(*) FROM pg_class WHERE relname LIKE 'draft%'"), "0");
+  EXPECT_EQ(ask("SELECT pg_get_serial_sequence('roads', a.attname) = 'public.\"' || 'roads_' || a.attname || "
+                "'_seq\"' FROM pg_attribute a WHERE attrelid = 'roads'::regclass AND attidentity <> ''"),
+            "t");
   server->takePlace(L"before", L"roads", L"");
   EXPECT_EQ(ask(state), "3|3|t|f|t|t");
   EXPECT_EQ(
