@@ -30,8 +30,8 @@ void copyFile(std::wstring_view from, std::wstring_view to);
 void refuseCopyIntoItself(std::wstring_view source, std::wstring_view folder);
 
 // What a geodatabase says in place of each document that it keeps, such as metadata. No byte of the old ones
-// stays.
-void changeDocuments(std::wstring_view geodatabase,
+// stays. False for what has the name of a geodatabase and is none that is read here.
+bool changeDocuments(std::wstring_view geodatabase,
                      const std::function<std::wstring(const std::wstring& document)>& changed);
 
 // Before a geodatabase is moved to a name: SQLite would play what a program that died has left beside the

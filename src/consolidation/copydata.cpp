@@ -174,7 +174,8 @@ Packed raster(Journey& journey) {
   const Source& source = journey.source;
   Target& target = journey.target();
   const bool converts = journey.isConverted();
-  const String name = converts ? target.freeName(source.datasetName) : FileSystemPath(source.path).GetFile();
+  const String name =
+      converts ? target.freeName(source.datasetName) : target.fileName(FileSystemPath(source.path).GetFile());
   return recordCopy(journey.session, source, copyRaster(journey.session, source, target, name, converts));
 }
 
@@ -188,8 +189,7 @@ Packed textFile(Journey& journey) {
 }
 Packed shapefile(Journey& journey) {
   const Source& source = journey.source;
-  return recordCopy(journey.session, source,
-                    copyShapefile(journey.session, source, journey.target(), source.datasetName));
+  return recordCopy(journey.session, source, copyShapefile(journey.session, source, journey.target()));
 }
 
 bool hasRows(Journey& journey) { return query<ITable>(journey.source.dataset) != nullptr; }

@@ -82,6 +82,15 @@ bool isDataFolder(const fs::path& folder) {
          textOf(folder.extension()).CompareNoCase(L".gdb") == 0;
 }
 
+// Those of other programs go along as they are.
+void cleanGeodatabase(const String& copy) {
+  if (changeDocuments(copy.view(), withoutPlaces)) return;
+  reportError(E_NOTIMPL,
+              L"It is packaged as it is, since it is of a kind that is not read here. What it says "
+              L"of its origin goes along.");
+  warnOfLoss(L"'" + copy + L"'", E_NOTIMPL);
+}
+
 // What a folder holds, into one that is there.
 struct FolderContent {
   Session* session = nullptr;  // of the run that points documents at the package; null: they stay as they are
@@ -109,8 +118,7 @@ struct FolderContent {
       RunningTracker::goOn();
       if (kindOf(file) != FileKind::document || !session) copyOneFile(file, copy);
     }
-    for (const fs::path& geodatabase : geodatabases)
-      changeDocuments(textOf(geodatabase).view(), withoutPlaces);
+    for (const fs::path& geodatabase : geodatabases) cleanGeodatabase(textOf(geodatabase));
     // Last, when all data is there that they show.
     for (const auto& [file, copy] : others)
       if (kindOf(file) == FileKind::document && session) copyDocument(*session, textOf(file), textOf(copy));
@@ -154,11 +162,6 @@ ComPtr<IName> nameOf(IUnknown* dataset) {
 
 // --- Whole geodatabases ------------------------------------------------------------------------------
 
-bool isAllWanted(const Options& options, bool isRemote) {
-  return !options.schemaOnly && !options.spatialReference &&
-         (!options.extent || (options.extentForDatabasesOnly && !isRemote));
-}
-
 // One after the other: those that have their copy already keep it.
 void copyDatasets(Session& session, IWorkspace& source) {
   const auto copyAll = [&](IEnumDataset* datasets) {
@@ -193,6 +196,11 @@ bool refersToRasters(IWorkspace& workspace) {
     if (!isManaged) return true;
   }
   return false;
+}
+
+bool isAllWanted(const Options& options, bool isRemote) {
+  return !options.schemaOnly && !options.spatialReference &&
+         (!options.extent || (options.extentForDatabasesOnly && !isRemote));
 }
 
 // As a file where nothing is to be left out, else dataset by dataset.
@@ -325,13 +333,12 @@ ComPtr<IDataElement> copyFileData(Session& session, IDataElement& source, bool i
   if (!name) throw E_FAIL;
   check(name->put_Path(path));
   const auto sourceName = query<IName>(name);
-  if (const auto copied = session.copies.copyOf(sourceName.get())) {
-    BString known;
-    check(query<IFileName>(copied)->get_Path(known.out()));
-    return elementAt(session, known.c_str());
-  }
+  // Perhaps as a table or a raster.
+  if (const auto copied = session.copies.copyOf(sourceName.get()))
+    return elementAt(session, catalogPathOf(copied.get()));
   Target& target = session.targetOf(folder);
-  const String copy = freeFile(intoTargetFolder ? target.folder() : target.commonFolder(), file.GetFile());
+  const String copy = intoTargetFolder ? freeFile(target.folder(), file.GetFile())
+                                       : freeFile(target.commonFolder(), target.fileName(file.GetFile()));
   const bool isDocument = kindOf(toSystemPath(path.view())) == FileKind::document;
   if (isDocument)
     copyDocument(session, path, copy);

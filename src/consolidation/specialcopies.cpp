@@ -18,13 +18,18 @@
 namespace qiro::consolidation {
 namespace {
 
+String withoutEnding(const String& file) { return file.Left(file.ReverseFind(L'.')); }
+
 // All that begins like the file and belongs to it: "towns.csv" has its fields described in "towns.csvt".
-void copyWithParts(const String& file, const String& folder, std::initializer_list<const wchar_t*> endings) {
-  const String base = file.Left(file.ReverseFind(L'.'));
+void copyParts(const String& file, const String& copy, std::initializer_list<const wchar_t*> endings) {
   for (const wchar_t* const ending : endings) {
-    const String part = base + ending;
-    if (FileExists(part.view())) copyFileAsItMayTravel(part, folder + L"/" + FileSystemPath(part).GetFile());
+    const String part = withoutEnding(file) + ending;
+    if (FileExists(part.view())) copyFileAsItMayTravel(part, withoutEnding(copy) + ending);
   }
+}
+
+String placeInPackage(const Source& source, Target& target) {
+  return target.commonFolder() + L"/" + target.fileName(FileSystemPath(source.path).GetFile());
 }
 
 ComPtr<IDataset> datasetIn(const Session& session, const String& path) {
@@ -36,9 +41,9 @@ ComPtr<IDataset> datasetIn(const Session& session, const String& path) {
 }  // namespace
 
 ComPtr<IDataset> copyTextTable(Session& session, const Source& source, Target& target) {
-  const String file = FileSystemPath(source.path).GetFile(), copy = target.commonFolder() + L"/" + file;
+  const String copy = placeInPackage(source, target);
   copyFileAsItMayTravel(source.path, copy);
-  copyWithParts(source.path, target.commonFolder(), {L".csvt", L".prj"});
+  copyParts(source.path, copy, {L".csvt", L".prj"});
   if (const String metadata = source.path + L".xml"; FileExists(metadata.view()))
     copyFileAsItMayTravel(metadata, copy + L".xml");
   return datasetIn(session, copy);
@@ -59,27 +64,27 @@ ComPtr<IDataset> copyEventSource(Session& session, const Source& source) {
   return query<IDataset>(points);
 }
 
-ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& target, const String& name) {
+ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& target) {
   const auto table = query<ITable>(source.dataset);
   if (!table) throw Failure{E_NOTIMPL, L"'" + source.path.str() + L"' cannot be packaged as files."};
   const Options& options = session.options;
-  const String& folder = target.commonFolder();
+  const String copy = placeInPackage(source, target);
   const auto wanted = wantedRows(options, *table);
   if (!wanted && !options.schemaOnly && !options.spatialReference) {
-    copyWithParts(source.path, folder,
-                  {L".shp", L".shx", L".dbf", L".prj", L".cpg", L".sbn", L".sbx", L".qix", L".idm", L".ind",
-                   L".shp.xml", L".dbf.xml"});
-    return datasetIn(session, folder + L"/" + FileSystemPath(source.path).GetFile());
+    copyParts(source.path, copy,
+              {L".shp", L".shx", L".dbf", L".prj", L".cpg", L".sbn", L".sbx", L".qix", L".idm", L".ind",
+               L".shp.xml", L".dbf.xml"});
+    return datasetIn(session, copy);
   }
   // Rows that are deleted stay in such files: only those that are wanted are written.
   ComPtr<IWorkspace> workspace;
   const auto factory = create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory);
   if (!factory) throw E_FAIL;
-  check(factory->OpenFromFile(folder, 0, workspace.out()));
+  check(factory->OpenFromFile(target.commonFolder(), 0, workspace.out()));
   CopyOptions how{
       .schemaOnly = options.schemaOnly, .reference = options.spatialReference.get(), .filter = wanted.get()};
   how.documentInCopy = withoutPlaces;
-  return query<IDataset>(copyTable(*table, name.view(), *workspace, how));
+  return query<IDataset>(copyTable(*table, FileSystemPath(copy).GetBaseName().view(), *workspace, how));
 }
 
 }  // namespace qiro::consolidation

@@ -13,7 +13,7 @@ ComPtr<IDataset> copyTextTable(Session& session, const Source& source, Target& t
 ComPtr<IDataset> copyEventSource(Session& session, const Source& source);
 
 // A shapefile, or the table of one, as files into the target's common-data folder, with the extent's features
-// alone, or without any. `name`: without an ending.
-ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& target, const String& name);
+// alone, or without any.
+ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& target);
 
 }  // namespace qiro::consolidation

@@ -141,6 +141,15 @@ String Target::freeName(const String& wanted) {
   return unique;
 }
 
+String Target::fileName(const String& nameInSource) {
+  const FileSystemPath file(nameInSource);
+  const String base = file.GetBaseName(), ending = nameInSource.Mid(base.GetLength());
+  const auto [known, isNew] = fileBases_.try_emplace(base.str(), base);
+  for (int i = 1; isNew && !takenBases_.insert(known->second).second; ++i)
+    known->second = String::formatted(L"%s_%d", base, i);
+  return known->second + ending;
+}
+
 ComPtr<IFeatureDataset> Target::featureDataset(const String& nameInSource, ISpatialReference* reference) {
   ComPtr<IFeatureDataset> dataset;
   if (nameInSource.IsEmpty()) return dataset;

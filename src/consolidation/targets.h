@@ -8,6 +8,7 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "platform/geodatabase/targetnames.h"
@@ -39,6 +40,9 @@ class Target {
   // A name for a new table, feature class or raster, as near to the wanted one as the geodatabase allows.
   // Nobody else gets it.
   String freeName(const String& wanted);
+  // What a file of the source is called in commonFolder(), where names that differ in letter case alone are
+  // one. Files that belong together have the same name up to their endings, and keep that in common.
+  String fileName(const String& nameInSource);
   // The feature dataset that has the classes of one in the source; made with the first call. Null for an
   // empty name.
   ComPtr<IFeatureDataset> featureDataset(const String& nameInSource, ISpatialReference* reference);
@@ -60,6 +64,8 @@ class Target {
   bool isSqlite_ = false, takesWholeFile_ = false;
   std::shared_ptr<TargetNames> names_;
   std::map<String, String> featureDatasets_;  // by their names in the source
+  std::map<std::wstring, String> fileBases_;  // the same for files, without endings
+  std::set<String, LessNoCase> takenBases_;
 };
 
 class Targets {

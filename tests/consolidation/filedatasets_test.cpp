@@ -47,6 +47,25 @@ TEST_F(FileDatasets, GoAlongAsFiles) {
   expectSame("ogrinfo -ro -al -q", "wells.csv", "commondata/town/wells.csv");
 }
 
+// Other systems make such names, where they are two files.
+TEST_F(FileDatasets, NamesThatDifferInLetterCaseStayApart) {
+  copyData("shapefiles/countries", town);
+  std::ofstream(town / "WELLS.csv") << "NAME\nonly\n";
+  run("cd " + town.string() + " && ogr2ogr Countries.shp countries.shp -where 'FID = 1' && gdal_create -q " +
+      "-outsize 2 2 -burn 1 dem.tif && gdal_create -q -outsize 2 2 -burn 7 DEM.tif");
+  std::vector<std::wstring> sources;
+  for (const char* const name :
+       {"countries.shp", "Countries.shp", "wells.csv", "WELLS.csv", "dem.tif", "DEM.tif"})
+    sources.push_back((town / name).wstring());
+  ASSERT_OK(pack(sources));
+  for (std::size_t i = 0; i < 4; ++i)
+    EXPECT_EQ(count(query<ITable>(dataset((package / copies[i]).wstring())).get()),
+              count(query<ITable>(dataset(sources[i])).get()))
+        << copies[i];
+  for (std::size_t i = 4; i < 6; ++i)
+    EXPECT_EQ(cellsOf((package / copies[i]).wstring()), cellsOf(sources[i])) << copies[i];
+}
+
 TEST_F(FileDatasets, HaveNothingOfWhatTheExtentLeavesOut) {
   copyData("shapefiles/countries", town);
   Options options;

@@ -1,6 +1,7 @@
 // Packages of folders and of whole geodatabases.
 #include <fstream>
 
+#include "framework/messages/runningmessages.h"
 #include "platform/carto/layer.h"
 #include "platform/geodatabase/dataelement.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
@@ -67,6 +68,23 @@ TEST_F(FolderPackages, HoldWhatTheFolderHoldsAndLeaveItAsItWas) {
   for (const char* const word : {"markserver", "markname"}) EXPECT_FALSE(holds(word)) << word;
 }
 
+TEST_F(FolderPackages, BringGeodatabasesOfOtherProgramsAsTheyAre) {
+  run("ogr2ogr -f OpenFileGDB -nlt MULTIPOLYGON '" + (town / "others.gdb").string() + "' '" +
+      sampleData("africa.gpkg").string() + "' countries");
+  write("town/notes.gpkg", "only notes");
+  const std::string read = "ogrinfo -ro -al -q '", before = run(read + (town / "others.gdb").string() + "'");
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  {
+    const RunningMessages running(messages.get());
+    ASSERT_OK(packTown(package));
+  }
+  EXPECT_EQ(run(read + (package / "others.gdb").string() + "'"), before);
+  EXPECT_EQ(contentOf(package / "notes.gpkg"), "only notes");
+  std::int32_t warnings = 0;
+  messages->get_Count(&warnings);
+  EXPECT_EQ(warnings, 2);  // they may tell of this machine
+}
+
 TEST_F(FolderPackages, LayersShowThePackagedData) {
   createPoints(L"wells", 4);
   closeWorkspace();
@@ -123,6 +141,16 @@ TEST_F(FolderPackages, WholeGeodatabasesCompleteSingleDatasets) {
     EXPECT_EQ(askSqlite(file, "SELECT (SELECT count(*) FROM wells) || (SELECT count(*) FROM springs)"), "42");
     EXPECT_EQ(std::distance(fs::directory_iterator(package / "v105"), {}), 1);
   }
+}
+
+TEST_F(FolderPackages, FilesThatAreTablesTooComeOnce) {
+  write("town/wells.csv", "NAME\nfirst\n");
+  ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
+    const Packed table = consolidation::copyData(session, dataset((town / "wells.csv").wstring()));
+    BString place;
+    copyFileData(session, *elementAt(town / "wells.csv"), false)->get_CatalogPath(place.out());
+    EXPECT_EQ(place.view(), catalogPathOf(table.dataset.get()).view());
+  }));
 }
 
 TEST_F(FolderPackages, FilesOfOneNameStayApart) {

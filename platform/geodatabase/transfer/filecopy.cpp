@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <memory>
 
 #include "platform/com/answer.h"
 #include "platform/com/losses.h"
@@ -216,17 +217,32 @@ void copyFile(std::wstring_view source, std::wstring_view target) {
   });
 }
 
-void changeDocuments(std::wstring_view geodatabase,
+namespace {
+
+// Null for another kind of file.
+std::unique_ptr<store::Database> databaseIn(const fs::path& file) {
+  try {
+    if (fs::exists(file)) return std::make_unique<store::Database>(textOf(file), store::Database::Mode::open);
+  } catch (const Failure& failure) {
+    if (failure.code != STG_E_INVALIDHEADER) throw;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+bool changeDocuments(std::wstring_view geodatabase,
                      const std::function<std::wstring(const std::wstring& document)>& changed) {
   const fs::path path = toSystemPath(geodatabase);
-  store::Database database(textOf(fs::is_directory(path) ? path / "geodatabase.gpkg" : path),
-                           store::Database::Mode::open);
-  if (!database.hasTable("gpkg_metadata")) return;
+  const auto opened = databaseIn(fs::is_directory(path) ? path / "geodatabase.gpkg" : path);
+  if (!opened) return false;
+  store::Database& database = *opened;
+  if (!database.hasTable("gpkg_metadata")) return true;
   std::vector<std::pair<std::int64_t, std::wstring>> documents;
   store::Statement find = database.prepare("SELECT id, metadata FROM gpkg_metadata");
   while (find.step()) documents.emplace_back(find.integer(0), find.text(1));
   find.reset();
-  if (documents.empty()) return;
+  if (documents.empty()) return true;
   database.run("PRAGMA secure_delete = ON; BEGIN IMMEDIATE");
   for (const auto& [id, document] : documents)
     database.prepare("UPDATE gpkg_metadata SET metadata = ? WHERE id = ?")
@@ -234,6 +250,7 @@ void changeDocuments(std::wstring_view geodatabase,
         .bind(2, id)
         .run();
   database.run("COMMIT");
+  return true;
 }
 
 void clearPlaceOfDatabase(std::wstring_view file) {
