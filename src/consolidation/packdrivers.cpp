@@ -6,7 +6,6 @@
 #include "platform/geodatabase/filecopy.h"
 #include "platform/os/files.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
-#include "qiro/server/storedresults.h"
 #include "qiro/support/sxsregkey.h"
 #include "src/consolidation/documentcopies.h"
 #include "src/consolidation/foldercopies.h"
@@ -219,9 +218,6 @@ HRESULT ConsolidateProjectClass::SwizzleToolbox(SwizzleHelper* swizzleHelper, co
     if (!toolbox) throw Failure{E_FAIL, L"'" + std::wstring(toolboxPath) + L"' is no toolbox."};
     FileSystemPath result(toolboxPath);
     result.SetExtension(L".rlt");
-    ComPtr<IArray> processes, layers, tables;
-    GeoprocessingUtil::UnpackGeoprocessingResult(result, processes.out(), layers.out(), tables.out());
-
     ServerStores& stores = session_->stores;
     stores = ServerStores();
     stores.swizzling = true;
@@ -231,15 +227,7 @@ HRESULT ConsolidateProjectClass::SwizzleToolbox(SwizzleHelper* swizzleHelper, co
     stores.hostName = serverHostName;
     stores.toolboxFolder = result.GetPath();
     swizzleTaskToolbox(*session_, *toolbox);
-    for (const auto& layer : elementsOf<ILayer>(layers))
-      if (layer) swizzleLayer(*session_, *layer);
-    for (const auto& table : elementsOf<IDataLayer>(tables))
-      if (table) swizzleDataLayer(*session_, *table);
-    if (!layers || !tables)
-      throw Failure{E_POINTER, L"The toolbox names the server's data now, but there is no stored result '" +
-                                   result.str() + L"' that could be changed with it."};
-    return GeoprocessingUtil::RePackLayersTablesGeoprocessingResult(result, toolboxPath, layers.get(),
-                                                                    tables.get());
+    swizzleResult(*session_, result, toolboxPath);
   });
 }
 

@@ -21,25 +21,6 @@ namespace {
 constexpr std::int32_t kSmoothLines = 6, kSmoothText = 1;
 constexpr const wchar_t* kAlias = L"xyz";
 
-// The objects of a set by their names, in their order.
-std::vector<std::pair<String, ComPtr<IUnknown>>> entriesOf(IPropertySet* set) {
-  std::vector<std::pair<String, ComPtr<IUnknown>>> entries;
-  Variant names, values;
-  std::int32_t last = -1;
-  if (!set) return entries;
-  check(set->GetAllProperties(names.out(), values.out()));
-  SafeArrayGetUBound(names.parray, 1, &last);
-  for (std::int32_t i = 0; i <= last; ++i) {
-    BString name;
-    Variant value;
-    check(SafeArrayGetElement(names.parray, &i, name.out()));
-    check(set->GetProperty(name, value.out()));
-    if (value.vt != VT_UNKNOWN) throw Failure{E_FAIL, L"'" + std::wstring(name.view()) + L"' is no layer."};
-    entries.emplace_back(name.c_str(), value.punkVal);
-  }
-  return entries;
-}
-
 ComPtr<ILayer> layerOf(IPropertySet* layers, const wchar_t* task, const wchar_t* parameter) {
   Variant ofTask, layer;
   if (!layers || FAILED(layers->GetProperty(task, ofTask.out())) || ofTask.vt != VT_UNKNOWN) return nullptr;
@@ -172,14 +153,32 @@ ComPtr<IGPToolbox> newToolbox(const FileSystemPath& path) {
 
 }  // namespace
 
+std::vector<std::pair<String, ComPtr<IUnknown>>> objectsIn(IPropertySet* set) {
+  std::vector<std::pair<String, ComPtr<IUnknown>>> entries;
+  Variant names, values;
+  std::int32_t last = -1;
+  if (!set) return entries;
+  check(set->GetAllProperties(names.out(), values.out()));
+  SafeArrayGetUBound(names.parray, 1, &last);
+  for (std::int32_t i = 0; i <= last; ++i) {
+    BString name;
+    Variant value;
+    check(SafeArrayGetElement(names.parray, &i, name.out()));
+    check(set->GetProperty(name, value.out()));
+    if (value.vt != VT_UNKNOWN) throw Failure{E_FAIL, L"'" + std::wstring(name.view()) + L"' is no layer."};
+    entries.emplace_back(name.c_str(), value.punkVal);
+  }
+  return entries;
+}
+
 void writeResultServices(const String& toolbox) {
   FileSystemPath result(toolbox);
   result.SetExtension(L".rlt");
   const String base = result.GetBaseName();
   std::int32_t number = 0;
-  for (const auto& [task, parameters] : entriesOf(ResultFile(result).properties(L"OutputLayers").get())) {
+  for (const auto& [task, parameters] : objectsIn(ResultFile(result).properties(L"OutputLayers").get())) {
     const auto map = create<IMap>(CLSID_Map);
-    for (const auto& [parameter, object] : entriesOf(query<IPropertySet>(parameters).get())) {
+    for (const auto& [parameter, object] : objectsIn(query<IPropertySet>(parameters).get())) {
       const auto layer = query<ILayer>(object);
       if (!layer)
         throw Failure{E_FAIL,

@@ -8,6 +8,9 @@
 
 namespace qiro::consolidation {
 
+// The objects of a set by their names, in their order: layers by their parameters, and these by their tasks.
+std::vector<std::pair<String, ComPtr<IUnknown>>> objectsIn(IPropertySet* set);
+
 // From the layers of the outputs in the stored result beside the toolbox.
 void writeResultServices(const String& toolbox);
 

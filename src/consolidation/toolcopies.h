@@ -19,5 +19,7 @@ struct PackedTasks {
 PackedTasks copyTaskToolbox(Session& session, IGPToolbox& toolbox, bool schemaOnly);
 
 void swizzleTaskToolbox(Session& session, IGPToolbox& toolbox);
+// The layers and tables of the stored result beside a toolbox, which opens the toolbox from then on.
+void swizzleResult(Session& session, const String& path, const String& toolbox);
 
 }  // namespace qiro::consolidation

@@ -83,6 +83,8 @@ String SwizzledScripts::pathsOnServer(const String& text, IGPDataType* type) {
     check(value->GetAsText(after.out()));
     return before == after ? text : String(after.c_str());
   }
+  if (const int end = text.Find(L';'); end >= 0)
+    return pathsOnServer(text.Left(end), nullptr) + L";" + pathsOnServer(text.Mid(end + 1), nullptr);
   const String servers = pathOnServer(text);
   return servers.IsEmpty() ? text : servers;
 }
