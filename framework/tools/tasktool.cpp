@@ -130,21 +130,21 @@ class TaskTool final : public Object<FileTool, IGPTask, IGPTaskText> {
       return S_OK;
     });
   }
+  // Kept with what the task says of the parameter: the process has only its value.
   HRESULT SetSymbologyLayer(const wchar_t* parameter, const wchar_t* layerFile) override {
     return answer([&] {
+      const auto own = ownParameter(parameter);
       changed();
-      for (const auto& own : ownParameters())
-        if (nameOf(own.get()).CompareNoCase(parameter) == 0)
-          return query<IGPParameterEdit3>(own)->put_SymbologyLayer(layerFile);
-      return E_INVALIDARG;
+      Setting& setting = settings_[parameter];
+      if (!setting.parameter) setting.parameter = cloneOf(own), setting.answer = 1;
+      return query<IGPParameterEdit3>(setting.parameter)->put_SymbologyLayer(layerFile);
     });
   }
   HRESULT GetSymbologyLayer(const wchar_t* parameter, BSTR* layerFile) override {
     return answer([&] {
-      for (const auto& own : ownParameters())
-        if (nameOf(own.get()).CompareNoCase(parameter) == 0)
-          return query<IGPParameter3>(own)->get_SymbologyLayer(layerFile);
-      return E_INVALIDARG;
+      const auto own = ownParameter(parameter);
+      const Setting setting = find(parameter);
+      return query<IGPParameter3>(setting.parameter ? setting.parameter : own)->get_SymbologyLayer(layerFile);
     });
   }
 
@@ -154,6 +154,11 @@ class TaskTool final : public Object<FileTool, IGPTask, IGPTaskText> {
     ready();
     if (process_) check(process_->get_Parameters(parameters.out()));
     return elementsOf<IGPParameter>(parameters);
+  }
+  ComPtr<IGPParameter> ownParameter(const wchar_t* name) {
+    for (const auto& own : ownParameters())
+      if (nameOf(own.get()).CompareNoCase(name) == 0) return own;
+    throw E_INVALIDARG;
   }
   Setting find(const String& name) {
     ready();

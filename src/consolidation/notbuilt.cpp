@@ -3,7 +3,6 @@
 #include "src/consolidation/notbuilt.h"
 
 #include "platform/com/answer.h"
-#include "src/consolidation/toolcopies.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -15,6 +14,5 @@ namespace {
 }  // namespace
 
 void needToolboxes() { notBuilt(L"Tasks and toolboxes of services"); }
-PackedTasks copyTaskToolbox(Session&, IGPToolbox&, bool) { return needToolboxes(), PackedTasks(); }
 
 }  // namespace qiro::consolidation

@@ -170,7 +170,6 @@ HRESULT ConsolidateProjectClass::ConsolidateTask(IGPToolbox* toolbox, bool copyD
                                                  const wchar_t* name, IStringArray*, IStringArray* extraFiles,
                                                  ITrackCancel* trackCancel) {
   if (!toolbox) return E_POINTER;
-  RETURN_IF_FAILED(answer(needToolboxes));
   Options options = optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, schemaOnly, name);
   options.convertAllData = stageForService;
   options.skipServerSupportTests = rebuildServiceToolbox;
@@ -186,7 +185,7 @@ HRESULT ConsolidateProjectClass::ConsolidateTask(IGPToolbox* toolbox, bool copyD
       else
         copyServiceToolbox(tasks);
     }
-    setReadOnly(tasks.toolbox.view(), true);
+    for (const String& file : tasks.allToolboxes) setReadOnly(file.view(), true);
   });
 }
 

@@ -15,7 +15,9 @@ void copyResult(Session& session, IGeoProcessorResult& result, const String& pat
 struct PackedTasks {
   String toolbox;                                  // the file in the package
   ComPtr<IPropertySet> inputLayers, outputLayers;  // by task, then by parameter
+  std::vector<String> allToolboxes = {};           // with those whose tools the tasks run
 };
+// Each task is checked first, and a stored result beside the toolbox tells of its layers.
 PackedTasks copyTaskToolbox(Session& session, IGPToolbox& toolbox, bool schemaOnly);
 
 void swizzleTaskToolbox(Session& session, IGPToolbox& toolbox);

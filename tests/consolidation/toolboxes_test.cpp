@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "platform/com/variantarray.h"
+#include "platform/gp/domain.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
@@ -235,6 +236,123 @@ TEST_F(SwizzledToolboxes, RunWithTheServersData) {
   wanted.replace(wanted.find(path), path.size(),
                  "'" + folder.path().string() + "/server\\'s/city.gdb/points'");
   EXPECT_EQ(bytesOf(L"count.py"), wanted);
+}
+
+// Two tasks whose processes have the same name: one lets its user choose a number, the other the data.
+class PackedTaskToolboxes : public PackedToolboxes {
+ protected:
+  void SetUp() override {
+    PackedToolboxes::SetUp();
+    ComPtr<IWorkspace> toolboxes;
+    std::ofstream(folder.path() / "tally.py")
+        << "import tovask\n"
+           "number = int(tovask.GetParameterAsText(1))\n"
+           "rows = [r for r in tovask.SearchCursor(tovask.GetParameterAsText(0)) if r.NUM > number]\n"
+           "tovask.SetParameterAsText(2, len(rows))\n";
+    auto parameters = parametersOfCount();
+    ASSERT_OK(parameters->Insert(0, parameterOf(L"points", L"DEFeatureClass", nullptr).get()));
+    tally = toolOf(qiroGPToolKindScript, L"Tally", parameters);
+    ASSERT_OK(query<IGPScriptTool>(tally)->put_FileName(folder.file(L"tally.py").c_str()));
+    ASSERT_OK(tally->Store());
+    ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                  ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
+    ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Jobs", L"jobs", jobs.out()));
+    std::ofstream(folder.path() / "help.html") << "How to count.";
+    std::ofstream(folder.path() / "dots.lyr") << "drawn as dots";
+  }
+  // `asked` is the parameter that its user gives.
+  void addTask(const wchar_t* name, const wchar_t* asked, const ComPtr<IGPParameter>& shown,
+               const std::vector<std::pair<const wchar_t*, ComPtr<IGPValue>>>& choices) {
+    ComPtr<IGPTool> tool;
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    const auto list = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+    ASSERT_OK(process->putref_Tool(tally.get()));
+    ASSERT_OK(process->PutValue(L"points", points().get()));
+    ASSERT_OK(process->PutValue(L"above", valueOf(L"GPString", L"2").get()));
+    for (const auto& [choice, value] : choices) ASSERT_OK(list->AddCode(value.get(), choice));
+    ASSERT_OK(jobs->CreateTool(qiroGPToolKindTask, name, L"", L"", L"", nullptr, tool.out()));
+    ASSERT_OK(tool->put_HelpFile(folder.file(L"help.html").c_str()));
+    const auto task = query<IGPTask>(tool);
+    ASSERT_OK(task->putref_Process(process.get()));
+    for (const wchar_t* const parameter : {L"points", L"above"})
+      ASSERT_OK(
+          task->PutParameter(parameter, 0, parameterOf(parameter, L"GPString", nullptr).get(), nullptr));
+    ASSERT_OK(task->PutParameter(asked, 1, shown.get(), query<IGPDomain>(list).get()));
+    ASSERT_OK(query<IGPToolSymbology>(tool)->SetSymbologyLayer(L"count", folder.file(L"dots.lyr").c_str()));
+    ASSERT_OK(tool->Store());
+  }
+  ComPtr<IGPValue> points() {
+    ComPtr<IGPValue> value;
+    EXPECT_OK(dataTypeByName(L"DEFeatureClass")->CreateValue(path(L"points").c_str(), value.out()));
+    return value;
+  }
+  void addTasks() {
+    addTask(L"Above", L"above", parameterOf(L"above", L"GPString", valueOf(L"GPString", L"most")),
+            {{L"most", valueOf(L"GPString", L"1")}, {L"few", valueOf(L"GPString", L"3")}});
+    addTask(L"Where", L"points", parameterOf(L"points", L"GPString", valueOf(L"GPString", L"town")),
+            {{L"town", points()}});
+  }
+  HRESULT packTasks(bool forService) {
+    ConsolidateProjectClass packing;
+    return packing.ConsolidateTask(jobs.get(), true, true, package.wstring().c_str(), nullptr, false, false,
+                                   forService, false, L"", nullptr, nullptr, nullptr);
+  }
+  // In a process of its own, where nothing of the source is left.
+  void moveAway() {
+    std::filesystem::rename(package, elsewhere);
+    workspace.reset(), features.reset(), toolbox.reset(), jobs.reset(), tally.reset();
+    for (const char* const gone : {"city.gdb", "Town.tbx", "Jobs.tbx", "tally.py", "help.html", "dots.lyr"})
+      ASSERT_GT(std::filesystem::remove_all(folder.path() / gone), 0U) << gone;
+  }
+  std::string runThere(const std::string& file, const std::string& call) {
+    const auto python =
+        std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib/python";
+    return qiro::test::run("LC_ALL=C PYTHONPATH='" + python.string() + "' python3 -c \"import tovask; " +
+                           "tovask.AddToolbox('" + (elsewhere / file).string() + "'); print(tovask." + call +
+                           ".GetOutput(0))\" 2>&1");
+  }
+
+  const std::filesystem::path elsewhere = folder.path() / "else where";
+  ComPtr<IGPToolbox> jobs;
+  ComPtr<IGPTool> tally;
+};
+
+TEST_F(PackedTaskToolboxes, RunInOtherProcesses) {
+  std::string before, after;
+  addTasks();
+  ASSERT_TRUE(readFile(folder.file(L"Jobs.tbx"), before));
+  ASSERT_OK(packTasks(false)) << pendingError();
+  ASSERT_TRUE(readFile(folder.file(L"Jobs.tbx"), after));
+  EXPECT_EQ(before, after);
+  EXPECT_FALSE(holds(folder.path().string()));
+  moveAway();
+  EXPECT_EQ(runThere("v105/package.tbx", "Above_jobs('few')"), "1\n");
+  EXPECT_EQ(runThere("v105/package.tbx", "Above_jobs('most')"), "3\n");
+  EXPECT_EQ(runThere("v105/package.tbx", "Where_jobs()"), "2\n") << "the preset data went along";
+  for (const char* const file : {"package.tbx", "Town.tbx"})
+    EXPECT_EQ(std::filesystem::status(elsewhere / "v105" / file).permissions() &
+                  std::filesystem::perms::owner_write,
+              std::filesystem::perms::none);
+}
+
+TEST_F(PackedTaskToolboxes, BringTheirChoicesToServers) {
+  addTasks();
+  ASSERT_OK(packTasks(true)) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  moveAway();
+  for (const char* const file : {"v101/package.tbx", "v101/package_sd.tbx"})
+    EXPECT_EQ(runThere(file, "Where_jobs('town')"), "2\n");
+}
+
+TEST_F(PackedTaskToolboxes, AreRefusedWithTasksThatCannotRun) {
+  addTasks();
+  ComPtr<IGPTool> task;
+  ComPtr<IMdProcess> process;
+  ASSERT_OK(jobs->OpenTool(L"Above", task.out()));
+  ASSERT_OK(query<IGPTask>(task)->get_Process(process.out()));
+  ASSERT_OK(process->PutValue(L"points", nullptr));
+  EXPECT_EQ(packTasks(false), E_FAIL);
+  EXPECT_NE(pendingError().find("Tally"), std::string::npos);
 }
 
 }  // namespace

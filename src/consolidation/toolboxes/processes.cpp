@@ -131,6 +131,7 @@ ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& proce
   const auto copy = cloneOf(process);
   if (!copy) throw Failure{E_FAIL, L"The process of the result cannot be copied."};
   if (withData) packToolOf(session, *copy);
+  session.tools.parameterLayers.clear();  // of processes in that tool
   packValuesOf(session, *copy, withData);
   // What the run has told names places of this machine.
   if (const auto told = query<IMdProcessMessages>(copy); told && withData)

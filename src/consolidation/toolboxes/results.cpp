@@ -4,12 +4,12 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
-#include "platform/os/files.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/processes.h"
+#include "src/consolidation/toolboxes/resultparts.h"
 #include "src/consolidation/toolcopies.h"
 #include "src/server/resultfile.h"
 
@@ -52,30 +52,12 @@ String fileName(String name) {
     if (const int at = name.ReverseFind(bracket); at >= 0) name = name.Left(at) + name.Mid(at + 1);
   return name;
 }
-String freeResultFile(const String& folder, const String& name) {
-  String path = folder + L"/" + name + L".rlt";
-  for (int number = 1; FileExists(path.view()); ++number)
-    path = folder + String::formatted(L"/%s_%d.rlt", name, number);
-  return path;
-}
 
 // By the process's name, then by the parameter's. Null where there are none.
 ComPtr<IPropertySet> layersOf(const Session& session, IMdProcess& process, qiroGPParameterDirection wanted) {
-  ComPtr<IArray> parameters;
-  const auto layers = create<IPropertySet>(CLSID_PropertySet), all = create<IPropertySet>(CLSID_PropertySet);
-  std::int32_t count = 0;
-  check(process.get_Parameters(parameters.out()));
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    auto direction = qiroGPParameterDirectionInput;
-    BString name;
-    check(parameter->get_Name(name.out()));
-    check(parameter->get_Direction(&direction));
-    for (const auto& known : session.tools.parameterLayers)
-      if (direction == wanted && name.CompareNoCase(known.parameter) == 0)
-        check(layers->SetProperty(name, Variant(known.layer.get())));
-  }
-  check(layers->get_Count(&count));
-  if (count == 0) return nullptr;
+  const auto layers = parameterLayers(session, process, wanted),
+             all = create<IPropertySet>(CLSID_PropertySet);
+  if (!layers) return nullptr;
   check(all->SetProperty(nameOf(process), Variant(query<IUnknown>(layers).get())));
   return all;
 }

@@ -16,6 +16,7 @@
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/toolboxes/processes.h"
+#include "src/consolidation/toolboxes/tasks.h"
 #include "src/consolidation/toolboxes/values.h"
 
 namespace qiro::consolidation {
@@ -27,7 +28,8 @@ String pathOf(IGPToolbox* toolbox) {
   return path.c_str();
 }
 
-// Files beside a tool: its help, and the layer files that say how its outputs are drawn.
+}  // namespace
+
 String packFile(Session& session, const String& path) {
   if (path.IsEmpty() || !FileExists(path.view()) || isFolder(path.view())) return path;
   const String copy = freeFile(session.folders.release(), FileSystemPath(path).GetFile());
@@ -36,13 +38,15 @@ String packFile(Session& session, const String& path) {
   return copy;
 }
 
-ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source) {
+namespace {
+
+ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source, const String& newName) {
   ComPtr<IWorkspace> folder;
   ComPtr<IGPToolbox> made;
   BString alias, help;
   std::int32_t context = 0;
   String path;
-  const String name = FileSystemPath(pathOf(&source)).GetBaseName();
+  const String name = newName.IsEmpty() ? FileSystemPath(pathOf(&source)).GetBaseName() : newName;
   if (!GeoprocessingUtil::GenerateNewToolbox(session.folders.release() + L"/" + name, path, true))
     throw E_FAIL;
   check(source.get_Alias(alias.out()));
@@ -139,19 +143,13 @@ void packScriptOf(Session& session, IGPScriptTool& tool) {
   if (!file.IsEmpty()) check(tool.put_FileName(packScript(session, file.c_str())));
 }
 
-void packTask(Session& session, IGPTask& task) {
-  ComPtr<IMdProcess> process;
-  check(task.get_Process(process.out()));
-  if (process) check(task.putref_Process(packProcess(session, process, true).get()));
-}
-
 }  // namespace
 
-ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& toolbox) {
+ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& toolbox, const String& name) {
   for (const auto& known : session.tools.toolboxes)
     if (isSameObject(known.source, toolbox)) return known.copy;
   const bool isPython = query<IScriptFileToolbox>(toolbox) != nullptr;
-  const auto copy = isPython ? copyPythonToolbox(session, *toolbox) : makeToolbox(session, *toolbox);
+  const auto copy = isPython ? copyPythonToolbox(session, *toolbox) : makeToolbox(session, *toolbox, name);
   session.tools.toolboxes.push_back({toolbox, copy});
   return copy;
 }

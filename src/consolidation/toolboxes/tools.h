@@ -9,7 +9,11 @@ namespace qiro::consolidation {
 
 // The tool to use in the package: a copy in a toolbox file there, or the tool itself.
 ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool);
-// The toolbox file that has the copies of a toolbox's tools, as far as they were packed.
-ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& toolbox);
+// The toolbox file that has the copies of a toolbox's tools, as far as they were packed. Made
+// at the first question, under the given name or the toolbox's own.
+ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& toolbox,
+                                   const String& name = {});
+// A file beside a tool: its help, or a layer file that says how an output is drawn. Answers the copy's path.
+String packFile(Session& session, const String& path);
 
 }  // namespace qiro::consolidation

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/com/comptr.h"
+#include "platform/com/propertyset.h"
 #include "platform/gp/toolbox.h"
 #include "platform/text/string.h"
 
@@ -25,6 +26,12 @@ struct ToolState {
     ComPtr<IUnknown> layer;
   };
   std::vector<ParameterLayer> parameterLayers;
+  // The same for packed tasks, by parameter; null for none.
+  struct TaskLayers {
+    ComPtr<IGPTask> task;
+    ComPtr<IPropertySet> inputs, outputs;
+  };
+  std::vector<TaskLayers> taskLayers;
 
   // Tools of users' own, with their toolboxes, and the copies that the package has of them. A tool stands
   // here before what it uses is looked at: tools that run each other are packed once.

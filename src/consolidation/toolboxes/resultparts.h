@@ -1,0 +1,18 @@
+// What the stored results of tools and of toolboxes have in common.
+#pragma once
+
+#include "platform/com/propertyset.h"
+#include "platform/gp/result.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// A path in the folder that no stored result has yet: "Buffer.rlt", else "Buffer_1.rlt".
+String freeResultFile(const String& folder, const String& name);
+
+// The layers that stand for the inputs or the outputs of the process that was packed last, by the names of
+// its parameters. Null where there are none.
+ComPtr<IPropertySet> parameterLayers(const Session& session, IMdProcess& process,
+                                     qiroGPParameterDirection direction);
+
+}  // namespace qiro::consolidation

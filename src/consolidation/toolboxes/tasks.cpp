@@ -1,0 +1,153 @@
+#include "src/consolidation/toolboxes/tasks.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/runningtracker.h"
+#include "platform/gp/domain.h"
+#include "platform/gp/utilities.h"
+#include "src/consolidation/maps/layercopy.h"
+#include "src/consolidation/toolboxes/processes.h"
+#include "src/consolidation/toolboxes/resultparts.h"
+#include "src/consolidation/toolboxes/tools.h"
+#include "src/consolidation/toolboxes/values.h"
+#include "src/consolidation/warnings.h"
+
+namespace qiro::consolidation {
+namespace {
+
+String textOf(IGPValue& value) {
+  BString text;
+  check(value.GetAsText(text.out()));
+  return text.c_str();
+}
+
+// What the task says of one parameter of its process.
+class TaskParameter {
+ public:
+  TaskParameter(Session& session, IGPTask& task, IGPParameter& ofProcess) : session_(session), task_(task) {
+    check(ofProcess.get_Name(name_.out()));
+    check(ofProcess.get_Direction(&direction_));
+    check(task.GetParameter(name_, &answer_, parameter_.out(), domain_.out()));
+  }
+
+  void pack() {
+    RunningTracker::goOn();
+    if (parameter_) {
+      packPreset();
+      if (const auto choices = query<IGPCodedValueDomain>(domain_)) packChoices(*choices);
+      check(task_.PutParameter(name_, answer_, parameter_.get(), domain_.get()));
+    }
+    packLayer();
+  }
+
+ private:
+  void packPreset() {
+    ComPtr<IGPValue> value;
+    BString symbology;
+    check(parameter_->get_Value(value.out()));
+    if (value) preset_ = textOf(*value);
+    const bool isOutput = direction_ == qiroGPParameterDirectionOutput;
+    if (value && (isOutput || exists(session_, value)))
+      putPreset(isOutput ? inScratchPlace(value) : packValue(session_, value));
+    check(query<IGPParameter3>(parameter_)->get_SymbologyLayer(symbology.out()));
+    if (!symbology.IsEmpty())
+      check(query<IGPParameterEdit3>(parameter_)->put_SymbologyLayer(packFile(session_, symbology.c_str())));
+  }
+  void putPreset(const ComPtr<IGPValue>& value) {
+    check(query<IGPParameterEdit>(parameter_)->putref_Value(value.get()));
+  }
+
+  // Without any the parameter accepts all that its type does.
+  void packChoices(IGPCodedValueDomain& choices) {
+    const auto packed = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain),
+               texts = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+    std::int32_t count = 0;
+    check(choices.get_CodeCount(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      RunningTracker::goOn();
+      ComPtr<IGPValue> value;
+      BString name;
+      check(choices.get_Value(i, value.out()));
+      check(choices.get_Name(i, name.out()));
+      if (value) packChoice(value, name, *packed, *texts);
+    }
+    check(packed->get_CodeCount(&count));
+    domain_ = count > 0 ? query<IGPDomain>(packed) : nullptr;
+    const auto accepted = count > 0 && takesText() ? query<IGPDomain>(texts) : domain_;
+    check(query<IGPParameterEdit>(parameter_)->putref_Domain(accepted.get()));
+  }
+  // Data to choose from goes to servers. Others get what is preset. It is called by its name: where it lies
+  // changes with the package.
+  void packChoice(const ComPtr<IGPValue>& value, const wchar_t* name, IGPCodedValueDomain& packed,
+                  IGPCodedValueDomain& texts) {
+    const bool isData = namesData(*value);
+    const bool isPreset = preset_.CompareNoCase(name) == 0 || preset_.CompareNoCase(textOf(*value)) == 0;
+    if (isData && !isPreset && !session_.options.stagingLayout && !session_.options.convertAllData)
+      return report(qiroGPMessageTypeWarning, kNotEverythingPackaged,
+                    L"'" + String(name) + L"', a choice for '" + String(name_.c_str()) + L"'");
+    check(packed.AddCode(packValue(session_, value).get(), name));
+    check(texts.AddStringCode(isData ? String(name) : textOf(*value), name));
+    if (!isData || !isPreset || !takesText()) return;
+    const auto text = create<IGPString>(CLSID_GPString);
+    check(text->put_Value(name));
+    putPreset(query<IGPValue>(text));
+  }
+  bool takesText() const {
+    ComPtr<IGPDataType> type;
+    ComPtr<IGPValue> value;
+    check(parameter_->get_DataType(type.out()));
+    return type && type->CreateValue(L"", value.out()) == S_OK && query<IGPString>(value);
+  }
+  bool namesData(IGPValue& value) const {
+    ComPtr<IGPDataType> type;
+    VARIANT_BOOL answer = VARIANT_FALSE;
+    check(value.get_DataType(type.out()));
+    check(session_.utilities->IsDatasetType(type.get(), &answer));
+    return answer != VARIANT_FALSE;
+  }
+
+  // Which the task keeps to draw the value.
+  void packLayer() {
+    ComPtr<IUnknown> kept;
+    check(task_.get_Layer(name_, kept.out()));
+    const auto layer = query<ILayer>(kept);
+    if (!layer) return;
+    const auto copy = cloneLayer(session_, layer, nullptr).layer;
+    if (!copy)
+      throw Failure{E_FAIL, L"The layer of '" + String(name_.c_str()).str() + L"' cannot be copied."};
+    consolidation::packLayer(session_, layer, copy, nullptr);
+    check(task_.putref_Layer(name_, copy.get()));
+  }
+
+  Session& session_;
+  IGPTask& task_;
+  BString name_;
+  qiroGPParameterDirection direction_ = qiroGPParameterDirectionInput;
+  std::int32_t answer_ = 0;
+  ComPtr<IGPParameter> parameter_;  // null when the task says nothing of it
+  ComPtr<IGPDomain> domain_;
+  String preset_;  // its text before anything was packed
+};
+
+}  // namespace
+
+void packTask(Session& session, IGPTask& task) {
+  ComPtr<IMdProcess> process;
+  ComPtr<IArray> parameters;
+  check(task.get_Process(process.out()));
+  if (process) {
+    const auto packed = packProcess(session, process, true);
+    check(task.putref_Process(packed.get()));
+    session.tools.taskLayers.push_back({&task,
+                                        parameterLayers(session, *packed, qiroGPParameterDirectionInput),
+                                        parameterLayers(session, *packed, qiroGPParameterDirectionOutput)});
+    check(packed->get_Parameters(parameters.out()));
+  }
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters))
+    TaskParameter(session, task, *parameter).pack();
+  if (session.options.keepAllByReference) return;
+  check(task.put_IsPackaged(VARIANT_FALSE));
+  check(query<IGPTaskText>(&task)->put_Text(L""));
+}
+
+}  // namespace qiro::consolidation

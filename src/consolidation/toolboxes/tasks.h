@@ -1,0 +1,13 @@
+// Tasks on their way into a package: one process with preset values, and what its user may change of them.
+#pragma once
+
+#include "platform/gp/toolbox.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// A task that stands in the package already, and still names its source's data: its process, choices, values,
+// layers and layer files are pointed at copies. Who calls it stores the task.
+void packTask(Session& session, IGPTask& task);
+
+}  // namespace qiro::consolidation
