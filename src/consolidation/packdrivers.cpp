@@ -9,7 +9,6 @@
 #include "qiro/support/sxsregkey.h"
 #include "src/consolidation/documentcopies.h"
 #include "src/consolidation/foldercopies.h"
-#include "src/consolidation/notbuilt.h"
 #include "src/consolidation/offlinepackage.h"
 #include "src/consolidation/run.h"
 #include "src/consolidation/taskservices.h"

@@ -6,7 +6,6 @@
 #include "src/consolidation/auxiliaryfiles.h"
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/documentcopies.h"
-#include "src/consolidation/notbuilt.h"
 #include "src/consolidation/run.h"
 #include "src/consolidation/toolcopies.h"
 
@@ -120,7 +119,6 @@ HRESULT ConsolidateProjectClass::StageGPService(const wchar_t* toolboxPath, bool
                                                 IArray** copiedSources, IArray** copies,
                                                 IArray** keptByReference) {
   if (!toolboxPath) return E_POINTER;
-  RETURN_IF_FAILED(answer(needToolboxes));
   ComPtr<IUnknown> opened;
   RETURN_IF_FAILED(query<IGPUtilitiesData>(session_->utilities)->OpenToolbox(toolboxPath, opened.out()));
   const auto toolbox = query<IGPToolbox>(opened);

@@ -238,6 +238,53 @@ TEST_F(SwizzledToolboxes, RunWithTheServersData) {
   EXPECT_EQ(bytesOf(L"count.py"), wanted);
 }
 
+// What a task presets, and the data that its user may choose.
+TEST_F(SwizzledToolboxes, OfferTheServersDataAsChoices) {
+  const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  const std::wstring points = folder.file(L"city.gdb/points"),
+                     servers = folder.file(L"server's/city.gdb/points");
+  const auto shown = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain),
+             choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+  ComPtr<IGPTool> copying, task;
+  ComPtr<IGPParameter> parameter;
+  ComPtr<IGPDomain> domain;
+  ComPtr<IGPValue> value;
+  std::int32_t given = 0;
+  ASSERT_OK(geoprocessor->FindTool(L"CopyFeatures_sample", copying.out()));
+  ASSERT_OK(process->putref_Tool(copying.get()));
+  ASSERT_OK(process->PutValue(L"in_features", valueOf(L"DEFeatureClass", points.c_str()).get()));
+  ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Save", L"", L"", L"", nullptr, task.out()));
+  ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
+  shown->AddStringCode(points.c_str(), L"Points");
+  choices->AddCode(valueOf(L"DEFeatureClass", points.c_str()).get(), L"Points");
+  const auto chosen = parameterOf(L"in_features", L"GPString", valueOf(L"GPString", points.c_str()));
+  query<IGPParameterEdit>(chosen)->putref_Domain(query<IGPDomain>(shown).get());
+  ASSERT_OK(
+      query<IGPTask>(task)->PutParameter(L"in_features", 1, chosen.get(), query<IGPDomain>(choices).get()));
+  ASSERT_OK(task->Store());
+  writeResult(), task.reset(), toolbox.reset();
+
+  ASSERT_OK(swizzle()) << pendingError();
+  ComPtr<IUnknown> opened;
+  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+                ->OpenToolbox(folder.file(L"Town.tbx").c_str(), opened.out()));
+  ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Save", task.out()));
+  const auto saved = query<IGPTask>(task);
+  ComPtr<IMdProcess> preset;
+  ASSERT_OK(saved->get_Process(preset.out()));
+  ASSERT_OK(preset->GetValue(L"in_features", value.out()));
+  EXPECT_EQ(textOf(value), servers);
+  ASSERT_OK(saved->GetParameter(L"in_features", &given, parameter.out(), domain.out()));
+  ASSERT_OK(parameter->get_Value(value.out()));
+  EXPECT_EQ(textOf(value), servers);
+  ASSERT_OK(query<IGPCodedValueDomain>(domain)->get_Value(0, value.out()));
+  EXPECT_EQ(textOf(value), servers);
+  ASSERT_OK(parameter->get_Domain(domain.out()));
+  ASSERT_OK(query<IGPCodedValueDomain>(domain)->get_Value(0, value.out()));
+  EXPECT_EQ(textOf(value), servers);
+}
+
 // Two tasks whose processes have the same name: one lets its user choose a number, the other the data.
 class PackedTaskToolboxes : public PackedToolboxes {
  protected:
@@ -353,6 +400,27 @@ TEST_F(PackedTaskToolboxes, AreRefusedWithTasksThatCannotRun) {
   ASSERT_OK(process->PutValue(L"points", nullptr));
   EXPECT_EQ(packTasks(false), E_FAIL);
   EXPECT_NE(pendingError().find("Tally"), std::string::npos);
+}
+
+TEST_F(PackedTaskToolboxes, AreStagedForServices) {
+  addTasks();
+  for (const bool isReferredTo : {true, false}) {
+    ConsolidateProjectClass staging;
+    ComPtr<IArray> sources, staged, kept;
+    ASSERT_OK(staging.StageGPService(
+        folder.file(L"Jobs.tbx").c_str(), isReferredTo, L"package", true, true, package.wstring().c_str(),
+        L"", nullptr, static_cast<qiroTellixVersion>(5), sources.out(), staged.out(), kept.out()))
+        << pendingError();
+    EXPECT_EQ(countOf(sources.get()), isReferredTo ? 0 : 1);
+    EXPECT_EQ(countOf(staged.get()), isReferredTo ? 0 : 1);
+    EXPECT_EQ(countOf(kept.get()) > 0, isReferredTo);
+    EXPECT_EQ(holds(folder.path().string()), isReferredTo);
+    if (!isReferredTo) continue;
+    std::filesystem::remove_all(package);
+    std::filesystem::create_directory(package);
+  }
+  moveAway();
+  EXPECT_EQ(runThere("v101/package.tbx", "Where_jobs('town')"), "2\n");
 }
 
 }  // namespace
