@@ -176,18 +176,10 @@ TEST_F(Transfer, GoesIntoFoldersAndBack) {
 TEST_F(Transfer, LeavesNothingWhenItFails) {
   std::filesystem::create_directory(folder.path() / "files");
   const auto first = createPoints(L"first", 3);
-  ComPtr<IFeatureClass> mixed;
-  ASSERT_OK(features->CreateFeatureClass(L"second", makeFields({shapeField(qiroGeometryAny)}).get(), nullptr,
-                                         nullptr, qiroFTSimple, L"Shape", L"", mixed.out()));
-  const auto second = query<ITable>(mixed);
-  for (const Shape& shape : {Shape::point(1, 2), Shape(qiroGeometryMultipoint)}) {
-    ComPtr<IRow> row;
-    Shape own = shape;
-    if (own.isEmpty()) own.add({1, 2}, 0, 0);
-    ASSERT_OK(second->CreateRow(row.out()));
-    ASSERT_OK(setValue(row.get(), L"Shape", Variant(makeGeometry(std::move(own), nullptr).get())));
-    ASSERT_OK(row->Store());
-  }
+  const auto wide = create<IFieldsEdit>(CLSID_Fields);  // more than a row of a dBASE table holds
+  for (int i = 0; i < 260; ++i)
+    wide->AddField(makeField((L"T" + std::to_wstring(i)).c_str(), qiroFieldTypeString, 254).get());
+  const auto second = createTable(L"second", query<IFields>(wide));
   const auto files = openFolder();
   const auto list = names({nameOf(first.get()), nameOf(second.get())});
   EXPECT_TRUE(FAILED(tryTransfer(list, files.get())));
