@@ -34,6 +34,8 @@ class Replacement {
   // step.
   HRESULT begin(IDataset* old, const String& draft = {});
   void beginEmpty(const Place& place);  // nothing lay there: what does goes instead of coming back
+  // Nothing lies there yet. Only a table that this thread makes there goes: others may be quicker.
+  void beginAwaited(const Place& place);
   // The same for a whole geodatabase: what is written to it from now on, by this thread, is kept or undone.
   // Others wait for that with their changes, so it is for work that needs nobody else.
   HRESULT beginAll(IWorkspace* workspace, const String& name);
@@ -51,6 +53,7 @@ class Replacement {
   static void endAbandoned(IWorkspace* workspace);
   // A table was made: if it takes the place of what stepped aside, it goes when that comes back.
   static void tableMade(IWorkspace* workspace, std::wstring_view name);
+  static void tableArrived(IUnknown* table);                 // the same for a place where nothing lay
   static std::wstring newName(std::wstring_view beginning);  // that nobody else has
   // Names of datasets that wait aside: no list shows them.
   static bool isAside(std::wstring_view name);
@@ -61,6 +64,7 @@ class Replacement {
   class InFolder;
   class InTransaction;
   class Nothing;
+  class Awaited;
 
   String name_;
   std::unique_ptr<Old> old_;

@@ -139,6 +139,15 @@ void bringAlong(RasterObject* origin, const std::wstring& path) {
     writeFileWhole(path + kMetadataEnding, toUtf8(metadata.view()));
 }
 
+std::vector<std::wstring> staysBehind(RasterObject* origin) {
+  BString path;
+  ComPtr<IRasterDataset> dataset;
+  if (!origin || FAILED(origin->get_RasterDataset(dataset.out())) || !dataset) return {};
+  const KeptError quiet;  // one that lies in no file has nothing beside it
+  return SUCCEEDED(dataset->get_CompletePath(path.out())) ? documentsElsewhere(std::wstring(path.view()))
+                                                          : std::vector<std::wstring>{};
+}
+
 void tellLosses(const std::wstring& raster, const std::vector<std::wstring>& losses) {
   const Losses copy(raster);
   if (!losses.empty()) Losses::missing(losses);
@@ -155,6 +164,7 @@ void writeRaster(SaveRaster& request, const RasterFormat& format, const std::wst
   file.path = path;
   std::vector<std::wstring> losses = raster::engine().save(view, file, request.extras, request.progress);
   if (!isMarked) losses.emplace_back(L"which cells are missing");
+  std::ranges::move(staysBehind(request.origin), std::back_inserter(losses));
   tellLosses(request.name, losses);
   bringAlong(request.origin, path);
 }

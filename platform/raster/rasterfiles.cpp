@@ -97,6 +97,10 @@ std::vector<std::wstring> linksTo(const std::vector<std::wstring>& files, const 
   return links;
 }
 
+std::wstring elsewhere(const std::wstring& file) {
+  return L"the file '" + textOf(systemPath(file).filename()) + L"', which leads elsewhere";
+}
+
 }  // namespace
 
 std::vector<std::wstring> filesOfRaster(const std::wstring& path) {
@@ -153,6 +157,16 @@ void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
   made.done();
 }
 
+std::vector<std::wstring> documentsElsewhere(const std::wstring& path) {
+  std::vector<std::wstring> missing;
+  if (isInMemory(path)) return missing;
+  const std::wstring place = placeOfData(path);
+  for (const wchar_t* const ending : {L".xml", L".vat.dbf", L".vat.cpg"})
+    if (isLink(place + ending) && !isOwnFile(place, place + ending))
+      missing.push_back(elsewhere(place + ending));
+  return missing;
+}
+
 std::vector<std::wstring> copyRasterFiles(const std::wstring& from, const std::wstring& to,
                                           const raster::Progress& progress) {
   raster::Engine& engine = raster::engine();
@@ -167,7 +181,7 @@ std::vector<std::wstring> copyRasterFiles(const std::wstring& from, const std::w
     if (isInMemory(file) || isOwnFile(files.front(), file))
       engine.copyFile(file, nameInCopy(file, files.front(), first), progress);
     else
-      missing.push_back(L"the file '" + textOf(systemPath(file).filename()) + L"', which leads elsewhere");
+      missing.push_back(elsewhere(file));
   }
   if (first != to) renameRasterFiles(first, to);
   std::ranges::move(engine.complete(to, files.front()), std::back_inserter(missing));

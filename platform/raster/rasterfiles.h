@@ -24,4 +24,8 @@ void renameRasterFiles(const std::wstring& from, const std::wstring& to);
 std::vector<std::wstring> copyRasterFiles(const std::wstring& from, const std::wstring& to,
                                           const raster::Progress& progress);
 
+// What lies beside a raster but leads out of its folder, in words: whoever writes the cells anew cannot bring
+// it.
+std::vector<std::wstring> documentsElsewhere(const std::wstring& path);
+
 }  // namespace qiro

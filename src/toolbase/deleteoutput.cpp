@@ -38,6 +38,15 @@ void addFileExtension(IDataElement& output) {
   if (query<IDETable>(&output) && !named.EndsWithNoCase(extension)) output.put_CatalogPath(named + extension);
 }
 
+// What the tool makes where nothing lies goes when it fails.
+void awaitTable(const Place& place) {
+  ReplacingRun* const run = ReplacingRun::current();
+  if (!run || !place) return;
+  Replacement made;
+  made.beginAwaited(place);
+  run->add(std::move(made));
+}
+
 // While a tool runs, tables and rasters step aside; everything else goes at once.
 HRESULT remove(IUnknown* dataset, IGPValue* output, IGPUtilities& utilities) {
   const auto found = query<IDataset>(dataset);
@@ -82,7 +91,7 @@ HRESULT GPFunctionBase::DeleteOutput(IDataElement* output, VARIANT_BOOL overwrit
     // Whether anything can be made there is found out when it is made.
     const bool isAboutOld = fault && fault->reason != Fault::badName && fault->reason != Fault::noContainer;
     if (isAboutOld) return rules.tell(*fault);
-    if (!old) return S_OK;
+    if (!old) return awaitTable(place), S_OK;
     ComPtr<IUnknown> dataset;
     if (FAILED(old->Open(dataset.out()))) return rules.tell({Fault::otherKind, path.c_str()});
     if (goesWithItsRow(dataset.get())) return S_OK;

@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/layervalues.h"
@@ -76,6 +78,21 @@ TEST_F(ToolOutputs, ComeBackWholeWhenTheToolFails) {
   std::int32_t told = 0;
   messages->get_Count(&told);
   EXPECT_EQ(told, 0);
+}
+
+// Where nothing lay, nothing stays of a failed tool; what others have made there meanwhile does.
+TEST_F(ToolOutputs, GoWhenTheToolFailsWhereNothingLay) {
+  for (const HRESULT result : {E_FAIL, S_OK}) {
+    ReplacedOutputs run;
+    for (const wchar_t* const name : {L"roads", L"theirs"})
+      ASSERT_OK(
+          GPFunctionBase::DeleteOutput(element(name).get(), VARIANT_TRUE, utilities.get(), messages.get()));
+    createPoints(L"roads", 3).reset();
+    if (FAILED(result)) std::thread([&] { createPoints(L"theirs", 3).reset(); }).join();
+    EXPECT_EQ(run.finish(result, messages.get()), result);
+    EXPECT_EQ(exists(L"roads"), result == S_OK);
+    EXPECT_EQ(exists(L"theirs"), FAILED(result));
+  }
 }
 
 // A full disk, or somebody who holds the data, is gone some time later.

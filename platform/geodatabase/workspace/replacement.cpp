@@ -231,7 +231,7 @@ class Replacement::InTransaction final : public Old {
   std::wstring claimed_;
 };
 
-class Replacement::Nothing final : public Old {
+class Replacement::Nothing : public Old {
  public:
   explicit Nothing(const Place& place) : place_(place) {}
   bool drop() override { return true; }
@@ -239,8 +239,28 @@ class Replacement::Nothing final : public Old {
     if (place_.existing()) check(query<IDataset>(place_.open())->Delete());
   }
 
- private:
+ protected:
   Place place_;
+};
+
+class Replacement::Awaited final : public Nothing {
+ public:
+  explicit Awaited(const Place& place) : Nothing(place) { all().push_back(this); }
+  ~Awaited() override { std::erase(all(), this); }
+  void bringBack() override {
+    if (isMade_) Nothing::bringBack();
+  }
+  static void arrived(IUnknown* table) {
+    for (Awaited* const awaited : all())
+      if (!awaited->isMade_) awaited->isMade_ = awaited->place_ == Place::of(table);
+  }
+
+ private:
+  static std::vector<Awaited*>& all() {  // of this thread, as its runs are
+    thread_local std::vector<Awaited*> awaited;
+    return awaited;
+  }
+  bool isMade_ = false;
 };
 
 ReplacingRun* ReplacingRun::current() { return currentRun; }
@@ -280,6 +300,11 @@ void Replacement::beginEmpty(const Place& place) {
   old_ = std::make_unique<Nothing>(place);
 }
 
+void Replacement::beginAwaited(const Place& place) {
+  name_ = place.name();
+  old_ = std::make_unique<Awaited>(place);
+}
+
 HRESULT Replacement::beginAll(IWorkspace* workspace, const String& name) {
   if (!workspace) return E_POINTER;
   name_ = name;
@@ -302,6 +327,8 @@ HRESULT Replacement::bringBack() {
   const auto old = std::move(old_);
   return old ? answer([&] { old->bringBack(); }) : S_OK;
 }
+
+void Replacement::tableArrived(IUnknown* table) { Awaited::arrived(table); }
 
 std::wstring Replacement::newName(std::wstring_view beginning) {
   constexpr wchar_t kLetters[] = L"0123456789abcdef";

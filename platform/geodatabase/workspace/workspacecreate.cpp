@@ -77,7 +77,9 @@ ComPtr<ITable> WorkspaceObject::createTable(const wchar_t* name, IFields* fields
     store_->createTable(info);
     Replacement::tableMade(this, info.name);
   });
-  return openTable(info.name);
+  ComPtr<ITable> made = openTable(info.name);
+  Replacement::tableArrived(made.get());
+  return made;
 }
 
 HRESULT WorkspaceObject::CreateTable(const wchar_t* name, IFields* fields, IUID* rowClass,

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/com/losses.h"
 #include "platform/raster/rasterutil.h"
 #include "tests/support/rasters.h"
 
@@ -203,6 +204,15 @@ TEST_F(RastersOfStrangers, AreCopiedWithoutWhatLeadsElsewhere) {
   EXPECT_OK(dataset(L"map.tif")->Copy(L"copy.tif", workspace.get(), copy.out()));
   for (const char* const ending : {".xml", ".vat.dbf", ".vat.cpg"})
     EXPECT_FALSE(fs::exists(file("copy.tif") + ending)) << ending;
+  // Cells that are written anew come without it too, and say so.
+  static std::string told;
+  told.clear();
+  Losses::tellThrough([](const std::wstring& sentence) { told += toUtf8(sentence); });
+  save(open(L"map.tif").get(), L"anew.png", L"PNG");
+  Losses::tellThrough(nullptr);
+  for (const char* const ending : {".xml", ".vat.dbf", ".vat.cpg"})
+    EXPECT_NE(told.find("'map.tif" + std::string(ending) + "', which leads elsewhere"), std::string::npos)
+        << told;
   EXPECT_OK(dataset(L"map.tif")->Delete());
   EXPECT_FALSE(fs::is_symlink(file("map.tif.xml")));
   EXPECT_EQ(read("home/secret.txt").size(), 2400u);
