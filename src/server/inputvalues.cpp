@@ -78,11 +78,18 @@ bool isOffered(const String& text, IGPParameter* parameter) {
   return false;
 }
 
+// Layer files and connection files lie in one place and lead to data in any other.
+bool leadsElsewhere(const String& path) {
+  String plain(path);
+  plain.Replace(L'\\', L'/');
+  return plain.EndsWithNoCase(L".lyr") || plain.EndsWithNoCase(L".pld") || plain.FindNoCase(L".pld/") >= 0;
+}
+
 void refuseForeignData(IGPValue* value, const String& text, IGPParameter* parameter) {
   if (isOffered(text, parameter)) return;
   const LocalFiles allowed = LocalFiles::below(allowedFolders());
   eachDataPath(value, [&](const String& path) {
-    if (path.IsEmpty() || isKnownLayer(path) || allowed.allow(path)) return;
+    if (path.IsEmpty() || isKnownLayer(path) || (allowed.allow(path) && !leadsElsewhere(path))) return;
     throw Failure{E_ACCESSDENIED, L"The service takes no data by the path '" + path.str() + L"'."};
   });
 }

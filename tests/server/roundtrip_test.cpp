@@ -1,5 +1,6 @@
 // A tool as a service: a client's local values travel to the host, become the tool's inputs, and what the
 // tool made comes back as local data.
+#include "platform/carto/layer.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/gp/geoprocessor.h"
@@ -140,6 +141,16 @@ TEST_F(RoundTrip, ClientsNameNoDataOfTheServer) {
   EXPECT_EQ(run(with(4, text(folder.file(L"jobs/j1/scratch/../../../secret.txt"))), nullptr, results),
             E_ACCESSDENIED);
   EXPECT_EQ(run(with(4, query<IGPValue>(byPath)), nullptr, results), E_ACCESSDENIED);
+  // Nor does a file lead there that they have sent before.
+  ComPtr<ILayer> layer;
+  const std::wstring file = folder.file(L"jobs/j1/scratch/sent.lyr");
+  const auto maps = create<IGPUtilitiesMap>(CLSID_GPUtilities);
+  ASSERT_OK(maps->MakeLayer(test::valueOf(L"DEFeatureClass", path(L"secret").c_str()).get(), L"sent", nullptr,
+                            layer.out()));
+  ASSERT_OK(saveLayerFile(layer.get(), file.c_str()));
+  EXPECT_EQ(run(with(2, text(file)), nullptr, results), E_ACCESSDENIED);
+  EXPECT_EQ(run(with(2, text(folder.file(L"jobs/j1/scratch/sent.pld/secret"))), nullptr, results),
+            E_ACCESSDENIED);
   // The job's own are theirs.
   const GPServerUtil::ClientFolders folders({folder.file(L"city.gdb")});
   EXPECT_OK(run(with(2, text(path(L"secret"))), nullptr, results));
