@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -253,7 +254,9 @@ class FeatureTable::Reader final : public JsonEvents {
     return true;
   }
   bool onName(std::string& name) override {
-    if (skipped_ == 0) name_.swap(name);
+    if (skipped_ > 0) return true;
+    name_.swap(name);
+    if (in_ == In::feature && name_ == "properties") hasProperties_ = true;
     return true;
   }
 
@@ -263,6 +266,7 @@ class FeatureTable::Reader final : public JsonEvents {
       beginRow();
     } else if (in_ == In::feature && name_ == "geometry") {
       in_ = In::geometry;
+      hasGeometry_ = true;
     } else if (in_ == In::feature && name_ == "properties") {
       in_ = In::properties;
     } else {
@@ -308,12 +312,23 @@ class FeatureTable::Reader final : public JsonEvents {
     std::ranges::fill(cells_, Cell());
     places_.begin();
     id_.reset();
-    hasM_ = false;
+    hasM_ = hasGeometry_ = hasProperties_ = false;
     type_ = qiroGeometryNull;
     next_ = 0;
   }
 
+  // Features in another form would become rows without values.
+  void refuseOtherForms() const {
+    if (!hasProperties_ && !hasGeometry_)
+      throw Failure{E_INVALIDARG, L"A feature has neither properties nor a geometry. It is no GeoJSON."};
+    if (hasGeometry_ && type_ == qiroGeometryNull)
+      throw Failure{E_INVALIDARG, L"A feature has a geometry of no kind. It is no GeoJSON."};
+    if (id_ && !std::in_range<std::int32_t>(*id_))
+      throw Failure{DISP_E_OVERFLOW, L"The id " + std::to_wstring(*id_) + L" of a feature is too large."};
+  }
+
   void endRow() {
+    refuseOtherForms();
     const store::TableInfo& info = *row_->layout().info;
     if (info.oid >= 0) {
       Cell& id = cells_[static_cast<std::size_t>(info.oid)];
@@ -430,7 +445,7 @@ class FeatureTable::Reader final : public JsonEvents {
   std::vector<std::string> bytes_;
   std::optional<std::int64_t> id_;
   qiroGeometryType type_ = qiroGeometryNull;
-  bool hasM_ = false;
+  bool hasM_ = false, hasGeometry_ = false, hasProperties_ = false;
   Places places_;
 };
 

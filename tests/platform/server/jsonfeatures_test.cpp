@@ -99,6 +99,11 @@ TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
        "refused: A feature has a geometry of"},
       {R"([{"geometry":{"type":"Circle","coordinates":[1,2]}}])",
        "refused: A feature has a geometry of the unknown"},
+      {R"([{"attributes":{"n":1}}])", "refused: A feature has neither properties nor a geometry."},
+      {R"([{"attributes":{"n":1},"geometry":{"x":1,"y":2}}])",
+       "refused: A feature has a geometry of no kind."},
+      {R"([{"id":5000000000,"properties":{"n":1}}])",
+       "refused: The id 5000000000 of a feature is too large."},
       {R"([{"properties":{"n":1}},{])", "refused: The text is no JSON"},
       {std::string(100000, '[') + std::string(100000, ']'), "refused: The JSON is nested deeper"},
       {R"([{"geometry":{"type":"Point","coordinates":)" + std::string(100000, '[') + "1" +
