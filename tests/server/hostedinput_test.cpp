@@ -377,11 +377,14 @@ TEST_F(HostedInputOnServer, RefusesWhatIsNoLayer) {
   ComPtr<IRecordSet> records;
   for (const wchar_t* const address :
        {L"", L"file:///etc/passwd/rest/services/x/FeatureServer/0", L"nowhere", L"http://127.0.0.4/data/0",
-        L"http://a:b@127.0.0.4/rest/services/N/FeatureServer/0"}) {
+        L"http://127.0.0.4:x/rest/services/N/FeatureServer/0"}) {
     const auto layer = open(address);
     EXPECT_LT(layer->GetRecordSet(nullptr, records.out()), 0) << narrow(address);
     EXPECT_EQ(pendingError(), "Invalid layer URL " + narrow(address) + ".");
   }
+  EXPECT_LT(
+      open(L"http://a:b@127.0.0.4/rest/services/N/FeatureServer/0")->GetRecordSet(nullptr, records.out()), 0);
+  EXPECT_EQ(pendingError(), "Invalid layer URL http://127.0.0.4/rest/services/N/FeatureServer/0.");
   EXPECT_TRUE(portal.requests().empty());
 
   const auto layer = open(good);

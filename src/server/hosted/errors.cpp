@@ -24,6 +24,15 @@ String escaped(const wchar_t* text) {
   return quoted.Mid(1, quoted.GetLength() - 2);
 }
 
+// "http://ada:secret@host/…" is refused, and nobody else is to read the password.
+String withoutLogin(const wchar_t* url) {
+  std::wstring text = url ? url : L"";
+  const std::size_t scheme = text.find(L"://"), host = scheme == std::wstring::npos ? 0 : scheme + 3;
+  const std::size_t login = text.substr(0, text.find_first_of(L"/\\?#", host)).rfind(L'@');
+  if (login != std::wstring::npos && login >= host) text.erase(host, login + 1 - host);
+  return text;
+}
+
 }  // namespace
 
 bool GetComErrorText(BString& text) {
@@ -44,7 +53,7 @@ HRESULT ReportMissingCollectionProperty(const wchar_t* property) {
 }
 
 HRESULT ReportInvalidLayerUrl(const wchar_t* url) {
-  return ReportComError(E_FAIL, message(kInvalidUrl, url));
+  return ReportComError(E_FAIL, message(kInvalidUrl, withoutLogin(url)));
 }
 
 String portalError(int code, const wchar_t* first, const wchar_t* second) {
