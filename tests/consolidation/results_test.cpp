@@ -87,6 +87,26 @@ TEST_F(PackedResults, RunAgainWhereTheirDataHasGone) {
             std::string::npos);
 }
 
+// A geodatabase does not take every name that a shapefile has for its fields.
+TEST_F(PackedResults, NameFieldsAsThePackedDataDoes) {
+  ASSERT_TRUE(resultOf(processOf(L"CopyFeatures_sample", {{L"in_features", path(L"points")},
+                                                          {L"out_features", folder.file(L"dots.shp")}})));
+  const std::string place = folder.path().string();
+  run("ogr2ogr '" + place + "/lots.shp' '" + place + "/dots.shp' -sql 'SELECT NUM AS \"NUM-A\" FROM dots'");
+  const auto result = resultOf(processOf(L"CopyFeatures_sample", {{L"in_features", folder.file(L"lots.shp")},
+                                                                  {L"out_features", folder.file(L"new.shp")},
+                                                                  {L"where", L"\"NUM-A\" > 2"}}));
+  ASSERT_TRUE(result);
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateResult(result.get(), true, true, package.wstring().c_str(), nullptr, false,
+                                      false, true, L"", nullptr, nullptr, nullptr))
+      << pendingError();
+  const auto again = unpacked(package / "v105" / "Copy_Features.rlt");
+  EXPECT_EQ(narrow(textAt(again, L"where").view()), R"("NUM_A" > 2)");
+  give(again, L"out_features", folder.file(L"again.shp"));
+  EXPECT_TRUE(resultOf(again));
+}
+
 // A layer of the open map goes along as a layer, with its data; the map keeps its own.
 TEST_F(PackedResults, HaveTheLayersOfTheMapThatTheyName) {
   const auto map = create<IMap>(CLSID_Map);
@@ -123,6 +143,40 @@ TEST_F(PackedResults, HaveTheLayersOfTheMapThatTheyName) {
   ASSERT_OK(elementAt<ICompositeLayer>(layers.get(), 0)->get_Layer(0, dots.out()));
   ASSERT_OK(dots->get_Valid(&valid));
   EXPECT_TRUE(valid);
+}
+
+// A path stays one, and the layer of the map that shows its data goes along.
+TEST_F(PackedResults, BringTheLayersThatShowTheirData) {
+  const auto map = create<IMap>(CLSID_Map);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto group = create<IGroupLayer>(CLSID_GroupLayer);
+  const auto utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(dataset(folder.file(L"city.gdb/points"))).get()));
+  ASSERT_OK(query<ILayer>(layer)->put_Name(L"Dots"));
+  ASSERT_OK(group->Add(query<ILayer>(layer).get()));
+  ASSERT_OK(map->AddLayer(query<ILayer>(group).get()));
+  ASSERT_OK(utilities->putref_Map(map.get()));
+  const auto result =
+      resultOf(processOf(L"CopyFeatures_sample",
+                         {{L"in_features", path(L"points")}, {L"out_features", folder.file(L"new.shp")}}));
+  ConsolidateProjectClass packing;
+  const HRESULT packed =
+      packing.ConsolidateResult(result.get(), true, true, package.wstring().c_str(), nullptr, false, false,
+                                false, L"", nullptr, nullptr, nullptr);
+  EXPECT_OK(packed) << pendingError();
+  ASSERT_OK(utilities->putref_Map(nullptr));
+  ComPtr<IArray> processes, layers, tables;
+  ASSERT_OK(
+      GeoprocessingUtil::UnpackGeoprocessingResult((package / "v105" / "Copy_Features.rlt").wstring().c_str(),
+                                                   processes.out(), layers.out(), tables.out()));
+  EXPECT_EQ(textAt(elementAt<IMdProcess>(processes.get(), 0), L"in_features"),
+            (package / "v105/city.gdb/points").wstring());
+  ComPtr<ILayer> dots;
+  BString name;
+  ASSERT_EQ(countOf(layers.get()), 1);
+  ASSERT_OK(elementAt<ICompositeLayer>(layers.get(), 0)->get_Layer(0, dots.out()));
+  ASSERT_OK(dots->get_Name(name.out()));
+  EXPECT_EQ(name, L"Dots");
 }
 
 // Saved beside its data, a result names it where it lies; a file of another kind at the path stays.

@@ -3,12 +3,14 @@
 
 #include "platform/com/variantarray.h"
 #include "platform/gp/domain.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
+#include "src/consolidation/toolboxes/processes.h"
 #include "src/server/resultfile.h"
 #include "tests/consolidation/packing.h"
 #include "tests/consolidation/registered.h"
@@ -421,6 +423,75 @@ TEST_F(PackedTaskToolboxes, AreStagedForServices) {
   }
   moveAway();
   EXPECT_EQ(runThere("v101/package.tbx", "Where_jobs('town')"), "2\n");
+}
+
+// Each input of a field mapping names its table, whatever else the tool is given.
+TEST_F(PackedToolboxes, MapTheFieldsOfThePackedData) {
+  const auto mapping = create<IGPFieldMapping>(CLSID_GPFieldMapping);
+  const auto map = create<IGPFieldMap>(CLSID_GPFieldMap);
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  ASSERT_OK(map->AddInputField(folder.file(L"city.gdb/points").c_str(), L"NUM"));
+  ASSERT_OK(mapping->AddFieldMap(map.get()));
+  const auto tool = toolOf(qiroGPToolKindModel, L"Map",
+                           arrayOf<IGPParameter>({parameterOf(L"fields", L"GPFieldMapping", nullptr)}));
+  ASSERT_OK(process->putref_Tool(tool.get()));
+  ASSERT_OK(process->PutValue(L"fields", query<IGPValue>(mapping).get()));
+  const auto tableIn = [](const ComPtr<IMdProcess>& each) {
+    ComPtr<IGPValue> value, table;
+    ComPtr<IGPFieldMap> first;
+    EXPECT_OK(each->GetValue(L"fields", value.out()));
+    EXPECT_OK(query<IGPFieldMapping>(value)->GetFieldMap(0, first.out()));
+    EXPECT_OK(first->get_InputTable(0, table.out()));
+    return narrow(textOf(table.get()).view());
+  };
+  ComPtr<IMdProcess> packed;
+  ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
+    packed = consolidation::packProcess(session, process, true);
+  })) << pendingError();
+  EXPECT_EQ(tableIn(packed), (package / "v105/city.gdb/points").string());
+  EXPECT_EQ(tableIn(process), (folder.path() / "city.gdb/points").string());
+}
+
+// Whatever a damaged toolbox or result still says of itself is told, and no more.
+TEST_F(PackedToolboxes, DoNoHarmWhenTheyAreDamaged) {
+  addScript(), addModel();
+  ASSERT_OK(packToolbox()) << pendingError();
+  const auto release = package / "v105";
+  const auto open = [&](const std::filesystem::path& file) {
+    ComPtr<IUnknown> opened;
+    ComPtr<IEnumGPTool> tools;
+    ComPtr<IArray> processes, layers, tables;
+    if (file.extension() == ".rlt")
+      return SUCCEEDED(GeoprocessingUtil::UnpackGeoprocessingResult(file.wstring().c_str(), processes.out(),
+                                                                    layers.out(), tables.out()));
+    if (FAILED(query<IGPUtilitiesData>(session.utilities)->OpenToolbox(file.wstring().c_str(), opened.out())))
+      return false;
+    if (FAILED(query<IGPToolbox>(opened)->get_Tools(tools.out())) || !tools) return false;
+    for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK;) {
+      ComPtr<IArray> parameters;
+      ComPtr<IToolModel> model;
+      BString text;
+      tool->get_ParameterInfo(parameters.out());
+      if (const auto own = query<IGPModelTool>(tool)) own->get_Model(model.out());
+      if (const auto script = query<IGPScriptTool>(tool)) script->get_FileName(text.out());
+    }
+    return true;
+  };
+  for (const char* const name : {"Town.tbx", "package.rlt"}) {
+    std::string bytes;
+    const auto bent = release / (std::string("bent") + name), cut = release / (std::string("cut") + name);
+    ASSERT_TRUE(readFile((release / name).wstring(), bytes));
+    ASSERT_TRUE(open(release / name));
+    const std::size_t step = bytes.size() / 150 + 1;
+    for (std::size_t at = 12; at < bytes.size(); at += step) {
+      std::string changed = bytes;
+      changed[at] = static_cast<char>(changed[at] ^ 0x81);
+      std::ofstream(bent, std::ios::binary) << changed;
+      open(bent);
+      std::ofstream(cut, std::ios::binary) << bytes.substr(0, at);
+      EXPECT_FALSE(open(cut)) << name << " ends at " << at;
+    }
+  }
 }
 
 }  // namespace

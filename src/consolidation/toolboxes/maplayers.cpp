@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/place.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/utilities/report.h"
 
@@ -58,6 +60,19 @@ ComPtr<ILayer> mapLayer(const Session& session, const String& name) {
   ComPtr<ILayer> layer;
   if (!name.IsEmpty()) session.utilities->FindMapLayer(name, layer.out());
   return layer;
+}
+ComPtr<ILayer> layerShowing(const Session& session, const String& path) {
+  const KeptError quiet;
+  const auto map = openMap(session);
+  ComPtr<IEnumLayer> layers;
+  if (!map || FAILED(map->get_Layers(&IDataLayer::iid, VARIANT_TRUE, layers.out()))) return nullptr;
+  std::optional<Place> data;
+  for (ComPtr<ILayer> layer; layers->Next(layer.out()) == S_OK;) {
+    VARIANT_BOOL valid = VARIANT_FALSE;
+    if (!data) data = Place::at(path, L"");
+    if (SUCCEEDED(layer->get_Valid(&valid)) && valid && Place::of(layer.get()) == *data) return layer;
+  }
+  return nullptr;
 }
 ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name) {
   const KeptError quiet;

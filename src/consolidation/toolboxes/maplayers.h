@@ -11,6 +11,9 @@ namespace qiro::consolidation {
 ComPtr<ILayer> mapLayer(const Session& session, const String& name);
 ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name);
 
+// The first layer that shows the data at a path, also inside of groups. Null for none.
+ComPtr<ILayer> layerShowing(const Session& session, const String& path);
+
 // The copy. `withData`: with the data that it shows, which is packed too. Throws for a layer whose data is
 // missing.
 ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, bool withData);

@@ -1,5 +1,7 @@
 #include "src/consolidation/toolboxes/processes.h"
 
+#include <optional>
+
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
@@ -9,6 +11,7 @@
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolboxes/values.h"
 
@@ -130,9 +133,12 @@ void packToolOf(Session& session, IMdProcess& process) {
 ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& process, bool withData) {
   const auto copy = cloneOf(process);
   if (!copy) throw Failure{E_FAIL, L"The process of the result cannot be copied."};
+  std::optional<FieldTexts> texts;
+  if (withData) texts.emplace(session, *copy);
   if (withData) packToolOf(session, *copy);
   session.tools.parameterLayers.clear();  // of processes in that tool
   packValuesOf(session, *copy, withData);
+  if (texts) texts->takeOver();
   // What the run has told names places of this machine.
   if (const auto told = query<IMdProcessMessages>(copy); told && withData)
     check(told->putref_Messages(nullptr));

@@ -15,6 +15,7 @@
 #include "qiro/utilities/toolboxfiles.h"
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/scripts/scriptcopies.h"
+#include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/tasks.h"
 #include "src/consolidation/toolboxes/values.h"
@@ -116,8 +117,10 @@ void packModel(Session& session, IGPModelTool& tool) {
   check(model->get_Processes(processes.out()));
   check(model->get_Variables(variables.out()));
   const auto made = madeVariables(*model);
+  std::vector<FieldTexts> texts;
   for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
     RunningTracker::goOn();
+    texts.emplace_back(session, *process);
     packToolOf(session, *process);
     packValuesOf(session, *process, true);
   }
@@ -129,6 +132,7 @@ void packModel(Session& session, IGPModelTool& tool) {
     if (isMade || exists(session, value))
       check(variable->putref_Value((isMade ? inScratchPlace(value) : packValue(session, value)).get()));
   }
+  for (FieldTexts& each : texts) each.takeOver();
   check(model->get_VariableManager(manager.out()));
   if (const auto settings = query<IGPEnvironmentManager>(manager)) removeWorkspaces(*settings);
   check(tool.putref_Model(model.get()));

@@ -113,6 +113,13 @@ ComPtr<IGPValue> packSingle(Session& session, const ComPtr<IGPValue>& value, con
   const auto element = elementOf(session, value);
   if (element) check(element->get_CatalogPath(path.out()));
   if (path.IsEmpty() || !use.withData || staysOutside(path.c_str())) return value;
+  // Data that the map shows brings its layer along.
+  const auto layer = use.parameter.IsEmpty() || session.options.stagingLayout
+                         ? nullptr
+                         : layerShowing(session, path.c_str());
+  if (layer)
+    session.tools.parameterLayers.push_back(
+        {use.parameter, query<IUnknown>(packMapLayer(session, layer, true))});
   const String copy = packData(session, path.c_str());
   return copy.IsEmpty() || copy == path.c_str() ? value : sameKindAt(value, copy);
 }

@@ -1,0 +1,161 @@
+#include "src/consolidation/toolboxes/fieldtexts.h"
+
+#include <algorithm>
+
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/gp/fieldvalues.h"
+#include "platform/gp/tables.h"
+#include "qiro/scripting/commandline.h"
+#include "qiro/scripting/typetests.h"
+#include "qiro/support/toolboxconstants.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/consolidation/maps/fieldfixes.h"
+#include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/values.h"
+
+namespace qiro::consolidation {
+namespace {
+
+String nameOf(IGPParameter& parameter) {
+  BString name;
+  check(parameter.get_Name(name.out()));
+  return name.c_str();
+}
+
+bool namesFields(IGPParameter& parameter) {
+  auto need = qiroGPParameterTypeRequired;
+  ComPtr<IGPDataType> type;
+  check(parameter.get_ParameterType(&need));
+  check(parameter.get_DataType(type.out()));
+  return need != qiroGPParameterTypeDerived && (GeoprocessingUtil::IsExpressionDataType(type.get()) ||
+                                                GeoprocessingUtil::IsFieldDataType(type.get()));
+}
+
+ComPtr<ITable> tableOf(const Session& session, IGPValue* value) {
+  const KeptError quiet;
+  ComPtr<ITable> table;
+  if (value) session.utilities->DecodeTableView(value, table.out(), nullptr);
+  return table;
+}
+
+std::vector<ComPtr<ITable>> tablesFor(const Session& session, IArray& parameters, IGPParameter& parameter) {
+  ComPtr<IArray> values;
+  std::vector<ComPtr<ITable>> tables;
+  GeoprocessingUtil::GetDependentValues(&parameters, &parameter, values.out());
+  for (const auto& value : elementsOf<IGPValue>(values)) {
+    ComPtr<IGPValue> own;
+    if (value) check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
+    tables.push_back(tableOf(session, own.get()));
+  }
+  return tables;
+}
+
+// Each input of a mapping names its own table, which is packed too.
+void packMapping(Session& session, IGPFieldMapping& mapping) {
+  std::int32_t maps = 0;
+  check(mapping.get_FieldMapCount(&maps));
+  for (std::int32_t i = 0; i < maps; ++i) {
+    ComPtr<IGPFieldMap> map;
+    std::int32_t inputs = 0;
+    check(mapping.GetFieldMap(i, map.out()));
+    check(map->get_InputFieldCount(&inputs));
+    for (std::int32_t j = 0; j < inputs; ++j) {
+      ComPtr<IGPValue> table;
+      BString path, name;
+      check(map->get_InputTable(j, table.out()));
+      check(map->get_InputFieldName(j, name.out()));
+      if (table) check(table->GetAsText(path.out()));
+      if (path.IsEmpty() || staysOutside(path.c_str()) || session.folders.hold(path.c_str())) continue;
+      const auto before = tableOf(session, table.get());
+      const String copy = before ? packData(session, path.c_str()) : String();
+      if (copy.IsEmpty()) continue;
+      check(table->SetAsText(copy, nullptr));
+      const CopiedFields fields(session, before.get(), tableOf(session, table.get()).get());
+      check(map->put_InputFieldName(j, fields.inText(name.c_str())));
+    }
+  }
+}
+
+void rename(IGPValue& value, const CopiedFields& fields, bool isExpression, bool isCalculation) {
+  std::int32_t count = 0;
+  if (const auto list = query<IGPMultiValue>(&value)) {
+    check(list->get_Count(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IGPValue> item;
+      check(list->get_Value(i, item.out()));
+      if (item) rename(*item, fields, isExpression, isCalculation);
+      if (item) check(list->Replace(i, item.get()));
+    }
+    return;
+  }
+  if (const auto names = query<IGPFieldNameList>(&value)) {
+    check(names->get_Count(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      BString name;
+      check(names->get_Name(i, name.out()));
+      check(names->put_Name(i, fields.inText(name.c_str())));
+    }
+    return;
+  }
+  BString text;
+  check(value.GetAsText(text.out()));
+  const String before(text.c_str());
+  const String now = !isExpression   ? fields.inText(before)
+                     : isCalculation ? expressionWithNewNames(before, fields.finder())
+                                     : textWithNewNames(before, fields.finder());
+  if (now != before) check(value.SetAsText(now, nullptr));
+}
+
+}  // namespace
+
+FieldTexts::FieldTexts(Session& session, IMdProcess& process) : session_(session), process_(&process) {
+  ComPtr<IArray> parameters;
+  check(process.get_Parameters(parameters.out()));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters))
+    if (namesFields(*parameter))
+      texts_.push_back({nameOf(*parameter), tablesFor(session, *parameters, *parameter)});
+}
+
+void FieldTexts::takeOver() {
+  ComPtr<IArray> parameters;
+  ComPtr<IGPTool> tool;
+  BString toolName;
+  if (texts_.empty()) return;
+  check(process_->get_Parameters(parameters.out()));
+  check(process_->get_Tool(tool.out()));
+  if (tool) check(tool->get_Name(toolName.out()));
+  const bool isCalculation = toolName.CompareNoCase(L"CalculateField") == 0;
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    const String name = nameOf(*parameter);
+    const auto text = std::ranges::find(texts_, name, &Text::parameter);
+    ComPtr<IGPValue> value, own;
+    ComPtr<IGPDataType> type;
+    VARIANT_BOOL altered = VARIANT_FALSE;
+    check(parameter->get_Value(value.out()));
+    if (text == texts_.end() || !value) continue;
+    check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
+    const auto changed = cloneOf(own);
+    if (!changed) continue;
+    check(parameter->get_DataType(type.out()));
+    check(parameter->get_Altered(&altered));
+    const bool isExpression = GeoprocessingUtil::IsExpressionDataType(type.get());
+    if (const auto mapping = query<IGPFieldMapping>(changed)) {
+      packMapping(session_, *mapping);
+    } else {
+      const auto now = tablesFor(session_, *parameters, *parameter);
+      for (std::size_t i = 0; i < std::min(now.size(), text->tables.size()); ++i)
+        if (text->tables[i] && now[i])
+          rename(*changed, CopiedFields(session_, text->tables[i].get(), now[i].get()), isExpression,
+                 isCalculation);
+    }
+    if (const auto variable = query<IGPVariable>(value)) {
+      check(variable->putref_Value(changed.get()));
+      continue;
+    }
+    check(process_->PutValue(name, changed.get()));
+    check(query<IGPParameterEdit>(parameter)->put_Altered(altered));
+  }
+}
+
+}  // namespace qiro::consolidation

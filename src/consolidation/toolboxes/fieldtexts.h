@@ -1,0 +1,30 @@
+// What tools say of fields: conditions, calculations, names and mappings. In the package data can have other
+// names for its fields, and each text follows the data that its parameter depends on.
+//
+//   FieldTexts texts(session, process);  // while the values name the old data
+//   …                                    // they are packed
+//   texts.takeOver();
+#pragma once
+
+#include "platform/geodatabase/table.h"
+#include "platform/gp/result.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+class FieldTexts {
+ public:
+  FieldTexts(Session& session, IMdProcess& process);
+  void takeOver();
+
+ private:
+  struct Text {
+    String parameter;
+    std::vector<ComPtr<ITable>> tables;  // that it depends on; null for what is no table
+  };
+  Session& session_;
+  const ComPtr<IMdProcess> process_;
+  std::vector<Text> texts_;
+};
+
+}  // namespace qiro::consolidation
