@@ -14,8 +14,8 @@ void copyLayers(Session& session, IArray& layers);
 // A layer as a layer file in the release folder. Answers the file's path.
 String copyLayerToFile(Session& session, ILayer& layer, const String& sourcePath);
 
-// A map document or layer file at its place in the package, pointed at the data there. One that cannot be
-// read goes along as it is, after a warning.
+// A map document or layer file at its place in the package, pointed at the data there. After a warning,
+// layers whose data is lost go along without it, and a file that cannot be read as it is.
 void copyDocument(Session& session, const String& path, const String& target);
 
 // Point a layer and those in it, or one table, at the server's data. What the server does not have stays.

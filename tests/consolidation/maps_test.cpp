@@ -238,6 +238,27 @@ TEST_P(PackedMaps, MoveWithTheirFolder) {
   EXPECT_EQ(mapContentElsewhere((moved() / "town.mxd").wstring()), before);
 }
 
+// The others show the packaged data all the same, and nothing tells where the lost data was.
+TEST_P(PackedMaps, KeepLayersWhoseDataIsLostInTheirFolder) {
+  map_ = sources / "town.mxd";
+  {
+    const auto lost = countryLayer();
+    writeMap({lost, shapefileLayer()});
+    ASSERT_OK(saveLayerFile(lost.get(), (sources / "lost.lyr").wstring().c_str()));
+  }
+  fs::remove(sources / "africa.gpkg");
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateFolder(sources.wstring().c_str(), false, package.wstring(), nullptr, false,
+                                      false, L"", nullptr, nullptr));
+  EXPECT_EQ(codesOf(messages.get()), "1091 1091 1091") << "the layer in both files, and what is no picture";
+  EXPECT_EQ(filesWith(package, folder.path().string()), "");
+  const std::string shown = mapContentElsewhere((moved() / "town.mxd").wstring());
+  EXPECT_NE(shown.find("layer Countries"), std::string::npos) << shown;
+  EXPECT_NE(shown.find("Cairo"), std::string::npos) << shown;
+}
+
 TEST_P(PackedMaps, LayersAreFilesThatShowTheSame) {
   const auto layers = create<IArray>(CLSID_Array);
   for (const auto& layer : {joinedLayer(), countryLayer()}) ASSERT_OK(layers->Add(layer.get()));

@@ -48,13 +48,19 @@ void recordDocument(Session& session, const String& path) {
   }
 }
 
+bool isReadable(const String& path) {
+  ComPtr<ILayer> layer;
+  const HRESULT hr = path.EndsWithNoCase(L".mxd") ? answer([&] { openedMapDocument(path); })
+                                                  : openLayerFile(path, layer.out());
+  if (FAILED(hr)) warnOfLoss(path, hr);
+  return SUCCEEDED(hr);
+}
+
 void writeDocument(Session& session, const String& path, const String& target) {
   if (path.EndsWithNoCase(L".mxd")) return static_cast<void>(packMapDocument(session, path, target));
   ComPtr<ILayer> layer;
-  VARIANT_BOOL valid = VARIANT_FALSE;
   check(openLayerFile(path, layer.out()));
-  check(layer->get_Valid(&valid));
-  packLayerFile(session, layer, {.withData = valid != VARIANT_FALSE, .source = path, .target = target});
+  packLayerFile(session, layer, {.source = path, .target = target});
 }
 
 }  // namespace
@@ -78,14 +84,11 @@ void copyGlobeDocuments(Session& session, const StringArray& documents) {
 }
 
 void copyDocument(Session& session, const String& path, const String& target) {
-  try {
-    writeDocument(session, path, target);
-  } catch (...) {
-    const HRESULT hr = answerException();
-    RunningTracker::goOn();
-    warnOfLoss(path, hr);
-    copyFile(path.view(), target.view());
-  }
+  if (!isReadable(path)) return static_cast<void>(copyFile(path.view(), target.view()));
+  session.maps.keepsLostLayers = true;
+  const HRESULT hr = answer([&] { writeDocument(session, path, target); });
+  session.maps.keepsLostLayers = false;
+  check(hr);
 }
 
 }  // namespace qiro::consolidation

@@ -13,6 +13,7 @@
 #include "src/consolidation/maps/fieldfixes.h"
 #include "src/consolidation/maps/layerdata.h"
 #include "src/consolidation/maps/packagedjoins.h"
+#include "src/consolidation/warnings.h"
 #include "src/utilities/report.h"
 
 namespace qiro::consolidation {
@@ -120,11 +121,48 @@ void useIds(IUnknown* source, const CopiedFields& fields) {
   fields.find(name.c_str());
 }
 
+// Where lost data is no failure: false, after a warning, for what does not open any more.
+template <class Open>
+bool isStillThere(Session& session, IUnknown* layer, Open open) {
+  if (!session.maps.keepsLostLayers) return true;
+  const HRESULT hr = answer(open);
+  if (FAILED(hr)) warnOfLoss(L"Data of the layer '" + nameOfLayer(layer).str() + L"'", hr);
+  return SUCCEEDED(hr);
+}
+HRESULT openData(IUnknown* layer) {
+  ComPtr<IUnknown> opened;
+  const auto name = sourceNameOf(layer);
+  if (!name || query<IArray>(name)) return S_OK;
+  RETURN_IF_FAILED(name->Open(opened.out()));
+  return shownTable(layer), S_OK;
+}
+HRESULT openRelates(IUnknown* layer) {
+  ComPtr<IEnumRelationshipClass> relates;
+  const auto collection = query<IRelateCollection>(layer);
+  return collection ? collection->get_RelationshipClasses(relates.out()) : S_OK;
+}
+
+void removeRelates(IUnknown* copy) {
+  if (const auto relates = query<IRelateEdit>(copy)) check(relates->RemoveAll());
+}
+// The layer stays in its document, which then names no place of this machine.
+void takeDataAway(IUnknown* copy) {
+  removeJoins(copy);
+  removeRelates(copy);
+  const auto data = query<IDataLayer>(copy);
+  check(data->put_DataSourceName(nullptr));
+  check(data->put_RelativeBase(L""));
+}
+
 void packWithFields(Session& session, IUnknown* source, IUnknown* copy, IMap* map) {
+  if (!isStillThere(session, source, [&] { return openData(source); })) return takeDataAway(copy);
   packData(session, source, copy);
   RunningTracker::goOn();
   packJoins(session, source, copy);
-  packRelates(session, source, copy);
+  if (isStillThere(session, source, [&] { return openRelates(source); }))
+    packRelates(session, source, copy);
+  else
+    removeRelates(copy);
   const CopiedFields fields(session, shownTable(source).get(), shownTable(copy).get());
   const FieldFinder find = fields.finder();
   if (rowsOf(source).ids) useIds(source, fields);

@@ -15,6 +15,8 @@ struct MapState {
     ComPtr<IName> name;
   };
   std::vector<Input> inputs;
+  // While a document goes along as one of many files: its layers without data stay, after a warning.
+  bool keepsLostLayers = false;
 };
 
 }  // namespace qiro::consolidation
