@@ -123,6 +123,7 @@ bool cameWithItsHolder(Journey& journey) {
     return datasetAt(session, copy.str() + path.substr(place.size()));
   };
   journey.found = below(session.sourceFolder, session.targetFolder);
+  if (!journey.found && session.options.copySqliteSources) journey.target().takeWholeFile();
   if (!journey.found && session.targets.isCopiedWhole(journey.source.workspace.get())) {
     const Target& target = journey.target();
     journey.found = below(journey.source.workspacePath,

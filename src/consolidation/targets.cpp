@@ -179,7 +179,8 @@ Target& Targets::of(const ComPtr<IWorkspace>& source, const PackageFolders& fold
   const bool isFromSqlite = factoryOf(*source) == CLSID_SqliteWorkspaceFactory;
   target.source_ = source;
   target.isSqlite_ = isFromSqlite || options.isOfflinePackage();
-  target.takesWholeFile_ = isFromSqlite && options.copySqliteSources;
+  target.takesWholeFile_ = isFromSqlite && options.copySqliteSources && !options.schemaOnly &&
+                           !options.spatialReference && (!options.extent || options.extentForDatabasesOnly);
   target.folder_ = folders.release() + L"/" + name;
   target.path_ = target.folder_ + (target.isSqlite_ ? L".geodatabase" : L".gdb");
   target.commonFolder_ = folders.commonData() + L"/" + name;

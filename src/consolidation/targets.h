@@ -29,6 +29,10 @@ class Target {
   bool hasWorkspace() const { return workspace_ != nullptr; }
   IWorkspace& workspace();  // begins with the domains of the source
   ComPtr<IName> workspaceName();
+  // Where databases in a file go as files, this one does so now.
+  void takeWholeFile() {
+    if (takesWholeFile_) workspace();
+  }
   // For who has copied a whole workspace to workspacePath() himself.
   void openCopiedWorkspace();
 

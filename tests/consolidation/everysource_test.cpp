@@ -49,5 +49,19 @@ TEST_F(ForeignData, IsTheSameInThePackage) {
             run("cat '" + (folder.path() / "cities.csv").string() + "' | sha256sum"));
 }
 
+// Where files go as they are, those do not that have more than is wanted.
+TEST_F(ForeignData, GoesAsAFileOnlyWhenAllOfItIsWanted) {
+  std::filesystem::copy(sampleData("africa.gpkg"), folder.path() / "africa.gpkg");
+  Options options;
+  options.copySqliteSources = true;
+  for (const bool schemaOnly : {false, true}) {
+    options.schemaOnly = schemaOnly;
+    std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+    ASSERT_OK(pack({folder.file(L"africa.gpkg/countries")}, options));
+    EXPECT_EQ(copies.at(0), "v105/africa.geodatabase/countries");
+    EXPECT_EQ(holds("Egypt"), !schemaOnly);
+  }
+}
+
 }  // namespace
 }  // namespace qiro::test
