@@ -52,6 +52,7 @@ HRESULT DataElement::SetAsText(const wchar_t* text, IGPMessage** message) {
 
 HRESULT DataElement::put_CatalogPath(const wchar_t* path) {
   keepMeant({});
+  if (!(path_ == path)) nameObject_.reset();  // of other data
   path_ = path;
   name_ = GPCatalogPath(path).GetFile();
   SetModified();

@@ -57,6 +57,7 @@ void DraftFiles::keep(const std::string& main) {
       putTwice(file, target);
     }
     const fs::path replaced = AsideFiles::placeOfNew(folder_, main);
+    if (!replaced.empty()) fs::remove_all(replaced, error);  // of what the same run has put there before
     fs::rename(place(), replaced.empty() ? hidden_.path() / kKept : replaced, error);
     if (error) refuseForRoom(folder_, error);
   } catch (...) {

@@ -96,7 +96,7 @@ HiddenFolder::HiddenFolder(const fs::path& holder) {
   for (int i = 0; i < kAttempts && lock_ < 0; ++i) {
     if (::mkdir(hidden.c_str(), 0700) != 0 && errno != EEXIST)
       refuseForRoom(holder, {errno, std::generic_category()});
-    if (!isOwnFolder(hidden)) refuseForRoom(hidden, denied);
+    if (!isOwnFolder(hidden)) continue;
     std::string name = (hidden / "XXXXXX").string();
     if (!::mkdtemp(name.data())) {
       if (errno != ENOENT) refuseForRoom(holder, {errno, std::generic_category()});
@@ -106,7 +106,7 @@ HiddenFolder::HiddenFolder(const fs::path& holder) {
     lock_ = openFolder(path_);
     if (lock_ >= 0 && (!lock(lock_, LOCK_EX) || !fs::exists(path_))) ::close(std::exchange(lock_, -1));
   }
-  if (lock_ < 0) refuseForRoom(holder, denied);
+  if (lock_ < 0) refuseForRoom(isOwnFolder(hidden) ? holder : hidden, denied);
   const std::lock_guard guard(own().mutex);
   own().ids.insert(idOf(lock_));
 }

@@ -125,7 +125,8 @@ class TaskCopy {
         check(moved->SetAsText(session_.packageItemName + L"\\" + textOf(*value), refusal.out()));
       }
       check(values->AddCode(moved.get(), shown));
-      check(texts->AddStringCode(textOf(*moved), shown));
+      // Data is called by its name: its path changes with the package.
+      check(texts->AddStringCode(query<IDataElement>(moved) ? String(shown.c_str()) : textOf(*moved), shown));
     }
     check(query<IGPParameterEdit>(parameter)->putref_Domain(query<IGPDomain>(texts).get()));
     check(task_->PutParameter(name, answer, parameter.get(), query<IGPDomain>(values).get()));
