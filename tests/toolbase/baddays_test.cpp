@@ -128,22 +128,16 @@ TEST_P(BadDaysOfOutputs, OnAFullDisk) {
   }
 }
 
-// Each its own output, and all of them one. Who is refused because others are at it may try again.
+// Each its own output, and all of them one.
 TEST_P(BadDaysOfOutputs, FourAtATime) {
   for (const std::wstring& path : places()) {
     std::vector<pid_t> children;
     for (const wchar_t own : {L'1', L'2', L'3', L'4'}) {
       std::wstring other = path;
       other.insert(path.rfind(L"roads"), std::wstring(L"own") + own);
-      const auto replaceInTurn = [](const std::wstring& output) {
-        HRESULT result = E_ACCESSDENIED;
-        for (int attempt = 0; attempt < 5 && result == E_ACCESSDENIED; ++attempt)
-          result = replace(output, kNew);
-        return result;
-      };
       children.push_back(start([&] {
         for (int time = 0; time < 5; ++time) {
-          if (replaceInTurn(other) != S_OK || replaceInTurn(path) != S_OK)
+          if (replace(other, kNew) != S_OK || replace(path, kNew) != S_OK)
             return std::fprintf(stderr, "%s\n", pendingError().c_str()), E_FAIL;
         }
         return S_OK;

@@ -127,7 +127,11 @@ class NewData::InFolder final : public Way {
         kind_(wish.kind),
         overwrite_(wish.overwrite),
         files_(toSystemPath(wish.place.workspacePath().view())) {
-    wish.askForRoom();
+    {
+      // Half of what another process is putting there would count as data of another kind.
+      const HiddenFolder::Turn turn(toSystemPath(place_.workspacePath().view()));
+      wish.askForRoom();
+    }
     FileSystemPath path(fromUtf8(files_.place().string()).c_str());
     path.AppendFile(place_.name());
     draft = Place::at(path, L"", kind_);
