@@ -6,6 +6,7 @@
 // Null pointers count as empty texts. Positions count from 0; -1 means "not found".
 #pragma once
 
+#include <compare>
 #include <string>
 #include <string_view>
 
@@ -103,7 +104,8 @@ class String {
 
   friend bool operator==(const String& a, const String& b) { return a.text_ == b.text_; }
   friend bool operator==(const String& a, const wchar_t* b) { return a.text_ == (b ? b : L""); }
-  friend bool operator<(const String& a, const String& b) { return a.text_ < b.text_; }
+  // Also what pairs and tuples of texts are ordered by.
+  friend auto operator<=>(const String& a, const String& b) { return a.text_ <=> b.text_; }
   friend String operator+(String a, const String& b) { return a += b; }
   friend String operator+(String a, const wchar_t* b) { return a += b; }
   friend String operator+(const wchar_t* a, const String& b) { return String(a) += b; }
