@@ -42,7 +42,9 @@ HRESULT GPEnvironment::saveState(IStream* stream) {
 HRESULT GPEnvironment::loadState(IStream* stream, short) {
   for (String* text : {&name_, &displayName_, &dataType_}) RETURN_IF_FAILED(ReadString(stream, *text));
   RETURN_IF_FAILED(KelStreamRead(stream, &isSet_));
-  return LoadObject(value_, stream);
+  RETURN_IF_FAILED(LoadObject(value_, stream));
+  const auto type = value_ ? nullptr : dataTypeByName(dataType_);  // a secret stayed behind
+  return type ? type->CreateValue(nullptr, value_.out()) : S_OK;
 }
 
 bool GPEnvironment::hasSameState(const GPEnvironment& other) const {

@@ -10,6 +10,7 @@
 
 #include "framework/environment/environment.h"
 #include "framework/environment/scratch.h"
+#include "framework/environment/settingmeaning.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/answer.h"
@@ -31,14 +32,32 @@ String nameOf(IGPEnvironment* setting) {
   return name.c_str();
 }
 
+// Places on the earth have texts too, which name no data and mean nothing as a word.
+bool isPlace(IGPValue* value) {
+  return query<IGPEnvelope>(value) || query<IGPExtent>(value) || query<IGPSpatialReference>(value);
+}
+
 // The setting's own value for a text, a value or another object; an empty text empties the setting.
 ComPtr<IGPValue> valueFor(IGPDataType* type, const Variant& given) {
   ComPtr<IGPValue> value;
   if (!type) return nullptr;
-  if (given.isObject()) return valueOfType(type, valueOfObject(given.object(), type).get());
+  if (given.isObject()) {
+    const auto meant = valueOfObject(given.object(), type);
+    const String name = dataTypeName(type);
+    const bool isOfWords = name == L"GPString" || name == L"DEWorkspace";
+    return isOfWords && isPlace(meant.get()) ? nullptr : valueOfType(type, meant.get());
+  }
   const String text = given.text();
   return text.IsEmpty() ? (type->CreateValue(nullptr, value.out()), value)
                         : valueOfType(type, plainText(text).get());
+}
+
+HRESULT refuseValue(const String& setting, const Variant& given) {
+  const SettingInfo* const info = findSetting(setting);
+  String text = given.isObject() ? String(L"This object") : L"'" + given.text() + L"'";
+  text += L" is no value for the environment setting " + setting + L".";
+  if (info) text += L" Use " + whatIsTaken(*info) + L".";
+  return reportError(E_INVALIDARG, text.view());
 }
 
 class EnvironmentManager final
@@ -107,13 +126,9 @@ class EnvironmentManager final
     ComPtr<IGPDataType> type;
     environment->get_DataType(type.out());
     const auto made = valueFor(type.get(), Variant(value));
-    if (!made) {
-      String text = String::formatted(L"'%s' is no value for the environment setting %s.",
-                                      Variant(value).text(), nameOf(environment));
-      if (dataTypeName(type.get()) == L"analysis_cell_size")
-        text += L" Use a number greater than 0, a raster, MAXOF or MINOF.";
-      return reportError(E_INVALIDARG, text.view());
-    }
+    const SettingInfo* const info = findSetting(nameOf(environment));
+    if (!made || (info && isFilled(made.get()) && !hasMeaning(*info, made.get())))
+      return refuseValue(nameOf(environment), Variant(value));
     if (nameOf(environment).CompareNoCase(GPEnvConstants::c_geographicTransformations) == 0) {
       BString names;
       RETURN_IF_FAILED(made->GetAsText(names.out()));

@@ -36,10 +36,12 @@ class RandomGenerator final : public Object<TextValue, IGPRandomNumberGenerator>
   String format() const override { return String::formatted(L"%d %s", seed_, kNames[algorithm_]); }
   bool parse(const String& text) override {
     const int blank = text.Find(L' ');
+    const String seed = blank < 0 ? text : text.Left(blank);
     const String name = blank < 0 ? String(kNames[kAcm599]) : text.Mid(blank + 1);
+    if (std::to_wstring(seed.AsLong()) != seed.str()) return false;
     for (std::int32_t i = kStandardC; i <= kMersenneTwister; ++i) {
       if (name.CompareNoCase(kNames[i]) != 0) continue;
-      seed_ = text.AsLong(), algorithm_ = i;
+      seed_ = seed.AsLong(), algorithm_ = i;
       restart();
       return true;
     }

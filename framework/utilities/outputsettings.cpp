@@ -1,4 +1,7 @@
 // Where outputs lie on the earth: settings first, then what the inputs say.
+#include <tuple>
+
+#include "framework/environment/settingmeaning.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
@@ -47,11 +50,9 @@ class SettingReader {
     return result;
   }
   bool range(const wchar_t* name, double& low, double& high) const {
-    const String text = textOfValue(value(name).get());
-    const int blank = text.Find(L' ');
-    if (blank < 1) return false;
-    low = text.Left(blank).AsDouble(), high = text.Mid(blank + 1).AsDouble();
-    return low < high;
+    const auto domain = domainIn(textOfValue(value(name).get()));
+    if (domain) std::tie(low, high) = *domain;
+    return domain.has_value();
   }
 
  private:

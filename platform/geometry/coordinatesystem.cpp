@@ -4,6 +4,7 @@
 #include <proj.h>
 #include <proj_experimental.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstring>
@@ -184,6 +185,33 @@ Object registered(Object system) {
   return own ? std::move(own) : std::move(system);
 }
 
+// PROJ by itself takes any text for each name that holds it: "nan" would be Tananarive.
+Object exactly(const std::string& name, std::initializer_list<PJ_TYPE> kinds) {
+  const ProjList found(
+      proj_create_from_name(context(), nullptr, name.c_str(), std::data(kinds), kinds.size(), 0, 1, nullptr));
+  return Object(found ? proj_list_get(context(), found.get(), 0) : nullptr);
+}
+
+Object named(std::string name) {
+  const auto horizontal = {PJ_TYPE_GEOGRAPHIC_2D_CRS, PJ_TYPE_PROJECTED_CRS};
+  Object system = exactly(name, horizontal);
+  if (!system) system = exactly(name, {PJ_TYPE_GEOGRAPHIC_3D_CRS, PJ_TYPE_COMPOUND_CRS});
+  if (system) return system;
+  std::replace(name.begin(), name.end(), ' ', '_');  // "WGS 1984 UTM Zone 33N" is written both ways
+  return exactly(name, horizontal);
+}
+
+// A definition, a code with its register, or a name: "WGS 84 / UTM zone 33N", "NAD83 + NAVD88 height".
+Object read(const std::string& text) {
+  const auto whole = [&] { return Object(proj_create(context(), text.c_str())); };
+  if (text.find_first_of("[:={") != text.npos) return whole();
+  Object system = named(text);
+  const std::size_t plus = text.find(" + ");
+  if (system || plus == text.npos) return system;
+  return named(text.substr(0, plus)) && exactly(text.substr(plus + 3), {PJ_TYPE_VERTICAL_CRS}) ? whole()
+                                                                                               : Object();
+}
+
 double degrees(double value, const CoordinateSystem& system) {
   return value * system.unit() * 180 / std::numbers::pi;
 }
@@ -196,7 +224,7 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromCode(std::int32_t 
 
 std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::string& text) {
   return cached(text, [](const std::string& definition) -> std::shared_ptr<const CoordinateSystem> {
-    Object object(proj_create(context(), definition.c_str()));
+    Object object = read(definition);
     if (!object || !proj_is_crs(object.get())) return nullptr;
     object = registered(std::move(object));
     const double heightUnit = heightUnitOf(object.get());
@@ -221,6 +249,11 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
       object.reset(proj_crs_demote_to_2D(context(), nullptr, object.get()));
     if (!object) return nullptr;
     auto system = described(object.get(), heightUnit);
+    // PROJ reads some texts of its own, Web Mercator's for one, as a system that it writes otherwise.
+    if (system->authority_ == "EPSG" && system->wkt2_ != definition && definition.starts_with("PROJCRS[")) {
+      const auto own = fromCode(system->code_);
+      if (own && own->wkt2_ == definition) return own;
+    }
     if (shifted && hasOwnShift(shifted.get(), system->authority_ + ":" + std::to_string(system->code_))) {
       system->authority_.clear();
       system->code_ = 0;

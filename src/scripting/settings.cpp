@@ -21,6 +21,11 @@ void markSet(IGPEnvironment* environment, bool set) {
     flag->put_IsSet(set ? VARIANT_TRUE : VARIANT_FALSE);
 }
 
+bool isPassword(IGPEnvironment* environment) {
+  BString name;
+  return SUCCEEDED(environment->get_Name(name.out())) && name == GPEnvConstants::c_processingServerPassword;
+}
+
 }  // namespace
 
 HRESULT GpScriptBase::CheckPropertyMethod(const String& name, IGPEnvironment** environment, IGPTool** tool) {
@@ -121,7 +126,7 @@ HRESULT GpScriptBase::PutProperty(IGPEnvironment* environment, const VARIANT& va
   }
   ComPtr<IGPEnvironment> target;
   RETURN_IF_FAILED(ownSetting(environment, target));
-  if (hasHost() && value.vt != VT_DISPATCH) {
+  if (hasHost() && value.vt != VT_DISPATCH && !isPassword(environment)) {
     const HRESULT hr = putPipedProperty(target.get(), value);
     return FAILED(hr) ? refuseSetting(hr) : hr;
   }
@@ -148,8 +153,8 @@ HRESULT GpScriptBase::setFromObject(IUnknown* object, IGPEnvironment* target) {
   }
   ComPtr<IUnknown> wrapped;
   if (const auto wrapper = query<IScriptWrapper>(object)) wrapper->get_Object(wrapped.out());
-  if (!wrapped) return refuseSetting(DISP_E_TYPEMISMATCH);
-  return m_environmentManager->SetEnvironmentValue(target, Variant(wrapped.get()));
+  // One that is none goes as it is: the refusal tells what the setting takes.
+  return m_environmentManager->SetEnvironmentValue(target, Variant(wrapped ? wrapped.get() : object));
 }
 
 }  // namespace qiro

@@ -74,6 +74,49 @@ TEST_F(BothWays, SettingsHoldUntilTheyAreCleared) {
   EXPECT_EQ(told.find("Exists(8:points, ) = 11:True"), told.rfind("Exists(8:points, ) = 11:True"));
 }
 
+TEST_F(BothWays, SettingsTakeWhatHasAMeaning) {
+  const auto box = create<IEnvelope>(CLSID_Envelope);
+  ASSERT_OK(box->PutCoords(1, 2, 3, 4));
+  const Variant place(query<IUnknown>(box).get());
+  struct Case {
+    const wchar_t* setting;
+    Variant good;
+    std::vector<Variant> nonsense;
+  };
+  const std::vector<Case> cases = {
+      {L"outputZFlag", L"enabled", {L"sometimes", L"true", Variant(1), place}},
+      {L"outputMFlag", L"Same As Input", {L"yes"}},
+      {L"resamplingMethod", L"cubic", {L"MAJORITY"}},
+      {L"nodata", L"MAP_UP", {L"-9999"}},
+      {L"compression", L"LERC 0.5", {L"100", L"ZIP"}},
+      {L"XYTolerance", L"3 Meters", {L"-3 Meters", L"3 Steps"}},
+      {L"MResolution", L"0.5", {Variant(-1)}},
+      {L"ZDomain", L"-10 100", {L"100 -10", L"low high", L"7"}},
+      {L"randomGenerator", L"7 MERSENNE_TWISTER", {L"seven", L"7 DICE"}},
+      {L"workspace", at(L"city.gdb").c_str(), {place}},
+      {L"processingServerPassword", L"open", {}},
+      // The register has names that hold these texts.
+      {L"outputCoordinateSystem", L"EPSG:3857", {L"nan", L"3 Meters", Variant(2.5), L"WGS_1984", place}},
+  };
+  const std::string told = run([&](Session& s) {
+    for (const auto& [setting, good, nonsense] : cases) {
+      s.put(setting, good);
+      const Variant held = s.call(setting);
+      EXPECT_TRUE(held.isObject() || !held.text().IsEmpty()) << test::narrow(setting);
+      for (const Variant& value : nonsense) {
+        EXPECT_TRUE(FAILED(s.gp.tryPut(setting, value)))
+            << test::narrow(setting) << " := " << test::narrow(value.text().view());
+        s.put(setting, value);
+        EXPECT_EQ(s.call(setting).text(), held.text());
+      }
+    }
+  });
+  EXPECT_HAS(told,
+             "'sometimes' is no value for the environment setting outputZFlag. Use Same As Input, "
+             "Enabled or Disabled.");
+  EXPECT_HAS(told, "processingServerPassword() = 8:open");
+}
+
 TEST_F(BothWays, DataIsDescribed) {
   createPoints(L"points", 2);
   createPoints(L"nothing", 0);

@@ -2,7 +2,7 @@
 //   QIRO_WRITE_DOCS=1 build/release/bin/scripting_tests --gtest_filter=Documentation.*
 #include <cstdlib>
 
-#include "framework/environment/settings.h"
+#include "framework/environment/settingmeaning.h"
 #include "framework/scripting/scriptmembers.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/gpdatatype.h"
@@ -56,9 +56,7 @@ std::string members() {
 std::string settings() {
   std::string text = "\n## Settings\n\n| name | takes | at first |\n| --- | --- | --- |\n";
   for (const SettingInfo& setting : knownSettings()) {
-    BString type;
-    dataTypeByName(setting.dataType)->get_DisplayName(type.out());
-    text += "| `" + narrow(setting.name) + "` | " + narrow(type.view()) + " | " +
+    text += "| `" + narrow(setting.name) + "` | " + narrow(whatIsTaken(setting).view()) + " | " +
             narrow(setting.initial ? setting.initial : L"") + " |\n";
   }
   return text;

@@ -4,6 +4,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "qiro/support/gpenvconstants.h"
 #include "src/scripting/tools/toolprocess.h"
 
 namespace qiro {
@@ -61,15 +62,19 @@ HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* param
   return hr;
 }
 
-// The host looks names up in the workspace that it is told here.
+// The host looks names up in the workspace that it is told here. A password is nothing that it is told, so
+// the script's own is kept.
 HRESULT GpScriptBase::putPipedProperty(IGPEnvironment* environment, const VARIANT& value) {
   BString name;
+  ComPtr<IGPEnvironment> password;
   ComPtr<IGPEnvironmentManager> updated, parent;
   RETURN_IF_FAILED(environment->get_Name(name.out()));
   RETURN_IF_FAILED(
       askForObject(PipeOperation::putEnvironment, updated, name.c_str(), value, m_environmentManager.get()));
   if (m_geoProcessor) m_geoProcessor->get_EnvironmentManager(parent.out());
   updated->putref_Parent(parent.get());
+  RETURN_IF_FAILED(CheckProperty(GPEnvConstants::c_processingServerPassword, password.out()));
+  RETURN_IF_FAILED(updated->AddEnvironment(cloneOf(password).get()));
   m_environmentManager = updated;
   return S_OK;
 }

@@ -1,0 +1,122 @@
+#include "framework/environment/settingmeaning.h"
+
+#include <algorithm>
+#include <cwctype>
+#include <vector>
+
+#include "framework/utilities/gputilities.h"
+#include "framework/values/textvalue.h"
+#include "platform/gp/rastervalues.h"
+#include "qiro/support/gpenvconstants.h"
+
+namespace qiro {
+namespace {
+
+using namespace GPEnvConstants;
+
+struct Choices {
+  const wchar_t* setting;
+  std::vector<const wchar_t*> words;
+};
+const Choices* choicesOf(const wchar_t* setting) {
+  static const Choices all[] = {
+      {c_outputZFlag, {L"Same As Input", L"Enabled", L"Disabled"}},
+      {c_outputMFlag, {L"Same As Input", L"Enabled", L"Disabled"}},
+      {c_resample, {L"NEAREST", L"BILINEAR", L"CUBIC"}},
+      {c_nodata, {L"NONE", L"MAXIMUM", L"MINIMUM", L"MAP_UP", L"MAP_DOWN", L"PROMOTION"}},
+      {c_randomGeneratorType, {c_RNGStandardCRand, c_RNGAlgorithmACM599, c_RNGMersenneTwister}},
+  };
+  const auto found = std::find_if(std::begin(all), std::end(all), [&](const Choices& each) {
+    return std::wcscmp(each.setting, setting) == 0;
+  });
+  return found == std::end(all) ? nullptr : found;
+}
+
+bool isDomain(IGPValue* value) { return domainIn(textOfValue(value)).has_value(); }
+bool isSize(IGPValue* value) {
+  double size = 0;
+  if (const auto distance = query<IGPLinearUnit>(value)) distance->get_Value(&size);
+  if (const auto number = query<IGPDouble>(value)) number->get_Value(&size);
+  return size >= 0;
+}
+// Numbers stand for kinds without a word.
+bool isNamed(IGPValue* value) { return !iswdigit(textOfValue(value).view().front()); }
+
+// By the setting or, for those that are not here, by the data type.
+struct Meaning {
+  const wchar_t* of;
+  const wchar_t* words;
+  bool (*fits)(IGPValue* value) = nullptr;
+};
+constexpr Meaning kMeanings[] = {
+    {c_outputZValue, L"a number"},
+    {c_ZDomain, L"two numbers, the lower one first", isDomain},
+    {c_MDomain, L"two numbers, the lower one first", isDomain},
+    {c_parallelProcessingFactor, L"a number of processes, or a share of the processors like 50%"},
+    {c_mask, L"a raster or a feature class"},
+    {c_snapRaster, L"a raster"},
+    {c_cartographicPartitions, L"a feature class of partitions"},
+    {c_geographicTransformations, L"names of the EPSG register, separated by ;"},
+    {c_xulTmpDir, L"a folder"},
+    {c_scratchFolder, L"a folder"},
+    {c_scratchGDB, L"a geodatabase"},
+    {L"DEWorkspace", L"a folder, a geodatabase or a connection file"},
+    {L"GPCoordinateSystem", L"a name or number of the EPSG register, or a well-known text"},
+    {L"GPExtent", L"XMIN YMIN XMAX YMAX, a dataset, MAXOF, MINOF or DEFAULT"},
+    {L"GPEnvelope", L"XMIN YMIN XMAX YMAX"},
+    {L"GPLinearUnit", L"a distance that is not below 0, like 10 Meters", isSize},
+    {L"GPDouble", L"a number that is not below 0", isSize},
+    {L"GPLong", L"a whole number"},
+    {L"GPBoolean", L"true or false"},
+    {L"analysis_cell_size", L"a number greater than 0, a raster, MAXOF or MINOF"},
+    {L"GPGSXGDBEnvCompression", L"LZ77, JPEG 75, JPEG2000 75, LERC 0.01 or NONE", isNamed},
+    {L"GPGSXGDBEnvPyramid",
+     L"NONE, or PYRAMIDS with levels, resampling, compression, quality and SKIP_FIRST or NO_SKIP"},
+    {L"GPGSXGDBEnvStatistics",
+     L"NONE, or STATISTICS with the steps between cells across and down, and values to ignore"},
+    {L"GPGSXGDBEnvTileSize", L"two whole numbers greater than 0"},
+    {L"GPRandomNumberGenerator", L"a seed, and ACM599, STANDARD_C or MERSENNE_TWISTER"},
+};
+
+const Meaning* meaningOf(const SettingInfo& setting) {
+  for (const wchar_t* const key : {setting.name, setting.dataType}) {
+    const auto found = std::find_if(std::begin(kMeanings), std::end(kMeanings),
+                                    [&](const Meaning& each) { return std::wcscmp(each.of, key) == 0; });
+    if (found != std::end(kMeanings)) return found;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+String whatIsTaken(const SettingInfo& setting) {
+  const Choices* const choices = choicesOf(setting.name);
+  const Meaning* const meaning = choices ? nullptr : meaningOf(setting);
+  if (!choices) return meaning ? meaning->words : L"a text";
+  String text;
+  for (const wchar_t* const word : choices->words) {
+    if (!text.IsEmpty()) text += word == choices->words.back() ? L" or " : L", ";
+    text += word;
+  }
+  return text;
+}
+
+bool hasMeaning(const SettingInfo& setting, IGPValue* value) {
+  const Choices* const choices = choicesOf(setting.name);
+  const Meaning* const meaning = meaningOf(setting);
+  if (!choices) return !meaning || !meaning->fits || meaning->fits(value);
+  const String text = textOfValue(value);
+  return std::any_of(choices->words.begin(), choices->words.end(),
+                     [&](const wchar_t* word) { return text.CompareNoCase(word) == 0; });
+}
+
+std::optional<std::pair<double, double>> domainIn(const String& text) {
+  const int blank = text.Find(L' ');
+  double low = 0, high = 0;
+  if (blank < 1 || !numberFrom(text.Left(blank), low) || !numberFrom(text.Mid(blank + 1), high) ||
+      !(low < high))
+    return std::nullopt;
+  return std::pair(low, high);
+}
+
+}  // namespace qiro
