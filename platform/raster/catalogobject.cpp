@@ -2,6 +2,7 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -53,11 +54,19 @@ std::wstring copiedFile(IWorkspace* workspace, const std::wstring& path) {
   return copy.substr(copy.rfind(L'/') + 1);
 }
 
+// Empty for a raster that is lost: a copy goes on without it, and says so.
 std::wstring importedRaster(IWorkspace* workspace, const std::wstring& path) {
   ComPtr<IRasterDataset> dataset;
   ComPtr<IRaster> raster;
-  check(RasterUtil::OpenRasterDataset(path.c_str(), dataset.out()));
-  check(dataset->CreateFullRaster(raster.out()));
+  try {
+    check(RasterUtil::OpenRasterDataset(path.c_str(), dataset.out()));
+    check(dataset->CreateFullRaster(raster.out()));
+  } catch (...) {
+    if (!Losses::areHeard()) throw;
+    answerException();
+    Losses::missing({L"the raster '" + path + L"', which does not open"});
+    return {};
+  }
   return saveUnnamed(workspace, raster.get(), nullptr, nullptr);
 }
 
@@ -376,6 +385,31 @@ HRESULT keepRastersItself(IRasterCatalog* catalog) {
     check(workspace->GetProperties(kKind, name, kept.out(), nullptr));
     check(kept->SetProperty(kManaged, Variant(true)));
     check(workspace->PutProperties(kKind, name, table.c_str(), kept.get()));
+  });
+}
+
+HRESULT bringRasters(IRasterCatalog* catalog) {
+  RETURN_IF_FAILED(keepRastersItself(catalog));
+  return answer([&] {
+    const auto workspace = workspaceOf(catalog);
+    Losses losses(datasetNameOf(catalog));
+    inTransaction(workspace.get(), [&] {
+      std::int32_t field = -1;
+      ComPtr<ICursor> rows;
+      ComPtr<IRow> row;
+      HRESULT next = S_OK;
+      check(catalog->get_RasterFieldIndex(&field));
+      check(query<ITable>(catalog)->Update(nullptr, VARIANT_FALSE, rows.out()));
+      while ((next = rows->NextRow(row.out())) == S_OK) {
+        const std::wstring place = valueIn(query<IRowBuffer>(row).get(), catalog);
+        if (!isOutside(place)) continue;
+        check(row->put_Value(field, fieldValue(importedRaster(workspace.get(), place))));
+        check(rows->UpdateRow(row.get()));
+      }
+      check(next);
+      check(rows->Flush());
+    });
+    losses.done();
   });
 }
 

@@ -39,6 +39,8 @@ struct CatalogItem {
 HRESULT putCatalogItem(const CatalogItem& item, IRasterDataset** dataset);
 // From now on rows that are copied into the catalog bring their rasters, wherever these lie.
 HRESULT keepRastersItself(IRasterCatalog* catalog);
+// The same, and the rows that it has get theirs now.
+HRESULT bringRasters(IRasterCatalog* catalog);
 HRESULT openCatalogItem(IRasterCatalog* catalog, std::int32_t rowId, IRasterDataset** dataset);
 
 }  // namespace qiro

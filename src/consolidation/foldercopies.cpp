@@ -82,9 +82,32 @@ bool isDataFolder(const fs::path& folder) {
          textOf(folder.extension()).CompareNoCase(L".gdb") == 0;
 }
 
+// Rasters that catalogs only refer to would not be found from the package.
+void bringRasters(IWorkspace& copy) {
+  ComPtr<IEnumDataset> catalogs;
+  ComPtr<IDataset> catalog;
+  check(copy.get_Datasets(qiroDTRasterCatalog, catalogs.out()));
+  while (catalogs && catalogs->Next(catalog.out()) == S_OK) {
+    const auto rasters = query<IRasterCatalog>(catalog);
+    ComPtr<IRasterDef> definition;
+    VARIANT_BOOL isManaged = VARIANT_TRUE;
+    check(rasters->get_RasterDef(definition.out()));
+    check(definition->get_IsManaged(&isManaged));
+    if (isManaged) continue;
+    check(copy.ExecuteSQL(L"PRAGMA secure_delete = ON"));  // nothing is left of their old paths
+    check(qiro::bringRasters(rasters.get()));
+  }
+}
+
 // Those of other programs go along as they are.
 void cleanGeodatabase(const String& copy) {
-  if (changeDocuments(copy.view(), withoutPlaces)) return;
+  if (changeDocuments(copy.view(), withoutPlaces)) {
+    ComPtr<IWorkspace> workspace;
+    if (!isFolder(copy.view())) return;  // a single file keeps no rasters
+    check(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+              ->OpenFromFile(copy, 0, workspace.out()));
+    return bringRasters(*workspace);
+  }
   reportError(E_NOTIMPL,
               L"It is packaged as it is, since it is of a kind that is not read here. What it says "
               L"of its origin goes along.");
@@ -183,21 +206,6 @@ void copyDatasets(Session& session, IWorkspace& source) {
   }
 }
 
-// Rasters elsewhere, which a copy of the file would not find.
-bool refersToRasters(IWorkspace& workspace) {
-  ComPtr<IEnumDataset> catalogs;
-  ComPtr<IDataset> catalog;
-  check(workspace.get_Datasets(qiroDTRasterCatalog, catalogs.out()));
-  while (catalogs && catalogs->Next(catalog.out()) == S_OK) {
-    ComPtr<IRasterDef> definition;
-    VARIANT_BOOL isManaged = VARIANT_TRUE;
-    check(query<IRasterCatalog>(catalog)->get_RasterDef(definition.out()));
-    check(definition->get_IsManaged(&isManaged));
-    if (!isManaged) return true;
-  }
-  return false;
-}
-
 bool isAllWanted(const Options& options, bool isRemote) {
   return !options.schemaOnly && !options.spatialReference &&
          (!options.extent || (options.extentForDatabasesOnly && !isRemote));
@@ -211,13 +219,12 @@ void copyWholeWorkspace(Session& session, const ComPtr<IWorkspace>& source) {
   check(source->get_PathName(text.out()));
   check(source->get_Type(&type));
   const String from = text.c_str(), to = target.workspacePath();
-  const bool isSameKind =
-      FileSystemPath(from).GetExtension().CompareNoCase(FileSystemPath(to).GetExtension()) == 0;
+  // A folder with files beside the database, or the database alone; whatever its ending is.
+  const bool isSameKind = type == qiroLocalDatabaseWorkspace && FileSystemPath(from).Exists() &&
+                          isFolder(from.view()) == to.EndsWithNoCase(L".gdb");
   const bool isRemote = type == qiroRemoteDatabaseWorkspace;
-  if (isRemote || !isSameKind || target.hasWorkspace() || !isAllWanted(session.options, isRemote) ||
-      refersToRasters(*source)) {
+  if (isRemote || !isSameKind || target.hasWorkspace() || !isAllWanted(session.options, isRemote))
     return copyDatasets(session, *source);
-  }
   if (isFolder(from.view()))
     copyFolder(from.view(), to.view(),
                [](const fs::path& file, const fs::path&) { return kindOf(file) != FileKind::lock; });
@@ -225,6 +232,7 @@ void copyWholeWorkspace(Session& session, const ComPtr<IWorkspace>& source) {
     copyFile(from.view(), to.view());
   changeDocuments(to.view(), withoutPlaces);
   target.openCopiedWorkspace();
+  bringRasters(target.workspace());
 }
 
 // --- Files ---------------------------------------------------------------------------------------------

@@ -61,6 +61,13 @@ TEST_F(ForeignData, GoesAsAFileOnlyWhenAllOfItIsWanted) {
     EXPECT_EQ(copies.at(0), "v105/africa.geodatabase/countries");
     EXPECT_EQ(holds("Egypt"), !schemaOnly);
   }
+  // So does a whole geodatabase, whatever the ending of its name is: triggers and styles come along.
+  run("sqlite3 '" + folder.path().string() +
+      "/africa.gpkg' \"CREATE TABLE layer_styles (id INTEGER PRIMARY KEY, style TEXT)\"");
+  std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+  ASSERT_OK(pack({folder.file(L"africa.gpkg")}));
+  EXPECT_EQ(askSqlite((package / "v105/africa.geodatabase").string(), "SELECT count(*) FROM layer_styles"),
+            "0");
 }
 
 }  // namespace

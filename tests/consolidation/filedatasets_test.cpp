@@ -1,8 +1,11 @@
 // Datasets that are files: shapefiles, text tables with and without points, rasters.
 #include <fstream>
 
+#include "framework/messages/runningmessages.h"
 #include "platform/geodatabase/name.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
 #include "tests/consolidation/packing.h"
+#include "tests/support/messages.h"
 
 namespace qiro::test {
 namespace {
@@ -149,23 +152,45 @@ TEST_F(FileDatasets, RastersAreCutToTheExtent) {
   EXPECT_EQ(extent.XMax, 2);  // the caller's own
 }
 
+// Alone, in their geodatabase, and in a folder. A raster that is lost is named.
 TEST_F(FileDatasets, CatalogsBringTheRastersThatTheyReferTo) {
   const auto folders = create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);
   ComPtr<IWorkspace> rasters;
   ComPtr<IRasterDataset> saved, item;
   ASSERT_OK(folders->OpenFromFile(town.wstring().c_str(), 0, rasters.out()));
-  ASSERT_OK(
-      query<IRasterSaveAs>(relief())->SaveAs(L"land.tif", rasters.get(), L"TIFF", nullptr, saved.out()));
-  const auto sheets = makeCatalog(workspace.get(), L"sheets", false);
-  ASSERT_OK(putCatalogItem({sheets.get(), -1, L"north", saved.get()}, item.out()));
-  saved.reset(), item.reset();
+  auto sheets = makeCatalog(workspace.get(), L"sheets", false);
+  for (const wchar_t* const name : {L"land.tif", L"lost.tif"}) {
+    ASSERT_OK(query<IRasterSaveAs>(relief())->SaveAs(name, rasters.get(), L"TIFF", nullptr, saved.out()));
+    ASSERT_OK(putCatalogItem({sheets.get(), -1, name, saved.get()}, item.out()));
+  }
+  saved.reset(), item.reset(), sheets.reset();
+  fs::remove(town / "lost.tif");
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
   ASSERT_OK(pack({path(L"sheets")}));
+  fs::rename(package, folder.path() / "alone"), fs::create_directory(package);
+  ASSERT_OK(pack({path()}));
+  closeWorkspace();
+  fs::create_directory(folder.path() / "all");
+  fs::rename(folder.path() / "city.gdb", folder.path() / "all/city.gdb");
+  fs::create_directory(folder.path() / "there");
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateFolder(folder.file(L"all").c_str(), false, folder.file(L"there"), nullptr,
+                                      false, false, L"", nullptr, nullptr));
   fs::remove_all(town);
-  const auto copy = query<IRasterCatalog>(dataset((package / copies[0]).wstring()));
-  ASSERT_OK(openCatalogItem(copy.get(), 1, item.out()));
-  ComPtr<IRaster> cells;
-  ASSERT_OK(item->CreateFullRaster(cells.out()));
-  EXPECT_EQ(numbersOf(cells.get()).size(), 2400u);
+  for (const wchar_t* const copy : {L"alone/v105/city.gdb", L"package/v105/city.gdb", L"there/city.gdb"}) {
+    const auto catalog = query<IRasterCatalog>(dataset(folder.file(copy) + L"/sheets"));
+    ASSERT_OK(openCatalogItem(catalog.get(), 1, item.out()));
+    ComPtr<IRaster> cells;
+    ASSERT_OK(item->CreateFullRaster(cells.out()));
+    EXPECT_EQ(numbersOf(cells.get()).size(), 2400u);
+    EXPECT_LT(openCatalogItem(catalog.get(), 2, item.out()), 0);
+  }
+  std::int32_t told = 0;
+  ASSERT_OK(messages->get_Count(&told));
+  ASSERT_EQ(told, 3);
+  for (std::int32_t i = 0; i < told; ++i)
+    EXPECT_NE(textOf(messages.get(), i).find("lost.tif"), std::string::npos) << textOf(messages.get(), i);
 }
 
 }  // namespace

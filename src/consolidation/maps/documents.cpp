@@ -8,8 +8,8 @@
 #include "platform/text/bstring.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
-#include "qiro/server/securedmetadata.h"
 #include "qiro/support/texthelpers.h"
+#include "src/consolidation/foldercopies.h"
 #include "src/consolidation/maps/inputs.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/maps/pictures.h"
@@ -46,7 +46,7 @@ String placeInRelease(Session& session, const String& document) {
 
 void packMetadata(const String& source, const String& copy) {
   const String metadata = source + L".xml";
-  if (FileExists(metadata.view())) GPServerUtil::TransformToSecuredMetadata(metadata, false, copy + L".xml");
+  if (FileExists(metadata.view())) copyFileAsItMayTravel(metadata, copy + L".xml");
 }
 
 ComPtr<IMapDocument> openedMapDocument(const String& path) {
