@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <limits>
 
 #include "platform/com/answer.h"
 #include "platform/json/events.h"
@@ -14,6 +15,8 @@
 namespace qiro {
 namespace {
 
+constexpr std::size_t kMostAnswer = 400 << 20;  // bytes that its values may take
+
 using json::JsonArray;
 using json::JsonObject;
 using json::Value;
@@ -21,6 +24,8 @@ using json::Value;
 // Puts what is read where it belongs: into the innermost object or array that is still open.
 class Builder final : public JsonEvents {
  public:
+  explicit Builder(std::size_t most = std::numeric_limits<std::size_t>::max()) : left_(most) {}
+
   ComPtr<JsonObject> result;
 
   bool onNull() override { return put(nullptr); }
@@ -30,6 +35,7 @@ class Builder final : public JsonEvents {
   bool onText(std::string& value) override { return put(std::move(value)); }
   bool onName(std::string& name) override { return open_.back().name = std::move(name), true; }
   bool beginObject() override {
+    take(sizeof(JsonObject));
     const auto object = make<JsonObject>();
     if (open_.empty()) {
       result = object;
@@ -40,6 +46,7 @@ class Builder final : public JsonEvents {
     return true;
   }
   bool beginArray() override {
+    take(sizeof(JsonArray));
     const auto array = make<JsonArray>();
     put(array);
     open_.push_back({nullptr, array.get(), {}});
@@ -55,8 +62,13 @@ class Builder final : public JsonEvents {
     std::string name;  // of the member that comes next
   };
 
+  void take(std::size_t bytes) {
+    if (bytes > left_) throw Failure{E_OUTOFMEMORY, L"The JSON has more values than can be held."};
+    left_ -= bytes;
+  }
   bool put(Value value) {
     if (open_.empty()) throw Failure{E_INVALIDARG, L"The JSON is no object."};
+    take(open_.back().object ? sizeof(json::Member) : sizeof(Value));
     Open& inner = open_.back();
     if (inner.object) {
       inner.object->members().set(std::move(inner.name), std::move(value));
@@ -67,6 +79,7 @@ class Builder final : public JsonEvents {
   }
 
   std::vector<Open> open_;
+  std::size_t left_;  // bytes for values; texts take no more than they have come with
 };
 
 class Writer {
@@ -232,11 +245,16 @@ ComPtr<IJSONObject> parseJson(std::string_view utf8) {
 }
 
 ComPtr<IJSONObject> parseJson(std::string utf8, std::string_view unread) {
-  const std::string_view array = Skimmer(utf8).findArray(unread);
-  if (array.empty()) return parseJson(utf8);
+  const auto parse = [](std::string_view text) {
+    Builder builder(kMostAnswer);
+    readJson(text, builder);
+    return builder.result;
+  };
+  const std::string_view array = unread.empty() ? std::string_view() : Skimmer(utf8).findArray(unread);
+  if (array.empty()) return parse(utf8);
   const auto begin = static_cast<std::size_t>(array.data() - utf8.data()), end = begin + array.size();
   const std::string rest = utf8.substr(0, begin) + "[]" + utf8.substr(end);
-  auto object = parseJson(rest);
+  auto object = parse(rest);
   const auto left = arrayIn(object.get(), fromUtf8(unread).c_str());
   utf8.resize(end);  // nothing that is large is copied
   utf8.erase(0, begin);

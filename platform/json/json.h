@@ -78,8 +78,9 @@ inline constexpr CLSID CLSID_JSONArray = "{7F763998-814E-45BD-9EBD-28CDA2A10FC6}
 
 // Between objects and UTF-8, as files and servers have it. They throw a Failure that says what is wrong.
 ComPtr<IJSONObject> parseJson(std::string_view utf8);
-// The same for large answers: the array of this name stays text until somebody asks for its elements. Who
-// reads it piece by piece (events.h) takes its text as it came.
+// The same for answers of others, which may be large: a text whose values would fill the memory is refused
+// with E_OUTOFMEMORY. The array of the name `unread`, if that is not empty, stays text until somebody asks
+// for its elements. Who reads it piece by piece (events.h) takes its text as it came.
 ComPtr<IJSONObject> parseJson(std::string utf8, std::string_view unread);
 std::string jsonText(IJSONObject& object);
 std::string jsonText(IJSONArray& array);

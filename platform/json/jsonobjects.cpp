@@ -205,7 +205,7 @@ HRESULT JsonObject::Remove(const wchar_t* name) { return members_.remove(nameOf(
 
 std::vector<Value>& JsonArray::elements() {
   if (unread_.empty()) return elements_;
-  const auto holder = parseJson("{\"list\":" + unread_ + "}");
+  const auto holder = parseJson("{\"list\":" + unread_ + "}", "");
   const auto list = arrayIn(holder.get(), L"list");
   elements_.swap(dynamic_cast<JsonArray&>(*list).elements_);
   unread_.clear();

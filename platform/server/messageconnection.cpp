@@ -92,8 +92,7 @@ class MessageConnection final : public Object<IMessageConnection> {
       std::string text;
       text.reserve(longest_);  // batches of rows are about as long as those before them
       request.take = [&](std::string_view piece) {
-        if (text.size() + piece.size() > kMostReply)
-          throw Failure{E_FAIL, L"'" + request.address.shown() + L"' answers with more than can be read."};
+        if (text.size() + piece.size() > kMostReply) refuseLength(request.address);
         text += piece;
       };
       withoutToken(request.token, [&] {

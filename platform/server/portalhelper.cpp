@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/os/utf8.h"
 #include "platform/server/environment.h"
+#include "platform/server/http.h"
 #include "platform/server/requests.h"
 #include "platform/server/serverconnection.h"
 #include "platform/text/variantvalue.h"
@@ -40,6 +41,9 @@ ComPtr<IJSONObject> ask(const std::wstring& place, IRESTParameters* parameters =
   const Portal asked = portal();
   return requests::ask(*asked.connection, asked.url + place, parameters);
 }
+
+// The address of another server, as a question to the portal has it. One with a login in it is refused here.
+std::wstring namedServer(const std::wstring& url) { return http::addressOf(url), url; }
 
 std::wstring item(const wchar_t* id) { return requests::kItems + requests::pathPart(id ? id : L""); }
 
@@ -83,7 +87,8 @@ HRESULT GetPrivateServiceUrl(const wchar_t* url, BSTR* privateUrl) {
   // Only servers of a portal know addresses of their own; without one all are reached as everybody does.
   if (!ServerRequestScope::current()) return S_OK;
   return answer([&] {
-    const auto reply = ask(requests::kPrivateUrl, parametersOf({{L"url", url}, {L"f", L"json"}}).get());
+    const auto reply =
+        ask(requests::kPrivateUrl, parametersOf({{L"url", namedServer(url)}, {L"f", L"json"}}).get());
     return answerText(textIn(reply.get(), L"privateUrl"), privateUrl);
   });
 }
@@ -182,7 +187,7 @@ ComPtr<IJSONObject> GetServiceConfiguration(IVQCServerObjectName* service) {
     check(service->get_ServerConnectionName(server.out()));
     if (server) check(server->get_ConnectionProperties(properties.out()));
     if (properties) properties->GetProperty(L"url", url.out());
-    const auto parameters = parametersOf({{L"serverUrl", url.text().str()},
+    const auto parameters = parametersOf({{L"serverUrl", namedServer(url.text().str())},
                                           {L"name", name.c_str()},
                                           {L"type", type.c_str()},
                                           {L"f", L"json"}});

@@ -20,15 +20,20 @@ bool isAboutLogin(long status, IJSONObject* reply) {
   return status == 401 || status == 403;
 }
 
-ComPtr<IJSONObject> jsonOrNone(std::string text, bool hasManyRows = false) {
+ComPtr<IJSONObject> jsonOrNone(const http::Address& address, std::string text, bool hasManyRows = false) {
   try {
-    return hasManyRows ? parseJson(std::move(text), "features") : parseJson(text);
-  } catch (const Failure&) {
+    return parseJson(std::move(text), hasManyRows ? "features" : "");
+  } catch (const Failure& failure) {
+    if (failure.code == E_OUTOFMEMORY) refuseLength(address);
     return nullptr;
   }
 }
 
 }  // namespace
+
+void refuseLength(const http::Address& address) {
+  throw Failure{E_FAIL, L"'" + address.shown() + L"' answers with more than can be read."};
+}
 
 std::wstring errorIn(IJSONObject* reply) {
   if (!hasMember(reply, L"error")) return L"";
@@ -63,12 +68,12 @@ void refuse(const http::Address& address, const http::Answer& answer, IJSONObjec
 
 void refuseError(const http::Address& address, const http::Answer& answer, const std::string& text) {
   const bool mayBeJson = answer.status >= 400 || answer.contentType.find("json") != std::string::npos;
-  refuse(address, answer, mayBeJson ? jsonOrNone(text).get() : nullptr);
+  refuse(address, answer, mayBeJson ? jsonOrNone(address, text).get() : nullptr);
 }
 
 ComPtr<IJSONObject> readReply(const http::Address& address, const http::Answer& answer, std::string text,
                               std::int32_t flags) {
-  const auto reply = jsonOrNone(std::move(text), flags & kManyRows);
+  const auto reply = jsonOrNone(address, std::move(text), flags & kManyRows);
   if (!reply || !(flags & kWholeReply)) refuse(address, answer, reply.get());
   if (!reply) throw Failure{E_FAIL, L"'" + address.shown() + L"' does not answer with JSON."};
   return reply;

@@ -6,6 +6,9 @@
 
 namespace qiro {
 
+// Throws the Failure for an answer that is longer than any that is of use.
+[[noreturn]] void refuseLength(const http::Address& address);
+
 // Throws a Failure with the address for an answer that reports an error, by its status or in its text.
 void refuseError(const http::Address& address, const http::Answer& answer, const std::string& text);
 

@@ -318,6 +318,27 @@ TEST_F(HostedInputOnServer, KeepsSecretsFromStrangers) {
   EXPECT_EQ(log.find("-token"), std::string::npos) << log;
 }
 
+// A process may work for several portals. What one of them knows is a stranger's to the next.
+TEST_F(HostedInputOnServer, KnowsServersByTheirPortal) {
+  makePlaces(3);
+  const std::wstring url = publish("Places");
+  const auto isOurs = [&] {
+    VARIANT_BOOL is = VARIANT_FALSE;
+    EXPECT_OK(open(url)->get_IsFederationMatch(&is));
+    return is == VARIANT_TRUE;
+  };
+  LoopbackServer other("127.0.0.6");
+  other.answer("/privateUrl", {.body = R"({"privateUrl": ""})"});
+  const ServerRequest ours = portal.request(), theirs = portal.request();
+  ASSERT_OK(theirs.properties->SetProperty(L"PortalUrl", Variant(other.url(L"").c_str())));
+  {
+    const ServerRequestScope scope(ours);
+    EXPECT_TRUE(isOurs());
+  }
+  const ServerRequestScope scope(theirs);
+  EXPECT_FALSE(isOurs());
+}
+
 // Other servers of the portal have layers, too. They do not choose the table that is read with the hosting
 // server's rights, whatever they have been asked before.
 TEST_F(HostedInputOnServer, BelievesTheHostingServerAloneWhereRowsLie) {
@@ -382,9 +403,16 @@ TEST_F(HostedInputOnServer, RefusesWhatIsNoLayer) {
     EXPECT_LT(layer->GetRecordSet(nullptr, records.out()), 0) << narrow(address);
     EXPECT_EQ(pendingError(), "Invalid layer URL " + narrow(address) + ".");
   }
-  EXPECT_LT(
-      open(L"http://a:b@127.0.0.4/rest/services/N/FeatureServer/0")->GetRecordSet(nullptr, records.out()), 0);
-  EXPECT_EQ(pendingError(), "Invalid layer URL http://127.0.0.4/rest/services/N/FeatureServer/0.");
+  const auto refuseLogin = [&] {
+    const auto layer = open(L"http://a:b@127.0.0.4/rest/services/N/FeatureServer/0");
+    EXPECT_LT(layer->GetRecordSet(nullptr, records.out()), 0);
+    EXPECT_EQ(pendingError(), "Invalid layer URL http://127.0.0.4/rest/services/N/FeatureServer/0.");
+  };
+  refuseLogin();
+  {
+    const ServerRequestScope scope(portal.request());  // where the portal is asked for private addresses
+    refuseLogin();
+  }
   EXPECT_TRUE(portal.requests().empty());
 
   const auto layer = open(good);

@@ -87,6 +87,7 @@ class HostedGPInputLayer : public Implements<Unknown, IRecordSetLayerMetaData> {
   HRESULT downloadRows(std::vector<std::int64_t> ids, ITable** table);
   HRESULT downloadBatch(std::vector<std::int64_t> ids, FeatureTable& rows, bool hasShapes);
   HRESULT checkGone(const std::wstring& ids, std::size_t count);
+  HRESULT refuseTooManyRows();
   HRESULT failedRequest(HRESULT code, const wchar_t* operation);
   HRESULT handOut(ITable& table, IRecordSet** recordSet);
 

@@ -166,13 +166,21 @@ HRESULT HostedGPInputLayer::get_IsDataDownloaded(VARIANT_BOOL* downloaded) {
 
 HRESULT HostedGPInputLayer::Setup() {
   if (!m_connection) return E_FAIL;
-  BString inner, rewritten;
+  BString url = m_url, inner;
+  const auto rewrite = [&] {
+    BString rewritten;
+    const HRESULT done = m_connection->RewriteUrl(url, rewritten.out());
+    if (!rewritten.IsEmpty()) url = rewritten;
+    return done;
+  };
+  if (FAILED(rewrite())) return ReportInvalidLayerUrl(m_url);
   // The portal is asked about services alone.
   if (String(m_url).FindNoCase(L"/rest/services/") > 0)
     RETURN_IF_FAILED(PortalHelper::GetPrivateServiceUrl(m_url, inner.out()));
-  BString url = inner.IsEmpty() ? m_url : inner;
-  if (FAILED(m_connection->RewriteUrl(url, rewritten.out()))) return ReportInvalidLayerUrl(m_url);
-  if (!rewritten.IsEmpty()) url = rewritten;
+  if (!inner.IsEmpty()) {
+    url = inner;
+    if (FAILED(rewrite())) return ReportInvalidLayerUrl(m_url);
+  }
   RETURN_IF_FAILED(m_connection->put_ServerUrl(url));  // the login is for this server
   m_requestUrl = url;
   return S_OK;

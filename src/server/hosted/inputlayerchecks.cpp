@@ -32,16 +32,21 @@ String message(int id, const Inserts&... inserts) {
   return text;
 }
 
-// The hosts that were found to belong to the portal, for all layers of the process.
+// The hosts that were found to belong to a portal, for all layers of the process. Each portal has its own:
+// one process may work for several.
 class FederationCache {
  public:
-  static bool holds(const std::wstring& host) {
+  struct Pair {
+    std::wstring portal, host;
+    auto operator<=>(const Pair&) const = default;
+  };
+  static bool holds(const Pair& pair) {
     const std::lock_guard lock(one().mutex_);
-    return one().hosts_.contains(host);
+    return one().pairs_.contains(pair);
   }
-  static void add(const std::wstring& host) {
+  static void add(const Pair& pair) {
     const std::lock_guard lock(one().mutex_);
-    if (one().hosts_.size() < kMost) one().hosts_.insert(host);
+    if (one().pairs_.size() < kMost) one().pairs_.insert(pair);
   }
 
  private:
@@ -51,7 +56,7 @@ class FederationCache {
     return cache;
   }
   std::mutex mutex_;
-  std::set<std::wstring> hosts_;
+  std::set<Pair> pairs_;
 };
 
 HRESULT IsSameOwningSystem(IJSONObject* restInfo, const wchar_t* owningSystemUrl) {
@@ -107,14 +112,16 @@ HRESULT HostedGPInputLayer::LayerFederationCheck(bool getToken) {
   if (m_federationState == notAsked) {
     BString host, portal;
     RETURN_IF_FAILED(GetHostnameFromUrl(m_requestUrl, host.out()));
-    if (!FederationCache::holds(host.c_str())) {
-      const KeptError kept;
+    const KeptError kept;
+    if (FAILED(PortalHelper::GetOwningSystemUrl(portal.out()))) return m_federationState = no, S_OK;
+    const FederationCache::Pair pair = {portal.c_str(), host.c_str()};
+    if (!FederationCache::holds(pair)) {
       ComPtr<IJSONObject> info;
-      const bool isFederated =
-          SUCCEEDED(PortalHelper::GetOwningSystemUrl(portal.out())) && SUCCEEDED(GetRestInfo(info.out())) &&
-          SUCCEEDED(IsSameOwningSystem(info.get(), portal)) && isKnownToPortal(m_requestUrl);
+      const bool isFederated = SUCCEEDED(GetRestInfo(info.out())) &&
+                               SUCCEEDED(IsSameOwningSystem(info.get(), portal)) &&
+                               isKnownToPortal(m_requestUrl);
       if (!isFederated) return m_federationState = no, S_OK;
-      FederationCache::add(host.c_str());
+      FederationCache::add(pair);
     }
     m_federationState = yes;
   }

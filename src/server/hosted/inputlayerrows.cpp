@@ -1,5 +1,6 @@
 // The rows of an input layer, asked of its service: all at once where they are few, else by their ids.
 #include <algorithm>
+#include <chrono>
 #include <memory>
 #include <unordered_set>
 #include <vector>
@@ -44,6 +45,9 @@ std::vector<std::int64_t> idsIn(IJSONArray& ids) {
     check(id.ChangeType(VT_I8));
     result.push_back(id.llVal);
   }
+  std::vector<std::int64_t> sorted(result);
+  std::ranges::sort(sorted);
+  if (std::ranges::adjacent_find(sorted) == sorted.end()) return result;
   std::unordered_set<std::int64_t> seen;
   std::erase_if(result, [&](std::int64_t id) { return !seen.insert(id).second; });
   return result;
@@ -102,6 +106,11 @@ HRESULT HostedGPInputLayer::DownloadData(IRecordSet** recordSet) {
     RETURN_IF_FAILED(ids->get_Count(&wanted));
     if (*recordSet) RETURN_IF_FAILED((*recordSet)->get_Table(table.out()));
     if (table) RETURN_IF_FAILED(table->RowCount(nullptr, &came));
+    if (came > m_maxDownloadSize) {
+      ComPtr<IRecordSet>::attach(*recordSet), m_recordSet.reset();
+      *recordSet = nullptr;
+      return refuseTooManyRows();
+    }
     if (came >= wanted) return S_OK;
     // The service sends fewer rows than it promises: they are asked for by their ids.
     ComPtr<IRecordSet>::attach(*recordSet);
@@ -144,14 +153,16 @@ HRESULT HostedGPInputLayer::IsSingleFetch(IJSONArray* ids, bool* single) {
   if (!ids || !single || !m_layerDefinition) return E_FAIL;
   std::int32_t count = 0;
   RETURN_IF_FAILED(ids->get_Count(&count));
-  if (count > m_maxDownloadSize) {
-    m_portalError = portalError(18, m_url);
-    String message;
-    message.FormatMessageW(kTooManyRows, resourceModule(), m_url);
-    return ReportComError(E_FAIL, message);
-  }
+  if (count > m_maxDownloadSize) return refuseTooManyRows();
   *single = std::min(rowsInReply(*m_layerDefinition), kMostAtOnce) >= count;
   return S_OK;
+}
+
+HRESULT HostedGPInputLayer::refuseTooManyRows() {
+  m_portalError = portalError(18, m_url);
+  String message;
+  message.FormatMessageW(kTooManyRows, resourceModule(), m_url);
+  return ReportComError(E_FAIL, message);
 }
 
 HRESULT HostedGPInputLayer::SingleFetch(IRecordSet** recordSet) {
@@ -211,12 +222,21 @@ HRESULT HostedGPInputLayer::downloadRows(std::vector<std::int64_t> ids, ITable**
   });
 }
 
-// A reply may have fewer rows than were asked for: then the others are asked for again.
+// A reply may have fewer rows than were asked for: then the others are asked for again. All replies together
+// get the time of one: else a service that sends row after row would never end.
 HRESULT HostedGPInputLayer::downloadBatch(std::vector<std::int64_t> ids, FeatureTable& rows, bool hasShapes) {
   const auto says = [&](const wchar_t* what) {
     return toVariantBool(hasShapes && isTrueIn(m_layerDefinition.get(), what));
   };
+  using std::chrono::steady_clock;
+  const auto end = steady_clock::now() + std::chrono::seconds(kSeconds);
   for (Awaited awaited(std::move(ids)); !awaited.isEmpty();) {
+    const auto left = std::chrono::duration_cast<std::chrono::seconds>(end - steady_clock::now()).count();
+    if (left <= 0) {
+      reportError(E_FAIL, L"The service has not sent " + std::to_wstring(awaited.size()) + L" rows in time.");
+      return failedRequest(E_FAIL, L"/query");
+    }
+    RETURN_IF_FAILED(m_connection->put_Timeout(static_cast<std::int32_t>(left)));
     ComPtr<IJSONObject> reply;
     const HRESULT sent = RunLayerQuery(m_requestUrl, L"", awaited.text().c_str(), nullptr, says(L"hasZ"),
                                        says(L"hasM"), m_connection.get(), reply.out());
@@ -232,7 +252,7 @@ HRESULT HostedGPInputLayer::downloadBatch(std::vector<std::int64_t> ids, Feature
     }
     if (!awaited.settle()) return checkGone(awaited.text(), awaited.size());
   }
-  return S_OK;
+  return m_connection->put_Timeout(kSeconds);
 }
 
 // Rows that do not come may have been deleted meanwhile. Else the service keeps them back.

@@ -172,6 +172,19 @@ TEST(Json, FindsEachOfManyMembers) {
   EXPECT_EQ(textIn(object.get(), L"m7"), L"8");
 }
 
+// Three letters of an answer may mean two hundred bytes here.
+TEST(Json, TakesNoAnswerThatFillsTheMemory) {
+  std::string text = R"({"ids":[0)";
+  for (int i = 0; i < 5'000'000; ++i) text += ",{}";
+  try {
+    parseJson(text + "]}", "rows");
+    FAIL();
+  } catch (const Failure& failure) {
+    EXPECT_EQ(failure.code, E_OUTOFMEMORY);
+  }
+  EXPECT_TRUE(parseJson(text + "]}", "ids"));
+}
+
 TEST(Json, LeavesLargeArraysUnread) {
   const std::string text = R"( {"a":"]\"}","rows":[1,{"x":"}]"},[2]],"b":{"rows":[3]}})";
   const auto object = parseJson(text, "rows");
