@@ -51,11 +51,20 @@ bool shows(IUnknown* layer, const Place& place) {
   return data && Place::of(data.get()) == place;
 }
 
+// Those of servers have the names of their database and owner in front.
+bool isName(const String& words, const String& name) {
+  return name.CompareNoCase(words) == 0 ||
+         (words.Find(L'.') < 0 && name.EndsWithNoCase((L"." + words).view()));
+}
+
 bool answersTo(IUnknown* object, const String& words) {
-  const String made = wordsOfLayer(object);
-  const bool isNamed = nameOfLayer(object).CompareNoCase(words) == 0;
-  if (made.IsEmpty() || (!isNamed && made != words)) return isNamed;
-  return shows(object, placeOfWords(made));
+  const String made = wordsOfLayer(object), name = nameOfLayer(object);
+  if (made.IsEmpty()) return name.CompareNoCase(words) == 0;
+  if (made == words) return shows(object, placeOfWords(made));
+  if (!isName(words, name)) return false;
+  const Place meant = placeOfWords(words);
+  const bool isElsewhere = meant && !meant.name().IsEmpty();
+  return shows(object, isElsewhere ? meant : placeOfWords(made));
 }
 
 enum class Origin { application, tool };

@@ -2,8 +2,8 @@
 // put there. All threads share them.
 //
 // A layer that an application has named answers to its name. One that a tool made of some data answers to the
-// words with which that data was named then, and to its own name, as long as these words lead to its data.
-// Whoever names the data in another way means all of it.
+// words with which that data was named then, as long as these lead to its data, and to its own name, unless
+// other data is called so where the tools work. Whoever names the data in another way means all of it.
 #pragma once
 
 #include <vector>

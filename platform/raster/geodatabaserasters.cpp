@@ -1,5 +1,6 @@
 // Rasters of a geodatabase: files in its folder, and a row for each that tells which file is the raster of a
-// name. No file name is used twice: whoever reads the old raster goes on reading it.
+// name. No file name is used twice: whoever reads the old raster goes on reading it. Files that a dead
+// process has begun go with the next opening (BegunFiles).
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -12,6 +13,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/os/begunfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/folderreading.h"
 #include "platform/os/process.h"
@@ -39,8 +41,10 @@ class FilesOfTransactions {
   bool add(const std::wstring& file) { return note(file, &Level::made); }
   bool remove(const std::wstring& file) { return note(file, &Level::released); }
 
-  // Answers the files that nobody needs from now on.
-  std::vector<std::wstring> end(bool kept) {
+  struct Ended {
+    std::vector<std::wstring> unneeded, kept;  // from now on
+  };
+  Ended end(bool kept) {
     const std::lock_guard lock(mutex_);
     auto own = levels_.find(std::this_thread::get_id());
     if (own == levels_.end()) own = levels_.begin();  // another thread began what this one ends
@@ -50,8 +54,8 @@ class FilesOfTransactions {
     levels.pop_back();
     const bool isLast = levels.empty();
     if (isLast) levels_.erase(own);
-    if (!kept) return std::move(level.made);
-    if (isLast) return std::move(level.released);
+    if (!kept) return {std::move(level.made), {}};
+    if (isLast) return {std::move(level.released), std::move(level.made)};
     std::ranges::move(level.made, std::back_inserter(levels.back().made));
     std::ranges::move(level.released, std::back_inserter(levels.back().released));
     return {};
@@ -75,7 +79,8 @@ class FilesOfTransactions {
 
 class GeodatabaseRasters final : public RasterStore {
  public:
-  explicit GeodatabaseRasters(WorkspaceObject& workspace) : workspace_(workspace) {}
+  explicit GeodatabaseRasters(WorkspaceObject& workspace)
+      : workspace_(workspace), begun_(toSystemPath(workspace.store().path())) {}
 
   std::vector<std::wstring> names() override {
     ComPtr<IStringArray> names;
@@ -95,6 +100,7 @@ class GeodatabaseRasters final : public RasterStore {
   std::wstring begin(std::wstring_view name, const RasterFormat&) override {
     if (!name.empty()) refuseNameOfTable(name);
     const std::wstring path = place(newName());
+    begun_.add(systemNameOf(path));
     files_.add(path);
     return path;
   }
@@ -106,11 +112,12 @@ class GeodatabaseRasters final : public RasterStore {
       if (contains(name)) old = fileOf(name);
       putFile(name, path.substr(path.rfind(L'/') + 1));
     });
+    if (!files_.add(path)) begun_.end(systemNameOf(path));
     if (!old.empty()) removeFile(old);
     return std::wstring(name);
   }
   void drop(const std::wstring& path) noexcept override {
-    answer([&] { removeFiles(path); });
+    if (SUCCEEDED(answer([&] { removeFiles(path); }))) begun_.end(systemNameOf(path));
   }
   // What is undone later must find its file again.
   void release(const std::wstring& path) noexcept override {
@@ -118,7 +125,9 @@ class GeodatabaseRasters final : public RasterStore {
   }
   void transactionBegan() override { files_.begin(); }
   void transactionEnded(bool kept) override {
-    for (const std::wstring& path : files_.end(kept)) drop(path);
+    const auto ended = files_.end(kept);
+    for (const std::wstring& path : ended.unneeded) drop(path);
+    for (const std::wstring& path : ended.kept) begun_.end(systemNameOf(path));
   }
   void remove(std::wstring_view name) override {
     std::wstring file;
@@ -139,11 +148,21 @@ class GeodatabaseRasters final : public RasterStore {
     return std::wstring(newName);
   }
 
-  // Rows of catalogs leave their files when they are deleted, and so do processes that die. Files that
-  // somebody wrote to within the hour are let alone: their rows may be on their way.
+  void endAbandoned() override {
+    const auto folder = toSystemPath(workspace_.store().path());
+    if (FolderReading::isGoingOn(folder)) return;
+    std::vector<std::wstring> begun;
+    BegunFiles::abandoned(folder, [&](const std::string& name) { begun.push_back(fromUtf8(name)); });
+    if (begun.empty()) return;
+    const std::set<std::wstring> needed = neededFiles();  // their process may have died right behind its rows
+    for (const std::wstring& file : begun)
+      if (!needed.contains(file)) removeFiles(place(file));
+  }
+
+  // Rows of catalogs leave their files when they are deleted. Files that somebody wrote to within the hour
+  // are let alone: their rows may be on their way.
   void compact() override {
-    std::set<std::wstring> needed = filesOfCatalogs(workspace_);
-    for (const std::wstring& name : names()) needed.insert(fileOf(name));
+    const std::set<std::wstring> needed = neededFiles();
     const auto recent = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
     std::vector<std::wstring> unneeded;
     for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(workspace_.store().path()))) {
@@ -155,6 +174,15 @@ class GeodatabaseRasters final : public RasterStore {
   }
 
  private:
+  std::set<std::wstring> neededFiles() {
+    std::set<std::wstring> needed = filesOfCatalogs(workspace_);
+    for (const std::wstring& name : names()) needed.insert(fileOf(name));
+    return needed;
+  }
+  static std::string systemNameOf(const std::wstring& path) {
+    return toUtf8(std::wstring_view(path).substr(path.rfind(L'/') + 1));
+  }
+
   void refuseNameOfTable(std::wstring_view name) {
     for (const store::DatasetInfo& table : workspace_.store().datasets()) {
       if (equalNoCase(table.name, name))
@@ -217,6 +245,7 @@ class GeodatabaseRasters final : public RasterStore {
 
   WorkspaceObject& workspace_;
   FilesOfTransactions files_;
+  BegunFiles begun_;
 };
 
 }  // namespace

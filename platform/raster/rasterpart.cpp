@@ -61,6 +61,7 @@ class RasterPart final : public WorkspacePart,
                                                : query<IDataset>(openRaster(&workspace_, dataset.name));
   }
   void compact() override { store_->compact(); }
+  void endAbandoned() override { store_->endAbandoned(); }
   std::unique_ptr<TablePart> partOf(TableObject& table) override {
     return isDatabase_ ? partOfRasterField(table) : nullptr;
   }

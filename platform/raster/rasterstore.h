@@ -33,6 +33,7 @@ class RasterStore {
     throw E_NOTIMPL;
   }  // of a folder
   virtual void compact() {}
+  virtual void endAbandoned() {}  // removes what dead processes have begun
   virtual void transactionBegan() {}
   virtual void transactionEnded(bool) {}  // whether it is kept
 };

@@ -57,5 +57,16 @@ TEST_F(Selections, HoldForTheirDataAlone) {
   }
 }
 
+TEST_F(Selections, AreNoneOfOtherDataOfTheName) {
+  const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
+  gp.put(L"workspace", path().c_str());
+  call(L"CopyFeatures_sample", {all, L"lots"});
+  call(L"CopyFeatures_sample", {all, L"in_memory/lots"});
+  call(L"SelectByLocation_sample", {L"in_memory/lots", L"INTERSECT", near});
+  call(L"DeleteFeatures_sample", {L"lots"});
+  EXPECT_EQ(rows(L"in_memory/lots"), 6);
+  EXPECT_EQ(rows(L"lots"), 0);
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -363,6 +363,7 @@ namespace {
 void endAbandonedInDatabase(WorkspaceObject& workspace) {
   store::WorkspaceStore& store = workspace.store();
   if (!store.canWrite() || store.depth() > 0) return;  // it must not be undone with somebody's transaction
+  workspace.endAbandonedParts();
   for (const store::KeptObject& old : store.keptObjects(kAside) | std::views::reverse) {
     const std::wstring text = fromUtf8(old.bytes);
     const std::size_t blank = text.find(L' ');

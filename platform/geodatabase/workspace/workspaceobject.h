@@ -52,6 +52,9 @@ class WorkspaceObject final
     return part_ ? part_->catalogItem(name) : std::nullopt;
   }
   std::unique_ptr<store::AsideDataset> setAside(const store::DatasetInfo& dataset);  // of a folder
+  void endAbandonedParts() {
+    if (part_) part_->endAbandoned();
+  }
   void removeTables(std::wstring_view name, qiroDatasetType type);  // with all that belongs to their rows
   // The datasets of a type (qiroDTAny for all) at the root, or in a feature dataset.
   std::vector<store::DatasetInfo> datasets(qiroDatasetType type, std::wstring_view featureDataset = {});

@@ -1,7 +1,8 @@
 // Pyramids: smaller forms of a raster, in a file beside it.
 //
 // Readers use a pyramid that is not finished as if it were. So it is built in a hidden folder, around links
-// to the raster's own files, and moved when it is whole.
+// to the raster's own files, and moved when it is whole. What a dead process leaves there goes with the next
+// opening of the raster's folder.
 #include <cpl_conv.h>
 #include <gdal.h>
 
@@ -9,6 +10,7 @@
 #include <filesystem>
 
 #include "platform/os/files.h"
+#include "platform/os/hiddenfolder.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/views.h"
@@ -88,22 +90,18 @@ void build(const std::wstring& path, const Pyramids& pyramids, const Progress& p
 // A folder with links to all files of a raster; it goes with the object.
 class Workshop {
  public:
-  explicit Workshop(const std::wstring& path) : raster_(toUtf8(placeOfData(path))) {
-    folder_ = toSystemPath(GetTempName(fromUtf8(raster_.parent_path().string()), L".pyramids"));
-    fs::create_directory(folder_);
+  explicit Workshop(const std::wstring& path)
+      : raster_(toUtf8(placeOfData(path))), folder_(fs::absolute(raster_).parent_path()) {
     for (const std::wstring& file : openFile(path)->files()) {
       const fs::path source = fs::absolute(toSystemPath(file));
-      if (source.extension() != ".ovr") fs::create_symlink(source, folder_ / source.filename());
+      if (source.extension() != ".ovr") fs::create_symlink(source, folder_.path() / source.filename());
     }
   }
-  ~Workshop() {
-    std::error_code ignored;
-    fs::remove_all(folder_, ignored);
-  }
+  ~Workshop() { folder_.remove(); }
   Workshop(const Workshop&) = delete;
   Workshop& operator=(const Workshop&) = delete;
 
-  std::wstring raster() const { return fromUtf8((folder_ / raster_.filename()).string()); }
+  std::wstring raster() const { return fromUtf8((folder_.path() / raster_.filename()).string()); }
   void deliver() const {
     const fs::path made = raster().empty() ? fs::path() : fs::path(toUtf8(raster()) + ".ovr");
     const fs::path place = raster_.string() + ".ovr";
@@ -115,7 +113,7 @@ class Workshop {
 
  private:
   fs::path raster_;
-  fs::path folder_;
+  HiddenFolder folder_;
 };
 
 }  // namespace

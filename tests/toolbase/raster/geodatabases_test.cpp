@@ -1,10 +1,15 @@
 // Rasters in geodatabases, and raster catalogs.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <filesystem>
 #include <fstream>
 #include <thread>
 
 #include "platform/geodatabase/dataelement.h"
+#include "platform/os/hiddenfolder.h"
 #include "platform/raster/rastercatalog.h"
+#include "platform/raster/rasterstore.h"
 #include "platform/raster/rasterutil.h"
 #include "qiro/outputs/outputs.h"
 #include "tests/support/rasters.h"
@@ -73,6 +78,29 @@ TEST_F(GeodatabaseRasters, AreDatasetsLikeOthers) {
   EXPECT_EQ(numbersOf(open(inCity(L"hills")).get()).size(), 400u);
   ASSERT_OK(query<IDataset>(dataset)->Delete());
   EXPECT_EQ(rasterFiles(), 0u);
+}
+
+// A process that is killed while it writes cells or pyramids leaves them to whoever opens the geodatabase
+// next.
+TEST_F(GeodatabaseRasters, AreNotLeftHalfWritten) {
+  ASSERT_OK(save(L"heights", relief().get()));
+  const std::size_t files = rasterFiles();
+  closeWorkspace();
+  const pid_t child = fork();
+  if (child == 0) {
+    openWorkspace();
+    const HiddenFolder pyramids(folder.path() / "city.gdb");
+    _exit(writeFileWhole(rastersOf(workspace.get()).begin(L"hills", *rasterFormat(L"GRID")), "half") ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  ASSERT_EQ(status, 0);
+  EXPECT_EQ(rasterFiles(), files + 1);
+  openWorkspace();
+  EXPECT_EQ(rasterFiles(), files);
+  EXPECT_FALSE(
+      std::filesystem::exists(folder.path() / "city.gdb" / (".replacing-" + std::to_string(getuid()))));
+  EXPECT_EQ(numbersOf(open(inCity(L"heights")).get()).size(), 2400u);
 }
 
 TEST_F(GeodatabaseRasters, GoAlongWhenItIsCopied) {
