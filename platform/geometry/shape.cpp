@@ -98,10 +98,11 @@ std::vector<Ring> ringsOf(const Shape& polygon) {
   return rings;
 }
 
-// Rings may share corners, and damaged ones cross: what most of some places along the ring say holds.
-bool liesIn(const Shape& polygon, const Ring& inner, Ring& outer) {
+// How much of a ring lies in another one, from 0 to 1: as some places along it say. Rings may share corners,
+// and damaged ones cross.
+double shareWithin(const Shape& polygon, const Ring& inner, Ring& outer) {
   constexpr std::size_t kPlaces = 9;
-  if (outer.area <= inner.area || !outer.box.Contains(inner.box)) return false;
+  if (outer.area <= inner.area || !outer.box.Contains(inner.box)) return 0;
   const std::size_t count = inner.to - inner.from, places = std::min(count, kPlaces);
   std::size_t votes = 0;
   for (std::size_t place = 0; place < places; ++place) {
@@ -110,7 +111,7 @@ bool liesIn(const Shape& polygon, const Ring& inner, Ring& outer) {
     const WKSPoint b = polygon.xy[inner.from + (i + 1) % count];
     votes += outer.contains(polygon, {(a.X + b.X) / 2, (a.Y + b.Y) / 2});
   }
-  return votes * 2 > places;
+  return static_cast<double>(votes) / static_cast<double>(places);
 }
 
 // Calls `visit` for all pairs of which one ring's extent may hold the other's, inner ring first. Goes from
@@ -131,6 +132,26 @@ void eachNestedPair(const std::vector<Ring>& rings, Visit visit) {
     }
     reached.push_back(inner);
   }
+}
+
+// Every ring that is no hole, with its holes behind it: those whose parent it is.
+void putHolesBehind(Shape& polygon, const std::vector<Ring>& rings, bool (*isHole)(const Ring&)) {
+  std::vector<std::vector<std::size_t>> holes(rings.size());
+  for (std::size_t i = 0; i < rings.size(); ++i) {
+    if (isHole(rings[i])) holes[static_cast<std::size_t>(rings[i].parent)].push_back(i);
+  }
+  Shape arranged(polygon.type);
+  arranged.setAware(polygon.hasZ, polygon.hasM, polygon.hasIds);
+  for (std::size_t i = 0; i < rings.size(); ++i) {
+    if (isHole(rings[i])) continue;
+    arranged.beginPart();
+    arranged.append(polygon, rings[i].from, rings[i].to);
+    for (const std::size_t hole : holes[i]) {
+      arranged.beginPart(true);
+      arranged.append(polygon, rings[hole].from, rings[hole].to);
+    }
+  }
+  polygon = std::move(arranged);
 }
 
 }  // namespace
@@ -272,28 +293,34 @@ void arrangeRings(Shape& polygon) {
   }
   std::vector<Ring> rings = ringsOf(polygon);
   eachNestedPair(rings, [&](std::size_t inner, std::size_t outer) {
-    if (!liesIn(polygon, rings[inner], rings[outer])) return;
+    if (shareWithin(polygon, rings[inner], rings[outer]) <= 0.5) return;
     ++rings[inner].depth;
     const int parent = rings[inner].parent;
     if (parent < 0 || rings[outer].area < rings[static_cast<std::size_t>(parent)].area)
       rings[inner].parent = static_cast<int>(outer);
   });
-  std::vector<std::vector<std::size_t>> holes(rings.size());
-  for (std::size_t i = 0; i < rings.size(); ++i) {
-    if (rings[i].depth % 2) holes[static_cast<std::size_t>(rings[i].parent)].push_back(i);
-  }
-  Shape arranged(polygon.type);
-  arranged.setAware(polygon.hasZ, polygon.hasM, polygon.hasIds);
-  for (std::size_t i = 0; i < rings.size(); ++i) {
-    if (rings[i].depth % 2) continue;
-    arranged.beginPart();
-    arranged.append(polygon, rings[i].from, rings[i].to);
-    for (const std::size_t hole : holes[i]) {
-      arranged.beginPart(true);
-      arranged.append(polygon, rings[hole].from, rings[hole].to);
-    }
-  }
-  polygon = std::move(arranged);
+  putHolesBehind(polygon, rings, [](const Ring& ring) { return ring.depth % 2 == 1; });
+}
+
+void arrangeOrientedRings(Shape& polygon) {
+  std::vector<Ring> rings = ringsOf(polygon);
+  std::vector<bool> turnsLeft;
+  for (const Ring& ring : rings) turnsLeft.push_back(signedArea2(polygon, ring.from, ring.to) >= 0);
+  const auto lefts = std::ranges::count(turnsLeft, true);
+  if (lefts == 0 && rings.size() == polygon.parts.size()) return;
+  if (lefts == std::ssize(rings)) return arrangeRings(polygon);  // its writer did not know of directions
+
+  // A hole belongs to the smallest ring around it; when it crosses outlines, to the one that has most of it.
+  std::vector<std::pair<double, double>> best(rings.size());
+  eachNestedPair(rings, [&](std::size_t inner, std::size_t outer) {
+    if (!turnsLeft[inner] || turnsLeft[outer]) return;
+    const double share = shareWithin(polygon, rings[inner], rings[outer]);
+    const std::pair rank(share > 0.5 ? 1 : share, -rings[outer].area);
+    if (rank <= best[inner]) return;
+    best[inner] = rank;
+    rings[inner].parent = static_cast<int>(outer);
+  });
+  putHolesBehind(polygon, rings, [](const Ring& ring) { return ring.parent >= 0; });
 }
 
 }  // namespace qiro

@@ -98,5 +98,8 @@ double signedArea2(const Shape& shape, std::size_t from, std::size_t to);
 void arrangeRings(Shape& polygon);
 // Exterior rings clockwise, holes the other way.
 void orientRings(Shape& polygon);
+// The same as arrangeRings, for rings whose directions say what they are, as orientRings leaves them.
+// Exterior rings stay what they are where they overlap.
+void arrangeOrientedRings(Shape& polygon);
 
 }  // namespace qiro

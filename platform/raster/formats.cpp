@@ -93,8 +93,15 @@ bool startsLikeTiff(std::wstring_view path) {
          mark == std::string_view("II+\0", 4) || mark == std::string_view("MM\0+", 4);
 }
 
+// Pyramids and masks are TIFF files too, which lie beside their raster.
+static bool belongsToRaster(std::wstring_view path) {
+  const String extension = FileSystemPath(path).GetExtension();
+  return (equalNoCase(extension.view(), L".ovr") || equalNoCase(extension.view(), L".msk")) &&
+         FileExists(path.substr(0, path.size() - 4));
+}
+
 bool isRasterFile(std::wstring_view path) {
-  if (!FileExists(path) || isFolder(path)) return false;
+  if (!FileExists(path) || isFolder(path) || belongsToRaster(path)) return false;
   const RasterFormat* format = rasterFormatOfFile(path);
   if (!format || !*format->extension) return startsLikeTiff(path);
   // "dat" is many things; a raster has a header beside it.

@@ -174,7 +174,7 @@ HRESULT FieldTransfer::store(Target& target, const Variant& result, IRow* row, S
   if (isNull && options_.toShapefile) {
     // Files keep no difference between a missing text and an empty one.
     if (target.type != VT_DATE && target.type != VT_BSTR) {
-      Losses::count(target.first->sourceFieldName.str(), L"missing and is the default now");
+      Losses::count(target.first->sourceFieldName.str(), L"missing, and replaced by the default");
       return putDefault(target), S_OK;
     }
     if (!std::exchange(target.holdsDefault, true)) buffer_->put_Value(target.field, Variant::null());

@@ -199,8 +199,7 @@ TEST_P(WholeWorkspaces, ArriveOrTellWhatIsMissing) {
   EXPECT_NE(told().find("'roads.2023' is 'roads_2023'"), std::string::npos) << told();
   EXPECT_NE(told().find("the trigger 'noted'"), std::string::npos) << told();
   copyAll(folder.file(L"made/kinds.gpkg"), {{"kinds.gpkg|mixed", "mixed"}});
-  EXPECT_EQ(told().find("mixed: 1 row was copied without its shape") != std::string::npos, toFolder)
-      << told();
+  EXPECT_EQ(told().find("mixed: 1 row was copied without a shape") != std::string::npos, toFolder) << told();
   copyAll(folder.file(L"made"),
           {{"rivers.2023.shp|rivers.2023", "rivers_2023"}, {"towns.csv|towns", "towns"}});
   closeWorkspace();

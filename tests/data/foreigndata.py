@@ -199,7 +199,7 @@ class Comparison:
         if a is None and b is None:
             return
         if (a is None) != (b is None):
-            self.lost("shape of row %d: %s is %s" % (row, a, b), "Shape", "without its shape")
+            self.lost("shape of row %d: %s is %s" % (row, a, b), "Shape", "without a shape")
             return
         kind = b.GetGeometryType()
         if a.GetGeometryType() != kind:

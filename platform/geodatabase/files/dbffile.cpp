@@ -147,7 +147,7 @@ std::string roundedDigits(double number, bool single, std::size_t width, std::si
 std::string dayOf(const Cell& cell, const FieldInfo& field) {
   const auto date = cell.kind == Cell::Kind::text ? parseDate(cell.data) : std::nullopt;
   if (!date) {
-    Losses::count(field.name, L"no date and is missing now");
+    Losses::count(field.name, L"unreadable as a date, and left empty");
     return {};
   }
   std::string text = formatDate(*date);
@@ -302,7 +302,8 @@ std::string DbfFile::digitsOf(const Cell& cell, std::size_t field) const {
   const FieldInfo& info = infos_[field];
   const auto number = cell.kind == Cell::Kind::real ? std::optional(cell.real) : numberIn(cell.data);
   if (!number || !std::isfinite(*number)) {
-    Losses::count(info.name, number ? L"infinite and is missing now" : L"no number and is missing now");
+    Losses::count(info.name,
+                  number ? L"infinite, and left empty" : L"unreadable as a number, and left empty");
     return {};
   }
   const std::string text =
@@ -314,8 +315,7 @@ std::string DbfFile::digitsOf(const Cell& cell, std::size_t field) const {
 
 std::string DbfFile::textOf(std::string_view value, std::size_t field) {
   const std::wstring& name = infos_[field].name;
-  if (value.empty())
-    Losses::count(name, L"empty and is missing now: dBASE tables do not know the difference");
+  if (value.empty()) Losses::count(name, L"stored as missing, as dBASE tables know no empty texts");
   if (value.ends_with(' ')) Losses::count(name, L"written without the blanks at the end");
   std::string text = encodedText(value, field);
   // No dBASE table holds longer texts than this: they end with the last letter that has room.

@@ -341,7 +341,7 @@ std::string ShapefileTable::recordOf(const Cell& cell) const {
   const qiroGeometryType wanted = shapeTypeOf(parts_.shapes->code());
   if (!shape.isEmpty() && shape.type != wanted)
     throw Failure{E_INVALIDARG, L"'" + name_ + L"' holds shapes of another kind."};
-  if (!cell.isNull() && shape.isEmpty()) Losses::count(L"Shape", L"empty and is missing now");
+  if (!cell.isNull() && shape.isEmpty()) Losses::count(L"Shape", L"empty, and stored as missing");
   return writeShapeRecord(std::move(shape), parts_.shapes->code());
 }
 

@@ -138,7 +138,7 @@ Shape readShapeRecord(std::string_view record) {
     for (const double m : measures) any = any || !std::isnan(m);
     if (any) shape.hasM = true, shape.m = std::move(measures);
   }
-  if (shape.type == qiroGeometryPolygon) arrangeRings(shape);
+  if (shape.type == qiroGeometryPolygon) arrangeOrientedRings(shape);
   return shape;
 }
 

@@ -227,8 +227,8 @@ void RowObject::decode(const Cell& cell, const store::FieldInfo& field, VARIANT*
     if (failure.code != DISP_E_TYPEMISMATCH || cell.kind != Cell::Kind::text ||
         !(isBlank || Losses::areHeard()))
       throw;
-    Losses::count(field.name,
-                  isBlank ? L"an empty text and is missing now" : L"of another type and is missing now");
+    Losses::count(field.name, isBlank ? L"an empty text in place of another type, and left out"
+                                      : L"of another type, and left out");
     VariantClear(value);
     value->vt = VT_NULL;
   }

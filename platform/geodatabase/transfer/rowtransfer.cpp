@@ -182,7 +182,7 @@ void moveRows(ICursor& rows, ICursor& inserts, const RowMove& move) {
       if (id >= 0 && newId.vt == VT_I4)
         move.moved(id, newId.lVal);
       else
-        Losses::countRow(L"copied without what belongs to it: the id is too large");
+        Losses::countRow(L"copied alone, as the id is too large for attachments and relationships");
     }
     if (move.step) move.step();
   }
@@ -203,7 +203,7 @@ void copyRows(ITable& source, ITable& target, const RowTransfer& transfer) {
     check(target.Insert(VARIANT_TRUE, inserts.out()));
     const bool mayLoseShapes = transfer.mayLoseShapes && mover.hasShape();
     const auto countLoss = [] {
-      Losses::countRow(L"copied without its shape, which has no place in the copy");
+      Losses::countRow(L"copied without a shape, as the copy has no place for it");
     };
     RowMove move{.fill = [&](IRow& row) -> IRowBuffer* {
       if (transfer.wanted && !transfer.wanted(row)) return nullptr;

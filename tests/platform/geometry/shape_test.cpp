@@ -72,6 +72,37 @@ TEST(Rings, AreArrangedByWhatTheyLieIn) {
   EXPECT_TRUE(isValidShape(polygon));
 }
 
+// Islands that overlap stay islands, and a lake that its shore crosses stays a lake.
+TEST(Rings, AreWhatTheirDirectionsSay) {
+  const auto box = [](Shape& polygon, double x, double y, double size, bool left) {
+    polygon.beginPart();
+    for (const WKSPoint at : {WKSPoint{x, y}, {x, y + size}, {x + size, y + size}, {x + size, y}, {x, y}})
+      polygon.add(at);
+    if (left) polygon.reverse(polygon.parts.back().start, polygon.size());
+  };
+  Shape polygon(qiroGeometryPolygon);
+  box(polygon, 0, 0, 10, false);
+  box(polygon, 4, 4, 2, false);
+  polygon.beginPart();
+  for (const WKSPoint at : {WKSPoint{9, 9}, {9, 10}, {2, 10}, {2, 1}, {9, 9}}) polygon.add(at);
+  arrangeOrientedRings(polygon);
+  const auto holes = [&] {
+    std::string list;
+    for (std::size_t i = 0; i < polygon.parts.size(); ++i)
+      list +=
+          std::to_string(polygon.partEnd(i) - polygon.parts[i].start) + (polygon.parts[i].hole ? "h " : " ");
+    return list;
+  };
+  EXPECT_EQ(holes(), "5 5h 5 ");
+
+  // All turn left: what they lie in tells.
+  Shape careless(qiroGeometryPolygon);
+  box(careless, 0, 0, 10, true);
+  box(careless, 4, 4, 2, true);
+  arrangeOrientedRings(careless);
+  EXPECT_EQ(areaOf(careless), 96);
+}
+
 // A lake district: every hole has an island, and the outline has more corners than anybody looks through.
 TEST(Rings, AreArrangedByTheThousand) {
   Shape polygon(qiroGeometryPolygon);

@@ -118,6 +118,22 @@ TEST_F(ForeignRasters, OfComplexCellsAreRefused) {
   pendingError();
 }
 
+// They begin like a TIFF file, and belong to one.
+TEST_F(ForeignRasters, AreListedWithoutTheirPyramidsAndMasks) {
+  translate("-mask 1 --config GDAL_TIFF_INTERNAL_MASK NO", "masked.tif");
+  run("gdaladdo -q -ro " + file("masked.tif") + " 2");
+  ASSERT_TRUE(FileExists(folder.file(L"masked.tif.ovr")) && FileExists(folder.file(L"masked.tif.msk")));
+  ComPtr<IEnumDatasetName> names;
+  ASSERT_OK(workspace->get_DatasetNames(qiroDTRasterDataset, names.out()));
+  std::wstring found;
+  for (ComPtr<IDatasetName> name; names->Next(name.out()) == S_OK;) {
+    BString text;
+    name->get_Name(text.out());
+    found += std::wstring(text.view()) + L" ";
+  }
+  EXPECT_EQ(found, L"masked.tif source.tif ");
+}
+
 TEST_F(ForeignRasters, LeaveTheFilesOfOthers) {
   const std::string scene = "LC08_L1TP_192026_20200101_20200113_01_T1_";
   for (const char* const band : {"B1.TIF", "B2.TIF"}) translate("", scene + band);
