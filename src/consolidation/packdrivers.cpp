@@ -13,6 +13,7 @@
 #include "src/consolidation/run.h"
 #include "src/consolidation/taskservices.h"
 #include "src/consolidation/toolcopies.h"
+#include "src/consolidation/warnings.h"
 
 namespace qiro {
 
@@ -67,6 +68,13 @@ bool wantsTestChanges() {
   return key.Open(HKEY_CURRENT_USER, kSettings, KEY_READ) == 0 &&
          RegQueryValueExW(key.get(), L"CreateTestDeltaGeodatabase", nullptr, &type, &value, &bytes) == 0 &&
          type == REG_DWORD && value == 1;
+}
+
+void warnOfToolboxLeftOut(IGPToolbox& toolbox) {
+  BString path;
+  check(toolbox.get_PathName(path.out()));
+  warn(L"A package takes one toolbox. Of '" + String(path.c_str()) +
+       L"' it has only what that one uses: package it by itself.");
 }
 
 }  // namespace
@@ -139,10 +147,14 @@ HRESULT ConsolidateProjectClass::ConsolidateToolboxes(ISet* toolboxes, bool copy
   toolboxes->Next(first.out());
   const auto toolbox = query<IGPToolbox>(first);
   if (!toolbox) return reportError(E_FAIL, L"There is no toolbox to package.");
+  std::vector<ComPtr<IGPToolbox>> others;  // a package has one, and what its tools use
+  for (ComPtr<IUnknown> next; toolboxes->Next(next.out()) == S_OK;)
+    if (const auto other = query<IGPToolbox>(next)) others.push_back(other);
   return run(*session_, {packageFolder, true, extraFiles, trackCancel},
              optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, false, configKeyword), [&] {
                session_->packageItemName = packageName(*session_);
                copyToolbox(*session_, *toolbox);
+               for (const auto& other : others) warnOfToolboxLeftOut(*other);
              });
 }
 

@@ -1,6 +1,7 @@
 // Toolboxes in packages: their tools run where nothing of the old place is left.
 #include <fstream>
 
+#include "framework/messages/runningmessages.h"
 #include "platform/com/variantarray.h"
 #include "platform/gp/domain.h"
 #include "platform/gp/fieldvalues.h"
@@ -14,6 +15,7 @@
 #include "src/server/resultfile.h"
 #include "tests/consolidation/packing.h"
 #include "tests/consolidation/registered.h"
+#include "tests/support/messages.h"
 #include "tests/toolbase/fixture.h"
 
 namespace qiro::test {
@@ -74,10 +76,11 @@ class PackedToolboxes : public Packing {
     ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
     ASSERT_OK(tool->Store());
   }
-  HRESULT packToolbox() {
+  HRESULT packToolbox() { return packToolboxes({toolbox}); }
+  HRESULT packToolboxes(std::initializer_list<ComPtr<IGPToolbox>> toolboxes) {
     ConsolidateProjectClass packing;
     const auto set = create<ISet>(CLSID_Set);
-    set->Add(toolbox.get());
+    for (const auto& each : toolboxes) set->Add(each.get());
     return packing.ConsolidateToolboxes(set.get(), true, true, package.wstring().c_str(), nullptr, false, L"",
                                         nullptr, nullptr, nullptr);
   }
@@ -124,6 +127,20 @@ TEST_F(PackedToolboxes, RunElsewhere) {
       (elsewhere / "v105" / "package.rlt").wstring().c_str(), processes.out(), layers.out(), tables.out()));
   processes->get_Count(&count);
   EXPECT_EQ(count, 2);
+}
+
+TEST_F(PackedToolboxes, GoOneByOne) {
+  ComPtr<IWorkspace> toolboxes;
+  ComPtr<IGPToolbox> other;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
+  ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Other", L"other", other.out()));
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(packToolboxes({toolbox, other})) << pendingError();
+  EXPECT_TRUE(std::filesystem::exists(package / "v105/Town.tbx"));
+  EXPECT_FALSE(std::filesystem::exists(package / "v105/Other.tbx"));
+  EXPECT_NE(textOf(messages.get(), 0).find("Other.tbx"), std::string::npos);
 }
 
 // A script in the toolbox itself, which calls a tool of another toolbox.

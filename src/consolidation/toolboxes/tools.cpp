@@ -8,17 +8,22 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/utilities/toolboxfiles.h"
+#include "src/consolidation/documentcopies.h"
+#include "src/consolidation/foldercopies.h"
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/tasks.h"
 #include "src/consolidation/toolboxes/values.h"
+#include "src/consolidation/warnings.h"
+#include "src/server/publishedfolder.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -32,11 +37,19 @@ String pathOf(IGPToolbox* toolbox) {
 }  // namespace
 
 String packFile(Session& session, const String& path) {
-  if (path.IsEmpty() || !FileExists(path.view()) || isFolder(path.view())) return path;
+  if (path.IsEmpty() || isAddress(path)) return path;
+  const auto [known, isNew] = session.tools.files.emplace(canonicalPath(path.view()), String());
+  if (!isNew) return known->second;
   const String copy = freeFile(session.folders.release(), FileSystemPath(path).GetFile());
-  if (!CopyFileW(path.view(), copy.view(), true))
-    throw Failure{lastErrorCode(), L"'" + path.str() + L"' cannot be copied: " + errorText(lastError())};
-  return copy;
+  const HRESULT hr = answer([&] {
+    if (path.EndsWithNoCase(L".lyr") && FileExists(path.view()))
+      copyDocument(session, path, copy);
+    else
+      copyFileAsItMayTravel(path, copy);
+  });
+  if (hr == E_ABORT) throw hr;
+  if (FAILED(hr)) return warnOfLoss(L"'" + path + L"'", hr), String();
+  return known->second = copy;
 }
 
 namespace {
@@ -126,6 +139,10 @@ void packModel(Session& session, IGPModelTool& tool) {
   }
   for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;) {
     ComPtr<IGPValue> value;
+    BString drawn;
+    const auto symbology = query<IMdVariableSymbology>(variable);
+    check(symbology->get_SymbologyLayer(drawn.out()));
+    if (!drawn.IsEmpty()) check(symbology->put_SymbologyLayer(packFile(session, drawn.c_str())));
     check(GPFunctionBase::UnpackGPValue(variable.get(), value.out()));
     if (!value) continue;
     const bool isMade = made.contains(query<IUnknown>(variable).get());
@@ -175,7 +192,7 @@ ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
   check(query<IGPToolCopy>(tool)->CopyTo(target.get(), copy.out()));
   session.tools.packedTools.push_back({tool, copy});
   check(copy->get_HelpFile(help.out()));
-  if (FileExists(help.view())) check(copy->put_HelpFile(packFile(session, help.c_str())));
+  if (!help.IsEmpty()) check(copy->put_HelpFile(packFile(session, help.c_str())));
   packDefaults(session, *copy);
   if (const auto model = query<IGPModelTool>(copy)) packModel(session, *model);
   if (const auto script = query<IGPScriptTool>(copy)) packScriptOf(session, *script);

@@ -13,7 +13,8 @@ ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool);
 // at the first question, under the given name or the toolbox's own.
 ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& toolbox,
                                    const String& name = {});
-// A file beside a tool: its help, or a layer file that says how an output is drawn. Answers the copy's path.
+// A file beside a tool: its help, or a layer file that says how an output is drawn. Answers the copy's path;
+// empty, after a warning, when there is none. What lies at an address stays there.
 String packFile(Session& session, const String& path);
 
 }  // namespace qiro::consolidation

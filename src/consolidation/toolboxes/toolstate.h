@@ -45,6 +45,7 @@ struct ToolState {
   std::vector<PackedTool> packedTools;
   // Scripts by where they lie, and the folders that they share with what they import.
   std::map<std::wstring, String> scripts, scriptFolders;
+  std::map<std::wstring, String> files;  // help and layer files; empty for one that cannot be packed
 };
 
 }  // namespace qiro::consolidation
