@@ -13,6 +13,7 @@
 #include <sstream>
 #include <system_error>
 
+#include "platform/os/filecopying.h"
 #include "platform/os/foldernames.h"
 
 namespace qiro {
@@ -89,10 +90,8 @@ bool removeTree(std::wstring_view path) {
 bool DeleteFileW(std::wstring_view path) { return done(::unlink(toSystemPath(path).c_str())); }
 
 bool CopyFileW(std::wstring_view from, std::wstring_view to, bool failIfExists) {
-  std::error_code error;
-  fs::copy_file(toSystemPath(from), toSystemPath(to),
-                failIfExists ? fs::copy_options::none : fs::copy_options::overwrite_existing, error);
-  return done(error);
+  return done(copyPlainFile(toSystemPath(from), toSystemPath(to),
+                            failIfExists ? fs::copy_options::none : fs::copy_options::overwrite_existing));
 }
 
 bool MoveFileW(std::wstring_view from, std::wstring_view to) {

@@ -34,7 +34,10 @@ struct Journey {
 
   Target& target() const { return session.targetOf(source.workspace); }
   // Rows and cells go into a geodatabase, else the files as they are.
-  bool isConverted() const { return !source.isInFolder() || copies.local || session.options.forceSimpleCopy; }
+  bool isConverted() const {
+    return !source.isInFolder() || copies.local || session.options.forceSimpleCopy || isEventSource();
+  }
+  bool isEventSource() const { return query<IXYEventSourceName>(source.name) != nullptr; }
 };
 
 ComPtr<IDataset> datasetAt(const Session& session, const String& path) {
@@ -155,7 +158,7 @@ Packed refuse(Journey& journey) {
 bool isEventSource(Journey& journey) {
   const Options& options = journey.session.options;
   const bool needsFeatures = options.forceSimpleCopy || options.isOfflinePackage() || options.extent;
-  return query<IXYEventSourceName>(journey.source.name) && !needsFeatures;
+  return journey.isEventSource() && !needsFeatures;
 }
 Packed eventSource(Journey& journey) {
   return recordCopy(journey.session, journey.source, copyEventSource(journey.session, journey.source));

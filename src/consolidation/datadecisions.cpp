@@ -1,5 +1,7 @@
 #include "src/consolidation/datadecisions.h"
 
+#include <utility>
+
 #include "platform/com/answer.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
@@ -47,7 +49,10 @@ Keeper keeperOf(IWorkspaceName* workspace) {
   return keeper;
 }
 
+thread_local bool isForOthers = false;
+
 bool isRegistered(IWorkspaceName* workspace) {
+  if (isForOthers) return false;
   const KeptError quiet;
   VARIANT_BOOL available = VARIANT_FALSE, registered = VARIANT_FALSE;
   const auto registry = create<IDataStoreRegistry>(CLSID_DataStoreRegistry);
@@ -56,6 +61,9 @@ bool isRegistered(IWorkspaceName* workspace) {
 }
 
 }  // namespace
+
+PackageForOthers::PackageForOthers() : outer_(std::exchange(isForOthers, true)) {}
+PackageForOthers::~PackageForOthers() { isForOthers = outer_; }
 
 bool isInDataStore(IName* name, bool notThroughConnectionFile) {
   if (!name || query<IGPToolName>(name)) return false;

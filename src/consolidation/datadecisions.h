@@ -10,6 +10,19 @@ namespace qiro::consolidation {
 // `notThroughConnectionFile`: a database does not count that is reached by a connection file on disk.
 bool isInDataStore(IName* name, bool notThroughConnectionFile);
 
+// While one lives, its thread packs for people who do not reach that server: none of its data counts as
+// there.
+class PackageForOthers {
+ public:
+  PackageForOthers();
+  ~PackageForOthers();
+  PackageForOthers(const PackageForOthers&) = delete;
+  PackageForOthers& operator=(const PackageForOthers&) = delete;
+
+ private:
+  const bool outer_;
+};
+
 bool isSupportedOnServer(IName* name);  // by the kind of its workspace
 bool isUnsupported(IName* name);        // by its own kind
 

@@ -56,8 +56,11 @@ class PackageTracker final : public Object<ITrackCancel, ICancelStatus> {
   }
 
   HRESULT get_Cancelled(VARIANT_BOOL* cancelled) override {
+    VARIANT_BOOL more = VARIANT_TRUE;
     const auto status = query<ICancelStatus>(caller_);
-    return cancelled_ || !status ? answerBool(cancelled_, cancelled) : status->get_Cancelled(cancelled);
+    if (status && !cancelled_) return status->get_Cancelled(cancelled);
+    if (!cancelled_) cancelled_ = caller_->Continue(&more) != S_OK || !more;
+    return answerBool(cancelled_, cancelled);
   }
 
  private:

@@ -113,6 +113,16 @@ TEST_F(FileDatasets, PointsOfATableAreMadeFromItsCopy) {
     EXPECT_TRUE(query<IFeatureClass>(opened));
     fs::rename(folder.path() / "gone", town);
   }
+
+  // An extent chooses among features: the table behind them would bring all.
+  Options options;
+  options.extent = box(0, 0, 2, 3, 4326);
+  fs::remove_all(package), fs::create_directory(package);
+  ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
+    const auto copy = consolidation::copyData(session, query<IDataset>(points)).dataset;
+    EXPECT_EQ(valuesOf(query<ITable>(copy).get(), L"NAME"), "first");
+  }));
+  EXPECT_FALSE(holds("second"));
 }
 
 TEST_F(FileDatasets, RastersHaveTheSameCells) {

@@ -7,6 +7,7 @@
 #include "platform/carto/joins.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/map.h"
+#include "platform/carto/publish.h"
 #include "platform/carto/renderer.h"
 #include "platform/com/clone.h"
 #include "platform/os/files.h"
@@ -272,6 +273,21 @@ TEST_P(PackedMaps, LayersAreFilesThatShowTheSame) {
   const fs::path there = moved();
   EXPECT_EQ(mapContentElsewhere((there / "v105" / "0000Group.lyr").wstring()), before);
   EXPECT_TRUE(fs::exists(there / "v105" / "0001a_b_c.lyr"));
+}
+
+TEST_P(PackedMaps, LayersAreArchivesThatShowTheSame) {
+  const auto layers = create<IArray>(CLSID_Array);
+  ASSERT_OK(layers->Add(joinedLayer().get()));
+  ASSERT_OK(saveLayerFile(elementAt<ILayer>(layers.get(), 0).get(), folder.file(L"group.lyr").c_str()));
+  const std::string before = mapContent(folder.file(L"group.lyr"));
+  EXPECT_NE(before.find("note 3"), std::string::npos) << before;
+  ASSERT_OK(create<ILayerPackager>(CLSID_LayerPackager)
+                ->Package(layers.get(), (package / "group.lpk").wstring().c_str(), nullptr, nullptr));
+  layers->RemoveAll();
+  const fs::path there = moved();
+  answerOf("cd " + there.string() + " && unzip -q group.lpk");
+  EXPECT_EQ(filesWith(there, folder.path().string()), "");
+  EXPECT_EQ(mapContentElsewhere((there / "v105" / "Group.lyr").wstring()), before);
 }
 
 TEST_P(PackedMaps, RefuseLayersWithoutData) {

@@ -15,6 +15,14 @@ TEST(PackageSize, HasAUnitOfThousands) {
   EXPECT_EQ(textOfPackageSize(1'500'000'000'000'000), L"Folder Size 1500TB");
 }
 
+// Databases ask only this while they look for rows.
+TEST(PackageTracker, KnowsACancelBeforeAnybodyAskedToGoOn) {
+  VARIANT_BOOL cancelled = VARIANT_FALSE;
+  const auto tracker = trackPackage(make<CancelSoon>(1).get(), L"/tmp");
+  ASSERT_OK(query<ICancelStatus>(tracker)->get_Cancelled(&cancelled));
+  EXPECT_TRUE(cancelled);
+}
+
 TEST_F(Packing, LeavesNothingWhereItFails) {
   EXPECT_EQ(consolidation::run(session, {package.wstring()}, {}, [] { throw E_ABORT; }), E_ABORT);
   EXPECT_TRUE(std::filesystem::is_empty(package));

@@ -9,6 +9,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "platform/os/folderreading.h"
 #include "platform/os/stagedfolder.h"
@@ -36,13 +37,18 @@ bool isBesideDatabase(std::wstring_view name) {
   });
 }
 
+void copyOrThrow(const fs::path& from, const fs::path& to, fs::copy_options options = {}) {
+  if (const std::error_code error = copyPlainFile(from, to, options))
+    throw fs::filesystem_error("", from, to, error);
+}
+
 void copyDatabase(const fs::path& from, const fs::path& to) {
   try {
     store::Database(textOf(from), store::Database::Mode::open).copyTo(textOf(to));
   } catch (const Failure& failure) {
     // The name alone makes no database.
     if (failure.code != STG_E_INVALIDHEADER || isWorkspaceOpen(textOf(from))) throw;
-    fs::copy_file(from, to, fs::copy_options::overwrite_existing);
+    copyOrThrow(from, to, fs::copy_options::overwrite_existing);
   }
 }
 
@@ -130,8 +136,7 @@ void orSayWhy(const fs::path& from, const fs::path& to, Copy copy) {
 }  // namespace
 
 void copyFileIfThere(const fs::path& from, const fs::path& to) {
-  std::error_code error;
-  fs::copy_file(from, to, error);
+  const std::error_code error = copyPlainFile(from, to);
   if (error && (error != std::errc::no_such_file_or_directory || fs::exists(from)))
     throw fs::filesystem_error("", from, to, error);
 }
@@ -211,7 +216,7 @@ void copyFile(std::wstring_view source, std::wstring_view target) {
     if (isDatabase(textOf(from)))
       copyDatabase(from, copy);
     else
-      fs::copy_file(from, copy);
+      copyOrThrow(from, copy);
     if (isDatabase(textOf(to))) clearPlaceOfDatabase(textOf(to));
     fs::rename(copy, to);
   });
