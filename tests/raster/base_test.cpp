@@ -41,6 +41,7 @@ class Probe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::ChainErrors;
   using GPRasterFuncBase::ConnectOutRasterToDERasterDataset;
   using GPRasterFuncBase::ConvertMosaic;
+  using GPRasterFuncBase::CreateOutputEnvManager;
   using GPRasterFuncBase::DialogStartup;
   using GPRasterFuncBase::FinishExecute;
   using GPRasterFuncBase::GetDoubleList;
@@ -215,6 +216,34 @@ TEST_F(RasterBase, ValuesBecomeWhatOperatorsTake) {
   ASSERT_OK(tool->GetMultiPoints(0, nullptr, points.out()));
   points->get_PointCount(&count);
   EXPECT_EQ(count, 2);
+}
+
+// Each dataset has something to say that the others do not.
+TEST_F(RasterBase, OutputsOfSeveralDatasetsHeedThemAll) {
+  save(relief({.code = 0, .cell = 20}).get(), L"unplaced.tif", L"TIFF");  // 1200 by 800 metres
+  save(relief({.cell = 10, .xMin = 500600}).get(), L"fine.tif", L"TIFF");
+  save(relief({.cell = 50, .yMax = 5401000}).get(), L"coarse.tif", L"TIFF");
+  const auto opened = [&](const wchar_t* name) { return query<IGeoDataset>(open(name)); };
+  const auto first = opened(L"unplaced.tif"), second = opened(L"fine.tif"), third = opened(L"coarse.tif");
+  const std::tuple<const wchar_t*, const wchar_t*, const char*> cases[] = {
+      {L"MAXOF", L"50", "500000 5399000 503000 5401000"}, {L"MINOF", L"10", "500600 5399600 501200 5400000"}};
+  for (const auto& [word, size, box] : cases) {
+    tool->m_envManager = environments({{L"cellSize", word}, {L"extent", word}});
+    ComPtr<IGPEnvironmentManager> settled;
+    ASSERT_OK(tool->CreateOutputEnvManager(settled.out(), first.get(), second.get(), third.get()));
+    const auto told = [&](const wchar_t* name) {
+      ComPtr<IGPEnvironment> setting;
+      ComPtr<IGPValue> value;
+      settled->FindEnvironment(name, setting.out());
+      setting->get_Value(value.out());
+      return narrow(textOf(value).view());
+    };
+    EXPECT_EQ(told(L"cellSize"), narrow(size));
+    EXPECT_EQ(told(L"extent"), box);
+    std::int32_t code = 0;
+    GPFunctionBase::GetOutputSpatialRef(settled.get())->get_FactoryCode(&code);
+    EXPECT_EQ(code, 32633);
+  }
 }
 
 TEST_F(RasterBase, ToolsThatNeedATableGetOneBand) {
