@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
+#include "qiro/outputs/derivedoutputs.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -35,8 +36,15 @@ HRESULT createTable(IDataElement* output, IGPUtilities* utilities, std::span<con
                                                fieldsOf(columns).get(), table, nullptr, records, L"");
 }
 
+// The workspace of the output may call some of them otherwise.
 void describeTable(IArray* values, std::int32_t output, std::span<const ColumnInfo> columns) {
-  describeTable(values, output, fieldsOf(columns).get());
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const auto model = create<IDETable>(CLSID_DETable);
+  ComPtr<IDataElement> element;
+  if (FAILED(GPFunctionBase::UnpackDataElement(values, output, element.out()))) return;
+  model->putref_Fields(fieldsOf(columns).get());
+  query<IDataElement>(model)->put_FullPropsRetrieved(VARIANT_TRUE);
+  PopulateOutputTable(utilities.get(), nullptr, query<IGPValue>(model).get(), query<IGPValue>(element).get());
 }
 
 void describeTable(IArray* values, std::int32_t output, IFields* fields) {

@@ -57,7 +57,6 @@ class OverlayTool final : public Object<GPFunctionBase> {
     PopulateOutputDataElement(utilities.get(), environments, kFeatures,
                               kind_.bothAttributes ? kOverlayFeatures : -1, kResult, values, attributes(),
                               lowestType(layers));
-    describeSystem(values, layers[kFeatures], environments);
     return S_OK;
   }
   HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
@@ -123,14 +122,6 @@ class OverlayTool final : public Object<GPFunctionBase> {
                      nullptr, query<IDatasetName>(name).get(), measureFields(dimensionOf(type)).get(),
                      fields.out(), 1);
     return fields;
-  }
-
-  static void describeSystem(IArray* values, const OverlayLayer& first, IGPEnvironmentManager* environments) {
-    ComPtr<IDataElement> output;
-    ComPtr<ISpatialReference> reference = GetOutputSpatialRef(environments);
-    UnpackDataElement(values, kResult, output.out());
-    if (!reference) query<IGeoDataset>(first.featureClass)->get_SpatialReference(reference.out());
-    if (const auto place = query<IDEGeoDataset>(output)) place->putref_SpatialReference(reference.get());
   }
 
   // As the lower kind of both is: lines, where polygons and lines meet. A layer for any kind may have no

@@ -6,12 +6,12 @@
 #include "qiro/copying/fieldrules.h"
 #include "qiro/support/library.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/outputs/fieldlists.h"
 
 namespace qiro {
 namespace {
 
 constexpr int kIsNullText = 5101;
-constexpr int kShapefileTextLength = 254;
 
 std::int32_t idOf(IRow* row) {
   std::int32_t id = -1;
@@ -165,9 +165,9 @@ HRESULT FieldTransfer::store(Target& target, const Variant& result, IRow* row, S
   }
   const bool isNull = checked.isEmpty();
   if (target.type == VT_BSTR && !isNull) {
-    if (options_.toShapefile && checked.text().GetLength() > kShapefileTextLength) {
+    if (options_.toShapefile && checked.text().GetLength() > outputs::kShapefileTextLength) {
       Losses::count(target.first->sourceFieldName.str(), L"cut to 254 letters");
-      checked = Variant(checked.text().Left(kShapefileTextLength));
+      checked = Variant(checked.text().Left(outputs::kShapefileTextLength));
     }
     if (target.length > 0 && checked.text().GetLength() > target.length) return refuse(target, result, row);
   }

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/layervalues.h"
@@ -153,6 +154,41 @@ void copyFeatureSettings(IDEFeatureClass& from, IDEFeatureClass& to, IGPEnvironm
     to.put_HasM(awareness(environments, GPEnvConstants::c_outputMFlag, has));
 }
 
+// What the run leaves out or cuts: files have no room for everything, and rows get global ids of their own.
+// Copies of whole rows into files keep the old ones as texts.
+void fitInto(IWorkspace* workspace, IFields* fields, GP_ATTRIBUTES mode) {
+  const bool toDirectory = isDirectory(workspace);
+  const bool keepsIds = mode == GP_FIRST_INPUT_SCHEMA && isShapefileWorkspace(workspace);
+  for (const ComPtr<IField>& field : fieldsIn(fields)) {
+    const qiroFieldType type = typeOf(field);
+    const auto edit = query<IFieldEdit>(field);
+    std::int32_t length = 0;
+    if (type == qiroFieldTypeGlobalID && keepsIds) {
+      edit->put_Name(L"GlobalID"), edit->put_Type(qiroFieldTypeString), edit->put_Length(38);
+    } else if (type == qiroFieldTypeGlobalID || (type == qiroFieldTypeBlob && toDirectory)) {
+      query<IFieldsEdit>(fields)->DeleteField(field.get());
+    } else if (type == qiroFieldTypeString && toDirectory && SUCCEEDED(field->get_Length(&length))) {
+      edit->put_Length(std::min(length, kShapefileTextLength));
+    }
+  }
+}
+
+// The shape field says the same as the element.
+void describeShapes(IFields* fields, IDEFeatureClass& element) {
+  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  auto type = kAnyType;
+  VARIANT_BOOL hasZ = VARIANT_FALSE, hasM = VARIANT_FALSE;
+  ComPtr<ISpatialReference> reference;
+  element.get_ShapeType(&type), element.get_HasZ(&hasZ), element.get_HasM(&hasM);
+  if (const auto place = query<IDEGeoDataset>(&element)) place->get_SpatialReference(reference.out());
+  definition->put_GeometryType(type), definition->put_HasZ(hasZ), definition->put_HasM(hasM);
+  definition->putref_SpatialReference(reference.get());
+  for (const ComPtr<IField>& field : fieldsIn(fields)) {
+    if (typeOf(field) == qiroFieldTypeGeometry)
+      query<IFieldEdit>(field)->putref_GeometryDef(query<IGeometryDef>(definition).get());
+  }
+}
+
 // Files hold one kind of shapes: the run takes that of the first one.
 qiroGeometryType typeInFile(IGPUtilities& utilities, IGPValue* input) {
   ComPtr<IFeatureClass> features;
@@ -225,6 +261,9 @@ HRESULT PopulateOutputFC(IGPUtilities* utilities, IGPEnvironmentManager* environ
     result = GPFunctionBase::GenerateDEFields(
         utilities, environments, modeOfFields(mode), 0, nullptr, inputs.described.get(), nullptr,
         decode(utilities, second).get(), nullptr, datasetName.get(), nullptr, fields.out(), 2);
+    ComPtr<IWorkspace> workspace;
+    if (fields && SUCCEEDED(openWorkspaceOf(datasetName.get(), workspace)))
+      fitInto(workspace.get(), fields.get(), mode);
   }
   const bool toShapefile =
       GPFunctionBase::IsWorkspaceNameFactory(datasetName.get(), L"ShapefileWorkspaceFactory");
@@ -254,6 +293,7 @@ HRESULT PopulateOutputFC(IGPUtilities* utilities, IGPEnvironmentManager* environ
   if (place) place->putref_SpatialReference(reference.get());
   features->put_ShapeFieldName(shapeFieldIn(fields.get()));
   copyFeatureSettings(*first, *features, environments);
+  describeShapes(fields.get(), *features);
   return result;
 }
 
@@ -267,9 +307,11 @@ ComPtr<IFields> fieldsAt(IGPUtilities& utilities, const String& path, const ComP
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   if (FAILED(utilities.MakeTableName(path, name.out())) || !checker ||
       FAILED(openWorkspaceOf(query<IDatasetName>(name).get(), workspace)) ||
-      FAILED(checker->putref_ValidateWorkspace(workspace.get())) ||
-      FAILED(checker->Validate(fields.get(), nullptr, valid.out())) || !valid)
+      FAILED(checker->putref_ValidateWorkspace(workspace.get())))
     return fields;
+  if (isShapefileWorkspace(workspace.get())) nameLikeShapefiles(fields.get());
+  fitInto(workspace.get(), fields.get(), GP_FIRST_INPUT_SCHEMA);
+  if (FAILED(checker->Validate(fields.get(), nullptr, valid.out())) || !valid) return fields;
   return valid;
 }
 

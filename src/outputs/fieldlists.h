@@ -22,6 +22,9 @@ qiroFieldType typeOf(IField* field);  // qiroFieldTypeUnknown for null
 inline String nameOf(const ComPtr<IField>& field) { return nameOf(field.get()); }
 inline qiroFieldType typeOf(const ComPtr<IField>& field) { return typeOf(field.get()); }
 
+// In the tables of shapefiles.
+inline constexpr std::int32_t kShapefileTextLength = 254;
+
 // Gives the id and the shape the names that shapefiles have for them: an attribute called so makes way when
 // the names are checked.
 void nameLikeShapefiles(IFields* fields);

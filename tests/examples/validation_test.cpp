@@ -129,6 +129,81 @@ TEST_F(ToolValidation, TellsAtTheParameterWhatIsWrong) {
   }
 }
 
+// A field as "Shape:7(0) 13zm 3857": its type and length, and of shapes the kind, heights and system.
+std::string summaryOfFields(IFields* fields) {
+  std::string text;
+  std::int32_t count = 0, length = 0, code = 0;
+  if (fields) fields->get_FieldCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    ComPtr<IGeometryDef> shapes;
+    ComPtr<ISpatialReference> system;
+    BString name;
+    auto type = qiroFieldTypeUnknown;
+    auto kind = qiroGeometryAny;
+    VARIANT_BOOL hasZ = VARIANT_FALSE, hasM = VARIANT_FALSE;
+    fields->get_Field(i, field.out());
+    field->get_Name(name.out()), field->get_Type(&type), field->get_Length(&length);
+    if (type != qiroFieldTypeString) length = 0;  // a number's is its storage's
+    text += narrow(name.view()) + ":" + std::to_string(type) + "(" + std::to_string(length) + ") ";
+    if (type != qiroFieldTypeGeometry || FAILED(field->get_GeometryDef(shapes.out()))) continue;
+    shapes->get_GeometryType(&kind), shapes->get_HasZ(&hasZ), shapes->get_HasM(&hasM);
+    shapes->get_SpatialReference(system.out());
+    if (system) system->get_FactoryCode(&code);
+    text += std::to_string(kind) + (hasZ ? "z" : "") + (hasM ? "m " : " ") + std::to_string(code) + " ";
+  }
+  return text;
+}
+
+// Whoever builds a chain of tools chooses fields before there are any.
+TEST_F(ToolValidation, ShowsWhatTheRunMakes) {
+  ComPtr<IFeatureDataset> set;
+  ASSERT_OK(features->CreateFeatureDataset(L"set", spatialReferenceOf(3857).get(), set.out()));
+  const auto shape = shapeField(qiroGeometryPoint);
+  ComPtr<IGeometryDef> definition;
+  shape->get_GeometryDef(definition.out());
+  query<IGeometryDefEdit>(definition)->put_HasZ(VARIANT_TRUE);
+  query<IFieldEdit>(shape)->putref_GeometryDef(definition.get());
+  const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shape,
+                                  makeField(L"KEY", qiroFieldTypeGlobalID, 0, false),
+                                  makeField(L"PICTURE", qiroFieldTypeBlob),
+                                  makeField(L"A_LONG_DESCRIPTION", qiroFieldTypeString, 2000)});
+  ComPtr<IFeatureClass> posts;
+  ASSERT_OK(features->CreateFeatureClass(L"posts", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                         L"", posts.out()));
+  LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
+  const std::wstring there = folder.path().wstring() + L"/";
+  const std::pair<std::wstring, std::wstring> places[] = {
+      {L"copy", L"list"}, {L"set/copy_in_set", L"list"}, {there + L"copy.shp", there + L"list.dbf"}};
+  gp.put(L"workspace", folder.file(L"city.gdb").c_str());
+  gp.put(L"OverwriteOutput", true);
+  for (int round = 0; round < 2; ++round) {  // what lies there by now says nothing of the next run
+    for (const auto& [copy, list] : places) {
+      const struct {
+        const wchar_t* tool;
+        std::initializer_list<const wchar_t*> values;
+        std::int32_t output;
+      } runs[] = {{L"CopyFeatures_sample", {L"posts", copy.c_str()}, 1},
+                  {L"Clip_sample", {L"posts", L"places", copy.c_str()}, 2},
+                  {L"CountFeatures_sample", {L"posts", L"A_LONG_DESCRIPTION", list.c_str()}, 2}};
+      for (const auto& run : runs) {
+        SCOPED_TRACE(narrow(run.tool) + " " + narrow(copy));
+        validate(run.tool, run.values);
+        ComPtr<IFields> shown, made;
+        query<IDETable>(value(run.output))->get_Fields(shown.out());
+        Variant result, path;
+        const std::vector<Variant> arguments(run.values.begin(), run.values.end());
+        ASSERT_OK(gp.call(run.tool, arguments, result)) << narrow(gp.thrown().view());
+        ComPtr<IUnknown> opened;
+        ASSERT_OK(LateBound(result).get(L"ReturnValue", path));
+        ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(path.text(), opened.out()));
+        query<IClass>(opened)->get_Fields(made.out());
+        EXPECT_EQ(summaryOfFields(shown.get()), summaryOfFields(made.get()));
+      }
+    }
+  }
+}
+
 // A script may leave outputs out; a name that is taken is not proposed again.
 TEST_F(ToolValidation, RunsWithTheNameThatItProposed) {
   LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
