@@ -76,6 +76,7 @@ class Places {
   // Null for an empty one.
   const Shape* shape(qiroGeometryType type, bool hasM, const store::ShapeColumn& column) {
     if (places_ == 0) return nullptr;
+    if (type == qiroGeometryPoint && places_ > 1) refuse();
     hasM = hasM || (column.m && (size_ == 4 || (size_ == 3 && !column.z)));
     const bool hasZ = size_ > (hasM ? 3u : 2u);
     shape_.type = type;
@@ -154,7 +155,11 @@ class WithoutCoordinates {
     rest_ += text.substr(from);
   }
   const std::string& rest() const { return rest_; }
-  std::string_view array(std::size_t number) const { return arrays_.at(number); }
+  std::string_view array(std::int64_t number) const {
+    if (number < 0 || static_cast<std::uint64_t>(number) >= arrays_.size())
+      throw Failure{E_INVALIDARG, L"The coordinates of a feature are damaged."};
+    return arrays_[static_cast<std::size_t>(number)];
+  }
 
  private:
   static constexpr std::string_view kName = "\"coordinates\"";
@@ -163,18 +168,23 @@ class WithoutCoordinates {
   std::vector<std::string_view> arrays_;
 };
 
-// Reads until the first shape is over.
-class FirstShape final : public JsonEvents {
+// What the shapes of features have beside x and y. Of each one's coordinates the first place tells it.
+class PlaceValuesOfAll final : public JsonEvents {
  public:
-  PlaceValues values() const { return {numbers_ > (hasM_ ? 3 : 2), hasM_}; }
+  explicit PlaceValuesOfAll(const WithoutCoordinates& features) : features_(features) {}
+  PlaceValues values() const { return values_; }
 
-  bool onNull() override { return count(); }
+  bool onNull() override { return true; }
   bool onBoolean(bool value) override {
     if (isInGeometry_ && name_ == "hasM") hasM_ = value;
     return true;
   }
-  bool onInteger(std::int64_t) override { return count(); }
-  bool onReal(double) override { return count(); }
+  bool onInteger(std::int64_t value) override {
+    if (isInGeometry_ && name_ == "coordinates")
+      numbers_ = numbersInPlace(features_.array(value));
+    return true;
+  }
+  bool onReal(double) override { return true; }
   bool onText(std::string&) override { return true; }
   bool onName(std::string& name) override {
     if (level_ == kFeature) isInGeometry_ = name == "geometry";
@@ -183,31 +193,41 @@ class FirstShape final : public JsonEvents {
   }
   bool beginObject() override { return ++level_, true; }
   bool beginArray() override { return ++level_, true; }
-  bool endObject() override { return --level_ > kFeature || numbers_ == 0; }
-  bool endArray() override {
-    if (numbers_ > 0) isWhole_ = true;
-    return --level_, true;
+  bool endObject() override {
+    if (--level_ == kFeature && isInGeometry_) {
+      values_.z = values_.z || numbers_ > (hasM_ ? 3 : 2);
+      values_.m = values_.m || hasM_ || numbers_ == 4;
+      numbers_ = 0, hasM_ = false;
+    }
+    return !values_.z || !values_.m;
   }
+  bool endArray() override { return --level_, true; }
 
  private:
   static constexpr int kFeature = 2;  // an object in an array
 
-  bool count() {
-    if (isInGeometry_ && name_ == "coordinates" && !isWhole_) ++numbers_;
-    return true;
+  static int numbersInPlace(std::string_view coordinates) {
+    const std::size_t begin = coordinates.find_first_not_of("[ \t\r\n");
+    if (begin == std::string_view::npos || coordinates[begin] == ']') return 0;
+    const std::string_view place = coordinates.substr(begin, coordinates.find(']', begin) - begin);
+    return 1 + static_cast<int>(std::ranges::count(place, ','));
   }
 
+  const WithoutCoordinates& features_;
+  PlaceValues values_;
   int level_ = 0, numbers_ = 0;
-  bool isInGeometry_ = false, isWhole_ = false, hasM_ = false;
+  bool isInGeometry_ = false, hasM_ = false;
   std::string name_;
 };
 
 }  // namespace
 
 PlaceValues placeValuesIn(IJSONArray& features) {
-  FirstShape first;
-  readJson(jsonText(features), first);
-  return first.values();
+  const std::string text = jsonText(features);
+  const WithoutCoordinates shapes(text);
+  PlaceValuesOfAll all(shapes);
+  readJson(shapes.rest(), all);
+  return all.values();
 }
 
 class FeatureTable::Reader final : public JsonEvents {
@@ -237,7 +257,7 @@ class FeatureTable::Reader final : public JsonEvents {
   }
   bool onInteger(std::int64_t value) override {
     if (skipped_ > 0) return true;
-    if (in_ == In::coordinates) places_.read(coordinates_->array(static_cast<std::size_t>(value)));
+    if (in_ == In::coordinates) places_.read(coordinates_->array(value));
     if (in_ == In::feature && name_ == "id") id_ = value;
     if (in_ == In::properties) put(value);
     return true;

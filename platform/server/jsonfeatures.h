@@ -19,7 +19,7 @@ namespace qiro {
 // The rows that a filter selects, in its output system. They are all in memory: for lists that end somewhere.
 ComPtr<IJSONArray> featuresJson(ITable& table, IQueryFilter* filter);
 
-// What the places of the first shape have beside x and y, where nothing else tells it.
+// What places of any of the shapes have beside x and y, where nothing else tells it.
 struct PlaceValues {
   bool z = false, m = false;
 };

@@ -95,6 +95,8 @@ TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
       {R"([{"properties":{"n":"x"}}])", "refused: The field 'n' of a feature: "},
       {R"([{"geometry":{"type":"Point","coordinates":[1]}}])", "refused: The coordinates"},
       {R"([{"geometry":{"type":"Point","coordinates":[[1,2],[3]]}}])", "refused: The coordinates"},
+      {R"([{"geometry":{"type":"Point","coordinates":[[1,2],[3,4]]}}])", "refused: The coordinates"},
+      {R"([{"geometry":{"type":"Point","coordinates":["",9]}}])", "refused: The coordinates"},
       {R"([{"geometry":{"type":"LineString","coordinates":[[1,2],[3,4]]}}])",
        "refused: A feature has a geometry of"},
       {R"([{"geometry":{"type":"Circle","coordinates":[1,2]}}])",
@@ -113,6 +115,20 @@ TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
   for (const auto& each : cases)
     EXPECT_NE(after(*fields, each.json).find(each.found), std::string::npos)
         << each.json << " gives " << after(*fields, each.json);
+}
+
+// One shape with z is enough for a table that keeps z.
+TEST_F(JsonFeatures, TellWhatAnyOfTheirShapesHas) {
+  const std::string flat = R"({"geometry":{"type":"Point","coordinates":[1, 2]}},{"geometry":null})";
+  const auto found = [&](const std::string& other) {
+    const PlaceValues values = placeValuesIn(*arrayOf("[" + flat + "," + other + "," + flat + "]"));
+    return std::string(values.z ? "z" : "") + (values.m ? "m" : "");
+  };
+  EXPECT_EQ(found(flat), "");
+  EXPECT_EQ(found(R"({"geometry":{"coordinates":[ [[1,2,3],[4,5,6]]],"type":"Polygon"}})"), "z");
+  EXPECT_EQ(found(R"({"geometry":{"type":"LineString","coordinates":[[1,2,3]],"hasM":true}})"), "m");
+  EXPECT_EQ(found(R"({"geometry":{"type":"Point","coordinates":[1,2,3,4]}})"), "zm");
+  EXPECT_EQ(found(R"({"properties":{"hasM":true,"coordinates":[1,2,3]},"geometry":null})"), "");
 }
 
 }  // namespace
