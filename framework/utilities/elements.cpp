@@ -208,6 +208,15 @@ ComPtr<IDataElement> elementOfName(IName* name) {
   return element;
 }
 
+ComPtr<IDataElement> elementOfData(IUnknown* data) {
+  ComPtr<IName> name;
+  if (const auto dataset = query<IDataset>(data)) dataset->get_FullName(name.out());
+  if (!query<ITable>(data) || !name || !catalogPathOf(name.get()).IsEmpty()) return elementOfName(name.get());
+  const auto element =
+      create<IDataElement>(query<IFeatureClass>(data) ? CLSID_DEFeatureClass : CLSID_DETable);
+  return element && SUCCEEDED(describeDataset(data, element.get())) ? element : nullptr;
+}
+
 namespace {
 
 // A folder is a workspace for each kind of files.

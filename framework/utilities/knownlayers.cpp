@@ -217,10 +217,7 @@ std::vector<ComPtr<IStandaloneTable>> knownTables() { return all<IStandaloneTabl
 
 ComPtr<IGPValue> valueOfLayer(IUnknown* object) {
   if (!object) return nullptr;
-  const auto dataset = query<IDataset>(dataOf(object));
-  ComPtr<IName> name;
-  if (dataset) dataset->get_FullName(name.out());
-  const auto element = elementOfName(name.get());
+  const auto element = elementOfData(dataOf(object).get());
 
   if (const auto layer = query<ILayer>(object)) {
     const bool features = static_cast<bool>(query<IFeatureLayer>(object));

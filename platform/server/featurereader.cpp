@@ -180,8 +180,7 @@ class PlaceValuesOfAll final : public JsonEvents {
     return true;
   }
   bool onInteger(std::int64_t value) override {
-    if (isInGeometry_ && name_ == "coordinates")
-      numbers_ = numbersInPlace(features_.array(value));
+    if (isInGeometry_ && name_ == "coordinates") numbers_ = numbersInPlace(features_.array(value));
     return true;
   }
   bool onReal(double) override { return true; }

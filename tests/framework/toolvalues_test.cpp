@@ -7,6 +7,7 @@
 #include "platform/com/variantarray.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/selection.h"
+#include "platform/geodatabase/tableview.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/scripting.h"
@@ -196,6 +197,34 @@ TEST_F(ToolValues, ASelectionCountsForThoseWhoNameItAsBefore) {
   EXPECT_EQ(run({Variant(L"points")}), "");
   EXPECT_EQ(rows, 0);
   utilities->RemoveLayer(L"points");
+}
+
+// As services get them from a portal: a view has no place of its own, and its name means nothing here.
+TEST_F(ToolValues, MayBeLayersOfAView) {
+  TableView view;
+  view.fields = {{L"NUM", L"Number"}};
+  view.where = L"NUM < 2";
+  const auto shown = viewOf(*createPoints(L"points", 5), view);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  layer->putref_FeatureClass(query<IFeatureClass>(shown).get());
+  query<ILayer>(layer)->put_Name(L"others");
+  createPoints(L"others", 9);
+  int rows = -1, fields = -1;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    ComPtr<ITable> data;
+    ComPtr<IDETable> element;
+    ComPtr<IFields> its;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    EXPECT_OK(utilities->DecodeTableView(value.get(), data.out(), nullptr));
+    EXPECT_OK(utilities->DecodeDETable(value.get(), element.out()));
+    ASSERT_TRUE(element && SUCCEEDED(element->get_Fields(its.out())));
+    rows = test::count(data.get());
+    its->get_FieldCount(&fields);
+  };
+  EXPECT_EQ(run(parameterOf(L"in", L"GPFeatureLayer", nullptr), Variant(query<IUnknown>(layer).get())), "");
+  EXPECT_EQ(rows, 2);
+  EXPECT_EQ(fields, 3);  // with id and shape
 }
 
 TEST_F(ToolValues, AreDataOfTheRightKind) {

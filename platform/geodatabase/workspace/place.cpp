@@ -168,6 +168,7 @@ String catalogPathOf(IName* name) {
   ComPtr<IWorkspaceName> workspace;
   if (!dataset || FAILED(dataset->get_WorkspaceName(workspace.out())) || !workspace) return {};
   workspace->get_PathName(text.out());
+  if (text.IsEmpty()) return {};  // as a view has it: its name alone would lead to a namesake
   FileSystemPath path(text.c_str());
   ComPtr<IDatasetName> container;
   if (const auto member = query<IFeatureClassName>(name)) member->get_FeatureDatasetName(container.out());
