@@ -200,6 +200,11 @@ ComPtr<IDataElement> elementOfName(IName* name) {
   const auto element = name ? create<IDataElement>(elementClass(name)) : nullptr;
   if (!element) return nullptr;
   element->put_CatalogPath(catalogPathOf(name));
+  // On a server a table's name may have what else parts a path.
+  BString own;
+  if (const auto table = query<IDatasetName>(name);
+      table && query<IDETable>(element) && SUCCEEDED(table->get_Name(own.out())))
+    element->put_Name(own);
   if (const auto holder = query<IDataElementName>(element)) holder->putref_NameObject(name);
   if (query<IFileName>(name)) return element;
   ComPtr<IUnknown> dataset;

@@ -74,7 +74,8 @@ HRESULT DataElement::Describe(const wchar_t* property, VARIANT* value) {
   const GPCatalogPath path(path_);
   if (is(property, L"CatalogPath")) return DescribeString(path_, value);
   if (is(property, L"Name") || is(property, L"File")) return DescribeString(name_, value);
-  if (is(property, L"BaseName")) return DescribeString(path.GetBaseName(), value);
+  if (is(property, L"BaseName"))
+    return DescribeString(name_.Find(L'/') < 0 ? path.GetBaseName() : name_, value);
   if (is(property, L"Extension")) return DescribeString(path.GetExtension(false), value);
   if (is(property, L"Path")) return DescribeString(path.GetPath(), value);
   if (is(property, L"DataElementType")) return DescribeString(kind_, value);

@@ -33,9 +33,9 @@ class KeptWorkspaces {
   std::vector<ComPtr<IWorkspace>> workspaces_;
 };
 
-// The last few file geodatabases of a script stay open between its calls, since opening one takes the longer
-// the more datasets it has. Nobody notices: no lock stays, all that was written is in the geodatabase's own
-// file, and one that was moved, deleted or replaced meanwhile is let go before the next call.
+// The last few geodatabases of a script stay open between its calls, since opening one takes the longer the
+// more datasets it has, or the farther away its server is. Nobody notices: no lock stays, all that was
+// written is kept, and one that was moved, deleted or replaced meanwhile is let go before the next call.
 class RecentWorkspaces {
  public:
   RecentWorkspaces();

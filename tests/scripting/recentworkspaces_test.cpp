@@ -3,9 +3,11 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "platform/gp/scriptobject.h"
+#include "platform/os/utf8.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
 
@@ -68,6 +70,70 @@ TEST_F(RecentWorkspaces, GoWhenSomebodyMovesOrForks) {
     EXPECT_OK(factory->Move(made.get(), folder.file(L"there").c_str(), &moved));
   }).join();
   EXPECT_FALSE(exists());
+}
+
+class RecentServersOnServer : public GeodatabaseOnServer {
+ protected:
+  Variant askScript(const wchar_t* question, const wchar_t* name) {
+    Variant answer;
+    EXPECT_OK(gp.call(question, {path(name).c_str()}, answer)) << gp.thrown().c_str();
+    return answer;
+  }
+  bool exists(const wchar_t* name) { return askScript(L"Exists", name).boolVal != VARIANT_FALSE; }
+
+  // Statements that a call sends to the server.
+  template <class Call>
+  std::ptrdiff_t sentBy(const Call& call) {
+    Variant host;
+    onServer->connection()->GetProperty(L"SERVER", host.out());
+    std::ifstream log(fs::path(host.text().str()) / "log");
+    log.seekg(0, std::ios::end);
+    call();
+    std::ptrdiff_t sent = 0;
+    for (std::string line; std::getline(log, line);)
+      sent += line.find("LOG:  statement") != line.npos || line.find("LOG:  execute") != line.npos;
+    return sent;
+  }
+
+  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+};
+
+TEST_F(RecentServersOnServer, AnswerSmallQuestionsWithFewStatements) {
+  closeWorkspace();
+  ASSERT_EQ(ask("CREATE TABLE t1 (id int PRIMARY KEY); CREATE TABLE t2 (id int PRIMARY KEY)"), "");
+  ASSERT_EQ(ask("ALTER DATABASE " + onServer->name() + " SET log_statement = 'all'"), "");
+  EXPECT_TRUE(exists(L"t1"));
+  const std::ptrdiff_t sent = sentBy([&] { EXPECT_TRUE(exists(L"t2")); });
+  EXPECT_GT(sent, 0);
+  EXPECT_LT(sent, 25);
+}
+
+TEST_F(RecentServersOnServer, FollowTheirConnectionFile) {
+  createPoints(L"points", 3);
+  closeWorkspace();
+  EXPECT_TRUE(exists(L"points"));
+  const ServerDatabase other;
+  std::ofstream(fs::path(path()), std::ios::app) << "DATABASE=" << other.name() << "\n";
+  EXPECT_FALSE(exists(L"points"));
+}
+
+TEST_F(RecentServersOnServer, KnowTablesByAllTheirNames) {
+  ASSERT_EQ(
+      ask("CREATE TABLE \"a/b\" (id int); CREATE TABLE \"dot.ted\" (id int); CREATE SCHEMA dot; CREATE TABLE "
+          "dot.plain (id int); CREATE TABLE \"Roads\" (id int); CREATE TABLE roads (id int)"),
+      "");
+  const struct {
+    const wchar_t *written, *meant;
+  } cases[] = {{L"a/b", L".public.a/b"},      {L"dot.ted", L".public.dot.ted"},
+               {L"dot.plain", L".dot.plain"}, {L"public.dot.ted", L".public.dot.ted"},
+               {L"Roads", L".public.Roads"},  {L"roads", L".public.roads"},
+               {L"ROADS", L".public.roads"}};
+  for (const auto& each : cases) {
+    Variant name;
+    LateBound(askScript(L"Describe", each.written)).get(L"Name", name);
+    EXPECT_EQ(name.text().str(), fromUtf8(onServer->name()) + each.meant);
+  }
+  EXPECT_FALSE(exists(L"plain"));  // of an owner that nobody has named
 }
 
 }  // namespace

@@ -178,8 +178,11 @@ Connection::Connection(const ServerLogin& login) {
     PQsetNoticeProcessor(
         handle_, [](void*, const char*) {}, nullptr);
     readUserSettings();
+    // Questions to the catalogue of a large database look long to the server, which would compile each of
+    // them.
     settings_ =
-        "SET search_path = pg_catalog, pg_temp; SET standard_conforming_strings = on; SET extra_float_digits "
+        "SET jit = off; SET search_path = pg_catalog, pg_temp; SET standard_conforming_strings = on; SET "
+        "extra_float_digits "
         "= 3; SET DateStyle = 'ISO, YMD'; SET TimeZone = 'UTC'; SET IntervalStyle = 'iso_8601'; SET "
         "lock_timeout = " +
         milliseconds;

@@ -19,6 +19,7 @@
 #include <functional>
 #include <optional>
 
+#include "platform/geodatabase/postgres/momentarytruth.h"
 #include "platform/geodatabase/store/sqltext.h"
 #include "platform/geodatabase/workspace/servergeodatabase.h"
 #include "platform/os/utf8.h"
@@ -157,9 +158,10 @@ class Connection {
   const std::string& withUsersNames() const { return usersNames_; }  // and our times
   static constexpr const char* asOurselves =
       "SET LOCAL search_path = pg_catalog, pg_temp; SET LOCAL TimeZone = 'UTC'; ";
-  const std::string& schema() const { return schema_; }    // where the user's new tables lie; empty for none
-  const std::string& schemas() const { return schemas_; }  // where he looks for tables, as an array
-  const std::string& postgis() const { return postgis_; }  // stands before its names: "public".
+  const std::string& schema() const { return schema_; }     // where the user's new tables lie; empty for none
+  const std::string& schemas() const { return schemas_; }   // where he looks for tables, as an array
+  const std::string& postgis() const { return postgis_; }   // stands before its names: "public".
+  MomentaryTruth& hasOwnTables() { return hasOwnTables_; }  // owntables.h answers
 
  private:
   void readUserSettings();
@@ -175,6 +177,7 @@ class Connection {
   bool isStopped_ = false;          // the statement, by the running tool's cancel
   mutable std::wstring lastWords_;  // of a failure
   std::string settings_, asUser_, usersNames_, schema_, schemas_, postgis_;
+  MomentaryTruth hasOwnTables_;
 };
 
 }  // namespace qiro::store::postgres

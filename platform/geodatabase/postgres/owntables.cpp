@@ -100,7 +100,10 @@ State stateOf(Connection& connection) {
 
 }  // namespace
 
-bool hasOwnTables(Connection& connection) { return stateOf(connection) == State::usable; }
+// Nearly every question about a table begins with this one.
+bool hasOwnTables(Connection& connection) {
+  return connection.hasOwnTables().valueOr([&] { return stateOf(connection) == State::usable; });
+}
 
 bool makeOwnTables(Connection& connection) {
   if (State state = stateOf(connection); state != State::missing) return state == State::usable;
@@ -112,6 +115,7 @@ bool makeOwnTables(Connection& connection) {
   std::string statements = ownTables;
   for (const OwnTable& own : allOwnTables) statements += rightsOf(own);
   connection.run(statements);
+  MomentaryTruth::forgetAll();
   return true;
 }
 

@@ -110,6 +110,11 @@ std::vector<LockInfo> ServerLocks::holdersHere(std::uint32_t table, std::wstring
   return result;
 }
 
+bool ServerLocks::isFree() {
+  const std::lock_guard lock(mutex_);
+  return held_.empty() && claims_.empty();
+}
+
 bool ServerLocks::claim(std::wstring_view name) {
   const std::lock_guard lock(mutex_);
   Connection& own = connection();

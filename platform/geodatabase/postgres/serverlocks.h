@@ -25,6 +25,8 @@ class ServerLocks {
   void refuseExcluded(std::uint32_t table, std::wstring_view name);
   std::vector<LockInfo> holders(std::uint32_t table, std::wstring_view name);
 
+  bool isFree();  // nothing is held
+
   bool claim(std::wstring_view name);  // false when it is taken, here or elsewhere
   void release(std::wstring_view name);
   bool isClaimed(std::wstring_view name);

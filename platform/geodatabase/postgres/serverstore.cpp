@@ -1,9 +1,12 @@
 #include "platform/geodatabase/postgres/serverstore.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/servertable.h"
+#include "platform/os/files.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -42,12 +45,37 @@ std::string small(const std::string& text) {
   return toUtf8(result.view());
 }
 
+// What "city.public.roads" may call a table: all of it, "public.roads" or "roads".
+std::vector<std::string> lastPartsOf(const std::string& name) {
+  std::vector<std::string> parts = {name};
+  for (std::size_t dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
+    parts.push_back(name.substr(dot + 1));
+  return parts;
+}
+
+// The names of tables and of what else there is that are like some in small letters. There is no index for
+// that: all names are looked at, before anything else is known of their tables.
+std::string anyCaseOf(const std::string& wanted) {
+  return "ARRAY(SELECT relname FROM pg_class WHERE relkind IN ('r', 'v', 'm', 'p', 'f') AND lower(relname) = "
+         "ANY (" +
+         wanted + "::text[]))";
+}
+
+std::string identityOf(const std::wstring& file) {
+  struct stat found;
+  if (file.empty() || stat(toSystemPath(file).c_str(), &found) != 0) return {};
+  return std::to_string(found.st_dev) + "/" + std::to_string(found.st_ino) + "/" +
+         std::to_string(found.st_size) + "/" + std::to_string(found.st_mtim.tv_sec) + "." +
+         std::to_string(found.st_mtim.tv_nsec);
+}
+
 // So many connections wait for their next use.
 constexpr std::size_t mostFree = 4;
 
 }  // namespace
 
-ServerStore::ServerStore(ServerLogin login) : login_(std::move(login)), locks_(login_) {
+ServerStore::ServerStore(ServerLogin login)
+    : login_(std::move(login)), connectionFile_(identityOf(login_.path)), locks_(login_) {
   auto session = std::make_unique<Session>(login_);
   Connection& connection = session->connection();
   info_ = {DbmsKind::postgresql, connection.database(), connection.user(), fromUtf8(connection.schema()),
@@ -146,6 +174,7 @@ class ServerStore::Turn {
       store_.keep(session_);
       steps(session_->connection());
     });
+    MomentaryTruth::forgetAll();
   }
 
  private:
@@ -154,7 +183,10 @@ class ServerStore::Turn {
 };
 
 void ServerStore::begin() { Turn(*this)->begin(); }
-void ServerStore::commit() { Turn(*this)->commit(); }
+void ServerStore::commit() {
+  Turn(*this)->commit();
+  MomentaryTruth::forgetAll();
+}
 void ServerStore::rollback() {
   Turn(*this)->rollback();
   references_.forget();
@@ -204,6 +236,15 @@ void ServerStore::stopReaders(std::uint32_t table) {
   for (OpenRows* rows : readers) rows->letGo();
 }
 
+// One connection stays for the next call, and one for its locks.
+bool ServerStore::rest() {
+  const std::lock_guard lock(mutex_);
+  if (!sessions_.empty() || !readers_.empty() || !locks_.isFree()) return false;
+  free_.resize(std::min<std::size_t>(free_.size(), 1));
+  return true;
+}
+bool ServerStore::isInPlace() const { return identityOf(login_.path) == connectionFile_; }
+
 void ServerStore::execute(std::wstring_view sql) {
   change([&](Connection& connection) { connection.runForCaller(toUtf8(sql)); });
 }
@@ -241,12 +282,9 @@ std::optional<TableName> ServerStore::findTable(Connection& connection, std::wst
   static const std::string find =
       selectTables + "c.relname = ANY ($3::name[]) AND $1::text IN " + names + order;
   static const std::string findAnyCase =
-      selectTables + "lower(c.relname) = ANY ($3::text[]) AND $1 IN " + lowerNames + order;
+      selectTables + "c.relname = ANY (" + anyCaseOf("$3") + ") AND $1 IN " + lowerNames + order;
   const auto ask = [&](const std::string& sql, const std::string& whole) {
-    std::vector<std::string> lastParts = {whole};
-    for (std::size_t dot = whole.find('.'); dot != std::string::npos; dot = whole.find('.', dot + 1))
-      lastParts.push_back(whole.substr(dot + 1));
-    return connection.ask(sql, {whole, connection.schemas(), arrayText(lastParts)});
+    return connection.ask(sql, {whole, connection.schemas(), arrayText(lastPartsOf(whole))});
   };
   const std::string written = toUtf8(name), inSmall = small(written);
   Answer found = ask(find, written);
@@ -318,7 +356,28 @@ TableName ServerStore::newName(Connection& connection, std::wstring_view name) c
 
 std::vector<DatasetInfo> ServerStore::datasets() { return readDatasets(session()->connection()); }
 
-std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection) const {
+// The database and the owner may be missing: then those of the connection are meant. A table's name may have
+// dots of its own.
+std::vector<DatasetInfo> ServerStore::datasetsNamed(std::wstring_view name) {
+  const std::wstring database = info_.database + L".";
+  const std::wstring meant[] = {std::wstring(name), database + std::wstring(name),
+                                database + info_.owner + L"." + std::wstring(name)};
+  const auto session = this->session();
+  const std::string written = toUtf8(name), inSmall = small(written);
+  std::vector<DatasetInfo> result;
+  for (const bool isInAnyCase : {false, true}) {
+    Called called{lastPartsOf(inSmall), isInAnyCase};
+    if (!isInAnyCase && written != inSmall)
+      std::ranges::move(lastPartsOf(written), std::back_inserter(called.names));
+    const std::vector<DatasetInfo> found = readDatasets(session->connection(), &called);
+    for (const std::wstring& full : meant)
+      std::ranges::move(onlyNamed(found, full), std::back_inserter(result));
+    if (!result.empty()) break;
+  }
+  return result;
+}
+
+std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const Called* called) const {
   static const std::string tables = std::string(
       "SELECT n.nspname, c.relname, g.attname, coalesce(g.type, 'GEOMETRY'), f.owner, f.name, "
       "d.feature_type, "
@@ -335,19 +394,29 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection) const
   static const std::string without =
       "LEFT JOIN (SELECT NULL AS owner, NULL AS name, NULL AS feature_type, NULL AS geometry_type) f ON "
       "false ";
+  const bool isInAnyCase = called && called->isInAnyCase;
+  const std::string inLists = !called       ? ""
+                              : isInAnyCase ? " WHERE lower(name) = ANY ($1::text[])"
+                                            : " WHERE name = ANY ($1::text[])";
+  const std::string amongTables =
+      called ? " AND c.relname = ANY (" + (isInAnyCase ? anyCaseOf("$1") : "$1::name[]") + ")" : "";
+  std::vector<Parameter> parameters;
+  if (called) parameters.emplace_back(arrayText(called->names));
   std::vector<DatasetInfo> result;
   const bool hasOwn = hasOwnTables(connection);
   const auto addAll = [&](const char* list, qiroDatasetType type) {
-    for (const AnswerRow row : connection.ask(std::string("SELECT owner, name FROM qiro_catalog.") + list +
-                                              " ORDER BY owner, name"))
+    for (const AnswerRow row : connection.ask(
+             std::string("SELECT owner, name FROM qiro_catalog.") + list + inLists + " ORDER BY owner, name",
+             parameters))
       result.push_back({fullName(row.bytes(0), row.bytes(1)), type, L""});
   };
   if (hasOwn) addAll("feature_datasets", qiroDTFeatureDataset);
   std::string sql = tables + (hasOwn ? own : without) + "WHERE " + isUserTable +
-                    " AND has_table_privilege(c.oid, 'SELECT') ORDER BY n.nspname, c.relname";
+                    " AND has_table_privilege(c.oid, 'SELECT')" + amongTables +
+                    " ORDER BY n.nspname, c.relname";
   if (!hasOwn)
     for (const char* column : {"d.feature_type", "s.geometry_type"}) sql.replace(sql.find(column), 1, "f");
-  for (const AnswerRow row : connection.ask(sql)) {
+  for (const AnswerRow row : connection.ask(sql, parameters)) {
     DatasetInfo dataset;
     dataset.name = fullName(row.bytes(0), row.bytes(1));
     if (!row.isNull(5)) dataset.featureDataset = fullName(row.bytes(4), row.bytes(5));

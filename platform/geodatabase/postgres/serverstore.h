@@ -46,6 +46,7 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   NameRules nameRules() const override;
 
   std::vector<DatasetInfo> datasets() override;
+  std::vector<DatasetInfo> datasetsNamed(std::wstring_view name) override;
   std::shared_ptr<TableStore> openTable(std::wstring_view name) override;
   void testNewName(std::wstring_view name) override;
   void createTable(const TableInfo& info) override;
@@ -82,6 +83,8 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   void commit() override;
   void rollback() override;
   int depth() const override;
+  bool rest() override;
+  bool isInPlace() const override;
   void execute(std::wstring_view sql) override;
   void compact() override;
 
@@ -121,13 +124,19 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   std::shared_ptr<Session> ownSession() const;         // of this thread's transaction, else null
   void keep(const std::shared_ptr<Session>& session);  // for this thread, while its transaction is open
   void giveBack(std::unique_ptr<Session> session);
-  std::vector<DatasetInfo> readDatasets(Connection& connection) const;
+  // Of all tables and whatever else there is, or of those that are called like one of some names.
+  struct Called {
+    std::vector<std::string> names;
+    bool isInAnyCase = false;  // the names are in small letters
+  };
+  std::vector<DatasetInfo> readDatasets(Connection& connection, const Called* called = nullptr) const;
   Parameter relationshipId(Connection& connection, std::wstring_view name) const;
   std::vector<std::uint32_t> attachmentsOf(Connection& connection, std::uint32_t table) const;
   void dropTable(Connection& connection, const TableName& table, std::wstring_view name);
   void renameTable(Connection& connection, const TableName& table, const std::string& newName);
 
   const ServerLogin login_;
+  const std::string connectionFile_;  // which one it was, and when it was written
   ServerInfo info_;
   ServerLocks locks_;
   References references_;

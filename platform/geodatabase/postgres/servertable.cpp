@@ -8,9 +8,6 @@
 namespace qiro::store::postgres {
 namespace {
 
-// What others change about a table is noticed so much later at the most.
-constexpr auto trust = std::chrono::milliseconds(200);
-
 // Changes with everything that a schema is read from.
 std::string versionOf(Connection& connection, std::uint32_t table) {
   std::string sql =

@@ -67,6 +67,7 @@ void Session::undo() {
   for (Deferred& each : deferred_) {
     if (each.builtAt > depth_) each.builtAt = 0;
   }
+  MomentaryTruth::forgetAll();
   if (connection_.isLost()) return;  // the server has undone it all
   const std::string level = "level" + std::to_string(depth_);
   connection_.run(depth_ == 0 ? "ROLLBACK" : "ROLLBACK TO " + level + "; RELEASE " + level);

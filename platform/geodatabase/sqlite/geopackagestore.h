@@ -109,10 +109,8 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   void compact() override;
   void removeAll() override;
 
-  // For whoever keeps the store for later without using it: nothing of it stands in others' way, and the file
-  // holds all that was written. False when that cannot be.
-  bool rest();
-  bool isInPlace() const { return database_.isInPlace(); }
+  bool rest() override;
+  bool isInPlace() const override { return database_.isInPlace(); }
 
   // Whoever changes something holds this meanwhile, and takes it before any other lock: it waits while
   // another thread has a transaction open.

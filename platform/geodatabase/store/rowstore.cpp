@@ -68,6 +68,15 @@ void TableStore::setReference(ISpatialReference*) { refuse(L"change spatial refe
 void TableStore::addIndex(const IndexInfo&) { refuse(L"build indexes"); }
 void TableStore::deleteIndex(std::wstring_view) { refuse(L"delete indexes"); }
 
+std::vector<DatasetInfo> onlyNamed(std::vector<DatasetInfo> datasets, std::wstring_view name) {
+  std::erase_if(datasets, [&](const DatasetInfo& dataset) { return !equalNoCase(dataset.name, name); });
+  std::ranges::stable_partition(datasets, [&](const DatasetInfo& dataset) { return dataset.name == name; });
+  return datasets;
+}
+
+std::vector<DatasetInfo> WorkspaceStore::datasetsNamed(std::wstring_view name) {
+  return onlyNamed(datasets(), name);
+}
 void WorkspaceStore::describe(DatasetInfo& featureClass) {
   const auto info = openTable(featureClass.name)->info();
   if (info->shape < 0) return;

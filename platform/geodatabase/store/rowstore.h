@@ -259,6 +259,9 @@ class TableStore {
   virtual void deleteIndex(std::wstring_view name);
 };
 
+// What `datasetsNamed` answers, out of a list.
+std::vector<DatasetInfo> onlyNamed(std::vector<DatasetInfo> datasets, std::wstring_view name);
+
 // The names that a kind of workspace accepts.
 struct NameRules {
   std::size_t fieldLength = 64;
@@ -297,6 +300,8 @@ class WorkspaceStore {
   virtual const ServerInfo* server() const { return nullptr; }  // null for files and folders
 
   virtual std::vector<DatasetInfo> datasets() = 0;
+  // Those that a name means; the one that is written exactly so comes first. Quick also where there are many.
+  virtual std::vector<DatasetInfo> datasetsNamed(std::wstring_view name);
   // Fills in what a feature class holds, when the list has left it out.
   virtual void describe(DatasetInfo& featureClass);
   virtual std::shared_ptr<TableStore> openTable(std::wstring_view name) = 0;  // throws when missing
@@ -347,6 +352,11 @@ class WorkspaceStore {
   virtual int depth() const { return 0; }
   // Runs steps that are kept as a whole or not at all, where the kind of workspace can undo.
   void together(const std::function<void()>& steps);
+
+  // For whoever keeps the store for later without using it: nothing of it stands in others' way, and all that
+  // was written is kept. False when that cannot be.
+  virtual bool rest() { return false; }
+  virtual bool isInPlace() const { return true; }  // false when its path leads elsewhere by now
 
   virtual void execute(std::wstring_view sql);
   virtual void compact() {}

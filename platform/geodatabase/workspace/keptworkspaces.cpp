@@ -6,7 +6,6 @@
 #include <mutex>
 #include <utility>
 
-#include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
 namespace qiro {
@@ -28,9 +27,9 @@ Scripts& scripts() {
   return scripts;
 }
 
-store::GeoPackageStore* fileOf(IWorkspace* workspace) {
+store::WorkspaceStore* storeOf(IWorkspace* workspace) {
   auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
-  return own ? dynamic_cast<store::GeoPackageStore*>(&own->store()) : nullptr;
+  return own ? &own->store() : nullptr;
 }
 
 }  // namespace
@@ -75,7 +74,7 @@ void RecentWorkspaces::release() {
 void RecentWorkspaces::dropMoved() {
   std::vector<ComPtr<IWorkspace>> moved;
   const std::lock_guard lock(scripts().mutex);
-  const auto isMoved = [](const auto& workspace) { return !fileOf(workspace.get())->isInPlace(); };
+  const auto isMoved = [](const auto& workspace) { return !storeOf(workspace.get())->isInPlace(); };
   std::ranges::copy_if(workspaces_, std::back_inserter(moved), isMoved);
   std::erase_if(workspaces_, isMoved);
 }
@@ -84,8 +83,8 @@ void RecentWorkspaces::keep(const std::vector<ComPtr<IWorkspace>>& opened) {
   constexpr std::size_t kMost = 3;
   std::vector<ComPtr<IWorkspace>> resting, old;
   for (const auto& workspace : opened) {
-    store::GeoPackageStore* const file = fileOf(workspace.get());
-    if (file && file->rest()) resting.push_back(workspace);
+    store::WorkspaceStore* const store = storeOf(workspace.get());
+    if (store && store->rest()) resting.push_back(workspace);
   }
   const std::lock_guard lock(scripts().mutex);
   for (const auto& workspace : resting) {

@@ -90,9 +90,8 @@ class Places {
 };
 
 ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name) {
-  for (const store::DatasetInfo& dataset : workspace.allDatasets())
-    if (equalNoCase(dataset.name, name) && dataset.type != qiroDTRelationshipClass)
-      return workspace.openDataset(dataset);
+  for (const store::DatasetInfo& dataset : workspace.datasetsNamed(name))
+    if (dataset.type != qiroDTRelationshipClass) return workspace.openDataset(dataset);
   return nullptr;
 }
 

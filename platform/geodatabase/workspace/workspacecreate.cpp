@@ -22,10 +22,8 @@ HRESULT WorkspaceObject::CreateFeatureDataset(const wchar_t* name, ISpatialRefer
 // SQLite tells names apart that differ in the case of letters beyond A to Z. Here they are one name.
 void WorkspaceObject::refuseOtherCase(const std::wstring& name) {
   if (!store_->isDatabase() || std::ranges::all_of(name, [](wchar_t c) { return c < 0x80; })) return;
-  for (const store::DatasetInfo& dataset : store_->datasets()) {
-    if (equalNoCase(dataset.name, name))
-      throw Failure{HRESULT_FROM_WIN32(80), L"There is a dataset '" + dataset.name + L"' already."};
-  }
+  for (const store::DatasetInfo& dataset : store_->datasetsNamed(name))
+    throw Failure{HRESULT_FROM_WIN32(80), L"There is a dataset '" + dataset.name + L"' already."};
 }
 
 HRESULT WorkspaceObject::TestNewName(const wchar_t* name) {

@@ -12,7 +12,6 @@
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
-#include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/featuredataset.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
@@ -69,10 +68,6 @@ static bool isInPlace(store::TableStore& table) {
   auto* const file = dynamic_cast<store::ShapefileTable*>(&table);
   return !file || file->isInPlace();
 }
-static bool isInPlace(store::WorkspaceStore& workspace) {
-  auto* const file = dynamic_cast<store::GeoPackageStore*>(&workspace);
-  return !file || file->isInPlace();
-}
 
 std::recursive_mutex& sharedObjectsMutex() {
   static auto& mutex = *new std::recursive_mutex;  // outlives objects that are released at the very end
@@ -98,7 +93,7 @@ ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
     };
     WorkspaceObject* known = find();
     if (known && isByOtherWay(*known)) KeptWorkspaces::release(), known = find();  // kept for speed alone
-    if (known && !isInPlace(known->store())) known = nullptr;
+    if (known && !known->store().isInPlace()) known = nullptr;
     if (known) {
       if (isByOtherWay(*known) && isLink(path)) known->otherPath_ = path;
       workspace = ComPtr<IWorkspace>(known);
@@ -248,6 +243,13 @@ std::vector<store::DatasetInfo> WorkspaceObject::allDatasets() {
   return result;
 }
 
+std::vector<store::DatasetInfo> WorkspaceObject::datasetsNamed(std::wstring_view name) {
+  if (part_) return store::onlyNamed(allDatasets(), name);  // it adds datasets of its own
+  std::vector<store::DatasetInfo> result = store_->datasetsNamed(name);
+  std::erase_if(result, [](const store::DatasetInfo& dataset) { return Replacement::isAside(dataset.name); });
+  return result;
+}
+
 std::unique_ptr<store::AsideDataset> WorkspaceObject::setAside(const store::DatasetInfo& dataset) {
   return part_ && dataset.type == qiroDTRasterDataset ? part_->setAside(dataset)
                                                       : store_->setAside(dataset.name);
@@ -369,8 +371,8 @@ HRESULT WorkspaceObject::OpenFeatureDataset(const wchar_t* name, IFeatureDataset
   if (!name || !dataset) return E_POINTER;
   *dataset = nullptr;
   return answer([&] {
-    for (const store::DatasetInfo& known : datasets(qiroDTFeatureDataset)) {
-      if (equalNoCase(known.name, fullNameOf(*store_, name)))
+    for (const store::DatasetInfo& known : datasetsNamed(name)) {
+      if (known.type == qiroDTFeatureDataset)
         return query<IFeatureDataset>(openDataset(known)).copyTo(dataset);
     }
     throw Failure{STG_E_FILENOTFOUND, L"There is no feature dataset '" + std::wstring(name) + L"'."};

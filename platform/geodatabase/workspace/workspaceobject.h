@@ -46,6 +46,8 @@ class WorkspaceObject final
                              qiroFeatureType type, const wchar_t* shapeField,
                              std::wstring_view featureDataset);
   std::vector<store::DatasetInfo> allDatasets();
+  // Those that a name means, the closest first; on servers the owner may be missing.
+  std::vector<store::DatasetInfo> datasetsNamed(std::wstring_view name);
   std::unique_ptr<TablePart> partOf(TableObject& table) { return part_ ? part_->partOf(table) : nullptr; }
   bool takesRasterCatalogs() const { return part_ && part_->takesRasterCatalogs(); }
   std::optional<std::int64_t> catalogItem(std::wstring_view name) {

@@ -160,12 +160,10 @@ HRESULT WorkspaceObject::get_Property(qiroWorkspacePropertyGroup group, std::int
 HRESULT WorkspaceObject::NameExists(qiroDatasetType type, const wchar_t* name, VARIANT_BOOL* exists) {
   if (!name || !exists) return E_POINTER;
   return answer([&] {
-    const auto known = allDatasets();
-    const std::wstring wanted = fullNameOf(*store_, name);
-    const auto matches = [&](const store::DatasetInfo& dataset) {
-      return equalNoCase(dataset.name, wanted) && (type == qiroDTAny || type == dataset.type);
+    const auto isWanted = [&](const store::DatasetInfo& dataset) {
+      return type == qiroDTAny || type == dataset.type;
     };
-    return answerBool(std::ranges::any_of(known, matches), exists);
+    return answerBool(std::ranges::any_of(datasetsNamed(name), isWanted), exists);
   });
 }
 
@@ -174,9 +172,10 @@ HRESULT WorkspaceObject::FindNames(const wchar_t* container, const wchar_t* name
   *names = nullptr;
   return answer([&] {
     std::vector<ComPtr<IName>> found;
-    const std::wstring wanted = fullNameOf(*store_, name ? name : L"");
-    for (const store::DatasetInfo& dataset : datasets(qiroDTAny, container ? container : L"")) {
-      if (wanted.empty() || equalNoCase(dataset.name, wanted)) found.push_back(query<IName>(nameOf(dataset)));
+    const bool isAny = !name || !*name;
+    const std::wstring place = fullNameOf(*store_, container ? container : L"");
+    for (const store::DatasetInfo& dataset : isAny ? datasets(qiroDTAny, place) : datasetsNamed(name)) {
+      if (equalNoCase(dataset.featureDataset, place)) found.push_back(query<IName>(nameOf(dataset)));
     }
     return enumerate<IEnumName>(std::move(found)).copyTo(names);
   });
@@ -188,15 +187,8 @@ HRESULT WorkspaceObject::GetName(qiroDatasetType type, const wchar_t* name, IDat
   return answer([&] {
     if (type == qiroDTRasterBand && part_ && part_->hasBand(name))
       return nameOf({name, type, L""}).copyTo(found);
-    const std::wstring wanted = fullNameOf(*store_, name);
-    // Two files may differ in letter case alone: the one that was named comes first.
-    const std::vector<store::DatasetInfo> datasets = allDatasets();
-    for (const bool exactly : {true, false}) {
-      for (const store::DatasetInfo& dataset : datasets) {
-        if ((exactly ? dataset.name == wanted : equalNoCase(dataset.name, wanted)) &&
-            (type == qiroDTAny || type == dataset.type))
-          return nameOf(dataset).copyTo(found);
-      }
+    for (const store::DatasetInfo& dataset : datasetsNamed(name)) {
+      if (type == qiroDTAny || type == dataset.type) return nameOf(dataset).copyTo(found);
     }
     if (part_ && (type == qiroDTAny || type == qiroDTRasterDataset) && part_->catalogItem(name))
       return nameOf({name, qiroDTRasterDataset, L""}).copyTo(found);
