@@ -8,6 +8,7 @@
 #include "framework/values/textvalue.h"
 #include "platform/gp/rastervalues.h"
 #include "qiro/support/gpenvconstants.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
@@ -33,6 +34,10 @@ const Choices* choicesOf(const wchar_t* setting) {
 }
 
 bool isDomain(IGPValue* value) { return domainIn(textOfValue(value)).has_value(); }
+// The one who reads it decides.
+bool isFactor(IGPValue* value) {
+  return GPFunctionBase::GetNumberOfInstances(nullptr, textOfValue(value), nullptr, nullptr) >= 0;
+}
 bool isSize(IGPValue* value) {
   double size = 0;
   if (const auto distance = query<IGPLinearUnit>(value)) distance->get_Value(&size);
@@ -52,7 +57,7 @@ constexpr Meaning kMeanings[] = {
     {c_outputZValue, L"a number"},
     {c_ZDomain, L"two numbers, the lower one first", isDomain},
     {c_MDomain, L"two numbers, the lower one first", isDomain},
-    {c_parallelProcessingFactor, L"a number of processes, or a share of the processors like 50%"},
+    {c_parallelProcessingFactor, L"a number of processes, or a share of the processors like 50%", isFactor},
     {c_mask, L"a raster or a feature class"},
     {c_snapRaster, L"a raster"},
     {c_cartographicPartitions, L"a feature class of partitions"},

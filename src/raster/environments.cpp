@@ -143,8 +143,19 @@ HRESULT GPRasterFuncBase::ValidateEnvironment(IGPEnvironmentManager* environment
         continue;
       }
       ComPtr<IDEGeoDataset> named;
+      VARIANT_BOOL isRaster = VARIANT_TRUE;
       if (index == kSnapRaster && !query<IGeoDataset>(value) &&
           FAILED(GetSettingData(setting.get(), messages, named.out()))) {
+        result = E_FAIL;
+        continue;
+      }
+      if (named && SUCCEEDED(m_rasterHelper->IsRaster(named.get(), &isRaster)) && !isRaster) {
+        constexpr std::int32_t kWrongType = 591;
+        const auto reasons = create<IGPMessages>(CLSID_GPMessages);
+        GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kWrongType, reasons.get(), textOf(value.get()),
+                                       L"Raster Dataset");
+        reasons->get_Message(0, reason.out());
+        ReportBadEnvDomain(setting.get(), reason.get(), messages);
         result = E_FAIL;
         continue;
       }

@@ -92,6 +92,18 @@ TEST_F(RasterValidation, CellSizesThatFitNothingAreTold) {
   }
 }
 
+TEST_F(RasterValidation, CellsSnapToRastersAlone) {
+  std::ofstream(file("places.csv")) << "NR,WKT\n1,POINT(1 2)\n";
+  run("ogr2ogr " + file("places.shp") + " " + file("places.csv"));
+  for (const wchar_t* const setting : {L"places.shp", L"gone.tif"}) {
+    gp.put(L"snapRaster", setting);
+    EXPECT_TRUE(FAILED(tool(L"Slope_raster", {L"dem.tif", L"a.tif"})));
+    EXPECT_NE(messages.find("Snap Raster"), std::string::npos) << messages;
+  }
+  gp.put(L"snapRaster", L"dem.tif");
+  EXPECT_OK(tool(L"Slope_raster", {L"dem.tif", L"a.tif"})) << messages;
+}
+
 TEST_F(RasterValidation, AnInputIsNoOutputHoweverItIsSpelled) {
   save(relief().get(), L"three.tif", L"TIFF");
   std::filesystem::create_symlink(file("dem.tif"), file("link.tif"));

@@ -89,6 +89,7 @@ TEST_F(BothWays, SettingsTakeWhatHasAMeaning) {
       {L"resamplingMethod", L"cubic", {L"MAJORITY"}},
       {L"nodata", L"MAP_UP", {L"-9999"}},
       {L"compression", L"LERC 0.5", {L"100", L"ZIP"}},
+      {L"parallelProcessingFactor", L"50%", {L"all", L"-1"}},
       {L"XYTolerance", L"3 Meters", {L"-3 Meters", L"3 Steps"}},
       {L"MResolution", L"0.5", {Variant(-1)}},
       {L"ZDomain", L"-10 100", {L"100 -10", L"low high", L"7"}},

@@ -346,7 +346,11 @@ TEST_F(SavedRasters, RefuseWhatTheFormatCannotHold) {
   EXPECT_NE(saveAs(L"picture.png", source.get()), S_OK);
   EXPECT_NE(pendingError().find("The output format cannot store this pixel type."), std::string::npos);
   EXPECT_EQ(fileCount(), before);
-  EXPECT_NE(saveAs(L"out.tif", source.get(), settings({{L"parallelProcessingFactor", L"many"}})), S_OK);
+  const auto stored = settings();  // a file of settings may hold anything
+  ComPtr<IGPEnvironment> factor;
+  ASSERT_OK(stored->FindEnvironment(L"parallelProcessingFactor", factor.out()));
+  ASSERT_OK(factor->putref_Value(valueOf(L"GPString", L"many").get()));
+  EXPECT_NE(saveAs(L"out.tif", source.get(), stored), S_OK);
   EXPECT_TRUE(summaryOf(messages.get(), 0).StartsWithNoCase(L"100/1490"));
   EXPECT_EQ(fileCount(), before);
   pendingError();
