@@ -164,16 +164,17 @@ void appendWord(std::string& row, std::uint32_t word, bool littleEndian) {
   for (std::size_t i = 0; i < 4; ++i) row += static_cast<char>(word >> 8 * (littleEndian ? i : 3 - i) & 0xFF);
 }
 
+// A column of single parts takes the only one, a column of many takes one as a list of its own.
+bool isPartOf(std::uint32_t part, std::uint32_t whole) {
+  return part > 0 && part <= 3 && whole == part + 3;  // a column of any shapes has none of them
+}
+
 void appendShape(std::string& row, const Cell& cell, const ShapeForm& shape) {
   const ShapeBlob given = readShapeBlob(cell.data);
   const std::int32_t reference = shape.reference > 0 ? shape.reference : std::max(given.reference, 0);
   std::string_view wkb = given.wkb;
   if (wkb.size() < headBytes) throw Failure{E_INVALIDARG, L"The shape is damaged."};
   WkbType type = wkbTypeOf(wordAt(wkb, 1));
-  const auto isPartOf = [](std::uint32_t part, std::uint32_t whole) {
-    return part > 0 && part <= 3 && whole == part + 3;  // a column of any shapes has none of them
-  };
-  // A column of single parts takes the only one, a column of many takes one as a list of its own.
   if (isPartOf(shape.kind, type.kind) && wkb.size() >= 2 * headBytes + countBytes &&
       wordAt(wkb, headBytes) == 1) {
     wkb.remove_prefix(headBytes + countBytes);
@@ -213,6 +214,13 @@ std::string arrayOf(std::uint32_t type, std::size_t count, std::string_view memb
 
 std::string unnested(std::size_t parameter, const std::string& type) {
   return "pg_catalog.unnest($" + std::to_string(parameter) + "::" + type + "[])";
+}
+
+bool takes(const ShapeForm& column, const Cell& shape) {
+  const std::string_view wkb = readShapeBlob(shape.data).wkb;
+  if (column.kind == 0 || shape.isNull() || wkb.size() < headBytes) return true;
+  const std::uint32_t kind = wkbTypeOf(wordAt(wkb, 1)).kind;
+  return kind == column.kind || isPartOf(kind, column.kind) || isPartOf(column.kind, kind);
 }
 
 void appendValue(std::string& row, const Cell& cell, Form form, const ShapeForm& shape) {

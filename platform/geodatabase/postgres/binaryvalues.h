@@ -34,6 +34,9 @@ struct ShapeForm {
   std::int32_t reference = 0;
 };
 
+// Whether a column of this form takes the shape: none but one of any shapes takes curves.
+bool takes(const ShapeForm& column, const Cell& shape);
+
 // Appends a value with its length in front. Throws when the type has no place for it.
 void appendValue(std::string& row, const Cell& cell, Form form, const ShapeForm& shape);
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <sstream>
 
+#include "platform/geodatabase/postgres/choices.h"
 #include "platform/geodatabase/store/celldate.h"
 
 namespace qiro::store::postgres {
@@ -105,11 +106,29 @@ class Comparisons {
       if (isSingle(expression.parts[i]))
         expression.parts[i] = castOf(std::move(expression.parts[i]), CastType::real);
     }
+    if (isMixedChoice(expression))
+      expression = plainChoice(std::move(expression), [&](Expression& each) { fitOperation(each); });
     if (expression.kind == Kind::call) fitCall(expression);
     if (expression.kind == Kind::call && (expression.text == L"min" || expression.text == L"max"))
       return inOrderOfLetters(expression.parts);
-    if (expression.kind != Kind::operation) return;
+    if (expression.kind == Kind::operation) fitOperation(expression);
+  }
+
+  void fit(std::vector<OrderTerm>& order) {
+    for (OrderTerm& term : order) {
+      fit(term.value);
+      if (isMixedChoice(term.value)) term.value = textOf(std::move(term.value));
+      inOrderOfLetters({&term.value, 1});
+    }
+  }
+
+ private:
+  // Its operands fit already.
+  void fitOperation(Expression& expression) {
     std::vector<Expression>& parts = expression.parts;
+    const auto mixed =
+        std::ranges::find_if(parts, [&](const Expression& part) { return isMixedChoice(part); });
+    if (mixed != parts.end() && compares(expression.operation)) return compareApart(expression, *mixed);
     switch (expression.operation) {
       case Operator::equal:
       case Operator::unequal:
@@ -152,14 +171,37 @@ class Comparisons {
     }
   }
 
-  void fit(std::vector<OrderTerm>& order) {
-    for (OrderTerm& term : order) {
-      fit(term.value);
-      inOrderOfLetters({&term.value, 1});
-    }
+  static bool compares(Operator operation) {
+    return operation >= Operator::equal && operation <= Operator::inList && operation != Operator::like &&
+           operation != Operator::glob;
+  }
+  void compareApart(Expression& comparison, Expression& mixed) {
+    Expression choice = std::exchange(mixed, {});
+    const std::ptrdiff_t at = &mixed - comparison.parts.data();
+    changeResults(choice, [&](Expression& result) {
+      Expression own = comparison;
+      own.parts[static_cast<std::size_t>(at)] = std::move(result);
+      fitOperation(own);
+      result = call(ServerDialect::kNumberOfTruth, std::move(own));
+    });
+    comparison = std::move(choice);
   }
 
- private:
+  // Whether it is a number in one row and a text or a date in another.
+  bool isMixedChoice(const Expression& value) const {
+    if (!isChoice(value)) return false;
+    const std::vector<Expression>& parts = value.parts;
+    const auto results = resultsOf(value);
+    const auto differs = [&](const Expression& a, const Expression& b) {
+      return isMixed(natureOf(a), natureOf(b));
+    };
+    if (value.kind == Kind::call && value.text == L"nullif") return differs(parts[0], parts[1]);
+    for (std::size_t i = 1; value.kind == Kind::match && i + 1 < parts.size(); i += 2)
+      if (differs(parts[0], parts[i])) return true;
+    return std::ranges::any_of(
+        results, [&](const Expression* each) { return differs(*results[0], *each) || isMixedChoice(*each); });
+  }
+
   // Indexes have the database's order: for equality these columns are left as they are.
   void inOrderOfLetters(std::span<Expression> values) const {
     for (const Expression& value : values) {
@@ -177,6 +219,10 @@ class Comparisons {
   }
   // As files write it. Numbers with a point show it, also where nothing stands behind.
   Expression textOf(Expression value) const {
+    if (isMixedChoice(value)) {
+      changeResults(value, [&](Expression& each) { each = castOf(textOf(std::move(each)), CastType::text); });
+      return value;
+    }
     const Type type = natureOf(value).type;
     const bool isDay = value.kind == Kind::column && dialect_.formOf(value.name, around_) == Form::day;
     if (type == Type::date)
@@ -439,16 +485,6 @@ class Comparisons {
     return common;
   }
 
-  // Of CASE: what stands behind THEN and ELSE, but for NULL.
-  static std::vector<const Expression*> resultsOf(const Expression& choice) {
-    std::vector<const Expression*> results;
-    const std::size_t head = choice.kind == Kind::match ? 1 : 0, count = choice.parts.size();
-    for (std::size_t i = head; i < count; i += 2) {
-      const Expression& result = choice.parts[std::min(i + 1, count - 1)];
-      if (result.kind != Kind::null) results.push_back(&result);
-    }
-    return results;
-  }
   // That of all its results, where they share one.
   Type typeOfChoice(const Expression& choice) const {
     const auto results = resultsOf(choice);

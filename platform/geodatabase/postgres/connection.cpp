@@ -73,6 +73,14 @@ bool isOfCopy(const pg_result* result) {
   return status == PGRES_COPY_IN || status == PGRES_COPY_OUT;
 }
 
+// "database 'city' on 'db.example.org'"; what a service file knows is known when it was found.
+std::wstring inWords(const ServerLogin& login) {
+  for (const auto& [name, value] : login.settings)
+    if (name == "service" && login.host.empty()) return L"database of the service '" + fromUtf8(value) + L"'";
+  const std::string& where = login.host.empty() ? login.database : login.host;
+  return formatMessage(L"database '%1' on '%2'", fromUtf8(login.database), fromUtf8(where));
+}
+
 // A statement of a caller may copy rows from here or to here: there is nobody for them.
 void endStrayCopy(pg_conn* connection, const pg_result* result) {
   char* row = nullptr;
@@ -166,8 +174,7 @@ Connection::Connection(const ServerLogin& login) {
   for (const auto& [name, value] : login.settings) set(name.c_str(), value);
   names.push_back(nullptr), values.push_back(nullptr);
 
-  const std::string& where = login.host.empty() ? login.database : login.host;
-  server_ = formatMessage(L"database '%1' on '%2'", fromUtf8(login.database), fromUtf8(where));
+  server_ = inWords(login);
   handle_ = PQconnectdbParams(names.data(), values.data(), 0);
   try {
     const bool isOfLogin = PQconnectionNeedsPassword(handle_) || PQconnectionUsedPassword(handle_);

@@ -79,6 +79,7 @@ class Writer final : public RowWriter, public UnsentRows {
     const bool isAlone = tellsIds_ && !isKnown;
     chooseColumns(row, isKnown);
     if (isAlone && isWaiting_) session_->settle();
+    makePlaceForShape(row);
     if (!isWaiting_) wait();
     const std::int64_t newId = id ? *id : isCounted ? countedId() : isKnown ? idOfSequence() : noId;
     append(row, newId);
@@ -147,6 +148,14 @@ class Writer final : public RowWriter, public UnsentRows {
       throw;
     }
     rows_.endRow();
+  }
+
+  void makePlaceForShape(std::span<const Cell> row) {
+    const std::int32_t shape = schema_->info.shape;
+    if (shape < 0 || takesAnyShapes_ || takes(schema_->shapeForm, row[static_cast<std::size_t>(shape)]))
+      return;
+    takesAnyShapes_ = true;
+    table_->store().takeAnyShapes(*table_->store().writing(), *schema_);
   }
 
   void clear() noexcept {
@@ -363,6 +372,7 @@ class Writer final : public RowWriter, public UnsentRows {
   std::shared_ptr<ServerTable> table_;
   std::shared_ptr<const ServerSchema> schema_;
   bool tellsIds_ = true;
+  bool takesAnyShapes_ = false;       // or was asked to
   std::vector<bool> isSent_;          // the columns of the rows that wait
   std::shared_ptr<Session> session_;  // since the last flush
   bool isWaiting_ = false, isCopying_ = false, isChecked_ = false;

@@ -456,6 +456,10 @@ void ServerStore::createTable(const TableInfo& given) {
     indexes = writeTableSchema(*this, connection, name, info);
     turn->defer(indexes);
   });
+  {
+    const std::lock_guard lock(mutex_);
+    made_.insert(indexes.table);
+  }
   if (!isKept) return;
   for (const AnswerRow row :
        turn->connection().ask("SELECT indexrelid FROM pg_index WHERE indrelid = $1", {indexes.table}))
@@ -493,6 +497,28 @@ void ServerStore::postponeIndexes(Session& session, const TableName& table) {
     });
   } catch (const Failure&) {
     // Somebody looks at it, or other tables need its key: then the indexes grow with the rows.
+  }
+}
+
+void ServerStore::takeAnyShapes(Session& session, const ServerSchema& schema) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!made_.contains(schema.name.id)) return;
+  }
+  const auto at = static_cast<std::size_t>(schema.info.shape);
+  ShapeColumn any = schema.shape;
+  any.type = qiroGeometryAny;
+  try {
+    session.settle();
+    session.together([&] {
+      Connection& connection = session.connection();
+      connection.run("ALTER TABLE " + schema.name.quoted() + " ALTER COLUMN " + schema.columns[at].name +
+                     " TYPE " + connection.postgis() +
+                     declaredType(schema.info.fields[at], any, schema.shapeForm.reference));
+    });
+  } catch (const Failure&) {
+    if (session.connection().isLost()) throw;
+    // Somebody looks at it, or has made a view of it: then the server says what it refuses.
   }
 }
 

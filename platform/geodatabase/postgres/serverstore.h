@@ -13,6 +13,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <set>
 #include <thread>
 
 #include "platform/geodatabase/postgres/references.h"
@@ -22,6 +23,7 @@
 namespace qiro::store::postgres {
 
 class ServerTable;
+struct ServerSchema;
 
 // A table, and the number that the server knows it by.
 struct TableName {
@@ -97,6 +99,9 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   void change(const std::function<void(Connection&)>& steps);
   // A table that this program has just made gets its indexes behind its first rows, when these are many.
   void postponeIndexes(Session& session, const TableName& table);
+  // The same table has a column for what its class should hold, and others may bring curves: then it becomes
+  // one for any shapes.
+  void takeAnyShapes(Session& session, const ServerSchema& schema);
   // Before a table changes, this thread's readers let go of it; the server waits for those of others.
   void enter(OpenRows& rows);
   void leave(OpenRows& rows);
@@ -146,7 +151,8 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   std::vector<std::unique_ptr<Session>> free_;
   std::map<std::thread::id, std::shared_ptr<Session>> sessions_;
   std::vector<OpenRows*> readers_;
-  std::map<std::uint32_t, NewIndexes> empty_;  // tables that were made here
+  std::set<std::uint32_t> made_;               // tables that were made here
+  std::map<std::uint32_t, NewIndexes> empty_;  // those of them that nobody has written to
   std::map<std::uint32_t, std::weak_ptr<ServerTable>> tables_;
 };
 

@@ -25,6 +25,18 @@ std::string SqliteDialect::now(const std::wstring& which) const {
   return toUtf8(which) + " COLLATE qiro_date";
 }
 
+std::string SqliteDialect::call(std::string_view function, const std::vector<std::string>& arguments) const {
+  const bool isOfLetters = function == "lower" || function == "upper";
+  return (isOfLetters ? "qiro_" : "") + Dialect::call(function, arguments);
+}
+
+std::string SqliteDialect::operation(Operator operation, const std::vector<std::string>& operands) const {
+  if (operation == Operator::noCase) return operands[0] + " COLLATE qiro_nocase";
+  if (operation != Operator::like) return Dialect::operation(operation, operands);
+  return "qiro_like(" + operands[1] + ", " + operands[0] + (operands.size() > 2 ? ", " + operands[2] : "") +
+         ")";
+}
+
 std::string sqliteCondition(std::wstring_view condition) {
   return sqlOf(parsedCondition(condition), SqliteDialect());
 }

@@ -10,6 +10,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/sqlite/dateorder.h"
 #include "platform/geodatabase/sqlite/journal.h"
+#include "platform/geodatabase/sqlite/letterfunctions.h"
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
 #include "platform/os/utf8.h"
 
@@ -241,6 +242,7 @@ void Database::open(Mode mode) {
   sqlite3_set_authorizer(handle_, &Database::authorize, nullptr);
   registerSpatialFunctions(handle_);
   registerDateOrder(handle_);
+  registerLetterFunctions(handle_);
   dataVersion_ = prepare("PRAGMA data_version");
   schemaVersion_ = prepare("PRAGMA schema_version");
   dataVersion_.step();

@@ -110,13 +110,14 @@ class SameMeaningOnServer : public GeodatabaseOnServer {
                     makeField(L"DAY", qiroFieldTypeDate), makeField(L"ONE", qiroFieldTypeSingle)})
             .get(),
         nullptr, nullptr, L"", table.out()));
-    const wchar_t* const names[] = {L"ab", L"Ab", L"b", L"", L"a%", L"a_c", L"a\\x", L"2"};
+    const wchar_t* const names[] = {L"ab",  L"Ab",   L"b", L"",       L"a%",
+                                    L"a_c", L"a\\x", L"2", L"Zürich", L"ZÜRICH"};
     ComPtr<IRow> row;
     for (int i = 0; i < 60; ++i) {
       EXPECT_OK(table->CreateRow(row.out()));
       if (i % 5) row->put_Value(1, Variant(i % 4));
       if (i % 6) row->put_Value(2, Variant(i % 7 / 2.0 - 1));
-      if (i % 9) row->put_Value(3, Variant(names[i % 8]));
+      if (i % 9) row->put_Value(3, Variant(names[i % 10]));
       if (i % 7) row->put_Value(4, Variant::date(45292 + i % 5 / 2.0));
       if (i % 8) row->put_Value(5, Variant(i % 3 / 10.0));
       EXPECT_OK(row->Store());
@@ -169,6 +170,16 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
         L"DAY BETWEEN '2024-01-01' AND '2024-01-02T'", L"DAY IN ('x', '2000')", L"'2024-01-03' < DAY",
         L"DAY = '2024-01-02'", L"DAY <= '2024-01-02'", L"DAY > '2024-01-02 12:00'",
         L"DAY = '2024-01-02T00:00:00.000Z'", L"DAY < NAME", L"DAY LIKE '2024-01-02%'", L"length(DAY) > 10",
+        // letter case beyond A to Z
+        L"NAME LIKE 'zÜ%'", L"NAME LIKE '_ü%h'", L"lower(NAME) = 'zürich'", L"upper(NAME) = 'ZÜRICH'",
+        L"NAME COLLATE NOCASE = 'zürich'", L"NAME LIKE 'A!_c' ESCAPE '!'", L"NAME LIKE '%r%i%H%'",
+        // a number in one row and a text in the next
+        L"coalesce(NAME, 0) = 0", L"coalesce(NAME, 0) <> 0", L"coalesce(NUM, 'none') = 'none'",
+        L"coalesce(NUM, NAME) IN (2, 'b')", L"coalesce(VAL, NAME, DAY) > 0.5",
+        L"coalesce(DAY, 'x') > '2024-01-03'", L"CASE WHEN NUM > 1 THEN NAME ELSE NUM END = 1",
+        L"CASE NUM WHEN 'b' THEN 1 WHEN 2 THEN 'c' END IS NULL", L"coalesce(NUM, NAME) || '' = '2'",
+        L"coalesce(NUM, NAME) BETWEEN 1 AND 2", L"coalesce(NUM, 'x') LIKE 'X'",
+        L"coalesce(coalesce(NUM, 'x'), 1) = 'x' OR NOT coalesce(NAME, 0) = 'b'",
         // kinds, parts of texts, bits
         L"typeof(NUM) = 'integer'", L"typeof(VAL) = 'real'", L"typeof(NAME) = 'null'",
         L"typeof(DAY) = 'text'", L"substr(NAME, NUM - 2) = 'b'", L"substr(NAME, 2, -1) = 'a'",

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/transfer/rowtransfer.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -117,6 +118,32 @@ TEST_F(RowsOnServer, ThatAreRefusedDoNotTakeTheOthersWithThem) {
     }
     EXPECT_EQ(ask("SELECT count(*) FROM points"), inTransaction ? "1981" : "991");
   }
+}
+
+// A class of lines made here takes what lines of others are, also behind rows that it had before.
+TEST_F(RowsOnServer, OfANewTableTakeCurves) {
+  ASSERT_EQ(
+      ask("CREATE TABLE arcs (id int PRIMARY KEY, way geometry(CompoundCurve, 4326)); INSERT INTO arcs "
+          "SELECT n, "
+          "ST_GeomFromText('COMPOUNDCURVE((1 0, 0 1), CIRCULARSTRING(0 1, 1 ' || n || ', 1 0))', 4326) FROM "
+          "generate_series(2, 4) n; CREATE TABLE lines (id int PRIMARY KEY, way geometry(LineString, 4326)); "
+          "INSERT INTO lines VALUES (1, ST_GeomFromText('LINESTRING(0 0, 1 1)', 4326))"),
+      "");
+  ComPtr<ITable> arcs, lines;
+  ComPtr<IFields> fields;
+  ASSERT_OK(features->OpenTable(L"arcs", arcs.out()));
+  ASSERT_OK(features->OpenTable(L"lines", lines.out()));
+  ASSERT_OK(lines->get_Fields(fields.out()));
+  const auto copy = createTable(L"copy", fields);
+  for (ITable* const source : {lines.get(), arcs.get()})
+    EXPECT_OK(answer([&] { copyRows(*source, *copy, {}); }));
+  EXPECT_EQ(ask("SELECT count(*) FROM copy JOIN arcs ON ST_AsText(copy.way) = ST_AsText(arcs.way)"), "3");
+  EXPECT_EQ(ask("SELECT count(*) FROM copy"), "4");
+  ComPtr<IFeatureClass> opened;
+  qiroGeometryType type = qiroGeometryNull;
+  ASSERT_OK(features->OpenFeatureClass(L"copy", opened.out()));
+  ASSERT_OK(opened->get_ShapeType(&type));
+  EXPECT_EQ(type, qiroGeometryPolyline);
 }
 
 // Deleting rows needs the key, which a new table gets behind its first ones.
