@@ -71,7 +71,8 @@ class Meaning {
       : variables_(query<IGPVariableManager>(environments)), workspace_(std::move(workspace)) {}
 
   ComPtr<IGPValue> of(IGPValue* value, IGPDataType* type, IGPDomain* domain) const {
-    if (!type || !isFilled(value)) return value;
+    // A set of records that found none keeps the text of the place.
+    if (!type || (!isFilled(value) && textOfValue(value).IsEmpty())) return value;
     if (const auto variable = query<IGPVariable>(value)) return ofVariable(*variable, type, domain);
     if (const auto list = query<IGPMultiValueType>(type)) return ofList(value, type, *list, domain);
     if (const auto table = query<IGPValueTableType>(type)) return ofTable(value, type, *table, domain);
@@ -169,6 +170,15 @@ class Meaning {
     ComPtr<IGPValue> resolved;
     if (expander) expander->ResolveValue(value, variables_.get(), resolved.out());
     if (!resolved) return value;
+    // What kind of data it is, is seen where it lies.
+    if (namesData(type) && !query<IGPFeatureLayer>(value) && !query<IGPTableView>(value)) {
+      const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+      const String path = textOfValue(resolved.get());
+      ComPtr<IGPValue> known;
+      const KeptError quiet;
+      if (utilities && SUCCEEDED(utilities->MakeValueForType(pieceOfText(path), type, known.out())) && known)
+        return known;
+    }
     copyRows<IGPFeatureLayer>(value, resolved.get());
     copyRows<IGPTableView>(value, resolved.get());
     return resolved;

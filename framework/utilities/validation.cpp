@@ -115,8 +115,11 @@ class ParameterTest {
     parameter_.get_DataType(type.out());
     parameter_.get_Domain(domain.out());
     if (need == qiroGPParameterTypeDerived) return;
-    if (isFilled(given))
-      return test(type.get(), domain.get(), meantValue(&parameter_, given, environments_).get());
+    const auto meant = meantValue(&parameter_, given, environments_);
+    if (isFilled(meant.get())) return test(type.get(), domain.get(), meant.get());
+    // Not empty, but a set of records whose rows were not found.
+    if (const String text = textOfValue(meant.get()); !text.IsEmpty() && checksData && !isOutput_)
+      return setError(&message_, kDoesNotExist, text);
     if (need == qiroGPParameterTypeRequired) setError(&message_, kNeedsValue, labelOf(&parameter_));
   }
 
@@ -126,12 +129,32 @@ class ParameterTest {
     if (const auto list = query<IGPMultiValueType>(type)) return testList(*list, domain, value);
     if (const auto table = query<IGPValueTableType>(type)) return testTable(*table, type, domain, value);
     if (!acceptsValue(type, value)) return refuseType(type);
-    VARIANT_BOOL namesData = VARIANT_FALSE;
-    if (type) utilities_.IsDatasetType(type, &namesData);
-    if (namesData) return testData(type, domain, value);
+    if (isData(type, value)) return testData(type, domain, value);
     const bool choseField = query<IGPCompositeDataType>(type) && query<IGPField>(value);
     if ((query<IGPFieldType>(type) || choseField) && fieldSource) return testFields(domain, value);
     if (!isOutput_ && !fitsDomain(domain, value)) setError(&message_, kNotInDomain, textOfValue(value));
+  }
+
+  // Where data or a number may be given, a number is not looked for on the disk. Texts name data, unless the
+  // parameter takes texts as well.
+  bool isData(IGPDataType* type, IGPValue* value) {
+    const auto namesData = [&](IGPDataType* one) {
+      VARIANT_BOOL answer = VARIANT_FALSE;
+      return one && SUCCEEDED(utilities_.IsDatasetType(one, &answer)) && answer;
+    };
+    ComPtr<IGPDataType> own;
+    std::int32_t count = 0;
+    value->get_DataType(own.out());
+    if (!namesData(type) || namesData(own.get())) return namesData(type);
+    if (!query<IGPString>(value)) return false;
+    const auto choice = query<IGPCompositeDataType>(type);
+    if (choice) choice->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IGPDataType> member;
+      choice->get_DataType(i, member.out());
+      if (!namesData(member.get()) && acceptsValue(member.get(), value)) return false;
+    }
+    return true;
   }
 
   void testList(IGPMultiValueType& type, IGPDomain* domain, IGPValue* value) {

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/selection.h"
 #include "platform/geodatabase/tableview.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/gpdatatype.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
@@ -282,6 +283,47 @@ TEST_F(ToolValues, AreOfTheTypeThatTheToolReads) {
   EXPECT_EQ(number, 7);
   EXPECT_EQ(run(parameterOf(L"in", L"GPString", nullptr), seven), "");
   EXPECT_EQ(text, L"7");
+}
+
+// Where a number or data may be given, each arrives as what it is; a text that is neither is told.
+TEST_F(ToolValues, OfSeveralKindsArriveAsTheirOwn) {
+  createPoints(L"points", 4);
+  const struct {
+    const wchar_t *type, *given;
+    const char* received;
+  } cases[] = {{L"GPRasterFormulated", L"12", "GPLong 12"},
+               {L"GPRasterFormulated", L"-2.5", "GPDouble -2.5"},
+               {L"GPMultiValue(GPRasterFormulated)", L"3;4", "GPMultiValue 3;4"},
+               {L"GPComposite(GPDouble,GPFeatureLayer)", L"7", "GPDouble 7"},
+               {L"GPComposite(GPDouble,GPFeatureLayer)", L"points", "DEFeatureClass city.gdb/points"},
+               {L"GPComposite(GPDouble,GPFeatureLayer)", L"ponits", "ponits does not exist"},
+               {L"GPComposite(GPString,GPFeatureLayer)", L"any text", "GPString any text"},
+               {L"GPComposite(GPLinearUnit,DETable)", L"3 Meters", "GPLinearUnit 3 Meters"},
+               {L"DETable", L"%workspace%/points", "DEFeatureClass city.gdb/points"},
+               {L"GPRecordSet", L"%workspace%/points", "GPRecordSet city.gdb/points"},
+               {L"GPRecordSet", L"ponits", "ponits does not exist"}};
+  std::string received;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    ComPtr<IGPDataType> type;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    value->get_DataType(type.out());
+    received = test::narrow(dataTypeName(type.get()).view()) + " " + test::narrow(test::textOf(value).view());
+    const std::string there = folder.path().string() + "/";
+    if (const std::size_t at = received.find(there); at != received.npos) received.erase(at, there.size());
+  };
+  for (const auto& c : cases) {
+    const auto parameter = parameterOf(L"in", c.type, nullptr);
+    query<IGPParameterEdit>(parameter)->put_ParameterType(qiroGPParameterTypeOptional);
+    Given::parameters = [&] { return test::arrayOf<IGPParameter>({cloneOf(parameter)}); };
+    LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
+    Variant answer;
+    script.put(L"workspace", gdb().c_str());
+    received.clear();
+    if (FAILED(script.call(L"Given_test", {Variant(c.given)}, answer)))
+      received = test::narrow(script.thrown().view());
+    EXPECT_NE(received.find(c.received), std::string::npos) << test::narrow(c.type) << ": " << received;
+  }
 }
 
 ComPtr<IGPValue> variableOf(const ComPtr<IGPValue>& value) {
