@@ -254,22 +254,9 @@ Packed bandOf(const Packed& packed, const ComPtr<IDataset>& asked) {
   return {query<IDataset>(band), packed.isKept};
 }
 
-// A tool of the installation is there for whoever opens the package, or another one in its place. Others go
-// along.
 Packed copyTool(Session& session, const ComPtr<IGPTool>& tool) {
-  ComPtr<IGPToolbox> toolbox;
-  ComPtr<IGPTool> other;
-  BString name;
-  VARIANT_BOOL isInstalled = VARIANT_FALSE;
-  check(tool->get_Name(name.out()));
-  check(tool->get_Toolbox(toolbox.out()));
-  const auto marked = query<IGPInstalledToolbox>(toolbox);
-  if (!marked || FAILED(marked->get_IsInstalled(&isInstalled)) || !isInstalled)
-    return {query<IDataset>(packTool(session, tool)), false};
-  if (name.CompareNoCase(L"CreatePersonalGDB") == 0 &&
-      toolbox->OpenTool(L"CreateFileGDB", other.out()) == S_OK)
-    return {query<IDataset>(other), false};
-  return {query<IDataset>(tool), true};
+  const auto packed = packTool(session, tool);
+  return {query<IDataset>(packed), isSameObject(packed, tool)};
 }
 
 }  // namespace

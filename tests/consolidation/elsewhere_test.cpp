@@ -125,10 +125,26 @@ class Elsewhere : public Packing {
     ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName((folder.path() / file).wstring().c_str()));
     ASSERT_OK(tool->Store());
   }
-  // One imports its neighbour and calls a tool of another toolbox, which reads the table.
+  // Prices imports its neighbours and calls tools of two other toolboxes, which read the data.
   void makeScripts() {
     const std::string place = folder.path().string();
-    std::ofstream(folder.path() / "parts.py") << "def tell(count): return 'so ' + str(count)\n";
+    std::filesystem::create_directory(folder.path() / "words");
+    std::ofstream(folder.path() / "words" / "__init__.py") << "from . import german\n";
+    std::ofstream(folder.path() / "words" / "german.py") << "and_then = ' und '\n";
+    std::ofstream(folder.path() / "parts.py") << "import tovask\n"
+                                                 "def tell(count): return 'so ' + str(count)\n"
+                                                 "def lots(): return len(list(tovask.SearchCursor('" +
+                                                     place + "/lots.shp')))\n";
+    std::ofstream(folder.path() / "Garden.pyt")
+        << "import tovask, parts\n"
+           "toolbox = {'label': 'Garden Tools', 'alias': 'garden'}\n"
+           "tools = [{'name': 'Beds', 'parameters': [{'name': 'beds', 'direction': 'Output', 'need': "
+           "'Derived'}]}]\n"
+           "def Beds():\n"
+           "    dots = list(tovask.SearchCursor('" +
+               place +
+               "/city.gdb/points'))\n"
+               "    tovask.SetParameterAsText(0, parts.lots() * len(dots))\n";
     addScript(other, L"Dearer", "dearer.py",
               "above = float(tovask.GetParameterAsText(0))\n"
               "rows = [r for r in tovask.SearchCursor('" +
@@ -136,10 +152,17 @@ class Elsewhere : public Packing {
                   "/prices.csv') if float(r.price) > above]\n"
                   "tovask.SetParameterAsText(1, len(rows))\n");
     addScript(town, L"Prices", "prices.py",
-              "import parts\ntovask.AddToolbox('" + place +
+              "import parts, words.german\n"
+              "tovask.AddToolbox('" +
+                  place +
                   "/Other.tbx')\n"
+                  "tovask.AddToolbox('" +
+                  place +
+                  "/Garden.pyt')\n"
                   "found = tovask.Dearer_Other(tovask.GetParameterAsText(0))\n"
-                  "tovask.SetParameterAsText(1, parts.tell(found.GetOutput(0)))\n");
+                  "told = parts.tell(found.GetOutput(0)) + words.german.and_then + "
+                  "tovask.Beds_garden().GetOutput(0)\n"
+                  "tovask.SetParameterAsText(1, told)\n");
     addScript(town, L"Count", "count.py",
               "rows = tovask.SearchCursor('" + place +
                   "/lots.shp', 'NUM >= ' + tovask.GetParameterAsText(0))\n"

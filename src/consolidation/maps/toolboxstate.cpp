@@ -159,11 +159,14 @@ ComPtr<IArray> installedToolboxes(Session& session) {
       if (entry.path().extension() == ".tbx") files.push_back(entry.path());
     std::ranges::sort(files);
     for (const auto& file : files) {
+      ComPtr<IUnknown> toolbox;
       ComPtr<IName> name;
       const String path(fromUtf8(file.string()));
-      if (GeoprocessingUtil::InstalledToolbox(path) &&
-          SUCCEEDED(session.utilities->GetNameForPath(path, name.out())) && name)
-        check(names->Add(name.get()));
+      const auto tools = query<IGPUtilitiesData>(session.utilities);
+      if (!GeoprocessingUtil::InstalledToolbox(path) || FAILED(tools->OpenToolbox(path, toolbox.out())))
+        continue;
+      check(query<IDataset>(toolbox)->get_FullName(name.out()));
+      check(names->Add(name.get()));
     }
   }
   return names;

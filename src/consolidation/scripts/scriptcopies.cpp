@@ -1,6 +1,7 @@
 #include "src/consolidation/scripts/scriptcopies.h"
 
 #include <cstdlib>
+#include <filesystem>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -14,14 +15,21 @@
 #include "platform/text/relativepath.h"
 #include "qiro/scripting/typetests.h"
 #include "qiro/server/publishing.h"
+#include "qiro/server/securedmetadata.h"
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolboxes/values.h"
+#include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
 namespace {
+
+void makeFolder(const String& folder) {
+  if (!CreateDirectories(folder.view()))
+    throw Failure{lastErrorCode(), L"The folder '" + folder.str() + L"' cannot be made."};
+}
 
 // A path in the package as a script says it, wherever the package lies.
 String expressionFor(const Session& session, const String& path) {
@@ -48,6 +56,8 @@ bool holdsTooMuch(const Session& session, const String& folder, const String& sc
          lies(String(fromUtf8(home ? home : "")));
 }
 
+void copyScript(Session& session, const String& path, const String& copy);
+
 // Gives the findings of one script their new values.
 class NewTexts {
  public:
@@ -66,7 +76,10 @@ class NewTexts {
       const String text = own.c_str();
       String value;
       if (flags & qiroScriptFindingImport) {
-        packScript(session_, text);
+        BString copy;  // as seen from the copy of this script
+        check(finding->get_NewValue(copy.out()));
+        const bool hasOwnFile = canonicalPath(copy.view()) != canonicalPath(text.view());
+        if (hasOwnFile) copyScript(session_, text, copy.c_str());
       } else if (flags & qiroScriptFindingWorkspace) {
         places_.workspace = text;
         value = isFolder(text.view()) ? L"sys.path[0]" : L"";
@@ -136,31 +149,69 @@ String targetFolder(Session& session, const String& source) {
   String& folder = session.tools.scriptFolders[canonicalPath(source.view())];
   if (folder.IsEmpty()) {
     folder = freeFile(session.folders.release(), L"scripts");
-    if (!CreateDirectories(folder.view()))
-      throw Failure{lastErrorCode(), L"The folder '" + folder.str() + L"' cannot be made."};
+    makeFolder(folder);
   }
   return folder;
 }
 
-}  // namespace
+// A script in a Python package stays in that: it may import what lies above it.
+String placeFor(Session& session, const String& path) {
+  const FileSystemPath script(path);
+  String within = script.GetFile();
+  FileSystemPath folder(script.GetPath());
+  for (; !folder.IsEmpty() && FileExists((folder + L"/__init__.py").view()); folder = folder.GetPath())
+    within = folder.GetFile() + L"/" + within;
+  return targetFolder(session, folder) + L"/" + within;
+}
 
-String packScript(Session& session, const String& path) {
-  const FileSystemPath source(path);
-  String& known = session.tools.scripts[canonicalPath(path.view())];
-  if (!known.IsEmpty()) return known;
-  const String copy = known = targetFolder(session, source.GetPath()) + L"/" + source.GetFile();
+void copyScript(Session& session, const String& path, const String& copy) {
+  const FileSystemPath target(copy);
+  makeFolder(target.GetPath());
+  const std::wstring source = canonicalPath(path.view());
+  std::wstring& known =
+      session.tools.scripts[canonicalPath(target.GetPath().view()) + L"/" + target.GetFile().str()];
+  if (known == source) return;
+  if (!known.empty())
+    throw Failure{E_FAIL, L"'" + path.str() + L"' and '" + known +
+                              L"' would have the same place in the package. Give one another name."};
+  known = source;
   if (!CopyFileW(path.view(), copy.view(), true))
     throw Failure{lastErrorCode(),
                   L"The script '" + path.str() + L"' cannot be copied: " + errorText(lastError())};
-  if (!path.EndsWithNoCase(L".py") && !path.EndsWithNoCase(L".pyt")) return copy;
+  if (!path.EndsWithNoCase(L".py") && !path.EndsWithNoCase(L".pyt")) return;
 
   const auto parser = create<IScriptParser>(CLSID_ScriptParser);
   ComPtr<IArray> findings;
   BString text;
   check(parser->Parse(path, copy, VARIANT_FALSE, nullptr, findings.out()));
-  NewTexts(session, source.GetPath()).put(findings.get());
+  NewTexts(session, FileSystemPath(path).GetPath()).put(findings.get());
   check(parser->RebuildText(copy, findings.get(), text.out()));
   check(query<IScriptWriter>(parser)->WriteText(copy, text, path));
+}
+
+}  // namespace
+
+String packScript(Session& session, const String& path) {
+  const String copy = placeFor(session, path);
+  copyScript(session, path, copy);
+  return copy;
+}
+
+// Its tools find data as seen from its folder, as those of other toolboxes do.
+String packPythonToolbox(Session& session, const String& path) {
+  const FileSystemPath source(path);
+  const String copy = freeFile(session.folders.release(), source.GetFile());
+  copyScript(session, path, copy);
+  // What is said of it and of its tools: "Garden.xml", "Garden.Water.xml".
+  const String name = source.GetBaseName(), newName = FileSystemPath(copy).GetBaseName();
+  for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(source.GetPath().view()))) {
+    const String file = fromUtf8(entry.path().filename().string());
+    if (!file.StartsWith((name + L".").view()) || !file.EndsWithNoCase(L".xml")) continue;
+    const String target = session.folders.release() + L"/" + newName + file.Mid(name.GetLength());
+    const HRESULT hr =
+        GPServerUtil::TransformToSecuredMetadata(fromUtf8(entry.path().string()).c_str(), false, target);
+    if (FAILED(hr)) warnOfLoss(L"'" + file + L"'", hr);
+  }
   return copy;
 }
 

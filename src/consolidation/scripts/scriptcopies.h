@@ -10,6 +10,8 @@ namespace qiro::consolidation {
 
 // The path of the copy. Each script has one, also when scripts import each other.
 String packScript(Session& session, const String& path);
+// A toolbox that is a script, with the files that describe it and its tools.
+String packPythonToolbox(Session& session, const String& path);
 // For a script that its toolbox keeps; the tool is the packaged one.
 void packEmbeddedScript(Session& session, IGPScriptTool& tool);
 

@@ -121,12 +121,33 @@ void packValuesOf(Session& session, IMdProcess& process, bool withData) {
   if (settings && withData) removeWorkspaces(*settings);
 }
 
+namespace {
+
+// For a tool that calls its parameters otherwise: each takes the value that stood in its place.
+void replaceByPlace(IMdProcess& process, IGPTool* tool) {
+  ComPtr<IArray> before, now;
+  std::vector<ComPtr<IGPValue>> values;
+  check(process.get_Parameters(before.out()));
+  for (const auto& parameter : elementsOf<IGPParameter>(before))
+    check(parameter->get_Value(values.emplace_back().out()));
+  check(process.putref_Tool(tool));
+  check(process.get_Parameters(now.out()));
+  std::size_t place = 0;
+  for (const auto& parameter : elementsOf<IGPParameter>(now)) {
+    if (place == values.size()) break;
+    check(process.PutValue(nameOf(*parameter), values[place++].get()));
+  }
+}
+
+}  // namespace
+
 void packToolOf(Session& session, IMdProcess& process) {
   ComPtr<IGPTool> tool;
   check(process.get_Tool(tool.out()));
   if (!tool) throw Failure{E_FAIL, L"A process does not say which tool it is of."};
   const auto packed = packTool(session, tool);
   if (isSameObject(packed.get(), tool.get())) return;
+  if (isOfPersonalGeodatabases(*tool)) return replaceByPlace(process, packed.get());
   check(query<IMdProcessToolReplace>(&process)->ReplaceTool(packed.get(), VARIANT_TRUE));
 }
 

@@ -77,7 +77,7 @@ ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source, const Strin
 // A Python toolbox is one script, which comes with all its tools.
 ComPtr<IGPToolbox> copyPythonToolbox(Session& session, IGPToolbox& source) {
   ComPtr<IUnknown> opened;
-  const String copy = packScript(session, pathOf(&source));
+  const String copy = packPythonToolbox(session, pathOf(&source));
   check(query<IGPUtilitiesData>(session.utilities)->OpenToolbox(copy, opened.out()));
   return query<IGPToolbox>(opened);
 }
@@ -175,13 +175,23 @@ ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& t
   return copy;
 }
 
+bool isOfPersonalGeodatabases(IGPTool& tool) {
+  BString name;
+  check(tool.get_Name(name.out()));
+  return name.CompareNoCase(L"CreatePersonalGDB") == 0;
+}
+
 ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
   ComPtr<IGPToolbox> toolbox;
   ComPtr<IGPTool> copy;
   BString name, help;
   check(tool->get_Toolbox(toolbox.out()));
   const String path = pathOf(toolbox.get());
-  if (path.IsEmpty() || session.folders.hold(path)) return tool;
+  if (path.IsEmpty()) {
+    const bool isOutdated = toolbox && isOfPersonalGeodatabases(*tool);
+    return isOutdated && toolbox->OpenTool(L"CreateFileGDB", copy.out()) == S_OK && copy ? copy : tool;
+  }
+  if (session.folders.hold(path)) return tool;
   for (const auto& known : session.tools.packedTools)
     if (isSameObject(known.source, tool)) return known.copy;
   RunningTracker::goOn();

@@ -7,8 +7,10 @@
 
 namespace qiro::consolidation {
 
-// The tool to use in the package: a copy in a toolbox file there, or the tool itself.
+// The tool to use in the package: a copy in a toolbox file there, or the tool itself. Where there were
+// personal geodatabases their users get file geodatabases.
 ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool);
+bool isOfPersonalGeodatabases(IGPTool& tool);
 // The toolbox file that has the copies of a toolbox's tools, as far as they were packed. Made
 // at the first question, under the given name or the toolbox's own.
 ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& toolbox,

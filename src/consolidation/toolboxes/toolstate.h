@@ -43,9 +43,9 @@ struct ToolState {
   };
   std::vector<PackedToolbox> toolboxes;
   std::vector<PackedTool> packedTools;
-  // Scripts by where they lie, and the folders that they share with what they import.
-  std::map<std::wstring, String> scripts, scriptFolders;
-  std::map<std::wstring, String> files;  // help and layer files; empty for one that cannot be packed
+  std::map<std::wstring, std::wstring> scripts;  // what each copy was made from
+  std::map<std::wstring, String> scriptFolders;  // where scripts of a folder go, with what they import
+  std::map<std::wstring, String> files;          // help and layer files; empty for one that cannot be packed
 };
 
 }  // namespace qiro::consolidation
