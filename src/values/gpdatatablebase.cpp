@@ -294,6 +294,7 @@ HRESULT GPDataTableBase::Serialize(IXMLSerializeData* data) {
 }
 
 HRESULT GPDataTableBase::SerializeRecords(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
   return AddXmlRecords(data, L"ArrayOfArrayOfGPValue", records_);
 }
 

@@ -105,6 +105,7 @@ HRESULT GPValueTableBase::Serialize(IXMLSerializeData* data) {
 }
 
 HRESULT GPValueTableBase::SerializeDataTypes(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
   const auto names = TypedArray(kXmlDataTypeName);
   if (!names) return E_FAIL;
   for (const auto& column : columns_) {
@@ -116,6 +117,7 @@ HRESULT GPValueTableBase::SerializeDataTypes(IXMLSerializeData* data) {
 }
 
 HRESULT GPValueTableBase::SerializeRecords(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
   return AddXmlRecords(data, L"ArrayOfGPValue", records_);
 }
 
@@ -131,6 +133,7 @@ HRESULT GPValueTableBase::Deserialize(IXMLSerializeData* data) {
 }
 
 HRESULT GPValueTableBase::DeserializeDataTypes(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
   ComPtr<IArray> names;
   RETURN_IF_FAILED(ReadXmlObject(data, L"GPDataTypeNames", L"ArrayOfGPDataTypeName", names));
   for (const auto& name : elementsOf<IName>(names)) {
@@ -142,6 +145,7 @@ HRESULT GPValueTableBase::DeserializeDataTypes(IXMLSerializeData* data) {
 }
 
 HRESULT GPValueTableBase::DeserializeRecords(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
   std::vector<Record> records;
   RETURN_IF_FAILED(ReadXmlRecords(data, records));
   for (const Record& record : records) {

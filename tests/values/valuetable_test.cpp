@@ -21,9 +21,13 @@ class TestTable final : public Object<GPValueTableBase> {
  public:
   TestTable() : Object(kTestTable, L"GPValueTable") {}
   using GPValueTableBase::AddColumn;
+  using GPValueTableBase::DeserializeDataTypes;
+  using GPValueTableBase::DeserializeRecords;
   using GPValueTableBase::get_ColumnCount;
   using GPValueTableBase::GetRow;
   using GPValueTableBase::RemoveColumn;
+  using GPValueTableBase::SerializeDataTypes;
+  using GPValueTableBase::SerializeRecords;
 };
 class TestTableType final : public Object<GPValueTableTypeBase> {
  public:
@@ -182,6 +186,16 @@ TEST(ValueTable, AnXmlThatCannotBeReadIsAFailure) {
     ComPtr<IUnknown> object;
     EXPECT_TRUE(FAILED(objectFromXml(damaged, object.out())));
   }
+}
+
+TEST(ValueTable, DerivedClassesMayAskForNothing) {
+  const auto table = make<TestTable>();
+  EXPECT_EQ(table->SerializeDataTypes(nullptr), E_POINTER);
+  EXPECT_EQ(table->SerializeRecords(nullptr), E_POINTER);
+  EXPECT_EQ(table->DeserializeDataTypes(nullptr), E_POINTER);
+  EXPECT_EQ(table->DeserializeRecords(nullptr), E_POINTER);
+  EXPECT_EQ(table->get_ColumnCount(nullptr), E_POINTER);
+  EXPECT_EQ(table->GetRow(0, nullptr), E_POINTER);
 }
 
 TEST(ValueTableType, DescribesItsColumnsAndMakesTables) {
