@@ -120,8 +120,10 @@ class MessageConnection final : public Object<IMessageConnection> {
   HRESULT putref_Login(IUnknown* login) override {
     if (!login) return E_POINTER;
     if (const auto properties = query<IPropertySet>(login)) return properties_ = properties, S_OK;
-    const auto other = query<IMessageConnection>(login);
-    return other ? other->get_Properties(properties_.out()) : E_INVALIDARG;
+    const auto* const other = dynamic_cast<MessageConnection*>(login);
+    if (!other) return E_INVALIDARG;
+    properties_ = other->properties_, server_ = other->server_;
+    return S_OK;
   }
 
  private:

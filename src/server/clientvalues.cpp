@@ -76,6 +76,33 @@ HRESULT loadRows(IGPValue* value, IGPEnvironmentManager* environments, BString&,
   return query<IGPRecordSet>(value) ? S_OK : LoadRecordSet(value, environments, result);
 }
 
+// The same rows in a value that does not say where they lie on this machine; null for one that does not do
+// so.
+ComPtr<IGPValue> withoutPath(IGPValue* value) {
+  const auto rows = query<IGPRecordSet>(value);
+  const String from = textOf(value);
+  if (!rows || from.IsEmpty() || isAddress(from)) return nullptr;
+  const auto features = query<IGPFeatureRecordSetLayer>(value);
+  const auto made = create<IGPRecordSet>(features ? CLSID_GPFeatureRecordSetLayer : CLSID_GPRecordSet);
+  const auto drawn = query<IGPLayerDescription>(value), to = query<IGPLayerDescription>(made);
+  ComPtr<IRecordSet> records;
+  ComPtr<ILayerDrawingDescription> drawing;
+  ComPtr<IUnknown> renderer;
+  BString id, shape;
+  if (!made) throw E_FAIL;
+  check(rows->get_RecordSet(records.out()));
+  check(rows->get_OIDFieldName(id.out()));
+  check(made->putref_RecordSet(records.get()));
+  check(made->put_OIDFieldName(id));
+  if (features) check(features->get_ShapeFieldName(shape.out()));
+  if (features) check(query<IGPFeatureRecordSetLayer>(made)->put_ShapeFieldName(shape));
+  check(drawn->get_DrawingDescription(drawing.out()));
+  check(drawn->get_Renderer(renderer.out()));
+  check(to->putref_DrawingDescription(drawing.get()));
+  check(to->putref_Renderer(renderer.get()));
+  return query<IGPValue>(made);
+}
+
 HRESULT convertInput(IGPDataType* dataType, IGPValue* value,
                      const ComPtr<IGPEnvironmentManager>& environments, BString& folder, LoadRecords load,
                      BString& owner, IGPValue** result) {
@@ -110,8 +137,13 @@ HRESULT convertInput(IGPDataType* dataType, IGPValue* value,
         return query<IGPValue>(file).copyTo(result);
       }
       case Kind::features:
-      case Kind::table:
-        return isEmpty(value) ? S_OK : load(value, environments.get(), owner, result);
+      case Kind::table: {
+        ComPtr<IGPValue> rows;
+        if (isEmpty(value)) return S_OK;
+        RETURN_IF_FAILED(load(value, environments.get(), owner, rows.out()));
+        const auto travelling = withoutPath(rows ? rows.get() : value);
+        return (travelling ? travelling : rows).copyTo(result);
+      }
       default:
         return S_OK;
     }

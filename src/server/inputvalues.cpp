@@ -4,12 +4,15 @@
 #include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/gp/gpdatatype.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/errortext.h"
 #include "qiro/server/toolvalues.h"
 #include "src/server/publishedfolder.h"
 #include "src/server/receivedfiles.h"
@@ -27,17 +30,22 @@ std::vector<String> allowedFolders() {
   return folders;
 }
 
+template <class Visit>
+void eachMember(IGPMultiValue* list, const Visit& visit) {
+  std::int32_t count = 0;
+  if (list) list->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPValue> member;
+    if (SUCCEEDED(list->get_Value(i, member.out()))) visit(member.get());
+  }
+}
+
 // A value may stand for data in many ways; each path in it is looked at.
 template <class Visit>
 void eachDataPath(IGPValue* value, const Visit& visit) {
   BString path;
   if (const auto list = query<IGPMultiValue>(value)) {
-    std::int32_t count = 0;
-    list->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IGPValue> member;
-      if (SUCCEEDED(list->get_Value(i, member.out()))) eachDataPath(member.get(), visit);
-    }
+    eachMember(list.get(), [&](IGPValue* member) { eachDataPath(member, visit); });
   } else if (const auto table = query<IGPValueTable>(value)) {
     std::int32_t records = 0;
     table->get_RecordCount(&records);
@@ -85,13 +93,29 @@ bool leadsElsewhere(const String& path) {
   return plain.EndsWithNoCase(L".lyr") || plain.EndsWithNoCase(L".pld") || plain.FindNoCase(L".pld/") >= 0;
 }
 
+// The members of a list, as they were written.
+std::vector<String> piecesOf(const String& text, IGPValue* value) {
+  const auto texts = query<IGPMultiValue>(value) ? dataTypeByName(L"GPMultiValue(GPString)") : nullptr;
+  ComPtr<IGPValue> pieces;
+  std::vector<String> all = {text};
+  if (!texts || FAILED(texts->CreateValue(text, pieces.out()))) return all;
+  eachMember(query<IGPMultiValue>(pieces).get(), [&](IGPValue* piece) { all.push_back(textOf(piece)); });
+  return all;
+}
+
 void refuseForeignData(IGPValue* value, const String& text, IGPParameter* parameter) {
   if (isOffered(text, parameter)) return;
   const LocalFiles allowed = LocalFiles::below(allowedFolders());
-  eachDataPath(value, [&](const String& path) {
+  const auto refuse = [&](const String& path) {
     if (path.IsEmpty() || isKnownLayer(path) || (allowed.allow(path) && !leadsElsewhere(path))) return;
     throw Failure{E_ACCESSDENIED, L"The service takes no data by the path '" + path.str() + L"'."};
-  });
+  };
+  eachDataPath(value, refuse);
+  // Extents, cell sizes and coordinate systems may be given as those of some data. Record sets bring their
+  // rows.
+  if (query<IGPString>(value) || query<IGPRecordSet>(value)) return;
+  for (const String& piece : piecesOf(text, value))
+    if (Place::at(piece, scratchWorkspace()).kind() != DataKind::nothing) refuse(piece);
 }
 
 String nameOfHeldElement(IGPParameter* parameter) {
@@ -176,10 +200,14 @@ HRESULT SetInputValues(IMdProcess* process, IGPValues* values) {
       continue;
     ComPtr<IGPValue> sent, value;
     BString name;
+    takeErrorText();  // what others have left says nothing about this value
     RETURN_IF_FAILED(values->get_Element(next++, sent.out()));
-    RETURN_IF_FAILED(GetInputValue(sent.get(), parameter.get(), parameters.get(), value.out()));
     RETURN_IF_FAILED(parameter->get_Name(name.out()));
-    if (value) RETURN_IF_FAILED(process->PutValue(name, value.get()));
+    HRESULT taken = GetInputValue(sent.get(), parameter.get(), parameters.get(), value.out());
+    if (SUCCEEDED(taken) && value) taken = process->PutValue(name, value.get());
+    if (FAILED(taken))
+      return explain(taken, L"'" + textOf(sent.get()).str() + L"' is no value for the parameter '" +
+                                std::wstring(name.view()) + L"'.");
   }
   return S_OK;
 }
@@ -253,7 +281,7 @@ HRESULT DataFileToDataElement(IGPDataFile* value, IGPParameter* parameter, IData
     check(value->get_Name(name.out()));
     check(value->get_Data(data.out()));
     if (data) check(data->get_URL(url.out()));
-    const String sent = name.IsEmpty() ? GPCatalogPath(url.c_str()).GetFile() : String(name.c_str());
+    const String sent = name.IsEmpty() ? fileNameIn(url.c_str()) : String(name.c_str());
     FileSystemPath target = targetFor(nameFor(sent, parameter), L"");
     return saveDataFile(value, target, LocalFiles::below(allowedFolders()), element);
   });

@@ -58,6 +58,13 @@ bool isAddress(const String& text) {
   return text.StartsWithNoCase(L"http://") || text.StartsWithNoCase(L"https://");
 }
 
+String fileNameIn(const String& addressOrPath) {
+  std::wstring_view text = addressOrPath.view();
+  if (isAddress(addressOrPath)) text = text.substr(0, text.find_first_of(L"?#"));
+  const String name(text.substr(text.find_last_of(L"/\\") + 1));
+  return isAddress(addressOrPath) ? unescaped(name) : name;
+}
+
 bool liesIn(const String& path, const String& folder) {
   if (path.IsEmpty() || folder.IsEmpty()) return false;
   const auto inside = real(path), around = real(folder);

@@ -24,6 +24,9 @@ class PublishedFolder {
 };
 
 bool isAddress(const String& text);  // of http or https
+// What the file is called to which an address or a path leads: "https://host/plan%20b.pdf?token=…" is that of
+// "plan b.pdf".
+String fileNameIn(const String& addressOrPath);
 // Whether a file lies in a folder, however the path is written and wherever its links lead.
 bool liesIn(const String& path, const String& folder);
 

@@ -83,6 +83,7 @@ class EveryValue : public ServiceTest {
     EXPECT_OK(GPServerUtil::ConvertInputValue(dataTypeByName(type.c_str()).get(), local, nullptr, scratch,
                                               sending.out()));
     values->Add(sending ? sending.get() : local);
+    EXPECT_FALSE(namesOwnFolder(sending ? sending.get() : local)) << "the service learns where the data lies";
     options->transport = transport;
     EXPECT_OK(run((L"Echo_" + type + L"_echoes").c_str(), sent(values), options.get(), results));
     if (!results) return nullptr;
@@ -91,6 +92,15 @@ class EveryValue : public ServiceTest {
       EXPECT_OK(GPServerUtil::ConvertOutputValue(answer.get(), scratch, arrived.out(), drawing.out()));
     }
     return arrived ? arrived : answer;
+  }
+
+  // Whether the bytes that go over the network say where this test works. Texts there have two bytes a
+  // letter.
+  bool namesOwnFolder(IGPValue* value) const {
+    std::string wide;
+    for (const char letter : folder.path().string()) wide += {letter, '\0'};
+    const auto bytes = storedForm(value);
+    return std::string(bytes.begin(), bytes.end()).find(wide) != std::string::npos;
   }
 
   // What a value holds, whatever it is: its rows, its file, else its text.
@@ -128,6 +138,7 @@ class EveryValue : public ServiceTest {
 TEST_F(EveryValue, ArrivesAsItWasSent) {
   const std::wstring points = path(L"points"), raster = sampleData("elevation.tif").wstring(),
                      file = folder.file(L"plan b.txt");
+  ASSERT_TRUE(namesOwnFolder(localValue(file, dataTypeByName(L"DEFile").get()).get()));
   const Case cases[] = {
       {L"GPString", L"a 'b'; \u4e2d"},
       {L"GPLong", L"-2147483648"},

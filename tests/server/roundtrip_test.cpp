@@ -12,6 +12,7 @@
 #include "qiro/server/toolvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "tests/server/service.h"
+#include "tests/support/loopbackserver.h"
 
 namespace qiro {
 namespace {
@@ -141,6 +142,12 @@ TEST_F(RoundTrip, ClientsNameNoDataOfTheServer) {
   EXPECT_EQ(run(with(4, text(folder.file(L"jobs/j1/scratch/../../../secret.txt"))), nullptr, results),
             E_ACCESSDENIED);
   EXPECT_EQ(run(with(4, query<IGPValue>(byPath)), nullptr, results), E_ACCESSDENIED);
+  // Nor do they learn where it lies.
+  ComPtr<IGPValue> extent;
+  const auto area = parameterOf(L"area", L"GPExtent", nullptr);
+  EXPECT_EQ(GPServerUtil::GetInputValue(text(path(L"secret")).get(), area.get(), nullptr, extent.out()),
+            E_ACCESSDENIED);
+  EXPECT_OK(GPServerUtil::GetInputValue(text(L"0 0 1 1").get(), area.get(), nullptr, extent.out()));
   // Nor does a file lead there that they have sent before.
   ComPtr<ILayer> layer;
   const std::wstring file = folder.file(L"jobs/j1/scratch/sent.lyr");
@@ -182,6 +189,21 @@ TEST_F(RoundTrip, FilesOfOneNameStayApartAndNamesLeadNowhere) {
     readFile(paths[i], bytes);
     EXPECT_EQ(bytes, std::to_string(i));
   }
+}
+
+TEST_F(RoundTrip, FilesByAddressKeepTheirNamesWithoutWhatIsSecret) {
+  LoopbackServer server;
+  server.answer("/plan%20b.txt", {.body = "content", .headers = {{"Content-Type", "text/plain"}}});
+  const auto file = create<IGPDataFile>(CLSID_GPDataFile);
+  const auto data = create<IGDSData>(CLSID_GDSData);
+  ComPtr<IDataElement> element;
+  BString path;
+  data->put_TransportType(qiroGDSTransportTypeUrl);
+  data->put_URL(server.url(L"/plan%20b.txt?token=a/secret").c_str());
+  file->putref_Data(data.get());
+  ASSERT_OK(GPServerUtil::DataFileToDataElement(file.get(), nullptr, element.out()));
+  element->get_CatalogPath(path.out());
+  EXPECT_EQ(path.view(), folder.file(L"jobs/j1/scratch/plan b.txt"));
 }
 
 TEST_F(RoundTrip, ParametersAreDescribedAndMadeAgain) {

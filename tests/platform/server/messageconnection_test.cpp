@@ -297,6 +297,12 @@ TEST_F(Downloads, TakeAnotherLogin) {
   EXPECT_EQ(connection->putref_Login(other.get()), S_OK);
   EXPECT_EQ(fetch(L"/file"), S_OK);
   EXPECT_EQ(server.requests().back().headers.at("Authorization"), "Bearer t0ken+/=");
+
+  // That of a connection to one server is for no other.
+  other->put_ServerUrl(L"https://127.0.0.9/server");
+  EXPECT_EQ(connection->putref_Login(other.get()), S_OK);
+  EXPECT_EQ(fetch(L"/file"), S_OK);
+  EXPECT_EQ(server.requests().back().headers.count("Authorization"), 0u);
 }
 
 }  // namespace
