@@ -5,8 +5,8 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/filter.h"
 #include "platform/gp/toolbox.h"
-#include "platform/os/canonicalpath.h"
 #include "platform/os/process.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/errortext.h"
@@ -20,7 +20,6 @@
 #include "src/consolidation/swizzle.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/workspacekinds.h"
-#include "src/server/registeredstores.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -119,11 +118,9 @@ bool isInPackage(Journey& journey) {
 // Its folder or workspace was copied as a whole, and has it at the same place.
 bool cameWithItsHolder(Journey& journey) {
   const Session& session = journey.session;
-  const std::wstring path = canonicalPath(journey.source.path.view());
-  const auto below = [&](const String& holder, const String& copy) -> ComPtr<IDataset> {
-    const std::wstring place = canonicalPath(holder.view());
-    if (holder.IsEmpty() || journey.source.path.IsEmpty() || !liesIn(path, place)) return nullptr;
-    return datasetAt(session, copy.str() + path.substr(place.size()));
+  const auto below = [&](const String& holder, const String& copy) {
+    const String place = placeInCopy(journey.source.path, holder, copy);
+    return place.IsEmpty() ? nullptr : datasetAt(session, place);
   };
   journey.found = below(session.sourceFolder, session.targetFolder);
   if (!journey.found && session.options.copySqliteSources) journey.target().takeWholeFile();
@@ -154,11 +151,13 @@ Packed refuse(Journey& journey) {
                                L"."};
 }
 
-// Small devices need features, and an extent chooses among these alone: the table behind them would go whole.
+// Small devices and other coordinate systems need features, and an extent chooses among these alone: the
+// table behind them would go whole.
 bool isEventSource(Journey& journey) {
+  if (!journey.isEventSource()) return false;
   const Options& options = journey.session.options;
-  const bool needsFeatures = options.forceSimpleCopy || options.isOfflinePackage() || options.extent;
-  return journey.isEventSource() && !needsFeatures;
+  return !options.forceSimpleCopy && !options.isOfflinePackage() && !options.spatialReference &&
+         !wantedRows(options, *query<ITable>(journey.source.dataset));
 }
 Packed eventSource(Journey& journey) {
   return recordCopy(journey.session, journey.source, copyEventSource(journey.session, journey.source));

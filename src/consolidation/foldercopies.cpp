@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
@@ -10,6 +11,7 @@
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/table.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/raster/rastercatalog.h"
 #include "platform/raster/rasterdataset.h"
@@ -23,6 +25,7 @@
 #include "src/consolidation/securedmetadata.h"
 #include "src/consolidation/swizzle.h"
 #include "src/consolidation/warnings.h"
+#include "src/server/registeredstores.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -38,6 +41,7 @@ enum class FileKind : std::uint8_t {
   metadata,    // "roads.shp.xml" beside "roads.shp": it may tell of this machine
   connection,  // it may hold a password
   document,    // it names its data where that lies now
+  mosaic,      // a raster that is made of other files
 };
 
 FileKind kindOf(const fs::path& file) {
@@ -46,9 +50,29 @@ FileKind kindOf(const fs::path& file) {
   if (ends(L".lock") || ends(L"timestamps")) return FileKind::lock;
   if (ends(L".pld")) return FileKind::connection;
   if (ends(L".mxd") || ends(L".lyr")) return FileKind::document;
+  if (ends(L".vrt")) return FileKind::mosaic;
   std::error_code ignored;
   const bool isBeside = ends(L".xml") && fs::exists(fs::path(file).replace_extension(), ignored);
   return isBeside ? FileKind::metadata : FileKind::plain;
+}
+
+// Nothing here reads such rasters: they go along as they are, and what they will miss is named.
+void tellMissingParts(const fs::path& mosaic) {
+  constexpr std::string_view beginning = "<SourceFilename", end = "</SourceFilename>";
+  std::string text;
+  std::set<std::string> missing;
+  readFile(textOf(mosaic).view(), text);
+  for (std::size_t at = text.find(beginning); at != std::string::npos; at = text.find(beginning, at + 1)) {
+    const std::size_t from = text.find('>', at), to = text.find(end, at);
+    if (from >= to || to == std::string::npos) continue;
+    const fs::path part = text.substr(from + 1, to - from - 1);
+    std::error_code ignored;
+    if (part.is_absolute() || !fs::exists(mosaic.parent_path() / part, ignored))
+      missing.insert(part.string());
+  }
+  for (const std::string& part : missing)
+    report(qiroGPMessageTypeWarning, kNotEverythingPackaged,
+           L"'" + textOf(part) + L"', of which '" + textOf(mosaic.filename()) + L"' is made");
 }
 
 // Throws when there can be no copy.
@@ -63,6 +87,9 @@ void copyOneFile(const fs::path& from, const fs::path& to) {
       return;
     case FileKind::connection:
       return copyConnectionFile(source, target);
+    case FileKind::mosaic:
+      copyFile(source.view(), target.view());
+      return tellMissingParts(to);
     case FileKind::document:
     case FileKind::plain:
       copyFile(source.view(), target.view());
@@ -249,6 +276,12 @@ void packFolder(Session& session, const String& folder) {
   const String& package = session.folders.package();
   session.sourceFolder = folder, session.targetFolder = package;
   FolderContent{&session}.copy(folder, package);
+}
+
+String placeInCopy(const String& path, const String& from, const String& to) {
+  if (path.IsEmpty() || from.IsEmpty()) return {};
+  const std::wstring place = canonicalPath(path.view()), holder = canonicalPath(from.view());
+  return liesIn(place, holder) ? String(to.str() + place.substr(holder.size())) : String();
 }
 
 void copyWholeFolder(const String& from, const String& to) { FolderContent().copy(from, to); }

@@ -15,6 +15,9 @@ namespace qiro::consolidation {
 // folder.
 void packFolder(Session& session, const String& folder);
 
+// What lay at a path below `from` when that was copied to `to`; empty for other paths.
+String placeInCopy(const String& path, const String& from, const String& to);
+
 // A folder with all that it holds, into one that is there. Nothing is copied when a file has its name there
 // already.
 void copyWholeFolder(const String& from, const String& to);

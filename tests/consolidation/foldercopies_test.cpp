@@ -7,6 +7,7 @@
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/foldercopies.h"
 #include "tests/consolidation/packing.h"
+#include "tests/support/messages.h"
 
 namespace qiro::test {
 namespace {
@@ -83,6 +84,18 @@ TEST_F(FolderPackages, BringGeodatabasesOfOtherProgramsAsTheyAre) {
   std::int32_t warnings = 0;
   messages->get_Count(&warnings);
   EXPECT_EQ(warnings, 2);  // they may tell of this machine
+}
+
+TEST_F(FolderPackages, NameTheFilesThatRastersMadeOfOthersWillMiss) {
+  write("town/near.tif", "cells");
+  write("town/mosaic.vrt",
+        "<VRTDataset><SourceFilename relativeToVRT=\"1\">near.tif</SourceFilename>"
+        "<SourceFilename relativeToVRT=\"0\">/elsewhere/far.tif</SourceFilename></VRTDataset>");
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(packTown(package));
+  EXPECT_EQ(codesOf(messages.get()), "1091");
+  EXPECT_NE(textOf(messages.get(), 0).find("/elsewhere/far.tif"), std::string::npos);
 }
 
 TEST_F(FolderPackages, LayersShowThePackagedData) {

@@ -236,6 +236,7 @@ TEST_P(PackedMaps, MoveWithTheirFolder) {
   ASSERT_OK(packing.ConsolidateFolder(sources.wstring().c_str(), false, package.wstring(), nullptr, false,
                                       false, L"", nullptr, nullptr));
   EXPECT_EQ(filesWith(package, folder.path().string()), "");
+  EXPECT_EQ(filesWith(package, "PNG\r\n\x1a\n and the rest"), "logo.png ") << "and no second copy";
   EXPECT_EQ(mapContentElsewhere((moved() / "town.mxd").wstring()), before);
 }
 

@@ -1,10 +1,13 @@
 // What a run remembers while it packs maps and layers.
 #pragma once
 
+#include <map>
+#include <string>
 #include <vector>
 
 #include "platform/com/comptr.h"
 #include "platform/geodatabase/name.h"
+#include "platform/text/string.h"
 
 namespace qiro::consolidation {
 
@@ -15,6 +18,7 @@ struct MapState {
     ComPtr<IName> name;
   };
   std::vector<Input> inputs;
+  std::map<std::wstring, String> pictures;  // where their copies are, by their own paths
   // While a document goes along as one of many files: its layers without data stay, after a warning.
   bool keepsLostLayers = false;
 };

@@ -72,8 +72,7 @@ class OfflineMap {
     return isOfNetwork(layer.get()) || isNetworkAnalysis(layer.get());
   }
   bool isDeferred(const ComPtr<ILayer>& layer) const {
-    const bool isForced =
-        !session_.options.networkLayers && !isOfAnyNetwork(layer) && isRequired(layer.get());
+    const bool isForced = session_.options.networkLayers && !isOfAnyNetwork(layer) && isRequired(layer.get());
     return isForced || isNotSimple(layer.get());
   }
   void packChosen(const ComPtr<ILayer>& layer) {

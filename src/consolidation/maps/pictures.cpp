@@ -4,11 +4,13 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/runningtracker.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
 #include "src/consolidation/copydata.h"
+#include "src/consolidation/foldercopies.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -28,10 +30,17 @@ bool isPicture(const String& path) {
          (read.starts_with("RIFF") && read.ends_with("WEBP"));
 }
 
+// Once for all that show it, and not at all when it came with its folder.
 String packedPicture(Session& session, const String& path) {
+  if (const String there = placeInCopy(path, session.sourceFolder, session.targetFolder);
+      !there.IsEmpty() && FileExists(there.view()))
+    return there;
+  const std::wstring place = canonicalPath(path.view());
+  if (const auto known = session.maps.pictures.find(place); known != session.maps.pictures.end())
+    return known->second;
   const String target = freeFile(session.folders.commonData(), FileSystemPath(path).GetFile());
   if (!CopyFileW(path.view(), target.view(), true)) throw Failure{lastErrorCode(), errorText(lastError())};
-  return target;
+  return session.maps.pictures[place] = target;
 }
 
 // Null for a path that leads to no raster: any text file would be a table.
