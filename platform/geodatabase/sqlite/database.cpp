@@ -326,8 +326,22 @@ int Database::authorize(void*, int action, const char*, const char* name, const 
   }
 }
 
+void Database::hold(HeldRows& rows) {
+  writeHeldRows();
+  held_ = &rows;
+}
+void Database::writeHeldRows() {
+  const auto lock = guard();
+  if (HeldRows* const rows = std::exchange(held_, nullptr)) rows->write();
+}
+void Database::dropHeldRows() {
+  const auto lock = guard();
+  if (HeldRows* const rows = std::exchange(held_, nullptr)) rows->drop();
+}
+
 Statement Database::prepare(std::string_view sql) {
   const auto lock = guard();
+  writeHeldRows();
   sqlite3_stmt* statement = nullptr;
   const char* rest = nullptr;
   const int result =
@@ -340,6 +354,7 @@ Statement Database::prepare(std::string_view sql) {
 // creates tables: when a statement is refused, one that is never run has them do it.
 Statement Database::prepareReading(std::string_view sql) {
   const auto lock = guard();
+  writeHeldRows();
   if (Statement statement = tryPrepareReading(sql)) return statement;
   prepare(sql);
   if (Statement statement = tryPrepareReading(sql)) return statement;
@@ -355,6 +370,7 @@ Statement Database::tryPrepareReading(std::string_view sql) {
 }
 
 void Database::run(std::string_view sql) {
+  writeHeldRows();
   const int result = sqlite3_exec(handle_, std::string(sql).c_str(), nullptr, nullptr, nullptr);
   if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file_);
 }
@@ -367,6 +383,7 @@ void Database::keepManyPages() {
 void Database::refuse() const { throwSqliteFailure(handle_, sqlite3_errcode(handle_), file_); }
 
 bool Database::tryRun(std::string_view sql) {
+  writeHeldRows();
   const int result = sqlite3_exec(handle_, std::string(sql).c_str(), nullptr, nullptr, nullptr);
   if (result != SQLITE_OK && (result & 0xFF) != SQLITE_BUSY) throwSqliteFailure(handle_, result, file_);
   return result == SQLITE_OK;

@@ -68,6 +68,17 @@ class ConnectionLock {
   int levels_ = 0;
 };
 
+// Rows that a writer keeps back, to write many with one statement. Nobody notices: before any other statement
+// is prepared or run they are in their table.
+class HeldRows {
+ public:
+  virtual void write() = 0;
+  virtual void drop() noexcept = 0;
+
+ protected:
+  ~HeldRows() = default;
+};
+
 class Database {
  public:
   enum class Mode { open, create, memory };
@@ -90,6 +101,14 @@ class Database {
   bool hasTable(std::string_view name);
   // For steps that write the statements in SQLite's own schema, as its documentation describes.
   void writeSchema(const std::function<void()>& steps);
+
+  // From here on `rows` may be kept back, until somebody else uses the connection. Then they are written, and
+  // it holds them no longer.
+  void hold(HeldRows& rows);
+  bool holds(const HeldRows& rows) const { return held_ == &rows; }
+  // For who runs a statement that was prepared before.
+  void writeHeldRows();
+  void dropHeldRows();
 
   // Several threads may share a connection: whoever keeps state beside it holds this meanwhile.
   [[nodiscard]] std::unique_lock<ConnectionLock> guard() const { return std::unique_lock(lock_); }
@@ -151,6 +170,7 @@ class Database {
   sqlite3* handle_ = nullptr;
   std::optional<Look> lookWhenOpened_;  // of a file that is read as if nobody wrote to it
   Statement dataVersion_, schemaVersion_;
+  HeldRows* held_ = nullptr;
   std::int64_t knownData_ = 0, knownSchema_ = 0;
   bool keepsManyPages_ = false;
   std::pair<std::uint64_t, std::uint64_t> identity_;  // of the file: its device and its number there

@@ -79,6 +79,7 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
     moves = true;
     if (!values[i].isNull()) box = readShapeBlob(values[i].data).box;
   }
+  store_->database().writeHeldRows();
   updateStatement_.bind(static_cast<int>(values.size()) + 1, id).run();
   if (store_->database().changes() == 0) {
     throw Failure{E_FAIL,

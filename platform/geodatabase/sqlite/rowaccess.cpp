@@ -2,10 +2,7 @@
 
 #include <deque>
 
-#include "platform/com/losses.h"
 #include "platform/geodatabase/sqlite/condition.h"
-#include "platform/geodatabase/sqlite/shapeform.h"
-#include "platform/geodatabase/store/shapeblob.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
@@ -209,101 +206,6 @@ class Reader final : public RowReader, public OpenReader {
   std::deque<std::unique_ptr<KeptCells>> rest_;  // rows behind it that have no id
 };
 
-class Writer final : public RowWriter {
- public:
-  explicit Writer(std::shared_ptr<GeoPackageTable> table)
-      : table_(std::move(table)), schema_(table_->schema()) {
-    prepare({});
-  }
-  ~Writer() override {
-    try {
-      flush();
-    } catch (...) {
-      // Whoever must know calls flush.
-    }
-  }
-
-  std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) override {
-    KeptCells kept;
-    const auto turn = table_->store().beginWriting(row, kept);
-    const TableInfo& info = schema_->info;
-    if (fills_) leaveToTable(row);
-    Box box;
-    for (std::int32_t i = 0; i < static_cast<std::int32_t>(row.size()); ++i) {
-      const Cell& cell = row[static_cast<std::size_t>(i)];
-      if (!left_.empty() && left_[static_cast<std::size_t>(i)]) continue;
-      if (i == info.oid)
-        statement_.bind(i + 1, id ? Cell::of(*id) : Cell{});
-      else if (i == info.shape && !cell.isNull())
-        box = bindShape(i + 1, cell);
-      else
-        statement_.bind(i + 1, schema_->asStored(i, cell));
-    }
-    statement_.run();
-    // A trigger or a constraint may have it that the row is ignored. Those of views are counted nowhere.
-    if (table_->store().database().changes() == 0 && !schema_->isView) {
-      Losses::countRow(L"passed over by the database");
-      return noId;
-    }
-    const std::int64_t newId = table_->store().database().lastId();
-    table_->inserted(*schema_, newId, box);
-    return newId;
-  }
-
-  void flush() override { table_->flush(); }
-
- private:
-  // The parameters keep the numbers of their fields, also when some of these are left to the table.
-  void prepare(std::vector<bool> left) {
-    left_ = std::move(left);
-    std::string columns, values;
-    for (std::size_t i = 0; i < schema_->columns.size(); ++i) {
-      fills_ = fills_ || schema_->info.fields[i].filledByStore || schema_->info.fields[i].computed;
-      if (!left_.empty() && left_[i]) continue;
-      columns += (columns.empty() ? "" : ", ") + schema_->columns[i];
-      values += (values.empty() ? "?" : ", ?") + std::to_string(i + 1);
-    }
-    const std::string what =
-        columns.empty() ? " DEFAULT VALUES" : " (" + columns + ") VALUES (" + values + ")";
-    statement_ = table_->store().database().prepare("INSERT INTO " + identifier(schema_->name) + what);
-  }
-
-  // What nobody has put, and the table works out by itself.
-  void leaveToTable(std::span<const Cell> row) {
-    std::vector<bool> left(row.size());
-    for (std::size_t i = 0; i < row.size(); ++i) {
-      const FieldInfo& field = schema_->info.fields[i];
-      left[i] = field.computed || (field.filledByStore && row[i].isUnset);
-    }
-    if (left != left_) prepare(std::move(left));
-  }
-
-  // Shapes from elsewhere carry the id that their reference had there.
-  Box bindShape(int parameter, const Cell& cell) {
-    const ShapeBlob shape = readShapeBlob(cell.data);
-    if (!shape.valid) throw Failure{E_INVALIDARG, L"The shape is damaged."};
-    if (!form_) form_.emplace(table_->store(), *schema_);
-    const std::string_view wkb = form_->fitted(shape.wkb, formed_);
-    if (shape.reference == schema_->referenceId && wkb.data() == shape.wkb.data()) {
-      statement_.bind(parameter, cell);
-    } else {
-      patched_.clear();
-      appendShapeHeader(patched_, schema_->referenceId, shape.box, cell.data.size() - shape.wkb.size() > 8);
-      patched_ += wkb;
-      statement_.bind(parameter, Cell::bytes(patched_));
-    }
-    return shape.box;
-  }
-
-  std::shared_ptr<GeoPackageTable> table_;
-  std::shared_ptr<const TableSchema> schema_;
-  Statement statement_;
-  std::vector<bool> left_;  // by their fields: which the statement leaves to the table; empty for none
-  bool fills_ = false;      // the table has such fields
-  std::string patched_, formed_;
-  std::optional<ShapeForm> form_;
-};
-
 }  // namespace
 
 std::unique_ptr<RowReader> openReader(GeoPackageTable& table, const RowQuery& query) {
@@ -316,10 +218,6 @@ std::int64_t countRows(GeoPackageTable& table, const RowQuery& query) {
   Statement count = selection.prepare(table.store().database(),
                                       "SELECT count(*) FROM " + identifier(schema->name), "", query.where);
   return count.step() ? count.integer(0) : 0;
-}
-
-std::unique_ptr<RowWriter> openWriter(std::shared_ptr<GeoPackageTable> table) {
-  return std::make_unique<Writer>(std::move(table));
 }
 
 }  // namespace qiro::store

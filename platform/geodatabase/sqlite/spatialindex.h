@@ -45,6 +45,8 @@ class SpatialIndex final : public Pending {
   // Renames the table too, whose triggers would stand in the way.
   void rename(const std::string& newTable);
 
+  // Whether changes wait: then the table has no triggers of the index.
+  bool isLoading() const { return loading_; }
   // Each is true when changes begin to wait for settle.
   bool inserted(std::int64_t id, const Box& box);
   bool updated(std::int64_t id);

@@ -114,6 +114,7 @@ void GeoPackageStore::flush() {
 
 void GeoPackageStore::begin() {
   const Lock lock = turn();
+  database_.writeHeldRows();
   flush();
   refuseLostTransaction();
   if (depth_ == 0) {
@@ -142,6 +143,7 @@ void GeoPackageStore::commit() {
 void GeoPackageStore::rollback() {
   const auto lock = database_.guard();
   if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to undo."};
+  database_.dropHeldRows();
   stopReaders();
   --depth_;
   touchSchema();
@@ -174,6 +176,7 @@ void GeoPackageStore::change(const std::function<void()>& steps) {
 
 void GeoPackageStore::settle() {
   const auto lock = database_.guard();
+  database_.writeHeldRows();
   if (!database_.inTransaction()) return refuseLostTransaction();
   for (const auto& pending : std::vector(pending_)) pending->settle();
   pending_.clear();
