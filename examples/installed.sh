@@ -52,8 +52,17 @@ CMAKE
 build_part toolbox
 build_part program
 data=$PWD/examples/data/africa.gpkg
+town=$PWD/tests/data/town.zip
 cd "$place"
 QIRO_TOOLBOXES="$place/toolbox/build" program/build/first "$data" | grep ': '
+
+# A package with tools, models, scripts and data that was made on another machine.
+mkdir "Gepäck für alle" home made
+unzip -q "$town" -d "Gepäck für alle"
+(cd "Gepäck für alle" && HOME=$place/home LC_ALL=C QIRO_TOOLBOXES=$place/toolbox/build \
+  PYTHONPATH=$(dirname "$(find "$place/qiro" -name tovask -type d)") \
+  python3 runeverytool.py "$PWD/package/v105/Town.tbx" "$place/made") >answers
+diff answers "Gepäck für alle/answers.txt"
 
 # A toolbox that cannot be loaded is told to whoever calls its tools.
 mkdir broken

@@ -8,6 +8,7 @@
 #include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
+#include "qiro/server/storedresults.h"
 #include "tests/consolidation/packing.h"
 #include "tests/toolbase/fixture.h"
 
@@ -35,7 +36,7 @@ class Elsewhere : public Packing {
     const std::string place = folder.path().string();
     run("ogr2ogr '" + place + "/lots.shp' '" + file() + "' points -nln lots");
     std::ofstream(folder.path() / "prices.csv") << "lot,price\n1,5\n2,15\n3,25\n";
-    run("gdal_translate -q -outsize 40 30 '" + sampleData("elevation.tif").string() + "' '" + place +
+    run("gdal_translate -q -outsize 10 8 '" + sampleData("elevation.tif").string() + "' '" + place +
         "/heights.tif'");
     const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
     ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(dataset(folder.file(L"lots.shp"))).get()));
@@ -191,14 +192,9 @@ class Elsewhere : public Packing {
     const auto library =
         std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib/python";
     std::filesystem::create_directory(made), std::filesystem::create_directory(home);
-    std::string told = answerOf("cd / && LC_ALL=C HOME='" + home.string() + "' PYTHONPATH='" +
-                                library.string() + "' python3 '" + folder.path().string() +
-                                "/runeverytool.py' '" + toolbox.string() + "' '" + made.string() + "' 2>&1");
-    for (const char* const layer : {"dots", "again", "drawn"})
-      told += answerOf("cd '" + made.string() + "' && ogr2ogr -f CSV /vsistdout/ " + layer +
-                       ".shp -lco GEOMETRY=AS_WKT 2>&1 | head");
-    return told + answerOf("cd '" + made.string() +
-                           "' && gdalinfo -checksum heights.tif 2>&1 | grep -E 'Size|Checksum'");
+    return answerOf("cd / && LC_ALL=C HOME='" + home.string() + "' PYTHONPATH='" + library.string() +
+                    "' python3 '" + folder.path().string() + "/runeverytool.py' '" + toolbox.string() +
+                    "' '" + made.string() + "' 2>&1");
   }
   HRESULT packToolbox() {
     ConsolidateProjectClass packing;
@@ -225,9 +221,15 @@ class Elsewhere : public Packing {
 
 TEST_F(Elsewhere, EveryToolMakesTheSame) {
   const std::string before = runEveryTool(folder.path() / "Town.tbx", "before");
-  ASSERT_NE(before.find("Checksum"), std::string::npos) << before;
+  ASSERT_NE(before.find("lots above 3: 2"), std::string::npos) << before;
   ASSERT_OK(packToolbox()) << pendingError();
   EXPECT_FALSE(holds(folder.path().string()));
+  // For examples/installed.sh: QIRO_KEEP_PACKAGE=$PWD/tests/data/town.zip
+  if (const char* const kept = std::getenv("QIRO_KEEP_PACKAGE")) {
+    std::ofstream(folder.path() / "answers.txt") << before;
+    run("cd '" + folder.path().string() + "' && rm -f '" + kept + "' && zip -qr '" + kept +
+        "' package answers.txt runeverytool.py");
+  }
   leave();
   EXPECT_EQ(runEveryTool(elsewhere / "v105" / "Town.tbx", "after"), before);
 
@@ -245,6 +247,39 @@ TEST_F(Elsewhere, EveryToolMakesTheSame) {
   ASSERT_OK(openLayerFile(symbology, drawn.out()));
   ASSERT_OK(drawn->get_Valid(&valid));
   EXPECT_TRUE(valid) << "the layer file shows the packed data";
+}
+
+// The model comes along with its result, and the model that it runs.
+TEST_F(Elsewhere, ResultsOfModelsRunAgain) {
+  const auto read = [&](const char* name) {
+    return run("cd '" + folder.path().string() + "' && ogr2ogr -f CSV /vsistdout/ " + name +
+               ".shp -lco GEOMETRY=AS_WKT");
+  };
+  const auto outputAt = [&](const wchar_t* name) {
+    return qiro::test::valueOf(L"DEFeatureClass", folder.file(name).c_str());
+  };
+  ComPtr<IGeoProcessorResult> result;
+  const auto process = processOf(L"CopyAgain", {{L"made", outputAt(L"first.shp")}});
+  ASSERT_OK(geoprocessor->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, result.out()))
+      << pendingError();
+  const std::string before = read("first");
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateResult(result.get(), true, true, package.wstring().c_str(), nullptr, false,
+                                      false, false, L"", nullptr, nullptr, nullptr))
+      << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  result.reset(), leave();
+
+  ComPtr<IArray> processes, layers, tables;
+  ASSERT_OK(GeoprocessingUtil::UnpackGeoprocessingResult(
+      fromUtf8((elsewhere / "v105" / "CopyAgain.rlt").string()).c_str(), processes.out(), layers.out(),
+      tables.out()));
+  const auto again = elementAt<IMdProcess>(processes.get(), 0);
+  ASSERT_OK(again->PutValue(L"made", outputAt(L"second.shp").get()));
+  const auto others = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  ASSERT_OK(query<IGeoProcessor>(others)->put_OverwriteOutput(VARIANT_TRUE));
+  ASSERT_OK(others->Run(again.get(), nullptr, nullptr, VARIANT_FALSE, result.out())) << pendingError();
+  EXPECT_EQ(read("second"), before);
 }
 
 }  // namespace

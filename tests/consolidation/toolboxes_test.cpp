@@ -143,6 +143,17 @@ TEST_F(PackedToolboxes, GoOneByOne) {
   EXPECT_NE(textOf(messages.get(), 0).find("Other.tbx"), std::string::npos);
 }
 
+TEST_F(PackedToolboxes, TellOfPathsThatTheirScriptsPutTogether) {
+  addScript();
+  std::ofstream(folder.path() / "count.py", std::ios::app)
+      << "name = 'points'\nother = f'" + folder.path().string() + "/city.gdb/{name}'\n";
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_NE(textOf(messages.get(), 0).find("count.py"), std::string::npos);
+  EXPECT_NE(textOf(messages.get(), 0).find("line 7"), std::string::npos) << textOf(messages.get(), 0);
+}
+
 // A script in the toolbox itself, which calls a tool of another toolbox.
 TEST_F(PackedToolboxes, BringTheToolboxesThatTheirScriptsCall) {
   addScript();

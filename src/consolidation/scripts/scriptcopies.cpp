@@ -1,5 +1,6 @@
 #include "src/consolidation/scripts/scriptcopies.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 
@@ -164,6 +165,23 @@ String placeFor(Session& session, const String& path) {
   return targetFolder(session, folder) + L"/" + within;
 }
 
+// Places that a script puts together, in f-strings for example, cannot be replaced.
+void warnOfOldPlaces(Session& session, const String& path, const std::wstring& text) {
+  std::vector<std::wstring> places{FileSystemPath(path).GetPath().str()};
+  for (const auto& target : session.targets) {
+    BString place;
+    if (target.source()->get_PathName(place.out()) == S_OK) places.emplace_back(place.view());
+  }
+  for (const std::wstring& place : places) {
+    const std::size_t found = place.size() < 4 ? text.npos : text.find(place);
+    if (found == text.npos) continue;
+    const auto line = 1 + std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(found), L'\n');
+    return warn(String::formatted(
+        L"The packed copy of '%s' still names '%s' in line %d. Elsewhere that is not there.", path, place,
+        static_cast<int>(line)));
+  }
+}
+
 void copyScript(Session& session, const String& path, const String& copy) {
   const FileSystemPath target(copy);
   makeFolder(target.GetPath());
@@ -187,6 +205,7 @@ void copyScript(Session& session, const String& path, const String& copy) {
   NewTexts(session, FileSystemPath(path).GetPath()).put(findings.get());
   check(parser->RebuildText(copy, findings.get(), text.out()));
   check(query<IScriptWriter>(parser)->WriteText(copy, text, path));
+  warnOfOldPlaces(session, path, std::wstring(text.view()));
 }
 
 }  // namespace

@@ -7,12 +7,15 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
+#include "platform/raster/rasterdataset.h"
+#include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/maps/layerkindtests.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/maplayers.h"
+#include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -107,11 +110,20 @@ bool isOneLayer(const Session& session, IGPValue& value) {
   return layer && isNetworkAnalysis(layer.get());
 }
 
+// What is a text for its tool stays one, also when it says where something lies.
+void warnOfPlace(const String& text) {
+  const GPCatalogPath path(text);
+  if (path.IsRelative() || staysOutside(path)) return;
+  if (path.Exists() || !path.GetDatabase().IsEmpty())
+    warn(L"The text '" + text + L"' goes along as it is, without what lies there.");
+}
+
 ComPtr<IGPValue> packSingle(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
   BString path;
   if (const auto packed = packFromMap(session, value, use)) return packed;
   const auto element = elementOf(session, value);
   if (element) check(element->get_CatalogPath(path.out()));
+  if (!element && use.withData) warnOfPlace(textOf(*value));
   if (path.IsEmpty() || !use.withData || staysOutside(path.c_str())) return value;
   // Data that the map shows brings its layer along.
   const auto layer = use.parameter.IsEmpty() || session.options.stagingLayout
@@ -141,6 +153,11 @@ String packData(Session& session, const String& path) {
     return pathOf(copyWorkspace(session, *element));
   const KeptError quiet;
   const bool isDataset = SUCCEEDED(session.utilities->OpenDatasetFromPath(path, opened.out()));
+  if (query<IRasterBand>(opened)) {
+    const FileSystemPath band(path);
+    const String raster = packData(session, band.GetPath());
+    return raster.IsEmpty() ? raster : raster + L"/" + band.GetFile();
+  }
   const auto dataset = isDataset ? query<IDataset>(opened) : nullptr;
   if (!dataset) return pathOf(copyFileData(session, *element, false));
   const Packed packed = copyData(session, dataset);
