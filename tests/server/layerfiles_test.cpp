@@ -96,5 +96,21 @@ TEST_F(LayerFiles, ArePackagesThatOpenAnywhere) {
   EXPECT_EQ(definition, L"NUM > 1");
 }
 
+// As a service's client sent them, or a tool made them without a place.
+TEST_F(LayerFiles, PackRowsThatLieInMemory) {
+  createPoints(L"points", 4);
+  ComPtr<ILayer> layer;
+  ComPtr<IGPValue> written;
+  ASSERT_OK(GPServerUtil::CreateLayerFromRecordSet(query<IGPFeatureRecordSetLayer>(records(L"points")).get(),
+                                                   layer.out()));
+  ASSERT_OK(GPServerUtil::LayerToLayerPackage(layer.get(), nullptr, folder.file(L"rows.lpk").c_str(),
+                                              written.out()));
+  const TemporaryFolder elsewhere;
+  const std::string there = elsewhere.path().string();
+  EXPECT_EQ(answerOf("cd " + there + " && unzip -q " + file(L"rows.lpk") +
+                     " && ogrinfo -ro -al -so $(find -name '*.gpkg') | grep 'Feature Count'"),
+            "Feature Count: 4\n");
+}
+
 }  // namespace
 }  // namespace qiro

@@ -226,10 +226,9 @@ class InMemoryFactoryBase : public GeodatabaseFactory {
   HRESULT OpenFromFile(const wchar_t* path, std::int32_t, IWorkspace** workspace) override {
     if (!path || !workspace) return E_POINTER;
     *workspace = nullptr;
-    if (!equalNoCase(path, inMemory))
-      return reportError(STG_E_FILENOTFOUND, L"This is no workspace in memory.");
     return answer([&] {
       const std::lock_guard lock(sharedObjectsMutex());
+      if (!equalNoCase(path, inMemory)) return openScratch(path).copyTo(workspace);
       static auto& kept = *new ComPtr<IWorkspace>;
       if (!kept) kept = openWorkspace(inMemory, [] { return memoryStore(inMemory); });
       return kept.copyTo(workspace);
@@ -250,8 +249,16 @@ class InMemoryFactoryBase : public GeodatabaseFactory {
     return std::make_shared<GeoPackageStore>(path, path, Database::Mode::memory,
                                              CLSID_InMemoryWorkspaceFactory);
   }
+  static constexpr std::wstring_view kScratch = L"scratch";  // and a number
 
  private:
+  // One that somebody still has: the names of its tables lead to it.
+  static ComPtr<IWorkspace> openScratch(std::wstring_view path) {
+    const auto refuse = []() -> std::shared_ptr<store::WorkspaceStore> {
+      throw Failure{STG_E_FILENOTFOUND, L"This is no workspace in memory."};
+    };
+    return path.starts_with(kScratch) ? openWorkspace(path, refuse) : (refuse(), nullptr);
+  }
   bool exists(const fs::path&) override { return true; }
   fs::path fileIn(const fs::path& place) override { return place; }
   fs::path withExtension(std::wstring_view name) override { return newName(name); }
@@ -269,7 +276,7 @@ class ScratchWorkspaceFactory final : public Object<IScratchWorkspaceFactory> {
     return answer([&] {
       const std::lock_guard lock(sharedObjectsMutex());
       static int number = 0;
-      const std::wstring name = L"scratch" + std::to_wstring(++number);
+      const std::wstring name = std::wstring(InMemoryFactory::kScratch) + std::to_wstring(++number);
       return openWorkspace(name, [&] { return InMemoryFactory::memoryStore(name); }).copyTo(workspace);
     });
   }
