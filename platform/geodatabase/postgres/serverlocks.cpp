@@ -1,6 +1,8 @@
 #include "platform/geodatabase/postgres/serverlocks.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 namespace qiro::store::postgres {
 namespace {
@@ -12,6 +14,19 @@ std::string keyOf(std::uint32_t table) {
   return std::string(ours) + ", " + std::to_string(static_cast<std::int32_t>(table));
 }
 
+// Most clients have a table for the moment of a look at it, or of proving that nobody else has it.
+bool soon(std::unique_lock<std::mutex>& lock, const std::function<bool()>& isDone) {
+  constexpr auto patience = std::chrono::seconds(3);
+  const auto end = std::chrono::steady_clock::now() + patience;
+  while (!isDone()) {
+    if (std::chrono::steady_clock::now() > end) return false;
+    lock.unlock();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    lock.lock();
+  }
+  return true;
+}
+
 constexpr const char* claimKey = "hashtextextended(lower($1), 1903784559)";
 
 }  // namespace
@@ -21,6 +36,7 @@ Connection& ServerLocks::connection() {
   if (connection_ && connection_->isFree()) return *connection_;
   connection_ = std::make_unique<Connection>(login_);
   claims_.clear();
+  excluded_.clear();
   for (auto& [table, held] : held_) {
     held.exclusive = false;
     if (held.shared > 0) take(table, "_shared");
@@ -48,17 +64,29 @@ void ServerLocks::closed(std::uint32_t table) {
   for (const std::uint32_t each : {std::uint32_t{0}, table}) {
     const auto held = held_.find(each);
     if (held == held_.end() || --held->second.shared > 0) continue;
+    const bool wasExclusive = held->second.exclusive;
     held_.erase(held);
-    if (connection_ && connection_->isFree())
-      connection_->run("SELECT pg_advisory_unlock_shared(" + keyOf(each) + ")");
+    std::erase_if(excluded_, [&](const auto& excluded) { return excluded.second == each; });
+    if (!connection_ || !connection_->isFree()) continue;
+    connection_->run("SELECT pg_advisory_unlock_shared(" + keyOf(each) + ")");
+    if (wasExclusive) connection_->run("SELECT pg_advisory_unlock(" + keyOf(each) + ")");
   }
 }
 
 void ServerLocks::share(std::uint32_t table, std::wstring_view name) {
   const std::lock_guard lock(mutex_);
+  // Another table may have the name by now, or this one another name. It may not be open here: then nobody
+  // would end its share.
+  const auto named = excluded_.extract(String(name));
+  const auto isAlone = [&](std::uint32_t id) { return held_.contains(id) && held_.at(id).exclusive; };
+  const std::uint32_t alone = named && !isAlone(table) ? named.mapped() : table;
+  if (isAlone(alone)) {
+    connection().run("SELECT pg_advisory_unlock(" + keyOf(alone) + ")");
+    held_[alone].exclusive = false;
+    if (held_[alone].shared == 0) held_.erase(alone);
+    return;
+  }
   Held& held = held_[table];
-  if (std::exchange(held.exclusive, false))
-    connection().run("SELECT pg_advisory_unlock(" + keyOf(table) + ")");
   if (held.shared == 0 && !take(table, "_shared")) {
     for (const LockInfo& holder : holdersHere(table, name)) refuse(holder);
   }
@@ -66,13 +94,34 @@ void ServerLocks::share(std::uint32_t table, std::wstring_view name) {
 }
 
 void ServerLocks::exclude(std::uint32_t table, std::wstring_view name) {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   if (held_[table].exclusive) return;
-  if (!take(table, "")) {
+  if (!take(table, "") && !takeFromOthers(lock, table)) {
     for (const LockInfo& holder : holdersHere(table, name)) refuse(holder);
     throw Failure{HRESULT_FROM_WIN32(33), L"The schema of '" + std::wstring(name) + L"' cannot be locked."};
   }
   held_[table].exclusive = true;
+  excluded_[String(name)] = table;
+}
+
+// Whoever waits at the server comes next: those who look at the table again and again do not come before him.
+bool ServerLocks::waitFor(std::uint32_t table) {
+  try {
+    connection().run("SET LOCAL lock_timeout = 200; SELECT pg_advisory_lock(" + keyOf(table) + ")");
+    return true;
+  } catch (const Failure& failure) {
+    if (failure.code != HRESULT_FROM_WIN32(33)) throw;
+    return false;
+  }
+}
+
+// Two who share a table and want it alone would wait for each other: meanwhile the own share is given up.
+bool ServerLocks::takeFromOthers(std::unique_lock<std::mutex>& lock, std::uint32_t table) {
+  const bool shares = held_[table].shared > 0;
+  if (shares) connection().run("SELECT pg_advisory_unlock_shared(" + keyOf(table) + ")");
+  const bool isTaken = soon(lock, [&] { return waitFor(table); });
+  if (shares) take(table, "_shared");
+  return isTaken;
 }
 
 void ServerLocks::refuse(const LockInfo& holder) {
@@ -82,10 +131,16 @@ void ServerLocks::refuse(const LockInfo& holder) {
 }
 
 void ServerLocks::refuseExcluded(std::uint32_t table, std::wstring_view name) {
-  const std::lock_guard lock(mutex_);
-  for (const LockInfo& holder : holdersHere(table, name)) {
-    if (holder.exclusive) refuse(holder);
-  }
+  std::unique_lock lock(mutex_);
+  std::optional<LockInfo> owner;
+  const bool isFree = soon(lock, [&] {
+    owner.reset();
+    for (const LockInfo& holder : holdersHere(table, name)) {
+      if (holder.exclusive) owner = holder;
+    }
+    return !owner;
+  });
+  if (!isFree) refuse(*owner);
 }
 
 std::vector<LockInfo> ServerLocks::holders(std::uint32_t table, std::wstring_view name) {

@@ -20,8 +20,10 @@ class ServerLocks {
   // The table's number on the server; 0 stands for the whole workspace.
   void opened(std::uint32_t table);  // a table can be read while its schema changes: then without a lock
   void closed(std::uint32_t table);
-  void share(std::uint32_t table, std::wstring_view name);    // throws when another client has it for itself
-  void exclude(std::uint32_t table, std::wstring_view name);  // throws while another client has it open
+  void share(std::uint32_t table, std::wstring_view name);  // throws when another client has it for itself
+  // These wait a while for other clients, and throw when they go on holding it: `exclude` for those who have
+  // it open, `refuseExcluded` for one who has it alone.
+  void exclude(std::uint32_t table, std::wstring_view name);
   void refuseExcluded(std::uint32_t table, std::wstring_view name);
   std::vector<LockInfo> holders(std::uint32_t table, std::wstring_view name);
 
@@ -39,6 +41,8 @@ class ServerLocks {
 
   Connection& connection();
   bool take(std::uint32_t table, const char* kind);
+  bool waitFor(std::uint32_t table);
+  bool takeFromOthers(std::unique_lock<std::mutex>& lock, std::uint32_t table);  // once they let go of it
   [[noreturn]] void refuse(const LockInfo& holder);
   std::vector<LockInfo> holdersHere(std::uint32_t table, std::wstring_view name);
 
@@ -46,6 +50,7 @@ class ServerLocks {
   std::mutex mutex_;
   std::unique_ptr<Connection> connection_;
   std::map<std::uint32_t, Held> held_;
+  std::map<String, std::uint32_t, LessNoCase> excluded_;  // tables by the names that they were locked with
   std::set<String, LessNoCase> claims_;
 };
 

@@ -1,0 +1,50 @@
+// Locks on schemas while other clients come and go.
+#include <thread>
+
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class LocksOnServer : public GeodatabaseOnServer {
+ protected:
+  const std::string key = "1903784559, 'points'::regclass::oid::int";
+  std::string heldAlone() {
+    return ask(
+        "SELECT count(*) FROM pg_locks WHERE locktype = 'advisory' AND mode = 'ExclusiveLock' AND classid = "
+        "1903784559 AND database = (SELECT oid FROM pg_database WHERE datname = current_database())");
+  }
+};
+
+// Whoever looks at a table for a moment is in nobody's way; who goes on holding it is named.
+TEST_F(LocksOnServer, WaitForThoseWhoOnlyLook) {
+  const auto points = createPoints(L"points", 1);
+  const auto lock = query<ISchemaLock>(points);
+  for (const auto& [seconds, isLong] : {std::pair("1", false), {"8", true}}) {
+    const std::string look = "SELECT pg_advisory_lock_shared(" + key + "); SELECT pg_sleep(" + seconds + ")";
+    const std::jthread other([&] { ask(look); });
+    while (ask("SELECT count(*) FROM pg_stat_activity WHERE query LIKE '%pg_sleep(" + std::string(seconds) +
+               ")' AND pid <> pg_backend_pid() AND wait_event = 'PgSleep'") == "0") {
+    }
+    if (isLong) {
+      EXPECT_LT(lock->ChangeSchemaLock(qiroExclusiveSchemaLock), 0);
+      EXPECT_NE(pendingError().find("locked by qiro"), std::string::npos);
+    } else {
+      EXPECT_OK(lock->ChangeSchemaLock(qiroExclusiveSchemaLock));
+      EXPECT_OK(lock->ChangeSchemaLock(qiroSharedSchemaLock));
+    }
+  }
+}
+
+TEST_F(LocksOnServer, EndWhenAnotherTableHasTheName) {
+  const auto points = createPoints(L"points", 1);
+  const auto lock = query<ISchemaLock>(points);
+  ASSERT_OK(lock->ChangeSchemaLock(qiroExclusiveSchemaLock));
+  EXPECT_EQ(heldAlone(), "1");
+  ASSERT_EQ(ask("ALTER TABLE points RENAME TO old; CREATE TABLE points (id int)"), "");
+  ASSERT_OK(lock->ChangeSchemaLock(qiroSharedSchemaLock));
+  EXPECT_EQ(heldAlone(), "0");
+}
+
+}  // namespace
+}  // namespace qiro::test
