@@ -258,6 +258,7 @@ void copyWholeWorkspace(Session& session, const ComPtr<IWorkspace>& source) {
   else
     copyFile(from.view(), to.view());
   changeDocuments(to.view(), withoutPlaces);
+  if (isFolder(to.view())) secureRasterMetadata(to.str());
   target.openCopiedWorkspace();
   bringRasters(target.workspace());
 }

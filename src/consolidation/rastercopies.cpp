@@ -20,6 +20,7 @@
 #include "platform/text/filesystempath.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/consolidation/securedmetadata.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -36,15 +37,16 @@ ComPtr<IDataset> datasetAt(const Session& session, const String& path) {
   return query<IDataset>(dataset);
 }
 
-// "JPEG 75": lossy cells do not get worse in a copy than they are.
+// "JPEG 75": lossy cells do not get worse in a copy than they are. All others stay as exact as they were.
 String compressionOf(IRasterDataset& raster) {
-  BString kind;
   ComPtr<IRasterStorageDef> storage;
-  std::int32_t quality = 0;
-  if (FAILED(raster.get_CompressionType(kind.out())) || kind.IsEmpty()) return L"NONE";
-  if (SUCCEEDED(raster.get_StorageDef(storage.out())) && storage) storage->get_CompressionQuality(&quality);
-  const bool isLossy = String(kind.c_str()).StartsWithNoCase(L"JPEG");
-  return isLossy && quality > 0 ? String::formatted(L"%s %d", kind, quality) : String(kind.c_str());
+  std::int32_t kind = qiroCompressionNone, quality = 0;
+  if (FAILED(raster.get_StorageDef(storage.out())) || !storage) return L"NONE";
+  check(storage->get_CompressionType(&kind));
+  if (kind == qiroCompressionNone) return L"NONE";
+  if (kind != qiroCompressionJPEG) return L"LZ77";
+  storage->get_CompressionQuality(&quality);
+  return quality > 0 ? String::formatted(L"JPEG %d", quality) : String(L"JPEG");
 }
 
 bool hasStatistics(IUnknown* raster) {
@@ -249,7 +251,9 @@ class Images {
 ComPtr<IDataset> copyRaster(Session& session, const Source& source, Target& target, const String& name,
                             bool convert) {
   const auto copy = [&](const String& as, bool converts) {
-    return bandOf(copyInto(session, source, target, as, converts), source.dataset);
+    const auto made = copyInto(session, source, target, as, converts);
+    secureMetadata(made.get());
+    return bandOf(made, source.dataset);
   };
   if (!convert) return copy(name, false);
   try {

@@ -139,6 +139,7 @@ ComPtr<ITable> copyRows(Session& session, Target& target, const RowCopy& copy) {
   const bool before = std::exchange(target.needsCompacting, true);
   const auto made = copyTable(*copy.source, copy.name.view(), target.workspace(), how);
   target.needsCompacting = before;
+  if (query<IRasterCatalog>(made)) secureRasterMetadata(target.workspacePath().str());
   return made;
 }
 

@@ -1,8 +1,13 @@
 #include "src/consolidation/securedmetadata.h"
 
+#include <filesystem>
+#include <vector>
+
 #include "platform/com/answer.h"
+#include "platform/geodatabase/dataset.h"
 #include "platform/os/files.h"
 #include "platform/os/newfolder.h"
+#include "platform/text/bstring.h"
 #include "qiro/server/securedmetadata.h"
 #include "src/consolidation/warnings.h"
 
@@ -19,6 +24,25 @@ std::wstring withoutPlaces(const std::wstring& document) {
   removeTree(folder);
   if (!isClean) warnOfLoss(L"A metadata document", E_FAIL);
   return isClean ? fromUtf8(bytes) : std::wstring();
+}
+
+void secureMetadata(IUnknown* copy) {
+  BString document;
+  const auto metadata = query<IMetadataAccess>(copy);
+  if (metadata && SUCCEEDED(metadata->get_Metadata(document.out())) && !document.IsEmpty())
+    check(metadata->put_Metadata(withoutPlaces(std::wstring(document.view())).c_str()));
+}
+
+void secureRasterMetadata(const std::wstring& geodatabase) {
+  std::vector<std::wstring> files;
+  for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(geodatabase)))
+    if (const std::wstring name = fromUtf8(entry.path().string()); name.ends_with(L".tif.xml"))
+      files.push_back(name);
+  for (const std::wstring& file : files) {
+    std::string bytes;
+    if (!readFile(file, bytes) || !writeFileWhole(file, toUtf8(withoutPlaces(fromUtf8(bytes)))))
+      throw Failure{lastErrorCode(), L"'" + file + L"' cannot be written."};
+  }
 }
 
 }  // namespace qiro::consolidation

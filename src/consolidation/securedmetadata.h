@@ -3,9 +3,16 @@
 
 #include <string>
 
+#include "platform/com/comptr.h"
+
 namespace qiro::consolidation {
 
 // Empty, after a warning, for a document that cannot be cleaned: nobody knows what it would tell.
 std::wstring withoutPlaces(const std::wstring& document);
+
+// What a copy says of itself.
+void secureMetadata(IUnknown* copy);
+// What the rasters in a copied geodatabase say, each in a file beside its own.
+void secureRasterMetadata(const std::wstring& geodatabase);
 
 }  // namespace qiro::consolidation

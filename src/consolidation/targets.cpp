@@ -15,6 +15,7 @@
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/utilities/toolboxfiles.h"
+#include "src/consolidation/securedmetadata.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -82,6 +83,7 @@ void Target::make() {
     BString path;
     check(source_->get_PathName(path.out()));
     copyFile(path.view(), path_.view());
+    changeDocuments(path_.view(), withoutPlaces);
     isCopiedWhole = true;
   } else {
     const FileSystemPath path(path_);

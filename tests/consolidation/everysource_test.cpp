@@ -52,6 +52,9 @@ TEST_F(ForeignData, IsTheSameInThePackage) {
 // Where files go as they are, those do not that have more than is wanted.
 TEST_F(ForeignData, GoesAsAFileOnlyWhenAllOfItIsWanted) {
   std::filesystem::copy(sampleData("africa.gpkg"), folder.path() / "africa.gpkg");
+  run("sqlite3 '" + folder.path().string() +
+      "/africa.gpkg' \"INSERT INTO gpkg_metadata (id, md_standard_uri, metadata) "
+      "VALUES (9, 'urn:x', '<from>SERVER=markserver;USER=u</from>')\"");
   Options options;
   options.copySqliteSources = true;
   for (const bool schemaOnly : {false, true}) {
@@ -60,6 +63,7 @@ TEST_F(ForeignData, GoesAsAFileOnlyWhenAllOfItIsWanted) {
     ASSERT_OK(pack({folder.file(L"africa.gpkg/countries")}, options));
     EXPECT_EQ(copies.at(0), "v105/africa.geodatabase/countries");
     EXPECT_EQ(holds("Egypt"), !schemaOnly);
+    EXPECT_FALSE(holds("markserver"));
   }
   // So does a whole geodatabase, whatever the ending of its name is: triggers and styles come along.
   run("sqlite3 '" + folder.path().string() +

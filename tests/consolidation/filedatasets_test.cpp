@@ -162,6 +162,25 @@ TEST_F(FileDatasets, RastersAreCutToTheExtent) {
   EXPECT_EQ(extent.XMax, 2);  // the caller's own
 }
 
+// As a file and in a geodatabase, whole and cut to an extent.
+TEST_F(FileDatasets, RastersOfOtherProgramsTravelWithoutThePlacesInTheirMetadata) {
+  fs::copy(sampleData("elevation.tif"), town / "elevation.tif");
+  std::ofstream(town / "elevation.tif.xml")
+      << "<metadata><title>Heights</title><from>SERVER=markserver;USER=u;PASSWORD=p</from></metadata>";
+  for (const bool isConverted : {false, true}) {
+    for (const auto& extent : {ComPtr<IEnvelope>(), box(300000, 126000, 315000, 140000, 32636)}) {
+      Options options;
+      options.copyDataA = options.skipServerSupportTests = isConverted;
+      options.extent = extent;
+      fs::remove_all(package), fs::create_directory(package);
+      ASSERT_OK(pack({(town / "elevation.tif").wstring()}, options));
+      EXPECT_EQ(cellsOf((package / copies[0]).wstring()).size(), extent ? 150u * 140u : 300u * 240u);
+      EXPECT_TRUE(holds("Heights"));
+      EXPECT_FALSE(holds("markserver"));
+    }
+  }
+}
+
 // Alone, in their geodatabase, and in a folder. A raster that is lost is named.
 TEST_F(FileDatasets, CatalogsBringTheRastersThatTheyReferTo) {
   const auto folders = create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);
