@@ -148,6 +148,8 @@ class EnvironmentManager final
     ComPtr<IGPValue> held;
     RETURN_IF_FAILED(environment->get_Value(held.out()));
     BString text;
+    if (!isFilled(held.get()))
+      held = scratchPlace(nameOf(environment), textOf(GPEnvConstants::c_scratchWorkspace));
     if (!isFilled(held.get())) return Variant().copyTo(value);
     RETURN_IF_FAILED(held->GetAsText(text.out()));
     return Variant(text).copyTo(value);

@@ -74,6 +74,16 @@ TEST_F(BothWays, SettingsHoldUntilTheyAreCleared) {
   EXPECT_EQ(told.find("Exists(8:points, ) = 11:True"), told.rfind("Exists(8:points, ) = 11:True"));
 }
 
+TEST_F(BothWays, ScratchPlacesAreThereWhenAScriptAsks) {
+  const std::string told = run([&](Session& s) {
+    s.put(L"scratchWorkspace", at(L"city.gdb").c_str());
+    s.call(L"scratchFolder");
+    s.call(L"Exists", {s.call(L"scratchGDB")});
+  });
+  EXPECT_HAS(told, "scratchFolder() = 8:DATA/scratch\n");
+  EXPECT_HAS(told, "Exists(8:DATA/scratch/scratch.gdb, ) = 11:True\n");
+}
+
 TEST_F(BothWays, SettingsTakeWhatHasAMeaning) {
   const auto box = create<IEnvelope>(CLSID_Envelope);
   ASSERT_OK(box->PutCoords(1, 2, 3, 4));
