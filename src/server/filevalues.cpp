@@ -17,6 +17,7 @@
 #include "platform/text/variantvalue.h"
 #include "qiro/server/transport.h"
 #include "qiro/values/clonecompare.h"
+#include "src/server/attachedtable.h"
 #include "src/server/publishedfolder.h"
 #include "src/server/receivedfiles.h"
 
@@ -141,6 +142,7 @@ HRESULT saveRasterData(IGPRasterData* value, FileSystemPath& target, const Local
       target.SetExtension(extension);
     check(value->get_Data(data.out()));
     const String file = data ? receiveFile(*data, target, local) : String();
+    if (file == target) detachTable(file);
     return elementOfType(file, L"DERasterDataset").copyTo(element);
   });
 }
@@ -184,6 +186,7 @@ HRESULT LoadRasterData(IGPValue* input, const wchar_t* folder, const wchar_t* fi
     FileSystemPath written(staged.path()), target(place);
     written.AppendFile(fileName), target.AppendFile(fileName);
     saveAsTiff(*raster, staged.path(), fileName);
+    attachTable(written);
     ComPtr<IGDSData> data;
     if (type != qiroGDSTransportTypeEmbedded) {
       if (target.Exists() && !DeleteFileW(target.view()))

@@ -139,6 +139,30 @@ TEST_F(ServiceValues, CarryRastersAndLeaveNothingBehind) {
   EXPECT_EQ(GPServerUtil::SaveRasterData(value.get(), target, true, element.out()), E_INVALIDARG);
 }
 
+// One file travels, and the table of a raster lies beside it.
+TEST_F(ServiceValues, BringTheAttributeTablesOfRasters) {
+  const std::wstring tif = folder.file(L"zones.tif");
+  std::filesystem::copy_file(sampleData("elevation.tif"), folder.path() / "zones.tif");
+  ComPtr<IRasterDataset> dataset;
+  ASSERT_OK(RasterUtil::OpenRasterDataset(tif.c_str(), dataset.out()));
+  ASSERT_OK(query<IRasterDatasetEdit>(dataset)->putref_AttributeTable(createPoints(L"names", 3).get()));
+  dataset.reset();
+  const auto value = create<IGPRasterData>(CLSID_GPRasterData);
+  ASSERT_OK(GPServerUtil::LoadRasterData(valueAt(tif, L"GPRasterLayer").get(),
+                                         folder.path().wstring().c_str(), L"sent.tif", L"TIFF",
+                                         qiroGDSTransportTypeEmbedded, nullptr, value.get()));
+  FileSystemPath target(folder.file(L"received.tif"));
+  ComPtr<IDataElement> element;
+  ComPtr<ITable> table;
+  ComPtr<IRaster> raster;
+  ASSERT_OK(GPServerUtil::SaveRasterData(value.get(), target, true, element.out()));
+  ASSERT_OK(RasterUtil::OpenRasterDataset(target, dataset.out()));
+  ASSERT_OK(dataset->CreateFullRaster(raster.out()));
+  ASSERT_OK(raster->get_AttributeTable(table.out()));
+  ASSERT_TRUE(table);
+  EXPECT_EQ(valuesOf(table.get(), L"NUM"), "0 1 2");
+}
+
 TEST_F(ServiceValues, AreFetchedFromTheirAddressOrTheFailureIsTold) {
   LoopbackServer server;
   server.answer("/plan.txt", {.body = "the plan"});
