@@ -154,7 +154,7 @@ void copyFeatureSettings(IDEFeatureClass& from, IDEFeatureClass& to, IGPEnvironm
     to.put_HasM(awareness(environments, GPEnvConstants::c_outputMFlag, has));
 }
 
-// What the run leaves out or cuts: files have no room for everything, and rows get global ids of their own.
+// What the run leaves out: files have no room for everything, and rows get global ids of their own.
 // Copies of whole rows into files keep the old ones as texts.
 void fitInto(IWorkspace* workspace, IFields* fields, GP_ATTRIBUTES mode) {
   const bool toDirectory = isDirectory(workspace);
@@ -162,13 +162,10 @@ void fitInto(IWorkspace* workspace, IFields* fields, GP_ATTRIBUTES mode) {
   for (const ComPtr<IField>& field : fieldsIn(fields)) {
     const qiroFieldType type = typeOf(field);
     const auto edit = query<IFieldEdit>(field);
-    std::int32_t length = 0;
     if (type == qiroFieldTypeGlobalID && keepsIds) {
       edit->put_Name(L"GlobalID"), edit->put_Type(qiroFieldTypeString), edit->put_Length(38);
     } else if (type == qiroFieldTypeGlobalID || (type == qiroFieldTypeBlob && toDirectory)) {
       query<IFieldsEdit>(fields)->DeleteField(field.get());
-    } else if (type == qiroFieldTypeString && toDirectory && SUCCEEDED(field->get_Length(&length))) {
-      edit->put_Length(std::min(length, kShapefileTextLength));
     }
   }
 }
@@ -309,7 +306,8 @@ ComPtr<IFields> fieldsAt(IGPUtilities& utilities, const String& path, const ComP
       FAILED(openWorkspaceOf(query<IDatasetName>(name).get(), workspace)) ||
       FAILED(checker->putref_ValidateWorkspace(workspace.get())))
     return fields;
-  if (isShapefileWorkspace(workspace.get())) nameLikeShapefiles(fields.get());
+  if (isShapefileWorkspace(workspace.get()))
+    nameLikeShapefiles(fields.get()), cutLikeShapefiles(fields.get());
   fitInto(workspace.get(), fields.get(), GP_FIRST_INPUT_SCHEMA);
   if (FAILED(checker->Validate(fields.get(), nullptr, valid.out())) || !valid) return fields;
   return valid;

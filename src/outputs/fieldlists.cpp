@@ -57,6 +57,14 @@ void nameLikeShapefiles(IFields* list) {
   }
 }
 
+void cutLikeShapefiles(IFields* list) {
+  for (const ComPtr<IField>& field : fieldsIn(list)) {
+    std::int32_t length = 0;
+    if (typeOf(field) == qiroFieldTypeString && SUCCEEDED(field->get_Length(&length)))
+      query<IFieldEdit>(field)->put_Length(std::min(length, kShapefileTextLength));
+  }
+}
+
 String unqualified(const String& name) {
   const int dot = name.ReverseFind(L'.');
   return name.Mid((dot >= 0 ? dot : name.ReverseFind(L':')) + 1);

@@ -28,6 +28,8 @@ inline constexpr std::int32_t kShapefileTextLength = 254;
 // Gives the id and the shape the names that shapefiles have for them: an attribute called so makes way when
 // the names are checked.
 void nameLikeShapefiles(IFields* fields);
+// Texts as long as files have room for them.
+void cutLikeShapefiles(IFields* fields);
 
 // "owner.roads.NAME" becomes "NAME"; without a dot, what follows the last colon counts.
 String unqualified(const String& name);

@@ -121,7 +121,10 @@ HRESULT GPFunctionBase::GenerateDEFields(IGPUtilities*, IGPEnvironmentManager* e
   }
   if (environments && !GetBooleanEnv(environments, GPEnvConstants::c_qualifiedFieldNames))
     removeQualifiers(generated.get());
-  if (isShapefileWorkspace(workspace.get())) nameLikeShapefiles(generated.get());
+  if (isShapefileWorkspace(workspace.get())) {
+    nameLikeShapefiles(generated.get());
+    cutLikeShapefiles(generated.get());
+  }
 
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   if (!checker || FAILED(checker->putref_ValidateWorkspace(workspace.get()))) return generated.copyTo(fields);
