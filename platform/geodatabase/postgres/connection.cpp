@@ -366,10 +366,10 @@ void Connection::put(std::string_view rows) {
   }
 }
 
-void Connection::endCopy() {
+std::int64_t Connection::endCopy() {
   put("\377\377");
   PQputCopyEnd(handle_, nullptr);
-  receive();
+  return receive().changed();
 }
 
 }  // namespace qiro::store::postgres

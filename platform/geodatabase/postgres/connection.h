@@ -134,7 +134,7 @@ class Connection {
   // it.
   void beginCopy(const std::string& sql, std::function<void()> collect);
   void put(std::string_view rows);
-  void endCopy();
+  std::int64_t endCopy();  // answers how many rows the table has taken
 
   // A statement of the caller's, in his names. What it sets counts until the connection is given back.
   void runForCaller(const std::string& sql);

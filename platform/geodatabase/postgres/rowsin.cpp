@@ -206,9 +206,10 @@ class Writer final : public RowWriter, public UnsentRows {
     isCopying_ = false;
     session_->connection().put(rows_.from(sent_));
     try {
-      session_->connection().endCopy();
+      const std::int64_t taken = session_->connection().endCopy();
       checkColumns();
       session_->keep();
+      countDiverted(rows_.size(), taken);
     } catch (const RefusedValue& refusal) {
       session_->undo();
       sendHalves(0, rows_.size(), refusal);
@@ -223,18 +224,20 @@ class Writer final : public RowWriter, public UnsentRows {
 
   void sendRows(std::size_t first, std::size_t count) {
     try {
+      std::int64_t taken = 0;
       session_->together(
           [&] {
             if (takesCopies()) {
               session_->connection().beginCopy(copyStatement(), nullptr);
               session_->connection().put(rows_.some(first, count));
-              session_->connection().endCopy();
+              taken = session_->connection().endCopy();
             } else {
-              insertRows(first, count, "");
+              taken = insertRows(first, count, "").changed();
             }
             checkColumns();
           },
           Session::Names::users);
+      countDiverted(count, taken);
     } catch (const RefusedValue& refusal) {
       sendHalves(first, count, refusal);
     } catch (const Failure&) {
@@ -254,7 +257,15 @@ class Writer final : public RowWriter, public UnsentRows {
     sendRows(first + count / 2, count - count / 2);
   }
 
+  // Triggers and rules of a table may leave rows out, or put them into other tables.
+  void countDiverted(std::size_t sent, std::int64_t taken) {
+    diverted_ += std::max<std::int64_t>(static_cast<std::int64_t>(sent) - taken, 0);
+  }
+
   void tellRefused() {
+    if (const std::int64_t diverted = std::exchange(diverted_, 0); diverted > 0 && Losses::areHeard())
+      Losses::tell(std::to_wstring(diverted) + (diverted == 1 ? L" row was" : L" rows were") +
+                   L" not put into the table: a trigger or rule of its own has decided so");
     const int refused = std::exchange(refused_, 0);
     if (refused == 0) return;
     if (Losses::areHeard()) {  // a copy goes on without them
@@ -380,6 +391,7 @@ class Writer final : public RowWriter, public UnsentRows {
   std::size_t sent_ = 0;  // bytes of them
   // What was not told yet: rows that the server has refused, the words for the first; or what ended all.
   int refused_ = 0;
+  std::int64_t diverted_ = 0;
   RefusedValue refusal_;
   std::exception_ptr failure_;
   std::vector<std::int64_t> ids_;  // taken from the sequence; the next is the last

@@ -7,6 +7,7 @@
 #include <random>
 #include <thread>
 
+#include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "tests/support/geodatabase.h"
@@ -118,6 +119,22 @@ TEST_F(RowsOnServer, ThatAreRefusedDoNotTakeTheOthersWithThem) {
     }
     EXPECT_EQ(ask("SELECT count(*) FROM points"), inTransaction ? "1981" : "991");
   }
+}
+
+TEST_F(RowsOnServer, ThatATriggerLeavesOutAreTold) {
+  const auto points = createPoints(L"points", 5), kept = createPoints(L"kept", 0);
+  ASSERT_EQ(
+      ask("CREATE FUNCTION choose() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN CASE WHEN new.\"NUM\" "
+          "< 3 "
+          "THEN new END; END'; CREATE TRIGGER choosing BEFORE INSERT ON kept FOR EACH ROW EXECUTE FUNCTION "
+          "choose()"),
+      "");
+  std::wstring told;
+  Losses losses(L"points", [&](const std::wstring& sentence) { told += sentence; });
+  ASSERT_OK(answer([&] { copyRows(*points, *kept, {}); }));
+  losses.done();
+  EXPECT_EQ(ask("SELECT count(*) FROM kept"), "3");
+  EXPECT_NE(told.find(L"2 rows were not put into the table"), std::wstring::npos) << narrow(told);
 }
 
 // A class of lines made here takes what lines of others are, also behind rows that it had before.
