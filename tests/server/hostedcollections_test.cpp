@@ -126,10 +126,15 @@ TEST_F(HostedCollections, EndAtTenThousandRows) {
     return std::to_string(count(rows.get())) + " to " +
            std::to_string(20000 + count(rows.get(), where(L"N > 20000").get()));
   };
+  int warnings = 0;
+  ServerLogger::writeThrough([&](std::int32_t, std::int32_t, const std::wstring&) { ++warnings; });
   fill(20001, 30000);
   EXPECT_EQ(found(), "10000 to 30000");
+  EXPECT_EQ(warnings, 0);
   fill(30001, 30001);
   EXPECT_EQ(found(), "9999 to 29999");
+  EXPECT_EQ(warnings, 1);
+  ServerLogger::writeThrough({});
 }
 
 }  // namespace

@@ -85,10 +85,10 @@ ShapeMembers shapesOf(IFeatureClass& features, ISpatialReference* output) {
   return shapes;
 }
 
-ComPtr<IJSONArray> rowsOf(ITable& table, IFeatureClass* features, ISpatialReference* output) {
+ComPtr<IJSONArray> rowsOf(ITable& table, const std::wstring& where, IFeatureClass* features,
+                          ISpatialReference* output) {
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
-  const std::wstring lowest = lowestIds(table);
-  if (!lowest.empty()) check(filter->put_WhereClause(lowest.c_str()));
+  if (!where.empty()) check(filter->put_WhereClause(where.c_str()));
   if (features && output) {
     BString shape;
     check(features->get_ShapeFieldName(shape.out()));
@@ -123,7 +123,12 @@ HRESULT HostedGPFeatureOutput::BuildFeatureCollection(LayerInfo& layerInfo, Scri
                definition = create<IJSONObject>(CLSID_JSONObject);
     ComPtr<IJSONArray> fields;
     BString id;
-    check(rows->AddArray(L"features", rowsOf(*table, features.get(), output.get()).get()));
+    const std::wstring lowest = lowestIds(*table);
+    if (!lowest.empty())
+      LogErrorMessage(String::formatted(L"Only the first %d rows of '%s' are in the answer.", kMostRows - 1,
+                                        layerInfo.catalogPath),
+                      true);
+    check(rows->AddArray(L"features", rowsOf(*table, lowest, features.get(), output.get()).get()));
     shapes.addTo(*rows);
     check(layer->AddObject(L"featureSet", rows.get()));
 
