@@ -34,7 +34,8 @@ class Replacement {
   // step.
   HRESULT begin(IDataset* old, const String& draft = {});
   void beginEmpty(const Place& place);  // nothing lay there: what does goes instead of coming back
-  // Nothing lies there yet. Only a table that this thread makes there goes: others may be quicker.
+  // Nothing lies there yet, and nobody else may replace what comes. Only a table that this thread makes there
+  // goes: other programs may be quicker.
   void beginAwaited(const Place& place);
   // The same for a whole geodatabase: what is written to it from now on, by this thread, is kept or undone.
   // Others wait for that with their changes, so it is for work that needs nobody else.
@@ -45,15 +46,17 @@ class Replacement {
   // The new data counts, and the old goes. S_FALSE when that has to wait; after a failure nothing has
   // changed.
   HRESULT keepNew();
-  HRESULT bringBack();  // in place of what was made meanwhile
+  HRESULT bringBack();                     // in place of what was made meanwhile
+  HRESULT giveUp();                        // nothing was made: all is as before
+  bool isNewAt(const Place& place) const;  // where nothing lay
 
   const String& name() const { return name_; }
 
   // Ends what dead processes have begun.
   static void endAbandoned(IWorkspace* workspace);
-  // A table was made: if it takes the place of what stepped aside, it goes when that comes back.
+  // A table or raster was made: if it takes the place of what stepped aside, it goes when that comes back.
   static void tableMade(IWorkspace* workspace, std::wstring_view name);
-  static void tableArrived(IUnknown* table);                 // the same for a place where nothing lay
+  static void tableArrived(IUnknown* table);                 // the same for who has it in hand
   static std::wstring newName(std::wstring_view beginning);  // that nobody else has
   // Names of datasets that wait aside: no list shows them.
   static bool isAside(std::wstring_view name);
@@ -64,7 +67,6 @@ class Replacement {
   class InFolder;
   class InTransaction;
   class Nothing;
-  class Awaited;
 
   String name_;
   std::unique_ptr<Old> old_;
@@ -79,6 +81,8 @@ class ReplacingRun {
   virtual void add(Replacement replacement) = 0;
   // Nobody needs what this run makes before it has ended: it is no step of another one.
   virtual bool isAlone() const = 0;
+  // What lies there by now may have been made since somebody looked.
+  virtual bool mayReplace(const Place& place) const = 0;
 
  protected:
   ~ReplacingRun() = default;

@@ -99,11 +99,15 @@ void AsideFiles::keepWhatCame() {
   std::string addition = "_unfinished";
   for (int number = 2; fs::exists(fs::symlink_status(renamed(first, addition), error)); ++number)
     addition = "_unfinished" + std::to_string(number);
+  const auto isIn = [&](const fs::path& known, const std::string& name) {
+    return fs::exists(folder_ / name, error) && fs::equivalent(folder_ / name, known / name, error);
+  };
+  const auto isOfRun = [&](const std::string& name) { return isIn(hidden_.path() / kNew, name); };
+  if (std::ranges::any_of(names_.mayCome, isOfRun)) return;  // and so is what lies beside it
+  if (names_.old.empty()) return names_.mayCome.clear();     // nothing needs their names
   for (const std::string& name : names_.mayCome) {
-    const bool isNew = name.starts_with(stem) && fs::exists(folder_ / name, error) &&
-                       !fs::equivalent(folder_ / name, place() / name, error) &&
-                       !fs::equivalent(folder_ / name, hidden_.path() / kNew / name, error);
-    if (isNew) fs::rename(folder_ / name, renamed(name, addition), error);
+    if (name.starts_with(stem) && fs::exists(folder_ / name, error) && !isIn(place(), name))
+      fs::rename(folder_ / name, renamed(name, addition), error);
   }
 }
 
@@ -157,6 +161,15 @@ fs::path AsideFiles::placeOfNew(const fs::path& folder, const std::string& name)
     if (std::ranges::count(readNames(hidden).mayCome, name) > 0) place = hidden / kNew;
   });
   return place;
+}
+
+void AsideFiles::noteNew(const fs::path& folder, const std::string& name) {
+  const fs::path place = placeOfNew(folder, name);
+  std::error_code error;
+  if (place.empty()) return;
+  fs::create_directory(place, error);
+  fs::remove(place / name, error);
+  fs::create_hard_link(folder / name, place / name, error);  // without links it counts as another program's
 }
 
 void AsideFiles::endAbandoned(const fs::path& folder, const std::function<bool(const Names&)>& mayComeBack) {

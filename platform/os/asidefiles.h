@@ -41,6 +41,10 @@ class AsideFiles {
   // come back, they are known. Empty where none of the name are aside.
   static std::filesystem::path placeOfNew(const std::filesystem::path& folder, const std::string& name);
 
+  // A file that this process has made there by itself, if it has those of the name aside: it is known as
+  // well.
+  static void noteNew(const std::filesystem::path& folder, const std::string& name);
+
   // `mayComeBack` is asked with the names before anything changes; false leaves them for later.
   static void endAbandoned(const std::filesystem::path& folder,
                            const std::function<bool(const Names& names)>& mayComeBack);

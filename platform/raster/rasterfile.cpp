@@ -169,27 +169,29 @@ void writeRaster(SaveRaster& request, const RasterFormat& format, const std::wst
   bringAlong(request.origin, path);
 }
 
-// While a tool runs, the raster that gives way must be able to come back. What cannot be opened is nothing to
-// come back to. Answers whether there was one.
-bool letStepAside(IWorkspace* workspace, const std::wstring& name) {
-  ReplacingRun* const run = ReplacingRun::current();
-  if (!run) return false;
+// What cannot be opened is nothing to come back to.
+ComPtr<IDataset> oldRaster(IWorkspace* workspace, const std::wstring& name) {
+  const KeptError quiet;
   ComPtr<IDataset> old;
-  {
-    const KeptError quiet;
-    answer([&] { old = query<IDataset>(openRaster(workspace, name)); });
-  }
-  if (old) check(run->setAside(old.get()));
-  return old != nullptr;
+  answer([&] { old = query<IDataset>(openRaster(workspace, name)); });
+  return old;
 }
 
-// A raster where none was goes when the tool fails later.
-void leaveToRun(IWorkspace* workspace, const std::wstring& name) {
-  ReplacingRun* const run = ReplacingRun::current();
-  if (!run) return;
-  Replacement made;
-  made.beginEmpty(Place::of(workspace).called(name.c_str()));
-  run->add(std::move(made));
+// While a tool runs, the raster that gives way must be able to come back, and a new one to go.
+Replacement makeRoom(const ReplacingRun& run, IWorkspace* workspace, const std::wstring& name) {
+  const Place place = Place::of(workspace).called(name.c_str());
+  while (true) {
+    Replacement replaced;
+    const auto old = oldRaster(workspace, name);
+    if (old && !run.mayReplace(place))
+      throw Failure{HRESULT_FROM_WIN32(80), L"'" + place.path().str() + L"' exists already."};
+    if (old)
+      check(replaced.begin(old.get()));
+    else
+      replaced.beginEmpty(place);
+    if (old || !oldRaster(workspace, name)) return replaced;
+    replaced.giveUp();  // another one was quicker
+  }
 }
 
 // Writes a new file with `write` and makes it the raster of the name.
@@ -197,13 +199,20 @@ template <class Write>
 std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const RasterFormat& format, Write write) {
   RasterStore& store = rastersOf(workspace);
   const std::wstring path = store.begin(name, format);
+  ReplacingRun* const run = ReplacingRun::current();
+  Replacement replaced;
   try {
     write(path);
-    const bool replaces = letStepAside(workspace, store.finalName(name, format));
+    const std::wstring full = store.finalName(name, format);
+    const auto turn = store.turnAt(full);
+    if (run) replaced = makeRoom(*run, workspace, full);
     const std::wstring kept = store.keep(name, path);
-    if (!replaces) leaveToRun(workspace, kept);
+    Replacement::tableMade(workspace, kept);
+    if (run) run->add(std::move(replaced));
     return kept;
   } catch (...) {
+    const KeptError why;
+    replaced.giveUp();
     store.drop(path);
     throw;
   }

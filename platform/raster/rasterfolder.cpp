@@ -78,6 +78,9 @@ class RasterFolder final : public RasterStore {
     if (old) old->drop();
     return name;
   }
+  std::optional<HiddenFolder::Turn> turnAt(std::wstring_view name) override {
+    return AsideFiles::turnFor(toSystemPath(folder_), toUtf8(name));
+  }
   void drop(const std::wstring& path) noexcept override { takeDraft(path); }
 
   void remove(std::wstring_view name) override { deleteRasterFiles(pathOf(name)); }
@@ -87,11 +90,11 @@ class RasterFolder final : public RasterStore {
     AsideFiles::Names names;
     for (const std::wstring& file : ownFilesOfRaster(path))
       names.old.push_back(fs::path(toUtf8(file)).filename().string());
-    // What other programs would take for the old raster's, if the new one has it and the old one had not.
-    const std::string own = fs::path(toUtf8(path)).filename().string();
-    for (const char* ending : {"", ".aux.xml", ".ovr", ".msk", ".msk.ovr", ".xml", ".vat.dbf", ".vat.cpg"})
-      names.mayCome.push_back(own + ending);
+    names.mayCome = filesOf(fs::path(toUtf8(path)).filename().string());
     return std::make_unique<AsideRaster>(toSystemPath(folder_), std::move(names));
+  }
+  std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) override {
+    return std::make_unique<AsideRaster>(toSystemPath(folder_), AsideFiles::Names{{}, filesOf(toUtf8(name))});
   }
 
   std::wstring rename(std::wstring_view name, std::wstring_view newName) override {
@@ -107,6 +110,14 @@ class RasterFolder final : public RasterStore {
   }
 
  private:
+  // What other programs would take for a raster's. A new one may have what the old one had not.
+  static std::vector<std::string> filesOf(const std::string& raster) {
+    std::vector<std::string> files;
+    for (const char* ending : {"", ".aux.xml", ".ovr", ".msk", ".msk.ovr", ".xml", ".vat.dbf", ".vat.cpg"})
+      files.push_back(raster + ending);
+    return files;
+  }
+
   std::wstring place(std::wstring_view name) const { return folder_ + L"/" + std::wstring(name); }
 
   static std::wstring fileName(std::wstring_view name, const RasterFormat& format) {

@@ -82,6 +82,9 @@ class RasterPart final : public WorkspacePart,
   std::unique_ptr<store::AsideDataset> setAside(const store::DatasetInfo& dataset) override {
     return store_->setAside(dataset.name);
   }
+  std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) override {
+    return store_->awaitNew(name);
+  }
   std::vector<std::wstring> filesOf(std::wstring_view table) override {
     std::vector<std::wstring> files;
     const KeptError quiet;  // a table that cannot be read can be deleted all the same

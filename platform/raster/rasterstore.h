@@ -5,11 +5,13 @@
 // then an old one goes, so whatever fails before leaves it as it was.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "platform/geodatabase/store/rowstore.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/os/hiddenfolder.h"
 #include "platform/raster/formats.h"
 
 namespace qiro {
@@ -23,6 +25,8 @@ class RasterStore {
   virtual std::wstring finalName(std::wstring_view name, const RasterFormat&) { return std::wstring(name); }
   virtual std::wstring begin(std::wstring_view name, const RasterFormat& format) = 0;
   virtual std::wstring keep(std::wstring_view name, const std::wstring& path) = 0;  // answers its name
+  // Of a folder: as long as it stands, no other process puts a raster there. Between `begin` and `keep`.
+  virtual std::optional<HiddenFolder::Turn> turnAt(std::wstring_view) { return {}; }
   virtual void drop(const std::wstring& path) noexcept = 0;
   // Drops a file that was in use until now.
   virtual void release(const std::wstring& path) noexcept { drop(path); }
@@ -32,6 +36,7 @@ class RasterStore {
   virtual std::unique_ptr<store::AsideDataset> setAside(std::wstring_view) {
     throw E_NOTIMPL;
   }  // of a folder
+  virtual std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view) { return nullptr; }
   virtual void compact() {}
   virtual void endAbandoned() {}  // removes what dead processes have begun
   virtual void transactionBegan() {}

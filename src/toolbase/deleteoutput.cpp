@@ -38,13 +38,15 @@ void addFileExtension(IDataElement& output) {
   if (query<IDETable>(&output) && !named.EndsWithNoCase(extension)) output.put_CatalogPath(named + extension);
 }
 
-// What the tool makes where nothing lies goes when it fails.
-void awaitTable(const Place& place) {
+// What the tool makes where nothing lies goes when it fails. False when another one has been quicker.
+bool awaitTable(const Place& place) {
   ReplacingRun* const run = ReplacingRun::current();
-  if (!run || !place) return;
+  if (!run || !place || !place.workspace()) return true;
   Replacement made;
   made.beginAwaited(place);
+  if (place.existing()) return made.keepNew(), false;
   run->add(std::move(made));
+  return true;
 }
 
 // While a tool runs, tables and rasters step aside; everything else goes at once.
@@ -91,7 +93,7 @@ HRESULT GPFunctionBase::DeleteOutput(IDataElement* output, VARIANT_BOOL overwrit
     // Whether anything can be made there is found out when it is made.
     const bool isAboutOld = fault && fault->reason != Fault::badName && fault->reason != Fault::noContainer;
     if (isAboutOld) return rules.tell(*fault);
-    if (!old) return awaitTable(place), S_OK;
+    if (!old) return awaitTable(place) ? S_OK : DeleteOutput(output, overwrite, utilities, messages);
     ComPtr<IUnknown> dataset;
     if (FAILED(old->Open(dataset.out()))) return rules.tell({Fault::otherKind, path.c_str()});
     if (goesWithItsRow(dataset.get())) return S_OK;

@@ -25,15 +25,12 @@ HRESULT NewOutput::begin() {
   RETURN_IF_FAILED(element->get_CatalogPath(path.out()));
   place_ = Place::at(path.c_str(), GPFunctionBase::GetCurrentWorkspace(environments_), kind_);
   const bool overwrite = GPFunctionBase::GetOverwriteOutputs(environments_) != VARIANT_FALSE;
-  const OutputRules rules(*utilities, messages_, path.c_str());
   if (messages_) messages_->get_Count(&told_);
   return answer([&] {
-    try {
+    sayWhyNot([&](const OutputRules& rules) {
       data_ = std::make_unique<NewData>(place_, kind_, overwrite,
                                         [&](IDataset& old) { check(rules.testOld(&old)); });
-    } catch (const Refused& refused) {
-      check(rules.tell(refused.fault));
-    }
+    });
     draft_ = output_;
     if (data_->draft().path() == place_.path()) return;
     draft_ = cloneOf(output_);
@@ -43,10 +40,24 @@ HRESULT NewOutput::begin() {
 
 HRESULT NewOutput::keep() {
   if (!data_) return E_UNEXPECTED;
-  const HRESULT kept = answer([&] { data_->keep(); });
+  const HRESULT kept = answer([&] { sayWhyNot([&](const OutputRules&) { data_->keep(); }); });
   callByName();
   data_.reset();
   return kept;
+}
+
+// Others may have been quicker, also while the tool worked.
+template <class Step>
+void NewOutput::sayWhyNot(Step step) {
+  BString path;
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  query<IDataElement>(output_)->get_CatalogPath(path.out());
+  const OutputRules rules(*utilities, messages_, path.c_str());
+  try {
+    step(rules);
+  } catch (const Refused& refused) {
+    check(rules.tell(refused.fault));
+  }
 }
 
 // Users know nothing of the draft: what was told of it is told of the output.

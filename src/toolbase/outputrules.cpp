@@ -1,5 +1,8 @@
 #include "src/toolbase/outputrules.h"
 
+#include <chrono>
+#include <thread>
+
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/text/bstring.h"
@@ -22,6 +25,17 @@ bool isInUse(IUnknown* dataset) {
   return info && SUCCEEDED(info->get_IsInUse(&inUse)) && inUse;
 }
 
+// Others may be asking the same at this moment.
+HRESULT haveAlone(ISchemaLock& lock) {
+  constexpr int kAttempts = 25;
+  HRESULT hr = lock.ChangeSchemaLock(qiroExclusiveSchemaLock);
+  for (int i = 1; i < kAttempts && FAILED(hr); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    hr = lock.ChangeSchemaLock(qiroExclusiveSchemaLock);
+  }
+  return hr;
+}
+
 // Whoever has it alone for a moment is the only one.
 HRESULT proveUnused(IGPUtilities& utilities, IUnknown* dataset) {
   VARIANT_BOOL wanted = VARIANT_FALSE;
@@ -29,7 +43,7 @@ HRESULT proveUnused(IGPUtilities& utilities, IUnknown* dataset) {
     options->get_ExclusiveLockBeforeDelete(&wanted);
   const auto lock = wanted ? query<ISchemaLock>(dataset) : nullptr;
   if (!lock) return S_OK;
-  RETURN_IF_FAILED(lock->ChangeSchemaLock(qiroExclusiveSchemaLock));
+  RETURN_IF_FAILED(haveAlone(*lock));
   return lock->ChangeSchemaLock(qiroSharedSchemaLock);
 }
 

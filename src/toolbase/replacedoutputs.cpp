@@ -1,8 +1,10 @@
 #include "qiro/toolbase/replacedoutputs.h"
 
+#include <algorithm>
 #include <ranges>
 
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/place.h"
 #include "platform/gp/messages.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -13,11 +15,21 @@ enum : std::int32_t { kDeletionFailed = 601 };
 
 }  // namespace
 
-ReplacedOutputs::ReplacedOutputs() : outer_(dynamic_cast<ReplacedOutputs*>(current())) { setCurrent(this); }
+ReplacedOutputs::ReplacedOutputs(std::optional<bool> overwrite)
+    : outer_(dynamic_cast<ReplacedOutputs*>(current())), overwrite_(overwrite) {
+  setCurrent(this);
+}
 
 ReplacedOutputs::~ReplacedOutputs() {
   restore(nullptr);
   setCurrent(outer_);
+}
+
+// A tool may write twice to what it has made itself.
+bool ReplacedOutputs::mayReplace(const Place& place) const {
+  if (std::ranges::any_of(replacements_, [&](const Replacement& made) { return made.isNewAt(place); }))
+    return true;
+  return overwrite_ ? *overwrite_ : !outer_ || outer_->mayReplace(place);
 }
 
 HRESULT ReplacedOutputs::finish(HRESULT result, IGPMessages* messages) {

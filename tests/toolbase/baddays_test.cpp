@@ -10,8 +10,10 @@
 #include <cstring>
 #include <filesystem>
 
+#include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/newdata.h"
 #include "platform/os/files.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/geodatabase.h"
 
@@ -20,23 +22,38 @@ namespace {
 
 constexpr int kOld = 3, kNew = 700;
 
+void fill(const Place& place, int rows) {
+  const auto workspace = query<IFeatureWorkspace>(place.workspace());
+  const auto fields = makeFields({makeField(L"NUM", qiroFieldTypeInteger)});
+  ComPtr<ITable> table;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowBuffer> row;
+  check(workspace->CreateTable(place.name(), fields.get(), nullptr, nullptr, L"", table.out()));
+  check(table->CreateRowBuffer(row.out()));
+  check(table->Insert(VARIANT_TRUE, cursor.out()));
+  for (int i = 0; i < rows; ++i) check(cursor->InsertRow(row.get(), nullptr));
+  check(cursor->Flush());
+}
+
 HRESULT replace(const std::wstring& path, int rows) {
   ReplacedOutputs run;
   const HRESULT made = answer([&] {
     NewData data(Place::at(path.c_str(), L"", DataKind::table), DataKind::table, true);
-    const auto workspace = query<IFeatureWorkspace>(data.draft().workspace());
-    const auto fields = makeFields({makeField(L"NUM", qiroFieldTypeInteger)});
-    ComPtr<ITable> table;
-    ComPtr<ICursor> cursor;
-    ComPtr<IRowBuffer> row;
-    check(workspace->CreateTable(data.draft().name(), fields.get(), nullptr, nullptr, L"", table.out()));
-    check(table->CreateRowBuffer(row.out()));
-    check(table->Insert(VARIANT_TRUE, cursor.out()));
-    for (int i = 0; i < rows; ++i) check(cursor->InsertRow(row.get(), nullptr));
-    check(cursor->Flush());
-    cursor.reset();
-    table.reset();
+    fill(data.draft(), rows);
     data.keep();
+  });
+  return run.finish(made, nullptr);
+}
+
+// As tools do it that write from several processes.
+HRESULT writeInPlace(const std::wstring& path, int rows) {
+  ReplacedOutputs run;
+  const HRESULT made = answer([&] {
+    const auto output = create<IDataElement>(CLSID_DETable);
+    check(output->put_CatalogPath(path.c_str()));
+    check(GPFunctionBase::DeleteOutput(output.get(), VARIANT_TRUE,
+                                       create<IGPUtilities>(CLSID_GPUtilities).get(), nullptr));
+    fill(Place::at(path.c_str(), L"", DataKind::table), rows);
   });
   return run.finish(made, nullptr);
 }
@@ -85,6 +102,15 @@ class BadDaysOfOutputs : public OfEveryKind<Geodatabase> {
     return std::to_string(rows) + "|" + std::to_string(1 + others);
   }
   static std::string whole(int rows) { return std::to_string(rows) + "|1"; }
+
+  template <class Work>
+  static int killAfter(long microseconds, Work work) {
+    return endOf(start([&] {
+      const itimerval killed{{}, {microseconds / 1'000'000, std::max<long>(microseconds % 1'000'000, 1)}};
+      setitimer(ITIMER_REAL, &killed, nullptr);
+      return work();
+    }));
+  }
 };
 INSTANTIATE_FOR_KINDS(BadDaysOfOutputs);
 
@@ -97,16 +123,32 @@ TEST_P(BadDaysOfOutputs, KilledAtAnyMoment) {
     const auto lasts =
         std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - begin).count() * 2;
     for (int moment = 1; moment <= kMoments; ++moment) {
-      const int status = endOf(start([&] {
-        const auto after = lasts * moment / kMoments;
-        const itimerval killed{{}, {after / 1'000'000, std::max<long>(after % 1'000'000, 1)}};
-        setitimer(ITIMER_REAL, &killed, nullptr);
-        return replace(path, kNew);
-      }));
+      const int status = killAfter(lasts * moment / kMoments, [&] { return replace(path, kNew); });
       const std::string state = stateOf(path);
       EXPECT_TRUE(state == whole(kNew) || (status != 0 && state == whole(kOld)))
           << narrow(path) << " killed at " << moment << ": " << state;
       if (state != whole(kOld)) makeOld(path);
+    }
+  }
+}
+
+// Where the old data has stepped aside, or none lay, what was begun in the place itself goes.
+TEST_P(BadDaysOfOutputs, KilledWhileItWritesInPlace) {
+  constexpr int kMoments = 8;
+  constexpr long kStep = 8'000;
+  for (const std::wstring& path : places()) {
+    for (const bool wasEmpty : {true, false}) {
+      for (int moment = 1; moment <= kMoments; ++moment) {
+        const auto isThere = [&] { return Place::at(path.c_str(), L"").existing() != nullptr; };
+        const int status = killAfter(moment * kStep, [&] { return writeInPlace(path, kNew); });
+        const bool stays = endOf(start([&] { return isThere() ? S_OK : S_FALSE; })) == 0;
+        const std::string state = stays ? stateOf(path) : "";
+        EXPECT_TRUE(state == whole(kNew) || (status != 0 && state == (wasEmpty ? "" : whole(kOld))))
+            << narrow(path) << (wasEmpty ? " empty" : "") << " killed at " << moment << ": " << state;
+        if (wasEmpty && stays)
+          endOf(start([&] { return query<IDataset>(Place::at(path.c_str(), L"").open())->Delete(); }));
+        if (!wasEmpty || moment == kMoments) makeOld(path);
+      }
     }
   }
 }

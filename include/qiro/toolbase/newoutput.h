@@ -29,6 +29,8 @@ class NewOutput {
   HRESULT keep();
 
  private:
+  template <class Step>
+  void sayWhyNot(Step step);
   void callByName();
 
   ComPtr<IGPValue> output_, draft_;

@@ -10,6 +10,7 @@
 // inner object that succeeds leaves the last word to the outer one.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "platform/geodatabase/replacement.h"
@@ -21,13 +22,15 @@ struct IGPMessages;
 
 class ReplacedOutputs final : public ReplacingRun {
  public:
-  ReplacedOutputs();
+  // `overwrite`: whether what lies at an output may go. By itself it is as for the outer one.
+  explicit ReplacedOutputs(std::optional<bool> overwrite = {});
   ~ReplacedOutputs();  // without a finish everything comes back
   ReplacedOutputs(const ReplacedOutputs&) = delete;
   ReplacedOutputs& operator=(const ReplacedOutputs&) = delete;
 
   void add(Replacement replacement) override { replacements_.push_back(std::move(replacement)); }
   bool isAlone() const override { return !outer_; }
+  bool mayReplace(const Place& place) const override;
 
   // Deletes what was replaced, or brings it back after a failure, in place of what the tool has made of it.
   // Answers the result that it was given, or why the new outputs cannot be kept. What can neither go nor come
@@ -39,6 +42,7 @@ class ReplacedOutputs final : public ReplacingRun {
   void restore(IGPMessages* messages);
 
   ReplacedOutputs* outer_;
+  std::optional<bool> overwrite_;
   std::vector<Replacement> replacements_;
 };
 

@@ -99,8 +99,8 @@ class AsideShapefile final : public store::AsideDataset {
 
 class AsideFile final : public store::AsideDataset {
  public:
-  AsideFile(const std::filesystem::path& folder, const std::string& name)
-      : files_(folder, {{name}, {name}}) {}
+  AsideFile(const std::filesystem::path& folder, AsideFiles::Names names)
+      : files_(folder, std::move(names)) {}
   void drop() override { files_.drop(); }
   void bringBack() override { files_.bringBack(); }
 
@@ -201,6 +201,7 @@ class ShapefileFolder final : public FolderStore {
     waitForOthers(place);
     refuseTaken(place);
     ShapefileTable::create(place, info);
+    AsideFiles::noteNew(folder(), fileNameOf(place + L".dbf"));
   }
 
   void remove(std::wstring_view name, qiroDatasetType) override {
@@ -236,6 +237,12 @@ class ShapefileFolder final : public FolderStore {
     const std::lock_guard lock(mutex_);
     open_.erase(place);
     return aside;
+  }
+  std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) override {
+    const std::wstring place = base(name);
+    AsideFiles::Names names;
+    for (const wchar_t* ending : store::kShapefileParts) names.mayCome.push_back(fileNameOf(place + ending));
+    return std::make_unique<AsideFile>(folder(), std::move(names));
   }
 
   void lock(std::wstring_view name, bool exclusive) override {
@@ -396,7 +403,8 @@ class TextFolder final : public FolderStore {
       throw Failure{lastErrorCode(), L"'" + std::wstring(name) + L"' cannot be deleted."};
   }
   std::unique_ptr<store::AsideDataset> setAside(std::wstring_view name) override {
-    return std::make_unique<AsideFile>(folder(), fileNameOf(file(find(name).name)));
+    const std::string own = fileNameOf(file(find(name).name));
+    return std::make_unique<AsideFile>(folder(), AsideFiles::Names{{own}, {own}});
   }
   void rename(std::wstring_view name, qiroDatasetType, std::wstring_view newName) override {
     const FileSystemPath old(find(name).name);

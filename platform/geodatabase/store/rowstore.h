@@ -317,6 +317,9 @@ class WorkspaceStore {
   virtual void takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside);
   // Of folders: others rename, and undo that with a transaction.
   virtual std::unique_ptr<AsideDataset> setAside(std::wstring_view name);
+  // The same where nothing lies: until the end the name is this process's, and what it makes goes when it
+  // dies.
+  virtual std::unique_ptr<AsideDataset> awaitNew(std::wstring_view) { return nullptr; }
 
   virtual std::vector<ComPtr<IDomain>> domains() { return {}; }
   virtual void putDomain(IDomain* domain, bool replace);

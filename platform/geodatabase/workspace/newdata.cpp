@@ -150,7 +150,7 @@ class NewData::InFolder final : public Way {
       files_.keep(mainFile());
     } catch (...) {
       const KeptError why;
-      if (old) replaced.bringBack();
+      replaced.giveUp();
       throw;
     }
     if (ReplacingRun* const run = ReplacingRun::current()) return run->add(std::move(replaced));

@@ -1,4 +1,7 @@
 // What may be made where.
+#include <chrono>
+#include <thread>
+
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/name.h"
 #include "platform/geodatabase/place.h"
@@ -29,6 +32,18 @@ bool isLike(DataKind there, DataKind wanted, bool inFolder) {
   }
 }
 
+// Half of what another process is just putting into a folder looks like data of another kind.
+DataKind settledKind(const Place& place, DataKind wanted) {
+  constexpr int kAttempts = 4;
+  DataKind there = place.kind();
+  for (int i = 1;
+       i < kAttempts && place.isInFolder() && there == DataKind::file && !isLike(there, wanted, true); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    there = place.kind();
+  }
+  return there;
+}
+
 // What the workspace has against a new name.
 String wordsAgainst(IWorkspace* workspace, const String& name) {
   const auto names = query<INewTableNames>(workspace);
@@ -54,7 +69,7 @@ std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {
   const Place above = holder();
   if (!holdsData(above.kind())) return Fault{Fault::noContainer, above.path()};
   if (const auto other = namesake()) return Fault{Fault::nameTaken, name(), of(other.get()).holder().path()};
-  if (const DataKind there = kind(); there != DataKind::nothing) {
+  if (const DataKind there = settledKind(*this, wanted); there != DataKind::nothing) {
     if (!isLike(there, wanted, isInFolder())) return Fault{Fault::otherKind, path()};
     if (!overwrite) return Fault{Fault::exists, path()};
   }

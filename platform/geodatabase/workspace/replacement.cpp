@@ -21,7 +21,9 @@
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/asidefiles.h"
 #include "platform/os/files.h"
+#include "platform/os/hiddenfolder.h"
 #include "platform/text/bstring.h"
+#include "platform/text/filesystempath.h"
 
 namespace qiro {
 namespace {
@@ -29,7 +31,8 @@ namespace {
 constexpr std::wstring_view kPrefix = L"aside_";
 constexpr std::size_t kDigits = 16;
 constexpr const wchar_t* kAside = L"aside";  // a row for each dataset that waits: its old name and type
-constexpr const wchar_t* kMade = L"made";    // a row for each table that was made in the place of one
+constexpr auto kNothing = static_cast<qiroDatasetType>(0);  // in such a row: none lay there
+constexpr const wchar_t* kMade = L"made";  // a row for each table that was made in the place of one
 
 thread_local ReplacingRun* currentRun = nullptr;
 
@@ -56,6 +59,11 @@ class Places {
     if (own == own_.end() || --own->second.times > 0) return;
     own_.erase(own);
     store.releaseClaim(claimOf(name));
+  }
+  bool isOfThisThread(store::WorkspaceStore& store, const std::wstring& name) {
+    const std::lock_guard lock(mutex_);
+    const auto own = own_.find({&store, String(name)});
+    return own != own_.end() && own->second.thread == std::this_thread::get_id();
   }
   bool isTaken(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
@@ -112,13 +120,14 @@ void comeBack(WorkspaceObject& workspace, const store::DatasetInfo& hidden, cons
   inTransaction(&workspace, [&] {
     store::WorkspaceStore& store = workspace.store();
     std::wstring back = name;
-    if (const auto made = openIn(workspace, name)) {
-      if (!query<ITable>(made) || wasMadeByRun(store, name))
+    const bool wasEmpty = hidden.type == kNothing, wasMade = wasMadeByRun(store, name);
+    if (const auto made = wasEmpty && !wasMade ? nullptr : openIn(workspace, name)) {
+      if (!query<ITable>(made) || wasMade)
         check(made->Delete());
       else
         back = freeName(workspace, name);
     }
-    check(workspace.openDataset(hidden)->Rename(back.c_str()));
+    if (!wasEmpty) check(workspace.openDataset(hidden)->Rename(back.c_str()));
     store.keepObject(kAside, {hidden.name, L"", ""});
     store.keepObject(kMade, {name, L"", ""});
   });
@@ -138,6 +147,8 @@ class Replacement::Old {
   virtual ~Old() = default;
   virtual bool drop() = 0;  // false when it is decided, and the old data still there
   virtual void bringBack() = 0;
+  virtual void giveUp() { bringBack(); }
+  virtual bool isNewAt(const Place&) const { return false; }
 };
 
 class Replacement::InDatabase final : public Old {
@@ -230,36 +241,63 @@ class Replacement::InTransaction final : public Old {
   std::wstring claimed_;
 };
 
-class Replacement::Nothing : public Old {
+// Nothing lies there. The place is the run's all the same, and what it makes there goes when it fails or
+// dies.
+class Replacement::Nothing final : public Old {
  public:
-  explicit Nothing(const Place& place) : place_(place) {}
-  bool drop() override { return true; }
-  void bringBack() override {
-    if (place_.existing()) check(query<IDataset>(place_.open())->Delete());
+  Nothing(const Place& place, bool isMade)
+      : place_(place), workspace_(dynamic_cast<WorkspaceObject*>(place.workspace().get())), isMade_(isMade) {
+    if (!workspace_) return;
+    store::WorkspaceStore& store = workspace_->store();
+    if (store.hasTransactions()) {
+      name_ = fullNameOf(store, place.name().str());
+      Places::all().take(store, name_);
+      note(L"0 " + name_);
+    } else if (store.canWrite()) {
+      files_ = workspace_->awaitNew(place.name().str());
+    }
+    all().push_back(this);
   }
-
- protected:
-  Place place_;
-};
-
-class Replacement::Awaited final : public Nothing {
- public:
-  explicit Awaited(const Place& place) : Nothing(place) { all().push_back(this); }
-  ~Awaited() override { std::erase(all(), this); }
-  void bringBack() override {
-    if (isMade_) Nothing::bringBack();
+  ~Nothing() override {
+    std::erase(all(), this);
+    if (!name_.empty()) Places::all().giveBack(workspace_->store(), name_);
   }
+  bool drop() override {
+    if (files_) files_->drop();
+    if (!name_.empty()) note(L"");
+    return true;
+  }
+  void bringBack() override {
+    if (isMade_ && place_.existing()) check(query<IDataset>(place_.open())->Delete());
+    drop();
+  }
+  void giveUp() override { drop(); }
+  bool isNewAt(const Place& place) const override { return place == place_; }
   static void arrived(IUnknown* table) {
-    for (Awaited* const awaited : all())
+    for (Nothing* const awaited : all())
       if (!awaited->isMade_) awaited->isMade_ = awaited->place_ == Place::of(table);
   }
 
  private:
-  static std::vector<Awaited*>& all() {  // of this thread, as its runs are
-    thread_local std::vector<Awaited*> awaited;
+  void note(const std::wstring& text) {
+    const KeptError quiet;  // where a server keeps no notes, what a dead process has begun stays
+    answer([&] {
+      inTransaction(workspace_.get(), [&] {
+        workspace_->store().keepObject(kAside, {hidden_, L"", toUtf8(text)});
+        if (text.empty()) workspace_->store().keepObject(kMade, {name_, L"", ""});
+      });
+    });
+  }
+  static std::vector<Nothing*>& all() {  // of this thread, as its runs are
+    thread_local std::vector<Nothing*> awaited;
     return awaited;
   }
-  bool isMade_ = false;
+
+  Place place_;
+  ComPtr<WorkspaceObject> workspace_;
+  std::wstring name_, hidden_ = newName(kPrefix);  // of a geodatabase
+  std::unique_ptr<store::AsideDataset> files_;     // of a folder
+  bool isMade_;
 };
 
 ReplacingRun* ReplacingRun::current() { return currentRun; }
@@ -296,12 +334,23 @@ HRESULT Replacement::begin(IDataset* old, const String& draft) {
 
 void Replacement::beginEmpty(const Place& place) {
   name_ = place.name();
-  old_ = std::make_unique<Nothing>(place);
+  old_ = std::make_unique<Nothing>(place, true);
 }
 
 void Replacement::beginAwaited(const Place& place) {
   name_ = place.name();
-  old_ = std::make_unique<Awaited>(place);
+  if (!place.isInFolder()) {
+    old_ = std::make_unique<Nothing>(place, false);
+    return;
+  }
+  const std::filesystem::path folder = toSystemPath(place.workspacePath().view());
+  FileSystemPath file(place.name());
+  const String ending = file.GetExtension();
+  if (ending.IsEmpty() || ending.CompareNoCase(L"shp") == 0) file.SetExtension(L"dbf");
+  HiddenFolder presence(folder);  // without one there are no turns
+  const HiddenFolder::Turn turn = AsideFiles::turnFor(folder, toUtf8(file.view()));
+  old_ = std::make_unique<Nothing>(place, false);
+  presence.remove();
 }
 
 HRESULT Replacement::beginAll(IWorkspace* workspace, const String& name) {
@@ -327,7 +376,14 @@ HRESULT Replacement::bringBack() {
   return old ? answer([&] { old->bringBack(); }) : S_OK;
 }
 
-void Replacement::tableArrived(IUnknown* table) { Awaited::arrived(table); }
+HRESULT Replacement::giveUp() {
+  const auto old = std::move(old_);
+  return old ? answer([&] { old->giveUp(); }) : S_OK;
+}
+
+bool Replacement::isNewAt(const Place& place) const { return old_ && old_->isNewAt(place); }
+
+void Replacement::tableArrived(IUnknown* table) { Nothing::arrived(table); }
 
 std::wstring Replacement::newName(std::wstring_view beginning) {
   constexpr wchar_t kLetters[] = L"0123456789abcdef";
@@ -352,7 +408,8 @@ void Replacement::tableMade(IWorkspace* workspace, std::wstring_view name) {
   const auto aside = own->store().keptObjects(kAside);
   const bool takesPlace = std::ranges::any_of(aside, [&](const store::KeptObject& old) {
     const std::wstring text = fromUtf8(old.bytes);
-    return equalNoCase(std::wstring_view(text).substr(text.find(L' ') + 1), full);
+    if (!equalNoCase(std::wstring_view(text).substr(text.find(L' ') + 1), full)) return false;
+    return !text.starts_with(L"0 ") || Places::all().isOfThisThread(own->store(), full);
   });
   if (takesPlace) own->store().keepObject(kMade, {full, L"", "1"});
 }

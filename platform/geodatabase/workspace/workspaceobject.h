@@ -54,6 +54,9 @@ class WorkspaceObject final
     return part_ ? part_->catalogItem(name) : std::nullopt;
   }
   std::unique_ptr<store::AsideDataset> setAside(const store::DatasetInfo& dataset);  // of a folder
+  std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) {
+    return part_ ? part_->awaitNew(name) : store_->awaitNew(name);
+  }
   void endAbandonedParts() {
     if (part_) part_->endAbandoned();
   }

@@ -42,8 +42,9 @@ class WorkspacePart {
   virtual void remove(const store::DatasetInfo& dataset) = 0;
   virtual std::unique_ptr<store::AsideDataset> setAside(
       const store::DatasetInfo& dataset) = 0;  // of a folder
-  virtual void compact() = 0;                  // removes what no dataset and no row needs
-  virtual void endAbandoned() {}               // removes what dead processes have begun
+  virtual std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) = 0;
+  virtual void compact() = 0;     // removes what no dataset and no row needs
+  virtual void endAbandoned() {}  // removes what dead processes have begun
   // Files that belong to the rows of a table. They go when the table has gone.
   virtual std::vector<std::wstring> filesOf(std::wstring_view) { return {}; }
   virtual void removeFiles(const std::vector<std::wstring>&) {}

@@ -464,6 +464,29 @@ TEST_F(SavedRasters, ComeBackWhenTheToolFailsAfterSaving) {
   }
 }
 
+// Four tools have seen that the place is free; the first one has it.
+TEST_F(SavedRasters, TakeNoPlaceThatAnotherProcessWasFasterToTake) {
+  create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+      ->Create(folder.path().wstring().c_str(), L"city", nullptr, 0, nullptr);
+  for (const wchar_t* const name : {L"new.tif", L"new.png", L"city.gdb/new"}) {
+    for (const bool overwrite : {false, true}) {
+      std::vector<pid_t> children;
+      for (std::int32_t size = 5; size < 9; ++size) {
+        const pid_t child = fork();
+        if (child == 0) {
+          ReplacedOutputs run(overwrite);
+          const auto cells = relief({.columns = size, .rows = size, .type = PixelU8, .noData = {}});
+          _exit(SUCCEEDED(run.finish(saveAs(name, cells.get()), nullptr)) ? 0 : 1);
+        }
+        children.push_back(child);
+      }
+      int done = 0, status = 0;
+      for (const pid_t child : children) done += waitpid(child, &status, 0) == child && status == 0;
+      EXPECT_EQ(done, overwrite ? 4 : 1) << narrow(name);
+    }
+  }
+}
+
 // The process that was replacing it has died before there was a new one.
 TEST_F(SavedRasters, ComeBackAfterTheDeathOfATool) {
   const auto before = numbersOf(source.get());
