@@ -10,6 +10,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/recordset.h"
+#include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/gpvalue.h"
@@ -142,6 +143,13 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
   if (const auto own = layerObjectOf(value.get())) decoded.data = dataOf(own.get());
   if (!decoded.data && !query<IDataElement>(value))
     decoded.data = openedBy(layerNamed(name).get(), data.get());
+  if (isReplaced(decoded.data.get())) {
+    if (decoded.ids)
+      return reportError(E_FAIL, L"Another program has written the data of '" + name.str() +
+                                     L"' anew since rows of it were selected. Select them again.");
+    const String path = Place::of(decoded.data.get()).path();
+    return openDatasetAt(path, decoded.data);
+  }
   if (decoded.data) return S_OK;
   if (name.EndsWithNoCase(L".lyr"))
     return decodeLayerFile(fullCatalogPath(name, currentWorkspace()), decoded);

@@ -14,6 +14,7 @@ enum FaultCode : std::int32_t {
   kExistsAlready = 258,
   kNeedsValue = 590,
   kWrongType = 591,
+  kSameAsInput = 572,
   kMayNotBeReplaced = 600,
   kNameTaken = 605,
   kNoSuchField = 671,

@@ -15,6 +15,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpvalue.h"
@@ -48,7 +49,7 @@ Place placeOfWords(const String& words) {
 }
 bool shows(IUnknown* layer, const Place& place) {
   const auto data = place ? dataOf(layer) : nullptr;
-  return data && Place::of(data.get()) == place;
+  return data && !isReplaced(data.get()) && Place::of(data.get()) == place;
 }
 
 // Those of servers have the names of their database and owner in front.

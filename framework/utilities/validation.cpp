@@ -17,6 +17,7 @@
 #include "platform/gp/tables.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
+#include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -217,6 +218,7 @@ class ParameterTest {
     const bool features = wanted == DataKind::features, table = wanted == DataKind::table;
     const String text = textOfValue(&output), label = labelOf(&parameter_);
     const Place place = Place::at(text, currentWorkspace(), wanted);
+    if (wanted == DataKind::raster && isReadBySettings(place)) return setError(&message_, kSameAsInput);
     const auto fault = place.refusal(wanted, true);
     if (fault && fault->reason == Fault::noContainer)
       return setError(&message_, kDoesNotExist, fault->subject);
@@ -229,6 +231,18 @@ class ParameterTest {
         !flaw.IsEmpty())
       return setError(&message_, kUnusableName, label, flaw);
     if (fault && fault->reason == Fault::badName) setError(&message_, kUnusableName, label, fault->words);
+  }
+
+  // The tool reads these settings by itself.
+  bool isReadBySettings(const Place& place) {
+    for (const wchar_t* const name :
+         {GPEnvConstants::c_mask, GPEnvConstants::c_snapRaster, GPEnvConstants::c_cellSize}) {
+      ComPtr<IGPValue> value;
+      if (environments_) utilities_.GetEnvironmentValue(environments_, name, value.out());
+      const String text = textOfValue(value.get());
+      if (!text.IsEmpty() && Place::at(text, currentWorkspace()) == place && place.existing()) return true;
+    }
+    return false;
   }
 
   // The files of a folder's tables have extensions of their own, or none yet. The table of a shapefile is a

@@ -54,6 +54,8 @@ class Replacement {
 
   // Ends what dead processes have begun.
   static void endAbandoned(IWorkspace* workspace);
+  // What a dead process has begun there, its helpers have finished: it counts. For them, with the table open.
+  static void keepAbandoned(const Place& place);
   // A table or raster was made: if it takes the place of what stepped aside, it goes when that comes back.
   static void tableMade(IWorkspace* workspace, std::wstring_view name);
   static void tableArrived(IUnknown* table);                 // the same for who has it in hand

@@ -103,8 +103,10 @@ void AsideFiles::keepWhatCame() {
     return fs::exists(folder_ / name, error) && fs::equivalent(folder_ / name, known / name, error);
   };
   const auto isOfRun = [&](const std::string& name) { return isIn(hidden_.path() / kNew, name); };
-  if (std::ranges::any_of(names_.mayCome, isOfRun)) return;  // and so is what lies beside it
-  if (names_.old.empty()) return names_.mayCome.clear();     // nothing needs their names
+  const bool wasBegun =
+      fs::is_directory(hidden_.path() / kNew, error) && fs::is_empty(hidden_.path() / kNew, error);
+  if (wasBegun || std::ranges::any_of(names_.mayCome, isOfRun)) return;  // and so is what lies beside it
+  if (names_.old.empty()) return names_.mayCome.clear();                 // nothing needs their names
   for (const std::string& name : names_.mayCome) {
     if (name.starts_with(stem) && fs::exists(folder_ / name, error) && !isIn(place(), name))
       fs::rename(folder_ / name, renamed(name, addition), error);
@@ -169,7 +171,7 @@ void AsideFiles::noteNew(const fs::path& folder, const std::string& name) {
   if (place.empty()) return;
   fs::create_directory(place, error);
   fs::remove(place / name, error);
-  fs::create_hard_link(folder / name, place / name, error);  // without links it counts as another program's
+  fs::create_hard_link(folder / name, place / name, error);
 }
 
 void AsideFiles::endAbandoned(const fs::path& folder, const std::function<bool(const Names&)>& mayComeBack) {

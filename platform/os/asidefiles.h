@@ -42,7 +42,7 @@ class AsideFiles {
   static std::filesystem::path placeOfNew(const std::filesystem::path& folder, const std::string& name);
 
   // A file that this process has made there by itself, if it has those of the name aside: it is known as
-  // well.
+  // well. To be called before and after.
   static void noteNew(const std::filesystem::path& folder, const std::string& name);
 
   // `mayComeBack` is asked with the names before anything changes; false leaves them for later.

@@ -272,7 +272,7 @@ TEST_F(BadDays, WhatAKilledProcessWasReplacingIsThereAgain) {
     EXPECT_EQ(namesIn(path), "p0 p1 p2") << narrow(name);
     EXPECT_EQ(namesIn(path + L"_replaced"), "");
   }
-  EXPECT_TRUE(FileExists(folder.file(L"old_unfinished.shp"))) << "it might have been another program's";
+  EXPECT_FALSE(FileExists(folder.file(L"old_unfinished.shp"))) << "it is known whose it was";
   for (const auto& entry : std::filesystem::directory_iterator(folder.path()))
     EXPECT_FALSE(entry.path().filename().string().starts_with(".replacing")) << entry.path();
 }

@@ -32,6 +32,17 @@ TEST_F(ManagementTools, CreateFileGDBMakesAGeodatabaseAndReplacesOneOnlyWhenTold
   EXPECT_EQ(askSqlite(made, "SELECT count(*) FROM sqlite_schema WHERE name = 'mark'"), "0");
 }
 
+TEST_F(ManagementTools, CopyRasterSparesTheRastersOfTheSettings) {
+  ComPtr<IRasterDataset> made;
+  for (const wchar_t* const name : {L"heights", L"grid"})
+    ASSERT_OK(copyRaster({relief({.columns = 10}).get(), name, workspace.get(), L"", nullptr, 1, nullptr},
+                         made.out()));
+  gp.put(L"overwriteoutput", true);
+  gp.put(L"snapRaster", path(L"grid").c_str());
+  EXPECT_NE(run(L"CopyRaster_management", {path(L"heights").c_str(), path(L"GRID").c_str()}), "");
+  EXPECT_EQ(run(L"CopyRaster_management", {path(L"heights").c_str(), path(L"copy").c_str()}), "");
+}
+
 TEST_F(ManagementTools, CopyRasterCatalogItemsTakesTheRastersAlong) {
   const auto sheets = makeCatalog(workspace.get(), L"sheets");
   for (const wchar_t* const name : {L"north", L"south"}) {

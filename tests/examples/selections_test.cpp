@@ -57,6 +57,20 @@ TEST_F(Selections, HoldForTheirDataAlone) {
   }
 }
 
+// Whoever has selected something holds the old files.
+TEST_F(Selections, DoNotOutliveFilesThatAnotherProgramHasWrittenAnew) {
+  const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
+  gp.put(L"workspace", folder.path().wstring().c_str());
+  call(L"CopyFeatures_sample", {all, L"lots.shp"});
+  call(L"SelectByLocation_sample", {L"lots.shp", L"INTERSECT", near});
+  const std::string shapes = (folder.path() / "lots.shp").string();
+  ASSERT_EQ(std::system(("ogr2ogr -overwrite " + shapes + " " + file() + " near").c_str()), 0);
+  call(L"Append_sample", {all, L"lots.shp"});
+  EXPECT_EQ(rows(L"lots.shp"), 7);
+  call(L"DeleteFeatures_sample", {L"lots.shp"});
+  EXPECT_EQ(rows(L"lots.shp"), 0);
+}
+
 TEST_F(Selections, AreNoneOfOtherDataOfTheName) {
   const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
   gp.put(L"workspace", path().c_str());

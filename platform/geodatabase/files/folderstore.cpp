@@ -200,6 +200,7 @@ class ShapefileFolder final : public FolderStore {
                     L"'" + info.name + L"' cannot be made: only what has shapes ends in '.shp'."};
     waitForOthers(place);
     refuseTaken(place);
+    AsideFiles::noteNew(folder(), fileNameOf(place + L".dbf"));
     ShapefileTable::create(place, info);
     AsideFiles::noteNew(folder(), fileNameOf(place + L".dbf"));
   }

@@ -416,25 +416,30 @@ void Replacement::tableMade(IWorkspace* workspace, std::wstring_view name) {
 
 namespace {
 
-void endAbandonedInDatabase(WorkspaceObject& workspace) {
-  store::WorkspaceStore& store = workspace.store();
-  if (!store.canWrite() || store.depth() > 0) return;  // it must not be undone with somebody's transaction
-  workspace.endAbandonedParts();
+// Calls `visit` with the row, the type and the name of all that stepped aside for runs that are dead.
+template <class Visit>
+void visitAbandoned(store::WorkspaceStore& store, Visit visit) {
   for (const store::KeptObject& old : store.keptObjects(kAside) | std::views::reverse) {
     const std::wstring text = fromUtf8(old.bytes);
     const std::size_t blank = text.find(L' ');
     if (blank == std::wstring::npos) continue;
     const std::wstring name = text.substr(blank + 1);
     const auto type = static_cast<qiroDatasetType>(std::wcstol(text.c_str(), nullptr, 10));
-    // Its process lives, or processes that helped it go on writing to what it has made.
-    if (Places::all().isTaken(store, name) || !store.locks(name).empty()) continue;
-    answer([&] {
-      if (type < 0)  // the new data counts
-        deleteOld(workspace, {old.name, static_cast<qiroDatasetType>(-type), L""});
-      else
-        comeBack(workspace, {old.name, type, L""}, name);
-    });
+    if (!Places::all().isTaken(store, name)) answer([&] { visit(old.name, type, name); });
   }
+}
+
+void endAbandonedInDatabase(WorkspaceObject& workspace) {
+  store::WorkspaceStore& store = workspace.store();
+  if (!store.canWrite() || store.depth() > 0) return;  // it must not be undone with somebody's transaction
+  workspace.endAbandonedParts();
+  visitAbandoned(store, [&](const std::wstring& hidden, qiroDatasetType type, const std::wstring& name) {
+    if (!store.locks(name).empty()) return;  // processes that helped it go on writing to what it has made
+    if (type < 0)                            // the new data counts
+      deleteOld(workspace, {hidden, static_cast<qiroDatasetType>(-type), L""});
+    else
+      comeBack(workspace, {hidden, type, L""}, name);
+  });
 }
 
 void endAbandonedInFolder(const std::filesystem::path& folder) {
@@ -448,6 +453,22 @@ void endAbandonedInFolder(const std::filesystem::path& folder) {
 }
 
 }  // namespace
+
+void Replacement::keepAbandoned(const Place& place) {
+  auto* const own = dynamic_cast<WorkspaceObject*>(place.workspace().get());
+  if (!own || !own->store().hasTransactions()) return;
+  const std::wstring full = fullNameOf(own->store(), place.name().view());
+  const KeptError quiet;
+  visitAbandoned(own->store(),
+                 [&](const std::wstring& hidden, qiroDatasetType type, const std::wstring& name) {
+                   if (!equalNoCase(name, full)) return;
+                   inTransaction(own, [&] {
+                     if (type > kNothing) check(own->openDataset({hidden, type, L""})->Delete());
+                     own->store().keepObject(kAside, {hidden, L"", ""});
+                     own->store().keepObject(kMade, {name, L"", ""});
+                   });
+                 });
+}
 
 void Replacement::endAbandoned(IWorkspace* workspace) {
   thread_local bool ending = false;  // what follows opens the workspace again

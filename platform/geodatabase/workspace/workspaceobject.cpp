@@ -10,6 +10,7 @@
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/keptworkspaces.h"
+#include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -67,6 +68,14 @@ class DatasetEnumeration final : public Object<IEnumDataset> {
 static bool isInPlace(store::TableStore& table) {
   auto* const file = dynamic_cast<store::ShapefileTable*>(&table);
   return !file || file->isInPlace();
+}
+
+bool isReplaced(IUnknown* data) {
+  const auto held = query<ITable>(data);
+  auto* const table = dynamic_cast<TableObject*>(held.get());
+  if (!table || !isInPlace(table->store())) return table != nullptr;
+  const store::WorkspaceStore& workspace = table->workspace().store();
+  return !workspace.server() && !workspace.isInPlace();
 }
 
 std::recursive_mutex& sharedObjectsMutex() {

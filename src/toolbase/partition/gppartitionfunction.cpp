@@ -7,6 +7,9 @@
 #include <new>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/place.h"
+#include "platform/geodatabase/replacement.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
@@ -153,6 +156,22 @@ HRESULT takePart(PartitionTable& table, PartitionSet& set, const Call& call, con
   return workers.wait(call.cancel, call.messages);
 }
 
+// The process that began the run has made the outputs, and may be dead: they are whole now.
+void keepOutputs(IArray* values) {
+  for (const auto& parameter : elementsOf<IGPParameter>(values)) {
+    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
+    ComPtr<IGPValue> value;
+    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
+        direction != qiroGPParameterDirectionOutput)
+      continue;
+    GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
+    const auto element = query<IDataElement>(value);
+    BString path;
+    if (element && SUCCEEDED(element->get_CatalogPath(path.out())) && !path.IsEmpty())
+      Replacement::keepAbandoned(Place::at(path.c_str(), L""));
+  }
+}
+
 // Throws.
 HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSettings& settings,
                 bool isBegunHere, Workers& workers, const PartitionRun::Work& work) {
@@ -180,6 +199,7 @@ HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSet
     return result;
   }
   if (table.isKeeper()) {
+    if (!isBegunHere) keepOutputs(call.values);
     table.end(set);
     RETURN_IF_FAILED(reportFailedPartitions(set, call.messages));
   }
