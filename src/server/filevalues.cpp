@@ -14,6 +14,7 @@
 #include "platform/raster/raster.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/server/messageconnection.h"
+#include "platform/text/catalogpath.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/transport.h"
 #include "qiro/values/clonecompare.h"
@@ -178,7 +179,8 @@ HRESULT LoadRasterData(IGPValue* input, const wchar_t* folder, const wchar_t* fi
   return answer([&] {
     // Geodatabases hold no files that could travel: they go beside it.
     FileSystemPath place(folder);
-    if (const int at = place.FindNoCase(L".gdb"); at >= 0) place = FileSystemPath(place.Left(at)).GetPath();
+    if (const String database = GPCatalogPath(place).GetDatabase(); !database.IsEmpty())
+      place = FileSystemPath(database).GetPath();
     const auto raster = ownRaster(input);
     if (reference) check(ProjectRaster(raster.get(), reference, input));
 

@@ -139,6 +139,23 @@ TEST_F(ServiceValues, CarryRastersAndLeaveNothingBehind) {
   EXPECT_EQ(GPServerUtil::SaveRasterData(value.get(), target, true, element.out()), E_INVALIDARG);
 }
 
+// A geodatabase cannot hold the file; a folder whose name begins like one can.
+TEST_F(ServiceValues, PutRastersBesideGeodatabasesAlone) {
+  const struct {
+    const wchar_t *folder, *file;
+  } cases[] = {{L"jobs.gdbs/j1", L"jobs.gdbs/j1/a.tif"}, {L"city.gdb", L"b.tif"}};
+  CreateDirectories(folder.file(L"jobs.gdbs/j1"));
+  for (const auto& each : cases) {
+    const auto value = create<IGPRasterData>(CLSID_GPRasterData);
+    const FileSystemPath wanted(folder.file(each.file));
+    ASSERT_OK(
+        GPServerUtil::LoadRasterData(valueAt(sampleData("elevation.tif").wstring(), L"GPRasterLayer").get(),
+                                     folder.file(each.folder).c_str(), wanted.GetFile(), L"TIFF",
+                                     qiroGDSTransportTypeUrl, nullptr, value.get()));
+    EXPECT_TRUE(FileExists(wanted.view())) << narrow(each.file);
+  }
+}
+
 // One file travels, and the table of a raster lies beside it.
 TEST_F(ServiceValues, BringTheAttributeTablesOfRasters) {
   const std::wstring tif = folder.file(L"zones.tif");
