@@ -3,8 +3,10 @@
 #include "platform/raster/analysisutil.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
+#include "qiro/support/gpenvconstants.h"
 #include "src/raster/values.h"
 #include "src/toolbase/placeofvalue.h"
+#include "src/toolbase/settings.h"
 
 namespace qiro {
 
@@ -27,6 +29,14 @@ HRESULT GPRasterFuncBase::CheckOutputIsSameAsInput(std::int32_t index, IGPValue*
     const bool isSame = source == place || source.isIn(place);
     if (isSame || isInputGrid(query<IDataElement>(output).get(), element.get()))
       return ReportOutputIsSameAsInput(recordAt(index), BString(itsText), BString(text), messages);
+  }
+  // The tool reads these settings by itself.
+  for (const wchar_t* const name :
+       {GPEnvConstants::c_mask, GPEnvConstants::c_snapRaster, GPEnvConstants::c_cellSize}) {
+    const auto setting = filledSetting(m_envManager.get(), name);
+    if (setting && placeOfValue(*m_utilities, setting.get()) == place && place.existing())
+      return ReportOutputIsSameAsInput(recordAt(index), BString(textOf(setting.get())), BString(text),
+                                       messages);
   }
   return S_OK;
 }

@@ -217,6 +217,18 @@ TEST_F(OutputRules, AnOutputIsNotCalledLikeWhatHoldsAnInput) {
       tool->CheckOutputIsSameAsInput(1, valueAt(CLSID_DEFeatureClass, path(L"town")).get(), messages.get()));
 }
 
+TEST_F(OutputRules, AnOutputIsNoneOfTheRastersThatItsSettingsName) {
+  const auto tool = toolFor(L"DERasterDataset");
+  ComPtr<IRasterDataset> made;
+  ASSERT_OK(copyRaster({relief({.columns = 10}).get(), L"grid", workspace.get(), L"", nullptr, 1, nullptr},
+                       made.out()));
+  tool->m_envManager = environments({{L"mask", path(L"grid").c_str()}});
+  const auto output = valueAt(CLSID_DERasterDataset, path(L"GRID"));
+  EXPECT_EQ(tool->CheckOutputIsSameAsInput(1, output.get(), messages.get()), E_FAIL);
+  const auto other = valueAt(CLSID_DERasterDataset, path(L"other"));
+  EXPECT_OK(tool->CheckOutputIsSameAsInput(1, other.get(), messages.get()));
+}
+
 TEST_F(OutputRules, ListsAreTestedMemberByMember) {
   const auto tool = toolFor(L"GPString");
   const auto choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
