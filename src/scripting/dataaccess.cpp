@@ -4,6 +4,7 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/layervalues.h"
 #include "platform/text/errortext.h"
+#include "platform/text/texttools.h"
 #include "qiro/scripting/schemalock.h"
 #include "src/scripting/describe/gpdescribedata.h"
 #include "src/scripting/pipe/pipedrequests.h"
@@ -18,6 +19,14 @@ String textOf(VARIANT* argument) {
   String text;
   scripting::takeText(argument, text);
   return text;
+}
+
+// A text as it is, and null for anything else. Whoever only looks for data need not open and describe it,
+// which on a server takes a look at every shape.
+ComPtr<IGPValue> nameOfData(VARIANT* data) {
+  const String name = data && data->vt == VT_BSTR ? textOfPiece(textOf(data)) : String();
+  const auto value = name.IsEmpty() ? nullptr : create<IGPString>(CLSID_GPString);
+  return value && SUCCEEDED(value->put_Value(name)) ? query<IGPValue>(value) : nullptr;
 }
 
 // Objects that can be described although nothing is found behind them.
@@ -47,7 +56,10 @@ ComPtr<IGPValue> GpScriptBase::valueOfArgument(VARIANT* data, VARIANT* dataType)
 
 HRESULT GpScriptBase::Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exists) {
   if (!exists) return E_POINTER;
-  *exists = exist(valueOfArgument(data, dataType).get()) ? VARIANT_TRUE : VARIANT_FALSE;
+  const bool isAnyKind = !hasHost() && textOf(dataType).IsEmpty();
+  auto value = isAnyKind ? nameOfData(data) : nullptr;
+  if (!value) value = valueOfArgument(data, dataType);
+  *exists = exist(value.get()) ? VARIANT_TRUE : VARIANT_FALSE;
   return checkHost();
 }
 

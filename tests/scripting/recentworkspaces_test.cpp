@@ -105,7 +105,7 @@ TEST_F(RecentServersOnServer, AnswerSmallQuestionsWithFewStatements) {
   EXPECT_TRUE(exists(L"t1"));
   const std::ptrdiff_t sent = sentBy([&] { EXPECT_TRUE(exists(L"t2")); });
   EXPECT_GT(sent, 0);
-  EXPECT_LT(sent, 25);
+  EXPECT_LT(sent, 8);
 }
 
 TEST_F(RecentServersOnServer, FollowTheirConnectionFile) {
