@@ -264,7 +264,8 @@ Form formOf(std::string_view body) {
   return form;
 }
 
-// "METHOD PATH …", headers, an empty line, and as many bytes as "Content-Length" says.
+// "METHOD PATH …", headers, an empty line, and as many bytes as "Content-Length" says. Empty for a request
+// that was cut off: half of one may ask for something else.
 std::string readRequest(int client) {
   std::string request;
   char piece[4096];
@@ -277,7 +278,7 @@ std::string readRequest(int client) {
     if (body != std::string::npos)
       whole = body + 4 + (length < body ? std::strtoul(request.c_str() + length + 16, nullptr, 10) : 0);
   }
-  return request;
+  return request.size() < whole ? std::string() : request;
 }
 
 Answer answerTo(Host& host, const std::string& request) {
