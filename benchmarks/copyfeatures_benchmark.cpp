@@ -81,7 +81,7 @@ void compare(const std::filesystem::path& folder, const wchar_t* name, int rows,
       "  with projection %6.2f s, %.2f s more; the coordinates alone take %.2f s\n",
       rows, name, engine, sqlite, engine / sqlite, rowByRow, projected, projected - engine, bare);
   std::filesystem::remove(folder / "rows.sqlite");
-  std::printf("race copy_%ls ratio %.2f goal %.2f\n", name, engine / sqlite, polygons ? 0.6 : 0.2);
+  std::printf("race copy_%ls ratio %.2f goal %.2f\n", name, engine / sqlite, polygons ? 0.5 : 0.25);
 }
 
 }  // namespace
