@@ -13,6 +13,7 @@ import sys
 import tokenize
 
 _PACKAGE = "tovask.env.packageWorkspace"
+_MODULES = "import os, sys, tovask"  # that new values need
 _LONGEST = 4000  # no path is longer
 
 
@@ -306,8 +307,8 @@ def rebuild(text, findings):
     for finding, value in sorted(changed, key=lambda c: (c[0]["line"], c[0]["column"]), reverse=True):
         start, end = finding["line"] - 1, finding["endLine"] - 1
         lines[start:end + 1] = [lines[start][:finding["column"]] + value + lines[end][finding["endColumn"]:]]
-    if first:
-        lines.insert(first - 1, "import os, sys, tovask")
+    if first and lines[first - 1] != _MODULES:
+        lines.insert(first - 1, _MODULES)
     result = "\n".join(lines)
     ast.parse(result)
     return result

@@ -249,6 +249,23 @@ TEST_F(Elsewhere, EveryToolMakesTheSame) {
   EXPECT_TRUE(valid) << "the layer file shows the packed data";
 }
 
+// Who has a package sends it on: what its scripts name as seen from there goes along again.
+TEST_F(Elsewhere, PackagesCanBePackagedAgain) {
+  const std::string before = runEveryTool(folder.path() / "Town.tbx", "before");
+  ASSERT_OK(packToolbox()) << pendingError();
+  leave();
+  ComPtr<IUnknown> opened;
+  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+                ->OpenToolbox(fromUtf8((elsewhere / "v105" / "Town.tbx").string()).c_str(), opened.out()));
+  town = query<IGPToolbox>(opened);
+  std::filesystem::create_directory(package);
+  ASSERT_OK(packToolbox()) << pendingError();
+  town.reset(), opened.reset();
+  run("chmod -R u+w '" + elsewhere.string() + "'");
+  std::filesystem::remove_all(elsewhere);
+  EXPECT_EQ(runEveryTool(package / "v105" / "Town.tbx", "after"), before);
+}
+
 // The model comes along with its result, and the model that it runs.
 TEST_F(Elsewhere, ResultsOfModelsRunAgain) {
   const auto read = [&](const char* name) {

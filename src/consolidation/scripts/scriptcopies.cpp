@@ -74,7 +74,7 @@ class NewTexts {
       check(finding->get_Flags(&flags));
       check(finding->get_Length(&length));
       check(finding->get_Text(own.out()));
-      const String text = own.c_str();
+      const String text = textMeant(own.c_str(), session_.tools.toolboxFolder);
       String value;
       if (flags & qiroScriptFindingImport) {
         BString copy;  // as seen from the copy of this script
@@ -94,7 +94,7 @@ class NewTexts {
       } else if (length == -1) {
         value = data(*finding, text, flags);
       }
-      if (!value.IsEmpty() && value != text) check(finding->put_NewValue(value));
+      if (!value.IsEmpty() && value != own.c_str()) check(finding->put_NewValue(value));
     }
   }
 

@@ -1,9 +1,14 @@
 #include "src/consolidation/scripts/scripttexts.h"
 
+#include <filesystem>
+
 #include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/scripting.h"
 #include "platform/gp/tables.h"
+#include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/scripting/typetests.h"
 #include "src/consolidation/packagetokens.h"
@@ -96,6 +101,24 @@ void addInputs(const Session& session, const ScriptPlaces& places, IGPFieldMappi
 }
 
 }  // namespace
+
+String textMeant(const String& text, const String& toolboxFolder) {
+  const String inPackage = L"os.path.join(tovask.env.packageWorkspace,";
+  if (!text.StartsWithNoCase(inPackage.view())) return text;
+  ComPtr<IArray> findings;
+  std::filesystem::path path = toSystemPath(toolboxFolder.view());
+  check(create<IScriptParser>(CLSID_ScriptParser)
+            ->Parse(L"", L"path = (" + text.Mid(inPackage.GetLength()), VARIANT_FALSE, nullptr,
+                    findings.out()));
+  for (const auto& finding : elementsOf<IScriptFinding>(findings)) {
+    std::int32_t length = 0;
+    BString part;
+    check(finding->get_Length(&length));
+    check(finding->get_Text(part.out()));
+    if (length != -1) path /= toSystemPath(part.view());
+  }
+  return fromUtf8(path.lexically_normal().string());
+}
 
 // The process's own folder has no part in it: the script does not run there.
 String dataPath(const Session& session, const ScriptPlaces& places, const String& text) {

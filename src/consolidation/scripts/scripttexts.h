@@ -30,4 +30,8 @@ StringArray pathsIn(const Session& session, const ScriptPlaces& places, const Sc
 // The data that a text names, by its whole path; empty for none.
 String dataPath(const Session& session, const ScriptPlaces& places, const String& text);
 
+// Scripts of packages name data by an expression, as seen from their toolbox's folder: the path that it
+// stands for. Other texts mean themselves.
+String textMeant(const String& text, const String& toolboxFolder);
+
 }  // namespace qiro::consolidation

@@ -7,14 +7,13 @@
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/filesystempath.h"
+#include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/swizzle.h"
 #include "src/utilities/report.h"
 #include "src/utilities/valuepaths.h"
 
 namespace qiro::consolidation {
 namespace {
-
-constexpr const wchar_t* kInPackage = L"os.path.join(tovask.env.packageWorkspace,";
 
 bool endsInSlash(const String& text) { return text.EndsWithNoCase(L"/") || text.EndsWithNoCase(L"\\"); }
 
@@ -55,7 +54,7 @@ bool SwizzledScripts::change(IScriptFinding& finding, const String& folder) {
   check(finding.get_DataType(type.out()));
   if (flags & qiroScriptFindingImport) return changeFile(own.c_str()), false;
   if (flags & qiroScriptFindingTool || length == -1) return false;
-  const String text = pathIn(own.c_str());
+  const String text = textMeant(own.c_str(), session_.stores.toolboxFolder);
   if (flags & qiroScriptFindingToolbox) {
     const String toolbox = FileSystemPath(text).IsRelative() ? folder + L"/" + text : text;
     if (FileExists(toolbox.view())) toolboxes_.push_back(toolbox);
@@ -87,23 +86,6 @@ String SwizzledScripts::pathsOnServer(const String& text, IGPDataType* type) {
     return pathsOnServer(text.Left(end), nullptr) + L";" + pathsOnServer(text.Mid(end + 1), nullptr);
   const String servers = pathOnServer(text);
   return servers.IsEmpty() ? text : servers;
-}
-
-// What packaging has written is an expression, whose literals Python itself has to read.
-String SwizzledScripts::pathIn(const String& text) {
-  if (!text.StartsWithNoCase(kInPackage)) return text;
-  ComPtr<IArray> findings;
-  String path = session_.stores.toolboxFolder;
-  check(parser_->Parse(L"", L"path = (" + text.Mid(String(kInPackage).GetLength()), VARIANT_FALSE, nullptr,
-                       findings.out()));
-  for (const auto& finding : elementsOf<IScriptFinding>(findings)) {
-    std::int32_t length = 0;
-    BString part;
-    check(finding->get_Length(&length));
-    check(finding->get_Text(part.out()));
-    if (length != -1) path += L"/" + String(part.c_str());
-  }
-  return path;
 }
 
 }  // namespace qiro::consolidation

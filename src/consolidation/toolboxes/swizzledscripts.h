@@ -27,7 +27,6 @@ class SwizzledScripts {
  private:
   bool change(IScriptFinding& finding, const String& folder);
   String pathsOnServer(const String& text, IGPDataType* type);
-  String pathIn(const String& text);
 
   Session& session_;
   const ComPtr<IScriptParser> parser_;

@@ -74,9 +74,26 @@ ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source, const Strin
   return made;
 }
 
+// Scripts that are packed meanwhile belong to tools of that toolbox.
+class WithinToolbox {
+ public:
+  WithinToolbox(Session& session, const String& toolbox)
+      : folder_(session.tools.toolboxFolder), around_(folder_) {
+    folder_ = FileSystemPath(toolbox).GetPath();
+  }
+  ~WithinToolbox() { folder_ = around_; }
+  WithinToolbox(const WithinToolbox&) = delete;
+  WithinToolbox& operator=(const WithinToolbox&) = delete;
+
+ private:
+  String& folder_;
+  const String around_;
+};
+
 // A Python toolbox is one script, which comes with all its tools.
 ComPtr<IGPToolbox> copyPythonToolbox(Session& session, IGPToolbox& source) {
   ComPtr<IUnknown> opened;
+  const WithinToolbox here(session, pathOf(&source));
   const String copy = packPythonToolbox(session, pathOf(&source));
   check(query<IGPUtilitiesData>(session.utilities)->OpenToolbox(copy, opened.out()));
   return query<IGPToolbox>(opened);
@@ -195,6 +212,7 @@ ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
   for (const auto& known : session.tools.packedTools)
     if (isSameObject(known.source, tool)) return known.copy;
   RunningTracker::goOn();
+  const WithinToolbox here(session, path);
   const auto target = packagedToolbox(session, toolbox);
   check(tool->get_Name(name.out()));
   if (target->OpenTool(name, copy.out()) == S_OK && copy) return copy;

@@ -43,6 +43,7 @@ struct ToolState {
   };
   std::vector<PackedToolbox> toolboxes;
   std::vector<PackedTool> packedTools;
+  String toolboxFolder;                          // of the tool that is packed now
   std::map<std::wstring, std::wstring> scripts;  // what each copy was made from
   std::map<std::wstring, String> scriptFolders;  // where scripts of a folder go, with what they import
   std::map<std::wstring, String> files;          // help and layer files; empty for one that cannot be packed
