@@ -81,13 +81,16 @@ TEST_F(PackedServers, OwnersAndViewsOnServerKeepTheirRows) {
   onServer->ask("CREATE TABLE other.roads (id serial PRIMARY KEY, name text)");
   onServer->ask("INSERT INTO other.roads (name) VALUES ('one'), ('two')");
   onServer->ask("CREATE VIEW long_roads AS SELECT name, id * 10 AS length FROM other.roads");
-  ASSERT_OK(pack({path(L"roads"), path(L"other.roads"), path(L"long_roads")}, copyingAll()));
+  onServer->ask("CREATE TABLE twice (name text, \"Name\" text)");  // no key tells its rows apart
+  onServer->ask("INSERT INTO twice VALUES ('a', 'b'), ('a', 'b')");
+  ASSERT_OK(pack({path(L"roads"), path(L"other.roads"), path(L"long_roads"), path(L"twice")}, copyingAll()));
   const std::string file = (package / "v105/city.gdb/geodatabase.gpkg").string();
   EXPECT_EQ(copies[0], "v105/city.gdb/roads");
   EXPECT_EQ(copies[1], "v105/city.gdb/roads_1");
   EXPECT_EQ(askSqlite(file, "SELECT count(*) FROM roads"), "3");
   EXPECT_EQ(askSqlite(file, "SELECT group_concat(name) FROM roads_1"), "one,two");
   EXPECT_EQ(askSqlite(file, "SELECT group_concat(length) FROM long_roads"), "10,20");
+  EXPECT_EQ(askSqlite(file, "SELECT group_concat(name), group_concat(name_1) FROM twice"), "a,a|b,b");
 }
 
 TEST_P(Datasets, TellNothingOfTheMachineInTheirMetadata) {

@@ -130,6 +130,7 @@ void addNumberField(ServerSchema& schema) {
   TableInfo& info = schema.info;
   FieldInfo field;
   field.name = L"OBJECTID";
+  field.computed = true;  // equal rows may share one
   for (int number = 1; info.find(field.name) >= 0; ++number)
     field.name = L"OBJECTID_" + std::to_wstring(number);
   info.oid = static_cast<std::int32_t>(info.fields.size());

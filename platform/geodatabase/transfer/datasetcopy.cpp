@@ -88,7 +88,9 @@ FieldsOfCopy fieldsFor(ITable& source, IWorkspace& target, const CopyOptions& op
     const auto edit = query<IFieldEdit>(field);
     const auto domains = query<IWorkspaceDomains>(&target);
     check(field->get_Domain(domain.out()));
-    if (infoOf(field.get()).computed) check(edit->put_Editable(VARIANT_TRUE));  // values like others
+    const store::FieldInfo& info = infoOf(field.get());
+    if (info.computed && info.type != qiroFieldTypeOID)
+      check(edit->put_Editable(VARIANT_TRUE));  // values like others
     if (domain) check(edit->putref_Domain(domains ? domainIn(*domains, domain).get() : nullptr));
   }
   const auto corrected = fieldsIn(*made);
@@ -173,6 +175,7 @@ void refuseCatalog(ITable& source, IWorkspace& target) {
 NameInCopy namesIn(ITable& copy, ITable& source, IFields& corrected) {
   ComPtr<IFields> fields;
   check(source.get_Fields(fields.out()));
+  std::map<std::wstring, std::wstring> exact;  // a server's names may differ in letter case alone
   std::map<String, std::wstring, LessNoCase> names;
   const auto before = fieldsIn(*fields), after = fieldsIn(corrected);
   for (std::size_t i = 0; i < before.size(); ++i) {
@@ -181,9 +184,11 @@ NameInCopy namesIn(ITable& copy, ITable& source, IFields& corrected) {
     check(before[i]->get_Name(from.out()));
     check(after[i]->get_Name(to.out()));
     check(copy.FindField(to, &place));
-    if (place >= 0 && !to.IsEmpty()) names[String(from.view())] = to.view();
+    if (place >= 0 && !to.IsEmpty())
+      names[String(from.view())] = exact[std::wstring(from.view())] = std::wstring(to.view());
   }
-  return [names = std::move(names)](const std::wstring& field) {
+  return [exact = std::move(exact), names = std::move(names)](const std::wstring& field) {
+    if (const auto same = exact.find(field); same != exact.end()) return same->second;
     const auto found = names.find(String(field));
     return found == names.end() ? std::wstring() : found->second;
   };

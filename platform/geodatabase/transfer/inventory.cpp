@@ -95,7 +95,8 @@ void addRules(const TableInfo& source, const TableInfo& copy, const NameInCopy& 
   for (const FieldInfo& field : source.fields) {
     const std::int32_t at = copy.find(nameInCopy(field.name));
     if (at < 0) continue;
-    if (field.computed) missing.push_back(L"the rule that computes the field " + quoted(field.name));
+    if (field.computed && field.type != qiroFieldTypeOID)
+      missing.push_back(L"the rule that computes the field " + quoted(field.name));
     if (!field.defaultRule.empty() && copy.fields[static_cast<std::size_t>(at)].defaultRule.empty())
       missing.push_back(L"the computed default of the field " + quoted(field.name));
   }
