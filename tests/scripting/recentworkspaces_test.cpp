@@ -120,14 +120,15 @@ TEST_F(RecentServersOnServer, FollowTheirConnectionFile) {
 TEST_F(RecentServersOnServer, KnowTablesByAllTheirNames) {
   ASSERT_EQ(
       ask("CREATE TABLE \"a/b\" (id int); CREATE TABLE \"dot.ted\" (id int); CREATE SCHEMA dot; CREATE TABLE "
-          "dot.plain (id int); CREATE TABLE \"Roads\" (id int); CREATE TABLE roads (id int)"),
+          "dot.plain (id int); CREATE TABLE \"Roads\" (id int); CREATE TABLE roads (id int); CREATE TABLE "
+          "\"Öfen\" (id int)"),
       "");
   const struct {
     const wchar_t *written, *meant;
   } cases[] = {{L"a/b", L".public.a/b"},      {L"dot.ted", L".public.dot.ted"},
                {L"dot.plain", L".dot.plain"}, {L"public.dot.ted", L".public.dot.ted"},
                {L"Roads", L".public.Roads"},  {L"roads", L".public.roads"},
-               {L"ROADS", L".public.roads"}};
+               {L"ROADS", L".public.roads"},  {L"öFEN", L".public.Öfen"}};
   for (const auto& each : cases) {
     Variant name;
     LateBound(askScript(L"Describe", each.written)).get(L"Name", name);

@@ -56,7 +56,8 @@ std::vector<std::string> lastPartsOf(const std::string& name) {
 // The names of tables and of what else there is that are like some in small letters. There is no index for
 // that: all names are looked at, before anything else is known of their tables.
 std::string anyCaseOf(const std::string& wanted) {
-  return "ARRAY(SELECT relname FROM pg_class WHERE relkind IN ('r', 'v', 'm', 'p', 'f') AND lower(relname) = "
+  return "ARRAY(SELECT relname FROM pg_class WHERE relkind IN ('r', 'v', 'm', 'p', 'f') AND "
+         "lower(relname::text COLLATE \"default\") = "
          "ANY (" +
          wanted + "::text[]))";
 }
