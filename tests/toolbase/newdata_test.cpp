@@ -7,7 +7,7 @@
 namespace qiro::test {
 namespace {
 
-class NewDataInAPlace : public OfEveryKind<Geodatabase> {
+class NewDataInAFile : public Geodatabase {
  protected:
   // Rows that lie there, seen from elsewhere; -1 for nothing.
   static std::int32_t rowsAt(const std::wstring& path) {
@@ -33,6 +33,7 @@ class NewDataInAPlace : public OfEveryKind<Geodatabase> {
   }
   std::vector<std::wstring> places() const { return {path(L"roads"), folder.file(L"roads.dbf")}; }
 };
+class NewDataInAPlace : public OfEveryKind<NewDataInAFile> {};
 INSTANTIATE_FOR_KINDS(NewDataInAPlace);
 
 TEST_P(NewDataInAPlace, ComesWithItsRunOrNotAtAll) {
@@ -72,6 +73,21 @@ TEST_P(NewDataInAPlace, ComesWithItsRunOrNotAtAll) {
       }
     }
   }
+}
+
+// What was put off to the end of a transaction may be refused there.
+TEST_F(NewDataInAFile, OfARunThatCannotBeKeptLeavesTheOldData) {
+  const Place place = Place::at(path(L"roads").c_str(), L"", DataKind::table);
+  fill(place, 3);
+  ASSERT_OK(workspace->ExecuteSQL(L"CREATE TABLE parents (id INTEGER PRIMARY KEY)"));
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"CREATE TABLE children (parent REFERENCES parents DEFERRABLE INITIALLY DEFERRED)"));
+  ASSERT_OK(workspace->ExecuteSQL(L"PRAGMA foreign_keys = 1"));
+  ReplacedOutputs run;
+  make(place, 7);
+  ASSERT_OK(workspace->ExecuteSQL(L"INSERT INTO children VALUES (1)"));
+  EXPECT_TRUE(FAILED(run.finish(S_OK, nullptr)));
+  EXPECT_EQ(rowsAt(path(L"roads")), 3);
 }
 
 TEST_P(NewDataInAPlace, IsRefusedWhereItMayNotLie) {

@@ -233,7 +233,10 @@ class Replacement::InTransaction final : public Old {
     claimed_ = full;
   }
   bool drop() override { return check(std::exchange(transaction_, nullptr)->CommitTransaction()), true; }
-  void bringBack() override { check(std::exchange(transaction_, nullptr)->AbortTransaction()); }
+  void bringBack() override {
+    // A transaction that could not be kept has been undone then.
+    if (const auto open = std::exchange(transaction_, nullptr)) check(open->AbortTransaction());
+  }
 
  private:
   ComPtr<WorkspaceObject> workspace_;
