@@ -75,6 +75,25 @@ TEST_P(NewDataInAPlace, ComesWithItsRunOrNotAtAll) {
   }
 }
 
+// The second step of a model may write to the place of the first one.
+TEST_P(NewDataInAPlace, MayBeReplacedInTheSameRun) {
+  for (const std::wstring& path : places()) {
+    const Place place = Place::at(path.c_str(), L"", DataKind::table);
+    fill(place, 3);
+    for (const HRESULT result : {E_FAIL, S_OK}) {
+      ReplacedOutputs run;
+      for (const int rows : {5, 7}) {
+        ReplacedOutputs step;
+        make(place, rows);
+        ASSERT_OK(step.finish(S_OK, nullptr));
+      }
+      EXPECT_EQ(run.finish(result, nullptr), result);
+      EXPECT_EQ(rowsAt(path), result == S_OK ? 7 : 3) << narrow(path);
+      EXPECT_EQ(rowsAt(path + L"_replaced"), -1);
+    }
+  }
+}
+
 // What was put off to the end of a transaction may be refused there.
 TEST_F(NewDataInAFile, OfARunThatCannotBeKeptLeavesTheOldData) {
   const Place place = Place::at(path(L"roads").c_str(), L"", DataKind::table);

@@ -108,6 +108,16 @@ bool wasMadeByRun(store::WorkspaceStore& store, const std::wstring& name) {
                              [&](const store::KeptObject& made) { return equalNoCase(made.name, name); });
 }
 
+// A run may replace an output twice: the first new data is a run's as long as what it replaced still waits.
+void forgetMade(store::WorkspaceStore& store, const std::wstring& name, const std::wstring& hidden) {
+  const bool isFirst = std::ranges::none_of(store.keptObjects(kAside), [&](const store::KeptObject& old) {
+    const std::wstring text = fromUtf8(old.bytes);
+    return old.name != hidden && !text.starts_with(L'-') &&
+           equalNoCase(text.substr(text.find(L' ') + 1), name);
+  });
+  if (isFirst) store.keepObject(kMade, {name, L"", ""});
+}
+
 std::wstring freeName(WorkspaceObject& workspace, const std::wstring& name) {
   std::wstring candidate = name + L"_replaced";
   for (int number = 2; openIn(workspace, candidate); ++number)
@@ -129,7 +139,7 @@ void comeBack(WorkspaceObject& workspace, const store::DatasetInfo& hidden, cons
     }
     if (!wasEmpty) check(workspace.openDataset(hidden)->Rename(back.c_str()));
     store.keepObject(kAside, {hidden.name, L"", ""});
-    store.keepObject(kMade, {name, L"", ""});
+    forgetMade(store, name, hidden.name);
   });
 }
 
@@ -180,7 +190,7 @@ class Replacement::InDatabase final : public Old {
     inTransaction(workspace_.get(), [&] {
       const std::wstring decided = std::to_wstring(-hidden_.type) + L" " + name_;
       workspace_->store().keepObject(kAside, {hidden_.name, L"", toUtf8(decided)});
-      workspace_->store().keepObject(kMade, {name_, L"", ""});
+      forgetMade(workspace_->store(), name_, hidden_.name);
     });
     const KeptError quiet;
     return SUCCEEDED(answer([&] { deleteOld(*workspace_, hidden_); }));
@@ -287,7 +297,7 @@ class Replacement::Nothing final : public Old {
     answer([&] {
       inTransaction(workspace_.get(), [&] {
         workspace_->store().keepObject(kAside, {hidden_, L"", toUtf8(text)});
-        if (text.empty()) workspace_->store().keepObject(kMade, {name_, L"", ""});
+        if (text.empty()) forgetMade(workspace_->store(), name_, hidden_);
       });
     });
   }
