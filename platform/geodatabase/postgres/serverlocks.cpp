@@ -182,8 +182,12 @@ bool ServerLocks::claim(std::wstring_view name) {
 
 void ServerLocks::release(std::wstring_view name) {
   const std::lock_guard lock(mutex_);
-  if (claims_.erase(String(name)) > 0)
-    connection().ask(std::string("SELECT pg_advisory_unlock(") + claimKey + ")", {name});
+  if (claims_.erase(String(name)) == 0 || !connection_->isFree()) return;
+  try {
+    connection_->ask(std::string("SELECT pg_advisory_unlock(") + claimKey + ")", {name});
+  } catch (const Failure&) {
+    // The connection is gone, and the claim with it.
+  }
 }
 
 bool ServerLocks::isClaimed(std::wstring_view name) {

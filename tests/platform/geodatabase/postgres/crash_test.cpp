@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "platform/geodatabase/replacement.h"
 #include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"
 
@@ -78,6 +79,40 @@ TEST_F(CrashOnServer, IsToldByName) {
     }
     EXPECT_EQ(rows, 0);
   }
+}
+
+// What a run has made cannot be kept then. The run hears of it, and the program goes on.
+TEST_F(CrashOnServer, EndsWhatARunKeepsWithoutTheProgram) {
+  const auto workspace = open();
+  ASSERT_TRUE(workspace);
+  const auto fields = makeFields({makeField(L"NUM", qiroFieldTypeInteger)});
+  const auto create = [&] {
+    ComPtr<ITable> table;
+    return query<IFeatureWorkspace>(workspace)->CreateTable(L"things", fields.get(), nullptr, nullptr, L"",
+                                                            table.out());
+  };
+  {
+    Replacement run;
+    ASSERT_OK(run.beginAll(workspace.get(), L"things"));
+    ASSERT_OK(run.claimName());
+    ASSERT_OK(create());
+    crash();
+    EXPECT_LT(run.keepNew(), 0);
+    pendingError();
+    run.bringBack();
+    pendingError();
+  }
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(100);
+  HRESULT made = create();
+  for (; made != S_OK && std::chrono::steady_clock::now() < end; made = create()) {
+    pendingError();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  EXPECT_EQ(made, S_OK);
+  Replacement next;  // the name is free again
+  ASSERT_OK(next.beginAll(workspace.get(), L"things"));
+  EXPECT_OK(next.claimName());
+  EXPECT_OK(next.bringBack());
 }
 
 }  // namespace
