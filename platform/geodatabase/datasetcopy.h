@@ -36,7 +36,9 @@ struct CopyOptions {
 ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& target,
                          const CopyOptions& options = {});
 
-// A class of any shapes usually holds one kind. Shapefiles must know it: the first shape tells.
+// Shapefiles hold one kind of points, lines or areas. What it is for a class of other shapes, or of any, is
+// told by the first one that can be one of these; points where there is none.
+bool isKindOfFiles(qiroGeometryType type);
 qiroGeometryType kindOfShapes(IFeatureClass& featureClass);
 
 }  // namespace qiro

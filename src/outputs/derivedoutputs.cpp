@@ -281,7 +281,8 @@ HRESULT PopulateOutputFC(IGPUtilities* utilities, IGPEnvironmentManager* environ
   }
   const auto features = query<IDEFeatureClass>(output);
   qiroGeometryType type = geometryType == kAnyType ? inputs.type : geometryType;
-  if (type == qiroGeometryAny && toShapefile) type = typeInFile(*utilities, inputs.firstValue.get());
+  if (toShapefile && type != kAnyType && !isKindOfFiles(type))
+    type = typeInFile(*utilities, inputs.firstValue.get());
   if (features && type != kAnyType) features->put_ShapeType(type);
   // What lies at the path now says nothing of the output any more.
   if (fields) element->put_FullPropsRetrieved(VARIANT_TRUE);

@@ -7,6 +7,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/inventory.h"
+#include "platform/os/directorycursor.h"
 #include "platform/os/files.h"
 #include "platform/raster/rasterworkspace.h"
 #include "platform/text/catalogpath.h"
@@ -325,7 +326,27 @@ class DataCopy {
       for (const auto& child : mappingsIn(childrenOf(*mapping).get())) add(*child);
     }
     if (!renamed.empty()) Losses::tell(L"datasets have other names in the copy: " + renamed);
+    if (typeOf(source_.get(), qiroLocalDatabaseWorkspace) == qiroFileSystemWorkspace) tellOthersIn(mappings);
     if (target_) copyBelongings(*source_, *target_);
+  }
+
+  // What a folder has beside its datasets: other folders, geodatabases, files of any kind.
+  void tellOthersIn(IEnumNameMapping& mappings) const {
+    std::vector<String> datasets;
+    for (const auto& mapping : mappingsIn(&mappings))
+      datasets.push_back(FileSystemPath(nameOfDataset(sourceOfMapping(*mapping).get())).GetBaseName() + L".");
+    BString path;
+    std::vector<std::wstring> others;
+    check(source_->get_PathName(path.out()));
+    for (DirectoryCursor entry(path.view()); entry.Next();) {
+      const String name(entry.GetName());
+      const auto isOf = [&](const String& dataset) { return name.StartsWithNoCase(dataset.view()); };
+      if (entry.IsDots() || entry.IsHidden() || (!entry.IsDirectory() && std::ranges::any_of(datasets, isOf)))
+        continue;
+      others.push_back(L"'" + name.str() + L"'");
+    }
+    std::ranges::sort(others);
+    Losses::missing(others);
   }
 
   // Where the remote datasets went.

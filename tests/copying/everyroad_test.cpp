@@ -35,6 +35,9 @@ constexpr Source kSources[] = {
     {L"kinds.gpkg", L"polygons", "", true},
     {L"kinds.gpkg", L"multipolygons", "", true},
     {L"kinds.gpkg", L"curves", "", true},
+    {L"kinds.gpkg", L"circles", "", true},
+    {L"kinds.gpkg", L"collections", "", true},
+    {L"kinds.gpkg", L"levels", "", true},
     {L"kinds.gpkg", L"mixed", "", true},
     {L"", L"rivers.2023.shp", "rivers.2023.shp|rivers.2023", true},
     {L"", L"towns.csv", "towns.csv|towns", false},
@@ -154,6 +157,7 @@ TEST_P(EveryRoad, BringsEverythingOrTellsWhatIsMissing) {
         query<IDataset>(table)->Delete();
       }
     }
+    EXPECT_EQ(told().find("refused by the server"), std::string::npos) << told();
     const std::string made = (folder.path() / "made").string() + "/";
     const std::string original =
         *source.forGdal ? made + source.forGdal : made + narrow(source.workspace) + "|" + narrow(source.name);
@@ -200,8 +204,10 @@ TEST_P(WholeWorkspaces, ArriveOrTellWhatIsMissing) {
   EXPECT_NE(told().find("the trigger 'noted'"), std::string::npos) << told();
   copyAll(folder.file(L"made/kinds.gpkg"), {{"kinds.gpkg|mixed", "mixed"}});
   EXPECT_EQ(told().find("mixed: 1 row was copied without a shape") != std::string::npos, toFolder) << told();
+  EXPECT_NE(told().find("damaged: 1 row was copied without a shape"), std::string::npos) << told();
   copyAll(folder.file(L"made"),
           {{"rivers.2023.shp|rivers.2023", "rivers_2023"}, {"towns.csv|towns", "towns"}});
+  EXPECT_NE(told().find("the copy does not have 'kinds.gpkg', 'rich.gpkg'"), std::string::npos) << told();
   closeWorkspace();
   std::ofstream(folder.path() / "pairs") << pairs;
   EXPECT_EQ(run(script() + "compare < '" + (folder.path() / "pairs").string() + "' 2>&1"), "");

@@ -97,12 +97,24 @@ def make_kinds(folder):
             ("polygons", ogr.wkbPolygon, ["POLYGON ((0 0,0 1,1 1,0 0))"]),
             ("multipolygons", ogr.wkbMultiPolygon, ["MULTIPOLYGON (((0 0,0 1,1 1,0 0)),((5 5,5 6,6 6,5 5)))"]),
             ("curves", ogr.wkbCompoundCurve, ["COMPOUNDCURVE (CIRCULARSTRING (0 0,1 1,2 0),(2 0,3 0))"]),
+            ("circles", ogr.wkbCurvePolygon, ["CURVEPOLYGON (CIRCULARSTRING (0 0,1 1,2 0,1 -1,0 0))"]),
+            ("collections", ogr.wkbGeometryCollection,
+             ["GEOMETRYCOLLECTION (POINT (1 2),POINT (3 4))", "GEOMETRYCOLLECTION (POINT (1 2),LINESTRING (0 0,1 1))"]),
+            ("levels", ogr.wkbUnknown, ["LINESTRING (0 0,1 1)", "LINESTRING Z (0 0 5,1 1 6)"]),
+            ("damaged", ogr.wkbLineString, ["LINESTRING (0 0,1 1)", "LINESTRING (2 2,3 3)"]),
             ("mixed", ogr.wkbUnknown, ["POINT (1 2)", "LINESTRING (0 0,1 1)"])]:
         layer = package.CreateLayer(name, system, kind)
         for shape in shapes:
             feature = ogr.Feature(layer.GetLayerDefn())
             feature.SetGeometry(ogr.CreateGeometryFromWkt(shape))
             layer.CreateFeature(feature)
+    package = layer = None
+    import sqlite3
+    with sqlite3.connect(file) as database:
+        for (trigger,) in database.execute(
+                "SELECT name FROM sqlite_master WHERE type = 'trigger' AND tbl_name = 'damaged'").fetchall():
+            database.execute('DROP TRIGGER "' + trigger + '"')
+        database.execute("UPDATE damaged SET geom = substr(geom, 1, length(geom) - 9) WHERE fid = 2")
 
 
 def make_files(folder):
@@ -201,6 +213,9 @@ class Comparison:
         if (a is None) != (b is None):
             self.lost("shape of row %d: %s is %s" % (row, a, b), "Shape", "without a shape")
             return
+        if b.Is3D() and not a.Is3D():  # in a column where others have heights
+            b = b.Clone()
+            b.FlattenTo2D()
         kind = b.GetGeometryType()
         if a.GetGeometryType() != kind:
             a = ogr.ForceTo(a.Clone(), kind)

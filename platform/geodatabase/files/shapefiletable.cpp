@@ -5,6 +5,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/store/shapeforcopy.h"
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/files.h"
@@ -337,11 +338,13 @@ std::unique_ptr<RowWriter> ShapefileTable::writer() {
 
 std::string ShapefileTable::recordOf(const Cell& cell) const {
   Shape shape;
-  if (!cell.isNull() && !readWkb(readShapeBlob(cell.data).wkb, shape)) refuseShape(cell.data);
+  if (!cell.isNull() && !readShapeForCopy(readShapeBlob(cell.data).wkb, shape)) refuseShape(cell.data);
   const qiroGeometryType wanted = shapeTypeOf(parts_.shapes->code());
   if (!shape.isEmpty() && shape.type != wanted)
     throw Failure{E_INVALIDARG, L"'" + name_ + L"' holds shapes of another kind."};
   if (!cell.isNull() && shape.isEmpty()) Losses::count(L"Shape", L"empty, and stored as missing");
+  if (hasZ(parts_.shapes->code()) && !shape.isEmpty() && !shape.hasZ)
+    Losses::count(L"Shape", L"without Z values, and given 0");
   return writeShapeRecord(std::move(shape), parts_.shapes->code());
 }
 

@@ -7,6 +7,8 @@
 
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/store/shapeforcopy.h"
+#include "platform/geometry/wkb.h"
 #include "platform/geometry/wkbtype.h"
 #include "platform/os/utf8.h"
 
@@ -169,12 +171,28 @@ bool isPartOf(std::uint32_t part, std::uint32_t whole) {
   return part > 0 && part <= 3 && whole == part + 3;  // a column of any shapes has none of them
 }
 
+// What a column that is declared for plain shapes refuses: curves, and others with or without z and m.
+// Nothing for what fits, and for what cannot be made to.
+std::string fittedTo(const ShapeForm& column, WkbType type, std::string_view wkb) {
+  constexpr std::uint32_t lastPlain = 6;
+  const bool isPlain = type.kind <= lastPlain || column.kind == 0;
+  const bool hasDimensions = !column.hasDimensions || (type.z == column.z && type.m == column.m);
+  Shape shape;
+  std::string fitted;
+  if ((isPlain && hasDimensions) || !readShapeForCopy(wkb, shape)) return fitted;
+  if (column.hasDimensions) shape.setAware(column.z, column.m, false);
+  appendWkb(shape, fitted);
+  return fitted;
+}
+
 void appendShape(std::string& row, const Cell& cell, const ShapeForm& shape) {
   const ShapeBlob given = readShapeBlob(cell.data);
   const std::int32_t reference = shape.reference > 0 ? shape.reference : std::max(given.reference, 0);
   std::string_view wkb = given.wkb;
   if (wkb.size() < headBytes) throw Failure{E_INVALIDARG, L"The shape is damaged."};
   WkbType type = wkbTypeOf(wordAt(wkb, 1));
+  const std::string fitted = fittedTo(shape, type, wkb);
+  if (!fitted.empty()) wkb = fitted, type = wkbTypeOf(wordAt(wkb, 1));
   if (isPartOf(shape.kind, type.kind) && wkb.size() >= 2 * headBytes + countBytes &&
       wordAt(wkb, headBytes) == 1) {
     wkb.remove_prefix(headBytes + countBytes);

@@ -32,6 +32,8 @@ enum class Form : std::uint8_t {
 struct ShapeForm {
   std::uint32_t kind = 0;
   std::int32_t reference = 0;
+  bool hasDimensions = false;  // all shapes have z and m alike
+  bool z = false, m = false;
 };
 
 // Whether a column of this form takes the shape: none but one of any shapes takes curves.

@@ -141,7 +141,7 @@ class Writer final : public RowWriter, public UnsentRows {
       for (std::size_t i = 0; i < row.size(); ++i) {
         const bool isId = static_cast<std::int32_t>(i) == schema_->info.oid;
         if (isSent_[i])
-          appendValue(bytes, isId ? Cell::of(id) : row[i], schema_->columns[i].form, schema_->shapeForm);
+          appendValue(bytes, isId ? Cell::of(id) : row[i], schema_->columns[i].form, shapeForm_);
       }
     } catch (...) {
       bytes.resize(start);
@@ -152,10 +152,9 @@ class Writer final : public RowWriter, public UnsentRows {
 
   void makePlaceForShape(std::span<const Cell> row) {
     const std::int32_t shape = schema_->info.shape;
-    if (shape < 0 || takesAnyShapes_ || takes(schema_->shapeForm, row[static_cast<std::size_t>(shape)]))
-      return;
+    if (shape < 0 || takesAnyShapes_ || takes(shapeForm_, row[static_cast<std::size_t>(shape)])) return;
     takesAnyShapes_ = true;
-    table_->store().takeAnyShapes(*table_->store().writing(), *schema_);
+    if (table_->store().takeAnyShapes(*table_->store().writing(), *schema_)) shapeForm_.kind = 0;
   }
 
   void clear() noexcept {
@@ -382,6 +381,7 @@ class Writer final : public RowWriter, public UnsentRows {
 
   std::shared_ptr<ServerTable> table_;
   std::shared_ptr<const ServerSchema> schema_;
+  ShapeForm shapeForm_ = schema_->shapeForm;  // of the column as it is by now
   bool tellsIds_ = true;
   bool takesAnyShapes_ = false;       // or was asked to
   std::vector<bool> isSent_;          // the columns of the rows that wait

@@ -501,10 +501,10 @@ void ServerStore::postponeIndexes(Session& session, const TableName& table) {
   }
 }
 
-void ServerStore::takeAnyShapes(Session& session, const ServerSchema& schema) {
+bool ServerStore::takeAnyShapes(Session& session, const ServerSchema& schema) {
   {
     const std::lock_guard lock(mutex_);
-    if (!made_.contains(schema.name.id)) return;
+    if (!made_.contains(schema.name.id)) return false;
   }
   const auto at = static_cast<std::size_t>(schema.info.shape);
   ShapeColumn any = schema.shape;
@@ -517,9 +517,10 @@ void ServerStore::takeAnyShapes(Session& session, const ServerSchema& schema) {
                      " TYPE " + connection.postgis() +
                      declaredType(schema.info.fields[at], any, schema.shapeForm.reference));
     });
+    return true;
   } catch (const Failure&) {
     if (session.connection().isLost()) throw;
-    // Somebody looks at it, or has made a view of it: then the server says what it refuses.
+    return false;  // somebody looks at it, or has made a view of it
   }
 }
 

@@ -100,8 +100,8 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   // A table that this program has just made gets its indexes behind its first rows, when these are many.
   void postponeIndexes(Session& session, const TableName& table);
   // The same table has a column for what its class should hold, and others may bring curves: then it becomes
-  // one for any shapes.
-  void takeAnyShapes(Session& session, const ServerSchema& schema);
+  // one for any shapes. Answers whether it is one now.
+  bool takeAnyShapes(Session& session, const ServerSchema& schema);
   // Before a table changes, this thread's readers let go of it; the server waits for those of others.
   void enter(OpenRows& rows);
   void leave(OpenRows& rows);

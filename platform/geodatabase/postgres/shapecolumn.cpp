@@ -14,7 +14,8 @@ void readDeclaration(Connection& connection, std::int64_t modifier, ServerSchema
   schema.shape.type = shapeTypeNamed(type);
   schema.shape.m = dimensions == 4 || (dimensions == 3 && (type.back() | 0x20) == 'm');
   schema.shape.z = dimensions == 4 || (dimensions == 3 && !schema.shape.m);
-  schema.shapeForm = {shapeKindNamed(type), static_cast<std::int32_t>(row.integer(1))};
+  schema.shapeForm = {shapeKindNamed(type), static_cast<std::int32_t>(row.integer(1)), true, schema.shape.z,
+                      schema.shape.m};
 }
 
 // All shapes are looked at, but for a view, which may have to compute them.
@@ -31,7 +32,7 @@ void readShapes(Connection& connection, const std::string& column, ServerSchema&
   schema.shape.type = qiroGeometryAny;
   schema.shape.z = row.truth(1);
   schema.shape.m = row.truth(2);
-  schema.shapeForm = {0, static_cast<std::int32_t>(row.integer(0))};
+  schema.shapeForm = {.kind = 0, .reference = static_cast<std::int32_t>(row.integer(0))};
   schema.hasOwnReferences = row.integer(3) > 1;
 }
 

@@ -4,6 +4,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/store/shapeforcopy.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/wkb.h"
@@ -137,7 +138,7 @@ void refuseShape(std::string_view blob, std::wstring_view which) {
 ComPtr<IGeometry> decodeShape(std::string_view blob, ISpatialReference* reference) {
   const ShapeBlob stored = readShapeBlob(blob);
   Shape shape;
-  if (!stored.valid || !readWkb(stored.wkb, shape)) return nullptr;
+  if (!stored.valid || !readShapeForCopy(stored.wkb, shape)) return nullptr;
   return makeGeometry(std::move(shape), reference);
 }
 
@@ -167,7 +168,7 @@ void encodeShape(IGeometry* geometry, std::int32_t referenceId, const ShapeColum
 void projectShape(std::string_view blob, ISpatialReference* from, std::int32_t referenceId,
                   const ShapeColumn& column, std::string& bytes) {
   Shape shape;
-  if (!readWkb(readShapeBlob(blob).wkb, shape)) refuseShape(blob);
+  if (!readShapeForCopy(readShapeBlob(blob).wkb, shape)) refuseShape(blob);
   try {
     transformed(shape, *coordinateSystemOf(from), *coordinateSystemOf(column.reference.get()));
   } catch (const Failure& error) {

@@ -147,7 +147,7 @@ ComPtr<ITable> createLike(ITable& source, const FieldsOfCopy& fieldsOfCopy, cons
   auto kind = qiroGeometryNull;
   target.IsDirectory(&ofFiles);
   check(features->get_ShapeType(&kind));
-  if (ofFiles && kind == qiroGeometryAny) {
+  if (ofFiles && !isKindOfFiles(kind)) {
     changeDefinition(*shapeField, [&](IGeometryDefEdit& definition) {
       return definition.put_GeometryType(kindOfShapes(*features));
     });
@@ -196,16 +196,24 @@ NameInCopy namesIn(ITable& copy, ITable& source, IFields& corrected) {
 
 }  // namespace
 
+bool isKindOfFiles(qiroGeometryType type) {
+  return type == qiroGeometryPoint || type == qiroGeometryMultipoint || type == qiroGeometryPolyline ||
+         type == qiroGeometryPolygon;
+}
+
 qiroGeometryType kindOfShapes(IFeatureClass& featureClass) {
+  const Losses asCopied(L"", [](const std::wstring&) {});  // a look alone loses nothing
+  const KeptError quiet;
   ComPtr<IFeatureCursor> cursor;
   ComPtr<IFeature> feature;
-  auto type = qiroGeometryAny;
   featureClass.Search(nullptr, VARIANT_TRUE, cursor.out());
-  while (cursor && type == qiroGeometryAny && cursor->NextFeature(feature.out()) == S_OK) {
+  while (cursor && cursor->NextFeature(feature.out()) == S_OK) {
     ComPtr<IGeometry> shape;
+    auto type = qiroGeometryNull;
     if (SUCCEEDED(feature->get_Shape(shape.out())) && shape) shape->get_GeometryType(&type);
+    if (isKindOfFiles(type)) return type;
   }
-  return type;
+  return qiroGeometryPoint;
 }
 
 ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& target,

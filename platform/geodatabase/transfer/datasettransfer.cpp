@@ -1,6 +1,7 @@
 #include "platform/geodatabase/transfer/datasettransfer.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/transfer/attachmentcopy.h"
@@ -110,7 +111,6 @@ void DatasetTransfer::copyIntoFolder(IEnumNameMapping& mappings) {
 
 void DatasetTransfer::copyEverything(IEnumNameMapping& mappings, const Place& place) {
   copyAll(mappings, place);
-  if (ofFiles_) return;  // folders know no relationships
   for (const ComPtr<INameMapping>& each : relationships_) copyRelationship(*each, place);
 }
 
@@ -138,7 +138,7 @@ void DatasetTransfer::copyOne(IDatasetName& source, const std::wstring& name, co
   CopyOptions options{.dataset = isMember ? place.dataset.get() : nullptr,
                       .schemaOnly = options_.schemaOnly,
                       .reference = withShapes ? options_.reference : nullptr};
-  options.mayLoseShapes = ofFiles_;  // a class of shapes that files do not know must not stop all others
+  options.mayLoseShapes = true;  // one that is damaged, or that files do not know, must not stop all others
   if (options_.chooseRows) options_.chooseRows(source, options);
   if (table)
     copied_[String(nameOf(&source))] = copyTable(*table, name, *place.workspace, options);
@@ -163,6 +163,10 @@ void DatasetTransfer::copyWhole(const ComPtr<IUnknown>& object, const std::wstri
 // A folder has no feature datasets: the classes stand beside the others there.
 void DatasetTransfer::copyContainer(INameMapping& mapping, IDatasetName& source, const Place& place) {
   Place inside{place.workspace, nullptr, place.rasters};
+  if (ofFiles_) {
+    const Losses losses(nameOf(&source));
+    Losses::tell(L"its classes lie in the folder itself, which knows no feature datasets");
+  }
   if (!ofFiles_) {
     const auto workspace = query<IFeatureWorkspace>(place.workspace);
     if (!workspace) throw Failure{E_INVALIDARG, L"The target cannot hold feature datasets."};
@@ -182,11 +186,14 @@ void DatasetTransfer::copyContainer(INameMapping& mapping, IDatasetName& source,
 
 // Between the copies of its two classes; one that has not both is left out.
 void DatasetTransfer::copyRelationship(INameMapping& mapping, const Place& place) {
+  const std::wstring name = nameOf(sourceOf(mapping).get());
   const auto relationship = query<IRelationshipClass>(opened(sourceOf(mapping).get()));
   VARIANT_BOOL ofAttachments = VARIANT_FALSE;
   if (!relationship) return;
   check(relationship->get_IsAttachmentRelationship(&ofAttachments));
   if (ofAttachments) return;  // made with the attachments
+  const Losses losses(name);
+  if (ofFiles_) return Losses::missing({L"the relationship: folders know none"});
   BString forward, backward, primary, foreign;
   ComPtr<IObjectClass> origin, destination;
   auto cardinality = qiroRelCardinalityOneToMany;
@@ -194,7 +201,8 @@ void DatasetTransfer::copyRelationship(INameMapping& mapping, const Place& place
   check(relationship->get_DestinationClass(destination.out()));
   const auto from = copied_.find(String(datasetNameOf(origin.get())));
   const auto to = copied_.find(String(datasetNameOf(destination.get())));
-  if (from == copied_.end() || to == copied_.end()) return;
+  if (from == copied_.end() || to == copied_.end())
+    return Losses::missing({L"the relationship: it does not have both of its classes"});
   check(relationship->get_ForwardPathLabel(forward.out()));
   check(relationship->get_BackwardPathLabel(backward.out()));
   check(relationship->get_OriginPrimaryKey(primary.out()));

@@ -213,7 +213,7 @@ void copyRows(ITable& source, ITable& target, const RowTransfer& transfer) {
     check(target.Insert(VARIANT_TRUE, inserts.out()));
     const bool mayLoseShapes = transfer.mayLoseShapes && mover.hasShape();
     const auto countLoss = [] {
-      Losses::countRow(L"copied without a shape, as the copy has no place for it");
+      Losses::countRow(L"copied without a shape, which is damaged or has no place in the copy");
     };
     RowMove move{.fill = [&](IRow& row) -> IRowBuffer* {
       if (transfer.wanted && !transfer.wanted(row)) return nullptr;

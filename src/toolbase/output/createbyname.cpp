@@ -117,7 +117,7 @@ HRESULT GPFunctionBase::CreateFeatureClassFromNameEx(
   if (!first) return E_FAIL;
   const String metadata = metadataOf(first.get());
   if (geometryType == 0) first->get_ShapeType(&geometryType);
-  if (geometryType == qiroGeometryAny && isDirectory(workspace.get())) geometryType = kindOfShapes(*first);
+  if (!isKindOfFiles(geometryType) && isDirectory(workspace.get())) geometryType = kindOfShapes(*first);
   const auto shape = shapeFieldIn(fields);
   if (!shape) return reportError(E_INVALIDARG, L"The fields of the new feature class have no shape field.");
 

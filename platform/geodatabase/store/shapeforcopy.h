@@ -1,0 +1,14 @@
+// Shapes on their way into places that keep points, lines and areas alone.
+#pragma once
+
+#include <string_view>
+
+#include "platform/geometry/shape.h"
+
+namespace qiro::store {
+
+// Reads well-known binary. While somebody copies, curves, surfaces and collections of one kind come as plain
+// shapes, which is counted among the losses. False for all others, and for damaged bytes.
+bool readShapeForCopy(std::string_view wkb, Shape& shape);
+
+}  // namespace qiro::store
