@@ -31,6 +31,9 @@ Losses::Row::~Row() {
   if (list_) list_->row_ = std::move(outer_);
 }
 
+Losses::Unheard::Unheard() : list_(std::exchange(current, nullptr)) {}
+Losses::Unheard::~Unheard() { current = list_; }
+
 void Losses::tell(const std::wstring& clause) {
   if (current) current->list_.say(clause);
 }

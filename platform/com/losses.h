@@ -46,6 +46,19 @@ class Losses {
     std::function<std::int64_t()> outer_;
   };
 
+  // For a look at values that the copy may yet take as they are: until its end they are read as if nobody
+  // copied.
+  class Unheard {
+   public:
+    Unheard();
+    ~Unheard();
+    Unheard(const Unheard&) = delete;
+    Unheard& operator=(const Unheard&) = delete;
+
+   private:
+    Losses* const list_;
+  };
+
   void done();  // the copy is whole: now the counts are told. Those of a copy that failed never are
 
   static bool areHeard();  // whether somebody copies: who must look for losses, looks only then

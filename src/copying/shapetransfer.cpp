@@ -1,6 +1,7 @@
 #include "src/copying/shapetransfer.h"
 
 #include "platform/com/errorinfo.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/text/variantvalue.h"
 
@@ -16,6 +17,7 @@ std::int32_t shapeFieldOf(IFeatureClass* features) {
 
 bool isReadable(IFeature& feature) {
   const KeptError quiet;
+  const Losses::Unheard asItIs;
   ComPtr<IGeometry> shape;
   return SUCCEEDED(feature.get_Shape(shape.out()));
 }

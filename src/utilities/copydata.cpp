@@ -421,6 +421,15 @@ void takeFoldersAsWorkspaces(Request& request) {
   }
 }
 
+// Nobody would find a plain file in a geodatabase.
+void requireFolder(const Request& request) {
+  const auto target = query<IWorkspace>(openName(request.target.get()));
+  if (typeOf(target.get(), qiroLocalDatabaseWorkspace) != qiroFileSystemWorkspace)
+    throw Failure{E_INVALIDARG,
+                  L"'" + request.sourcePath.str() +
+                      L"' is a file of a kind that geodatabases do not keep: copy it into a folder."};
+}
+
 HRESULT copyData(Request request) {
   if (query<ILocatorName>(request.source)) return copyLocator(request);
   takeFoldersAsWorkspaces(request);
@@ -431,6 +440,7 @@ HRESULT copyData(Request request) {
   const bool asFiles =
       sourceWorkspace && targetWorkspace && areGeodatabasesOfOneKind(request.sourcePath, request.targetPath);
   if (fromWorkspace && intoWorkspace && !asFiles) return DataCopy(request).run();
+  if (intoWorkspace && !fromWorkspace) requireFolder(request);
   if (!request.schemaOnly) {
     return GeoprocessingUtil::FolderPaste(request.source.get(), request.sourcePath, request.dataType,
                                           request.targetPath);

@@ -185,13 +185,11 @@ TEST_F(Transfer, LeavesNothingWhenItFails) {
   EXPECT_TRUE(FAILED(tryTransfer(list, files.get())));
   EXPECT_EQ(entriesOf("files"), "");
 
-  // Its last shape lies behind the end of the file.
+  // Its last row is cut off.
   transfer(names({nameOf(first.get())}), files.get());
-  std::fstream index(folder.path() / "files" / "first.shx", std::ios::in | std::ios::out | std::ios::binary);
-  index.seekp(100 + 2 * 8);
-  index.write("\x7F", 1);
-  index.close();
+  const auto rows = folder.path() / "files" / "first.dbf";
   const auto beginning = createPoints(L"beginning", 3);
+  std::filesystem::resize_file(rows, std::filesystem::file_size(rows) - 10);
   EXPECT_TRUE(FAILED(tryTransfer(names({nameOf(beginning.get()), nameOf(files.get())}), target.get())));
   const std::string copy = (folder.path() / "copy.gdb" / "geodatabase.gpkg").string();
   EXPECT_EQ(askSqlite(copy, "SELECT count(*) FROM gpkg_contents WHERE table_name NOT LIKE \"qiro%\""), "0");
