@@ -16,6 +16,7 @@
 #include "qiro/server/toolvalues.h"
 #include "src/server/publishedfolder.h"
 #include "src/server/receivedfiles.h"
+#include "src/server/recordvalue.h"
 #include "src/server/servicecontext.h"
 #include "src/server/valuelists.h"
 
@@ -232,6 +233,7 @@ HRESULT GetInputValue(IGPValue* value, IGPParameter* parameter, IArray* paramete
       };
       return convertList(*list, type.get(), convert).copyTo(result);
     }
+    if (const auto rows = withLayerRows(value)) return rows.copyTo(result);
     refuseForeignData(value, textOf(value), parameter);
     return ComPtr<IGPValue>(value).copyTo(result);
   });
@@ -255,6 +257,7 @@ HRESULT StringToValue(IGPValue* value, IGPParameter* parameter, IArray* paramete
     if (!texts) return E_FAIL;
     check(texts->CreateValue(value, text, parameter, made.out()));
     if (!made) return reportError(E_FAIL, L"'" + text.str() + L"' is no value for this parameter.");
+    if (const auto rows = withLayerRows(made.get())) return rows.copyTo(result);
     refuseForeignData(made.get(), text, parameter);
     const HRESULT substituted = geoprocessor->SubstituteValue(made.get(), parameters, parameter, other.out());
     return (substituted == S_OK && other ? other : made).copyTo(result);

@@ -9,6 +9,7 @@
 #include "platform/json/json.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/filevalues.h"
+#include "src/server/recordvalue.h"
 
 namespace qiro::GPServerUtil {
 namespace {
@@ -19,19 +20,6 @@ ComPtr<IGPValue> resolved(IGPValue* input, IGPEnvironmentManager* environments) 
   ComPtr<IGPValue> value;
   if (expander) expander->ResolveValue(input, query<IGPVariableManager>(environments).get(), value.out());
   return value ? value : ComPtr<IGPValue>(input);
-}
-
-ComPtr<IGPValue> makeValue(ITable& table, const ComPtr<IRecordSet>& records) {
-  const auto features = query<IFeatureClass>(&table);
-  const auto value = create<IGPRecordSet>(features ? CLSID_GPFeatureRecordSetLayer : CLSID_GPRecordSet);
-  BString id, shape;
-  if (!value) throw E_FAIL;
-  check(table.get_OIDFieldName(id.out()));
-  check(value->putref_RecordSet(records.get()));
-  check(value->put_OIDFieldName(id));
-  if (features) check(features->get_ShapeFieldName(shape.out()));
-  if (features) check(query<IGPFeatureRecordSetLayer>(value)->put_ShapeFieldName(shape));
-  return query<IGPValue>(value);
 }
 
 // Where the shapes of a record set lie, and what they are.
@@ -101,7 +89,7 @@ HRESULT LoadRecordSet(IGPValue* input, IGPEnvironmentManager* environments, IGPV
     ComPtr<ITable> table;
     ComPtr<IQueryFilter> filter;
     check(utilities->DecodeTableView(resolved(input, environments).get(), table.out(), filter.out()));
-    return makeValue(*table, copyRecords(*table, filter.get())).copyTo(value);
+    return recordValue(*table, copyRecords(*table, filter.get())).copyTo(value);
   });
 }
 

@@ -1,0 +1,17 @@
+// Rows as values of tools.
+#pragma once
+
+#include "platform/geodatabase/recordset.h"
+#include "platform/gp/servicevalues.h"
+#include "platform/gp/value.h"
+
+namespace qiro {
+
+// A value with the rows of the table, which it names the fields of. Throws.
+ComPtr<IGPValue> recordValue(ITable& table, const ComPtr<IRecordSet>& records);
+
+// A client may send the address of a layer in place of its rows: the value with these. Null for a value that
+// names no layer, or has rows already. Throws.
+ComPtr<IGPValue> withLayerRows(IGPValue* value);
+
+}  // namespace qiro
