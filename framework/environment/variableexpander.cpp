@@ -1,10 +1,14 @@
 // Fills variables into texts: "%workspace%/roads". A name that nobody knows stays as it stands.
 #include "platform/com/array.h"
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/object.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/gp/datatype.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/parameter.h"
 #include "platform/text/bstring.h"
+#include "qiro/values/clonecompare.h"
 
 namespace qiro {
 namespace {
@@ -20,6 +24,32 @@ Variable nextVariable(const String& text, int from) {
   const int end = start < 0 ? -1 : text.Find(L'%', start + 1);
   if (end < 0) return {};
   return {start, end + 1, text.Mid(start + 1, end - start - 1)};
+}
+
+HRESULT nameData(IGPValue* value, const wchar_t* name) {
+  const auto layer = query<IGPLayer>(value);
+  const auto view = query<IGPTableView>(value);
+  if (layer) {
+    RETURN_IF_FAILED(layer->putref_DataElement(nullptr));
+    return layer->put_NameString(name);
+  }
+  if (!view) return E_NOINTERFACE;
+  RETURN_IF_FAILED(view->putref_DETable(nullptr));
+  return view->put_NameString(name);
+}
+
+// A layer with rows, fields or an area of its own stays one: the same of other data. Null for all other
+// values, which are no more than their text.
+ComPtr<IGPValue> sameLayerOf(IGPValue* value, const wchar_t* text, const wchar_t* expanded) {
+  const auto stored = query<IPersist>(value);
+  CLSID kind{};
+  if ((!query<IGPLayer>(value) && !query<IGPTableView>(value)) || !stored ||
+      FAILED(stored->GetClassID(&kind)))
+    return nullptr;
+  const auto bare = create<IGPValue>(kind), same = cloneOf(ComPtr<IGPValue>(value));
+  if (!bare || !same || FAILED(nameData(bare.get(), text)) || !AreClonesDifferent(bare.get(), value))
+    return nullptr;
+  return SUCCEEDED(nameData(same.get(), expanded)) ? same : nullptr;
 }
 
 class VariableExpander final : public Object<IInlineVariableExpander> {
@@ -64,6 +94,7 @@ class VariableExpander final : public Object<IInlineVariableExpander> {
     if (String(text.c_str()).Find(L'%') < 0) return S_OK;
     RETURN_IF_FAILED(Expand(text, variables, expanded.out()));
     if (expanded.IsEmpty() || text == expanded) return S_OK;
+    if (const auto layer = sameLayerOf(value, text, expanded)) return layer.copyTo(resolved);
     RETURN_IF_FAILED(value->get_DataType(type.out()));
     return type ? type->CreateValue(expanded, resolved) : S_OK;
   }

@@ -11,6 +11,25 @@
 #include "platform/text/texttools.h"
 
 namespace qiro {
+namespace {
+
+// A parameter may take data or something else: what names no data is that, whichever type comes first.
+ComPtr<IGPValue> valueBesideData(GPUtilities& utilities, IGPDataType* type, const String& text) {
+  const auto choice = query<IGPCompositeDataType>(type);
+  std::int32_t count = 0;
+  ComPtr<IGPValue> value;
+  if (choice) choice->get_Count(&count);
+  for (std::int32_t i = 0; i < count && !value; ++i) {
+    ComPtr<IGPDataType> member;
+    VARIANT_BOOL isData = VARIANT_FALSE;
+    choice->get_DataType(i, member.out());
+    if (FAILED(utilities.IsDatasetType(member.get(), &isData)) || isData) continue;
+    if (member->CreateValue(text, value.out()) != S_OK) value.reset();
+  }
+  return value;
+}
+
+}  // namespace
 
 HRESULT GPUtilities::MakeValueForType(const wchar_t* given, IGPDataType* type, IGPValue** value) {
   if (!value) return E_POINTER;
@@ -23,14 +42,21 @@ HRESULT GPUtilities::MakeValueForType(const wchar_t* given, IGPDataType* type, I
   if (namesData && !query<IGPMultiValueType>(type)) {
     ComPtr<IGPValue> known;
     RETURN_IF_FAILED(FindTableView(text, nullptr, known.out()));
-    if (!known) known = query<IGPValue>(elementOfName(existingName(fullPath(text)).get()));
+    if (!known || !acceptsValue(type, known.get())) {
+      ComPtr<IDataElement> element;
+      MakeDataElement(text, type, element.out());
+      known = query<IGPValue>(element);
+    }
     if (known && acceptsValue(type, known.get())) {
       keepWords(known.get(), text);
       return known.copyTo(value);
     }
+    if (const auto other = valueBesideData(*this, type, text)) return other.copyTo(value);
   }
   const auto any = type ? ComPtr<IGPDataType>(type) : dataTypeByName(L"GPString");
-  return any ? any->CreateValue(text, value) : E_FAIL;
+  // The quotes of a list are those of its members.
+  const bool hasMembers = query<IGPMultiValueType>(type) || query<IGPValueTableType>(type);
+  return any ? any->CreateValue(hasMembers ? given : text.c_str(), value) : E_FAIL;
 }
 
 HRESULT GPUtilities::MakeDataElement(const wchar_t* path, IGPDataType* type, IDataElement** element) {

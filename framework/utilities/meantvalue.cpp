@@ -15,6 +15,7 @@
 #include "platform/gp/tables.h"
 #include "platform/text/texttools.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/values/clonecompare.h"
 
 namespace qiro {
 namespace {
@@ -41,19 +42,6 @@ bool makesData(IGPParameter* parameter) {
          SUCCEEDED(type->CreateValue(nullptr, value.out())) && query<IDataElement>(value);
 }
 
-// The rows that count are no part of a layer's text.
-template <class Layer>
-void copyRows(IGPValue* from, IGPValue* to) {
-  const auto source = query<Layer>(from), target = query<Layer>(to);
-  BString where;
-  ComPtr<IFIDSet> ids;
-  ComPtr<IGPFieldInfo> fields;
-  if (!source || !target) return;
-  if (SUCCEEDED(source->get_WhereClause(where.out())) && !where.IsEmpty()) target->put_WhereClause(where);
-  if (SUCCEEDED(source->get_FIDSet(ids.out())) && ids) target->putref_FIDSet(ids.get());
-  if (SUCCEEDED(source->get_FieldInfo(fields.out())) && fields) target->putref_FieldInfo(fields.get());
-}
-
 ComPtr<IGPValue> extentOf(IGPValue* value) {
   const auto utilities = create<IGPUtilities2>(CLSID_GPUtilities);
   const auto extent = create<IGPExtent>(CLSID_GPExtent);
@@ -66,9 +54,10 @@ ComPtr<IGPValue> extentOf(IGPValue* value) {
 // Goes through a value with the types and domains of its parts.
 class Meaning {
  public:
-  // `workspace`: where what the tool makes belongs; empty when it makes nothing there.
-  Meaning(IGPEnvironmentManager* environments, String workspace)
-      : variables_(query<IGPVariableManager>(environments)), workspace_(std::move(workspace)) {}
+  Meaning(IGPEnvironmentManager* environments, bool makesData)
+      : variables_(query<IGPVariableManager>(environments)), makesData_(makesData) {
+    if (environments) workspace_ = GPFunctionBase::GetCurrentWorkspace(environments);
+  }
 
   ComPtr<IGPValue> of(IGPValue* value, IGPDataType* type, IGPDomain* domain) const {
     // A set of records that found none keeps the text of the place.
@@ -76,7 +65,8 @@ class Meaning {
     if (const auto variable = query<IGPVariable>(value)) return ofVariable(*variable, type, domain);
     if (const auto list = query<IGPMultiValueType>(type)) return ofList(value, type, *list, domain);
     if (const auto table = query<IGPValueTableType>(type)) return ofTable(value, type, *table, domain);
-    return inItsPlace(asOwnOf(type, chosenFrom(domain, withVariables(value, type).get()).get()));
+    const auto chosen = chosenFrom(domain, withVariables(value, type).get());
+    return makesData_ ? inItsPlace(asOwnOf(type, chosen)) : asOwnOf(type, foundData(type, chosen));
   }
 
  private:
@@ -170,18 +160,27 @@ class Meaning {
     ComPtr<IGPValue> resolved;
     if (expander) expander->ResolveValue(value, variables_.get(), resolved.out());
     if (!resolved) return value;
-    // What kind of data it is, is seen where it lies.
-    if (namesData(type) && !query<IGPFeatureLayer>(value) && !query<IGPTableView>(value)) {
-      const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-      const String path = textOfValue(resolved.get());
-      ComPtr<IGPValue> known;
-      const KeptError quiet;
-      if (utilities && SUCCEEDED(utilities->MakeValueForType(pieceOfText(path), type, known.out())) && known)
-        return known;
-    }
-    copyRows<IGPFeatureLayer>(value, resolved.get());
-    copyRows<IGPTableView>(value, resolved.get());
     return resolved;
+  }
+
+  // What kind of data a text names, or a path that nobody has looked at, is seen where it lies.
+  ComPtr<IGPValue> foundData(IGPDataType* type, const ComPtr<IGPValue>& value) const {
+    const bool isText = query<IGPString>(value) && !acceptsValue(type, value.get());
+    if (!variables_ || !namesData(type) || (!isText && !isBarePath(value.get()))) return value;
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    ComPtr<IGPValue> found;
+    const KeptError quiet;
+    if (utilities) utilities->MakeValueForType(pieceOfText(textOfValue(value.get())), type, found.out());
+    return found ? found : value;
+  }
+  // What a model will make is described before it lies there.
+  static bool isBarePath(IGPValue* value) {
+    const auto element = query<IDataElement>(value);
+    VARIANT_BOOL described = VARIANT_FALSE;
+    if (!element || FAILED(element->get_FullPropsRetrieved(&described)) || described) return false;
+    const auto bare = cloneOf(ComPtr<IGPValue>(value));
+    return bare && SUCCEEDED(bare->SetAsText(textOfValue(value), nullptr)) &&
+           !AreClonesDifferent(bare.get(), value);
   }
 
   static ComPtr<IGPValue> chosenFrom(IGPDomain* domain, IGPValue* value) {
@@ -223,7 +222,8 @@ class Meaning {
   }
 
   ComPtr<IGPVariableManager> variables_;
-  String workspace_;
+  bool makesData_;
+  String workspace_;  // where that belongs
 };
 
 }  // namespace
@@ -243,9 +243,7 @@ ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given, IGPEnviron
   if (!parameter || !given) return given;
   parameter->get_DataType(type.out());
   parameter->get_Domain(domain.out());
-  const bool hasPlace = environments && makesData(parameter);
-  const String workspace = hasPlace ? GPFunctionBase::GetCurrentWorkspace(environments) : String();
-  return Meaning(environments, workspace).of(given, type.get(), domain.get());
+  return Meaning(environments, makesData(parameter)).of(given, type.get(), domain.get());
 }
 
 ComPtr<IGPValue> plainText(const String& text) {
@@ -255,7 +253,7 @@ ComPtr<IGPValue> plainText(const String& text) {
 }
 
 ComPtr<IGPValue> valueOfType(IGPDataType* type, IGPValue* given) {
-  const auto meant = Meaning(nullptr, L"").of(given, type, nullptr);
+  const auto meant = Meaning(nullptr, false).of(given, type, nullptr);
   ComPtr<IGPValue> made;
   if (!isFilled(meant.get())) return nullptr;
   if (acceptsValue(type, meant.get())) return meant == given ? cloneOf(meant) : meant;

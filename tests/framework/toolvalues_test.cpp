@@ -297,7 +297,10 @@ TEST_F(ToolValues, OfSeveralKindsArriveAsTheirOwn) {
                {L"GPComposite(GPDouble,GPFeatureLayer)", L"7", "GPDouble 7"},
                {L"GPComposite(GPDouble,GPFeatureLayer)", L"points", "DEFeatureClass city.gdb/points"},
                {L"GPComposite(GPDouble,GPFeatureLayer)", L"ponits", "ponits does not exist"},
+               {L"GPComposite(GPFeatureLayer,GPDouble)", L"7", "GPDouble 7"},
                {L"GPComposite(GPString,GPFeatureLayer)", L"any text", "GPString any text"},
+               {L"GPMultiValue(GPString)", L"'a;b'", "GPMultiValue 'a;b'"},
+               {L"GPMultiValue(DETable)", L"points;points", "GPMultiValue city.gdb/points;"},
                {L"GPComposite(GPLinearUnit,DETable)", L"3 Meters", "GPLinearUnit 3 Meters"},
                {L"DETable", L"%workspace%/points", "DEFeatureClass city.gdb/points"},
                {L"GPRecordSet", L"%workspace%/points", "GPRecordSet city.gdb/points"},
@@ -340,6 +343,8 @@ TEST_F(ToolValues, MeanTheSameWhereverTheyStand) {
   const auto some = create<IGPValue>(CLSID_GPFeatureLayer);
   query<IGPLayer>(some)->put_NameString((gdb() + L"/points").c_str());
   query<IGPFeatureLayer>(some)->put_WhereClause(L"NUM < 2");
+  const auto elsewhere = cloneOf(some);
+  query<IGPLayer>(elsewhere)->put_NameString(L"%scratchFolder%/../city.gdb/points");
   const auto listOf = [](std::initializer_list<ComPtr<IGPValue>> members) {
     const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
     for (const auto& member : members) list->AddValue(member.get());
@@ -392,6 +397,9 @@ TEST_F(ToolValues, MeanTheSameWhereverTheyStand) {
        L"'A LIKE ''%workspace%'''"},
       {parameterOf(L"in", L"GPMultiValue(GPFeatureLayer)", nullptr),
        listOf({some, test::valueOf(L"GPFeatureLayer", L"%scratchFolder%/../city.gdb/points")}).get(), L"", 2},
+      {parameterOf(L"in", L"GPMultiValue(GPFeatureLayer)", nullptr), elsewhere.get(), L"", 2},
+      {parameterOf(L"in", L"DETable", nullptr), variableOf(text(gdb() + L"/points")).get(),
+       gdb() + L"/points"},
       {ofTable, L"%workspace%/x 7 flat", L"'" + blanks + L"/x' 7 B as a double"},
   };
   geoprocessor->SetEnvironment(L"workspace", Variant(blanks.c_str()));
