@@ -67,6 +67,47 @@ std::int32_t countByReading(ITable* table, IQueryFilter* filter) {
   return count;
 }
 
+// What the filter selects in the area: an envelope, or settings with an extent.
+ComPtr<IQueryFilter> limitedTo(IUnknown* areaOfInterest, ITable* table, IQueryFilter* filter) {
+  ComPtr<IQueryFilter> inArea;
+  if (const auto features = query<IFeatureClass>(table)) {
+    if (const auto area = query<IEnvelope>(areaOfInterest))
+      UpdateQueryFilterByAOIEx(features.get(), filter, query<IGeometry>(area).get(), inArea.out());
+    else if (const auto environments = query<IGPEnvironmentManager>(areaOfInterest))
+      UpdateQueryFilterByAOI(features.get(), filter, environments.get(), inArea.out());
+  }
+  return inArea ? inArea : ComPtr<IQueryFilter>(filter);
+}
+
+std::int32_t countRows(ITable* table, IQueryFilter* filter) {
+  std::int32_t count = 0;
+  return SUCCEEDED(table->RowCount(filter, &count)) ? count : countByReading(table, filter);
+}
+
+bool selectsAll(IQueryFilter* filter) {
+  BString condition;
+  ComPtr<IGeometry> area;
+  if (!filter) return true;
+  if (const auto spatial = query<ISpatialFilter>(filter)) spatial->get_Geometry(area.out());
+  return !area && !idsOf(filter) && SUCCEEDED(filter->get_WhereClause(condition.out())) &&
+         condition.IsEmpty();
+}
+
+bool isInDatabaseFile(ITable* table) {
+  ComPtr<IWorkspace> workspace;
+  qiroWorkspaceType type{};
+  if (const auto dataset = query<IDataset>(table)) dataset->get_Workspace(workspace.out());
+  return workspace && SUCCEEDED(workspace->get_Type(&type)) && type == qiroLocalDatabaseWorkspace;
+}
+
+// About as many as there are rows. To count all of a file's table takes as long as to read it, and its
+// greatest id is found at once.
+std::int32_t stepsFor(ITable* table, IQueryFilter* filter, IUnknown* areaOfInterest) {
+  const auto limited = limitedTo(areaOfInterest, table, filter);
+  return selectsAll(limited.get()) && isInDatabaseFile(table) ? GetMaximumOID(table)
+                                                              : countRows(table, limited.get());
+}
+
 // Null where nobody shows steps: then rows need not be counted.
 ComPtr<IStepProgressor> stepsShownBy(ITrackCancel* cancel) {
   ComPtr<IProgressor> shown;
@@ -132,18 +173,7 @@ bool HasSelection(ITable* table, IQueryFilter* filter) {
 }
 
 std::int32_t GetTableRowCount(ITable* table, IQueryFilter* filter, IUnknown* areaOfInterest, ITrackCancel*) {
-  if (!table) return kUnknownCount;
-  ComPtr<IQueryFilter> limited(filter);
-  if (const auto features = query<IFeatureClass>(table)) {
-    ComPtr<IQueryFilter> inArea;
-    if (const auto area = query<IEnvelope>(areaOfInterest))
-      UpdateQueryFilterByAOIEx(features.get(), filter, query<IGeometry>(area).get(), inArea.out());
-    else if (const auto environments = query<IGPEnvironmentManager>(areaOfInterest))
-      UpdateQueryFilterByAOI(features.get(), filter, environments.get(), inArea.out());
-    if (inArea) limited = inArea;
-  }
-  std::int32_t count = 0;
-  return SUCCEEDED(table->RowCount(limited.get(), &count)) ? count : countByReading(table, limited.get());
+  return table ? countRows(table, limitedTo(areaOfInterest, table, filter).get()) : kUnknownCount;
 }
 
 std::int32_t GetTableRowCount(IGPValue* value, IUnknown* areaOfInterest, ITrackCancel*) {
@@ -168,12 +198,11 @@ std::int32_t GetMaximumOID(ITable* table) {
   std::int32_t greatest = 0;
   if (!table || !filter || FAILED(table->get_OIDFieldName(idField.out()))) return 0;
   filter->put_SubFields(idField);
-  if (FAILED(table->Search(filter.get(), VARIANT_TRUE, cursor.out()))) return 0;
-  while (cursor->NextRow(row.out()) == S_OK) {
-    std::int32_t id = 0;
-    if (SUCCEEDED(row->get_OID(&id))) greatest = std::max(greatest, id);
-  }
-  return greatest;
+  filter->put_PostfixClause((L"ORDER BY \"" + String(idField) + L"\" DESC").c_str());
+  if (SUCCEEDED(table->Search(filter.get(), VARIANT_TRUE, cursor.out())) &&
+      cursor->NextRow(row.out()) == S_OK)
+    row->get_OID(&greatest);
+  return std::max(greatest, 0);
 }
 
 HRESULT GetStepProgressor(ITrackCancel* cancel, std::int32_t steps, IStepProgressor** progressor) {
@@ -194,7 +223,7 @@ HRESULT GetTableProgressor(ITrackCancel* cancel, ITable* table, IQueryFilter* fi
   if (!progressor) return E_POINTER;
   *progressor = nullptr;
   if (!table || !stepsShownBy(cancel)) return S_FALSE;
-  return GetStepProgressor(cancel, GetTableRowCount(table, filter, areaOfInterest, nullptr), progressor);
+  return GetStepProgressor(cancel, stepsFor(table, filter, areaOfInterest), progressor);
 }
 
 HRESULT GetTableProgressor(ITrackCancel* cancel, IGPValue* value, IUnknown* areaOfInterest,

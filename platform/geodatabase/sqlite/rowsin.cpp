@@ -208,8 +208,8 @@ class Writer final : public RowWriter, public HeldRows {
       }
       std::string rows = "(" + values + ")";
       for (std::size_t i = 1; i < kRowsAtOnce; ++i) rows += ", (" + values + ")";
-      many_ =
-          database_.prepare("INSERT INTO " + identifier(schema_->name) + " (" + columns + ") VALUES " + rows);
+      many_ = database_.prepare("INSERT OR FAIL INTO " + identifier(schema_->name) + " (" + columns +
+                                ") VALUES " + rows);
     }
     isCounting_ = isCounting;
     database_.hold(*this);
