@@ -25,7 +25,7 @@ ComPtr<IUnknown> unreadable() {
 }  // namespace
 
 HostRows::~HostRows() {
-  for (auto& [number, cursor] : cursors_) closeRows(cursor.rows);
+  for (auto& [number, cursor] : cursors_) close(cursor);
 }
 
 bool HostRows::answer(PipeOperation operation) {
@@ -37,7 +37,7 @@ bool HostRows::answer(PipeOperation operation) {
   const bool writes = operation == PipeOperation::insertRow || operation == PipeOperation::updateRow;
   if (writes && FAILED(channel_.readBlob())) return false;
   if (operation == PipeOperation::clearCursor) {  // has no answer
-    if (found != cursors_.end()) closeRows(found->second.rows), cursors_.erase(found);
+    if (found != cursors_.end()) close(found->second), cursors_.erase(found);
     return true;
   }
   if (found == cursors_.end()) return channel_.writeWord(kFailed);
@@ -46,6 +46,13 @@ bool HostRows::answer(PipeOperation operation) {
   return channel_.writeWord(statusOf(operation == PipeOperation::insertRow   ? insert(cursor)
                                      : operation == PipeOperation::updateRow ? update(cursor)
                                                                              : remove(cursor)));
+}
+
+// The script does not wait for this end: what goes wrong is told with the messages.
+void HostRows::close(Cursor& cursor) {
+  if (SUCCEEDED(closeRows(cursor.rows))) return;
+  const String words = takeErrorText();
+  tellLost_(words.IsEmpty() ? L"Rows that were written could not be kept." : words);
 }
 
 HRESULT HostRows::readQuery(RowPurpose purpose, RowQuery& query,
@@ -74,6 +81,7 @@ bool HostRows::open(RowPurpose purpose) {
       FAILED(openRows(purpose, query, utilities_.get(), environments.get(), rows)))
     return channel_.writeWord(kFailed);
   rows.fields->get_FieldCount(&cursor.fieldCount);
+  cursor.writes = purpose == RowPurpose::update;
   channel_.clear();
   if (FAILED(channel_.add(rows.fields.get())) || FAILED(channel_.add(rows.fieldInfo.get())) ||
       FAILED(channel_.add(rows.reference.get())))
@@ -87,7 +95,7 @@ bool HostRows::open(RowPurpose purpose) {
 }
 
 bool HostRows::sendNext(Cursor& cursor) {
-  const HRESULT hr = cursor.rows.cursor->NextRow(cursor.current.out());
+  const HRESULT hr = nextRow(*cursor.rows.cursor, cursor.writes, cursor.current.out());
   if (hr != S_OK) return channel_.writeWord(statusOf(hr));
   channel_.clear();
   for (std::int32_t i = 0; i < cursor.fieldCount; ++i) {

@@ -2,6 +2,7 @@
 // pipe as one value a field.
 #pragma once
 
+#include <functional>
 #include <map>
 
 #include "qiro/scripting/openrows.h"
@@ -11,8 +12,10 @@ namespace qiro {
 
 class HostRows {
  public:
-  HostRows(PipeChannel& channel, ComPtr<IGPUtilities> utilities)
-      : channel_(channel), utilities_(std::move(utilities)) {}
+  // `tellLost` hears of rows that were written and could not be kept.
+  HostRows(PipeChannel& channel, ComPtr<IGPUtilities> utilities,
+           std::function<void(const String& words)> tellLost)
+      : channel_(channel), utilities_(std::move(utilities)), tellLost_(std::move(tellLost)) {}
   // Cursors that a script left open end here; what it wrote is kept.
   ~HostRows();
 
@@ -23,10 +26,12 @@ class HostRows {
   struct Cursor {
     OpenedRows rows;
     std::int32_t fieldCount = 0;
+    bool writes = false;  // while it reads
     ComPtr<IRow> current;
   };
 
   bool open(RowPurpose purpose);
+  void close(Cursor& cursor);
   HRESULT readQuery(RowPurpose purpose, RowQuery& query, ComPtr<IGPEnvironmentManager>& environments);
   bool sendNext(Cursor& cursor);
   HRESULT takeValues(const Cursor& cursor, IRowBuffer* row);
@@ -36,6 +41,7 @@ class HostRows {
 
   PipeChannel& channel_;
   ComPtr<IGPUtilities> utilities_;
+  std::function<void(const String& words)> tellLost_;
   std::map<std::int32_t, Cursor> cursors_;
   std::int32_t last_ = 0;
 };

@@ -11,6 +11,7 @@
 #include "platform/os/utf8.h"
 #include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
+#include "qiro/scripting/openrows.h"
 #include "qiro/scripting/pipechannel.h"
 #include "qiro/scripting/scripttoolquestions.h"
 #include "qiro/support/dispatch.h"
@@ -182,8 +183,12 @@ std::int32_t tovask_source(ScriptValue* result) {
   });
 }
 
-void tovask_release(ScriptValue* value) {
+std::int32_t tovask_release(ScriptValue* value) {
   std::free(value->text);
-  if (value->object) static_cast<IUnknown*>(value->object)->Release();
+  auto* const object = static_cast<IUnknown*>(value->object);
   *value = {};
+  if (!object) return kScriptDone;
+  const std::int32_t ended = call(value, [&] { return check(endRows(object)), kScriptDone; });
+  object->Release();
+  return ended;
 }

@@ -49,5 +49,7 @@ void* tovask_create(const char* className);
 // The text of the script that runs, when it has no file of its own.
 std::int32_t tovask_source(ScriptValue* result);
 
-void tovask_release(ScriptValue* value);
+// Releasing a cursor's rows ends the cursor: kScriptFailed with the words in `value` when it could not keep
+// what was written.
+std::int32_t tovask_release(ScriptValue* value);
 }

@@ -32,9 +32,18 @@ ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptT
       run_(std::move(run)),
       geoprocessor_(create<IGeoProcessorImpl>(CLSID_GeoProcessor)),
       utilities_(create<IGPUtilities>(CLSID_GPUtilities)),
-      rows_(channel_, utilities_) {}
+      rows_(channel_, utilities_, [this](const String& words) { addError(words); }) {}
 
 ScriptHost::~ScriptHost() { CloseHandle(channel_.pipe()); }
+
+void ScriptHost::addError(const String& words) {
+  const auto message = create<IGPMessage>(CLSID_GPMessage);
+  const auto edit = query<IGPMessageEdit>(message);
+  if (!edit || !onMessage_) return;
+  edit->put_Type(qiroGPMessageTypeError);
+  edit->put_Description(words);
+  onMessage_(message.get());
+}
 
 void ScriptHost::serve() {
   separateCurrentDirectory();

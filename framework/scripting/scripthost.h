@@ -35,6 +35,7 @@ class ScriptHost {
   void serve();
 
  private:
+  void addError(const String& words);
   bool answer(PipeOperation operation);
   HRESULT makeAnswer(PipeOperation operation);
   bool runTool(bool validateOnly);

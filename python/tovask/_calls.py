@@ -1,6 +1,7 @@
 """The functions of the framework's library (framework/scripting/scriptcalls.h), and its objects in Python."""
 import ctypes
 import datetime
+import math
 import os
 
 _NOTHING, _BOOL, _INTEGER, _NUMBER, _TEXT, _DATE, _OBJECT, _BYTES = range(8)
@@ -26,6 +27,7 @@ def _load():
     library.tovask_call.argtypes = [ctypes.c_void_p, ctypes.c_char_p, ctypes.c_int32, ctypes.POINTER(_Value),
                                     ctypes.c_int32, ctypes.POINTER(_Value)]
     library.tovask_source.argtypes = library.tovask_release.argtypes = [ctypes.POINTER(_Value)]
+    library.tovask_release.restype = ctypes.c_int32
     return library
 
 
@@ -35,6 +37,19 @@ _library = _load()
 def _bytes_of(text):
     # Names of files may hold bytes that are no text.
     return text.encode("utf-8", "surrogateescape")
+
+
+# Dates are days since the first one. The time of day counts forwards, also before it: -1.75 is 18 hours into
+# the day before.
+def _date_of(number):
+    day = math.trunc(number)
+    return _FIRST_DAY + datetime.timedelta(days=day) + datetime.timedelta(days=abs(number - day))
+
+
+def _number_of(date):
+    span = date - _FIRST_DAY
+    time = (span - datetime.timedelta(days=span.days)) / datetime.timedelta(days=1)
+    return span.days + time if span.days >= 0 else span.days - time
 
 
 def _fill(value, given):
@@ -48,7 +63,7 @@ def _fill(value, given):
     elif isinstance(given, float):
         value.kind, value.number = _NUMBER, given
     elif isinstance(given, datetime.datetime):
-        value.kind, value.number = _DATE, (given - _FIRST_DAY) / datetime.timedelta(days=1)
+        value.kind, value.number = _DATE, _number_of(given)
     elif isinstance(given, Object):
         value.kind, value.object = _OBJECT, given._handle
         return given
@@ -71,7 +86,7 @@ def _take(value):
     elif kind == _NUMBER:
         result = value.number
     elif kind == _DATE:
-        result = _FIRST_DAY + datetime.timedelta(days=value.number)
+        result = _date_of(value.number)
     elif kind == _TEXT:
         result = ctypes.string_at(value.text).decode("utf-8", "surrogateescape")
     elif kind == _BYTES:
@@ -95,11 +110,13 @@ class Object:
         self.release()
 
     def release(self):
+        """Ends the rows of a cursor. What it has written and could not keep raises ExecuteError."""
         handle, value = self._handle, _Value(kind=_OBJECT)
         object.__setattr__(self, "_handle", None)
         if handle:
             value.object = handle
-            _library.tovask_release(value)
+            if _library.tovask_release(value) != _DONE:
+                raise ExecuteError(_take(value))
 
     def invoke(self, name, kind, arguments=()):
         values = (_Value * max(len(arguments), 1))()

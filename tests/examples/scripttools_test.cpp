@@ -82,6 +82,17 @@ TEST_F(ScriptTools, RunToolsAndHandOnWhatTheyFind) {
   EXPECT_NE(told.find("16 rows"), std::string::npos) << told;
 }
 
+TEST_F(ScriptTools, HaveTheDatesOfAllCenturies) {
+  write(L"date.py",
+        "import tovask, datetime\n"
+        "from tovask import _calls\n"
+        "date = datetime.datetime(1850, 1, 2, 18)\n"
+        "assert _calls._date_of(_calls._number_of(date)) == date\n"
+        "tovask.SetParameterAsText(2, date)\n");
+  script(L"Date", L"date.py");
+  EXPECT_EQ(run(L"Date", {}), "1850-01-02 18:00:00");
+}
+
 TEST_F(ScriptTools, TellWhereTheyFailed) {
   write(L"bad.py", "import tovask\n\ntovask.CopyFeatures_sample('/nowhere/roads.shp', 'x')\n");
   write(L"unread.py", "x = 1\nif x\n");

@@ -115,6 +115,34 @@ TEST_P(ScriptRows, OfAClosedCursorAreKeptWhileAnotherIsOpen) {
   EXPECT_EQ(ask("SELECT count(*) FROM others"), "2");
 }
 
+TEST_P(ScriptRows, ThatAScriptKeepsHaveTheirValues) {
+  for (const wchar_t* const cursor : {L"SearchCursor", L"UpdateCursor"}) {
+    Script rows = gp.call(cursor, {path(), L"", L"", L"", L"NUM"});
+    std::vector<Script> kept;
+    while (Script row = rows.call(L"Next")) kept.push_back(row);
+    std::string all;
+    for (Script& row : kept) all += test::narrow(row.get(L"name").text().view()) + " ";
+    EXPECT_EQ(all, "p0 p1 p2 p3 ");
+  }
+}
+
+class ScriptRowsOnServer : public ScriptRowsOfAFile {
+  test::Kind kind() const override { return test::Kind::server; }
+};
+
+// Changed rows are sent together: the loop over them is the last place where a script hears of a refusal.
+TEST_F(ScriptRowsOnServer, ThatTheDataRefusesAreToldInTheLoop) {
+  ask("ALTER TABLE points ADD CHECK (\"NUM\" >= 0)");
+  Script rows = gp.call(L"UpdateCursor", {path(), L"NUM < 2"});
+  for (int number = -1; number < 1; ++number) {  // the first one is refused
+    Script row = rows.call(L"Next");
+    row.put(L"NUM", number), row.put(L"name", L"new");
+    rows.call(L"UpdateRow", {row.variant()});
+  }
+  EXPECT_TRUE(FAILED(rows.tryCall(L"Next")));
+  EXPECT_EQ(ask("SELECT count(*) FROM points WHERE \"NAME\" = 'new'"), "1");
+}
+
 TEST_P(ScriptRows, SortedOnesAreWritten) {
   createPoints(L"many", 2000);
   const String many = path(L"many");

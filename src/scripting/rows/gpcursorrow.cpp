@@ -25,26 +25,33 @@ constexpr std::int32_t kInsertsPerFlush = 1000;
 
 DispatchClass GpCursorRow::s_class{L"GpCursorRow", scriptingLibrary.id, IGpCursorRow2::iid};
 
-GpCursorRow::GpCursorRow(CursorTraits traits) : traits_(std::move(traits)) {
+void CursorTraits::findColumns() {
   std::int32_t count = 0;
-  traits_.fields->get_FieldCount(&count);
+  columns.clear();
+  geometryColumn = -1;
+  fields->get_FieldCount(&count);
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IField> field;
     BString name;
-    Column& added = columns_.emplace_back();
-    if (FAILED(traits_.fields->get_Field(i, field.out()))) continue;
+    Column& added = columns.emplace_back();
+    if (FAILED(fields->get_Field(i, field.out()))) continue;
     VARIANT_BOOL nullable = VARIANT_FALSE;
     field->get_Name(name.out()), field->get_Type(&added.type), field->get_IsNullable(&nullable);
     added.name = name.c_str();
     added.nullable = nullable != VARIANT_FALSE;
-    if (added.type == qiroFieldTypeGeometry && geometryColumn_ < 0) geometryColumn_ = i;
+    if (added.type == qiroFieldTypeGeometry && geometryColumn < 0) geometryColumn = i;
   }
+}
+
+bool GpCursorRow::isHeldByOthers() {
+  AddRef();
+  return Release() > 1;
 }
 
 HRESULT GpCursorRow::SetRow(IRowBuffer* buffer, IPropertySet* pipedValues) {
   buffer_ = buffer;
   pipedValues_ = pipedValues;
-  if (pipedValues) set_.assign(columns_.size(), false);
+  if (pipedValues) set_.assign(traits_->columns.size(), false);
   return S_OK;
 }
 
@@ -68,11 +75,11 @@ HRESULT GpCursorRow::Invoke(DISPID id, REFIID riid, LCID locale, WORD flags, DIS
 }
 
 // Hidden fields have no name.
-const GpCursorRow::Column* GpCursorRow::column(const wchar_t* name, std::int32_t& index) const {
-  if (!name || !*name || FAILED(traits_.fields->FindField(name, &index)) || index < 0 ||
-      static_cast<std::size_t>(index) >= columns_.size())
+const CursorTraits::Column* GpCursorRow::column(const wchar_t* name, std::int32_t& index) const {
+  if (!name || !*name || FAILED(traits_->fields->FindField(name, &index)) || index < 0 ||
+      static_cast<std::size_t>(index) >= traits_->columns.size())
     return nullptr;
-  return &columns_[static_cast<std::size_t>(index)];
+  return &traits_->columns[static_cast<std::size_t>(index)];
 }
 
 // --- Values -------------------------------------------------------------------------------------------
@@ -81,7 +88,8 @@ HRESULT GpCursorRow::read(std::int32_t index, VARIANT* value) const {
   if (pipedValues_) {
     Variant found;
     BString words;
-    RETURN_IF_FAILED(pipedValues_->GetProperty(columns_[static_cast<std::size_t>(index)].name, found.out()));
+    RETURN_IF_FAILED(
+        pipedValues_->GetProperty(traits_->columns[static_cast<std::size_t>(index)].name, found.out()));
     const auto refusal = query<IGPMessage>(found.object());  // of a value that the host could not read
     if (!refusal) return found.copyTo(value);
     refusal->get_Description(words.out());
@@ -95,13 +103,13 @@ HRESULT GpCursorRow::write(std::int32_t index, const VARIANT& value) {
   const auto at = static_cast<std::size_t>(index);
   Variant kept(value);
   // What the field does not take is refused here, not when the host writes the row.
-  if (columns_[at].type != qiroFieldTypeGeometry) {
+  if (traits_->columns[at].type != qiroFieldTypeGeometry) {
     ComPtr<IField> field;
-    RETURN_IF_FAILED(traits_.fields->get_Field(index, field.out()));
+    RETURN_IF_FAILED(traits_->fields->get_Field(index, field.out()));
     RETURN_IF_FAILED(valueForField(field.get(), value, kept.out()));
   }
   set_[at] = true;
-  return pipedValues_->SetProperty(columns_[at].name, kept);
+  return pipedValues_->SetProperty(traits_->columns[at].name, kept);
 }
 
 HRESULT GpCursorRow::SetValue(const wchar_t* field, const VARIANT& value) {
@@ -116,7 +124,7 @@ HRESULT GpCursorRow::GetValue(const wchar_t* field, VARIANT* value) {
 
 HRESULT GpCursorRow::SetNull(const wchar_t* field) {
   std::int32_t index = -1;
-  const Column* const found = column(field, index);
+  const CursorTraits::Column* const found = column(field, index);
   if (!found || found->type == qiroFieldTypeGeometry || !canWrite()) return E_FAIL;
   if (!found->nullable)
     return reportError(E_INVALIDARG, L"The field '" + found->name.str() + L"' needs a value.");
@@ -128,15 +136,15 @@ HRESULT GpCursorRow::get_IsNull(const wchar_t* field, VARIANT_BOOL* null) {
   *null = VARIANT_FALSE;
   std::int32_t index = -1;
   Variant value;
-  if (!column(field, index) || traits_.insert) return E_FAIL;
+  if (!column(field, index) || traits_->insert) return E_FAIL;
   const HRESULT hr = read(index, value.out());
   if (SUCCEEDED(hr) && value.vt == VT_NULL) *null = VARIANT_TRUE;
   return hr;
 }
 
 HRESULT GpCursorRow::InternalSetValue(std::int32_t index, const VARIANT& value) {
-  if (index < 0 || static_cast<std::size_t>(index) >= columns_.size() || !canWrite()) return E_FAIL;
-  const Column& field = columns_[static_cast<std::size_t>(index)];
+  if (index < 0 || static_cast<std::size_t>(index) >= traits_->columns.size() || !canWrite()) return E_FAIL;
+  const CursorTraits::Column& field = traits_->columns[static_cast<std::size_t>(index)];
   if (field.type == qiroFieldTypeOID)
     return reportError(E_INVALIDARG, L"'" + field.name.str() + L"' is given by the table, and stays.");
   if (field.type != qiroFieldTypeGeometry) return write(index, value);
@@ -145,11 +153,13 @@ HRESULT GpCursorRow::InternalSetValue(std::int32_t index, const VARIANT& value) 
 
 HRESULT GpCursorRow::InternalGetValue(std::int32_t index, VARIANT* value) {
   if (!value) return E_POINTER;
-  if (index < 0 || static_cast<std::size_t>(index) >= columns_.size() || traits_.insert) return E_FAIL;
+  if (index < 0 || static_cast<std::size_t>(index) >= traits_->columns.size() || traits_->insert)
+    return E_FAIL;
   VariantClear(value);
   const HRESULT hr = read(index, value);
   // A shape that cannot be read is no missing one.
-  if (FAILED(hr) || columns_[static_cast<std::size_t>(index)].type != qiroFieldTypeGeometry) return hr;
+  if (FAILED(hr) || traits_->columns[static_cast<std::size_t>(index)].type != qiroFieldTypeGeometry)
+    return hr;
   return showGeometry(value);
 }
 
@@ -161,8 +171,8 @@ HRESULT GpCursorRow::showGeometry(VARIANT* value) {
     value->vt = VT_NULL;
     return S_FALSE;
   }
-  if (traits_.access == RowAccess::byItself && traits_.reference)
-    RETURN_IF_FAILED(geometry->Project(traits_.reference.get()));
+  if (traits_->access == RowAccess::byItself && traits_->reference)
+    RETURN_IF_FAILED(geometry->Project(traits_->reference.get()));
   if (shown_) {
     shown_->setGeometry(geometry.get(), false);
   } else {
@@ -173,12 +183,12 @@ HRESULT GpCursorRow::showGeometry(VARIANT* value) {
 
 // Whichever geometry field the script named, the shape is the first one.
 HRESULT GpCursorRow::CreateSetGeometry(IDispatch* source) {
-  if (traits_.geometryType == qiroGeometryNull || geometryColumn_ < 0) return E_FAIL;
+  if (traits_->geometryType == qiroGeometryNull || traits_->geometryColumn < 0) return E_FAIL;
   ComPtr<IGeometry> geometry;
-  RETURN_IF_FAILED(GeoprocessingUtil::CreateGeometryFromDispatch(traits_.geometryType, traits_.hasM,
-                                                                 traits_.hasZ, traits_.reference.get(),
-                                                                 traits_.defaultZ, source, geometry.out()));
-  if (pipedValues_) return write(geometryColumn_, Variant(query<IUnknown>(geometry).get()));
+  RETURN_IF_FAILED(GeoprocessingUtil::CreateGeometryFromDispatch(traits_->geometryType, traits_->hasM,
+                                                                 traits_->hasZ, traits_->reference.get(),
+                                                                 traits_->defaultZ, source, geometry.out()));
+  if (pipedValues_) return write(traits_->geometryColumn, Variant(query<IUnknown>(geometry).get()));
   if (const auto feature = query<IFeature>(buffer_)) return feature->putref_Shape(geometry.get());
   const auto buffer = query<IFeatureBuffer>(buffer_);
   return buffer ? buffer->putref_Shape(geometry.get()) : E_FAIL;
@@ -188,32 +198,32 @@ HRESULT GpCursorRow::CreateSetGeometry(IDispatch* source) {
 
 HRESULT GpCursorRow::UpdateRow(ICursor* cursor, std::int32_t pipedCursor) {
   if (!cursor && pipedCursor == 0) return E_POINTER;
-  if (!traits_.update) return E_FAIL;
+  if (!traits_->update) return E_FAIL;
   if (pipedCursor != 0) return ReturnPipedRow(pipedCursor, false);
   const auto row = query<IRow>(buffer_);
   if (!row) return E_FAIL;
-  return traits_.access == RowAccess::throughCursor ? cursor->UpdateRow(row.get()) : row->Store();
+  return traits_->access == RowAccess::throughCursor ? cursor->UpdateRow(row.get()) : row->Store();
 }
 
 HRESULT GpCursorRow::DeleteRow(ICursor* cursor, std::int32_t pipedCursor) {
   if (!cursor && pipedCursor == 0) return E_POINTER;
-  if (!traits_.update) return E_FAIL;
+  if (!traits_->update) return E_FAIL;
   if (pipedCursor != 0) {
-    PipeChannel* const channel = traits_.script->GetOperationsChannel();
+    PipeChannel* const channel = traits_->script->GetOperationsChannel();
     channel->writeWord(static_cast<std::uint32_t>(PipeOperation::deleteRow));
     channel->writeWord(static_cast<std::uint32_t>(pipedCursor));
     return channel->readResult();
   }
   const auto row = query<IRow>(buffer_);
   if (!row) return E_FAIL;
-  return traits_.access == RowAccess::throughCursor ? cursor->DeleteRow() : row->Delete();
+  return traits_->access == RowAccess::throughCursor ? cursor->DeleteRow() : row->Delete();
 }
 
 HRESULT GpCursorRow::InsertRow(ICursor* cursor, std::int32_t pipedCursor) {
   if (!cursor && pipedCursor == 0) return E_POINTER;
-  if (!traits_.insert) return E_FAIL;
+  if (!traits_->insert) return E_FAIL;
   if (pipedCursor != 0) return ReturnPipedRow(pipedCursor, true);
-  InfoTableNoNullValues(traits_.table.get(), buffer_.get());
+  InfoTableNoNullValues(traits_->table.get(), buffer_.get());
   if (++inserted_ % kInsertsPerFlush == 0) RETURN_IF_FAILED(cursor->Flush());
   Variant id;
   return cursor->InsertRow(buffer_.get(), &id);
@@ -221,11 +231,11 @@ HRESULT GpCursorRow::InsertRow(ICursor* cursor, std::int32_t pipedCursor) {
 
 // One value a field; an empty one for what the script did not set.
 HRESULT GpCursorRow::ReturnPipedRow(std::int32_t cursor, bool insert) {
-  PipeChannel* const channel = traits_.script->GetOperationsChannel();
+  PipeChannel* const channel = traits_->script->GetOperationsChannel();
   channel->clear();
-  for (std::size_t i = 0; i < columns_.size(); ++i) {
+  for (std::size_t i = 0; i < traits_->columns.size(); ++i) {
     Variant value;
-    if (set_[i]) pipedValues_->GetProperty(columns_[i].name, value.out());
+    if (set_[i]) pipedValues_->GetProperty(traits_->columns[i].name, value.out());
     RETURN_IF_FAILED(channel->add(value));
   }
   channel->writeWord(
@@ -236,12 +246,12 @@ HRESULT GpCursorRow::ReturnPipedRow(std::int32_t cursor, bool insert) {
 }
 
 HRESULT GpCursorRow::get_IsInsertCursor(VARIANT_BOOL* insert) {
-  return insert ? (*insert = traits_.insert ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
+  return insert ? (*insert = traits_->insert ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
 }
 
 HRESULT GpCursorRow::GetOIDandGeomFieldNames(BSTR* oidField, BSTR* geometryField) {
   String id, geometry;
-  for (const Column& each : columns_) {
+  for (const CursorTraits::Column& each : traits_->columns) {
     if (each.type == qiroFieldTypeOID) id = each.name;
     if (each.type == qiroFieldTypeGeometry) geometry = each.name;
   }

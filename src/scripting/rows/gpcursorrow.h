@@ -1,10 +1,11 @@
-// GpCursorRow: the row that a script gets from a cursor. Its fields are properties: "row.NAME". A cursor has
-// one, and points it at row after row.
+// GpCursorRow: the row that a script gets from a cursor. Its fields are properties: "row.NAME". A cursor
+// points one at row after row, and makes another when the script has kept it.
 //
 // In the script's own process the values are those of the row. Behind a host they are a property set; what
 // the script sets is marked, and goes to the host when the row is written.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "platform/com/propertyset.h"
@@ -17,6 +18,13 @@ namespace qiro {
 
 // What all rows of a cursor have in common.
 struct CursorTraits {
+  struct Column {
+    String name;
+    qiroFieldType type = qiroFieldTypeUnknown;
+    bool nullable = false;
+  };
+  void findColumns();  // of the fields
+
   ComPtr<IFields> fields;
   ComPtr<ITable> table;  // null behind a host
   bool update = false;
@@ -28,11 +36,14 @@ struct CursorTraits {
   VARIANT_BOOL hasZ = VARIANT_FALSE;
   double defaultZ = 0;
   ComPtr<GpScriptBase> script;  // whose pipe leads to the host; null without one
+  std::vector<Column> columns;
+  std::int32_t geometryColumn = -1;  // the first one
 };
 
 class GpCursorRow final : public DispatchObject<IGpCursorRow2> {
  public:
-  explicit GpCursorRow(CursorTraits traits);
+  explicit GpCursorRow(std::shared_ptr<const CursorTraits> traits) : traits_(std::move(traits)) {}
+  bool isHeldByOthers();
   const wchar_t* GetClassNameW() override { return L"GpCursorRow"; }
   DispatchClass& GetClass() override { return s_class; }
   static DispatchClass s_class;
@@ -53,14 +64,8 @@ class GpCursorRow final : public DispatchObject<IGpCursorRow2> {
   HRESULT GetOIDandGeomFieldNames(BSTR* oidField, BSTR* geometryField) override;
 
  private:
-  struct Column {
-    String name;
-    qiroFieldType type = qiroFieldTypeUnknown;
-    bool nullable = false;
-  };
-
-  const Column* column(const wchar_t* name, std::int32_t& index) const;
-  bool canWrite() const { return traits_.update || traits_.insert; }
+  const CursorTraits::Column* column(const wchar_t* name, std::int32_t& index) const;
+  bool canWrite() const { return traits_->update || traits_->insert; }
   HRESULT read(std::int32_t index, VARIANT* value) const;
   HRESULT write(std::int32_t index, const VARIANT& value);
   HRESULT InternalSetValue(std::int32_t index, const VARIANT& value);
@@ -69,9 +74,7 @@ class GpCursorRow final : public DispatchObject<IGpCursorRow2> {
   HRESULT CreateSetGeometry(IDispatch* source);
   HRESULT ReturnPipedRow(std::int32_t cursor, bool insert);
 
-  CursorTraits traits_;
-  std::vector<Column> columns_;
-  std::int32_t geometryColumn_ = -1;  // the first one
+  std::shared_ptr<const CursorTraits> traits_;
   ComPtr<IRowBuffer> buffer_;
   ComPtr<IPropertySet> pipedValues_;
   std::vector<bool> set_;  // by the script, since the row is here

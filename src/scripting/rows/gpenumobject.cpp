@@ -69,6 +69,13 @@ HRESULT renamed(IFields* fields, IGPFieldInfo* info, ComPtr<IFields>& result) {
   return result = query<IFields>(list), S_OK;
 }
 
+// Nobody asks any more how the cursor has ended: the messages tell of it.
+void tellLost() {
+  const String words = takeErrorText();
+  if (const auto script = GpScriptBase::GetGpScriptBase())
+    script->AddError(words.IsEmpty() ? L"Rows that were written could not be kept." : words.c_str(), 0);
+}
+
 HRESULT emptyValues(IFields* fields, ComPtr<IPropertySet>& values) {
   values = create<IPropertySet>(CLSID_PropertySet);
   std::int32_t count = 0;
@@ -90,8 +97,14 @@ DispatchClass GpEnumObject::s_class{L"GpEnumObject", scriptingLibrary.id, IGpEnu
 GpEnumObject::GpEnumObject() : utilities_(create<IGPUtilities>(CLSID_GPUtilities)) {}
 
 void GpEnumObject::OnFinalRelease() {
-  closeCursor();
+  if (FAILED(closeCursor())) tellLost();
   DispatchObject::OnFinalRelease();
+}
+
+HRESULT endRows(IUnknown* object) {
+  const auto rows = query<IGpEnumObject>(object);
+  auto* const own = dynamic_cast<GpEnumObject*>(rows.get());
+  return own ? own->closeCursor() : S_OK;
 }
 
 bool GpEnumObject::matches(const wchar_t* pattern, const BString& name) const {
@@ -171,6 +184,7 @@ HRESULT GpEnumObject::SetCursor(ICursor* cursor, std::int32_t pipedCursor, IFiel
   traits_.hasM = hasM, traits_.hasZ = hasZ, traits_.defaultZ = defaultZ;
   traits_.fields = fields;
   if (fieldInfo) RETURN_IF_FAILED(renamed(fields, fieldInfo, traits_.fields));
+  traits_.findColumns();
   cursor_ = cursor;
   pipedCursor_ = pipedCursor;
   return S_OK;
@@ -180,6 +194,7 @@ HRESULT GpEnumObject::closeCursor() {
   const auto cursor = std::exchange(cursor_, nullptr);
   const std::int32_t piped = std::exchange(pipedCursor_, 0);
   row_.reset();
+  traitsOfRows_.reset();
   if (cursor)
     return endCursor(*cursor, traits_.insert || traits_.update, std::exchange(transactions_, nullptr),
                      edits_);
@@ -190,9 +205,10 @@ HRESULT GpEnumObject::closeCursor() {
   return told ? S_OK : E_FAIL;
 }
 
-// Points the cursor's one row object at another row.
+// Points the row object at another row.
 HRESULT GpEnumObject::show(IRowBuffer* buffer, IPropertySet* pipedValues, IDispatch** row) {
-  if (!row_) row_ = make<GpCursorRow>(traits_);
+  if (!traitsOfRows_) traitsOfRows_ = std::make_shared<const CursorTraits>(traits_);
+  if (!row_) row_ = make<GpCursorRow>(traitsOfRows_);
   row_->SetRow(buffer, pipedValues);
   return query<IDispatch>(row_).copyTo(row);
 }
@@ -204,8 +220,12 @@ HRESULT GpEnumObject::Next(IDispatch** object) {
   if (traits_.insert) return E_FAIL;
   ComPtr<IRow> row;
   ComPtr<IPropertySet> values;
-  const HRESULT hr = cursor_ ? cursor_->NextRow(row.out()) : pipedNextRowInArea(values);
-  return hr == S_OK ? show(row.get(), values.get(), object) : hr;
+  const bool isKept = row_ && row_->isHeldByOthers();
+  if (row_ && !isKept) row_->SetRow(nullptr, nullptr);  // the cursor may use its row again
+  const HRESULT hr = cursor_ ? nextRow(*cursor_, traits_.update, row.out()) : pipedNextRowInArea(values);
+  if (hr != S_OK) return hr;
+  if (isKept) row_.reset();
+  return show(row.get(), values.get(), object);
 }
 
 HRESULT GpEnumObject::NewRow(IDispatch** row) {

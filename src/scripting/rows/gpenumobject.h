@@ -5,7 +5,8 @@
 //   rows->SetPipeAndTable(nullptr, table, nullptr);
 //   RETURN_IF_FAILED(rows->SetCursor(cursor, 0, fields, …));
 //
-// The cursor ends when the object goes or is filled anew: what was written is then kept.
+// The cursor ends when the object goes or is filled anew: what was written is then kept. A row that the
+// script keeps has its values as long as that.
 #pragma once
 
 #include "src/scripting/rows/gpcursorrow.h"
@@ -26,6 +27,7 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   // For the rows of a host, which is not told of an area: those outside are passed over here.
   void SetArea(ComPtr<IGeometry> area) { area_ = std::move(area); }
   HRESULT SetArray(IArray* array);
+  HRESULT closeCursor();
 
   HRESULT Reset() override { return next_ = 0, S_OK; }  // of a list; a cursor does not go back
   HRESULT Next(IDispatch** object) override;
@@ -47,7 +49,6 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   bool hasCursor() const { return cursor_ || pipedCursor_ != 0; }
   bool matches(const wchar_t* pattern, const BString& name) const;
   HRESULT clear();
-  HRESULT closeCursor();
   HRESULT show(IRowBuffer* buffer, IPropertySet* pipedValues, IDispatch** row);
   HRESULT checkCurrent(IDispatch* row) const;
   HRESULT CopyRow(IGpCursorRow2* source, IDispatch** copy);
@@ -64,6 +65,7 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   ComPtr<ITransactionsObject> transactions_;
   EditBracket edits_;
   ComPtr<IGeometry> area_;
+  std::shared_ptr<const CursorTraits> traitsOfRows_;  // null until there is a row
   ComPtr<GpCursorRow> row_;
 };
 

@@ -176,7 +176,7 @@ HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilit
 
   RETURN_IF_FAILED(limit(query, update, rows, features, filter));
   const bool selected = HasSelection(rows.table.get(), filter.get());
-  const VARIANT_BOOL recycling = update ? VARIANT_FALSE : VARIANT_TRUE;
+  constexpr VARIANT_BOOL recycling = VARIANT_FALSE;  // scripts may keep rows
   rows.access =
       selected || (update && !query.sort.IsEmpty()) ? RowAccess::byItself : RowAccess::throughCursor;
   if (rows.access == RowAccess::byItself) {
@@ -190,6 +190,12 @@ HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilit
                             : rows.table->Search(filter.get(), recycling, rows.cursor.out()));
   }
   return query.sort.IsEmpty() ? S_OK : sortRows(query.sort, update ? nullptr : filter.get(), rows);
+}
+
+HRESULT nextRow(ICursor& cursor, bool writes, IRow** row) {
+  const HRESULT hr = cursor.NextRow(row);
+  if (hr == S_FALSE && writes) RETURN_IF_FAILED(cursor.Flush());
+  return hr;
 }
 
 HRESULT endCursor(ICursor& cursor, bool writes, ComPtr<ITransactionsObject> transactions,
