@@ -47,9 +47,12 @@ Place placeOfWords(const String& words) {
   const auto found = existingName(fullCatalogPath(words, currentWorkspace()));
   return found ? Place::of(found.get()) : Place();
 }
-bool shows(IUnknown* layer, const Place& place) {
+bool isMadeFor(IUnknown* layer, const Place& place) {
   const auto data = place ? dataOf(layer) : nullptr;
-  return data && !isReplaced(data.get()) && Place::of(data.get()) == place;
+  return data && Place::of(data.get()) == place;
+}
+bool shows(IUnknown* layer, const Place& place) {
+  return isMadeFor(layer, place) && !isReplaced(dataOf(layer).get());
 }
 
 // Those of servers have the names of their database and owner in front.
@@ -206,7 +209,7 @@ void forgetSelectionsOfOutputs(IArray* parameters) {
     if (!query<IDETable>(value)) continue;
     const Place place = placeOfWords(textOfValue(value.get()));
     for (const auto& object : objects) {
-      if (!shows(object.get(), place)) continue;
+      if (!isMadeFor(object.get(), place)) continue;
       if (!wordsOfLayer(object.get()).IsEmpty()) removeKnownLayer(object.get());
       if (const auto layer = query<ILayerSelection>(object)) layer->Clear();
       if (const auto table = query<ITableSelection>(object)) table->Clear();

@@ -71,6 +71,21 @@ TEST_F(Selections, DoNotOutliveFilesThatAnotherProgramHasWrittenAnew) {
   EXPECT_EQ(rows(L"lots.shp"), 0);
 }
 
+// A geodatabase stays the same file when one of its tables is written anew.
+TEST_F(Selections, DoNotOutliveTablesThatAnotherProgramHasWrittenAnew) {
+  const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
+  gp.put(L"workspace", path().c_str());
+  call(L"CopyFeatures_sample", {all, L"lots"});
+  // What is written beside them ends no selection.
+  for (const auto& [written, left] : {std::pair("beside", 5), std::pair("lots", 0)}) {
+    call(L"SelectByLocation_sample", {L"lots", L"INTERSECT", near});
+    const std::string write = std::string("ogr2ogr -update -overwrite -nln ") + written + " ";
+    ASSERT_EQ(std::system((write + file() + " " + file() + " all").c_str()), 0);
+    call(L"DeleteFeatures_sample", {L"lots"});
+    EXPECT_EQ(rows(L"lots"), left) << written;
+  }
+}
+
 TEST_F(Selections, AreNoneOfOtherDataOfTheName) {
   const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
   gp.put(L"workspace", path().c_str());

@@ -36,7 +36,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   void lockSchema(bool exclusive);
   void renamed(const std::wstring& base, const std::wstring& name);
 
-  bool isInPlace();  // another program may have put new files there
+  bool isInPlace() override;
   std::shared_ptr<const TableInfo> info() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;

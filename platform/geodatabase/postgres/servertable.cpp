@@ -27,7 +27,10 @@ std::string versionOf(Connection& connection, std::uint32_t table) {
 }  // namespace
 
 ServerTable::ServerTable(std::shared_ptr<ServerStore> store, const TableName& name)
-    : store_(std::move(store)), id_(name.id), name_(store_->fullName(name.owner, name.table)) {
+    : store_(std::move(store)),
+      id_(name.id),
+      opened_(name.id),
+      name_(store_->fullName(name.owner, name.table)) {
   schema();
   store_->schemaLocks().opened(id_);
 }

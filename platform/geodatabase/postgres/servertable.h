@@ -13,6 +13,7 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
   ~ServerTable() override;
 
   std::shared_ptr<const TableInfo> info() override;
+  bool isInPlace() override { return schema(), id_ == opened_; }
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   Box extent() override;
@@ -46,6 +47,7 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
 
   const std::shared_ptr<ServerStore> store_;
   std::atomic<std::uint32_t> id_;
+  const std::uint32_t opened_;  // the number of the table that was opened; by now it may be another one
   std::mutex mutex_;
   std::wstring name_;
   std::shared_ptr<const ServerSchema> schema_;

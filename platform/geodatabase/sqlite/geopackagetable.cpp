@@ -11,6 +11,7 @@ GeoPackageTable::GeoPackageTable(std::shared_ptr<GeoPackageStore> store, std::ws
     : store_(std::move(store)), name_(name) {
   name_ = schema()->info.name;
   contents_ = std::make_shared<ContentsEntry>(store_->database(), name_);
+  opened_ = schema_;
   store_->schemaLocks().opened(name_);
 }
 
@@ -40,6 +41,14 @@ std::shared_ptr<const TableSchema> GeoPackageTable::schema() {
 std::shared_ptr<const TableInfo> GeoPackageTable::info() {
   const auto current = schema();
   return {current, &current->info};
+}
+
+// A table keeps its entry and what numbers its rows as long as it lives, whatever is done to it.
+bool GeoPackageTable::isInPlace() {
+  const auto lock = store_->database().guard();
+  if (!store_->findListed(name_)) return false;
+  const auto now = schema();
+  return now->entry == opened_->entry && now->key == opened_->key;
 }
 
 std::unique_ptr<RowReader> GeoPackageTable::read(const RowQuery& query) {

@@ -12,6 +12,7 @@ class GeoPackageTable final : public TableStore, public std::enable_shared_from_
   ~GeoPackageTable() override;
 
   std::shared_ptr<const TableInfo> info() override;
+  bool isInPlace() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   Box extent() override;
@@ -46,6 +47,7 @@ class GeoPackageTable final : public TableStore, public std::enable_shared_from_
   std::shared_ptr<const TableSchema> schema_;
   std::uint64_t generation_ = 0;
   std::shared_ptr<ContentsEntry> contents_;
+  std::shared_ptr<const TableSchema> opened_;  // what it was then
 
   std::vector<std::int32_t> updatedFields_;  // what updateStatement_ was made for
   Statement updateStatement_;

@@ -97,17 +97,22 @@ TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchem
   schema.info.name = listed->name;
   schema.name = toUtf8(listed->name);
   schema.isView = listed->isView;
+  const std::string entry =
+      store.findListed(L"gpkg_contents") ? "(SELECT rowid FROM gpkg_contents WHERE table_name = ?1)" : "0";
   // A table without numbers for its rows has its key as an index of its own name.
   Statement columns = store.database().prepare(
       "WITH t AS MATERIALIZED (SELECT (SELECT count(*) FROM pragma_table_info(?1) WHERE pk > 0) = 1 AND "
       "NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk') AS numbered, "
-      "EXISTS (SELECT 1 FROM pragma_index_info(?1)) AS wr) "
-      "SELECT c.name, c.type, c.\"notnull\", c.pk, t.numbered, t.wr, c.dflt_value, c.hidden "
+      "EXISTS (SELECT 1 FROM pragma_index_info(?1)) AS wr, " +
+      entry +
+      " AS entry) "
+      "SELECT c.name, c.type, c.\"notnull\", c.pk, t.numbered, t.wr, c.dflt_value, c.hidden, t.entry "
       "FROM t JOIN pragma_table_xinfo(?1) c WHERE c.hidden <> 1 ORDER BY c.cid");
   columns.bind(1, Cell::text(schema.name));
   kind.hasShapeColumns = store.findListed(L"gpkg_geometry_columns") != nullptr;
   while (columns.step()) {
     kind.hasNumbers = !schema.isView && columns.integer(5) == 0;
+    schema.entry = columns.integer(8);
     FieldInfo field;
     field.name = columns.text(0);
     field.nullable = columns.integer(2) == 0;

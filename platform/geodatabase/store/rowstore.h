@@ -230,6 +230,8 @@ class TableStore {
 
   // What the table is now. The answer stays as it is when the schema changes: ask again.
   virtual std::shared_ptr<const TableInfo> info() = 0;
+  // Whether it still has the data with which it was opened: somebody may have put a new table in its place.
+  virtual bool isInPlace() { return true; }
   virtual std::unique_ptr<RowReader> read(const RowQuery& query) = 0;
   virtual std::int64_t count(const RowQuery& query) = 0;
   virtual Box extent() = 0;

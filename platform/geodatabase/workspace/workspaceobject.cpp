@@ -63,17 +63,10 @@ class DatasetEnumeration final : public Object<IEnumDataset> {
 
 }  // namespace
 
-// Another program may have put new files in the place of those that are open here: who asks gets the new
-// ones.
-static bool isInPlace(store::TableStore& table) {
-  auto* const file = dynamic_cast<store::ShapefileTable*>(&table);
-  return !file || file->isInPlace();
-}
-
 bool isReplaced(IUnknown* data) {
   const auto held = query<ITable>(data);
   auto* const table = dynamic_cast<TableObject*>(held.get());
-  if (!table || !isInPlace(table->store())) return table != nullptr;
+  if (!table || !table->store().isInPlace()) return table != nullptr;
   const store::WorkspaceStore& workspace = table->workspace().store();
   return !workspace.server() && !workspace.isInPlace();
 }
@@ -176,7 +169,7 @@ bool WorkspaceObject::QueryExtra(REFIID id, void** out) {
 ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
   const std::lock_guard lock(sharedObjectsMutex());
   if (const auto known = tables_.find(name); known != tables_.end()) {
-    if (isInPlace(known->second->store())) return ComPtr<TableObject>(known->second);
+    if (known->second->store().isInPlace()) return ComPtr<TableObject>(known->second);
     letGoOfTable(name);
   }
   const std::size_t dot = name.rfind(L'.');
@@ -189,7 +182,7 @@ ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
   }
   // It may be open under its own name: letter case and the extension of a file need not be given.
   TableObject*& known = tables_[found->info()->name];
-  if (known && isInPlace(known->store())) return ComPtr<TableObject>(known);
+  if (known && known->store().isInPlace()) return ComPtr<TableObject>(known);
   auto table = make<TableObject>(ComPtr<WorkspaceObject>(this), std::move(found));
   known = table.get();
   return table;
