@@ -52,6 +52,18 @@ def _number_of(date):
     return span.days + time if span.days >= 0 else span.days - time
 
 
+def _piece(item):
+    """One of several texts, as tools read them: in quotes where it holds what separates them."""
+    text = "" if item is None else str(item)
+    if text and not set(text) & set(";'\"()") and not any(letter.isspace() for letter in text):
+        return text
+    return "'%s'" % text.replace("'", "''")
+
+
+def _record(item):
+    return " ".join(_piece(cell) for cell in item) if isinstance(item, (list, tuple)) else _piece(item)
+
+
 def _fill(value, given):
     """Puts a Python value into a _Value; answers what has to live as long as that."""
     if given is None:
@@ -68,8 +80,8 @@ def _fill(value, given):
         value.kind, value.object = _OBJECT, given._handle
         return given
     else:
-        if isinstance(given, (list, tuple)):  # a list of values, as tools take it
-            given = ";".join("'%s'" % item if set(" ;") & set(str(item)) else str(item) for item in given)
+        if isinstance(given, (list, tuple)):  # of values, or of the records of a table
+            given = ";".join(_record(item) for item in given)
         kept = ctypes.create_string_buffer(_bytes_of(os.fspath(given) if hasattr(given, "__fspath__") else str(given)))
         value.kind, value.text = _TEXT, ctypes.addressof(kept)
         return kept

@@ -93,6 +93,20 @@ TEST_F(ScriptTools, HaveTheDatesOfAllCenturies) {
   EXPECT_EQ(run(L"Date", {}), "1850-01-02 18:00:00");
 }
 
+TEST_F(ScriptTools, HandOnPythonsValues) {
+  write(L"tell.py",
+        "import tovask\n"
+        "tovask.SetParameterAsText(2, tovask.GetParameterAsText(0) + '|' + tovask.GetParameterAsText(1))\n");
+  write(L"ask.py",
+        "import tovask\n"
+        "tovask.AddToolbox(tovask.env.packageWorkspace + '/Town.tbx')\n"
+        "given = (['a;b', \"it's\"], None), ([['a b', 1], [None, 2]], True)\n"
+        "told = [tovask.Tell_town(*values).GetOutput(0) for values in given]\n"
+        "tovask.SetParameterAsText(2, ' and '.join(told))\n");
+  script(L"Tell", L"tell.py"), script(L"Ask", L"ask.py");
+  EXPECT_EQ(run(L"Ask", {}), "'a;b';'it''s'| and 'a b' 1;'' 2|True") << told;
+}
+
 TEST_F(ScriptTools, TellWhereTheyFailed) {
   write(L"bad.py", "import tovask\n\ntovask.CopyFeatures_sample('/nowhere/roads.shp', 'x')\n");
   write(L"unread.py", "x = 1\nif x\n");

@@ -147,6 +147,7 @@ HRESULT GpCursorRow::InternalSetValue(std::int32_t index, const VARIANT& value) 
   const CursorTraits::Column& field = traits_->columns[static_cast<std::size_t>(index)];
   if (field.type == qiroFieldTypeOID)
     return reportError(E_INVALIDARG, L"'" + field.name.str() + L"' is given by the table, and stays.");
+  if (value.vt == VT_ERROR) return SetNull(field.name);  // nothing was given
   if (field.type != qiroFieldTypeGeometry) return write(index, value);
   return value.vt == VT_DISPATCH ? CreateSetGeometry(value.pdispVal) : E_FAIL;
 }

@@ -57,7 +57,8 @@ HRESULT GpScriptBase::ScriptVariant2GPValue(const VARIANT* argument, IGPParamete
                                             const wchar_t* toolLabel, IGPValue* currentValue,
                                             IGPValue** newValue) {
   if (!argument || !parameter || !newValue) return E_POINTER;
-  if (argument->vt == VT_EMPTY || argument->vt == VT_NULL) return S_FALSE;
+  const bool isLeftOut = argument->vt == VT_ERROR;
+  if (argument->vt == VT_EMPTY || argument->vt == VT_NULL || isLeftOut) return S_FALSE;
   const String name = scripting::nameOf(parameter);
   ComPtr<IGPValue> value;
 

@@ -6,9 +6,9 @@
 
 namespace qiro::scripting {
 
-// The text of an argument; converts it in place, as scripts expect.
+// The text of an argument; converts it in place, as scripts expect. A yes is "True", and no number for tools.
 inline bool takeText(VARIANT* argument, String& text) {
-  if (!argument || FAILED(VariantChangeType(argument, argument, 0, VT_BSTR))) return false;
+  if (!argument || FAILED(VariantChangeType(argument, argument, VARIANT_ALPHABOOL, VT_BSTR))) return false;
   text = argument->bstrVal;
   return true;
 }
