@@ -10,6 +10,7 @@
 
 #include "platform/com/array.h"
 #include "platform/com/trackcancel.h"
+#include "platform/geodatabase/replacement.h"
 #include "platform/gp/environment.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/parameter.h"
@@ -23,6 +24,8 @@ struct ScriptToolRun {
   ComPtr<ITrackCancel> cancel;
   String source;    // of a script that has no file of its own
   String function;  // of the script, which does the work; empty for the script itself
+  // The tools that the script runs are steps of this one: what they have made stays when all has succeeded.
+  ReplacingRun* outputs = ReplacingRun::current();
 
   static bool isAsked(const String& question);
   HRESULT answer(const String& question, IGPValue* given, VARIANT* answer);

@@ -86,6 +86,15 @@ class ReplacingRun {
   // What lies there by now may have been made since somebody looked.
   virtual bool mayReplace(const Place& place) const = 0;
 
+  // For a thread that works for another one's run, which waits for it: what it replaces belongs to that run.
+  class Part {
+   public:
+    explicit Part(ReplacingRun* run) { setCurrent(run); }
+    ~Part() { setCurrent(nullptr); }
+    Part(const Part&) = delete;
+    Part& operator=(const Part&) = delete;
+  };
+
  protected:
   ~ReplacingRun() = default;
   static void setCurrent(ReplacingRun* run);

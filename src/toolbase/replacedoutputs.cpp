@@ -25,10 +25,18 @@ ReplacedOutputs::~ReplacedOutputs() {
   setCurrent(outer_);
 }
 
+void ReplacedOutputs::add(Replacement replacement) {
+  const std::lock_guard lock(mutex_);
+  replacements_.push_back(std::move(replacement));
+}
+
 // A tool may write twice to what it has made itself.
 bool ReplacedOutputs::mayReplace(const Place& place) const {
-  if (std::ranges::any_of(replacements_, [&](const Replacement& made) { return made.isNewAt(place); }))
-    return true;
+  {
+    const std::lock_guard lock(mutex_);
+    if (std::ranges::any_of(replacements_, [&](const Replacement& made) { return made.isNewAt(place); }))
+      return true;
+  }
   return overwrite_ ? *overwrite_ : !outer_ || outer_->mayReplace(place);
 }
 
@@ -36,8 +44,7 @@ HRESULT ReplacedOutputs::finish(HRESULT result, IGPMessages* messages) {
   if (SUCCEEDED(result) && !outer_) {
     if (const HRESULT kept = discard(messages); FAILED(kept)) result = kept;
   } else if (SUCCEEDED(result)) {
-    std::ranges::move(replacements_, std::back_inserter(outer_->replacements_));
-    replacements_.clear();
+    for (Replacement& replacement : std::exchange(replacements_, {})) outer_->add(std::move(replacement));
   }
   const KeptError why;  // the tool failed
   restore(messages);

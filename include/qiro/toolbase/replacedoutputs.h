@@ -10,6 +10,7 @@
 // inner object that succeeds leaves the last word to the outer one.
 #pragma once
 
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -28,7 +29,7 @@ class ReplacedOutputs final : public ReplacingRun {
   ReplacedOutputs(const ReplacedOutputs&) = delete;
   ReplacedOutputs& operator=(const ReplacedOutputs&) = delete;
 
-  void add(Replacement replacement) override { replacements_.push_back(std::move(replacement)); }
+  void add(Replacement replacement) override;
   bool isAlone() const override { return !outer_; }
   bool mayReplace(const Place& place) const override;
 
@@ -43,6 +44,7 @@ class ReplacedOutputs final : public ReplacingRun {
 
   ReplacedOutputs* outer_;
   std::optional<bool> overwrite_;
+  mutable std::mutex mutex_;  // other threads may work for the run
   std::vector<Replacement> replacements_;
 };
 
