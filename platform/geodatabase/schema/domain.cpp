@@ -12,6 +12,8 @@ const ClassRegistration codedRegistration =
     registerClass<CodedValueDomain>(CLSID_CodedValueDomain, L"qiro.CodedValueDomain");
 const ClassRegistration rangeRegistration =
     registerClass<RangeDomain>(CLSID_RangeDomain, L"qiro.RangeDomain");
+const XmlTypeRegistration codedXml(L"CodedValueDomain", CLSID_CodedValueDomain);
+const XmlTypeRegistration rangeXml(L"RangeDomain", CLSID_RangeDomain);
 
 constexpr std::uint16_t streamVersion = 1;
 constexpr std::int32_t mostCodes = 1 << 20;
@@ -62,6 +64,37 @@ HRESULT DomainBase::loadHead(IStream* stream) {
   RETURN_IF_FAILED(KelStreamRead(stream, &fieldType_));
   RETURN_IF_FAILED(KelStreamRead(stream, &mergePolicy_));
   RETURN_IF_FAILED(KelStreamRead(stream, &splitPolicy_));
+  RETURN_IF_FAILED(put_Name(name));
+  return put_Description(description);
+}
+
+HRESULT DomainBase::writeHead(const wchar_t* type, IXMLSerializeData* data) const {
+  if (!data) return E_POINTER;
+  RETURN_IF_FAILED(data->SetTypeName(type));
+  RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
+  RETURN_IF_FAILED(data->AddText(L"DomainName", name_.c_str()));
+  RETURN_IF_FAILED(data->AddText(L"Description", description_.c_str()));
+  RETURN_IF_FAILED(data->AddInteger(L"FieldType", fieldType_));
+  RETURN_IF_FAILED(data->AddInteger(L"MergePolicy", mergePolicy_));
+  return data->AddInteger(L"SplitPolicy", splitPolicy_);
+}
+
+HRESULT DomainBase::readHead(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  BString name, description;
+  std::int32_t at = -1, type = 0;
+  const auto find = [&](const wchar_t* part) { return data->Find(part, &at) == S_OK ? S_OK : E_FAIL; };
+  RETURN_IF_FAILED(find(L"DomainName"));
+  RETURN_IF_FAILED(data->GetText(at, name.out()));
+  RETURN_IF_FAILED(find(L"Description"));
+  RETURN_IF_FAILED(data->GetText(at, description.out()));
+  RETURN_IF_FAILED(find(L"FieldType"));
+  RETURN_IF_FAILED(data->GetInteger(at, &type));
+  RETURN_IF_FAILED(find(L"MergePolicy"));
+  RETURN_IF_FAILED(data->GetInteger(at, &mergePolicy_));
+  RETURN_IF_FAILED(find(L"SplitPolicy"));
+  RETURN_IF_FAILED(data->GetInteger(at, &splitPolicy_));
+  fieldType_ = static_cast<qiroFieldType>(type);
   RETURN_IF_FAILED(put_Name(name));
   return put_Description(description);
 }
@@ -127,6 +160,32 @@ HRESULT CodedValueDomain::Load(IStream* stream) {
   });
 }
 
+HRESULT CodedValueDomain::Serialize(IXMLSerializeData* data) {
+  RETURN_IF_FAILED(writeHead(L"CodedValueDomain", data));
+  for (const Code& code : codes_) {
+    RETURN_IF_FAILED(data->AddVariant(L"Code", code.value));
+    RETURN_IF_FAILED(data->AddText(L"CodeName", code.name.c_str()));
+  }
+  return S_OK;
+}
+HRESULT CodedValueDomain::Deserialize(IXMLSerializeData* data) {
+  RETURN_IF_FAILED(readHead(data));
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(data->get_Count(&count));
+  return answer([&] {
+    std::vector<Code> codes;
+    for (std::int32_t i = 0; i < count; ++i) {
+      BString part, name;
+      check(data->GetName(i, part.out()));
+      if (part == L"Code") check(data->GetVariant(i, codes.emplace_back().value.out()));
+      if (part != L"CodeName" || codes.empty()) continue;
+      check(data->GetText(i, name.out()));
+      codes.back().name = name.view();
+    }
+    codes_ = std::move(codes);
+  });
+}
+
 bool RangeDomain::equals(const RangeDomain& other) const {
   return sameHead(other) && minimum_ == other.minimum_ && maximum_ == other.maximum_;
 }
@@ -144,6 +203,19 @@ HRESULT RangeDomain::Load(IStream* stream) {
   RETURN_IF_FAILED(loadHead(stream));
   RETURN_IF_FAILED(Read(stream, minimum_.out()));
   return Read(stream, maximum_.out());
+}
+
+HRESULT RangeDomain::Serialize(IXMLSerializeData* data) {
+  RETURN_IF_FAILED(writeHead(L"RangeDomain", data));
+  RETURN_IF_FAILED(data->AddVariant(L"MinValue", minimum_));
+  return data->AddVariant(L"MaxValue", maximum_);
+}
+HRESULT RangeDomain::Deserialize(IXMLSerializeData* data) {
+  RETURN_IF_FAILED(readHead(data));
+  std::int32_t least = -1, most = -1;
+  if (data->Find(L"MinValue", &least) != S_OK || data->Find(L"MaxValue", &most) != S_OK) return E_FAIL;
+  RETURN_IF_FAILED(data->GetVariant(least, minimum_.out()));
+  return data->GetVariant(most, maximum_.out());
 }
 
 ComPtr<IDomain> domainIn(IWorkspaceDomains& workspace, const ComPtr<IDomain>& domain) {

@@ -5,6 +5,7 @@
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/text/variantvalue.h"
+#include "platform/xml/xmlserialize.h"
 
 namespace qiro {
 
@@ -28,6 +29,8 @@ class DomainBase : public IDomain {
   bool sameHead(const DomainBase& other) const;
   HRESULT saveHead(IStream* stream) const;
   HRESULT loadHead(IStream* stream);
+  HRESULT writeHead(const wchar_t* type, IXMLSerializeData* data) const;
+  HRESULT readHead(IXMLSerializeData* data);
 
  private:
   std::wstring name_;
@@ -38,7 +41,7 @@ class DomainBase : public IDomain {
 };
 
 class CodedValueDomain final
-    : public ValueObject<CodedValueDomain, DomainBase, ICodedValueDomain, IPersistStream> {
+    : public ValueObject<CodedValueDomain, DomainBase, ICodedValueDomain, IPersistStream, IXMLSerialize> {
  public:
   bool equals(const CodedValueDomain& other) const;
 
@@ -57,6 +60,8 @@ class CodedValueDomain final
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, BOOL clearDirty) override;
   HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
+  HRESULT Serialize(IXMLSerializeData* data) override;
+  HRESULT Deserialize(IXMLSerializeData* data) override;
 
  private:
   struct Code {
@@ -67,7 +72,8 @@ class CodedValueDomain final
   std::vector<Code> codes_;
 };
 
-class RangeDomain final : public ValueObject<RangeDomain, DomainBase, IRangeDomain, IPersistStream> {
+class RangeDomain final
+    : public ValueObject<RangeDomain, DomainBase, IRangeDomain, IPersistStream, IXMLSerialize> {
  public:
   bool equals(const RangeDomain& other) const;
 
@@ -84,6 +90,8 @@ class RangeDomain final : public ValueObject<RangeDomain, DomainBase, IRangeDoma
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, BOOL clearDirty) override;
   HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
+  HRESULT Serialize(IXMLSerializeData* data) override;
+  HRESULT Deserialize(IXMLSerializeData* data) override;
 
  private:
   Variant minimum_;

@@ -6,13 +6,22 @@
 #include "platform/com/stream.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/fields.h"
+#include "platform/objects/member.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
 
-class GeometryDef final : public ValueObject<GeometryDef, IGeometryDef, IGeometryDefEdit, IPersistStream> {
+HRESULT writeXml(const wchar_t* type, const Members& members, IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  RETURN_IF_FAILED(data->SetTypeName(type));
+  RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
+  return members.write(data);
+}
+
+class GeometryDef final
+    : public ValueObject<GeometryDef, IGeometryDef, IGeometryDefEdit, IPersistStream, IXMLSerialize> {
  public:
   bool equals(const GeometryDef& other) const {
     return type_ == other.type_ && z_ == other.z_ && m_ == other.m_ &&
@@ -91,7 +100,42 @@ class GeometryDef final : public ValueObject<GeometryDef, IGeometryDef, IGeometr
   }
   HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
 
+  HRESULT Serialize(IXMLSerializeData* data) override {
+    return answer([&] { check(writeXml(L"GeometryDef", XmlForm(*this).members(), data)); });
+  }
+  HRESULT Deserialize(IXMLSerializeData* data) override {
+    if (!data) return E_POINTER;
+    return answer([&] {
+      XmlForm form(*this);
+      check(form.members().read(data));
+      check(put_GridCount(static_cast<std::int32_t>(form.grids.size())));
+      std::ranges::copy(form.grids, grids_.begin());
+      type_ = static_cast<qiroGeometryType>(form.type), points_ = form.points;
+      z_ = form.z, m_ = form.m;
+      reference_ = form.reference;
+    });
+  }
+
  private:
+  // The parts as they stand in XML.
+  struct XmlForm {
+    explicit XmlForm(const GeometryDef& own)
+        : type(own.type_),
+          points(own.points_),
+          z(toVariantBool(own.z_)),
+          m(toVariantBool(own.m_)),
+          grids(own.grids_.begin(), own.grids_.begin() + own.gridCount_),
+          reference(own.reference_) {}
+    Members members() {
+      return {{L"GeometryType", type}, {L"AvgNumPoints", points},       {L"HasZ", z}, {L"HasM", m},
+              {L"GridSizes", grids},   {L"SpatialReference", reference}};
+    }
+    std::int32_t type, points;
+    VARIANT_BOOL z, m;
+    std::vector<double> grids;
+    ComPtr<ISpatialReference> reference;
+  };
+
   static constexpr short streamVersion = 1;
   static constexpr std::int32_t mostGrids = 3;
   bool isGrid(std::int32_t index) const { return index >= 0 && index < mostGrids; }
@@ -105,17 +149,18 @@ class GeometryDef final : public ValueObject<GeometryDef, IGeometryDef, IGeometr
   std::array<double, mostGrids> grids_{};
 };
 const ClassRegistration registration = registerClass<GeometryDef>(CLSID_GeometryDef, L"qiro.GeometryDef");
+const XmlTypeRegistration xmlRegistration(L"GeometryDef", CLSID_GeometryDef);
 
-class RasterDef final : public ValueObject<RasterDef, IRasterDef> {
+class RasterDef final : public ValueObject<RasterDef, IRasterDef, IPersistStream, IXMLSerialize> {
  public:
   bool equals(const RasterDef& other) const {
     return managed_ == other.managed_ && description_ == other.description_;
   }
-  HRESULT get_Description(BSTR* description) override { return answerText(description_, description); }
+  HRESULT get_Description(BSTR* description) override { return answerText(description_.view(), description); }
   HRESULT put_Description(const wchar_t* description) override {
-    return answer([&] { description_ = description ? description : L""; });
+    return answer([&] { description_ = description; });
   }
-  HRESULT get_IsManaged(VARIANT_BOOL* managed) override { return answerBool(managed_, managed); }
+  HRESULT get_IsManaged(VARIANT_BOOL* managed) override { return answerValue(managed_, managed); }
   HRESULT put_IsManaged(VARIANT_BOOL managed) override {
     managed_ = managed;
     return S_OK;
@@ -128,12 +173,34 @@ class RasterDef final : public ValueObject<RasterDef, IRasterDef> {
     return S_OK;
   }
 
+  HRESULT GetClassID(CLSID* classId) override { return answerValue(CLSID_RasterDef, classId); }
+  HRESULT IsDirty() override { return S_FALSE; }
+  HRESULT Save(IStream* stream, BOOL clearDirty) override {
+    RETURN_IF_FAILED(KelStreamWrite(stream, streamVersion));
+    return members().save(stream, clearDirty);
+  }
+  HRESULT Load(IStream* stream) override {
+    short version = 0;
+    RETURN_IF_FAILED(KelStreamRead(stream, &version));
+    if (version != streamVersion) return reportError(E_FAIL, L"The raster field comes from a newer release.");
+    return members().load(stream);
+  }
+  HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
+  HRESULT Serialize(IXMLSerializeData* data) override { return writeXml(L"RasterDef", members(), data); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return data ? members().read(data) : E_POINTER; }
+
  private:
-  std::wstring description_;
-  bool managed_ = true;
+  static constexpr short streamVersion = 1;
+  Members members() {
+    return {{L"Description", description_}, {L"IsManaged", managed_}, {L"SpatialReference", reference_}};
+  }
+
+  String description_;
+  VARIANT_BOOL managed_ = VARIANT_TRUE;
   ComPtr<ISpatialReference> reference_;
 };
 const ClassRegistration rasterRegistration = registerClass<RasterDef>(CLSID_RasterDef, L"qiro.RasterDef");
+const XmlTypeRegistration rasterXmlRegistration(L"RasterDef", CLSID_RasterDef);
 
 }  // namespace
 }  // namespace qiro

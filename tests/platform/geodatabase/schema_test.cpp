@@ -1,6 +1,7 @@
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/storedform.h"
 
 namespace qiro::test {
 namespace {
@@ -289,6 +290,39 @@ TEST_P(Schema, SortsByFields) {
   std::string names;
   while (rows->NextRow(row.out()) == S_OK) names += narrow(valueOf(row.get(), L"NAME").text().view());
   EXPECT_EQ(names, "p3p1p0");
+}
+
+// Descriptions of data travel as XML and as streams, with all that a field has.
+TEST(FieldDescriptions, ComeBackWhole) {
+  const auto shape = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  shape->put_GeometryType(qiroGeometryPolyline);
+  shape->put_HasZ(VARIANT_TRUE);
+  shape->putref_SpatialReference(spatialReferenceOf(3857).get());
+  shape->put_GridCount(2);
+  shape->put_GridSize(1, 2.5);
+  const auto raster = create<IRasterDef>(CLSID_RasterDef);
+  raster->put_Description(L"tiles");
+  raster->put_IsManaged(VARIANT_FALSE);
+  const auto range = create<IDomain>(CLSID_RangeDomain);
+  range->put_Name(L"lanes");
+  query<IRangeDomain>(range)->put_MinValue(Variant(1));
+  query<IRangeDomain>(range)->put_MaxValue(Variant(8));
+
+  const auto line = create<IFieldEdit>(CLSID_Field), picture = create<IFieldEdit>(CLSID_Field);
+  line->put_Type(qiroFieldTypeGeometry), picture->put_Type(qiroFieldTypeRaster);
+  line->putref_GeometryDef(query<IGeometryDef>(shape).get());
+  picture->putref_RasterDef(raster.get());
+  const auto paving = makeField(L"PAVING", qiroFieldTypeInteger),
+             lanes = makeField(L"LANES", qiroFieldTypeInteger);
+  query<IFieldEdit>(paving)->putref_Domain(codedDomain(L"paving").get());
+  query<IFieldEdit>(lanes)->putref_Domain(range.get());
+  for (const auto& field : {query<IField>(line), query<IField>(picture), paving, lanes}) {
+    query<IFieldEdit>(field)->put_Length(4);
+    const Bytes bytes = storedForm(field.get());
+    ASSERT_FALSE(bytes.empty());
+    EXPECT_EQ(storedForm(fromStoredForm(bytes).get()), bytes);
+    EXPECT_EQ(storedForm(throughXml(field.get()).get()), bytes);
+  }
 }
 
 }  // namespace
