@@ -7,6 +7,19 @@
 #include "platform/com/varianttext.h"
 
 namespace qiro {
+namespace {
+
+// Those that tell numbers apart, wherever the point stands.
+std::string significant(std::string_view text) {
+  std::string digits;
+  for (const char c : text.substr(0, text.find_first_of("eE"))) {
+    if (c >= '0' && c <= '9' && !(c == '0' && digits.empty())) digits += c;
+  }
+  digits.resize(digits.find_last_not_of('0') + 1);
+  return digits;
+}
+
+}  // namespace
 
 String ToString(double value) { return variant::realText(value, L'.'); }
 
@@ -19,6 +32,16 @@ double GetRounded(double value, int digits) {
                                  std::clamp(digits, 1, 17) - 1);
   std::from_chars(text, end.ptr, value);
   return value;
+}
+
+bool keepsDigits(std::string_view text, double value) {
+  constexpr std::size_t always = 15;
+  if (text.size() <= always) return true;
+  const std::string wanted = significant(text);
+  if (wanted.size() <= always) return true;
+  char kept[32];
+  const auto end = std::to_chars(kept, std::end(kept), value, std::chars_format::scientific);
+  return std::isfinite(value) && significant({kept, end.ptr}) == wanted;
 }
 
 }  // namespace qiro

@@ -1,6 +1,8 @@
 // Numbers as people and files want them.
 #pragma once
 
+#include <string_view>
+
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -11,5 +13,9 @@ String ToString(double value);
 // The nearest number with so many significant digits: 4938.27 with 2 is 4900, 0.001234 is 0.0012.
 // What is too small for decimals thus never becomes 0.
 double GetRounded(double value, int digits);
+
+// Whether the number says the same as the text that it was read from: a double has room for 15 digits, and
+// for more of some.
+bool keepsDigits(std::string_view text, double value);
 
 }  // namespace qiro

@@ -3,7 +3,11 @@
 #include "platform/com/errorinfo.h"
 #include "platform/com/losses.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/store/shapeforcopy.h"
+#include "platform/geometry/geometry.h"
 #include "platform/text/variantvalue.h"
+#include "qiro/support/gpenvconstants.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
@@ -33,6 +37,11 @@ HRESULT simplify(IGeometry* shape) {
   return S_OK;
 }
 
+// Whoever has turned z or m values off misses none.
+bool isWanted(IGPEnvironmentManager* environments, const wchar_t* flag) {
+  return GPFunctionBase::GetStringEnv(environments, flag).CompareNoCase(L"Disabled") != 0;
+}
+
 }  // namespace
 
 bool isOutside(HRESULT code) {
@@ -45,7 +54,9 @@ ShapeTransfer::ShapeTransfer(IFeatureClass* input, IFeatureClass* output, ComPtr
       copier_(query<IRowValueTransfer>(buffer_)),
       attributes_(output, environments),
       field_{shapeFieldOf(input), shapeFieldOf(output)},
-      editing_(editing) {
+      editing_(editing),
+      wantsZ_(isWanted(environments, GPEnvConstants::c_outputZFlag)),
+      wantsM_(isWanted(environments, GPEnvConstants::c_outputMFlag)) {
   ComPtr<IUnknown> extension;
   output->get_Extension(extension.out());
   annotation_ = query<IAnnotationClassExtension>(extension);
@@ -70,6 +81,8 @@ HRESULT ShapeTransfer::putDecoded(IFeature& feature) {
   ComPtr<IGeometry> shape;
   RETURN_IF_FAILED(editing_ ? feature.get_ShapeCopy(shape.out()) : feature.get_Shape(shape.out()));
   if (!shape) return buffer_->put_Value(field_.target, Variant::null());
+  if (const Shape* const whole = shapeOf(shape.get()))
+    store::countLostValues(*whole, attributes_.hasZ() || !wantsZ_, attributes_.hasM() || !wantsM_);
   attributes_.SetVertexAttributes(shape.get());
   ComPtr<ISpatialReference> own;
   shape->get_SpatialReference(own.out());

@@ -31,6 +31,7 @@ class ShapeTransfer {
   VertexAttributes attributes_;
   FieldPair field_{-1, -1};
   bool editing_;
+  bool wantsZ_, wantsM_;
   bool first_ = true;
   bool fits_ = false;  // the output takes shapes as they are stored
   bool asItIs_ = false;

@@ -1,5 +1,7 @@
 // Tables that other programs made, by every road into every kind of place: what they have is in the copy, or
 // a message names it.
+#include <fstream>
+
 #include "framework/messages/runningmessages.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/domain.h"
@@ -14,6 +16,11 @@ class ForeignCopies : public Copies {
     closeWorkspace();
     EXPECT_EQ(askSqlite(file(), sql), "");
     openWorkspace();
+  }
+  HRESULT copyFile(const wchar_t* name) {
+    return GPCopyDeleteFeatures(utilities.get(), pathValue(folder.file(name)).get(),
+                                pathValue(inCity(L"copy")).get(), false, false, qiroCopyToTable, L"", -1, -1,
+                                -1, messages.get(), environments.get(), cancel.get());
   }
   std::string told() const {
     std::string all;
@@ -155,6 +162,53 @@ TEST_F(ForeignCopies, OfAnExtentHaveLinesWithAVertexThatIsNoNumber) {
   EXPECT_EQ(ask("SELECT count(*) FROM copy"), "2") << told();
 }
 
+TEST_F(ForeignCopies, OfTextTablesKeepAllDigitsAndColumns) {
+  std::ofstream(folder.path() / "ids.csv") << "id,key\n9007199254740993,12345678901234567891\n-5,1,more\n";
+  ASSERT_OK(copyFile(L"ids.csv")) << told();
+  closeWorkspace();
+  EXPECT_EQ(askSqlite(file(), "SELECT id, key, Field3 FROM copy"),
+            "9007199254740993|12345678901234567891|\n-5|1|more");
+}
+
+TEST_F(ForeignCopies, IntoAClassWithoutHeightsTellThemUnlessNobodyWantsAny) {
+  const std::string classes =
+      "CREATE TABLE flat (id INTEGER PRIMARY KEY, geom POINT); "
+      "CREATE TABLE high (id INTEGER PRIMARY KEY, geom POINT); "
+      "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) "
+      "VALUES ('flat', 'features', 'flat', 4326), ('high', 'features', 'high', 4326); "
+      "INSERT INTO gpkg_geometry_columns VALUES ('flat', 'geom', 'POINT', 4326, 0, 0), "
+      "('high', 'geom', 'POINT', 4326, 1, 0); ";
+  const std::string one = "000000000000F03F";
+  runElsewhere(classes + "INSERT INTO high (geom) VALUES (X'47500001E610000001E9030000" + one + one + one +
+               "')");
+  ASSERT_OK(copy(L"high", inCity(L"flat"))) << told();
+  expectTold({"1 value of 'Shape' was stored without Z values: in row 1"});
+  messages->Clear();
+  set(L"outputZFlag", L"Disabled");
+  ASSERT_OK(copy(L"high", inCity(L"flat"))) << told();
+  EXPECT_EQ(told(), "");
+}
+
+// Fields of 10 bytes, of the kinds N, D and M, which is a memo in another file.
+TEST_F(ForeignCopies, OfDbaseTablesTellWhatNobodyCanRead) {
+  using namespace std::string_literals;
+  std::string table = "\x03\x63\x01\x01\x02\0\0\0\x81\0\x1D\0"s;
+  table.resize(32, '\0');
+  for (const char* const field : {"n\0N\x0A", "d\0D\x08", "m\0M\x0A"}) {
+    const std::size_t start = table.size();
+    table += field[0];
+    table.resize(start + 32, '\0');
+    table[start + 11] = field[2], table[start + 16] = field[3];
+  }
+  table += "\r         12202405311         "s + "        1,520249999          " + '\x1A';
+  std::ofstream(folder.path() / "old.dbf", std::ios::binary) << table;
+  ASSERT_OK(copyFile(L"old.dbf")) << told();
+  expectTold({"'n' was unreadable as a number, and left empty: in row 1",
+              "'d' was unreadable as a date, and left empty: in row 1", "'m' was of a kind that"});
+  closeWorkspace();
+  EXPECT_EQ(askSqlite(file(), "SELECT n, m FROM copy"), "12|\n|");
+}
+
 class ForeignCopiesOnServer : public ForeignCopies {
  protected:
   Kind kind() const override { return Kind::server; }
@@ -163,7 +217,9 @@ class ForeignCopiesOnServer : public ForeignCopies {
 TEST_F(ForeignCopiesOnServer, KeepCommentsAndTellRulesAndDigits) {
   closeWorkspace();
   onServer->ask(
-      "CREATE TABLE t (id integer PRIMARY KEY, price numeric(30, 10), n integer CHECK (n > 0)); "
+      "CREATE TABLE t (id integer PRIMARY KEY, price numeric, n integer CHECK (n > 0), "
+      "place gis.geometry(Point), way gis.geometry(LineString)); "
+      "INSERT INTO t VALUES (1, 1.25, 1), (2, 12345678901234567.89, 1); "
       "COMMENT ON TABLE t IS 'All prices'; COMMENT ON COLUMN t.n IS 'a number'; "
       "CREATE FUNCTION f() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NEW; END'; "
       "CREATE TRIGGER noted BEFORE INSERT ON t FOR EACH ROW EXECUTE FUNCTION f()");
@@ -172,7 +228,8 @@ TEST_F(ForeignCopiesOnServer, KeepCommentsAndTellRulesAndDigits) {
     const RunningMessages running(messages.get());
     copyTable(*open(L"t"), L"u", *workspace);
   }
-  expectTold({"digits behind the 15th of the field 'price'", "the trigger 'noted'", "the rule 't_n_check'"});
+  expectTold({"1 value of 'price' was rounded to the digits of a double: in row 2", "the trigger 'noted'",
+              "the rule 't_n_check'", "the second field of shapes 'way'"});
   EXPECT_EQ(ask("SELECT obj_description('u'::regclass), col_description('u'::regclass, 3)"),
             "All prices|a number");
 }

@@ -19,6 +19,7 @@ class VertexAttributes {
 
   HRESULT SetVertexAttributes(IGeometry* geometry) const;
   bool hasZ() const { return hasZ_ != VARIANT_FALSE; }
+  bool hasM() const { return hasM_ != VARIANT_FALSE; }
 
  private:
   VARIANT_BOOL hasM_ = VARIANT_FALSE;

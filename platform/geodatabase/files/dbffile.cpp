@@ -437,37 +437,55 @@ bool DbfRows::go(std::uint32_t row) {
 Cell DbfRows::cell(std::size_t field) {
   const DbfFile::Column& column = table_.columns_[field];
   const FieldInfo& info = table_.infos_[field];
-  const std::string_view text =
+  std::string_view text =
       trimmed(std::string_view(row_).substr(column.start, column.width), column.type != 'C');
   if (text.empty())
     return column.type == 'C' && info.type == qiroFieldTypeString && !info.nullable ? Cell::text("") : Cell{};
   switch (column.type) {
     case 'D':
-      if (text.size() != 8 || text == "00000000") return {};
-      decoded_[field] = std::string(text.substr(0, 4)) + "-" + std::string(text.substr(4, 2)) + "-" +
-                        std::string(text.substr(6));
-      return Cell::text(decoded_[field]);
+      if (text == "00000000") return {};
+      decoded_[field] = std::string(text).insert(std::min<std::size_t>(text.size(), 4), "-");
+      decoded_[field].insert(std::min<std::size_t>(decoded_[field].size(), 7), "-");
+      if (text.size() == 8 && parseDate(decoded_[field])) return Cell::text(decoded_[field]);
+      Losses::count(info.name, L"unreadable as a date, and left empty");
+      return {};
     case 'L':
       return text == "?" ? Cell{} : Cell::of(std::int64_t{text.find_first_of("TtYy1") == 0});
     case 'N':
-    case 'F': {
-      // Whole numbers may have more digits than a double holds.
-      const char* const end = text.data() + text.size();
-      std::int64_t whole = 0;
-      if (const auto read = std::from_chars(text.data(), end, whole);
-          read.ec == std::errc() && read.ptr == end)
-        return Cell::of(whole);
-      double number = 0;
-      const auto [stop, error] = std::from_chars(text.data(), end, number);
-      if (error != std::errc() || stop == text.data()) return {};  // filled with asterisks: no number
-      const bool isWhole = info.type == qiroFieldTypeSmallInteger || info.type == qiroFieldTypeInteger;
-      return isWhole ? Cell::of(std::int64_t{std::llround(number)}) : Cell::of(number);
-    }
-    default:
+    case 'F':
+      return numberOf(text, info);
+    case 'C':
+      text = text.substr(0, text.find('\0'));  // some programs leave remains behind the end
       if (isAscii(text)) return Cell::text(text);
       decoded_[field] = encoding_.toUtf8(text);
       return Cell::text(decoded_[field]);
+    default:  // a memo, which lies in another file, or a binary value of other programs
+      Losses::count(info.name, L"of a kind that dBASE tables have elsewhere, and left empty");
+      return {};
   }
+}
+
+Cell DbfRows::numberOf(std::string_view text, const FieldInfo& info) {
+  // Whole numbers may have more digits than a double holds.
+  const char* const end = text.data() + text.size();
+  std::int64_t whole = 0;
+  if (const auto read = std::from_chars(text.data(), end, whole); read.ec == std::errc() && read.ptr == end)
+    return Cell::of(whole);
+  double number = 0;
+  const auto [stop, error] = std::from_chars(text.data(), end, number);
+  if (error != std::errc() || stop != end) {
+    // Asterisks stand for a number that never had room.
+    if (text[0] != '*') Losses::count(info.name, L"unreadable as a number, and left empty");
+    return {};
+  }
+  const bool isWhole = info.type == qiroFieldTypeSmallInteger || info.type == qiroFieldTypeInteger;
+  if (isWhole) return Cell::of(std::int64_t{std::llround(number)});
+  constexpr double end64 = 9223372036854775808.0;
+  if (info.column == ColumnKind::bigInteger && std::fabs(number) >= end64 && Losses::areHeard()) {
+    Losses::count(info.name, L"too large for a whole number of 64 bits, and left empty");
+    return {};
+  }
+  return Cell::of(number);
 }
 
 }  // namespace qiro::store

@@ -82,6 +82,8 @@ class DbfRows {
   Cell cell(std::size_t field);  // good until the next row
 
  private:
+  static Cell numberOf(std::string_view text, const FieldInfo& info);
+
   const DbfFile& table_;
   FileWindow window_;
   TextEncoding encoding_;

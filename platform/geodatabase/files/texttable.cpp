@@ -11,6 +11,7 @@
 #include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/numbers.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {
@@ -24,10 +25,13 @@ bool isNumber(std::string_view text, T& number) {
   return error == std::errc() && end == text.data() + text.size();
 }
 
-// What a field's values have all been so far. "007" is no number: it would not come out as it went in.
+// What a field's values have all been so far. "007" is no number: it would not come out as it went in, and
+// neither would more digits than numbers have.
 struct Column {
   bool integer = true;
+  bool whole = true;  // of 64 bits
   bool real = true;
+  bool isLong = false;  // a whole number has more digits than a double
   std::size_t length = 0;
 
   bool isReadable = true;  // all of it is UTF-8
@@ -35,16 +39,25 @@ struct Column {
   void add(std::string_view text) {
     if (text.empty()) return;
     isReadable = isReadable && isUtf8(text);
-    std::int32_t whole = 0;
+    std::int32_t small = 0;
+    std::int64_t large = 0;
     double number = 0;
     const bool padded = text.size() > 1 && text[0] == '0' && text[1] != '.';
-    integer = integer && !padded && isNumber(text, whole);
+    integer = integer && !padded && isNumber(text, small);
+    whole = whole && !padded && isNumber(text, large);
     real = real && !padded && isNumber(text, number);
+    const bool hasDigitsAlone =
+        text.find_first_not_of("0123456789", text[0] == '-') == std::string_view::npos;
+    if (real && hasDigitsAlone && !keepsDigits(text, number)) isLong = true;
     length = std::max(length, fromUtf8(text).size());
   }
   qiroFieldType type() const {
     if (length == 0) return qiroFieldTypeString;
-    return integer ? qiroFieldTypeInteger : real ? qiroFieldTypeDouble : qiroFieldTypeString;
+    if (integer) return qiroFieldTypeInteger;
+    return whole || (real && !isLong) ? qiroFieldTypeDouble : qiroFieldTypeString;
+  }
+  ColumnKind kind() const {
+    return whole && type() == qiroFieldTypeDouble ? ColumnKind::bigInteger : ColumnKind::plain;
   }
 };
 
@@ -129,6 +142,7 @@ class TextReader final : public RowReader {
       case qiroFieldTypeInteger:
         return isNumber(text, whole) ? Cell::of(whole) : Cell{};
       case qiroFieldTypeDouble:
+        if (isNumber(text, whole)) return Cell::of(whole);
         return isNumber(text, real) ? Cell::of(real) : Cell{};
       default:
         return Cell::text(text);
@@ -183,12 +197,18 @@ TextTable::TextTable(const std::wstring& path, const std::wstring& name)
   separator_ = tabs                                                                                     ? '\t'
                : first.find(';') != std::string_view::npos && first.find(',') == std::string_view::npos ? ';'
                                                                                                         : ',';
-  const std::vector<std::string> names = split(first);
+  std::vector<std::string> names = split(first);
   std::vector<Column> columns(names.size());
   for (std::size_t row = 1; row + 1 < starts_.size(); ++row) {
     const auto values = split(file.read(starts_[row], starts_[row + 1] - starts_[row]));
-    for (std::size_t i = 0; i < std::min(values.size(), columns.size()); ++i) columns[i].add(values[i]);
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      if (i < columns.size())
+        columns[i].add(values[i]);
+      else if (!values[i].empty())  // a column without a name
+        columns.resize(i + 1), columns[i].add(values[i]);
+    }
   }
+  names.resize(columns.size());
   if (!std::ranges::all_of(names, isUtf8) || !std::ranges::all_of(columns, &Column::isReadable))
     throw Failure{E_FAIL,
                   L"'" + path +
@@ -198,6 +218,7 @@ TextTable::TextTable(const std::wstring& path, const std::wstring& name)
     FieldInfo field;
     field.name = names[i].empty() ? L"Field" + std::to_wstring(i + 1) : fromUtf8(names[i]);
     field.type = columns[i].type();
+    field.column = columns[i].kind();
     if (field.type == qiroFieldTypeString)
       field.length = static_cast<std::int32_t>(std::max<std::size_t>(columns[i].length, 1));
     info_->fields.push_back(std::move(field));

@@ -180,7 +180,10 @@ std::string fittedTo(const ShapeForm& column, WkbType type, std::string_view wkb
   Shape shape;
   std::string fitted;
   if ((isPlain && hasDimensions) || !readShapeForCopy(wkb, shape)) return fitted;
-  if (column.hasDimensions) shape.setAware(column.z, column.m, false);
+  if (column.hasDimensions) {
+    countLostValues(shape, column.z, column.m);
+    shape.setAware(column.z, column.m, false);
+  }
   appendWkb(shape, fitted);
   return fitted;
 }
@@ -313,8 +316,14 @@ Cell cellOf(std::string_view bytes, Form form, const ShapeForm& shape, std::stri
     case Form::float4:
       return Cell::of(static_cast<double>(std::bit_cast<float>(numberIn<std::uint32_t>(bytes))));
     case Form::float8:
-    case Form::decimal:
       return Cell::of(std::bit_cast<double>(numberIn<std::uint64_t>(bytes)));
+    case Form::decimal: {  // comes as its digits
+      double number = 0;
+      const auto read = std::from_chars(bytes.data(), bytes.data() + bytes.size(), number);
+      if (read.ec == std::errc::result_out_of_range)
+        number = std::strtod(std::string(bytes).c_str(), nullptr);
+      return Cell::of(number);
+    }
     case Form::day:
       if (const Cell cell = momentCell(numberIn<std::int32_t>(bytes) * millisecondsADay, buffer);
           !cell.isNull())

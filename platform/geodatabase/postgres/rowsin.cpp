@@ -140,14 +140,42 @@ class Writer final : public RowWriter, public UnsentRows {
       appendNumber(bytes, static_cast<std::int16_t>(std::ranges::count(isSent_, true)));
       for (std::size_t i = 0; i < row.size(); ++i) {
         const bool isId = static_cast<std::int32_t>(i) == schema_->info.oid;
-        if (isSent_[i])
-          appendValue(bytes, isId ? Cell::of(id) : row[i], schema_->columns[i].form, shapeForm_);
+        if (isSent_[i]) appendCell(bytes, isId ? Cell::of(id) : row[i], i);
       }
     } catch (...) {
       bytes.resize(start);
       throw;
     }
     rows_.endRow();
+  }
+
+  // Files take any value in any field. A copy of one goes on without those that the server would refuse.
+  void appendCell(std::string& bytes, const Cell& cell, std::size_t field) {
+    const std::size_t start = bytes.size();
+    const Form form = schema_->columns[field].form;
+    try {
+      const bool isCopied = form == Form::text && cell.kind == Cell::Kind::text && Losses::areHeard();
+      appendValue(bytes, isCopied ? Cell::text(fittingText(cell.data, schema_->info.fields[field])) : cell,
+                  form, shapeForm_);
+    } catch (const Failure&) {
+      if (form == Form::shape || !Losses::areHeard()) throw;
+      bytes.resize(start);
+      appendValue(bytes, {}, form, shapeForm_);
+      Losses::count(schema_->info.fields[field].name, L"unfit for the field, and left empty");
+    }
+  }
+  static std::string_view fittingText(std::string_view text, const FieldInfo& field) {
+    if (const std::size_t zero = text.find('\0'); zero != std::string_view::npos) {
+      Losses::count(field.name, L"cut at a zero byte");
+      text = text.substr(0, zero);
+    }
+    const auto longest = static_cast<std::size_t>(std::max(field.length, 0));
+    if (longest == 0 || text.size() <= longest) return text;
+    std::size_t letters = 0, end = 0;
+    const auto beginsLetter = [&] { return (text[end] & 0xC0) != 0x80; };
+    while (end < text.size() && (!beginsLetter() || letters++ < longest)) ++end;
+    if (end < text.size()) Losses::count(field.name, L"cut to " + std::to_wstring(longest) + L" letters");
+    return text.substr(0, end);
   }
 
   void makePlaceForShape(std::span<const Cell> row) {

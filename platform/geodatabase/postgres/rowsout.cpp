@@ -8,6 +8,7 @@
 #include "platform/geodatabase/postgres/comparedtypes.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/os/scratchfile.h"
+#include "platform/text/numbers.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -124,6 +125,8 @@ class Reader final : public RowReader, public OpenRows {
     if (!value.data()) return {};
     const Form form = schema_->columns[at].form;
     const Cell cell = cellOf(value, form, schema_->shapeForm, buffers_[at]);
+    if (form == Form::decimal && Losses::areHeard() && !keepsDigits(value, cell.real))
+      Losses::count(schema_->info.fields[at].name, L"rounded to the digits of a double");
     if (cell.isNull() && (form == Form::day || form == Form::moment))
       Losses::count(schema_->info.fields[at].name, L"infinite or too long ago for a date, and left empty");
     return cell;

@@ -9,14 +9,15 @@ namespace {
 
 using Kind = Note::Kind;
 
-// Kinds of notes, the columns that they are about, and what they say. Numbers have 15 digits with callers.
+// Kinds of notes, the columns that they are about, and what they say. A class has one field of shapes, the
+// first.
 constexpr const char* selectNotes = R"(
 SELECT 'comment', NULL, obj_description($1, 'pg_class') WHERE obj_description($1, 'pg_class') <> ''
 UNION ALL SELECT 'comment', attname, col_description(attrelid, attnum) FROM pg_attribute
   WHERE attrelid = $1 AND attnum > 0 AND NOT attisdropped AND col_description(attrelid, attnum) <> ''
-UNION ALL SELECT 'digits', attname, NULL FROM pg_attribute
-  WHERE attrelid = $1 AND attnum > 0 AND NOT attisdropped AND atttypid = 1700 AND atttypmod > 0
-  AND (atttypmod - 4) >> 16 > 15
+UNION ALL (SELECT 'shapes', NULL, attname FROM pg_attribute a JOIN pg_type t ON t.oid = atttypid
+  WHERE attrelid = $1 AND attnum > 0 AND NOT attisdropped AND typname IN ('geometry', 'geography')
+  ORDER BY attnum OFFSET 1)
 UNION ALL SELECT 'trigger', NULL, tgname FROM pg_trigger WHERE tgrelid = $1 AND NOT tgisinternal
 UNION ALL SELECT 'rule', NULL, conname FROM pg_constraint WHERE conrelid = $1 AND contype IN ('c', 'f', 'x'))";
 
@@ -30,14 +31,14 @@ std::vector<Note> ServerStore::notes(std::wstring_view table) {
   if (!name) return result;  // rows that are made of a table's have no table of their own
   for (const AnswerRow row : session->connection().ask(selectNotes, {name->id})) {
     const std::string kind = row.utf8(0);
-    const std::wstring field = row.isNull(1) ? std::wstring() : row.text(1);
-    if (kind == "comment")
-      result.push_back({Kind::description, field, row.text(2)});
-    else if (kind == "digits")
-      result.push_back({Kind::other, field, L"the digits behind the 15th"});
-    else
-      result.push_back(
-          {Kind::other, {}, (kind == "trigger" ? L"the trigger '" : L"the rule '") + row.text(2) + L"'"});
+    if (kind == "comment") {
+      result.push_back({Kind::description, row.isNull(1) ? std::wstring() : row.text(1), row.text(2)});
+      continue;
+    }
+    const wchar_t* const thing = kind == "shapes"    ? L"the second field of shapes '"
+                                 : kind == "trigger" ? L"the trigger '"
+                                                     : L"the rule '";
+    result.push_back({Kind::other, {}, thing + row.text(2) + L"'"});
   }
   return result;
 }

@@ -55,8 +55,8 @@ ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   column.type = row.utf8(8);
   column.number = static_cast<int>(row.integer(10));
   column.read = column.name;
-  if (column.form == Form::decimal) column.read += "::float8";
-  if (column.form == Form::other || column.form == Form::json) column.read += "::text";
+  if (column.form == Form::other || column.form == Form::json || column.form == Form::decimal)
+    column.read += "::text";
   column.hasDefault = column.isWritten && row.truth(9);
   field.nullable = !row.truth(3);
   field.editable = field.editable && column.isWritten;

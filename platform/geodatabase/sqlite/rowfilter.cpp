@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/store/shapeblob.h"
@@ -39,6 +40,7 @@ struct RowFilter::Impl {
 
   void bind(Statement& statement, int first, const std::vector<std::int32_t>& fields,
             const CellOf& cellOf) const {
+    const Losses::Unheard comparing;  // a copy loses nothing yet
     for (const std::int32_t field : fields) statement.bind(first++, cellOf(field));
   }
 };

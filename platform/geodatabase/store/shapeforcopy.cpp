@@ -1,5 +1,8 @@
 #include "platform/geodatabase/store/shapeforcopy.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "platform/com/losses.h"
 #include "platform/geometry/plainshape.h"
 #include "platform/geometry/wkb.h"
@@ -16,6 +19,15 @@ bool readShapeForCopy(std::string_view wkb, Shape& shape) {
     Losses::count(L"Shape", L"stored as one plain shape in place of a collection or surface");
   shape = std::move(plain->shape);
   return true;
+}
+
+void countLostValues(const Shape& shape, bool keepsZ, bool keepsM) {
+  const auto isAnyIn = [](const std::vector<double>& values) {
+    return !std::ranges::all_of(values, [](double value) { return std::isnan(value); });
+  };
+  if (!Losses::areHeard()) return;
+  if (!keepsZ && shape.hasZ && isAnyIn(shape.z)) Losses::count(L"Shape", L"stored without Z values");
+  if (!keepsM && shape.hasM && isAnyIn(shape.m)) Losses::count(L"Shape", L"stored without M values");
 }
 
 }  // namespace qiro::store

@@ -11,4 +11,7 @@ namespace qiro::store {
 // shapes, which is counted among the losses. False for all others, and for damaged bytes.
 bool readShapeForCopy(std::string_view wkb, Shape& shape);
 
+// Counts the z and m values that a place without room for them does not get.
+void countLostValues(const Shape& shape, bool keepsZ, bool keepsM);
+
 }  // namespace qiro::store

@@ -157,6 +157,7 @@ void encodeShape(IGeometry* geometry, std::int32_t referenceId, const ShapeColum
     throw Failure{E_INVALIDARG, L"The feature class holds geometries of another kind."};
   Shape fitted;
   if (shape->hasZ != column.z || shape->hasM != column.m || shape->hasIds) {
+    countLostValues(*shape, column.z, column.m);
     fitted = *shape;
     fitted.setAware(column.z, column.m, false);
     shape = &fitted;

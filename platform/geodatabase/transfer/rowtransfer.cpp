@@ -172,7 +172,7 @@ void moveRows(ICursor& rows, ICursor& inserts, const RowMove& move) {
     each.get_OID(&id);
     return id;
   };
-  const Losses::Row at([&] { return idOf(*row); });
+  const Losses::Row at([&] { return row ? idOf(*row) : -1; });
   HRESULT next = S_OK;
   for (std::uint32_t i = 0; (next = rows.NextRow(row.out())) == S_OK; ++i) {
     if (!move.step && i % kRowsBetweenQuestions == 0) RunningTracker::goOn();
