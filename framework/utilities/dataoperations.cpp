@@ -126,7 +126,9 @@ HRESULT GPUtilities::Exists(IGPValue* value, VARIANT_BOOL* exists) {
   RETURN_IF_FAILED(UnpackValue(value, plain.out()));
   if (!plain) return S_OK;
   String path = textOfValue(plain.get());
-  if (const auto own = layerObjectOf(plain.get())) return answerBool(dataOf(own.get()) != nullptr, exists);
+  // A group needs no data of its own.
+  if (const auto own = layerObjectOf(plain.get()))
+    return answerBool(query<IGroupLayer>(own) || dataOf(own.get()), exists);
   if (!query<IDataElement>(plain) && (knownLayer(path) || knownTable(path)))
     return *exists = VARIANT_TRUE, S_OK;
   if (const auto layer = query<IGPLayer>(plain)) layer->get_DataElement(element.out());

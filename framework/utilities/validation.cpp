@@ -12,6 +12,7 @@
 #include "platform/geodatabase/fields.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
@@ -262,7 +263,7 @@ class ParameterTest {
     VARIANT_BOOL exists = VARIANT_FALSE;
     if (query<IGPRecordSet>(value)) return value;  // it has its rows with it
     const String text = textOfValue(value);
-    const bool isKnown = isDescribed(value) || query<IGPCompositeLayer>(value);
+    const bool isKnown = isDescribed(value) || isGroup(value);
     if (isKnown) return utilities_.Exists(value, &exists), exists ? ComPtr<IGPValue>(value) : nullptr;
     ComPtr<IGPValue> known;
     utilities_.FindTableView(text, nullptr, known.out());
@@ -270,6 +271,16 @@ class ParameterTest {
     return query<IGPValue>(elementOfName(existingName(fullCatalogPath(text, currentWorkspace())).get()));
   }
 
+  // A name alone makes a value of any type: a group has layers, or is one of the map's.
+  bool isGroup(IGPValue* value) {
+    const auto group = query<IGPCompositeLayer>(value);
+    std::int32_t layers = 0;
+    ComPtr<IGPValue> known;
+    if (group) group->get_Count(&layers);
+    if (!group || layers > 0 || layerObjectOf(value)) return group != nullptr;
+    utilities_.FindLayer(textOfValue(value), nullptr, known.out());
+    return query<IGPCompositeLayer>(known) != nullptr;
+  }
   static bool isFileOfGroup(const String& path) {
     ComPtr<ILayer> layer;
     const KeptError quiet;

@@ -235,6 +235,9 @@ TEST_F(ToolValues, AreDataOfTheRightKind) {
   std::filesystem::copy_file(file(), folder.path() / "copy.gpkg");
   const std::wstring csv = folder.file(L"list.csv"), plain = folder.path().wstring();
   Given::work = [](IArray*, IGPEnvironmentManager*) {};
+  const auto group = create<ILayer>(CLSID_GroupLayer);
+  group->put_Name(L"layers in town");
+  utilities->AddLayer(group.get());
   const struct {
     const wchar_t* type;
     std::wstring value;
@@ -257,6 +260,8 @@ TEST_F(ToolValues, AreDataOfTheRightKind) {
       {L"GPTableView", gdb(), "100/591 The value of in must be of type Table View."},
       {L"DEFeatureClass", csv, "100/591 The value of in must be of type Feature Class."},
       {L"GPLayer", csv, "100/591 The value of in must be of type Layer."},
+      {L"GPGroupLayer", L"points", "100/591 The value of in must be of type Group Layer."},
+      {L"GPGroupLayer", L"layers in town", ""},
       {L"GPMultiValue(GPFeatureLayer)", L"points;" + csv,
        "100/591 The value of in must be of type Feature Layer."},
       {L"GPFeatureLayer", L"%workspace%/roads", ""},
@@ -269,6 +274,7 @@ TEST_F(ToolValues, AreDataOfTheRightKind) {
       EXPECT_EQ(error, c.error) << test::narrow(c.type) << " " << test::narrow(c.value);
     }
   }
+  utilities->RemoveLayer(L"layers in town");
 }
 
 TEST_F(ToolValues, AreOfTheTypeThatTheToolReads) {
