@@ -274,6 +274,7 @@ void appendValue(std::string& row, const Cell& cell, Form form, const ShapeForm&
       row += '\1';  // the version of what follows
       [[fallthrough]];
     case Form::text:
+    case Form::other:  // the statement turns it into its type
     case Form::bytes:
       if (cell.kind == Cell::Kind::integer || cell.kind == Cell::Kind::real)
         row += textOf(cell);
@@ -295,8 +296,6 @@ void appendValue(std::string& row, const Cell& cell, Form form, const ShapeForm&
     case Form::shape:
       appendShape(row, cell, shape);
       break;
-    case Form::other:
-      throw Failure{E_NOTIMPL, L"A field of this type can only be read."};
   }
   std::string length;
   appendNumber(length, static_cast<std::int32_t>(row.size() - start - 4));

@@ -85,7 +85,6 @@ Form readColumnType(std::string_view type, std::int32_t modifier, FieldInfo& fie
   const bool known = found != std::end(columnTypes);
   field.type = known ? found->type : qiroFieldTypeString;
   field.column = known ? found->kind : ColumnKind::plain;
-  field.editable = known;
   constexpr std::int32_t modifierHead = 4;
   const bool hasLength = (type == "varchar" || type == "bpchar") && modifier > modifierHead;
   if (field.type == qiroFieldTypeString) field.length = hasLength ? modifier - modifierHead : kAnyLength;

@@ -127,10 +127,15 @@ class Writer final : public RowWriter, public UnsentRows {
       return !schema_->columns[i].hasDefault || !isFilled;
     };
     std::vector<bool> wanted(row.size());
-    for (std::size_t i = 0; i < row.size(); ++i) wanted[i] = isWanted(i);
-    if (wanted == isSent_) return;
+    bool needsTexts = hasTexts_;
+    for (std::size_t i = 0; i < row.size(); ++i) {
+      wanted[i] = isWanted(i);
+      needsTexts = needsTexts || (wanted[i] && schema_->columns[i].form == Form::other && !row[i].isNull());
+    }
+    if (wanted == isSent_ && needsTexts == hasTexts_) return;
     if (isWaiting_) session_->settle();
     isSent_ = std::move(wanted);
+    hasTexts_ = needsTexts;
   }
 
   void append(std::span<const Cell> row, std::int64_t id) {
@@ -206,7 +211,9 @@ class Writer final : public RowWriter, public UnsentRows {
   std::string copyStatement() const {
     return "COPY " + schema_->name.quoted() + " (" + sentColumns() + ") FROM STDIN (FORMAT binary)";
   }
-  bool takesCopies() const { return schema_->takesCopies && std::ranges::count(isSent_, true) > 0; }
+  bool takesCopies() const {
+    return schema_->takesCopies && !hasTexts_ && std::ranges::count(isSent_, true) > 0;
+  }
 
   // Many rows are on their way while the next ones are made.
   void sendPiece() {
@@ -317,7 +324,7 @@ class Writer final : public RowWriter, public UnsentRows {
     for (std::size_t i = 0; i < isSent_.size(); ++i) {
       if (!isSent_[i]) continue;
       const ServerColumn& column = schema_->columns[i];
-      const bool isOther = column.form == Form::other;  // has no value
+      const bool isOther = column.form == Form::other;
       const std::string number = std::to_string(parameters.size() + 1), comma = names.empty() ? "" : ", ";
       parameters.push_back(
           Parameter::bytes(arrayOf(isOther ? kTextType : column.typeId, count, lists[parameters.size()])));
@@ -341,7 +348,8 @@ class Writer final : public RowWriter, public UnsentRows {
     try {
       session_->together(
           [&] {
-            const Answer answer = insertRows(0, 1, " RETURNING " + schema_->key.of(kSearched));
+            const Answer answer =
+                insertRows(0, 1, schema_->returnsRows ? " RETURNING " + schema_->key.of(kSearched) : "");
             checkColumns();
             if (!answer.empty()) id = schema_->key.idInText(answer[0].bytes(0));
           },
@@ -411,8 +419,9 @@ class Writer final : public RowWriter, public UnsentRows {
   std::shared_ptr<const ServerSchema> schema_;
   ShapeForm shapeForm_ = schema_->shapeForm;  // of the column as it is by now
   bool tellsIds_ = true;
-  bool takesAnyShapes_ = false;       // or was asked to
-  std::vector<bool> isSent_;          // the columns of the rows that wait
+  bool takesAnyShapes_ = false;  // or was asked to
+  std::vector<bool> isSent_;     // the columns of the rows that wait
+  bool hasTexts_ = false;        // of types that only the server reads: COPY would need their binary form
   std::shared_ptr<Session> session_;  // since the last flush
   bool isWaiting_ = false, isCopying_ = false, isChecked_ = false;
   WaitingRows rows_;

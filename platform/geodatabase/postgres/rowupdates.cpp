@@ -40,7 +40,7 @@ void RowUpdates::add(const std::shared_ptr<const ServerSchema>& schema, std::int
   std::vector<std::string> row(fields.size());  // all of it or nothing
   for (std::size_t i = 0; i < fields.size(); ++i) {
     const Form form = schema->columns[static_cast<std::size_t>(fields[i])].form;
-    appendValue(row[i], values[i], form == Form::other ? Form::text : form, schema->shapeForm);
+    appendValue(row[i], values[i], form, schema->shapeForm);
   }
   for (std::size_t i = 0; i < row.size(); ++i) {
     bytes_ += row[i].size();
@@ -100,12 +100,14 @@ void RowUpdates::sendRows(std::size_t first, std::size_t count, std::exception_p
   if (set.empty()) return;
   const std::string sql = "UPDATE " + schema_->name.quoted() + " AS changed SET " + set +
                           " FROM ROWS FROM (" + lists + ") AS given (" + names + ") WHERE " +
-                          key.isSame("changed", "given.id") + " RETURNING given.id";
+                          key.isSame("changed", "given.id") +
+                          (schema_->returnsRows ? " RETURNING given.id" : "");
   try {
     session_.together(
         [&] {
           requireSameColumns(session_.connection(), *schema_);
           const Answer changed = session_.connection().ask(sql, parameters);
+          if (!schema_->returnsRows) return;
           if (static_cast<std::size_t>(changed.size()) > count) refuseTwins(*schema_);
           if (static_cast<std::size_t>(changed.size()) < count && !refusal)
             refusal = missingOf(first, count, changed);

@@ -383,10 +383,12 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
       "SELECT n.nspname, c.relname, g.attname, coalesce(g.type, 'GEOMETRY'), f.owner, f.name, "
       "d.feature_type, "
       "s.geometry_type FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace LEFT JOIN LATERAL "
-      "(SELECT a.attname, a.attnum, substring(format_type(a.atttypid, a.atttypmod) FROM '\\((\\w+)') AS type "
-      "FROM "
-      "pg_attribute a JOIN pg_type t ON t.oid = a.atttypid WHERE a.attrelid = c.oid AND a.attnum > 0 AND NOT "
-      "a.attisdropped AND t.typname IN ('geometry', 'geography') ORDER BY a.attnum LIMIT 1) g ON true ");
+      "(SELECT a.attname, a.attnum, substring(CASE WHEN b.oid IS NULL THEN format_type(a.atttypid, "
+      "a.atttypmod) ELSE format_type(b.oid, t.typtypmod) END FROM '\\((\\w+)') AS type FROM pg_attribute a "
+      "JOIN pg_type t ON t.oid = a.atttypid LEFT JOIN pg_type b ON b.oid = t.typbasetype AND t.typtype = 'd' "
+      "WHERE a.attrelid = c.oid AND a.attnum > 0 AND NOT a.attisdropped AND coalesce(b.typname, t.typname) "
+      "IN "
+      "('geometry', 'geography') ORDER BY a.attnum LIMIT 1) g ON true ");
   static const std::string own =
       "LEFT JOIN qiro_catalog.datasets d ON d.table_id = c.oid LEFT JOIN qiro_catalog.feature_datasets f ON "
       "f.id = "

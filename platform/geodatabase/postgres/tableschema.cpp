@@ -22,13 +22,16 @@ Facts readFacts(Connection& connection, ServerSchema& schema) {
       "SELECT relkind = 'r' AND relhassubclass AND EXISTS (SELECT FROM pg_inherits WHERE inhparent = c.oid), "
       "EXISTS (SELECT FROM pg_trigger t WHERE tgrelid = c.oid AND tgenabled <> 'D' AND NOT tgisinternal AND "
       "tgtype & 5 = 5 AND tgtype & 66 <> 0), relkind IN ('r', 'p', 'f') AND NOT row_security_active(c.oid), "
-      "relkind IN ('r', 'p') AND has_any_column_privilege(c.oid, 'UPDATE') FROM pg_class c WHERE oid = $1",
+      "relkind IN ('r', 'p') AND has_any_column_privilege(c.oid, 'UPDATE'), NOT EXISTS (SELECT FROM "
+      "pg_rewrite "
+      "WHERE ev_class = c.oid AND is_instead AND ev_type <> '1') FROM pg_class c WHERE oid = $1",
       {schema.name.id});
   if (found.empty())
     throw Failure{STG_E_FILENOTFOUND, L"There is no table '" + schema.info.name + L"' any more."};
   const AnswerRow row = found[0];
   schema.takesCopies = row.truth(2);
   schema.canLock = row.truth(3);
+  schema.returnsRows = row.truth(4);
   return {row.truth(0), row.truth(1)};
 }
 

@@ -35,6 +35,7 @@ struct ServerSchema {
   NewIds newIds = NewIds::fromServer;
   bool takesCopies = true;  // else rows come with INSERT
   bool canLock = false;     // the user may lock rows
+  bool returnsRows = true;  // else rules of its own write them, and nothing comes back
 
   ShapeColumn shape;
   ShapeForm shapeForm;

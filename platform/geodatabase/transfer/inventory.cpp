@@ -248,6 +248,23 @@ void copyBelongings(IWorkspace& source, IWorkspace& target) {
   Losses::missing(missing);
 }
 
+namespace {
+
+// Values that are all different in the source may be the same in the copy: rows of tables that inherit from
+// each other have the same ids, and times are finer elsewhere.
+void addIndexTo(store::TableStore& copy, store::IndexInfo index, Things& missing) {
+  try {
+    copy.addIndex(index);
+  } catch (const Failure&) {
+    if (!index.unique) throw;
+    index.unique = false;
+    copy.addIndex(index);
+    missing.push_back(L"the rule that values are unique, of the index " + quoted(index.name));
+  }
+}
+
+}  // namespace
+
 void Inventory::offerIndexesTo(ITable& copy, const NameInCopy& nameInCopy) const {
   TableObject* const own = ownTable(copy);
   if (!contents_ || !own) return;
@@ -259,7 +276,7 @@ void Inventory::offerIndexesTo(ITable& copy, const NameInCopy& nameInCopy) const
     const auto condition = renamed(index.condition, nameInCopy);
     if (fits && condition) {
       index.condition = *condition;
-      own->store().addIndex(index);
+      addIndexTo(own->store(), index, missing);
     } else if (keeps || index.unique) {  // files are read as fast without
       missing.push_back((index.unique ? L"the rule that values are unique, of the index " : L"the index ") +
                         quoted(index.name));

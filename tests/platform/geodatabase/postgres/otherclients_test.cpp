@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"
@@ -199,6 +200,60 @@ TEST_F(OtherClientsOnServer, NewRowsOfAViewGetTheDefaultsOfItsTable) {
   add(inserts.get(), shown.get(), L"n", Variant(5));
   ASSERT_OK(inserts->Flush());
   EXPECT_EQ(ask("SELECT * FROM base"), "1|5|new");
+}
+
+// What only the server can read goes there as a text.
+TEST_F(OtherClientsOnServer, NewRowsHaveValuesOfAnyType) {
+  const std::pair<const char*, const wchar_t*> cases[] = {
+      {"mood", L"happy"}, {"int[]", L"{1,2}"}, {"inet", L"10.0.0.1/8"}, {"int4range", L"[1,5)"}};
+  ASSERT_EQ(ask("CREATE TYPE mood AS ENUM ('sad', 'happy')"), "");
+  for (const auto& [type, value] : cases) {
+    SCOPED_TRACE(type);
+    ASSERT_EQ(ask("CREATE TABLE t (id serial PRIMARY KEY, v " + std::string(type) + ")"), "");
+    const auto table = open(L"t");
+    ComPtr<ICursor> inserts;
+    ASSERT_OK(table->Insert(VARIANT_TRUE, inserts.out()));
+    add(inserts.get(), table.get(), L"v", Variant::null());
+    for (const bool wantsId : {false, true}) add(inserts.get(), table.get(), L"v", Variant(value), wantsId);
+    ASSERT_OK(inserts->Flush());
+    EXPECT_EQ(ask("SELECT count(*), count(v), max(v::text) FROM t"), "3|2|" + narrow(value));
+    EXPECT_EQ(ask("DROP TABLE t"), "");
+  }
+}
+
+TEST_F(OtherClientsOnServer, ViewsAreWrittenByTheirRules) {
+  ASSERT_EQ(ask("CREATE TABLE base (id serial PRIMARY KEY, n int); INSERT INTO base (n) VALUES (1); "
+                "CREATE VIEW shown AS SELECT id, n FROM base; "
+                "CREATE RULE a AS ON INSERT TO shown DO INSTEAD INSERT INTO base (n) VALUES (new.n); "
+                "CREATE RULE b AS ON UPDATE TO shown DO INSTEAD UPDATE base SET n = new.n WHERE id = old.id"),
+            "");
+  const auto shown = open(L"shown");
+  ComPtr<ICursor> inserts, updates;
+  ComPtr<IRow> row;
+  ASSERT_OK(shown->Update(nullptr, VARIANT_FALSE, updates.out()));
+  ASSERT_OK(updates->NextRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"n", Variant(7)));
+  ASSERT_OK(updates->UpdateRow(row.get()));
+  ASSERT_OK(updates->Flush());
+  ASSERT_OK(shown->Insert(VARIANT_TRUE, inserts.out()));
+  add(inserts.get(), shown.get(), L"n", Variant(8), true);
+  ASSERT_OK(inserts->Flush());
+  EXPECT_EQ(ask("SELECT string_agg(n::text, ' ' ORDER BY id) FROM base"), "7 8");
+}
+
+// The keys of parent and child are the same, and times are finer here than in a copy.
+TEST_F(OtherClientsOnServer, CopiesHaveAllRowsWhoseKeysAreTheSameThere) {
+  ASSERT_EQ(ask("CREATE TABLE parent (id int PRIMARY KEY); CREATE TABLE child () INHERITS (parent); "
+                "INSERT INTO parent VALUES (1), (2); INSERT INTO child VALUES (1), (2); "
+                "CREATE TABLE times (at timestamptz PRIMARY KEY); "
+                "INSERT INTO times SELECT '2020-01-01'::timestamptz + n * interval '1 us' FROM "
+                "generate_series(1, 4) n"),
+            "");
+  for (const wchar_t* const name : {L"parent", L"times"}) {
+    const auto copy = copyTable(*open(name), std::wstring(name) + L"_copy", *workspace);
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(count(copy.get()), 4);
+  }
 }
 
 TEST_F(OtherClientsOnServer, OneOfTwoRowsThatHoldTheSameIsNotDeletedAlone) {
