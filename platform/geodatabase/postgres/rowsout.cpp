@@ -300,6 +300,10 @@ class Reader final : public RowReader, public OpenRows {
 
 }  // namespace
 
+std::string meets(const ServerSchema& schema, const Box& box) {
+  return schema.shapeValue + " OPERATOR(" + schema.postgis + "&&) " + envelope(schema, box);
+}
+
 std::string selectionOf(ServerStore& store, const ServerSchema& schema, const RowQuery& query) {
   std::string text;
   const auto add = [&](const std::string& condition) {
@@ -311,7 +315,7 @@ std::string selectionOf(ServerStore& store, const ServerSchema& schema, const Ro
   if (query.box && schema.info.shape >= 0) {
     const Box& box = *query.box;
     if (box.IsEmpty()) return " WHERE false";
-    add(schema.shapeValue + " OPERATOR(" + schema.postgis + "&&) " + envelope(schema, box));
+    add(meets(schema, box));
     const std::string onGlobe = schema.isGeography ? meetsOnGlobe(schema, box) : "";
     if (!onGlobe.empty()) add(onGlobe);
   }

@@ -1,5 +1,7 @@
 #include "platform/geodatabase/postgres/servertable.h"
 
+#include <cmath>
+
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/rowupdates.h"
@@ -22,6 +24,49 @@ std::string versionOf(Connection& connection, std::uint32_t table) {
              each + " WHERE table_id = $1)";
   }
   return connection.ask(sql + ")", {table})[0].utf8(0);
+}
+
+std::optional<Box> boxIn(const Answer& sides) {
+  for (int side = 0; side < 4; ++side)
+    if (sides.empty() || sides[0].isNull(side)) return {};
+  return Box{sides[0].real(0), sides[0].real(1), sides[0].real(2), sides[0].real(3)};
+}
+
+// Where the spatial index has its outermost boxes. It rounds them outwards, and may still have deleted rows.
+// Nothing where no index has all rows as they are read.
+std::optional<Box> extentOfIndex(Session& session, const ServerSchema& schema) {
+  if (schema.isGeography || schema.hasOwnReferences) return {};
+  const auto at = static_cast<std::size_t>(schema.info.shape);
+  const auto side = [&](const char* which) { return schema.postgis + which + "(box)"; };
+  const std::string sql =
+      "SELECT " + side("ST_XMin") + ", " + side("ST_YMin") + ", " + side("ST_XMax") + ", " + side("ST_YMax") +
+      " FROM (SELECT " + schema.postgis +
+      "_postgis_index_extent(c.oid, $2) AS box FROM pg_class c WHERE c.oid = $1 AND relkind IN ('r', 'm') "
+      "AND NOT relhassubclass AND (SELECT bool_and(indisvalid AND indpred IS NULL) FROM pg_index i JOIN "
+      "pg_class x ON x.oid = i.indexrelid JOIN pg_am m ON m.oid = x.relam WHERE i.indrelid = c.oid AND "
+      "amname = 'gist' AND $3 = ANY (i.indkey))) AS indexed";
+  Answer found;
+  try {
+    session.together([&] {
+      found = session.connection().ask(
+          sql, {schema.name.id, schema.info.fields[at].name, schema.columns[at].number});
+    });
+  } catch (const Failure&) {
+    if (session.connection().isLost()) throw;
+    return {};  // an older PostGIS
+  }
+  return boxIn(found);
+}
+
+// The strip where the outermost shapes of a side end: left, below, right, above.
+Box alongSide(Box box, std::size_t side) {
+  constexpr double share = 1e-6;  // more than what the index rounds
+  const auto width = [](double at, double across) { return share * (std::abs(at) + std::abs(across)); };
+  if (side == 0) box.XMax = box.XMin + width(box.XMin, box.XMax);
+  if (side == 1) box.YMax = box.YMin + width(box.YMin, box.YMax);
+  if (side == 2) box.XMin = box.XMax - width(box.XMax, box.XMin);
+  if (side == 3) box.YMin = box.YMax - width(box.YMax, box.YMin);
+  return box;
 }
 
 }  // namespace
@@ -141,14 +186,23 @@ Box ServerTable::extent() {
   const auto side = [&](const char* function, const char* which) {
     return std::string(function) + "(" + current->postgis + which + "(" + current->shapeValue + "))";
   };
-  Answer sides;
-  session->together([&] {
-    sides = session->connection().ask("SELECT " + side("min", "ST_XMin") + ", " + side("min", "ST_YMin") +
-                                      ", " + side("max", "ST_XMax") + ", " + side("max", "ST_YMax") +
-                                      " FROM " + current->name.quoted());
-  });
-  if (sides[0].isNull(0)) return {};
-  return {sides[0].real(0), sides[0].real(1), sides[0].real(2), sides[0].real(3)};
+  const std::string sides[] = {side("min", "ST_XMin"), side("min", "ST_YMin"), side("max", "ST_XMax"),
+                               side("max", "ST_YMax")};
+  const std::string from = " FROM " + current->name.quoted();
+  const auto ask = [&](const std::string& sql) {
+    Answer found;
+    session->together([&] { found = session->connection().ask(sql); });
+    return boxIn(found);
+  };
+  if (const auto known = extentOfIndex(*session, *current)) {
+    std::string sql = "SELECT ";
+    for (std::size_t i = 0; i < std::size(sides); ++i)
+      sql += (i > 0 ? ", (SELECT " : "(SELECT ") + sides[i] + from + " WHERE " +
+             meets(*current, alongSide(*known, i)) + ")";
+    if (const auto exact = ask(sql)) return *exact;
+  }
+  return ask("SELECT " + sides[0] + ", " + sides[1] + ", " + sides[2] + ", " + sides[3] + from)
+      .value_or(Box{});
 }
 
 void ServerTable::update(std::int64_t id, std::span<const std::int32_t> fields,

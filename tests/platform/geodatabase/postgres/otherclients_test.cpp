@@ -580,6 +580,28 @@ TEST_F(OtherClientsOnServer, ManyOpenSearchesShareFewConnections) {
   }
 }
 
+// The spatial index tells where to look. It rounds, and has what others have deleted or put elsewhere.
+TEST_F(OtherClientsOnServer, TheExtentIsThatOfTheShapesThatAreThere) {
+  ASSERT_EQ(ask("CREATE TABLE t (id serial PRIMARY KEY, shape gis.geometry(Point, 4326)); "
+                "CREATE INDEX ON t USING gist (shape); INSERT INTO t (shape) SELECT "
+                "gis.ST_SetSRID(gis.ST_MakePoint(0.1 * n, -0.3 * n), 4326) FROM generate_series(1, 100) n"),
+            "");
+  const auto extent = [&] {
+    ComPtr<IEnvelope> envelope;
+    double sides[4] = {};
+    EXPECT_OK(query<IGeoDataset>(open(L"t"))->get_Extent(envelope.out()));
+    envelope->QueryCoords(&sides[0], &sides[1], &sides[2], &sides[3]);
+    return std::vector<double>(sides, sides + 4);
+  };
+  EXPECT_EQ(extent(), (std::vector<double>{0.1, -30, 10, -0.3}));
+  ASSERT_EQ(ask("DELETE FROM t WHERE id > 50"), "");
+  EXPECT_EQ(extent(), (std::vector<double>{0.1, -15, 5, -0.3}));
+  ASSERT_EQ(ask("CREATE TABLE more () INHERITS (t); INSERT INTO more (shape) VALUES "
+                "(gis.ST_SetSRID(gis.ST_MakePoint(50, 50), 4326))"),
+            "");
+  EXPECT_EQ(extent(), (std::vector<double>{0.1, -15, 50, 50}));
+}
+
 TEST_F(OtherClientsOnServer, GeographiesAreFoundByTheirIndex) {
   ASSERT_EQ(
       ask("CREATE TABLE places (id serial PRIMARY KEY, at geography(Point)); INSERT INTO places (at) SELECT "
