@@ -278,6 +278,7 @@ void GeoPackageStore::createTable(const TableInfo& given) {
     settle();
     writeTableSchema(*this, info);  // a new table shows other processes that something has changed
     ++generation_;
+    hasNewVersion_ = true;
     // What is known of the rest stays right, for nobody else can change it before this is done.
     addToKnown(info);
   });
@@ -322,6 +323,28 @@ void GeoPackageStore::addToKnown(const TableInfo& info) {
   datasets.insert(placeOf(info.name, first, last), std::move(dataset));
 }
 
+void GeoPackageStore::removeFromKnown(const TableInfo& info) {
+  std::set<String, LessLikeSqlite> gone{String(info.name)};
+  if (info.shape >= 0) {
+    const std::wstring& shape = info.fields[static_cast<std::size_t>(info.shape)].name;
+    for (const wchar_t* const part : {L"", L"_node", L"_parent", L"_rowid"})
+      gone.insert(String(L"rtree_" + info.name + L"_" + shape + part));
+  }
+  std::erase_if(known_.tables, [&](const ListedTable& each) { return gone.contains(String(each.name)); });
+  if (known_.datasets)
+    std::erase_if(*known_.datasets,
+                  [&](const DatasetInfo& each) { return equalNoCase(each.name, info.name); });
+  if (known_.noted) known_.noted->erase(String(info.name));
+  known_.keptKinds.reset();
+  known_.rules.erase(String(info.name));
+  known_.schemas.erase(String(info.name));
+}
+
+void GeoPackageStore::notesChanged(std::wstring_view table) {
+  if (known_.noted) known_.noted->insert(String(table));
+  known_.schemas.erase(String(table));
+}
+
 void GeoPackageStore::createFeatureDataset(std::wstring_view name, ISpatialReference* reference) {
   const auto lock = turn();
   refuseTakenName(name);
@@ -358,7 +381,14 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
     untieAttachments(table);
     eraseTable(*this, table);
   };
-  change([&] {
+  // Relationships go with their tables, and views may show any of them.
+  knownDatasets();
+  const bool isAlone = type != qiroDTRelationshipClass && type != qiroDTFeatureDataset &&
+                       known_.hasRelationships == false &&
+                       std::ranges::none_of(known_.tables, &ListedTable::isView);
+  const auto schema = isAlone ? schemaOf(name) : nullptr;
+  const auto forget = [&] { removeFromKnown(schema->info); };
+  const auto steps = [&] {
     stopReaders();
     if (type == qiroDTRelationshipClass) {
       database_.prepare("DELETE FROM qiro_relationships WHERE name = ?").bind(1, name).run();
@@ -375,7 +405,8 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
       return;
     }
     erase(name);
-  });
+  };
+  change(steps, isAlone ? std::function<void()>(forget) : nullptr);
 }
 
 void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) {

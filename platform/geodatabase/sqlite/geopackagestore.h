@@ -122,7 +122,8 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   [[nodiscard]] Lock beginWriting(std::span<const Cell>& cells, KeptCells& kept);
   void flush();
   // A change of schema or of several rows that is done as a whole or not at all.
-  void change(const std::function<void()>& steps);
+  // `forget`: takes back what is known of the file and wrong then; by itself that is everything.
+  void change(const std::function<void()>& steps, const std::function<void()>& forget = {});
 
   // Counts up when tables may have changed, here or in another process; what was read about them before is
   // stale.
@@ -170,6 +171,8 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   std::vector<DatasetInfo> readDatasets();
   const std::vector<DatasetInfo>& knownDatasets();
   void addToKnown(const TableInfo& info);
+  void removeFromKnown(const TableInfo& info);
+  void notesChanged(std::wstring_view table);
   void keepSchemaInMemory();
   void refuseTakenName(std::wstring_view name);
   std::optional<RelationshipInfo> attachmentsOf(std::wstring_view table);
@@ -207,6 +210,8 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
     std::map<String, std::shared_ptr<const TableSchema>, LessLikeSqlite> schemas;
   };
   Known known_;
+  bool hasNewVersion_ =
+      false;  // others will see by the schema's version that this transaction has changed it
   std::map<String, std::weak_ptr<GeoPackageTable>, LessLikeSqlite> tables_;
   std::map<std::string, std::weak_ptr<SpatialIndex>> indexes_;  // by their R-trees
 };

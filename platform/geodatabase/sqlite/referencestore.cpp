@@ -16,8 +16,10 @@ std::wstring GeoPackageStore::metadata(std::wstring_view dataset) {
 
 void GeoPackageStore::putMetadata(std::wstring_view dataset, std::wstring_view xml) {
   const auto lock = turn();
-  change([&] {
-    needMetadataTables(database_);
+  const auto forget = [&] { notesChanged(dataset); };
+  const bool hasTables = findListed(L"gpkg_metadata_reference") != nullptr;
+  const auto steps = [&] {
+    if (!hasTables) needMetadataTables(database_);
     Statement find = database_.prepare(
         "SELECT m.id FROM gpkg_metadata m JOIN gpkg_metadata_reference r ON r.md_file_id = m.id "
         "WHERE r.reference_scope = 'table' AND lower(r.table_name) = lower(?) AND m.mime_type = 'text/xml' "
@@ -42,7 +44,8 @@ void GeoPackageStore::putMetadata(std::wstring_view dataset, std::wstring_view x
         .bind(1, dataset)
         .bind(2, id)
         .run();
-  });
+  };
+  change(steps, hasTables ? std::function<void()>(forget) : nullptr);
 }
 
 ComPtr<ISpatialReference> GeoPackageStore::reference(std::int32_t id) {

@@ -223,6 +223,10 @@ void GeoPackageStore::keepNotes(std::wstring_view table, std::vector<Note>& note
   const auto isKept = [](const Note& note) { return note.kind != Kind::other; };
   if (std::ranges::none_of(notes, isKept)) return;
   const auto lock = turn();
+  const bool hasTables = std::ranges::all_of(notes, [&](const Note& note) {
+    return note.kind == Kind::document ? findListed(L"gpkg_metadata_reference") != nullptr
+                                       : note.field.empty() || findListed(L"gpkg_data_columns");
+  });
   together([&] {
     settle();
     for (const Note& note : notes) {
@@ -240,7 +244,9 @@ void GeoPackageStore::keepNotes(std::wstring_view table, std::vector<Note>& note
     }
   });
   std::erase_if(notes, isKept);
-  touchSchema();
+  if (!hasTables) return touchSchema();
+  ++generation_;
+  notesChanged(table);
 }
 
 }  // namespace qiro::store

@@ -342,15 +342,15 @@ void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_vi
 
 void eraseTable(GeoPackageStore& store, std::wstring_view name) {
   Database& database = store.database();
-  const TableSchema schema = readTableSchema(store, name);
-  if (schema.index) schema.index->drop();
-  database.run((schema.isView ? "DROP VIEW " : "DROP TABLE ") + identifier(schema.name));
+  const auto schema = store.schemaOf(name);
+  if (schema->index) schema->index->drop();
+  database.run((schema->isView ? "DROP VIEW " : "DROP TABLE ") + identifier(schema->name));
   for (const Mention& mention : mentionsOfTables()) {
-    if (!database.hasTable(mention.table)) continue;
+    if (!store.findListed(fromUtf8(mention.table))) continue;
     database
         .prepare(std::string("DELETE FROM ") + mention.table + " WHERE " + mention.column +
                  " = ? COLLATE NOCASE")
-        .bind(1, Cell::text(schema.name))
+        .bind(1, Cell::text(schema->name))
         .run();
   }
 }

@@ -69,7 +69,7 @@ void GeoPackageStore::beginTransaction() {
     stopReaders();
     database_.stepAside();
   }
-  isAlone_ = false;
+  isAlone_ = hasNewVersion_ = false;
   generation();
   isAlone_ = true;
 }
@@ -146,6 +146,7 @@ void GeoPackageStore::rollback() {
   database_.dropHeldRows();
   stopReaders();
   --depth_;
+  hasNewVersion_ = false;
   touchSchema();
   references_.clear();
   if (depth_ == 0 || !database_.inTransaction()) abandonPending();
@@ -157,7 +158,7 @@ void GeoPackageStore::rollback() {
   settle();  // what waited before the level
 }
 
-void GeoPackageStore::change(const std::function<void()>& steps) {
+void GeoPackageStore::change(const std::function<void()>& steps, const std::function<void()>& forget) {
   keepSchemaInMemory();
   const auto version = [this] {
     Statement now = database_.prepare("PRAGMA schema_version");
@@ -165,12 +166,16 @@ void GeoPackageStore::change(const std::function<void()>& steps) {
   };
   together([&] {
     settle();
-    const std::int64_t before = version();
+    const std::int64_t before = hasNewVersion_ ? 0 : version();
     steps();
     // What stands in tables of ours is read again by other processes too when the schema has a new version.
     // Writing that number would make SQLite read the whole schema anew, here as well.
-    if (version() == before) database_.run("CREATE VIEW qiro_changed AS SELECT 1; DROP VIEW qiro_changed");
-    touchSchema();
+    if (!hasNewVersion_ && version() == before)
+      database_.run("CREATE VIEW qiro_changed AS SELECT 1; DROP VIEW qiro_changed");
+    hasNewVersion_ = true;
+    if (!forget) return touchSchema();
+    ++generation_;
+    forget();
   });
 }
 
