@@ -34,6 +34,8 @@ for row in tovask.SearchCursor("copy", "LANES > 2"):
     print(row.NAME)
 ```
 
+A list arrives as a list of values, a list of lists as a table of them, and `None` leaves a parameter as it is.
+
 The script of a tool gets its values with `GetParameterAsText(0)` and hands on what it made with `SetParameterAsText`. `tovask.env.packageWorkspace` is the folder of its toolbox.
 )";
 

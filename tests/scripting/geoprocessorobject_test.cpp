@@ -239,6 +239,14 @@ TEST(ScriptBase, AThreadHasOneWhileSomebodyHoldsIt) {
   std::thread([&] { EXPECT_NE(GpScriptBase::GetGpScriptBase().get(), first.get()); }).join();
 }
 
+// Only an application that listens has a place for them: they are no messages of a run.
+TEST(ScriptBase, CallbacksNeedAListener) {
+  const auto script = GpScriptBase::GetGpScriptBase();
+  EXPECT_EQ(script->AddCallbackMessage(L"half way"), E_FAIL);
+  EXPECT_EQ(script->AddCallbackError(L"lost"), E_FAIL);
+  EXPECT_EQ(script->AddNullMessage(), E_FAIL);
+}
+
 TEST(ScriptBase, ValidationGivesValuesBackAndKeepsFailures) {
   const auto script = GpScriptBase::GetGpScriptBase();
   ComPtr<IGPTool> tool;

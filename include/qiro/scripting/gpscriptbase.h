@@ -62,6 +62,10 @@ class GpScriptBase : public Unknown {
   HRESULT AddWarning(const wchar_t* text, std::int32_t code);
   HRESULT AddError(const wchar_t* text, std::int32_t code);
   HRESULT AddReturnMessage(std::int32_t index);
+  // To the application whose geoprocessor this is, whatever the pipes; E_FAIL when it does not listen.
+  HRESULT AddCallbackMessage(const wchar_t* text);
+  HRESULT AddCallbackError(const wchar_t* text);
+  HRESULT AddNullMessage();  // a sign of life
   HRESULT AddMessage(qiroGPMessageType type, std::int32_t code);
   HRESULT AddMessage1Args(qiroGPMessageType type, std::int32_t code, const wchar_t* argument);
   HRESULT AddMessage2Args(qiroGPMessageType type, std::int32_t code, const wchar_t* first,

@@ -11,7 +11,7 @@ namespace {
 
 constexpr GUID kErrorOrigin = "{EFDDE95C-61FC-419D-BE35-E5F18C7DF160}"_guid;
 // Types beside the three plain ones.
-constexpr std::int32_t kUnlisted = 102, kCountsAsWarning = 200;
+constexpr std::int32_t kUnlisted = 102, kCountsAsWarning = 200, kCallback = 666;
 
 std::int32_t severityOf(std::int32_t type) {
   return type == qiroGPMessageTypeError                                 ? 2
@@ -47,6 +47,11 @@ void collect(IGPMessages* messages, std::int32_t severity, String& text) {
       text += String(line.c_str()) + L"\n";
     }
   }
+}
+
+HRESULT callBack(IGeoProcessorImpl* geoprocessor, IGPMessageEdit* message) {
+  const auto sink = query<IGeoprocessorCallbackSink>(geoprocessor);
+  return sink ? sink->AddCallbackMessage(query<IGPMessage>(message).get()) : E_FAIL;
 }
 
 // The message at an index of the last run's; null outside of the list.
@@ -88,6 +93,23 @@ HRESULT GpScriptBase::AddReturnMessage(std::int32_t index) {
   WriteConsoleMessage(message.get());
   return m_geoProcessor ? m_geoProcessor->AddMessage(message.get()) : E_FAIL;
 }
+
+HRESULT GpScriptBase::AddCallbackMessage(const wchar_t* text) {
+  const auto message = create<IGPMessageEdit>(CLSID_GPMessage);
+  if (!message) return E_FAIL;
+  message->put_Type(static_cast<qiroGPMessageType>(kCallback));
+  message->put_Description(text);
+  return callBack(m_geoProcessor.get(), message.get());
+}
+HRESULT GpScriptBase::AddCallbackError(const wchar_t* text) {
+  const auto message = create<IGPMessageEdit>(CLSID_GPMessage);
+  if (!message) return E_FAIL;
+  message->put_Type(qiroGPMessageTypeError);
+  message->put_ErrorCode(1);
+  message->put_Description(text);
+  return callBack(m_geoProcessor.get(), message.get());
+}
+HRESULT GpScriptBase::AddNullMessage() { return callBack(m_geoProcessor.get(), nullptr); }
 
 HRESULT GpScriptBase::addGenerated(qiroGPMessageType type, std::int32_t code, HRESULT generated,
                                    const BString& text) {
