@@ -141,7 +141,13 @@ void cleanGeodatabase(const String& copy) {
   warnOfLoss(L"'" + copy + L"'", E_NOTIMPL);
 }
 
-// What a folder holds, into one that is there.
+void removeAll(const std::vector<fs::path>& made) {
+  std::error_code ignored;
+  for (auto path = made.rbegin(); path != made.rend(); ++path)
+    isGeodatabase(*path) ? fs::remove_all(*path, ignored) : fs::remove(*path, ignored);
+}
+
+// What a folder holds, into one that is there: all of it, or nothing.
 struct FolderContent {
   Session* session = nullptr;  // of the run that points documents at the package; null: they stay as they are
   bool withAllFolders = true, withHidden = true;
@@ -150,6 +156,7 @@ struct FolderContent {
   void copy(const String& from, const String& to) const {
     std::vector<std::pair<fs::path, fs::path>> others;  // whose copies differ from them
     std::vector<fs::path> geodatabases;
+    std::vector<fs::path> made;  // folders before what is in them
     const fs::path target = toSystemPath(to.view());
     copyFolderInto(from.view(), to.view(), taken, [&](const fs::path& entry, const fs::path& below) {
       if (!withHidden && entry.filename().string().starts_with('.')) return false;
@@ -158,20 +165,26 @@ struct FolderContent {
         if (taken == TakenNames::keep) return false;
         throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target / below).str() + L"' exists already."};
       }
+      if (!fs::exists(target / below)) made.push_back(target / below);
       if (isData) geodatabases.push_back(target / below);
       if (fs::is_directory(entry)) return withAllFolders || isDataFolder(entry);
       const FileKind kind = kindOf(entry);
       if (kind != FileKind::plain && kind != FileKind::lock) others.emplace_back(entry, target / below);
       return kind == FileKind::plain;
     });
-    for (const auto& [file, copy] : others) {
-      RunningTracker::goOn();
-      if (kindOf(file) != FileKind::document || !session) copyOneFile(file, copy);
+    try {
+      for (const auto& [file, copy] : others) {
+        RunningTracker::goOn();
+        if (kindOf(file) != FileKind::document || !session) copyOneFile(file, copy);
+      }
+      for (const fs::path& geodatabase : geodatabases) cleanGeodatabase(textOf(geodatabase));
+      // Last, when all data is there that they show.
+      for (const auto& [file, copy] : others)
+        if (kindOf(file) == FileKind::document && session) copyDocument(*session, textOf(file), textOf(copy));
+    } catch (...) {
+      removeAll(made);
+      throw;
     }
-    for (const fs::path& geodatabase : geodatabases) cleanGeodatabase(textOf(geodatabase));
-    // Last, when all data is there that they show.
-    for (const auto& [file, copy] : others)
-      if (kindOf(file) == FileKind::document && session) copyDocument(*session, textOf(file), textOf(copy));
   }
 };
 
@@ -275,6 +288,10 @@ bool isTableFile(const String& path) {
 
 void packFolder(Session& session, const String& folder) {
   const String& package = session.folders.package();
+  const Options& options = session.options;
+  if (options.schemaOnly || (options.extent && !options.extentForDatabasesOnly))
+    warn(L"All that lies in '" + folder +
+         L"' goes along with all its rows. Only what its documents take from elsewhere is cut down.");
   session.sourceFolder = folder, session.targetFolder = package;
   FolderContent{&session}.copy(folder, package);
 }

@@ -81,6 +81,11 @@ void PackageFolders::removeEmpty() {
   made_.clear();
 }
 
+void PackageFolders::remove() {
+  for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) removeTree(folder->view());
+  made_.clear();
+}
+
 bool PackageFolders::hold(const String& path) const {
   return !package_.IsEmpty() && liesIn(canonicalPath(path.view()), canonicalPath(package_.view()));
 }

@@ -30,8 +30,10 @@ class PackageFolders {
   void make(const String& package, bool withParts, const Names& names);
   // Each file under a name of its own. A warning names what is missing or cannot be copied.
   void takeUserFiles(IStringArray* files);
-  // At the end of a run, however that went: folders that it has made and left empty go.
+  // At the end of a run: folders that it has made and left empty go.
   void removeEmpty();
+  // At the end of one that has failed: they go with all that is in them.
+  void remove();
 
   const String& package() const { return package_; }
   const String& release() const { return release_; }

@@ -18,8 +18,13 @@ class TidyEnd {
   ~TidyEnd() {
     {
       const KeptError kept;
-      session_.targets.close(isWhole);
-      session_.folders.removeEmpty();
+      if (isWhole) {
+        session_.targets.close();
+        session_.folders.removeEmpty();
+      } else {
+        session_.targets.remove();
+        session_.folders.remove();
+      }
     }
     const KeptError kept;
     session_.warnings.tell();
@@ -27,7 +32,7 @@ class TidyEnd {
   TidyEnd(const TidyEnd&) = delete;
   TidyEnd& operator=(const TidyEnd&) = delete;
 
-  bool isWhole = false;  // who cancels a run does not wait for a tidy rest
+  bool isWhole = false;  // else nothing is left: the next try finds the folder as this one did
 
  private:
   Session& session_;

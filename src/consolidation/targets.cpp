@@ -96,15 +96,14 @@ void Target::make() {
 }
 
 // One into which nothing came, since its copies failed, is not left behind.
-void Target::finish(bool compacts) {
+void Target::finish() {
   ComPtr<IEnumDatasetName> names;
   ComPtr<IDatasetName> first;
   const bool isEmpty = SUCCEEDED(workspace_->get_DatasetNames(qiroDTAny, names.out())) && names &&
                        names->Next(first.out()) == S_FALSE;
   if (isEmpty && !isCopiedWhole) {
     query<IDataset>(workspace_)->Delete();
-  } else if (const auto compact = query<IDatabaseCompact>(workspace_);
-             compact && compacts && needsCompacting) {
+  } else if (const auto compact = query<IDatabaseCompact>(workspace_); compact && needsCompacting) {
     compact->Compact();
   }
   workspace_.reset();
@@ -220,9 +219,19 @@ void Targets::compactLater(IWorkspace* workspace) {
     if (target.workspace_ && isSameObject(target.workspace_.get(), workspace)) target.needsCompacting = true;
 }
 
-void Targets::close(bool compacts) {
+void Targets::remove() {
   for (Target& target : targets_) {
-    if (target.workspace_) target.finish(compacts);
+    target.workspace_.reset();
+    // Nothing had these names before.
+    for (const String& place : {target.path_, target.folder_, target.commonFolder_}) removeTree(place.view());
+  }
+  targets_.clear();
+  bySource_.clear();
+}
+
+void Targets::close() {
+  for (Target& target : targets_) {
+    if (target.workspace_) target.finish();
     for (const String& folder : {target.folder_, target.commonFolder_})
       RemoveDirectoryW(folder.view());  // empty ones
   }

@@ -61,7 +61,7 @@ class Target {
  private:
   friend class Targets;
   void make();
-  void finish(bool compacts);
+  void finish();
 
   ComPtr<IWorkspace> source_, workspace_;
   String path_, folder_, commonFolder_;
@@ -88,7 +88,9 @@ class Targets {
   auto begin() { return targets_.begin(); }
   auto end() { return targets_.end(); }
   // Lets go of all geodatabases, compacted where that is due. Others can open and move them now.
-  void close(bool compacts);
+  void close();
+  // The same for a package that nobody gets: all that was copied goes.
+  void remove();
 
  private:
   bool isTaken(const String& base, const PackageFolders& folders) const;

@@ -30,9 +30,9 @@ class FolderPackages : public Packing {
     EXPECT_TRUE(readFile(file.wstring(), bytes)) << file;
     return bytes;
   }
-  HRESULT packTown(const fs::path& into) {
+  HRESULT packTown(const fs::path& into, ITrackCancel* cancel = nullptr) {
     return ConsolidateProjectClass().ConsolidateFolder(town.wstring().c_str(), false, into.wstring(), nullptr,
-                                                       false, false, L"", nullptr, nullptr);
+                                                       false, false, L"", nullptr, cancel);
   }
   std::string sumsOf(const fs::path& place) const {
     return run("cd " + place.string() + " && find . -type f | sort | xargs md5sum");
@@ -131,6 +131,26 @@ TEST_F(FolderPackages, AreRefusedInsideOfTheFolderAndOverOtherFiles) {
   EXPECT_TRUE(FAILED(packTown(package)));
   EXPECT_EQ(contentOf(package / "readme.txt"), "mine");
   EXPECT_EQ(std::distance(fs::directory_iterator(package), {}), 1);
+}
+
+// The layer file brings data from elsewhere, which lies beside the copied files.
+TEST_F(FolderPackages, LeaveNothingWhenTheyFail) {
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"wells", 4)).get()));
+  ASSERT_OK(query<IGPUtilities2>(session.utilities)
+                ->SaveLayerFile(query<ILayer>(layer).get(), (town / "maps/wells.lyr").wstring().c_str()));
+  write("town/plan.pdf", "plan"), write("town/plan.pdf.xml", "<metadata/>");
+  fs::create_directory(package / "maps");
+  write("package/maps/mine.txt", "mine");
+  int times = 0;
+  for (HRESULT result = E_ABORT; result != S_OK && times < 200;) {
+    result = packTown(package, make<CancelSoon>(++times).get());
+    const std::string files = run("cd '" + package.string() + "' && find . -type f");
+    ASSERT_EQ(files == "./maps/mine.txt\n", result != S_OK) << times << ": " << files;
+  }
+  EXPECT_GT(times, 8);
+  EXPECT_TRUE(fs::exists(package / "city.gdb"));
+  EXPECT_TRUE(fs::exists(package / "plan.pdf.xml"));
 }
 
 // Who uses single datasets and then all of their geodatabase gets what was missing.

@@ -171,9 +171,7 @@ TEST_F(LayerKinds, MayBeCancelledAtAnyTime) {
     result = packed(++times);
     EXPECT_TRUE(result == E_ABORT || result == S_OK) << times << ": " << pendingError();
     EXPECT_EQ(std::filesystem::exists(package / "v105" / "town.mxd"), result == S_OK) << times;
-    if (result != S_OK)
-      for (const auto& entry : std::filesystem::directory_iterator(package))
-        std::filesystem::remove_all(entry);
+    EXPECT_EQ(std::filesystem::is_empty(package), result != S_OK) << times;
   }
   EXPECT_GT(times, 8);
 }

@@ -240,6 +240,17 @@ TEST_P(PackedMaps, MoveWithTheirFolder) {
   EXPECT_EQ(mapContentElsewhere((moved() / "town.mxd").wstring()), before);
 }
 
+// Schemas have no cells, but those of the folder are there. What lies elsewhere comes without its rows.
+TEST_P(PackedMaps, MoveWithTheirFolderWhereOnlySchemasAreWanted) {
+  map_ = sources / "town.mxd";
+  writeMap({rasterLayer(), layerOf(createPoints(L"points", 3).get(), L"Points")});
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateFolder(sources.wstring().c_str(), false, package.wstring(), nullptr, false,
+                                      true, L"", nullptr, nullptr));
+  const std::string shown = mapContentElsewhere((moved() / "town.mxd").wstring());
+  EXPECT_EQ(shown, "map Layers\n layer elevation.tif\n  cells of 1 bands\n layer Points\n");
+}
+
 // The others show the packaged data all the same, and nothing tells where the lost data was.
 TEST_P(PackedMaps, KeepLayersWhoseDataIsLostInTheirFolder) {
   map_ = sources / "town.mxd";

@@ -6,9 +6,8 @@
 //   false, L"",
 //                                              nullptr, cancel));
 //
-// An object is for one call. The sources are only read. A call that fails leaves what it had copied, and
-// nothing else is touched in the package folder. Texts may be null, and so may extents, lists of files and
-// trackers.
+// An object is for one call. The sources are only read. A call that fails leaves the package folder as it
+// was. Texts may be null, and so may extents, lists of files and trackers.
 //
 // What the drivers have in common:
 // - `packageFolder` exists and lies in no geodatabase.
@@ -18,6 +17,8 @@
 // - `extent` cuts data down to the features that meet it; with `extentForDatabasesOnly` only that from
 // servers.
 // - `schemaOnly` takes tables without their rows.
+// - A packed folder keeps all its rows: extent and `schemaOnly` count for what its documents take from
+// elsewhere.
 // - `configKeyword` is for the geodatabases that are written; `extraFiles` go along as they are.
 #pragma once
 

@@ -88,22 +88,24 @@ void showDataset(IUnknown* copy, IDataset* dataset) {
   check(repointLayer(copy, name.get()));
 }
 
-// The data of a layer or table, and the copy pointed at it.
-void packData(Session& session, IUnknown* source, IUnknown* copy) {
+// The data of a layer or table, and the copy pointed at it. False for data that this package leaves out.
+bool packData(Session& session, IUnknown* source, IUnknown* copy) {
   const auto name = sourceNameOf(source);
   ComPtr<IUnknown> opened;
   removeJoins(copy);
-  if (!name) return;
-  if (query<IArray>(name)) return packNamesIn(session, copy);
+  if (!name) return true;
+  if (query<IArray>(name)) return packNamesIn(session, copy), true;
   if (FAILED(name->Open(opened.out())) || !query<IDataset>(opened)) {
-    if (session.stores.swizzling) return;  // it stays as it is
+    if (session.stores.swizzling) return true;  // it stays as it is
     fail(kNoData, nameOfLayer(source));
   }
   RunningTracker::goOn();
   const Packed packed = dataFor(session, query<IDataset>(opened));
+  if (!packed.dataset && session.maps.keepsLostLayers) return false;
   if (!packed.dataset)
     throw Failure{E_FAIL, L"The data of '" + nameOfLayer(source).str() + L"' could not be copied."};
   if (!packed.isKept) showDataset(copy, packed.dataset.get());
+  return true;
 }
 
 // Data that a server has stays there; all else moves along with the package.
@@ -156,7 +158,7 @@ void takeDataAway(IUnknown* copy) {
 
 void packWithFields(Session& session, IUnknown* source, IUnknown* copy, IMap* map) {
   if (!isStillThere(session, source, [&] { return openData(source); })) return takeDataAway(copy);
-  packData(session, source, copy);
+  if (!packData(session, source, copy)) return takeDataAway(copy);
   RunningTracker::goOn();
   packJoins(session, source, copy);
   if (isStillThere(session, source, [&] { return openRelates(source); }))
@@ -180,6 +182,12 @@ void packWithFields(Session& session, IUnknown* source, IUnknown* copy, IMap* ma
 }
 
 void leaveOut(StringArray& names, IUnknown* layer) { names.Add(nameOfLayer(layer)); }
+
+// Schemas have no cells. A document that lies in a packed folder keeps its layers: their data may lie there
+// too.
+bool isRefused(const Session& session, IUnknown* layer) {
+  return session.options.schemaOnly && !session.maps.keepsLostLayers && isRefusedInSchemas(layer);
+}
 
 // What becomes of the members of a group.
 class Members {
@@ -208,8 +216,7 @@ class Members {
     if (query<INeverPackagedLayer>(member)) {
       leaveOut(session_.warnings.excludedLayerNames, member.get());
       gone_.push_back(own);
-    } else if (session_.options.schemaOnly && isRefusedInSchemas(member.get()) &&
-               !query<IRestrictedLayerC>(member)) {
+    } else if (isRefused(session_, member.get()) && !query<IRestrictedLayerC>(member)) {
       leaveOut(session_.warnings.schemaOnlyPaths, member.get());
       gone_.push_back(own);
     } else if (const auto other = replacementOf(member)) {
@@ -279,8 +286,7 @@ ClonedLayer cloneLayer(Session& session, const ComPtr<ILayer>& layer, IMap* map)
 void packLayer(Session& session, const ComPtr<ILayer>& source, const ComPtr<ILayer>& copy, IMap* map) {
   if (session.options.schemaOnly && hasRestrictedSource(source.get()))
     fail(kRestrictedSource, nameOfLayer(source.get()));
-  if (session.options.schemaOnly && isRefusedInSchemas(source.get()))
-    fail(kRestrictedKind, nameOfLayer(source.get()));
+  if (isRefused(session, source.get())) fail(kRestrictedKind, nameOfLayer(source.get()));
   const auto from = unwrapped(source), to = unwrapped(copy);
   if (isLeftAlone(source.get(), from.get())) return;
   RunningTracker::goOn();
