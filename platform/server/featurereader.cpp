@@ -15,6 +15,7 @@
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geometry/wkb.h"
 #include "platform/json/events.h"
+#include "platform/json/eventtext.h"
 #include "platform/json/jsonobjects.h"
 #include "platform/os/utf8.h"
 #include "platform/server/jsonfeatures.h"
@@ -145,8 +146,9 @@ class WithoutCoordinates {
       // No text and no object is among coordinates: the array ends before them.
       const std::size_t brace = std::min(text.find('}', begin), text.size());
       const std::string_view around = text.substr(begin, brace - begin);
-      const std::size_t last = around.substr(0, around.find('"')).rfind(']');
-      if (last == std::string_view::npos) continue;
+      const std::size_t next = std::min(around.find('"'), around.size());
+      const std::size_t last = around.substr(0, next).rfind(']');
+      if (last == std::string_view::npos || (next < around.size() && !isName(text, begin + next))) continue;
       arrays_.push_back(around.substr(0, last + 1));
       rest_ += text.substr(from, begin - from);
       rest_ += '[' + std::to_string(arrays_.size() - 1) + ']';
@@ -160,8 +162,32 @@ class WithoutCoordinates {
       throw Failure{E_INVALIDARG, L"The coordinates of a feature are damaged."};
     return arrays_[static_cast<std::size_t>(number)];
   }
+  // The value of a property with the arrays in it that have such names, too.
+  std::string whole(std::string_view name, const std::string& value) const {
+    const std::string begin = std::string(kName) + ":[";
+    const std::size_t before = name == "coordinates" ? begin.size() - 1 : 0;
+    std::string text = begin.substr(0, before) + value;
+    for (std::size_t at = 0; (at = text.find(begin, at)) != std::string::npos;) {
+      at += begin.size();
+      const std::size_t end = text.find_first_not_of("0123456789", at);
+      if (end == at || end == std::string::npos || text[end] != ']') continue;
+      const std::string_view numbers = array(std::stoll(text.substr(at, end - at)));
+      text.replace(at - 1, end + 2 - at, numbers);
+      at += numbers.size() - 1;
+    }
+    return text.substr(before);
+  }
 
  private:
+  // Whether the text that begins here is the name of a member.
+  static bool isName(std::string_view text, std::size_t at) {
+    for (++at; at < text.size() && text[at] != '"'; ++at) {
+      if (text[at] == '\\') ++at;
+    }
+    const std::size_t next = at < text.size() ? text.find_first_not_of(kBlanks, at + 1) : at;
+    return next < text.size() && text[next] == ':';
+  }
+
   static constexpr std::string_view kName = "\"coordinates\"";
   static constexpr std::string_view kBlanks = " \t\r\n";
   std::string rest_;
@@ -241,20 +267,22 @@ class FeatureTable::Reader final : public JsonEvents {
 
   void read(std::string_view text, ICursor& inserts, const std::function<bool(std::int64_t)>& wanted) {
     inserts_ = &inserts, wanted_ = &wanted;
-    in_ = In::nothing, skipped_ = 0;
+    in_ = In::nothing, skipped_ = 0, isInValue_ = false;
     const WithoutCoordinates features(text);
     coordinates_ = &features;
     readJson(features.rest(), *this);
   }
 
-  bool onNull() override { return true; }
+  bool onNull() override { return isInValue_ ? value_.onNull() : true; }
   bool onBoolean(bool value) override {
+    if (isInValue_) return value_.onBoolean(value);
     if (skipped_ > 0) return true;
     if (in_ == In::geometry && name_ == "hasM") hasM_ = value;
     if (in_ == In::properties) put(std::int64_t{value});
     return true;
   }
   bool onInteger(std::int64_t value) override {
+    if (isInValue_) return value_.onInteger(value);
     if (skipped_ > 0) return true;
     if (in_ == In::coordinates) places_.read(coordinates_->array(value));
     if (in_ == In::feature && name_ == "id") id_ = value;
@@ -262,17 +290,21 @@ class FeatureTable::Reader final : public JsonEvents {
     return true;
   }
   bool onReal(double value) override {
+    if (isInValue_) return value_.onReal(value);
     if (skipped_ > 0) return true;
     if (in_ == In::properties) put(value);
     return true;
   }
   bool onText(std::string& value) override {
+    if (isInValue_) return value_.onText(value);
     if (skipped_ > 0) return true;
+    if (in_ == In::coordinates) throw Failure{E_INVALIDARG, L"The coordinates of a feature are damaged."};
     if (in_ == In::geometry && name_ == "type") type_ = typeOf(value);
     if (in_ == In::properties) put(value);
     return true;
   }
   bool onName(std::string& name) override {
+    if (isInValue_) return value_.onName(name);
     if (skipped_ > 0) return true;
     name_.swap(name);
     if (in_ == In::feature && name_ == "properties") hasProperties_ = true;
@@ -280,6 +312,7 @@ class FeatureTable::Reader final : public JsonEvents {
   }
 
   bool beginObject() override {
+    if (isValue()) return value_.beginObject();
     if (skipped_ > 0 || in_ == In::nothing) return ++skipped_, true;
     if (in_ == In::list) {
       beginRow();
@@ -294,12 +327,14 @@ class FeatureTable::Reader final : public JsonEvents {
     return true;
   }
   bool endObject() override {
+    if (isInValue_) return value_.endObject(), endValue();
     if (skipped_ > 0) return --skipped_, true;
     if (in_ == In::feature) endRow();
     in_ = in_ == In::feature ? In::list : In::feature;
     return true;
   }
   bool beginArray() override {
+    if (isValue()) return value_.beginArray();
     if (skipped_ > 0) return ++skipped_, true;
     if (in_ == In::nothing) {
       in_ = In::list;
@@ -311,6 +346,7 @@ class FeatureTable::Reader final : public JsonEvents {
     return true;
   }
   bool endArray() override {
+    if (isInValue_) return value_.endArray(), endValue();
     if (skipped_ > 0) return --skipped_, true;
     if (in_ == In::coordinates) in_ = In::geometry;
     return true;
@@ -318,6 +354,19 @@ class FeatureTable::Reader final : public JsonEvents {
 
  private:
   enum class In : std::uint8_t { nothing, list, feature, geometry, coordinates, properties };
+
+  // Lists and objects among the properties are kept as the text that they came as.
+  bool isValue() {
+    if (!isInValue_ && skipped_ == 0 && in_ == In::properties) isInValue_ = true, value_.clear();
+    return isInValue_;
+  }
+  bool endValue() {
+    if (!value_.isWhole()) return true;
+    isInValue_ = false;
+    std::string text = coordinates_->whole(name_, value_.text);
+    put(text);
+    return true;
+  }
 
   static qiroGeometryType typeOf(std::string_view name) {
     const auto* const found = std::ranges::find(kKinds, name, &Kind::name);
@@ -456,6 +505,8 @@ class FeatureTable::Reader final : public JsonEvents {
 
   In in_ = In::nothing;
   int skipped_ = 0;  // containers that nobody wants to know about
+  bool isInValue_ = false;
+  JsonEventText value_;
   std::string name_;
   std::size_t next_ = 0;
 

@@ -13,6 +13,7 @@
 // object is for one thread at a time.
 #pragma once
 
+#include <chrono>
 #include <vector>
 
 #include "platform/geodatabase/recordset.h"
@@ -76,6 +77,7 @@ class HostedGPInputLayer : public Implements<Unknown, IRecordSetLayerMetaData> {
   HRESULT DownloadToScratch(IJSONArray* ids, ITable** table);
 
  private:
+  using Clock = std::chrono::steady_clock;
   enum State : std::int32_t { notAsked = 0, yes = 1, no = 2 };
 
   HRESULT ready();  // Setup, unless it is done
@@ -85,7 +87,8 @@ class HostedGPInputLayer : public Implements<Unknown, IRecordSetLayerMetaData> {
   HRESULT adminForServer(const BString& url, ComPtr<IJSONObject>& reply);
   HRESULT findAdminLayer(IJSONObject& admin, const String& id);
   HRESULT downloadRows(std::vector<std::int64_t> ids, ITable** table);
-  HRESULT downloadBatch(std::vector<std::int64_t> ids, FeatureTable& rows, bool hasShapes);
+  HRESULT downloadBatch(std::vector<std::int64_t> ids, FeatureTable& rows, bool hasShapes,
+                        Clock::time_point end);
   HRESULT checkGone(const std::wstring& ids, std::size_t count);
   HRESULT refuseTooManyRows();
   HRESULT failedRequest(HRESULT code, const wchar_t* operation);

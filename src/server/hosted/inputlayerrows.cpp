@@ -20,7 +20,8 @@
 namespace qiro::HostedGPUtil {
 namespace {
 
-constexpr std::int32_t kSeconds = 300;
+constexpr std::int32_t kSeconds = 300;  // for a reply, and for the rows that usually come in one
+constexpr std::int32_t kUsualRows = 1000;
 constexpr std::int32_t kMostAtOnce = 5000;
 constexpr std::int32_t kMostInBatch = 2000;
 constexpr int kTooManyRows = 245;
@@ -28,10 +29,9 @@ constexpr int kTooManyRows = 245;
 // How many rows the service sends in one reply, as it says.
 std::int32_t rowsInReply(IJSONObject& layer) {
   const KeptError kept;
-  constexpr std::int32_t kUsual = 1000;
-  std::int32_t count = kUsual;
+  std::int32_t count = kUsualRows;
   layer.GetLong(L"maxRecordCount", &count, nullptr);
-  return count > 0 ? count : kUsual;
+  return count > 0 ? count : kUsualRows;
 }
 
 std::vector<std::int64_t> idsIn(IJSONArray& ids) {
@@ -213,25 +213,28 @@ HRESULT HostedGPInputLayer::downloadRows(std::vector<std::int64_t> ids, ITable**
   m_changedFields = rows->changedFields();
   return answer([&] {
     const auto batch = static_cast<std::size_t>(std::min(rowsInReply(*m_layerDefinition), kMostInBatch));
+    // However few rows a reply has: else a service that sends row after row would never end.
+    const std::size_t timed = std::max<std::size_t>(batch, kUsualRows);
+    std::size_t untimed = 0;
+    Clock::time_point end;
     for (std::size_t begin = 0; begin < ids.size(); begin += batch) {
+      if (begin >= untimed) end = Clock::now() + std::chrono::seconds(kSeconds), untimed = begin + timed;
       const auto first = ids.begin() + static_cast<std::ptrdiff_t>(begin);
       check(downloadBatch({first, first + static_cast<std::ptrdiff_t>(std::min(batch, ids.size() - begin))},
-                          *rows, shape != nullptr));
+                          *rows, shape != nullptr, end));
     }
     return rows->table().copyTo(table);
   });
 }
 
-// A reply may have fewer rows than were asked for: then the others are asked for again. All replies together
-// get the time of one: else a service that sends row after row would never end.
-HRESULT HostedGPInputLayer::downloadBatch(std::vector<std::int64_t> ids, FeatureTable& rows, bool hasShapes) {
+// A reply may have fewer rows than were asked for: then the others are asked for again.
+HRESULT HostedGPInputLayer::downloadBatch(std::vector<std::int64_t> ids, FeatureTable& rows, bool hasShapes,
+                                          Clock::time_point end) {
   const auto says = [&](const wchar_t* what) {
     return toVariantBool(hasShapes && isTrueIn(m_layerDefinition.get(), what));
   };
-  using std::chrono::steady_clock;
-  const auto end = steady_clock::now() + std::chrono::seconds(kSeconds);
   for (Awaited awaited(std::move(ids)); !awaited.isEmpty();) {
-    const auto left = std::chrono::duration_cast<std::chrono::seconds>(end - steady_clock::now()).count();
+    const auto left = std::chrono::duration_cast<std::chrono::seconds>(end - Clock::now()).count();
     if (left <= 0) {
       reportError(E_FAIL, L"The service has not sent " + std::to_wstring(awaited.size()) + L" rows in time.");
       return failedRequest(E_FAIL, L"/query");
