@@ -138,8 +138,7 @@ ComPtr<ISpatialReference> readReference(IJSONObject& json) {
   VARIANT_BOOL found = VARIANT_FALSE;
   check(json.GetLong(L"wkid", &code, &found));
   // 0 stands for one that nobody has named.
-  if (found && code == 0 && !hasMember(&json, L"wkt"))
-    return create<ISpatialReference>(CLSID_UnknownCoordinateSystem);
+  if (found && code == 0 && !hasMember(&json, L"wkt")) return unknownSpatialReference();
   auto reference = found && code > 0 ? spatialReferenceOf(code) : spatialReferenceOf(textIn(&json, L"wkt"));
   if (!reference) throw Failure{E_INVALIDARG, L"The JSON is no spatial reference that is known."};
   return reference;

@@ -104,6 +104,26 @@ TEST_F(HostedCollections, ComeInTheSystemThatIsAskedFor) {
   EXPECT_EQ(collect(layer(L"points") + "," + layer(L"nothing")), nullptr);
 }
 
+// Nobody has said where the shapes lie.
+TEST_F(HostedCollections, NeedNoCoordinateSystem) {
+  const auto shape = shapeField(qiroGeometryPoint);
+  ComPtr<IGeometryDef> definition;
+  ComPtr<IFeatureClass> made;
+  shape->get_GeometryDef(definition.out());
+  ASSERT_OK(query<IGeometryDefEdit>(definition)->putref_SpatialReference(unknownSpatialReference().get()));
+  ASSERT_OK(query<IFieldEdit>(shape)->putref_GeometryDef(definition.get()));
+  ASSERT_OK(features->CreateFeatureClass(L"plan", makeFields({shape}).get(), nullptr, nullptr, qiroFTSimple,
+                                         L"SHAPE", L"", made.out()));
+  ComPtr<IRow> row;
+  ASSERT_OK(query<ITable>(made)->CreateRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"SHAPE", pointAt(1, 2)));
+  ASSERT_OK(row->Store());
+  const auto plan = first(collect(layer(L"plan")));
+  EXPECT_EQ(jsonText(*objectIn(objectIn(plan.get(), L"featureSet").get(), L"spatialReference")),
+            R"({"wkid":0})");
+  EXPECT_EQ(count(read(plan).get()), 1);
+}
+
 // Of long tables the rows with the lowest ids, wherever these begin.
 TEST_F(HostedCollections, EndAtTenThousandRows) {
   const auto table = createTable(L"numbers", makeFields({makeField(L"N", qiroFieldTypeInteger)}));

@@ -4,6 +4,7 @@
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geometry/spatialreference.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/utf8.h"
 #include "platform/server/jsonfeatures.h"
@@ -77,7 +78,9 @@ ShapeMembers shapesOf(IFeatureClass& features, ISpatialReference* output) {
   check(features.get_ShapeType(&type));
   if (const auto data = query<IGeoDataset>(&features); data && !reference)
     check(data->get_SpatialReference(reference.out()));
-  if (type < qiroGeometryPoint || type > qiroGeometryPolygon || !reference) throw E_FAIL;
+  if (type < qiroGeometryPoint || type > qiroGeometryPolygon)
+    throw Failure{E_FAIL, L"The shapes of an output layer are of a kind that services do not know."};
+  if (!reference) reference = unknownSpatialReference();
   shapes.type = kShapeTypes[type];
   shapes.reference = create<IJSONObject>(CLSID_JSONObject);
   check(create<IJSONGeometryConverter>(CLSID_JSONGeometryConverter)

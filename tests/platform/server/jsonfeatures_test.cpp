@@ -88,7 +88,8 @@ TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
       {"[]", "[]"},
       {R"([{"properties":{"other":{"n":9},"n":1.0,"t":5,"list":[{"n":8}]},)" + point + "}]",
        R"("n":1,"t":"5")"},
-      {R"([{"properties":{"t":[1,-0.5,{"a \"b\"":null,"coordinates":[[3, 4],5]},true,[],{}],"n":2},)" + point + "}]",
+      {R"([{"properties":{"t":[1,-0.5,{"a \"b\"":null,"coordinates":[[3, 4],5]},true,[],{}],"n":2},)" +
+           point + "}]",
        R"("n":2,"t":"[1,-0.5,{\"a \\\"b\\\"\":null,\"coordinates\":[[3, 4],5]},true,[],{}]")"},
       {R"([{"properties":{"t":{"coordinates":[[1,2],"ü"]}},)" + point + "}]",
        R"("t":"{\"coordinates\":[[1,2],\"ü\"]}")"},
