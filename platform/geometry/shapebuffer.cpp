@@ -124,7 +124,7 @@ bool readShapeBuffer(std::string_view bytes, Shape& shape) {
       (read.hasIds && !reader.takeList(read.ids, read.size()))) {
     return false;
   }
-  if (read.type == qiroGeometryPolygon) arrangeRings(read);
+  if (read.type == qiroGeometryPolygon) arrangeOrientedRings(read);
   shape = std::move(read);
   return true;
 }

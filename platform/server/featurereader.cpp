@@ -85,14 +85,14 @@ class Places {
     shape_.parts.clear();
     shape_.setAware(hasZ, hasM, false);
     if (shape_.hasParts()) {
-      for (const std::uint32_t part : parts_) shape_.parts.push_back({part, false});
+      for (const Shape::Part& part : parts_)
+        shape_.parts.push_back({part.start, part.hole && shape_.isRing()});
     }
     for (std::size_t i = 0; i < numbers_.size(); i += size_) {
       shape_.xy.push_back({numbers_[i], numbers_[i + 1]});
       if (hasZ) shape_.z.push_back(numbers_[i + 2]);
       if (hasM) shape_.m.push_back(numbers_[i + size_ - 1]);
     }
-    if (shape_.isRing() && shape_.parts.size() > 1) arrangeRings(shape_);
     if (hasZ != column.z || hasM != column.m) shape_.setAware(column.z, column.m, false);
     return &shape_;
   }
@@ -117,16 +117,19 @@ class Places {
     if (inPlace_ != size_ || size_ < 2 || size_ > 4)
       throw Failure{E_INVALIDARG, L"The coordinates of a feature are incomplete."};
     if (!open_.empty() && !open_.back()) {
-      parts_.push_back(places_);
+      // Of the rings of one polygon all but the first are holes.
+      const bool isFurther = open_.size() > 1 && open_[open_.size() - 2];
+      parts_.push_back({places_, isFurther});
       open_.back() = true;
+      if (open_.size() > 1) open_[open_.size() - 2] = true;
     }
     ++places_;
     inPlace_ = 0;
   }
 
   std::vector<double> numbers_;
-  std::vector<std::uint32_t> parts_;  // their first places
-  std::vector<bool> open_;            // the arrays that are open, and whether they have had a place
+  std::vector<Shape::Part> parts_;
+  std::vector<bool> open_;  // the arrays that are open, and whether they have had a place or a part
   std::uint32_t places_ = 0;
   std::size_t size_ = 0, inPlace_ = 0;  // numbers in a place
   Shape shape_;

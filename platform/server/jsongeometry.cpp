@@ -1,6 +1,7 @@
 #include "platform/server/jsongeometry.h"
 
 #include <cmath>
+#include <utility>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -29,7 +30,8 @@ Value numberOf(double value) { return std::isfinite(value) ? Value(value) : Valu
 
 ComPtr<JsonArray> placeOf(const Shape& shape, std::size_t i) {
   const auto place = make<JsonArray>();
-  place->elements() = {numberOf(shape.xy[i].X), numberOf(shape.xy[i].Y)};
+  place->elements().push_back(numberOf(shape.xy[i].X));
+  place->elements().push_back(numberOf(shape.xy[i].Y));
   if (shape.hasZ) place->elements().push_back(numberOf(shape.z[i]));
   if (shape.hasM) place->elements().push_back(numberOf(shape.m[i]));
   return place;
@@ -87,16 +89,18 @@ class ShapeReader {
   ShapeReader(const Kind& kind, bool hasM) : shape_(kind.type), hasM_(hasM) {}
 
   Shape read(const Value& coordinates, int depth) {
-    readParts(coordinates, depth);
-    if (shape_.isRing()) arrangeRings(shape_);
+    readParts(coordinates, depth, false);
     return std::move(shape_);
   }
 
  private:
-  void readParts(const Value& value, int depth) {
+  // Of the rings of one polygon all but the first are holes.
+  void readParts(const Value& value, int depth, bool isFurther) {
     if (depth == 0) return readPlace(value);
-    if (depth == 1 && shape_.hasParts()) shape_.beginPart();
-    for (const Value& inner : elementsOf(value)) readParts(inner, depth - 1);
+    if (depth == 1 && shape_.hasParts()) shape_.beginPart(isFurther && shape_.isRing());
+    bool isFurtherInner = false;
+    for (const Value& inner : elementsOf(value))
+      readParts(inner, depth - 1, std::exchange(isFurtherInner, true));
   }
   void readPlace(const Value& value) {
     const std::vector<Value>& numbers = elementsOf(value);

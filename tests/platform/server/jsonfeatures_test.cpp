@@ -77,6 +77,26 @@ TEST_F(JsonFeatures, ComeBackToTheLastBit) {
   EXPECT_EQ(count, '3');
 }
 
+// What lies within another polygon is no hole of it unless the text says so.
+TEST_F(JsonFeatures, HaveTheHolesThatTheTextSays) {
+  const auto fields = makeFields({shapeField(qiroGeometryPolygon)});
+  const std::string outer = "[[0.0,0.0],[0.0,9.0],[9.0,9.0],[0.0,0.0]]",
+                    inner = "[[1.0,3.0],[2.0,6.0],[3.0,6.0],[1.0,3.0]]";
+  for (const std::string& coordinates :
+       {"[[" + outer + "],[" + inner + "]]", "[" + outer + "," + inner + "]"}) {
+    const std::string type = coordinates.starts_with("[[[[") ? "MultiPolygon" : "Polygon";
+    const std::string geometry = R"({"type":")" + type + R"(","coordinates":)" + coordinates + "}";
+    const std::string read = after(*fields, R"([{"type":"Feature","geometry":)" + geometry + "}]");
+    EXPECT_NE(read.find(coordinates), std::string::npos) << read;
+    const auto converter = create<IJSONGeometryConverter>(CLSID_JSONGeometryConverter);
+    const auto written = create<IJSONObject>(CLSID_JSONObject);
+    ComPtr<IGeometry> shape;
+    ASSERT_OK(converter->ReadGeometry(parseJson(geometry, "geometry").get(), shape.out()));
+    ASSERT_OK(converter->WriteGeometry(shape.get(), VARIANT_FALSE, written.get()));
+    EXPECT_NE(jsonText(*written).find(coordinates), std::string::npos) << jsonText(*written);
+  }
+}
+
 TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
   const auto fields = makeFields({makeField(L"n", qiroFieldTypeInteger), makeField(L"t", qiroFieldTypeString),
                                   shapeField(qiroGeometryPoint)});
