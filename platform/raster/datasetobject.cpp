@@ -164,6 +164,9 @@ HRESULT RasterDatasetObject::Copy(const wchar_t* name, IWorkspace* workspace, ID
       check(storage->get_CompressionType(&compression));
       if (compression != qiroCompressionNone) check(storage->put_CompressionType(qiroCompressionLZ77));
       check(SaveAs(wanted.c_str(), target, keyword.c_str(), storage.get(), saved.out()));
+      const auto pyramid = query<IRasterPyramid>(saved);
+      if (const std::int32_t levels = file()->pyramidLevels(); levels > 0 && pyramid)
+        check(pyramid->Build(levels, RSP_NearestNeighbor, qiroCompressionNone, 0, VARIANT_FALSE, nullptr));
     }
     return query<IDataset>(saved).copyTo(copy);
   });

@@ -78,6 +78,7 @@ class Copies : public RasterFolderTest, public ::testing::WithParamInterface<For
     std::ofstream(file("work/source.vrt")) << text;
     run("gdal_translate -q " + std::string(test.options) + " " + file("work/source.vrt") + " " +
         file(test.name));
+    if (std::string_view(test.name) == "spilled.img") run("gdaladdo -q " + file(test.name) + " 2");
     if (std::string_view(test.name) == "names.tif") putTable(file(test.name) + ".aux.xml");
     const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
     ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"copies", nullptr, 0, nullptr));
@@ -141,6 +142,11 @@ class Copies : public RasterFolderTest, public ::testing::WithParamInterface<For
   }
 
   void TearDown() override { Losses::tellThrough(nullptr); }
+  static bool hasPyramids(IUnknown* dataset) {
+    VARIANT_BOOL present = VARIANT_FALSE;
+    EXPECT_OK(query<IRasterPyramid>(dataset)->get_IsPresent(&present));
+    return present != VARIANT_FALSE;
+  }
 
   ComPtr<IWorkspace> geodatabase;
   std::map<bool, std::multiset<std::string>> sayings;  // of the foreign raster
@@ -158,8 +164,10 @@ TEST_P(Copies, SayAllOrTellIt) {
        {L"copy" + ending, std::wstring(L"copy2.tif"), std::wstring(L"copy3.img")}) {
     ASSERT_OK(query<IDataset>(source)->Copy(name.c_str(), nullptr, copy.out()));
     expectAllSaid(query<IRasterDataset>(copy).get(), "copied as " + toUtf8(name), true);
+    EXPECT_EQ(hasPyramids(copy.get()), hasPyramids(source.get())) << toUtf8(name);
   }
   ASSERT_OK(query<IDataset>(source)->Copy(L"inside", geodatabase.get(), copy.out()));
+  EXPECT_EQ(hasPyramids(copy.get()), hasPyramids(source.get()));
   expectAllSaid(query<IRasterDataset>(copy).get(), "copied into a geodatabase", true);
   ComPtr<IRaster> raster;
   ASSERT_OK(source->CreateFullRaster(raster.out()));
