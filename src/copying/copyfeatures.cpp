@@ -285,7 +285,9 @@ void CopyDelete::offerBelongings() {
       continue;
     const String name = outputs::nameOf(field);
     namesInOutput_.emplace(record->sourceFieldName, name.view());
-    renamed.emplace_back(record->wantedFieldName.view(), name.view());
+    // Names that the layer gives its fields are wanted.
+    const String& known = fields_ ? record->wantedFieldName : record->sourceFieldName;
+    renamed.emplace_back(known.view(), name.view());
   }
   belongings_->tellNewNames(renamed);
   Losses::missing(fieldsLeftOut());

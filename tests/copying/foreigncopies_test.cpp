@@ -58,6 +58,12 @@ TEST_F(ForeignCopies, HaveWhatTheirSourceHasOrTellIt) {
   EXPECT_EQ(ask("SELECT count(*) FROM copy WHERE a_b = 'x' AND a_b_1 = 'y'"), "2");
 }
 
+TEST_F(ForeignCopies, TellThatPointsInNamesOfFieldsAreGone) {
+  runElsewhere("CREATE TABLE t (id INTEGER PRIMARY KEY, [old.name] TEXT)");
+  ASSERT_OK(copy(L"t", inCity(L"copy"), qiroCopyToTable)) << told();
+  expectTold({"'old.name' is 'name'"});
+}
+
 TEST_F(ForeignCopies, InFilesTellTheValuesThatHaveNoPlaceThere) {
   runElsewhere(kForeignTable);
   ASSERT_OK(copy(L"t", folder.file(L"copy.dbf"), qiroCopyToTable)) << told();
