@@ -94,7 +94,6 @@ class Writer final : public RowWriter, public UnsentRows {
     if (session_) session_->flush();
     session_.reset();
     lastCounted_.reset();
-    isChecked_ = false;
     table_->flush();
   }
 
@@ -312,8 +311,8 @@ class Writer final : public RowWriter, public UnsentRows {
 
   // The table is locked since the first rows, as long as the transaction goes on.
   void checkColumns() {
-    if (!isChecked_) requireSameColumns(session_->connection(), *schema_);
-    isChecked_ = true;
+    if (checkedIn_ != session_->lockPeriod()) requireSameColumns(session_->connection(), *schema_);
+    checkedIn_ = session_->lockPeriod();
   }
 
   Answer insertRows(std::size_t first, std::size_t count, const std::string& returning) {
@@ -423,7 +422,8 @@ class Writer final : public RowWriter, public UnsentRows {
   std::vector<bool> isSent_;     // the columns of the rows that wait
   bool hasTexts_ = false;        // of types that only the server reads: COPY would need their binary form
   std::shared_ptr<Session> session_;  // since the last flush
-  bool isWaiting_ = false, isCopying_ = false, isChecked_ = false;
+  bool isWaiting_ = false, isCopying_ = false;
+  std::uint64_t checkedIn_ = 0;  // the period of locks in which the columns were found to be the same
   WaitingRows rows_;
   std::size_t sent_ = 0;  // bytes of them
   // What was not told yet: rows that the server has refused, the words for the first; or what ended all.

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <exception>
 
 #include "platform/geodatabase/postgres/rowupdates.h"
@@ -14,11 +15,17 @@ void Session::enlist(UnsentRows& rows) {
   unsent_.push_back(&rows);
 }
 
+void Session::beginLockPeriod() {
+  static std::atomic<std::uint64_t> periods = 0;
+  lockPeriod_ = ++periods;
+}
+
 void Session::push(Names names) {
   connection_.settle();  // somebody may be in the middle of a step
   const bool isOther = names == Names::users && usersLevel_ == 0;
   connection_.run((depth_ == 0 ? "BEGIN" : "SAVEPOINT level" + std::to_string(depth_)) +
                   (isOther ? "; " + connection_.asUser() : ""));
+  if (depth_ == 0) beginLockPeriod();
   ++depth_;
   if (isOther) usersLevel_ = depth_;
 }
@@ -61,6 +68,7 @@ void Session::keep() {
 }
 
 void Session::undo() {
+  beginLockPeriod();
   if (usersLevel_ == depth_) usersLevel_ = 0;
   --depth_;
   std::erase_if(deferred_, [&](const Deferred& each) { return each.level > depth_; });

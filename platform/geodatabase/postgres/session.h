@@ -66,6 +66,8 @@ class Session {
   // `flush` keeps.
   int depth() const { return isWriting_ ? 0 : depth_; }
   bool inTransaction() const { return depth_ > 0; }
+  // Another number when locks of the transaction may have gone: what was checked under them counts no more.
+  std::uint64_t lockPeriod() const { return lockPeriod_; }
   void begin();
   void commit();
   void rollback();
@@ -103,7 +105,10 @@ class Session {
   void letGo(std::uint32_t table);  // its readers; those of all tables for 0
 
   Connection connection_;
-  int depth_ = 0;       // of the transaction and its savepoints
+  void beginLockPeriod();
+
+  int depth_ = 0;  // of the transaction and its savepoints
+  std::uint64_t lockPeriod_ = 0;
   int usersLevel_ = 0;  // that brought the user's names; 0 for none
   bool isWriting_ = false;
   std::vector<UnsentRows*> unsent_;
