@@ -223,6 +223,58 @@ TEST_F(PackedToolboxes, WriteWhereTheyRun) {
   EXPECT_FALSE(made.starts_with(folder.path().string())) << made;
 }
 
+// Two processes make data of one name in two folders, and a third one reads the first. What lies there since
+// the last run is not taken for it.
+TEST_F(PackedToolboxes, KeepWhatTheyMakeOnTheWayApart) {
+  const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  ComPtr<IGPTool> copying;
+  ComPtr<IToolModel> model;
+  ASSERT_OK(geoprocessor->FindTool(L"CopyFeatures_sample", copying.out()));
+  const auto tool = toolOf(qiroGPToolKindModel, L"Steps", arrayOf<IGPParameter>({}));
+  ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+  for (const char* const each : {"x", "y"}) std::filesystem::create_directory(folder.path() / each);
+  for (const auto& [input, output, where] : {std::tuple{L"city.gdb/points", L"x/part.shp", L"NUM > 3"},
+                                             std::tuple{L"city.gdb/points", L"y/part.shp", L"NUM < 3"},
+                                             std::tuple{L"x/part.shp", L"whole.shp", L""}}) {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    ASSERT_OK(process->putref_Tool(copying.get()));
+    ASSERT_OK(
+        process->PutValue(L"in_features", valueOf(L"GPFeatureLayer", folder.file(input).c_str()).get()));
+    ASSERT_OK(
+        process->PutValue(L"out_features", valueOf(L"DEFeatureClass", folder.file(output).c_str()).get()));
+    ASSERT_OK(process->PutValue(L"where", valueOf(L"GPSQLExpression", where).get()));
+    ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+  }
+  ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+  ASSERT_OK(tool->Store());
+  for (const bool hasRun : {false, true}) {
+    if (hasRun)
+      qiro::test::run("ogr2ogr '" + folder.path().string() + "/x/part.shp' '" + file() + "' points");
+    std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+    ASSERT_OK(packToolbox()) << pendingError();
+    ComPtr<IUnknown> opened;
+    ComPtr<IGPTool> packed;
+    ComPtr<IEnumMdProcess> processes;
+    std::string places;
+    ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+                  ->OpenToolbox((package / "v105/Town.tbx").wstring().c_str(), opened.out()));
+    ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Steps", packed.out()));
+    ASSERT_OK(query<IGPModelTool>(packed)->get_Model(model.out()));
+    ASSERT_OK(model->get_Processes(processes.out()));
+    for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
+      ComPtr<IGPValue> input, output;
+      ASSERT_OK(process->GetValue(L"in_features", input.out()));
+      ASSERT_OK(process->GetValue(L"out_features", output.out()));
+      const std::string from = narrow(textOf(input).view());
+      places += (from.starts_with("%") ? from : "data") + " > " + narrow(textOf(output).view()) + "\n";
+    }
+    EXPECT_EQ(places,
+              "data > %scratchFolder%/part.shp\n"
+              "data > %scratchFolder%/part_1.shp\n"
+              "%scratchFolder%/part.shp > %scratchFolder%/whole.shp\n");
+  }
+}
+
 // The same toolbox on a server, which has the data elsewhere.
 class SwizzledToolboxes : public PackedToolboxes {
  protected:
@@ -474,7 +526,7 @@ TEST_F(PackedToolboxes, MapTheFieldsOfThePackedData) {
   };
   ComPtr<IMdProcess> packed;
   ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
-    packed = consolidation::packProcess(session, process, true);
+    packed = consolidation::packProcess(session, process, consolidation::ProcessUse::Runs);
   })) << pendingError();
   EXPECT_EQ(tableIn(packed), (package / "v105/city.gdb/points").string());
   EXPECT_EQ(tableIn(process), (folder.path() / "city.gdb/points").string());

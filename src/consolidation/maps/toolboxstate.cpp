@@ -67,7 +67,7 @@ ComPtr<IMdProcess> packResult(Session& session, const ComPtr<IMdProcess>& proces
   const KeptError quiet;
   ComPtr<IMdProcess> packed;
   BString name;
-  const HRESULT hr = answer([&] { packed = packProcess(session, process, true); });
+  const HRESULT hr = answer([&] { packed = packProcess(session, process, ProcessUse::Shows); });
   if (hr == E_ABORT) throw hr;
   if (SUCCEEDED(hr) && packed) return packed;
   if (const auto element = query<IMdProcessElement>(process)) element->get_Name(name.out());

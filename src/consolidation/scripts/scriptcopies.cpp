@@ -64,6 +64,7 @@ class NewTexts {
  public:
   NewTexts(Session& session, String scriptFolder) : session_(session) {
     places_.folder = std::move(scriptFolder);
+    places_.outputs = &session.tools.outputs;
   }
 
   void put(IArray* findings) {

@@ -39,7 +39,7 @@ String placeOfOutput(const ScriptPlaces& places, const String& path) {
 }
 
 // What a tool of the package makes lies in the scratch places, under the same name.
-String outputPath(const String& path, IGPDataType* type) {
+String outputPath(const ScriptPlaces& places, const String& path, IGPDataType* type) {
   const GPCatalogPath whole(path);
   const String folder = whole.GetPath().IsEmpty() ? path : whole.GetPath(), name = whole.GetFile();
   const bool isLayer = name.CompareNoCase(folder) == 0 && GeoprocessingUtil::IsLayerOrTableViewType(type);
@@ -49,9 +49,7 @@ String outputPath(const String& path, IGPDataType* type) {
   const bool inDatabase = startsWithPlace(folder, kScratchWorkspace)
                               ? !isFile
                               : !database.IsEmpty() && FileSystemPath(database).Exists();
-  GPCatalogPath scratch(inDatabase ? kScratchGDB : kScratchFolder);
-  scratch.AppendFile(name);
-  return scratch;
+  return (places.outputs ? *places.outputs : ScratchPlaces()).of(path, inDatabase);
 }
 
 void addPath(const Session& session, const ScriptPlaces& places, const ScriptText& text, StringArray& paths) {
@@ -59,7 +57,7 @@ void addPath(const Session& session, const ScriptPlaces& places, const ScriptTex
   const String path = found.IsEmpty() ? text.text : found;
   const bool isData = text.type ? isDatasetType(session, text.type.get()) : !found.IsEmpty();
   const String meant =
-      isData && text.isOutput ? outputPath(placeOfOutput(places, path), text.type.get()) : path;
+      isData && text.isOutput ? outputPath(places, placeOfOutput(places, path), text.type.get()) : path;
   if (!meant.IsEmpty()) paths.Add(meant);
 }
 

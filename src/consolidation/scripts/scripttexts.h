@@ -8,13 +8,15 @@
 #include "platform/gp/datatype.h"
 #include "platform/text/stringarray.h"
 #include "src/consolidation/session.h"
+#include "src/consolidation/toolboxes/scratchplaces.h"
 
 namespace qiro::consolidation {
 
 // Where names without a folder are looked for, in this order.
 struct ScriptPlaces {
-  String workspace, scratch;  // as the script has set them so far
-  String folder;              // of the script
+  String workspace, scratch;         // as the script has set them so far
+  String folder;                     // of the script
+  ScratchPlaces* outputs = nullptr;  // of the package; null where nothing is packed
 };
 
 struct ScriptText {

@@ -57,7 +57,7 @@ bool exists(const Session& session, const ComPtr<IGPValue>& value) {
   return SUCCEEDED(session.utilities->Exists(value.get(), &answer)) && answer;
 }
 
-ComPtr<IGPValue> inScratchPlace(const ComPtr<IGPValue>& value) {
+ComPtr<IGPValue> inScratchPlace(Session& session, const ComPtr<IGPValue>& value) {
   BString text;
   const auto copy = cloneOf(value);
   const auto element = query<IDataElement>(copy);
@@ -65,9 +65,7 @@ ComPtr<IGPValue> inScratchPlace(const ComPtr<IGPValue>& value) {
   check(element->get_CatalogPath(text.out()));
   const GPCatalogPath path(text.c_str());
   if (path.IsEmpty() || staysOutside(path)) return value;
-  GPCatalogPath scratch(path.GetDatabase().IsEmpty() ? kScratchFolder : kScratchGDB);
-  scratch.AppendFile(path.GetFile());
-  check(element->put_CatalogPath(scratch));
+  check(element->put_CatalogPath(session.tools.outputs.of(path, !path.GetDatabase().IsEmpty())));
   return copy;
 }
 
@@ -75,19 +73,20 @@ namespace {
 
 // What an input names is packed where it is there; what comes to be while tools run is not.
 ComPtr<IGPValue> packedValue(Session& session, const ComPtr<IGPValue>& value, IGPParameter& parameter,
-                             IGPVariableManager* variables, bool withData) {
-  const ValueUse use{.parameter = nameOf(parameter), .withData = withData};
-  if (!withData) return packValue(session, value, use);
-  if (isMadeByTool(parameter)) return inScratchPlace(value);
+                             IGPVariableManager* variables, ProcessUse processUse) {
+  const ValueUse use{.parameter = nameOf(parameter), .withData = processUse != ProcessUse::StaysHere};
+  if (!use.withData) return packValue(session, value, use);
+  const bool isMadeAnew = processUse == ProcessUse::Runs && !isInput(parameter);
+  if (isMadeAnew || isMadeByTool(parameter)) return inScratchPlace(session, value);
   BString text;
   check(value->GetAsText(text.out()));
   if (String(text.c_str()).Find(L'%') < 0) {
     const bool isMissingOutput = !isInput(parameter) && query<IDataElement>(value) && !exists(session, value);
-    return isMissingOutput ? inScratchPlace(value) : packValue(session, value, use);
+    return isMissingOutput ? inScratchPlace(session, value) : packValue(session, value, use);
   }
   const auto filled = withVariables(value, variables);
   return isInput(parameter) && exists(session, filled) ? packValue(session, filled, use)
-                                                       : inScratchPlace(value);
+                                                       : inScratchPlace(session, value);
 }
 
 }  // namespace
@@ -101,7 +100,8 @@ void removeWorkspaces(IGPEnvironmentManager& settings) {
   }
 }
 
-void packValuesOf(Session& session, IMdProcess& process, bool withData) {
+void packValuesOf(Session& session, IMdProcess& process, ProcessUse use) {
+  std::vector<std::wstring> made;
   ComPtr<IArray> parameters;
   ComPtr<IGPEnvironmentManager> settings;
   check(process.get_Parameters(parameters.out()));
@@ -112,13 +112,16 @@ void packValuesOf(Session& session, IMdProcess& process, bool withData) {
     VARIANT_BOOL altered = VARIANT_FALSE;
     check(parameter->get_Altered(&altered));
     check(parameter->get_Value(value.out()));
+    if (value && !isInput(*parameter))
+      if (const std::wstring place = placeOf(value); !place.empty()) made.push_back(place);
     if (!value || query<IGPVariable>(value)) continue;  // variables are their model's
-    const auto packed = packedValue(session, value, *parameter, variables.get(), withData);
+    const auto packed = packedValue(session, value, *parameter, variables.get(), use);
     if (isSameObject(packed.get(), value.get())) continue;
     check(process.PutValue(nameOf(*parameter), packed.get()));
     check(query<IGPParameterEdit>(parameter)->put_Altered(altered));
   }
-  if (settings && withData) removeWorkspaces(*settings);
+  if (settings && use != ProcessUse::StaysHere) removeWorkspaces(*settings);
+  if (use == ProcessUse::Runs) session.tools.madeHere.insert(made.begin(), made.end());
 }
 
 namespace {
@@ -151,14 +154,15 @@ void packToolOf(Session& session, IMdProcess& process) {
   check(query<IMdProcessToolReplace>(&process)->ReplaceTool(packed.get(), VARIANT_TRUE));
 }
 
-ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& process, bool withData) {
+ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& process, ProcessUse use) {
+  const bool withData = use != ProcessUse::StaysHere;
   const auto copy = cloneOf(process);
   if (!copy) throw Failure{E_FAIL, L"The process of the result cannot be copied."};
   std::optional<FieldTexts> texts;
   if (withData) texts.emplace(session, *copy);
   if (withData) packToolOf(session, *copy);
   session.tools.parameterLayers.clear();  // of processes in that tool
-  packValuesOf(session, *copy, withData);
+  packValuesOf(session, *copy, use);
   if (texts) texts->takeOver();
   // What the run has told names places of this machine.
   if (const auto told = query<IMdProcessMessages>(copy); told && withData)

@@ -7,16 +7,22 @@
 
 namespace qiro::consolidation {
 
-// A copy; the given process stays as it is. Without `withData` its values stay too, and only the layers that
-// they name are noted.
-ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& process, bool withData);
+// What a process is good for in the package.
+enum class ProcessUse {
+  Shows,     // a run that is over: what it has made goes along
+  Runs,      // what it makes goes into the scratch places
+  StaysHere  // its values stay, and only the layers that they name are noted
+};
+
+// A copy; the given process stays as it is.
+ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& process, ProcessUse use);
 
 // The parts of that, in place.
 void packToolOf(Session& session, IMdProcess& process);
-void packValuesOf(Session& session, IMdProcess& process, bool withData);
+void packValuesOf(Session& session, IMdProcess& process, ProcessUse use);
 
 // A value of the same kind in the scratch places, under the name that it has. What is no data stays.
-ComPtr<IGPValue> inScratchPlace(const ComPtr<IGPValue>& value);
+ComPtr<IGPValue> inScratchPlace(Session& session, const ComPtr<IGPValue>& value);
 bool exists(const Session& session, const ComPtr<IGPValue>& value);
 void removeWorkspaces(IGPEnvironmentManager& settings);
 

@@ -67,7 +67,8 @@ ComPtr<IPropertySet> layersOf(const Session& session, IMdProcess& process, qiroG
 void copyResult(Session& session, IGeoProcessorResult& result, const String& path) {
   const bool isPackage = path.IsEmpty();
   session.tools = {};
-  const auto process = packProcess(session, processOf(result), isPackage);
+  const auto process =
+      packProcess(session, processOf(result), isPackage ? ProcessUse::Shows : ProcessUse::StaysHere);
   const auto processes = create<IArray>(CLSID_Array);
   check(processes->Add(process.get()));
   std::optional<TravellingFolder> package;

@@ -48,7 +48,7 @@ class TaskParameter {
     if (value) preset_ = textOf(*value);
     const bool isOutput = direction_ == qiroGPParameterDirectionOutput;
     if (value && (isOutput || exists(session_, value)))
-      putPreset(isOutput ? inScratchPlace(value) : packValue(session_, value));
+      putPreset(isOutput ? inScratchPlace(session_, value) : packValue(session_, value));
     check(query<IGPParameter3>(parameter_)->get_SymbologyLayer(symbology.out()));
     if (!symbology.IsEmpty())
       check(query<IGPParameterEdit3>(parameter_)->put_SymbologyLayer(packFile(session_, symbology.c_str())));
@@ -136,7 +136,7 @@ void packTask(Session& session, IGPTask& task) {
   ComPtr<IArray> parameters;
   check(task.get_Process(process.out()));
   if (process) {
-    const auto packed = packProcess(session, process, true);
+    const auto packed = packProcess(session, process, ProcessUse::Runs);
     check(task.putref_Process(packed.get()));
     session.tools.taskLayers.push_back({&task,
                                         parameterLayers(session, *packed, qiroGPParameterDirectionInput),

@@ -1,6 +1,7 @@
 #include "src/consolidation/toolboxes/tools.h"
 
 #include <set>
+#include <utility>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -74,20 +75,24 @@ ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source, const Strin
   return made;
 }
 
-// Scripts that are packed meanwhile belong to tools of that toolbox.
+// Scripts that are packed meanwhile belong to tools of that toolbox, and what other models make is not there.
 class WithinToolbox {
  public:
   WithinToolbox(Session& session, const String& toolbox)
-      : folder_(session.tools.toolboxFolder), around_(folder_) {
-    folder_ = FileSystemPath(toolbox).GetPath();
+      : tools_(session.tools),
+        folder_(std::exchange(tools_.toolboxFolder, FileSystemPath(toolbox).GetPath())),
+        made_(std::exchange(tools_.madeHere, {})) {}
+  ~WithinToolbox() {
+    tools_.toolboxFolder = folder_;
+    tools_.madeHere = std::move(made_);
   }
-  ~WithinToolbox() { folder_ = around_; }
   WithinToolbox(const WithinToolbox&) = delete;
   WithinToolbox& operator=(const WithinToolbox&) = delete;
 
  private:
-  String& folder_;
-  const String around_;
+  ToolState& tools_;
+  const String folder_;
+  std::set<std::wstring> made_;
 };
 
 // A Python toolbox is one script, which comes with all its tools.
@@ -152,7 +157,7 @@ void packModel(Session& session, IGPModelTool& tool) {
     RunningTracker::goOn();
     texts.emplace_back(session, *process);
     packToolOf(session, *process);
-    packValuesOf(session, *process, true);
+    packValuesOf(session, *process, ProcessUse::Runs);
   }
   for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;) {
     ComPtr<IGPValue> value;
@@ -164,7 +169,8 @@ void packModel(Session& session, IGPModelTool& tool) {
     if (!value) continue;
     const bool isMade = made.contains(query<IUnknown>(variable).get());
     if (isMade || exists(session, value))
-      check(variable->putref_Value((isMade ? inScratchPlace(value) : packValue(session, value)).get()));
+      check(variable->putref_Value(
+          (isMade ? inScratchPlace(session, value) : packValue(session, value)).get()));
   }
   for (FieldTexts& each : texts) each.takeOver();
   check(model->get_VariableManager(manager.out()));

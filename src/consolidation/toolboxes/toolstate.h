@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -9,6 +10,7 @@
 #include "platform/com/propertyset.h"
 #include "platform/gp/toolbox.h"
 #include "platform/text/string.h"
+#include "src/consolidation/toolboxes/scratchplaces.h"
 
 namespace qiro::consolidation {
 
@@ -43,7 +45,9 @@ struct ToolState {
   };
   std::vector<PackedToolbox> toolboxes;
   std::vector<PackedTool> packedTools;
-  String toolboxFolder;                          // of the tool that is packed now
+  ScratchPlaces outputs;            // where they all write
+  std::set<std::wstring> madeHere;  // what earlier processes of the model make that is packed now
+  String toolboxFolder;             // of the tool that is packed now
   std::map<std::wstring, std::wstring> scripts;  // what each copy was made from
   std::map<std::wstring, String> scriptFolders;  // where scripts of a folder go, with what they import
   std::map<std::wstring, String> files;          // help and layer files; empty for one that cannot be packed

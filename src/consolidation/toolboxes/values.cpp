@@ -7,9 +7,11 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/maps/layerkindtests.h"
@@ -118,8 +120,22 @@ void warnOfPlace(const String& text) {
     warn(L"The text '" + text + L"' goes along as it is, without what lies there.");
 }
 
+// What an earlier process makes is read where the package makes it, also when it lies here since the last
+// run.
+ComPtr<IGPValue> madeBefore(Session& session, const ComPtr<IGPValue>& value) {
+  ComPtr<IGPDataType> type;
+  ComPtr<IGPValue> made;
+  const std::wstring place = session.tools.madeHere.empty() ? std::wstring() : placeOf(value);
+  if (place.empty() || !session.tools.madeHere.contains(place)) return nullptr;
+  const GPCatalogPath path(textOf(*value));
+  check(value->get_DataType(type.out()));
+  check(type->CreateValue(session.tools.outputs.of(path, !path.GetDatabase().IsEmpty()), made.out()));
+  return made;
+}
+
 ComPtr<IGPValue> packSingle(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
   BString path;
+  if (const auto made = use.withData ? madeBefore(session, value) : nullptr) return made;
   if (const auto packed = packFromMap(session, value, use)) return packed;
   const auto element = elementOf(session, value);
   if (element) check(element->get_CatalogPath(path.out()));
@@ -162,6 +178,13 @@ String packData(Session& session, const String& path) {
   if (!dataset) return pathOf(copyFileData(session, *element, false));
   const Packed packed = copyData(session, dataset);
   return packed.dataset ? catalogPathOf(packed.dataset.get()) : String();
+}
+
+std::wstring placeOf(const ComPtr<IGPValue>& value) {
+  ComPtr<IGPValue> own;
+  check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
+  const String path = own ? textOf(*own) : String();
+  return path.IsEmpty() || staysOutside(path) ? std::wstring() : canonicalPath(path.view());
 }
 
 ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {

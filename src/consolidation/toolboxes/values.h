@@ -17,6 +17,10 @@ struct ValueUse {
 };
 ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use = {});
 
+// By which data that is made and data that is read are told to be the same; a variable has its value's.
+// Empty for what stays in memory or in the scratch places.
+std::wstring placeOf(const ComPtr<IGPValue>& value);
+
 // The copy of data that an element names: a dataset, a file, a folder or a whole workspace. Empty where only
 // a warning was told. `path` is the data's own.
 String packData(Session& session, const String& path);
