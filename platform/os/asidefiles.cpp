@@ -160,7 +160,7 @@ HiddenFolder::Turn AsideFiles::turnFor(const fs::path& folder, const std::string
 fs::path AsideFiles::placeOfNew(const fs::path& folder, const std::string& name) {
   fs::path place;
   HiddenFolder::ofThisProcess(folder, [&](const fs::path& hidden) {
-    if (std::ranges::count(readNames(hidden).mayCome, name) > 0) place = hidden / kNew;
+    if (place.empty() && std::ranges::count(readNames(hidden).mayCome, name) > 0) place = hidden / kNew;
   });
   return place;
 }

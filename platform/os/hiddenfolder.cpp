@@ -5,8 +5,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
+#include <functional>
 #include <mutex>
 #include <set>
 #include <vector>
@@ -54,6 +57,13 @@ OwnFolders& own() {
   return folders;
 }
 
+// They sort by when they were made.
+std::string newNameIn(const fs::path& hidden) {
+  const std::string now = std::to_string(std::chrono::system_clock::now().time_since_epoch().count());
+  return (hidden / (now + "-XXXXXX")).string();
+}
+
+// The youngest first: what stepped aside last is what lay there in the middle.
 std::vector<fs::path> foldersIn(const fs::path& holder) {
   const fs::path hidden = hiddenIn(holder);
   std::vector<fs::path> found;
@@ -61,6 +71,7 @@ std::vector<fs::path> foldersIn(const fs::path& holder) {
   if (!isOwnFolder(hidden)) return found;
   for (const auto& entry : fs::directory_iterator(hidden, error))
     if (isOwnFolder(entry.path())) found.push_back(entry.path());
+  std::ranges::sort(found, std::greater{});
   return found;
 }
 
@@ -97,7 +108,7 @@ HiddenFolder::HiddenFolder(const fs::path& holder) {
     if (::mkdir(hidden.c_str(), 0700) != 0 && errno != EEXIST)
       refuseForRoom(holder, {errno, std::generic_category()});
     if (!isOwnFolder(hidden)) continue;
-    std::string name = (hidden / "XXXXXX").string();
+    std::string name = newNameIn(hidden);
     if (!::mkdtemp(name.data())) {
       if (errno != ENOENT) refuseForRoom(holder, {errno, std::generic_category()});
       continue;

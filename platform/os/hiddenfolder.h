@@ -1,6 +1,7 @@
 // Folders of this user, hidden in another folder, for files that are on their way. Each belongs to one
-// process and is locked as long as that lives; what the dead have left is found by `abandoned`. Those of
-// other users are not believed: anybody may put something there.
+// process and is locked as long as that lives; what the dead have left is found by `abandoned`. All are
+// visited from the youngest to the oldest. Those of other users are not believed: anybody may put something
+// there.
 #pragma once
 
 #include <filesystem>

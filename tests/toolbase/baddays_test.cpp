@@ -153,6 +153,23 @@ TEST_P(BadDaysOfOutputs, KilledWhileItWritesInPlace) {
   }
 }
 
+// Each step of a run lets the data before it step aside; the oldest comes back.
+TEST_P(BadDaysOfOutputs, KilledAfterItWroteAnOutputTwice) {
+  constexpr int kRuns = 3;
+  for (const std::wstring& path : places()) {
+    makeOld(path);
+    for (int i = 0; i < kRuns; ++i) {
+      endOf(start([&] {
+        const ReplacedOutputs run(true);
+        for (const int rows : {kNew, kNew + 1, kNew + 2})
+          if (FAILED(replace(path, rows))) return E_FAIL;
+        _exit(1);
+      }));
+      ASSERT_EQ(stateOf(path), whole(kOld)) << narrow(path);
+    }
+  }
+}
+
 TEST_P(BadDaysOfOutputs, OnAFullDisk) {
   if (onServer) GTEST_SKIP() << "its disk is another one";
   for (const std::wstring& path : places()) {

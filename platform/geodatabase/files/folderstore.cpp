@@ -53,6 +53,10 @@ class FolderStore : public store::WorkspaceStore {
     throw Failure{STG_E_FILENOTFOUND,
                   L"There is no dataset '" + std::wstring(name) + L"' in '" + path_ + L"'."};
   }
+  static void refuseElsewhere(std::wstring_view newName) {
+    if (newName.empty() || newName.find_first_of(L"/\\") != std::wstring_view::npos)
+      throw Failure{E_INVALIDARG, L"'" + std::wstring(newName) + L"' is no name for a dataset of a folder."};
+  }
   // Without going through the folder.
   virtual std::optional<DatasetInfo> findExactly(std::wstring_view name) = 0;
 
@@ -68,6 +72,11 @@ class FolderStore : public store::WorkspaceStore {
   std::wstring path_;
   CLSID factory_;
 };
+
+bool isSameFile(const std::wstring& one, const std::wstring& other) {
+  std::error_code ignored;
+  return std::filesystem::equivalent(toSystemPath(one), toSystemPath(other), ignored);
+}
 
 std::string fileNameOf(const std::wstring& path) {
   return std::filesystem::path(toUtf8(path)).filename().string();
@@ -259,7 +268,8 @@ class ShapefileFolder final : public FolderStore {
     refusePart(dataset);
     const std::wstring from = base(dataset.name), to = base(newName);
     if (from == to) return;
-    if (!equalNoCase(from, to)) refuseTaken(to);
+    refuseElsewhere(newName);
+    refuseTaken(to, from);
     const std::wstring data = baseOfData(from);
     const Alone alone(*this, from);
     if (!store::isThere(store::partOf(from, L".dbf")))
@@ -373,9 +383,10 @@ class ShapefileFolder final : public FolderStore {
   void waitForOthers(const std::wstring& place) const {
     AsideFiles::waitForOthers(folder(), fileNameOf(place + L".dbf"));
   }
-  static void refuseTaken(const std::wstring& place) {
+  // `own`: where letter case tells no files apart, a dataset that gets other letters finds itself there.
+  static void refuseTaken(const std::wstring& place, const std::wstring& own = L"") {
     for (const wchar_t* ending : {L".shp", L".dbf"}) {
-      if (FileExists(place + ending))
+      if (FileExists(place + ending) && !isSameFile(place + ending, own + ending))
         throw Failure{HRESULT_FROM_WIN32(80), L"'" + place + ending + L"' exists already."};
     }
   }
@@ -409,10 +420,11 @@ class TextFolder final : public FolderStore {
   }
   void rename(std::wstring_view name, qiroDatasetType, std::wstring_view newName) override {
     const FileSystemPath old(find(name).name);
-    FileSystemPath renamed{newName};
-    if (renamed.GetExtension().IsEmpty()) renamed.SetExtension(old.GetExtension());
-    if (!MoveFileW(file(old.view()), file(renamed.view())))
-      throw Failure{lastErrorCode(), L"'" + old.str() + L"' cannot be renamed to '" + renamed.str() + L"'."};
+    refuseElsewhere(newName);
+    std::wstring renamed(newName);
+    if (!isText(renamed)) renamed += L"." + old.GetExtension().str();
+    if (!MoveFileW(file(old.view()), file(renamed)))
+      throw Failure{lastErrorCode(), L"'" + old.str() + L"' cannot be renamed to '" + renamed + L"'."};
   }
 
  private:

@@ -300,6 +300,11 @@ TEST_F(Shapefiles, AreToldApartByLetterCase) {
   std::int32_t field = -1;
   ASSERT_OK(small->FindField(L"price", &field));
   EXPECT_EQ(field, -1);
+  // Neither takes the other's place, nor leaves the folder.
+  for (const wchar_t* const name : {L"A", L"../out", L"in/out", L""})
+    EXPECT_TRUE(FAILED(query<IDataset>(small)->Rename(name))) << narrow(name);
+  EXPECT_EQ(open(L"A"), capital);
+  EXPECT_EQ(open(L"a"), small);
 }
 
 TEST_F(Shapefiles, GetAndLoseFields) {
