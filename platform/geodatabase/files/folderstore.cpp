@@ -222,6 +222,7 @@ class ShapefileFolder final : public FolderStore {
     const Alone alone(*this, place);
     for (const wchar_t* ending : store::kShapefileParts) {
       const std::wstring part = store::partOf(place, ending);
+      if (ending == std::wstring_view(L".prj") && store::hasRasterBeside(place)) continue;
       if (FileExists(part) && !DeleteFileW(part))
         throw Failure{lastErrorCode(), L"'" + part + L"' cannot be deleted: " + errorText(lastError())};
     }
@@ -274,6 +275,7 @@ class ShapefileFolder final : public FolderStore {
     const Alone alone(*this, from);
     if (!store::isThere(store::partOf(from, L".dbf")))
       throw Failure{STG_E_FILENOTFOUND, L"'" + from + L"' cannot be renamed: its '.dbf' is missing."};
+    if (!equalNoCase(from, to)) store::dropLeftovers(to);
     std::vector<std::pair<std::filesystem::path, std::filesystem::path>> moved;
     for (const wchar_t* ending : store::kShapefileParts) {
       const auto part = toSystemPath(store::partOf(from, ending));

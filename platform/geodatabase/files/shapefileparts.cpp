@@ -25,6 +25,11 @@ bool isThere(const std::wstring& path) {
   return ::stat(name.c_str(), &ignored) == 0;
 }
 
+bool hasRasterBeside(const std::wstring& base) {
+  constexpr const wchar_t* kRasters[] = {L".bil", L".bip", L".bsq", L".flt", L".asc"};
+  return std::ranges::any_of(kRasters, [&](const wchar_t* ending) { return isThere(partOf(base, ending)); });
+}
+
 std::wstring partOf(const std::wstring& base, const wchar_t* ending) {
   if (isThere(base + ending)) return base + ending;
   std::wstring capitals = base + ending;
@@ -34,5 +39,10 @@ std::wstring partOf(const std::wstring& base, const wchar_t* ending) {
 
 void dropShapeIndexes(const std::wstring& base) { drop(base, {L".sbn", L".sbx", L".qix"}); }
 void dropAttributeIndexes(const std::wstring& base) { drop(base, {L".idm", L".ind"}); }
+void dropLeftovers(const std::wstring& base) {
+  dropShapeIndexes(base);
+  dropAttributeIndexes(base);
+  drop(base, {L".cpg"});
+}
 
 }  // namespace qiro::store

@@ -12,11 +12,16 @@ inline constexpr const wchar_t* kShapefileParts[] = {L".shp", L".shx", L".dbf", 
 
 bool isThere(const std::wstring& path);  // by its exact name
 
+// Whether there is a raster whose coordinate system stands in the ".prj" of the same name.
+bool hasRasterBeside(const std::wstring& base);
+
 // The path of a part as it lies there: some programs write the endings in capitals.
 std::wstring partOf(const std::wstring& base, const wchar_t* ending);
 
 // Indexes that other programs have made and that no longer fit the rows. They would miss rows by them.
 void dropShapeIndexes(const std::wstring& base);
 void dropAttributeIndexes(const std::wstring& base);
+// What another program has left of a dataset that is gone: it would count as that of the next one.
+void dropLeftovers(const std::wstring& base);
 
 }  // namespace qiro::store

@@ -286,6 +286,19 @@ TEST_F(Shapefiles, OpenUnderTheirNamesRenamedAndInCapitals) {
   EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
+TEST_F(Shapefiles, ShareTheirNameWithOtherFiles) {
+  copyData("shapefiles/russian", folder.path());
+  for (const char* left : {"towns.cpg", "towns.qix"}) std::ofstream(folder.path() / left) << "BIG5";
+  for (const char* of : {"towns.bil", "towns.prj"}) std::ofstream(folder.path() / of) << "raster";
+  const auto russian = open(L"russian");
+  ASSERT_OK(query<IDataset>(russian)->Rename(L"towns"));
+  EXPECT_FALSE(FileExists(folder.file(L"towns.qix"))) << "it tells of shapes that are gone";
+  EXPECT_EQ(count(russian.get(), where(L"Название = 'Москва'").get()), 1);
+  ASSERT_OK(query<IDataset>(russian)->Delete());
+  EXPECT_FALSE(FileExists(folder.file(L"towns.dbf")));
+  EXPECT_TRUE(FileExists(folder.file(L"towns.prj"))) << "the raster needs it";
+}
+
 TEST_F(Shapefiles, AreToldApartByLetterCase) {
   copyData("shapefiles/russian", folder.path());
   copyData("shapefiles/western", folder.path());
