@@ -17,6 +17,9 @@ class TargetNames {
 
   bool isTaken(std::wstring_view name) const { return taken_.contains(String(name)); }
   void take(std::wstring_view name) { taken_.insert(String(name)); }
+  // The name that a new dataset gets: the wanted one as the workspace accepts it, with a number behind it
+  // when another dataset is called so. Nobody else gets it.
+  std::wstring takeFree(const std::wstring& wanted);
   // The name as the workspace accepts it.
   std::wstring corrected(const std::wstring& name) const;
 

@@ -135,11 +135,7 @@ String Target::freeName(const String& wanted) {
   String name = wanted;
   updateTableName(query<ISQLSyntax>(&workspace()).get(), name);
   if (!names_) names_ = std::make_shared<TargetNames>(*workspace_);
-  name = names_->corrected(name.str());
-  String unique = name;
-  for (int i = 1; names_->isTaken(unique.view()); ++i) unique = String::formatted(L"%s_%d", name, i);
-  names_->take(unique.view());
-  return unique;
+  return names_->takeFree(name.str());
 }
 
 String Target::fileName(const String& nameInSource) {

@@ -30,13 +30,8 @@ std::wstring NameMapping::unqualified() const {
 }
 
 void NameMapping::chooseName(TargetNames& names) {
-  const std::wstring wanted = names.corrected(target_);
-  target_ = wanted;
-  for (int number = 1; names.isTaken(target_); ++number) {
-    conflicts_ = true;
-    target_ = wanted + L"_" + std::to_wstring(number);
-  }
-  names.take(target_);
+  if (names.isTaken(names.corrected(target_))) conflicts_ = true;
+  target_ = names.takeFree(target_);
   if (!children_) return;
   for (const ComPtr<INameMapping>& child : children_->mappings()) {
     VARIANT_BOOL conflicts = VARIANT_FALSE;

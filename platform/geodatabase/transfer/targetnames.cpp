@@ -22,6 +22,18 @@ TargetNames::TargetNames(IWorkspace& workspace) : rules_(create<IFieldChecker>(C
     take(files ? bareName(dataset.name, qiroFileSystemWorkspace) : dataset.name);
 }
 
+std::wstring TargetNames::takeFree(const std::wstring& wanted) {
+  std::wstring stem = corrected(wanted), name = stem;
+  for (int number = 1; isTaken(name); ++number) {
+    const std::wstring ending = L"_" + std::to_wstring(number);
+    // The number has to fit, too.
+    while (stem.size() > 1 && corrected(stem + ending) != stem + ending) stem.pop_back();
+    name = stem + ending;
+  }
+  take(name);
+  return name;
+}
+
 std::wstring TargetNames::corrected(const std::wstring& name) const {
   BString fixed;
   std::int32_t error = 0;

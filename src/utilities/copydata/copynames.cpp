@@ -19,7 +19,8 @@ String withoutOwner(const String& name) { return name.Mid(name.ReverseFind(L'.')
 }  // namespace
 
 CopyNames::CopyNames(Wishes wishes, IWorkspace* target)
-    : wishes_(std::move(wishes)), syntax_(query<ISQLSyntax>(target)), taken_(query<IWorkspaceNames>(target)) {
+    : wishes_(std::move(wishes)), syntax_(query<ISQLSyntax>(target)) {
+  if (target && wishes_.toLocal) taken_.emplace(*target);
   VARIANT_BOOL ofFiles = VARIANT_FALSE;
   if (target) target->IsDirectory(&ofFiles);
   wishes_.output = ofFiles ? FileSystemPath(wishes_.output).GetBaseName() : tableOf(wishes_.output);
@@ -86,15 +87,10 @@ String CopyNames::derived(const String& current) const {
 }
 
 String CopyNames::freeName(const String& current) {
-  const String own = withoutOwner(current);
-  String name = own;
-  for (int number = 1;; ++number) {
-    ComPtr<IEnumName> found;
-    LookUpTargetNames(taken_.get(), found.out(), container(), name);
-    if (!found) return name;
-    name = String::formatted(L"%s_%d", own, number);
-    madeUnique_ = true;
-  }
+  const std::wstring own = withoutOwner(current).str();
+  if (!taken_) return own;
+  if (taken_->isTaken(taken_->corrected(own))) madeUnique_ = true;
+  return taken_->takeFree(own);
 }
 
 String CopyNames::container() const {

@@ -1,7 +1,10 @@
 // What the copies of a transfer are called.
 #pragma once
 
+#include <optional>
+
 #include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/targetnames.h"
 #include "src/utilities/copydata/datasetlists.h"
 
 namespace qiro {
@@ -41,8 +44,8 @@ class CopyNames {
   String tableOf(const String& name) const;
 
   Wishes wishes_;
-  ComPtr<ISQLSyntax> syntax_;  // null for folders
-  ComPtr<IWorkspaceNames> taken_;
+  ComPtr<ISQLSyntax> syntax_;         // null for folders
+  std::optional<TargetNames> taken_;  // for who takes free names
   bool madeUnique_ = false;
 };
 
