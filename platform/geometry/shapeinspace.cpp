@@ -18,7 +18,6 @@ WKSPointZ cross(const WKSPointZ& a, const WKSPointZ& b) {
 double squared(const WKSPointZ& way) { return dot(way, way); }
 
 struct Corner {
-  static constexpr int kDimensions = 3;
   WKSPointZ at;
   double low(int axis) const { return axis == 0 ? at.X : axis == 1 ? at.Y : at.Z; }
   double high(int axis) const { return low(axis); }

@@ -318,18 +318,15 @@ std::optional<std::uint32_t> Arrangement::nextOf(std::uint32_t edge, std::uint32
 void Arrangement::takeRing(std::span<const std::uint32_t> ring, Picked& picked) const {
   Shape& shape = picked.shape;
   const std::size_t first = shape.size();
-  double length = 0;
   for (std::size_t i = 0; i < ring.size(); ++i) {
     const Edge& edge = noding_.edges()[ring[i]];
     const bool forward = borders_[ring[i]].direction == Border::forward;
     const std::uint32_t node = forward ? edge.from : edge.to, before = ring[i > 0 ? i - 1 : ring.size() - 1];
     if (uses_[node] == 2 && isNeedless(node, before, ring[i])) continue;  // no other ring touches here
-    if (shape.size() > first) length += shape.xy.back().Distance(noding_.nodes()[node].at);
     shape.add(noding_.nodes()[node].at);
     picked.origins.push_back(originOf(node, noding_.source(edge).shape == 0 ? ring[i] : before));
   }
   if (shape.size() - first > 2) {
-    length += shape.xy.back().Distance(shape.xy[first]);
     shape.append(shape, first);
     picked.origins.push_back(Origin(picked.origins[first]));
     const double area = signedArea2(shape, first, shape.size());
