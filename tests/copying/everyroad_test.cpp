@@ -201,7 +201,9 @@ TEST_P(WholeWorkspaces, ArriveOrTellWhatIsMissing) {
   copyAll(folder.file(L"made/rich.gpkg"),
           {{"rich.gpkg|roads.2023", "roads_2023"}, {"rich.gpkg|plain", "plain"}, {"rich.gpkg|few", "few"}});
   EXPECT_NE(told().find("'roads.2023' is 'roads_2023'"), std::string::npos) << told();
-  EXPECT_NE(told().find("the trigger 'noted'"), std::string::npos) << told();
+  for (const char* const lost : {"the trigger 'noted'", "the domain 'codes' of the field 'code'",
+                                 "the relationship of 'roads.2023' and 'plain'"})
+    EXPECT_NE(told().find(lost), std::string::npos) << lost << told();
   copyAll(folder.file(L"made/kinds.gpkg"), {{"kinds.gpkg|mixed", "mixed"}});
   EXPECT_EQ(told().find("mixed: 1 row was copied without a shape") != std::string::npos, toFolder) << told();
   EXPECT_NE(told().find("damaged: 1 row was copied without a shape"), std::string::npos) << told();

@@ -81,7 +81,12 @@ def make_rich(folder):
         CREATE TRIGGER noted AFTER INSERT ON plain BEGIN SELECT 1; END;
         CREATE TABLE rtree_x (id INTEGER PRIMARY KEY, n INTEGER);
         INSERT INTO rtree_x VALUES (1, 2);
-        CREATE VIEW few AS SELECT id, code FROM plain WHERE id < 5;""")
+        CREATE VIEW few AS SELECT id, code FROM plain WHERE id < 5;
+        INSERT INTO gpkg_data_column_constraints (constraint_name, constraint_type, value)
+          VALUES ('codes', 'glob', '0*');
+        INSERT INTO gpkg_data_columns (table_name, column_name, constraint_name) VALUES ('plain', 'code', 'codes');
+        CREATE TABLE gpkgext_relations (id INTEGER PRIMARY KEY, base_table_name TEXT, related_table_name TEXT);
+        INSERT INTO gpkgext_relations VALUES (1, 'roads.2023', 'plain');""")
 
 
 def make_kinds(folder):

@@ -169,6 +169,29 @@ ComPtr<IDomain> domainFromRule(Database& database, const std::wstring& name, qir
   return domain.kind == qiroDTCodedValue && domain.codes.empty() ? nullptr : domainOf(domain);
 }
 
+// Rules for values that no domain can say, be the field one of texts or of numbers.
+void addRulesWithoutDomain(Database& database, std::wstring_view table, std::vector<Note>& notes) {
+  Statement row = database.prepare(
+      "SELECT column_name, constraint_name FROM gpkg_data_columns WHERE table_name = ? COLLATE NOCASE AND "
+      "constraint_name <> ''");
+  row.bind(1, table);
+  while (row.step()) {
+    const std::wstring rule = row.text(1);
+    if (!domainFromRule(database, rule, qiroFieldTypeString) &&
+        !domainFromRule(database, rule, qiroFieldTypeDouble))
+      notes.push_back({Kind::other, row.text(0), L"the domain '" + rule + L"'"});
+  }
+}
+
+// Other programs tie tables to each other in a list of their own.
+void addRelations(Database& database, std::vector<Note>& notes) {
+  Statement row =
+      database.prepare("SELECT base_table_name, related_table_name FROM gpkgext_relations ORDER BY id");
+  while (row.step())
+    notes.push_back(
+        {Kind::other, {}, L"the relationship of '" + row.text(0) + L"' and '" + row.text(1) + L"'"});
+}
+
 }  // namespace
 
 std::wstring ruleOfTable(std::string_view statement) {
@@ -207,11 +230,13 @@ std::vector<Note> GeoPackageStore::notes(std::wstring_view table) {
   knownDatasets();
   if (table.empty()) {
     for (const std::wstring& other : known_.others) result.push_back({Kind::other, {}, other});
+    if (findListed(L"gpkgext_relations")) addRelations(database_, result);
     return result;
   }
   if (!isNoted(table)) return result;
   addContents(database_, table, result);
   if (findListed(L"gpkg_data_columns")) addColumns(database_, table, result);
+  if (findListed(L"gpkg_data_column_constraints")) addRulesWithoutDomain(database_, table, result);
   if (findListed(L"gpkg_metadata_reference")) addDocuments(database_, table, result);
   if (const auto rules = known_.rules.find(String(table)); rules != known_.rules.end()) {
     for (const std::wstring& rule : rules->second) result.push_back({Kind::other, {}, rule});
