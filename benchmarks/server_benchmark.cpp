@@ -23,7 +23,7 @@ void copyClass(ITable& source, const ComPtr<IWorkspace>& target) {
     need(query<IFeatureWorkspace>(target)->CreateFeatureClass(L"points", fields.get(), nullptr, nullptr,
                                                               qiroFTSimple, L"Shape", L"", copy.out()),
          "create class");
-    copyRows(source, nullptr, *query<ITable>(copy), nullptr);
+    copyRows(source, *query<ITable>(copy), {});
   });
 }
 
