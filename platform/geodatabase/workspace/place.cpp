@@ -23,6 +23,7 @@ struct Place::Way {
   String path;  // in full, as it was written
   String workspace, container, name;
   ComPtr<IWorkspaceName> connection;  // for a server that no file leads to
+  bool isInDatabase = false;
 };
 
 namespace {
@@ -193,6 +194,10 @@ Place Place::at(const String& words, const String& currentWorkspace, DataKind wa
   thread_local std::map<std::pair<std::wstring, DataKind>, Place> remembered;
   const auto parsed = [&](const String& text) {
     if (remembered.size() > kRemembered) remembered.clear();
+    // The kind decides in folders alone.
+    if (const auto plain = remembered.find({text.str(), DataKind::nothing});
+        plain != remembered.end() && !plain->second.isInFolder())
+      return plain->second;
     Place& known = remembered[{text.str(), wanted}];
     if (known) return known;
     const GPCatalogPath path(text);
@@ -203,7 +208,10 @@ Place Place::at(const String& words, const String& currentWorkspace, DataKind wa
       const FileSystemPath inner(path.GetInnerPath());
       way->factory = factoryOfDatabase(database);
       way->workspace = database, way->container = inner.GetPath(), way->name = inner.GetFile();
-    } else if (way->factory = factoryOfFile(path, wanted); way->factory != CLSID_NULL) {
+      way->isInDatabase = true;
+      return remembered[{text.str(), DataKind::nothing}] = Place(std::move(way));
+    }
+    if (way->factory = factoryOfFile(path, wanted); way->factory != CLSID_NULL) {
       way->workspace = path.GetPath(), way->name = path.GetFile();
     } else {
       way->workspace = text;
@@ -235,6 +243,7 @@ Place Place::of(IUnknown* data) {
   way->workspace = path.c_str();
   way->path = catalogPathOf(name.get());
   if (path.IsEmpty()) way->connection = workspace;
+  way->isInDatabase = path.IsEmpty() || !GPCatalogPath(way->workspace).GetDatabase().IsEmpty();
   if (!dataset) return Place(std::move(way));
   dataset->get_Name(text.out());
   // The rasters of a catalog are called "catalog/name" in their workspace.
@@ -251,9 +260,7 @@ String Place::name() const { return way_ ? way_->name : String(); }
 String Place::container() const { return way_ ? way_->container : String(); }
 String Place::workspacePath() const { return way_ ? way_->workspace : String(); }
 CLSID Place::factory() const { return way_ ? way_->factory : CLSID_NULL; }
-bool Place::isInFolder() const {
-  return way_ && !way_->connection && GPCatalogPath(way_->workspace).GetDatabase().IsEmpty();
-}
+bool Place::isInFolder() const { return way_ && !way_->isInDatabase; }
 
 ComPtr<IName> Place::workspaceName() const {
   if (!way_) return nullptr;
