@@ -27,6 +27,8 @@
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/table.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/messages.h"
+#include "platform/gp/result.h"
 #include "platform/json/json.h"
 #include "platform/os/files.h"
 #include "platform/server/environment.h"
@@ -142,7 +144,8 @@ class Host {
     check(GPServerUtil::SetInputValues(process.get(), inputs(form, process.get()).get()));
     {
       const ServerRequestScope reports(requestThatReports());
-      check(geoprocessor_->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, ran.out()));
+      const HRESULT done = geoprocessor_->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, ran.out());
+      if (FAILED(done)) throw Failure{done, errorsOf(ran.get())};
     }
 
     String jobUrl = url_ + L"/jobs", jobs = folder_ + L"/jobs", outputUrl = url_ + L"/output",
@@ -174,6 +177,26 @@ class Host {
   }
 
  private:
+  // Why a run has failed, without the folders of this machine.
+  std::wstring errorsOf(IGeoProcessorResult* run) const {
+    ComPtr<IGPMessages> messages;
+    std::int32_t count = 0;
+    String all(takeErrorText());
+    if (run) check(run->get_Messages(messages.out()));
+    if (messages) check(messages->get_Count(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IGPMessage> message;
+      VARIANT_BOOL isError = VARIANT_FALSE;
+      BString text;
+      check(messages->get_Message(i, message.out()));
+      if (message) check(message->IsError(&isError));
+      if (isError) check(message->get_Description(text.out()));
+      if (isError) all += (all.IsEmpty() ? L"" : L" ") + String(text.c_str());
+    }
+    for (const std::wstring& folder : {data_, folder_}) all.Replace((folder + L"/").c_str(), L"");
+    return all.str();
+  }
+
   std::wstring progressFile() const { return folder_ + L"/progress.json"; }
 
   // Tools tell their progress to the listener that the server names.
@@ -211,7 +234,8 @@ class Host {
       const auto text = given == form.end() ? nullptr : create<IGPString>(CLSID_GPString);
       if (text) {
         const std::wstring value = fromUtf8(given->second), inData = data_ + L"/" + value;
-        const bool isData = FileExists(inData.substr(0, inData.find(L'/', data_.size() + 1)));
+        const bool isData =
+            !value.empty() && FileExists(inData.substr(0, inData.find(L'/', data_.size() + 1)));
         check(text->put_Value((isData ? inData : value).c_str()));
       }
       check(values->Add(query<IGPValue>(text).get()));
