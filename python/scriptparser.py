@@ -22,6 +22,8 @@ _LONGEST = 4000  # no path is longer
 
 def _read(path):
     """The text with plain line ends, and how to write it again."""
+    if os.path.exists(path) and not os.path.isfile(path):
+        raise ValueError("it is no file")  # reading a pipe would never end
     with open(path, "rb") as file:
         content = file.read()
     encoding, _ = tokenize.detect_encoding(io.BytesIO(content).readline)
@@ -196,7 +198,11 @@ class _Reader(ast.NodeVisitor):
                     place.update(marks)
 
     def visit_Assign(self, node):
+        first = len(self.findings)
         self.visit(node.value)
+        if _declares(node) and self.name.lower().endswith(".pyt"):
+            for finding in self.findings[first:]:
+                finding["declared"] = True
         texts = self._texts(node.value)
         for target in node.targets:
             setting = self._setting(target)
@@ -291,6 +297,19 @@ def _first_statement(tree):
     return None
 
 
+def _declares(node):
+    """Whether a statement says something of a Python toolbox: a plain literal, which is read and never run."""
+    return (isinstance(node, ast.Assign) and len(node.targets) == 1 and isinstance(node.targets[0], ast.Name)
+            and node.targets[0].id in ("toolbox", "tools"))
+
+
+def _as_declared(value):
+    """The literal for what scripts say as "os.path.join(tovask.env.packageWorkspace,'roads.shp')"."""
+    if not value.startswith("os.path.join(" + _PACKAGE):
+        return value
+    return ascii("/".join(["%packageWorkspace%"] + [part.value for part in ast.parse(value).body[0].value.args[1:]]))
+
+
 def rebuild(text, findings):
     """The text with the new values of the findings in their places."""
     lines, places, changed = text.split("\n"), set(), []
@@ -301,6 +320,8 @@ def rebuild(text, findings):
         if finding["length"] == -1 or finding.get("import") or not value or place in places:
             continue
         places.add(place)
+        if finding.get("declared"):
+            value = _as_declared(value)
         changed.append((finding, value if finding.get("called") or _is_expression(value) else ascii(value)))
     needed = any(value.startswith(("os.", "sys.", "tovask.")) for _, value in changed)
     first = _first_statement(ast.parse(text)) if needed else None
@@ -321,9 +342,12 @@ def toolbox(path):
     """What a Python toolbox says of itself: the values of "toolbox" and "tools", which are plain literals."""
     said = {"toolbox": {}, "tools": []}
     for node in ast.parse(_read(path)[0], path).body:
-        if isinstance(node, ast.Assign) and len(node.targets) == 1 and isinstance(node.targets[0], ast.Name):
-            if node.targets[0].id in said:
-                said[node.targets[0].id] = ast.literal_eval(node.value)
+        if _declares(node):
+            said[node.targets[0].id] = ast.literal_eval(node.value)
+    try:
+        json.dumps(said, allow_nan=False)
+    except TypeError:
+        raise ValueError("it says more of itself than texts, numbers, lists and dictionaries") from None
     return said
 
 

@@ -41,6 +41,14 @@ Number choiceIn(IJSONObject* object, const wchar_t* name, std::initializer_list<
   refuse(file, L"'" + given.str() + L"' is no " + name + L" of a parameter.");
 }
 
+// "%packageWorkspace%/roads.shp" lies beside the toolbox.
+String initialIn(IJSONObject* said, const String& file) {
+  const String text = textIn(said, L"value"), folder = L"%packageWorkspace%/";
+  return text.StartsWithNoCase(folder.view())
+             ? FileSystemPath(file).GetPath() + L"/" + text.Mid(folder.GetLength())
+             : text;
+}
+
 ComPtr<IGPParameter> parameterOf(IJSONObject* said, const String& file) {
   const auto parameter = create<IGPParameterEdit>(CLSID_GPParameter);
   const String name = textIn(said, L"name"), label = textIn(said, L"label"), type = textIn(said, L"type");
@@ -48,7 +56,7 @@ ComPtr<IGPParameter> parameterOf(IJSONObject* said, const String& file) {
   ComPtr<IGPValue> value;
   if (name.IsEmpty()) refuse(file, L"a parameter has no name.");
   if (!dataType) refuse(file, L"there is no data type '" + type.str() + L"'.");
-  const String initial = textIn(said, L"value");
+  const String initial = initialIn(said, file);
   if (FAILED(dataType->CreateValue(initial.IsEmpty() ? nullptr : initial.c_str(), value.out())))
     refuse(file, L"'" + initial.str() + L"' is no value for '" + name.str() + L"'.");
   check(parameter->put_Name(name));

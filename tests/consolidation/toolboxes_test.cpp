@@ -154,6 +154,47 @@ TEST_F(PackedToolboxes, TellOfPathsThatTheirScriptsPutTogether) {
   EXPECT_NE(textOf(messages.get(), 0).find("line 7"), std::string::npos) << textOf(messages.get(), 0);
 }
 
+// What a Python toolbox says of itself is read and never run: paths in it stay plain texts.
+TEST_F(PackedToolboxes, BringTheDefaultsOfPythonToolboxes) {
+  std::ofstream(folder.path() / "Garden.pyt")
+      << "import tovask\ntoolbox = {'alias': 'garden'}\n"
+         "tools = [{'name': 'Water', 'parameters': [{'name': 'beds', 'type': 'DEFeatureClass', 'value': '" +
+             folder.path().string() + "/city.gdb/points'}]}]\ndef Water(): pass\n";
+  const auto tool = toolOf(qiroGPToolKindScript, L"Call", parametersOfCount());
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+      (L"import tovask\ntovask.AddToolbox('" + folder.file(L"Garden.pyt") + L"')\ntovask.Water_garden()\n")
+          .c_str()));
+  ASSERT_OK(tool->Store());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  const auto elsewhere = folder.path() / "else where";
+  std::filesystem::rename(package, elsewhere);
+  ComPtr<IUnknown> opened;
+  ComPtr<IGPTool> water;
+  ComPtr<IArray> parameters;
+  ComPtr<IGPValue> beds;
+  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+                ->OpenToolbox((elsewhere / "v105/Garden.pyt").wstring().c_str(), opened.out()))
+      << pendingError();
+  ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Water", water.out()));
+  ASSERT_OK(water->get_ParameterInfo(parameters.out()));
+  ASSERT_OK(elementAt<IGPParameter>(parameters.get(), 0)->get_Value(beds.out()));
+  EXPECT_EQ(textOf(beds), (elsewhere / "v105/city.gdb/points").wstring());
+}
+
+// Rows that are a value go with it, and do not say where they came from.
+TEST_F(PackedToolboxes, BringRowsWithoutTheirOldPlace) {
+  for (const wchar_t* const type : {L"GPRecordSet", L"GPFeatureRecordSetLayer"}) {
+    const auto rows = valueOf(type, path(L"points").c_str());
+    const auto tool =
+        toolOf(qiroGPToolKindScript, type, arrayOf<IGPParameter>({parameterOf(L"rows", type, rows)}));
+    ASSERT_OK(query<IGPScriptText>(tool)->put_Text(L"import tovask\n"));
+    ASSERT_OK(tool->Store());
+  }
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+}
+
 // A script in the toolbox itself, which calls a tool of another toolbox.
 TEST_F(PackedToolboxes, BringTheToolboxesThatTheirScriptsCall) {
   addScript();

@@ -102,6 +102,12 @@ void addInputs(const Session& session, const ScriptPlaces& places, IGPFieldMappi
 
 String textMeant(const String& text, const String& toolboxFolder) {
   const String inPackage = L"os.path.join(tovask.env.packageWorkspace,";
+  const String declared = String(kPackageWorkspace) + L"/";
+  if (text.StartsWithNoCase(declared.view())) {
+    const std::filesystem::path whole =
+        toSystemPath(toolboxFolder.view()) / toSystemPath(text.Mid(declared.GetLength()).view());
+    return fromUtf8(whole.lexically_normal().string());
+  }
   if (!text.StartsWithNoCase(inPackage.view())) return text;
   ComPtr<IArray> findings;
   std::filesystem::path path = toSystemPath(toolboxFolder.view());

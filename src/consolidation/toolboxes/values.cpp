@@ -4,6 +4,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/recordset.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
@@ -180,6 +181,22 @@ String packData(Session& session, const String& path) {
   return packed.dataset ? catalogPathOf(packed.dataset.get()) : String();
 }
 
+namespace {
+
+// Its rows go with it; where they came from is this machine's affair. The address of a service stays.
+ComPtr<IGPValue> withoutSource(const ComPtr<IGPValue>& value) {
+  VARIANT_BOOL isRemote = VARIANT_FALSE;
+  ComPtr<IRecordSet> rows;
+  if (const auto remote = query<IGPRecordSetRemoteSource>(value)) check(remote->get_IsRemote(&isRemote));
+  check(query<IGPRecordSet>(value)->get_RecordSet(rows.out()));
+  const auto copy = isRemote || !rows ? nullptr : cloneOf(value);
+  if (!copy) return value;
+  check(query<IGPRecordSetUrl>(copy)->put_URL(L""));
+  return copy;
+}
+
+}  // namespace
+
 std::wstring placeOf(const ComPtr<IGPValue>& value) {
   ComPtr<IGPValue> own;
   check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
@@ -189,7 +206,8 @@ std::wstring placeOf(const ComPtr<IGPValue>& value) {
 
 ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
   RunningTracker::goOn();
-  if (!value || query<IGPRecordSet>(value)) return value;  // a record set has its rows with it
+  if (!value) return value;
+  if (query<IGPRecordSet>(value)) return use.withData ? withoutSource(value) : value;
   const bool isLayers = query<IGPCompositeLayer>(value) && !isOneLayer(session, *value);
   if (!isLayers && !query<IGPMultiValue>(value) && !query<IGPValueTable>(value))
     return packSingle(session, value, use);
