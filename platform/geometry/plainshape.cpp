@@ -1,10 +1,9 @@
 #include "platform/geometry/plainshape.h"
 
-#include <bit>
 #include <cmath>
-#include <cstring>
 #include <numbers>
 
+#include "platform/geometry/wkbbytes.h"
 #include "platform/geometry/wkbtype.h"
 
 namespace qiro {
@@ -66,9 +65,9 @@ void followArc(const Vertex& a, const Vertex& b, const Vertex& c, Add add) {
   followArc(b, c, x, y, sweep(b, c), add);
 }
 
-class Reader {
+class Reader : WkbBytes {
  public:
-  explicit Reader(std::string_view bytes) : bytes_(bytes) {}
+  explicit Reader(std::string_view bytes) : WkbBytes(bytes) {}
 
   std::optional<PlainShape> all() {
     if (!geometry(0) || !bytes_.empty() || plain_.shape.type == qiroGeometryNull) return {};
@@ -169,38 +168,21 @@ class Reader {
   bool vertex(Vertex& at) {
     double values[4] = {};
     for (int i = 0; i < 2 + z_ + m_; ++i) {
-      std::uint64_t bits = 0;
-      if (!take(&bits, sizeof bits)) return false;
-      values[i] = std::bit_cast<double>(swap_ ? __builtin_bswap64(bits) : bits);
+      if (!number(values[i])) return false;
     }
     at = {values[0], values[1], z_ ? values[2] : kNoValue, m_ ? values[2 + z_] : kNoValue};
     return std::isfinite(at.x) && std::isfinite(at.y);
   }
 
   bool head(std::uint32_t& kind) {
-    std::uint8_t order = 0;
-    if (!take(&order, 1) || order > 1) return false;
-    swap_ = order == 0;
-    if (!word(kind)) return false;
+    if (!WkbBytes::head(kind)) return false;
     const WkbType type = wkbTypeOf(kind);
     kind = type.kind, z_ = type.z, m_ = type.m;
     return true;
   }
-  bool word(std::uint32_t& value) {
-    if (!take(&value, sizeof value)) return false;
-    if (swap_) value = __builtin_bswap32(value);
-    return true;
-  }
-  bool take(void* to, std::size_t size) {
-    if (bytes_.size() < size) return false;
-    std::memcpy(to, bytes_.data(), size);
-    bytes_.remove_prefix(size);
-    return true;
-  }
 
-  std::string_view bytes_;
   PlainShape plain_;
-  bool swap_ = false, z_ = false, m_ = false;
+  bool z_ = false, m_ = false;
 };
 
 }  // namespace

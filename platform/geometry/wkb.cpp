@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "platform/geometry/wkbbytes.h"
 #include "platform/geometry/wkbtype.h"
 
 namespace qiro {
@@ -69,19 +70,16 @@ void writePolygon(const Shape& shape, Writer& writer, std::size_t from, std::siz
     writer.run(shape.parts[part].start, shape.partEnd(part), true);
 }
 
-class Reader {
+class Reader : WkbBytes {
  public:
-  Reader(std::string_view bytes, Shape& shape) : bytes_(bytes), shape_(shape) {}
+  Reader(std::string_view bytes, Shape& shape) : WkbBytes(bytes), shape_(shape) {}
 
   bool all() { return geometry(0) && bytes_.empty(); }
 
  private:
   bool geometry(int depth) {
-    std::uint8_t order = 0;
     std::uint32_t code = 0;
-    if (depth > 2 || !take(&order, 1) || order > 1) return false;
-    swap_ = order == 0;
-    if (!word(code)) return false;
+    if (depth > 2 || !head(code)) return false;
     const auto [kind, z, m] = wkbTypeOf(code);
     if (depth == 0) {
       shape_ = Shape(typeOf(kind));
@@ -127,12 +125,8 @@ class Reader {
 
   bool geometryOf(std::uint32_t kind) {
     const std::string_view before = bytes_;
-    std::uint8_t order = 0;
     std::uint32_t code = 0;
-    take(&order, 1);
-    swap_ = order == 0;
-    word(code);
-    if (wkbTypeOf(code).kind != kind) return false;
+    if (!head(code) || wkbTypeOf(code).kind != kind) return false;
     bytes_ = before;
     return geometry(1);
   }
@@ -160,9 +154,7 @@ class Reader {
     double values[4] = {};
     const int count = 2 + shape_.hasZ + shape_.hasM;
     for (int i = 0; i < count; ++i) {
-      std::uint64_t bits = 0;
-      if (!take(&bits, sizeof bits)) return false;
-      values[i] = std::bit_cast<double>(swap_ ? __builtin_bswap64(bits) : bits);
+      if (!number(values[i])) return false;
     }
     if (!isPlace({values[0], values[1]})) return mayBeEmpty && std::isnan(values[0]);
     shape_.add({values[0], values[1]}, shape_.hasZ ? values[2] : kNoValue,
@@ -170,22 +162,7 @@ class Reader {
     return true;
   }
 
-  bool word(std::uint32_t& value) {
-    if (!take(&value, sizeof value)) return false;
-    if (swap_) value = __builtin_bswap32(value);
-    return true;
-  }
-
-  bool take(void* to, std::size_t size) {
-    if (bytes_.size() < size) return false;
-    if (size) std::memcpy(to, bytes_.data(), size);
-    bytes_.remove_prefix(size);
-    return true;
-  }
-
-  std::string_view bytes_;
   Shape& shape_;
-  bool swap_ = false;
 };
 
 }  // namespace
