@@ -30,6 +30,7 @@ function(qiro_library name)
     add_library(${name} SHARED ${sources})
     target_link_libraries(${name} PUBLIC ${ARG_LINK})
     qiro_finds_libraries_beside_it(${name})
+    qiro_compiles_standard_once(${name})
   endif()
 endfunction()
 

@@ -57,7 +57,14 @@ HRESULT KelStreamWrite(IStream* stream, const void* buffer, ULONG bytes);
 template <class T>
 requires std::is_arithmetic_v<T> || std::is_same_v<T, GUID> || std::is_enum_v<T> HRESULT
 KelStreamRead(IStream* stream, T* value) {
-  return KelStreamRead(stream, value, sizeof(T));
+  if constexpr (std::is_same_v<T, bool>) {  // any other byte than 0 and 1 would be no bool at all
+    unsigned char byte = 0;
+    const HRESULT result = KelStreamRead(stream, &byte, 1);
+    *value = byte != 0;
+    return result;
+  } else {
+    return KelStreamRead(stream, value, sizeof(T));
+  }
 }
 template <class T>
 requires std::is_arithmetic_v<T> || std::is_same_v<T, GUID> || std::is_enum_v<T> HRESULT

@@ -302,6 +302,7 @@ void GeoPackageStore::keepSchemaInMemory() {
 
 void GeoPackageStore::addToKnown(const TableInfo& info) {
   known_.ownTables = OwnTables::good;
+  if (!known_.datasets) return;  // a domain was stored with the table: all is read again when it is asked for
   const auto list = [&](std::wstring name, bool isSystem) {
     const auto place = placeOf(name, known_.tables.begin(), known_.tables.end());
     known_.tables.insert(place, {std::move(name), false, isSystem, isSystem});
@@ -316,7 +317,7 @@ void GeoPackageStore::addToKnown(const TableInfo& info) {
     dataset.shapeType = shapeColumnOf(shape.geometry.get()).type;
     list(L"rtree_" + info.name + L"_" + shape.name, true);
   }
-  auto& datasets = *known_.datasets;  // read when the name was tested
+  auto& datasets = *known_.datasets;
   const auto first = std::ranges::find_if(
       datasets, [](const DatasetInfo& each) { return each.type != qiroDTFeatureDataset; });
   const auto last = std::ranges::find(first, datasets.end(), qiroDTRelationshipClass, &DatasetInfo::type);

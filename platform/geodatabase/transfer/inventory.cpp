@@ -29,7 +29,7 @@ namespace {
 
 using Things = std::vector<std::wstring>;
 
-std::wstring quoted(const std::wstring& name) { return L"'" + name + L"'"; }
+std::wstring inQuotes(const std::wstring& name) { return L"'" + name + L"'"; }
 
 // A title, for one, may be known as an alias and as a note.
 void tellOnce(const Things& missing) {
@@ -41,7 +41,7 @@ void tellOnce(const Things& missing) {
 }
 
 std::wstring wordsFor(const Note& note) {
-  const std::wstring about = note.field.empty() ? L"" : L" of the field " + quoted(note.field);
+  const std::wstring about = note.field.empty() ? L"" : L" of the field " + inQuotes(note.field);
   switch (note.kind) {
     case Note::Kind::title:
       return L"the title" + about;
@@ -82,11 +82,11 @@ void addSettings(const TableInfo& source, const NameInCopy& nameInCopy, Things& 
   if (!source.alias.empty() && !equalNoCase(source.alias, source.name)) missing.push_back(L"the title");
   for (const FieldInfo& field : source.fields) {
     if (nameInCopy(field.name).empty()) continue;
-    if (field.domain) missing.push_back(L"the domain " + quoted(store::nameOfDomain(field.domain.get())));
+    if (field.domain) missing.push_back(L"the domain " + inQuotes(store::nameOfDomain(field.domain.get())));
     if (!field.alias.empty() && field.alias != field.name)
-      missing.push_back(L"the title of the field " + quoted(field.name));
+      missing.push_back(L"the title of the field " + inQuotes(field.name));
     if (!field.defaultValue.isEmpty())
-      missing.push_back(L"the default value of the field " + quoted(field.name));
+      missing.push_back(L"the default value of the field " + inQuotes(field.name));
   }
 }
 
@@ -96,9 +96,9 @@ void addRules(const TableInfo& source, const TableInfo& copy, const NameInCopy& 
     const std::int32_t at = copy.find(nameInCopy(field.name));
     if (at < 0) continue;
     if (field.computed && field.type != qiroFieldTypeOID)
-      missing.push_back(L"the rule that computes the field " + quoted(field.name));
+      missing.push_back(L"the rule that computes the field " + inQuotes(field.name));
     if (!field.defaultRule.empty() && copy.fields[static_cast<std::size_t>(at)].defaultRule.empty())
-      missing.push_back(L"the computed default of the field " + quoted(field.name));
+      missing.push_back(L"the computed default of the field " + inQuotes(field.name));
   }
 }
 
@@ -185,7 +185,7 @@ void Inventory::tellFields(const NameInCopy& nameInCopy) const {
     if (static_cast<std::int32_t>(i) == table.oid || static_cast<std::int32_t>(i) == table.shape) continue;
     const std::wstring& field = table.fields[i].name;
     names.emplace_back(field, nameInCopy(field));
-    if (names.back().second.empty()) missing.push_back(L"the field " + quoted(field)), names.pop_back();
+    if (names.back().second.empty()) missing.push_back(L"the field " + inQuotes(field)), names.pop_back();
   }
   Losses::missing(missing);
   tellNewNames(names);
@@ -195,7 +195,7 @@ void Inventory::tellNewNames(const std::vector<std::pair<std::wstring, std::wstr
   std::wstring changed;
   for (const auto& [from, to] : names) {
     if (!equalNoCase(from, to))
-      changed += (changed.empty() ? L"" : L", ") + quoted(from) + L" is " + quoted(to);
+      changed += (changed.empty() ? L"" : L", ") + inQuotes(from) + L" is " + inQuotes(to);
   }
   if (contents_ && !changed.empty()) Losses::tell(L"fields have other names in the copy: " + changed);
 }
@@ -243,7 +243,7 @@ void copyBelongings(IWorkspace& source, IWorkspace& target) {
     if (domains)
       domainIn(*domains, domain);
     else
-      missing.push_back(L"the domain " + quoted(store::nameOfDomain(domain.get())));
+      missing.push_back(L"the domain " + inQuotes(store::nameOfDomain(domain.get())));
   }
   Losses::missing(missing);
 }
@@ -259,7 +259,7 @@ void addIndexTo(store::TableStore& copy, store::IndexInfo index, Things& missing
     if (!index.unique) throw;
     index.unique = false;
     copy.addIndex(index);
-    missing.push_back(L"the rule that values are unique, of the index " + quoted(index.name));
+    missing.push_back(L"the rule that values are unique, of the index " + inQuotes(index.name));
   }
 }
 
@@ -279,7 +279,7 @@ void Inventory::offerIndexesTo(ITable& copy, const NameInCopy& nameInCopy) const
       addIndexTo(own->store(), index, missing);
     } else if (keeps || index.unique) {  // files are read as fast without
       missing.push_back((index.unique ? L"the rule that values are unique, of the index " : L"the index ") +
-                        quoted(index.name));
+                        inQuotes(index.name));
     }
   }
   Losses::missing(missing);
