@@ -4,10 +4,13 @@ Standard input is a socket: a request comes as a line of JSON, and its answer go
 in a script that names data, a tool, a toolbox or another script. Columns count characters, from 0.
 """
 import ast
+import collections
 import functools
 import io
+import itertools
 import json
 import os
+import re
 import socket
 import sys
 import tokenize
@@ -15,6 +18,8 @@ import tokenize
 _PACKAGE = "tovask.env.packageWorkspace"
 _MODULES = "import os, sys, tovask"  # that new values need
 _LONGEST = 4000  # no path is longer
+_PATTERN = r"[*?[]"  # for the names of many files
+_LISTING = ("listfeatureclasses", "listtables", "listdatasets", "listrasters", "listworkspaces", "listfiles")
 
 
 # --- Texts of files -----------------------------------------------------------------------------------------------
@@ -67,6 +72,95 @@ class _Places:
         return {"line": node.lineno, "column": start, "endLine": node.end_lineno, "endColumn": end, "length": length}
 
 
+# --- Texts that are put together ----------------------------------------------------------------------------------
+
+_PATH_CALLS = {"os.path." + name: getattr(os.path, name)
+               for name in ("abspath", "basename", "dirname", "join", "normpath", "realpath")}
+
+
+class _Constants:
+    """What expressions stand for, as far as the script says it: "base + '/roads.shp'" where "base" is one text."""
+
+    def __init__(self, tree, script):
+        self.script = os.path.abspath(script)
+        self.values, self.modules, self.read, self.known = {}, {}, set(), {}
+        given = collections.Counter()
+        for node in ast.walk(tree):
+            if isinstance(node, ast.Name):
+                if isinstance(node.ctx, ast.Load):
+                    self.read.add(node.id)
+                else:
+                    given[node.id] += 1
+            elif isinstance(node, ast.arg):
+                given[node.arg] += 1
+            elif isinstance(node, ast.Assign) and len(node.targets) == 1 and isinstance(node.targets[0], ast.Name):
+                self.values[node.targets[0].id] = node.value
+            elif isinstance(node, ast.Import):
+                self.modules.update({alias.asname: alias.name for alias in node.names if alias.asname})
+            elif isinstance(node, ast.ImportFrom) and node.module in ("os", "os.path"):
+                self.modules.update({alias.asname or alias.name: node.module + "." + alias.name for alias in node.names})
+        self.values = {name: value for name, value in self.values.items() if given[name] == 1}
+
+    def _called(self, node):
+        """"os.path.join", whatever the script calls it."""
+        names = []
+        while isinstance(node, ast.Attribute):
+            names.insert(0, node.attr)
+            node = node.value
+        return ".".join([self.modules.get(node.id, node.id)] + names) if isinstance(node, ast.Name) else ""
+
+    def _pieces(self, node):
+        """What a text is put together from, and how; None for everything else."""
+        if isinstance(node, ast.JoinedStr):
+            return node.values, "".join
+        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Add):
+            return [node.left, node.right], "".join
+        if isinstance(node, ast.Call) and not node.keywords and self._called(node.func) in _PATH_CALLS:
+            return node.args, lambda texts: _PATH_CALLS[self._called(node.func)](*texts)
+        return None
+
+    def text(self, node):
+        """None when only a run can tell."""
+        if node not in self.known:
+            self.known[node] = None  # of a name that stands for itself
+            text = self._text(node)
+            self.known[node] = text if text is None or len(text) < _LONGEST else None
+        return self.known[node]
+
+    def _text(self, node):
+        if isinstance(node, ast.Constant):
+            return node.value if isinstance(node.value, str) else None
+        if isinstance(node, ast.FormattedValue):
+            return self.text(node.value) if node.conversion == -1 and not node.format_spec else None
+        if isinstance(node, ast.Name):
+            if node.id == "__file__":
+                return self.script
+            return self.text(self.values[node.id]) if node.id in self.values else None
+        if isinstance(node, ast.Subscript):
+            is_folder = isinstance(node.slice, ast.Constant) and node.slice.value == 0
+            return os.path.dirname(self.script) if is_folder and self._called(node.value) == "sys.path" else None
+        pieces = self._pieces(node)
+        texts = [self.text(piece) for piece in pieces[0]] if pieces else [None]
+        try:
+            return None if None in texts else pieces[1](texts)
+        except (TypeError, ValueError):
+            return None
+
+    def beginning(self, node):
+        """As much of a text as is known before a run: the folder in "os.path.join(folder, name)"."""
+        pieces = self._pieces(node)
+        if not pieces or not pieces[0]:
+            return self.text(node) or ""
+        known = list(itertools.takewhile(lambda text: text is not None, map(self.text, pieces[0])))
+        rest = pieces[0][len(known):]
+        if not known:
+            return self.beginning(rest[0])
+        return pieces[1](known) + ("/" if pieces[1] != "".join else "")
+
+    def is_joined(self, node):
+        return self._pieces(node) is not None
+
+
 # --- Findings -----------------------------------------------------------------------------------------------------
 
 
@@ -76,17 +170,44 @@ class _Reader(ast.NodeVisitor):
     def __init__(self, tree, text, name, copy):
         self.places, self.name, self.copy = _Places(text), name, copy
         self.findings, self.variables = [], {}
+        self.constants = _Constants(tree, name)
         self.assigned = {}  # what the script's names stand for: their last texts
         self.modules, self.members, self.environments = set(), {}, set()
         self.workspace = self.scratch = ""
+        self.listed = None  # the finding of the workspace
+        self.is_piece = False  # of a text that is told as a whole
         self.names = {node.id for node in ast.walk(tree) if isinstance(node, ast.Name)}
         self.names |= {alias.asname or alias.name for node in ast.walk(tree)
                        if isinstance(node, (ast.Import, ast.ImportFrom)) for alias in node.names}
         self.visit(tree)
 
-    # Texts that say nothing of data, or cannot be replaced.
+    # What stands in an f-string has no place of its own.
     def visit_JoinedStr(self, node):
-        pass
+        self._add_joined(node)
+
+    def visit_BinOp(self, node):
+        self._visit_pieces(node, [node.left, node.right])
+
+    def _visit_pieces(self, node, pieces):
+        before = self.is_piece
+        self.is_piece = before or self._add_joined(node)
+        for piece in pieces:
+            self.visit(piece)
+        self.is_piece = before
+
+    def _add_joined(self, node):
+        """A text that is put together is one like others, when the script says all of it. Answers whether it does."""
+        if self.is_piece or not self.constants.is_joined(node):
+            return False
+        text = self.constants.text(node)
+        if text is None or re.search(_PATTERN, text):
+            begins = self.constants.beginning(node) if text is None else re.split(_PATTERN, text)[0]
+            if os.path.isabs(begins):
+                self.findings.append(self._finding(node, begins, begins=True))
+            return False
+        if not (self.constants.script + "/").startswith(text.rstrip("/") + "/"):  # where it lies itself
+            self._add_text(node, text, joined=True)
+        return True
 
     def visit_match_case(self, node):
         for child in ([node.guard] if node.guard else []) + node.body:
@@ -105,8 +226,8 @@ class _Reader(ast.NodeVisitor):
         if isinstance(node.value, str):
             self._add_text(node, node.value)
 
-    def _add_text(self, node, text):
-        finding = self._finding(node, text)
+    def _add_text(self, node, text, **more):
+        finding = self._finding(node, text, **more)
         if text and len(text) < _LONGEST and "\n" not in text and "\0" not in text:
             if text not in self.variables:
                 self.variables[text] = dict(self._finding(node, text), length=-1, newVariable=self._unused_name())
@@ -206,8 +327,13 @@ class _Reader(ast.NodeVisitor):
         texts = self._texts(node.value)
         for target in node.targets:
             setting = self._setting(target)
+            if setting == "workspace" and not texts and self.constants.text(node.value):
+                self._add_text(node.value, self.constants.text(node.value), joined=True)
+                texts = self._texts(node.value) or [self.findings[-1]]
             if isinstance(target, ast.Name):
                 self._mark(texts, oldVariable=target.id)
+                if target.id not in self.constants.read:
+                    self._mark(texts, unread=True)
                 self.assigned[target.id] = texts
             elif setting in ("workspace", "scratchworkspace") and texts:
                 is_workspace = setting == "workspace"
@@ -215,7 +341,7 @@ class _Reader(ast.NodeVisitor):
                     text["isWorkspace" if is_workspace else "isScratch"] = True
                     self._drop_variable(text["text"])
                 if is_workspace:
-                    self.workspace = texts[-1]["text"]
+                    self.workspace, self.listed = texts[-1]["text"], texts[-1]
                 else:
                     self.scratch = texts[-1]["text"]
             else:
@@ -235,18 +361,19 @@ class _Reader(ast.NodeVisitor):
             source = " ".join(ast.unparse(node).split())
             return self._add_text(node, source.replace(", ", ",", 1))
         self.visit(node.func)
-        for child in node.args + [keyword.value for keyword in node.keywords]:
-            self.visit(child)
+        self._visit_pieces(node, node.args + [keyword.value for keyword in node.keywords])
         member = self._member(node.func)
         if member is None:
             return None
+        if member.lower() in _LISTING and self.listed:
+            self.listed["isListed"] = True
         if member.lower() == "addtoolbox":
             for text in [text for argument in node.args for text in self._texts(argument)]:
                 text["isToolbox"] = True
                 self._drop_variable(text["text"])
             return None
         end = node.func.end_col_offset - len(node.func.attr.encode()) if isinstance(node.func, ast.Attribute) else None
-        called = self._finding(node.func, member, called=member)
+        called = self._finding(node.func, member, called=member, isName=end is None)
         if end is not None:
             called["line"] = called["endLine"]
             called["column"] = self.places.column(node.func.end_lineno, end)
@@ -310,22 +437,33 @@ def _as_declared(value):
     return ascii("/".join(["%packageWorkspace%"] + [part.value for part in ast.parse(value).body[0].value.args[1:]]))
 
 
+def _outermost(changed):
+    """Without the pieces of texts that are replaced as a whole."""
+    kept, end = [], (0, 0)
+    for finding, value in sorted(changed, key=lambda c: (c[0]["line"], c[0]["column"], -c[0]["endLine"], -c[0]["endColumn"])):
+        if (finding["line"], finding["column"]) >= end:
+            kept.append((finding, value))
+            end = (finding["endLine"], finding["endColumn"])
+    return kept
+
+
 def rebuild(text, findings):
     """The text with the new values of the findings in their places."""
-    lines, places, changed = text.split("\n"), set(), []
+    lines, changed = text.split("\n"), []
     values = {f["text"]: f["newValue"] for f in findings if f["length"] == -1 and f.get("newValue")}
     for finding in findings:
         value = finding.get("newValue") or values.get(finding["text"])
-        place = (finding["line"], finding["column"])
-        if finding["length"] == -1 or finding.get("import") or not value or place in places:
+        if finding["length"] == -1 or finding.get("import") or finding.get("begins") or not value:
             continue
-        places.add(place)
         if finding.get("declared"):
             value = _as_declared(value)
+        if finding.get("isName"):  # which the script has not imported
+            value = "tovask." + value
         changed.append((finding, value if finding.get("called") or _is_expression(value) else ascii(value)))
+    changed = _outermost(changed)
     needed = any(value.startswith(("os.", "sys.", "tovask.")) for _, value in changed)
     first = _first_statement(ast.parse(text)) if needed else None
-    for finding, value in sorted(changed, key=lambda c: (c[0]["line"], c[0]["column"]), reverse=True):
+    for finding, value in reversed(changed):
         start, end = finding["line"] - 1, finding["endLine"] - 1
         lines[start:end + 1] = [lines[start][:finding["column"]] + value + lines[end][finding["endColumn"]:]]
     if first and lines[first - 1] != _MODULES:

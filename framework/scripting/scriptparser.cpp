@@ -106,10 +106,11 @@ class CalledTools {
 };
 
 ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& tools) {
-  constexpr std::pair<const wchar_t*, std::int32_t> kMarks[] = {{L"isWorkspace", qiroScriptFindingWorkspace},
-                                                                {L"isScratch", qiroScriptFindingScratch},
-                                                                {L"isToolbox", qiroScriptFindingToolbox},
-                                                                {L"import", qiroScriptFindingImport}};
+  constexpr std::pair<const wchar_t*, std::int32_t> kMarks[] = {
+      {L"isWorkspace", qiroScriptFindingWorkspace}, {L"isScratch", qiroScriptFindingScratch},
+      {L"isToolbox", qiroScriptFindingToolbox},     {L"import", qiroScriptFindingImport},
+      {L"joined", qiroScriptFindingJoined},         {L"begins", qiroScriptFindingBegins},
+      {L"unread", qiroScriptFindingUnread},         {L"isListed", qiroScriptFindingListed}};
   std::int32_t flags = 0;
   ComPtr<IGPDataType> type;
   for (const auto& [mark, flag] : kMarks)

@@ -17,23 +17,6 @@ namespace {
 
 constexpr short kVersion = 1;
 
-bool isSameContent(IStream* one, IStream* other) {
-  const auto bytesOf = [](IStream* stream) {
-    void* bytes = nullptr;
-    ULONG size = 0;
-    if (stream) check(query<IMemoryBlob>(stream)->ExportToMemory(&bytes, &size));
-    return std::string_view(static_cast<const char*>(bytes), size);
-  };
-  return bytesOf(one) == bytesOf(other);
-}
-
-bool isSame(const StoredTool& one, const StoredTool& other) {
-  return one.name == other.name && one.displayName == other.displayName &&
-         one.description == other.description && one.category == other.category &&
-         one.helpFile == other.helpFile && one.helpContext == other.helpContext &&
-         one.installed == other.installed && isSameContent(one.content.get(), other.content.get());
-}
-
 HeldObjects<FileTool>& heldTools() {
   static auto* const tools = new HeldObjects<FileTool>;
   return *tools;
@@ -81,7 +64,7 @@ ComPtr<FileTool> openFileTool(const ComPtr<IGPToolbox>& toolbox, StoredTool tool
 void FileTool::isGone() const { heldTools().forget(this); }
 
 FileTool::FileTool(ComPtr<IGPToolbox> toolbox, StoredTool tool)
-    : toolbox_(std::move(toolbox)), tool_(std::move(tool)), storedAs_(tool_.name) {}
+    : toolbox_(std::move(toolbox)), tool_(std::move(tool)), inFile_(tool_) {}
 
 String FileTool::folder() const {
   BString path;
@@ -119,8 +102,8 @@ StoredTool FileTool::describedFor(const String& target) {
 }
 
 void FileTool::takeChanges(const StoredTool& tool) {
-  if (isChanged_ || isSame(tool, tool_)) return;
-  tool_ = tool;
+  if (isChanged_ || isSame(tool, inFile_)) return;
+  tool_ = inFile_ = tool;
   isRead_ = false;
 }
 
@@ -128,11 +111,11 @@ HRESULT FileTool::Store() {
   if (!toolbox_) return S_FALSE;
   return answer([&] {
     const StoredTool described = describedFor(folder());
-    storeTool(toolbox_.get(), storedAs_, described);
-    tool_ = described, isChanged_ = false;
-    if (storedAs_.CompareNoCase(tool_.name) != 0 && heldTools().find(keyOf(toolbox_.get(), storedAs_)))
+    const String oldName = storedAs();
+    tool_ = inFile_ = storeTool(toolbox_.get(), inFile_, described);
+    isChanged_ = false;
+    if (oldName.CompareNoCase(tool_.name) != 0 && heldTools().find(keyOf(toolbox_.get(), oldName)))
       heldTools().put(keyOf(toolbox_.get(), tool_.name), this);
-    storedAs_ = tool_.name;
   });
 }
 

@@ -26,7 +26,7 @@ class FileTool : public IGPTool, public IGPToolCopy, public IGPToolSymbology, pu
   FileTool(ComPtr<IGPToolbox> toolbox, StoredTool tool);
 
   const StoredTool& stored() const { return tool_; }
-  const String& storedAs() const { return storedAs_; }  // its name in the file
+  const String& storedAs() const { return inFile_.name; }
   // As it stands in a toolbox of that folder.
   StoredTool describedFor(const String& folder);
   // Somebody has changed the file. What was changed here and is not stored yet stays.
@@ -71,7 +71,7 @@ class FileTool : public IGPTool, public IGPToolCopy, public IGPToolSymbology, pu
  private:
   HRESULT put(String& text, const wchar_t* value) { return changed(), text = value, S_OK; }
 
-  String storedAs_;
+  StoredTool inFile_;  // as it was read or stored last
   bool isRead_ = false, isChanged_ = false;
 };
 

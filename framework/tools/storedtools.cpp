@@ -28,7 +28,24 @@ auto textsOf(Tool& tool) {
                     &tool.category, &tool.helpFile,    &tool.installed};
 }
 
+bool isSameContent(IStream* one, IStream* other) {
+  const auto bytesOf = [](IStream* stream) {
+    void* bytes = nullptr;
+    ULONG size = 0;
+    if (stream) check(query<IMemoryBlob>(stream)->ExportToMemory(&bytes, &size));
+    return std::string_view(static_cast<const char*>(bytes), size);
+  };
+  return bytesOf(one) == bytesOf(other);
+}
+
 }  // namespace
+
+bool isSame(const StoredTool& one, const StoredTool& other) {
+  return one.name == other.name && one.displayName == other.displayName &&
+         one.description == other.description && one.category == other.category &&
+         one.helpFile == other.helpFile && one.helpContext == other.helpContext &&
+         one.installed == other.installed && isSameContent(one.content.get(), other.content.get());
+}
 
 StoredTools::StoredTools(const String& path, StorageFile::Use use)
     : folder_(FileSystemPath(path).GetPath()), file_(path, L"toolbox", use) {

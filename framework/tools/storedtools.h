@@ -23,6 +23,8 @@ struct StoredTool {
   ComPtr<IStream> content;  // in memory; may be null
 };
 
+bool isSame(const StoredTool& one, const StoredTool& other);
+
 // All throw failures that name the file.
 class StoredTools {
  public:

@@ -53,12 +53,21 @@ class ToolboxFile final : public Object<IGPToolbox, ToolDataset<qiroDTToolbox>> 
     static auto* const toolboxes = new HeldObjects<ToolboxFile>;
     return *toolboxes;
   }
-  void store(const String& name, const StoredTool& tool) {
-    check(changeFile(path_, [&](StoredTools& tools) { tools.replace(name, tool); }));
+  StoredTool store(const StoredTool& before, const StoredTool& tool) {
+    StoredTool stored;
+    check(changeFile(path_, [&](StoredTools& tools) {
+      if (tools.has(before.name) && !isSame(tools.tool(before.name), before))
+        throw Failure{E_FAIL, L"The tool '" + before.name.str() + L"' in '" + path_.str() +
+                                  L"' has changed since it was opened. Open it again to change it."};
+      tools.replace(before.name, tool);
+      stored = tools.tool(tool.name);
+    }));
+    return stored;
   }
   ComPtr<IGPTool> add(const StoredTool& tool) {
-    check(changeFile(path_, [&](StoredTools& tools) { tools.add(tool); }));
-    return toolOf(tool);
+    StoredTool stored;
+    check(changeFile(path_, [&](StoredTools& tools) { tools.add(tool), stored = tools.tool(tool.name); }));
+    return toolOf(stored);
   }
 
   HRESULT get_PathName(BSTR* path) override { return answerText(path_.view(), path); }
@@ -237,8 +246,8 @@ ComPtr<IGPToolbox> openToolboxFile(const String& path) {
                                           [&] { return make<ToolboxFile>(path); });
 }
 
-void storeTool(IGPToolbox* toolbox, const String& name, const StoredTool& tool) {
-  dynamic_cast<ToolboxFile&>(*toolbox).store(name, tool);
+StoredTool storeTool(IGPToolbox* toolbox, const StoredTool& before, const StoredTool& tool) {
+  return dynamic_cast<ToolboxFile&>(*toolbox).store(before, tool);
 }
 ComPtr<IGPTool> addTool(IGPToolbox* toolbox, const StoredTool& tool) {
   auto* const file = dynamic_cast<ToolboxFile*>(toolbox);

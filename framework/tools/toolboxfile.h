@@ -31,8 +31,9 @@ ToolReference referenceTo(IGPTool* tool);
 ComPtr<IGPTool> findTool(const ToolReference& reference);     // null when there is none here
 ComPtr<IGPTool> missingTool(const ToolReference& reference);  // has the name, and says that it is not here
 
-// For the tools of toolbox files.
-void storeTool(IGPToolbox* toolbox, const String& name, const StoredTool& tool);
+// For the tools of toolbox files. `before` is the tool as its user has read it: when somebody else has
+// changed it since then, it stays as it is now, and this throws. Answers what the file has.
+StoredTool storeTool(IGPToolbox* toolbox, const StoredTool& before, const StoredTool& tool);
 ComPtr<IGPTool> addTool(IGPToolbox* toolbox, const StoredTool& tool);
 
 }  // namespace qiro

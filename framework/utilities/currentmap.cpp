@@ -110,6 +110,24 @@ bool hasName(const ComPtr<Item>& item, const String& name) {
   return item && SUCCEEDED(item->get_Name(own.out())) && name.CompareNoCase(own) == 0;
 }
 
+// "Transport\\Roads" is the layer "Roads" of the group "Transport".
+ComPtr<ILayer> layerAt(const ComPtr<ILayer>& layer, const String& path) {
+  if (hasName(layer, path)) return layer;
+  const auto group = query<ICompositeLayer>(layer);
+  BString name;
+  std::int32_t count = 0;
+  ComPtr<ILayer> found;
+  if (!group || FAILED(layer->get_Name(name.out()))) return nullptr;
+  const String folder = String(name.c_str()) + L"\\";
+  if (path.StartsWithNoCase(folder.view())) group->get_Count(&count);
+  for (std::int32_t i = 0; i < count && !found; ++i) {
+    ComPtr<ILayer> member;
+    if (SUCCEEDED(group->get_Layer(i, member.out())) && member)
+      found = layerAt(member, path.Mid(folder.GetLength()));
+  }
+  return found;
+}
+
 }  // namespace
 
 ComPtr<IMap> applicationMap() {
@@ -129,6 +147,8 @@ ComPtr<ILayer> applicationLayer(const String& name) {
   for (std::int32_t i = 0; i < count && !found; ++i) {
     ComPtr<ILayer> layer;
     if (FAILED(map->get_Layer(i, layer.out())) || !layer) continue;
+    if (name.Find(L'\\') >= 0) found = layerAt(layer, name);
+    if (found) break;
     eachLayer(layer, [&](const ComPtr<ILayer>& each) {
       if (hasName(each, name)) found = each;
       return static_cast<bool>(found);

@@ -178,6 +178,10 @@ enum qiroScriptFindingFlags : std::int32_t {
   qiroScriptFindingInTool = 32,
   qiroScriptFindingImport = 64,
   qiroScriptFindingCalculateField = 128,
+  qiroScriptFindingJoined = 256,   // put together from texts that the script has
+  qiroScriptFindingBegins = 512,   // the known beginning of a path; what follows only a run can tell
+  qiroScriptFindingUnread = 1024,  // given to a name that the script does not read
+  qiroScriptFindingListed = 2048,  // a workspace whose data the script lists
 };
 struct IScriptFinding : IUnknown {
   static constexpr GUID iid = "{74F610FF-2DEA-4111-A408-FC514F45251A}"_guid;

@@ -155,7 +155,7 @@ struct FolderContent {
 
   void copy(const String& from, const String& to) const {
     std::vector<std::pair<fs::path, fs::path>> others;  // whose copies differ from them
-    std::vector<fs::path> geodatabases;
+    std::vector<fs::path> geodatabases, leftOut;
     std::vector<fs::path> made;  // folders before what is in them
     const fs::path target = toSystemPath(to.view());
     copyFolderInto(from.view(), to.view(), taken, [&](const fs::path& entry, const fs::path& below) {
@@ -167,7 +167,11 @@ struct FolderContent {
       }
       if (!fs::exists(target / below)) made.push_back(target / below);
       if (isData) geodatabases.push_back(target / below);
-      if (fs::is_directory(entry)) return withAllFolders || isDataFolder(entry);
+      if (fs::is_directory(entry)) {
+        const bool isWanted = withAllFolders || isDataFolder(entry);
+        if (!isWanted) leftOut.push_back(entry);
+        return isWanted;
+      }
       const FileKind kind = kindOf(entry);
       if (kind != FileKind::plain && kind != FileKind::lock) others.emplace_back(entry, target / below);
       return kind == FileKind::plain;
@@ -181,6 +185,8 @@ struct FolderContent {
       // Last, when all data is there that they show.
       for (const auto& [file, copy] : others)
         if (kindOf(file) == FileKind::document && session) copyDocument(*session, textOf(file), textOf(copy));
+      for (const fs::path& folder : leftOut)
+        report(qiroGPMessageTypeWarning, kNotEverythingPackaged, L"the folder '" + textOf(folder) + L"'");
     } catch (...) {
       removeAll(made);
       throw;

@@ -10,6 +10,7 @@
 #include "src/scripting/pipe/pipedrequests.h"
 #include "src/scripting/rows/gpenumobject.h"
 #include "src/scripting/values/parametervalues.h"
+#include "src/utilities/variabletexts.h"
 
 namespace qiro {
 namespace {
@@ -23,8 +24,9 @@ String textOf(VARIANT* argument) {
 
 // A text as it is, and null for anything else. Whoever only looks for data need not open and describe it,
 // which on a server takes a look at every shape.
-ComPtr<IGPValue> nameOfData(VARIANT* data) {
-  const String name = data && data->vt == VT_BSTR ? textOfPiece(textOf(data)) : String();
+ComPtr<IGPValue> nameOfData(VARIANT* data, IGPEnvironmentManager* settings) {
+  const String text = data && data->vt == VT_BSTR ? textOfPiece(textOf(data)) : String();
+  const String name = withVariables(text, settings);
   const auto value = name.IsEmpty() ? nullptr : create<IGPString>(CLSID_GPString);
   return value && SUCCEEDED(value->put_Value(name)) ? query<IGPValue>(value) : nullptr;
 }
@@ -57,7 +59,7 @@ ComPtr<IGPValue> GpScriptBase::valueOfArgument(VARIANT* data, VARIANT* dataType)
 HRESULT GpScriptBase::Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exists) {
   if (!exists) return E_POINTER;
   const bool isAnyKind = !hasHost() && textOf(dataType).IsEmpty();
-  auto value = isAnyKind ? nameOfData(data) : nullptr;
+  auto value = isAnyKind ? nameOfData(data, m_environmentManager.get()) : nullptr;
   if (!value) value = valueOfArgument(data, dataType);
   *exists = exist(value.get()) ? VARIANT_TRUE : VARIANT_FALSE;
   return checkHost();

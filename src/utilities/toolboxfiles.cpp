@@ -12,6 +12,7 @@
 #include "platform/text/bstring.h"
 #include "platform/text/catalogpath.h"
 #include "src/utilities/report.h"
+#include "src/utilities/variabletexts.h"
 
 namespace qiro::GeoprocessingUtil {
 namespace {
@@ -19,13 +20,6 @@ namespace {
 constexpr std::int32_t kFolderNotCreated = 695;
 constexpr int kTries = 100;
 constexpr std::chrono::milliseconds kPause{100};
-
-String withVariables(const String& text, IGPEnvironmentManager* environments) {
-  const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
-  BString filled;
-  if (expander) expander->Expand(text, query<IGPVariableManager>(environments).get(), filled.out());
-  return filled.IsEmpty() ? text : String(filled.c_str());
-}
 
 String onDisk(const String& catalogPath) {
   const auto catalog = create<ICatalogHelper>(CLSID_CatalogHelper);

@@ -272,6 +272,116 @@ TEST_F(PackedResults, BringTheToolboxesOfTheirMap) {
   EXPECT_TRUE(tool);
 }
 
+struct Extension final : Object<IInstalledExtension> {
+  inline static std::wstring folder;
+  HRESULT get_Name(BSTR* name) override { return answerText(L"Extension", name); }
+  HRESULT get_InstallFolder(BSTR* out) override { return answerText(folder, out); }
+};
+
+// A map that goes without its user's toolboxes has those that were installed.
+TEST_F(PackedResults, NameInstalledToolboxesInsteadOfThoseOfTheirMap) {
+  const auto extension = registerClass<Extension>("{5C7C1A0E-60B5-4B0C-8C1B-0D1E5F2A7B91}"_guid,
+                                                  L"test.PackedExtension", {CATID_InstalledExtensions});
+  Extension::folder = folder.file(L"extension");
+  const auto map = create<IMapDocument>(CLSID_MapDocument);
+  const std::wstring document = folder.file(L"town.mxd"),
+                     installed = Extension::folder + L"/Vorlex/Toolboxes";
+  consolidation::ToolboxState state{create<IArray>(CLSID_Array), "", create<IArray>(CLSID_Array)};
+  ASSERT_OK(map->New(document.c_str()));
+  ASSERT_OK(map->Save(VARIANT_TRUE, VARIANT_FALSE));
+  std::filesystem::create_directories(installed);
+  for (const auto& [place, name] : {std::pair{folder.path().wstring(), L"Own"}, {installed, L"Garden"}}) {
+    ComPtr<IWorkspace> toolboxes;
+    ComPtr<IGPToolbox> toolbox;
+    ComPtr<IName> fullName;
+    ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                  ->OpenFromFile(place.c_str(), 0, toolboxes.out()));
+    ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(name, name, toolbox.out()));
+    ASSERT_OK(query<IDataset>(toolbox)->get_FullName(fullName.out()));
+    if (place != installed) state.toolboxes->Add(fullName.get());
+  }
+  consolidation::writeToolboxState(document, state);
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateMap(document.c_str(), true, true, package.wstring().c_str(), nullptr, false,
+                                   false, false, false, false, false, false, L"", nullptr, nullptr, nullptr))
+      << pendingError();
+  ASSERT_TRUE(consolidation::readToolboxState((package / "v105/town.mxd").wstring(), state));
+  ASSERT_EQ(countOf(state.toolboxes.get()), 1);
+  ComPtr<IUnknown> opened;
+  BString path;
+  ASSERT_OK(elementAt<IName>(state.toolboxes.get(), 0)->Open(opened.out())) << pendingError();
+  ASSERT_OK(query<IGPToolbox>(opened)->get_PathName(path.out()));
+  EXPECT_EQ(path.view(), installed + L"/Garden.tbx");
+}
+
+inline constexpr CLSID kMakers = "{00000003-58C7-4E0C-8A5B-53B6A0D7C9A3}"_guid;
+
+// Makes a geodatabase in its own words for that.
+class Maker final : public Object<GPFunctionBase> {
+ public:
+  explicit Maker(const wchar_t* name)
+      : Object(name, kMakers), isPersonal_(String(name).Find(L"Personal") > 0) {}
+  HRESULT get_ParameterInfo(IArray** parameters) override {
+    return arrayOf<IGPParameter>({parameterOf(isPersonal_ ? L"mdb_folder" : L"folder", L"GPString", nullptr),
+                                  parameterOf(isPersonal_ ? L"mdb_name" : L"name", L"GPString", nullptr)})
+        .copyTo(parameters);
+  }
+  HRESULT Execute(IArray*, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override { return S_OK; }
+
+ private:
+  const bool isPersonal_;
+};
+struct Makers final : Object<IGPFunctionFactory> {
+  static constexpr const wchar_t* kNames[] = {L"CreatePersonalGDB", L"CreateFileGDB"};
+  HRESULT get_CLSID(CLSID* classId) override { return *classId = kMakers, S_OK; }
+  HRESULT get_Name(BSTR* name) override { return answerText(L"Makers", name); }
+  HRESULT get_Alias(BSTR* alias) override { return answerText(L"makers", alias); }
+  HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
+    *function = nullptr;
+    for (const wchar_t* const own : kNames)
+      if (String(name).CompareNoCase(own) == 0) return ComPtr<IGPFunction>(make<Maker>(own)).copyTo(function);
+    return S_FALSE;
+  }
+  HRESULT GetFunctionName(const wchar_t* name, IGPName** functionName) override {
+    const auto made = create<IGPName>(CLSID_GPFunctionName);
+    made->put_Name(name);
+    made->putref_Factory(this);
+    return made.copyTo(functionName);
+  }
+  HRESULT GetFunctionNames(IArray** names) override {
+    const auto list = create<IArray>(CLSID_Array);
+    for (const wchar_t* const own : kNames) {
+      ComPtr<IGPName> name;
+      GetFunctionName(own, name.out());
+      list->Add(name.get());
+    }
+    return list.copyTo(names);
+  }
+};
+
+// Nobody makes personal geodatabases any more. The other tool takes the same values, under other names.
+TEST_F(PackedResults, MakeFileGeodatabasesWherePersonalOnesWereMade) {
+  const auto registration = registerClass<Makers>(kMakers, L"test.Makers", {CATID_GPFunctionFactories});
+  const auto result =
+      resultOf(processOf(L"CreatePersonalGDB_makers", {{L"mdb_folder", L"here"}, {L"mdb_name", L"town"}}));
+  ASSERT_TRUE(result) << pendingError();
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateResult(result.get(), true, true, package.wstring().c_str(), nullptr, false,
+                                      false, false, L"", nullptr, nullptr, nullptr))
+      << pendingError();
+  ComPtr<IGPTool> tool;
+  BString name;
+  std::filesystem::path file;
+  for (const auto& entry : std::filesystem::directory_iterator(package / "v105"))
+    if (entry.path().extension() == ".rlt") file = entry.path();
+  const auto again = unpacked(file);
+  ASSERT_OK(again->get_Tool(tool.out()));
+  ASSERT_OK(tool->get_Name(name.out()));
+  EXPECT_EQ(name, L"CreateFileGDB");
+  EXPECT_EQ(textAt(again, L"folder"), L"here");
+  EXPECT_EQ(textAt(again, L"name"), L"town");
+}
+
 TEST(LayerGroups, AreFoundByTheirNames) {
   const auto list = create<IArray>(CLSID_Array);
   for (const wchar_t* const path :

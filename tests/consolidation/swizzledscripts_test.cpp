@@ -47,6 +47,7 @@ TEST_F(ScriptsOnServer, ChangeOnlyTheTextsThatNameItsData) {
        "tovask.Merge('/srv/town/a.shp;/srv/town/b.shp', 'x')"},
       {"x = os.path.join(tovask.env.packageWorkspace,'own/it\\'s.shp')", "x = '/srv/own/it\\'s.shp'"},
       {"x = os.listdir('own') + ['/data2/x', '.', '%scratchGDB%/x', '/usr/lib']", ""},
+      {"x = '/data/' 'a' + '.shp'", "x = '/srv/town/a.shp'"},
       {"x = 1", ""},
   };
   for (const auto& [before, after] : cases)

@@ -146,12 +146,95 @@ TEST_F(PackedToolboxes, GoOneByOne) {
 TEST_F(PackedToolboxes, TellOfPathsThatTheirScriptsPutTogether) {
   addScript();
   std::ofstream(folder.path() / "count.py", std::ios::app)
-      << "name = 'points'\nother = f'" + folder.path().string() + "/city.gdb/{name}'\n";
+      << "name = parts.__name__\nother = f'" + folder.path().string() + "/city.gdb/{name}'\n";
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
   ASSERT_OK(packToolbox()) << pendingError();
   EXPECT_NE(textOf(messages.get(), 0).find("count.py"), std::string::npos);
   EXPECT_NE(textOf(messages.get(), 0).find("line 7"), std::string::npos) << textOf(messages.get(), 0);
+}
+
+// Where a script says all of a path, however it does, the data comes along; the folder that it had is
+// forgotten.
+TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInPieces) {
+  for (const char* const name : {"data/a.json", "data/b.json", "notes/c.json"}) {
+    std::filesystem::create_directories((folder.path() / name).parent_path());
+    std::ofstream(folder.path() / name) << std::filesystem::path(name).stem().string();
+  }
+  std::ofstream(folder.path() / "read.py")
+      << "import os, tovask\nfrom os.path import join\n"
+         "DATA = '" +
+             folder.path().string() +
+             "/data'\n"
+             "here = os.path.dirname(os.path.abspath(__file__))\n"
+             "files = [DATA + '/a.json', f'{DATA}/b.json', join(here, 'notes', 'c.json')]\n"
+             "tovask.SetParameterAsText(1, ' '.join(open(each).read() for each in files))\n";
+  const auto tool = toolOf(qiroGPToolKindScript, L"Read", parametersOfCount());
+  ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(folder.file(L"read.py").c_str()));
+  ASSERT_OK(tool->Store());
+  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Read", L"1"), "a b c");
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(packToolbox()) << pendingError();
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  EXPECT_EQ(count, 0) << textOf(messages.get(), 0);
+  EXPECT_FALSE(holds(folder.path().string()));
+  for (const char* const gone : {"data", "notes", "read.py"})
+    std::filesystem::remove_all(folder.path() / gone);
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Read", L"1"), "a b c");
+}
+
+TEST_F(PackedToolboxes, MakeFileGeodatabasesWherePersonalOnesWereMade) {
+  const auto tool = toolOf(qiroGPToolKindScript, L"Make", parametersOfCount());
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+      L"# CreatePersonalGDB_management\nimport tovask\nfrom tovask import CreatePersonalGDB_management as "
+      L"new\n"
+      L"tovask.CreatePersonalGDB_management('%scratchFolder%', 'a')\nnew('%scratchFolder%', 'b')\n"));
+  ASSERT_OK(tool->Store());
+  ASSERT_OK(packToolbox()) << pendingError();
+  ComPtr<IUnknown> opened;
+  ComPtr<IGPTool> packed;
+  BString text;
+  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+                ->OpenToolbox((package / "v105/Town.tbx").wstring().c_str(), opened.out()));
+  ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Make", packed.out()));
+  ASSERT_OK(query<IGPScriptText>(packed)->get_Text(text.out()));
+  EXPECT_NE(narrow(text.view())
+                .find("\ntovask.CreateFileGDB_management('%scratchFolder%', 'a')\n"
+                      "tovask.CreateFileGDB_management('%scratchFolder%', 'b')\n"),
+            std::string::npos)
+      << narrow(text.view());
+}
+
+// A script that lists its workspace finds the same elsewhere. What it makes there it reads by the name of a
+// place that each machine has.
+TEST_F(PackedToolboxes, ListTheSameDataElsewhere) {
+  std::filesystem::create_directory(folder.path() / "shapes");
+  for (const char* const name : {"north", "south"})
+    qiro::test::run("ogr2ogr '" + (folder.path() / "shapes" / name).string() + ".shp' '" + file() +
+                    "' points");
+  for (const auto& [name, place] : {std::pair{L"Shapes", L"shapes"}, {L"Tables", L"city.gdb"}}) {
+    const auto tool = toolOf(qiroGPToolKindScript, name, parametersOfCount());
+    ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+        (L"import tovask\ntovask.env.workspace = '" + folder.file(place) +
+         L"'\ntovask.env.overwriteOutput = True\nfound = list(tovask.ListFeatureClasses())\n"
+         L"tovask.CopyFeatures_sample(found[0], '%scratchFolder%/made.shp')\n"
+         L"rows = len(list(tovask.SearchCursor('%scratchFolder%/made.shp')))\n"
+         L"tovask.SetParameterAsText(1, '%s %d' % (' '.join(sorted(found)), rows))\n")
+            .c_str()));
+    ASSERT_OK(tool->Store());
+  }
+  const std::string shapes = run(folder.path() / "Town.tbx", L"Shapes", L"1"),
+                    tables = run(folder.path() / "Town.tbx", L"Tables", L"1");
+  EXPECT_EQ(shapes, "north.shp south.shp 5");
+  EXPECT_EQ(tables, "points 5");
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  workspace.reset(), features.reset();
+  for (const char* const gone : {"shapes", "city.gdb"}) std::filesystem::remove_all(folder.path() / gone);
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Shapes", L"1"), shapes);
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Tables", L"1"), tables);
 }
 
 // What a Python toolbox says of itself is read and never run: paths in it stay plain texts.

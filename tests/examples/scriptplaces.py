@@ -27,7 +27,7 @@ def meaning(text):
     return ast.dump(ast.parse(text)).replace(", kind='u'", "")  # how a text is written
 
 
-seen = 0
+seen = joined = 0
 library = os.path.dirname(os.__file__)
 files = [path for path in sorted(glob.glob(library + "/**/*.py", recursive=True)) if "-packages" not in path]
 for path in files[::int(sys.argv[2])]:
@@ -37,6 +37,16 @@ for path in files[::int(sys.argv[2])]:
     except (SyntaxError, ValueError, UnicodeError):  # files that test Python's own messages
         continue
     findings = reader.parse(path, path, False)
+    constants = reader._Constants(ast.parse(text), path)
+    modules = {name: reader._PATH_CALLS.get(module, os.path) for name, module in constants.modules.items()
+               if module == "os.path" or module in reader._PATH_CALLS}
+    whole = [finding for finding in findings if finding.get("joined")]
+    for finding in whole:
+        names = {name: constants.text(value) for name, value in constants.values.items()}
+        place = "(" + textAt(text.split("\n"), finding) + ")"
+        assert eval(place, dict(names, __file__=path, os=os, sys=sys, **modules)) == finding["text"], (path, finding)
+    joined += len(whole)
+    findings = [finding for finding in findings if not finding.get("joined") and not finding.get("begins")]
     for finding in findings:
         if finding["length"] == -1:
             finding["newValue"] = ascii(finding["text"])
@@ -45,4 +55,4 @@ for path in files[::int(sys.argv[2])]:
             assert ast.literal_eval("(" + textAt(text.split("\n"), finding) + ")") == finding["text"], (path, finding)
     assert meaning(reader.rebuild(text, findings)) == before, path
 print(seen, "texts")
-assert seen > 1000
+assert seen > 1000 and joined > 20

@@ -51,6 +51,27 @@ TEST_F(ToolboxFiles, ShowEveryChangeToAllWhoHaveThemOpen) {
   EXPECT_TRUE(FAILED(toolboxesIn(place)->CreateToolbox(L"../Garden", L"new", other.out())));
 }
 
+// Whoever stores a tool has seen what he replaces.
+TEST_F(ToolboxFiles, KeepWhatOthersHaveChangedMeanwhile) {
+  const auto toolbox = toolboxWith(place, L"Garden", L"Raise");
+  ComPtr<IGPTool> mine, theirs;
+  BString text;
+  ASSERT_OK(toolbox->OpenTool(L"Raise", mine.out()));
+  ASSERT_OK(toolbox->OpenTool(L"Raise", theirs.out()));
+  ASSERT_OK(theirs->put_Description(L"theirs"));
+  ASSERT_OK(theirs->Store());
+  ASSERT_OK(theirs->put_HelpContext(7));
+  ASSERT_OK(theirs->Store()) << "one's own changes are no others";
+  ASSERT_OK(mine->put_Description(L"mine"));
+  EXPECT_TRUE(FAILED(mine->Store()));
+  EXPECT_NE(pendingError().find("'Raise' in '"), std::string::npos);
+  ASSERT_OK(toolbox->OpenTool(L"Raise", mine.out()));
+  ASSERT_OK(mine->get_Description(text.out()));
+  EXPECT_EQ(text, L"theirs");
+  ASSERT_OK(mine->put_Description(L"mine"));
+  EXPECT_OK(mine->Store());
+}
+
 TEST_F(ToolboxFiles, OpenWithoutTheirToolsAndSayWhatTheyNeed) {
   static constexpr CLSID kGone = "{00000002-58C7-4E0C-8A5B-53B6A0D7C9A2}"_guid;
   ComPtr<IGPToolbox> toolbox;

@@ -1,6 +1,5 @@
 #include "src/consolidation/scripts/scriptcopies.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 
@@ -19,6 +18,7 @@
 #include "qiro/server/securedmetadata.h"
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/packagetokens.h"
+#include "src/consolidation/scripts/oldplaces.h"
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolboxes/values.h"
@@ -26,6 +26,8 @@
 
 namespace qiro::consolidation {
 namespace {
+
+constexpr const wchar_t* kScriptFolder = L"sys.path[0]";
 
 void makeFolder(const String& folder) {
   if (!CreateDirectories(folder.view()))
@@ -75,6 +77,7 @@ class NewTexts {
       check(finding->get_Flags(&flags));
       check(finding->get_Length(&length));
       check(finding->get_Text(own.out()));
+      if (flags & qiroScriptFindingBegins) continue;
       const String text = textMeant(own.c_str(), session_.tools.toolboxFolder);
       String value;
       if (flags & qiroScriptFindingImport) {
@@ -84,14 +87,14 @@ class NewTexts {
         if (hasOwnFile) copyScript(session_, text, copy.c_str());
       } else if (flags & qiroScriptFindingWorkspace) {
         places_.workspace = text;
-        value = isFolder(text.view()) ? L"sys.path[0]" : L"";
+        value = workspace(text, flags & qiroScriptFindingListed);
       } else if (flags & qiroScriptFindingScratch) {
         places_.scratch = text;
         value = GPCatalogPath(text).GetDatabase().IsEmpty() ? kScratchFolder : kScratchGDB;
       } else if (flags & qiroScriptFindingToolbox) {
         value = toolbox(text);
       } else if (flags & qiroScriptFindingTool) {
-        runTool(text);
+        value = tool(text);
       } else if (length == -1) {
         value = data(*finding, text, flags);
       }
@@ -100,6 +103,19 @@ class NewTexts {
   }
 
  private:
+  // Data is named with its place in the package, wherever the workspace is. Who lists it needs all that is
+  // there.
+  String workspace(const String& path, bool isListed) {
+    if (!isFolder(path.view())) return {};
+    if (!isListed) return kScriptFolder;
+    if (GPCatalogPath(path).GetDatabase().IsEmpty() && holdsTooMuch(session_, path, places_.folder)) {
+      warn(L"A script lists the data in '" + path + L"': only what it names comes along.");
+      return kScriptFolder;
+    }
+    const String copy = packData(session_, path);
+    return copy.IsEmpty() ? String(kScriptFolder) : expressionFor(session_, copy);
+  }
+
   String toolbox(const String& text) {
     const FileSystemPath given(text);
     const String path = given.IsRelative() ? places_.folder + L"/" + text : text;
@@ -113,14 +129,16 @@ class NewTexts {
     return expressionFor(session_, copy.c_str());
   }
 
-  // One that is not here is not here for the script either.
-  void runTool(const String& name) {
+  // One that is not here is not here for the script either. Personal geodatabases are no longer made.
+  String tool(const String& name) {
+    if (name.StartsWithNoCase(L"CreatePersonalGDB")) return L"CreateFileGDB_management";
     ComPtr<IGPTool> tool;
     const KeptError quiet;
     const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
     if (SUCCEEDED(GeoprocessingUtil::OpenTool(geoprocessor.get(), toolboxes_.get(), name, tool.out())) &&
         tool)
       packTool(session_, tool);
+    return {};
   }
 
   String data(IScriptFinding& finding, const String& text, std::int32_t flags) {
@@ -166,23 +184,6 @@ String placeFor(Session& session, const String& path) {
   return targetFolder(session, folder) + L"/" + within;
 }
 
-// Places that a script puts together, in f-strings for example, cannot be replaced.
-void warnOfOldPlaces(Session& session, const String& path, const std::wstring& text) {
-  std::vector<std::wstring> places{FileSystemPath(path).GetPath().str()};
-  for (const auto& target : session.targets) {
-    BString place;
-    if (target.source()->get_PathName(place.out()) == S_OK) places.emplace_back(place.view());
-  }
-  for (const std::wstring& place : places) {
-    const std::size_t found = place.size() < 4 ? text.npos : text.find(place);
-    if (found == text.npos) continue;
-    const auto line = 1 + std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(found), L'\n');
-    return warn(String::formatted(
-        L"The packed copy of '%s' still names '%s' in line %d. Elsewhere that is not there.", path, place,
-        static_cast<int>(line)));
-  }
-}
-
 void copyScript(Session& session, const String& path, const String& copy) {
   const FileSystemPath target(copy);
   makeFolder(target.GetPath());
@@ -205,8 +206,8 @@ void copyScript(Session& session, const String& path, const String& copy) {
   check(parser->Parse(path, copy, VARIANT_FALSE, nullptr, findings.out()));
   NewTexts(session, FileSystemPath(path).GetPath()).put(findings.get());
   check(parser->RebuildText(copy, findings.get(), text.out()));
-  check(query<IScriptWriter>(parser)->WriteText(copy, text, path));
-  warnOfOldPlaces(session, path, std::wstring(text.view()));
+  check(query<IScriptWriter>(parser)->WriteText(
+      copy, withoutOldPlaces(session, path, *findings, text.c_str()), path));
 }
 
 }  // namespace
@@ -237,10 +238,15 @@ String packPythonToolbox(Session& session, const String& path) {
 
 void packEmbeddedScript(Session& session, IGPScriptTool& tool) {
   ComPtr<IArray> findings;
-  BString folder;
+  BString folder, name, text;
+  const auto script = query<IGPScriptText>(&tool);
   check(tool.ParseScript(nullptr, VARIANT_TRUE, nullptr, findings.out(), folder.out()));
   NewTexts(session, folder.c_str()).put(findings.get());
   check(tool.WriteFindings(findings.get(), VARIANT_FALSE));
+  check(query<IGPTool>(&tool)->get_Name(name.out()));
+  check(script->get_Text(text.out()));
+  const String place = String(folder.c_str()) + L"/" + name.c_str();
+  check(script->put_Text(withoutOldPlaces(session, place, *findings, text.c_str())));
 }
 
 }  // namespace qiro::consolidation

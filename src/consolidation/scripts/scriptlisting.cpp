@@ -79,7 +79,7 @@ class Walk {
 
 bool namesData(const Said& said, bool inToolCalls) {
   constexpr auto kOthers = qiroScriptFindingWorkspace | qiroScriptFindingScratch | qiroScriptFindingTool |
-                           qiroScriptFindingToolbox;
+                           qiroScriptFindingToolbox | qiroScriptFindingBegins;
   return !said.is(kOthers) && said.is(qiroScriptFindingInTool) == inToolCalls &&
          !GeoprocessingUtil::IsExpressionDataType(said.type.get()) &&
          !GeoprocessingUtil::IsFieldDataType(said.type.get());

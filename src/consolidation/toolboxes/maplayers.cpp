@@ -81,7 +81,8 @@ ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name) {
   return table;
 }
 
-ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, bool withData) {
+ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, const String& name,
+                            bool withData) {
   auto& known = session.tools.layers;
   if (const auto copy = copyOf(known, query<IUnknown>(layer).get())) return query<ILayer>(copy);
   VARIANT_BOOL valid = VARIANT_FALSE;
@@ -94,6 +95,7 @@ ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, bool 
   const ComPtr<ILayer> copy = cloneLayer(session, layer, map.get()).layer;
   if (!copy) throw Failure{E_FAIL, L"The layer '" + nameOf(*layer).str() + L"' cannot be copied."};
   if (withData) packLayer(session, layer, copy, map.get());
+  check(copy->put_Name(name));
   known.push_back({query<IUnknown>(layer), query<IUnknown>(copy), placeInMap(session, layer.get())});
   return copy;
 }
@@ -115,7 +117,10 @@ ComPtr<IArray> packedLayers(const Session& session) {
   if (items.empty()) return list;
   std::ranges::stable_sort(items, {}, &ToolState::MapItem::place);
   const auto group = create<IGroupLayer>(CLSID_GroupLayer);
-  for (const auto& item : items) check(group->Add(query<ILayer>(item.copy).get()));
+  for (const auto& item : items) {
+    const auto layer = query<ILayer>(item.copy);
+    placeInGroups(nameOf(*layer), *layer, group.get(), *list);
+  }
   check(group->put_Expanded(VARIANT_FALSE));
   check(query<ILayer>(group)->put_Name(session.packageItemName));
   check(list->Add(group.get()));

@@ -14,12 +14,13 @@ ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name);
 // The first layer that shows the data at a path, also inside of groups. Null for none.
 ComPtr<ILayer> layerShowing(const Session& session, const String& path);
 
-// The copy. `withData`: with the data that it shows, which is packed too. Throws for a layer whose data is
-// missing.
-ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, bool withData);
+// The copy, which is called as the first value names it. `withData`: with the data that it shows, which is
+// packed too. Throws for a layer whose data is missing.
+ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, const String& name, bool withData);
 ComPtr<IStandaloneTable> packMapTable(Session& session, const ComPtr<IStandaloneTable>& table, bool withData);
 
-// All copies so far: the layers in one group, which is called like the package.
+// All copies so far: the layers in one group, which is called like the package, and in groups within that as
+// their names say.
 ComPtr<IArray> packedLayers(const Session& session);
 ComPtr<IArray> packedTables(const Session& session);
 

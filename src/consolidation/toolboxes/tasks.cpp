@@ -47,8 +47,9 @@ class TaskParameter {
     check(parameter_->get_Value(value.out()));
     if (value) preset_ = textOf(*value);
     const bool isOutput = direction_ == qiroGPParameterDirectionOutput;
-    if (value && (isOutput || exists(session_, value)))
-      putPreset(isOutput ? inScratchPlace(session_, value) : packValue(session_, value));
+    if (value)
+      putPreset(isOutput ? inScratchPlace(session_, value)
+                         : packValue(session_, value, {.mayBeMissing = true}));
     check(query<IGPParameter3>(parameter_)->get_SymbologyLayer(symbology.out()));
     if (!symbology.IsEmpty())
       check(query<IGPParameterEdit3>(parameter_)->put_SymbologyLayer(packFile(session_, symbology.c_str())));
@@ -85,8 +86,9 @@ class TaskParameter {
     if (isData && !isPreset && !session_.options.stagingLayout && !session_.options.convertAllData)
       return report(qiroGPMessageTypeWarning, kNotEverythingPackaged,
                     L"'" + String(name) + L"', a choice for '" + String(name_.c_str()) + L"'");
-    check(packed.AddCode(packValue(session_, value).get(), name));
-    check(texts.AddStringCode(isData ? String(name) : textOf(*value), name));
+    const auto choice = packValue(session_, value);
+    check(packed.AddCode(choice.get(), name));
+    check(texts.AddStringCode(isData ? String(name) : textOf(*choice), name));
     if (!isData || !isPreset || !takesText()) return;
     const auto text = create<IGPString>(CLSID_GPString);
     check(text->put_Value(name));

@@ -113,9 +113,14 @@ void packDefaults(Session& session, IGPTool& tool) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     BString symbology;
+    auto direction = qiroGPParameterDirectionInput;
     check(parameter->get_Value(value.out()));
-    if (value && exists(session, value))
-      check(query<IGPParameterEdit>(parameter)->putref_Value(packValue(session, value).get()));
+    check(parameter->get_Direction(&direction));
+    if (value)
+      check(query<IGPParameterEdit>(parameter)->putref_Value(
+          (direction == qiroGPParameterDirectionOutput ? inScratchPlace(session, value)
+                                                       : packValue(session, value, {.mayBeMissing = true}))
+              .get()));
     check(query<IGPParameter3>(parameter)->get_SymbologyLayer(symbology.out()));
     if (!symbology.IsEmpty())
       check(query<IGPParameterEdit3>(parameter)->put_SymbologyLayer(packFile(session, symbology.c_str())));
@@ -168,9 +173,8 @@ void packModel(Session& session, IGPModelTool& tool) {
     check(GPFunctionBase::UnpackGPValue(variable.get(), value.out()));
     if (!value) continue;
     const bool isMade = made.contains(query<IUnknown>(variable).get());
-    if (isMade || exists(session, value))
-      check(variable->putref_Value(
-          (isMade ? inScratchPlace(session, value) : packValue(session, value)).get()));
+    check(variable->putref_Value(
+        (isMade ? inScratchPlace(session, value) : packValue(session, value, {.mayBeMissing = true})).get()));
   }
   for (FieldTexts& each : texts) each.takeOver();
   check(model->get_VariableManager(manager.out()));

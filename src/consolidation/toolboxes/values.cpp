@@ -9,15 +9,18 @@
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
 #include "platform/os/canonicalpath.h"
+#include "platform/os/files.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/relativepath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/maps/layerkindtests.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/maplayers.h"
+#include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -64,12 +67,14 @@ void packMembers(Session& session, IGPCompositeLayer& layers, const ValueUse& us
 }
 
 // Where the package is opened its layers stand in a group of its name. They know their data themselves.
-ComPtr<IGPValue> valueOfPacked(const Session& session, const ComPtr<IGPValue>& value) {
+ComPtr<IGPValue> valueOfPacked(const Session& session, const ComPtr<IGPValue>& value, ILayer& packed) {
+  BString name;
   const auto copy = cloneOf(value);
   const auto layer = query<IGPLayer>(copy);
   const String group = session.packageItemName.IsEmpty() ? String() : session.packageItemName + L"\\";
   check(layer->putref_DataElement(nullptr));
-  check(layer->put_NameString(group + textOf(*value)));
+  check(packed.get_Name(name.out()));
+  check(layer->put_NameString(group + name.c_str()));
   return copy;
 }
 
@@ -77,9 +82,9 @@ ComPtr<IGPValue> valueOfPacked(const Session& session, const ComPtr<IGPValue>& v
 ComPtr<IGPValue> packFromMap(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
   const String name = textOf(*value);
   if (const auto layer = query<IGPLayer>(value) ? mapLayer(session, name) : nullptr) {
-    const auto copy = packMapLayer(session, layer, use.withData);
+    const auto copy = packMapLayer(session, layer, name, use.withData);
     session.tools.parameterLayers.push_back({use.parameter, query<IUnknown>(copy)});
-    return use.withData ? valueOfPacked(session, value) : value;
+    return use.withData ? valueOfPacked(session, value, *copy) : value;
   }
   if (const auto table = query<IGPTableView>(value) ? mapTable(session, name) : nullptr) {
     packMapTable(session, table, use.withData);
@@ -113,12 +118,26 @@ bool isOneLayer(const Session& session, IGPValue& value) {
   return layer && isNetworkAnalysis(layer.get());
 }
 
-// What is a text for its tool stays one, also when it says where something lies.
-void warnOfPlace(const String& text) {
+bool isWholePath(const String& text) { return !GPCatalogPath(text).IsRelative() && !staysOutside(text); }
+
+// What is a text for its tool stays one. Where it says where data lies, it says so in the package; only tools
+// of toolboxes know where that is.
+ComPtr<IGPValue> packText(Session& session, const ComPtr<IGPValue>& value) {
+  const String text = textOf(*value);
   const GPCatalogPath path(text);
-  if (path.IsRelative() || staysOutside(path)) return;
-  if (path.Exists() || !path.GetDatabase().IsEmpty())
+  String relative;
+  if (!isWholePath(text) || (!path.Exists() && path.GetDatabase().IsEmpty())) return value;
+  const bool isPlainFolder = isFolder(text.view()) && path.GetDatabase().IsEmpty();
+  const bool isFound = query<IGPString>(value) && !isPlainFolder && !session.tools.toolboxFolder.IsEmpty();
+  const String copy = isFound ? packData(session, text) : String();
+  if (!session.folders.hold(copy) || !ConvertToRelativePath(session.folders.release(), copy, relative)) {
     warn(L"The text '" + text + L"' goes along as it is, without what lies there.");
+    return value;
+  }
+  relative.Replace(L'\\', L'/');
+  const auto packed = cloneOf(value);
+  check(query<IGPString>(packed)->put_Value(String(kPackageWorkspace) + L"/" + relative));
+  return packed;
 }
 
 // What an earlier process makes is read where the package makes it, also when it lies here since the last
@@ -138,17 +157,25 @@ ComPtr<IGPValue> packSingle(Session& session, const ComPtr<IGPValue>& value, con
   BString path;
   if (const auto made = use.withData ? madeBefore(session, value) : nullptr) return made;
   if (const auto packed = packFromMap(session, value, use)) return packed;
+  const bool isData = query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
+  if (use.mayBeMissing && isData && !exists(session, value)) {
+    const String text = textOf(*value);
+    if (isWholePath(text)) warn(L"'" + text + L"' is not there, and does not come along.");
+    return value;
+  }
   const auto element = elementOf(session, value);
   if (element) check(element->get_CatalogPath(path.out()));
-  if (!element && use.withData) warnOfPlace(textOf(*value));
+  if (!element) return use.withData ? packText(session, value) : value;
   if (path.IsEmpty() || !use.withData || staysOutside(path.c_str())) return value;
   // Data that the map shows brings its layer along.
   const auto layer = use.parameter.IsEmpty() || session.options.stagingLayout
                          ? nullptr
                          : layerShowing(session, path.c_str());
+  BString name;
+  if (layer) check(layer->get_Name(name.out()));
   if (layer)
     session.tools.parameterLayers.push_back(
-        {use.parameter, query<IUnknown>(packMapLayer(session, layer, true))});
+        {use.parameter, query<IUnknown>(packMapLayer(session, layer, name.c_str(), true))});
   const String copy = packData(session, path.c_str());
   return copy.IsEmpty() || copy == path.c_str() ? value : sameKindAt(value, copy);
 }

@@ -12,8 +12,9 @@
 namespace qiro::consolidation {
 
 struct ValueUse {
-  String parameter;      // whose value it is; empty for others
-  bool withData = true;  // false: layers are looked up, and everything stays where it lies
+  String parameter = {};      // whose value it is; empty for others
+  bool withData = true;       // false: layers are looked up, and everything stays where it lies
+  bool mayBeMissing = false;  // the data: a warning names it then, and the value stays
 };
 ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use = {});
 

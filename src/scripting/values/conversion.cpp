@@ -13,6 +13,7 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/pipe/pipedrequests.h"
 #include "src/scripting/values/parametervalues.h"
+#include "src/utilities/variabletexts.h"
 
 namespace qiro {
 namespace {
@@ -192,7 +193,8 @@ void GpScriptBase::Variant2GPValue(VARIANT* argument, IGPDataType* dataType, IGP
   } else if (argument->vt == VT_UNKNOWN || argument->vt == VT_DISPATCH) {
     valueFromObject(argument->punkVal, nullptr).copyTo(value);
   } else if (String text; m_utilities && takeText(argument, text)) {
-    CreateParameterValue(text, dataType, qiroGPParameterDirectionInput, value);
+    CreateParameterValue(withVariables(text, m_environmentManager.get()), dataType,
+                         qiroGPParameterDirectionInput, value);
   }
 }
 
@@ -205,6 +207,7 @@ HRESULT GpScriptBase::Variant2DataElement(VARIANT* argument, IDataElement** elem
   String text;
   ComPtr<IDataElement> made;
   if (!m_utilities || !takeText(argument, text)) return S_OK;
+  text = withVariables(text, m_environmentManager.get());
   if (hasHost()) {
     askForObject(PipeOperation::makeDataElement, made, text.c_str());
   } else {

@@ -1,0 +1,106 @@
+#include "src/consolidation/scripts/oldplaces.h"
+
+#include <algorithm>
+#include <set>
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/gp/scripting.h"
+#include "platform/os/files.h"
+#include "platform/text/catalogpath.h"
+#include "platform/text/filesystempath.h"
+#include "src/utilities/report.h"
+
+namespace qiro::consolidation {
+namespace {
+
+constexpr auto kNoPaths = qiroScriptFindingImport | qiroScriptFindingTool | qiroScriptFindingToolbox;
+
+struct Said {
+  explicit Said(IScriptFinding& finding) {
+    BString own;
+    std::int32_t length = 0;
+    check(finding.get_Text(own.out()));
+    check(finding.get_Length(&length));
+    check(finding.get_Line(&line));
+    check(finding.get_Flags(&flags));
+    text = own.c_str();
+    isPath = length != -1 && !(flags & kNoPaths) && !text.IsEmpty() && !FileSystemPath(text).IsRelative();
+  }
+  bool is(std::int32_t flag) const { return flags & flag; }
+
+  String text;
+  std::int32_t line = 0, flags = 0;
+  bool isPath = false;  // a whole one, that stands in the script
+};
+
+// Whether a path leads to something that is here, and not on every machine.
+bool isOfThisMachine(Session& session, const String& path) {
+  const std::wstring place = path.str(),
+                     folder = place.ends_with(L'/') ? place.substr(0, place.size() - 1) : place;
+  if (folder.find(L'/', 1) == folder.npos || session.folders.hold(path)) return false;
+  for (const wchar_t* const shared : {L"/usr/", L"/etc/", L"/dev/", L"/proc/", L"/sys/", L"/bin/", L"/lib/"})
+    if (place.starts_with(shared)) return false;
+  return FileExists(folder) || GPCatalogPath(folder).Exists();
+}
+
+void warnOf(const String& script, const String& place, std::int32_t line) {
+  warn(String::formatted(L"The packed copy of '%s' still names '%s' in line %d. Elsewhere that is not there.",
+                         script, place, line));
+}
+void warnOfBeginning(const String& script, const String& place, std::int32_t line) {
+  warn(
+      String::formatted(L"'%s' puts together in line %d what it reads from '%s'. That does not come along, "
+                        L"unless the script names it somewhere as a whole.",
+                        script, line, place));
+}
+
+// In comments, and in texts that are no paths as a whole.
+void warnOfMentions(Session& session, const String& path, const std::wstring& text) {
+  std::vector<std::wstring> places{FileSystemPath(path).GetPath().str()};
+  for (const auto& target : session.targets) {
+    BString place;
+    if (target.source()->get_PathName(place.out()) == S_OK) places.emplace_back(place.view());
+  }
+  for (const std::wstring& place : places) {
+    const std::size_t found = place.size() < 4 ? text.npos : text.find(place);
+    if (found == text.npos) continue;
+    const auto line = 1 + std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(found), L'\n');
+    return warnOf(path, place, static_cast<std::int32_t>(line));
+  }
+}
+
+}  // namespace
+
+String withoutOldPlaces(Session& session, const String& path, IArray& before, const String& text) {
+  std::set<std::wstring> unread, told;
+  bool mayHavePlaces = false, isChanged = false;
+  for (const auto& finding : elementsOf<IScriptFinding>(&before)) {
+    const Said said(*finding);
+    mayHavePlaces |= said.isPath;
+    if (said.is(qiroScriptFindingUnread)) unread.insert(said.text.str());
+  }
+  if (!mayHavePlaces) return warnOfMentions(session, path, text.str()), text;
+
+  const auto parser = create<IScriptParser>(CLSID_ScriptParser);
+  ComPtr<IArray> findings;
+  BString changed;
+  check(parser->Parse(path, text, VARIANT_FALSE, nullptr, findings.out()));
+  for (const auto& finding : elementsOf<IScriptFinding>(findings)) {
+    const Said said(*finding);
+    if (!said.isPath || !isOfThisMachine(session, said.text)) continue;
+    const bool wasRead = said.is(qiroScriptFindingUnread) && !unread.contains(said.text.str());
+    if (wasRead && !said.is(qiroScriptFindingJoined)) {
+      check(finding->put_NewValue(L"tovask.env.packageWorkspace"));
+      isChanged = true;
+    } else if (told.insert(said.text.str()).second) {
+      (said.is(qiroScriptFindingBegins) ? warnOfBeginning : warnOf)(path, said.text, said.line);
+    }
+  }
+  if (isChanged) check(parser->RebuildText(text, findings.get(), changed.out()));
+  const String result = isChanged ? String(changed.c_str()) : text;
+  if (told.empty()) warnOfMentions(session, path, result.str());
+  return result;
+}
+
+}  // namespace qiro::consolidation
