@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <set>
+#include <iterator>
 #include <thread>
 
 #include "platform/com/answer.h"
@@ -22,10 +22,16 @@ namespace fs = std::filesystem;
 constexpr const char *kNames = "names", *kUnfinishedNames = "names.part";
 constexpr const char* kNew = "came";  // what the same process has put there instead
 
+bool isThere(const fs::path& file) {
+  std::error_code ignored;
+  return fs::exists(fs::symlink_status(file, ignored));
+}
+
 void writeNames(const fs::path& entry, const AsideFiles::Names& names) {
   std::string text;
   for (const std::string& name : names.old) text += "old " + name + '\0';
   for (const std::string& name : names.mayCome) text += "new " + name + '\0';
+  for (const std::string& name : names.shared) text += "two " + name + '\0';
   std::error_code error;
   if (!writeFileWhole(fromUtf8((entry / kUnfinishedNames).string()), text))
     refuseForRoom(entry, {static_cast<int>(lastError()), std::generic_category()});
@@ -42,7 +48,8 @@ AsideFiles::Names readNames(const fs::path& entry) {
     const std::string line = text.substr(at, end - at),
                       name = line.substr(std::min<std::size_t>(line.size(), 4));
     if (name.empty() || name == "." || name == ".." || name.find('/') != std::string::npos) continue;
-    (line.starts_with("old ") ? names.old : names.mayCome).push_back(name);
+    const bool isOld = line.starts_with("old "), isShared = line.starts_with("two ");
+    (isOld ? names.old : isShared ? names.shared : names.mayCome).push_back(name);
   }
   return names;
 }
@@ -53,7 +60,7 @@ AsideFiles::AsideFiles(const fs::path& folder, Names names)
     : folder_(folder), hidden_(folder), names_(std::move(names)) {
   try {
     fs::create_directory(place());
-    for (const std::string& name : names_.old) putTwice(folder_ / name, place() / name);
+    for (const std::string& name : kept()) putTwice(folder_ / name, place() / name);
     writeNames(hidden_.path(), names_);
   } catch (const fs::filesystem_error& failed) {
     clear();
@@ -66,7 +73,7 @@ AsideFiles::AsideFiles(const fs::path& folder, Names names)
     if (::unlink((folder_ / name).c_str()) == 0 || errno == ENOENT) continue;
     const std::error_code why(errno, std::generic_category());
     for (const std::string& gone : names_.old)
-      if (!fs::exists(fs::symlink_status(folder_ / gone))) putTwice(place() / gone, folder_ / gone);
+      if (!isThere(folder_ / gone)) putTwice(place() / gone, folder_ / gone);
     clear();
     refuseForRoom(folder_ / name, why);
   }
@@ -74,6 +81,25 @@ AsideFiles::AsideFiles(const fs::path& folder, Names names)
 
 AsideFiles::AsideFiles(const fs::path& folder, HiddenFolder hidden, Names names)
     : folder_(folder), hidden_(std::move(hidden)), names_(std::move(names)) {}
+
+// Nothing comes in their place, so they need no second name: those that have not moved are where they were.
+void AsideFiles::remove(const fs::path& folder, std::vector<std::string> files) {
+  AsideFiles going(folder, HiddenFolder(folder), {std::move(files), {}, {}});
+  try {
+    fs::create_directory(going.place());
+    writeNames(going.hidden_.path(), going.names_);
+    for (const std::string& name : going.names_.old)
+      if (isThere(folder / name)) fs::rename(folder / name, going.place() / name);
+  } catch (const fs::filesystem_error& failed) {
+    going.bringBack();
+    throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(failed.path1().string()) + L"' cannot be deleted: " +
+                                      fromUtf8(failed.code().message()) + L"."};
+  } catch (...) {
+    going.clear();
+    throw;
+  }
+  going.drop();
+}
 
 void AsideFiles::clear() {
   std::error_code ignored;
@@ -88,41 +114,67 @@ void AsideFiles::drop() {
   clear();
 }
 
-// What lies there now may be whole, and another program's: "roads.shp" becomes "roads_unfinished.shp".
-void AsideFiles::keepWhatCame() {
-  if (names_.mayCome.empty()) return;
-  const std::string first = names_.mayCome.front(), stem = first.substr(0, first.rfind('.'));
+// All that have a second name aside.
+std::vector<std::string> AsideFiles::kept() const {
+  std::vector<std::string> all = names_.old;
+  all.insert(all.end(), names_.shared.begin(), names_.shared.end());
+  return all;
+}
+
+// Whether another program has put something there since this process began: it may be whole.
+bool AsideFiles::isTakenByOthers() const {
   std::error_code error;
-  const auto renamed = [&](const std::string& name, const std::string& addition) {
-    return folder_ / (stem + addition + name.substr(stem.size()));
-  };
-  std::string addition = "_unfinished";
-  for (int number = 2; fs::exists(fs::symlink_status(renamed(first, addition), error)); ++number)
-    addition = "_unfinished" + std::to_string(number);
+  const fs::path came = hidden_.path() / kNew;
+  if (fs::is_directory(came, error) && fs::is_empty(came, error)) return false;  // begun, and so is all of it
   const auto isIn = [&](const fs::path& known, const std::string& name) {
-    return fs::exists(folder_ / name, error) && fs::equivalent(folder_ / name, known / name, error);
+    return areTwins(folder_ / name, known / name);
   };
-  const auto isOfRun = [&](const std::string& name) { return isIn(hidden_.path() / kNew, name); };
-  const bool wasBegun =
-      fs::is_directory(hidden_.path() / kNew, error) && fs::is_empty(hidden_.path() / kNew, error);
-  if (wasBegun || std::ranges::any_of(names_.mayCome, isOfRun)) return;  // and so is what lies beside it
-  if (names_.old.empty()) return names_.mayCome.clear();                 // nothing needs their names
-  for (const std::string& name : names_.mayCome) {
-    if (name.starts_with(stem) && fs::exists(folder_ / name, error) && !isIn(place(), name))
-      fs::rename(folder_ / name, renamed(name, addition), error);
-  }
+  const auto& [old, mayCome, shared] = names_;
+  if (std::ranges::any_of(mayCome, [&](const std::string& name) { return isIn(came, name); })) return false;
+  const auto isOfOthers = [&](const std::string& name) {
+    return isThere(folder_ / name) && !isIn(place(), name);
+  };
+  return std::ranges::any_of(mayCome, isOfOthers) || std::ranges::any_of(old, [&](const std::string& name) {
+           return isThere(place() / name) && isOfOthers(name);
+         });
+}
+
+// "roads.shp" comes back as "roads_replaced.shp".
+void AsideFiles::bringBackBeside() {
+  const std::vector<std::string> back = kept();
+  const std::string& first = names_.mayCome.empty() ? back.front() : names_.mayCome.front();
+  const std::string stem = first.substr(0, first.rfind('.'));
+  std::string addition = "_replaced";
+  const auto renamed = [&](const std::string& name) {
+    return folder_ / (name.starts_with(stem) ? stem + addition + name.substr(stem.size()) : name);
+  };
+  const auto isTaken = [&](const std::string& name) { return isThere(renamed(name)); };
+  for (int number = 2; std::ranges::any_of(back, isTaken); ++number)
+    addition = "_replaced" + std::to_string(number);
+  for (const std::string& name : back)
+    if (isThere(place() / name)) putTwice(place() / name, renamed(name));
+  clear();
 }
 
 void AsideFiles::bringBack() {
+  std::vector<std::string> going = names_.mayCome;
+  const std::vector<std::string> back = kept();
+  std::ranges::copy_if(back, std::back_inserter(going),
+                       [&](const std::string& name) { return isThere(place() / name); });
+  // What is known to be of this process goes last: if it dies here, the next one knows whose the rest is.
   std::error_code error;
-  std::set<std::string> going(names_.mayCome.begin(), names_.mayCome.end());
-  going.insert(names_.old.begin(), names_.old.end());
+  for (const auto& came : fs::directory_iterator(hidden_.path() / kNew, error)) {
+    const std::string name = came.path().filename();
+    if (!areTwins(folder_ / name, came.path())) continue;
+    std::erase(going, name);
+    going.push_back(name);
+  }
   for (const std::string& name : going) {
     if (!fs::is_directory(fs::symlink_status(folder_ / name, error))) fs::remove(folder_ / name, error);
     if (error && error != std::errc::no_such_file_or_directory) refuseForRoom(folder_ / name, error);
   }
-  for (const std::string& name : names_.old)
-    if (fs::exists(fs::symlink_status(place() / name, error))) putTwice(place() / name, folder_ / name);
+  for (const std::string& name : back)
+    if (isThere(place() / name)) putTwice(place() / name, folder_ / name);
   clear();
 }
 
@@ -131,7 +183,8 @@ namespace {
 bool isReplacedByOthers(const fs::path& folder, const std::string& name) {
   bool found = false;
   HiddenFolder::ofOthers(folder, [&](const fs::path& hidden) {
-    found = found || std::ranges::count(readNames(hidden).mayCome, name) > 0;
+    const AsideFiles::Names names = readNames(hidden);
+    found = found || std::ranges::count(names.mayCome, name) > 0 || std::ranges::count(names.old, name) > 0;
   });
   return found;
 }
@@ -181,8 +234,9 @@ void AsideFiles::endAbandoned(const fs::path& folder, const std::function<bool(c
     Names names = readNames(hidden.path());
     if (!mayComeBack(names)) return;
     AsideFiles old(folder, std::move(hidden), std::move(names));
-    old.keepWhatCame();
-    old.bringBack();
+    if (!old.isTakenByOthers()) return old.bringBack();
+    if (old.names_.old.empty()) return old.clear();
+    old.bringBackBeside();
   });
 }
 

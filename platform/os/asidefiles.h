@@ -5,8 +5,8 @@
 //   old.drop();                                                          // or old.bringBack()
 //
 // When a process dies before either, the next one of the same user that looks at the folder brings the old
-// files back (endAbandoned); what has their names by then gets another one ("roads_unfinished"). Hidden
-// folders of other users are not believed.
+// files back (endAbandoned). What another program has put there meanwhile stays, and the old ones are called
+// "roads_replaced" then. Hidden folders of other users are not believed.
 #pragma once
 
 #include <string>
@@ -19,8 +19,9 @@ namespace qiro {
 class AsideFiles {
  public:
   struct Names {
-    std::vector<std::string> old;      // that step aside
-    std::vector<std::string> mayCome;  // that go when the old ones come back
+    std::vector<std::string> old = {};      // that step aside
+    std::vector<std::string> mayCome = {};  // that go when the old ones come back
+    std::vector<std::string> shared = {};   // that others need too: they stay, and come back as they are now
   };
 
   // Throws, with everything as it was, when that cannot be.
@@ -30,6 +31,9 @@ class AsideFiles {
   std::filesystem::path place() const { return hidden_.path() / "old"; }  // where they are now
   void drop();
   void bringBack();
+
+  // Deletes files that belong together: after a death all of them are there, or none.
+  static void remove(const std::filesystem::path& folder, std::vector<std::string> files);
 
   // While another process has such a file aside and has not decided, the name is not free. Throws when that
   // takes too long.
@@ -52,7 +56,9 @@ class AsideFiles {
  private:
   AsideFiles(const std::filesystem::path& folder, HiddenFolder hidden, Names names);
   void clear();
-  void keepWhatCame();
+  std::vector<std::string> kept() const;
+  bool isTakenByOthers() const;
+  void bringBackBeside();
 
   std::filesystem::path folder_;
   HiddenFolder hidden_;

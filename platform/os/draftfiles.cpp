@@ -13,16 +13,6 @@ namespace fs = std::filesystem;
 // Called so as long as its files do not count.
 constexpr const char *kDraft = "new", *kKept = "kept";
 
-// One of the two was made of the other, by a link or as a copy.
-bool areTwins(const fs::path& one, const fs::path& other) {
-  std::error_code error;
-  if (fs::equivalent(one, other, error)) return true;
-  const auto size = fs::file_size(one, error);
-  if (error || size != fs::file_size(other, error)) return false;
-  const auto time = fs::last_write_time(one, error);
-  return !error && time == fs::last_write_time(other, error);
-}
-
 // Files that have come into the folder from a draft which does not count.
 void takeBack(const fs::path& folder, const fs::path& draft) {
   std::error_code error;

@@ -93,6 +93,15 @@ void putTwice(const fs::path& from, const fs::path& to) {
   if (error) refuseForRoom(from, error);
 }
 
+bool areTwins(const fs::path& one, const fs::path& other) {
+  std::error_code error;
+  if (fs::equivalent(one, other, error)) return true;
+  const auto size = fs::file_size(one, error);
+  if (error || size != fs::file_size(other, error)) return false;
+  const auto time = fs::last_write_time(one, error);
+  return !error && time == fs::last_write_time(other, error);
+}
+
 HiddenFolder::Turn::Turn(const fs::path& holder) : file_(openFolder(hiddenIn(holder))) {
   if (file_ >= 0) lock(file_, LOCK_EX);
 }

@@ -54,5 +54,7 @@ class HiddenFolder {
 
 // The same file under another name, or a copy where there are no links. Never over a file that is there.
 void putTwice(const std::filesystem::path& from, const std::filesystem::path& to);
+// Whether one of the two was made of the other so.
+bool areTwins(const std::filesystem::path& one, const std::filesystem::path& other);
 
 }  // namespace qiro

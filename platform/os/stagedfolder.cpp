@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/com/answer.h"
+#include "platform/os/asidefiles.h"
 #include "platform/os/files.h"
 
 namespace qiro {
@@ -81,11 +82,14 @@ void StagedFolder::moveOut(const fs::path& name) {
   std::error_code error;
   for (const auto& entry : fs::directory_iterator(toSystemPath(path_))) {
     const fs::path target = folder / (name.empty() ? entry.path().filename() : name);
+    const std::string known = target.filename().string();
+    AsideFiles::noteNew(folder, known);
     // A link fails where a file of the name exists; renaming would replace it.
     fs::create_hard_link(entry.path(), target, error);
     if (error && error != std::errc::file_exists && !fs::exists(target))
       fs::rename(entry.path(), target, error);
     if (!error) {
+      AsideFiles::noteNew(folder, known);
       moved.push_back(target);
       continue;
     }

@@ -8,6 +8,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
+#include "platform/os/sharedfiles.h"
 #include "platform/raster/rasterstore.h"
 
 namespace qiro {
@@ -27,37 +28,37 @@ bool isThere(const fs::path& file) {
   return fs::exists(fs::symlink_status(file, ignored));
 }
 
+// A new name is taken as it is written, whatever there is in other letters.
+fs::path pathOfNew(const std::wstring& path) {
+  const fs::path written(toUtf8(path));
+  return isInMemory(path) ? written : toSystemPath(textOf(written.parent_path())) / written.filename();
+}
+
+// World files, which not every program asks when the raster itself tells where it lies: "a.tfw", "a.tifw",
+// "a.wld".
+std::vector<std::wstring> worldFilesOf(const std::wstring& raster) {
+  const std::size_t dot = raster.rfind(L'.');
+  std::vector<std::wstring> found;
+  if (dot == std::wstring::npos || raster.size() - dot < 3) return found;
+  const std::wstring ending = raster.substr(dot + 1);
+  for (std::wstring world :
+       {std::wstring{ending.front(), ending.back(), L'w'}, ending + L'w', std::wstring(L"wld")}) {
+    for (const auto change : {&lowerOf, &upperOf}) {
+      std::ranges::transform(world, world.begin(), change);
+      found.push_back(raster.substr(0, dot + 1) + world);
+    }
+  }
+  return found;
+}
+
 // A file beside a raster has its name, with or without the extension, and something behind it.
 std::wstring nameInCopy(const std::wstring& file, const std::wstring& from, const std::wstring& to) {
-  const fs::path old = systemPath(from), copy = systemPath(to);
+  const fs::path old = systemPath(from), copy = pathOfNew(to);
   const std::string name = systemPath(file).filename().string(), whole = old.filename().string();
   const std::string copied = name.starts_with(whole)
                                  ? copy.filename().string() + name.substr(whole.size())
                                  : copy.stem().string() + name.substr(old.stem().string().size());
   return textOf(copy.parent_path() / copied);
-}
-
-bool hasEnding(const fs::path& file, std::initializer_list<std::wstring_view> endings) {
-  const std::wstring own = textOf(file.extension());
-  return std::ranges::any_of(endings, [&](std::wstring_view ending) { return equalNoCase(own, ending); });
-}
-
-// Whether another dataset beside the raster reads the file too.
-bool isShared(const fs::path& raster, const fs::path& file) {
-  const bool describesCells = hasEnding(file, {L".hdr", L".clr", L".stx", L".prj"});
-  if ((!describesCells && !hasEnding(file, {L".wld"})) ||
-      file.filename().string().starts_with(raster.filename().string()))
-    return false;
-  std::error_code ignored;
-  for (const auto& entry : fs::directory_iterator(raster.parent_path(), ignored)) {
-    const fs::path& other = entry.path();
-    if (other.stem() != raster.stem() || other.filename() == raster.filename() || other == file) continue;
-    const RasterFormat* const format = rasterFormatOfFile(textOf(other));
-    const bool isOfRows = format && format->driver && std::string_view(format->driver) == "ENVI";
-    if (hasEnding(file, {L".prj"}) && hasEnding(other, {L".shp"})) return true;
-    if (format && *format->extension && (!describesCells || isOfRows)) return true;
-  }
-  return false;
 }
 
 struct Move {
@@ -71,17 +72,32 @@ class Moves {
   ~Moves() {
     if (!isDone_)
       std::for_each(moved_.rbegin(), moved_.rend(), [](const Move& move) {
-        move.isCopy ? DeleteFileW(move.to) : MoveFileW(move.to, move.from);
+        move.isCopy ? DeleteFileW(move.to) : rename(move.to, move.from);
       });
   }
   void make(const Move& move) {
-    if (!(move.isCopy ? CopyFileW(move.from, move.to, true) : MoveFileW(move.from, move.to)))
+    if (!(move.isCopy ? copy(move.from, move.to) : rename(move.from, move.to)))
       throw Failure{lastErrorCode(), L"'" + move.from + L"' cannot be renamed: " + errorText(lastError())};
     moved_.push_back(move);
   }
-  void done() { isDone_ = true; }
+  void keep() { isDone_ = true; }
 
  private:
+  static bool rename(const std::wstring& from, const std::wstring& to) {
+    std::error_code error;
+    fs::rename(pathOfNew(from), pathOfNew(to), error);
+    return done(error);
+  }
+  static bool copy(const std::wstring& from, const std::wstring& to) {
+    std::error_code error;
+    fs::copy_file(pathOfNew(from), pathOfNew(to), error);
+    return done(error);
+  }
+  static bool done(const std::error_code& error) {
+    setLastError(static_cast<std::uint32_t>(error.value()));
+    return !error;
+  }
+
   std::vector<Move> moved_;
   bool isDone_ = false;
 };
@@ -110,27 +126,27 @@ std::vector<std::wstring> filesOfRaster(const std::wstring& path) {
     const KeptError quiet;  // one that is damaged is deleted and replaced like others
     answer([&] { files = raster::engine().open(place)->files(); });
   }
-  for (const wchar_t* const ending : {L".vat.dbf", L".vat.cpg", L".xml", L".aux.xml", L".ovr", L".msk"}) {
-    const std::wstring beside = place + ending;
-    if (!isInMemory(path) && isThere(toSystemPath(beside)) && !isFolder(beside) &&
-        std::ranges::find(files, beside) == files.end())
+  if (isInMemory(path)) return files;
+  std::vector<std::wstring> mayBeThere = worldFilesOf(place);
+  for (const wchar_t* const ending : {L".vat.dbf", L".vat.cpg", L".xml", L".aux.xml", L".ovr", L".msk"})
+    mayBeThere.push_back(place + ending);
+  for (const std::wstring& beside : mayBeThere) {
+    const fs::path file(toUtf8(beside));
+    if (isThere(file) && !fs::is_directory(file) && std::ranges::find(files, beside) == files.end())
       files.push_back(beside);
   }
   return place == textOf(systemPath(path)) ? files : linksTo(files, textOf(systemPath(path)));
 }
 
-std::vector<std::wstring> ownFilesOfRaster(const std::wstring& path) {
-  std::vector<std::wstring> files = filesOfRaster(path);
+AsideFiles::Names namesOfRaster(const std::wstring& path) {
+  AsideFiles::Names names;
+  const std::vector<std::wstring> files = filesOfRaster(path);
   const fs::path raster = toSystemPath(files.front());
-  std::erase_if(files, [&](const std::wstring& file) { return isShared(raster, toSystemPath(file)); });
-  return files;
-}
-
-void deleteRasterFiles(const std::wstring& path) {
-  for (const std::wstring& file : ownFilesOfRaster(path)) {
-    if (isThere(toSystemPath(file)) && !DeleteFileW(file))
-      throw Failure{lastErrorCode(), L"'" + file + L"' cannot be deleted: " + errorText(lastError())};
+  for (const std::wstring& file : files) {
+    const fs::path part = toSystemPath(file);
+    if (isThere(part)) (isReadByOthers(raster, part) ? names.shared : names.old).push_back(part.filename());
   }
+  return names;
 }
 
 void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
@@ -138,8 +154,10 @@ void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
   const std::vector<std::wstring> files = filesOfRaster(from);
   for (const std::wstring& file : files) {
     moves.push_back({file, nameInCopy(file, files.front(), to),
-                     isShared(toSystemPath(files.front()), toSystemPath(file))});
-    if (isThere(toSystemPath(moves.back().to)))
+                     isReadByOthers(toSystemPath(files.front()), toSystemPath(file))});
+    // The same file in other letters is no other one.
+    const fs::path taken = systemPath(moves.back().to);
+    if (isThere(taken) && taken != systemPath(file))
       throw Failure{HRESULT_FROM_WIN32(80), L"'" + moves.back().to + L"' exists already."};
   }
   Moves made;
@@ -154,7 +172,7 @@ void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
     if (isMoved) raster::engine().renameWithParts(moves.front().to, moves.front().from);
     throw;
   }
-  made.done();
+  made.keep();
 }
 
 std::vector<std::wstring> documentsElsewhere(const std::wstring& path) {

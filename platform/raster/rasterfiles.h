@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/os/asidefiles.h"
 #include "platform/raster/rasterengine.h"
 
 namespace qiro {
@@ -14,10 +15,9 @@ namespace qiro {
 // All that it is read from, itself first. Where the raster is a link, these are the links beside it.
 std::vector<std::wstring> filesOfRaster(const std::wstring& path);
 
-// Those that no other dataset needs: they go with it.
-std::vector<std::wstring> ownFilesOfRaster(const std::wstring& path);
+// The same by name, for when the raster goes: those that another dataset needs too stay.
+AsideFiles::Names namesOfRaster(const std::wstring& path);
 
-void deleteRasterFiles(const std::wstring& path);  // throws when one stays
 // All or none. Throws when a name is taken.
 void renameRasterFiles(const std::wstring& from, const std::wstring& to);
 // Writes the same files under another name, where nobody looks yet. Answers what the copy does not say.

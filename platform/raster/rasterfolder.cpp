@@ -83,13 +83,13 @@ class RasterFolder final : public RasterStore {
   }
   void drop(const std::wstring& path) noexcept override { takeDraft(path); }
 
-  void remove(std::wstring_view name) override { deleteRasterFiles(pathOf(name)); }
+  void remove(std::wstring_view name) override {
+    AsideFiles::remove(toSystemPath(folder_), namesOfRaster(pathOf(name)).old);
+  }
 
   std::unique_ptr<store::AsideDataset> setAside(std::wstring_view name) override {
     const std::wstring path = pathOf(name);
-    AsideFiles::Names names;
-    for (const std::wstring& file : ownFilesOfRaster(path))
-      names.old.push_back(fs::path(toUtf8(file)).filename().string());
+    AsideFiles::Names names = namesOfRaster(path);
     names.mayCome = filesOf(fs::path(toUtf8(path)).filename().string());
     return std::make_unique<AsideRaster>(toSystemPath(folder_), std::move(names));
   }

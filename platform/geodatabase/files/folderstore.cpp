@@ -18,6 +18,7 @@
 #include "platform/os/files.h"
 #include "platform/os/foldernames.h"
 #include "platform/os/ownfiles.h"
+#include "platform/os/sharedfiles.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -220,12 +221,7 @@ class ShapefileFolder final : public FolderStore {
     const std::wstring place = base(dataset.name);
     const bool isOwn = baseOfData(place) == place;
     const Alone alone(*this, place);
-    for (const wchar_t* ending : store::kShapefileParts) {
-      const std::wstring part = store::partOf(place, ending);
-      if (ending == std::wstring_view(L".prj") && store::hasRasterBeside(place)) continue;
-      if (FileExists(part) && !DeleteFileW(part))
-        throw Failure{lastErrorCode(), L"'" + part + L"' cannot be deleted: " + errorText(lastError())};
-    }
+    AsideFiles::remove(folder(), namesOf(place).old);
     if (alone.table() && isOwn) alone.table()->removed();
   }
 
@@ -237,22 +233,15 @@ class ShapefileFolder final : public FolderStore {
     const bool isOwn = baseOfData(place) == place;
     const Alone alone(*this, place);
     waitForOthers(place);
-    AsideFiles::Names names;
-    for (const wchar_t* ending : store::kShapefileParts) {
-      const std::wstring part = store::partOf(place, ending);
-      if (store::isThere(part)) names.old.push_back(fileNameOf(part));
-      names.mayCome.push_back(fileNameOf(place + ending));
-    }
     auto aside =
-        std::make_unique<AsideShapefile>(folder(), std::move(names), place, isOwn ? alone.table() : nullptr);
+        std::make_unique<AsideShapefile>(folder(), namesOf(place), place, isOwn ? alone.table() : nullptr);
     const std::lock_guard lock(mutex_);
     open_.erase(place);
     return aside;
   }
   std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) override {
-    const std::wstring place = base(name);
-    AsideFiles::Names names;
-    for (const wchar_t* ending : store::kShapefileParts) names.mayCome.push_back(fileNameOf(place + ending));
+    AsideFiles::Names names = namesOf(base(name));
+    names.old.clear();
     return std::make_unique<AsideFile>(folder(), std::move(names));
   }
 
@@ -352,6 +341,19 @@ class ShapefileFolder final : public FolderStore {
       if (auto found = dataset(ending)) return found;
     return {};
   }
+  // What a dataset is made of, and what may come in its place. A system that a raster needs too stays.
+  AsideFiles::Names namesOf(const std::wstring& base) const {
+    AsideFiles::Names names;
+    const std::filesystem::path dataset = folder() / fileNameOf(base + L".shp");
+    for (const wchar_t* ending : store::kShapefileParts) {
+      const std::wstring part = store::partOf(base, ending);
+      const std::string name = fileNameOf(part);
+      names.mayCome.push_back(fileNameOf(base + ending));
+      if (store::isThere(part))
+        (isReadByOthers(dataset, folder() / name) ? names.shared : names.old).push_back(name);
+    }
+    return names;
+  }
   std::wstring documentOf(const DatasetInfo& dataset) const {
     return store::partOf(base(dataset.name), dataset.type == qiroDTFeatureClass ? L".shp.xml" : L".dbf.xml");
   }
@@ -413,8 +415,7 @@ class TextFolder final : public FolderStore {
     return std::make_shared<store::TextTable>(file(dataset.name), dataset.name);
   }
   void remove(std::wstring_view name, qiroDatasetType) override {
-    if (!DeleteFileW(file(find(name).name)))
-      throw Failure{lastErrorCode(), L"'" + std::wstring(name) + L"' cannot be deleted."};
+    AsideFiles::remove(folder(), {fileNameOf(file(find(name).name))});
   }
   std::unique_ptr<store::AsideDataset> setAside(std::wstring_view name) override {
     const std::string own = fileNameOf(file(find(name).name));

@@ -25,11 +25,6 @@ bool isThere(const std::wstring& path) {
   return ::stat(name.c_str(), &ignored) == 0;
 }
 
-bool hasRasterBeside(const std::wstring& base) {
-  constexpr const wchar_t* kRasters[] = {L".bil", L".bip", L".bsq", L".flt", L".asc"};
-  return std::ranges::any_of(kRasters, [&](const wchar_t* ending) { return isThere(partOf(base, ending)); });
-}
-
 std::wstring partOf(const std::wstring& base, const wchar_t* ending) {
   if (isThere(base + ending)) return base + ending;
   std::wstring capitals = base + ending;

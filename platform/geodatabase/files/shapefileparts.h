@@ -12,9 +12,6 @@ inline constexpr const wchar_t* kShapefileParts[] = {L".shp", L".shx", L".dbf", 
 
 bool isThere(const std::wstring& path);  // by its exact name
 
-// Whether there is a raster whose coordinate system stands in the ".prj" of the same name.
-bool hasRasterBeside(const std::wstring& base);
-
 // The path of a part as it lies there: some programs write the endings in capitals.
 std::wstring partOf(const std::wstring& base, const wchar_t* ending);
 

@@ -154,6 +154,16 @@ TEST_F(ForeignRasters, LeaveTheFilesOfOthers) {
   EXPECT_FALSE(std::filesystem::exists(file("wells.hdr")));
 }
 
+TEST_F(ForeignRasters, TakeTheirWorldFileAlongWhenTheyGetOtherLetters) {
+  translate("-co TFW=YES", "hill.tif");
+  ComPtr<IRasterDataset> dataset;
+  ASSERT_OK(query<IRasterFileWorkspace>(workspace)->OpenRasterDataset(L"hill.tif", dataset.out()));
+  ASSERT_OK(query<IDataset>(dataset)->Rename(L"Hill.tif"));
+  EXPECT_TRUE(std::filesystem::exists(file("Hill.tif")) && std::filesystem::exists(file("Hill.tfw")));
+  ASSERT_OK(query<IDataset>(dataset)->Delete());
+  EXPECT_FALSE(std::filesystem::exists(file("Hill.tfw")));
+}
+
 // Statistics of other cells say nothing, though there are as many of them.
 TEST_F(ForeignRasters, GiveTheirStatisticsToTheSameCellsAlone) {
   run("gdalinfo -stats " + file("source.tif"));

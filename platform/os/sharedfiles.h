@@ -1,0 +1,12 @@
+// Files that several datasets of one name read: "a.prj" tells the coordinate system of "a.shp" and "a.bil".
+// They stay until the last of these goes.
+#pragma once
+
+#include <filesystem>
+
+namespace qiro {
+
+// Whether another dataset beside this one reads the file too.
+bool isReadByOthers(const std::filesystem::path& dataset, const std::filesystem::path& file);
+
+}  // namespace qiro

@@ -1,0 +1,99 @@
+// Files that step aside or go, and processes that die meanwhile.
+#include "platform/os/asidefiles.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <fstream>
+#include <functional>
+
+#include "platform/os/files.h"
+#include "platform/os/sharedfiles.h"
+#include "tests/support/environment.h"
+
+namespace qiro {
+namespace {
+
+namespace fs = std::filesystem;
+
+class Aside : public ::testing::Test {
+ protected:
+  void write(const std::string& name, const std::string& text) const {
+    fs::create_directories((folder.path() / name).parent_path());
+    std::ofstream(folder.path() / name) << text;
+  }
+  void dieAfter(const std::function<void()>& steps) const {
+    const pid_t victim = fork();
+    if (victim == 0) {
+      steps();
+      _exit(0);
+    }
+    int status = -1;
+    waitpid(victim, &status, 0);
+    ASSERT_EQ(status, 0);
+  }
+  std::string content() const {
+    AsideFiles::endAbandoned(folder.path(), [](const AsideFiles::Names&) { return true; });
+    std::vector<std::string> found;
+    for (const auto& entry : fs::directory_iterator(folder.path())) {
+      std::string text;
+      readFile(fromUtf8(entry.path().string()), text);
+      found.push_back(entry.path().filename().string() + "=" + text);
+    }
+    std::ranges::sort(found);
+    std::string all;
+    for (const std::string& each : found) all += (all.empty() ? "" : " ") + each;
+    return all;
+  }
+
+  const test::TemporaryFolder folder;
+  const AsideFiles::Names roads = {{"roads.shp", "roads.dbf"}, {"roads.shp", "roads.dbf"}, {"roads.prj"}};
+};
+
+TEST_F(Aside, FilesOfTheDeadComeBackBesideWhatOthersHavePutThere) {
+  for (const char* name : {"roads.shp", "roads.dbf", "roads.prj"}) write(name, "old");
+  dieAfter([&] {
+    const AsideFiles old(folder.path(), roads);
+    write("roads.dbf", "half");
+    AsideFiles::noteNew(folder.path(), "roads.dbf");
+  });
+  EXPECT_EQ(content(), "roads.dbf=old roads.prj=old roads.shp=old");
+  dieAfter([&] { const AsideFiles old(folder.path(), roads); });
+  write("roads.dbf", "of others");
+  EXPECT_EQ(content(),
+            "roads.dbf=of others roads.prj=old roads_replaced.dbf=old roads_replaced.prj=old "
+            "roads_replaced.shp=old");
+}
+
+TEST_F(Aside, DeletedFilesGoTogether) {
+  for (const char* name : {"roads.shp", "roads.dbf"}) write(name, "old");
+  dieAfter([&] {  // in the middle of it
+    const HiddenFolder hidden(folder.path());
+    fs::create_directory(hidden.path() / "old");
+    std::ofstream(hidden.path() / "names") << "old roads.shp" << '\0' << "old roads.dbf" << '\0';
+    fs::rename(folder.path() / "roads.shp", hidden.path() / "old/roads.shp");
+  });
+  EXPECT_EQ(content(), "roads.dbf=old roads.shp=old");
+  AsideFiles::remove(folder.path(), roads.old);
+  EXPECT_EQ(content(), "");
+}
+
+TEST_F(Aside, FilesThatOthersReadAreKnown) {
+  for (const char* name : {"a.shp", "a.flt", "a.TIF", "b.shp", "b.dbf", "c.bil", "c.bsq"}) write(name, "");
+  const struct {
+    const char *dataset, *file;
+    bool isShared;
+  } cases[] = {
+      {"a.shp", "a.prj", true},  {"a.flt", "a.prj", true},      {"a.shp", "a.dbf", false},
+      {"b.shp", "b.prj", false}, {"a.flt", "a.hdr", false},     {"c.bil", "c.hdr", true},
+      {"c.bil", "c.HDR", true},  {"c.bil", "c.bil.hdr", false}, {"a.flt", "a.wld", true},
+      {"a.TIF", "a.tfw", false},
+  };
+  for (const auto& [dataset, file, isShared] : cases)
+    EXPECT_EQ(isReadByOthers(folder.path() / dataset, folder.path() / file), isShared) << dataset << file;
+}
+
+}  // namespace
+}  // namespace qiro
