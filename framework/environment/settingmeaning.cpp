@@ -7,6 +7,7 @@
 #include "framework/utilities/gputilities.h"
 #include "framework/values/textvalue.h"
 #include "platform/gp/rastervalues.h"
+#include "platform/gp/valuetext.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -33,10 +34,10 @@ const Choices* choicesOf(const wchar_t* setting) {
   return found == std::end(all) ? nullptr : found;
 }
 
-bool isDomain(IGPValue* value) { return domainIn(textOfValue(value)).has_value(); }
+bool isDomain(IGPValue* value) { return domainIn(textOf(value)).has_value(); }
 // The one who reads it decides.
 bool isFactor(IGPValue* value) {
-  return GPFunctionBase::GetNumberOfInstances(nullptr, textOfValue(value), nullptr, nullptr) >= 0;
+  return GPFunctionBase::GetNumberOfInstances(nullptr, textOf(value), nullptr, nullptr) >= 0;
 }
 bool isSize(IGPValue* value) {
   double size = 0;
@@ -45,7 +46,7 @@ bool isSize(IGPValue* value) {
   return size >= 0;
 }
 // Numbers stand for kinds without a word.
-bool isNamed(IGPValue* value) { return !iswdigit(textOfValue(value).view().front()); }
+bool isNamed(IGPValue* value) { return !iswdigit(textOf(value).view().front()); }
 
 // By the setting or, for those that are not here, by the data type.
 struct Meaning {
@@ -110,7 +111,7 @@ bool hasMeaning(const SettingInfo& setting, IGPValue* value) {
   const Choices* const choices = choicesOf(setting.name);
   const Meaning* const meaning = meaningOf(setting);
   if (!choices) return !meaning || !meaning->fits || meaning->fits(value);
-  const String text = textOfValue(value);
+  const String text = textOf(value);
   return std::any_of(choices->words.begin(), choices->words.end(),
                      [&](const wchar_t* word) { return text.CompareNoCase(word) == 0; });
 }

@@ -4,6 +4,7 @@
 #include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/os/threadfolder.h"
 #include "platform/text/errortext.h"
@@ -269,7 +270,7 @@ HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, V
   if (query<IGPMessages>(described) && String(property) == kWhyRefused)
     return Variant(refusal_).copyTo(value);
   if (const auto folder = query<IGPValue>(described); folder && String(property) == kWorksIn)
-    return workIn(textOfValue(folder.get()));
+    return workIn(textOf(folder.get()));
   if (ScriptToolRun::isAsked(property))
     return run_ ? run_->answer(property, query<IGPValue>(described).get(), value)
                 : reportError(E_FAIL, L"No script tool is running.");

@@ -12,6 +12,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/gp/result.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valuetext.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -27,12 +28,6 @@ struct Setting {
   ComPtr<IGPDomain> choices;
   ComPtr<IUnknown> layer;
 };
-
-String nameOf(IGPParameter* parameter) {
-  BString name;
-  check(parameter->get_Name(name.out()));
-  return name.c_str();
-}
 
 class TaskTool final : public Object<FileTool, IGPTask, IGPTaskText> {
  public:

@@ -47,12 +47,4 @@ HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset) {
   return reportError(STG_E_FILENOTFOUND, L"'" + path.str() + L"' does not exist.");
 }
 
-String progIdOf(REFCLSID classId) {
-  wchar_t* text = nullptr;
-  if (FAILED(ProgIDFromCLSID(classId, &text))) return {};
-  const String progId(text);
-  CoTaskMemFree(text);
-  return progId;
-}
-
 }  // namespace qiro

@@ -28,6 +28,4 @@ class RememberedLookups {
 
 HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset);
 
-String progIdOf(REFCLSID classId);  // empty for an unknown class
-
 }  // namespace qiro

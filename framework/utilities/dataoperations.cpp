@@ -125,14 +125,14 @@ HRESULT GPUtilities::Exists(IGPValue* value, VARIANT_BOOL* exists) {
   ComPtr<IDataElement> element;
   RETURN_IF_FAILED(UnpackValue(value, plain.out()));
   if (!plain) return S_OK;
-  String path = textOfValue(plain.get());
+  String path = textOf(plain.get());
   // A group needs no data of its own.
   if (const auto own = layerObjectOf(plain.get()))
     return answerBool(query<IGroupLayer>(own) || dataOf(own.get()), exists);
   if (!query<IDataElement>(plain) && (knownLayer(path) || knownTable(path)))
     return *exists = VARIANT_TRUE, S_OK;
   if (const auto layer = query<IGPLayer>(plain)) layer->get_DataElement(element.out());
-  if (element) path = textOfValue(query<IGPValue>(element).get());
+  if (element) path = textOf(query<IGPValue>(element).get());
   *exists = existingName(fullPath(path)) ? VARIANT_TRUE : VARIANT_FALSE;
   return S_OK;
 }
@@ -141,7 +141,7 @@ HRESULT GPUtilities::Delete(IGPValue* value) {
   ComPtr<IGPValue> plain;
   RETURN_IF_FAILED(UnpackValue(value, plain.out()));
   if (!plain) return E_POINTER;
-  const String path = textOfValue(plain.get());
+  const String path = textOf(plain.get());
   // A layer goes, and its data stays.
   if (const auto own = layerObjectOf(plain.get())) return removeKnownLayer(own.get()), S_OK;
   if (!query<IDataElement>(plain) && removeKnownLayer(path)) return S_OK;
@@ -158,7 +158,7 @@ HRESULT GPUtilities::Delete(IGPValue* value) {
 HRESULT GPUtilities::Copy(IGPValue* from, IGPValue* to) {
   ComPtr<IUnknown> source;
   RETURN_IF_FAILED(OpenDataset(from, source.out()));
-  const String path = fullPath(textOfValue(to));
+  const String path = fullPath(textOf(to));
   if (const auto file = query<IFileName>(source)) {
     const String old = catalogPathOf(query<IName>(file).get());
     if (isFolder(old.view())) return answer([&] { copyFolder(old.view(), path.view()); });
@@ -177,13 +177,13 @@ HRESULT GPUtilities::Copy(IGPValue* from, IGPValue* to) {
 
 HRESULT GPUtilities::Rename(IGPValue* from, IGPValue* to) {
   ComPtr<IUnknown> source;
-  if (rowOfCatalog(fullPath(textOfValue(from))))
+  if (rowOfCatalog(fullPath(textOf(from))))
     return reportError(E_ACCESSDENIED, L"A raster of a catalog is called as its row says.");
   RETURN_IF_FAILED(OpenDataset(from, source.out()));
   if (const auto dataset = query<IDataset>(source))
-    return dataset->Rename(FileSystemPath(textOfValue(to)).GetFile());
-  const String old = fullPath(textOfValue(from));
-  return MoveFileW(old.view(), fullPath(textOfValue(to)).view()) ? S_OK : lastErrorCode();
+    return dataset->Rename(FileSystemPath(textOf(to)).GetFile());
+  const String old = fullPath(textOf(from));
+  return MoveFileW(old.view(), fullPath(textOf(to)).view()) ? S_OK : lastErrorCode();
 }
 
 }  // namespace qiro

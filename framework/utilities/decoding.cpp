@@ -99,7 +99,7 @@ HRESULT decodeAs(IGPValue* value, const wchar_t* what, Kind** object, IQueryFilt
   DecodedValue decoded;
   RETURN_IF_FAILED(decodeValue(value, decoded));
   const auto found = query<Kind>(decoded.data);
-  if (!found) return reportError(E_FAIL, L"'" + textOfValue(value).str() + L"' is no " + what + L".");
+  if (!found) return reportError(E_FAIL, L"'" + textOf(value).str() + L"' is no " + what + L".");
   RETURN_IF_FAILED(answerFilter(decoded, filter));
   return found.copyTo(object);
 }
@@ -122,7 +122,7 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
   }
 
   ComPtr<IDataElement> data;
-  String name = textOfValue(value.get());
+  String name = textOf(value.get());
   if (const auto layer = query<IGPFeatureLayer>(value)) {
     takeRows(layer.get(), decoded);
     query<IGPLayer>(value)->get_DataElement(data.out());
@@ -169,7 +169,7 @@ HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
   *layer = nullptr;
   ComPtr<IGPValue> plain;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
-  const String name = textOfValue(plain.get());
+  const String name = textOf(plain.get());
   if (const auto own = query<ILayer>(layerObjectOf(plain.get()))) return own.copyTo(layer);
   if (const auto known = knownLayer(name)) return known.copyTo(layer);
   if (name.EndsWithNoCase(L".lyr")) return OpenLayerFile(name, layer);
@@ -180,7 +180,7 @@ HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** t
   if (!value || !table) return E_POINTER;
   *table = nullptr;
   if (const auto own = query<IStandaloneTable>(layerObjectOf(value))) return own.copyTo(table);
-  if (const auto known = knownTable(textOfValue(value))) return known.copyTo(table);
+  if (const auto known = knownTable(textOf(value))) return known.copyTo(table);
   ComPtr<ITable> rows;
   RETURN_IF_FAILED(DecodeTableView(value, rows.out(), nullptr));
   const auto made = create<IStandaloneTable>(CLSID_StandaloneTable);
@@ -194,7 +194,7 @@ HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** t
 HRESULT GPUtilities::MakeLayer(IGPValue* value, ILayer** layer) {
   DecodedValue decoded;
   RETURN_IF_FAILED(decodeValue(value, decoded));
-  const String name = FileSystemPath(textOfValue(value)).GetBaseName();
+  const String name = FileSystemPath(textOf(value)).GetBaseName();
   if (const auto raster = query<IRasterDataset>(decoded.data)) {
     const auto made = create<ILayer>(CLSID_RasterLayer);
     ComPtr<IName> source;
@@ -225,7 +225,7 @@ HRESULT GPUtilities::DecodeDataElement(IGPValue* value, IDataElement** element) 
   if (found) found->get_FullPropsRetrieved(&described);
   if (described) return found.copyTo(element);
   // An element that only names its data is completed when the data is there.
-  const String path = found ? textOfValue(query<IGPValue>(found).get()) : textOfValue(plain.get());
+  const String path = found ? textOf(query<IGPValue>(found).get()) : textOf(plain.get());
   ComPtr<IDataElement> full;
   if (const auto layer = layerNamed(path)) full = elementIn(valueOfLayer(layer.get()).get());
   // The data of a layer may have been deleted, and something else may have its name now.
@@ -285,8 +285,7 @@ HRESULT GPUtilities::OpenRaster(IGPValue* value, IRaster** raster) {
   auto found = query<IRaster>(dataset);
   if (const auto stored = query<IRasterDataset>(dataset); stored && !found)
     RETURN_IF_FAILED(stored->CreateFullRaster(found.out()));
-  return found ? found.copyTo(raster)
-               : reportError(E_FAIL, L"'" + textOfValue(value).str() + L"' is no raster.");
+  return found ? found.copyTo(raster) : reportError(E_FAIL, L"'" + textOf(value).str() + L"' is no raster.");
 }
 
 HRESULT GPUtilities::GetFields(IGPValue* value, IFields** fields) {

@@ -21,9 +21,10 @@ CLSID elementClassOfFile(const String& path) {
 bool isShapefile(IDatasetName* name) {
   ComPtr<IWorkspaceName> workspace;
   BString factory;
+  CLSID kind{};
   return SUCCEEDED(name->get_WorkspaceName(workspace.out())) && workspace &&
          SUCCEEDED(workspace->get_WorkspaceFactoryProgID(factory.out())) &&
-         progIdOf(CLSID_ShapefileWorkspaceFactory).CompareNoCase(factory) == 0;
+         SUCCEEDED(CLSIDFromProgID(factory, &kind)) && kind == CLSID_ShapefileWorkspaceFactory;
 }
 
 CLSID elementClass(IName* name) {

@@ -14,16 +14,6 @@ const ClassRegistration registration = registerClass<GPUtilities>(CLSID_GPUtilit
 
 }  // namespace
 
-String textOfValue(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
-}
-bool isFilled(IGPValue* value) {
-  VARIANT_BOOL empty = VARIANT_TRUE;
-  return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty;
-}
-
 HRESULT GPUtilities::get_DataByReference(VARIANT_BOOL* value) {
   return value ? (*value = dataByReference, S_OK) : E_POINTER;
 }

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/layerobjects.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -130,7 +131,5 @@ struct DecodedValue {
 HRESULT decodeValue(IGPValue* value, DecodedValue& decoded);
 
 String currentWorkspace();  // of this thread's calls
-String textOfValue(IGPValue* value);
-bool isFilled(IGPValue* value);
 
 }  // namespace qiro

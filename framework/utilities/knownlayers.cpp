@@ -137,17 +137,17 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
     const auto table = query<ITable>(decoded.data);
     if (!table || FAILED(table->RowCount(nullptr, &all)) || FAILED(ids->Count(&selected))) return;
     messages->AddMessage(
-        String::formatted(L"%d of %d rows of '%s' are selected.", selected, all, textOfValue(value)));
+        String::formatted(L"%d of %d rows of '%s' are selected.", selected, all, textOf(value)));
     return;
   }
   if (!query<IDETable>(value) && !query<IGPLayer>(value) && !query<IGPTableView>(value)) return;
   if (layerObjectOf(value)) return;
   for (const auto& object : newestFirst()) {
-    if (!selectionOf(object.get()) || !shows(object.get(), placeOfWords(textOfValue(value)))) continue;
+    if (!selectionOf(object.get()) || !shows(object.get(), placeOfWords(textOf(value)))) continue;
     messages->AddWarning(
         String::formatted(L"All rows of '%s' are used. The selection in the layer '%s' counts when "
                           L"the layer is given.",
-                          textOfValue(value), nameOfLayer(object.get())));
+                          textOf(value), nameOfLayer(object.get())));
     return;
   }
 }
@@ -207,7 +207,7 @@ void forgetSelectionsOfOutputs(IArray* parameters) {
       continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
     if (!query<IDETable>(value)) continue;
-    const Place place = placeOfWords(textOfValue(value.get()));
+    const Place place = placeOfWords(textOf(value.get()));
     for (const auto& object : objects) {
       if (!isMadeFor(object.get(), place)) continue;
       if (!wordsOfLayer(object.get()).IsEmpty()) removeKnownLayer(object.get());

@@ -61,7 +61,7 @@ class Meaning {
 
   ComPtr<IGPValue> of(IGPValue* value, IGPDataType* type, IGPDomain* domain) const {
     // A set of records that found none keeps the text of the place.
-    if (!type || (!isFilled(value) && textOfValue(value).IsEmpty())) return value;
+    if (!type || (!isFilled(value) && textOf(value).IsEmpty())) return value;
     if (const auto variable = query<IGPVariable>(value)) return ofVariable(*variable, type, domain);
     if (const auto list = query<IGPMultiValueType>(type)) return ofList(value, type, *list, domain);
     if (const auto table = query<IGPValueTableType>(type)) return ofTable(value, type, *table, domain);
@@ -148,13 +148,13 @@ class Meaning {
     ComPtr<IGPValue> read;
     const KeptError quiet;
     if (!query<IGPString>(value) || (member && acceptsValue(member, value))) return nullptr;
-    return type->CreateValue(textOfValue(value), read.out()) == S_OK && isFilled(read.get()) ? read : nullptr;
+    return type->CreateValue(textOf(value), read.out()) == S_OK && isFilled(read.get()) ? read : nullptr;
   }
 
   // "%workspace%/roads". In conditions "%" stands for any text.
   ComPtr<IGPValue> withVariables(IGPValue* value, IGPDataType* type) const {
     ComPtr<IGPDataType> own;
-    if (!variables_ || textOfValue(value).Find(L'%') < 0 || query<IGPExpressionType>(type)) return value;
+    if (!variables_ || textOf(value).Find(L'%') < 0 || query<IGPExpressionType>(type)) return value;
     if (FAILED(value->get_DataType(own.out())) || query<IGPExpressionType>(own)) return value;
     const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
     ComPtr<IGPValue> resolved;
@@ -170,7 +170,7 @@ class Meaning {
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
     ComPtr<IGPValue> found;
     const KeptError quiet;
-    if (utilities) utilities->MakeValueForType(pieceOfText(textOfValue(value.get())), type, found.out());
+    if (utilities) utilities->MakeValueForType(pieceOfText(textOf(value.get())), type, found.out());
     return found ? found : value;
   }
   // What a model will make is described before it lies there.
@@ -179,14 +179,14 @@ class Meaning {
     VARIANT_BOOL described = VARIANT_FALSE;
     if (!element || FAILED(element->get_FullPropsRetrieved(&described)) || described) return false;
     const auto bare = cloneOf(ComPtr<IGPValue>(value));
-    return bare && SUCCEEDED(bare->SetAsText(textOfValue(value), nullptr)) &&
+    return bare && SUCCEEDED(bare->SetAsText(textOf(value), nullptr)) &&
            !AreClonesDifferent(bare.get(), value);
   }
 
   static ComPtr<IGPValue> chosenFrom(IGPDomain* domain, IGPValue* value) {
-    const String text = textOfValue(value);
+    const String text = textOf(value);
     const auto chosen = codedValue(domain, text);
-    return chosen && textOfValue(chosen.get()) != text ? chosen : value;
+    return chosen && textOf(chosen.get()) != text ? chosen : value;
   }
 
   // A double for a parameter of doubles that was given a long. Data and values of any type are used as they
@@ -199,7 +199,7 @@ class Meaning {
     ComPtr<IGPValue> own;
     const KeptError quiet;
     if (acceptsValue(type, value.get()) || query<IGPString>(value))
-      type->CreateValue(textOfValue(value.get()), own.out());
+      type->CreateValue(textOf(value.get()), own.out());
     if (!own && isExtent) own = extentOf(value.get());
     // The text of an area does not name its coordinate system.
     if (const auto area = query<IGPEnvelope>(value); own && area && isExtent) {
@@ -258,7 +258,7 @@ ComPtr<IGPValue> valueOfType(IGPDataType* type, IGPValue* given) {
   if (!isFilled(meant.get())) return nullptr;
   if (acceptsValue(type, meant.get())) return meant == given ? cloneOf(meant) : meant;
   const KeptError quiet;
-  const String text = textOfValue(meant.get());
+  const String text = textOf(meant.get());
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   // Which of several kinds of data it is, is seen where it lies.
   if (query<IGPCompositeDataType>(type) && utilities) {
@@ -331,7 +331,7 @@ ComPtr<IGPValue> codedValue(IGPDomain* domain, const String& text) {
     ComPtr<IGPValue> value;
     BString name;
     if (FAILED(codes->get_Value(i, value.out())) || !value) continue;
-    if (textOfValue(value.get()).CompareNoCase(text) == 0) return cloneOf(value);
+    if (textOf(value.get()).CompareNoCase(text) == 0) return cloneOf(value);
     codes->get_Name(i, name.out());
     if (!named && name.CompareNoCase(text) == 0) named = value;
   }

@@ -50,7 +50,7 @@ class SettingReader {
     return result;
   }
   bool range(const wchar_t* name, double& low, double& high) const {
-    const auto domain = domainIn(textOfValue(value(name).get()));
+    const auto domain = domainIn(textOf(value(name).get()));
     if (domain) std::tie(low, high) = *domain;
     return domain.has_value();
   }

@@ -71,8 +71,8 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
   for (const wchar_t* setting : {GPEnvConstants::c_scratchWorkspace, GPEnvConstants::c_workspace}) {
     if (!isFilled(place.get())) GetEnvironmentValue(environments, setting, place.out());
   }
-  const GPCatalogPath source(fullPath(textOfValue(input)));
-  FileSystemPath workspace = isFilled(place.get()) ? textOfValue(place.get()) : source.GetPath();
+  const GPCatalogPath source(fullPath(textOf(input)));
+  FileSystemPath workspace = isFilled(place.get()) ? textOf(place.get()) : source.GetPath();
   if (workspace.IsEmpty()) workspace = String(currentDirectory().c_str());
 
   const bool isOfFiles = liesInFolders(*type);
@@ -100,7 +100,7 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
   const auto claimed = query<IGPClaimedOutputs>(environments);
   for (int number = 1; number < 10000; ++number) {
     const GPCatalogPath path = pathOf(number == 1 ? base : base + std::to_wstring(number).c_str());
-    const bool isOwn = path.CompareNoCase(textOfValue(proposed.get())) == 0;
+    const bool isOwn = path.CompareNoCase(textOf(proposed.get())) == 0;
     if (!IsNameFree(this, path) || (!isOwn && claimed && claimed->IsClaimed(path) == S_OK)) continue;
     return type->CreateValue(path, value);
   }

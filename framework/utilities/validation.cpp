@@ -120,7 +120,7 @@ class ParameterTest {
     const auto meant = meantValue(&parameter_, given, environments_);
     if (isFilled(meant.get())) return test(type.get(), domain.get(), meant.get());
     // Not empty, but a set of records whose rows were not found.
-    if (const String text = textOfValue(meant.get()); !text.IsEmpty() && checksData && !isOutput_)
+    if (const String text = textOf(meant.get()); !text.IsEmpty() && checksData && !isOutput_)
       return setError(&message_, kDoesNotExist, text);
     if (need == qiroGPParameterTypeRequired) setError(&message_, kNeedsValue, labelOf(&parameter_));
   }
@@ -134,7 +134,7 @@ class ParameterTest {
     if (isData(type, value)) return testData(type, domain, value);
     const bool choseField = query<IGPCompositeDataType>(type) && query<IGPField>(value);
     if ((query<IGPFieldType>(type) || choseField) && fieldSource) return testFields(domain, value);
-    if (!isOutput_ && !fitsDomain(domain, value)) setError(&message_, kNotInDomain, textOfValue(value));
+    if (!isOutput_ && !fitsDomain(domain, value)) setError(&message_, kNotInDomain, textOf(value));
   }
 
   // Where data or a number may be given, a number is not looked for on the disk. Texts name data, unless the
@@ -191,7 +191,7 @@ class ParameterTest {
   }
 
   void testData(IGPDataType* type, IGPDomain* domain, IGPValue* value) {
-    const String text = textOfValue(value);
+    const String text = textOf(value);
     if (isOutput_) {
       VARIANT_BOOL exists = VARIANT_FALSE, overwrite = VARIANT_TRUE;
       if (const auto settings = query<IGPEnvironmentManagerSettings>(environments_))
@@ -217,7 +217,7 @@ class ParameterTest {
     if (type) type->CreateValue(nullptr, made.out());
     const DataKind wanted = kindOfElement(query<IDETable>(made) ? made.get() : &output);
     const bool features = wanted == DataKind::features, table = wanted == DataKind::table;
-    const String text = textOfValue(&output), label = labelOf(&parameter_);
+    const String text = textOf(&output), label = labelOf(&parameter_);
     const Place place = Place::at(text, currentWorkspace(), wanted);
     if (wanted == DataKind::raster && isReadBySettings(place)) return setError(&message_, kSameAsInput);
     const auto fault = place.refusal(wanted, true);
@@ -240,7 +240,7 @@ class ParameterTest {
          {GPEnvConstants::c_mask, GPEnvConstants::c_snapRaster, GPEnvConstants::c_cellSize}) {
       ComPtr<IGPValue> value;
       if (environments_) utilities_.GetEnvironmentValue(environments_, name, value.out());
-      const String text = textOfValue(value.get());
+      const String text = textOf(value.get());
       if (!text.IsEmpty() && Place::at(text, currentWorkspace()) == place && place.existing()) return true;
     }
     return false;
@@ -262,7 +262,7 @@ class ParameterTest {
   ComPtr<IGPValue> existingData(IGPValue* value) {
     VARIANT_BOOL exists = VARIANT_FALSE;
     if (query<IGPRecordSet>(value)) return value;  // it has its rows with it
-    const String text = textOfValue(value);
+    const String text = textOf(value);
     const bool isKnown = isDescribed(value) || isGroup(value);
     if (isKnown) return utilities_.Exists(value, &exists), exists ? ComPtr<IGPValue>(value) : nullptr;
     ComPtr<IGPValue> known;
@@ -278,7 +278,7 @@ class ParameterTest {
     ComPtr<IGPValue> known;
     if (group) group->get_Count(&layers);
     if (!group || layers > 0 || layerObjectOf(value)) return group != nullptr;
-    utilities_.FindLayer(textOfValue(value), nullptr, known.out());
+    utilities_.FindLayer(textOf(value), nullptr, known.out());
     return query<IGPCompositeLayer>(known) != nullptr;
   }
   static bool isFileOfGroup(const String& path) {
@@ -294,20 +294,20 @@ class ParameterTest {
     ComPtr<IGPDataType> found;
     ComPtr<IGPMessage> message;
     if (acceptsValue(type, data)) return true;
-    if (query<IGPCompositeLayerType>(type)) return isFileOfGroup(textOfValue(data));
+    if (query<IGPCompositeLayerType>(type)) return isFileOfGroup(textOf(data));
     data->get_DataType(found.out());
     if (found && type->ValidateDataType(found.get(), message.out()) == S_OK && !isError(message.get()))
       return true;
     const bool wantsRows = query<IDETableType>(type) || query<IGPTableViewType>(type) ||
                            query<IGPFeatureLayerType>(type) || dataTypeName(type) == L"GPLayer";
-    return query<IDEFile>(value) ? !isFolder(textOfValue(data).view()) : query<IDEFile>(data) && !wantsRows;
+    return query<IDEFile>(value) ? !isFolder(textOf(data).view()) : query<IDEFile>(data) && !wantsRows;
   }
 
   // A field that is known by its name learns the rest from its table.
   void testFields(IGPDomain* domain, IGPValue* value) {
     const auto names = query<IGPFieldNameList>(value);
     std::int32_t count = 0;
-    if (!names) return testField(domain, textOfValue(value), query<IGPField>(value).get());
+    if (!names) return testField(domain, textOf(value), query<IGPField>(value).get());
     names->get_Count(&count);
     for (std::int32_t i = 0; i < count && !isError(&message_); ++i) {
       BString name;

@@ -9,6 +9,7 @@
 #include "platform/gp/domain.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/parameter.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/variantvalue.h"
@@ -48,12 +49,6 @@ String pathOnServer(const String& path) {
   return String(isTable ? kScratchGDB : kScratchFolder) + L"/" + file;
 }
 
-String textOf(IGPValue& value) {
-  BString text;
-  check(value.GetAsText(text.out()));
-  return text.c_str();
-}
-
 class TaskCopy {
  public:
   TaskCopy(const Session& session, const PackedTasks& tasks, const ComPtr<IGPTool>& from,
@@ -89,7 +84,7 @@ class TaskCopy {
     check(process.GetValue(name, value.out()));
     if (value && isOutput(parameter) && query<IDataElement>(value)) {
       ComPtr<IGPMessage> refusal;
-      check(value->SetAsText(pathOnServer(textOf(*value)), refusal.out()));
+      check(value->SetAsText(pathOnServer(textOf(value.get())), refusal.out()));
     }
     check(process.PutValue(name, value.get()));
   }
@@ -122,11 +117,12 @@ class TaskCopy {
       const auto moved = copyOrSame(value);
       if (query<IGPLayer>(moved) && !session_.packageItemName.IsEmpty()) {
         ComPtr<IGPMessage> refusal;
-        check(moved->SetAsText(session_.packageItemName + L"\\" + textOf(*value), refusal.out()));
+        check(moved->SetAsText(session_.packageItemName + L"\\" + textOf(value.get()), refusal.out()));
       }
       check(values->AddCode(moved.get(), shown));
       // Data is called by its name: its path changes with the package.
-      check(texts->AddStringCode(query<IDataElement>(moved) ? String(shown.c_str()) : textOf(*moved), shown));
+      check(texts->AddStringCode(query<IDataElement>(moved) ? String(shown.c_str()) : textOf(moved.get()),
+                                 shown));
     }
     check(query<IGPParameterEdit>(parameter)->putref_Domain(query<IGPDomain>(texts).get()));
     check(task_->PutParameter(name, answer, parameter.get(), query<IGPDomain>(values).get()));

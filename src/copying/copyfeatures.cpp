@@ -1,6 +1,7 @@
 // The road of a copy: from a tool's values to open tables, through the rows, and back to what the user is
 // left with.
 #include "qiro/copying/copyfeatures.h"
+#include "platform/gp/valuetext.h"
 
 #include <map>
 #include <optional>
@@ -65,12 +66,6 @@ bool isWritable(ITable* table) {
   else if (const auto edit = query<IDatasetEdit>(table))
     edit->CanEdit(&can);
   return can != VARIANT_FALSE;
-}
-
-String textOf(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
 }
 
 bool isCatalog(const ComPtr<ITable>& table) { return query<IRasterCatalog>(table) != nullptr; }

@@ -18,8 +18,8 @@ namespace {
 constexpr GUID kErrorSource = "{B857257D-FA9C-11D3-9F65-00C04F8ED1D7}"_guid;
 constexpr std::int32_t kNotSaved = 10240;
 
-// The output's place, as its path tells it.
-struct Place {
+// Where the output goes, as its path tells it.
+struct Target {
   ComPtr<IWorkspace> workspace;
   BString name, format;
 
@@ -76,10 +76,10 @@ bool isTemporary(IRasterDataset* dataset) {
 }
 
 // Numbers with fractions are stored as they are; whole ones as the settings ask.
-HRESULT saveAs(IRaster* raster, const Place& place, IRasterAnalysisEnvironment* settings,
+HRESULT saveAs(IRaster* raster, const Target& target, IRasterAnalysisEnvironment* settings,
                ComPtr<IDataset>& saved) {
-  if (const auto database = query<IRasterWorkspaceEx>(place.workspace))
-    return GEOUTIL_SaveGeoDatabaseRaster(raster, database.get(), place.name, place.format, settings,
+  if (const auto database = query<IRasterWorkspaceEx>(target.workspace))
+    return GEOUTIL_SaveGeoDatabaseRaster(raster, database.get(), target.name, target.format, settings,
                                          saved.out());
   const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
   const auto saver = query<IRasterSaveAs>(raster);
@@ -92,26 +92,27 @@ HRESULT saveAs(IRaster* raster, const Place& place, IRasterAnalysisEnvironment* 
   if (storage)
     storage->put_PyramidLevel(0), storage->put_CompressionType(GEOUTIL_ConvertCompressionType(kind));
   RETURN_IF_FAILED(
-      saver->SaveAs(place.name, place.workspace.get(), place.format, storage.get(), dataset.out()));
+      saver->SaveAs(target.name, target.workspace.get(), target.format, storage.get(), dataset.out()));
   return saved = query<IDataset>(dataset), S_OK;
 }
 
 }  // namespace
 
 HRESULT GPRasterFuncBase::saveAsOutput(IRaster* raster, IDERasterDataset* output) {
-  Place place;
+  Target target;
   ComPtr<IDataset> saved;
   const auto element = query<IDataElement>(output);
-  RETURN_IF_FAILED(
-      GetRasterFileInfo(query<IDEGeoDataset>(output).get(), place.name, place.format, place.workspace.out()));
-  if (place.format == L"GRID" && GEOUTIL_GetBandCount(raster) > 1) place.format = L"GRID Stack 7.x";
+  RETURN_IF_FAILED(GetRasterFileInfo(query<IDEGeoDataset>(output).get(), target.name, target.format,
+                                     target.workspace.out()));
+  if (target.format == L"GRID" && GEOUTIL_GetBandCount(raster) > 1) target.format = L"GRID Stack 7.x";
   const StatisticsOfSave statistics(m_outputEnvironment.get());
-  const HRESULT hr = place.isInCatalog() ? saveAsItem(raster, element.get())
-                                         : saveAs(raster, place, m_analysisEnvironment.get(), saved);
+  const HRESULT hr = target.isInCatalog() ? saveAsItem(raster, element.get())
+                                          : saveAs(raster, target, m_analysisEnvironment.get(), saved);
   if (hr == E_ABORT) return hr;
   if (FAILED(hr)) {
     const String path = pathOf(element.get());
-    return GSXErrorMgr::SetGpmMessageString2(GP_E_RASTER_OUTPUT, kNotSaved, kErrorSource, path, place.format);
+    return GSXErrorMgr::SetGpmMessageString2(GP_E_RASTER_OUTPUT, kNotSaved, kErrorSource, path,
+                                             target.format);
   }
   return finishOutput(saved.get(), output);
 }
@@ -127,17 +128,18 @@ HRESULT GPRasterFuncBase::ConnectOutRDSToDERDS(IRasterDataset* produced, IDERast
   if (!produced || !output) return E_POINTER;
   const auto dataset = ComPtr<IRasterDataset>::attach(produced);
   const auto stored = query<IDataset>(dataset);
-  Place place;
+  Target target;
   if (GEOUTIL_GetBandCount(produced) < 1) return E_FAIL;
-  RETURN_IF_FAILED(
-      GetRasterFileInfo(query<IDEGeoDataset>(output).get(), place.name, place.format, place.workspace.out()));
-  const bool isNeighbour = !isTemporary(produced) && liesIn(stored.get(), place.workspace.get());
+  RETURN_IF_FAILED(GetRasterFileInfo(query<IDEGeoDataset>(output).get(), target.name, target.format,
+                                     target.workspace.out()));
+  const bool isNeighbour = !isTemporary(produced) && liesIn(stored.get(), target.workspace.get());
   if (isNeighbour) {
     // It stays where it is, and the output leads there.
     const auto element = query<IDataElement>(output);
     GPCatalogPath path(GetParentFromString(pathOf(element.get()), true, false));
     path.AppendFile(nameOf(stored.get()));
-    if (place.name.CompareNoCase(nameOf(stored.get())) != 0) RETURN_IF_FAILED(element->put_CatalogPath(path));
+    if (target.name.CompareNoCase(nameOf(stored.get())) != 0)
+      RETURN_IF_FAILED(element->put_CatalogPath(path));
     return finishOutput(stored.get(), output);
   }
   ComPtr<IRaster> raster;

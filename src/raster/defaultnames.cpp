@@ -5,6 +5,7 @@
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/outputnames.h"
 #include "src/raster/values.h"
 
 namespace qiro {
@@ -172,10 +173,9 @@ class GPRasterFuncBase::OutputNaming {
     return false;
   }
   bool exists(const String& path, bool isLayer) {
-    VARIANT_BOOL found = VARIANT_FALSE;
     ComPtr<ILayer> layer;
-    if (SUCCEEDED(tool_.m_dataHelper->Exists(path, nullptr, &found)) && found) return true;
     if (query<IRasterCatalogName>(workspace_)) return tool_.isItemOfCatalog(path);
+    if (!IsNameFree(tool_.m_utilities.get(), path)) return true;
     if (isLayer && extra_.toolName.CompareNoCase(L"MakeRasterLayer") == 0)
       tool_.m_utilities->FindLayer(path, layer.out(), nullptr);
     return layer != nullptr;

@@ -43,7 +43,7 @@ HRESULT GPRasterFuncBase::UpdateGeoTransform(std::int32_t index, IArray* paramet
   const auto systemAt = [&](std::int32_t position) {
     ComPtr<IGPValue> value;
     if (position < countOf(parameters)) UnpackGPValue(parameters, position, nullptr, value.out());
-    return rastertools::isFilled(value.get()) ? referenceOf(value.get()) : nullptr;
+    return isFilled(value.get()) ? referenceOf(value.get()) : nullptr;
   };
   const auto source = systemAt(kSourceSystem), target = systemAt(kTargetSystem);
   if (!parameter || !source || !target) return S_OK;

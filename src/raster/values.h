@@ -4,24 +4,16 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/rastersupport.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/bstring.h"
 
 namespace qiro::rastertools {
 
-inline bool isFilled(IGPValue* value) {
-  VARIANT_BOOL empty = VARIANT_TRUE;
-  return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty;
-}
 template <class T>
 bool isFilled(const ComPtr<T>& value) {
   return isFilled(query<IGPValue>(value).get());
 }
 
-inline String textOf(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
-}
 inline String pathOf(IDataElement* element) {
   BString path;
   if (element) element->get_CatalogPath(path.out());

@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/gp/parameter.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/support/gpenvconstants.h"
@@ -54,10 +55,4 @@ bool isEmpty(IGPValue* value) {
   VARIANT_BOOL empty = VARIANT_TRUE;
   return !value || FAILED(value->IsEmpty(&empty)) || empty;
 }
-String textOf(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
-}
-
 }  // namespace qiro

@@ -5,6 +5,7 @@
 #include "platform/gp/environment.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/value.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -20,6 +21,5 @@ String scratchWorkspace();
 String scratchFolder();
 
 bool isEmpty(IGPValue* value);  // null too
-String textOf(IGPValue* value);
 
 }  // namespace qiro

@@ -3,6 +3,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/workspaces.h"
@@ -30,12 +31,6 @@ ComPtr<IGPValue> valueAt(IArray* values, std::int32_t index) {
   ComPtr<IGPValue> value;
   if (index >= 0) GPFunctionBase::UnpackGPValue(values, index, value.out());
   return value;
-}
-
-String textOf(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
 }
 
 bool isConnection(const String& path) {

@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/geometry.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/texttools.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -16,12 +17,6 @@ ComPtr<IGPEnvironment> findSetting(IGPEnvironmentManager* environments, const wc
   ComPtr<IGPEnvironment> setting;
   if (!environments || FAILED(environments->FindEnvironment(name, setting.out()))) return nullptr;
   return setting;
-}
-
-String textOfValue(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
 }
 
 }  // namespace
@@ -76,7 +71,7 @@ String GPFunctionBase::GetCONFIGKeyword(IGPEnvironmentManager* environments) {
 }
 
 rstResamplingTypes GPFunctionBase::GetRasterEnvResampleType(IGPEnvironmentManager* environments) {
-  const String text = textOfValue(settingValue(environments, GPEnvConstants::c_resample).get());
+  const String text = textOf(settingValue(environments, GPEnvConstants::c_resample).get());
   if (text.CompareNoCase(L"BILINEAR") == 0) return RSP_BilinearInterpolation;
   if (text.CompareNoCase(L"CUBIC") == 0) return RSP_CubicConvolution;
   return RSP_NearestNeighbor;
@@ -84,7 +79,7 @@ rstResamplingTypes GPFunctionBase::GetRasterEnvResampleType(IGPEnvironmentManage
 
 BString GPFunctionBase::GetRasterEnvNoData(IGPEnvironmentManager* environments) {
   const auto value = settingValue(environments, GPEnvConstants::c_nodata);
-  return value ? BString(textOfValue(value.get())) : BString(L"NONE");
+  return value ? BString(textOf(value.get())) : BString(L"NONE");
 }
 
 void GPFunctionBase::GetMemoryLimits(IGPEnvironmentManager* environments, std::int32_t* low,
@@ -151,7 +146,7 @@ ComPtr<IPnt> GPFunctionBase::GetCellsize(IGPEnvironmentManager* environments) {
   if (!setting || FAILED(setting->get_Value(value.out())) || !value) return nullptr;
   double size = 0;
   const auto numbers = create<ITextNumber>(CLSID_TextUtility);
-  if (!numbers || numbers->ToDouble(textOfValue(value.get()), &size) != S_OK) return nullptr;
+  if (!numbers || numbers->ToDouble(textOf(value.get()), &size) != S_OK) return nullptr;
   auto point = create<IPnt>(CLSID_Pnt);
   if (point) point->SetCoords(size, size);
   return point;

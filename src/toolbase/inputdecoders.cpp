@@ -2,21 +2,16 @@
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/valuetext.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
 
-String textOfValue(IGPValue* value) {
-  BString text;
-  value->GetAsText(text.out());
-  return text.c_str();
-}
-
 // The field info of the layer that the process knows by the value's text.
 ComPtr<IGPFeatureLayer> layerKnownAs(IGPUtilities* utilities, IGPValue* value) {
   ComPtr<IGPValue> known;
-  if (FAILED(utilities->FindLayer(textOfValue(value), nullptr, known.out())) || !known) return nullptr;
+  if (FAILED(utilities->FindLayer(textOf(value), nullptr, known.out())) || !known) return nullptr;
   return query<IGPFeatureLayer>(known);
 }
 
@@ -48,7 +43,7 @@ HRESULT GPFunctionBase::DecodeFeatureLayerWithMapping(IGPValue* value, IGPUtilit
   auto layer = query<IGPFeatureLayer>(plain);
   if (layer) {
     // The layer as the process knows it goes before the one that came as a parameter.
-    if (!layerObjectOf(plain.get())) utilities->FindLayer(textOfValue(plain.get()), nullptr, known.out());
+    if (!layerObjectOf(plain.get())) utilities->FindLayer(textOf(plain.get()), nullptr, known.out());
     if (known) layer = query<IGPFeatureLayer>(known);
   } else if (const auto wrapped = query<IGPWrappedValue>(plain)) {
     wrapped->get_Value(known.out());
@@ -68,7 +63,7 @@ HRESULT GPFunctionBase::DecodeTableViewWithMapping(IGPValue* value, IGPUtilities
   if (!view || !fieldInfo) return decoded;
   ComPtr<IGPFieldInfo> info;
   if (layerObjectOf(plain.get())) return view->get_FieldInfo(fieldInfo), decoded;
-  utilities->FindTableView(textOfValue(plain.get()), nullptr, known.out());
+  utilities->FindTableView(textOf(plain.get()), nullptr, known.out());
   if (const auto knownView = query<IGPTableView>(known)) knownView->get_FieldInfo(info.out());
   if (!info) {
     if (const auto layer = layerKnownAs(utilities, plain.get())) layer->get_FieldInfo(info.out());

@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/utilities.h"
@@ -56,11 +57,9 @@ void takeExtension(String& part, String& extension) {
 }  // namespace
 
 bool IsNameFree(IGPUtilities* utilities, const wchar_t* path) {
-  GPCatalogPath file(path);
-  if (!utilities || nameAt(utilities, file)) return false;
-  if (file.GetExtension(false).CompareNoCase(L"shp") != 0) return true;
-  file.SetExtension(L"dbf");
-  return !nameAt(utilities, file);
+  BString workspace;
+  if (utilities) utilities->get_CurrentWorkspace(workspace.out());
+  return utilities && Place::at(path, workspace.c_str()).isFree();
 }
 
 HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* environments, String prefix,

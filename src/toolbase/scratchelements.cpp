@@ -46,8 +46,7 @@ struct QualifiedName {
 }  // namespace
 
 HRESULT GPFunctionBase::GenerateScratchDE(IGPUtilities* utilities, IDataElement* element) {
-  const auto value = query<IGPValue>(element);
-  if (!utilities || !value) return E_POINTER;
+  if (!utilities || !element) return E_POINTER;
   BString given, table;
   ComPtr<IName> containerName;
   ComPtr<IUnknown> container;
@@ -72,10 +71,7 @@ HRESULT GPFunctionBase::GenerateScratchDE(IGPUtilities* utilities, IDataElement*
     } else {
       path.SetBaseName(file);
     }
-    VARIANT_BOOL exists = VARIANT_TRUE;
-    RETURN_IF_FAILED(element->put_CatalogPath(path));
-    RETURN_IF_FAILED(utilities->Exists(value.get(), &exists));
-    if (!exists && IsNameFree(utilities, path)) return S_OK;
+    if (IsNameFree(utilities, path)) return element->put_CatalogPath(path);
   }
   return E_FAIL;
 }
@@ -93,11 +89,10 @@ HRESULT GPFunctionBase::GenerateScratchDE2(IGPUtilities* utilities, IGPEnvironme
     GPCatalogPath path(workspace);
     path.AppendFile(String::formatted(L"GP%d", number));
     if (inFolder) path.SetExtension(L"shp");
+    if (!IsNameFree(utilities, path)) continue;
     ComPtr<IGPValue> value;
-    VARIANT_BOOL exists = VARIANT_TRUE;
     RETURN_IF_FAILED(utilities->MakeValueForType(path, type.get(), value.out()));
-    RETURN_IF_FAILED(utilities->Exists(value.get(), &exists));
-    if (!exists && IsNameFree(utilities, path)) return query<IDataElement>(value).copyTo(element);
+    return query<IDataElement>(value).copyTo(element);
   }
   return E_FAIL;
 }

@@ -182,6 +182,8 @@ TEST_F(ParameterTests, OutputsWithoutANameGetOneThatIsFree) {
 TEST_F(ParameterTests, FreeNamesBelongToNothingElse) {
   createTable(L"xx0", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID)}));
   std::ofstream(folder.path() / "tmp0.dbf") << "a table";
+  ComPtr<IFeatureDataset> water;
+  ASSERT_OK(features->CreateFeatureDataset(L"water", nullptr, water.out()));
   const std::wstring city = folder.file(L"city.gdb"), place = folder.path().wstring();
   const struct {
     const wchar_t *prefix, *suffix, *type;
@@ -199,6 +201,7 @@ TEST_F(ParameterTests, FreeNamesBelongToNothingElse) {
       {L"xx0", city, inCity(L"xx00")},
       {inCity(L"xx0"), L"", inCity(L"xx00")},
       {L"free", city, inCity(L"free")},
+      {L"XX0", inCity(L"water"), inCity(L"water/XX00")},  // a geodatabase has each name once
       {L"tmp0.shp", place, folder.file(L"tmp00.shp")}};
   for (const auto& [base, where, expected] : unique) {
     ASSERT_OK(CreateUniqueNameBase(utilities.get(), nullptr, base, where, name));

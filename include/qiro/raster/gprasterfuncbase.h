@@ -32,6 +32,7 @@
 namespace qiro {
 
 class BroadcastRasterStatusEvent;
+class Place;
 struct IDEFeatureClass;
 struct IDERasterCatalog;
 struct IDEWorkspace;
@@ -505,7 +506,6 @@ class GPRasterFuncBase : public IGPFunction {
   class OutputDescription;  // an output while it is described
   class OutputNaming;       // an output while a name is proposed for it
   class ExistenceTest;      // a parameter while its data is looked for
-  class ProducedTable;      // what an operator has written
   struct Corners {
     VARIANT_BOOL lowerLeft = VARIANT_FALSE, upperRight = VARIANT_FALSE;
   };
@@ -556,6 +556,7 @@ class GPRasterFuncBase : public IGPFunction {
                            IArray* values, IGPMessages* messages);
   bool isInputGrid(IDataElement* output, IDataElement* input);
   HRESULT addField(IFieldsEdit* fields, const wchar_t* name, qiroFieldType type);
+  HRESULT putInPlace(IDataset& produced, const Place& place, IDataElement& output);
   HRESULT saveAsOutput(IRaster* raster, IDERasterDataset* output);
   bool isItemOfCatalog(const String& path);
   HRESULT saveAsItem(IRaster* raster, IDataElement* output);

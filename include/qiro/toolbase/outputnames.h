@@ -16,8 +16,7 @@ HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* en
 HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* environments, String baseName,
                              String workspace, String& name);
 
-// Whether nothing lies at a path, nor beside it under a name that its files would have: a shapefile needs the
-// name of its table too.
+// Whether new data may be called so (Place::isFree). A relative path belongs to the workspace of the thread.
 bool IsNameFree(IGPUtilities* utilities, const wchar_t* path);
 
 }  // namespace qiro

@@ -93,9 +93,11 @@ void SpatialIndex::build() {
   writeIndex(database_, rtree(), std::move(entries));
 }
 
+void SpatialIndex::dropBehindTable() { database_.run(fill("DROP TABLE IF EXISTS %R", names_)); }
+
 void SpatialIndex::stepAside() {
   takeTriggers();
-  database_.run(fill("DROP TABLE IF EXISTS %R", names_));
+  dropBehindTable();
 }
 
 void SpatialIndex::stepBack() {

@@ -38,6 +38,7 @@ class SpatialIndex final : public Pending {
   void create();  // empty, with its triggers and its registration
   void build();   // over the rows that are there
   void drop();
+  void dropBehindTable();  // when the table has gone, with its triggers; the registration is its owner's
   // For a table that nobody searches for a while: only the registration stays, and tells `stepBack` what to
   // do.
   void stepAside();

@@ -343,8 +343,9 @@ void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_vi
 void eraseTable(GeoPackageStore& store, std::wstring_view name) {
   Database& database = store.database();
   const auto schema = store.schemaOf(name);
-  if (schema->index) schema->index->drop();
+  // The index's triggers go with the table, in one step instead of six.
   database.run((schema->isView ? "DROP VIEW " : "DROP TABLE ") + identifier(schema->name));
+  if (schema->index) schema->index->dropBehindTable();
   for (const Mention& mention : mentionsOfTables()) {
     if (!store.findListed(fromUtf8(mention.table))) continue;
     database

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/name.h"
 #include "platform/geodatabase/place.h"
 #include "platform/text/bstring.h"
+#include "platform/text/filesystempath.h"
 
 namespace qiro {
 namespace {
@@ -62,6 +63,14 @@ ComPtr<IName> Place::namesake() const {
   if (above.kind() == DataKind::catalog) return nullptr;  // its rasters may be called like datasets elsewhere
   const auto found = inContainer(L"", name()).existing();
   return found && of(found.get()).holder() != above ? found : nullptr;
+}
+
+bool Place::isFree() const {
+  if (!way_ || existing() || (!container().IsEmpty() && namesake())) return false;
+  FileSystemPath table(path());
+  if (!isInFolder() || table.GetExtension(false).CompareNoCase(L"shp") != 0) return true;
+  table.SetExtension(L"dbf");
+  return !at(table, L"").existing();
 }
 
 std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {

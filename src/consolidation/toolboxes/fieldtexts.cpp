@@ -6,6 +6,7 @@
 #include "platform/com/clone.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/valuetext.h"
 #include "qiro/scripting/commandline.h"
 #include "qiro/scripting/typetests.h"
 #include "qiro/support/toolboxconstants.h"
@@ -16,12 +17,6 @@
 
 namespace qiro::consolidation {
 namespace {
-
-String nameOf(IGPParameter& parameter) {
-  BString name;
-  check(parameter.get_Name(name.out()));
-  return name.c_str();
-}
 
 bool namesFields(IGPParameter& parameter) {
   auto need = qiroGPParameterTypeRequired;
@@ -114,7 +109,7 @@ FieldTexts::FieldTexts(Session& session, IMdProcess& process) : session_(session
   check(process.get_Parameters(parameters.out()));
   for (const auto& parameter : elementsOf<IGPParameter>(parameters))
     if (namesFields(*parameter))
-      texts_.push_back({nameOf(*parameter), tablesFor(session, *parameters, *parameter)});
+      texts_.push_back({nameOf(parameter.get()), tablesFor(session, *parameters, *parameter)});
 }
 
 void FieldTexts::takeOver() {
@@ -127,7 +122,7 @@ void FieldTexts::takeOver() {
   if (tool) check(tool->get_Name(toolName.out()));
   const bool isCalculation = toolName.CompareNoCase(L"CalculateField") == 0;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    const String name = nameOf(*parameter);
+    const String name = nameOf(parameter.get());
     const auto text = std::ranges::find(texts_, name, &Text::parameter);
     ComPtr<IGPValue> value, own;
     ComPtr<IGPDataType> type;

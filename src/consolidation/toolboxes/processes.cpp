@@ -7,6 +7,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -17,12 +18,6 @@
 
 namespace qiro::consolidation {
 namespace {
-
-String nameOf(IGPParameter& parameter) {
-  BString name;
-  check(parameter.get_Name(name.out()));
-  return name.c_str();
-}
 
 // The tool says where it lies, not its user.
 bool isMadeByTool(IGPParameter& parameter) {
@@ -74,7 +69,7 @@ namespace {
 // What an input names is packed where it is there; what comes to be while tools run is not.
 ComPtr<IGPValue> packedValue(Session& session, const ComPtr<IGPValue>& value, IGPParameter& parameter,
                              IGPVariableManager* variables, ProcessUse processUse) {
-  const ValueUse use{.parameter = nameOf(parameter), .withData = processUse != ProcessUse::StaysHere};
+  const ValueUse use{.parameter = nameOf(&parameter), .withData = processUse != ProcessUse::StaysHere};
   if (!use.withData) return packValue(session, value, use);
   const bool isMadeAnew = processUse == ProcessUse::Runs && !isInput(parameter);
   if (isMadeAnew || isMadeByTool(parameter)) return inScratchPlace(session, value);
@@ -117,7 +112,7 @@ void packValuesOf(Session& session, IMdProcess& process, ProcessUse use) {
     if (!value || query<IGPVariable>(value)) continue;  // variables are their model's
     const auto packed = packedValue(session, value, *parameter, variables.get(), use);
     if (isSameObject(packed.get(), value.get())) continue;
-    check(process.PutValue(nameOf(*parameter), packed.get()));
+    check(process.PutValue(nameOf(parameter.get()), packed.get()));
     check(query<IGPParameterEdit>(parameter)->put_Altered(altered));
   }
   if (settings && use != ProcessUse::StaysHere) removeWorkspaces(*settings);
@@ -138,7 +133,7 @@ void replaceByPlace(IMdProcess& process, IGPTool* tool) {
   std::size_t place = 0;
   for (const auto& parameter : elementsOf<IGPParameter>(now)) {
     if (place == values.size()) break;
-    check(process.PutValue(nameOf(*parameter), values[place++].get()));
+    check(process.PutValue(nameOf(parameter.get()), values[place++].get()));
   }
 }
 

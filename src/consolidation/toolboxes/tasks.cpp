@@ -5,6 +5,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/gp/domain.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valuetext.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/resultparts.h"
@@ -14,12 +15,6 @@
 
 namespace qiro::consolidation {
 namespace {
-
-String textOf(IGPValue& value) {
-  BString text;
-  check(value.GetAsText(text.out()));
-  return text.c_str();
-}
 
 // What the task says of one parameter of its process.
 class TaskParameter {
@@ -45,7 +40,7 @@ class TaskParameter {
     ComPtr<IGPValue> value;
     BString symbology;
     check(parameter_->get_Value(value.out()));
-    if (value) preset_ = textOf(*value);
+    if (value) preset_ = textOf(value.get());
     const bool isOutput = direction_ == qiroGPParameterDirectionOutput;
     if (value)
       putPreset(isOutput ? inScratchPlace(session_, value)
@@ -82,13 +77,13 @@ class TaskParameter {
   void packChoice(const ComPtr<IGPValue>& value, const wchar_t* name, IGPCodedValueDomain& packed,
                   IGPCodedValueDomain& texts) {
     const bool isData = namesData(*value);
-    const bool isPreset = preset_.CompareNoCase(name) == 0 || preset_.CompareNoCase(textOf(*value)) == 0;
+    const bool isPreset = preset_.CompareNoCase(name) == 0 || preset_.CompareNoCase(textOf(value.get())) == 0;
     if (isData && !isPreset && !session_.options.stagingLayout && !session_.options.convertAllData)
       return report(qiroGPMessageTypeWarning, kNotEverythingPackaged,
                     L"'" + String(name) + L"', a choice for '" + String(name_.c_str()) + L"'");
     const auto choice = packValue(session_, value);
     check(packed.AddCode(choice.get(), name));
-    check(texts.AddStringCode(isData ? String(name) : textOf(*choice), name));
+    check(texts.AddStringCode(isData ? String(name) : textOf(choice.get()), name));
     if (!isData || !isPreset || !takesText()) return;
     const auto text = create<IGPString>(CLSID_GPString);
     check(text->put_Value(name));

@@ -8,6 +8,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/raster/rasterdataset.h"
@@ -25,12 +26,6 @@
 
 namespace qiro::consolidation {
 namespace {
-
-String textOf(IGPValue& value) {
-  BString text;
-  check(value.GetAsText(text.out()));
-  return text.c_str();
-}
 
 void packItems(Session& session, IGPMultiValue& list, const ValueUse& use) {
   std::int32_t count = 0;
@@ -80,7 +75,7 @@ ComPtr<IGPValue> valueOfPacked(const Session& session, const ComPtr<IGPValue>& v
 
 // A layer or table of the map, when the value names one.
 ComPtr<IGPValue> packFromMap(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
-  const String name = textOf(*value);
+  const String name = textOf(value.get());
   if (const auto layer = query<IGPLayer>(value) ? mapLayer(session, name) : nullptr) {
     const auto copy = packMapLayer(session, layer, name, use.withData);
     session.tools.parameterLayers.push_back({use.parameter, query<IUnknown>(copy)});
@@ -98,8 +93,8 @@ ComPtr<IGPValue> sameKindAt(const ComPtr<IGPValue>& value, const String& path) {
   ComPtr<IGPValue> made;
   check(value->get_DataType(type.out()));
   if (type->CreateValue(path, made.out()) != S_OK || !made)
-    throw Failure{
-        E_FAIL, L"The copy '" + path.str() + L"' cannot take the place of '" + textOf(*value).str() + L"'."};
+    throw Failure{E_FAIL, L"The copy '" + path.str() + L"' cannot take the place of '" +
+                              textOf(value.get()).str() + L"'."};
   return made;
 }
 
@@ -114,7 +109,7 @@ ComPtr<IDataElement> elementOf(const Session& session, const ComPtr<IGPValue>& v
 
 // The members of a network analysis belong together.
 bool isOneLayer(const Session& session, IGPValue& value) {
-  const auto layer = mapLayer(session, textOf(value));
+  const auto layer = mapLayer(session, textOf(&value));
   return layer && isNetworkAnalysis(layer.get());
 }
 
@@ -123,7 +118,7 @@ bool isWholePath(const String& text) { return !GPCatalogPath(text).IsRelative() 
 // What is a text for its tool stays one. Where it says where data lies, it says so in the package; only tools
 // of toolboxes know where that is.
 ComPtr<IGPValue> packText(Session& session, const ComPtr<IGPValue>& value) {
-  const String text = textOf(*value);
+  const String text = textOf(value.get());
   const GPCatalogPath path(text);
   String relative;
   if (!isWholePath(text) || (!path.Exists() && path.GetDatabase().IsEmpty())) return value;
@@ -147,7 +142,7 @@ ComPtr<IGPValue> madeBefore(Session& session, const ComPtr<IGPValue>& value) {
   ComPtr<IGPValue> made;
   const std::wstring place = session.tools.madeHere.empty() ? std::wstring() : placeOf(value);
   if (place.empty() || !session.tools.madeHere.contains(place)) return nullptr;
-  const GPCatalogPath path(textOf(*value));
+  const GPCatalogPath path(textOf(value.get()));
   check(value->get_DataType(type.out()));
   check(type->CreateValue(session.tools.outputs.of(path, !path.GetDatabase().IsEmpty()), made.out()));
   return made;
@@ -159,7 +154,7 @@ ComPtr<IGPValue> packSingle(Session& session, const ComPtr<IGPValue>& value, con
   if (const auto packed = packFromMap(session, value, use)) return packed;
   const bool isData = query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
   if (use.mayBeMissing && isData && !exists(session, value)) {
-    const String text = textOf(*value);
+    const String text = textOf(value.get());
     if (isWholePath(text)) warn(L"'" + text + L"' is not there, and does not come along.");
     return value;
   }
@@ -227,7 +222,7 @@ ComPtr<IGPValue> withoutSource(const ComPtr<IGPValue>& value) {
 std::wstring placeOf(const ComPtr<IGPValue>& value) {
   ComPtr<IGPValue> own;
   check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
-  const String path = own ? textOf(*own) : String();
+  const String path = own ? textOf(own.get()) : String();
   return path.IsEmpty() || staysOutside(path) ? std::wstring() : canonicalPath(path.view());
 }
 
@@ -239,7 +234,7 @@ ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, cons
   if (!isLayers && !query<IGPMultiValue>(value) && !query<IGPValueTable>(value))
     return packSingle(session, value, use);
   const auto copy = cloneOf(value);
-  if (!copy) throw Failure{E_FAIL, L"The value '" + textOf(*value).str() + L"' cannot be copied."};
+  if (!copy) throw Failure{E_FAIL, L"The value '" + textOf(value.get()).str() + L"' cannot be copied."};
   if (const auto list = query<IGPMultiValue>(copy)) packItems(session, *list, use);
   if (const auto table = query<IGPValueTable>(copy)) packCells(session, *table, use);
   if (const auto layers = query<IGPCompositeLayer>(copy)) packMembers(session, *layers, use);

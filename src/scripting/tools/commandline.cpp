@@ -1,4 +1,5 @@
 #include "qiro/scripting/commandline.h"
+#include "platform/gp/valuetext.h"
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
@@ -12,16 +13,7 @@ namespace {
 
 using namespace scripting;
 
-String textOf(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
-}
-
-bool isFilled(IGPValue* value) {
-  VARIANT_BOOL empty = VARIANT_TRUE;
-  return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty && !textOf(value).IsEmpty();
-}
+bool hasText(IGPValue* value) { return isFilled(value) && !textOf(value).IsEmpty(); }
 
 bool holdsPaths(IGPValue* value) {
   std::int32_t rows = 0, columns = 0;
@@ -122,7 +114,7 @@ String GeoprocessingUtil::GenerateCommandLine(IGPUtilities* utilities, IGPTool* 
     line += scriptSyntax ? first ? L"" : L", " : L" ";
     first = false;
     if (scriptSyntax && !positional) line += nameOf(parameter.get()) + L"=";
-    if (!isFilled(value.get())) {
+    if (!hasText(value.get())) {
       line += defaultArgument(utilities, own.get(), i, scriptSyntax);
       continue;
     }

@@ -34,7 +34,7 @@ HRESULT GpScriptBase::Execute(const wchar_t* name, IPropertySet* given, ITrackCa
     const std::int32_t own = position++;
     if (scripting::isDerived(parameter.get())) continue;
     Variant& value = arguments.emplace_back();
-    if (FAILED(given->GetProperty(scripting::nameOf(parameter.get()), value.out())) &&
+    if (FAILED(given->GetProperty(nameOf(parameter.get()), value.out())) &&
         FAILED(given->GetProperty(String::formatted(L"%d", own), value.out())))
       value = Variant();
   }

@@ -60,7 +60,7 @@ HRESULT GpScriptBase::ScriptVariant2GPValue(const VARIANT* argument, IGPParamete
   if (!argument || !parameter || !newValue) return E_POINTER;
   const bool isLeftOut = argument->vt == VT_ERROR;
   if (argument->vt == VT_EMPTY || argument->vt == VT_NULL || isLeftOut) return S_FALSE;
-  const String name = scripting::nameOf(parameter);
+  const String name = nameOf(parameter);
   ComPtr<IGPValue> value;
 
   if (isObject(*argument, VT_DISPATCH)) {
@@ -108,7 +108,7 @@ ComPtr<IGPMessage> refusalOfChoice(IGPParameter* parameter, const String& text) 
 HRESULT GpScriptBase::valueFromText(const VARIANT& argument, IGPParameter* parameter, IArray* parameters,
                                     bool reportErrors, bool checkCodedDomain, const wchar_t* toolLabel,
                                     IGPValue* currentValue, ComPtr<IGPValue>& value) {
-  const String name = scripting::nameOf(parameter);
+  const String name = nameOf(parameter);
   const auto fail = [&](HRESULT hr, std::int32_t message) {
     return reportErrors ? failWithMessages(hr, {{kInvalidParameters, toolLabel}, {message, name}}) : hr;
   };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/gp/parameter.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro::scripting {
@@ -13,11 +14,6 @@ inline bool takeText(VARIANT* argument, String& text) {
   return true;
 }
 
-inline String nameOf(IGPParameter* parameter) {
-  BString name;
-  if (parameter) parameter->get_Name(name.out());
-  return name.c_str();
-}
 inline qiroGPParameterType typeOf(IGPParameter* parameter) {
   qiroGPParameterType type = qiroGPParameterTypeRequired;
   if (parameter) parameter->get_ParameterType(&type);

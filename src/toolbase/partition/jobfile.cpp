@@ -6,6 +6,7 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
 #include "platform/text/objectstream.h"
@@ -18,11 +19,6 @@ namespace qiro {
 namespace {
 
 constexpr std::int16_t kVersion = 0;
-
-bool isFilled(IGPValue* value) {
-  VARIANT_BOOL empty = VARIANT_TRUE;
-  return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty;
-}
 
 // `complete` gets the setting's value and answers the one to take instead, or an empty one.
 template <class Complete>

@@ -4,13 +4,15 @@
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/cells.h"
+#include "platform/raster/rasterworkspace.h"
 #include "qiro/outputs/outputs.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/outputnames.h"
 #include "src/outputs/fieldlists.h"
 #include "src/outputs/fieldrecords.h"
 #include "src/outputs/workspaces.h"
-#include "src/toolbase/raster/rasterplace.h"
 #include "src/toolbase/raster/rastersettings.h"
+#include "src/toolbase/raster/rastershape.h"
 
 namespace qiro {
 namespace {
@@ -23,15 +25,6 @@ constexpr HRESULT kTwoBitRaster = detail::code(0x80041020);
 bool isKnown(ISpatialReference* reference) {
   VARIANT_BOOL unknown = VARIANT_TRUE;
   return reference && SUCCEEDED(reference->get_IsUnknown(&unknown)) && !unknown;
-}
-
-bool existsAt(IGPUtilities& utilities, const wchar_t* path) {
-  ComPtr<IName> name;
-  raster::RasterPlace place;
-  if (SUCCEEDED(utilities.GetNameForPath(path, name.out())) && name) return true;
-  const KeptError quiet;
-  return SUCCEEDED(raster::findPlace(&utilities, path, place)) && place.catalog &&
-         raster::isTaken(place, L"");
 }
 
 // One missing cell, which stands for a raster until somebody writes its cells.
@@ -186,7 +179,7 @@ HRESULT GPFunctionBase::LoadRasterDatasetIntoCatalog(IGPUtilities* utilities, IR
                                                      const wchar_t* path,
                                                      IGPEnvironmentManager* environments) {
   if (!utilities || !source || !catalog) return E_POINTER;
-  if (path && *path && existsAt(*utilities, path))
+  if (path && *path && !IsNameFree(utilities, path))
     return reportError(E_FAIL, L"'" + String(path).str() + L"' exists already.");
   ComPtr<IRaster> raster;
   RETURN_IF_FAILED(source->CreateFullRaster(raster.out()));

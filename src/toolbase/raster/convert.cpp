@@ -5,6 +5,7 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/workspaces.h"
 #include "src/toolbase/raster/rastersettings.h"
+#include "src/toolbase/raster/rastershape.h"
 #include "src/toolbase/raster/writeoutput.h"
 
 namespace qiro {
@@ -46,7 +47,7 @@ ComPtr<ISpatialReference> referenceWithDomain(const RasterShape& shape) {
 struct EmptyCopy {
   const wchar_t* path;
   const wchar_t* keyword;
-  const RasterPlace& place;
+  const RasterTarget& target;
   String format;
   RasterShape shape;
   ComPtr<IRasterStorageDef> storage;
@@ -57,11 +58,11 @@ HRESULT createInDatabase(const EmptyCopy& wanted, IRasterWorkspaceEx& database, 
   const auto definition = create<IRasterDef>(CLSID_RasterDef);
   if (!definition) return E_FAIL;
   definition->putref_SpatialReference(referenceWithDomain(wanted.shape).get());
-  if (wanted.place.catalog)
+  if (wanted.target.catalog)
     return GPFunctionBase::CreateRasterDatasetWithinCatalog(
-        wanted.place.name, wanted.place.catalog.get(), wanted.shape.bands, wanted.shape.type,
+        wanted.target.name, wanted.target.catalog.get(), wanted.shape.bands, wanted.shape.type,
         wanted.storage.get(), wanted.keyword, definition.get(), nullptr, dataset);
-  return database.CreateRasterDataset(wanted.place.name, wanted.shape.bands, wanted.shape.type,
+  return database.CreateRasterDataset(wanted.target.name, wanted.shape.bands, wanted.shape.type,
                                       wanted.storage.get(), wanted.keyword, definition.get(), nullptr,
                                       dataset);
 }
@@ -76,9 +77,10 @@ HRESULT createInFolder(const EmptyCopy& wanted, IRasterStorageDefWorkspace& fold
   // A cloud raster counts its rows from the upper corner, which its storage definition has.
   ComPtr<IPoint> corner = makePoint(shape.box.XMin, shape.box.YMin);
   if (wanted.format.CompareNoCase(L"CACHE") == 0) wanted.storage->get_Origin(corner.out());
-  return folder.CreateRasterDataset(wanted.place.name, wanted.format, corner.get(), shape.columns, shape.rows,
-                                    shape.cellX, shape.cellY, shape.bands, stored, shape.reference.get(),
-                                    VARIANT_TRUE, wanted.storage.get(), wanted.keyword, dataset);
+  return folder.CreateRasterDataset(wanted.target.name, wanted.format, corner.get(), shape.columns,
+                                    shape.rows, shape.cellX, shape.cellY, shape.bands, stored,
+                                    shape.reference.get(), VARIANT_TRUE, wanted.storage.get(), wanted.keyword,
+                                    dataset);
 }
 
 // JPEG takes pictures of one or three bands without a colour map.
@@ -103,10 +105,10 @@ HRESULT GPFunctionBase::CreateRasterDatasetFromRaster(IGPUtilities* utilities, c
                                                       const wchar_t* format, IRasterStorageDef* storage) {
   if (!raster || !rasterDataset) return E_POINTER;
   *rasterDataset = nullptr;
-  RasterPlace place;
-  RETURN_IF_FAILED(findPlace(utilities, path, place));
-  EmptyCopy wanted{path, configKeyword, place, place.formatOr(formatFor(format, path)), {}, {}};
-  if (wanted.format.CompareNoCase(L"CACHE") != 0 && isTaken(place, wanted.format)) return kDatasetExists;
+  RasterTarget target;
+  RETURN_IF_FAILED(openTarget(utilities, path, target));
+  EmptyCopy wanted{path, configKeyword, target, target.formatOr(formatFor(format, path)), {}, {}};
+  if (wanted.format.CompareNoCase(L"CACHE") != 0 && target.isTaken(wanted.format)) return kDatasetExists;
   RasterShape& shape = wanted.shape;
   RETURN_IF_FAILED(readShape(raster, shape));
   if (toEightBitUnsigned) shape.type = PixelU8;
@@ -122,9 +124,9 @@ HRESULT GPFunctionBase::CreateRasterDatasetFromRaster(IGPUtilities* utilities, c
   if (!origin) wanted.storage->putref_Origin(makePoint(shape.box.XMin, shape.box.YMax).get());
 
   return outputs::guardCreation(query<IGPErrorService>(utilities).get(), [&]() -> HRESULT {
-    if (const auto database = query<IRasterWorkspaceEx>(place.workspace))
+    if (const auto database = query<IRasterWorkspaceEx>(target.workspace))
       return createInDatabase(wanted, *database, rasterDataset);
-    const auto folder = query<IRasterStorageDefWorkspace>(place.workspace);
+    const auto folder = query<IRasterStorageDefWorkspace>(target.workspace);
     return folder ? createInFolder(wanted, *folder, rasterDataset) : E_FAIL;
   });
 }
@@ -135,9 +137,9 @@ HRESULT GPFunctionBase::ConvertRasterDatasetToRasterDataset(
     const wchar_t* format, IGPMessages* messages, ITrackCancel* cancel) {
   if (!raster || !rasterDataset) return E_POINTER;
   *rasterDataset = nullptr;
-  RasterPlace place;
+  RasterTarget target;
   RasterShape shape;
-  RETURN_IF_FAILED(findPlace(utilities, path, place));
+  RETURN_IF_FAILED(openTarget(utilities, path, target));
   RETURN_IF_FAILED(readShape(raster, shape));
   const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
   if (!storage) return E_FAIL;
@@ -145,15 +147,15 @@ HRESULT GPFunctionBase::ConvertRasterDatasetToRasterDataset(
   storage->putref_Origin(makePoint(shape.box.XMin, shape.box.YMax).get());
   const OutputRaster wanted{path,
                             raster,
-                            place,
-                            place.formatOr(formatFor(format, path)),
+                            target,
+                            target.formatOr(formatFor(format, path)),
                             storage.get(),
                             environments,
                             messages,
                             cancel,
                             String(configKeyword),
                             {L"TIFF", L"GRID", L"CACHE", L"IMAGINE Image"}};
-  if (!place.inDatabase) RETURN_IF_FAILED(testJpeg(wanted, shape));
+  if (!target.inDatabase) RETURN_IF_FAILED(testJpeg(wanted, shape));
   RETURN_IF_FAILED(fitToPlace(wanted));
   RETURN_IF_FAILED(raster->put_ResampleMethod(resampling == -1
                                                   ? GetRasterEnvResampleType(environments)

@@ -7,8 +7,8 @@
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/workspaces.h"
-#include "src/toolbase/raster/rasterplace.h"
 #include "src/toolbase/raster/rastersettings.h"
+#include "src/toolbase/raster/rastertarget.h"
 #include "src/toolbase/settings.h"
 
 namespace qiro {
@@ -99,21 +99,21 @@ rstPixelType typeOf(const ComPtr<IRasterDataset>& dataset) {
   return type;
 }
 
-HRESULT createInFolder(const Wanted& wanted, const RasterPlace& place, const String& format,
+HRESULT createInFolder(const Wanted& wanted, const RasterTarget& target, const String& format,
                        rstPixelType& type, IRasterDataset** dataset) {
   const rstPixelType asked = type;
   GPFunctionBase::CanCreateCopyAs(wanted.path, format, asked, wanted.bands, VARIANT_FALSE, type);
   if (type == PixelUnknown) return reportCode(kUnsuitedPixelType);
-  const auto files = query<IRasterFileWorkspace>(place.workspace);
-  RETURN_IF_FAILED(files->CreateRasterDataset(place.name, format, wanted.origin.get(), wanted.columns,
+  const auto files = query<IRasterFileWorkspace>(target.workspace);
+  RETURN_IF_FAILED(files->CreateRasterDataset(target.name, format, wanted.origin.get(), wanted.columns,
                                               wanted.rows, wanted.cellSize, wanted.cellSize, wanted.bands,
                                               type, wanted.reference.get(), VARIANT_TRUE, dataset));
   return type == asked ? S_OK : S_FALSE;
 }
 
 // Everywhere else the storage settings count.
-HRESULT createStored(const Wanted& wanted, const RasterPlace& place, const String& format, rstPixelType& type,
-                     IRasterDataset** dataset) {
+HRESULT createStored(const Wanted& wanted, const RasterTarget& target, const String& format,
+                     rstPixelType& type, IRasterDataset** dataset) {
   const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
   const auto definition = create<IRasterDef>(CLSID_RasterDef);
   if (!storage || !definition) return E_FAIL;
@@ -121,19 +121,19 @@ HRESULT createStored(const Wanted& wanted, const RasterPlace& place, const Strin
   describeStorage(wanted, *storage);
   RETURN_IF_FAILED(GPFunctionBase::TestRasterGDBCompression(storage.get(), type));
   if (type == PixelUnknown) type = PixelU8;
-  if (place.catalog)
-    return GPFunctionBase::CreateRasterDatasetWithinCatalog(place.name, place.catalog.get(), wanted.bands,
+  if (target.catalog)
+    return GPFunctionBase::CreateRasterDatasetWithinCatalog(target.name, target.catalog.get(), wanted.bands,
                                                             type, storage.get(), wanted.keyword,
                                                             definition.get(), nullptr, dataset);
-  const auto database = query<IRasterWorkspaceEx>(place.workspace);
-  const auto sized = query<IRasterStorageDefWorkspace>(place.workspace);
+  const auto database = query<IRasterWorkspaceEx>(target.workspace);
+  const auto sized = query<IRasterStorageDefWorkspace>(target.workspace);
   const bool isCloud = !database && format.CompareNoCase(L"CACHE") == 0;
   const ComPtr<IPoint> origin = isCloud ? upperCorner(wanted) : wanted.origin;
   GPFunctionBase::InitializeStorageDefinition(storage.get(), origin.get(), format, type, wanted.bands,
                                               wanted.columns, wanted.rows);
   if (isCloud) type = std::max(type, PixelU8);
   if (sized && (!database || wanted.columns > 1 || wanted.rows > 1)) {
-    const HRESULT hr = sized->CreateRasterDataset(place.name, database ? String(L"FGDBR") : format,
+    const HRESULT hr = sized->CreateRasterDataset(target.name, database ? String(L"FGDBR") : format,
                                                   origin.get(), wanted.columns, wanted.rows, wanted.cellSize,
                                                   wanted.cellSize, wanted.bands, type, wanted.reference.get(),
                                                   VARIANT_TRUE, storage.get(), wanted.keyword, dataset);
@@ -141,7 +141,7 @@ HRESULT createStored(const Wanted& wanted, const RasterPlace& place, const Strin
   }
   if (!database)
     return reportError(E_FAIL, L"'" + String(wanted.path).str() + L"' lies where no rasters are kept.");
-  return database->CreateRasterDataset(place.name, wanted.bands, type, storage.get(), wanted.keyword,
+  return database->CreateRasterDataset(target.name, wanted.bands, type, storage.get(), wanted.keyword,
                                        definition.get(), nullptr, dataset);
 }
 
@@ -155,12 +155,12 @@ HRESULT GPFunctionBase::CreateRasterDatasetFromStringImpl(
     IGPRasterGDBEnvCompression* compression, IGPEnvironmentManager*, rstPixelType* pixelTypeOut,
     IRasterDataset** rasterDataset) {
   if (!utilities || !path) return E_POINTER;
-  RasterPlace place;
+  RasterTarget target;
   BString derived;
-  RETURN_IF_FAILED(findPlace(utilities, path, place));
+  RETURN_IF_FAILED(openTarget(utilities, path, target));
   RETURN_IF_FAILED(DeriveRasterFormat(path, derived.out()));
-  const String format = place.formatOr(String(derived.view()));
-  if (isTaken(place, format)) return kDatasetExists;
+  const String format = target.formatOr(String(derived.view()));
+  if (target.isTaken(format)) return kDatasetExists;
   const Wanted wanted{path,
                       origin ? ComPtr<IPoint>(origin) : pointOf(originValue),
                       cellSize,
@@ -172,12 +172,12 @@ HRESULT GPFunctionBase::CreateRasterDatasetFromStringImpl(
                       configKeyword,
                       {pyramid, tileSize, compression}};
   const bool withStorage = equalNoCase(derived.view(), L"CACHE") || equalNoCase(derived.view(), L"TIFF");
-  const bool inFolder = query<IRasterFileWorkspace>(place.workspace) && !withStorage;
+  const bool inFolder = query<IRasterFileWorkspace>(target.workspace) && !withStorage;
   rstPixelType type = wanted.type;
   ComPtr<IRasterDataset> made;
   const HRESULT hr = outputs::guardCreation(query<IGPErrorService>(utilities).get(), [&] {
-    return inFolder ? createInFolder(wanted, place, format, type, made.out())
-                    : createStored(wanted, place, format, type, made.out());
+    return inFolder ? createInFolder(wanted, target, format, type, made.out())
+                    : createStored(wanted, target, format, type, made.out());
   });
   if (pixelTypeOut) *pixelTypeOut = made ? typeOf(made) : type;
   RETURN_IF_FAILED(hr);

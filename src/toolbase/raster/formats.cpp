@@ -104,6 +104,11 @@ void applyCompression(IGPRasterGDBEnvCompression& setting, IRasterStorageDef& st
 
 namespace raster {
 
+HRESULT reportCode(std::int32_t code) {
+  const auto errors = create<IGPErrorService>(CLSID_GPErrorService);
+  return errors ? errors->ReportByCode(qiroGPMessageTypeError, code) : E_FAIL;
+}
+
 std::int32_t storedCompression(std::int32_t kind) { return kind >= 3 && kind <= 10 ? kind + 1 : kind; }
 rstResamplingTypes storedResampling(std::int32_t method) {
   return method == 2 ? RSP_BilinearInterpolation : method == 3 ? RSP_CubicConvolution : RSP_NearestNeighbor;

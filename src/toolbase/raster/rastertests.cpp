@@ -9,6 +9,7 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/rastervalues.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -30,12 +31,6 @@ constexpr const wchar_t* kExtensions[] = {L"BMP", L"GIF", L"IMG", L"JPG", L"JP2"
 constexpr int kLongestName = 13;          // in bytes, of a raster without an extension
 constexpr int kLongestNameWithBands = 9;  // in characters
 constexpr int kLongestNameInDatabase = 30;
-
-String textOf(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
-}
 
 std::int32_t bandCountOf(IGPValue* input) {
   std::int32_t count = -1;

@@ -27,24 +27,24 @@ HRESULT GPFunctionBase::SaveRasterAsRasterDataset(IGPUtilities* utilities,
   if (FAILED(clipped)) return reportCode(kClipFailed);
 
   BString path, format;
-  RasterPlace place;
+  RasterTarget target;
   const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
   if (!storage) return E_FAIL;
   RETURN_IF_FAILED(output->get_CatalogPath(path.out()));
-  RETURN_IF_FAILED(findPlace(utilities, path, place));
+  RETURN_IF_FAILED(openTarget(utilities, path, target));
   ApplyRasterGDBEnvironmentToRasterStorageDef(environments, storage.get());
   RETURN_IF_FAILED(raster->put_ResampleMethod(resampling == -1
                                                   ? GetRasterEnvResampleType(environments)
                                                   : static_cast<rstResamplingTypes>(resampling)));
 
   ComPtr<IRaster> written;
-  RETURN_IF_FAILED(SetRasterNoData(raster, place.workspace.get(), noData, GetRasterEnvNoData(environments),
+  RETURN_IF_FAILED(SetRasterNoData(raster, target.workspace.get(), noData, GetRasterEnvNoData(environments),
                                    written.out()));
   RETURN_IF_FAILED(DeriveRasterFormat(path, format.out()));
   const OutputRaster wanted{path.c_str(),
                             written.get(),
-                            place,
-                            place.formatOr(String(format.view())),
+                            target,
+                            target.formatOr(String(format.view())),
                             storage.get(),
                             environments,
                             messages,

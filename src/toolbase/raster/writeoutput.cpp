@@ -7,6 +7,7 @@
 #include "qiro/support/library.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/toolbase/raster/rastersettings.h"
+#include "src/toolbase/raster/rastershape.h"
 #include "src/toolbase/settings.h"
 
 namespace qiro::raster {
@@ -35,8 +36,8 @@ std::int32_t instancesFor(const OutputRaster& output) {
 
 // A row of a catalog that keeps the cells itself.
 HRESULT writeRow(const OutputRaster& output, ComPtr<IRasterDataset>& saved) {
-  IRasterCatalog* const catalog = output.place.catalog.get();
-  String name = output.place.name, second, itemName;
+  IRasterCatalog* const catalog = output.target.catalog.get();
+  String name = output.target.name, second, itemName;
   std::int32_t rowId = -1;
   VARIANT_BOOL managed = VARIANT_FALSE;
   ComPtr<IRow> row;
@@ -56,7 +57,7 @@ HRESULT writeRow(const OutputRaster& output, ComPtr<IRasterDataset>& saved) {
 HRESULT fitToPlace(const OutputRaster& output) {
   RasterShape shape;
   RETURN_IF_FAILED(readShape(output.raster, shape));
-  if (output.place.inDatabase) return GPFunctionBase::TestRasterGDBCompression(output.storage, shape.type);
+  if (output.target.inDatabase) return GPFunctionBase::TestRasterGDBCompression(output.storage, shape.type);
   GPFunctionBase::InitializeStorageDefinition(output.storage, nullptr, output.format, shape.type, shape.bands,
                                               shape.columns, shape.rows);
   rstPixelType stored = PixelUnknown;
@@ -69,14 +70,14 @@ HRESULT fitToPlace(const OutputRaster& output) {
 HRESULT writeOutput(const OutputRaster& output, ComPtr<IRasterDataset>& saved) {
   const std::int32_t instances = instancesFor(output);
   if (instances < 0) return E_FAIL;
-  if (!query<IRasterStorageDefWorkspace>(output.place.workspace))
+  if (!query<IRasterStorageDefWorkspace>(output.target.workspace))
     return reportError(E_FAIL, L"'" + String(output.path).str() + L"' lies where no rasters are kept.");
-  if (output.place.catalog) return writeRow(output, saved);
-  if (output.place.inDatabase && !output.configuration.IsEmpty())
+  if (output.target.catalog) return writeRow(output, saved);
+  if (output.target.inDatabase && !output.configuration.IsEmpty())
     output.storage->put_CreationOptions((L"CONFIG_KEYWORD=" + output.configuration.str()).c_str());
   GPFunctionBase::ReportParallelProcessingInstances(output.messages, instances);
-  const String format = output.place.inDatabase ? String(L"FGDBR") : output.format;
-  const HRESULT hr = copyRaster({output.raster, output.place.name, output.place.workspace.get(), format,
+  const String format = output.target.inDatabase ? String(L"FGDBR") : output.format;
+  const HRESULT hr = copyRaster({output.raster, output.target.name, output.target.workspace.get(), format,
                                  output.storage, instances, output.cancel},
                                 saved.out());
   if (hr == E_OUTOFMEMORY) return reportCode(kNoMemory);

@@ -2,14 +2,14 @@
 #pragma once
 
 #include "platform/gp/function.h"
-#include "src/toolbase/raster/rasterplace.h"
+#include "src/toolbase/raster/rastertarget.h"
 
 namespace qiro::raster {
 
 struct OutputRaster {
   const wchar_t* path;
   IRaster* raster;
-  const RasterPlace& place;
+  const RasterTarget& target;
   String format;  // a keyword
   IRasterStorageDef* storage;
   IGPEnvironmentManager* environments;
