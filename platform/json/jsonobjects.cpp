@@ -265,4 +265,10 @@ HRESULT JsonArray::Remove(std::int32_t index) {
   });
 }
 
+std::string_view arrayText(IJSONArray& array, std::string& written) {
+  const auto* const own = dynamic_cast<JsonArray*>(&array);
+  if (own && !own->unread().empty()) return own->unread();
+  return written = jsonText(array);
+}
+
 }  // namespace qiro::json

@@ -125,4 +125,7 @@ class JsonArray final : public Object<IJSONArray> {
   std::string unread_;
 };
 
+// The text of an array: where nobody has read it yet, as it came and without a copy. Else it is written.
+std::string_view arrayText(IJSONArray& array, std::string& written);
+
 }  // namespace qiro::json

@@ -3,6 +3,8 @@
 #include <charconv>
 #include <cmath>
 #include <limits>
+#include <map>
+#include <unordered_set>
 #include <utility>
 
 #include "platform/com/answer.h"
@@ -394,8 +396,6 @@ class FeatureTable::Reader final : public JsonEvents {
       throw Failure{E_INVALIDARG, L"A feature has neither properties nor a geometry. It is no GeoJSON."};
     if (hasGeometry_ && type_ == qiroGeometryNull)
       throw Failure{E_INVALIDARG, L"A feature has a geometry of no kind. It is no GeoJSON."};
-    if (id_ && !std::in_range<std::int32_t>(*id_))
-      throw Failure{DISP_E_OVERFLOW, L"The id " + std::to_wstring(*id_) + L" of a feature is too large."};
   }
 
   void endRow() {
@@ -404,11 +404,20 @@ class FeatureTable::Reader final : public JsonEvents {
     if (info.oid >= 0) {
       Cell& id = cells_[static_cast<std::size_t>(info.oid)];
       if (id.isNull() && id_) id = Cell::of(*id_);
-      if (id.kind == Cell::Kind::integer && *wanted_ && !(*wanted_)(id.integer)) return;
+      if (!isWanted(id)) return;
     }
     if (info.shape >= 0) cells_[static_cast<std::size_t>(info.shape)] = shapeCell(info);
     for (std::size_t i = 0; i < cells_.size(); ++i) row_->borrowCell(static_cast<std::int32_t>(i), cells_[i]);
     check(inserts_->InsertRow(buffer_.get(), nullptr));
+  }
+
+  bool isWanted(const Cell& id) {
+    const bool hasId = id.kind == Cell::Kind::integer;
+    if (!hasId && *wanted_) throw Failure{E_INVALIDARG, L"A feature has no id."};
+    if (*wanted_) return (*wanted_)(id.integer);
+    if (hasId && !ids_.insert(id.integer).second)
+      throw Failure{E_INVALIDARG, L"Two features have the id " + std::to_wstring(id.integer) + L"."};
+    return true;
   }
 
   Cell shapeCell(const store::TableInfo& info) {
@@ -427,15 +436,27 @@ class FeatureTable::Reader final : public JsonEvents {
   // Properties mostly come in the order of the fields.
   std::size_t fieldNamed(std::string_view name) {
     if (next_ < names_.size() && names_[next_] == name) return next_++;
-    const auto found = static_cast<std::size_t>(std::ranges::find(names_, name) - names_.begin());
+    auto found = static_cast<std::size_t>(std::ranges::find(names_, name) - names_.begin());
+    if (found == names_.size()) found = fieldOfOtherLetters(name);
     next_ = found + 1;
     return found;
+  }
+  // Services may write "NAME" in their rows where the layer says "name".
+  std::size_t fieldOfOtherLetters(std::string_view name) {
+    const auto known = otherLetters_.find(name);
+    if (known != otherLetters_.end()) return known->second;
+    const String wanted(fromUtf8(name));
+    const auto found = std::ranges::find_if(
+        names_, [&](const std::string& each) { return wanted.CompareNoCase(fromUtf8(each).c_str()) == 0; });
+    const auto place = static_cast<std::size_t>(found - names_.begin());
+    if (otherLetters_.size() < kMostNames) otherLetters_.emplace(name, place);
+    return place;
   }
 
   template <class Value>
   void put(Value&& value) {
     const std::size_t at = fieldNamed(name_);
-    if (at == names_.size()) return;
+    if (at == names_.size() || static_cast<std::int32_t>(at) == row_->layout().info->shape) return;
     const FieldInfo& field = row_->layout().info->fields[at];
     try {
       cells_[at] = cellOf(field, value, bytes_[at]);
@@ -449,8 +470,9 @@ class FeatureTable::Reader final : public JsonEvents {
       case qiroFieldTypeSmallInteger:
         return whole<std::int16_t>(value);
       case qiroFieldTypeInteger:
-      case qiroFieldTypeOID:
         return whole<std::int32_t>(value);
+      case qiroFieldTypeOID:  // services count further than ours do
+        return Cell::of(value);
       case qiroFieldTypeSingle:
       case qiroFieldTypeDouble:
         return Cell::of(static_cast<double>(value));
@@ -500,9 +522,13 @@ class FeatureTable::Reader final : public JsonEvents {
 
   ComPtr<IRowBuffer> buffer_;
   ComPtr<RowObject> row_;
+  static constexpr std::size_t kMostNames = 10000;
+
   const std::vector<std::string> names_;
+  std::map<std::string, std::size_t, std::less<>> otherLetters_;  // names that are none of these
   ICursor* inserts_ = nullptr;
   const std::function<bool(std::int64_t)>* wanted_ = nullptr;
+  std::unordered_set<std::int64_t> ids_;  // so far, when nobody else keeps count of them
 
   const WithoutCoordinates* coordinates_ = nullptr;
 
@@ -565,9 +591,8 @@ FeatureTable::FeatureTable(IWorkspace& workspace, const wchar_t* name, IFields& 
 FeatureTable::~FeatureTable() = default;
 
 void FeatureTable::append(IJSONArray& features, const std::function<bool(std::int64_t)>& wanted) {
-  const auto* const own = dynamic_cast<json::JsonArray*>(&features);
-  const std::string written = own && !own->unread().empty() ? std::string() : jsonText(features);
-  const std::string& text = written.empty() ? own->unread() : written;
+  std::string written;
+  const std::string_view text = json::arrayText(features, written);
   const KeepIds keep(*table_);
   inTransaction(workspaceOf(*table_).get(), [&] {
     ComPtr<ICursor> inserts;

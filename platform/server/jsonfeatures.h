@@ -42,7 +42,7 @@ class FeatureTable {
   const ComPtr<ITable>& table() const { return table_; }
   const ComPtr<IPropertySet>& changedFields() const { return changed_; }  // name in JSON → name here; or null
 
-  // Rows keep their ids. `wanted` leaves rows out; those without an id it is not asked about.
+  // Rows keep their ids, and no two may have one. `wanted` leaves rows out: then all must have an id.
   void append(IJSONArray& features, const std::function<bool(std::int64_t id)>& wanted = {});
 
  private:

@@ -13,7 +13,7 @@
 namespace qiro {
 namespace {
 
-constexpr std::size_t kMostReply = 256 << 20;
+constexpr std::size_t kMostReply = 128 << 20;
 constexpr std::size_t kMostErrorText = 64 << 10;
 
 std::string textOf(IPropertySet* properties, const wchar_t* name) {

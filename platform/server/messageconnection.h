@@ -34,10 +34,14 @@ inline constexpr CLSID CLSID_RESTParameters = "{1771EEAE-2F4B-4808-8703-C201AABF
 // The answer of Download when the server wants another login than it got.
 inline constexpr HRESULT E_LOGIN_REFUSED = static_cast<HRESULT>(0x80040202);
 
+// The answer to a request whose reply is longer than can be held.
+inline constexpr HRESULT E_REPLY_TOO_LONG = static_cast<HRESULT>(0x80040203);
+
 // Flags of requests. All are sent alike.
 inline constexpr std::int32_t kDescription = 1;
 inline constexpr std::int32_t kWholeReply = 2;  // a reply that holds an "error" is handed out, too
 inline constexpr std::int32_t kManyRows = 4;    // the reply's "features" stay text until they are read
+inline constexpr std::int32_t kManyIds = 8;     // and these its "objectIds"
 
 struct IMessageConnection : IUnknown {
   static constexpr GUID iid = "{6D27B0C4-1E98-4A53-8F7B-C94A0E35D216}"_guid;

@@ -20,9 +20,9 @@ bool isAboutLogin(long status, IJSONObject* reply) {
   return status == 401 || status == 403;
 }
 
-ComPtr<IJSONObject> jsonOrNone(const http::Address& address, std::string text, bool hasManyRows = false) {
+ComPtr<IJSONObject> jsonOrNone(const http::Address& address, std::string text, std::string_view unread = {}) {
   try {
-    return parseJson(std::move(text), hasManyRows ? "features" : "");
+    return parseJson(std::move(text), unread);
   } catch (const Failure& failure) {
     if (failure.code == E_OUTOFMEMORY) refuseLength(address);
     return nullptr;
@@ -32,7 +32,7 @@ ComPtr<IJSONObject> jsonOrNone(const http::Address& address, std::string text, b
 }  // namespace
 
 void refuseLength(const http::Address& address) {
-  throw Failure{E_FAIL, L"'" + address.shown() + L"' answers with more than can be read."};
+  throw Failure{E_REPLY_TOO_LONG, L"'" + address.shown() + L"' answers with more than can be read."};
 }
 
 std::wstring errorIn(IJSONObject* reply) {
@@ -73,7 +73,10 @@ void refuseError(const http::Address& address, const http::Answer& answer, const
 
 ComPtr<IJSONObject> readReply(const http::Address& address, const http::Answer& answer, std::string text,
                               std::int32_t flags) {
-  const auto reply = jsonOrNone(address, std::move(text), flags & kManyRows);
+  const auto reply = jsonOrNone(address, std::move(text),
+                                flags & kManyRows  ? "features"
+                                : flags & kManyIds ? "objectIds"
+                                                   : "");
   if (!reply || !(flags & kWholeReply)) refuse(address, answer, reply.get());
   if (!reply) throw Failure{E_FAIL, L"'" + address.shown() + L"' does not answer with JSON."};
   return reply;

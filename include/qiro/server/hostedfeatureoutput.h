@@ -81,6 +81,7 @@ class HostedGPFeatureOutput {
   HRESULT BuildUrlOutputs(IJSONObject** output);
 
  private:
+  void startAfresh();
   HRESULT readLayers(IJSONObject& scriptMetadata);
   HRESULT collect(const wchar_t* outputSpatialReference, IJSONObject** output);
   HRESULT publish(IJSONObject& outputName, IJSONObject& serviceProperties, IJSONObject& scriptMetadata,

@@ -14,6 +14,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <vector>
 
 #include "platform/geodatabase/recordset.h"
@@ -86,6 +87,7 @@ class HostedGPInputLayer : public Implements<Unknown, IRecordSetLayerMetaData> {
   HRESULT adminForCaller(const BString& url, ComPtr<IJSONObject>& reply);
   HRESULT adminForServer(const BString& url, ComPtr<IJSONObject>& reply);
   HRESULT findAdminLayer(IJSONObject& admin, const String& id);
+  HRESULT fetchAtOnce(const std::function<bool(std::int64_t id)>& wanted, IRecordSet** recordSet);
   HRESULT downloadRows(std::vector<std::int64_t> ids, ITable** table);
   HRESULT downloadBatch(std::vector<std::int64_t> ids, FeatureTable& rows, bool hasShapes,
                         Clock::time_point end);

@@ -93,6 +93,11 @@ void throwSqliteFailure(sqlite3* handle, int result, const std::wstring& file) {
   if (extended == SQLITE_CONSTRAINT_NOTNULL) {
     throw Failure{GDB_E_FIELD_NOT_NULLABLE, L"A field without a value does not allow that: " + reason};
   }
+  if (reason.starts_with(L"too many columns")) {
+    throw Failure{E_INVALIDARG, L"A table in '" + file + L"' can have " +
+                                    std::to_wstring(sqlite3_limit(handle, SQLITE_LIMIT_COLUMN, -1)) +
+                                    L" fields at most."};
+  }
   for (const Explanation& explanation : explanations) {
     if (explanation.result == (result & 0xFF)) {
       throw Failure{explanation.code, formatMessage(explanation.words, file) + L" (" + reason + L")"};

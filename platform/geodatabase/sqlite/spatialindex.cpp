@@ -252,7 +252,8 @@ void SpatialIndex::writeAnew() {
 }
 
 void SpatialIndex::writeOneByOne() {
-  database_.keepManyPages();
+  constexpr std::uint64_t rowsInFewPages = 100'000;
+  if (size() > rowsInFewPages) database_.keepManyPages();
   Statement forget = database_.prepare(fill("DELETE FROM %R WHERE id = ?", names_));
   for (const std::int64_t first : changed_.blocks()) {
     for (std::int64_t id = first; id < first + ChangedRows::kBlock; ++id)

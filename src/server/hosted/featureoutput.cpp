@@ -49,7 +49,7 @@ HRESULT HostedGPFeatureOutput::GetFeatureOutputJson(IJSONObject* outputName, IJS
   if (!m_connection || !outputName || !scriptMetadata || !output) return E_FAIL;
   *output = nullptr;
   RETURN_IF_FAILED(m_connection->put_Timeout(kSeconds));
-  m_portalError = String();
+  startAfresh();
   takeErrorText();  // what others have left is no reason for anything here
   const HRESULT done = answer([&]() -> HRESULT {
     RETURN_IF_FAILED(readLayers(*scriptMetadata));
@@ -64,6 +64,15 @@ HRESULT HostedGPFeatureOutput::GetFeatureOutputJson(IJSONObject* outputName, IJS
   const KeptError why;
   Cleanup();
   return told;
+}
+
+// What an earlier run has made is not this one's to undo.
+void HostedGPFeatureOutput::startAfresh() {
+  m_layerInfos.clear(), m_scriptLayerMetas.clear();
+  m_layerCount = 0;
+  m_serviceCreated = false;
+  m_itemId = m_serviceUrl = m_privateServiceUrl = m_adminUrl = m_privateAdminUrl = BString();
+  m_portalError = String();
 }
 
 HRESULT HostedGPFeatureOutput::readLayers(IJSONObject& scriptMetadata) {

@@ -2,13 +2,14 @@
 #include <algorithm>
 #include <chrono>
 #include <memory>
-#include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/server/jsonfeatures.h"
+#include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/hostedinputlayer.h"
 #include "qiro/server/layerdefinitions.h"
@@ -16,6 +17,7 @@
 #include "qiro/support/library.h"
 #include "src/server/hosted/errors.h"
 #include "src/server/hosted/layerqueries.h"
+#include "src/server/hosted/objectids.h"
 
 namespace qiro::HostedGPUtil {
 namespace {
@@ -34,55 +36,6 @@ std::int32_t rowsInReply(IJSONObject& layer) {
   return count > 0 ? count : kUsualRows;
 }
 
-std::vector<std::int64_t> idsIn(IJSONArray& ids) {
-  std::int32_t count = 0;
-  check(ids.get_Count(&count));
-  std::vector<std::int64_t> result;
-  result.reserve(static_cast<std::size_t>(count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    Variant id;
-    check(ids.GetVariant(i, id.out(), nullptr));
-    check(id.ChangeType(VT_I8));
-    result.push_back(id.llVal);
-  }
-  std::vector<std::int64_t> sorted(result);
-  std::ranges::sort(sorted);
-  if (std::ranges::adjacent_find(sorted) == sorted.end()) return result;
-  std::unordered_set<std::int64_t> seen;
-  std::erase_if(result, [&](std::int64_t id) { return !seen.insert(id).second; });
-  return result;
-}
-
-// Rows that were asked for and have not come yet.
-class Awaited {
- public:
-  explicit Awaited(std::vector<std::int64_t> ids) : ids_(std::move(ids)) { std::ranges::sort(ids_); }
-
-  bool isEmpty() const { return ids_.empty(); }
-  std::size_t size() const { return ids_.size(); }
-  std::wstring text() const {
-    std::wstring text;
-    for (const std::int64_t id : ids_) text += (text.empty() ? L"" : L",") + std::to_wstring(id);
-    return text;
-  }
-  // Whether the row belongs to the answer; not a second time.
-  bool take(std::int64_t id) {
-    const auto found = std::ranges::lower_bound(ids_, id);
-    return found != ids_.end() && *found == id && came_.insert(id).second;
-  }
-  // Forgets those that have come; false when there were none.
-  bool settle() {
-    if (came_.empty()) return false;
-    std::erase_if(ids_, [&](std::int64_t id) { return came_.contains(id); });
-    came_.clear();
-    return true;
-  }
-
- private:
-  std::vector<std::int64_t> ids_;
-  std::unordered_set<std::int64_t> came_;
-};
-
 String words(const wchar_t* withReason, const wchar_t* without, const BString& url) {
   BString reason;
   return GetComErrorText(reason) ? String::formatted(withReason, reason, url)
@@ -94,31 +47,25 @@ String words(const wchar_t* withReason, const wchar_t* without, const BString& u
 HRESULT HostedGPInputLayer::DownloadData(IRecordSet** recordSet) {
   if (!recordSet) return E_POINTER;
   ComPtr<IJSONArray> ids;
-  ComPtr<ITable> table;
   bool single = false;
-  std::int32_t wanted = 0, came = 0;
   m_changedFields.reset();
   RETURN_IF_FAILED(GetFeatureIDs(ids.out()));
   RETURN_IF_FAILED(IsSingleFetch(ids.get(), &single));
   m_isDataDownloaded = true;
-  if (single) {
-    RETURN_IF_FAILED(SingleFetch(recordSet));
-    RETURN_IF_FAILED(ids->get_Count(&wanted));
-    if (*recordSet) RETURN_IF_FAILED((*recordSet)->get_Table(table.out()));
-    if (table) RETURN_IF_FAILED(table->RowCount(nullptr, &came));
-    if (came > m_maxDownloadSize) {
-      ComPtr<IRecordSet>::attach(*recordSet), m_recordSet.reset();
-      *recordSet = nullptr;
-      return refuseTooManyRows();
+  return answer([&]() -> HRESULT {
+    std::vector<std::int64_t> all = withoutRepeats(objectIdsIn(*ids));
+    ids.reset();
+    if (single) {
+      AwaitedRows awaited(all);
+      const HRESULT fetched = fetchAtOnce([&](std::int64_t id) { return awaited.take(id); }, recordSet);
+      if (FAILED(fetched) && fetched != E_REPLY_TOO_LONG) return fetched;
+      awaited.settle();
+      if (awaited.isEmpty()) return fetched;
+      // The service sends other rows than it promises: they are asked for by their ids.
+      ComPtr<IRecordSet>::attach(std::exchange(*recordSet, nullptr));
+      takeErrorText(), m_portalError = String();
     }
-    if (came >= wanted) return S_OK;
-    // The service sends fewer rows than it promises: they are asked for by their ids.
-    ComPtr<IRecordSet>::attach(*recordSet);
-    *recordSet = nullptr;
-  }
-  return answer([&] {
-    std::vector<std::int64_t> all = idsIn(*ids);
-    ids.reset();  // it would take more room than all else
+    ComPtr<ITable> table;
     check(downloadRows(std::move(all), table.out()));
     return handOut(*table, recordSet);
   });
@@ -139,22 +86,26 @@ HRESULT HostedGPInputLayer::GetFeatureIDs(IJSONArray** ids) {
   RETURN_IF_FAILED(m_connection->put_Timeout(kSeconds));
   ComPtr<IJSONObject> reply;
   const String url = String(m_requestUrl) + L"/query";
-  const HRESULT sent = m_connection->SendRequest(url, 0, parameters.get(), reply.out());
+  const HRESULT sent = m_connection->SendRequest(url, kManyIds, parameters.get(), reply.out());
+  if (sent == E_REPLY_TOO_LONG) return refuseTooManyRows();  // these would be millions of ids
   if (FAILED(sent)) return failedRequest(sent, L"/query");
   VARIANT_BOOL isNull = VARIANT_FALSE;
   if (const auto found = arrayIn(reply.get(), L"objectIds")) return found.copyTo(ids);
   if (hasMember(reply.get(), L"objectIds") && SUCCEEDED(reply->IsNull(L"objectIds", &isNull)) && isNull)
     return create<IJSONArray>(CLSID_JSONArray).copyTo(ids);
-  LogErrorMessage(String::formatted(L"Failed to get ID's from Query response for layer %s .", m_url), false);
-  return E_FAIL;
+  const String words = String::formatted(L"Failed to get ID's from Query response for layer %s .", m_url);
+  LogErrorMessage(words, false);
+  return ReportComError(E_FAIL, words);
 }
 
 HRESULT HostedGPInputLayer::IsSingleFetch(IJSONArray* ids, bool* single) {
   if (!ids || !single || !m_layerDefinition) return E_FAIL;
-  std::int32_t count = 0;
-  RETURN_IF_FAILED(ids->get_Count(&count));
-  if (count > m_maxDownloadSize) return refuseTooManyRows();
-  *single = std::min(rowsInReply(*m_layerDefinition), kMostAtOnce) >= count;
+  const auto most = static_cast<std::size_t>(std::max(m_maxDownloadSize, 0));
+  std::size_t count = 0;
+  const HRESULT read = answer([&] { count = objectIdsIn(*ids, most).size(); });
+  if (FAILED(read)) return failedRequest(read, L"/query");
+  if (count > most) return refuseTooManyRows();
+  *single = static_cast<std::size_t>(std::min(rowsInReply(*m_layerDefinition), kMostAtOnce)) >= count;
   return S_OK;
 }
 
@@ -165,7 +116,10 @@ HRESULT HostedGPInputLayer::refuseTooManyRows() {
   return ReportComError(E_FAIL, message);
 }
 
-HRESULT HostedGPInputLayer::SingleFetch(IRecordSet** recordSet) {
+HRESULT HostedGPInputLayer::SingleFetch(IRecordSet** recordSet) { return fetchAtOnce({}, recordSet); }
+
+HRESULT HostedGPInputLayer::fetchAtOnce(const std::function<bool(std::int64_t id)>& wanted,
+                                        IRecordSet** recordSet) {
   if (!recordSet) return E_POINTER;
   *recordSet = nullptr;
   ComPtr<IFields> fields;
@@ -180,13 +134,15 @@ HRESULT HostedGPInputLayer::SingleFetch(IRecordSet** recordSet) {
   if (FAILED(sent)) return failedRequest(sent, L"/query");
   RETURN_IF_FAILED(EnsureObjectIdField(reply.get()));
   m_changedFields.reset(), m_recordSet.reset();
-  RETURN_IF_FAILED(QueryResponseToTable(reply.get(), fields.get(), m_recordSet.out(), m_changedFields.out()));
+  const HRESULT converted =
+      QueryResponseToTable(reply.get(), fields.get(), m_recordSet.out(), m_changedFields.out(), wanted);
+  if (FAILED(converted)) return ReportComError(converted, takeErrorText() + L" (" + m_url + L")");
   return m_recordSet.copyTo(recordSet);
 }
 
 HRESULT HostedGPInputLayer::DownloadToScratch(IJSONArray* ids, ITable** table) {
   if (!ids || !table) return E_FAIL;
-  return answer([&] { return downloadRows(idsIn(*ids), table); });
+  return answer([&] { return downloadRows(withoutRepeats(objectIdsIn(*ids)), table); });
 }
 
 HRESULT HostedGPInputLayer::downloadRows(std::vector<std::int64_t> ids, ITable** table) {
@@ -227,22 +183,31 @@ HRESULT HostedGPInputLayer::downloadRows(std::vector<std::int64_t> ids, ITable**
   });
 }
 
-// A reply may have fewer rows than were asked for: then the others are asked for again.
+// A reply may have fewer rows than were asked for: then the others are asked for again. One that is too long
+// comes in halves.
 HRESULT HostedGPInputLayer::downloadBatch(std::vector<std::int64_t> ids, FeatureTable& rows, bool hasShapes,
                                           Clock::time_point end) {
   const auto says = [&](const wchar_t* what) {
     return toVariantBool(hasShapes && isTrueIn(m_layerDefinition.get(), what));
   };
-  for (Awaited awaited(std::move(ids)); !awaited.isEmpty();) {
+  for (AwaitedRows awaited(std::move(ids)); !awaited.isEmpty();) {
     const auto left = std::chrono::duration_cast<std::chrono::seconds>(end - Clock::now()).count();
     if (left <= 0) {
-      reportError(E_FAIL, L"The service has not sent " + std::to_wstring(awaited.size()) + L" rows in time.");
+      reportError(E_FAIL,
+                  L"The service has not sent " + std::to_wstring(awaited.ids().size()) + L" rows in time.");
       return failedRequest(E_FAIL, L"/query");
     }
     RETURN_IF_FAILED(m_connection->put_Timeout(static_cast<std::int32_t>(left)));
     ComPtr<IJSONObject> reply;
     const HRESULT sent = RunLayerQuery(m_requestUrl, L"", awaited.text().c_str(), nullptr, says(L"hasZ"),
                                        says(L"hasM"), m_connection.get(), reply.out());
+    if (sent == E_REPLY_TOO_LONG && awaited.ids().size() > 1) {
+      takeErrorText();
+      const auto begin = awaited.ids().begin(), end_ = awaited.ids().end(),
+                 middle = begin + (end_ - begin) / 2;
+      RETURN_IF_FAILED(downloadBatch({begin, middle}, rows, hasShapes, end));
+      return downloadBatch({middle, end_}, rows, hasShapes, end);
+    }
     if (FAILED(sent)) return failedRequest(sent, L"/query");
     const auto features = arrayIn(reply.get(), L"features");
     const HRESULT copied = !features ? E_FAIL : answer([&] {
@@ -253,7 +218,7 @@ HRESULT HostedGPInputLayer::downloadBatch(std::vector<std::int64_t> ids, Feature
                             words(L"Failed to copy query response to scratch with error %s for layer %s",
                                   L"Failed to copy query response to scratch for layer %s", m_url));
     }
-    if (!awaited.settle()) return checkGone(awaited.text(), awaited.size());
+    if (!awaited.settle()) return checkGone(awaited.text(), awaited.ids().size());
   }
   return m_connection->put_Timeout(kSeconds);
 }

@@ -75,14 +75,15 @@ HRESULT RunLayerQuery(const wchar_t* url, const wchar_t* where, const wchar_t* o
 }
 
 HRESULT QueryResponseToTable(IJSONObject* reply, IFields* fields, IRecordSet** recordSet,
-                             IPropertySet** changedFields) {
+                             IPropertySet** changedFields,
+                             const std::function<bool(std::int64_t id)>& wanted) {
   if (!reply || !recordSet || !changedFields) return E_POINTER;
   const HRESULT converted = answer([&] {
     const auto features = arrayIn(reply, L"features");
     if (!features) throw Failure{E_INVALIDARG, L"It has no features."};
     const ComPtr<IFields> own = fields ? ComPtr<IFields>(fields) : fieldsOf(*reply, *features);
     FeatureTable rows(*scratch(), L"rows", *own);
-    rows.append(*features);
+    rows.append(*features, wanted);
     check(rows.changedFields().copyTo(changedFields));
     return recordsOf(*rows.table()).copyTo(recordSet);
   });

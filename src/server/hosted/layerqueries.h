@@ -1,6 +1,8 @@
 // What feature services are asked, and what becomes of their answers.
 #pragma once
 
+#include <functional>
+
 #include "platform/geodatabase/recordset.h"
 #include "platform/server/messageconnection.h"
 
@@ -18,9 +20,10 @@ HRESULT RunLayerQuery(const wchar_t* url, const wchar_t* where, const wchar_t* o
                       IMessageConnection* connection, IJSONObject** reply);
 
 // The rows of a reply in a table of their own, in memory. Without fields they have those of the reply.
-// `changedFields` gets names that had to change, or null.
+// `changedFields` gets names that had to change, or null; `wanted` leaves rows out.
 HRESULT QueryResponseToTable(IJSONObject* reply, IFields* fields, IRecordSet** recordSet,
-                             IPropertySet** changedFields);
+                             IPropertySet** changedFields,
+                             const std::function<bool(std::int64_t id)>& wanted = {});
 
 // Some services call the field of the object ids a plain number: it gets its type, and the last place.
 HRESULT EnsureObjectIdField(IJSONObject* reply);

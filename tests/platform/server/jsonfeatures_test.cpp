@@ -131,8 +131,7 @@ TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
       {R"([{"attributes":{"n":1}}])", "refused: A feature has neither properties nor a geometry."},
       {R"([{"attributes":{"n":1},"geometry":{"x":1,"y":2}}])",
        "refused: A feature has a geometry of no kind."},
-      {R"([{"id":5000000000,"properties":{"n":1}}])",
-       "refused: The id 5000000000 of a feature is too large."},
+      {R"([{"id":7,"properties":{"N":3}},{"id":8,"properties":{"N":4}}])", R"("n":4)"},
       {R"([{"properties":{"n":1}},{])", "refused: The text is no JSON"},
       {std::string(100000, '[') + std::string(100000, ']'), "refused: The JSON is nested deeper"},
       {R"([{"geometry":{"type":"Point","coordinates":)" + std::string(100000, '[') + "1" +
