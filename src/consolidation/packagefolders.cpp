@@ -30,9 +30,10 @@ String withoutSeparator(String path) {
   return !isRoot && isSeparator(path.GetAt(last)) ? path.Left(last) : path;
 }
 
-// One that exists belongs to somebody else.
+// One that exists belongs to somebody else, but for what a killed run has left.
 String newFolder(const String& parent, const String& name) {
   const String path = parent + L"/" + name;
+  BegunFolder::removeAbandoned(toSystemPath(path.view()));
   const HRESULT made = GeoprocessingUtil::CreateDirectoryW(path);
   if (made == S_FALSE) {
     report(qiroGPMessageTypeError, kFolderExists, path);
@@ -52,19 +53,22 @@ void PackageFolders::make(const String& package, bool withParts, const Names& na
     throw Failure{E_FAIL, L"'" + path.str() + L"' is no folder that can hold a package."};
   }
   package_ = path;
-  if (withParts && !names.release.IsEmpty()) made_.push_back(release_ = newFolder(path, names.release));
-  if (withParts && !names.commonData.IsEmpty())
-    made_.push_back(commonData_ = newFolder(path, names.commonData));
+  if (withParts && !names.release.IsEmpty()) add(release_ = newFolder(path, names.release));
+  if (withParts && !names.commonData.IsEmpty()) add(commonData_ = newFolder(path, names.commonData));
   if (release_.IsEmpty()) release_ = path;
   if (commonData_.IsEmpty()) commonData_ = path;
   userDataName_ = names.userData;
+}
+
+void PackageFolders::add(const String& folder) {
+  made_.push_back({folder, std::make_shared<BegunFolder>(toSystemPath(folder.view()))});
 }
 
 void PackageFolders::takeUserFiles(IStringArray* files) {
   const StringArray paths(files);
   if (paths.IsEmpty()) return;
   String folder = commonData_;
-  if (!userDataName_.IsEmpty()) made_.push_back(folder = newFolder(commonData_, userDataName_));
+  if (!userDataName_.IsEmpty()) add(folder = newFolder(commonData_, userDataName_));
   for (const String& path : paths) {
     RunningTracker::goOn();
     const String copy = freeFile(folder, FileSystemPath(path).GetFile());
@@ -77,12 +81,13 @@ void PackageFolders::takeUserFiles(IStringArray* files) {
 }
 
 void PackageFolders::removeEmpty() {
-  for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) RemoveDirectoryW(folder->view());
+  for (Made& folder : made_) folder.begun->end();
+  for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) RemoveDirectoryW(folder->path.view());
   made_.clear();
 }
 
 void PackageFolders::remove() {
-  for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) removeTree(folder->view());
+  for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) removeTree(folder->path.view());
   made_.clear();
 }
 

@@ -11,9 +11,11 @@
 // Packages of folders have none of these: everything goes into the package folder.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "platform/com/array.h"
+#include "platform/os/begunfolder.h"
 #include "platform/text/string.h"
 
 namespace qiro::consolidation {
@@ -26,11 +28,11 @@ class PackageFolders {
   static Names namesForStaging() { return {L"v101", L"cd", L"ud"}; }
 
   // Makes the folders. Throws, after a message, when the package folder is missing or lies in a geodatabase,
-  // or when one of the others exists.
+  // or when one of the others exists. What a run that was killed has left of them goes.
   void make(const String& package, bool withParts, const Names& names);
   // Each file under a name of its own. A warning names what is missing or cannot be copied.
   void takeUserFiles(IStringArray* files);
-  // At the end of a run: folders that it has made and left empty go.
+  // At the end of a run its folders are whole. Those that are empty go.
   void removeEmpty();
   // At the end of one that has failed: they go with all that is in them.
   void remove();
@@ -43,7 +45,13 @@ class PackageFolders {
 
  private:
   String package_, release_, commonData_, userDataName_;
-  std::vector<String> made_;  // the outer ones first
+  void add(const String& folder);
+
+  struct Made {
+    String path;
+    std::shared_ptr<BegunFolder> begun;
+  };
+  std::vector<Made> made_;  // the outer ones first
 };
 
 // A path in a folder that nothing has yet: "roads.txt", "roads1.txt", …

@@ -1,5 +1,11 @@
 // What all runs share: folders that are made and go again, targets with names of their own, the size that is
 // shown.
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <fstream>
+
 #include "src/consolidation/packagetracker.h"
 #include "tests/consolidation/packing.h"
 
@@ -26,6 +32,32 @@ TEST(PackageTracker, KnowsACancelBeforeAnybodyAskedToGoOn) {
 TEST_F(Packing, LeavesNothingWhereItFails) {
   EXPECT_EQ(consolidation::run(session, {package.wstring()}, {}, [] { throw E_ABORT; }), E_ABORT);
   EXPECT_TRUE(std::filesystem::is_empty(package));
+}
+
+// A copy of what it left, or what a living run is at, is somebody's.
+TEST_F(Packing, GoesOnWhereAKilledRunEnded) {
+  const pid_t killed = fork();
+  if (killed == 0) {
+    consolidation::run(session, {package.wstring()}, {}, [&] {
+      std::ofstream(package / "v105" / "half.txt") << "half";
+      raise(SIGKILL);
+    });
+    _exit(0);
+  }
+  waitpid(killed, nullptr, 0);
+  ASSERT_TRUE(std::filesystem::exists(package / "v105" / "half.txt"));
+  const std::filesystem::path copied = folder.path() / "copied";
+  std::filesystem::copy(package, copied, std::filesystem::copy_options::recursive);
+  EXPECT_EQ(consolidation::run(session, {copied.wstring()}, {}, [] {}), E_FAIL);
+
+  ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
+    EXPECT_FALSE(std::filesystem::exists(package / "v105" / "half.txt"));
+    consolidation::Session other;
+    EXPECT_EQ(consolidation::run(other, {package.wstring()}, {}, [] {}), E_FAIL);
+    std::ofstream(package / "v105" / "whole.txt") << "whole";
+  }));
+  EXPECT_EQ(run("ls -A '" + package.string() + "/v105'"), "whole.txt\n");
+  EXPECT_EQ(consolidation::run(session, {package.wstring()}, {}, [] {}), E_FAIL);
 }
 
 TEST_F(Packing, RefusesFoldersThatCannotHoldAPackage) {
