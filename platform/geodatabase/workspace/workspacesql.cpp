@@ -74,7 +74,10 @@ HRESULT answerParts(const std::vector<std::wstring>& parts, std::initializer_lis
 HRESULT WorkspaceObject::ParseTableName(const wchar_t* full, BSTR* database, BSTR* owner, BSTR* table) {
   if (!full) return E_POINTER;
   return answer([&] {
-    if (store_->server()) return answerParts(partsFromBehind(full, 3), {table, owner, database});
+    if (store_->server()) {
+      const NameParts parts = partsOf(*store_, full);
+      return answerParts({parts.name, parts.owner, parts.database}, {table, owner, database});
+    }
     constexpr std::wstring_view main = L"main.";
     const std::wstring_view name = full;
     const bool isQualified = equalNoCase(name.substr(0, main.size()), main);
@@ -86,7 +89,14 @@ HRESULT WorkspaceObject::ParseTableName(const wchar_t* full, BSTR* database, BST
 HRESULT WorkspaceObject::ParseColumnName(const wchar_t* full, BSTR* database, BSTR* owner, BSTR* table,
                                          BSTR* column) {
   if (!full) return E_POINTER;
-  return answer([&] { return answerParts(partsFromBehind(full, 4), {column, table, owner, database}); });
+  return answer([&] {
+    if (!store_->server()) return answerParts(partsFromBehind(full, 4), {column, table, owner, database});
+    const std::wstring_view name = full;
+    const std::size_t dot = name.rfind(L'.');
+    const NameParts parts = partsOf(*store_, name.substr(0, dot == std::wstring_view::npos ? 0 : dot));
+    return answerParts({std::wstring(name.substr(dot + 1)), parts.name, parts.owner, parts.database},
+                       {column, table, owner, database});
+  });
 }
 // Files have one database and no owner: a table's name is its full name there.
 HRESULT WorkspaceObject::QualifyTableName(const wchar_t* database, const wchar_t* owner, const wchar_t* table,

@@ -278,6 +278,19 @@ TEST_F(ConnectionOnServer, TellsWhereItLeads) {
   BString first, second;
   ASSERT_OK(syntax->ParseTableName(text, first.out(), second.out(), table.out()));
   EXPECT_EQ(table, L"roads");
+  // A dot may be a part of a name: what stands before it is an owner where the database has it.
+  database.ask("CREATE SCHEMA north");
+  const std::pair<std::wstring, std::wstring> cases[] = {
+      {L"roads.north", L"||roads.north"},
+      {L"North.roads", L"|North|roads"},
+      {name + L".public.roads.north", name + L"|public|roads.north"},
+      {name + L".north.roads", name + L"|north|roads"},
+      {L"elsewhere.public.roads", L"elsewhere|public|roads"},
+  };
+  for (const auto& [full, parts] : cases) {
+    ASSERT_OK(syntax->ParseTableName(full.c_str(), first.out(), second.out(), table.out()));
+    EXPECT_EQ(std::wstring(first.view()) + L"|" + second.c_str() + L"|" + table.c_str(), parts);
+  }
 }
 
 TEST_F(ConnectionOnServer, LogsInWithAPasswordThatIsStoredGivenOrInItsFile) {
