@@ -19,9 +19,8 @@ struct CopyOptions {
   // What the copy calls each field, where the caller decides that; empty names leave fields out, but for ids
   // and shapes. Nothing of it is told.
   NameInCopy nameInCopy = nullptr;
-  std::int32_t longestText = 0;  // of texts in the copy; 0 for the source's own length
-  // What the copy says in place of a document about the table, such as its metadata; empty leaves it out.
-  std::function<std::wstring(const std::wstring& document)> documentInCopy = nullptr;
+  std::int32_t longestText = 0;       // of texts in the copy; 0 for the source's own length
+  ChangeOfNote noteInCopy = nullptr;  // null for all as they are
   // Features whose shape the target refuses come without it, and are counted among the losses.
   bool mayLoseShapes = false;
   // Settles what decides how the copy takes its rows.

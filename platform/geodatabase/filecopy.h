@@ -7,6 +7,8 @@
 #include <functional>
 #include <string_view>
 
+#include "platform/geodatabase/inventory.h"
+
 namespace qiro {
 
 // All throw when they fail, and leave nothing of the copy then.
@@ -29,10 +31,9 @@ void copyFile(std::wstring_view from, std::wstring_view to);
 // Throws for a folder that is to be copied into itself or something in it.
 void refuseCopyIntoItself(std::wstring_view source, std::wstring_view folder);
 
-// What a geodatabase says in place of each document that it keeps, such as metadata. No byte of the old ones
-// stays. False for what has the name of a geodatabase and is none that is read here.
-bool changeDocuments(std::wstring_view geodatabase,
-                     const std::function<std::wstring(const std::wstring& document)>& changed);
+// Changes the documents and descriptions that a geodatabase keeps. No byte of the old ones stays. False for
+// what has the name of a geodatabase and is none that is read here.
+bool changeNotes(std::wstring_view geodatabase, const ChangeOfNote& change);
 
 // Before a geodatabase is moved to a name: SQLite would play what a program that died has left beside the
 // file of that name into the new one. Throws when the old one is in use.

@@ -21,12 +21,14 @@ namespace qiro {
 
 // What a field of the source is called in the copy; empty when the copy does not have it.
 using NameInCopy = std::function<std::wstring(const std::wstring& field)>;
+// What a copy says in place of a document, such as metadata, or of a description.
+using ChangeOfNote = std::function<std::wstring(const std::wstring& note)>;
 
 class Inventory {
  public:
   explicit Inventory(ITable& source);  // a join or another table that no workspace keeps has nothing more
-  // Changes what the documents about the table say, before they are offered. Empty ones go.
-  void changeDocuments(const std::function<std::wstring(const std::wstring& document)>& change);
+  // Changes the documents and descriptions of the table, before they are offered. Empty ones go.
+  void changeNotes(const ChangeOfNote& change);
   ~Inventory();
   Inventory(const Inventory&) = delete;
   Inventory& operator=(const Inventory&) = delete;

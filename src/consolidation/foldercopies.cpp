@@ -128,7 +128,7 @@ void bringRasters(IWorkspace& copy) {
 
 // Those of other programs go along as they are.
 void cleanGeodatabase(const String& copy) {
-  if (changeDocuments(copy.view(), withoutPlaces)) {
+  if (changeNotes(copy.view(), withoutPlaces)) {
     ComPtr<IWorkspace> workspace;
     if (!isFolder(copy.view())) return;  // a single file keeps no rasters
     check(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
@@ -276,7 +276,7 @@ void copyWholeWorkspace(Session& session, const ComPtr<IWorkspace>& source) {
                [](const fs::path& file, const fs::path&) { return kindOf(file) != FileKind::lock; });
   else
     copyFile(from.view(), to.view());
-  changeDocuments(to.view(), withoutPlaces);
+  changeNotes(to.view(), withoutPlaces);
   if (isFolder(to.view())) secureRasterMetadata(to.str());
   target.openCopiedWorkspace();
   bringRasters(target.workspace());

@@ -123,7 +123,7 @@ ComPtr<ITable> copyRows(Session& session, Target& target, const RowCopy& copy) {
                   .schemaOnly = options.schemaOnly,
                   .reference = hasShapes ? options.spatialReference.get() : nullptr,
                   .filter = filter.get()};
-  how.documentInCopy = withoutPlaces;
+  how.noteInCopy = withoutPlaces;
   // Rasters that a catalog only refers to would not be found from the package.
   how.beforeRows = [](ITable& rows) {
     if (const auto catalog = query<IRasterCatalog>(&rows)) check(keepRastersItself(catalog.get()));

@@ -13,7 +13,22 @@
 
 namespace qiro::consolidation {
 
-std::wstring withoutPlaces(const std::wstring& document) {
+namespace {
+
+bool isDocument(const std::wstring& note) {
+  const std::size_t first = note.find_first_not_of(L" \t\r\n\xFEFF");
+  return first != std::wstring::npos && note[first] == L'<';
+}
+
+// Documents of one text have it by itself, or are cleaned to nothing.
+std::wstring asDocument(const std::wstring& text) {
+  std::wstring result = L"<text>";
+  for (const wchar_t c : text)
+    result += c == L'<' ? L"&lt;" : c == L'&' ? L"&amp;" : c == L'>' ? L"&gt;" : std::wstring(1, c);
+  return result + L"</text>";
+}
+
+std::wstring documentWithoutPlaces(const std::wstring& document) {
   const std::wstring folder = newTemporaryFolder(), original = folder + L"/original.xml",
                      cleaned = folder + L"/clean.xml";
   std::string bytes;
@@ -24,6 +39,14 @@ std::wstring withoutPlaces(const std::wstring& document) {
   removeTree(folder);
   if (!isClean) warnOfLoss(L"A metadata document", E_FAIL);
   return isClean ? fromUtf8(bytes) : std::wstring();
+}
+
+}  // namespace
+
+std::wstring withoutPlaces(const std::wstring& note) {
+  if (isDocument(note)) return documentWithoutPlaces(note);
+  const bool isHarmless = documentWithoutPlaces(asDocument(note)).find(L"</text>") != std::wstring::npos;
+  return isHarmless ? note : std::wstring();
 }
 
 void secureMetadata(IUnknown* copy) {

@@ -7,8 +7,9 @@
 
 namespace qiro::consolidation {
 
+// A document, or a plain text such as a table's description, which goes as a whole when it names a place.
 // Empty, after a warning, for a document that cannot be cleaned: nobody knows what it would tell.
-std::wstring withoutPlaces(const std::wstring& document);
+std::wstring withoutPlaces(const std::wstring& note);
 
 // What a copy says of itself.
 void secureMetadata(IUnknown* copy);

@@ -83,7 +83,7 @@ ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& t
   check(factory->OpenFromFile(target.commonFolder(), 0, workspace.out()));
   CopyOptions how{
       .schemaOnly = options.schemaOnly, .reference = options.spatialReference.get(), .filter = wanted.get()};
-  how.documentInCopy = withoutPlaces;
+  how.noteInCopy = withoutPlaces;
   return query<IDataset>(copyTable(*table, FileSystemPath(copy).GetBaseName().view(), *workspace, how));
 }
 

@@ -83,7 +83,7 @@ void Target::make() {
     BString path;
     check(source_->get_PathName(path.out()));
     copyFile(path.view(), path_.view());
-    changeDocuments(path_.view(), withoutPlaces);
+    changeNotes(path_.view(), withoutPlaces);
     isCopiedWhole = true;
   } else {
     const FileSystemPath path(path_);

@@ -93,6 +93,23 @@ TEST_F(PackedServers, OwnersAndViewsOnServerKeepTheirRows) {
   EXPECT_EQ(askSqlite(file, "SELECT group_concat(name), group_concat(name_1) FROM twice"), "a,a|b,b");
 }
 
+TEST_F(PackedServers, OnServerWhatTablesSayGoesAlongWithoutConnections) {
+  onServer->ask("CREATE TABLE wells (id serial PRIMARY KEY, depth int, owner text)");
+  // As a tool of ours leaves it whose process has died.
+  onServer->ask("COMMENT ON TABLE wells IS E'qiro kind markname ab12\\nAll wells & springs < 10 m'");
+  onServer->ask("COMMENT ON COLUMN wells.depth IS 'in metres'");
+  onServer->ask("COMMENT ON COLUMN wells.owner IS 'from SERVER=markserver;USER=markuser;PASSWORD=markword'");
+  onServer->ask("CREATE TABLE \"Straßen.Nord\" (id serial PRIMARY KEY)");
+  ASSERT_OK(pack({path(L"wells"), path(L"Straßen.Nord")}, copyingAll()));
+  for (const char* const word : {"markname", "markserver", "markuser", "markword"})
+    EXPECT_FALSE(holds(word)) << word;
+  const std::string file = (package / "v105/city.gdb/geodatabase.gpkg").string();
+  EXPECT_EQ(askSqlite(file, "SELECT description FROM gpkg_contents WHERE table_name = 'wells'"),
+            "All wells & springs < 10 m");
+  EXPECT_EQ(askSqlite(file, "SELECT group_concat(description) FROM gpkg_data_columns"), "in metres");
+  EXPECT_EQ(askSqlite(file, "SELECT count(*) FROM Straßen_Nord"), "0");
+}
+
 TEST_P(Datasets, TellNothingOfTheMachineInTheirMetadata) {
   const auto metadata = query<IMetadataAccess>(createPoints(L"points", 1));
   ASSERT_OK(metadata->put_Metadata(

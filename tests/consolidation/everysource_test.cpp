@@ -54,7 +54,8 @@ TEST_F(ForeignData, GoesAsAFileOnlyWhenAllOfItIsWanted) {
   std::filesystem::copy(sampleData("africa.gpkg"), folder.path() / "africa.gpkg");
   run("sqlite3 '" + folder.path().string() +
       "/africa.gpkg' \"INSERT INTO gpkg_metadata (id, md_standard_uri, metadata) "
-      "VALUES (9, 'urn:x', '<from>SERVER=markserver;USER=u</from>')\"");
+      "VALUES (9, 'urn:x', '<from>SERVER=markserver;USER=u</from>'); "
+      "UPDATE gpkg_contents SET description = 'copied from SERVER=markserver'\"");
   Options options;
   options.copySqliteSources = true;
   for (const bool schemaOnly : {false, true}) {

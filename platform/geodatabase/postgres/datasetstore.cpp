@@ -139,9 +139,7 @@ std::vector<KeptObject> notesIn(Connection& connection, std::wstring_view kind) 
 
 void comment(Connection& connection, const TableName& table, const std::string& line) {
   const Answer own = connection.ask(
-      "SELECT regexp_replace(coalesce(obj_description($1, 'pg_class'), ''), '^qiro [^ \\n]* [^\\n]* "
-      "[0-9a-f]+\\n?', '')",
-      {table.id});
+      "SELECT regexp_replace(coalesce(obj_description($1, 'pg_class'), ''), $2, '')", {table.id, kOwnLine});
   const std::string text = line + own[0].utf8(0);
   connection.run("COMMENT ON " + table.kind + " " + table.quoted() + " IS " +
                  (text.empty() ? "NULL" : literal(text)));

@@ -19,6 +19,10 @@ bool makeOwnTables(
 void needOwnTables(Connection& connection, std::wstring_view what);
 bool hasPlaceFor(Connection& connection, std::wstring_view what);
 
+// Where tables of ours have no place, what is kept about a table is a line before its comment: "qiro", a
+// kind, a name and bytes. This matches it.
+constexpr const char* kOwnLine = "^qiro [^ \\n]* [^\\n]* [0-9a-f]+\\n?";
+
 // Entries of a table that is new: somebody may have dropped another one with its number. And of all tables
 // that are gone.
 void forgetTable(Connection& connection, std::uint32_t table);

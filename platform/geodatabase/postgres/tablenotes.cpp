@@ -12,7 +12,7 @@ using Kind = Note::Kind;
 // Kinds of notes, the columns that they are about, and what they say. A class has one field of shapes, the
 // first.
 constexpr const char* selectNotes = R"(
-SELECT 'comment', NULL, obj_description($1, 'pg_class') WHERE obj_description($1, 'pg_class') <> ''
+SELECT 'comment', NULL, text FROM regexp_replace(obj_description($1, 'pg_class'), $2, '') text WHERE text <> ''
 UNION ALL SELECT 'comment', attname, col_description(attrelid, attnum) FROM pg_attribute
   WHERE attrelid = $1 AND attnum > 0 AND NOT attisdropped AND col_description(attrelid, attnum) <> ''
 UNION ALL (SELECT 'shapes', NULL, attname FROM pg_attribute a JOIN pg_type t ON t.oid = atttypid
@@ -29,7 +29,7 @@ std::vector<Note> ServerStore::notes(std::wstring_view table) {
   const auto session = this->session();
   const auto name = findTable(session->connection(), table);
   if (!name) return result;  // rows that are made of a table's have no table of their own
-  for (const AnswerRow row : session->connection().ask(selectNotes, {name->id})) {
+  for (const AnswerRow row : session->connection().ask(selectNotes, {name->id, kOwnLine})) {
     const std::string kind = row.utf8(0);
     if (kind == "comment") {
       result.push_back({Kind::description, row.isNull(1) ? std::wstring() : row.text(1), row.text(2)});

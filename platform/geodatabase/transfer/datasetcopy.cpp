@@ -221,7 +221,7 @@ ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& tar
   ComPtr<ITable> copy;
   refuseCatalog(source, target);
   Inventory inventory(source);
-  if (options.documentInCopy) inventory.changeDocuments(options.documentInCopy);
+  if (options.noteInCopy) inventory.changeNotes(options.noteInCopy);
   Losses losses(datasetNameOf(&source));
   inTransaction(&target, [&] {
     const FieldsOfCopy fields = fieldsFor(source, target, options);

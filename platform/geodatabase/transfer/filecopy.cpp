@@ -234,27 +234,46 @@ std::unique_ptr<store::Database> databaseIn(const fs::path& file) {
   return nullptr;
 }
 
+struct ColumnOfNotes {
+  const char *table, *column;
+};
+constexpr ColumnOfNotes kNotes[] = {
+    {"gpkg_metadata", "metadata"}, {"gpkg_contents", "description"}, {"gpkg_data_columns", "description"}};
+
+struct ChangedNote {
+  ColumnOfNotes place;
+  std::int64_t row;
+  std::wstring text;
+};
+
+std::vector<ChangedNote> changedNotes(store::Database& database, const ChangeOfNote& change) {
+  std::vector<ChangedNote> result;
+  for (const ColumnOfNotes& place : kNotes) {
+    if (!database.hasTable(place.table)) continue;
+    store::Statement row = database.prepare(std::string("SELECT rowid, ") + place.column + " FROM " +
+                                            place.table + " WHERE " + place.column + " <> ''");
+    while (row.step())
+      if (std::wstring text = change(row.text(1)); text != row.text(1))
+        result.push_back({place, row.integer(0), std::move(text)});
+  }
+  return result;
+}
+
 }  // namespace
 
-bool changeDocuments(std::wstring_view geodatabase,
-                     const std::function<std::wstring(const std::wstring& document)>& changed) {
+bool changeNotes(std::wstring_view geodatabase, const ChangeOfNote& change) {
   const fs::path path = toSystemPath(geodatabase);
   const auto opened = databaseIn(fs::is_directory(path) ? path / "geodatabase.gpkg" : path);
   if (!opened) return false;
-  store::Database& database = *opened;
-  if (!database.hasTable("gpkg_metadata")) return true;
-  std::vector<std::pair<std::int64_t, std::wstring>> documents;
-  store::Statement find = database.prepare("SELECT id, metadata FROM gpkg_metadata");
-  while (find.step()) documents.emplace_back(find.integer(0), find.text(1));
-  find.reset();
-  if (documents.empty()) return true;
-  database.run("PRAGMA secure_delete = ON; BEGIN IMMEDIATE");
-  for (const auto& [id, document] : documents)
-    database.prepare("UPDATE gpkg_metadata SET metadata = ? WHERE id = ?")
-        .bind(1, changed(document))
-        .bind(2, id)
+  const std::vector<ChangedNote> changed = changedNotes(*opened, change);
+  if (changed.empty()) return true;
+  opened->run("PRAGMA secure_delete = ON; BEGIN IMMEDIATE");
+  for (const auto& [place, row, text] : changed)
+    opened->prepare(std::string("UPDATE ") + place.table + " SET " + place.column + " = ? WHERE rowid = ?")
+        .bind(1, text)
+        .bind(2, row)
         .run();
-  database.run("COMMIT");
+  opened->run("COMMIT");
   return true;
 }
 

@@ -166,10 +166,10 @@ Inventory::Inventory(ITable& source) {
 
 Inventory::~Inventory() = default;
 
-void Inventory::changeDocuments(const std::function<std::wstring(const std::wstring&)>& change) {
+void Inventory::changeNotes(const ChangeOfNote& change) {
   if (!contents_) return;
   std::erase_if(contents_->notes, [&](Note& note) {
-    if (note.kind != Note::Kind::document) return false;
+    if (note.kind != Note::Kind::document && note.kind != Note::Kind::description) return false;
     note.text = change(note.text);
     return note.text.empty();
   });
