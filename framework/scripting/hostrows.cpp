@@ -95,7 +95,8 @@ bool HostRows::open(RowPurpose purpose) {
 }
 
 bool HostRows::sendNext(Cursor& cursor) {
-  const HRESULT hr = nextRow(*cursor.rows.cursor, cursor.writes, cursor.current.out());
+  const HRESULT hr =
+      nextRow(*cursor.rows.cursor, cursor.writes, cursor.rows.transactions, cursor.current.out());
   if (hr != S_OK) return channel_.writeWord(statusOf(hr));
   channel_.clear();
   for (std::int32_t i = 0; i < cursor.fieldCount; ++i) {

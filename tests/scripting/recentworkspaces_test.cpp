@@ -10,6 +10,7 @@
 #include "platform/os/utf8.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/rasters.h"
 
 namespace qiro::test {
 namespace {
@@ -106,6 +107,17 @@ TEST_F(RecentServersOnServer, AnswerSmallQuestionsWithFewStatements) {
   const std::ptrdiff_t sent = sentBy([&] { EXPECT_TRUE(exists(L"t2")); });
   EXPECT_GT(sent, 0);
   EXPECT_LT(sent, 8);
+}
+
+TEST_F(RecentServersOnServer, LetOthersDropTheirDatabase) {
+  createPoints(L"points", 3);
+  closeWorkspace();
+  Variant host;
+  onServer->connection()->GetProperty(L"SERVER", host.out());
+  EXPECT_EQ(askScript(L"Describe", L"points").vt, VT_DISPATCH);
+  const std::string drop = "psql -h '" + narrow(host.text().view()) +
+                           "' -U qiro -qAtX postgres -c 'DROP DATABASE " + onServer->name() + "' 2>&1";
+  EXPECT_EQ(run(drop), "");
 }
 
 TEST_F(RecentServersOnServer, FollowTheirConnectionFile) {

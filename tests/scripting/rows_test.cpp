@@ -1,4 +1,7 @@
 // Data as scripts read and write it: everything by name, as an engine calls it.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <limits>
 
 #include "platform/gp/fieldvalues.h"
@@ -129,6 +132,35 @@ TEST_P(ScriptRows, ThatAScriptKeepsHaveTheirValues) {
 class ScriptRowsOnServer : public ScriptRowsOfAFile {
   test::Kind kind() const override { return test::Kind::server; }
 };
+
+// Each moves 1 from one row to another, again and again: what one has read nobody else changes before it is
+// written back.
+TEST_P(ScriptRows, ThatSeveralProcessesChangeAddUp) {
+  const std::string before = ask("SELECT sum(\"NUM\") FROM points");
+  const auto move = [&](int from, int to, const wchar_t* order) {
+    Script rows = gp.call(L"UpdateCursor", {path(), L"NUM IS NOT NULL", L"", L"", order});
+    while (Script row = rows.call(L"Next")) {
+      const int place = row.get(L"name").text().Right(1).c_str()[0] - L'0';
+      if (place != from && place != to) continue;
+      row.put(L"NUM", Variant(std::stoi(row.get(L"NUM").text().str()) + (place == to ? 1 : -1)));
+      rows.call(L"UpdateRow", {row.variant()});
+    }
+  };
+  table.reset(), closeWorkspace();
+  std::vector<pid_t> children;
+  for (int child = 0; child < 4; ++child) {
+    children.push_back(fork());
+    if (children.back() != 0) continue;
+    for (int i = 0; i < 8; ++i) move((child + i) % 4, (child + i + 1 + i % 3) % 4, i % 2 ? L"" : L"name");
+    _exit(0);
+  }
+  for (const pid_t child : children) {
+    int status = 1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  EXPECT_EQ(ask("SELECT sum(\"NUM\") FROM points"), before);
+}
 
 // Changed rows are sent together: the loop over them is the last place where a script hears of a refusal.
 TEST_F(ScriptRowsOnServer, ThatTheDataRefusesAreToldInTheLoop) {

@@ -41,6 +41,7 @@ struct OpenedRows {
   ComPtr<IFields> fields;
   ComPtr<IGPFieldInfo> fieldInfo;  // of a layer; may be null
   ComPtr<ISpatialReference> reference;
+  RowPurpose purpose = RowPurpose::search;
   RowAccess access = RowAccess::insert;
   qiroGeometryType geometryType = qiroGeometryNull;
   VARIANT_BOOL hasZ = VARIANT_FALSE;
@@ -53,12 +54,13 @@ struct OpenedRows {
 
 HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilities,
                  IGPEnvironmentManager* environments, OpenedRows& rows);
-// The next row. Rows that were written may still be on their way: behind the last one they are sent, so that
-// the script hears of one that the data refuses.
-HRESULT nextRow(ICursor& cursor, bool writes, IRow** row);
+// The next row. Rows that were written may still be on their way: behind the last one they are sent and kept,
+// so that the script hears of one that the data refuses.
+HRESULT nextRow(ICursor& cursor, bool writes, ComPtr<ITransactionsObject>& transactions, IRow** row);
 HRESULT closeRows(OpenedRows& rows);
 // The same for a cursor whose rows belong to somebody else. Answers the first failure.
-HRESULT endCursor(ICursor& cursor, bool writes, ComPtr<ITransactionsObject> transactions, EditBracket& edits);
+HRESULT endCursor(ICursor& cursor, RowPurpose purpose, ComPtr<ITransactionsObject> transactions,
+                  EditBracket& edits);
 
 // When `object` is a cursor's, as a script got it, it ends now. Answers whether all was kept that the script
 // wrote.

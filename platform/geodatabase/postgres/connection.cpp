@@ -13,6 +13,9 @@
 namespace qiro::store::postgres {
 namespace {
 
+// Who drops a database waits up to five seconds for others to leave it.
+constexpr std::chrono::milliseconds mostRest(3000);
+
 constexpr HRESULT E_LOCKED_BY_OTHERS = HRESULT_FROM_WIN32(33);
 
 // By the beginnings of the server's codes; the first that fits.
@@ -238,6 +241,25 @@ bool Connection::isFree() const {
   pollfd socket{PQsocket(handle_), POLLIN, 0};
   return !isLost() && poll(&socket, 1, 0) == 0;
 }
+
+void Connection::rest() {
+  constexpr int firstWithTimeout = 140000;
+  if (restsSince_ || PQserverVersion(handle_) < firstWithTimeout) return;
+  run("SET idle_session_timeout = " + std::to_string(mostRest.count()));
+  restsSince_ = std::chrono::steady_clock::now();
+}
+
+// The server must not end it in the middle of the next question.
+bool Connection::wake() {
+  constexpr std::chrono::milliseconds margin(500);
+  if (!isFree()) return false;
+  const auto since = std::exchange(restsSince_, std::nullopt);
+  if (!since) return true;
+  if (std::chrono::steady_clock::now() - *since > mostRest - margin) return false;
+  run("SET idle_session_timeout = 0");
+  return true;
+}
+
 bool Connection::isLost() const { return PQstatus(handle_) != CONNECTION_OK; }
 std::string Connection::parameter(const char* name) const {
   return wholeText(PQparameterStatus(handle_, name));

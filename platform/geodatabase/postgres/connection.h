@@ -15,6 +15,7 @@
 // A connection is used by one thread at a time.
 #pragma once
 
+#include <chrono>
 #include <concepts>
 #include <functional>
 #include <optional>
@@ -147,7 +148,12 @@ class Connection {
   bool hasFailedTransaction() const;  // a statement has failed: nothing of it can be kept
   bool hasNoTransaction() const;
   const std::wstring& lastRefusal() const { return lastWords_; }
-  bool isFree() const;  // still there, and nobody speaks: for one that was not used for a while
+  // For one that was not used for a while: whether it is still there, and nobody speaks.
+  bool isFree() const;
+  // Idle ones keep others from dropping the database: from `rest` on the server ends this one after some
+  // seconds. Whoever uses it again wakes it first, and gets false when it is gone.
+  void rest();
+  bool wake();
   std::string parameter(const char* name) const;          // what the server reports: "server_version"
   const std::wstring& server() const { return server_; }  // "database 'city' on 'db.example.org'"
   std::wstring database() const;
@@ -174,6 +180,7 @@ class Connection {
   pg_conn* handle_ = nullptr;
   std::function<void()> collect_;
   bool hasForeignSettings_ = false;
+  std::optional<std::chrono::steady_clock::time_point> restsSince_;
   bool isStopped_ = false;          // the statement, by the running tool's cancel
   mutable std::wstring lastWords_;  // of a failure
   std::string settings_, asUser_, usersNames_, schema_, schemas_, postgis_;

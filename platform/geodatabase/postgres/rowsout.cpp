@@ -179,6 +179,7 @@ class Reader final : public RowReader, public OpenRows {
              schema_->key.isSame(kSearched, "wanted_id");
       order = "ORDER BY wanted_place";
     }
+    if (isLocking_ && order.empty()) order = "ORDER BY 1";  // those who take several rows take them in turn
     sql += selectionOf(table_->store(), *schema_, query) + " " + order;
     return isLocking_ ? sql + " FOR UPDATE OF " + kSearched : sql;
   }

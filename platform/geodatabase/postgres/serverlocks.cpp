@@ -33,7 +33,7 @@ constexpr const char* claimKey = "hashtextextended(lower($1), 1903784559)";
 
 // After a connection was lost, a new one takes what the old one held.
 Connection& ServerLocks::connection() {
-  if (connection_ && connection_->isFree()) return *connection_;
+  if (connection_ && connection_->wake()) return *connection_;
   connection_ = std::make_unique<Connection>(login_);
   claims_.clear();
   excluded_.clear();
@@ -168,6 +168,11 @@ std::vector<LockInfo> ServerLocks::holdersHere(std::uint32_t table, std::wstring
 bool ServerLocks::isFree() {
   const std::lock_guard lock(mutex_);
   return held_.empty() && claims_.empty();
+}
+
+void ServerLocks::rest() {
+  const std::lock_guard lock(mutex_);
+  if (connection_ && connection_->isFree()) connection_->rest();
 }
 
 bool ServerLocks::claim(std::wstring_view name) {

@@ -28,6 +28,7 @@ class ServerLocks {
   std::vector<LockInfo> holders(std::uint32_t table, std::wstring_view name);
 
   bool isFree();  // nothing is held
+  void rest();    // until something is
 
   bool claim(std::wstring_view name);  // false when it is taken, here or elsewhere
   void release(std::wstring_view name);

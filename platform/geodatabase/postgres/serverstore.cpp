@@ -115,20 +115,21 @@ std::shared_ptr<Session> ServerStore::session() {
     own->forget();  // what cursors had begun is gone with its connection
     keep(own);
   }
-  std::unique_ptr<Session> session;
-  {
-    const std::lock_guard lock(mutex_);
-    while (!free_.empty() && !session) {
-      session = std::move(free_.back());
-      free_.pop_back();
-      if (!session->connection().isFree()) session.reset();
-    }
-  }
+  std::unique_ptr<Session> session = takeFree();
+  while (session && !session->connection().wake()) session = takeFree();
   if (!session) session = std::make_unique<Session>(login_);
   return {session.release(), [store = weak_from_this()](Session* used) {
             std::unique_ptr<Session> back(used);
             if (const auto alive = store.lock()) alive->giveBack(std::move(back));
           }};
+}
+
+std::unique_ptr<Session> ServerStore::takeFree() {
+  const std::lock_guard lock(mutex_);
+  if (free_.empty()) return nullptr;
+  auto session = std::move(free_.back());
+  free_.pop_back();
+  return session;
 }
 
 void ServerStore::giveBack(std::unique_ptr<Session> session) {
@@ -237,12 +238,15 @@ void ServerStore::stopReaders(std::uint32_t table) {
   for (OpenRows* rows : readers) rows->letGo();
 }
 
-// One connection stays for the next call, and one for its locks.
+// One connection stays for the next call, and one for its locks, if that comes soon.
 bool ServerStore::rest() {
   const std::lock_guard lock(mutex_);
   if (!sessions_.empty() || !readers_.empty() || !locks_.isFree()) return false;
   free_.resize(std::min<std::size_t>(free_.size(), 1));
-  return true;
+  return SUCCEEDED(answer([&] {
+    for (const auto& session : free_) session->connection().rest();
+    locks_.rest();
+  }));
 }
 bool ServerStore::isInPlace() const { return identityOf(login_.path) == connectionFile_; }
 

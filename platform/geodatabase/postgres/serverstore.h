@@ -128,6 +128,7 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
 
   std::shared_ptr<Session> ownSession() const;         // of this thread's transaction, else null
   void keep(const std::shared_ptr<Session>& session);  // for this thread, while its transaction is open
+  std::unique_ptr<Session> takeFree();                 // null for none
   void giveBack(std::unique_ptr<Session> session);
   // Of all tables and whatever else there is, or of those that are called like one of some names.
   struct Called {

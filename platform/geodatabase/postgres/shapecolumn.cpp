@@ -18,16 +18,16 @@ void readDeclaration(Connection& connection, std::int64_t modifier, ServerSchema
                       schema.shape.m};
 }
 
-// All shapes are looked at, but for a view, which may have to compute them.
+// The first shapes tell what the others are like, and of a view, which may have to compute them, one does.
 void readShapes(Connection& connection, const std::string& column, ServerSchema& schema) {
   const std::string& postgis = connection.postgis();
-  const bool isTable = schema.name.kind == "TABLE";
+  const char* const most = schema.name.kind == "TABLE" ? "10000" : "1";
   const Answer found = connection.ask(
       "SELECT mode() WITHIN GROUP (ORDER BY nullif(srid, 0)), bool_or(flags & 2 <> 0), bool_or(flags & 1 <> "
       "0), "
       "count(DISTINCT nullif(srid, 0)) FROM (SELECT " +
       postgis + "ST_SRID(" + column + ") AS srid, " + postgis + "ST_Zmflag(" + column + ") AS flags FROM " +
-      schema.name.quoted() + " WHERE " + column + " IS NOT NULL" + (isTable ? "" : " LIMIT 1") + ") shapes");
+      schema.name.quoted() + " WHERE " + column + " IS NOT NULL LIMIT " + most + ") shapes");
   const AnswerRow row = found[0];
   schema.shape.type = qiroGeometryAny;
   schema.shape.z = row.truth(1);

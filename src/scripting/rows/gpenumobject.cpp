@@ -195,9 +195,10 @@ HRESULT GpEnumObject::closeCursor() {
   const std::int32_t piped = std::exchange(pipedCursor_, 0);
   row_.reset();
   traitsOfRows_.reset();
-  if (cursor)
-    return endCursor(*cursor, traits_.insert || traits_.update, std::exchange(transactions_, nullptr),
-                     edits_);
+  const auto purpose = traits_.insert   ? RowPurpose::insert
+                       : traits_.update ? RowPurpose::update
+                                        : RowPurpose::search;
+  if (cursor) return endCursor(*cursor, purpose, std::exchange(transactions_, nullptr), edits_);
   if (piped == 0 || !traits_.script) return S_OK;
   PipeChannel* const channel = traits_.script->GetOperationsChannel();
   const bool told = channel->writeWord(static_cast<std::uint32_t>(PipeOperation::clearCursor)) &&
@@ -222,7 +223,8 @@ HRESULT GpEnumObject::Next(IDispatch** object) {
   ComPtr<IPropertySet> values;
   const bool isKept = row_ && row_->isHeldByOthers();
   if (row_ && !isKept) row_->SetRow(nullptr, nullptr);  // the cursor may use its row again
-  const HRESULT hr = cursor_ ? nextRow(*cursor_, traits_.update, row.out()) : pipedNextRowInArea(values);
+  const HRESULT hr =
+      cursor_ ? nextRow(*cursor_, traits_.update, transactions_, row.out()) : pipedNextRowInArea(values);
   if (hr != S_OK) return hr;
   if (isKept) row_.reset();
   return show(row.get(), values.get(), object);

@@ -1,6 +1,9 @@
 #include "qiro/scripting/openrows.h"
 
+#include <memory>
+
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/layervalues.h"
@@ -159,6 +162,20 @@ HRESULT sortRows(const String& order, IQueryFilter* filter, OpenedRows& rows) {
   return sorter->get_Rows(rows.cursor.out());
 }
 
+// Rows that the script will have store themselves: they are its own from here on, as those of update cursors.
+HRESULT openToStore(ITable& table, IQueryFilter& filter, bool selected, ICursor** cursor) {
+  if (!selected) return table.Update(&filter, VARIANT_FALSE, cursor);
+  ComPtr<ISelectionSet> selection;
+  std::int32_t count = 0, *ids = nullptr;
+  RETURN_IF_FAILED(GenerateOIDs(&table, &filter, nullptr, &count, &ids));
+  const std::unique_ptr<std::int32_t[]> owned(ids);
+  RETURN_IF_FAILED(
+      table.Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionEmpty, nullptr, selection.out()));
+  RETURN_IF_FAILED(selection->AddList(count, ids));
+  const auto updating = query<ISelectionSetUpdate>(selection);
+  return updating ? updating->Update(nullptr, VARIANT_FALSE, cursor) : E_NOINTERFACE;
+}
+
 }  // namespace
 
 HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilities,
@@ -167,6 +184,7 @@ HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilit
   ComPtr<IFeatureClass> features;
   ComPtr<IQueryFilter> filter;  // may stay null
   if (!utilities || !query.value) return E_FAIL;
+  rows.purpose = purpose;
   RETURN_IF_FAILED(decodeValue(query, utilities, environments, rows, features, filter));
   if (purpose != RowPurpose::search) rows.edits = EditBracket(utilities, rows.table.get());
   if (purpose == RowPurpose::insert) {
@@ -179,10 +197,13 @@ HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilit
   constexpr VARIANT_BOOL recycling = VARIANT_FALSE;  // scripts may keep rows
   rows.access =
       selected || (update && !query.sort.IsEmpty()) ? RowAccess::byItself : RowAccess::throughCursor;
-  if (rows.access == RowAccess::byItself) {
-    if (update) needFilter(filter)->put_SubFields(L"*");
-    // Rows that store themselves would be written to the disk one by one.
-    if (update) rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
+  // Nobody else may change rows between the look at them and what is written back. Those that store
+  // themselves would also be written to the disk one by one.
+  if (update) rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
+  if (rows.access == RowAccess::byItself && update) {
+    needFilter(filter)->put_SubFields(L"*");
+    RETURN_IF_FAILED(openToStore(*rows.table, *filter, selected, rows.cursor.out()));
+  } else if (rows.access == RowAccess::byItself) {
     RETURN_IF_FAILED(
         GetTableSearchCursor(rows.table.get(), filter.get(), nullptr, recycling, rows.cursor.out()));
   } else {
@@ -192,15 +213,27 @@ HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilit
   return query.sort.IsEmpty() ? S_OK : sortRows(query.sort, update ? nullptr : filter.get(), rows);
 }
 
-HRESULT nextRow(ICursor& cursor, bool writes, IRow** row) {
+// Each changed row stands for itself: one that the data refuses does not take the others with it.
+static HRESULT keepChanges(ICursor& cursor, ComPtr<ITransactionsObject>& transactions) {
+  const HRESULT sent = cursor.Flush();
+  const auto ended = std::exchange(transactions, nullptr);
+  if (SUCCEEDED(sent)) return ended ? ended->Commit() : S_OK;
+  const KeptError kept;
+  if (ended) ended->Commit();
+  return sent;
+}
+
+HRESULT nextRow(ICursor& cursor, bool writes, ComPtr<ITransactionsObject>& transactions, IRow** row) {
   const HRESULT hr = cursor.NextRow(row);
-  if (hr == S_FALSE && writes) RETURN_IF_FAILED(cursor.Flush());
+  if (hr == S_FALSE && writes) RETURN_IF_FAILED(keepChanges(cursor, transactions));
   return hr;
 }
 
-HRESULT endCursor(ICursor& cursor, bool writes, ComPtr<ITransactionsObject> transactions,
+HRESULT endCursor(ICursor& cursor, RowPurpose purpose, ComPtr<ITransactionsObject> transactions,
                   EditBracket& edits) {
-  HRESULT hr = writes ? cursor.Flush() : S_OK;
+  HRESULT hr = S_OK;
+  if (purpose == RowPurpose::update) hr = keepChanges(cursor, transactions);
+  if (purpose == RowPurpose::insert) hr = cursor.Flush();
   if (transactions && SUCCEEDED(hr)) hr = transactions->Commit();
   const HRESULT closed = edits.close();
   return FAILED(hr) ? hr : closed;
@@ -208,7 +241,8 @@ HRESULT endCursor(ICursor& cursor, bool writes, ComPtr<ITransactionsObject> tran
 
 HRESULT closeRows(OpenedRows& rows) {
   const auto cursor = std::exchange(rows.cursor, nullptr);
-  return cursor ? endCursor(*cursor, true, std::exchange(rows.transactions, nullptr), rows.edits) : S_OK;
+  return cursor ? endCursor(*cursor, rows.purpose, std::exchange(rows.transactions, nullptr), rows.edits)
+                : S_OK;
 }
 
 }  // namespace qiro
