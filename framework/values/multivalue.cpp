@@ -96,7 +96,7 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
     const auto* const that = dynamic_cast<GPMultiValue*>(other);
     bool same = that && that->values_.size() == values_.size() && !AreClonesDifferent(member_, that->member_);
     for (std::size_t i = 0; same && i < values_.size(); ++i)
-      same = !AreClonesDifferent(values_[i], that->values_[i]);
+      same = isEqualObject(values_[i].get(), that->values_[i].get());  // a model's variables are shared
     *equal = same ? VARIANT_TRUE : VARIANT_FALSE;
     return S_OK;
   }

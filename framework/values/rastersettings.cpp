@@ -45,6 +45,12 @@ bool read(const String& text, std::int32_t least, std::int32_t& number) {
   return true;
 }
 
+bool readQuality(const String& text, std::int32_t& quality) {
+  constexpr std::int32_t best = 100;
+  std::int32_t value = 0;
+  return read(text, 0, value) && value <= best && (quality = value, true);
+}
+
 // A setting whose text is its state. `parse` works on a new state, so that a text that does not fit
 // changes nothing.
 template <class State, class Interface>
@@ -127,7 +133,7 @@ struct Compression {
     if (texts.empty() || texts.size() > 2) return false;
     if (!read(kCompressions, texts[0], kind) && !read(texts[0], 0, kind)) return false;
     if (texts.size() == 1) return true;
-    return kind == kLerc ? numberFrom(texts[1], precision) : read(texts[1], 0, quality);
+    return kind == kLerc ? numberFrom(texts[1], precision) && precision >= 0 : readQuality(texts[1], quality);
   }
 };
 class GPCompression final : public Object<SettingValue<Compression, IGPRasterGDBEnvCompression>> {
@@ -161,7 +167,7 @@ struct Pyramid {
     const bool fits = (count < 2 || read(texts[1], -1, levels)) &&
                       (count < 3 || read(kResamplings, texts[2], resampling)) &&
                       (count < 4 || read(kPyramidCompressions, texts[3], compression)) &&
-                      (count < 5 || read(texts[4], 0, quality)) &&
+                      (count < 5 || readQuality(texts[4], quality)) &&
                       (count < 6 || read(kSkips, texts[5], skipFirst));
     if (none) levels = 0;
     return fits;

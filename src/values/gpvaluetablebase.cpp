@@ -46,9 +46,7 @@ String cellText(const ComPtr<IGPValue>& cell) {
   return text.IsEmpty() ? String(L"#") : pieceOfText(text.c_str());
 }
 
-bool areEqual(IUnknown* mine, IUnknown* theirs) {
-  return mine && theirs && !AreClonesDifferent(mine, theirs);
-}
+bool areEqual(IUnknown* mine, IUnknown* theirs) { return mine && theirs && isEqualObject(mine, theirs); }
 
 }  // namespace
 

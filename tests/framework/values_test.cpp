@@ -95,6 +95,7 @@ const ValueCase kValues[] = {
     {CLSID_GPCellSizeXY, L"GPCellSizeXY", L"30 20.5", L"30 20", L"30"},
     {CLSID_GPRasterTileSize, L"GPGSXGDBEnvTileSize", L"128 64", L"128 128", L"0 64"},
     {CLSID_GPRasterCompression, L"GPGSXGDBEnvCompression", L"LERC 0.001", L"JPEG 80", L"ZIP"},
+    {CLSID_GPRasterCompression, L"GPGSXGDBEnvCompression", L"JPEG2000 100", L"NONE", L"JPEG 500"},
     {CLSID_GPRasterPyramid, L"GPGSXGDBEnvPyramid", L"PYRAMIDS 3 CUBIC JPEG 75 SKIP_FIRST",
      L"PYRAMIDS -1 NEAREST DEFAULT 75 NO_SKIP", L"PYRAMIDS 3 QUARTIC"},
     {CLSID_GPRasterStatisticsEnv, L"GPGSXGDBEnvStatistics", L"STATISTICS 2 3 '0;255'", L"NONE 1 1",

@@ -123,6 +123,7 @@ TEST_P(NewDataInAPlace, IsRefusedWhereItMayNotLie) {
   EXPECT_EQ(reason(path(L"water"), DataKind::table, true), Fault::otherKind);
   EXPECT_EQ(reason(path(L"water/lots"), DataKind::features, true), Fault::nameTaken);
   EXPECT_EQ(reason(path(L"fire/lots"), DataKind::features, true), Fault::noContainer);
+  EXPECT_EQ(reason(path(L"dem"), DataKind::raster, true), kind() == Kind::file ? -1 : Fault::badName);
   EXPECT_EQ(reason(folder.file(L"none/lots.shp"), DataKind::features, true), Fault::noContainer);
   EXPECT_EQ(reason(folder.file(std::wstring(250, L'a') + L".dbf"), DataKind::table, true), Fault::badName);
 }

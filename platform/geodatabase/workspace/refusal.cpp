@@ -5,6 +5,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/name.h"
 #include "platform/geodatabase/place.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
 
@@ -45,6 +46,14 @@ DataKind settledKind(const Place& place, DataKind wanted) {
   return there;
 }
 
+// A geodatabase in a single file, and one on a server, has nowhere to put a raster's cells.
+bool takes(IWorkspace* workspace, DataKind wanted) {
+  const auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
+  return !own || (wanted == DataKind::raster    ? own->takesRasters()
+                  : wanted == DataKind::catalog ? own->takesRasterCatalogs()
+                                                : true);
+}
+
 // What the workspace has against a new name.
 String wordsAgainst(IWorkspace* workspace, const String& name) {
   const auto names = query<INewTableNames>(workspace);
@@ -82,6 +91,8 @@ std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {
     if (!isLike(there, wanted, isInFolder())) return Fault{Fault::otherKind, path()};
     if (!overwrite) return Fault{Fault::exists, path()};
   }
+  if (!isInFolder() && !takes(workspace().get(), wanted))
+    return Fault{Fault::badName, name(), L"'" + above.path() + L"' keeps no rasters."};
   if (const String words = wordsAgainst(workspace().get(), name()); !words.IsEmpty())
     return Fault{Fault::badName, name(), words};
   return {};
