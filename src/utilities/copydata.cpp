@@ -296,6 +296,7 @@ class DataCopy {
       if (request_.reference) check(options->putref_OutputSpatialReference(request_.reference));
     }
     const HRESULT result = transfer.Transfer(&mappings, request_.target.get());
+    leavesOut_ |= result == S_FALSE;
     return FAILED(result) ? explain(result) : result;
   }
 
@@ -397,7 +398,7 @@ class DataCopy {
   const Request& request_;
   bool whole_;  // whether datasets go as they are, by way of a transfer
   bool wholeWorkspace_ = false;
-  bool leavesOut_ = false;        // rasters, where the schema alone is wanted
+  bool leavesOut_ = false;        // what cannot be read, or rasters, where the schema alone is wanted
   ComPtr<IDatasetName> dataset_;  // null for a workspace
   ComPtr<IWorkspace> source_;
   ComPtr<IWorkspace> target_;  // null when the target is a feature dataset

@@ -7,6 +7,7 @@
 #include <iostream>
 #include <thread>
 
+#include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/utilities.h"
@@ -110,6 +111,27 @@ void CopyData::fillWorkspace() {
     if (before) relate((L"rel" + std::to_wstring(i)).c_str(), before, table);
     before = table;
   }
+}
+
+// One file that cannot be read does not keep the others back. Alone it is a failure.
+TEST_F(CopyData, OfAFolderNamesWhatCannotBeRead) {
+  static std::vector<std::wstring> told;
+  const auto data = folder.path() / "data";
+  std::filesystem::create_directory(data);
+  for (const char* const name : {"good", "headless", "halved"})
+    run("ogr2ogr '" + (data / name).string() + ".shp' '" + sampleData("africa.gpkg").string() +
+        "' countries");
+  std::filesystem::resize_file(data / "headless.shp", 50);
+  std::filesystem::resize_file(data / "halved.dbf", std::filesystem::file_size(data / "halved.dbf") / 2);
+  const auto source = nameAt(data.wstring());  // loads who else would listen
+  Losses::tellThrough([](const std::wstring& sentence) { told.push_back(sentence); });
+  EXPECT_EQ(copy(source, L"data", L"out.gpkg", newPackage()), S_FALSE);
+  EXPECT_EQ(tablesIn("out.gpkg"), "good");
+  for (const wchar_t* const name : {L"headless", L"halved"})
+    EXPECT_EQ(std::ranges::count_if(told, [&](const auto& words) { return words.starts_with(name); }), 1);
+  EXPECT_TRUE(FAILED(copy(nameAt((data / "halved.shp").wstring()), L"data/halved.shp", L"out.gpkg/halved",
+                          nameAt(folder.file(L"out.gpkg")))));
+  Losses::tellThrough(nullptr);
 }
 
 // All roads that a whole geodatabase can take, compared with plain SQLite.

@@ -65,7 +65,7 @@ class ExtractionDescription final : public Object<IExtractionDescription> {
     return tables_[static_cast<std::size_t>(index)].table.copyTo(table);
   }
 
-  void extract(bool withData) {
+  bool extract(bool withData) {  // whether nothing was left out
     if (!mappings_) throw Failure{E_UNEXPECTED, L"The extraction does not know yet what to copy."};
     leaveOutExcluded();
     const auto filter = make<SpatialFilter>();
@@ -78,7 +78,7 @@ class ExtractionDescription final : public Object<IExtractionDescription> {
       const bool withShapes = type == qiroDTFeatureClass || type == qiroDTRasterCatalog;
       if (withShapes && geometry_ && rows == qiroExtractFilteredRows) options.filter = filter.get();
     };
-    DatasetTransfer(target_.get(), {.reference = reference_.get(), .chooseRows = chooseRows})
+    return DatasetTransfer(target_.get(), {.reference = reference_.get(), .chooseRows = chooseRows})
         .copy(*mappings_);
   }
 
@@ -137,7 +137,7 @@ class DataExtraction final : public Object<IDataExtraction> {
   HRESULT Extract(IExtractionDescription* description, VARIANT_BOOL withData) override {
     auto* const own = dynamic_cast<ExtractionDescription*>(description);
     if (!own) return E_INVALIDARG;
-    return answer([&] { own->extract(withData); });
+    return answer([&] { return own->extract(withData) ? S_OK : S_FALSE; });
   }
 };
 const ClassRegistration extractionRegistration =

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/os/stagedfolder.h"
+#include "platform/text/errortext.h"
 
 namespace qiro {
 namespace {
@@ -33,6 +34,36 @@ bool goesIntoExisting(INameMapping& mapping) {
   return !isNew;
 }
 
+// Goes through all that a copy would read.
+bool isReadable(IDatasetName& source) {
+  const KeptError kept;
+  return SUCCEEDED(answer([&] {
+    const auto table = query<ITable>(opened(&source));
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    ComPtr<IFields> fields;
+    std::int32_t count = 0;
+    if (!table) throw E_FAIL;
+    check(table->Search(nullptr, VARIANT_TRUE, rows.out()));
+    check(table->get_Fields(fields.out()));
+    check(fields->get_FieldCount(&count));
+    HRESULT next = S_OK;
+    while ((next = rows->NextRow(row.out())) == S_OK) {
+      for (std::int32_t i = 0; i < count; ++i) {
+        Variant value;
+        check(row->get_Value(i, value.out()));
+      }
+    }
+    check(next);
+  }));
+}
+
+// A raster tells only by its copy that it is damaged.
+bool isOfSource(IDatasetName& source, HRESULT failure) {
+  if (failure == E_ABORT || failure == E_NOTIMPL || failure == STG_E_MEDIUMFULL) return false;
+  return typeOf(&source) == qiroDTRasterDataset || !isReadable(source);
+}
+
 }  // namespace
 
 TransferPlace openTarget(IName& target) {
@@ -52,7 +83,7 @@ DatasetTransfer::DatasetTransfer(IName* target, Options options) : options_(std:
   ofFiles_ = ofFiles != VARIANT_FALSE;
 }
 
-void DatasetTransfer::copy(IEnumNameMapping& mappings) {
+bool DatasetTransfer::copy(IEnumNameMapping& mappings) {
   TargetNames names(*target_.workspace);
   prepare(mappings, names);
   RunningSteps steps(count_);
@@ -66,6 +97,7 @@ void DatasetTransfer::copy(IEnumNameMapping& mappings) {
     for (const ComPtr<IDataset>& other : others_) other->Delete();
     throw;
   }
+  return leftOut_.empty();
 }
 
 // Nothing is written when a name is taken. Attachments go with the tables that they belong to.
@@ -84,10 +116,11 @@ void DatasetTransfer::prepare(IEnumNameMapping& mappings, TargetNames& names) {
     if (children) prepare(*children, names);
     const qiroDatasetType type = typeOf(source.get());
     if (type != qiroDTTable && type != qiroDTFeatureClass && type != qiroDTRasterCatalog) continue;
-    if (const auto table = query<ITable>(opened(source.get()))) {
-      if (const auto attachments = attachmentsOf(*table))
-        attachments_.insert(String(datasetNameOf(attachments.get())));
-    }
+    ComPtr<ITable> table;
+    const HRESULT open = answer([&] { table = query<ITable>(opened(source.get())); });
+    if (FAILED(open)) leaveOut(*source, open);
+    if (const auto attachments = table ? attachmentsOf(*table) : nullptr)
+      attachments_.insert(String(datasetNameOf(attachments.get())));
   }
 }
 
@@ -111,6 +144,8 @@ void DatasetTransfer::copyIntoFolder(IEnumNameMapping& mappings) {
 
 void DatasetTransfer::copyEverything(IEnumNameMapping& mappings, const Place& place) {
   copyAll(mappings, place);
+  if (!leftOut_.empty() && copied_.empty() && others_.empty())
+    throw firstFailure_;  // nothing else was wanted
   for (const ComPtr<INameMapping>& each : relationships_) copyRelationship(*each, place);
 }
 
@@ -126,8 +161,24 @@ void DatasetTransfer::copyAll(IEnumNameMapping& mappings, const Place& place) {
     else if (type == qiroDTFeatureDataset)
       copyContainer(*mapping, *source, place);
     else if (!attachments_.contains(String(nameOf(source.get()))))
-      copyOne(*source, targetName(*mapping), place);
+      copyOrLeaveOut(*source, targetName(*mapping), place);
   }
+}
+
+void DatasetTransfer::copyOrLeaveOut(IDatasetName& source, const std::wstring& name, const Place& place) {
+  if (leftOut_.contains(String(nameOf(&source)))) return;
+  const HRESULT copied = answer([&] { copyOne(source, name, place); });
+  if (SUCCEEDED(copied)) return;
+  if (!isOfSource(source, copied)) throw copied;
+  leaveOut(source, copied);
+}
+
+void DatasetTransfer::leaveOut(IDatasetName& source, HRESULT why) {
+  const Failure failure{why, takeErrorText().str()};
+  if (leftOut_.empty()) firstFailure_ = failure;
+  leftOut_.insert(String(nameOf(&source)));
+  const Losses losses(nameOf(&source));
+  Losses::tell(L"it cannot be read and is left out" + (failure.words.empty() ? L"" : L": " + failure.words));
 }
 
 void DatasetTransfer::copyOne(IDatasetName& source, const std::wstring& name, const Place& place) {

@@ -1,5 +1,6 @@
 // Copies datasets into a workspace or a feature dataset, with all that belongs to them: everything arrives,
-// or nothing. The running tool can be cancelled on the way, and its bar moves.
+// or nothing. Of several those are left out, and told, that cannot be read. The running tool can be cancelled
+// on the way, and its bar moves.
 #pragma once
 
 #include <functional>
@@ -7,6 +8,7 @@
 #include <set>
 #include <vector>
 
+#include "platform/com/answer.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/transfer/namemapping.h"
@@ -31,7 +33,7 @@ class DatasetTransfer {
   };
 
   DatasetTransfer(IName* target, Options options);
-  void copy(IEnumNameMapping& mappings);
+  bool copy(IEnumNameMapping& mappings);  // whether none was left out
 
  private:
   using Place = TransferPlace;
@@ -40,6 +42,9 @@ class DatasetTransfer {
   void copyIntoFolder(IEnumNameMapping& mappings);
   void copyEverything(IEnumNameMapping& mappings, const Place& place);
   void copyAll(IEnumNameMapping& mappings, const Place& place);
+  // Leaves out a dataset that cannot be read; all other failures end the copy.
+  void copyOrLeaveOut(IDatasetName& source, const std::wstring& name, const Place& place);
+  void leaveOut(IDatasetName& source, HRESULT why);
   void copyOne(IDatasetName& source, const std::wstring& name, const Place& place);
   void copyWhole(const ComPtr<IUnknown>& object, const std::wstring& source, const std::wstring& name,
                  IWorkspace& workspace, bool schemaOnly);
@@ -52,8 +57,10 @@ class DatasetTransfer {
   std::int32_t count_ = 0;
   std::map<String, ComPtr<ITable>, LessNoCase> copied_;  // by the names of their sources
   std::set<String, LessNoCase> attachments_;             // tables that go with the rows they belong to
-  std::vector<ComPtr<INameMapping>> relationships_;      // made last, between the copies
-  std::vector<ComPtr<IDataset>> others_;                 // copies that no transaction takes back
+  std::set<String, LessNoCase> leftOut_;
+  Failure firstFailure_;                             // that has left out something
+  std::vector<ComPtr<INameMapping>> relationships_;  // made last, between the copies
+  std::vector<ComPtr<IDataset>> others_;             // copies that no transaction takes back
   RunningSteps* steps_ = nullptr;
 };
 

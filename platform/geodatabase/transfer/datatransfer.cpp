@@ -84,7 +84,8 @@ class GeoDataTransfer final : public Object<IGeoDataTransfer, IGeoDataTransferOp
   HRESULT Transfer(IEnumNameMapping* mappings, IName* target) override {
     if (!mappings) return E_POINTER;
     return answer([&] {
-      DatasetTransfer(target, {.schemaOnly = schemaOnly_, .reference = reference_.get()}).copy(*mappings);
+      DatasetTransfer transfer(target, {.schemaOnly = schemaOnly_, .reference = reference_.get()});
+      return transfer.copy(*mappings) ? S_OK : S_FALSE;
     });
   }
 
