@@ -20,10 +20,24 @@ void addFieldsIn(const Expression& expression, const TableInfo& table, std::vect
   });
 }
 
-std::string columnsOf(const TableInfo& table, const std::vector<std::int32_t>& fields, const char* before) {
+std::string columnsOf(const TableInfo& table, const std::vector<std::int32_t>& fields) {
   std::string result;
-  for (const std::int32_t field : fields) {
-    result += std::string(", ") + before + identifier(table.fields[static_cast<std::size_t>(field)].name);
+  for (const std::int32_t field : fields)
+    result += ", " + identifier(table.fields[static_cast<std::size_t>(field)].name);
+  return result;
+}
+
+// Where a text meets a number, the field decides what is compared, as in databases.
+std::string valuesOf(const TableInfo& table, const std::vector<std::int32_t>& fields) {
+  std::string result;
+  for (const std::int32_t at : fields) {
+    const FieldInfo& field = table.fields[static_cast<std::size_t>(at)];
+    const bool isNumber = (field.type >= qiroFieldTypeSmallInteger && field.type <= qiroFieldTypeDouble) ||
+                          field.type == qiroFieldTypeOID;
+    const char* const value = isNumber                            ? "CAST(? AS NUMERIC)"
+                              : field.type == qiroFieldTypeString ? "CAST(? AS TEXT)"
+                                                                  : "?";
+    result += std::string(", ") + value + " AS " + identifier(field.name);
   }
   return result;
 }
@@ -52,14 +66,13 @@ RowFilter::RowFilter(const TableInfo& table, const RowQuery& query) : impl_(std:
   if (impl_->ids) std::ranges::sort(*impl_->ids);
   if (const Expression condition = parsedCondition(query.where); !condition.isEmpty()) {
     addFieldsIn(condition, table, impl_->conditionFields);
-    impl_->condition = impl_->database.prepareReading("SELECT 1 FROM (SELECT 0" +
-                                                      columnsOf(table, impl_->conditionFields, "? AS ") +
-                                                      ") WHERE (" + sqlOf(condition, SqliteDialect()) + ")");
+    impl_->condition =
+        impl_->database.prepareReading("SELECT 1 FROM (SELECT 0" + valuesOf(table, impl_->conditionFields) +
+                                       ") WHERE (" + sqlOf(condition, SqliteDialect()) + ")");
   }
   if (const std::vector<OrderTerm> order = parsedOrder(query.order); !order.empty()) {
     for (const OrderTerm& term : order) addFieldsIn(term.value, table, impl_->orderFields);
-    impl_->database.run("CREATE TABLE noted (qiro_id INTEGER" + columnsOf(table, impl_->orderFields, "") +
-                        ")");
+    impl_->database.run("CREATE TABLE noted (qiro_id INTEGER" + columnsOf(table, impl_->orderFields) + ")");
     std::string places = "?";
     for (std::size_t i = 0; i < impl_->orderFields.size(); ++i) places += ", ?";
     impl_->noteRow = impl_->database.prepare("INSERT INTO noted VALUES (" + places + ")");

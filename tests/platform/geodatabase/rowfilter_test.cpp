@@ -10,10 +10,12 @@ namespace {
 TEST(RowFilter, ChoosesAndOrdersRowsOfStoresWithoutADatabase) {
   TableInfo table;
   for (const wchar_t* name : {L"FID", L"POP", L"NAME"}) table.fields.emplace_back().name = name;
+  table.fields[0].type = table.fields[1].type = qiroFieldTypeInteger;
+  table.fields[2].type = qiroFieldTypeString;
   const struct {
     std::int64_t population;
     const char* name;
-  } rows[] = {{5, "b"}, {9, "a"}, {1, "c"}, {7, "a"}};
+  } rows[] = {{5, "b"}, {9, "a"}, {1, "12"}, {7, "a"}};
   const struct {
     const wchar_t* where;
     const wchar_t* order;
@@ -22,6 +24,7 @@ TEST(RowFilter, ChoosesAndOrdersRowsOfStoresWithoutADatabase) {
       {L"pop > 1", L"ORDER BY NAME, POP DESC", {1, 3, 0}},
       {L"NAME LIKE 'A%'", L"ORDER BY POP", {3, 1}},
       {L"", L"ORDER BY FID DESC", {3, 2, 1, 0}},
+      {L"POP = '7' OR NAME = 12", L"ORDER BY FID", {2, 3}},
   };
   for (const auto& each : cases) {
     RowQuery query;

@@ -185,14 +185,15 @@ TEST_F(Transfer, LeavesNothingWhenItFails) {
   EXPECT_TRUE(FAILED(tryTransfer(list, files.get())));
   EXPECT_EQ(entriesOf("files"), "");
 
-  // Its last row is cut off.
+  // A table whose last row is cut off keeps no other back.
   transfer(names({nameOf(first.get())}), files.get());
   const auto rows = folder.path() / "files" / "first.dbf";
   const auto beginning = createPoints(L"beginning", 3);
   std::filesystem::resize_file(rows, std::filesystem::file_size(rows) - 10);
-  EXPECT_TRUE(FAILED(tryTransfer(names({nameOf(beginning.get()), nameOf(files.get())}), target.get())));
+  EXPECT_EQ(tryTransfer(names({nameOf(beginning.get()), nameOf(files.get())}), target.get()), S_FALSE);
   const std::string copy = (folder.path() / "copy.gdb" / "geodatabase.gpkg").string();
-  EXPECT_EQ(askSqlite(copy, "SELECT count(*) FROM gpkg_contents WHERE table_name NOT LIKE \"qiro%\""), "0");
+  EXPECT_EQ(askSqlite(copy, "SELECT table_name FROM gpkg_contents WHERE table_name NOT LIKE \"qiro%\""),
+            "beginning");
 }
 
 TEST_F(Transfer, ExtractsWhatLiesInAnArea) {
