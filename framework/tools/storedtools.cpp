@@ -103,10 +103,13 @@ void StoredTools::write(const StoredTool& tool) {
   file_.check(KelStreamWrite(file_.write(contentOf(tool.name)).get(), bytes, size));
 }
 
+void StoredTools::needFreeName(const String& name) const {
+  if (has(name)) throw Failure{E_INVALIDARG, L"The toolbox has a tool '" + name.str() + L"' already."};
+}
+
 void StoredTools::add(const StoredTool& tool) {
   if (tool.name.IsEmpty()) throw Failure{E_INVALIDARG, L"A tool needs a name."};
-  if (has(tool.name))
-    throw Failure{E_INVALIDARG, L"The toolbox has a tool '" + tool.name.str() + L"' already."};
+  needFreeName(tool.name);
   write(tool);
   names_.push_back(tool.name);
 }
@@ -118,6 +121,7 @@ void StoredTools::replace(const String& name, const StoredTool& tool) {
   if (!isKnown(tool.kind))
     throw Failure{E_NOTIMPL,
                   L"The tool '" + name.str() + L"' was made by a newer release, and stays as it is."};
+  if (tool.name.CompareNoCase(name) != 0) needFreeName(tool.name);
   const auto index = place - names_.begin();
   remove(name);
   add(tool);

@@ -44,6 +44,7 @@ class StoredTools {
 
  private:
   std::vector<String>::const_iterator find(const String& name) const;
+  void needFreeName(const String& name) const;
   void write(const StoredTool& tool);
 
   const String folder_;

@@ -1,5 +1,8 @@
 #include "framework/tools/toolboxfile.h"
 
+#include <memory>
+#include <utility>
+
 #include "framework/tools/filetool.h"
 #include "framework/tools/heldobjects.h"
 #include "framework/tools/pythontoolbox.h"
@@ -19,16 +22,6 @@ namespace {
 
 constexpr const wchar_t* kEnding = L".tbx";
 
-template <class Change>
-HRESULT changeFile(const String& path, Change&& change) {
-  return answer([&] {
-    const FileTurn turn(path.view());
-    StoredTools tools(path, StorageFile::Use::Change);
-    change(tools);
-    tools.commit();
-  });
-}
-
 // "CountFeatures_sample"
 String withAlias(const BString& name, const BString& alias) {
   return alias.IsEmpty() ? String(name.c_str()) : String(name.c_str()) + L"_" + alias.c_str();
@@ -44,7 +37,7 @@ String installedNameOf(IGPFunction& function) {
   return withAlias(name, alias);
 }
 
-class ToolboxFile final : public Object<IGPToolbox, ToolDataset<qiroDTToolbox>> {
+class ToolboxFile final : public Object<IGPToolbox, IGPToolboxChanges, ToolDataset<qiroDTToolbox>> {
  public:
   explicit ToolboxFile(String path) : path_(std::move(path)) { read(); }
   ~ToolboxFile() override { heldToolboxes().forget(this); }
@@ -55,7 +48,7 @@ class ToolboxFile final : public Object<IGPToolbox, ToolDataset<qiroDTToolbox>> 
   }
   StoredTool store(const StoredTool& before, const StoredTool& tool) {
     StoredTool stored;
-    check(changeFile(path_, [&](StoredTools& tools) {
+    check(change([&](StoredTools& tools) {
       if (tools.has(before.name) && !isSame(tools.tool(before.name), before))
         throw Failure{E_FAIL, L"The tool '" + before.name.str() + L"' in '" + path_.str() +
                                   L"' has changed since it was opened. Open it again to change it."};
@@ -66,26 +59,35 @@ class ToolboxFile final : public Object<IGPToolbox, ToolDataset<qiroDTToolbox>> 
   }
   ComPtr<IGPTool> add(const StoredTool& tool) {
     StoredTool stored;
-    check(changeFile(path_, [&](StoredTools& tools) { tools.add(tool), stored = tools.tool(tool.name); }));
+    check(change([&](StoredTools& tools) { tools.add(tool), stored = tools.tool(tool.name); }));
     return toolOf(stored);
+  }
+
+  HRESULT BeginChanges() override {
+    return answer([&] { changes_ = std::make_shared<StoredTools>(path_, StorageFile::Use::Change); });
+  }
+  HRESULT EndChanges() override {
+    return answer([&] {
+      if (const auto changes = std::exchange(changes_, nullptr)) changes->commit();
+    });
   }
 
   HRESULT get_PathName(BSTR* path) override { return answerText(path_.view(), path); }
   HRESULT get_Name(BSTR* name) override { return answerText(path_.GetBaseName().view(), name); }
   HRESULT get_Alias(BSTR* alias) override {
-    return answer([&] { return answerText(read().alias.view(), alias); });
+    return answer([&] { return answerText(read()->alias.view(), alias); });
   }
   HRESULT put_Alias(const wchar_t* alias) override {
-    return changeFile(path_, [&](StoredTools& tools) { tools.alias = alias; });
+    return change([&](StoredTools& tools) { tools.alias = alias; });
   }
   HRESULT get_HelpFile(BSTR* file) override {
-    return answer([&] { return answerText(read().helpFile.view(), file); });
+    return answer([&] { return answerText(read()->helpFile.view(), file); });
   }
   HRESULT get_HelpContext(std::int32_t* context) override {
-    return answer([&] { return answerValue(read().helpContext, context); });
+    return answer([&] { return answerValue(read()->helpContext, context); });
   }
   HRESULT SetHelp(const wchar_t* file, std::int32_t context) override {
-    return changeFile(path_, [&](StoredTools& tools) { tools.helpFile = file, tools.helpContext = context; });
+    return change([&](StoredTools& tools) { tools.helpFile = file, tools.helpContext = context; });
   }
   HRESULT get_Workspace(IWorkspace** workspace) override {
     return toolboxFolder(path_.GetPath()).copyTo(workspace);
@@ -93,9 +95,9 @@ class ToolboxFile final : public Object<IGPToolbox, ToolDataset<qiroDTToolbox>> 
 
   HRESULT get_Tools(IEnumGPTool** tools) override {
     return answer([&] {
-      const StoredTools stored = read();
+      const auto stored = read();
       std::vector<ComPtr<IGPTool>> list;
-      for (const String& name : stored.names()) list.push_back(toolOf(stored.tool(name)));
+      for (const String& name : stored->names()) list.push_back(toolOf(stored->tool(name)));
       return enumerate<IEnumGPTool, IGPTool>(std::move(list)).copyTo(tools);
     });
   }
@@ -103,8 +105,8 @@ class ToolboxFile final : public Object<IGPToolbox, ToolDataset<qiroDTToolbox>> 
     if (!tool) return E_POINTER;
     *tool = nullptr;
     return answer([&]() -> HRESULT {
-      const StoredTools stored = read();
-      return stored.has(name) ? toolOf(stored.tool(name)).copyTo(tool) : S_FALSE;
+      const auto stored = read();
+      return stored->has(name) ? toolOf(stored->tool(name)).copyTo(tool) : S_FALSE;
     });
   }
   HRESULT CreateTool(qiroGPToolKind kind, const wchar_t* name, const wchar_t* displayName,
@@ -125,14 +127,27 @@ class ToolboxFile final : public Object<IGPToolbox, ToolDataset<qiroDTToolbox>> 
   HRESULT DeleteTool(IGPTool* tool) override {
     const auto* const own = dynamic_cast<const FileTool*>(tool);
     if (!own) return tool ? E_INVALIDARG : E_POINTER;
-    return changeFile(path_, [&](StoredTools& tools) { tools.remove(own->storedAs()); });
+    return change([&](StoredTools& tools) { tools.remove(own->storedAs()); });
   }
 
  private:
-  StoredTools read() const { return StoredTools(path_, StorageFile::Use::Read); }
+  std::shared_ptr<const StoredTools> read() const {
+    return changes_ ? changes_ : std::make_shared<const StoredTools>(path_, StorageFile::Use::Read);
+  }
+  template <class Change>
+  HRESULT change(Change&& change) {
+    return answer([&] {
+      if (changes_) return change(*changes_);
+      const FileTurn turn(path_.view());
+      StoredTools tools(path_, StorageFile::Use::Change);
+      change(tools);
+      tools.commit();
+    });
+  }
   ComPtr<IGPTool> toolOf(StoredTool tool) { return openFileTool(ComPtr<IGPToolbox>(this), std::move(tool)); }
 
   const FileSystemPath path_;
+  std::shared_ptr<StoredTools> changes_;  // that wait for their end; else null
 };
 
 // Of two that make the same toolbox at the same moment one is told that there is one.

@@ -72,6 +72,14 @@ struct IGPToolbox : IUnknown {
   virtual HRESULT SetHelp(const wchar_t* file, std::int32_t context) = 0;
 };
 
+// Of toolbox files that nobody else knows yet: between the two calls changes are kept in memory, and then
+// written together. Without the second call they are lost.
+struct IGPToolboxChanges : IUnknown {
+  static constexpr GUID iid = "{9C2B6E0D-4F0B-4C64-9B2A-7D3A51E8C6F4}"_guid;
+  virtual HRESULT BeginChanges() = 0;
+  virtual HRESULT EndChanges() = 0;
+};
+
 // Marks a toolbox that is one script file; its full name gives the file's path.
 struct IScriptFileToolbox : IUnknown {
   static constexpr GUID iid = "{11DB5E3C-E4D3-435E-BC51-2F340B76BA6D}"_guid;

@@ -7,6 +7,7 @@
 #include "platform/geodatabase/keptworkspaces.h"
 #include "src/consolidation/packagetracker.h"
 #include "src/consolidation/relationships.h"
+#include "src/consolidation/toolboxes/tools.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -58,6 +59,7 @@ HRESULT run(Session& session, const RunPlace& place, const Options& options,
     RunningTracker::goOn();
     work();
     copyRelationships(session);
+    storeToolboxes(session);
     end.isWhole = true;
   });
 }

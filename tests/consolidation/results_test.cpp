@@ -145,6 +145,43 @@ TEST_F(PackedResults, HaveTheLayersOfTheMapThatTheyName) {
   EXPECT_TRUE(valid);
 }
 
+// A layer in a group may be called with that, and is found by its value where the package is opened.
+TEST_F(PackedResults, FindTheirLayersInGroups) {
+  const auto map = create<IMap>(CLSID_Map), there = create<IMap>(CLSID_Map);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto group = create<IGroupLayer>(CLSID_GroupLayer);
+  const auto utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(dataset(folder.file(L"city.gdb/points"))).get()));
+  ASSERT_OK(query<ILayer>(layer)->put_Name(L"Dots"));
+  ASSERT_OK(query<ILayer>(group)->put_Name(L"Town"));
+  ASSERT_OK(group->Add(query<ILayer>(layer).get()));
+  ASSERT_OK(map->AddLayer(query<ILayer>(group).get()));
+  ASSERT_OK(utilities->putref_Map(map.get()));
+  const auto result = resultOf(processOf(
+      L"CopyFeatures_sample", {{L"in_features", L"Town\\Dots"}, {L"out_features", folder.file(L"new.shp")}}));
+  ConsolidateProjectClass packing;
+  const HRESULT packed =
+      packing.ConsolidateResult(result.get(), true, true, package.wstring().c_str(), nullptr, false, false,
+                                false, L"", nullptr, nullptr, nullptr);
+  EXPECT_OK(packed) << pendingError();
+  ASSERT_OK(utilities->putref_Map(nullptr));
+  ComPtr<IArray> processes, layers, tables;
+  ComPtr<ILayer> found;
+  BString name;
+  ASSERT_OK(
+      GeoprocessingUtil::UnpackGeoprocessingResult((package / "v105" / "Copy_Features.rlt").wstring().c_str(),
+                                                   processes.out(), layers.out(), tables.out()));
+  const String text = textAt(elementAt<IMdProcess>(processes.get(), 0), L"in_features");
+  EXPECT_EQ(narrow(text.view()), "package\\Dots");
+  ASSERT_OK(there->AddLayer(elementAt<ILayer>(layers.get(), 0).get()));
+  ASSERT_OK(utilities->putref_Map(there.get()));
+  session.utilities->FindMapLayer(text, found.out());
+  ASSERT_OK(utilities->putref_Map(nullptr));
+  ASSERT_TRUE(found);
+  ASSERT_OK(found->get_Name(name.out()));
+  EXPECT_EQ(name, L"Dots");
+}
+
 // A path stays one, and the layer of the map that shows its data goes along.
 TEST_F(PackedResults, BringTheLayersThatShowTheirData) {
   const auto map = create<IMap>(CLSID_Map);

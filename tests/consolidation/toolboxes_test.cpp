@@ -12,6 +12,7 @@
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
 #include "src/consolidation/toolboxes/processes.h"
+#include "src/consolidation/toolcopies.h"
 #include "src/server/resultfile.h"
 #include "tests/consolidation/packing.h"
 #include "tests/consolidation/registered.h"
@@ -654,6 +655,67 @@ TEST_F(PackedToolboxes, MapTheFieldsOfThePackedData) {
   })) << pendingError();
   EXPECT_EQ(tableIn(packed), (package / "v105/city.gdb/points").string());
   EXPECT_EQ(tableIn(process), (folder.path() / "city.gdb/points").string());
+}
+
+// Definitions of fields follow the names that a geodatabase gives to those of a shapefile. A folder brings
+// its data, and what its layer files show; a text that names a file names its copy.
+TEST_F(PackedToolboxes, BringWhatTheirProcessesName) {
+  const std::string place = folder.path().string();
+  std::filesystem::create_directories(folder.path() / "plans/old");
+  qiro::test::run("ogr2ogr '" + place + "/plans/lots.shp' '" + file() +
+                  "' -sql 'SELECT Shape, NUM AS \"NUM-A\" FROM points'");
+  std::ofstream(folder.path() / "notes.json") << "{}";
+  const auto fields = parameterOf(L"fields", L"GPFields", nullptr);
+  ASSERT_OK(query<IGPParameterEdit>(fields)->AddDependency(L"lots"));
+  const auto tool =
+      toolOf(qiroGPToolKindModel, L"Use",
+             arrayOf<IGPParameter>({parameterOf(L"lots", L"DEFeatureClass", nullptr), fields,
+                                    parameterOf(L"folder", L"DEFolder", nullptr),
+                                    parameterOf(L"notes", L"GPString", valueOf(L"GPString", L"none"))}));
+  const auto definitions = create<IGPFieldsValue>(CLSID_GPFields);
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  ComPtr<IToolModel> model;
+  ASSERT_OK(definitions->putref_Fields(makeFields({makeField(L"NUM-A", qiroFieldTypeInteger)}).get()));
+  ASSERT_OK(process->putref_Tool(tool.get()));
+  ASSERT_OK(
+      process->PutValue(L"lots", valueOf(L"DEFeatureClass", folder.file(L"plans/lots.shp").c_str()).get()));
+  ASSERT_OK(process->PutValue(L"fields", query<IGPValue>(definitions).get()));
+  ASSERT_OK(process->PutValue(L"folder", valueOf(L"DEFolder", folder.file(L"plans").c_str()).get()));
+  ASSERT_OK(process->PutValue(L"notes", valueOf(L"GPString", folder.file(L"notes.json").c_str()).get()));
+  const auto outer = toolOf(qiroGPToolKindModel, L"Outer", arrayOf<IGPParameter>({}));
+  ASSERT_OK(query<IGPModelTool>(outer)->get_Model(model.out()));
+  ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+  ASSERT_OK(query<IGPModelTool>(outer)->putref_Model(model.get()));
+  ASSERT_OK(outer->Store());
+
+  consolidation::Options options;
+  options.copyDataA = options.copyDataB = options.skipServerSupportTests = true;
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
+    session.packageItemName = L"package";
+    consolidation::copyToolbox(session, *toolbox);
+  })) << pendingError();
+  EXPECT_NE(textOf(messages.get(), 0).find("plans/old"), std::string::npos) << textOf(messages.get(), 0);
+  ComPtr<IUnknown> opened;
+  ComPtr<IGPTool> packed;
+  ComPtr<IEnumMdProcess> processes;
+  ComPtr<IMdProcess> copy;
+  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+                ->OpenToolbox((package / "v105/Town.tbx").wstring().c_str(), opened.out()));
+  ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Outer", packed.out()));
+  ASSERT_OK(query<IGPModelTool>(packed)->get_Model(model.out()));
+  ASSERT_OK(model->get_Processes(processes.out()));
+  ASSERT_EQ(processes->Next(copy.out()), S_OK);
+  const auto told = [&](const wchar_t* name) {
+    ComPtr<IGPValue> value;
+    EXPECT_OK(copy->GetValue(name, value.out()));
+    return narrow(textOf(value.get()).view());
+  };
+  EXPECT_EQ(told(L"fields").substr(0, 5), "NUM_A") << told(L"lots");
+  EXPECT_TRUE(std::filesystem::exists(told(L"folder") + "/lots.shp")) << told(L"folder");
+  EXPECT_TRUE(told(L"notes").starts_with("%packageWorkspace%/")) << told(L"notes");
+  EXPECT_TRUE(std::filesystem::exists((package / "v105").string() + told(L"notes").substr(18)));
 }
 
 // Whatever a damaged toolbox or result still says of itself is told, and no more.

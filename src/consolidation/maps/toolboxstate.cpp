@@ -81,17 +81,14 @@ bool isInstalled(const ComPtr<IName>& toolbox) {
   return marked && SUCCEEDED(marked->get_IsInstalled(&installed)) && installed;
 }
 
-// The name of the toolbox's copy, which has all its tools. Null for one without tools.
+// The name of the toolbox's copy, which has all its tools.
 ComPtr<IName> packToolbox(Session& session, const ComPtr<IGPToolbox>& toolbox) {
   ComPtr<IEnumGPTool> tools;
-  ComPtr<IGPToolbox> copy;
   ComPtr<IName> name;
+  const auto copy = packagedToolbox(session, toolbox);  // also of one without tools
   check(toolbox->get_Tools(tools.out()));
-  for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK;) {
-    const auto packed = packTool(session, tool);
-    if (!copy) check(packed->get_Toolbox(copy.out()));
-  }
-  if (copy) check(query<IDataset>(copy)->get_FullName(name.out()));
+  for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK;) packTool(session, tool);
+  check(query<IDataset>(copy)->get_FullName(name.out()));
   return name;
 }
 

@@ -4,6 +4,8 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/fields.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/valuetext.h"
@@ -72,6 +74,22 @@ void packMapping(Session& session, IGPFieldMapping& mapping) {
   }
 }
 
+ComPtr<IFields> renamed(IFields& definitions, const CopiedFields& fields) {
+  const auto all = create<IFieldsEdit>(CLSID_Fields);
+  std::int32_t count = 0;
+  check(definitions.get_FieldCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    check(definitions.get_Field(i, field.out()));
+    check(field->get_Name(name.out()));
+    const auto own = cloneOf(field);
+    check(query<IFieldEdit>(own)->put_Name(fields.inText(name.c_str())));
+    check(all->AddField(own.get()));
+  }
+  return query<IFields>(all);
+}
+
 void rename(IGPValue& value, const CopiedFields& fields, bool isExpression, bool isCalculation) {
   std::int32_t count = 0;
   if (const auto list = query<IGPMultiValue>(&value)) {
@@ -91,6 +109,12 @@ void rename(IGPValue& value, const CopiedFields& fields, bool isExpression, bool
       check(names->get_Name(i, name.out()));
       check(names->put_Name(i, fields.inText(name.c_str())));
     }
+    return;
+  }
+  if (const auto definitions = query<IGPFieldsValue>(&value)) {
+    ComPtr<IFields> own;
+    check(definitions->get_Fields(own.out()));
+    if (own) check(definitions->putref_Fields(renamed(*own, fields).get()));
     return;
   }
   BString text;

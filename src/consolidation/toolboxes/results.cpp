@@ -10,6 +10,7 @@
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/resultparts.h"
+#include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolcopies.h"
 #include "src/server/resultfile.h"
 
@@ -81,7 +82,7 @@ void copyResult(Session& session, IGeoProcessorResult& result, const String& pat
                          .inputLayers = layersOf(session, *process, qiroGPParameterDirectionInput),
                          .outputLayers = layersOf(session, *process, qiroGPParameterDirectionOutput),
                          .isMovedWithData = isPackage});
-  session.tools = {};
+  storeToolboxes(session);
 }
 
 }  // namespace qiro::consolidation

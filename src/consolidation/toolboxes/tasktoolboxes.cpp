@@ -122,7 +122,7 @@ PackedTasks copyTaskToolbox(Session& session, IGPToolbox& toolbox, bool) {
                          .inputLayers = unlessEmpty(packed.inputLayers),
                          .outputLayers = unlessEmpty(packed.outputLayers)});
   for (const auto& known : session.tools.toolboxes) packed.allToolboxes.push_back(pathOf(*known.copy));
-  session.tools = {};
+  storeToolboxes(session);
   return packed;
 }
 

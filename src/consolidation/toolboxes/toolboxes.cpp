@@ -25,7 +25,7 @@ void copyToolbox(Session& session, IGPToolbox& toolbox) {
   const TravellingFolder package(session.folders.package());
   writeResultFile(freeFile(session.folders.release(), session.packageItemName + L".rlt"),
                   {.layers = packedLayers(session), .tables = packedTables(session), .processes = processes});
-  session.tools = {};
+  storeToolboxes(session);
 }
 
 }  // namespace qiro::consolidation

@@ -199,7 +199,14 @@ ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& t
   const bool isPython = query<IScriptFileToolbox>(toolbox) != nullptr;
   const auto copy = isPython ? copyPythonToolbox(session, *toolbox) : makeToolbox(session, *toolbox, name);
   session.tools.toolboxes.push_back({toolbox, copy});
+  if (const auto changes = query<IGPToolboxChanges>(copy)) check(changes->BeginChanges());
   return copy;
+}
+
+void storeToolboxes(Session& session) {
+  for (const auto& known : session.tools.toolboxes)
+    if (const auto changes = query<IGPToolboxChanges>(known.copy)) check(changes->EndChanges());
+  session.tools = {};
 }
 
 bool isOfPersonalGeodatabases(IGPTool& tool) {
