@@ -256,10 +256,7 @@ HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
     const ModelVariables variables(parameters);
     Surroundings surroundings(settings.get(), messages);
     RETURN_IF_FAILED(takeTransformations(surroundings, settings.get(), messages));
-    {
-      const RememberedLookups remembered;
-      RETURN_IF_FAILED(prepare(tool, parameters, settings.get(), messages));
-    }
+    RETURN_IF_FAILED(prepare(tool, parameters, settings.get(), messages));
     return execute(tool, parameters, cancel, settings.get(), messages);
   });
 }
@@ -271,11 +268,8 @@ HRESULT runWithValues(IGPTool* tool, std::span<const Variant> values, ITrackCanc
     const auto settings = settingsFor(tool, environments);
     Surroundings surroundings(settings.get(), messages);
     RETURN_IF_FAILED(takeTransformations(surroundings, settings.get(), messages));
-    {
-      const RememberedLookups remembered;
-      RETURN_IF_FAILED(fillParameters(tool, values, messages, parameters));
-      RETURN_IF_FAILED(prepare(tool, parameters.get(), settings.get(), messages));
-    }
+    RETURN_IF_FAILED(fillParameters(tool, values, messages, parameters));
+    RETURN_IF_FAILED(prepare(tool, parameters.get(), settings.get(), messages));
     return execute(tool, parameters.get(), cancel, settings.get(), messages);
   });
 }

@@ -1,22 +1,11 @@
 #include "framework/utilities/catalog.h"
 
-#include <map>
-
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
 
 namespace qiro {
-namespace {
-
-struct Memory {
-  int depth = 0;
-  std::map<String, ComPtr<IName>> names;  // null for nothing there
-};
-thread_local Memory memory;
-
-}  // namespace
 
 String outputCatalogPath(const String& text, const String& currentWorkspace) {
   return Place::at(text, currentWorkspace, DataKind::file).path();
@@ -25,17 +14,7 @@ String fullCatalogPath(const String& text, const String& currentWorkspace) {
   return Place::at(text, currentWorkspace).path();
 }
 
-RememberedLookups::RememberedLookups() { ++memory.depth; }
-RememberedLookups::~RememberedLookups() {
-  if (--memory.depth == 0) memory = {};
-}
-
-ComPtr<IName> existingName(const String& path) {
-  const auto lookUp = [&] { return Place::at(path, L"", DataKind::file).existing(); };
-  if (memory.depth == 0) return lookUp();
-  const auto known = memory.names.find(path);
-  return known != memory.names.end() ? known->second : memory.names[path] = lookUp();
-}
+ComPtr<IName> existingName(const String& path) { return Place::at(path, L"", DataKind::file).existing(); }
 
 HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset) {
   if (const auto name = existingName(path)) return name->Open(dataset.out());

@@ -16,16 +16,6 @@ String outputCatalogPath(const String& path, const String& currentWorkspace);
 // The name of the existing dataset, workspace, folder or file; null when there is none.
 ComPtr<IName> existingName(const String& path);
 
-// While one stands, its thread looks every path up once. It is for work that changes no data, such as testing
-// the values of a tool.
-class RememberedLookups {
- public:
-  RememberedLookups();
-  ~RememberedLookups();
-  RememberedLookups(const RememberedLookups&) = delete;
-  RememberedLookups& operator=(const RememberedLookups&) = delete;
-};
-
 HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset);
 
 }  // namespace qiro

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/utilities.h"
+#include "platform/os/chosennames.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -24,6 +25,12 @@ ComPtr<IName> nameAt(IGPUtilities* utilities, const String& path) {
   ComPtr<IName> name;
   utilities->GetNameForPath(path, name.out());
   return name;
+}
+
+Place placeOf(IGPUtilities& utilities, const wchar_t* path) {
+  BString workspace;
+  utilities.get_CurrentWorkspace(workspace.out());
+  return Place::at(path, workspace.c_str());
 }
 
 // The workspace must be there; its name comes out for who wants to open it.
@@ -57,9 +64,13 @@ void takeExtension(String& part, String& extension) {
 }  // namespace
 
 bool IsNameFree(IGPUtilities* utilities, const wchar_t* path) {
-  BString workspace;
-  if (utilities) utilities->get_CurrentWorkspace(workspace.out());
-  return utilities && Place::at(path, workspace.c_str()).isFree();
+  return utilities && placeOf(*utilities, path).isFree();
+}
+
+bool TakeFreeName(IGPUtilities* utilities, const wchar_t* path) {
+  if (!IsNameFree(utilities, path)) return false;
+  // Others may have made something there since, and have gone.
+  return chooseName(placeOf(*utilities, path).identity()) && IsNameFree(utilities, path);
 }
 
 HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* environments, String prefix,
@@ -76,7 +87,7 @@ HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* en
   for (std::int32_t number = 0;; ++number) {
     FileSystemPath candidate(workspace);
     candidate.AppendFile(String::formatted(L"%s%d%s%s", prefix, number, suffix, extension));
-    if (IsNameFree(utilities, candidate)) return name = candidate, S_OK;
+    if (TakeFreeName(utilities, candidate)) return name = candidate, S_OK;
   }
 }
 
@@ -92,7 +103,7 @@ HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* env
     candidate.AppendFile(baseName);
   }
   const String stem = candidate.GetBaseName();
-  for (std::int32_t number = 0; !IsNameFree(utilities, candidate); ++number)
+  for (std::int32_t number = 0; !TakeFreeName(utilities, candidate); ++number)
     candidate.SetBaseName(String::formatted(L"%s%d", stem, number));
   return name = candidate, S_OK;
 }

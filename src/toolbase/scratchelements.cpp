@@ -71,7 +71,7 @@ HRESULT GPFunctionBase::GenerateScratchDE(IGPUtilities* utilities, IDataElement*
     } else {
       path.SetBaseName(file);
     }
-    if (IsNameFree(utilities, path)) return element->put_CatalogPath(path);
+    if (TakeFreeName(utilities, path)) return element->put_CatalogPath(path);
   }
   return E_FAIL;
 }
@@ -89,7 +89,7 @@ HRESULT GPFunctionBase::GenerateScratchDE2(IGPUtilities* utilities, IGPEnvironme
     GPCatalogPath path(workspace);
     path.AppendFile(String::formatted(L"GP%d", number));
     if (inFolder) path.SetExtension(L"shp");
-    if (!IsNameFree(utilities, path)) continue;
+    if (!TakeFreeName(utilities, path)) continue;
     ComPtr<IGPValue> value;
     RETURN_IF_FAILED(utilities->MakeValueForType(path, type.get(), value.out()));
     return query<IDataElement>(value).copyTo(element);

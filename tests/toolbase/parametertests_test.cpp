@@ -1,4 +1,7 @@
 // The tests that tools make of their parameters, and the names that they are offered.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <fstream>
 
 #include "platform/carto/layer.h"
@@ -206,6 +209,24 @@ TEST_F(ParameterTests, FreeNamesBelongToNothingElse) {
   for (const auto& [base, where, expected] : unique) {
     ASSERT_OK(CreateUniqueNameBase(utilities.get(), nullptr, base, where, name));
     EXPECT_EQ(name, expected);
+  }
+}
+
+// Who asks for a name is about to use it, and others would replace what he makes.
+TEST_F(ParameterTests, EachProcessThatAsksForANameGetsItsOwn) {
+  const auto ask = [&](const std::wstring& place) {
+    String name;
+    CreateScratchNameBase(utilities.get(), nullptr, L"", L"", L"Table", place, name);
+    return name;
+  };
+  for (const std::wstring& place : {folder.file(L"city.gdb"), folder.path().wstring()}) {
+    const String name = ask(place);
+    EXPECT_EQ(ask(place), name);  // nothing was made
+    const pid_t other = fork();
+    if (other == 0) _exit(ask(place).EndsWithNoCase(L"xx1") ? 0 : 1);
+    int result = -1;
+    waitpid(other, &result, 0);
+    EXPECT_TRUE(name.EndsWithNoCase(L"xx0") && result == 0) << test::narrow(name.view());
   }
 }
 

@@ -18,5 +18,8 @@ HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* env
 
 // Whether new data may be called so (Place::isFree). A relative path belongs to the workspace of the thread.
 bool IsNameFree(IGPUtilities* utilities, const wchar_t* path);
+// The same for who is about to make data there: other processes that ask get another name, as long as this
+// one lives. Names that are only proposed are not taken.
+bool TakeFreeName(IGPUtilities* utilities, const wchar_t* path);
 
 }  // namespace qiro

@@ -1,0 +1,59 @@
+#include "platform/os/chosennames.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <functional>
+#include <mutex>
+#include <string>
+
+#include "platform/os/files.h"
+#include "platform/os/folders.h"
+
+namespace qiro {
+namespace {
+
+// A byte of a file without any stands for each name. A process that was forked opens the file for itself:
+// locks belong to what was opened.
+class Names {
+ public:
+  bool choose(std::wstring_view name) {
+    const std::lock_guard lock(mutex_);
+    if (!open()) return true;  // then names are chosen as if nobody else did
+    struct flock byte {};
+    byte.l_type = F_WRLCK;
+    byte.l_whence = SEEK_SET;
+    byte.l_start = static_cast<off_t>(std::hash<std::wstring_view>()(name) >> 2);
+    byte.l_len = 1;
+    return ::fcntl(file_, F_OFD_SETLK, &byte) == 0 || (errno != EAGAIN && errno != EACCES);
+  }
+
+ private:
+  bool open() {
+    if (file_ >= 0 && process_ == ::getpid()) return true;
+    close();
+    const std::wstring folder = privateTemporaryFolder();
+    if (folder.empty()) return false;
+    file_ = ::open(toSystemPath(folder + L"/chosen-names").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    process_ = ::getpid();
+    return file_ >= 0;
+  }
+  void close() {
+    if (file_ >= 0) ::close(file_);
+    file_ = -1;
+  }
+
+  std::mutex mutex_;
+  int file_ = -1;
+  pid_t process_ = 0;
+};
+
+}  // namespace
+
+bool chooseName(std::wstring_view name) {
+  static Names names;
+  return names.choose(name);
+}
+
+}  // namespace qiro

@@ -1,0 +1,13 @@
+// Names for data that is still to be made. Whoever looks for a free one finds the same as others who look at
+// this moment; here each gets one of its own.
+#pragma once
+
+#include <string_view>
+
+namespace qiro {
+
+// False when another process of this user has chosen the name and is still there. This one may ask for it
+// again. Nothing tells of it but a lock, which ends with the process. `name` says where it lies, too.
+bool chooseName(std::wstring_view name);
+
+}  // namespace qiro
