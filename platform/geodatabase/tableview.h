@@ -22,6 +22,7 @@ struct TableView {
   };
   std::vector<Field> fields;  // names that the table does not have are passed over; it keeps its order
   std::wstring where;
+  std::wstring condition;  // of those who see the view: it speaks of its fields alone
   ComPtr<IGeometry> area;  // only shapes that meet it
 
   // What is said of the shapes; what is left out is as in the table.

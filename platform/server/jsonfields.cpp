@@ -1,5 +1,7 @@
 #include "platform/server/jsonfields.h"
 
+#include <limits>
+
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/text/bstring.h"
@@ -64,6 +66,8 @@ ComPtr<IField> fieldOf(IJSONObject& json) {
   check(field->put_IsNullable(toVariantBool(truth(json, L"nullable", true))));
   std::int32_t length = 0;
   check(json.GetLong(L"length", &length, nullptr));
+  // Texts of which no length is told may have any.
+  if (length <= 0 && type == qiroFieldTypeString) length = std::numeric_limits<std::int32_t>::max();
   if (length > 0) check(field->put_Length(length));
   return query<IField>(field);
 }

@@ -1,6 +1,8 @@
 // Outputs of tools as layers that others open: all of them are there, or the portal is as it was.
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
@@ -185,6 +187,42 @@ TEST_F(HostedOutputOnServer, KnowsWhatMayBePublishedWhere) {
     EXPECT_FALSE(request.host == "127.0.0.3" && request.path.find("/Mine/") != std::string::npos)
         << request.path;
   }
+}
+
+// What one run has published is not undone by a later one of the same object that fails.
+TEST_F(HostedOutputOnServer, StaysWhenALaterRunFails) {
+  const ServerRequestScope scope(portal.request());
+  runTool();
+  HostedGPFeatureOutput run;
+  const auto name = parseJson(R"({"serviceProperties": {"name": "Traffic"}})");
+  ASSERT_OK(run.GetFeatureOutputJson(name.get(), parseJson(metadata()).get(), L"", result.out())) << log;
+  EXPECT_EQ(run.GetFeatureOutputJson(name.get(), parseJson(R"({"layers": []})").get(), L"", result.out()),
+            E_FAIL);
+  EXPECT_TRUE(service(L"Traffic"));
+  EXPECT_EQ(tables(), "others roads towns");
+}
+
+TEST_F(HostedOutputOnServer, KeepsThePopupsOfAllWhoPublishAtOnce) {
+  portal.tell("services", R"([{"name": "Old"}])");
+  const auto publishOne = [&](int number) {
+    const ServerRequestScope scope(portal.request());
+    const std::string own = std::to_string(number);
+    const auto name = parseJson(R"({"serviceProperties": {"name": "Old"}, "layerProperties": {"name": "L)" +
+                                own + R"("}, "itemProperties": {"itemId": "item1"}})");
+    const auto script =
+        parseJson(R"({"layers": [{"id": 0, "position": 1, "catalogPath": ")" + folder.path().string() +
+                  "/managed.pld/t" + own + R"(", "properties": {"popupInfo": {}}}]})");
+    ComPtr<IJSONObject> published;
+    HostedGPFeatureOutput run;
+    EXPECT_OK(run.GetFeatureOutputJson(name.get(), script.get(), L"", published.out()));
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    database.ask("CREATE TABLE t" + std::to_string(i) + " (id int PRIMARY KEY)");
+    threads.emplace_back(publishOne, i);
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(objectsIn(arrayIn(objectIn(service(L"Old").get(), L"data").get(), L"layers").get()).size(), 4u);
 }
 
 // One request after the other goes wrong, in each way, before and after the server has acted.

@@ -62,11 +62,12 @@ HRESULT Fields::FindField(const wchar_t* name, std::int32_t* index) {
   if (!index) return E_POINTER;
   *index = -1;
   const std::wstring_view wanted = name ? name : L"";
+  // Servers may have two that differ in the case of their letters alone.
   for (std::size_t i = 0; i < fields_.size(); ++i) {
-    if (equalNoCase(nameOf(fields_[i].get()), wanted)) {
-      *index = static_cast<std::int32_t>(i);
-      break;
-    }
+    const auto found = nameOf(fields_[i].get());
+    if (!equalNoCase(found, wanted)) continue;
+    if (*index < 0 || found == wanted) *index = static_cast<std::int32_t>(i);
+    if (found == wanted) break;
   }
   return S_OK;
 }

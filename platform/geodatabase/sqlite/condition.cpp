@@ -1,5 +1,9 @@
 #include "platform/geodatabase/sqlite/condition.h"
 
+#include <algorithm>
+#include <span>
+
+#include "platform/base/characters.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
@@ -50,19 +54,23 @@ HRESULT parseWhereClause(const wchar_t* clause, IFields* fields, BSTR* parsed) {
   if (!parsed) return E_POINTER;
   *parsed = nullptr;
   return answer([&] {
-    const store::Expression condition = store::parsedCondition(clause ? clause : L"");
-    if (condition.isEmpty()) return answerText(L"", parsed);
-    const std::vector<store::FieldInfo> infos = infosOf(fields);
-    store::refuseHidden(condition, infos);
+    store::TableInfo table;
+    table.fields = infosOf(fields);
+    const std::wstring condition = store::conditionOver(table, clause ? clause : L"");
+    if (condition.empty()) return answerText(L"", parsed);
     // An empty table with the same columns finds out whether the condition is one over them alone.
     store::Database scratch(L"", store::Database::Mode::memory);
     std::string columns;
-    for (const store::FieldInfo& field : infos) {
-      columns += (columns.empty() ? "" : ", ") + store::identifier(field.name);
+    for (std::size_t i = 0; i < table.fields.size(); ++i) {
+      // Names that differ in the case of their letters alone are one here.
+      const std::wstring& name = table.fields[i].name;
+      const auto isSame = [&](const store::FieldInfo& other) { return equalNoCase(other.name, name); };
+      if (std::ranges::any_of(std::span(table.fields).first(i), isSame)) continue;
+      columns += (columns.empty() ? "" : ", ") + store::identifier(name);
     }
     scratch.run("CREATE TABLE rows (" + columns + ")");
-    scratch.prepareReading("SELECT 1 FROM rows WHERE (" + sqlOf(condition, store::SqliteDialect()) + ")");
-    return answerText(fromUtf8(sqlOf(condition, store::Dialect())), parsed);
+    scratch.prepareReading("SELECT 1 FROM rows WHERE (" + store::sqliteCondition(condition) + ")");
+    return answerText(condition, parsed);
   });
 }
 

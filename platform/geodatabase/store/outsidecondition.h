@@ -6,8 +6,10 @@
 
 namespace qiro::store {
 
-// Throws for a query inside the condition, and for a column that is none of the fields: databases have some
-// that no list shows, such as "rowid" and "ctid".
-void refuseHidden(const Expression& condition, const std::vector<FieldInfo>& fields);
+// The condition, or the order, with the fields' own names in it: the table behind them may have a hidden
+// field that differs in the case of its letters alone. Throws for a query inside, and for a column that is
+// none of the fields: databases have some that no list shows, such as "rowid" and "ctid".
+std::wstring conditionOver(const TableInfo& shown, std::wstring_view condition);
+std::wstring orderOver(const TableInfo& shown, std::wstring_view order);
 
 }  // namespace qiro::store

@@ -1,6 +1,7 @@
 #include "platform/geodatabase/tableview.h"
 
 #include <algorithm>
+#include <map>
 
 #include "platform/geodatabase/store/outsidecondition.h"
 #include "platform/geodatabase/store/shapeblob.h"
@@ -77,18 +78,19 @@ class ViewReader final : public store::RowReader {
 class ViewStore final : public store::TableStore {
  public:
   ViewStore(ComPtr<TableObject> table, const TableView& view)
-      : table_(std::move(table)), whole_(table_->info()), where_(view.where), area_{view.area, nullptr} {
+      : table_(std::move(table)), whole_(table_->info()), area_{view.area, nullptr} {
     TableInfo shown = *whole_;
     shown.fields.clear();
     shown.subtypes.clear(), shown.subtypeField.clear();
     shown.oid = shown.shape = -1;
     std::vector<std::int32_t> places;
+    std::map<std::int32_t, std::wstring> aliases;  // of the shown fields, by their places
+    for (const TableView::Field& field : view.fields) aliases.emplace(whole_->find(field.name), field.alias);
     for (std::int32_t i = 0; i < static_cast<std::int32_t>(whole_->fields.size()); ++i) {
       store::FieldInfo field = whole_->fields[static_cast<std::size_t>(i)];
-      const auto named = std::ranges::find_if(
-          view.fields, [&](const TableView::Field& each) { return equalNoCase(each.name, field.name); });
-      if (named == view.fields.end() && i != whole_->oid && i != whole_->shape) continue;
-      if (named != view.fields.end() && !named->alias.empty()) field.alias = named->alias;
+      const auto named = aliases.find(i);
+      if (named == aliases.end() && i != whole_->oid && i != whole_->shape) continue;
+      if (named != aliases.end() && !named->second.empty()) field.alias = named->second;
       if (i == whole_->oid) shown.oid = static_cast<std::int32_t>(places.size());
       if (i == whole_->shape) {
         shown.shape = static_cast<std::int32_t>(places.size());
@@ -100,6 +102,7 @@ class ViewStore final : public store::TableStore {
     if (const auto envelope = query<IEnvelope>(view.extent)) envelope->QueryWKSCoords(&extent_.emplace());
     places_ = std::make_shared<const std::vector<std::int32_t>>(std::move(places));
     info_ = std::make_shared<const TableInfo>(std::move(shown));
+    where_ = bothConditions(store::conditionOver(*info_, view.condition), view.where);
   }
 
   std::shared_ptr<const TableInfo> info() override { return info_; }
@@ -138,12 +141,10 @@ class ViewStore final : public store::TableStore {
 
   // What is asked of the view as a question to the table.
   store::RowQuery inTable(const store::RowQuery& query) const {
-    store::refuseHidden(store::parsedCondition(query.where), info_->fields);
-    for (const store::OrderTerm& term : store::parsedOrder(query.order))
-      store::refuseHidden(term.value, info_->fields);
     store::RowQuery rows = query;
     rows.table = whole_.get();
-    rows.where = bothConditions(query.where, where_);
+    rows.where = bothConditions(store::conditionOver(*info_, query.where), where_);
+    rows.order = store::orderOver(*info_, query.order);
     rows.fields.clear();
     const bool allFields = query.fields.empty();
     for (std::size_t i = 0; i < places_->size(); ++i) {
@@ -157,7 +158,7 @@ class ViewStore final : public store::TableStore {
 
   const ComPtr<TableObject> table_;
   const std::shared_ptr<const TableInfo> whole_;
-  const std::wstring where_;
+  std::wstring where_;
   Area area_;
   Places places_;
   std::shared_ptr<const TableInfo> info_;

@@ -1,5 +1,7 @@
 // The service that holds the outputs: its item at the portal, and its layers on the hosting server.
 #include <algorithm>
+#include <memory>
+#include <mutex>
 #include <set>
 
 #include "platform/com/answer.h"
@@ -73,6 +75,27 @@ void useServiceIds(const LayerInfo& layer, const std::vector<LayerInfo>& infos,
     check(relationship->AddLong(L"relatedTableId", there));
   }
 }
+
+// Who adds to an item's data reads it before, and two at once would undo each other: in this process one
+// waits for the other.
+class TurnAtItem {
+ public:
+  explicit TurnAtItem(const std::wstring& item) : turn_(turnAt(item)), lock_(*turn_) {}
+
+ private:
+  static std::shared_ptr<std::mutex> turnAt(const std::wstring& item) {
+    static std::mutex guard;
+    static std::map<std::wstring, std::weak_ptr<std::mutex>> turns;
+    const std::lock_guard lock(guard);
+    std::erase_if(turns, [](const auto& each) { return each.second.expired(); });
+    std::shared_ptr<std::mutex> turn = turns[item].lock();
+    if (!turn) turns[item] = turn = std::make_shared<std::mutex>();
+    return turn;
+  }
+
+  const std::shared_ptr<std::mutex> turn_;
+  const std::lock_guard<std::mutex> lock_;
+};
 
 ComPtr<IPropertySet> inFolder(IJSONObject* itemProperties) {
   auto properties = create<IPropertySet>(CLSID_PropertySet);
@@ -220,6 +243,7 @@ HRESULT HostedGPFeatureOutput::LayersUpdate() {
 }
 
 HRESULT HostedGPFeatureOutput::UpdateItem(IJSONObject* userItemProperties) {
+  const TurnAtItem turn(m_itemId.c_str());
   return answer([&]() -> HRESULT {
     ComPtr<IJSONObject> data;
     ComPtr<IJSONArray> layers;

@@ -184,7 +184,8 @@ HRESULT HostedGPInputLayer::GetOrgLayerTable(IWorkspace* workspace, ITable** tab
   }
   return answer([&] {
     TableView view = layerView(*m_layerDefinition, *m_adminLayer, *whole);
-    view.where = bothConditions(m_whereClause.c_str(), m_definitionQuery.c_str());
+    view.condition = m_whereClause.c_str();
+    view.where = m_definitionQuery.c_str();
     if (m_filterGeometry)
       check(create<IJSONGeometryConverter>(CLSID_JSONGeometryConverter)
                 ->ReadGeometry(m_filterGeometry.get(), view.area.out()));

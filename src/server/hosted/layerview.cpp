@@ -10,11 +10,14 @@ namespace qiro {
 namespace {
 
 std::wstring aliasIn(IJSONObject& layer, const std::wstring& name) {
+  std::wstring alias;
   for (const auto& field : objectsIn(arrayIn(&layer, L"fields").get())) {
-    if (String(textIn(field.get(), L"name")).CompareNoCase(name.c_str()) == 0)
-      return textIn(field.get(), L"alias");
+    const std::wstring found = textIn(field.get(), L"name");
+    if (found == name) return textIn(field.get(), L"alias");
+    if (alias.empty() && String(found).CompareNoCase(name.c_str()) == 0)
+      alias = textIn(field.get(), L"alias");
   }
-  return {};
+  return alias;
 }
 
 [[noreturn]] void refuse(const wchar_t* words, const std::wstring& name) {

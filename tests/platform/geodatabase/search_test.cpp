@@ -196,7 +196,8 @@ TEST_P(Search, HonoursSetsOfIdsAndSelections) {
 }
 
 TEST_P(Search, ChecksConditionsFromOutside) {
-  const auto fields = makeFields({makeField(L"POP", qiroFieldTypeInteger)});
+  const auto fields =
+      makeFields({makeField(L"POP", qiroFieldTypeInteger), makeField(L"pop", qiroFieldTypeInteger)});
   const struct {
     const wchar_t* clause;
     bool good;

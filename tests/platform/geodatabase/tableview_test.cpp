@@ -43,5 +43,22 @@ TEST_F(Geodatabase, ShowsPartsOfATable) {
   EXPECT_EQ(count(points.get()), 10);
 }
 
+// On servers two columns may differ in the case of their letters alone, and one of them be hidden.
+TEST_F(GeodatabaseOnServer, ShowsOnlyTheFieldOfThatName) {
+  ask("CREATE TABLE people (id int PRIMARY KEY, name text, \"NAME\" text); "
+      "INSERT INTO people VALUES (1, 'ada', 'secret'), (2, 'secret', 'bob')");
+  ComPtr<ITable> people;
+  ASSERT_OK(features->OpenTable(L"people", people.out()));
+  TableView view;
+  view.fields = {{L"name", L""}};
+  view.condition = L"\"NAME\" = 'secret' OR NAME = 'secret'";
+  const auto shown = viewOf(*people, view);
+  EXPECT_EQ(valuesOf(shown.get(), L"name"), "secret");
+  EXPECT_EQ(valuesOf(shown.get(), L"NAME"), "secret");
+  EXPECT_EQ(count(shown.get(), where(L"NAME = 'bob'").get()), 0);
+  view.fields = {{L"NAME", L""}, {L"name", L""}};
+  EXPECT_EQ(valuesOf(viewOf(*people, view).get(), L"NAME"), "secret");
+}
+
 }  // namespace
 }  // namespace qiro::test
