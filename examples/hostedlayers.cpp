@@ -11,6 +11,8 @@
 //
 // Without "serviceProperties" the features themselves come out. The answer has the login of the new layer in
 // it: it is for the one who asked.
+#include <unistd.h>
+
 #include <cstdio>
 #include <iostream>
 #include <iterator>
@@ -64,12 +66,13 @@ ComPtr<IGPRecordSet> openLayer(IJSONObject* layer) {
   return features;
 }
 
+// Hosts may work on several requests at once: a name has the process in it.
 std::wstring newTable(const std::wstring& database) {
   ComPtr<IWorkspace> workspace;
   BString name;
   check(create<IWorkspaceFactory>(CLSID_PldWorkspaceFactory)
             ->OpenFromFile(database.c_str(), 0, workspace.out()));
-  check(GetUniqueTableName(workspace.get(), L"copied", name.out()));
+  check(GetUniqueTableName(workspace.get(), (L"copied_" + std::to_wstring(::getpid())).c_str(), name.out()));
   return database + L"/" + name.c_str();
 }
 

@@ -55,10 +55,10 @@ TEST(HostedLayersExample, PublishesWhatItsToolMadeOnServer) {
   EXPECT_EQ(url, server + "/Few%20towns/FeatureServer/0");
   EXPECT_EQ(outputOf("curl -s -d returnIdsOnly=true " + url + "/query"),
             R"({"objectIdFieldName": "id", "objectIds": [1, 2, 3, 4, 5, 6]})");
-  EXPECT_EQ(
-      database.ask(
-          "SELECT count(*), count(name), bool_and(c.geom = t.geom) FROM copied c JOIN towns t USING (name)"),
-      "6|6|t");
+  const std::string copied = database.ask("SELECT relname FROM pg_class WHERE relname ~ '^copied_[0-9]+$'");
+  EXPECT_EQ(database.ask("SELECT count(*), count(name), bool_and(c.geom = t.geom) FROM " + copied +
+                         " c JOIN towns t USING (name)"),
+            "6|6|t");
 }
 
 }  // namespace
