@@ -13,11 +13,17 @@ namespace {
 
 using Change = void (*)(const String& folder, IGPValue* value);
 
-void changeValues(IGPEnvironmentManager* settings, Change change) {
+// Masks and their like are texts, and say where data lies all the same.
+void changeValues(IGPEnvironmentManager* settings, Change change, String (*path)(const String&)) {
   for (const auto& setting : setValuesOf(settings)) {
     ComPtr<IGPValue> value;
+    BString own;
     check(setting->get_Value(value.out()));
     if (value) change(StorageFolder::current(), value.get());
+    const auto text = query<IGPString>(value);
+    if (text) check(text->get_Value(own.out()));
+    if (const String changed = path(own.c_str()); text && changed != own.c_str())
+      check(text->put_Value(changed));
   }
 }
 
@@ -58,7 +64,7 @@ ComPtr<IGPValue> storedForm(const ComPtr<IGPValue>& value) {
 ComPtr<IGPEnvironmentManager> storedForm(const ComPtr<IGPEnvironmentManager>& settings) {
   if (StorageFolder::current().IsEmpty() || !settings) return settings;
   const auto own = settingsWithin(nullptr, settings.get());
-  changeValues(own.get(), GeoprocessingUtil::ConvertToRelativePath);
+  changeValues(own.get(), GeoprocessingUtil::ConvertToRelativePath, StorageFolder::stored);
   return own;
 }
 
@@ -96,7 +102,7 @@ void findPaths(IGPValue* value) {
 
 void findPaths(IGPEnvironmentManager* settings) {
   if (settings && !StorageFolder::current().IsEmpty())
-    changeValues(settings, GeoprocessingUtil::ConvertToFullPath);
+    changeValues(settings, GeoprocessingUtil::ConvertToFullPath, StorageFolder::found);
 }
 
 }  // namespace qiro

@@ -312,7 +312,7 @@ bool readRaster(const String& path, String& wholePath, double& cellSize) {
   return isThere;
 }
 
-class GPCellSize final : public Object<TextValue, IGPCellSize> {
+class GPCellSize final : public Object<TextValue, IGPCellSize, IGPStoredPath> {
  public:
   GPCellSize() : Object(CLSID_GPCellSize, L"analysis_cell_size") {}
   HRESULT get_CellSize(double* size, BSTR* text) override {
@@ -324,6 +324,12 @@ class GPCellSize final : public Object<TextValue, IGPCellSize> {
                                                                                                    : S_FALSE;
   }
   HRESULT put_CellSize(const VARIANT& size) override { return SetAsText(Variant(size).text(), nullptr); }
+  // Of the raster that says it.
+  HRESULT get_Path(BSTR* path) override {
+    double size = 0;
+    return isKeyword(text_) || isSize(text_, size) ? E_FAIL : answerText(text_.view(), path);
+  }
+  HRESULT put_Path(const wchar_t* path) override { return text_ = path, S_OK; }
 
  protected:
   String format() const override { return text_; }

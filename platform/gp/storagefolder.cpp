@@ -16,10 +16,11 @@ StorageFolder::~StorageFolder() { folder = before_; }
 
 const String& StorageFolder::current() { return folder; }
 
-// Marked by a dot at its beginning: other texts may be names without a folder.
+// Marked by a dot and a separator at its beginning: other texts may be names without a folder.
 String StorageFolder::stored(const String& path) {
   String relative;
   if (folder.IsEmpty() || path.IsEmpty() || !ConvertToRelativePath(folder, path, relative)) return path;
+  if (relative == L"." || relative == L"..") return relative + L"\\";
   return relative.StartsWith(L".") ? relative : L".\\" + relative;
 }
 

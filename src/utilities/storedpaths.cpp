@@ -44,6 +44,7 @@ bool isDotRelative(std::wstring_view path) {
 }
 
 NewPath relativePath(const String& base, const String& path) {
+  String way;
   if (path.IsEmpty()) return {{}, false};
   const FolderAndName at(path);
   if (DataByReferenceByLocation(at.folder) || DataByReferenceByLocation(path) ||
@@ -51,6 +52,9 @@ NewPath relativePath(const String& base, const String& path) {
     return {};
   String folder;
   if (!qiro::ConvertToRelativePath(base, at.folder, folder)) return {{}, false};
+  // The folder itself, or one around it, is found there whatever they are called.
+  if (qiro::ConvertToRelativePath(base, path, way) && way.view().find_first_not_of(L".\\") == way.view().npos)
+    return {way + L"\\"};
   if (folder.IsEmpty()) return {};
   if (folder.CompareNoCase(at.folder) != 0 && !folder.StartsWith(L".")) folder = L".\\" + folder;
   return {joined(folder, at.name)};

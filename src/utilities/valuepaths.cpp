@@ -30,7 +30,8 @@ class ValuePaths {
       changeElement(query<IDataElement>(element).get());
       return changeName(view.get());
     }
-    if (const auto mapping = query<IGPFieldMapping>(value)) changeMapping(mapping.get());
+    if (const auto mapping = query<IGPFieldMapping>(value)) return changeMapping(mapping.get());
+    changeStored(query<IGPStoredPath>(value).get());
   }
 
  private:

@@ -400,6 +400,64 @@ TEST_F(PackedToolboxes, KeepWhatTheyMakeOnTheWayApart) {
   }
 }
 
+// Names in the model's workspace, places that its settings stand for, and data that only settings name.
+TEST_F(PackedToolboxes, BringWhatTheirSettingsMean) {
+  const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  ComPtr<IGPTool> copying;
+  ComPtr<IToolModel> model;
+  ComPtr<IGPVariableManager> manager;
+  qiro::test::run("ogr2ogr '" + folder.path().string() + "/mask.shp' '" + file() + "' points");
+  ASSERT_OK(geoprocessor->FindTool(L"CopyFeatures_sample", copying.out()));
+  const auto tool = toolOf(qiroGPToolKindModel, L"Within", arrayOf<IGPParameter>({}));
+  ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+  ASSERT_OK(model->get_VariableManager(manager.out()));
+  const auto settings = query<IGPEnvironmentManager>(manager);
+  for (const auto& [name, value] :
+       {std::pair{L"workspace", folder.file(L"city.gdb")}, std::pair{L"mask", folder.file(L"mask.shp")},
+        std::pair{L"scratchFolder", folder.path().wstring()}}) {
+    ComPtr<IGPEnvironment> setting;
+    ASSERT_OK(settings->FindEnvironment(name, setting.out()));
+    ASSERT_OK(settings->SetEnvironmentValue(setting.get(), Variant(value.c_str())));
+  }
+  const auto variable = create<IGPVariable>(CLSID_GPVariable);
+  variable->put_Name(L"dots"), variable->putref_DataType(dataTypeByName(L"DEFeatureClass").get());
+  variable->putref_Value(valueOf(L"DEFeatureClass", L"%workspace%/points").get());
+  for (const auto& input : {valueOf(L"GPFeatureLayer", L"points"), query<IGPValue>(variable),
+                            valueOf(L"GPFeatureLayer", L"%packageWorkspace%/mask.shp")}) {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    ASSERT_OK(process->putref_Tool(copying.get()));
+    ASSERT_OK(process->PutValue(L"in_features", input.get()));
+    ASSERT_OK(process->PutValue(L"out_features", valueOf(L"DEFeatureClass", L"made").get()));
+    ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+  }
+  ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+  ASSERT_OK(tool->Store());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+
+  const std::filesystem::path moved = folder.path() / "moved";
+  std::filesystem::rename(package, moved);
+  ComPtr<IUnknown> opened;
+  ComPtr<IGPTool> packed;
+  ComPtr<IEnumMdProcess> processes;
+  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+                ->OpenToolbox((moved / "v105/Town.tbx").wstring().c_str(), opened.out()));
+  ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Within", packed.out()));
+  ASSERT_OK(query<IGPModelTool>(packed)->get_Model(model.out()));
+  ASSERT_OK(model->get_Processes(processes.out()));
+  for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
+    ComPtr<IGPValue> input, own;
+    ASSERT_OK(process->GetValue(L"in_features", input.out()));
+    ASSERT_OK(GPFunctionBase::UnpackGPValue(input.get(), own.out()));
+    EXPECT_TRUE(textOf(own).StartsWith(moved.wstring())) << narrow(textOf(own).view());
+    EXPECT_TRUE(consolidation::exists(session, own)) << narrow(textOf(own).view());
+  }
+  ASSERT_OK(model->get_VariableManager(manager.out()));
+  EXPECT_TRUE(
+      FileExists(GPFunctionBase::GetStringEnv(query<IGPEnvironmentManager>(manager).get(), L"mask").view()));
+  EXPECT_EQ(GPFunctionBase::GetStringEnv(query<IGPEnvironmentManager>(manager).get(), L"scratchFolder"), L"");
+}
+
 // The same toolbox on a server, which has the data elsewhere.
 class SwizzledToolboxes : public PackedToolboxes {
  protected:

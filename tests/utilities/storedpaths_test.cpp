@@ -29,6 +29,8 @@ TEST(StoredPaths, AreRelativeToAFolderAndFullAgainFromAnother) {
       {L"/town/a/b.gdb/roads", L".\\a\\b.gdb\\roads", L"/copy/a/b.gdb/roads"},
       {L"/other/été/roads.shp", L"..\\other\\été\\roads.shp", L"/other/été/roads.shp"},
       {L"/roads.shp", L"..\\roads.shp", L"/roads.shp"},
+      {L"/town", L".\\", L"/copy"},
+      {L"/town/", L".\\", L"/copy"},
       {L"C:\\town\\roads.shp", L"C:\\town\\roads.shp", L"C:\\town\\roads.shp"},  // another machine's
       {L"in_memory/roads", L"in_memory/roads", L"in_memory/roads"},
       {L"roads", L"roads", L"roads"},

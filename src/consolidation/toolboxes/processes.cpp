@@ -13,6 +13,7 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
+#include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolboxes/values.h"
 
@@ -34,14 +35,6 @@ bool isInput(IGPParameter& parameter) {
   auto direction = qiroGPParameterDirectionInput;
   check(parameter.get_Direction(&direction));
   return direction == qiroGPParameterDirectionInput;
-}
-
-// "%workspace%/roads" as the process would read it.
-ComPtr<IGPValue> withVariables(const ComPtr<IGPValue>& value, IGPVariableManager* variables) {
-  const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
-  ComPtr<IGPValue> filled;
-  if (variables && expander) check(expander->ResolveValue(value.get(), variables, filled.out()));
-  return filled ? filled : value;
 }
 
 }  // namespace
@@ -68,7 +61,7 @@ namespace {
 
 // What an input names is packed where it is there; what comes to be while tools run is not.
 ComPtr<IGPValue> packedValue(Session& session, const ComPtr<IGPValue>& value, IGPParameter& parameter,
-                             IGPVariableManager* variables, ProcessUse processUse) {
+                             ProcessUse processUse) {
   const ValueUse use{.parameter = nameOf(&parameter), .withData = processUse != ProcessUse::StaysHere};
   if (!use.withData) return packValue(session, value, use);
   const bool isMadeAnew = processUse == ProcessUse::Runs && !isInput(parameter);
@@ -79,21 +72,12 @@ ComPtr<IGPValue> packedValue(Session& session, const ComPtr<IGPValue>& value, IG
     const bool isMissingOutput = !isInput(parameter) && query<IDataElement>(value) && !exists(session, value);
     return isMissingOutput ? inScratchPlace(session, value) : packValue(session, value, use);
   }
-  const auto filled = withVariables(value, variables);
+  const auto filled = withVariables(session, value);
   return isInput(parameter) && exists(session, filled) ? packValue(session, filled, use)
                                                        : inScratchPlace(session, value);
 }
 
 }  // namespace
-
-// Places of this machine.
-void removeWorkspaces(IGPEnvironmentManager& settings) {
-  for (const wchar_t* const name : {GPEnvConstants::c_workspace, GPEnvConstants::c_scratchWorkspace}) {
-    ComPtr<IGPEnvironment> setting;
-    check(settings.FindEnvironment(name, setting.out()));
-    if (setting) check(settings.Remove(setting.get()));
-  }
-}
 
 void packValuesOf(Session& session, IMdProcess& process, ProcessUse use) {
   std::vector<std::wstring> made;
@@ -101,7 +85,7 @@ void packValuesOf(Session& session, IMdProcess& process, ProcessUse use) {
   ComPtr<IGPEnvironmentManager> settings;
   check(process.get_Parameters(parameters.out()));
   check(process.get_EnvironmentManager(settings.out()));
-  const auto variables = query<IGPVariableManager>(settings);
+  const RunSettings here(session, settings.get());
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     VARIANT_BOOL altered = VARIANT_FALSE;
@@ -110,12 +94,12 @@ void packValuesOf(Session& session, IMdProcess& process, ProcessUse use) {
     if (value && !isInput(*parameter))
       if (const std::wstring place = placeOf(value); !place.empty()) made.push_back(place);
     if (!value || query<IGPVariable>(value)) continue;  // variables are their model's
-    const auto packed = packedValue(session, value, *parameter, variables.get(), use);
+    const auto packed = packedValue(session, value, *parameter, use);
     if (isSameObject(packed.get(), value.get())) continue;
     check(process.PutValue(nameOf(parameter.get()), packed.get()));
     check(query<IGPParameterEdit>(parameter)->put_Altered(altered));
   }
-  if (settings && use != ProcessUse::StaysHere) removeWorkspaces(*settings);
+  if (settings && use != ProcessUse::StaysHere) packSettings(session, *settings);
   if (use == ProcessUse::Runs) session.tools.madeHere.insert(made.begin(), made.end());
 }
 
@@ -153,6 +137,9 @@ ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& proce
   const bool withData = use != ProcessUse::StaysHere;
   const auto copy = cloneOf(process);
   if (!copy) throw Failure{E_FAIL, L"The process of the result cannot be copied."};
+  ComPtr<IGPEnvironmentManager> settings;
+  check(copy->get_EnvironmentManager(settings.out()));
+  const RunSettings here(session, settings.get());
   std::optional<FieldTexts> texts;
   if (withData) texts.emplace(session, *copy);
   if (withData) packToolOf(session, *copy);

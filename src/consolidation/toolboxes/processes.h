@@ -24,6 +24,5 @@ void packValuesOf(Session& session, IMdProcess& process, ProcessUse use);
 // A value of the same kind in the scratch places, under the name that it has. What is no data stays.
 ComPtr<IGPValue> inScratchPlace(Session& session, const ComPtr<IGPValue>& value);
 bool exists(const Session& session, const ComPtr<IGPValue>& value);
-void removeWorkspaces(IGPEnvironmentManager& settings);
 
 }  // namespace qiro::consolidation

@@ -172,7 +172,7 @@ class SwizzledTools {
       ComPtr<IGPValue> value;
       if (const auto flag = query<IGPEnvironmentSetFlag>(setting)) check(flag->get_IsSet(&isSet));
       check(setting->get_Value(value.out()));
-      if (isSet) changeValue(value.get());
+      if (isSet) changeValue(value.get(), true);
     }
   }
 

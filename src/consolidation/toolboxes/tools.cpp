@@ -21,6 +21,7 @@
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/processes.h"
+#include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/toolboxes/tasks.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/consolidation/warnings.h"
@@ -148,6 +149,14 @@ std::set<IUnknown*> madeVariables(IToolModel& model) {
   return made;
 }
 
+// Where data is found with what its text leaves to the model's settings, it comes along; else they stay as
+// they are.
+ComPtr<IGPValue> packGiven(Session& session, const ComPtr<IGPValue>& value) {
+  const auto filled = withVariables(session, value);
+  const bool isItself = isSameObject(filled, value);
+  return isItself || exists(session, filled) ? packValue(session, filled, {.mayBeMissing = true}) : value;
+}
+
 void packModel(Session& session, IGPModelTool& tool) {
   ComPtr<IToolModel> model;
   ComPtr<IEnumMdProcess> processes;
@@ -156,14 +165,21 @@ void packModel(Session& session, IGPModelTool& tool) {
   check(tool.get_Model(model.out()));
   check(model->get_Processes(processes.out()));
   check(model->get_Variables(variables.out()));
+  check(model->get_VariableManager(manager.out()));
   const auto made = madeVariables(*model);
+  const auto settings = query<IGPEnvironmentManager>(manager);
+  const RunSettings here(session, settings.get());
   std::vector<FieldTexts> texts;
   for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
+    ComPtr<IGPEnvironmentManager> own;
     RunningTracker::goOn();
+    check(process->get_EnvironmentManager(own.out()));
+    const RunSettings around(session, own.get());
     texts.emplace_back(session, *process);
     packToolOf(session, *process);
     packValuesOf(session, *process, ProcessUse::Runs);
   }
+  std::vector<std::pair<ComPtr<IGPVariable>, ComPtr<IGPValue>>> values;  // they may name each other
   for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;) {
     ComPtr<IGPValue> value;
     BString drawn;
@@ -173,12 +189,11 @@ void packModel(Session& session, IGPModelTool& tool) {
     check(GPFunctionBase::UnpackGPValue(variable.get(), value.out()));
     if (!value) continue;
     const bool isMade = made.contains(query<IUnknown>(variable).get());
-    check(variable->putref_Value(
-        (isMade ? inScratchPlace(session, value) : packValue(session, value, {.mayBeMissing = true})).get()));
+    values.emplace_back(variable, isMade ? inScratchPlace(session, value) : packGiven(session, value));
   }
+  for (const auto& [variable, value] : values) check(variable->putref_Value(value.get()));
   for (FieldTexts& each : texts) each.takeOver();
-  check(model->get_VariableManager(manager.out()));
-  if (const auto settings = query<IGPEnvironmentManager>(manager)) removeWorkspaces(*settings);
+  if (settings) packSettings(session, *settings);
   check(tool.putref_Model(model.get()));
 }
 

@@ -45,9 +45,10 @@ struct ToolState {
   };
   std::vector<PackedToolbox> toolboxes;
   std::vector<PackedTool> packedTools;
-  ScratchPlaces outputs;            // where they all write
-  std::set<std::wstring> madeHere;  // what earlier processes of the model make that is packed now
-  String toolboxFolder;             // of the tool that is packed now
+  ScratchPlaces outputs;                   // where they all write
+  std::set<std::wstring> madeHere;         // what earlier processes of the model make that is packed now
+  String toolboxFolder;                    // of the tool that is packed now
+  ComPtr<IGPEnvironmentManager> settings;  // that its values are read with (runsettings.h)
   std::map<std::wstring, std::wstring> scripts;  // what each copy was made from
   std::map<std::wstring, String> scriptFolders;  // where scripts of a folder go, with what they import
   std::map<std::wstring, String> files;          // help and layer files; empty for one that cannot be packed

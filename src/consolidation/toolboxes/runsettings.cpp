@@ -1,0 +1,115 @@
+#include "src/consolidation/toolboxes/runsettings.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/valuetext.h"
+#include "platform/text/catalogpath.h"
+#include "platform/text/variantvalue.h"
+#include "qiro/support/gpenvconstants.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/values.h"
+#include "src/consolidation/warnings.h"
+
+namespace qiro::consolidation {
+namespace {
+
+using namespace GPEnvConstants;
+
+void put(IGPEnvironmentManager& settings, const wchar_t* name, const String& value) {
+  ComPtr<IGPEnvironment> setting;
+  check(settings.FindEnvironment(name, setting.out()));
+  if (setting) check(settings.SetEnvironmentValue(setting.get(), Variant(value)));
+}
+
+// Variables of a model stand among its settings, and have no flag.
+void takeOver(IGPEnvironmentManager& own, IGPEnvironmentManager& settings) {
+  ComPtr<IArray> all;
+  check(own.GetEnvironments(all.out()));
+  for (const auto& setting : elementsOf<IGPEnvironment>(all)) {
+    VARIANT_BOOL isSet = VARIANT_FALSE;
+    const auto flag = query<IGPEnvironmentSetFlag>(setting);
+    if (flag) check(flag->get_IsSet(&isSet));
+    if (!flag || isSet) check(settings.AddEnvironment(flag ? cloneOf(setting).get() : setting.get()));
+  }
+}
+
+// Where tools of this machine write, and what belongs to whoever runs them.
+bool isPlaceOfMachine(const wchar_t* setting) {
+  const String name(setting);
+  for (const wchar_t* const place :
+       {c_workspace, c_scratchWorkspace, c_scratchFolder, c_scratchGDB, c_packageWorkspace, c_xulTmpDir})
+    if (name.CompareNoCase(place) == 0) return true;
+  return false;
+}
+
+// Texts that name data are paths as well.
+ComPtr<IGPValue> packedSetting(Session& session, const ComPtr<IGPValue>& value) {
+  const String text = textOf(value.get());
+  const GPCatalogPath path(text);
+  if (query<IDataElement>(value)) return packValue(session, value, {.mayBeMissing = true});
+  if (path.IsRelative() || staysOutside(path) || session.folders.hold(path)) return value;
+  if (!path.Exists() && path.GetDatabase().IsEmpty()) {
+    warn(L"'" + text + L"', which a setting names, is not there, and does not come along.");
+    return value;
+  }
+  const String copy = packData(session, path);
+  const auto packed = cloneOf(value);
+  ComPtr<IGPMessage> refusal;
+  if (copy.IsEmpty()) return value;
+  check(packed->SetAsText(copy, refusal.out()));
+  return packed;
+}
+
+}  // namespace
+
+RunSettings::RunSettings(Session& session, IGPEnvironmentManager* own)
+    : session_(session), before_(session.tools.settings) {
+  const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  check(settings->putref_Parent(before_.get()));
+  check(query<IGPVariableManager>(settings)->putref_Enclosing(query<IGPVariableManager>(before_).get()));
+  if (!session.tools.toolboxFolder.IsEmpty()) put(*settings, c_packageWorkspace, session.tools.toolboxFolder);
+  if (own) takeOver(*own, *settings);
+  const String workspace = GPFunctionBase::GetCurrentWorkspace(settings.get());
+  check(session.utilities->get_CurrentWorkspace(workspace_.out()));
+  if (!workspace.IsEmpty()) check(session.utilities->put_CurrentWorkspace(workspace));
+  session.tools.settings = settings;
+}
+RunSettings::~RunSettings() {
+  session_.tools.settings = before_;
+  session_.utilities->put_CurrentWorkspace(workspace_);
+}
+
+ComPtr<IGPValue> withVariables(const Session& session, const ComPtr<IGPValue>& value) {
+  const auto variables = query<IGPVariableManager>(session.tools.settings);
+  const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
+  ComPtr<IGPValue> filled;
+  if (!variables || !expander || staysOutside(textOf(value.get()))) return value;
+  check(expander->ResolveValue(value.get(), variables.get(), filled.out()));
+  return filled ? filled : value;
+}
+
+void packSettings(Session& session, IGPEnvironmentManager& settings) {
+  ComPtr<IArray> all;
+  check(settings.GetEnvironments(all.out()));
+  for (const auto& setting : elementsOf<IGPEnvironment>(all)) {
+    VARIANT_BOOL isSet = VARIANT_FALSE;
+    ComPtr<IGPValue> value;
+    BString name;
+    const auto flag = query<IGPEnvironmentSetFlag>(setting);
+    if (flag) check(flag->get_IsSet(&isSet));
+    if (!isSet) continue;
+    check(setting->get_Name(name.out()));
+    check(setting->get_Value(value.out()));
+    if (isPlaceOfMachine(name)) {
+      check(settings.Remove(setting.get()));
+    } else if (value) {
+      const auto packed = packedSetting(session, withVariables(session, value));
+      if (!isSameObject(packed.get(), value.get())) check(setting->putref_Value(packed.get()));
+    }
+  }
+}
+
+}  // namespace qiro::consolidation
