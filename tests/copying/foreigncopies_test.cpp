@@ -5,6 +5,7 @@
 #include "framework/messages/runningmessages.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/domain.h"
+#include "platform/os/files.h"
 #include "tests/copying/copytest.h"
 
 namespace qiro::test {
@@ -17,10 +18,11 @@ class ForeignCopies : public Copies {
     EXPECT_EQ(askSqlite(file(), sql), "");
     openWorkspace();
   }
-  HRESULT copyFile(const wchar_t* name) {
-    return GPCopyDeleteFeatures(utilities.get(), pathValue(folder.file(name)).get(),
-                                pathValue(inCity(L"copy")).get(), false, false, qiroCopyToTable, L"", -1, -1,
-                                -1, messages.get(), environments.get(), cancel.get());
+  HRESULT copyFile(const wchar_t* name) { return copyFile(name, inCity(L"copy")); }
+  HRESULT copyFile(const wchar_t* name, const std::wstring& to) {
+    return GPCopyDeleteFeatures(utilities.get(), pathValue(folder.file(name)).get(), pathValue(to).get(),
+                                false, false, qiroCopyToTable, L"", -1, -1, -1, messages.get(),
+                                environments.get(), cancel.get());
   }
   std::string told() const {
     std::string all;
@@ -213,6 +215,27 @@ TEST_F(ForeignCopies, OfDbaseTablesTellWhatNobodyCanRead) {
               "'d' was unreadable as a date, and left empty: in row 1", "'m' was of a kind that"});
   closeWorkspace();
   EXPECT_EQ(askSqlite(file(), "SELECT n, m FROM copy"), "12|\n|");
+}
+
+// The width of a text there counts bytes.
+TEST_F(ForeignCopies, OfDbaseTablesHaveTextsOfTheSameWidth) {
+  using namespace std::string_literals;
+  std::string table = "\x03\x63\x01\x01\x01\0\0\0\x41\0\x15\0"s;
+  table.resize(32, '\0');
+  table += "t";
+  table.resize(64, '\0');
+  table[32 + 11] = 'C', table[32 + 16] = 20;
+  std::ofstream(folder.path() / "old.dbf", std::ios::binary) << table +
+                                                                    "\r Stra\xC3\x9F"
+                                                                    "e             \x1A";
+  std::ofstream(folder.path() / "old.cpg") << "UTF-8";
+  ASSERT_OK(copyFile(L"old.dbf", folder.file(L"new.dbf"))) << told();
+  std::string bytes;
+  ASSERT_TRUE(readFile(folder.file(L"new.dbf"), bytes));
+  EXPECT_EQ(bytes[32 + 16], 20);
+  EXPECT_NE(bytes.find("Stra\xC3\x9F"
+                       "e  "),
+            std::string::npos);
 }
 
 class ForeignCopiesOnServer : public ForeignCopies {

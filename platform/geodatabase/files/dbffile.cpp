@@ -34,6 +34,14 @@ struct Form {
   std::size_t decimals = 0;
 };
 
+// Nearly all letters take three bytes or less. A text that came from such a table says how many it had there
+// (readColumns): its copies do not grow.
+std::size_t widthOfText(const FieldInfo& field) {
+  if (field.length <= 0) return kWidestText;
+  const bool isKnown = field.precision >= field.length;
+  return std::min(kWidestText, static_cast<std::size_t>(isKnown ? field.precision : field.length * 3));
+}
+
 Form formOf(const FieldInfo& field) {
   switch (field.type) {
     case qiroFieldTypeSmallInteger:
@@ -55,9 +63,7 @@ Form formOf(const FieldInfo& field) {
     case qiroFieldTypeGlobalID:
       return {'C', 38};
     case qiroFieldTypeString:
-      // Nearly all letters take three bytes or less.
-      return {'C', std::min(kWidestText,
-                            field.length <= 0 ? kWidestText : static_cast<std::size_t>(field.length) * 3)};
+      return {'C', widthOfText(field)};
     default:
       throw Failure{E_INVALIDARG, L"A dBASE table cannot keep the field '" + field.name + L"'."};
   }
@@ -234,6 +240,8 @@ void DbfFile::readColumns(std::string_view descriptors) {
       info.type = static_cast<qiroFieldType>(one[14] - 1);
       if (one[15] != 0) info.length = static_cast<unsigned char>(one[15]);
     }
+    if (info.type == qiroFieldTypeString && encoding_.name() == "UTF-8")
+      info.precision = static_cast<std::int32_t>(column.width);
     if (column.type == 'N' || column.type == 'F') {
       info.precision = static_cast<std::int32_t>(column.width);
       info.scale = static_cast<std::int32_t>(column.decimals);
