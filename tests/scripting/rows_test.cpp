@@ -162,6 +162,27 @@ TEST_P(ScriptRows, ThatSeveralProcessesChangeAddUp) {
   EXPECT_EQ(ask("SELECT sum(\"NUM\") FROM points"), before);
 }
 
+// The end of one cursor keeps what all have written, and frees the rows of the others on the server.
+TEST_F(ScriptRowsOnServer, AreReadAgainWhenOthersCouldChangeThem) {
+  createPoints(L"notes", 0);
+  Script rows = gp.call(L"UpdateCursor", {path()});
+  for (int number = 0; Script row = rows.call(L"Next"); ++number) {
+    row.put(L"NUM", Variant(std::stoi(row.get(L"NUM").text().str()) + 1));
+    rows.call(L"UpdateRow", {row.variant()});
+    {
+      Script notes = gp.call(L"InsertCursor", {path(L"notes")});
+      notes.call(L"InsertRow", {Script(notes.call(L"NewRow")).variant()});
+    }
+    gp.tryGet(L"workspace");  // it holds its last answer
+    if (number < 2)
+      ask("SET lock_timeout = 2000; UPDATE points SET \"NUM\" = \"NUM\" + 100 WHERE \"NAME\" = 'p3'");
+    if (number == 0) ask("SET lock_timeout = 2000; DELETE FROM points WHERE \"NAME\" = 'p1'");
+  }
+  rows = Script(Variant());
+  EXPECT_EQ(ask("SELECT string_agg(\"NAME\" || \"NUM\", ' ' ORDER BY \"NAME\") FROM points"),
+            "p01 p23 p3204");
+}
+
 // Changed rows are sent together: the loop over them is the last place where a script hears of a refusal.
 TEST_F(ScriptRowsOnServer, ThatTheDataRefusesAreToldInTheLoop) {
   ask("ALTER TABLE points ADD CHECK (\"NUM\" >= 0)");

@@ -105,6 +105,14 @@ class Reader final : public RowReader, public OpenRows {
   }
 
   bool next() override {
+    if (!isLocking_) return nextOfOwn();
+    const std::uint64_t now = table_->store().lockPeriod();
+    const bool areFree = now != 0 && now != lockPeriod_;
+    return areFree || again_ ? nextOfAgain(areFree) : nextOfOwn();
+  }
+
+ private:
+  bool nextOfOwn() {
     if (++row_ < rows_.size()) return true;
     if (!next_ && session_) session_->connection().settle();
     rows_ = next_ ? std::move(*next_) : Answer();
@@ -116,9 +124,39 @@ class Reader final : public RowReader, public OpenRows {
     return false;
   }
 
-  std::int64_t id() override { return schema_->key.idOf(valueAt(0)); }
+  // The transaction that has locked the rows is over, and another one goes on: others may have changed those
+  // that are still to come. They are read again, the more at once the longer it goes on.
+  bool nextOfAgain(bool areFree) {
+    constexpr std::size_t mostAtOnce = 1000;
+    if (!again_)
+      while (nextOfOwn()) rest_.push_back(schema_->key.idOf(valueAt(0)));
+    if (areFree) atOnce_ = 1, restEnd_ = restAt_;
+    while (areFree || !again_ || !again_->nextOfOwn()) {
+      restAt_ = restEnd_;
+      if (restAt_ == rest_.size()) return false;
+      restEnd_ = std::min(restAt_ + atOnce_, rest_.size());
+      atOnce_ = std::min(atOnce_ * 2, mostAtOnce);
+      RowQuery query;
+      query.table = &schema_->info;
+      query.fields = fields_;
+      query.ids.emplace(rest_.begin() + static_cast<std::ptrdiff_t>(restAt_),
+                        rest_.begin() + static_cast<std::ptrdiff_t>(restEnd_));
+      query.inOrderOfIds = query.stable = true;
+      again_ = std::make_unique<Reader>(table_, query);
+      lockPeriod_ = again_->lockPeriod_;
+      areFree = false;
+    }
+    const std::int64_t found = again_->id();
+    while (rest_[restAt_++] != found) {
+    }
+    return true;
+  }
+
+ public:
+  std::int64_t id() override { return again_ ? again_->id() : schema_->key.idOf(valueAt(0)); }
 
   Cell cell(std::int32_t field) override {
+    if (again_) return again_->cell(field);
     const auto at = static_cast<std::size_t>(field);
     if (field == schema_->info.oid) return Cell::of(id());
     const std::string_view value = positions_[at] < 0 ? std::string_view() : valueAt(positions_[at]);
@@ -216,7 +254,10 @@ class Reader final : public RowReader, public OpenRows {
       end();
       throw;
     }
-    if (isLocking_) letGo();
+    if (!isLocking_) return;
+    lockPeriod_ = session->lockPeriod();
+    fields_ = query.fields;
+    letGo();
   }
 
   // Another program may have put other columns under the same names.
@@ -286,6 +327,11 @@ class Reader final : public RowReader, public OpenRows {
   std::shared_ptr<Session> session_;  // until all rows have come
   bool isOwn_ = false;                // the session serves this reader alone
   bool isLocking_ = false;            // nobody else changes the rows before the transaction ends
+  std::uint64_t lockPeriod_ = 0;      // in which they were locked
+  std::vector<std::int32_t> fields_;  // that were asked for
+  std::unique_ptr<Reader> again_;     // has the next rows, once others could change them
+  std::vector<std::int64_t> rest_;    // the rows that were left then
+  std::size_t restAt_ = 0, restEnd_ = 0, atOnce_ = 1;
   std::string cursor_;
   std::vector<int> positions_;  // of fields among the cursor's columns; the first is the key
   std::vector<std::string> buffers_;

@@ -198,6 +198,10 @@ int ServerStore::depth() const {
   const auto own = ownSession();
   return own ? own->depth() : 0;
 }
+std::uint64_t ServerStore::lockPeriod() const {
+  const auto own = ownSession();
+  return own ? own->lockPeriod() : 0;
+}
 void ServerStore::flush() {
   if (ownSession()) Turn(*this)->flush();
 }

@@ -95,6 +95,8 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   // The same for writing, in a transaction that begins by itself.
   std::shared_ptr<Session> writing();
   void flush();
+  // Another number when rows that this thread has locked may be free by now; 0 outside of a transaction.
+  std::uint64_t lockPeriod() const;
   // A change of schema, done as a whole or not at all.
   void change(const std::function<void(Connection&)>& steps);
   // A table that this program has just made gets its indexes behind its first rows, when these are many.
