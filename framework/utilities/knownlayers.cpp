@@ -14,6 +14,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/selection.h"
@@ -131,11 +132,12 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
   if (const auto layer = query<IGPFeatureLayer>(value)) layer->get_FIDSet(ids.out());
   if (const auto view = query<IGPTableView>(value); view && !ids) view->get_FIDSet(ids.out());
   if (ids) {
-    DecodedValue decoded;
     const KeptError quiet;
-    if (FAILED(decodeValue(value, decoded))) return;
-    const auto table = query<ITable>(decoded.data);
-    if (!table || FAILED(table->RowCount(nullptr, &all)) || FAILED(ids->Count(&selected))) return;
+    ComPtr<ITable> table;
+    ComPtr<IQueryFilter> filter;  // selected rows may be gone by now
+    if (FAILED(create<IGPUtilities>(CLSID_GPUtilities)->DecodeTableView(value, table.out(), filter.out())) ||
+        FAILED(table->RowCount(nullptr, &all)) || FAILED(table->RowCount(filter.get(), &selected)))
+      return;
     messages->AddMessage(
         String::formatted(L"%d of %d rows of '%s' are selected.", selected, all, textOf(value)));
     return;

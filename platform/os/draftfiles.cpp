@@ -27,7 +27,9 @@ void takeBack(const fs::path& folder, const fs::path& draft) {
 DraftFiles::DraftFiles(const fs::path& folder) : folder_(folder), hidden_(folder) {
   std::error_code error;
   fs::create_directory(place(), error);
-  if (error) refuseForRoom(folder, error);
+  if (!error) return;
+  hidden_.remove();
+  refuseForRoom(folder, error);
 }
 DraftFiles::~DraftFiles() { hidden_.remove(); }
 

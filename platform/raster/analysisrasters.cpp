@@ -7,6 +7,7 @@
 #include "platform/os/files.h"
 #include "platform/raster/analysisenvironment.h"
 #include "platform/raster/analysisutil.h"
+#include "platform/raster/outputpyramids.h"
 #include "platform/raster/rasterengine.h"
 #include "platform/raster/rasterstatus.h"
 #include "platform/raster/rasterworkspace.h"
@@ -39,10 +40,9 @@ Variant ignoredValues(std::wstring_view list) {
 void buildPyramids(IRasterDataset* dataset, IRasterAnalysisEnvironment* environment) {
   std::int32_t levels = 0, resampling = 1;
   VARIANT_BOOL skipFirst = VARIANT_FALSE;
-  const auto pyramid = query<IRasterPyramid>(dataset);
-  if (!pyramid || FAILED(environment->GetPyramid(&levels, &resampling, &skipFirst)) || levels == 0) return;
+  if (FAILED(environment->GetPyramid(&levels, &resampling, &skipFirst)) || levels == 0) return;
   const auto method = static_cast<rstResamplingTypes>(std::clamp(resampling - 1, 0, 2));
-  pyramid->Build(levels, method, qiroCompressionNone, 0, skipFirst, nullptr);
+  buildOutputPyramids(dataset, {levels, method, qiroCompressionNone, 0, skipFirst}, nullptr);
 }
 
 }  // namespace

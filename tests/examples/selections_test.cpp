@@ -48,6 +48,10 @@ TEST_F(Selections, HoldForTheirDataAlone) {
     call(L"SelectByLocation_sample", {lots, L"INTERSECT", near});
     call(L"DeleteFeatures_sample", {lots});
     EXPECT_EQ(rows(place.words), 5) << narrow(place.words);
+    call(L"DeleteFeatures_sample", {lots});  // what was selected is gone, and so it says
+    Variant told;
+    gp.call(L"GetMessages", {}, told);
+    EXPECT_NE(told.text().view().find(L"0 of 5 rows"), std::wstring_view::npos) << narrow(told.text().view());
     // New rows take the place of those among which something was selected.
     call(L"SelectByLocation_sample", {lots, L"WITHIN_A_DISTANCE", near, Variant(2)});
     call(L"CopyFeatures_sample", {all, lots});

@@ -10,6 +10,7 @@
 #include "platform/geometry/wkb.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
+#include "platform/os/sharedfiles.h"
 #include "platform/os/utf8.h"
 #include "platform/text/filesystempath.h"
 
@@ -62,7 +63,7 @@ void writeReference(const std::wstring& base, ISpatialReference* reference) {
   const std::wstring text = describeReference(reference).definition;
   const std::wstring file = partOf(base, L".prj");
   if (text.empty()) {
-    DeleteFileW(file);
+    if (!isReadByOthers(toSystemPath(base + L".shp"), toSystemPath(file))) DeleteFileW(file);
   } else if (!writeFileWhole(file, toUtf8(text))) {
     throw Failure{lastErrorCode(), L"'" + file + L"' cannot be written."};
   }

@@ -1,7 +1,7 @@
 // What is done with a raster output once its cells are written: pyramids, metadata, statistics.
 #include "platform/geodatabase/dataset.h"
 #include "platform/gp/rastervalues.h"
-#include "platform/raster/rasterdataset.h"
+#include "platform/raster/outputpyramids.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/toolbase/raster/rastersettings.h"
@@ -52,9 +52,8 @@ bool GPFunctionBase::CanBuildRasterPyramid(IGPEnvironmentManager* environments) 
 
 HRESULT GPFunctionBase::BuildRasterPyramid(IRasterDataset* dataset, IGPEnvironmentManager* environments,
                                            ITrackCancel* cancel) {
-  const auto pyramid = query<IRasterPyramid>(dataset);
   const auto setting = pyramidSetting(environments);
-  if (!pyramid || !setting) return S_OK;
+  if (!dataset || !setting) return S_OK;
   std::int32_t levels = 0, resampling = 0, compression = 0, quality = 0;
   VARIANT_BOOL skipFirst = VARIANT_FALSE;
   setting->get_LevelCount(&levels);
@@ -62,7 +61,8 @@ HRESULT GPFunctionBase::BuildRasterPyramid(IRasterDataset* dataset, IGPEnvironme
   setting->get_Compression(&compression);
   setting->get_Quality(&quality);
   setting->get_SkipFirst(&skipFirst);
-  pyramid->Build(levels, raster::storedResampling(resampling), compression, quality, skipFirst, cancel);
+  buildOutputPyramids(
+      dataset, {levels, raster::storedResampling(resampling), compression, quality, skipFirst}, cancel);
   return S_OK;
 }
 
