@@ -17,7 +17,7 @@ void buildOutputPyramids(IRasterDataset* dataset, const PyramidWish& wish, ITrac
   std::wstring why = takeErrorText().str();
   while (why.ends_with(L'.')) why.pop_back();
   BString name;
-  query<IDataset>(dataset)->get_Name(name.out());
+  if (const auto named = query<IDataset>(dataset)) named->get_Name(name.out());
   const Losses raster(std::wstring(name.view()));
   Losses::tell(L"it has no pyramids" + (why.empty() ? why : L": " + why));
 }

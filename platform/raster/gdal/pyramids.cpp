@@ -10,10 +10,10 @@
 #include <filesystem>
 
 #include "platform/os/files.h"
-#include "platform/os/hiddenfolder.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/views.h"
+#include "platform/raster/gdal/workshop.h"
 #include "platform/raster/gdal/writing.h"
 
 namespace qiro::raster {
@@ -87,35 +87,6 @@ void build(const std::wstring& path, const Pyramids& pyramids, const Progress& p
   errors.check(L"The pyramids of '" + path + L"' cannot be built");
 }
 
-// A folder with links to all files of a raster; it goes with the object.
-class Workshop {
- public:
-  explicit Workshop(const std::wstring& path)
-      : raster_(toUtf8(placeOfData(path))), folder_(fs::absolute(raster_).parent_path()) {
-    for (const std::wstring& file : openFile(path)->files()) {
-      const fs::path source = fs::absolute(toSystemPath(file));
-      if (source.extension() != ".ovr") fs::create_symlink(source, folder_.path() / source.filename());
-    }
-  }
-  ~Workshop() { folder_.remove(); }
-  Workshop(const Workshop&) = delete;
-  Workshop& operator=(const Workshop&) = delete;
-
-  std::wstring raster() const { return fromUtf8((folder_.path() / raster_.filename()).string()); }
-  void deliver() const {
-    const fs::path made = raster().empty() ? fs::path() : fs::path(toUtf8(raster()) + ".ovr");
-    const fs::path place = raster_.string() + ".ovr";
-    if (fs::exists(made))
-      fs::rename(made, place);
-    else
-      fs::remove(place);
-  }
-
- private:
-  fs::path raster_;
-  HiddenFolder folder_;
-};
-
 }  // namespace
 
 // Those beside the file, then those in it. Some formats are pyramids by themselves.
@@ -135,7 +106,7 @@ static void removePyramids(const std::wstring& path) {
 void buildPyramids(const std::wstring& path, const Pyramids& pyramids, const Progress& progress) {
   if (pyramids.levels == 0) return removePyramids(path.starts_with(L"/vsimem/") ? path : placeOfData(path));
   if (path.starts_with(L"/vsimem/")) return build(path, pyramids, progress);
-  const Workshop workshop(path);
+  const Workshop workshop(path, ".ovr");
   build(workshop.raster(), pyramids, progress);
   workshop.deliver();
 }

@@ -10,6 +10,7 @@
 #include "platform/raster/gdal/description.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/views.h"
+#include "platform/raster/gdal/workshop.h"
 #include "platform/raster/rasterdataset.h"
 
 namespace qiro::raster {
@@ -330,11 +331,17 @@ std::vector<std::wstring> saveFile(const View& view, const NewFile& file, const 
 void changeFile(const std::wstring& path, const std::function<void(GDALDatasetH)>& change) {
   const RasterFormat* const format = rasterFormatOfFile(path);
   const bool whole = format && format->writing == RasterFormat::Writing::whole;
-  const Errors errors;
-  Dataset dataset = openDataset(path, !whole);  // what such a file cannot hold goes into one beside it
-  change(dataset.get());
-  dataset.reset();
-  errors.check(cannotWrite(path));
+  const auto changeAt = [&](Dataset dataset) {
+    const Errors errors;
+    change(dataset.get());
+    dataset.reset();
+    errors.check(cannotWrite(path));
+  };
+  if (!whole || path.starts_with(L"/vsimem/")) return changeAt(openDataset(path, !whole));
+  // What such a file cannot hold goes into one beside it, which also says where the raster lies.
+  const Workshop workshop(path, ".aux.xml");
+  changeAt(openCheckedDataset(workshop.raster(), false));
+  workshop.deliver();
 }
 
 }  // namespace qiro::raster

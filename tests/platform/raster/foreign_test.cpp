@@ -1,4 +1,7 @@
 // Rasters that other programs made: what they say beside their cells counts here too, and goes along.
+#include <sys/resource.h>
+
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -162,6 +165,26 @@ TEST_F(ForeignRasters, TakeTheirWorldFileAlongWhenTheyGetOtherLetters) {
   EXPECT_TRUE(std::filesystem::exists(file("Hill.tif")) && std::filesystem::exists(file("Hill.tfw")));
   ASSERT_OK(query<IDataset>(dataset)->Delete());
   EXPECT_FALSE(std::filesystem::exists(file("Hill.tfw")));
+}
+
+// What a PNG cannot hold stands beside it, and was gone when it could not be written anew.
+TEST_F(ForeignRasters, KnowTheirPlaceAfterAFullDisk) {
+  translate("-of PNG -ot Byte -b 1", "map.png");
+  ComPtr<IRasterDataset> dataset;
+  ASSERT_OK(query<IRasterFileWorkspace>(workspace)->OpenRasterDataset(L"map.png", dataset.out()));
+  const std::string before = run("gdalinfo " + file("map.png"));
+  ASSERT_NE(before.find("Origin"), std::string::npos);
+  rlimit limit = {};
+  getrlimit(RLIMIT_FSIZE, &limit);
+  const rlimit full = {10, limit.rlim_max};
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &full);
+  const HRESULT changed =
+      query<IDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReferenceOf(25833).get());
+  setrlimit(RLIMIT_FSIZE, &limit);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_TRUE(FAILED(changed));
+  EXPECT_EQ(run("gdalinfo " + file("map.png")), before);
 }
 
 // Statistics of other cells say nothing, though there are as many of them.

@@ -1,0 +1,51 @@
+#include "platform/raster/gdal/workshop.h"
+
+#include "platform/com/answer.h"
+#include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
+#include "platform/raster/gdal/datasets.h"
+#include "platform/raster/rasterengine.h"
+
+namespace qiro::raster {
+
+namespace fs = std::filesystem;
+
+Workshop::Workshop(const std::wstring& path, std::string written)
+    : raster_(toUtf8(placeOfData(path))),
+      written_(std::move(written)),
+      folder_(fs::absolute(raster_).parent_path()) {
+  try {
+    bringFiles(path);
+  } catch (...) {
+    folder_.remove();
+    throw;
+  }
+}
+
+void Workshop::bringFiles(const std::wstring& path) const {
+  for (const std::wstring& file : openFile(path)->files()) {
+    const fs::path source = fs::absolute(toSystemPath(file)), place = folder_.path() / source.filename();
+    if (source.filename() != raster_.filename().string() + written_)
+      fs::create_symlink(source, place);
+    else if (written_ != ".ovr")
+      fs::copy_file(source, place);
+  }
+}
+
+std::wstring Workshop::raster() const { return fromUtf8((folder_.path() / raster_.filename()).string()); }
+
+void Workshop::deliver() const {
+  const fs::path made = toUtf8(raster()) + written_, place = raster_.string() + written_;
+  if (!fs::exists(made)) {
+    fs::remove(place);
+    return;
+  }
+  // GDAL does not always tell that the disk was full.
+  std::string text;
+  if (written_ == ".aux.xml" &&
+      (!readFile(fromUtf8(made.string()), text) || text.find("</PAMDataset>") == std::string::npos))
+    throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(place.string()) + L"' cannot be written."};
+  fs::rename(made, place);
+}
+
+}  // namespace qiro::raster

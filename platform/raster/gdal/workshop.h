@@ -1,0 +1,31 @@
+// A hidden folder with links to all files of a raster, where one that lies beside it is written anew. Only
+// whole does it take its place: a full disk or a death leaves the old one.
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include "platform/os/hiddenfolder.h"
+
+namespace qiro::raster {
+
+class Workshop {
+ public:
+  // `written`: ".ovr" begins anew, ".aux.xml" as it was.
+  Workshop(const std::wstring& path, std::string written);
+  ~Workshop() { folder_.remove(); }
+  Workshop(const Workshop&) = delete;
+  Workshop& operator=(const Workshop&) = delete;
+
+  std::wstring raster() const;
+  void deliver() const;  // with all closed
+
+ private:
+  void bringFiles(const std::wstring& path) const;
+
+  std::filesystem::path raster_;
+  std::string written_;
+  HiddenFolder folder_;
+};
+
+}  // namespace qiro::raster
