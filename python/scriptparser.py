@@ -176,6 +176,7 @@ class _Reader(ast.NodeVisitor):
         self.workspace = self.scratch = ""
         self.listed = None  # the finding of the workspace
         self.is_piece = False  # of a text that is told as a whole
+        self.has_begun = False  # the first piece of one whose beginning is told
         self.names = {node.id for node in ast.walk(tree) if isinstance(node, ast.Name)}
         self.names |= {alias.asname or alias.name for node in ast.walk(tree)
                        if isinstance(node, (ast.Import, ast.ImportFrom)) for alias in node.names}
@@ -189,17 +190,20 @@ class _Reader(ast.NodeVisitor):
         self._visit_pieces(node, [node.left, node.right])
 
     def _visit_pieces(self, node, pieces):
-        before = self.is_piece
-        self.is_piece = before or self._add_joined(node)
-        for piece in pieces:
+        before = self.is_piece, self.has_begun
+        self.is_piece = self.is_piece or self._add_joined(node)
+        for index, piece in enumerate(pieces):
+            self.has_begun = index == 0 and self.constants.is_joined(node)
             self.visit(piece)
-        self.is_piece = before
+        self.is_piece, self.has_begun = before
 
     def _add_joined(self, node):
         """A text that is put together is one like others, when the script says all of it. Answers whether it does."""
         if self.is_piece or not self.constants.is_joined(node):
             return False
         text = self.constants.text(node)
+        if text is None and self.has_begun:
+            return False
         if text is None or re.search(_PATTERN, text):
             begins = self.constants.beginning(node) if text is None else re.split(_PATTERN, text)[0]
             if os.path.isabs(begins):
