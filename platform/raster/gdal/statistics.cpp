@@ -67,21 +67,19 @@ void computeAll(GDALRasterBandH band, const Progress& progress) {
 
 void computeStatistics(const std::wstring& path, const StatisticsRequest& request, const Progress& progress) {
   const bool all = request.skipX <= 1 && request.skipY <= 1 && request.ignored.empty();
-  const Errors errors;
-  Dataset dataset = openDataset(path, false);
-  for (int number = 1; number <= GDALGetRasterCount(dataset.get()); ++number) {
-    const GDALRasterBandH band = GDALGetRasterBand(dataset.get(), number);
-    if (all) {
-      computeAll(band, progress);
-      continue;
+  changeBeside(path, [&](GDALDatasetH dataset) {
+    for (int number = 1; number <= GDALGetRasterCount(dataset); ++number) {
+      const GDALRasterBandH band = GDALGetRasterBand(dataset, number);
+      if (all) {
+        computeAll(band, progress);
+        continue;
+      }
+      const Sums sums = sumsOf(band, request, progress);
+      if (sums.count == 0) continue;
+      const BandStatistics found = sums.result();
+      GDALSetRasterStatistics(band, found.minimum, found.maximum, found.mean, found.deviation);
     }
-    const Sums sums = sumsOf(band, request, progress);
-    if (sums.count == 0) continue;
-    const BandStatistics found = sums.result();
-    GDALSetRasterStatistics(band, found.minimum, found.maximum, found.mean, found.deviation);
-  }
-  dataset.reset();
-  errors.check(L"The statistics of '" + path + L"' cannot be kept");
+  });
 }
 
 // Those that another program wrote into the file itself go only with a change of it, and in some formats

@@ -328,20 +328,25 @@ std::vector<std::wstring> saveFile(const View& view, const NewFile& file, const 
   return losses;
 }
 
+static void changeOpen(Dataset dataset, const std::wstring& path,
+                       const std::function<void(GDALDatasetH)>& change) {
+  const Errors errors;
+  change(dataset.get());
+  dataset.reset();
+  errors.check(cannotWrite(path));
+}
+
+void changeBeside(const std::wstring& path, const std::function<void(GDALDatasetH)>& change) {
+  if (path.starts_with(L"/vsimem/")) return changeOpen(openDataset(path, false), path, change);
+  const Workshop workshop(path, ".aux.xml");
+  changeOpen(openCheckedDataset(workshop.raster(), false), path, change);
+  workshop.deliver();
+}
+
 void changeFile(const std::wstring& path, const std::function<void(GDALDatasetH)>& change) {
   const RasterFormat* const format = rasterFormatOfFile(path);
   const bool whole = format && format->writing == RasterFormat::Writing::whole;
-  const auto changeAt = [&](Dataset dataset) {
-    const Errors errors;
-    change(dataset.get());
-    dataset.reset();
-    errors.check(cannotWrite(path));
-  };
-  if (!whole || path.starts_with(L"/vsimem/")) return changeAt(openDataset(path, !whole));
-  // What such a file cannot hold goes into one beside it, which also says where the raster lies.
-  const Workshop workshop(path, ".aux.xml");
-  changeAt(openCheckedDataset(workshop.raster(), false));
-  workshop.deliver();
+  whole ? changeBeside(path, change) : changeOpen(openDataset(path, true), path, change);
 }
 
 }  // namespace qiro::raster

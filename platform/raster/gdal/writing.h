@@ -22,6 +22,9 @@ void putStatistics(const std::wstring& path, const std::vector<std::optional<Ban
 
 // Changes a file that is there; `change` gets its dataset.
 void changeFile(const std::wstring& path, const std::function<void(DatasetHandle)>& change);
+// Leaves the file itself as it is: what is new stands in the one beside it, which may also say where the
+// raster lies.
+void changeBeside(const std::wstring& path, const std::function<void(DatasetHandle)>& change);
 
 void burn(const CellGrid& grid, std::span<const NumberedShape> shapes, std::int32_t* cells);
 
