@@ -9,6 +9,9 @@
 namespace qiro {
 namespace {
 
+// Who reads scripts takes a single line for a file's name when there is such a file.
+String asScript(const String& text) { return text.IsEmpty() || text.Find(L'\n') >= 0 ? text : text + L"\n"; }
+
 class ScriptTool final : public Object<ParameterizedTool, IGPScriptTool, IGPScriptText> {
  public:
   using Object::Object;
@@ -27,13 +30,13 @@ class ScriptTool final : public Object<ParameterizedTool, IGPScriptTool, IGPScri
     return answer([&] { return ready(), answerText(text_.view(), text); });
   }
   HRESULT put_Text(const wchar_t* text) override {
-    return answer([&] { changed(), text_ = text, file_ = L""; });
+    return answer([&] { changed(), text_ = asScript(text), file_ = L""; });
   }
   HRESULT get_ValidationScript(BSTR* script) override {
     return answer([&] { return ready(), answerText(validation_.view(), script); });
   }
   HRESULT put_ValidationScript(const wchar_t* script) override {
-    return answer([&] { changed(), validation_ = script; });
+    return answer([&] { changed(), validation_ = asScript(script); });
   }
   HRESULT get_Owner(IUnknown** owner) override { return query<IUnknown>(toolbox_).copyTo(owner); }
   // Of a script in the toolbox, paths start at the toolbox.
@@ -76,7 +79,7 @@ class ScriptTool final : public Object<ParameterizedTool, IGPScriptTool, IGPScri
     check(ReadString(content, file_));
     check(ReadString(content, text_));
     check(ReadString(content, validation_));
-    file_ = StorageFolder::found(file_);
+    file_ = StorageFolder::found(file_), text_ = asScript(text_), validation_ = asScript(validation_);
   }
   void write(IStream* content) override {
     ParameterizedTool::write(content);

@@ -4,6 +4,7 @@
 #include "framework/parameters/variables.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
+#include "platform/gp/choices.h"
 #include "platform/gp/storagefolder.h"
 #include "platform/text/bstring.h"
 #include "qiro/utilities/storedpaths.h"
@@ -28,14 +29,7 @@ void changeValues(IGPEnvironmentManager* settings, Change change, String (*path)
 }
 
 void changeChoices(IGPDomain* domain, Change change) {
-  const auto choices = query<IGPCodedValueDomain>(domain);
-  std::int32_t count = 0;
-  if (choices) check(choices->get_CodeCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> value;
-    check(choices->get_Value(i, value.out()));
-    if (value) change(StorageFolder::current(), value.get());
-  }
+  for (const auto& value : choicesIn(domain)) change(StorageFolder::current(), value.get());
 }
 
 void changeParameter(IGPParameter* parameter, Change change, String (*path)(const String&)) {

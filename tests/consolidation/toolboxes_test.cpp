@@ -458,6 +458,46 @@ TEST_F(PackedToolboxes, BringWhatTheirSettingsMean) {
   EXPECT_EQ(GPFunctionBase::GetStringEnv(query<IGPEnvironmentManager>(manager).get(), L"scratchFolder"), L"");
 }
 
+// Data to choose from, and the script that checks what was chosen, are the tool's like all else.
+TEST_F(PackedToolboxes, BringTheirChoicesAndWhatChecksThem) {
+  const auto choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+  const auto columns = create<IGPCompositeDomain>(CLSID_GPCompositeDomain);
+  ASSERT_OK(choices->AddCode(valueOf(L"DEFeatureClass", path(L"points").c_str()).get(), L"Points"));
+  ASSERT_OK(columns->AddDomain(query<IGPDomain>(choices).get()));
+  const auto chosen = parameterOf(L"points", L"DEFeatureClass", nullptr),
+             others = parameterOf(L"others", L"DEFeatureClass", nullptr);
+  ASSERT_OK(query<IGPParameterEdit>(chosen)->putref_Domain(query<IGPDomain>(choices).get()));
+  ASSERT_OK(query<IGPParameterEdit>(others)->putref_Domain(query<IGPDomain>(columns).get()));
+  const auto tool = toolOf(qiroGPToolKindScript, L"Choose", arrayOf<IGPParameter>({chosen, others}));
+  const std::wstring script = L"import tovask\nrows = tovask.SearchCursor('" + path(L"points") + L"')\n";
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(L"import tovask\n"));
+  ASSERT_OK(query<IGPScriptTool>(tool)->put_ValidationScript(script.c_str()));
+  ASSERT_OK(tool->Store());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+
+  std::filesystem::rename(package, folder.path() / "moved");
+  ComPtr<IUnknown> opened;
+  ComPtr<IGPTool> packed;
+  ComPtr<IArray> parameters;
+  BString validation;
+  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+                ->OpenToolbox(folder.file(L"moved/v105/Town.tbx").c_str(), opened.out()));
+  ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Choose", packed.out()));
+  ASSERT_OK(query<IGPScriptTool>(packed)->get_ValidationScript(validation.out()));
+  EXPECT_NE(narrow(validation.view()).find("packageWorkspace,'city.gdb/points')"), std::string::npos);
+  ASSERT_OK(packed->get_ParameterInfo(parameters.out()));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPDomain> domain;
+    ComPtr<IGPValue> value;
+    ASSERT_OK(parameter->get_Domain(domain.out()));
+    const auto all = query<IGPCompositeDomain>(domain);
+    ASSERT_OK(all ? all->get_Domain(0, domain.out()) : S_OK);
+    ASSERT_OK(query<IGPCodedValueDomain>(domain)->get_Value(0, value.out()));
+    EXPECT_EQ(textOf(value), folder.file(L"moved/v105/city.gdb/points"));
+  }
+}
+
 // The same toolbox on a server, which has the data elsewhere.
 class SwizzledToolboxes : public PackedToolboxes {
  protected:
@@ -645,6 +685,33 @@ TEST_F(PackedTaskToolboxes, RunInOtherProcesses) {
     EXPECT_EQ(std::filesystem::status(elsewhere / "v105" / file).permissions() &
                   std::filesystem::perms::owner_write,
               std::filesystem::perms::none);
+}
+
+// What its user sees preset is read like the process's own values.
+TEST_F(PackedTaskToolboxes, BringWhatLiesInTheirWorkspace) {
+  addTask(L"Near", L"points",
+          parameterOf(L"points", L"DEFeatureClass", valueOf(L"DEFeatureClass", L"points")), {});
+  ComPtr<IGPTool> task;
+  ComPtr<IMdProcess> process;
+  const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  ASSERT_OK(jobs->OpenTool(L"Near", task.out()));
+  ASSERT_OK(query<IGPTask>(task)->get_Process(process.out()));
+  ASSERT_OK(process->putref_EnvironmentManager(settings.get()));
+  for (const auto& [name, value] : {std::pair{L"workspace", folder.file(L"city.gdb")},
+                                    std::pair{L"processingServerUser", std::wstring(L"joe-at-desk")}}) {
+    ComPtr<IGPEnvironment> setting;
+    ASSERT_OK(settings->FindEnvironment(name, setting.out()));
+    ASSERT_OK(settings->SetEnvironmentValue(setting.get(), Variant(value.c_str())));
+  }
+  ASSERT_OK(process->PutValue(L"points", valueOf(L"DEFeatureClass", L"points").get()));
+  ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
+  ASSERT_OK(task->Store());
+  task.reset(), process.reset();
+  ASSERT_OK(packTasks(false)) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  EXPECT_FALSE(holds("joe-at-desk"));
+  moveAway();
+  EXPECT_EQ(runThere("v105/package.tbx", "Near_jobs()"), "2\n");
 }
 
 TEST_F(PackedTaskToolboxes, BringTheirChoicesToServers) {

@@ -184,6 +184,17 @@ String placeFor(Session& session, const String& path) {
   return targetFolder(session, folder) + L"/" + within;
 }
 
+// `path` is where the script lies here, `script` its copy, or its text when a toolbox keeps it.
+String packedText(Session& session, const String& path, const String& script) {
+  const auto parser = create<IScriptParser>(CLSID_ScriptParser);
+  ComPtr<IArray> findings;
+  BString text;
+  check(parser->Parse(path, script, VARIANT_FALSE, nullptr, findings.out()));
+  NewTexts(session, FileSystemPath(path).GetPath()).put(findings.get());
+  check(parser->RebuildText(script, findings.get(), text.out()));
+  return withoutOldPlaces(session, path, *findings, text.c_str());
+}
+
 void copyScript(Session& session, const String& path, const String& copy) {
   const FileSystemPath target(copy);
   makeFolder(target.GetPath());
@@ -199,15 +210,8 @@ void copyScript(Session& session, const String& path, const String& copy) {
     throw Failure{lastErrorCode(),
                   L"The script '" + path.str() + L"' cannot be copied: " + errorText(lastError())};
   if (!path.EndsWithNoCase(L".py") && !path.EndsWithNoCase(L".pyt")) return;
-
-  const auto parser = create<IScriptParser>(CLSID_ScriptParser);
-  ComPtr<IArray> findings;
-  BString text;
-  check(parser->Parse(path, copy, VARIANT_FALSE, nullptr, findings.out()));
-  NewTexts(session, FileSystemPath(path).GetPath()).put(findings.get());
-  check(parser->RebuildText(copy, findings.get(), text.out()));
-  check(query<IScriptWriter>(parser)->WriteText(
-      copy, withoutOldPlaces(session, path, *findings, text.c_str()), path));
+  check(query<IScriptWriter>(create<IScriptParser>(CLSID_ScriptParser))
+            ->WriteText(copy, packedText(session, path, copy), path));
 }
 
 }  // namespace
@@ -236,17 +240,15 @@ String packPythonToolbox(Session& session, const String& path) {
   return copy;
 }
 
-void packEmbeddedScript(Session& session, IGPScriptTool& tool) {
-  ComPtr<IArray> findings;
-  BString folder, name, text;
+void packKeptScripts(Session& session, IGPScriptTool& tool) {
+  BString name, text, validation;
   const auto script = query<IGPScriptText>(&tool);
-  check(tool.ParseScript(nullptr, VARIANT_TRUE, nullptr, findings.out(), folder.out()));
-  NewTexts(session, folder.c_str()).put(findings.get());
-  check(tool.WriteFindings(findings.get(), VARIANT_FALSE));
   check(query<IGPTool>(&tool)->get_Name(name.out()));
   check(script->get_Text(text.out()));
-  const String place = String(folder.c_str()) + L"/" + name.c_str();
-  check(script->put_Text(withoutOldPlaces(session, place, *findings, text.c_str())));
+  check(tool.get_ValidationScript(validation.out()));
+  const String place = session.tools.toolboxFolder + L"/" + name.c_str();
+  if (!text.IsEmpty()) check(script->put_Text(packedText(session, place, text.c_str())));
+  if (!validation.IsEmpty()) check(tool.put_ValidationScript(packedText(session, place, validation.c_str())));
 }
 
 }  // namespace qiro::consolidation

@@ -12,7 +12,8 @@ namespace qiro::consolidation {
 String packScript(Session& session, const String& path);
 // A toolbox that is a script, with the files that describe it and its tools.
 String packPythonToolbox(Session& session, const String& path);
-// For a script that its toolbox keeps; the tool is the packaged one.
-void packEmbeddedScript(Session& session, IGPScriptTool& tool);
+// For those that its toolbox keeps: its own and the one that checks its parameters. The tool is the packaged
+// one.
+void packKeptScripts(Session& session, IGPScriptTool& tool);
 
 }  // namespace qiro::consolidation

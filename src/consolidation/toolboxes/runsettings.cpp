@@ -40,7 +40,8 @@ void takeOver(IGPEnvironmentManager& own, IGPEnvironmentManager& settings) {
 bool isPlaceOfMachine(const wchar_t* setting) {
   const String name(setting);
   for (const wchar_t* const place :
-       {c_workspace, c_scratchWorkspace, c_scratchFolder, c_scratchGDB, c_packageWorkspace, c_xulTmpDir})
+       {c_workspace, c_scratchWorkspace, c_scratchFolder, c_scratchGDB, c_packageWorkspace, c_xulTmpDir,
+        c_processingServer, c_processingServerUser, c_processingServerPassword})
     if (name.CompareNoCase(place) == 0) return true;
   return false;
 }

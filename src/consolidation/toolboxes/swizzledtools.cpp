@@ -2,7 +2,7 @@
 #include "platform/carto/layer.h"
 #include "platform/com/answer.h"
 #include "platform/com/runningtracker.h"
-#include "platform/gp/domain.h"
+#include "platform/gp/choices.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
 #include "src/consolidation/documentcopies.h"
@@ -154,14 +154,7 @@ class SwizzledTools {
   }
 
   void changeChoices(IGPDomain* domain, bool isChosen = false) {
-    const auto choices = query<IGPCodedValueDomain>(domain);
-    std::int32_t count = 0;
-    if (choices) check(choices->get_CodeCount(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IGPValue> value;
-      check(choices->get_Value(i, value.out()));
-      changeValue(value.get(), isChosen);
-    }
+    for (const auto& value : choicesIn(domain)) changeValue(value.get(), isChosen);
   }
 
   void changeSettings(IGPEnvironmentManager* settings) {

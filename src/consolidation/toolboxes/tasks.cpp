@@ -9,6 +9,7 @@
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/resultparts.h"
+#include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/consolidation/warnings.h"
@@ -131,8 +132,10 @@ class TaskParameter {
 void packTask(Session& session, IGPTask& task) {
   ComPtr<IMdProcess> process;
   ComPtr<IArray> parameters;
+  ComPtr<IGPEnvironmentManager> settings;
   check(task.get_Process(process.out()));
   if (process) {
+    check(process->get_EnvironmentManager(settings.out()));
     const auto packed = packProcess(session, process, ProcessUse::Runs);
     check(task.putref_Process(packed.get()));
     session.tools.taskLayers.push_back({&task,
@@ -140,6 +143,7 @@ void packTask(Session& session, IGPTask& task) {
                                         parameterLayers(session, *packed, qiroGPParameterDirectionOutput)});
     check(packed->get_Parameters(parameters.out()));
   }
+  const RunSettings here(session, settings.get());  // its user's values are read like its own
   for (const auto& parameter : elementsOf<IGPParameter>(parameters))
     TaskParameter(session, task, *parameter).pack();
   if (session.options.keepAllByReference) return;

@@ -10,6 +10,7 @@
 #include "qiro/toolbase/toolservices.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/resultparts.h"
+#include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolcopies.h"
 #include "src/server/resultfile.h"
@@ -52,7 +53,7 @@ bool isInstalledDelete(IMdProcess& process) {
 }
 
 // With its own settings, but that outputs of earlier runs are no obstacle.
-void needValidTask(IMdProcess& process) {
+void needValidTask(Session& session, IMdProcess& process) {
   if (isInstalledDelete(process)) return;
   ComPtr<IGPEnvironmentManager> own;
   ComPtr<IGPMessages> messages;
@@ -60,6 +61,7 @@ void needValidTask(IMdProcess& process) {
   const auto element = query<IMdProcessElement>(cloneOf(ComPtr<IMdProcess>(&process)));
   check(process.get_EnvironmentManager(own.out()));
   const auto settings = own ? cloneOf(own) : create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  const RunSettings here(session, own.get());  // names without a folder lie in its workspace
   check(query<IGPEnvironmentManagerSettings>(settings)->put_OverwriteOutput(VARIANT_TRUE));
   check(element->Validate(VARIANT_FALSE, settings.get(), messages.out()));
   if (!messages || !IsErrorMessage(messages.get())) return;
@@ -91,7 +93,7 @@ ComPtr<IPropertySet> unlessEmpty(const ComPtr<IPropertySet>& set) {
 
 // Its data is packed with it.
 ComPtr<IGPTool> packTaskTool(Session& session, const ComPtr<IGPTool>& tool) {
-  if (const auto process = processOf(*tool)) needValidTask(*process);
+  if (const auto process = processOf(*tool)) needValidTask(session, *process);
   const auto copy = packTool(session, tool);
   if (const auto task = query<IGPTask>(copy)) {
     check(task->put_IsPackaged(VARIANT_TRUE));

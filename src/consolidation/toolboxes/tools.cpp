@@ -7,6 +7,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/gp/domain.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
 #include "platform/os/canonicalpath.h"
@@ -105,6 +106,33 @@ ComPtr<IGPToolbox> copyPythonToolbox(Session& session, IGPToolbox& source) {
   return query<IGPToolbox>(opened);
 }
 
+// The data that its user may choose comes along, under the same names.
+ComPtr<IGPDomain> packChoices(Session& session, const ComPtr<IGPDomain>& domain) {
+  std::int32_t count = 0;
+  if (const auto columns = query<IGPCompositeDomain>(domain)) {
+    const auto packed = create<IGPCompositeDomain>(CLSID_GPCompositeDomain);
+    check(columns->get_Count(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IGPDomain> column;
+      check(columns->get_Domain(i, column.out()));
+      check(packed->AddDomain(packChoices(session, column).get()));
+    }
+    return query<IGPDomain>(packed);
+  }
+  const auto choices = query<IGPCodedValueDomain>(domain);
+  if (!choices) return domain;
+  const auto packed = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+  check(choices->get_CodeCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPValue> value;
+    BString name;
+    check(choices->get_Value(i, value.out()));
+    check(choices->get_Name(i, name.out()));
+    if (value) check(packed->AddCode(packValue(session, value, {.mayBeMissing = true}).get(), name));
+  }
+  return query<IGPDomain>(packed);
+}
+
 // What its user does not give.
 void packDefaults(Session& session, IGPTool& tool) {
   ComPtr<IArray> parameters;
@@ -113,6 +141,7 @@ void packDefaults(Session& session, IGPTool& tool) {
   check(tool.get_ParameterInfo(parameters.out()));
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
+    ComPtr<IGPDomain> domain;
     BString symbology;
     auto direction = qiroGPParameterDirectionInput;
     check(parameter->get_Value(value.out()));
@@ -122,6 +151,8 @@ void packDefaults(Session& session, IGPTool& tool) {
           (direction == qiroGPParameterDirectionOutput ? inScratchPlace(session, value)
                                                        : packValue(session, value, {.mayBeMissing = true}))
               .get()));
+    check(parameter->get_Domain(domain.out()));
+    if (domain) check(query<IGPParameterEdit>(parameter)->putref_Domain(packChoices(session, domain).get()));
     check(query<IGPParameter3>(parameter)->get_SymbologyLayer(symbology.out()));
     if (!symbology.IsEmpty())
       check(query<IGPParameterEdit3>(parameter)->put_SymbologyLayer(packFile(session, symbology.c_str())));
@@ -199,9 +230,7 @@ void packModel(Session& session, IGPModelTool& tool) {
 
 void packScriptOf(Session& session, IGPScriptTool& tool) {
   BString file;
-  VARIANT_BOOL embedded = VARIANT_FALSE;
-  check(tool.get_IsEmbedded(&embedded));
-  if (embedded) return packEmbeddedScript(session, tool);
+  packKeptScripts(session, tool);
   check(tool.get_FileName(file.out()));
   if (!file.IsEmpty()) check(tool.put_FileName(packScript(session, file.c_str())));
 }
