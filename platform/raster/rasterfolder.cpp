@@ -8,6 +8,7 @@
 #include "platform/os/asidefiles.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
+#include "platform/os/foldernames.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterpart.h"
 #include "platform/text/filesystempath.h"
@@ -40,6 +41,16 @@ class RasterFolder final : public RasterStore {
         found.push_back(name);
     }
     std::ranges::sort(found);
+    return found;
+  }
+  // No other file is looked into.
+  std::vector<std::wstring> namesLike(std::wstring_view name) override {
+    std::error_code missing;
+    const FileNames files = fileNamesIn(toSystemPath(folder_), missing);
+    std::vector<std::wstring> found;
+    for (const std::wstring& file : *files) {
+      if (equalNoCase(file, name) && file.front() != L'.' && isRasterFile(place(file))) found.push_back(file);
+    }
     return found;
   }
 

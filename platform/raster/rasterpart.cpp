@@ -50,10 +50,10 @@ class RasterPart final : public WorkspacePart,
   }
   RasterStore& rasters() override { return *store_; }
 
-  void list(std::vector<store::DatasetInfo>& datasets) override {
-    if (isDatabase_) markCatalogs(workspace_, datasets);
-    for (std::wstring& name : store_->names())
-      datasets.push_back({std::move(name), qiroDTRasterDataset, L""});
+  void list(std::vector<store::DatasetInfo>& datasets) override { add(store_->names(), datasets); }
+  void listNamed(std::wstring_view name, std::vector<store::DatasetInfo>& datasets) override {
+    add(store_->namesLike(name), datasets);
+    datasets = store::onlyNamed(std::move(datasets), name);
   }
   ComPtr<IDataset> open(const store::DatasetInfo& dataset) override {
     if (dataset.type == qiroDTRasterBand) return query<IDataset>(openBand(dataset.name));
@@ -159,6 +159,10 @@ class RasterPart final : public WorkspacePart,
   }
 
  private:
+  void add(std::vector<std::wstring> rasters, std::vector<store::DatasetInfo>& datasets) {
+    if (isDatabase_) markCatalogs(workspace_, datasets);
+    for (std::wstring& name : rasters) datasets.push_back({std::move(name), qiroDTRasterDataset, L""});
+  }
   ComPtr<IRasterBand> openBand(std::wstring_view name) {
     const std::size_t slash = std::min(name.rfind(L'/'), name.size());
     const auto dataset = openRaster(&workspace_, name.substr(0, slash));

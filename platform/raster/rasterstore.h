@@ -20,6 +20,8 @@ class RasterStore {
  public:
   virtual ~RasterStore() = default;
   virtual std::vector<std::wstring> names() = 0;
+  // At least those that are this name but for letter case.
+  virtual std::vector<std::wstring> namesLike(std::wstring_view) { return names(); }
   virtual std::wstring pathOf(std::wstring_view name) = 0;  // throws when there is none
   // What a new raster will be called: files get the extension of their format.
   virtual std::wstring finalName(std::wstring_view name, const RasterFormat&) { return std::wstring(name); }

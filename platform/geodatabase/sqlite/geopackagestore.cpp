@@ -53,6 +53,13 @@ std::vector<DatasetInfo> GeoPackageStore::datasets() {
   const auto lock = database_.guard();
   return knownDatasets();
 }
+std::vector<DatasetInfo> GeoPackageStore::datasetsNamed(std::wstring_view name) {
+  const auto lock = database_.guard();
+  std::vector<DatasetInfo> found;
+  std::ranges::copy_if(knownDatasets(), std::back_inserter(found),
+                       [&](const DatasetInfo& dataset) { return equalNoCase(dataset.name, name); });
+  return onlyNamed(std::move(found), name);
+}
 const std::vector<DatasetInfo>& GeoPackageStore::knownDatasets() {
   generation();
   if (!known_.datasets) known_.datasets = readDatasets();

@@ -68,6 +68,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   Database& database() { return database_; }
 
   std::vector<DatasetInfo> datasets() override;
+  std::vector<DatasetInfo> datasetsNamed(std::wstring_view name) override;
   std::shared_ptr<TableStore> openTable(std::wstring_view name) override;
   void testNewName(std::wstring_view name) override;
   void createTable(const TableInfo& info) override;

@@ -104,6 +104,11 @@ class IndexWriter {
       database.run("DELETE FROM " + identifier(rtree + part));
     }
     nodes_ = database.prepare("INSERT OR REPLACE INTO " + identifier(rtree + "_node") + " VALUES (?, ?)");
+    nodes_.bind(1, std::int64_t{1}).bind(2, Cell::bytes(node_)).run();  // the root's place
+    lookAhead_ = database.prepare("SELECT max(rowid) FROM " + identifier(rtree + "_rowid") +
+                                  " UNION ALL SELECT max(rowid) FROM " + identifier(rtree + "_parent") +
+                                  " UNION ALL SELECT count(*) FROM " + identifier(rtree + "_node") +
+                                  " WHERE nodeno = 1");
   }
 
   void write(IndexEntries entries) {
@@ -113,8 +118,8 @@ class IndexWriter {
     std::vector<IndexEntry> top;
     entries.inOrder([&](const IndexEntry& entry) { top.push_back(entry); });
     writeNode(1, depth, top, depth == 0);
-    writeLinks("_rowid", rows_);
     writeLinks("_parent", parents_);
+    writeLinks("_rowid", rows_);
   }
 
  private:
@@ -153,6 +158,7 @@ class IndexWriter {
       boxes.add(boxAround(number, cells));
     }
     slice.clear();
+    lookAhead_.run();
   }
 
   void writeNode(std::int64_t number, int depth, std::span<const IndexEntry> cells, bool isLeaf) {
@@ -178,6 +184,9 @@ class IndexWriter {
   Database& database_;
   const std::string& rtree_;
   Statement nodes_;
+  // Keeps the pages in memory that are written again behind the other nodes: one that SQLite moves into its
+  // log twice makes it sum up the log anew.
+  Statement lookAhead_;
   std::string node_;
   std::size_t capacity_ = 0;
   std::int64_t nextNode_ = 2;

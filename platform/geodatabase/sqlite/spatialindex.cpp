@@ -175,7 +175,8 @@ bool SpatialIndex::countChanges(std::size_t rows) {
 
 bool SpatialIndex::inserted(std::int64_t id, const Box& box) {
   if (!loading_) return countChanges(1);
-  if (id <= greatestKnown_) {  // the index may know an earlier row of this id
+  // The index may know an earlier row of this id, or one waits that was deleted.
+  if (id <= greatestKnown_ || changed_.contains(id)) {
     someStay_ = true;
     changed_.add(id);
   } else if (!box.IsEmpty()) {
@@ -205,10 +206,11 @@ void SpatialIndex::removing(std::span<const std::int64_t> ids, const std::functi
 
 // When memory is short, SQLite moves the page into its log that nobody has used for the longest time; one
 // that goes there twice in a transaction makes it sum up the log behind it anew. A load writes some pages
-// when it begins and when it ends: those with the triggers and what stands near them, and a small index.
-// Looking at them in between keeps them.
+// when it begins and when it ends: those with the triggers and what stands near them, the table's entry in
+// the contents, and a small index. Looking at them in between keeps them.
 Statement SpatialIndex::lookAtPages() const {
   constexpr std::int64_t near = 20;
+  constexpr std::uint64_t small = 4 * rowsOfALoad;  // nodes that grew by triggers are up to two thirds empty
   Statement triggers = database_.prepare(
       "SELECT min(rowid), max(rowid) FROM sqlite_schema WHERE type = 'trigger' AND lower(tbl_name) = "
       "lower(?)");
@@ -216,8 +218,9 @@ Statement SpatialIndex::lookAtPages() const {
   std::string pages =
       "SELECT max(rowid) FROM sqlite_schema UNION ALL SELECT count(*) FROM sqlite_schema WHERE "
       "rowid BETWEEN " +
-      std::to_string(triggers.integer(0) - near) + " AND " + std::to_string(triggers.integer(1) + near);
-  if (size() <= rowsOfALoad) {
+      std::to_string(triggers.integer(0) - near) + " AND " + std::to_string(triggers.integer(1) + near) +
+      " UNION ALL SELECT min_x FROM gpkg_contents WHERE table_name = " + literal(names_.table);
+  if (size() <= small) {
     for (const char* part : {"_node", "_rowid", "_parent"})
       pages += " UNION ALL SELECT count(*) FROM " + identifier(rtree() + part);
   }
@@ -229,13 +232,16 @@ void SpatialIndex::settle() {
     changesInARow_ = 0;
     return;
   }
+  // Before the index is written: nobody looks at their pages meanwhile.
+  if (!hasTriggers()) {
+    for (const std::string& trigger : triggers_) database_.run(trigger);
+  }
   // Taking a row out costs as much as writing thirty in one go; new ones come in order, and cost less.
   const std::uint64_t known = size();
   if (changed_.size() * 30 > known || waiting_.size() * 4 > known)
     writeAnew();
   else
     writeOneByOne();
-  for (const std::string& trigger : triggers_) database_.run(trigger);
   abandon();
 }
 

@@ -246,8 +246,8 @@ std::vector<store::DatasetInfo> WorkspaceObject::allDatasets() {
 }
 
 std::vector<store::DatasetInfo> WorkspaceObject::datasetsNamed(std::wstring_view name) {
-  if (part_) return store::onlyNamed(allDatasets(), name);  // it adds datasets of its own
   std::vector<store::DatasetInfo> result = store_->datasetsNamed(name);
+  if (part_) part_->listNamed(name, result);
   std::erase_if(result, [](const store::DatasetInfo& dataset) { return Replacement::isAside(dataset.name); });
   return result;
 }

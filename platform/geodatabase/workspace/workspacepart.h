@@ -38,6 +38,8 @@ class WorkspacePart {
   virtual void* ask(REFIID id) = 0;
   // Gives tables that are datasets of another kind their type, and adds the datasets that are no tables.
   virtual void list(std::vector<store::DatasetInfo>& datasets) = 0;
+  // The same for those that one name means.
+  virtual void listNamed(std::wstring_view name, std::vector<store::DatasetInfo>& datasets) = 0;
   virtual ComPtr<IDataset> open(const store::DatasetInfo& dataset) = 0;  // throws when missing
   virtual void remove(const store::DatasetInfo& dataset) = 0;
   virtual std::unique_ptr<store::AsideDataset> setAside(

@@ -93,6 +93,32 @@ TEST_F(SpatialIndexes, FollowTheirRows) {
   }
 }
 
+// Tables of other programs may give the ids of deleted rows to new ones.
+TEST_F(SpatialIndexes, KnowNewRowsByTheIdsOfOldOnes) {
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"CREATE TABLE points (OBJECTID INTEGER PRIMARY KEY, Shape POINT, NUM INTEGER);"
+      L"INSERT INTO gpkg_contents (table_name, data_type, srs_id) VALUES ('points', 'features', 4326);"
+      L"INSERT INTO gpkg_geometry_columns VALUES ('points', 'Shape', 'POINT', 4326, 0, 0)"));
+  ASSERT_OK(query<IFeatureWorkspace>(workspace)->OpenTable(L"points", table.out()));
+  const auto index = create<IIndexEdit>(CLSID_Index);
+  index->putref_Fields(makeFields({makeField(L"Shape", qiroFieldTypeGeometry)}).get());
+  ASSERT_OK(table->AddIndex(query<IIndex>(index).get()));
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ASSERT_OK(transaction->StartTransaction());
+  insert(3000);
+  const auto last = create<IQueryFilter>(CLSID_QueryFilter);
+  last->put_WhereClause(L"OBJECTID > 2500");
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(table->Update(last.get(), VARIANT_TRUE, cursor.out()));
+  while (cursor->NextRow(row.out()) == S_OK) ASSERT_OK(cursor->DeleteRow());
+  ASSERT_OK(cursor->Flush());
+  insert(500);
+  ASSERT_OK(transaction->CommitTransaction());
+  EXPECT_EQ(ask("SELECT max(OBJECTID) FROM points"), "3000");
+  expectIndexOfRows("in the end");
+}
+
 // A table that makes room for another one needs no index meanwhile, and views mean whoever has the name.
 TEST_F(SpatialIndexes, StepAsideAndBack) {
   constexpr const wchar_t* aside = L"aside_0123456789abcdef";
