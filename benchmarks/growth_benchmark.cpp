@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr double kMostMegabytes = 500;
+constexpr double kMostMegabytes = 500, kMostGrowth = 1.5;
 
 struct Cost {
   double time;
@@ -19,13 +19,13 @@ struct Cost {
 };
 
 // In a child, so that no run finds what another one has left.
-Cost costOf(const GrowthRace& race, int size) {
+Cost costOf(const GrowthRace& race, GrowthRace::Work work, int size) {
   Cost cost{};
   int ends[2];
   need(pipe(ends), "pipe");
   const pid_t child = fork();
   if (child == 0) {
-    const double time = race.work(size);
+    const double time = work(size);
     _exit(write(ends[1], &time, sizeof time) == sizeof time ? 0 : 1);
   }
   close(ends[1]);
@@ -39,12 +39,15 @@ Cost costOf(const GrowthRace& race, int size) {
 }
 
 void run(const GrowthRace& race) {
-  Cost small = costOf(race, race.size);
-  for (int again = 0; again < 2; ++again) small.time = std::min(small.time, costOf(race, race.size).time);
-  const Cost large = costOf(race, 10 * race.size);
+  Cost small = costOf(race, race.work, race.size);
+  for (int again = 0; again < 2; ++again)
+    small.time = std::min(small.time, costOf(race, race.work, race.size).time);
+  const Cost large = costOf(race, race.work, 10 * race.size);
+  const double measure = race.bySqlite ? costOf(race, race.bySqlite, 10 * race.size).time : 10 * small.time;
   std::printf("%s: %d in %.3f s, %d in %.3f s and %.0f MB\n", race.name, race.size, small.time,
               10 * race.size, large.time, large.megabytes);
-  std::printf("race growth_%s ratio %.2f goal %.2f\n", race.name, large.time / (10 * small.time), race.goal);
+  if (race.bySqlite) std::printf("  SQLite alone: %d in %.3f s\n", 10 * race.size, measure);
+  std::printf("race growth_%s ratio %.2f goal %.2f\n", race.name, large.time / measure, kMostGrowth);
   std::printf("race growth_%s_memory ratio %.2f goal 1.00\n", race.name, large.megabytes / kMostMegabytes);
   std::fflush(stdout);
 }

@@ -1,6 +1,7 @@
 // Many datasets in one geodatabase, many files in one folder.
 #include <fstream>
 
+#include "benchmarks/growth/changes.h"
 #include "benchmarks/growth/race.h"
 #include "benchmarks/places.h"
 #include "benchmarks/server.h"
@@ -25,9 +26,7 @@ void make(const Place& place, int classes) {
 }
 
 // SQLite goes through its whole schema with each table, index and trigger that it makes, and reads all of it
-// anew after a renaming. More than that is ours.
-constexpr double kWhenMaking = 6, kWhenRenaming = 15;
-
+// anew after a renaming: so these races are against SQLite alone. More than that is ours.
 const GrowthRace created(
     "datasets_created", 100,
     [](int size) {
@@ -35,7 +34,14 @@ const GrowthRace created(
       const Place place(folder.path, L"many");
       return seconds([&] { make(place, size); });
     },
-    kWhenMaking);
+    [](int size) {
+      const ScratchFolder folder;
+      Changes changes;
+      const Place one(folder.path, L"one"), many(folder.path, L"many");
+      make(one, 1);  // with the first class come lists that a geodatabase has once
+      changes.record([&] { one.createClass(L"places1", qiroGeometryPoint); });
+      return changes.timeOf(many, size, "places1");
+    });
 
 // A script asks for each of them, and nobody else holds the geodatabase.
 const GrowthRace asked("datasets_asked", 100, [](int size) {
@@ -56,25 +62,41 @@ const GrowthRace asked("datasets_asked", 100, [](int size) {
   });
 });
 
+// Makes a place whose classes can be replaced, and a script that does it with copies of one of them.
+struct Replacing {
+  Replacing(const std::filesystem::path& folder, const wchar_t* name, int classes) : place(folder, name) {
+    make(place, classes);
+    fill(*place.createClass(L"source", qiroGeometryPoint), 10, false);
+    gp.put(L"workspace", place.path.c_str());
+    gp.put(L"overwriteoutput", true);
+  }
+  void replace(int number) {
+    Variant result;
+    need(gp.call(L"CopyFeatures_sample", {L"source", nameOf(number).c_str()}, result), "Copy Features");
+  }
+  Place place;
+  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+};
+
 // A tenth of them is made anew.
 const GrowthRace replaced(
     "datasets_replaced", 100,
     [](int size) {
       const ScratchFolder folder;
-      const Place place(folder.path, L"many");
-      make(place, size);
-      fill(*place.createClass(L"source", qiroGeometryPoint), 10, false);
-      LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
-      gp.put(L"workspace", place.path.c_str());
-      gp.put(L"overwriteoutput", true);
+      Replacing many(folder.path, L"many", size);
       return seconds([&] {
-        for (int i = 0; i < size / 10; ++i) {
-          Variant result;
-          need(gp.call(L"CopyFeatures_sample", {L"source", nameOf(i).c_str()}, result), "Copy Features");
-        }
+        for (int i = 0; i < size / 10; ++i) many.replace(i);
       });
     },
-    kWhenRenaming);
+    [](int size) {
+      const ScratchFolder folder;
+      Changes changes;
+      Replacing one(folder.path, L"one", 2);
+      const Replacing many(folder.path, L"many", size);
+      one.replace(0);  // with the first one come lists that a geodatabase has once
+      changes.record([&] { one.replace(1); });
+      return changes.timeOf(many.place, size / 10, "places1");
+    });
 
 const GrowthRace onServer("datasets_on_server", 500, [](int size) {
   const ScratchFolder folder;

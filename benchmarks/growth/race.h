@@ -6,7 +6,8 @@
 //     return seconds([&] { … });                   // what counts
 //   });
 //
-// Each size runs in a process of its own, whose memory is measured too.
+// Each size runs in a process of its own, whose memory is measured too. Where SQLite itself grows faster than
+// the work, `bySqlite` times it alone with the same changes, and the larger time by SQLite's counts.
 #pragma once
 
 #include <vector>
@@ -16,9 +17,9 @@
 struct GrowthRace {
   using Work = double (*)(int size);
 
-  // `size`: the smaller one. `goal`: the time of the larger one by ten times that of the smaller one.
-  GrowthRace(const char* raceName, int smaller, Work its, double ratio = 1.5)
-      : name(raceName), size(smaller), work(its), goal(ratio) {
+  // `smaller`: the smaller size.
+  GrowthRace(const char* raceName, int smaller, Work its, Work sqlite = nullptr)
+      : name(raceName), size(smaller), work(its), bySqlite(sqlite) {
     all().push_back(this);
   }
   GrowthRace(const GrowthRace&) = delete;
@@ -32,5 +33,5 @@ struct GrowthRace {
   const char* name;
   int size;
   Work work;
-  double goal;
+  Work bySqlite;
 };
