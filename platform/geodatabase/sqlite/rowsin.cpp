@@ -1,5 +1,6 @@
 // Appends rows. In a long run of them many go with one statement: that takes half the time.
 #include <algorithm>
+#include <cmath>
 #include <exception>
 
 #include "platform/com/losses.h"
@@ -48,6 +49,11 @@ class RowBatch {
   std::vector<Row> rows_;
   std::string bytes_;
 };
+
+// SQLite keeps what is no number as no value.
+bool becomesNull(const Cell& value) {
+  return value.isNull() || (value.kind == Cell::Kind::real && std::isnan(value.real));
+}
 
 class Writer final : public RowWriter, public HeldRows {
  public:
@@ -220,7 +226,7 @@ class Writer final : public RowWriter, public HeldRows {
     if (id ? *id <= lastId_ : !isCounting_ || lastId_ == std::numeric_limits<std::int64_t>::max())
       return false;
     for (std::size_t i = 0; i < values_.size(); ++i) {
-      if (values_[i].isNull() && !schema_->info.fields[i].nullable &&
+      if (becomesNull(values_[i]) && !schema_->info.fields[i].nullable &&
           static_cast<std::int32_t>(i) != schema_->info.oid)
         return false;
     }

@@ -1,5 +1,7 @@
 // Many new rows go into a file together. Whoever looks in between finds each of them, and hears of each that
 // is refused when it comes.
+#include <cmath>
+
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -87,6 +89,26 @@ TEST_F(ManyRows, KeepToTheRulesOfTheirTable) {
     EXPECT_EQ(ask("SELECT count(*), count(DISTINCT NUM) FROM places"), "3001|3001");
     ASSERT_OK(workspace->ExecuteSQL(isHeard ? L"DROP INDEX one" : L"DROP TRIGGER one"));
   }
+}
+
+// SQLite has no room for what is no number: that row alone is refused, and those before it are there.
+TEST_F(ManyRows, LoseNoneBesideTheOneThatIsRefused) {
+  ASSERT_OK(
+      workspace->ExecuteSQL(L"CREATE TABLE heights (fid INTEGER PRIMARY KEY, height DOUBLE NOT NULL); "
+                            L"INSERT INTO gpkg_contents (table_name, data_type, identifier) VALUES "
+                            L"('heights', 'attributes', 'h')"));
+  ComPtr<ITable> heights;
+  ASSERT_OK(query<IFeatureWorkspace>(workspace)->OpenTable(L"heights", heights.out()));
+  ASSERT_OK(heights->CreateRowBuffer(row.out()));
+  ComPtr<ICursor> rows;
+  ASSERT_OK(heights->Insert(VARIANT_TRUE, rows.out()));
+  for (int i = 1; i <= 1000; ++i) {
+    const bool isNone = i == 505;
+    ASSERT_OK(row->put_Value(1, Variant(isNone ? std::nan("") : i * 0.5)));
+    ASSERT_EQ(rows->InsertRow(row.get(), nullptr), isNone ? GDB_E_FIELD_NOT_NULLABLE : S_OK);
+  }
+  ASSERT_OK(rows->Flush());
+  EXPECT_EQ(ask("SELECT count(*), max(height) FROM heights"), "999|500.0");
 }
 
 }  // namespace
