@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 #include <set>
+#include <span>
 #include <thread>
 
 #include "platform/com/classid.h"
@@ -36,6 +37,12 @@ class FolderStore : public store::WorkspaceStore {
   qiroWorkspaceType type() const override { return qiroFileSystemWorkspace; }
   CLSID factory() const override { return factory_; }
   bool canWrite() const override { return isWritableFolder(path_); }
+  std::vector<DatasetInfo> datasetsNamed(std::wstring_view name) override {
+    if (name.find_first_of(L"/\\") != std::wstring_view::npos) return {};
+    const std::wstring found = isFile(name) ? std::wstring(name) : entry(name);
+    if (!isFile(found) || !isListed(found)) return {};
+    return {*findExactly(found)};
+  }
 
  protected:
   std::wstring file(std::wstring_view name) const { return path_ + L"/" + std::wstring(name); }
@@ -44,13 +51,11 @@ class FolderStore : public store::WorkspaceStore {
   // The dataset with the name, with or without its extension: as it is written, else apart from letter case.
   DatasetInfo find(std::wstring_view name) {
     if (auto known = findExactly(name)) return *known;
-    const auto known = datasets();
-    for (const bool withExtension : {true, false}) {
-      for (const DatasetInfo& dataset : known) {
-        const String base = FileSystemPath(dataset.name).GetBaseName();
-        if (equalNoCase(withExtension ? std::wstring_view(dataset.name) : base.view(), name)) return dataset;
-      }
-    }
+    for (const std::wstring& ending : endings())
+      if (auto known = findExactly(entry(std::wstring(name) + ending))) return *known;
+    std::error_code error;
+    std::filesystem::directory_iterator(folder(), error);
+    refuseUnreadable(error);
     throw Failure{STG_E_FILENOTFOUND,
                   L"There is no dataset '" + std::wstring(name) + L"' in '" + path_ + L"'."};
   }
@@ -60,16 +65,32 @@ class FolderStore : public store::WorkspaceStore {
   }
   // Without going through the folder.
   virtual std::optional<DatasetInfo> findExactly(std::wstring_view name) = 0;
+  // Whether a file that is there is a dataset by itself, as `datasets` lists them.
+  virtual bool isListed(std::wstring_view name) const = 0;
+  // That a name may have left out; the first is empty.
+  virtual std::span<const std::wstring> endings() const = 0;
+
+  bool isFile(std::wstring_view name) const {
+    std::error_code ignored;
+    return !name.empty() && std::filesystem::is_regular_file(toUtf8(file(name)), ignored);
+  }
 
   FileNames fileNames() const {
     std::error_code error;
     FileNames names = fileNamesIn(toSystemPath(path_), error);
-    if (!error) return names;
-    throw Failure{E_ACCESSDENIED,
-                  L"The folder '" + path_ + L"' cannot be read: " + fromUtf8(error.message())};
+    refuseUnreadable(error);
+    return names;
   }
 
  private:
+  void refuseUnreadable(const std::error_code& error) const {
+    if (error)
+      throw Failure{E_ACCESSDENIED,
+                    L"The folder '" + path_ + L"' cannot be read: " + fromUtf8(error.message())};
+  }
+  // What is called so apart from letter case; empty for nothing.
+  std::wstring entry(std::wstring_view name) const { return fromUtf8(entryNoCase(folder(), toUtf8(name))); }
+
   std::wstring path_;
   CLSID factory_;
 };
@@ -122,11 +143,11 @@ bool endsWith(std::wstring_view name, std::wstring_view ending) {
   return name.size() > ending.size() && equalNoCase(name.substr(name.size() - ending.size()), ending);
 }
 
-// The attribute table of a raster: it is opened by its name, and no dataset of the folder.
-bool isOfRaster(std::wstring_view name, const FileNames::element_type& names) {
+// The raster whose attribute table this would be; empty for another name. Such a table is opened by its name,
+// and no dataset of the folder.
+std::wstring_view rasterOf(std::wstring_view name) {
   constexpr std::wstring_view ending = L".vat.dbf";
-  return endsWith(name, ending) &&
-         std::ranges::find(names, name.substr(0, name.size() - ending.size())) != names.end();
+  return endsWith(name, ending) ? name.substr(0, name.size() - ending.size()) : std::wstring_view();
 }
 
 class ShapefileFolder final : public FolderStore {
@@ -170,7 +191,8 @@ class ShapefileFolder final : public FolderStore {
     for (const std::wstring& name : *names) {
       const bool shapes = endsWith(name, L".shp");
       if ((!shapes && !endsWith(name, L".dbf")) || ShapefileTable::isOfPacking(name)) continue;
-      if (isOfRaster(name, *names)) continue;
+      if (const auto raster = rasterOf(name); !raster.empty() && std::ranges::binary_search(*names, raster))
+        continue;
       if (!shapes && withShapes.contains(std::wstring_view(name).substr(0, name.size() - 4))) continue;
       found.push_back({name, shapes ? qiroDTFeatureClass : qiroDTTable, L""});
     }
@@ -337,7 +359,8 @@ class ShapefileFolder final : public FolderStore {
       if (!shapes && !ending.empty() && hasShapes(found)) return {};
       return DatasetInfo{found, shapes ? qiroDTFeatureClass : qiroDTTable, L""};
     };
-    for (const wchar_t* ending : {L"", L".shp", L".dbf"})
+    if (name.empty()) return {};
+    for (const std::wstring& ending : endings())
       if (auto found = dataset(ending)) return found;
     return {};
   }
@@ -353,6 +376,15 @@ class ShapefileFolder final : public FolderStore {
         (isReadByOthers(dataset, folder() / name) ? names.shared : names.old).push_back(name);
     }
     return names;
+  }
+  bool isListed(std::wstring_view name) const override {
+    if (ShapefileTable::isOfPacking(name)) return false;
+    return endsWith(name, L".shp") ||
+           (endsWith(name, L".dbf") && !hasShapes(name) && !isFile(rasterOf(name)));
+  }
+  std::span<const std::wstring> endings() const override {
+    static const std::wstring all[] = {L"", L".shp", L".dbf"};
+    return all;
   }
   std::wstring documentOf(const DatasetInfo& dataset) const {
     return store::partOf(base(dataset.name), dataset.type == qiroDTFeatureClass ? L".shp.xml" : L".dbf.xml");
@@ -437,6 +469,11 @@ class TextFolder final : public FolderStore {
   std::optional<DatasetInfo> findExactly(std::wstring_view name) override {
     if (!isText(name) || !store::isThere(file(name))) return {};
     return DatasetInfo{std::wstring(name), qiroDTTable, L""};
+  }
+  bool isListed(std::wstring_view name) const override { return isText(name); }
+  std::span<const std::wstring> endings() const override {
+    static const std::wstring all[] = {L"", L".csv", L".tab", L".txt"};
+    return all;
   }
 };
 

@@ -69,6 +69,38 @@ class Folders : public ::testing::Test {
   TemporaryFolder folder;
 };
 
+TEST_F(Folders, KnowByNameWhatTheyList) {
+  const auto workspace = shapefiles();
+  createRoads(workspace);
+  const auto copyRows = [&](const wchar_t* file) {
+    std::filesystem::copy_file(toSystemPath(folder.file(L"roads.dbf")), toSystemPath(folder.file(file)));
+  };
+  copyRows(L"lanes.dbf");
+  copyRows(L"heights.vat.dbf");
+  std::ofstream(toSystemPath(folder.file(L"heights"))) << "a raster";
+  std::filesystem::create_directory(toSystemPath(folder.file(L"old.shp")));
+  struct Case {
+    const wchar_t *name, *found;
+  };
+  for (const auto& [name, found] : {Case{L"roads.shp", L"roads.shp"},
+                                    {L"ROADS.Shp", L"roads.shp"},
+                                    {L"Lanes.dbf", L"lanes.dbf"},
+                                    {L"roads.dbf", nullptr},
+                                    {L"heights.vat.dbf", nullptr},
+                                    {L"old.shp", nullptr},
+                                    {L"heights", nullptr},
+                                    {L"./roads.shp", nullptr},
+                                    {L"none.shp", nullptr}}) {
+    ComPtr<IDatasetName> known;
+    BString text;
+    query<IWorkspaceNames>(workspace)->GetName(qiroDTAny, name, known.out());
+    ASSERT_EQ(known != nullptr, found != nullptr) << toUtf8(name);
+    if (!known) continue;
+    EXPECT_OK(known->get_Name(text.out()));
+    EXPECT_STREQ(text.c_str(), found);
+  }
+}
+
 TEST_F(Folders, AShapefileKeepsItsRowsThroughChanges) {
   {
     const auto workspace = shapefiles();
