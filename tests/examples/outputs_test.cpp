@@ -128,7 +128,8 @@ TEST_P(ToolRuns, AnOutputWithoutAPlaceIsRefusedBeforeTheWork) {
       {path(L"two words"),
        "100/864 Output Feature Class: the value is not allowed. The name contains a char"},
       {path(L"2roads"), "The name begins with a character that is not allowed"},
-      {path(onServer ? L"nobody.roads" : L"rtree_roads"), "cannot be called"},
+      {path(onServer ? L"nobody.roads" : L"rtree_roads"),
+       onServer ? "contains a character that is not allowed" : "cannot be called"},
       {folder.file(std::wstring(250, L'a') + L".shp"), "is too long"},
       {folder.file(L"towns.dbf"), "100/881"},
       {folder.file(L"roads/towns"), "100/110"}};
