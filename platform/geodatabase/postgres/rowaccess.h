@@ -6,10 +6,11 @@
 namespace qiro::store::postgres {
 
 // The part of a statement from WHERE on. Conditions are written from their tree, all else is numbers.
-std::string selectionOf(ServerStore& store, const ServerSchema& schema, const RowQuery& query);
+std::string selectionOf(ServerStore& store, Session& session, const ServerSchema& schema,
+                        const RowQuery& query);
 
 // Whether the box of a shape meets another one: the spatial index answers.
-std::string meets(const ServerSchema& schema, const Box& box);
+std::string meets(Session& session, const ServerSchema& schema, const Box& box);
 
 std::unique_ptr<RowReader> openReader(const std::shared_ptr<ServerTable>& table, const RowQuery& query);
 std::unique_ptr<RowWriter> openWriter(const std::shared_ptr<ServerTable>& table,

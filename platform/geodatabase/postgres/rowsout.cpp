@@ -7,6 +7,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/postgres/comparedtypes.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
+#include "platform/geodatabase/postgres/shapecolumn.h"
 #include "platform/os/scratchfile.h"
 #include "platform/text/numbers.h"
 
@@ -218,7 +219,7 @@ class Reader final : public RowReader, public OpenRows {
       order = "ORDER BY wanted_place";
     }
     if (isLocking_ && order.empty()) order = "ORDER BY 1";  // those who take several rows take them in turn
-    sql += selectionOf(table_->store(), *schema_, query) + " " + order;
+    sql += selectionOf(table_->store(), *session_, *schema_, query) + " " + order;
     return isLocking_ ? sql + " FOR UPDATE OF " + kSearched : sql;
   }
 
@@ -347,11 +348,12 @@ class Reader final : public RowReader, public OpenRows {
 
 }  // namespace
 
-std::string meets(const ServerSchema& schema, const Box& box) {
-  return schema.shapeValue + " OPERATOR(" + schema.postgis + "&&) " + envelope(schema, box);
+std::string meets(Session& session, const ServerSchema& schema, const Box& box) {
+  return placedShape(session, schema) + " OPERATOR(" + schema.postgis + "&&) " + envelope(schema, box);
 }
 
-std::string selectionOf(ServerStore& store, const ServerSchema& schema, const RowQuery& query) {
+std::string selectionOf(ServerStore& store, Session& session, const ServerSchema& schema,
+                        const RowQuery& query) {
   std::string text;
   const auto add = [&](const std::string& condition) {
     text += (text.empty() ? " WHERE " : " AND ") + condition;
@@ -362,7 +364,7 @@ std::string selectionOf(ServerStore& store, const ServerSchema& schema, const Ro
   if (query.box && schema.info.shape >= 0) {
     const Box& box = *query.box;
     if (box.IsEmpty()) return " WHERE false";
-    add(meets(schema, box));
+    add(meets(session, schema, box));
     const std::string onGlobe = schema.isGeography ? meetsOnGlobe(schema, box) : "";
     if (!onGlobe.empty()) add(onGlobe);
   }

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/rowupdates.h"
 #include "platform/geodatabase/postgres/serverdialect.h"
+#include "platform/geodatabase/postgres/shapecolumn.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -35,7 +36,7 @@ std::optional<Box> boxIn(const Answer& sides) {
 // Where the spatial index has its outermost boxes. It rounds them outwards, and may still have deleted rows.
 // Nothing where no index has all rows as they are read.
 std::optional<Box> extentOfIndex(Session& session, const ServerSchema& schema) {
-  if (schema.isGeography || schema.hasOwnReferences) return {};
+  if (schema.isGeography || !isPlacedByIndex(session, schema)) return {};
   const auto at = static_cast<std::size_t>(schema.info.shape);
   const auto side = [&](const char* which) { return schema.postgis + which + "(box)"; };
   const std::string sql =
@@ -164,10 +165,10 @@ std::int64_t ServerTable::count(const RowQuery& query) {
   const auto current = schemaOf(query.table);
   RowQuery plain = query;
   plain.inOrderOfIds = false;
-  const std::string sql = "SELECT count(*) FROM " + current->name.quoted() + " AS " + kSearched +
-                          selectionOf(*store_, *current, plain);
   const auto session = store_->session();
   session->settle();
+  const std::string sql = "SELECT count(*) FROM " + current->name.quoted() + " AS " + kSearched +
+                          selectionOf(*store_, *session, *current, plain);
   std::int64_t count = 0;
   try {
     session->together([&] { count = session->connection().ask(sql)[0].integer(0); });
@@ -183,8 +184,9 @@ Box ServerTable::extent() {
   if (current->info.shape < 0) return {};
   const auto session = store_->session();
   session->settle();
+  const std::string& shape = placedShape(*session, *current);
   const auto side = [&](const char* function, const char* which) {
-    return std::string(function) + "(" + current->postgis + which + "(" + current->shapeValue + "))";
+    return std::string(function) + "(" + current->postgis + which + "(" + shape + "))";
   };
   const std::string sides[] = {side("min", "ST_XMin"), side("min", "ST_YMin"), side("max", "ST_XMax"),
                                side("max", "ST_YMax")};
@@ -198,7 +200,7 @@ Box ServerTable::extent() {
     std::string sql = "SELECT ";
     for (std::size_t i = 0; i < std::size(sides); ++i)
       sql += (i > 0 ? ", (SELECT " : "(SELECT ") + sides[i] + from + " WHERE " +
-             meets(*current, alongSide(*known, i)) + ")";
+             meets(*session, *current, alongSide(*known, i)) + ")";
     if (const auto exact = ask(sql)) return *exact;
   }
   return ask("SELECT " + sides[0] + ", " + sides[1] + ", " + sides[2] + ", " + sides[3] + from)

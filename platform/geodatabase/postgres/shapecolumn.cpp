@@ -1,5 +1,9 @@
 #include "platform/geodatabase/postgres/shapecolumn.h"
 
+#include <algorithm>
+
+#include "platform/geodatabase/postgres/momentarytruth.h"
+
 namespace qiro::store::postgres {
 namespace {
 
@@ -24,8 +28,7 @@ void readShapes(Connection& connection, const std::string& column, ServerSchema&
   const char* const most = schema.name.kind == "TABLE" ? "10000" : "1";
   const Answer found = connection.ask(
       "SELECT mode() WITHIN GROUP (ORDER BY nullif(srid, 0)), bool_or(flags & 2 <> 0), bool_or(flags & 1 <> "
-      "0), "
-      "count(DISTINCT nullif(srid, 0)) FROM (SELECT " +
+      "0) FROM (SELECT " +
       postgis + "ST_SRID(" + column + ") AS srid, " + postgis + "ST_Zmflag(" + column + ") AS flags FROM " +
       schema.name.quoted() + " WHERE " + column + " IS NOT NULL LIMIT " + most + ") shapes");
   const AnswerRow row = found[0];
@@ -33,7 +36,6 @@ void readShapes(Connection& connection, const std::string& column, ServerSchema&
   schema.shape.z = row.truth(1);
   schema.shape.m = row.truth(2);
   schema.shapeForm = {.kind = 0, .reference = static_cast<std::int32_t>(row.integer(0))};
-  schema.hasOwnReferences = row.integer(3) > 1;
 }
 
 // A shape in the system of the table. One that has none is taken to be in it.
@@ -60,10 +62,44 @@ void readShapeColumn(References& references, Connection& connection, const Shape
 
   const bool mayDiffer = !schema.isDeclared && schema.shapeForm.reference > 0;
   const std::string brought = mayDiffer ? inSystemOfTable(schema, column.name) : column.name;
-  if (schema.hasOwnReferences) schema.shapeValue = "(" + brought + ")";
+  if (mayDiffer) schema.systems = std::make_shared<SystemsOfShapes>("(" + brought + ")");
   column.read = schema.postgis + "ST_AsBinary(" + brought + ")";
   schema.info.shapeReference = schema.shapeForm.reference;
   schema.shape.reference = references.read(connection, schema.shapeForm.reference);
+}
+
+bool SystemsOfShapes::differ(Session& session, const ServerSchema& schema) {
+  constexpr int restBetweenLooks = 20;  // times as long as a look takes
+  using Clock = std::chrono::steady_clock;
+  const std::lock_guard lock(mutex_);
+  if (differ_ || Clock::now() < nextLook_) return differ_;
+  const auto ask = [&](const std::string& sql) {
+    Answer found;
+    const auto step = [&] { found = session.connection().ask(sql); };
+    if (session.inTransaction())
+      session.together(step);
+    else
+      step();
+    return found[0].integer(0);
+  };
+  const std::int64_t changes =
+      ask("SELECT pg_stat_get_db_tuples_inserted(oid) + pg_stat_get_db_tuples_updated(oid) FROM pg_database "
+          "WHERE datname = current_database()");
+  const auto begin = Clock::now();
+  if (std::exchange(changes_, changes) != changes)
+    differ_ = ask("SELECT EXISTS (SELECT 1 FROM " + schema.name.quoted() + " WHERE " + schema.postgis +
+                  "ST_SRID(" + schema.shapeValue + ") NOT IN (0, " +
+                  std::to_string(schema.shapeForm.reference) + "))::int") != 0;
+  const auto end = Clock::now();
+  nextLook_ = end + std::max<Clock::duration>(trust, restBetweenLooks * (end - begin));
+  return differ_;
+}
+
+const std::string& placedShape(Session& session, const ServerSchema& schema) {
+  return isPlacedByIndex(session, schema) ? schema.shapeValue : schema.systems->broughtShape();
+}
+bool isPlacedByIndex(Session& session, const ServerSchema& schema) {
+  return !schema.systems || !schema.systems->differ(session, schema);
 }
 
 std::string inSystemOfRow(const ServerSchema& schema, const std::string& table, const std::string& given) {

@@ -26,6 +26,8 @@ enum class NewIds : std::uint8_t {
   counted        // nobody gives any: they go on from the last one
 };
 
+class SystemsOfShapes;
+
 // Everything about a table, and what its rows are read and written with.
 struct ServerSchema {
   TableInfo info;
@@ -40,10 +42,10 @@ struct ServerSchema {
   ShapeColumn shape;
   ShapeForm shapeForm;
   std::string postgis;     // stands before its names
-  std::string shapeValue;  // the shape as a geometry, in statements
+  std::string shapeValue;  // the shape as a geometry, in statements; `placedShape` knows its system
   bool isGeography = false;
-  bool isDeclared = true;         // the column takes shapes of one system alone
-  bool hasOwnReferences = false;  // some shapes are in other systems than the table
+  bool isDeclared = true;                    // the column takes shapes of one system alone
+  std::shared_ptr<SystemsOfShapes> systems;  // where they may differ; null elsewhere
 };
 
 // What a column of shapes is declared as.

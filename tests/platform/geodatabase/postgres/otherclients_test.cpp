@@ -388,6 +388,25 @@ TEST_F(OtherClientsOnServer, ShapesOfAnUndeclaredColumnKeepTheirSystemAndHeight)
             "4326||2\n25832||0");
 }
 
+// The one point in another system comes behind more rows than opening looks at.
+TEST_F(OtherClientsOnServer, ShapesOfAnUndeclaredColumnAreFoundWhereTheyLie) {
+  ASSERT_EQ(
+      ask("CREATE TABLE t (id serial PRIMARY KEY, geom geometry); CREATE INDEX ON t USING gist (geom); "
+          "INSERT INTO t (geom) SELECT ST_SetSRID(ST_MakePoint(n * 0.001, 20), 4326) FROM "
+          "generate_series(1, 10100) n; INSERT INTO t (geom) VALUES ('SRID=25832;POINT(500000 5538630)')"),
+      "");
+  const auto table = open(L"t");
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  ASSERT_OK(filter->putref_Geometry(query<IGeometry>(makeEnvelope({8.9, 49, 9.1, 51}, nullptr)).get()));
+  ASSERT_OK(filter->put_SpatialRel(qiroSpatialRelIntersects));
+  EXPECT_EQ(count(table.get(), query<IQueryFilter>(filter).get()), 1);
+  ComPtr<IEnvelope> envelope;
+  double top = 0;
+  ASSERT_OK(query<IGeoDataset>(table)->get_Extent(envelope.out()));
+  ASSERT_OK(envelope->get_YMax(&top));
+  EXPECT_NEAR(top, 50, 0.01);
+}
+
 TEST_F(OtherClientsOnServer, DefaultsAndTriggersFindTheirUsersNamesAndTimes) {
   ASSERT_EQ(ask("CREATE TABLE log (n int); CREATE FUNCTION note() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN "
                 "INSERT INTO "
