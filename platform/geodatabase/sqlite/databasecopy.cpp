@@ -14,7 +14,8 @@
 namespace qiro::store {
 namespace {
 
-constexpr std::int64_t kPart = 8 << 20;  // bytes between two questions whether to go on
+constexpr std::int64_t kPart = 8 << 20;     // bytes between two questions whether to go on
+constexpr std::int64_t kPiece = 128 << 10;  // stays in a core's cache; larger ones can take ten times as long
 
 // Nobody may do more with a copy than with the original, but for its owner.
 void takeRights(const std::wstring& from, const std::wstring& to) {
@@ -115,14 +116,16 @@ void Database::copyBytes(RandomFile& copy) {
   const std::int64_t size = length.integer(0);
   sqlite3_file* file = nullptr;
   sqlite3_file_control(handle_, "main", SQLITE_FCNTL_FILE_POINTER, &file);
-  const auto bytes = std::make_unique_for_overwrite<char[]>(kPart);
+  const auto bytes = std::make_unique_for_overwrite<char[]>(kPiece);
   RunningSteps steps(static_cast<std::int32_t>(1 + size / kPart));
-  for (std::int64_t at = 0; at < size; at += kPart) {
-    const auto part = std::min(kPart, size - at);
-    const int result = file->pMethods->xRead(file, bytes.get(), static_cast<int>(part), at);
+  for (std::int64_t at = 0; at < size;) {
+    const auto piece = std::min(kPiece, size - at);
+    const int result = file->pMethods->xRead(file, bytes.get(), static_cast<int>(piece), at);
     if (result != SQLITE_OK) throwSqliteFailure(nullptr, result, file_);
-    copy.write(at, {bytes.get(), static_cast<std::size_t>(part)});
-    copy.beginSaving(at, part);
+    copy.write(at, {bytes.get(), static_cast<std::size_t>(piece)});
+    at += piece;
+    if (at % kPart != 0 && at != size) continue;
+    copy.beginSaving((at - 1) / kPart * kPart, kPart);
     steps.step();
   }
 }
