@@ -18,6 +18,7 @@
 #include <iterator>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/workspace.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/os/files.h"
@@ -66,20 +67,35 @@ ComPtr<IGPRecordSet> openLayer(IJSONObject* layer) {
   return features;
 }
 
-// Hosts may work on several requests at once: a name has the process in it.
-std::wstring newTable(const std::wstring& database) {
+ComPtr<IWorkspace> open(const std::wstring& database) {
   ComPtr<IWorkspace> workspace;
-  BString name;
   check(create<IWorkspaceFactory>(CLSID_PldWorkspaceFactory)
             ->OpenFromFile(database.c_str(), 0, workspace.out()));
-  check(GetUniqueTableName(workspace.get(), (L"copied_" + std::to_wstring(::getpid())).c_str(), name.out()));
-  return database + L"/" + name.c_str();
+  return workspace;
+}
+
+// Hosts may work on several requests at once: a name has the process in it.
+BString newTable(IWorkspace* workspace) {
+  BString name;
+  check(GetUniqueTableName(workspace, (L"copied_" + std::to_wstring(::getpid())).c_str(), name.out()));
+  return name;
+}
+
+void drop(IWorkspace* workspace, const BString& name) {
+  ComPtr<ITable> table;
+  const HRESULT opened = query<IFeatureWorkspace>(workspace)->OpenTable(name, table.out());
+  if (FAILED(opened) || FAILED(query<IDataset>(table)->Delete()))
+    std::fprintf(stderr, "The table '%s' stays: %s\n", toUtf8(name.view()).c_str(),
+                 toUtf8(takeErrorText().view()).c_str());
 }
 
 ComPtr<IJSONObject> run(IJSONObject* server, IJSONObject* request) {
   const ServerRequestScope scope(requestOf(server, request));
   const auto layer = openLayer(objectIn(request, L"layer").get());
-  const std::wstring output = newTable(textIn(server, L"database"));
+  const std::wstring database = textIn(server, L"database");
+  const ComPtr<IWorkspace> workspace = open(database);
+  const BString table = newTable(workspace.get());
+  const std::wstring output = database + L"/" + table.c_str();
   LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
   Variant ran;
   if (FAILED(gp.call(L"CopyFeatures_sample",
@@ -90,8 +106,9 @@ ComPtr<IJSONObject> run(IJSONObject* server, IJSONObject* request) {
   objectsIn(arrayIn(metadata.get(), L"layers").get())[0]->AddText(L"catalogPath", output.c_str());
   HostedGPFeatureOutput published;
   ComPtr<IJSONObject> answer;
-  check(published.GetFeatureOutputJson(objectIn(request, L"outputName").get(), metadata.get(), L"",
-                                       answer.out()));
+  const auto wishes = objectIn(request, L"outputName");
+  check(published.GetFeatureOutputJson(wishes.get(), metadata.get(), L"", answer.out()));
+  if (!objectIn(wishes.get(), L"serviceProperties")) drop(workspace.get(), table);  // its rows are inside
   return answer;
 }
 

@@ -275,6 +275,10 @@ bool hasMember(IJSONObject* object, const wchar_t* name) {
   VARIANT_BOOL has = VARIANT_FALSE;
   return object && SUCCEEDED(object->HasMember(name, &has)) && has;
 }
+bool hasValue(IJSONObject* object, const wchar_t* name) {
+  VARIANT_BOOL null = VARIANT_TRUE;
+  return hasMember(object, name) && SUCCEEDED(object->IsNull(name, &null)) && !null;
+}
 std::wstring textIn(IJSONObject* object, const wchar_t* name) {
   const KeptError kept;
   BString text;

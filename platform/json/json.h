@@ -91,6 +91,7 @@ std::wstring quotedJson(std::wstring_view text);
 // Members that may be missing, or of another kind: then the text is empty, the object null. The object may be
 // null itself.
 bool hasMember(IJSONObject* object, const wchar_t* name);
+bool hasValue(IJSONObject* object, const wchar_t* name);  // a member that is not null
 std::wstring textIn(IJSONObject* object, const wchar_t* name);
 bool isTrueIn(IJSONObject* object, const wchar_t* name);
 ComPtr<IJSONObject> objectIn(IJSONObject* object, const wchar_t* name);

@@ -76,9 +76,8 @@ class Places {
     if (!open_.empty()) refuse();
   }
 
-  // Null for an empty one.
-  const Shape* shape(qiroGeometryType type, bool hasM, const store::ShapeColumn& column) {
-    if (places_ == 0) return nullptr;
+  // An empty shape is one, too.
+  const Shape& shape(qiroGeometryType type, bool hasM, const store::ShapeColumn& column) {
     if (type == qiroGeometryPoint && places_ > 1) refuse();
     hasM = hasM || (column.m && (size_ == 4 || (size_ == 3 && !column.z)));
     const bool hasZ = size_ > (hasM ? 3u : 2u);
@@ -90,13 +89,14 @@ class Places {
       for (const Shape::Part& part : parts_)
         shape_.parts.push_back({part.start, part.hole && shape_.isRing()});
     }
-    for (std::size_t i = 0; i < numbers_.size(); i += size_) {
+    const bool isEmptyPoint = type == qiroGeometryPoint && places_ == 1 && std::isnan(numbers_[0]);
+    for (std::size_t i = 0; i < numbers_.size() && !isEmptyPoint; i += size_) {
       shape_.xy.push_back({numbers_[i], numbers_[i + 1]});
       if (hasZ) shape_.z.push_back(numbers_[i + 2]);
       if (hasM) shape_.m.push_back(numbers_[i + size_ - 1]);
     }
     if (hasZ != column.z || hasM != column.m) shape_.setAware(column.z, column.m, false);
-    return &shape_;
+    return shape_;
   }
 
  private:
@@ -422,14 +422,14 @@ class FeatureTable::Reader final : public JsonEvents {
 
   Cell shapeCell(const store::TableInfo& info) {
     const store::ShapeColumn& column = row_->layout().shape;
-    const Shape* const shape = places_.shape(type_, hasM_, column);
-    if (!shape) return {};
-    if (column.type != qiroGeometryAny && shape->type != column.type)
+    if (type_ == qiroGeometryNull) return {};
+    const Shape& shape = places_.shape(type_, hasM_, column);
+    if (column.type != qiroGeometryAny && shape.type != column.type)
       throw Failure{E_INVALIDARG, L"A feature has a geometry of another kind than its layer."};
     std::string& blob = bytes_[static_cast<std::size_t>(info.shape)];
     blob.clear();
-    store::appendShapeHeader(blob, info.shapeReference, shape->extent(), shape->type != qiroGeometryPoint);
-    appendWkb(*shape, blob);
+    store::appendShapeHeader(blob, info.shapeReference, shape.extent(), shape.type != qiroGeometryPoint);
+    appendWkb(shape, blob);
     return Cell::bytes(blob);
   }
 

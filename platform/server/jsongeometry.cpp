@@ -108,6 +108,7 @@ class ShapeReader {
     if (numbers.size() < 2 || numbers.size() > 4) refuse();
     const bool hasZ = numbers.size() > (hasM_ ? 3u : 2u);
     if (shape_.isEmpty()) shape_.setAware(hasZ, hasM_, false);
+    if (shape_.type == qiroGeometryPoint && std::isnan(numberIn(numbers[0]))) return;  // an empty one
     shape_.add({numberIn(numbers[0]), numberIn(numbers[1])}, hasZ ? numberIn(numbers[2]) : kNoValue,
                hasM_ ? numberIn(numbers.back()) : kNoValue);
   }

@@ -36,7 +36,7 @@ void refuseLength(const http::Address& address) {
 }
 
 std::wstring errorIn(IJSONObject* reply) {
-  if (!hasMember(reply, L"error")) return L"";
+  if (!hasValue(reply, L"error")) return L"";
   const auto error = objectIn(reply, L"error");
   std::wstring words = error ? textIn(error.get(), L"message") : textIn(reply, L"error");
   const auto details = arrayIn(error.get(), L"details");
@@ -55,7 +55,7 @@ std::wstring errorIn(IJSONObject* reply) {
 namespace {
 
 void refuse(const http::Address& address, const http::Answer& answer, IJSONObject* reply) {
-  const bool reportsError = hasMember(reply, L"error") && !hasMember(reply, L"success");
+  const bool reportsError = hasValue(reply, L"error") && !hasMember(reply, L"success");
   if (answer.status < 400 && !reportsError) return;
   const std::wstring words = errorIn(reply);
   throw Failure{isAboutLogin(answer.status, reply) ? E_LOGIN_REFUSED : E_FAIL,

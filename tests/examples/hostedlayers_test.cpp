@@ -59,6 +59,16 @@ TEST(HostedLayersExample, PublishesWhatItsToolMadeOnServer) {
   EXPECT_EQ(database.ask("SELECT count(*), count(name), bool_and(c.geom = t.geom) FROM " + copied +
                          " c JOIN towns t USING (name)"),
             "6|6|t");
+
+  // Rows that come back inside the answer leave nothing behind.
+  ASSERT_TRUE(writeFileWhole(folder.file(L"request.json"),
+                             R"({"layer": {"url": ")" + server +
+                                 R"(/Towns/FeatureServer/0"}, "where": "id < 9", "outputName": {}, )"
+                                 R"("token": "user-token", "user": "ada", "organisation": "org1"})"));
+  const std::string rows =
+      outputOf(HOSTED_LAYERS " '" + place + "/server.json' < '" + place + "/request.json' 2>&1");
+  EXPECT_NE(rows.find("town 8"), std::string::npos) << rows;
+  EXPECT_EQ(database.ask("SELECT relname FROM pg_class WHERE relname ~ '^copied_[0-9]+$'"), copied);
 }
 
 }  // namespace

@@ -55,7 +55,8 @@ class HostedInputOnServer : public ::testing::Test {
             "i * 3, CASE i % 4 WHEN 0 THEN NULL WHEN 1 THEN 'O''Hara \"x\" \\ ' || i ELSE '東京 Zürich ' "
             "|| i END, CASE WHEN i % 5 > 0 THEN sqrt(i) END, i % 100, timestamp '1850-01-01' + i * "
             "interval '3 hours 7.25 seconds', 'secret' || i, CASE WHEN i % 7 > 0 THEN ST_SetSRID("
-            "ST_MakePoint(sqrt(i) / 3, i / 7000.0, i / 3.0, i), 4326) END FROM generate_series(1, " +
+            "ST_MakePoint(sqrt(i) / 3, i / 7000.0, i / 3.0, i), 4326) WHEN i % 2 = 0 THEN "
+            "ST_GeomFromText('POINT ZM EMPTY', 4326) END FROM generate_series(1, " +
             std::to_string(rows) + ") i"),
         "");
   }
@@ -170,6 +171,7 @@ TEST_F(HostedInputOnServer, GivesTheSameRowsOnEveryRoad) {
       {where(L"id <= 3000"), "id <= 3000"},
       {where(L"id <= 3003"), "id <= 3003"},
       {where(L"name = 'O''Hara \"x\" \\ 1'"), "id = 3"},
+      {where(L"CHAR_LENGTH(name) < 13"), "length(name) < 13"},
       {where(L"id < 0"), "false"},
       {area,
        "(\"order\" < 50 OR height IS NULL) AND ST_Intersects(geom, ST_MakeEnvelope(0, 0, 15, 0.5, 4326))"},

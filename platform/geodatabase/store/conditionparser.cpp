@@ -118,6 +118,8 @@ constexpr Function functions[] = {
     {L"upper", 1, 1},
     {L"lower", 1, 1},
     {L"length", 1, 1},
+    {L"char_length", 1, 1, L"length"},
+    {L"character_length", 1, 1, L"length"},
     {L"substr", 2, 3},
     {L"substring", 2, 3, L"substr"},
     {L"trim", 1, 2},

@@ -26,11 +26,10 @@ HRESULT FeatureCollectionFromULVOFormat(IJSONObject* json, IJSONObject** collect
   if (!features) return ReportMissingCollectionProperty(L"features");
 
   BString type;
-  VARIANT_BOOL found = VARIANT_FALSE;
-  if (FAILED(layer->GetText(L"geometryType", type.out(), &found)))
+  if (FAILED(layer->GetText(L"geometryType", type.out(), nullptr)))
     return ReportMissingCollectionProperty(L"geometryType");
-  if (!found) type = String(textIn(rows.get(), L"geometryType"));
-  const bool isNamedThere = hasMember(layer.get(), L"objectIdFieldName");
+  if (!hasValue(layer.get(), L"geometryType")) type = String(textIn(rows.get(), L"geometryType"));
+  const bool isNamedThere = hasValue(layer.get(), L"objectIdFieldName");
   const std::wstring objectId = textIn(layer.get(), isNamedThere ? L"objectIdFieldName" : L"objectIdField");
   auto reference = objectIn(layer.get(), L"spatialReference");
   if (!reference) reference = objectIn(rows.get(), L"spatialReference");

@@ -44,9 +44,9 @@ HRESULT HostedGPInputLayer::Initialize(const wchar_t* url, const wchar_t* token,
   m_portalError = String();
   m_filterGeometry.reset(), m_layerDefinition.reset(), m_adminLayer.reset();
   m_changedFields.reset(), m_recordSet.reset();
-  // Behind a "?" may stand a login, and messages name the address.
+  // Behind a "?" or a "#" may stand a login, and messages name the address.
   const std::wstring_view given = url ? url : L"";
-  m_url = given.substr(0, given.find(L'?'));
+  m_url = given.substr(0, given.find_first_of(L"?#"));
   m_connection = connection;
   return S_OK;
 }

@@ -89,9 +89,8 @@ HRESULT HostedGPInputLayer::GetFeatureIDs(IJSONArray** ids) {
   const HRESULT sent = m_connection->SendRequest(url, kManyIds, parameters.get(), reply.out());
   if (sent == E_REPLY_TOO_LONG) return refuseTooManyRows();  // these would be millions of ids
   if (FAILED(sent)) return failedRequest(sent, L"/query");
-  VARIANT_BOOL isNull = VARIANT_FALSE;
   if (const auto found = arrayIn(reply.get(), L"objectIds")) return found.copyTo(ids);
-  if (hasMember(reply.get(), L"objectIds") && SUCCEEDED(reply->IsNull(L"objectIds", &isNull)) && isNull)
+  if (hasMember(reply.get(), L"objectIds") && !hasValue(reply.get(), L"objectIds"))
     return create<IJSONArray>(CLSID_JSONArray).copyTo(ids);
   const String words = String::formatted(L"Failed to get ID's from Query response for layer %s .", m_url);
   LogErrorMessage(words, false);

@@ -22,7 +22,7 @@ constexpr int kInvalidProperty = 273;
 
 ComPtr<ISpatialReference> referenceIn(IJSONObject& layer) {
   auto json = objectIn(&layer, L"spatialReference");
-  if (!hasMember(&layer, L"spatialReference")) {
+  if (!hasValue(&layer, L"spatialReference")) {
     const auto extent = objectIn(&layer, L"extent");
     if (!extent) refuse(L"extent");
     json = objectIn(extent.get(), L"spatialReference");
@@ -37,7 +37,7 @@ ComPtr<ISpatialReference> referenceIn(IJSONObject& layer) {
 
 // Null for a definition without shapes.
 ComPtr<IGeometryDef> geometryIn(IJSONObject& layer) {
-  if (!hasMember(&layer, L"geometryType")) return nullptr;
+  if (!hasValue(&layer, L"geometryType")) return nullptr;
   const qiroGeometryType type =
       JSONDeserializerGdbImpl::ToGeometryType(textIn(&layer, L"geometryType").c_str());
   if (type <= qiroGeometryNull) refuse(L"geometryType");
@@ -99,7 +99,7 @@ HRESULT GetFieldsFromLayerDef(IJSONObject* layerDef, IFields** fields, IField** 
         JSONDeserializerGdbImpl::ToFields(arrayIn(layerDef, L"fields").get(), read.out());
     if (FAILED(converted) || !read) refuse(L"fields", converted);
     const wchar_t* const idMember =
-        hasMember(layerDef, L"objectIdFieldName") ? L"objectIdFieldName" : L"objectIdField";
+        hasValue(layerDef, L"objectIdFieldName") ? L"objectIdFieldName" : L"objectIdField";
     const auto geometry = geometryIn(*layerDef);
     Found found = findFields(*read, textIn(layerDef, idMember));
     if (geometry) {

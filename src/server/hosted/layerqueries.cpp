@@ -15,7 +15,7 @@ namespace {
 constexpr int kUnreadableReply = 246;
 
 std::wstring objectIdName(IJSONObject& reply) {
-  return textIn(&reply, hasMember(&reply, L"objectIdFieldName") ? L"objectIdFieldName" : L"objectIdField");
+  return textIn(&reply, hasValue(&reply, L"objectIdFieldName") ? L"objectIdFieldName" : L"objectIdField");
 }
 
 // Collections need not say whether their shapes have z and m.
@@ -24,7 +24,7 @@ ComPtr<IFields> fieldsOf(IJSONObject& reply, IJSONArray& features) {
   ComPtr<IField> shape;
   ComPtr<IGeometryDef> definition;
   check(HostedGPUtil::GetFieldsFromLayerDef(&reply, fields.out(), nullptr, shape.out()));
-  if (!shape || hasMember(&reply, L"hasZ") || hasMember(&reply, L"hasM")) return fields;
+  if (!shape || hasValue(&reply, L"hasZ") || hasValue(&reply, L"hasM")) return fields;
   const PlaceValues values = placeValuesIn(features);
   check(shape->get_GeometryDef(definition.out()));
   const auto own = query<IGeometryDefEdit>(definition);
