@@ -1,5 +1,7 @@
 #include "framework/scripting/scripthost.h"
 
+#include <optional>
+
 #include "framework/tools/toolrun.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
@@ -377,7 +379,13 @@ ScriptServer::~ScriptServer() {
 
 void ScriptServer::listen() {
   for (HANDLE pipe; (pipe = server_.accept()) != INVALID_HANDLE_VALUE;)
-    scripts_.emplace_back([this, pipe] { ScriptHost(pipe, onMessage_, run_).serve(); });
+    scripts_.emplace_back([this, pipe] {
+      std::unique_lock<std::mutex> turn;
+      std::optional<WorkFor> caller;
+      if (run_ && (turn = std::unique_lock(run_->isForCaller, std::try_to_lock)))
+        caller.emplace(run_->caller);
+      ScriptHost(pipe, onMessage_, run_).serve();
+    });
 }
 
 }  // namespace qiro

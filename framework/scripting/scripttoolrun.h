@@ -7,6 +7,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 
 #include "platform/com/array.h"
 #include "platform/com/trackcancel.h"
@@ -14,6 +15,7 @@
 #include "platform/gp/environment.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/parameter.h"
+#include "platform/os/workingthread.h"
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -26,6 +28,10 @@ struct ScriptToolRun {
   String function;  // of the script, which does the work; empty for the script itself
   // The tools that the script runs are steps of this one: what they have made stays when all has succeeded.
   ReplacingRun* outputs = ReplacingRun::current();
+  // They change what the caller's own cursors and transactions hold, as he waits for them. Scripts that the
+  // script starts beside itself do not hold this, and wait for each other.
+  const std::thread::id caller = workingThread();
+  std::mutex isForCaller;
 
   static bool isAsked(const String& question);
   HRESULT answer(const String& question, IGPValue* given, VARIANT* answer);

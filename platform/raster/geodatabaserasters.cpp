@@ -17,6 +17,7 @@
 #include "platform/os/files.h"
 #include "platform/os/folderreading.h"
 #include "platform/os/process.h"
+#include "platform/os/workingthread.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterfile.h"
 #include "platform/raster/rasterfiles.h"
@@ -35,7 +36,7 @@ class FilesOfTransactions {
  public:
   void begin() {
     const std::lock_guard lock(mutex_);
-    levels_[std::this_thread::get_id()].emplace_back();
+    levels_[workingThread()].emplace_back();
   }
   // False outside of a transaction: then the file comes or goes at once.
   bool add(const std::wstring& file) { return note(file, &Level::made); }
@@ -46,7 +47,7 @@ class FilesOfTransactions {
   };
   Ended end(bool kept) {
     const std::lock_guard lock(mutex_);
-    auto own = levels_.find(std::this_thread::get_id());
+    auto own = levels_.find(workingThread());
     if (own == levels_.end()) own = levels_.begin();  // another thread began what this one ends
     if (own == levels_.end()) return {};
     std::vector<Level>& levels = own->second;
@@ -67,7 +68,7 @@ class FilesOfTransactions {
   };
   bool note(const std::wstring& file, std::vector<std::wstring> Level::*list) {
     const std::lock_guard lock(mutex_);
-    const auto own = levels_.find(std::this_thread::get_id());
+    const auto own = levels_.find(workingThread());
     if (own == levels_.end()) return false;
     (own->second.back().*list).push_back(file);
     return true;

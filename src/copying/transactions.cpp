@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "platform/geodatabase/workspace.h"
+#include "platform/os/workingthread.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -21,13 +22,17 @@ std::mutex openCursorsMutex;
 
 class CursorTransaction final : public Implements<Unknown, ITransactionsObject> {
  public:
-  explicit CursorTransaction(ComPtr<IWorkspaceTransaction> workspace)
-      : workspace_(std::move(workspace)), shared_(workspace_.get(), std::this_thread::get_id()) {
-    if (count(1) == 1 && FAILED(workspace_->StartTransaction())) leave();
-  }
+  explicit CursorTransaction(ComPtr<IWorkspaceTransaction> workspace) : waiting_(std::move(workspace)) {}
 
   const wchar_t* GetClassNameW() override { return L"CursorTransaction"; }
+  void begin() {
+    if (!waiting_) return;
+    workspace_ = std::move(waiting_);
+    shared_ = {workspace_.get(), workingThread()};
+    if (count(1) == 1 && FAILED(workspace_->StartTransaction())) leave();
+  }
   HRESULT Commit() override {
+    waiting_.reset();
     if (!workspace_) return S_OK;
     const HRESULT kept = workspace_->CommitTransaction();
     const ComPtr<IWorkspaceTransaction> workspace = workspace_;
@@ -52,9 +57,16 @@ class CursorTransaction final : public Implements<Unknown, ITransactionsObject> 
     return count(-1);
   }
 
+  ComPtr<IWorkspaceTransaction> waiting_;  // for the first row
   ComPtr<IWorkspaceTransaction> workspace_;
   SharedBy shared_;
 };
+
+// A server locks the rows that a cursor chooses. Others may write all else.
+bool locksRows(IWorkspace* workspace) {
+  qiroWorkspaceType type = qiroLocalDatabaseWorkspace;
+  return SUCCEEDED(workspace->get_Type(&type)) && type == qiroRemoteDatabaseWorkspace;
+}
 
 }  // namespace
 
@@ -91,7 +103,13 @@ ComPtr<ITransactionsObject> startCursorTransaction(IDataset* dataset) {
   if (!dataset || FAILED(dataset->get_Workspace(workspace.out()))) return nullptr;
   auto transaction = query<IWorkspaceTransaction>(workspace);
   if (!transaction) return nullptr;
-  return ComPtr<ITransactionsObject>::attach(new CursorTransaction(std::move(transaction)));
+  const auto made = ComPtr<CursorTransaction>::attach(new CursorTransaction(std::move(transaction)));
+  if (locksRows(workspace.get())) made->begin();
+  return made;
+}
+
+void beginWithFirstRow(ITransactionsObject* transaction) {
+  if (auto* const own = dynamic_cast<CursorTransaction*>(transaction)) own->begin();
 }
 
 }  // namespace qiro

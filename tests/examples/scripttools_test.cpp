@@ -141,6 +141,32 @@ TEST_F(ScriptTools, GiveOldOutputsBackWhenTheyFail) {
             "Feature Count: 16\nFeature Count: 16\n");
 }
 
+// The caller waits for the tool, which must not wait for the rows that he holds.
+TEST_F(ScriptTools, WriteWhereTheirCallerHoldsRows) {
+  const auto workspaces = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  ASSERT_OK(workspaces->Create(folder.path().wstring().c_str(), L"town", nullptr, 0, nullptr));
+  write(L"step.py",
+        "import tovask\n"
+        "for row in tovask.UpdateCursor('held', 'landlocked = 1'): row.name = 'step'; break\n"
+        "tovask.CopyFeatures_sample('held', 'made')\n");
+  write(L"caller.py",
+        "import tovask\n"
+        "tovask.env.workspace = tovask.env.packageWorkspace + '/town.gdb'\n"
+        "tovask.AddToolbox(tovask.env.packageWorkspace + '/Town.tbx')\n"
+        "tovask.CopyFeatures_sample(tovask.GetParameterAsText(0), 'held')\n"
+        "rows = tovask.UpdateCursor('held')\n"
+        "for n, row in enumerate(rows):\n"
+        "    row.name = 'changed'\n"
+        "    rows.UpdateRow(row)\n"
+        "    if n == 2: tovask.Step_town()\n"
+        "made = [row.name for row in tovask.SearchCursor('made')]\n"
+        "held = {row.name for row in tovask.SearchCursor('held')}\n"
+        "tovask.SetParameterAsText(2, '%s %d %s' % (held, len(made), made.count('changed')))\n");
+  script(L"Step", L"step.py"), script(L"Caller", L"caller.py");
+  const std::wstring countries = sampleData("africa.gpkg").wstring() + L"/countries";
+  EXPECT_EQ(run(L"Caller", {countries.c_str()}), "{'changed'} 57 3") << told;
+}
+
 TEST_F(ScriptTools, KeepTheirScriptInTheToolbox) {
   const auto tool = toolOf(L"Inner");
   ASSERT_OK(query<IGPScriptText>(tool)->put_Text(

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <limits>
+#include <thread>
 
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
@@ -181,6 +182,20 @@ TEST_F(ScriptRowsOnServer, AreReadAgainWhenOthersCouldChangeThem) {
   rows = Script(Variant());
   EXPECT_EQ(ask("SELECT string_agg(\"NAME\" || \"NUM\", ' ' ORDER BY \"NAME\") FROM points"),
             "p01 p23 p3204");
+}
+
+// Somebody may open a cursor and forget it.
+TEST_P(ScriptRows, ThatNobodyHasTakenYetKeepNobodyFromWriting) {
+  const Script updates = gp.call(L"UpdateCursor", {path()});
+  const Script inserts = gp.call(L"InsertCursor", {path()});
+  std::thread([&] {
+    Script other{create<IDispatch>(CLSID_GeoprocessorObject)};
+    Script rows = other.call(L"InsertCursor", {path()});
+    Script row = rows.call(L"NewRow");
+    row.put(L"name", L"new");
+    rows.call(L"InsertRow", {row.variant()});
+  }).join();
+  EXPECT_EQ(ask("SELECT count(*) FROM points"), "5");
 }
 
 // Changed rows are sent together: the loop over them is the last place where a script hears of a refusal.

@@ -41,6 +41,10 @@ ComPtr<ITransactionsObject> startTransaction(IDataset* dataset, IGPEnvironmentMa
 
 // The same for cursors that are open side by side and end in any order, as those of scripts do: when one
 // commits, what the others have written so far is kept too.
+//
+// It keeps all others from writing to a geodatabase that is a file: there it waits until the script takes a
+// row or brings one, and `beginWithFirstRow` is called before each.
 ComPtr<ITransactionsObject> startCursorTransaction(IDataset* dataset);
+void beginWithFirstRow(ITransactionsObject* transaction);
 
 }  // namespace qiro

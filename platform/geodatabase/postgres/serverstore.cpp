@@ -7,6 +7,7 @@
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/servertable.h"
 #include "platform/os/files.h"
+#include "platform/os/workingthread.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -105,7 +106,7 @@ NameRules ServerStore::nameRules() const {
 
 std::shared_ptr<Session> ServerStore::ownSession() const {
   const std::lock_guard lock(mutex_);
-  const auto own = sessions_.find(std::this_thread::get_id());
+  const auto own = sessions_.find(workingThread());
   return own == sessions_.end() || !own->second->inTransaction() ? nullptr : own->second;
 }
 
@@ -142,7 +143,7 @@ void ServerStore::giveBack(std::unique_ptr<Session> session) {
 void ServerStore::keep(const std::shared_ptr<Session>& session) {
   std::shared_ptr<Session> before;  // is given back behind the lock
   const std::lock_guard lock(mutex_);
-  const auto place = sessions_.try_emplace(std::this_thread::get_id()).first;
+  const auto place = sessions_.try_emplace(workingThread()).first;
   before = std::move(place->second);
   if (session->inTransaction())
     place->second = session;

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/geodatabase/postgres/connection.h"
+#include "platform/os/workingthread.h"
 
 namespace qiro::store::postgres {
 
@@ -34,7 +35,7 @@ class OpenRows {
  public:
   virtual void letGo() = 0;  // takes what is left and reads on from there
   std::uint32_t table() const { return table_; }
-  bool isOfThisThread() const { return thread_ == std::this_thread::get_id(); }
+  bool isOfThisThread() const { return thread_ == workingThread(); }
   virtual bool hasOwnConnection() const = 0;  // for as long as rows are left to come
 
  protected:
@@ -43,7 +44,7 @@ class OpenRows {
 
  private:
   const std::uint32_t table_;
-  const std::thread::id thread_ = std::this_thread::get_id();
+  const std::thread::id thread_ = workingThread();
 };
 
 // The key and the spatial index of a new table: they are made behind its rows.

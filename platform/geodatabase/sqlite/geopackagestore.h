@@ -19,6 +19,7 @@
 #include "platform/geodatabase/sqlite/schemalocks.h"
 #include "platform/geodatabase/store/keptcells.h"
 #include "platform/geodatabase/store/shapes.h"
+#include "platform/os/workingthread.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {
@@ -33,12 +34,12 @@ class OpenReader {
  public:
   virtual void letGo() = 0;
   bool holds() const { return holds_; }
-  bool isOfThisThread() const { return thread_ == std::this_thread::get_id(); }
+  bool isOfThisThread() const { return thread_ == workingThread(); }
   void askToLetGo() { asked_ = true; }  // for another thread's: it does so at its next row
 
  protected:
   ~OpenReader() = default;
-  std::atomic<std::thread::id> thread_ = std::this_thread::get_id();
+  std::atomic<std::thread::id> thread_ = workingThread();
   std::atomic<bool> holds_ = false;
   std::atomic<bool> asked_ = false;
 };

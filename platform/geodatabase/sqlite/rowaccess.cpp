@@ -104,7 +104,7 @@ class Reader final : public RowReader, public OpenReader {
   }
 
   bool next() override {
-    thread_.store(std::this_thread::get_id(), std::memory_order_relaxed);
+    thread_.store(workingThread(), std::memory_order_relaxed);
     if (asked_.load(std::memory_order_relaxed)) {
       asked_ = false;
       letGo();

@@ -16,7 +16,7 @@ constexpr auto patienceWithReaders = 1s;
 }  // namespace
 
 bool GeoPackageStore::isOwnTurn() const {
-  return (depth_ == 0 && !isBeginning_) || owner_ == std::this_thread::get_id();
+  return (depth_ == 0 && !isBeginning_) || owner_ == workingThread();
 }
 
 GeoPackageStore::Lock GeoPackageStore::turn() {
@@ -60,7 +60,7 @@ GeoPackageStore::Lock GeoPackageStore::beginWriting(std::span<const Cell>& cells
 void GeoPackageStore::beginTransaction() {
   const auto deadline = std::chrono::steady_clock::now() + patience;
   // Nobody else may begin while this waits for readers.
-  owner_ = std::this_thread::get_id();
+  owner_ = workingThread();
   isBeginning_ = true;
   const std::unique_ptr<bool, void (*)(bool*)> end(&isBeginning_,
                                                    [](bool* beginning) { *beginning = false; });
@@ -123,7 +123,7 @@ void GeoPackageStore::begin() {
     for (const auto& pending : std::vector(pending_)) pending->beginLevel();
     database_.run("SAVEPOINT level" + std::to_string(depth_));
   }
-  owner_ = std::this_thread::get_id();
+  owner_ = workingThread();
   ++depth_;
 }
 

@@ -22,6 +22,7 @@
 #include "platform/os/asidefiles.h"
 #include "platform/os/files.h"
 #include "platform/os/hiddenfolder.h"
+#include "platform/os/workingthread.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
 
@@ -63,7 +64,7 @@ class Places {
   bool isOfThisThread(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
     const auto own = own_.find({&store, String(name)});
-    return own != own_.end() && own->second.thread == std::this_thread::get_id();
+    return own != own_.end() && own->second.thread == workingThread();
   }
   bool isTaken(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
@@ -86,7 +87,7 @@ class Places {
   bool tryToTake(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
     const auto own = own_.find({&store, String(name)});
-    const auto self = std::this_thread::get_id();
+    const auto self = workingThread();
     if (own != own_.end()) return own->second.thread == self && ++own->second.times;
     if (!store.claim(claimOf(name))) return false;
     own_[{&store, String(name)}] = {self, 1};
