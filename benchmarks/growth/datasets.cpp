@@ -123,4 +123,37 @@ const GrowthRace missing("files_missing", 1'200, [](int size) {
   });
 });
 
+// Each of them gets a name that nothing has yet, where the others lie.
+double namesTaken(const std::wstring& workspace, int size, void (*make)(const std::wstring& path)) {
+  LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
+  return seconds([&] {
+    for (int i = 0; i < size; ++i) {
+      Variant name;
+      need(gp.call(L"CreateScratchName", {L"", L"", L"FeatureClass", workspace.c_str()}, name), "name");
+      make(name.text().str());
+    }
+  });
+}
+const GrowthRace namesInFolder("names_in_folder", 300, [](int size) {
+  const ScratchFolder folder;
+  return namesTaken(folder.path.wstring(), size,
+                    [](const std::wstring& path) { std::ofstream(std::filesystem::path(path)) << "x"; });
+});
+
+const GrowthRace copiedFiles("files_copied", 100, [](int size) {
+  const ScratchFolder folder;
+  const Place place(folder.path, L"one");
+  fill(*place.createClass(L"source", qiroGeometryPoint), 10, false);
+  LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
+  std::filesystem::create_directory(folder.path / "copies");
+  return seconds([&] {
+    for (int i = 0; i < size; ++i) {
+      Variant result;
+      const std::wstring copy = folder.path.wstring() + L"/copies/" + nameOf(i) + L".shp";
+      need(gp.call(L"CopyFeatures_sample", {(place.path + L"/source").c_str(), copy.c_str()}, result),
+           "copy");
+    }
+  });
+});
+
 }  // namespace

@@ -98,10 +98,11 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
   ComPtr<IGPValue> proposed;
   if (parameter) parameter->get_Value(proposed.out());
   const auto claimed = query<IGPClaimedOutputs>(environments);
+  FreeNames names(this);
   for (int number = 1; number < 10000; ++number) {
     const GPCatalogPath path = pathOf(number == 1 ? base : base + std::to_wstring(number).c_str());
     const bool isOwn = path.CompareNoCase(textOf(proposed.get())) == 0;
-    if (!IsNameFree(this, path) || (!isOwn && claimed && claimed->IsClaimed(path) == S_OK)) continue;
+    if (!names.isFree(path) || (!isOwn && claimed && claimed->IsClaimed(path) == S_OK)) continue;
     return type->CreateValue(path, value);
   }
   return S_FALSE;

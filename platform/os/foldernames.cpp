@@ -1,15 +1,16 @@
 #include "platform/os/foldernames.h"
 
 #include <dirent.h>
-#include <strings.h>
 #include <sys/stat.h>
+#include <time.h>
 
 #include <algorithm>
-#include <chrono>
+#include <cerrno>
 #include <deque>
 #include <mutex>
 #include <optional>
-#include <ranges>
+#include <string_view>
+#include <unordered_map>
 
 #include "platform/base/characters.h"
 #include "platform/os/utf8.h"
@@ -27,12 +28,12 @@ struct FolderState {
 
   friend bool operator==(const FolderState&, const FolderState&) = default;
 
-  // A change within the same tick of the file system's clock would leave no trace.
+  // A change within the same tick of the clock that stamps files would leave no trace.
   bool isSettled() const {
-    constexpr std::int64_t kTick = 20'000'000, kCoarseTick = 2'000'000'000, kSecond = 1'000'000'000;
-    const std::int64_t now =
-        std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1);
-    return now - changed > (changed % kSecond == 0 ? kCoarseTick : kTick);
+    constexpr std::int64_t kSecond = 1'000'000'000, kCoarseTick = 2 * kSecond;
+    timespec now{};
+    ::clock_gettime(CLOCK_REALTIME_COARSE, &now);
+    return now.tv_sec * kSecond + now.tv_nsec - changed > (changed % kSecond == 0 ? kCoarseTick : 0);
   }
 };
 
@@ -43,35 +44,46 @@ std::optional<FolderState> stateOf(const fs::path& folder) {
                      found.st_mtim.tv_sec * std::int64_t{1'000'000'000} + found.st_mtim.tv_nsec};
 }
 
-std::wstring lower(std::wstring text) {
-  std::ranges::transform(text, text.begin(), lowerOf);
-  return text;
+bool isPlain(std::string_view name) {
+  return std::ranges::all_of(name, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
 }
 
-struct Names {
-  FileNames files;
-  std::vector<std::pair<std::wstring, std::string>> entries;  // small letters, and as they are; sorted
-};
-
-std::shared_ptr<const Names> read(const fs::path& folder, std::error_code& error) {
-  std::vector<std::wstring> files;
-  const auto names = std::make_shared<Names>();
-  for (const auto& entry : fs::directory_iterator(folder, error)) {
-    std::error_code ignored;
-    const std::string name = entry.path().filename().string();
-    std::wstring text = fromUtf8(name);
-    names->entries.emplace_back(lower(text), name);
-    if (!entry.is_directory(ignored)) files.push_back(std::move(text));
+// Names are converted only where that can make a difference.
+std::string inSmallLetters(std::string name) {
+  if (isPlain(name)) {
+    std::ranges::transform(name, name.begin(),
+                           [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
+    return name;
   }
-  std::ranges::sort(names->entries);
-  std::ranges::sort(files);
-  names->files = std::make_shared<const std::vector<std::wstring>>(std::move(files));
-  return names;
+  std::wstring text = fromUtf8(name);
+  std::ranges::transform(text, text.begin(), lowerOf);
+  return toUtf8(text);
 }
 
-// The folders that were read last.
+// What was read of the folders that were asked about last.
+template <class Names>
 class KnownFolders {
  public:
+  using Read = std::shared_ptr<const Names> (*)(const fs::path& folder, std::error_code& error);
+
+  static std::shared_ptr<const Names> namesIn(const fs::path& folder, Read read, std::error_code& error) {
+    static auto& known = *new KnownFolders;  // outlives objects that are released at the very end
+    // What is read of a folder that may have changed just now is good for once.
+    const auto state = stateOf(folder);
+    const bool isSettled = state && state->isSettled();
+    auto names = isSettled ? known.find(*state) : nullptr;
+    if (names) return names;
+    names = read(folder, error);
+    if (isSettled && !error) known.add(*state, names);
+    return names;
+  }
+
+ private:
+  struct Folder {
+    FolderState state;
+    std::shared_ptr<const Names> names;
+  };
+
   std::shared_ptr<const Names> find(const FolderState& state) {
     const std::lock_guard lock(mutex_);
     const auto known = std::ranges::find(folders_, state, &Folder::state);
@@ -87,65 +99,43 @@ class KnownFolders {
     if (folders_.size() > kMost) folders_.pop_back();
   }
 
- private:
-  struct Folder {
-    FolderState state;
-    std::shared_ptr<const Names> names;
-  };
   std::mutex mutex_;
   std::deque<Folder> folders_;
 };
-KnownFolders& knownFolders() {
-  static auto& folders = *new KnownFolders;  // outlives objects that are released at the very end
-  return folders;
-}
 
-// Null for a folder that may have changed just now: then what is read is good for once.
-std::shared_ptr<const Names> settledNames(const fs::path& folder) {
-  const auto state = stateOf(folder);
-  if (!state) return nullptr;
-  if (auto names = knownFolders().find(*state)) return names;
-  std::error_code error;
-  if (!state->isSettled()) return nullptr;
-  auto names = read(folder, error);
-  if (error) return nullptr;
-  knownFolders().add(*state, names);
-  return names;
-}
-
-bool isPlain(std::string_view name) {
-  return std::ranges::all_of(name, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
-}
-
-// Names are converted only where that can make a difference.
-std::string findByReading(const fs::path& folder, const std::string& name) {
-  const bool plain = isPlain(name);
-  const std::wstring wanted = fromUtf8(name);
-  const std::unique_ptr<DIR, int (*)(DIR*)> entries(::opendir(folder.c_str()), ::closedir);
-  while (const dirent* const entry = entries ? ::readdir(entries.get()) : nullptr) {
-    const char* const other = entry->d_name;
-    if (plain && isPlain(other) ? ::strcasecmp(other, name.c_str()) == 0
-                                : equalNoCase(fromUtf8(other), wanted))
-      return other;
+std::shared_ptr<const std::vector<std::wstring>> readFiles(const fs::path& folder, std::error_code& error) {
+  std::vector<std::wstring> files;
+  for (const auto& entry : fs::directory_iterator(folder, error)) {
+    std::error_code ignored;
+    if (!entry.is_directory(ignored)) files.push_back(fromUtf8(entry.path().filename().string()));
   }
-  return {};
+  std::ranges::sort(files);
+  return std::make_shared<const std::vector<std::wstring>>(std::move(files));
+}
+
+using Entries = std::unordered_map<std::string, std::string>;  // by their names in small letters
+
+std::shared_ptr<const Entries> readEntries(const fs::path& folder, std::error_code& error) {
+  const auto names = std::make_shared<Entries>();
+  const std::unique_ptr<DIR, int (*)(DIR*)> entries(::opendir(folder.c_str()), ::closedir);
+  if (!entries) error.assign(errno, std::generic_category());
+  while (const dirent* const entry = entries ? ::readdir(entries.get()) : nullptr)
+    names->try_emplace(inSmallLetters(entry->d_name), entry->d_name);
+  return names;
 }
 
 }  // namespace
 
 FileNames fileNamesIn(const fs::path& folder, std::error_code& error) {
   error.clear();
-  if (const auto names = settledNames(folder)) return names->files;
-  return read(folder, error)->files;
+  return KnownFolders<std::vector<std::wstring>>::namesIn(folder, &readFiles, error);
 }
 
 std::string entryNoCase(const fs::path& folder, const std::string& name) {
-  const auto names = settledNames(folder);
-  if (!names) return findByReading(folder, name);
-  const std::wstring wanted = lower(fromUtf8(name));
-  const auto found =
-      std::ranges::lower_bound(names->entries, wanted, {}, &std::pair<std::wstring, std::string>::first);
-  return found != names->entries.end() && found->first == wanted ? found->second : std::string();
+  std::error_code error;
+  const auto names = KnownFolders<Entries>::namesIn(folder, &readEntries, error);
+  const auto found = names->find(inSmallLetters(name));
+  return found == names->end() ? std::string() : found->second;
 }
 
 }  // namespace qiro

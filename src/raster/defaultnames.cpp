@@ -175,13 +175,14 @@ class GPRasterFuncBase::OutputNaming {
   bool exists(const String& path, bool isLayer) {
     ComPtr<ILayer> layer;
     if (query<IRasterCatalogName>(workspace_)) return tool_.isItemOfCatalog(path);
-    if (!IsNameFree(tool_.m_utilities.get(), path)) return true;
+    if (!free_.isFree(path)) return true;
     if (isLayer && extra_.toolName.CompareNoCase(L"MakeRasterLayer") == 0)
       tool_.m_utilities->FindLayer(path, layer.out(), nullptr);
     return layer != nullptr;
   }
 
   GPRasterFuncBase& tool_;
+  FreeNames free_{tool_.m_utilities.get()};
   std::int32_t index_;
   const OutputParamExtra& extra_;
   IGPValue& output_;

@@ -73,6 +73,13 @@ bool TakeFreeName(IGPUtilities* utilities, const wchar_t* path) {
   return chooseName(placeOf(*utilities, path).identity()) && IsNameFree(utilities, path);
 }
 
+bool FreeNames::isKnownToBeTaken(const wchar_t* path) {
+  constexpr int kFew = 2;
+  if (!utilities_ || ++tried_ <= kFew) return false;
+  if (!taken_) taken_.emplace(placeOf(*utilities_, path));
+  return taken_->has(FileSystemPath(path).GetFile());
+}
+
 HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* environments, String prefix,
                               String suffix, String dataType, String workspace, String& name) {
   name = L"";
@@ -84,10 +91,11 @@ HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* en
   takeExtension(prefix, extension);
   if (prefix.IsEmpty()) prefix = L"xx";
   if (extension.IsEmpty() && isFolder(container.get()) && makesFeatures(dataType)) extension = L".shp";
+  FreeNames names(utilities);
   for (std::int32_t number = 0;; ++number) {
     FileSystemPath candidate(workspace);
     candidate.AppendFile(String::formatted(L"%s%d%s%s", prefix, number, suffix, extension));
-    if (TakeFreeName(utilities, candidate)) return name = candidate, S_OK;
+    if (names.take(candidate)) return name = candidate, S_OK;
   }
 }
 
@@ -103,7 +111,8 @@ HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* env
     candidate.AppendFile(baseName);
   }
   const String stem = candidate.GetBaseName();
-  for (std::int32_t number = 0; !TakeFreeName(utilities, candidate); ++number)
+  FreeNames names(utilities);
+  for (std::int32_t number = 0; !names.take(candidate); ++number)
     candidate.SetBaseName(String::formatted(L"%s%d", stem, number));
   return name = candidate, S_OK;
 }

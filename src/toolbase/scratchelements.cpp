@@ -62,6 +62,7 @@ HRESULT GPFunctionBase::GenerateScratchDE(IGPUtilities* utilities, IDataElement*
   QualifiedName name{query<ISQLSyntax>(workspace), {}, {}};
   if (name.syntax)
     name.syntax->ParseTableName(path.GetFile(), name.database.out(), name.owner.out(), table.out());
+  FreeNames names(utilities);
   for (std::int32_t number = 0; number < kNumbers; ++number) {
     String file = String::formatted(L"GP%d", number);
     if (name.syntax) {
@@ -71,7 +72,7 @@ HRESULT GPFunctionBase::GenerateScratchDE(IGPUtilities* utilities, IDataElement*
     } else {
       path.SetBaseName(file);
     }
-    if (TakeFreeName(utilities, path)) return element->put_CatalogPath(path);
+    if (names.take(path)) return element->put_CatalogPath(path);
   }
   return E_FAIL;
 }
@@ -85,11 +86,12 @@ HRESULT GPFunctionBase::GenerateScratchDE2(IGPUtilities* utilities, IGPEnvironme
   workspace = expanded(workspace, environments);
   const bool inFolder = GPCatalogPath(workspace).GetDatabase().IsEmpty();
   const auto type = dataTypeByName(L"DEFeatureClass");
+  FreeNames names(utilities);
   for (std::int32_t number = 0; number < kNumbers; ++number) {
     GPCatalogPath path(workspace);
     path.AppendFile(String::formatted(L"GP%d", number));
     if (inFolder) path.SetExtension(L"shp");
-    if (!TakeFreeName(utilities, path)) continue;
+    if (!names.take(path)) continue;
     ComPtr<IGPValue> value;
     RETURN_IF_FAILED(utilities->MakeValueForType(path, type.get(), value.out()));
     return query<IDataElement>(value).copyTo(element);

@@ -7,6 +7,7 @@
 #include "platform/carto/layer.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/tables.h"
+#include "platform/text/filesystempath.h"
 #include "qiro/toolbase/outputnames.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
@@ -209,6 +210,22 @@ TEST_F(ParameterTests, FreeNamesBelongToNothingElse) {
   for (const auto& [base, where, expected] : unique) {
     ASSERT_OK(CreateUniqueNameBase(utilities.get(), nullptr, base, where, name));
     EXPECT_EQ(name, expected);
+  }
+}
+
+TEST_P(InputsAndOutputs, GetTheFirstNumberThatIsFreeAmongMany) {
+  constexpr int kFree = 9;
+  const auto fields = test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID)});
+  for (int i = 0; i < 12; ++i) {
+    if (i == kFree) continue;
+    createTable((L"XX" + std::to_wstring(i)).c_str(), fields);
+    std::ofstream(folder.path() / ("xx" + std::to_string(i) + ".dbf")) << "a table";
+  }
+  String name;
+  for (const String& place :
+       {FileSystemPath(inCity(L"a")).GetPath(), String(folder.path().wstring().c_str())}) {
+    ASSERT_OK(CreateScratchNameBase(utilities.get(), nullptr, L"", L"", L"Table", place, name));
+    EXPECT_EQ(FileSystemPath(name).GetFile(), L"xx9") << test::narrow(place.view());
   }
 }
 

@@ -1,6 +1,9 @@
 // Names for outputs that do not exist yet. An empty workspace is that of the environments.
 #pragma once
 
+#include <optional>
+
+#include "platform/geodatabase/takennames.h"
 #include "platform/gp/environment.h"
 #include "platform/text/string.h"
 
@@ -21,5 +24,21 @@ bool IsNameFree(IGPUtilities* utilities, const wchar_t* path);
 // The same for who is about to make data there: other processes that ask get another name, as long as this
 // one lives. Names that are only proposed are not taken.
 bool TakeFreeName(IGPUtilities* utilities, const wchar_t* path);
+
+// The same for who tries one name after the other in one place: after a few that are taken, it reads which
+// are.
+class FreeNames {
+ public:
+  explicit FreeNames(IGPUtilities* utilities) : utilities_(utilities) {}
+  bool isFree(const wchar_t* path) { return !isKnownToBeTaken(path) && IsNameFree(utilities_, path); }
+  bool take(const wchar_t* path) { return !isKnownToBeTaken(path) && TakeFreeName(utilities_, path); }
+
+ private:
+  bool isKnownToBeTaken(const wchar_t* path);
+
+  IGPUtilities* utilities_;
+  int tried_ = 0;
+  std::optional<TakenNames> taken_;
+};
 
 }  // namespace qiro

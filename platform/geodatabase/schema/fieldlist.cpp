@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <typeinfo>
 
 #include "platform/com/array.h"
 #include "platform/com/createinstance.h"
@@ -20,6 +21,12 @@ constexpr std::int32_t mostFields = 65535;
 std::wstring_view lastPart(std::wstring_view name) {
   const std::size_t dot = name.rfind(L'.');
   return dot == std::wstring_view::npos ? name : name.substr(dot + 1);
+}
+
+// Without a copy where the field is of our own kind: wide tables are searched for each of their fields.
+std::wstring_view nameIn(IField* field, std::wstring& copy) {
+  if (typeid(*field) == typeid(Field)) return static_cast<const Field*>(field)->info().name;
+  return copy = nameOf(field);
 }
 
 }  // namespace
@@ -63,8 +70,9 @@ HRESULT Fields::FindField(const wchar_t* name, std::int32_t* index) {
   *index = -1;
   const std::wstring_view wanted = name ? name : L"";
   // Servers may have two that differ in the case of their letters alone.
+  std::wstring other;
   for (std::size_t i = 0; i < fields_.size(); ++i) {
-    const auto found = nameOf(fields_[i].get());
+    const std::wstring_view found = nameIn(fields_[i].get(), other);
     if (!equalNoCase(found, wanted)) continue;
     if (*index < 0 || found == wanted) *index = static_cast<std::int32_t>(i);
     if (found == wanted) break;

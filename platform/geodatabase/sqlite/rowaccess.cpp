@@ -93,7 +93,8 @@ class Reader final : public RowReader, public OpenReader {
       }
       byId_ = true;
     } else {
-      if (hasKey()) leaveOutLaterRows(database, from, !query.where.empty());
+      const bool goesBack = order == "\nORDER BY " + schema_->key + " DESC";  // and meets none
+      if (hasKey() && !goesBack) leaveOutLaterRows(database, from, !query.where.empty());
       statement_ = selection_.prepare(database, "SELECT " + columns + from, order, query.where);
     }
     store_->enter(*this);

@@ -21,6 +21,13 @@ const TypeRegistration registration = describeInterface<IGpCursorRow2>(scripting
 constexpr DISPID kFirstField = 1000;
 constexpr std::int32_t kInsertsPerFlush = 1000;
 
+std::wstring asItIs(const String& name) { return name.str(); }
+std::wstring inSmallLetters(const String& name) {
+  String small(name);
+  small.MakeLower();
+  return small.str();
+}
+
 }  // namespace
 
 DispatchClass GpCursorRow::s_class{L"GpCursorRow", scriptingLibrary.id, IGpCursorRow2::iid};
@@ -41,6 +48,18 @@ void CursorTraits::findColumns() {
     added.nullable = nullable != VARIANT_FALSE;
     if (added.type == qiroFieldTypeGeometry && geometryColumn < 0) geometryColumn = i;
   }
+  places.clear();
+  // Servers may have two that differ in the case of their letters alone.
+  for (const auto key : {&asItIs, &inSmallLetters}) {
+    for (std::size_t i = 0; i < columns.size(); ++i)
+      places.try_emplace(key(columns[i].name), static_cast<std::int32_t>(i));
+  }
+}
+
+std::int32_t CursorTraits::find(std::wstring_view field) const {
+  auto found = places.find(std::wstring(field));
+  if (found == places.end()) found = places.find(inSmallLetters(String(field)));
+  return found == places.end() ? -1 : found->second;
 }
 
 bool GpCursorRow::isHeldByOthers() {
@@ -76,10 +95,8 @@ HRESULT GpCursorRow::Invoke(DISPID id, REFIID riid, LCID locale, WORD flags, DIS
 
 // Hidden fields have no name.
 const CursorTraits::Column* GpCursorRow::column(const wchar_t* name, std::int32_t& index) const {
-  if (!name || !*name || FAILED(traits_->fields->FindField(name, &index)) || index < 0 ||
-      static_cast<std::size_t>(index) >= traits_->columns.size())
-    return nullptr;
-  return &traits_->columns[static_cast<std::size_t>(index)];
+  index = name && *name ? traits_->find(name) : -1;
+  return index < 0 ? nullptr : &traits_->columns[static_cast<std::size_t>(index)];
 }
 
 // --- Values -------------------------------------------------------------------------------------------

@@ -6,6 +6,9 @@
 #pragma once
 
 #include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "platform/com/propertyset.h"
@@ -23,7 +26,8 @@ struct CursorTraits {
     qiroFieldType type = qiroFieldTypeUnknown;
     bool nullable = false;
   };
-  void findColumns();  // of the fields
+  void findColumns();                                // of the fields
+  std::int32_t find(std::wstring_view field) const;  // -1 for none
 
   ComPtr<IFields> fields;
   ComPtr<ITable> table;  // null behind a host
@@ -37,7 +41,8 @@ struct CursorTraits {
   double defaultZ = 0;
   ComPtr<GpScriptBase> script;  // whose pipe leads to the host; null without one
   std::vector<Column> columns;
-  std::int32_t geometryColumn = -1;  // the first one
+  std::int32_t geometryColumn = -1;                       // the first one
+  std::unordered_map<std::wstring, std::int32_t> places;  // by name, and by it in small letters
 };
 
 class GpCursorRow final : public DispatchObject<IGpCursorRow2> {

@@ -1,0 +1,22 @@
+// The names that are taken where new data is to lie, read at once: for who tries one name after another
+// beside thousands.
+#pragma once
+
+#include <string>
+#include <unordered_set>
+
+#include "platform/geodatabase/place.h"
+
+namespace qiro {
+
+class TakenNames {
+ public:
+  explicit TakenNames(const Place& place);
+  // What is not among them may be taken all the same: Place::isFree has the last word.
+  bool has(const String& name) const;
+
+ private:
+  std::unordered_set<std::wstring> names_;  // in small letters
+};
+
+}  // namespace qiro
