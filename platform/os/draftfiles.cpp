@@ -1,7 +1,6 @@
 #include "platform/os/draftfiles.h"
 
 #include <algorithm>
-#include <vector>
 
 #include "platform/os/asidefiles.h"
 
@@ -56,6 +55,25 @@ void DraftFiles::keep(const std::string& main) {
     takeBack(folder_, place());
     throw;
   }
+}
+
+void DraftFiles::keepInsteadOf(const std::vector<std::string>& old, const std::string& main) {
+  AsideFiles::Names names{.old = old};
+  std::error_code ignored;
+  for (const auto& entry : fs::directory_iterator(place(), ignored)) {
+    const std::string name = entry.path().filename().string();
+    const bool isOfOthers = fs::exists(folder_ / name, ignored) && std::ranges::count(old, name) == 0;
+    (isOfOthers ? names.shared : names.mayCome).push_back(name);
+  }
+  AsideFiles aside(folder_, std::move(names));
+  try {
+    keep(main);
+  } catch (...) {
+    aside.bringBack();
+    throw;
+  }
+  aside.drop();
+  AsideFiles::noteNew(folder_, main);  // a run may have had something aside there before
 }
 
 void DraftFiles::endAbandoned(const fs::path& folder) {

@@ -8,6 +8,9 @@
 // removes what has come into it.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "platform/os/hiddenfolder.h"
 
 namespace qiro {
@@ -22,6 +25,9 @@ class DraftFiles {
   std::filesystem::path place() const;
   // Throws, with none of them there, when the name of `main` is taken. Others replace what is left beside it.
   void keep(const std::string& main);
+  // The same, and files that are there go in the same step: so a dataset gets another name, with its files
+  // put here under their new names (putTwice).
+  void keepInsteadOf(const std::vector<std::string>& old, const std::string& main);
 
   static void endAbandoned(const std::filesystem::path& folder);
 

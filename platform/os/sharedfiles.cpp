@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <fstream>
 #include <span>
 #include <string>
 #include <string_view>
@@ -17,6 +18,9 @@ constexpr std::string_view kOfSystem[] = {".prj"}, kOfCells[] = {".hdr", ".clr",
 constexpr std::string_view kCells[] = {".bil", ".bip", ".bsq", ".flt", ".dat", ".raw", ".bin"};
 constexpr std::string_view kPictures[] = {".tif", ".tiff", ".jpg", ".jpeg", ".png",
                                           ".gif", ".bmp",  ".jp2", ".img",  ".asc"};
+// Those that read a system file; the second ones when their header does not tell the system.
+constexpr std::string_view kWithoutHeader[] = {".shp", ".asc", ".sdat"},
+                           kWithHeader[] = {".bil", ".bip", ".bsq", ".flt"};
 constexpr std::string_view kShapes[] = {".shp"}, kTiff[] = {".tif", ".tiff"}, kJpeg[] = {".jpg", ".jpeg"};
 
 struct Reading {
@@ -33,21 +37,54 @@ std::string withLetters(std::string_view text, int (*change)(int)) {
   return changed;
 }
 
+// The dataset beside this one with one of the endings; empty for none.
+fs::path neighbour(const fs::path& dataset, Endings endings, bool (*counts)(const fs::path&)) {
+  for (const std::string_view ending : endings) {
+    for (const std::string& written : {std::string(ending), withLetters(ending, std::toupper)}) {
+      const fs::path other = fs::path(dataset).replace_extension(written);
+      if (written != dataset.extension() && counts(other)) return other;
+    }
+  }
+  return {};
+}
+
+bool isThere(const fs::path& file) {
+  std::error_code ignored;
+  return fs::exists(file, ignored);
+}
+
+// Some headers have a place for the system, and those who read them ask no other file.
+bool isHeaderWithSystem(const fs::path& header) {
+  std::string beginning(4, ' ');
+  std::error_code ignored;
+  return fs::is_regular_file(header, ignored) &&
+         std::ifstream(header).read(beginning.data(), static_cast<std::streamsize>(beginning.size())) &&
+         beginning == "ENVI";
+}
+
 }  // namespace
 
 bool isReadByOthers(const fs::path& dataset, const fs::path& file) {
   if (file.stem() != dataset.stem()) return false;
   const std::string ending = withLetters(file.extension().string(), std::tolower);
-  const auto isThere = [&](const std::string& reader) {
-    std::error_code ignored;
-    return reader != dataset.extension() && fs::exists(fs::path(dataset).replace_extension(reader), ignored);
-  };
   return std::ranges::any_of(kReadings, [&](const Reading& reading) {
     return std::ranges::count(reading.files, ending) > 0 &&
-           std::ranges::any_of(reading.readers, [&](std::string_view reader) {
-             return isThere(std::string(reader)) || isThere(withLetters(reader, std::toupper));
-           });
+           !neighbour(dataset, reading.readers, isThere).empty();
   });
+}
+
+bool readsSystemFile(const fs::path& dataset) {
+  const std::string ending = withLetters(dataset.extension().string(), std::tolower);
+  if (!isThere(dataset)) return false;
+  if (std::ranges::count(kWithoutHeader, ending) > 0) return true;
+  const fs::path own = dataset.string() + ".hdr", header = fs::path(dataset).replace_extension(".hdr");
+  return std::ranges::count(kWithHeader, ending) > 0 && !isHeaderWithSystem(own) && isThere(header) &&
+         !isHeaderWithSystem(header);
+}
+
+fs::path otherReaderOfSystemFile(const fs::path& dataset) {
+  const fs::path other = neighbour(dataset, kWithoutHeader, readsSystemFile);
+  return other.empty() ? neighbour(dataset, kWithHeader, readsSystemFile) : other;
 }
 
 }  // namespace qiro

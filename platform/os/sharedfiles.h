@@ -9,4 +9,9 @@ namespace qiro {
 // Whether another dataset beside this one reads the file too.
 bool isReadByOthers(const std::filesystem::path& dataset, const std::filesystem::path& file);
 
+// Whether a dataset takes its coordinate system from its ".prj". Many pictures bring it themselves.
+bool readsSystemFile(const std::filesystem::path& dataset);
+// Another one beside this that does so from the same file; empty for none.
+std::filesystem::path otherReaderOfSystemFile(const std::filesystem::path& dataset);
+
 }  // namespace qiro

@@ -6,6 +6,8 @@
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geometry/systemfile.h"
+#include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/sharedfiles.h"
@@ -61,47 +63,6 @@ std::wstring nameInCopy(const std::wstring& file, const std::wstring& from, cons
   return textOf(copy.parent_path() / copied);
 }
 
-struct Move {
-  std::wstring from, to;
-  bool isCopy = false;
-};
-
-// Undoes what was moved, unless it is told that all is done.
-class Moves {
- public:
-  ~Moves() {
-    if (!isDone_)
-      std::for_each(moved_.rbegin(), moved_.rend(), [](const Move& move) {
-        move.isCopy ? DeleteFileW(move.to) : rename(move.to, move.from);
-      });
-  }
-  void make(const Move& move) {
-    if (!(move.isCopy ? copy(move.from, move.to) : rename(move.from, move.to)))
-      throw Failure{lastErrorCode(), L"'" + move.from + L"' cannot be renamed: " + errorText(lastError())};
-    moved_.push_back(move);
-  }
-  void keep() { isDone_ = true; }
-
- private:
-  static bool rename(const std::wstring& from, const std::wstring& to) {
-    std::error_code error;
-    fs::rename(pathOfNew(from), pathOfNew(to), error);
-    return done(error);
-  }
-  static bool copy(const std::wstring& from, const std::wstring& to) {
-    std::error_code error;
-    fs::copy_file(pathOfNew(from), pathOfNew(to), error);
-    return done(error);
-  }
-  static bool done(const std::error_code& error) {
-    setLastError(static_cast<std::uint32_t>(error.value()));
-    return !error;
-  }
-
-  std::vector<Move> moved_;
-  bool isDone_ = false;
-};
-
 // The links that lead to the files of a raster, and have their names.
 std::vector<std::wstring> linksTo(const std::vector<std::wstring>& files, const std::wstring& link) {
   std::vector<std::wstring> links = {link};
@@ -111,6 +72,25 @@ std::vector<std::wstring> linksTo(const std::vector<std::wstring>& files, const 
     if (beside != link && fs::is_symlink(toSystemPath(beside), ignored)) links.push_back(beside);
   }
   return links;
+}
+
+// Headers of some rasters name the files beside them, of which the largest holds cells alone.
+constexpr std::string_view kSpilled = ".ige";
+bool nameEachOther(const std::vector<std::wstring>& files) {
+  return !isLink(files.front()) && raster::engine().namesParts(files.front()) &&
+         std::ranges::any_of(files, [](const std::wstring& file) {
+           const fs::path ending = fs::path(toUtf8(file)).extension();
+           return ending == kSpilled || ending == ".rrd" || ending == ".rde";
+         });
+}
+
+// Where nobody looks yet.
+void renameBegunFiles(const fs::path& from, const fs::path& to) {
+  const std::vector<std::wstring> files = filesOfRaster(textOf(from));
+  raster::engine().renameWithParts(textOf(from), textOf(to));
+  for (const std::wstring& file : files)
+    if (isThere(fs::path(toUtf8(file))))
+      fs::rename(fs::path(toUtf8(file)), fs::path(toUtf8(nameInCopy(file, files.front(), textOf(to)))));
 }
 
 std::wstring elsewhere(const std::wstring& file) {
@@ -150,29 +130,27 @@ AsideFiles::Names namesOfRaster(const std::wstring& path) {
 }
 
 void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
-  std::vector<Move> moves;
   const std::vector<std::wstring> files = filesOfRaster(from);
+  const fs::path raster = toSystemPath(files.front()), target = pathOfNew(to);
+  refuseOtherSystem(target, raster);
+  DraftFiles renamed(raster.parent_path());
+  std::vector<std::string> old;
+  // Files that name each other are written anew, all others only get another name.
+  const bool areNamed = nameEachOther(files);
   for (const std::wstring& file : files) {
-    moves.push_back({file, nameInCopy(file, files.front(), to),
-                     isReadByOthers(toSystemPath(files.front()), toSystemPath(file))});
+    const fs::path part = systemPath(file), copy = pathOfNew(nameInCopy(file, files.front(), to));
+    const bool isShared = isReadByOthers(raster, part);
     // The same file in other letters is no other one.
-    const fs::path taken = systemPath(moves.back().to);
-    if (isThere(taken) && taken != systemPath(file))
-      throw Failure{HRESULT_FROM_WIN32(80), L"'" + moves.back().to + L"' exists already."};
+    if (isThere(copy) && copy != part && !isReadByOthers(target, copy))
+      throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(copy) + L"' exists already."};
+    if (!isShared) old.push_back(part.filename());
+    if (areNamed && part.extension() != kSpilled)
+      fs::copy_file(part, renamed.place() / part.filename());
+    else
+      putTwice(part, renamed.place() / (areNamed ? part : copy).filename());
   }
-  Moves made;
-  // Of a link only the name changes, not what stands in the file.
-  const bool isMoved =
-      !isLink(moves.front().from) && raster::engine().renameWithParts(moves.front().from, moves.front().to);
-  try {
-    for (const Move& move : moves) {
-      if (!isMoved || isThere(toSystemPath(move.from))) made.make(move);
-    }
-  } catch (...) {
-    if (isMoved) raster::engine().renameWithParts(moves.front().to, moves.front().from);
-    throw;
-  }
-  made.keep();
+  if (areNamed) renameBegunFiles(renamed.place() / raster.filename(), renamed.place() / target.filename());
+  renamed.keepInsteadOf(old, target.filename());
 }
 
 std::vector<std::wstring> documentsElsewhere(const std::wstring& path) {
@@ -201,7 +179,7 @@ std::vector<std::wstring> copyRasterFiles(const std::wstring& from, const std::w
     else
       missing.push_back(elsewhere(file));
   }
-  if (first != to) renameRasterFiles(first, to);
+  if (first != to) renameBegunFiles(toSystemPath(first), pathOfNew(to));
   std::ranges::move(engine.complete(to, files.front()), std::back_inserter(missing));
   return missing;
 }

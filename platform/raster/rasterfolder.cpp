@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 
+#include "platform/geometry/systemfile.h"
 #include "platform/os/asidefiles.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
@@ -81,6 +82,7 @@ class RasterFolder final : public RasterStore {
     const auto draft = takeDraft(path);
     const auto old = FileExists(place(name)) ? setAside(name) : nullptr;
     try {
+      refuseOtherSystem(toSystemPath(folder_) / toUtf8(name), fs::path(toUtf8(path)));
       draft->keep(toUtf8(name));
     } catch (...) {
       if (old) old->bringBack();

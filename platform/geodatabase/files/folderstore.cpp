@@ -15,7 +15,9 @@
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/files/texttable.h"
 #include "platform/geodatabase/workspacefactories.h"
+#include "platform/geometry/systemfile.h"
 #include "platform/os/asidefiles.h"
+#include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/foldernames.h"
 #include "platform/os/ownfiles.h"
@@ -287,20 +289,7 @@ class ShapefileFolder final : public FolderStore {
     if (!store::isThere(store::partOf(from, L".dbf")))
       throw Failure{STG_E_FILENOTFOUND, L"'" + from + L"' cannot be renamed: its '.dbf' is missing."};
     if (!equalNoCase(from, to)) store::dropLeftovers(to);
-    std::vector<std::pair<std::filesystem::path, std::filesystem::path>> moved;
-    for (const wchar_t* ending : store::kShapefileParts) {
-      const auto part = toSystemPath(store::partOf(from, ending));
-      std::error_code error;
-      if (!std::filesystem::exists(part, error)) continue;
-      const std::filesystem::path target(toUtf8(to + ending));
-      std::filesystem::rename(part, target, error);
-      if (error) {
-        for (const auto& [old, renamed] : moved) std::filesystem::rename(renamed, old, error);
-        throw Failure{E_ACCESSDENIED,
-                      L"'" + from + ending + L"' cannot be renamed to '" + to + ending + L"'."};
-      }
-      moved.emplace_back(part, target);
-    }
+    renameFiles(from, to);
     const std::wstring_view extension = dataset.type == qiroDTFeatureClass ? L".shp" : L".dbf";
     if (alone.table())
       alone.table()->renamed(data == from ? to : data,
@@ -363,6 +352,17 @@ class ShapefileFolder final : public FolderStore {
     for (const std::wstring& ending : endings())
       if (auto found = dataset(ending)) return found;
     return {};
+  }
+  // What others read too stays, and the new place gets its own.
+  void renameFiles(const std::wstring& from, const std::wstring& to) const {
+    const std::filesystem::path target(toUtf8(to + L".shp"));
+    refuseOtherSystem(target, toSystemPath(store::partOf(from, L".shp")));
+    DraftFiles renamed(folder());
+    for (const wchar_t* ending : store::kShapefileParts) {
+      const std::wstring part = store::partOf(from, ending);
+      if (store::isThere(part)) putTwice(toSystemPath(part), renamed.place() / fileNameOf(to + ending));
+    }
+    renamed.keepInsteadOf(namesOf(from).old, fileNameOf(to + L".dbf"));
   }
   // What a dataset is made of, and what may come in its place. A system that a raster needs too stays.
   AsideFiles::Names namesOf(const std::wstring& base) const {

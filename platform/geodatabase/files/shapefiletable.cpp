@@ -7,6 +7,7 @@
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/store/shapeforcopy.h"
 #include "platform/geodatabase/store/shapes.h"
+#include "platform/geometry/systemfile.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
@@ -60,11 +61,12 @@ ComPtr<ISpatialReference> readReference(const std::wstring& base) {
 }
 
 void writeReference(const std::wstring& base, ISpatialReference* reference) {
-  const std::wstring text = describeReference(reference).definition;
+  const std::string system = toUtf8(describeReference(reference).definition);
+  refuseOtherSystem(toUtf8(base + L".shp"), system);
   const std::wstring file = partOf(base, L".prj");
-  if (text.empty()) {
+  if (system.empty()) {
     if (!isReadByOthers(toSystemPath(base + L".shp"), toSystemPath(file))) DeleteFileW(file);
-  } else if (!writeFileWhole(file, toUtf8(text))) {
+  } else if (!writeFileWhole(file, system)) {
     throw Failure{lastErrorCode(), L"'" + file + L"' cannot be written."};
   }
 }
@@ -193,6 +195,7 @@ ShapefileTable::~ShapefileTable() {
 }
 
 void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
+  const bool isSystemShared = isReadByOthers(toUtf8(base + L".shp"), toUtf8(base + L".prj"));
   try {
     if (info.shape >= 0) {
       const ShapeColumn shape =
@@ -204,7 +207,8 @@ void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
     }
     DbfFile::create(base, attributesOf(info));
   } catch (...) {
-    for (const wchar_t* ending : {L".shp", L".shx", L".dbf", L".prj", L".cpg"}) DeleteFileW(base + ending);
+    for (const wchar_t* ending : {L".shp", L".shx", L".dbf", L".cpg"}) DeleteFileW(base + ending);
+    if (!isSystemShared) DeleteFileW(base + L".prj");
     throw;
   }
 }

@@ -5,6 +5,7 @@
 
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/geometry/systemfile.h"
 #include "platform/os/asidefiles.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
@@ -147,6 +148,8 @@ class NewData::InFolder final : public Way {
     else
       replaced.beginEmpty(place_);
     try {
+      const auto shapes = std::filesystem::path(mainFile()).replace_extension(".shp");
+      refuseOtherSystem(toSystemPath(place_.workspacePath().view()) / shapes, files_.place() / shapes);
       files_.keep(mainFile());
     } catch (...) {
       const KeptError why;

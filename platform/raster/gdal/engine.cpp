@@ -6,7 +6,9 @@
 #include <gdal_frmts.h>
 
 #include "platform/com/answer.h"
+#include "platform/geometry/systemfile.h"
 #include "platform/os/files.h"
+#include "platform/os/sharedfiles.h"
 #include "platform/raster/gdal/views.h"
 #include "platform/raster/gdal/writing.h"
 
@@ -89,6 +91,8 @@ class GdalEngine final : public Engine {
   void putSystem(const std::wstring& path, const CoordinateSystem* system) override {
     const auto old = openFile(path)->layout().system;
     if (old == nullptr ? !system : system && old->sameAs(*system)) return;
+    const std::filesystem::path file(toUtf8(path));
+    if (readsSystemFile(file)) refuseOtherSystem(file, system ? system->wkt2() : std::string());
     changeFile(path, [&](GDALDatasetH dataset) {
       GDALSetProjection(dataset, system ? system->wkt2().c_str() : "");
     });

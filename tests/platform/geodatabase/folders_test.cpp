@@ -1,10 +1,13 @@
 // Shapefiles and text tables: what other programs wrote comes out as it went in, what we write other
 // programs read, and damaged files say so.
+#include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <csignal>
 #include <fstream>
+#include <set>
 #include <thread>
 
 #include "platform/geodatabase/files/tablelock.h"
@@ -68,6 +71,42 @@ class Folders : public ::testing::Test {
   }
   TemporaryFolder folder;
 };
+
+TEST_F(Folders, HoldAKilledRenamingWholeOrNotAtAll) {
+  createRoads(shapefiles());
+  std::string name = "roads";
+  const auto names = [&] {
+    ComPtr<IFeatureClass> any;
+    shapefiles()->OpenFeatureClass(L"roads.shp",
+                                   any.out());  // who comes next sees to what the dead have left
+    pendingError();
+    std::set<std::string> found;
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path()))
+      if (entry.is_regular_file()) found.insert(entry.path().filename());
+    return found;
+  };
+  const std::size_t files = names().size();
+  std::set<int> ends;
+  for (int moment = 1; moment <= 30; ++moment) {
+    const std::string next = name == "roads" ? "ways" : "roads";
+    const pid_t victim = fork();
+    if (victim == 0) {
+      ComPtr<IFeatureClass> table;
+      shapefiles()->OpenFeatureClass(fromUtf8(name + ".shp").c_str(), table.out());
+      const itimerval killed{{}, {0, moment * 100}};
+      setitimer(ITIMER_REAL, &killed, nullptr);
+      _exit(query<IDataset>(table)->Rename(fromUtf8(next).c_str()) == S_OK ? 0 : 1);
+    }
+    int status = 0;
+    waitpid(victim, &status, 0);
+    ends.insert(status);
+    const auto found = names();
+    name = found.contains("roads.shp") ? "roads" : "ways";
+    EXPECT_EQ(found.size(), files) << "killed at " << moment;
+    for (const std::string& file : found) EXPECT_TRUE(file.starts_with(name + ".")) << file << moment;
+  }
+  EXPECT_TRUE(ends.contains(SIGALRM));
+}
 
 TEST_F(Folders, KnowByNameWhatTheyList) {
   const auto workspace = shapefiles();

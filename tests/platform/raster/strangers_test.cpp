@@ -136,6 +136,43 @@ TEST_F(RastersOfStrangers, LeaveWhatOthersNeed) {
   EXPECT_EQ(numbersOf(open(L"f.bsq").get()), cells);
 }
 
+// "e.prj" tells the system of "e.bil" and of "e.shp".
+TEST_F(RastersOfStrangers, KeepTheirSystemBesideNewShapes) {
+  const auto shapes = [&](const wchar_t* name, std::int32_t code) {
+    ComPtr<IWorkspace> shapefiles;
+    ComPtr<IFeatureClass> made;
+    const auto fields = test::makeFields({test::shapeField(qiroGeometryPoint, code)});
+    EXPECT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
+                  ->OpenFromFile(folder.path().wstring().c_str(), 0, shapefiles.out()));
+    const HRESULT hr = query<IFeatureWorkspace>(shapefiles)
+                           ->CreateFeatureClass(name, fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                                L"", made.out());
+    pendingError();
+    return SUCCEEDED(hr) ? query<IDataset>(made) : nullptr;
+  };
+  for (const auto& [format, name] : {std::pair("EHdr", "e.bil"), {"AAIGrid", "f.asc"}, {"GTiff", "g.tif"}})
+    run(std::string("gdal_translate -q -a_srs EPSG:25832 -of ") + format + " " + file("map.tif") + " " +
+        file(name));
+  const std::string system = read("e.prj");
+  EXPECT_FALSE(shapes(L"e.shp", 4326));
+  EXPECT_FALSE(shapes(L"f.shp", 4326));
+  EXPECT_FALSE(shapes(L"f.shp", 0));
+  EXPECT_FALSE(fs::exists(file("e.shp")) || fs::exists(file("e.dbf")));
+  EXPECT_TRUE(shapes(L"g.shp", 4326));
+  const auto other = shapes(L"h.shp", 4326);
+  EXPECT_NE(other->Rename(L"e.shp"), S_OK);
+  EXPECT_NE(dataset(L"e.bil")->Rename(L"h.bil"), S_OK);
+  pendingError();
+  EXPECT_EQ(read("e.prj"), system);
+
+  const auto same = shapes(L"e.shp", 25832);
+  ASSERT_TRUE(same);
+  EXPECT_NE(query<IDatasetSchemaEdit>(same)->AlterSpatialReference(spatialReferenceOf(4326).get()), S_OK);
+  pendingError();
+  EXPECT_OK(same->Rename(L"i.shp"));
+  EXPECT_TRUE(fs::exists(file("e.prj")) && fs::exists(file("i.prj")));
+}
+
 TEST_F(RastersOfStrangers, KeepMissingCellsApart) {
   // 255 is a number in one band and missing in the other.
   run("gdal_translate -q -ot Byte -scale 0 199 56 255 " + file("map.tif") + " " + file("full.tif"));

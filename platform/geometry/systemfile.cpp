@@ -1,0 +1,45 @@
+#include "platform/geometry/systemfile.h"
+
+#include "platform/com/answer.h"
+#include "platform/geometry/coordinatesystem.h"
+#include "platform/geometry/spatialreference.h"
+#include "platform/os/ownfiles.h"
+#include "platform/os/sharedfiles.h"
+#include "platform/os/utf8.h"
+
+namespace qiro {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string systemBeside(const fs::path& dataset) {
+  std::string text;
+  const fs::path file = fs::path(dataset).replace_extension(".prj");
+  readOwnFile(fromUtf8(dataset.string()), fromUtf8(file.string()), text);
+  return text;
+}
+
+bool saySame(const std::string& one, const std::string& other) {
+  if (one == other) return true;
+  const auto first = coordinateSystemOf(spatialReferenceOf(fromUtf8(one)).get()),
+             second = coordinateSystemOf(spatialReferenceOf(fromUtf8(other)).get());
+  return first && second ? first->sameAs(*second) : !first && !second;
+}
+
+}  // namespace
+
+void refuseOtherSystem(const fs::path& dataset, const std::string& system) {
+  const fs::path other = otherReaderOfSystemFile(dataset);
+  if (other.empty() || saySame(systemBeside(other), system)) return;
+  const auto nameOf = [](const fs::path& file) { return L"'" + fromUtf8(file.filename().string()) + L"'"; };
+  throw Failure{E_ACCESSDENIED, nameOf(dataset) + L" and " + nameOf(other) +
+                                    L" have different coordinate systems and would both read theirs from " +
+                                    nameOf(fs::path(dataset).replace_extension(".prj")) +
+                                    L". Give one of them another name."};
+}
+
+void refuseOtherSystem(const fs::path& dataset, const fs::path& comingFrom) {
+  if (readsSystemFile(comingFrom)) refuseOtherSystem(dataset, systemBeside(comingFrom));
+}
+
+}  // namespace qiro
