@@ -158,6 +158,12 @@ class Host {
     return {jsonText(*answerOf(*result->values, process.get()))};
   }
 
+  // What clients are told knows nothing of the folders of this machine.
+  String withoutFolders(String words) const {
+    for (const std::wstring& folder : {data_, folder_}) words.Replace((folder + L"/").c_str(), L"");
+    return words;
+  }
+
   // Of the run that goes on, or of the last one.
   Answer progress() const {
     std::string state;
@@ -177,8 +183,7 @@ class Host {
   }
 
  private:
-  // Why a run has failed, without the folders of this machine.
-  std::wstring errorsOf(IGeoProcessorResult* run) const {
+  static std::wstring errorsOf(IGeoProcessorResult* run) {
     ComPtr<IGPMessages> messages;
     std::int32_t count = 0;
     String all(takeErrorText());
@@ -193,7 +198,6 @@ class Host {
       if (isError) check(message->get_Description(text.out()));
       if (isError) all += (all.IsEmpty() ? L"" : L" ") + String(text.c_str());
     }
-    for (const std::wstring& folder : {data_, folder_}) all.Replace((folder + L"/").c_str(), L"");
     return all.str();
   }
 
@@ -225,12 +229,14 @@ class Host {
   ComPtr<IGPValues> inputs(const Form& form, IMdProcess* process) const {
     const auto values = create<IGPValues>(CLSID_GPValues);
     ComPtr<IArray> parameters;
+    Form unknown = form;
     check(process->get_Parameters(parameters.out()));
     for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
       if (!isInput(parameter.get())) continue;
       BString name;
       check(parameter->get_Name(name.out()));
       const auto given = form.find(toUtf8(name.view()));
+      unknown.erase(toUtf8(name.view()));
       const auto text = given == form.end() ? nullptr : create<IGPString>(CLSID_GPString);
       if (text) {
         const std::wstring value = fromUtf8(given->second), inData = data_ + L"/" + value;
@@ -240,6 +246,9 @@ class Host {
       }
       check(values->Add(query<IGPValue>(text).get()));
     }
+    // Without a condition that is misspelt, the tool would take all there is.
+    if (!unknown.empty())
+      throw Failure{E_INVALIDARG, L"The tool has no input '" + fromUtf8(unknown.begin()->first) + L"'."};
     return values;
   }
 
@@ -315,7 +324,7 @@ Answer answerTo(Host& host, const std::string& request) {
   } catch (...) {
     const HRESULT code = answerException();
     const auto error = create<IJSONObject>(CLSID_JSONObject);
-    error->AddLong(L"code", code), error->AddText(L"error", takeErrorText());
+    error->AddLong(L"code", code), error->AddText(L"error", host.withoutFolders(takeErrorText()));
     return {jsonText(*error), "400 Bad Request"};
   }
 }

@@ -33,6 +33,23 @@ void takeSetValues(IGPEnvironmentManager* from, IGPEnvironmentManager* to) {
   for (const auto& setting : setValuesOf(from)) check(to->AddEnvironment(cloneOf(setting).get()));
 }
 
+HRESULT takeFlags(IGPEnvironmentManager* from, IGPEnvironmentManager* to) {
+  using Flags = IGPEnvironmentManagerSettings;
+  const auto source = query<Flags>(from), target = query<Flags>(to);
+  constexpr std::pair<HRESULT (Flags::*)(VARIANT_BOOL*), HRESULT (Flags::*)(VARIANT_BOOL)> all[] = {
+      {&Flags::get_OverwriteOutput, &Flags::put_OverwriteOutput},
+      {&Flags::get_AddOutputsToMap, &Flags::put_AddOutputsToMap},
+      {&Flags::get_TemporaryMapLayers, &Flags::put_TemporaryMapLayers},
+      {&Flags::get_LogHistory, &Flags::put_LogHistory}};
+  for (const auto& [get, put] : all) {
+    VARIANT_BOOL flag = VARIANT_FALSE;
+    if (!source || !target) return E_FAIL;
+    RETURN_IF_FAILED((source.get()->*get)(&flag));
+    RETURN_IF_FAILED((target.get()->*put)(flag));
+  }
+  return S_OK;
+}
+
 ComPtr<IGPEnvironmentManager> settingsWithin(IGPEnvironmentManager* run, IGPEnvironmentManager* own) {
   const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
   if (!settings) throw E_FAIL;

@@ -10,6 +10,8 @@ namespace qiro {
 std::vector<ComPtr<IGPEnvironment>> setValuesOf(IGPEnvironmentManager* settings);
 // Copies them; the others stay as `to` has them.
 void takeSetValues(IGPEnvironmentManager* from, IGPEnvironmentManager* to);
+// Whether outputs may be overwritten, and the like.
+HRESULT takeFlags(IGPEnvironmentManager* from, IGPEnvironmentManager* to);
 
 // Settings for a part of a run: what `own` sets goes before what the run has. Both may be null.
 ComPtr<IGPEnvironmentManager> settingsWithin(IGPEnvironmentManager* run, IGPEnvironmentManager* own);

@@ -54,7 +54,7 @@ ScriptValue valueOf(const Variant& variant) {
   if (variant.vt == (VT_ARRAY | VT_UI1)) return valueOfBytes(variant.parray);
   if (variant.isObject() || variant.vt == VT_UNKNOWN || variant.vt == VT_DISPATCH) {
     if (!variant.object()) return value;
-    value.kind = kScriptObject;
+    value.kind = isListOfScript(variant.object()) ? kScriptList : kScriptObject;
     value.object = ComPtr<IUnknown>(variant.object()).detach();
   } else if (variant.vt == VT_BOOL) {
     value.kind = kScriptBool, value.integer = variant.boolean();
@@ -108,6 +108,7 @@ void takeSettingsOfRun(GpScriptBase& script) {
     if (const auto settings = query<IGPEnvironmentManager>(answer.object())) {
       check(script.GetGeoProcessor()->get_EnvironmentManager(own.out()));
       takeSetValues(settings.get(), own.get());
+      check(takeFlags(settings.get(), own.get()));
       check(script.ResetEnvironments());
     }
   takeErrorText();  // the host of a script that is no tool does not know of settings

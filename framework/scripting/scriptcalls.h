@@ -16,6 +16,7 @@ enum ScriptValueKind : std::int32_t {
   kScriptDate = 5,     // number: days since 1899-12-30
   kScriptObject = 6,   // object
   kScriptBytes = 7,    // text, integer: their number
+  kScriptList = 8,     // object, whose items Next hands out
 };
 
 struct ScriptValue {

@@ -4,7 +4,7 @@ import datetime
 import math
 import os
 
-_NOTHING, _BOOL, _INTEGER, _NUMBER, _TEXT, _DATE, _OBJECT, _BYTES = range(8)
+_NOTHING, _BOOL, _INTEGER, _NUMBER, _TEXT, _DATE, _OBJECT, _BYTES, _LIST = range(9)
 _CALL, _GET, _PUT = 1, 2, 3
 _DONE, _IS_METHOD, _UNKNOWN = 0, 1, 2
 _FIRST_DAY = datetime.datetime(1899, 12, 30)
@@ -103,15 +103,17 @@ def _take(value):
         result = ctypes.string_at(value.text).decode("utf-8", "surrogateescape")
     elif kind == _BYTES:
         result = ctypes.string_at(value.text, value.integer)
-    elif kind == _OBJECT:
+    elif kind in (_OBJECT, _LIST):
         result = Object(value.object)
         value.object = None  # the object's now
+        if kind == _LIST:
+            result = List(result)
     _library.tovask_release(value)
     return result
 
 
 class Object:
-    """An object of the geoprocessor: rows, descriptions, results. Lists and rows can be gone through."""
+    """An object of the geoprocessor: rows, descriptions, results. Rows can be gone through once."""
 
     __slots__ = ("_handle",)
 
@@ -171,6 +173,27 @@ class Object:
         step = self.method("Next")
         while (item := step()) not in (None, ""):
             yield item
+
+
+class List(list):
+    """A list of names or objects. Those who know other engines may go through it with Next and Reset."""
+
+    def __init__(self, items):
+        super().__init__(items)
+        self._next = 0
+
+    def __getattr__(self, name):
+        members = {"next": self._step, "reset": self._begin}
+        if name.lower() not in members:
+            raise AttributeError(name)
+        return members[name.lower()]
+
+    def _begin(self):
+        self._next = 0
+
+    def _step(self):
+        self._next += 1
+        return self[self._next - 1] if self._next <= len(self) else None
 
 
 def start():

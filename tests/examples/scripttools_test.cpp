@@ -108,6 +108,21 @@ TEST_F(ScriptTools, HandOnPythonsValues) {
   EXPECT_EQ(run(L"Ask", {}), "'a;b';'it''s'| and 'a b' 1;'' 2|True") << told;
 }
 
+// Lists are Python's own; those who know other engines go through them by steps.
+TEST_F(ScriptTools, HaveListsThatTheyMayReadTwice) {
+  write(L"lists.py",
+        "import tovask\n"
+        "for names in tovask.ListFeatureClasses(), tovask.Describe('cities').Fields:\n"
+        "    assert len(names) == len([name for name in names]) > 1, names\n"
+        "    assert names.Next() == names[0] and names.next() == names[1]\n"
+        "rows = tovask.SearchCursor('cities')\n"
+        "assert next(iter(rows)).name != next(iter(rows)).name\n"
+        "tovask.SetParameterAsText(2, ' '.join(sorted(tovask.ListFeatureClasses())))\n");
+  script(L"Lists", L"lists.py");
+  geoprocessor->SetEnvironment(L"workspace", Variant(sampleData("africa.gpkg").wstring().c_str()));
+  EXPECT_EQ(run(L"Lists", {}), "cities countries utmzones") << told;
+}
+
 TEST_F(ScriptTools, TellWhereTheyFailed) {
   write(L"bad.py", "import tovask\n\ntovask.CopyFeatures_sample('/nowhere/roads.shp', 'x')\n");
   write(L"unread.py", "x = 1\nif x\n");
@@ -126,7 +141,6 @@ TEST_F(ScriptTools, GiveOldOutputsBackWhenTheyFail) {
   write(L"steps.py",
         "import tovask\n"
         "folder, where = tovask.GetParameterAsText(0), tovask.GetParameterAsText(1)\n"
-        "tovask.env.overwriteOutput = True\n"
         "for name in ('found', where, 'found'):\n"
         "    tovask.CopyFeatures_sample('countries', folder + '/' + name + '.shp', 'landlocked = ' + "
         "where[-1])\n"

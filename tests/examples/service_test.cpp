@@ -22,6 +22,11 @@ TEST(SampleService, AnswersWithDataOrTheReason) {
   const std::string refused = ask("-d in_features=africa.gpkg/nothing");
   EXPECT_NE(refused.find("africa.gpkg/nothing"), std::string::npos) << refused;
   EXPECT_EQ(refused.find(SAMPLE_DATA), std::string::npos) << refused;
+  const std::string outside = ask("-d in_features=../CMakeLists.txt");
+  EXPECT_NE(outside.find("takes no data"), std::string::npos) << outside;
+  EXPECT_EQ(outside.find(SAMPLE_DATA), std::string::npos) << outside;
+  const std::string misspelt = ask("-d in_features=africa.gpkg/countries -d wehre=landlocked=1");
+  EXPECT_NE(misspelt.find("no input 'wehre'"), std::string::npos) << misspelt;
 }
 
 }  // namespace

@@ -36,7 +36,31 @@ for row in tovask.SearchCursor("copy", "LANES > 2"):
 
 A list arrives as a list of values, a list of lists as a table of them, and `None` leaves a parameter as it is.
 
+Three tools come with the library: `CreateFileGDB_management(folder, name)` makes a geodatabase, `CopyRaster_management` and `CopyRasterCatalogItems_management` copy rasters. `ListTools()` has the names of all, and `Usage(name)` tells what one takes.
+
 The script of a tool gets its values with `GetParameterAsText(0)` and hands on what it made with `SetParameterAsText`. `tovask.env.packageWorkspace` is the folder of its toolbox.
+
+## Rows and shapes
+
+`SearchCursor` and `UpdateCursor` take the data, a condition, a coordinate system, the fields and an order; an empty text stands for nothing.
+
+```python
+rows = tovask.UpdateCursor("copy", "LANES = 0", "", "NAME;LANES", "NAME A")
+for row in rows:
+    row.LANES = 1
+    rows.UpdateRow(row)       # or rows.DeleteRow(row)
+
+rows = tovask.InsertCursor("towns")
+row, point = rows.NewRow(), tovask.CreateObject("Point")
+point.X, point.Y = 8.5, 50.1
+row.Shape = point             # lines and areas take an "Array", to which points are added with Add
+rows.InsertRow(row)
+rows.release()                # keeps what was written, as the end of a loop does
+```
+
+While such a cursor is at work, others wait who want to write to the same file geodatabase. `row.GetValue("Main street")` and `SetValue` reach fields whose names are no names of Python.
+
+The field of shapes is called `Describe("towns").ShapeFieldName`. A shape has its `Type`, `Extent`, `Centroid`, `LabelPoint`, `FirstPoint`, `LastPoint`, `Area`, `Length`, `IsMultipart`, `PartCount` and `PointCount`. `GetPart(0)` is an array of its points: `shape.GetPart(0).GetObject(0).X`.
 )";
 
 constexpr const char* kConnections = R"(

@@ -65,5 +65,7 @@ HRESULT endCursor(ICursor& cursor, RowPurpose purpose, ComPtr<ITransactionsObjec
 // When `object` is a cursor's, as a script got it, it ends now. Answers whether all was kept that the script
 // wrote.
 HRESULT endRows(IUnknown* object);
+// Whether it is a list of names or of objects that are all there already.
+bool isListOfScript(IUnknown* object);
 
 }  // namespace qiro

@@ -171,8 +171,8 @@ HRESULT GpCursorRow::InternalSetValue(std::int32_t index, const VARIANT& value) 
 
 HRESULT GpCursorRow::InternalGetValue(std::int32_t index, VARIANT* value) {
   if (!value) return E_POINTER;
-  if (index < 0 || static_cast<std::size_t>(index) >= traits_->columns.size() || traits_->insert)
-    return E_FAIL;
+  if (index < 0 || static_cast<std::size_t>(index) >= traits_->columns.size()) return E_FAIL;
+  if (traits_->insert) return reportError(E_FAIL, L"The fields of a new row can be set, not read.");
   VariantClear(value);
   const HRESULT hr = read(index, value);
   // A shape that cannot be read is no missing one.

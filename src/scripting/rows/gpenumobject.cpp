@@ -106,6 +106,11 @@ HRESULT endRows(IUnknown* object) {
   auto* const own = dynamic_cast<GpEnumObject*>(rows.get());
   return own ? own->closeCursor() : S_OK;
 }
+bool isListOfScript(IUnknown* object) {
+  const auto items = query<IGpEnumObject>(object);
+  const auto* const own = dynamic_cast<GpEnumObject*>(items.get());
+  return own ? !own->hasCursor() : query<IGpEnumList>(object) != nullptr;
+}
 
 bool GpEnumObject::matches(const wchar_t* pattern, const BString& name) const {
   return !pattern || !*pattern || (utilities_ && utilities_->MatchesWildCard(pattern, name) == S_OK);

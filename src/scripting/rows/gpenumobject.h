@@ -28,6 +28,7 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   void SetArea(ComPtr<IGeometry> area) { area_ = std::move(area); }
   HRESULT SetArray(IArray* array);
   HRESULT closeCursor();
+  bool hasCursor() const { return cursor_ || pipedCursor_ != 0; }
 
   HRESULT Reset() override { return next_ = 0, S_OK; }  // of a list; a cursor does not go back
   HRESULT Next(IDispatch** object) override;
@@ -46,7 +47,6 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   void OnFinalRelease() override;
 
  private:
-  bool hasCursor() const { return cursor_ || pipedCursor_ != 0; }
   bool matches(const wchar_t* pattern, const BString& name) const;
   HRESULT clear();
   HRESULT show(IRowBuffer* buffer, IPropertySet* pipedValues, IDispatch** row);
