@@ -62,6 +62,9 @@ ComPtr<IGPRecordSet> openLayer(IJSONObject* layer) {
   check(input->Initialize(textIn(layer, L"url").c_str(), textIn(layer, L"serviceToken").c_str(),
                           textIn(layer, L"serviceReferer").c_str()));
   check(input->GetRecordSet(nullptr, records.out()));
+  VARIANT_BOOL hasShapes = VARIANT_FALSE;
+  check(records->get_IsFeatureCollection(&hasShapes));
+  if (!hasShapes) throw Failure{E_INVALIDARG, L"The layer has no features that could be copied."};
   auto features = create<IGPRecordSet>(CLSID_GPFeatureRecordSetLayer);
   check(features->putref_RecordSet(records.get()));
   return features;
@@ -101,6 +104,9 @@ ComPtr<IJSONObject> run(IJSONObject* server, IJSONObject* request) {
   if (FAILED(gp.call(L"CopyFeatures_sample",
                      {Variant(layer.get()), output.c_str(), textIn(request, L"where").c_str()}, ran)))
     throw Failure{E_FAIL, gp.thrown().str()};
+  Variant warnings;  // what the tool had to leave out, say
+  if (SUCCEEDED(gp.call(L"GetMessages", {Variant(1)}, warnings)) && !warnings.text().IsEmpty())
+    std::fprintf(stderr, "%s\n", toUtf8(warnings.text().view()).c_str());
 
   const auto metadata = parseJson(R"({"layers": [{"id": 0, "position": 1}]})");
   objectsIn(arrayIn(metadata.get(), L"layers").get())[0]->AddText(L"catalogPath", output.c_str());

@@ -284,6 +284,40 @@ TEST_F(HostedInputOnServer, ShowsNoMoreThanTheLayer) {
   EXPECT_EQ(closed("bob"), E_FAIL);
 }
 
+// Names may differ in the case of a letter alone, and texts may have any length.
+TEST_F(HostedInputOnServer, TellsFieldsApartOnEveryRoad) {
+  database.ask(
+      "CREATE TABLE cased (id int PRIMARY KEY, \"Name\" text, name varchar(7)); "
+      "INSERT INTO cased VALUES (1, repeat('x', 5000), 'small')");
+  portal.tell("services",
+              R"([{"name": "Cased", "layers": [{"id": 0, "name": "cased", "table": "cased", "asSent": )"
+              R"({"fields": [{"name": "Name", "alias": "Big"}, {"name": "name", "alias": "Small"}]}}]}])");
+  const auto fieldsOf = [&] {
+    ComPtr<IRecordSet> records;
+    ComPtr<ITable> table;
+    ComPtr<IFields> fields;
+    std::string all;
+    EXPECT_OK(open(portal.server(L"/Cased/FeatureServer/0"))->GetRecordSet(nullptr, records.out()));
+    EXPECT_OK(records->get_Table(table.out()));
+    EXPECT_OK(table->get_Fields(fields.out()));
+    for (int i = 1; i < 3; ++i) {
+      ComPtr<IField> field;
+      BString name, alias;
+      std::int32_t length = 0;
+      EXPECT_OK(fields->get_Field(i, field.out()));
+      EXPECT_OK(field->get_Name(name.out()));
+      EXPECT_OK(field->get_AliasName(alias.out()));
+      EXPECT_OK(field->get_Length(&length));
+      all += narrow(alias.view()) + " " + std::to_string(length) + " " +
+             std::to_string(valuesOf(table.get(), name).size()) + "|";
+    }
+    return all;
+  };
+  EXPECT_EQ(fieldsOf(), "Big 2147483647 5000|Small 7 5|");
+  const ServerRequestScope scope(portal.request());
+  EXPECT_EQ(fieldsOf(), "Big 2147483647 5000|Small 7 5|") << log;
+}
+
 // Tokens go to the servers for which the portal gave them, and what a stranger claims about his layer is not
 // believed.
 TEST_F(HostedInputOnServer, KeepsSecretsFromStrangers) {

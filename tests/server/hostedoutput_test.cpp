@@ -165,7 +165,9 @@ TEST_F(HostedOutputOnServer, KnowsWhatMayBePublishedWhere) {
     const char *words, *portalError;
   } refused[] = {
       {R"({"serviceProperties": {"name": "mine"}})", "There is a service 'mine' already.", "GPEXT_017"},
-      {R"({"serviceProperties": {}})", "", "GPEXT_003"},
+      {R"({"serviceProperties": {"name": "../services/Mine"}})", "No service can be called '../",
+       "GPEXT_008"},
+      {R"({"serviceProperties": {}})", "has no name", "GPEXT_003"},
       {R"({"serviceProperties": 5})", "", "GPEXT_003"},
       {itemOf("Other", "item1"), "Item title Mine does not match service name Other", ""},
       {itemOf("Mine", "item9"), "There is no such item.", ""},

@@ -1,4 +1,5 @@
 // One run of publishing, step by step, and how it is undone.
+#include <algorithm>
 #include <optional>
 
 #include "platform/com/answer.h"
@@ -30,6 +31,17 @@ HRESULT kept(HRESULT code, const ServerLogger& logger) {
 // A part of the user's wishes that may be missing, but not be something else.
 HRESULT readObject(IJSONObject& json, const wchar_t* name, ComPtr<IJSONObject>& object) {
   return json.GetObject(name, object.out(), nullptr);
+}
+
+// Part of an address, "../services/Roads" would lead to another service.
+bool leadsElsewhere(std::wstring_view name) {
+  for (std::size_t begin = 0; begin <= name.size();) {
+    const std::size_t end = std::min(name.find_first_of(L"/\\", begin), name.size());
+    const std::wstring_view part = name.substr(begin, end - begin);
+    if (part == L"." || part == L"..") return true;
+    begin = end + 1;
+  }
+  return false;
 }
 
 void dropTable(IWorkspace& workspace, const String& name) {
@@ -113,7 +125,10 @@ HRESULT HostedGPFeatureOutput::publish(IJSONObject& outputName, IJSONObject& ser
   };
   ComPtr<IJSONObject> layerProperties, userItem;
   const BString name = String(textIn(&serviceProperties, L"name"));
-  if (name.IsEmpty()) return m_portalError = portalError(3, L"OutputName", L"Service Name"), E_FAIL;
+  if (name.IsEmpty()) {
+    m_portalError = portalError(3, L"OutputName", L"Service Name");
+    return reportError(E_FAIL, L"The service that the outputs are for has no name.");
+  }
   m_serviceUrl = String(textIn(&serviceProperties, L"serviceUrl"));
   RETURN_IF_FAILED(
       read(L"layerProperties", layerProperties, L"Failed to get user specified layer properties."));
@@ -164,6 +179,10 @@ HRESULT HostedGPFeatureOutput::findService(const BString& name, IJSONObject* use
 HRESULT HostedGPFeatureOutput::createService(const BString& name, IJSONObject* userItemProperties,
                                              IJSONObject* scriptItemProperties) {
   bool exists = false;
+  if (leadsElsewhere(name.view())) {
+    m_portalError = portalError(8, name);
+    return reportError(E_FAIL, L"No service can be called '" + std::wstring(name.c_str()) + L"'.");
+  }
   RETURN_IF_FAILED(CheckFeatureService(name, exists));
   if (exists) {
     m_portalError = portalError(17, name);

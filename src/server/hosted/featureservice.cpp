@@ -199,10 +199,9 @@ void HostedGPFeatureOutput::findLayerIds() {
   for (const wchar_t* const kind : {L"layers", L"tables"}) {
     for (const auto& there : objectsIn(arrayIn(service.get(), kind).get())) {
       for (LayerInfo& layer : m_layerInfos) {
-        // Some say the owner's name before it.
-        const String own(tableIn(layer.layerDefinition.get())), its(tableIn(there.get()));
-        const bool isSame =
-            !its.IsEmpty() && (own.CompareNoCase(its) == 0 || own.EndsWithNoCase((L"." + its.str()).c_str()));
+        // Some say the owner's name before it. "Roads" and "roads" are two tables.
+        const std::wstring own = tableIn(layer.layerDefinition.get()), its = tableIn(there.get());
+        const bool isSame = !its.empty() && (own == its || own.ends_with(L"." + its));
         if (isSame) there->GetLong(L"id", &layer.serviceLayerId, nullptr);
       }
     }
