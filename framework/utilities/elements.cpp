@@ -200,7 +200,9 @@ HRESULT describeDataset(IUnknown* dataset, IDataElement* element) {
 ComPtr<IDataElement> elementOfName(IName* name) {
   const auto element = name ? create<IDataElement>(elementClass(name)) : nullptr;
   if (!element) return nullptr;
-  element->put_CatalogPath(catalogPathOf(name));
+  String path = catalogPathOf(name);
+  while (path.GetLength() > 1 && path.view().ends_with(L'/')) path = path.Left(path.GetLength() - 1);
+  element->put_CatalogPath(path);
   // On a server a table's name may have what else parts a path.
   BString own;
   if (const auto table = query<IDatasetName>(name);

@@ -115,9 +115,15 @@ TEST_F(ScriptTools, HaveListsThatTheyMayReadTwice) {
         "for names in tovask.ListFeatureClasses(), tovask.Describe('cities').Fields:\n"
         "    assert len(names) == len([name for name in names]) > 1, names\n"
         "    assert names.Next() == names[0] and names.next() == names[1]\n"
+        "folder = tovask.env.packageWorkspace\n"
+        "for name in 'bCa': open(folder + '/' + name + '.txt', 'w').close()\n"
         "rows = tovask.SearchCursor('cities')\n"
         "assert next(iter(rows)).name != next(iter(rows)).name\n"
-        "tovask.SetParameterAsText(2, ' '.join(sorted(tovask.ListFeatureClasses())))\n");
+        "names = tovask.ListFeatureClasses()\n"
+        "tovask.env.workspace = folder + '/'\n"
+        "assert tovask.ListFiles('*.txt') == ['a.txt', 'b.txt', 'C.txt'], list(tovask.ListFiles())\n"
+        "assert tovask.Describe(folder + '/').Name == tovask.Describe(folder).Name != ''\n"
+        "tovask.SetParameterAsText(2, ' '.join(sorted(names)))\n");
   script(L"Lists", L"lists.py");
   geoprocessor->SetEnvironment(L"workspace", Variant(sampleData("africa.gpkg").wstring().c_str()));
   EXPECT_EQ(run(L"Lists", {}), "cities countries utmzones") << told;

@@ -1,4 +1,7 @@
 // Folders: their visible entries, and those of them that are workspaces.
+#include <algorithm>
+#include <vector>
+
 #include "platform/geodatabase/workspace.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/os/directorycursor.h"
@@ -80,20 +83,30 @@ class WorkspaceTest {
                                                                           : CLSID_CoverageWorkspaceFactory);
 };
 
+// A folder has them in an order of its own, which is another one in each copy of it.
+std::vector<String> entriesOf(const String& folder) {
+  std::vector<String> names;
+  for (DirectoryCursor entry(folder.view()); entry.Next();)
+    if (!entry.IsDots() && !entry.IsHidden()) names.emplace_back(entry.GetName());
+  std::ranges::sort(names, LessNoCase{});
+  return names;
+}
+
 }  // namespace
 
 void listFiles(NameList& list) {
-  for (DirectoryCursor entry(list.wanted().path.view()); entry.Next();)
-    if (!entry.IsDots() && !entry.IsHidden() && !comesAndGoes(entry.GetName())) list.add(entry.GetName());
+  for (const String& name : entriesOf(list.wanted().path))
+    if (!comesAndGoes(name)) list.add(name);
 }
 
 void listWorkspaces(NameList& list) {
   if (!FileSystemPath(list.wanted().path).IsDirectory()) return;
   const WorkspaceTest isWanted(meaningOf(kWords, list.wanted().type, L"Workspace type is invalid"));
-  for (DirectoryCursor entry(list.wanted().path.view()); entry.Next();) {
-    if (entry.IsDots() || entry.IsHidden() || !list.matches(entry.GetName())) continue;
-    const FileSystemPath path(entry.GetPath());
-    const bool isFolder = entry.IsDirectory();
+  for (const String& name : entriesOf(list.wanted().path)) {
+    if (!list.matches(name)) continue;
+    FileSystemPath path(list.wanted().path);
+    path.AppendFile(name);
+    const bool isFolder = path.IsDirectory();
     if (!(isFolder && isPartOfDataset(path)) && isWanted(path, isFolder)) list.addPath(path);
   }
 }
