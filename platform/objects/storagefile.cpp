@@ -2,11 +2,14 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/os/begunfolder.h"
 #include "platform/os/files.h"
 #include "platform/text/errortext.h"
 
 namespace qiro {
 namespace {
+
+constexpr HRESULT kNotWhole = detail::code(0x80030201);
 
 // Empty for codes that say nothing of the file itself.
 std::wstring reasonOf(HRESULT code) {
@@ -19,6 +22,8 @@ std::wstring reasonOf(HRESULT code) {
       return L"access is denied.";
     case STG_E_FILEALREADYEXISTS:
       return L"the file exists already.";
+    case kNotWhole:
+      return L"its package was not made to the end. Make it anew.";
     case STG_E_WRITEFAULT:
       return errorText(lastError());
     case STG_E_INVALIDHEADER:
@@ -35,6 +40,7 @@ StorageFile::StorageFile(const String& path, const wchar_t* kind, Use use) : pat
   SetErrorInfo(0, nullptr);  // the words of an earlier failure are not this file's
   const DWORD mode = STGM_TRANSACTED | STGM_SHARE_EXCLUSIVE | (use == Use::Read ? STGM_READ : STGM_READWRITE);
   if (use == Use::Read || use == Use::Change) {
+    if (BegunFolder::isHalf(toSystemPath(path.view()).parent_path())) refuse(kNotWhole);
     check(StgOpenStorage(path, nullptr, mode, nullptr, 0, storage_.out()));
   } else {
     check(StgCreateDocfile(path, use == Use::Replace ? mode | STGM_CREATE : mode, 0, storage_.out()));

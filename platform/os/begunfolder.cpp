@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <mutex>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -14,12 +16,14 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr const char* kMark = ".begun";
+
 // Empty for what is no folder of this user.
-fs::path markOf(const fs::path& folder) {
+std::string numberOf(const fs::path& folder) {
   struct stat status = {};
-  if (::lstat(folder.c_str(), &status) != 0 || !S_ISDIR(status.st_mode) || status.st_uid != geteuid())
-    return {};
-  return folder / (".begun-" + std::to_string(status.st_ino));
+  const bool isOwn =
+      ::lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
+  return isOwn ? std::to_string(status.st_ino) : std::string();
 }
 
 int openAndLock(const fs::path& mark, int how) {
@@ -32,27 +36,69 @@ int openAndLock(const fs::path& mark, int how) {
   return -1;
 }
 
+bool says(int mark, const std::string& number) {
+  std::string text(number.size() + 1, 0);
+  const ssize_t size = ::pread(mark, text.data(), text.size(), 0);
+  return !number.empty() && size == std::ssize(number) && text.starts_with(number);
+}
+
+// The marks that this process holds.
+struct Held {
+  std::mutex mutex;
+  std::set<std::pair<dev_t, ino_t>> files;
+
+  static Held& all() {
+    static Held held;
+    return held;
+  }
+  static std::pair<dev_t, ino_t> idOf(const struct stat& status) { return {status.st_dev, status.st_ino}; }
+  void change(int file, bool isHeld) {
+    struct stat status = {};
+    const std::lock_guard lock(mutex);
+    if (::fstat(file, &status) != 0) return;
+    if (isHeld)
+      files.insert(idOf(status));
+    else
+      files.erase(idOf(status));
+  }
+};
+
 }  // namespace
 
-BegunFolder::BegunFolder(const fs::path& folder) : mark_(markOf(folder)) {
-  if (!mark_.empty()) lock_ = openAndLock(mark_, O_CREAT | O_EXCL);
+BegunFolder::BegunFolder(const fs::path& folder) : mark_(folder / kMark) {
+  const std::string number = numberOf(folder);
+  if (!number.empty()) lock_ = openAndLock(mark_, O_CREAT | O_EXCL);
+  if (lock_ < 0) return;
+  Held::all().change(lock_, true);
+  if (::pwrite(lock_, number.data(), number.size(), 0) != std::ssize(number)) end();
 }
 
-BegunFolder::~BegunFolder() {
-  if (lock_ >= 0) ::close(lock_);
-}
+BegunFolder::~BegunFolder() { release(); }
 
 void BegunFolder::end() noexcept {
+  if (lock_ >= 0) ::unlink(mark_.c_str());
+  release();
+}
+
+void BegunFolder::release() noexcept {
   if (lock_ < 0) return;
-  ::unlink(mark_.c_str());
+  Held::all().change(lock_, false);
   ::close(std::exchange(lock_, -1));
+}
+
+bool BegunFolder::isHalf(const fs::path& folder) {
+  struct stat status = {};
+  if (::lstat((folder / kMark).c_str(), &status) != 0) return false;
+  const std::lock_guard lock(Held::all().mutex);
+  return !Held::all().files.contains(Held::idOf(status));
 }
 
 // The mark goes last: who dies meanwhile leaves the rest for the next one.
 bool BegunFolder::removeAbandoned(const fs::path& folder) {
-  const fs::path mark = markOf(folder);
-  const int lock = mark.empty() ? -1 : openAndLock(mark, 0);
+  const fs::path mark = folder / kMark;
+  const int lock = openAndLock(mark, 0);
   if (lock < 0) return false;
+  if (!says(lock, numberOf(folder))) return ::close(lock), false;
   std::error_code error;
   std::vector<fs::path> entries;
   for (const auto& entry : fs::directory_iterator(folder, error))

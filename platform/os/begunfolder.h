@@ -6,8 +6,9 @@
 //   … fill it …
 //   begun.end();
 //
-// The mark is an empty file in the folder, locked as long as its process lives. It names the folder by its
-// number in the file system: a copy of the folder, or one that was unpacked, is nobody's begun work.
+// The mark is a file in the folder, locked as long as its process lives. It says which number the folder has
+// in the file system: a copy of the folder, or one that was unpacked, is nobody's begun work, and not whole
+// either.
 #pragma once
 
 #include <filesystem>
@@ -23,10 +24,15 @@ class BegunFolder {
 
   void end() noexcept;
 
+  // For who opens what lies there. What this process fills it may read.
+  static bool isHalf(const std::filesystem::path& folder);
+
   // True when the folder is gone now. One without a mark, or whose process lives, stays as it is.
   static bool removeAbandoned(const std::filesystem::path& folder);
 
  private:
+  void release() noexcept;
+
   std::filesystem::path mark_;
   int lock_ = -1;
 };

@@ -6,6 +6,9 @@
 #include <csignal>
 #include <fstream>
 
+#include "platform/geodatabase/workspace.h"
+#include "platform/gp/toolbox.h"
+#include "platform/gp/utilities.h"
 #include "src/consolidation/packagetracker.h"
 #include "tests/consolidation/packing.h"
 
@@ -34,11 +37,26 @@ TEST_F(Packing, LeavesNothingWhereItFails) {
   EXPECT_TRUE(std::filesystem::is_empty(package));
 }
 
-// A copy of what it left, or what a living run is at, is somebody's.
+// A copy of what it left, or what a living run is at, is somebody's. Nobody takes either for a whole package.
 TEST_F(Packing, GoesOnWhereAKilledRunEnded) {
+  const auto makeToolbox = [&] {
+    ComPtr<IWorkspace> toolboxes;
+    ComPtr<IGPToolbox> made;
+    create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+        ->OpenFromFile((package / "v105").wstring().c_str(), 0, toolboxes.out());
+    return query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Town", L"town", made.out());
+  };
+  const auto open = [&](const std::filesystem::path& place) {
+    ComPtr<IUnknown> opened;
+    ComPtr<IEnumGPTool> tools;
+    const HRESULT hr = query<IGPUtilitiesData>(create<IGPUtilities>(CLSID_GPUtilities))
+                           ->OpenToolbox((place / "v105/Town.tbx").wstring().c_str(), opened.out());
+    return FAILED(hr) ? hr : query<IGPToolbox>(opened)->get_Tools(tools.out());
+  };
   const pid_t killed = fork();
   if (killed == 0) {
     consolidation::run(session, {package.wstring()}, {}, [&] {
+      makeToolbox();
       std::ofstream(package / "v105" / "half.txt") << "half";
       raise(SIGKILL);
     });
@@ -48,15 +66,21 @@ TEST_F(Packing, GoesOnWhereAKilledRunEnded) {
   ASSERT_TRUE(std::filesystem::exists(package / "v105" / "half.txt"));
   const std::filesystem::path copied = folder.path() / "copied";
   std::filesystem::copy(package, copied, std::filesystem::copy_options::recursive);
+  for (const auto& half : {package, copied}) {
+    EXPECT_TRUE(FAILED(open(half)));
+    EXPECT_NE(pendingError().find("not made to the end"), std::string::npos);
+  }
   EXPECT_EQ(consolidation::run(session, {copied.wstring()}, {}, [] {}), E_FAIL);
 
   ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
     EXPECT_FALSE(std::filesystem::exists(package / "v105" / "half.txt"));
     consolidation::Session other;
     EXPECT_EQ(consolidation::run(other, {package.wstring()}, {}, [] {}), E_FAIL);
-    std::ofstream(package / "v105" / "whole.txt") << "whole";
+    ASSERT_OK(makeToolbox());
+    EXPECT_OK(open(package));
   }));
-  EXPECT_EQ(run("ls -A '" + package.string() + "/v105'"), "whole.txt\n");
+  EXPECT_OK(open(package));
+  EXPECT_EQ(run("ls -A '" + package.string() + "/v105'"), "Town.tbx\n");
   EXPECT_EQ(consolidation::run(session, {package.wstring()}, {}, [] {}), E_FAIL);
 }
 
