@@ -12,6 +12,7 @@ import json
 import os
 import re
 import socket
+import string
 import sys
 import tokenize
 
@@ -60,10 +61,16 @@ class _Places:
 
     def __init__(self, text):
         self.lines = text.split("\n")
+        self.columns = {}  # of lines with other letters than ASCII's, by their bytes
 
     def column(self, line, offset):
         own = self.lines[line - 1]
-        return offset if own.isascii() else len(own.encode("utf-8")[:offset].decode("utf-8"))
+        if own.isascii():
+            return offset
+        if line not in self.columns:
+            sizes = (len(letter.encode("utf-8")) for letter in own)
+            self.columns[line] = {at: column for column, at in enumerate(itertools.accumulate(sizes, initial=0))}
+        return self.columns[line][offset]
 
     def of(self, node):
         start = self.column(node.lineno, node.col_offset)
@@ -78,12 +85,47 @@ _PATH_CALLS = {"os.path." + name: getattr(os.path, name)
                for name in ("abspath", "basename", "dirname", "join", "normpath", "realpath")}
 
 
+_UNKNOWN = ast.Constant(None)
+
+
+def _filled_by_sign(template, values):
+    """The pieces of "'%s/%s.shp' % (folder, name)"."""
+    given = list(values.elts) if isinstance(values, ast.Tuple) else [values]
+    texts = re.split(r"(%(?:\(.*?\))?[-+ #0-9.*]*[a-zA-Z%])", template)
+    if len(given) != sum(text != "%%" for text in texts[1::2]):
+        given = []
+    pieces = []
+    for place, text in enumerate(texts):
+        if place % 2 == 0 or text == "%%":
+            pieces.append(ast.Constant(text if place % 2 == 0 else "%"))
+        else:
+            value = given.pop(0) if given else _UNKNOWN
+            pieces.append(value if text == "%s" else _UNKNOWN)
+    return pieces
+
+
+def _filled_by_call(template, call):
+    """The pieces of "'{}/{name}.shp'.format(folder, name=name)"."""
+    given = dict(enumerate(call.args), **{str(keyword.arg): keyword.value for keyword in call.keywords})
+    pieces, place = [], itertools.count()
+    try:
+        for text, field, form, conversion in string.Formatter().parse(template):
+            pieces.append(ast.Constant(text))
+            if field is not None:
+                name = next(place) if not field else int(field) if field.isdecimal() else field
+                pieces.append(_UNKNOWN if form or conversion else given.get(name, _UNKNOWN))
+    except ValueError:  # it is no template
+        return [_UNKNOWN]
+    return pieces
+
+
 class _Constants:
     """What expressions stand for, as far as the script says it: "base + '/roads.shp'" where "base" is one text."""
 
     def __init__(self, tree, script):
         self.script = os.path.abspath(script)
-        self.values, self.modules, self.read, self.known = {}, {}, set(), {}
+        self.values, self.modules, self.read = {}, {}, set()
+        self.known, self.pieces = {}, {}  # by their expressions
         given = collections.Counter()
         for node in ast.walk(tree):
             if isinstance(node, ast.Name):
@@ -111,10 +153,21 @@ class _Constants:
 
     def _pieces(self, node):
         """What a text is put together from, and how; None for everything else."""
+        if node not in self.pieces:
+            self.pieces[node] = self._taken_apart(node)
+        return self.pieces[node]
+
+    def _taken_apart(self, node):
         if isinstance(node, ast.JoinedStr):
             return node.values, "".join
         if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Add):
             return [node.left, node.right], "".join
+        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Mod):
+            template = self.text(node.left)
+            return (_filled_by_sign(template, node.right), "".join) if template else None
+        if isinstance(node, ast.Call) and isinstance(node.func, ast.Attribute) and node.func.attr == "format":
+            template = self.text(node.func.value)
+            return (_filled_by_call(template, node), "".join) if template else None
         if isinstance(node, ast.Call) and not node.keywords and self._called(node.func) in _PATH_CALLS:
             return node.args, lambda texts: _PATH_CALLS[self._called(node.func)](*texts)
         return None
@@ -146,15 +199,20 @@ class _Constants:
         except (TypeError, ValueError):
             return None
 
-    def beginning(self, node):
-        """As much of a text as is known before a run: the folder in "os.path.join(folder, name)"."""
+    def folder(self, node):
+        """Where a path leads, as far as that is known before a run: the folder in "os.path.join(folder, name)"."""
+        text = self.text(node)
+        known = self._beginning(node) if text is None else re.split(_PATTERN, text)[0]
+        return known[:known.rfind("/") + 1]
+
+    def _beginning(self, node):
         pieces = self._pieces(node)
         if not pieces or not pieces[0]:
             return self.text(node) or ""
         known = list(itertools.takewhile(lambda text: text is not None, map(self.text, pieces[0])))
         rest = pieces[0][len(known):]
         if not known:
-            return self.beginning(rest[0])
+            return self._beginning(rest[0])
         return pieces[1](known) + ("/" if pieces[1] != "".join else "")
 
     def is_joined(self, node):
@@ -172,6 +230,7 @@ class _Reader(ast.NodeVisitor):
         self.findings, self.variables = [], {}
         self.constants = _Constants(tree, name)
         self.assigned = {}  # what the script's names stand for: their last texts
+        self.marked = {}  # lists of findings, and what they have been marked with
         self.modules, self.members, self.environments = set(), {}, set()
         self.workspace = self.scratch = ""
         self.listed = None  # the finding of the workspace
@@ -205,9 +264,9 @@ class _Reader(ast.NodeVisitor):
         if text is None and self.has_begun:
             return False
         if text is None or re.search(_PATTERN, text):
-            begins = self.constants.beginning(node) if text is None else re.split(_PATTERN, text)[0]
-            if os.path.isabs(begins):
-                self.findings.append(self._finding(node, begins, begins=True))
+            folder = self.constants.folder(node)
+            if os.path.isabs(folder):
+                self.findings.append(self._finding(node, folder, begins=True))
             return False
         if not (self.constants.script + "/").startswith(text.rstrip("/") + "/"):  # where it lies itself
             self._add_text(node, text, joined=True)
@@ -310,13 +369,17 @@ class _Reader(ast.NodeVisitor):
     def _texts(self, node):
         """The findings of the texts that an expression stands for."""
         if isinstance(node, (ast.List, ast.Tuple)):
-            return [finding for item in node.elts for finding in self._texts(item)]
+            return list({id(finding): finding for item in node.elts for finding in self._texts(item)}.values())
         if isinstance(node, ast.Name):
             return self.assigned.get(node.id, [])
         return [node.finding] if hasattr(node, "finding") else []
 
     def _mark(self, findings, **marks):
         """The first use counts: what a script makes before it reads it is its own, and no data that it needs."""
+        _, before = self.marked.setdefault(id(findings), (findings, set()))
+        if before & marks.keys():
+            return
+        before.update(marks)
         for finding in findings:
             for place in (finding, self.variables.get(finding["text"], {})):
                 if not place.keys() & marks.keys():
@@ -364,8 +427,7 @@ class _Reader(ast.NodeVisitor):
         if self._is_package_path(node):
             source = " ".join(ast.unparse(node).split())
             return self._add_text(node, source.replace(", ", ",", 1))
-        self.visit(node.func)
-        self._visit_pieces(node, node.args + [keyword.value for keyword in node.keywords])
+        self._visit_pieces(node, [node.func] + node.args + [keyword.value for keyword in node.keywords])
         member = self._member(node.func)
         if member is None:
             return None
@@ -389,8 +451,9 @@ class _Reader(ast.NodeVisitor):
 
     @staticmethod
     def _is_package_path(node):
-        return (isinstance(node.func, ast.Attribute) and ast.unparse(node.func) == "os.path.join" and node.args
-                and ast.unparse(node.args[0]) == _PACKAGE
+        return (isinstance(node.func, ast.Attribute) and node.func.attr == "join" and node.args
+                and isinstance(node.args[0], ast.Attribute) and ast.unparse(node.args[0]) == _PACKAGE
+                and ast.unparse(node.func) == "os.path.join"
                 and all(isinstance(argument, ast.Constant) for argument in node.args[1:]))
 
 
@@ -402,12 +465,13 @@ def _findings(text, name, copy):
 def parse(name, source, isText):
     """`source`: the script's text, or the file that has it, where the script is copied to perhaps."""
     text = source if isText else _read(source)[0]
-    return _findings(text, name, name if isText else source)
+    return {"text": None if isText else text, "findings": _findings(text, name, name if isText else source)}
 
 
 # --- Changed scripts ----------------------------------------------------------------------------------------------
 
 
+@functools.lru_cache(maxsize=1024)
 def _is_expression(value):
     """Whether a new value is meant as it stands, and not as a text."""
     try:
@@ -454,6 +518,7 @@ def _outermost(changed):
 def rebuild(text, findings):
     """The text with the new values of the findings in their places."""
     lines, changed = text.split("\n"), []
+    starts = list(itertools.accumulate((len(line) + 1 for line in lines), initial=0))
     values = {f["text"]: f["newValue"] for f in findings if f["length"] == -1 and f.get("newValue")}
     for finding in findings:
         value = finding.get("newValue") or values.get(finding["text"])
@@ -467,12 +532,14 @@ def rebuild(text, findings):
     changed = _outermost(changed)
     needed = any(value.startswith(("os.", "sys.", "tovask.")) for _, value in changed)
     first = _first_statement(ast.parse(text)) if needed else None
-    for finding, value in reversed(changed):
-        start, end = finding["line"] - 1, finding["endLine"] - 1
-        lines[start:end + 1] = [lines[start][:finding["column"]] + value + lines[end][finding["endColumn"]:]]
+    pieces, done = [], 0  # the new text so far, and how much of the old one is in it
     if first and lines[first - 1] != _MODULES:
-        lines.insert(first - 1, _MODULES)
-    result = "\n".join(lines)
+        done = starts[first - 1]
+        pieces += [text[:done], _MODULES, "\n"]
+    for finding, value in changed:
+        pieces += [text[done:starts[finding["line"] - 1] + finding["column"]], value]
+        done = starts[finding["endLine"] - 1] + finding["endColumn"]
+    result = "".join(pieces) + text[done:]
     ast.parse(result)
     return result
 

@@ -31,6 +31,11 @@ class Finding final : public Object<IScriptFinding> {
       : said_(std::move(said)), flags_(flags), type_(std::move(type)) {}
 
   IJSONObject* said() const { return said_.get(); }
+  // Those of imports and beginnings say where something lies, and are not written into the script.
+  bool isChanged() const {
+    return !(flags_ & (qiroScriptFindingImport | qiroScriptFindingBegins)) &&
+           !textIn(said_.get(), L"newValue").empty();
+  }
 
   HRESULT get_Text(BSTR* text) override { return give(L"text", text); }
   HRESULT get_Length(std::int32_t* characters) override { return give(L"length", characters); }
@@ -132,6 +137,7 @@ ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& t
   return make<Finding>(said, flags, type);
 }
 
+// What it has parsed last it knows: that is not read again, and not written where it stands already.
 class ScriptParser final : public Object<IScriptParser, IScriptWriter> {
  public:
   HRESULT Parse(const wchar_t* name, const wchar_t* source, VARIANT_BOOL, ITrackCancel* cancel,
@@ -141,7 +147,9 @@ class ScriptParser final : public Object<IScriptParser, IScriptWriter> {
     return answer([&] {
       const auto list = create<IArray>(CLSID_Array);
       check(GPFunctionBase::CheckTrackCancel(cancel, nullptr));
-      const auto said = objectsIn(readFindings(scriptSource(name, source)).get());
+      const ReadScript script = readFindings(scriptSource(name, source));
+      const auto said = objectsIn(script.findings.get());
+      source_ = source, text_ = script.text;
       CalledTools tools(name);
       for (const auto& each : said)
         if (isTrueIn(each.get(), L"isToolbox")) tools.addToolbox(textIn(each.get(), L"text"));
@@ -156,19 +164,34 @@ class ScriptParser final : public Object<IScriptParser, IScriptWriter> {
   HRESULT RebuildText(const wchar_t* source, IArray* findings, BSTR* text) override {
     return answer([&] {
       const auto said = create<IJSONArray>(CLSID_JSONArray);
-      for (const auto& each : elementsOf<IScriptFinding>(findings))
-        if (auto* const own = dynamic_cast<Finding*>(each.get())) check(said->AddObject(own->said()));
-      const ScriptSource script = scriptSource(source, source);
-      const String old = script.isText ? script.source : readScript(script.source);
-      return answerText(rebuildScript(old, *said).view(), text);
+      bool isChanged = false;
+      for (const auto& each : elementsOf<IScriptFinding>(findings)) {
+        auto* const own = dynamic_cast<Finding*>(each.get());
+        if (!own) continue;
+        check(said->AddObject(own->said()));
+        isChanged |= own->isChanged();
+      }
+      const String old = textOf(source);
+      return answerText((isChanged ? rebuildScript(old, *said) : old).view(), text);
     });
   }
   HRESULT MakeLiteral(const wchar_t* text, BSTR* literal) override {
     return answer([&] { return answerText(pythonLiteral(text).view(), literal); });
   }
   HRESULT WriteText(const wchar_t* path, const wchar_t* text, const wchar_t* like) override {
-    return answer([&] { writeScript(path, text, like); });
+    return answer([&] {
+      if (source_ != path || text_ != text) writeScript(path, text, like);
+    });
   }
+
+ private:
+  String textOf(const String& source) const {
+    if (source == source_) return text_;
+    const ScriptSource script = scriptSource(source, source);
+    return script.isText ? script.source : readScript(script.source);
+  }
+
+  String source_, text_;
 };
 
 const ClassRegistration registration = registerClass<ScriptParser>(CLSID_ScriptParser, L"qiro.ScriptParser");

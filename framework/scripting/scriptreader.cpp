@@ -86,12 +86,13 @@ ScriptSource scriptSource(const String& name, const String& source) {
   return {name, source, !isFile};
 }
 
-ComPtr<IJSONArray> readFindings(const ScriptSource& script) {
+ReadScript readFindings(const ScriptSource& script) {
   const auto question = request(L"parse");
   check(question->AddText(L"name", script.name));
   check(question->AddText(L"source", script.source));
   check(question->AddBoolean(L"isText", toVariantBool(script.isText)));
-  return arrayIn(ask(*question, script.name).get(), L"answer");
+  const auto said = objectIn(ask(*question, script.name).get(), L"answer");
+  return {script.isText ? script.source : textIn(said.get(), L"text"), arrayIn(said.get(), L"findings")};
 }
 
 String readScript(const String& path) {

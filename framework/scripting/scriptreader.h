@@ -18,7 +18,11 @@ struct ScriptSource {
 };
 ScriptSource scriptSource(const String& name, const String& source);
 
-ComPtr<IJSONArray> readFindings(const ScriptSource& script);
+struct ReadScript {
+  String text;
+  ComPtr<IJSONArray> findings;
+};
+ReadScript readFindings(const ScriptSource& script);
 String readScript(const String& path);
 // In the encoding and with the line ends of the script `like`; the old file stays when that fails.
 void writeScript(const String& path, const String& text, const String& like);

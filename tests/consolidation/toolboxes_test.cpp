@@ -146,19 +146,28 @@ TEST_F(PackedToolboxes, GoOneByOne) {
 
 TEST_F(PackedToolboxes, TellOfPathsThatTheirScriptsPutTogether) {
   addScript();
+  const std::string place = folder.path().string();
+  for (const char* const name : {"a", "b"}) std::filesystem::create_directory(folder.path() / name);
   std::ofstream(folder.path() / "count.py", std::ios::app)
-      << "name = parts.__name__\nother = f'" + folder.path().string() + "/city.gdb/{name}'\n";
+      << "name = parts.__name__\nother = f'" + place + "/city.gdb/{name}'\n" + "other = '" + place +
+             "/a/roads_%s.shp' % name\nother = '{}/roads_{:>3}.shp'.format('" + place + "/b', name)\n";
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
   ASSERT_OK(packToolbox()) << pendingError();
   EXPECT_NE(textOf(messages.get(), 0).find("count.py"), std::string::npos);
-  EXPECT_NE(textOf(messages.get(), 0).find("line 7"), std::string::npos) << textOf(messages.get(), 0);
+  std::string told;
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) told += textOf(messages.get(), i) + "\n";
+  for (const char* const line : {"line 7", "line 8", "line 9"})
+    EXPECT_NE(told.find(line), std::string::npos) << line << " in " << told;
 }
 
 // Where a script says all of a path, however it does, the data comes along; the folder that it had is
 // forgotten.
 TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInPieces) {
-  for (const char* const name : {"data/a.json", "data/b.json", "notes/c.json"}) {
+  for (const char* const name :
+       {"data/a.json", "data/b.json", "data/d.json", "data/e.json", "notes/c.json"}) {
     std::filesystem::create_directories((folder.path() / name).parent_path());
     std::ofstream(folder.path() / name) << std::filesystem::path(name).stem().string();
   }
@@ -168,12 +177,13 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInPieces) {
              folder.path().string() +
              "/data'\n"
              "here = os.path.dirname(os.path.abspath(__file__))\n"
-             "files = [DATA + '/a.json', f'{DATA}/b.json', join(here, 'notes', 'c.json')]\n"
+             "files = [DATA + '/a.json', f'{DATA}/b.json', join(here, 'notes', 'c.json'),\n"
+             "         '%s/%s.json' % (DATA, 'd'), '{}/{name}.json'.format(DATA, name='e')]\n"
              "tovask.SetParameterAsText(1, ' '.join(open(each).read() for each in files))\n";
   const auto tool = toolOf(qiroGPToolKindScript, L"Read", parametersOfCount());
   ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(folder.file(L"read.py").c_str()));
   ASSERT_OK(tool->Store());
-  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Read", L"1"), "a b c");
+  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Read", L"1"), "a b c d e");
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
   ASSERT_OK(packToolbox()) << pendingError();
@@ -183,7 +193,7 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInPieces) {
   EXPECT_FALSE(holds(folder.path().string()));
   for (const char* const gone : {"data", "notes", "read.py"})
     std::filesystem::remove_all(folder.path() / gone);
-  EXPECT_EQ(run(package / "v105/Town.tbx", L"Read", L"1"), "a b c");
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Read", L"1"), "a b c d e");
 }
 
 TEST_F(PackedToolboxes, MakeFileGeodatabasesWherePersonalOnesWereMade) {

@@ -1,4 +1,5 @@
 // What is found in scripts, without running them, and put into them.
+#include <chrono>
 #include <cstdlib>
 #include <fstream>
 #include <set>
@@ -95,6 +96,22 @@ TEST_F(Scripts, GetNewValuesInTheirOwnEncodingAndLineEnds) {
             "#!/usr/bin/env python3\r\n# coding: latin-1\r\nfrom __future__ import annotations\r\n"
             "import os, sys, tovask\r\nname = \"it's \\u20ac\"; path = (" +
                 place + ")\r\nprint(name, path, " + place + ")\r\n");
+}
+
+// What other programs write for scripts to read: all data in one line.
+TEST_F(Scripts, MayHaveLongLines) {
+  const std::string data = "os.path.join(tovask.env.packageWorkspace,'roads.shp')";
+  std::string list = "paths = [", expected = "import os, sys, tovask\n" + list;
+  for (int i = 0; i < 10'000; ++i) list += "'\xC3\xA4/roads', ", expected += data + ", ";
+  write(L"run.py", list + "]");
+  const auto findings = parse(L"run.py");
+  BString text;
+  for (const auto& finding : elementsOf<IScriptFinding>(findings))
+    ASSERT_OK(finding->put_NewValue(fromUtf8(data).c_str()));
+  const auto start = std::chrono::steady_clock::now();
+  ASSERT_OK(parser->RebuildText(folder.file(L"run.py").c_str(), findings.get(), text.out()));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));  // it took minutes
+  EXPECT_EQ(toUtf8(text.view()), expected + "]");
 }
 
 TEST_F(Scripts, ThatCannotBeReadAreNamedWithTheirLine) {

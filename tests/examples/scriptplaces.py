@@ -36,7 +36,7 @@ for path in files[::int(sys.argv[2])]:
         before = meaning(text)
     except (SyntaxError, ValueError, UnicodeError):  # files that test Python's own messages
         continue
-    findings = reader.parse(path, path, False)
+    findings = reader.parse(path, path, False)["findings"]
     constants = reader._Constants(ast.parse(text), path)
     modules = {name: reader._PATH_CALLS.get(module, os.path) for name, module in constants.modules.items()
                if module == "os.path" or module in reader._PATH_CALLS}

@@ -18,13 +18,16 @@ constexpr auto kNoPaths = qiroScriptFindingImport | qiroScriptFindingTool | qiro
 
 struct Said {
   explicit Said(IScriptFinding& finding) {
-    BString own;
+    BString own, value;
     std::int32_t length = 0;
     check(finding.get_Text(own.out()));
     check(finding.get_Length(&length));
     check(finding.get_Line(&line));
     check(finding.get_Flags(&flags));
+    check(finding.get_NewValue(value.out()));
     text = own.c_str();
+    // A whole path that takes its place is one of this machine, too.
+    isReplaced = !value.IsEmpty() && FileSystemPath(value.c_str()).IsRelative();
     isPath = length != -1 && !(flags & kNoPaths) && !text.IsEmpty() && !FileSystemPath(text).IsRelative();
   }
   bool is(std::int32_t flag) const { return flags & flag; }
@@ -32,16 +35,20 @@ struct Said {
   String text;
   std::int32_t line = 0, flags = 0;
   bool isPath = false;  // a whole one, that stands in the script
+  bool isReplaced = false;
 };
 
 // Whether a path leads to something that is here, and not on every machine.
 bool isOfThisMachine(Session& session, const String& path) {
-  const std::wstring place = path.str(),
-                     folder = place.ends_with(L'/') ? place.substr(0, place.size() - 1) : place;
-  if (folder.find(L'/', 1) == folder.npos || session.folders.hold(path)) return false;
+  std::wstring place = path.str();
+  while (place.ends_with(L'/')) place.pop_back();
+  if (place.empty() || session.folders.hold(path)) return false;
   for (const wchar_t* const shared : {L"/usr/", L"/etc/", L"/dev/", L"/proc/", L"/sys/", L"/bin/", L"/lib/"})
-    if (place.starts_with(shared)) return false;
-  return FileExists(folder) || GPCatalogPath(folder).Exists();
+    if ((place + L"/").starts_with(shared)) return false;
+  for (const wchar_t* const parent :
+       {L"/home", L"/media", L"/mnt", L"/opt", L"/root", L"/run", L"/srv", L"/tmp", L"/var"})
+    if (place == parent) return false;
+  return FileExists(place) || GPCatalogPath(place).Exists();
 }
 
 void warnOf(const String& script, const String& place, std::int32_t line) {
@@ -73,13 +80,17 @@ void warnOfMentions(Session& session, const String& path, const std::wstring& te
 }  // namespace
 
 String withoutOldPlaces(Session& session, const String& path, IArray& before, const String& text) {
-  std::set<std::wstring> unread, told;
-  bool mayHavePlaces = false, isChanged = false;
+  std::set<std::wstring> unread, told, paths, replaced;
+  bool isChanged = false;
   for (const auto& finding : elementsOf<IScriptFinding>(&before)) {
     const Said said(*finding);
-    mayHavePlaces |= said.isPath;
+    if (said.isPath) paths.insert(said.text.str());
+    if (said.isReplaced) replaced.insert(said.text.str());
     if (said.is(qiroScriptFindingUnread)) unread.insert(said.text.str());
   }
+  const bool mayHavePlaces = std::ranges::any_of(paths, [&](const std::wstring& place) {
+    return !replaced.contains(place) && isOfThisMachine(session, place);
+  });
   if (!mayHavePlaces) return warnOfMentions(session, path, text.str()), text;
 
   const auto parser = create<IScriptParser>(CLSID_ScriptParser);
