@@ -128,7 +128,7 @@ HRESULT HostRows::insert(Cursor& cursor) {
   RETURN_IF_FAILED(takeValues(cursor, row.get()));
   InfoTableNoNullValues(cursor.rows.table.get(), row.get());
   Variant id;
-  beginWithFirstRow(cursor.rows.transactions.get());
+  RETURN_IF_FAILED(beginWithFirstRow(cursor.rows.transactions.get()));
   return cursor.rows.cursor->InsertRow(row.get(), &id);
 }
 

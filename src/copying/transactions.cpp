@@ -25,11 +25,20 @@ class CursorTransaction final : public Implements<Unknown, ITransactionsObject> 
   explicit CursorTransaction(ComPtr<IWorkspaceTransaction> workspace) : waiting_(std::move(workspace)) {}
 
   const wchar_t* GetClassNameW() override { return L"CursorTransaction"; }
-  void begin() {
-    if (!waiting_) return;
-    workspace_ = std::move(waiting_);
-    shared_ = {workspace_.get(), workingThread()};
-    if (count(1) == 1 && FAILED(workspace_->StartTransaction())) leave();
+  // What cannot be written at all may still be read: only those who must wait for others are refused the row,
+  // which would not be theirs.
+  HRESULT begin() {
+    constexpr HRESULT isInUse = HRESULT_FROM_WIN32(33);
+    if (!waiting_) return S_OK;
+    const ComPtr<IWorkspaceTransaction> workspace = std::exchange(waiting_, nullptr);
+    workspace_ = workspace;
+    shared_ = {workspace.get(), workingThread()};
+    const HRESULT hr = count(1) == 1 ? workspace->StartTransaction() : S_OK;
+    if (SUCCEEDED(hr)) return S_OK;
+    leave();
+    if (hr != isInUse) return S_OK;
+    waiting_ = workspace;
+    return hr;
   }
   HRESULT Commit() override {
     waiting_.reset();
@@ -108,8 +117,9 @@ ComPtr<ITransactionsObject> startCursorTransaction(IDataset* dataset) {
   return made;
 }
 
-void beginWithFirstRow(ITransactionsObject* transaction) {
-  if (auto* const own = dynamic_cast<CursorTransaction*>(transaction)) own->begin();
+HRESULT beginWithFirstRow(ITransactionsObject* transaction) {
+  auto* const own = dynamic_cast<CursorTransaction*>(transaction);
+  return own ? own->begin() : S_OK;
 }
 
 }  // namespace qiro

@@ -43,8 +43,9 @@ ComPtr<ITransactionsObject> startTransaction(IDataset* dataset, IGPEnvironmentMa
 // commits, what the others have written so far is kept too.
 //
 // It keeps all others from writing to a geodatabase that is a file: there it waits until the script takes a
-// row or brings one, and `beginWithFirstRow` is called before each.
+// row or brings one, and `beginWithFirstRow` is called before each. That fails as long as another one writes
+// there.
 ComPtr<ITransactionsObject> startCursorTransaction(IDataset* dataset);
-void beginWithFirstRow(ITransactionsObject* transaction);
+HRESULT beginWithFirstRow(ITransactionsObject* transaction);
 
 }  // namespace qiro

@@ -277,7 +277,7 @@ HRESULT GpEnumObject::InsertRow(IDispatch* row) {
     RETURN_IF_FAILED(CopyRow(inserted.get(), copy.out()));
     inserted = query<IGpCursorRow2>(copy);
   }
-  beginWithFirstRow(transactions_.get());
+  RETURN_IF_FAILED(beginWithFirstRow(transactions_.get()));
   return inserted->InsertRow(cursor_.get(), pipedCursor_);
 }
 

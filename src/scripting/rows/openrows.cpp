@@ -224,7 +224,7 @@ static HRESULT keepChanges(ICursor& cursor, ComPtr<ITransactionsObject>& transac
 }
 
 HRESULT nextRow(ICursor& cursor, bool writes, ComPtr<ITransactionsObject>& transactions, IRow** row) {
-  if (writes) beginWithFirstRow(transactions.get());
+  if (writes) RETURN_IF_FAILED(beginWithFirstRow(transactions.get()));
   const HRESULT hr = cursor.NextRow(row);
   if (hr == S_FALSE && writes) RETURN_IF_FAILED(keepChanges(cursor, transactions));
   return hr;
