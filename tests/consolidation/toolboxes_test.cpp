@@ -508,6 +508,21 @@ TEST_F(PackedToolboxes, BringTheirChoicesAndWhatChecksThem) {
   }
 }
 
+// Nobody changes what people have written. They are told where it names this machine.
+TEST_F(PackedToolboxes, TellWhichTextsNameTheOldPlace) {
+  const auto gone = valueOf(L"GPString", folder.file(L"gone.txt").c_str());
+  const auto tool =
+      toolOf(qiroGPToolKindScript, L"Note", arrayOf<IGPParameter>({parameterOf(L"file", L"GPString", gone)}));
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(L"import tovask\n"));
+  ASSERT_OK(tool->put_Description((L"Reads " + folder.path().wstring()).c_str()));
+  ASSERT_OK(tool->Store());
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_NE(textOf(messages.get(), 0).find("description of 'Note'"), std::string::npos);
+  EXPECT_NE(textOf(messages.get(), 1).find("gone.txt"), std::string::npos);
+}
+
 // The same toolbox on a server, which has the data elsewhere.
 class SwizzledToolboxes : public PackedToolboxes {
  protected:

@@ -262,7 +262,7 @@ bool isOfPersonalGeodatabases(IGPTool& tool) {
 ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
   ComPtr<IGPToolbox> toolbox;
   ComPtr<IGPTool> copy;
-  BString name, help;
+  BString name, help, description;
   check(tool->get_Toolbox(toolbox.out()));
   const String path = pathOf(toolbox.get());
   if (path.IsEmpty()) {
@@ -280,6 +280,10 @@ ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
 
   check(query<IGPToolCopy>(tool)->CopyTo(target.get(), copy.out()));
   session.tools.packedTools.push_back({tool, copy});
+  check(copy->get_Description(description.out()));
+  if (description.view().find(session.tools.toolboxFolder.view()) != std::wstring_view::npos)
+    warn(L"The description of '" + String(name.c_str()) + L"' names '" + session.tools.toolboxFolder +
+         L"', and goes along as it is.");
   check(copy->get_HelpFile(help.out()));
   if (!help.IsEmpty()) check(copy->put_HelpFile(packFile(session, help.c_str())));
   packDefaults(session, *copy);

@@ -121,9 +121,13 @@ ComPtr<IGPValue> packText(Session& session, const ComPtr<IGPValue>& value) {
   const String text = textOf(value.get());
   const GPCatalogPath path(text);
   String relative;
-  if (!isWholePath(text) || (!path.Exists() && path.GetDatabase().IsEmpty())) return value;
+  const String parent = FileSystemPath(text).GetPath();
+  const bool isHere = isWholePath(text) && (path.Exists() || !path.GetDatabase().IsEmpty());
+  const bool namesMachine = isWholePath(text) && parent.GetLength() > 1 && isFolder(parent.view());
+  if (!isHere && !namesMachine) return value;
   const bool isPlainFolder = isFolder(text.view()) && path.GetDatabase().IsEmpty();
-  const bool isFound = query<IGPString>(value) && !isPlainFolder && !session.tools.toolboxFolder.IsEmpty();
+  const bool isFound =
+      isHere && query<IGPString>(value) && !isPlainFolder && !session.tools.toolboxFolder.IsEmpty();
   const String copy = isFound ? packData(session, text) : String();
   if (!session.folders.hold(copy) || !ConvertToRelativePath(session.folders.release(), copy, relative)) {
     warn(L"The text '" + text + L"' goes along as it is, without what lies there.");
