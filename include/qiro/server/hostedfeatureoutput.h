@@ -12,7 +12,9 @@
 // "properties": {"alias", "relationships", "popupInfo", "classificationDef", "drawingInfo"}}]}.
 //
 // A run that fails leaves the portal as it was and drops its tables. Only pop-ups may be missing afterwards,
-// with a warning in the log. The answer may have a token in it: it is for the caller alone.
+// with a warning in the log. A process that is killed before its layers are added undoes nothing: its tables
+// stay, and the empty service, whose name is taken until somebody deletes its item. The answer may have a
+// token in it: it is for the caller alone.
 #pragma once
 
 #include <map>

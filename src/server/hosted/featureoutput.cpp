@@ -44,10 +44,12 @@ bool leadsElsewhere(std::wstring_view name) {
   return false;
 }
 
-void dropTable(IWorkspace& workspace, const String& name) {
+HRESULT dropTable(IWorkspace& workspace, const String& name) {
   ComPtr<ITable> table;
   const auto features = query<IFeatureWorkspace>(&workspace);
-  if (features && SUCCEEDED(features->OpenTable(name, table.out()))) query<IDataset>(table)->Delete();
+  if (!features) return E_FAIL;
+  RETURN_IF_FAILED(features->OpenTable(name, table.out()));
+  return query<IDataset>(table)->Delete();
 }
 
 }  // namespace
@@ -251,7 +253,7 @@ void HostedGPFeatureOutput::Cleanup() {
       workspace.reset();
       if (FAILED(answer([&] { workspace = place.open(); }))) LogCOMError(false);
     }
-    if (workspace) dropTable(*workspace, place.table);
+    if (workspace && FAILED(dropTable(*workspace, place.table))) LogCOMError(true);
   }
 }
 
