@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <time.h>
 
 #include <algorithm>
@@ -30,10 +31,17 @@ struct FolderState {
 
   // A change within the same tick of the clock that stamps files would leave no trace.
   bool isSettled() const {
-    constexpr std::int64_t kSecond = 1'000'000'000, kCoarseTick = 2 * kSecond;
     timespec now{};
-    ::clock_gettime(CLOCK_REALTIME_COARSE, &now);
-    return now.tv_sec * kSecond + now.tv_nsec - changed > (changed % kSecond == 0 ? kCoarseTick : 0);
+    ::clock_gettime(CLOCK_REALTIME_COARSE, &now);  // the one that stamps those on disks
+    return now.tv_sec * kSecond + now.tv_nsec - changed > tick();
+  }
+
+ private:
+  static constexpr std::int64_t kSecond = 1'000'000'000, kHundredth = kSecond / 100;
+  std::int64_t tick() const {
+    if (changed % kSecond == 0) return 2 * kSecond;
+    const bool isOnDisk = major(device) != 0;  // others, of a network say, may have another clock
+    return isOnDisk && changed % kHundredth != 0 ? 0 : 2 * kHundredth;
   }
 };
 

@@ -93,7 +93,7 @@ class Reader final : public RowReader, public OpenReader {
       }
       byId_ = true;
     } else {
-      const bool goesBack = order == "\nORDER BY " + schema_->key + " DESC";  // and meets none
+      const bool goesBack = order == "\nORDER BY " + schema_->key + " DESC NULLS LAST";  // and meets none
       if (hasKey() && !goesBack) leaveOutLaterRows(database, from, !query.where.empty());
       statement_ = selection_.prepare(database, "SELECT " + columns + from, order, query.where);
     }
