@@ -273,7 +273,9 @@ void WorkspaceObject::removeTables(std::wstring_view name, qiroDatasetType type)
 
 std::vector<store::DatasetInfo> WorkspaceObject::datasets(qiroDatasetType type,
                                                           std::wstring_view featureDataset) {
-  std::vector<store::DatasetInfo> result = allDatasets();
+  // To find the rasters of a folder its files are read: who wants other datasets passes them by.
+  const bool needsNoRasters = !store_->isDatabase() && type != qiroDTAny && type != qiroDTRasterDataset;
+  std::vector<store::DatasetInfo> result = needsNoRasters ? store_->datasets() : allDatasets();
   const std::wstring container = fullNameOf(*store_, featureDataset);
   std::erase_if(result, [&](const store::DatasetInfo& dataset) {
     const bool wanted =
