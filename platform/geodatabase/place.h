@@ -76,6 +76,8 @@ class Place {
   // it. Who looks for a free name for something asks here; it is nobody's before the data is made
   // (newdata.h).
   bool isFree() const;
+  // The same for who is about to use the name: no other process of this user that asks here gets it.
+  bool takeIfFree() const;
 
   // The name of what is to be made there. `kind`: CLSID_FeatureClassName, CLSID_TableName, …
   ComPtr<IName> newName(REFCLSID kind) const;

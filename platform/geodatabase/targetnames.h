@@ -1,10 +1,11 @@
 // The names that a workspace has left for new datasets, among all that it holds and all that are on their
-// way. They are read once.
+// way. They are read once; each that is given away is asked for again, since others take some meanwhile.
 #pragma once
 
 #include <set>
 
 #include "platform/com/comptr.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/text/string.h"
@@ -24,6 +25,9 @@ class TargetNames {
   std::wstring corrected(const std::wstring& name) const;
 
  private:
+  bool takeIfFree(const std::wstring& name);
+
+  Place workspace_;
   ComPtr<IFieldChecker> rules_;
   std::set<String, LessNoCase> taken_;
 };

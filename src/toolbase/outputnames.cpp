@@ -6,7 +6,6 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/utilities.h"
-#include "platform/os/chosennames.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -68,9 +67,7 @@ bool IsNameFree(IGPUtilities* utilities, const wchar_t* path) {
 }
 
 bool TakeFreeName(IGPUtilities* utilities, const wchar_t* path) {
-  if (!IsNameFree(utilities, path)) return false;
-  // Others may have made something there since, and have gone.
-  return chooseName(placeOf(*utilities, path).identity()) && IsNameFree(utilities, path);
+  return utilities && placeOf(*utilities, path).takeIfFree();
 }
 
 bool FreeNames::isKnownToBeTaken(const wchar_t* path) {

@@ -219,6 +219,8 @@ class ShapefileFolder final : public FolderStore {
   }
   void testNewName(std::wstring_view name) override {
     const std::wstring place = base(name);
+    if (equalNoCase(name, L".shp") || equalNoCase(name, L".dbf"))
+      throw Failure{E_INVALIDARG, L"'" + std::wstring(name) + L"' is an ending without a name before it."};
     constexpr std::size_t longest = NAME_MAX - std::string_view(".shp.xml").size();
     if (toUtf8(FileSystemPath(place).GetFile().view()).size() > longest)
       throw Failure{E_INVALIDARG, L"The file name '" + std::wstring(name) + L"' is too long. Shorten it."};

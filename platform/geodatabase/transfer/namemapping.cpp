@@ -30,8 +30,9 @@ std::wstring NameMapping::unqualified() const {
 }
 
 void NameMapping::chooseName(TargetNames& names) {
-  if (names.isTaken(names.corrected(target_))) conflicts_ = true;
-  target_ = names.takeFree(target_);
+  const std::wstring wanted = names.corrected(target_);
+  target_ = names.takeFree(wanted);
+  if (target_ != wanted) conflicts_ = true;
   if (!children_) return;
   for (const ComPtr<INameMapping>& child : children_->mappings()) {
     VARIANT_BOOL conflicts = VARIANT_FALSE;

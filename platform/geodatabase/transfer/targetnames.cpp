@@ -13,7 +13,8 @@ std::wstring bareName(std::wstring_view name, qiroWorkspaceType workspace) {
   return std::wstring(name.substr(name.rfind(L'.') + 1));  // npos + 1 is 0
 }
 
-TargetNames::TargetNames(IWorkspace& workspace) : rules_(create<IFieldChecker>(CLSID_FieldChecker)) {
+TargetNames::TargetNames(IWorkspace& workspace)
+    : workspace_(Place::of(&workspace)), rules_(create<IFieldChecker>(CLSID_FieldChecker)) {
   if (rules_) check(rules_->putref_ValidateWorkspace(&workspace));
   auto* const own = dynamic_cast<WorkspaceObject*>(&workspace);
   if (!own) return;
@@ -22,15 +23,18 @@ TargetNames::TargetNames(IWorkspace& workspace) : rules_(create<IFieldChecker>(C
     take(files ? bareName(dataset.name, qiroFileSystemWorkspace) : dataset.name);
 }
 
+bool TargetNames::takeIfFree(const std::wstring& name) {
+  return taken_.insert(String(name)).second && (!workspace_ || workspace_.called(name.c_str()).takeIfFree());
+}
+
 std::wstring TargetNames::takeFree(const std::wstring& wanted) {
   std::wstring stem = corrected(wanted), name = stem;
-  for (int number = 1; isTaken(name); ++number) {
+  for (int number = 1; !takeIfFree(name); ++number) {
     const std::wstring ending = L"_" + std::to_wstring(number);
     // The number has to fit, too.
     while (stem.size() > 1 && corrected(stem + ending) != stem + ending) stem.pop_back();
     name = stem + ending;
   }
-  take(name);
   return name;
 }
 

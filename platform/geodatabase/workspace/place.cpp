@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <vector>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -70,6 +71,24 @@ String fullPath(const String& text, const String& folder) {
   FileSystemPath full(folder.IsEmpty() ? String(currentDirectory()) : fullPath(folder, L""));
   full.AppendFile(text);
   return full;
+}
+
+// In databases "./roads" and "water/../roads" lead where they lead in folders.
+String withoutDetours(const String& inner) {
+  std::vector<std::wstring_view> parts;
+  const std::wstring_view text = inner.view();
+  for (std::size_t from = 0, end = 0; from < text.size(); from = end + 1) {
+    end = std::min(text.find_first_of(L"/\\", from), text.size());
+    const std::wstring_view part = text.substr(from, end - from);
+    if (part.empty() || part == L".") continue;
+    if (part == L".." && !parts.empty() && parts.back() != L"..")
+      parts.pop_back();
+    else
+      parts.push_back(part);
+  }
+  FileSystemPath plain;
+  for (const std::wstring_view part : parts) plain.AppendFile(String(part));
+  return plain;
 }
 
 ComPtr<IName> fileName(const String& path) {
@@ -205,7 +224,10 @@ Place Place::at(const String& words, const String& currentWorkspace, DataKind wa
     auto way = std::make_shared<Way>();
     way->path = text;
     if (!database.IsEmpty()) {
-      const FileSystemPath inner(path.GetInnerPath());
+      const FileSystemPath inner(withoutDetours(path.GetInnerPath()));
+      FileSystemPath plain(database);
+      if (!inner.IsEmpty()) plain.AppendFile(inner);
+      way->path = plain;
       way->factory = factoryOfDatabase(database);
       way->workspace = database, way->container = inner.GetPath(), way->name = inner.GetFile();
       way->isInDatabase = true;

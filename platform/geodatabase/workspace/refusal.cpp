@@ -6,6 +6,7 @@
 #include "platform/geodatabase/name.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/os/chosennames.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
 
@@ -80,6 +81,12 @@ bool Place::isFree() const {
   if (!isInFolder() || table.GetExtension(false).CompareNoCase(L"shp") != 0) return true;
   table.SetExtension(L"dbf");
   return !at(table, L"").existing();
+}
+
+bool Place::takeIfFree() const {
+  if (factory() == CLSID_InMemoryWorkspaceFactory) return isFree();  // each process has its own
+  // Others may have made something there since, and have gone.
+  return isFree() && chooseName(identity()) && isFree();
 }
 
 std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {

@@ -121,7 +121,7 @@ void forgetMade(store::WorkspaceStore& store, const std::wstring& name, const st
 
 std::wstring freeName(WorkspaceObject& workspace, const std::wstring& name) {
   std::wstring candidate = name + L"_replaced";
-  for (int number = 2; openIn(workspace, candidate); ++number)
+  for (int number = 2; !workspace.datasetsNamed(candidate).empty(); ++number)
     candidate = name + L"_replaced" + std::to_wstring(number);
   return candidate;
 }

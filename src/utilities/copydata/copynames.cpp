@@ -89,8 +89,9 @@ String CopyNames::derived(const String& current) const {
 String CopyNames::freeName(const String& current) {
   const std::wstring own = withoutOwner(current).str();
   if (!taken_) return own;
-  if (taken_->isTaken(taken_->corrected(own))) madeUnique_ = true;
-  return taken_->takeFree(own);
+  const std::wstring free = taken_->takeFree(own);
+  if (free != taken_->corrected(own)) madeUnique_ = true;
+  return free;
 }
 
 String CopyNames::container() const {

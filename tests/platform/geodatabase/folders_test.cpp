@@ -108,6 +108,12 @@ TEST_F(Folders, HoldAKilledRenamingWholeOrNotAtAll) {
   EXPECT_TRUE(ends.contains(SIGALRM));
 }
 
+TEST_F(Folders, TakeNoEndingForAName) {
+  for (const wchar_t* const name : {L".shp", L".dbf"})
+    EXPECT_TRUE(FAILED(query<INewTableNames>(shapefiles())->TestNewName(name)));
+  pendingError();
+}
+
 TEST_F(Folders, KnowByNameWhatTheyList) {
   const auto workspace = shapefiles();
   createRoads(workspace);

@@ -47,6 +47,8 @@ TEST_F(Places, AreTheSameHoweverTheyAreWritten) {
       {L"city.gpkg/lots", L"lots.shp", false},
       {L"city.gpkg/lots", L"city.gpkg/main.lots", true},
       {L"city.gpkg/lots", L"same/city.gpkg/LOTS", true},
+      {L"city.gpkg/lots", L"city.gpkg/./lots", true},
+      {L"city.gpkg/lots", L"city.gpkg//water/../lots", true},
       {L"city.gpkg/lots", L"city.gpkg/Roads", false},
       {L"city.gpkg/new", L"city.gpkg/NEW", true},
       {L"city.gpkg/new", L"city.gpkg/newer", false},
