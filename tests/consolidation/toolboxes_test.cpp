@@ -196,6 +196,31 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInPieces) {
   EXPECT_EQ(run(package / "v105/Town.tbx", L"Read", L"1"), "a b c d e");
 }
 
+// Values that services take are files with an address.
+TEST_F(PackedToolboxes, BringTheFilesOfServices) {
+  std::ofstream(folder.path() / "notes.json") << "notes";
+  test::run("gdal_create -of GTiff -outsize 7 5 -burn 3 '" + (folder.path() / "height.tif").string() + "'");
+  std::ofstream(folder.path() / "read.py")
+      << "import tovask\n"
+         "raster = open(tovask.GetParameterAsText(1), 'rb').read(2).decode()\n"
+         "tovask.SetParameterAsText(2, open(tovask.GetParameterAsText(0)).read() + ' ' + raster)\n";
+  const auto tool = toolOf(
+      qiroGPToolKindScript, L"Read",
+      arrayOf<IGPParameter>(
+          {parameterOf(L"notes", L"GPDataFile", valueOf(L"GPDataFile", folder.file(L"notes.json").c_str())),
+           parameterOf(L"height", L"GPRasterData",
+                       valueOf(L"GPRasterData", folder.file(L"height.tif").c_str())),
+           parameterOf(L"told", L"GPString", nullptr, qiroGPParameterTypeDerived,
+                       qiroGPParameterDirectionOutput)}));
+  ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(folder.file(L"read.py").c_str()));
+  ASSERT_OK(tool->Store());
+  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Read", L"#"), "notes II");
+  ASSERT_OK(packToolbox()) << pendingError();
+  for (const char* const gone : {"notes.json", "height.tif"}) std::filesystem::remove(folder.path() / gone);
+  EXPECT_FALSE(holds(folder.path().string()));
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Read", L"#"), "notes II");
+}
+
 TEST_F(PackedToolboxes, MakeFileGeodatabasesWherePersonalOnesWereMade) {
   const auto tool = toolOf(qiroGPToolKindScript, L"Make", parametersOfCount());
   ASSERT_OK(query<IGPScriptText>(tool)->put_Text(

@@ -115,6 +115,25 @@ bool isOneLayer(const Session& session, IGPValue& value) {
 
 bool isWholePath(const String& text) { return !GPCatalogPath(text).IsRelative() && !staysOutside(text); }
 
+// Null for values that are no files of services.
+ComPtr<IGDSData> fileOf(const ComPtr<IGPValue>& value) {
+  ComPtr<IGDSData> data;
+  if (const auto file = query<IGPDataFile>(value)) check(file->get_Data(data.out()));
+  if (const auto raster = query<IGPRasterData>(value)) check(raster->get_Data(data.out()));
+  return data;
+}
+
+// The same value for another place: a text, or a file by its address.
+ComPtr<IGPValue> withText(const ComPtr<IGPValue>& value, const String& text) {
+  const auto copy = cloneOf(value);
+  if (const auto own = query<IGPString>(copy)) return check(own->put_Value(text)), copy;
+  const auto data = cloneOf(fileOf(value));
+  check(data->put_URL(text));
+  if (const auto file = query<IGPDataFile>(copy)) check(file->putref_Data(data.get()));
+  if (const auto raster = query<IGPRasterData>(copy)) check(raster->putref_Data(data.get()));
+  return copy;
+}
+
 // What is a text for its tool stays one. Where it says where data lies, it says so in the package; only tools
 // of toolboxes know where that is.
 ComPtr<IGPValue> packText(Session& session, const ComPtr<IGPValue>& value) {
@@ -126,17 +145,15 @@ ComPtr<IGPValue> packText(Session& session, const ComPtr<IGPValue>& value) {
   const bool namesMachine = isWholePath(text) && parent.GetLength() > 1 && isFolder(parent.view());
   if (!isHere && !namesMachine) return value;
   const bool isPlainFolder = isFolder(text.view()) && path.GetDatabase().IsEmpty();
-  const bool isFound =
-      isHere && query<IGPString>(value) && !isPlainFolder && !session.tools.toolboxFolder.IsEmpty();
+  const bool takesPlace = query<IGPString>(value) || fileOf(value);
+  const bool isFound = isHere && takesPlace && !isPlainFolder && !session.tools.toolboxFolder.IsEmpty();
   const String copy = isFound ? packData(session, text) : String();
   if (!session.folders.hold(copy) || !ConvertToRelativePath(session.folders.release(), copy, relative)) {
     warn(L"The text '" + text + L"' goes along as it is, without what lies there.");
     return value;
   }
   relative.Replace(L'\\', L'/');
-  const auto packed = cloneOf(value);
-  check(query<IGPString>(packed)->put_Value(String(kPackageWorkspace) + L"/" + relative));
-  return packed;
+  return withText(value, String(kPackageWorkspace) + L"/" + relative);
 }
 
 // What an earlier process makes is read where the package makes it, also when it lies here since the last
