@@ -533,6 +533,25 @@ TEST_F(PackedToolboxes, BringTheirChoicesAndWhatChecksThem) {
   }
 }
 
+// Data that is not here is missed where the package would have it, and nothing says where it was.
+TEST_F(PackedToolboxes, ForgetWhereMissingDataWas) {
+  for (const auto& [name, place] :
+       {std::pair{L"File", L"old place/gone.shp"}, {L"Table", L"old place/gone.gdb/t"}}) {
+    const auto gone = valueOf(L"DEFeatureClass", folder.file(place).c_str());
+    const auto tool = toolOf(qiroGPToolKindScript, name,
+                             arrayOf<IGPParameter>({parameterOf(L"in", L"DEFeatureClass", gone)}));
+    ASSERT_OK(query<IGPScriptText>(tool)->put_Text(L"import tovask\n"));
+    ASSERT_OK(tool->Store());
+  }
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds("old place"));
+  EXPECT_TRUE(holds("missing\\gone.shp"));
+  EXPECT_TRUE(holds("missing\\gone.gdb\\t"));
+  EXPECT_NE(textOf(messages.get(), 0).find("gone.shp' is not there"), std::string::npos);
+}
+
 // Nobody changes what people have written. They are told where it names this machine.
 TEST_F(PackedToolboxes, TellWhichTextsNameTheOldPlace) {
   const auto gone = valueOf(L"GPString", folder.file(L"gone.txt").c_str());

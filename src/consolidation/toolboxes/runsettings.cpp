@@ -52,11 +52,9 @@ ComPtr<IGPValue> packedSetting(Session& session, const ComPtr<IGPValue>& value) 
   const GPCatalogPath path(text);
   if (query<IDataElement>(value)) return packValue(session, value, {.mayBeMissing = true});
   if (path.IsRelative() || staysOutside(path) || session.folders.hold(path)) return value;
-  if (!path.Exists() && path.GetDatabase().IsEmpty()) {
-    warn(L"'" + text + L"', which a setting names, is not there, and does not come along.");
-    return value;
-  }
-  const String copy = packData(session, path);
+  const bool isMissing = !path.Exists() && path.GetDatabase().IsEmpty();
+  if (isMissing) warn(L"'" + text + L"', which a setting names, is not there, and does not come along.");
+  const String copy = isMissing ? placeOfMissing(session, text) : packData(session, path);
   const auto packed = cloneOf(value);
   ComPtr<IGPMessage> refusal;
   if (copy.IsEmpty()) return value;

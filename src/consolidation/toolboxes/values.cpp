@@ -176,8 +176,9 @@ ComPtr<IGPValue> packSingle(Session& session, const ComPtr<IGPValue>& value, con
   const bool isData = query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
   if (use.mayBeMissing && isData && !exists(session, value)) {
     const String text = textOf(value.get());
-    if (isWholePath(text)) warn(L"'" + text + L"' is not there, and does not come along.");
-    return value;
+    if (!isWholePath(text) || session.folders.hold(text)) return value;
+    warn(L"'" + text + L"' is not there, and does not come along.");
+    return use.withData ? sameKindAt(value, placeOfMissing(session, text)) : value;
   }
   const auto element = elementOf(session, value);
   if (element) check(element->get_CatalogPath(path.out()));
@@ -203,6 +204,13 @@ String pathOf(const ComPtr<IDataElement>& element) {
 }
 
 }  // namespace
+
+String placeOfMissing(const Session& session, const String& path) {
+  const String database = GPCatalogPath(path).GetDatabase();
+  const String folder = FileSystemPath(database.IsEmpty() ? path : database).GetPath();
+  const String name = path.Mid(folder.GetLength());
+  return session.folders.release() + L"/missing" + (name.StartsWith(L"/") ? name : L"/" + name);
+}
 
 String packData(Session& session, const String& path) {
   ComPtr<IDataElement> element;

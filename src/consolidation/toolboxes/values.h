@@ -14,7 +14,7 @@ namespace qiro::consolidation {
 struct ValueUse {
   String parameter = {};      // whose value it is; empty for others
   bool withData = true;       // false: layers are looked up, and everything stays where it lies
-  bool mayBeMissing = false;  // the data: a warning names it then, and the value stays
+  bool mayBeMissing = false;  // the data: a warning names it then
 };
 ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use = {});
 
@@ -25,5 +25,8 @@ std::wstring placeOf(const ComPtr<IGPValue>& value);
 // The copy of data that an element names: a dataset, a file, a folder or a whole workspace. Empty where only
 // a warning was told. `path` is the data's own.
 String packData(Session& session, const String& path);
+
+// What data is called that is not here: as if it lay in the package. Where it was is nobody's business there.
+String placeOfMissing(const Session& session, const String& path);
 
 }  // namespace qiro::consolidation
