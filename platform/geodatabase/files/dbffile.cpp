@@ -38,8 +38,9 @@ struct Form {
 // (readColumns): its copies do not grow.
 std::size_t widthOfText(const FieldInfo& field) {
   if (field.length <= 0) return kWidestText;
+  const auto length = static_cast<std::size_t>(field.length);
   const bool isKnown = field.precision >= field.length;
-  return std::min(kWidestText, static_cast<std::size_t>(isKnown ? field.precision : field.length * 3));
+  return std::min(kWidestText, isKnown ? static_cast<std::size_t>(field.precision) : length * 3);
 }
 
 Form formOf(const FieldInfo& field) {
