@@ -145,11 +145,13 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
   if (!query<IDETable>(value) && !query<IGPLayer>(value) && !query<IGPTableView>(value)) return;
   if (layerObjectOf(value)) return;
   for (const auto& object : newestFirst()) {
-    if (!selectionOf(object.get()) || !shows(object.get(), placeOfWords(textOf(value)))) continue;
-    messages->AddWarning(
-        String::formatted(L"All rows of '%s' are used. The selection in the layer '%s' counts when "
-                          L"the layer is given.",
-                          textOf(value), nameOfLayer(object.get())));
+    if (!selectionOf(object.get()) || !isMadeFor(object.get(), placeOfWords(textOf(value)))) continue;
+    const wchar_t* const reason = isReplaced(dataOf(object.get()).get())
+                                      ? L"All rows of '%s' are used. What was selected in the layer '%s' "
+                                        L"went when its data was written anew."
+                                      : L"All rows of '%s' are used. The selection in the layer '%s' counts "
+                                        L"when the layer is given.";
+    messages->AddWarning(String::formatted(reason, textOf(value), nameOfLayer(object.get())));
     return;
   }
 }

@@ -87,6 +87,11 @@ TEST_F(Selections, DoNotOutliveTablesThatAnotherProgramHasWrittenAnew) {
     ASSERT_EQ(std::system((write + file() + " " + file() + " all").c_str()), 0);
     call(L"DeleteFeatures_sample", {L"lots"});
     EXPECT_EQ(rows(L"lots"), left) << written;
+    Variant told;
+    gp.call(L"GetMessages", {}, told);
+    EXPECT_EQ(told.text().view().find(L"went when its data was written anew") != std::wstring_view::npos,
+              left == 0)
+        << narrow(told.text().view());
   }
 }
 
