@@ -1,5 +1,6 @@
 // Locks on schemas while other clients come and go.
-#include <thread>
+#include <chrono>
+#include <future>
 
 #include "tests/support/geodatabase.h"
 
@@ -22,8 +23,10 @@ TEST_F(LocksOnServer, WaitForThoseWhoOnlyLook) {
   const auto lock = query<ISchemaLock>(points);
   for (const auto& [seconds, isLong] : {std::pair("1", false), {"8", true}}) {
     const std::string look = "SELECT pg_advisory_lock_shared(" + key + "); SELECT pg_sleep(" + seconds + ")";
-    const std::jthread other([&] { ask(look); });
-    while (ask("SELECT count(*) FROM pg_stat_activity WHERE query LIKE '%pg_sleep(" + std::string(seconds) +
+    const auto other = std::async(std::launch::async, [&] { return ask(look); });
+    // On a busy machine the short look may be over before it is seen.
+    while (other.wait_for(std::chrono::seconds(0)) != std::future_status::ready &&
+           ask("SELECT count(*) FROM pg_stat_activity WHERE query LIKE '%pg_sleep(" + std::string(seconds) +
                ")' AND pid <> pg_backend_pid() AND wait_event = 'PgSleep'") == "0") {
     }
     if (isLong) {
