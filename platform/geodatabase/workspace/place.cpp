@@ -131,6 +131,15 @@ std::wstring lower(std::wstring_view text) {
   return folded.str();
 }
 
+// Files are found in other letters too; so will be what is still to be made. Folders that are there keep
+// theirs, as "here" and "HERE" may be two.
+std::wstring inOneCase(const std::wstring& path) {
+  const std::size_t end = path.rfind(L'/');
+  std::error_code error;
+  if (end == std::wstring::npos || std::filesystem::exists(toUtf8(path), error)) return path;
+  return inOneCase(path.substr(0, end)) + lower(path.substr(end));
+}
+
 String progIdOf(REFCLSID classId) {
   wchar_t* text = nullptr;
   if (FAILED(ProgIDFromCLSID(classId, &text))) return {};
@@ -423,9 +432,8 @@ std::wstring Place::identity() const {
   if (const auto dataset = query<IDatasetName>(found)) dataset->get_Type(&type);
   if (type == qiroDTRasterBand) return at(FileSystemPath(path()).GetPath(), L"").identity();
   if (isInFolder()) {
-    // Files are found in other letters too; so will be what is still to be made.
     const std::wstring file =
-        found ? canonicalPath(catalogPathOf(found.get()).view()) : lower(canonicalPath(path().view()));
+        found ? canonicalPath(catalogPathOf(found.get()).view()) : inOneCase(canonicalPath(path().view()));
     const FileSystemPath named(String{file});
     const String extension = named.GetExtension(false);
     const bool isOfShapefile = extension.CompareNoCase(L"shp") == 0 || extension.CompareNoCase(L"dbf") == 0;

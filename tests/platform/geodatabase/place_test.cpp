@@ -23,7 +23,7 @@ class Places : public ::testing::Test {
     const std::string lots = R"(echo 'a,x\n1,2' | tr '\\n' ' ' > none; printf 'a,x\n1,2\n' > rows.csv)";
     run(lots + "; ogr2ogr lots.shp rows.csv -oo X_POSSIBLE_NAMES=a -oo Y_POSSIBLE_NAMES=x 2>&1");
     run("ogr2ogr -f GPKG city.gpkg lots.shp && ogr2ogr -update city.gpkg lots.shp -nln Roads");
-    run("gdal_create -q -of GTiff -outsize 3 3 dem.tif && ln -s lots.shp linked.shp && mkdir sub && "
+    run("gdal_create -q -of GTiff -outsize 3 3 dem.tif && ln -s lots.shp linked.shp && mkdir sub SUB && "
         "ln -s . same");
   }
   Place at(const wchar_t* text) const { return Place::at(text, folder.path().wstring().c_str()); }
@@ -54,6 +54,8 @@ TEST_F(Places, AreTheSameHoweverTheyAreWritten) {
       {L"city.gpkg/new", L"city.gpkg/newer", false},
       {L"new.shp", L"new.dbf", true},
       {L"new.tif", L"new.shp", false},
+      {L"sub/new.shp", L"sub/NEW.SHP", true},
+      {L"sub/new.shp", L"SUB/new.shp", false},
       {L"city.gpkg", L"city.gpkg/lots", false},
       {L"in_memory/a", L"in_memory/A", true},
   };
