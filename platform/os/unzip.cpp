@@ -36,6 +36,15 @@ bool staysInside(const std::string& name) {
   return path.is_relative() && std::ranges::none_of(path, [](const auto& part) { return part == ".."; });
 }
 
+zip_stat_t sizesOf(zip_t* archive, zip_uint64_t index) {
+  zip_stat_t sizes;
+  constexpr zip_uint64_t needed = ZIP_STAT_SIZE | ZIP_STAT_COMP_SIZE;
+  if (zip_stat_index(archive, index, 0, &sizes) != 0 || (sizes.valid & needed) != needed)
+    throw Failure{STG_E_INVALIDHEADER, L"A file in the archive has no size."};
+  return sizes;
+}
+
+// Never more than the archive has said before.
 void unpackFile(zip_t* archive, zip_uint64_t index, const std::filesystem::path& target) {
   const auto refuse = [&](const std::wstring& reason) {
     throw Failure{STG_E_READFAULT,
@@ -47,8 +56,12 @@ void unpackFile(zip_t* archive, zip_uint64_t index, const std::filesystem::path&
   std::ofstream written(target, std::ios::binary);
   std::array<char, 1 << 16> piece;
   zip_int64_t count = 0;
-  while (written && (count = zip_fread(file.get(), piece.data(), piece.size())) > 0)
+  zip_uint64_t left = sizesOf(archive, index).size;
+  while (written && (count = zip_fread(file.get(), piece.data(), piece.size())) > 0) {
+    if (static_cast<zip_uint64_t>(count) > left) refuse(L"it is longer than the archive says.");
+    left -= static_cast<zip_uint64_t>(count);
     written.write(piece.data(), count);
+  }
   if (count < 0) refuse(fromUtf8(zip_file_strerror(file.get())));
   if (!written.flush()) refuse(errorText(static_cast<std::uint32_t>(errno)));
 }
@@ -65,6 +78,27 @@ std::vector<std::string> namesIn(zip_t* archive) {
 }
 bool isFile(const std::string& name) { return !name.empty() && !name.ends_with('/'); }
 
+// What an archive of a few bytes makes of a whole disk is no data. Real data seldom shrinks to a hundredth;
+// what does, an empty raster perhaps, may take a tenth of the free room.
+void refuseImplausible(zip_t* archive, std::uint64_t length, std::uint64_t room) {
+  constexpr std::uint64_t block = 4096, usualShrinkage = 100, shareOfRoom = 10;
+  std::uint64_t packed = 0, unpacked = 0;
+  const zip_int64_t count = zip_get_num_entries(archive, 0);
+  const auto megabytes = [](std::uint64_t bytes) { return std::to_wstring(bytes >> 20U) + L" MB"; };
+  for (zip_int64_t i = 0; i < count; ++i) {
+    const zip_stat_t sizes = sizesOf(archive, static_cast<zip_uint64_t>(i));
+    if (sizes.comp_size > length - packed)
+      throw Failure{STG_E_INVALIDHEADER, L"its files are longer than itself."};
+    packed += sizes.comp_size;
+    if (sizes.size > room - unpacked)
+      throw Failure{STG_E_MEDIUMFULL, L"it needs more than the " + megabytes(room) + L" that are free."};
+    unpacked = std::min(room, unpacked + (sizes.size / block + 1) * block);
+  }
+  if (unpacked / usualShrinkage > length && unpacked > room / shareOfRoom)
+    throw Failure{STG_E_MEDIUMFULL, L"its " + megabytes(length) + L" would grow to " + megabytes(unpacked) +
+                                        L", of " + megabytes(room) + L" that are free."};
+}
+
 }  // namespace
 
 std::vector<std::string> filesInZip(std::wstring_view path) {
@@ -76,14 +110,30 @@ std::vector<std::string> filesInZip(std::wstring_view path) {
 void unpackZip(std::wstring_view path, std::wstring_view folder) {
   const Archive archive = openArchive(path);
   const std::vector<std::string> names = namesIn(archive.get());
-  for (const std::string& name : names) {
-    if (!staysInside(name))
-      throw Failure{E_INVALIDARG, L"The archive '" + std::wstring(path) + L"' is refused: '" +
-                                      fromUtf8(name) + L"' leads out of its folder."};
-  }
   const std::filesystem::path target = toSystemPath(folder);
-  for (std::size_t i = 0; i < names.size(); ++i)
-    if (isFile(names[i])) unpackFile(archive.get(), i, target / names[i]);
+  const auto refuse = [&](HRESULT code, const std::wstring& reason) {
+    throw Failure{code, L"The archive '" + std::wstring(path) + L"' is refused: " + reason};
+  };
+  for (const std::string& name : names)
+    if (!staysInside(name)) refuse(E_INVALIDARG, L"'" + fromUtf8(name) + L"' leads out of its folder.");
+  try {
+    refuseImplausible(archive.get(), static_cast<std::uint64_t>(fileSize(path)),
+                      std::filesystem::space(target).available);
+  } catch (const Failure& failure) {
+    refuse(failure.code, failure.words);
+  }
+  std::vector<std::filesystem::path> made;  // what was there before stays
+  try {
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      if (!isFile(names[i])) continue;
+      if (!std::filesystem::exists(target / names[i])) made.push_back(target / names[i]);
+      unpackFile(archive.get(), i, target / names[i]);
+    }
+  } catch (...) {
+    std::error_code ignored;
+    for (const std::filesystem::path& file : made) std::filesystem::remove(file, ignored);
+    throw;
+  }
 }
 
 }  // namespace qiro

@@ -6,6 +6,7 @@
 
 #include "platform/carto/layer.h"
 #include "platform/carto/publish.h"
+#include "platform/gp/packagereader.h"
 #include "platform/os/files.h"
 #include "qiro/server/replicadatasets.h"
 #include "qiro/server/taskanalysis.h"
@@ -102,6 +103,48 @@ for number, name in enumerate(names):
   }
   EXPECT_FALSE(std::filesystem::exists(unpacked.parent_path().parent_path().parent_path() / "evil.lyr"));
   EXPECT_FALSE(std::filesystem::exists("/tmp/qiro-evil.lyr"));
+}
+
+// Each is a few bytes long; what it says of its sizes is no longer what was written.
+TEST_F(Publishers, PackagesThatWouldFillTheDiskAreRefusedBeforeAnythingIsWritten) {
+  writeQuickly(folder.file(L"make.py"), R"(import copy, shutil, zipfile
+def write(name, change):
+    with zipfile.ZipFile(name + '.lpk', 'w', zipfile.ZIP_DEFLATED) as package:
+        package.writestr('a.lyr', b'x' * 100000)
+        change(package.filelist)
+def grow(files, size): files[0].file_size = size
+def share(files):
+    for i in range(1000):
+        files.append(copy.copy(files[0]))
+        files[-1].filename = f'{i}.lyr'
+write('good', lambda files: None)
+write('terabytes', lambda files: grow(files, 1 << 60))
+write('half', lambda files: grow(files, shutil.disk_usage('/tmp').free // 2))
+write('shared', share)
+write('short', lambda files: grow(files, 10))
+)");
+  shell("python3 make.py");
+  const struct {
+    const wchar_t* package;
+    const char* reason;
+  } cases[] = {{L"good.lpk", ""},
+               {L"terabytes.lpk", "that are free"},
+               {L"half.lpk", "would grow"},
+               {L"shared.lpk", "longer than itself"},
+               {L"short.lpk", "longer than the archive says"}};
+  for (const auto& [package, reason] : cases) {
+    const std::filesystem::path target = folder.path() / "unpacked";
+    std::filesystem::create_directory(target);
+    BString unpacked;
+    const HRESULT hr = create<IPackageReader>(CLSID_PackageReader)
+                           ->Unpack(folder.file(package).c_str(), target.wstring().c_str(), nullptr, nullptr,
+                                    unpacked.out(), nullptr);
+    EXPECT_EQ(SUCCEEDED(hr), !*reason) << narrow(package);
+    EXPECT_NE((SUCCEEDED(hr) ? std::string() : pendingError()).find(reason), std::string::npos)
+        << narrow(package);
+    EXPECT_EQ(std::filesystem::is_empty(target), *reason != 0) << narrow(package);
+    std::filesystem::remove_all(target);
+  }
 }
 
 TEST_F(Publishers, ServersDoNotRunToolsOfTheDesktop) {
