@@ -188,7 +188,7 @@ HRESULT ConsolidateProjectClass::ConsolidateTask(IGPToolbox* toolbox, bool copyD
   if (stageForService) place.names.release = PackageFolders::namesForStaging().release;
   return run(*session_, place, options, [&] {
     session_->packageItemName = packageName(*session_);
-    const PackedTasks tasks = copyTaskToolbox(*session_, *toolbox, schemaOnly);
+    const PackedTasks tasks = copyTaskToolbox(*session_, *toolbox);
     if (stageForService) {
       writeResultServices(tasks.toolbox);
       if (rebuildServiceToolbox)

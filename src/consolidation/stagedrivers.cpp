@@ -130,7 +130,7 @@ HRESULT ConsolidateProjectClass::StageGPService(const wchar_t* toolboxPath, bool
                {copiedSources, copies, keptByReference}, [&] {
                  const DataByReference setting(session_->utilities.get(), keepAllByReference);
                  session_->packageItemName = packageBaseName;
-                 copyTaskToolbox(*session_, *toolbox, false);
+                 copyTaskToolbox(*session_, *toolbox);
                });
 }
 

@@ -18,7 +18,7 @@ struct PackedTasks {
   std::vector<String> allToolboxes = {};           // with those whose tools the tasks run
 };
 // Each task is checked first, and a stored result beside the toolbox tells of its layers.
-PackedTasks copyTaskToolbox(Session& session, IGPToolbox& toolbox, bool schemaOnly);
+PackedTasks copyTaskToolbox(Session& session, IGPToolbox& toolbox);
 
 void swizzleTaskToolbox(Session& session, IGPToolbox& toolbox);
 // The layers and tables of the stored result beside a toolbox, which opens the toolbox from then on.

@@ -182,38 +182,46 @@ TEST_F(PackedResults, FindTheirLayersInGroups) {
   EXPECT_EQ(name, L"Dots");
 }
 
-// A path stays one, and the layer of the map that shows its data goes along.
+// A path stays one, and what shows its data in the map goes along, also where the data itself stays.
 TEST_F(PackedResults, BringTheLayersThatShowTheirData) {
   const auto map = create<IMap>(CLSID_Map);
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto table = create<IStandaloneTable>(CLSID_StandaloneTable);
   const auto group = create<IGroupLayer>(CLSID_GroupLayer);
   const auto utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
-  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(dataset(folder.file(L"city.gdb/points"))).get()));
+  const auto points = dataset(folder.file(L"city.gdb/points"));
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(points).get()));
   ASSERT_OK(query<ILayer>(layer)->put_Name(L"Dots"));
   ASSERT_OK(group->Add(query<ILayer>(layer).get()));
   ASSERT_OK(map->AddLayer(query<ILayer>(group).get()));
+  ASSERT_OK(table->putref_Table(query<ITable>(points).get()));
+  ASSERT_OK(query<IStandaloneTableCollection>(map)->Add(table.get()));
   ASSERT_OK(utilities->putref_Map(map.get()));
   const auto result =
       resultOf(processOf(L"CopyFeatures_sample",
                          {{L"in_features", path(L"points")}, {L"out_features", folder.file(L"new.shp")}}));
-  ConsolidateProjectClass packing;
+  ConsolidateProjectClass packing, saving;
   const HRESULT packed =
       packing.ConsolidateResult(result.get(), true, true, package.wstring().c_str(), nullptr, false, false,
                                 false, L"", nullptr, nullptr, nullptr);
   EXPECT_OK(packed) << pendingError();
+  EXPECT_OK(saving.SaveResult(result.get(), folder.file(L"run.rlt"))) << pendingError();
   ASSERT_OK(utilities->putref_Map(nullptr));
-  ComPtr<IArray> processes, layers, tables;
-  ASSERT_OK(
-      GeoprocessingUtil::UnpackGeoprocessingResult((package / "v105" / "Copy_Features.rlt").wstring().c_str(),
-                                                   processes.out(), layers.out(), tables.out()));
-  EXPECT_EQ(textAt(elementAt<IMdProcess>(processes.get(), 0), L"in_features"),
-            (package / "v105/city.gdb/points").wstring());
-  ComPtr<ILayer> dots;
-  BString name;
-  ASSERT_EQ(countOf(layers.get()), 1);
-  ASSERT_OK(elementAt<ICompositeLayer>(layers.get(), 0)->get_Layer(0, dots.out()));
-  ASSERT_OK(dots->get_Name(name.out()));
-  EXPECT_EQ(name, L"Dots");
+  for (const auto& [file, data] :
+       {std::pair{package / "v105" / "Copy_Features.rlt", package / "v105/city.gdb/points"},
+        std::pair{folder.path() / "run.rlt", folder.path() / "city.gdb/points"}}) {
+    ComPtr<IArray> processes, layers, tables;
+    ASSERT_OK(GeoprocessingUtil::UnpackGeoprocessingResult(file.wstring().c_str(), processes.out(),
+                                                           layers.out(), tables.out()));
+    EXPECT_EQ(textAt(elementAt<IMdProcess>(processes.get(), 0), L"in_features"), data.wstring());
+    ComPtr<ILayer> dots;
+    BString name;
+    EXPECT_EQ(countOf(tables.get()), 1) << file;
+    ASSERT_EQ(countOf(layers.get()), 1) << file;
+    ASSERT_OK(elementAt<ICompositeLayer>(layers.get(), 0)->get_Layer(0, dots.out()));
+    ASSERT_OK(dots->get_Name(name.out()));
+    EXPECT_EQ(name, L"Dots");
+  }
 }
 
 // Saved beside its data, a result names it where it lies; a file of another kind at the path stays.

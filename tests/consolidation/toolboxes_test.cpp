@@ -79,10 +79,14 @@ class PackedToolboxes : public Packing {
   }
   HRESULT packToolbox() { return packToolboxes({toolbox}); }
   HRESULT packToolboxes(std::initializer_list<ComPtr<IGPToolbox>> toolboxes) {
+    return packToolboxes(toolboxes, package);
+  }
+  static HRESULT packToolboxes(std::initializer_list<ComPtr<IGPToolbox>> toolboxes,
+                               const std::filesystem::path& to) {
     ConsolidateProjectClass packing;
     const auto set = create<ISet>(CLSID_Set);
     for (const auto& each : toolboxes) set->Add(each.get());
-    return packing.ConsolidateToolboxes(set.get(), true, true, package.wstring().c_str(), nullptr, false, L"",
+    return packing.ConsolidateToolboxes(set.get(), true, true, to.wstring().c_str(), nullptr, false, L"",
                                         nullptr, nullptr, nullptr);
   }
   static std::string run(const std::filesystem::path& file, const wchar_t* tool, const wchar_t* above) {
@@ -128,6 +132,31 @@ TEST_F(PackedToolboxes, RunElsewhere) {
       (elsewhere / "v105" / "package.rlt").wstring().c_str(), processes.out(), layers.out(), tables.out()));
   processes->get_Count(&count);
   EXPECT_EQ(count, 2);
+}
+
+// What the processes of the stored result hold counts as given, and is not derived anew elsewhere.
+TEST_F(PackedToolboxes, KeepTheValuesOfTheirTools) {
+  const auto survey = folder.path() / "Road Survey.new [2].package";
+  const auto tool = toolOf(
+      qiroGPToolKindScript, L"Look",
+      arrayOf<IGPParameter>(
+          {parameterOf(L"points", L"DEFeatureClass", valueOf(L"DEFeatureClass", path(L"points").c_str())),
+           parameterOf(L"note", L"GPString", nullptr, qiroGPParameterTypeOptional)}));
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(L"print('seen')"));
+  ASSERT_OK(tool->Store());
+  std::filesystem::create_directory(survey);
+  ASSERT_OK(packToolboxes({toolbox}, survey)) << pendingError();
+  ComPtr<IArray> processes, layers, tables, parameters;
+  ASSERT_OK(GeoprocessingUtil::UnpackGeoprocessingResult(
+      (survey / "v105" / "Road_Survey_new_2.rlt").wstring().c_str(), processes.out(), layers.out(),
+      tables.out()));
+  ASSERT_OK(elementAt<IMdProcess>(processes.get(), 0)->get_Parameters(parameters.out()));
+  ASSERT_EQ(countOf(parameters.get()), 2);
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    VARIANT_BOOL altered = VARIANT_FALSE;
+    parameter->get_Altered(&altered);
+    EXPECT_TRUE(altered);
+  }
 }
 
 TEST_F(PackedToolboxes, GoOneByOne) {

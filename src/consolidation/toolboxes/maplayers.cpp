@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <optional>
 
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
@@ -53,6 +52,32 @@ ComPtr<IArray> listOf(const std::vector<ToolState::MapItem>& items) {
   return list;
 }
 
+template <class T>
+bool shows(T& item, const Place& data) {
+  VARIANT_BOOL valid = VARIANT_FALSE;
+  return SUCCEEDED(item.get_Valid(&valid)) && valid && Place::of(&item) == data;
+}
+
+// Also inside of groups. Null for none.
+ComPtr<ILayer> layerShowing(IMap& map, const Place& data) {
+  const KeptError quiet;
+  ComPtr<IEnumLayer> layers;
+  if (FAILED(map.get_Layers(&IDataLayer::iid, VARIANT_TRUE, layers.out()))) return nullptr;
+  for (ComPtr<ILayer> layer; layers->Next(layer.out()) == S_OK;)
+    if (shows(*layer, data)) return layer;
+  return nullptr;
+}
+ComPtr<IStandaloneTable> tableShowing(IMap& map, const Place& data) {
+  const KeptError quiet;
+  const auto tables = query<IStandaloneTableCollection>(&map);
+  std::int32_t count = 0;
+  if (tables) tables->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i)
+    if (ComPtr<IStandaloneTable> table; SUCCEEDED(tables->get_Table(i, table.out())) && shows(*table, data))
+      return table;
+  return nullptr;
+}
+
 }  // namespace
 
 ComPtr<ILayer> mapLayer(const Session& session, const String& name) {
@@ -60,19 +85,6 @@ ComPtr<ILayer> mapLayer(const Session& session, const String& name) {
   ComPtr<ILayer> layer;
   if (!name.IsEmpty()) session.utilities->FindMapLayer(name, layer.out());
   return layer;
-}
-ComPtr<ILayer> layerShowing(const Session& session, const String& path) {
-  const KeptError quiet;
-  const auto map = openMap(session);
-  ComPtr<IEnumLayer> layers;
-  if (!map || FAILED(map->get_Layers(&IDataLayer::iid, VARIANT_TRUE, layers.out()))) return nullptr;
-  std::optional<Place> data;
-  for (ComPtr<ILayer> layer; layers->Next(layer.out()) == S_OK;) {
-    VARIANT_BOOL valid = VARIANT_FALSE;
-    if (!data) data = Place::at(path, L"");
-    if (SUCCEEDED(layer->get_Valid(&valid)) && valid && Place::of(layer.get()) == *data) return layer;
-  }
-  return nullptr;
 }
 ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name) {
   const KeptError quiet;
@@ -109,6 +121,17 @@ ComPtr<IStandaloneTable> packMapTable(Session& session, const ComPtr<IStandalone
   if (withData) packTable(session, table, copy);
   known.push_back({query<IUnknown>(table), query<IUnknown>(copy)});
   return copy;
+}
+
+void packWhatShows(Session& session, const String& path, const String& parameter, bool withData) {
+  const auto map = openMap(session);
+  if (!map) return;
+  const Place data = Place::at(path, L"");
+  if (const auto layer = layerShowing(*map, data)) {
+    const auto copy = packMapLayer(session, layer, nameOf(*layer), withData);
+    if (!parameter.IsEmpty()) session.tools.parameterLayers.push_back({parameter, query<IUnknown>(copy)});
+  }
+  if (const auto table = tableShowing(*map, data)) packMapTable(session, table, withData);
 }
 
 ComPtr<IArray> packedLayers(const Session& session) {

@@ -11,8 +11,9 @@ namespace qiro::consolidation {
 ComPtr<ILayer> mapLayer(const Session& session, const String& name);
 ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name);
 
-// The first layer that shows the data at a path, also inside of groups. Null for none.
-ComPtr<ILayer> layerShowing(const Session& session, const String& path);
+// Where the map shows the data at a path, the first layer and the first table that do go along. The layer
+// stands for the parameter, if one is named.
+void packWhatShows(Session& session, const String& path, const String& parameter, bool withData);
 
 // The copy, which is called as the first value names it. `withData`: with the data that it shows, which is
 // packed too. Throws for a layer whose data is missing.

@@ -103,6 +103,17 @@ void packValuesOf(Session& session, IMdProcess& process, ProcessUse use) {
   if (use == ProcessUse::Runs) session.tools.madeHere.insert(made.begin(), made.end());
 }
 
+void markAltered(IMdProcess& process, bool withEmpty) {
+  ComPtr<IArray> parameters;
+  check(process.get_Parameters(parameters.out()));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    check(parameter->get_Value(value.out()));
+    if (withEmpty || isFilled(value.get()))
+      check(query<IGPParameterEdit>(parameter)->put_Altered(VARIANT_TRUE));
+  }
+}
+
 namespace {
 
 // For a tool that calls its parameters otherwise: each takes the value that stood in its place.

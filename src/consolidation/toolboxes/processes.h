@@ -20,6 +20,8 @@ ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& proce
 // The parts of that, in place.
 void packToolOf(Session& session, IMdProcess& process);
 void packValuesOf(Session& session, IMdProcess& process, ProcessUse use);
+// What the process holds counts as given by its user: no other machine derives it anew.
+void markAltered(IMdProcess& process, bool withEmpty);
 
 // A value of the same kind in the scratch places, under the name that it has. What is no data stays.
 ComPtr<IGPValue> inScratchPlace(Session& session, const ComPtr<IGPValue>& value);

@@ -1,11 +1,21 @@
 #include "src/consolidation/toolboxes/resultparts.h"
 
+#include <algorithm>
+
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/os/files.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro::consolidation {
+
+String resultName(String name, bool keepsBrackets) {
+  for (const wchar_t c : {L' ', L'.', L'/', L'\\'}) name.Replace(c, L'_');
+  for (const wchar_t bracket : {L'[', L']'})
+    if (const int at = keepsBrackets ? -1 : name.ReverseFind(bracket); at >= 0)
+      name = name.Left(at) + name.Mid(at + 1);
+  return name;
+}
 
 String freeResultFile(const String& folder, const String& name) {
   String path = folder + L"/" + name + L".rlt";
@@ -25,9 +35,11 @@ ComPtr<IPropertySet> parameterLayers(const Session& session, IMdProcess& process
     BString name;
     check(parameter->get_Name(name.out()));
     check(parameter->get_Direction(&direction));
-    for (const auto& known : session.tools.parameterLayers)
-      if (direction == wanted && name.CompareNoCase(known.parameter) == 0)
-        check(layers->SetProperty(name, Variant(known.layer.get())));
+    const auto layer = std::ranges::find_if(session.tools.parameterLayers, [&](const auto& known) {
+      return name.CompareNoCase(known.parameter) == 0;  // the first of a list
+    });
+    if (direction == wanted && layer != session.tools.parameterLayers.end())
+      check(layers->SetProperty(name, Variant(layer->layer.get())));
   }
   check(layers->get_Count(&count));
   return count == 0 ? nullptr : layers;

@@ -7,6 +7,8 @@
 
 namespace qiro::consolidation {
 
+// What a stored result is called: "Buffer [2].Output" becomes "Buffer_2_Output".
+String resultName(String name, bool keepsBrackets = false);
 // A path in the folder that no stored result has yet: "Buffer.rlt", else "Buffer_1.rlt".
 String freeResultFile(const String& folder, const String& name);
 

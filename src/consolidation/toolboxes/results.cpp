@@ -46,14 +46,6 @@ String nameOf(IMdProcess& process) {
   return name.c_str();
 }
 
-// "Buffer [2].Output" becomes "Buffer_2_Output".
-String fileName(String name) {
-  for (const wchar_t c : {L' ', L'.', L'/', L'\\'}) name.Replace(c, L'_');
-  for (const wchar_t bracket : {L'[', L']'})
-    if (const int at = name.ReverseFind(bracket); at >= 0) name = name.Left(at) + name.Mid(at + 1);
-  return name;
-}
-
 // By the process's name, then by the parameter's. Null where there are none.
 ComPtr<IPropertySet> layersOf(const Session& session, IMdProcess& process, qiroGPParameterDirection wanted) {
   const auto layers = parameterLayers(session, process, wanted),
@@ -75,7 +67,7 @@ void copyResult(Session& session, IGeoProcessorResult& result, const String& pat
   std::optional<TravellingFolder> package;
   if (isPackage) package.emplace(session.folders.package());
   const String file =
-      isPackage ? freeResultFile(session.folders.release(), fileName(nameOf(*process))) : path;
+      isPackage ? freeResultFile(session.folders.release(), resultName(nameOf(*process))) : path;
   writeResultFile(file, {.layers = packedLayers(session),
                          .tables = packedTables(session),
                          .processes = processes,

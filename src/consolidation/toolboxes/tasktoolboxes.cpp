@@ -70,11 +70,6 @@ void needValidTask(Session& session, IMdProcess& process) {
   throw Failure{E_FAIL, L"The task '" + std::wstring(name.view()) + L"' is not valid."};
 }
 
-String fileName(String name) {
-  for (const wchar_t c : {L' ', L'.', L'/', L'\\'}) name.Replace(c, L'_');
-  return name;
-}
-
 // By the names of tasks, which are unique in their toolbox; those of processes are not.
 ComPtr<IPropertySet> layersOfTasks(const Session& session, const std::vector<ComPtr<IGPTool>>& tools,
                                    ComPtr<IPropertySet> ToolState::TaskLayers::*side) {
@@ -105,9 +100,10 @@ ComPtr<IGPTool> packTaskTool(Session& session, const ComPtr<IGPTool>& tool) {
 
 }  // namespace
 
-PackedTasks copyTaskToolbox(Session& session, IGPToolbox& toolbox, bool) {
+PackedTasks copyTaskToolbox(Session& session, IGPToolbox& toolbox) {
   session.tools = {};
-  const FileSystemPath free(freeResultFile(session.folders.release(), fileName(session.packageItemName)));
+  const FileSystemPath free(
+      freeResultFile(session.folders.release(), resultName(session.packageItemName, true)));
   const auto packaged = packagedToolbox(session, &toolbox, free.GetBaseName());
   ComPtr<IEnumGPTool> sources;
   std::vector<ComPtr<IGPTool>> tools;

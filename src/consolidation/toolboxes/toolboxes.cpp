@@ -5,6 +5,8 @@
 #include "platform/text/documentplace.h"
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/toolboxes/maplayers.h"
+#include "src/consolidation/toolboxes/processes.h"
+#include "src/consolidation/toolboxes/resultparts.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolcopies.h"
 #include "src/server/resultfile.h"
@@ -20,10 +22,11 @@ void copyToolbox(Session& session, IGPToolbox& toolbox) {
   for (ComPtr<IGPTool> tool; tools && tools->Next(tool.out()) == S_OK;) {
     const auto process = create<IMdProcess>(CLSID_MdProcess);
     check(process->putref_Tool(packTool(session, tool).get()));
+    markAltered(*process, true);
     check(processes->Add(process.get()));
   }
   const TravellingFolder package(session.folders.package());
-  writeResultFile(freeFile(session.folders.release(), session.packageItemName + L".rlt"),
+  writeResultFile(freeResultFile(session.folders.release(), resultName(session.packageItemName)),
                   {.layers = packedLayers(session), .tables = packedTables(session), .processes = processes});
   storeToolboxes(session);
 }

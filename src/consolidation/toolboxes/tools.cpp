@@ -209,6 +209,7 @@ void packModel(Session& session, IGPModelTool& tool) {
     texts.emplace_back(session, *process);
     packToolOf(session, *process);
     packValuesOf(session, *process, ProcessUse::Runs);
+    markAltered(*process, false);
   }
   std::vector<std::pair<ComPtr<IGPVariable>, ComPtr<IGPValue>>> values;  // they may name each other
   for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;) {

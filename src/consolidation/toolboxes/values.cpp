@@ -183,16 +183,9 @@ ComPtr<IGPValue> packSingle(Session& session, const ComPtr<IGPValue>& value, con
   const auto element = elementOf(session, value);
   if (element) check(element->get_CatalogPath(path.out()));
   if (!element) return use.withData ? packText(session, value) : value;
-  if (path.IsEmpty() || !use.withData || staysOutside(path.c_str())) return value;
-  // Data that the map shows brings its layer along.
-  const auto layer = use.parameter.IsEmpty() || session.options.stagingLayout
-                         ? nullptr
-                         : layerShowing(session, path.c_str());
-  BString name;
-  if (layer) check(layer->get_Name(name.out()));
-  if (layer)
-    session.tools.parameterLayers.push_back(
-        {use.parameter, query<IUnknown>(packMapLayer(session, layer, name.c_str(), true))});
+  if (path.IsEmpty() || staysOutside(path.c_str())) return value;
+  if (!session.options.stagingLayout) packWhatShows(session, path.c_str(), use.parameter, use.withData);
+  if (!use.withData) return value;
   const String copy = packData(session, path.c_str());
   return copy.IsEmpty() || copy == path.c_str() ? value : sameKindAt(value, copy);
 }
