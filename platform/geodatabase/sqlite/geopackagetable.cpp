@@ -1,6 +1,7 @@
 #include "platform/geodatabase/sqlite/geopackagetable.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/geodatabase/sqlite/rowaccess.h"
 #include "platform/geodatabase/store/shapeblob.h"
@@ -144,13 +145,16 @@ Box GeoPackageTable::extent() {
 
 Box GeoPackageTable::readExtent(const TableSchema& schema) {
   if (!schema.index) return exactExtent(schema);
-  // The contents give the extent in full precision, but may be stale; the index is right, but rounded.
+  // The contents give the extent in full precision, but may be stale; the index is right, but rounded
+  // outwards, by SQLite's triggers further than to the next float.
+  constexpr double kRounding = 1.0 / (1 << 22);
   const Box indexed = schema.index->extent();
   if (indexed.IsEmpty()) return {};
   const Box listed = contents_->extent();
-  const IndexEntry rounded = indexEntry(0, listed);
-  const bool isRight = rounded.minX == indexed.XMin && rounded.minY == indexed.YMin &&
-                       rounded.maxX == indexed.XMax && rounded.maxY == indexed.YMax;
+  const auto rounding = [](double side) { return std::abs(side) * kRounding; };
+  const Box widest{listed.XMin - rounding(listed.XMin), listed.YMin - rounding(listed.YMin),
+                   listed.XMax + rounding(listed.XMax), listed.YMax + rounding(listed.YMax)};
+  const bool isRight = widest.Contains(indexed) && indexed.Contains(listed);
   return isRight ? listed : exactExtent(schema);
 }
 

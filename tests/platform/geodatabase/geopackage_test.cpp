@@ -179,6 +179,18 @@ TEST_F(GeoPackage, ExtentIsExactAfterEveryChange) {
   EXPECT_TRUE(extent().IsEmpty());
 }
 
+// The index of a file that others write is rounded in their way; the list of contents is right to the last
+// digit.
+TEST_F(GeoPackage, ExtentOfAnotherProgramsFileIsReadFromItsContents) {
+  const auto table = createPoints(L"points", 1);
+  askSqlite(file(), "UPDATE rtree_points_Shape SET minx = -178.997698446735, maxx = 178.997698446735");
+  askSqlite(file(), "UPDATE gpkg_contents SET min_x = -178.997698446735, max_x = 178.997698446735");
+  ComPtr<IEnvelope> envelope;
+  ASSERT_OK(query<IGeoDataset>(table)->get_Extent(envelope.out()));
+  EXPECT_EQ(envelopeOf(envelope.get()).XMax, 178.997698446735);
+  EXPECT_EQ(envelopeOf(envelope.get()).XMin, -178.997698446735);
+}
+
 // Who may only read sees nevertheless what others write meanwhile.
 TEST_F(GeoPackage, InAFolderThatCannotBeWrittenIsRead) {
   createPoints(L"points", 3);
