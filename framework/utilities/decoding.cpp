@@ -6,6 +6,7 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
@@ -143,13 +144,9 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
   if (const auto own = layerObjectOf(value.get())) decoded.data = dataOf(own.get());
   if (!decoded.data && !query<IDataElement>(value))
     decoded.data = openedBy(layerNamed(name).get(), data.get());
-  if (isReplaced(decoded.data.get())) {
-    if (decoded.ids)
-      return reportError(E_FAIL, L"Another program has written the data of '" + name.str() +
-                                     L"' anew since rows of it were selected. Select them again.");
-    const String path = Place::of(decoded.data.get()).path();
-    return openDatasetAt(path, decoded.data);
-  }
+  RETURN_IF_FAILED(answer([&] { refuseReplaced(decoded.ids.get()); }));
+  if (isReplaced(decoded.data.get()))
+    return openDatasetAt(Place::of(decoded.data.get()).path(), decoded.data);
   if (decoded.data) return S_OK;
   if (name.EndsWithNoCase(L".lyr"))
     return decodeLayerFile(fullCatalogPath(name, currentWorkspace()), decoded);

@@ -125,13 +125,17 @@ void addMembers(IGPCompositeLayer& value, IUnknown* group) {
   }
 }
 
-// "46 of 241 rows of 'lots' are selected."
-void tellOfSelection(IGPValue* value, IGPMessages* messages) {
+ComPtr<IFIDSet> selectedRowsOf(IGPValue* value) {
   ComPtr<IFIDSet> ids;
-  std::int32_t selected = 0, all = 0;
   if (const auto layer = query<IGPFeatureLayer>(value)) layer->get_FIDSet(ids.out());
   if (const auto view = query<IGPTableView>(value); view && !ids) view->get_FIDSet(ids.out());
-  if (ids) {
+  return ids;
+}
+
+// "46 of 241 rows of 'lots' are selected."
+void tellOfSelection(IGPValue* value, IGPMessages* messages) {
+  std::int32_t selected = 0, all = 0;
+  if (selectedRowsOf(value)) {
     const KeptError quiet;
     ComPtr<ITable> table;
     ComPtr<IQueryFilter> filter;  // selected rows may be gone by now
@@ -145,14 +149,41 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
   if (!query<IDETable>(value) && !query<IGPLayer>(value) && !query<IGPTableView>(value)) return;
   if (layerObjectOf(value)) return;
   for (const auto& object : newestFirst()) {
-    if (!selectionOf(object.get()) || !isMadeFor(object.get(), placeOfWords(textOf(value)))) continue;
-    const wchar_t* const reason = isReplaced(dataOf(object.get()).get())
+    const auto selection = selectionOf(object.get());
+    if (!selection || !isMadeFor(object.get(), placeOfWords(textOf(value)))) continue;
+    const wchar_t* const reason = replacedTableOf(idSetOf(selection.get()).get())
                                       ? L"All rows of '%s' are used. What was selected in the layer '%s' "
                                         L"went when its data was written anew."
                                       : L"All rows of '%s' are used. The selection in the layer '%s' counts "
                                         L"when the layer is given.";
     messages->AddWarning(String::formatted(reason, textOf(value), nameOfLayer(object.get())));
     return;
+  }
+}
+
+// Tools say in words of their own that they cannot use such an input.
+void tellOfReplacedData(IGPValue* value, IGPMessages* messages) {
+  try {
+    refuseReplaced(selectedRowsOf(value).get());
+  } catch (const Failure& failure) {
+    messages->AddError(failure.code, failure.words.c_str());
+  }
+}
+
+void forEachInput(IArray* parameters, IGPMessages* messages, void (*tell)(IGPValue*, IGPMessages*)) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
+    ComPtr<IGPValue> value, member;
+    std::int32_t count = 0;
+    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
+        direction != qiroGPParameterDirectionInput)
+      continue;
+    GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
+    const auto list = query<IGPMultiValue>(value);
+    if (!list) tell(value.get(), messages);
+    if (list) list->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i)
+      if (SUCCEEDED(list->get_Value(i, member.out()))) tell(member.get(), messages);
   }
 }
 
@@ -182,20 +213,10 @@ ComPtr<IStandaloneTable> knownTable(const String& words) {
 }
 
 void tellOfSelections(IArray* parameters, IGPMessages* messages) {
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
-    ComPtr<IGPValue> value, member;
-    std::int32_t count = 0;
-    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
-        direction != qiroGPParameterDirectionInput)
-      continue;
-    GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
-    const auto list = query<IGPMultiValue>(value);
-    if (!list) tellOfSelection(value.get(), messages);
-    if (list) list->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i)
-      if (SUCCEEDED(list->get_Value(i, member.out()))) tellOfSelection(member.get(), messages);
-  }
+  forEachInput(parameters, messages, tellOfSelection);
+}
+void tellOfReplacedData(IArray* parameters, IGPMessages* messages) {
+  forEachInput(parameters, messages, tellOfReplacedData);
 }
 
 void forgetSelectionsOfOutputs(IArray* parameters) {

@@ -37,6 +37,8 @@ ComPtr<IGPValue> valueOfLayer(IUnknown* layerOrTable);
 // Says how many rows of their data the values of a tool's inputs are, where that is a selection, and where
 // one does not count.
 void tellOfSelections(IArray* parameters, IGPMessages* messages);
+// Says why a tool could not use its inputs, where their data was written anew since rows of it were selected.
+void tellOfReplacedData(IArray* parameters, IGPMessages* messages);
 // What was selected in data that is no more, since a tool has written new data there, is forgotten.
 void forgetSelectionsOfOutputs(IArray* parameters);
 

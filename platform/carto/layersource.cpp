@@ -7,11 +7,23 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/replaceddata.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/objectstream.h"
 
 namespace qiro {
 namespace {
+
+bool isPartnerReplaced(ComPtr<ITable> joined) {
+  while (const auto join = query<IRelQueryTable>(joined)) {
+    ComPtr<ITable> partner;
+    if (SUCCEEDED(join->get_DestinationTable(partner.out())) && isReplaced(query<IUnknown>(partner).get()))
+      return true;
+    joined.reset();
+    join->get_SourceTable(joined.out());
+  }
+  return false;
+}
 
 // The filter, held to the rows that a definition admits.
 ComPtr<IQueryFilter> narrowed(IQueryFilter* filter, const String& definition) {
@@ -40,11 +52,14 @@ void KeptSelection::set(ISelectionSet* selection) {
 const ComPtr<ISelectionSet>& KeptSelection::on(ITable* table) {
   ComPtr<ITable> target;
   if (!table) return selection_;
-  // One of other data, or from before something was joined, is made anew.
+  // One of other data, or from before something was joined, is made anew. One whose rows are gone stays: who
+  // uses it is told so.
   if (selection_ && SUCCEEDED(selection_->get_Target(target.out())) && target &&
-      !isSameObject(target.get(), table))
+      !isSameObject(target.get(), table) && !isReplaced(query<IUnknown>(target).get()))
     *this = KeptSelection(static_cast<const KeptSelection&>(*this));
   if (selection_ || !ids_) return selection_;
+  const auto replaced = replacedTableOf(ids_.get());
+  if (replaced) table = replaced.get();
   std::vector<std::int32_t> ids;
   ids_->Reset();
   for (std::int32_t id = 0; ids_->Next(&id) == S_OK;) ids.push_back(id);
@@ -59,7 +74,11 @@ const ComPtr<ISelectionSet>& KeptSelection::on(ITable* table) {
 
 ComPtr<IFIDSet> KeptSelection::ids() const { return selection_ ? idSetOf(selection_.get()) : cloneOf(ids_); }
 
-HRESULT KeptSelection::save(IStream* stream) const { return SaveObject(ids().get(), stream, false); }
+HRESULT KeptSelection::save(IStream* stream) const {
+  auto kept = ids();
+  if (replacedTableOf(kept.get())) kept = create<IFIDSet>(CLSID_FIDSet);  // none of its rows is left
+  return SaveObject(kept.get(), stream, false);
+}
 HRESULT KeptSelection::load(IStream* stream) {
   selection_.reset();
   return LoadObject(ids_, stream);
@@ -113,12 +132,14 @@ void LayerSource::setTable(ITable* table) {
 
 const ComPtr<ITable>& LayerSource::table() {
   ComPtr<IUnknown> opened;
-  if (!table_ && name_ && SUCCEEDED(name_->Open(opened.out()))) table_ = query<ITable>(opened);
+  if (table_ && !isReplaced(query<IUnknown>(table_).get())) return table_;
+  if (name_ && SUCCEEDED(name_->Open(opened.out()))) table_ = query<ITable>(opened), shown_.reset();
   return table_;
 }
 
 const ComPtr<ITable>& LayerSource::shown() {
-  if (shown_ || !table()) return shown_;
+  if (!table()) return shown_;
+  if (shown_ && !isPartnerReplaced(shown_)) return shown_;
   ComPtr<ITable> shown = table();
   for (const Join& join : joins_) {
     ComPtr<ITable> joined;

@@ -3,7 +3,7 @@
 //
 // The data is opened at the first need, and so are the tables joined to it: they are kept as a recipe.
 // Selections are stored and copied as object ids; they wait as ids until the data is there. What is selected
-// follows the layer to other data by its ids.
+// follows the layer to other data by its ids, but never to new data that took the place of its own.
 #pragma once
 
 #include <vector>
@@ -48,7 +48,8 @@ class LayerSource {
   const ComPtr<IName>& name() const { return name_; }
   void setName(IName* name);  // selections belong to the data: they go with it
   void setTable(ITable* table);
-  const ComPtr<ITable>& table();  // the data itself; null when it is not there
+  // The data itself, also when it was written anew meanwhile; null when it is not there.
+  const ComPtr<ITable>& table();
   // With all that is joined. Throws when a joined table is not there; null when the data is not.
   const ComPtr<ITable>& shown();
   void join(IRelationshipClass* relationship, qiroJoinType type);

@@ -33,9 +33,12 @@ class SortedIds {
 class FIDSet final : public ValueObject<FIDSet, IFIDSet, IFIDSetOperations, IPersistStream, IXMLSerialize> {
  public:
   FIDSet() = default;
-  explicit FIDSet(SortedIds ids) : ids_(std::move(ids)) {}
+  explicit FIDSet(SortedIds ids, ComPtr<IUnknown> selectedIn = nullptr)
+      : ids_(std::move(ids)), selectedIn_(std::move(selectedIn)) {}
   bool equals(const FIDSet& other) const { return ids_.list() == other.ids_.list(); }
   const SortedIds& ids() const { return ids_; }
+  // The table whose rows they are. Null where only the ids are known: they mean the rows of any table.
+  const ComPtr<IUnknown>& selectedIn() const { return selectedIn_; }
 
   HRESULT Add(std::int32_t id) override;
   HRESULT Remove(std::int32_t id) override;
@@ -62,6 +65,7 @@ class FIDSet final : public ValueObject<FIDSet, IFIDSet, IFIDSetOperations, IPer
   HRESULT combine(IFIDSet* other, qiroSetOperation operation, IFIDSet** result);
 
   SortedIds ids_;
+  ComPtr<IUnknown> selectedIn_;
   std::size_t next_ = 0;
 };
 

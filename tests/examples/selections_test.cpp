@@ -61,37 +61,46 @@ TEST_F(Selections, HoldForTheirDataAlone) {
   }
 }
 
-// Whoever has selected something holds the old files.
-TEST_F(Selections, DoNotOutliveFilesThatAnotherProgramHasWrittenAnew) {
+// Rows of the new data are not those that were selected: nobody knows which ones are meant.
+TEST_F(Selections, EndWhenAnotherProgramWritesTheirDataAnew) {
   const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
-  gp.put(L"workspace", folder.path().wstring().c_str());
-  call(L"CopyFeatures_sample", {all, L"lots.shp"});
-  call(L"SelectByLocation_sample", {L"lots.shp", L"INTERSECT", near});
-  const std::string shapes = (folder.path() / "lots.shp").string();
-  ASSERT_EQ(std::system(("ogr2ogr -overwrite " + shapes + " " + file() + " near").c_str()), 0);
-  call(L"Append_sample", {all, L"lots.shp"});
-  EXPECT_EQ(rows(L"lots.shp"), 7);
-  call(L"DeleteFeatures_sample", {L"lots.shp"});
-  EXPECT_EQ(rows(L"lots.shp"), 0);
-}
+  const struct {
+    std::wstring workspace;
+    const wchar_t *words, *beside;
+    std::string write;  // the name follows
+  } places[] = {
+      {path(), L"lots", L"beside", "ogr2ogr -update -overwrite " + file() + " " + file() + " all -nln "},
+      {folder.path().wstring(), L"lots.shp", L"beside.shp",
+       "cd " + folder.path().string() + " && ogr2ogr -overwrite . " + file() + " all -nln "}};
+  for (const auto& place : places) {
+    const Variant lots(place.words);
+    const auto write = [&](const char* name) { ASSERT_EQ(std::system((place.write + name).c_str()), 0); };
+    gp.put(L"workspace", place.workspace.c_str());
+    call(L"CopyFeatures_sample", {all, lots});
+    call(L"SelectByLocation_sample", {lots, L"INTERSECT", near});
+    write("beside");
+    call(L"DeleteFeatures_sample", {lots});  // what is written beside them ends no selection
+    EXPECT_EQ(rows(place.words), 5);
 
-// A geodatabase stays the same file when one of its tables is written anew.
-TEST_F(Selections, DoNotOutliveTablesThatAnotherProgramHasWrittenAnew) {
-  const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
-  gp.put(L"workspace", path().c_str());
-  call(L"CopyFeatures_sample", {all, L"lots"});
-  // What is written beside them ends no selection.
-  for (const auto& [written, left] : {std::pair("beside", 5), std::pair("lots", 0)}) {
-    call(L"SelectByLocation_sample", {L"lots", L"INTERSECT", near});
-    const std::string write = std::string("ogr2ogr -update -overwrite -nln ") + written + " ";
-    ASSERT_EQ(std::system((write + file() + " " + file() + " all").c_str()), 0);
-    call(L"DeleteFeatures_sample", {L"lots"});
-    EXPECT_EQ(rows(L"lots"), left) << written;
-    Variant told;
-    gp.call(L"GetMessages", {}, told);
-    EXPECT_EQ(told.text().view().find(L"went when its data was written anew") != std::wstring_view::npos,
-              left == 0)
-        << narrow(told.text().view());
+    call(L"SelectByLocation_sample", {lots, L"WITHIN_A_DISTANCE", near, Variant(2)});
+    write("lots");
+    Variant result;
+    for (const auto& arguments : {std::vector<Variant>{lots}, {lots}}) {
+      EXPECT_TRUE(FAILED(gp.call(L"DeleteFeatures_sample", arguments, result))) << narrow(place.words);
+      EXPECT_NE(gp.thrown().view().find(L"was written anew since rows of it were selected"),
+                std::wstring_view::npos)
+          << narrow(gp.thrown().view());
+    }
+    EXPECT_EQ(rows(place.words), 6) << narrow(place.words);
+
+    call(L"SelectByLocation_sample", {lots, L"INTERSECT", near});  // in the new data
+    call(L"DeleteFeatures_sample", {lots});
+    EXPECT_EQ(rows(place.words), 5) << narrow(place.words);
+    call(L"SelectByLocation_sample", {lots, L"WITHIN_A_DISTANCE", near, Variant(2)});
+    write("lots");
+    call(L"CopyFeatures_sample", {all, lots});  // a tool of ours: all rows are meant
+    call(L"DeleteFeatures_sample", {lots});
+    EXPECT_EQ(rows(place.words), 0) << narrow(place.words);
   }
 }
 

@@ -260,7 +260,7 @@ void GeoPackageStore::refuseTakenName(std::wstring_view name) {
 std::shared_ptr<TableStore> GeoPackageStore::openTable(std::wstring_view name) {
   const auto lock = database_.guard();
   std::weak_ptr<GeoPackageTable>& known = tables_[String(name)];
-  if (auto table = known.lock()) return table;
+  if (auto table = known.lock(); table && table->isInPlace()) return table;
   auto table = std::make_shared<GeoPackageTable>(shared_from_this(), name);
   known = table;
   return table;

@@ -30,6 +30,7 @@ class JoinStore final : public TableStore {
   JoinStore(Side first, Side second, Unmatched unmatched);
 
   std::shared_ptr<const TableInfo> info() override;
+  bool isInPlace() override { return first_.table->isInPlace(); }  // its rows are those of the first
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   Box extent() override { return first_.table->extent(); }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/table/tableobject.h"
 
 namespace qiro {
@@ -53,6 +54,7 @@ Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filte
     ComPtr<IFIDSet> set;
     check(carrier->get_FIDSet(set.out()));
     if (set) {
+      refuseReplaced(set.get());
       SortedIds wanted = idsOf(set.get());
       if (ids) wanted = SortedIds::combine(*ids, wanted, qiroSetIntersection);
       query.ids.emplace(wanted.list().begin(), wanted.list().end());

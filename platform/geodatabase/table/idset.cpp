@@ -4,6 +4,8 @@
 #include <iterator>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/replaceddata.h"
+#include "platform/geodatabase/table.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/streamversion.h"
 
@@ -120,8 +122,13 @@ HRESULT FIDSet::Next(std::int32_t* id) {
 
 HRESULT FIDSet::combine(IFIDSet* other, qiroSetOperation operation, IFIDSet** result) {
   if (!other || !result) return E_POINTER;
-  return answer(
-      [&] { return make<FIDSet>(SortedIds::combine(ids_, idsOf(other), operation)).copyTo(result); });
+  return answer([&] {
+    const auto* const own = dynamic_cast<FIDSet*>(other);
+    const bool isOther = own && own->selectedIn_ && (!selectedIn_ || replacedTableOf(other));
+    return make<FIDSet>(SortedIds::combine(ids_, idsOf(other), operation),
+                        isOther ? own->selectedIn_ : selectedIn_)
+        .copyTo(result);
+  });
 }
 HRESULT FIDSet::Intersect(IFIDSet* other, IFIDSet** result) {
   return combine(other, qiroSetIntersection, result);
@@ -152,6 +159,7 @@ HRESULT FIDSet::Load(IStream* stream) {
     std::vector<std::int32_t> ids(static_cast<std::size_t>(count));
     check(KelStreamRead(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof(std::int32_t))));
     ids_ = SortedIds(std::move(ids));
+    selectedIn_.reset();
     next_ = 0;
   });
 }
@@ -176,16 +184,19 @@ HRESULT FIDSet::Deserialize(IXMLSerializeData* data) {
       ids.add(id);
     }
     ids_ = std::move(ids);
+    selectedIn_.reset();
     next_ = 0;
   });
 }
 
 ComPtr<IFIDSet> idSetOf(ISelectionSet* selection) {
   ComPtr<IEnumIDs> ids;
+  ComPtr<ITable> table;
   if (!selection || FAILED(selection->get_IDs(ids.out())) || !ids) return nullptr;
   std::vector<std::int32_t> list;
   for (std::int32_t id = 0; ids->Next(&id) == S_OK;) list.push_back(id);
-  return ComPtr<IFIDSet>(make<FIDSet>(SortedIds(std::move(list))));
+  selection->get_Target(table.out());
+  return ComPtr<IFIDSet>(make<FIDSet>(SortedIds(std::move(list)), query<IUnknown>(table)));
 }
 
 SortedIds idsOf(IFIDSet* set) {

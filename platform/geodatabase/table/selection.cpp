@@ -1,7 +1,10 @@
+#include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/table/cursorobject.h"
 #include "platform/geodatabase/table/selectionobject.h"
 
 namespace qiro {
+
+void SelectionSet::refuseReplaced() const { qiro::refuseReplaced(query<IUnknown>(table_).get()); }
 
 HRESULT SelectionSet::get_IDs(IEnumIDs** ids) {
   return answer([&] { return make<IdEnumeration>(ids_.list()).copyTo(ids); });
@@ -26,6 +29,7 @@ HRESULT SelectionSet::RemoveList(std::int32_t count, const std::int32_t* ids) {
 
 HRESULT SelectionSet::open(IQueryFilter* filter, bool recycling, bool updating, ICursor** cursor) {
   return answer([&] {
+    refuseReplaced();
     return make<ReadCursor>(table_, qiro::Search(table_->info(), filter, &ids_), recycling, updating)
         .copyTo(cursor);
   });
@@ -40,6 +44,7 @@ HRESULT SelectionSet::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICurs
 HRESULT SelectionSet::Select(IQueryFilter* filter, qiroSelectionType, qiroSelectionOption option, IUnknown*,
                              ISelectionSet** result) {
   return answer([&] {
+    refuseReplaced();
     SortedIds ids = option == qiroSelectionOptionEmpty ? SortedIds()
                     : filter                           ? idsOf(*table_, filter, &ids_)
                                                        : ids_;
@@ -50,12 +55,18 @@ HRESULT SelectionSet::Select(IQueryFilter* filter, qiroSelectionType, qiroSelect
 HRESULT SelectionSet::Combine(ISelectionSet* other, qiroSetOperation operation, ISelectionSet** result) {
   if (!other || !result) return E_POINTER;
   return answer([&] {
+    ComPtr<ITable> table;
+    refuseReplaced();
+    if (SUCCEEDED(other->get_Target(table.out()))) qiro::refuseReplaced(query<IUnknown>(table).get());
     return make<SelectionSet>(table_, SortedIds::combine(ids_, idsOf(other), operation)).copyTo(result);
   });
 }
 
 HRESULT SelectionSet::Refresh() {
-  return answer([&] { ids_ = idsOf(*table_, nullptr, &ids_); });
+  return answer([&] {
+    refuseReplaced();
+    ids_ = idsOf(*table_, nullptr, &ids_);
+  });
 }
 
 SortedIds idsOf(ISelectionSet* selection) {

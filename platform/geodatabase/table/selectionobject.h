@@ -1,4 +1,4 @@
-// A selection: a table and the ids of some of its rows.
+// A selection: a table and the ids of some of its rows. It ends when the table is replaced.
 #pragma once
 
 #include "platform/geodatabase/idset.h"
@@ -24,6 +24,7 @@ class SelectionSet final : public Object<ISelectionSet, ISelectionSetUpdate> {
   HRESULT Refresh() override;
 
  private:
+  void refuseReplaced() const;  // the ids would mean other rows
   HRESULT open(IQueryFilter* filter, bool recycling, bool updating, ICursor** cursor);
 
   ComPtr<TableObject> table_;

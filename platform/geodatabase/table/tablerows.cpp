@@ -1,5 +1,6 @@
 // Tables: their rows.
 #include "platform/com/array.h"
+#include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/table/cursorobject.h"
 #include "platform/geodatabase/table/selectionobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -201,6 +202,7 @@ HRESULT TableObject::DeleteRows(IUnknown* rows) {
   return answer([&] {
     SortedIds ids;
     if (const auto set = query<IFIDSet>(rows)) {
+      refuseReplaced(set.get());
       ids = idsOf(set.get());
     } else if (const auto objects = query<ISet>(rows)) {
       check(objects->Reset());

@@ -10,7 +10,6 @@
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/keptworkspaces.h"
-#include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -62,14 +61,6 @@ class DatasetEnumeration final : public Object<IEnumDataset> {
 };
 
 }  // namespace
-
-bool isReplaced(IUnknown* data) {
-  const auto held = query<ITable>(data);
-  auto* const table = dynamic_cast<TableObject*>(held.get());
-  if (!table || !table->store().isInPlace()) return table != nullptr;
-  const store::WorkspaceStore& workspace = table->workspace().store();
-  return !workspace.server() && !workspace.isInPlace();
-}
 
 std::recursive_mutex& sharedObjectsMutex() {
   static auto& mutex = *new std::recursive_mutex;  // outlives objects that are released at the very end
@@ -198,7 +189,7 @@ ComPtr<TableObject> WorkspaceObject::openEvents(TableObject& table, const store:
   const auto place = store::describeReference(reference.get());
   key += L"|" + (place.code ? place.organization + std::to_wstring(place.code) : place.definition);
   TableObject*& known = tables_[key];
-  if (known) return ComPtr<TableObject>(known);
+  if (known && known->store().isInPlace()) return ComPtr<TableObject>(known);
   try {
     const auto events = make<TableObject>(
         ComPtr<WorkspaceObject>(this),
