@@ -7,7 +7,9 @@
 namespace qiro {
 namespace {
 thread_local String folder;
-}
+
+bool isMarked(const String& path) { return path.StartsWith(L".\\") || path.StartsWith(L"..\\"); }
+}  // namespace
 
 StorageFolder::StorageFolder(const String& here) : before_(std::exchange(folder, here)) {
   if (!here.IsEmpty()) layers_.emplace(here + L"/file", true);
@@ -21,13 +23,12 @@ String StorageFolder::stored(const String& path) {
   String relative;
   if (folder.IsEmpty() || path.IsEmpty() || !ConvertToRelativePath(folder, path, relative)) return path;
   if (relative == L"." || relative == L"..") return relative + L"\\";
-  return relative.StartsWith(L".") ? relative : L".\\" + relative;
+  return isMarked(relative) ? relative : L".\\" + relative;
 }
 
 String StorageFolder::found(const String& path) {
   String full;
-  const bool isRelative = path.StartsWith(L".\\") || path.StartsWith(L"..\\");
-  return isRelative && !folder.IsEmpty() && ConvertToFullPath(folder, path, full) ? full : path;
+  return isMarked(path) && !folder.IsEmpty() && ConvertToFullPath(folder, path, full) ? full : path;
 }
 
 }  // namespace qiro

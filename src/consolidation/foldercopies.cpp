@@ -22,6 +22,7 @@
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/documentcopies.h"
+#include "src/consolidation/privateplaces.h"
 #include "src/consolidation/securedmetadata.h"
 #include "src/consolidation/swizzle.h"
 #include "src/consolidation/warnings.h"
@@ -147,6 +148,18 @@ void removeAll(const std::vector<fs::path>& made) {
     isGeodatabase(*path) ? fs::remove_all(*path, ignored) : fs::remove(*path, ignored);
 }
 
+// Links are copied as what they lead to, but for those to keys and settings: somebody else may have made
+// them.
+bool leadsToKeys(const fs::path& entry, bool isHidden, const String& folder) {
+  if (!isHidden && !fs::is_symlink(entry)) return false;
+  const std::wstring place = canonicalPath(textOf(entry).view()), from = canonicalPath(folder.view());
+  if (liesIn(place, from)) return false;
+  const String link = L"'" + textOf(entry) + L"' leads to '" + place + L"'";
+  if (!isPrivate(place, from)) return tell(link + L", which comes along."), false;
+  warn(link + L", a private place of this machine. That does not come along.");
+  return true;
+}
+
 // What a folder holds, into one that is there: all of it, or nothing.
 struct FolderContent {
   Session* session = nullptr;  // of the run that points documents at the package; null: they stay as they are
@@ -159,7 +172,8 @@ struct FolderContent {
     std::vector<fs::path> made;  // folders before what is in them
     const fs::path target = toSystemPath(to.view());
     copyFolderInto(from.view(), to.view(), taken, [&](const fs::path& entry, const fs::path& below) {
-      if (!withHidden && entry.filename().string().starts_with('.')) return false;
+      const bool isHidden = entry.filename().native().starts_with('.');
+      if ((isHidden && !withHidden) || leadsToKeys(entry, isHidden, from)) return false;
       const bool isData = isGeodatabase(entry);
       if ((isData || !fs::is_directory(entry)) && fs::exists(target / below)) {
         if (taken == TakenNames::keep) return false;

@@ -20,5 +20,9 @@ inline void warn(const String& sentence) {
   if (const auto service = create<IGPErrorService>(CLSID_GPUtilities))
     service->AddWithText(qiroGPMessageTypeWarning, 1, sentence, nullptr);
 }
+inline void tell(const String& sentence) {
+  if (const auto service = create<IGPErrorService>(CLSID_GPUtilities))
+    service->AddWithText(qiroGPMessageTypeInformative, 0, sentence, nullptr);
+}
 
 }  // namespace qiro

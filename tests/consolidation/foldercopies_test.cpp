@@ -69,6 +69,17 @@ TEST_F(FolderPackages, HoldWhatTheFolderHoldsAndLeaveItAsItWas) {
   for (const char* const word : {"markserver", "markname"}) EXPECT_FALSE(holds(word)) << word;
 }
 
+TEST_F(FolderPackages, BringWhatLinksLeadToButForKeys) {
+  fs::create_directory(folder.path() / ".keys");
+  write(".keys/mine", "secret"), write("shared.txt", "shared");
+  fs::create_symlink("../shared.txt", town / "shared.txt");
+  fs::create_symlink("../.keys", town / "maps/keys");
+  fs::create_directory(town / ".own"), write("town/.own/notes", "own");
+  ASSERT_OK(packTown(package));
+  EXPECT_EQ(contentOf(package / "shared.txt") + contentOf(package / ".own/notes"), "sharedown");
+  EXPECT_FALSE(holds("secret"));
+}
+
 TEST_F(FolderPackages, BringGeodatabasesOfOtherProgramsAsTheyAre) {
   run("ogr2ogr -f OpenFileGDB -nlt MULTIPOLYGON '" + (town / "others.gdb").string() + "' '" +
       sampleData("africa.gpkg").string() + "' countries");

@@ -225,6 +225,41 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInPieces) {
   EXPECT_EQ(run(package / "v105/Town.tbx", L"Read", L"1"), "a b c d e");
 }
 
+// A toolbox may come from a stranger, who names what he would like to get.
+TEST_F(PackedToolboxes, BringNoKeysThatStrangersName) {
+  const std::string key = folder.path().string() + "/.ssh/key";
+  std::filesystem::create_directory(folder.path() / ".ssh");
+  std::ofstream(key) << "secret";
+  std::filesystem::create_symlink(key, folder.path() / "help.html");
+  std::filesystem::create_symlink(folder.path() / ".ssh", folder.path() / "maps");
+  const TemporaryFolder shared;
+  std::ofstream(shared.path() / "read.py") << "import tovask\nkey = open('" + key + "').read()\n";
+  const std::wstring wanted = fromUtf8(key);
+  const auto tool =
+      toolOf(qiroGPToolKindScript, L"Read",
+             arrayOf<IGPParameter>(
+                 {parameterOf(L"file", L"DEFile", valueOf(L"DEFile", wanted.c_str())),
+                  parameterOf(L"text", L"GPString", valueOf(L"GPString", wanted.c_str())),
+                  parameterOf(L"sent", L"GPDataFile", valueOf(L"GPDataFile", wanted.c_str())),
+                  parameterOf(L"folder", L"DEFolder", valueOf(L"DEFolder", folder.file(L".ssh").c_str())),
+                  parameterOf(L"link", L"DEFolder", valueOf(L"DEFolder", folder.file(L"maps").c_str()))}));
+  ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(shared.file(L"read.py").c_str()));
+  ASSERT_OK(tool->put_HelpFile(folder.file(L"help.html").c_str()));
+  ASSERT_OK(tool->Store());
+  ASSERT_OK(toolbox->SetHelp(wanted.c_str(), 1));
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds("secret")) << test::run("grep -r secret '" + package.string() + "'");
+  std::string told;
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) told += textOf(messages.get(), i) + "\n";
+  const std::string outside = shared.path().string() + "/read.py' from outside";
+  for (const std::string& named : {key + "', a private", outside})
+    EXPECT_NE(told.find(named), std::string::npos) << named << " in " << told;
+}
+
 // Values that services take are files with an address.
 TEST_F(PackedToolboxes, BringTheFilesOfServices) {
   std::ofstream(folder.path() / "notes.json") << "notes";

@@ -18,6 +18,7 @@
 #include "qiro/server/securedmetadata.h"
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/packagetokens.h"
+#include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/oldplaces.h"
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/toolboxes/tools.h"
@@ -197,6 +198,10 @@ String packedText(Session& session, const String& path, const String& script) {
 
 void copyScript(Session& session, const String& path, const String& copy) {
   const FileSystemPath target(copy);
+  if (!mayBring(session, path))
+    throw Failure{E_ACCESSDENIED, L"The script '" + path.str() +
+                                      L"' lies in a private place of this machine. Copy it into "
+                                      L"the toolbox's folder if it should go along."};
   makeFolder(target.GetPath());
   const std::wstring source = canonicalPath(path.view());
   std::wstring& known =

@@ -19,6 +19,7 @@
 #include "src/consolidation/documentcopies.h"
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/packagefolders.h"
+#include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/processes.h"
@@ -42,7 +43,7 @@ String pathOf(IGPToolbox* toolbox) {
 String packFile(Session& session, const String& path) {
   if (path.IsEmpty() || isAddress(path)) return path;
   const auto [known, isNew] = session.tools.files.emplace(canonicalPath(path.view()), String());
-  if (!isNew) return known->second;
+  if (!isNew || !mayBring(session, path)) return known->second;
   const String copy = freeFile(session.folders.release(), FileSystemPath(path).GetFile());
   const HRESULT hr = answer([&] {
     if (path.EndsWithNoCase(L".lyr") && FileExists(path.view()))
@@ -56,26 +57,6 @@ String packFile(Session& session, const String& path) {
 }
 
 namespace {
-
-ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source, const String& newName) {
-  ComPtr<IWorkspace> folder;
-  ComPtr<IGPToolbox> made;
-  BString alias, help;
-  std::int32_t context = 0;
-  String path;
-  const String name = newName.IsEmpty() ? FileSystemPath(pathOf(&source)).GetBaseName() : newName;
-  if (!GeoprocessingUtil::GenerateNewToolbox(session.folders.release() + L"/" + name, path, true))
-    throw E_FAIL;
-  check(source.get_Alias(alias.out()));
-  check(source.get_HelpFile(help.out()));
-  check(source.get_HelpContext(&context));
-  check(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
-            ->OpenFromFile(session.folders.release(), 0, folder.out()));
-  check(
-      query<IToolboxWorkspace>(folder)->CreateToolbox(FileSystemPath(path).GetBaseName(), alias, made.out()));
-  if (!help.IsEmpty()) check(made->SetHelp(packFile(session, help.c_str()), context));
-  return made;
-}
 
 // Scripts that are packed meanwhile belong to tools of that toolbox, and what other models make is not there.
 class WithinToolbox {
@@ -96,6 +77,27 @@ class WithinToolbox {
   const String folder_;
   std::set<std::wstring> made_;
 };
+
+ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source, const String& newName) {
+  const WithinToolbox here(session, pathOf(&source));
+  ComPtr<IWorkspace> folder;
+  ComPtr<IGPToolbox> made;
+  BString alias, help;
+  std::int32_t context = 0;
+  String path;
+  const String name = newName.IsEmpty() ? FileSystemPath(pathOf(&source)).GetBaseName() : newName;
+  if (!GeoprocessingUtil::GenerateNewToolbox(session.folders.release() + L"/" + name, path, true))
+    throw E_FAIL;
+  check(source.get_Alias(alias.out()));
+  check(source.get_HelpFile(help.out()));
+  check(source.get_HelpContext(&context));
+  check(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+            ->OpenFromFile(session.folders.release(), 0, folder.out()));
+  check(
+      query<IToolboxWorkspace>(folder)->CreateToolbox(FileSystemPath(path).GetBaseName(), alias, made.out()));
+  if (!help.IsEmpty()) check(made->SetHelp(packFile(session, help.c_str()), context));
+  return made;
+}
 
 // A Python toolbox is one script, which comes with all its tools.
 ComPtr<IGPToolbox> copyPythonToolbox(Session& session, IGPToolbox& source) {

@@ -51,7 +51,8 @@ struct ToolState {
   ComPtr<IGPEnvironmentManager> settings;  // that its values are read with (runsettings.h)
   std::map<std::wstring, std::wstring> scripts;  // what each copy was made from
   std::map<std::wstring, String> scriptFolders;  // where scripts of a folder go, with what they import
-  std::map<std::wstring, String> files;          // help and layer files; empty for one that cannot be packed
+  std::map<std::pair<std::wstring, std::wstring>, bool> named;  // what toolboxes' folders may bring
+  std::map<std::wstring, String> files;  // help and layer files; empty for one that cannot be packed
 };
 
 }  // namespace qiro::consolidation

@@ -20,6 +20,7 @@
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/maps/layerkindtests.h"
 #include "src/consolidation/packagetokens.h"
+#include "src/consolidation/privateplaces.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/warnings.h"
@@ -208,6 +209,7 @@ String placeOfMissing(const Session& session, const String& path) {
 String packData(Session& session, const String& path) {
   ComPtr<IDataElement> element;
   ComPtr<IUnknown> opened;
+  if (!mayBring(session, path)) return placeOfMissing(session, path);
   session.utilities->MakeDataElement(path, nullptr, element.out());
   if (!element) throw Failure{E_FAIL, L"'" + path.str() + L"' does not exist or cannot be opened."};
   if (query<IDEWorkspace>(element) || query<IDEFolder>(element))
