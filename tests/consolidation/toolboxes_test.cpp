@@ -7,6 +7,7 @@
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/result.h"
+#include "platform/gp/tables.h"
 #include "platform/gp/tooledit.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
@@ -283,6 +284,45 @@ TEST_F(PackedToolboxes, BringTheFilesOfServices) {
   for (const char* const gone : {"notes.json", "height.tif"}) std::filesystem::remove(folder.path() / gone);
   EXPECT_FALSE(holds(folder.path().string()));
   EXPECT_EQ(run(package / "v105/Town.tbx", L"Read", L"#"), "notes II");
+}
+
+// Tools take lists and tables as one text: each path in it names the packed data, whatever the package's
+// folder is called. The workspace of a script that its toolbox keeps is the toolbox's folder.
+TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInLists) {
+  const auto columns = create<IGPValueTableType>(CLSID_GPValueTableType);
+  const auto table = parameterOf(L"data", L"GPString", nullptr);
+  columns->AddDataType(dataTypeByName(L"DEFeatureClass").get(), L"Data", 0, nullptr);
+  columns->AddDataType(dataTypeByName(L"GPLong").get(), L"Times", 0, nullptr);
+  ASSERT_OK(query<IGPParameterEdit>(table)->putref_DataType(query<IGPDataType>(columns).get()));
+  const auto told = [] {
+    return parameterOf(L"told", L"GPString", nullptr, qiroGPParameterTypeDerived,
+                       qiroGPParameterDirectionOutput);
+  };
+  const auto text = [&](const wchar_t* name, const ComPtr<IArray>& parameters, const std::wstring& script) {
+    const auto tool = toolOf(qiroGPToolKindScript, name, parameters);
+    ASSERT_OK(query<IGPScriptText>(tool)->put_Text(script.c_str()));
+    ASSERT_OK(tool->Store());
+  };
+  const std::wstring tell = L"import tovask\ntovask.SetParameterAsText(1, tovask.GetParameterAsText(0))\n";
+  text(L"List",
+       arrayOf<IGPParameter>({parameterOf(L"data", L"GPMultiValue(DEFeatureClass)", nullptr), told()}), tell);
+  text(L"Table", arrayOf<IGPParameter>({table, told()}), tell);
+  createPoints(L"wells", 2);
+  const std::wstring points = path(L"points"), wells = path(L"wells");
+  text(L"Call", parametersOfCount(),
+       L"import tovask\ntovask.AddToolbox('" + folder.file(L"Town.tbx") + L"')\ntovask.env.workspace = '" +
+           folder.path().wstring() + L"'\ntold = [tovask.List_town('" + points + L";" + wells +
+           L"').GetOutput(0), tovask.Table_town('" + points + L" 1;" + wells +
+           L" 2').GetOutput(0), tovask.env.workspace]\ntovask.SetParameterAsText(1, '|'.join(told))\n");
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  const auto elsewhere = folder.path() / "Anna's new package";
+  std::filesystem::rename(package, elsewhere);
+  std::string place = (elsewhere / "v105").string(), quoted = place;
+  quoted.replace(quoted.find('\''), 1, "''");
+  const std::string one = "'" + quoted + "/city.gdb/points'", other = "'" + quoted + "/city.gdb/wells'";
+  EXPECT_EQ(run(elsewhere / "v105/Town.tbx", L"Call", L"1"),
+            one + ";" + other + "|" + one + " 1;" + other + " 2|" + place);
 }
 
 TEST_F(PackedToolboxes, MakeFileGeodatabasesWherePersonalOnesWereMade) {

@@ -9,6 +9,7 @@
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/tooledit.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
@@ -28,24 +29,35 @@
 namespace qiro::consolidation {
 namespace {
 
-constexpr const wchar_t* kScriptFolder = L"sys.path[0]";
+// Where a script lies: a file, or one that is kept in a toolbox or is one.
+constexpr const wchar_t *kScriptFolder = L"sys.path[0]", *kToolboxFolder = L"tovask.env.packageWorkspace";
 
 void makeFolder(const String& folder) {
   if (!CreateDirectories(folder.view()))
     throw Failure{lastErrorCode(), L"The folder '" + folder.str() + L"' cannot be made."};
 }
 
-// A path in the package as a script says it, wherever the package lies.
-String expressionFor(const Session& session, const String& path) {
-  const auto parser = create<IScriptParser>(CLSID_ScriptParser);
+// A path in the package as its toolboxes see it; empty for one elsewhere.
+String asSeenInPackage(const Session& session, const String& path) {
   String relative;
-  BString literal;
   if (!session.folders.hold(path) || !ConvertToRelativePath(session.folders.release(), path, relative))
-    return path;
+    return {};
   if (relative.StartsWith(L".\\")) relative = relative.Mid(2);
   relative.Replace(L'\\', L'/');  // scripts open files with it
-  check(parser->MakeLiteral(relative, literal.out()));
-  return String::formatted(L"os.path.join(tovask.env.packageWorkspace,%s)", literal);
+  return relative;
+}
+
+String literalOf(const String& text) {
+  BString literal;
+  check(create<IScriptParser>(CLSID_ScriptParser)->MakeLiteral(text, literal.out()));
+  return literal.c_str();
+}
+
+// A path in the package as a script says it, wherever the package lies.
+String expressionFor(const Session& session, const String& path) {
+  const String relative = asSeenInPackage(session, path);
+  if (relative.IsEmpty()) return path;
+  return String::formatted(L"os.path.join(tovask.env.packageWorkspace,%s)", literalOf(relative));
 }
 
 // "/" and "." are texts like others: what holds the script, the package or all of a user's files is never
@@ -65,8 +77,10 @@ void copyScript(Session& session, const String& path, const String& copy);
 // Gives the findings of one script their new values.
 class NewTexts {
  public:
-  NewTexts(Session& session, String scriptFolder) : session_(session) {
-    places_.folder = std::move(scriptFolder);
+  // `path` is where the script lies here, or the toolbox that keeps it.
+  NewTexts(Session& session, const String& path)
+      : session_(session), home_(path.EndsWithNoCase(L".py") ? kScriptFolder : kToolboxFolder) {
+    places_.folder = FileSystemPath(path).GetPath();
     places_.outputs = &session.tools.outputs;
   }
 
@@ -97,7 +111,7 @@ class NewTexts {
       } else if (flags & qiroScriptFindingTool) {
         value = tool(text);
       } else if (length == -1) {
-        value = data(*finding, text, flags);
+        value = data(*finding, own.c_str(), text, flags);
       }
       if (!value.IsEmpty() && value != own.c_str()) check(finding->put_NewValue(value));
     }
@@ -108,13 +122,13 @@ class NewTexts {
   // there.
   String workspace(const String& path, bool isListed) {
     if (!isFolder(path.view())) return {};
-    if (!isListed) return kScriptFolder;
+    if (!isListed) return home_;
     if (GPCatalogPath(path).GetDatabase().IsEmpty() && holdsTooMuch(session_, path, places_.folder)) {
       warn(L"A script lists the data in '" + path + L"': only what it names comes along.");
-      return kScriptFolder;
+      return home_;
     }
     const String copy = packData(session_, path);
-    return copy.IsEmpty() ? String(kScriptFolder) : expressionFor(session_, copy);
+    return copy.IsEmpty() ? home_ : expressionFor(session_, copy);
   }
 
   String toolbox(const String& text) {
@@ -142,25 +156,50 @@ class NewTexts {
     return {};
   }
 
-  String data(IScriptFinding& finding, const String& text, std::int32_t flags) {
+  // `own` stands in the script, `text` is what it means.
+  String data(IScriptFinding& finding, const String& own, const String& text, std::int32_t flags) {
     ComPtr<IGPDataType> type;
     check(finding.get_DataType(type.out()));
     if (GeoprocessingUtil::IsExpressionDataType(type.get()) || GeoprocessingUtil::IsFieldDataType(type.get()))
       return {};
-    const bool isOutput = flags & qiroScriptFindingOutput, isInTool = flags & qiroScriptFindingInTool;
-    if (isOutput) {
+    const String place = packedPlace(text, type, flags);
+    return place.IsEmpty() ? cells(own, type, flags) : expressionFor(session_, place);
+  }
+
+  // Where the tool finds it, or makes it; empty for a text that stays.
+  String packedPlace(const String& text, const ComPtr<IGPDataType>& type, std::int32_t flags) {
+    if (flags & qiroScriptFindingOutput) {
       const StringArray paths = pathsIn(session_, places_, {.text = text, .isOutput = true, .type = type});
       return paths.GetCount() == 1 ? paths[0] : String();
     }
     const String path = dataPath(session_, places_, text);
     const bool isPlainFolder = isFolder(path.view()) && GPCatalogPath(path).GetDatabase().IsEmpty();
     if (path.IsEmpty() || staysOutside(path) || session_.folders.hold(path)) return {};
-    if (isPlainFolder && (!isInTool || holdsTooMuch(session_, path, places_.folder))) return {};
-    const String copy = packData(session_, path);
-    return copy.IsEmpty() ? String() : expressionFor(session_, copy);
+    if (isPlainFolder && (!(flags & qiroScriptFindingInTool) || holdsTooMuch(session_, path, places_.folder)))
+      return {};
+    return packData(session_, path);
+  }
+
+  // A tool takes lists and tables as one text. There the package has a name that no quotes can break.
+  String cells(const String& text, const ComPtr<IGPDataType>& type, std::int32_t flags) {
+    ComPtr<IGPValue> value;
+    bool isChanged = false;
+    if (type) type->CreateValue(text, value.out());
+    forEachCell(session_, value.get(), [&](IGPValue& cell, const ComPtr<IGPDataType>& cellType) {
+      const String meant = textMeant(textOf(&cell), session_.tools.toolboxFolder);
+      const String place = packedPlace(meant, cellType, flags);
+      const String inPackage = asSeenInPackage(session_, place);
+      if (place.IsEmpty()) return;
+      ComPtr<IGPMessage> refusal;
+      check(cell.SetAsText(inPackage.IsEmpty() ? place : String(kPackageWorkspace) + L"/" + inPackage,
+                           refusal.out()));
+      isChanged = true;
+    });
+    return isChanged ? literalOf(textOf(value.get())) : String();
   }
 
   Session& session_;
+  const String home_;  // as the script says it
   ScriptPlaces places_;
   ComPtr<IArray> toolboxes_ = create<IArray>(CLSID_Array);
 };
@@ -191,7 +230,7 @@ String packedText(Session& session, const String& path, const String& script) {
   ComPtr<IArray> findings;
   BString text;
   check(parser->Parse(path, script, VARIANT_FALSE, nullptr, findings.out()));
-  NewTexts(session, FileSystemPath(path).GetPath()).put(findings.get());
+  NewTexts(session, path).put(findings.get());
   check(parser->RebuildText(script, findings.get(), text.out()));
   return withoutOldPlaces(session, path, *findings, text.c_str());
 }

@@ -8,6 +8,7 @@
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/scripting/typetests.h"
@@ -61,27 +62,38 @@ void addPath(const Session& session, const ScriptPlaces& places, const ScriptTex
   if (!meant.IsEmpty()) paths.Add(meant);
 }
 
-void addCells(const Session& session, const ScriptPlaces& places, IGPValueTable& table, bool isOutput,
-              StringArray& paths) {
+void eachMember(IGPMultiValue& list, const CellWork& work) {
+  std::int32_t count = 0;
+  check(list.get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPValue> member;
+    ComPtr<IGPDataType> type;
+    check(list.get_Value(i, member.out()));
+    if (!member) continue;
+    check(member->get_DataType(type.out()));
+    work(*member, type);
+    check(list.Replace(i, member.get()));
+  }
+}
+
+void eachCell(IGPValueTable& table, const CellWork& work) {
   std::int32_t columns = 0, records = 0;
   check(table.get_DataTypeCount(&columns));
   check(table.get_RecordCount(&records));
   for (std::int32_t column = 0; column < columns; ++column) {
     ComPtr<IGPDataType> type;
     check(table.get_DataType(column, type.out()));
-    if (!isDatasetType(session, type.get())) continue;
     for (std::int32_t record = 0; record < records; ++record) {
       ComPtr<IGPValue> cell;
-      BString text;
       check(table.GetValue(record, column, cell.out()));
-      if (cell) check(cell->GetAsText(text.out()));
-      if (!text.IsEmpty()) addPath(session, places, {text.c_str(), isOutput, type}, paths);
+      if (!cell) continue;
+      work(*cell, type);
+      check(table.SetValue(record, column, cell.get()));
     }
   }
 }
 
-void addInputs(const Session& session, const ScriptPlaces& places, IGPFieldMapping& mapping, bool isOutput,
-               StringArray& paths) {
+void eachInput(IGPFieldMapping& mapping, const CellWork& work) {
   std::int32_t count = 0, inputs = 0;
   check(mapping.get_FieldMapCount(&count));
   for (std::int32_t i = 0; i < count; ++i) {
@@ -90,10 +102,8 @@ void addInputs(const Session& session, const ScriptPlaces& places, IGPFieldMappi
     check(map->get_InputFieldCount(&inputs));
     for (std::int32_t input = 0; input < inputs; ++input) {
       ComPtr<IGPValue> table;
-      BString text;
       check(map->get_InputTable(input, table.out()));
-      if (table) check(table->GetAsText(text.out()));
-      if (!text.IsEmpty()) addPath(session, places, {text.c_str(), isOutput}, paths);
+      if (table) work(*table, nullptr);
     }
   }
 }
@@ -103,7 +113,7 @@ void addInputs(const Session& session, const ScriptPlaces& places, IGPFieldMappi
 String textMeant(const String& text, const String& toolboxFolder) {
   const String inPackage = L"os.path.join(tovask.env.packageWorkspace,";
   const String declared = String(kPackageWorkspace) + L"/";
-  if (text.StartsWithNoCase(declared.view())) {
+  if (text.StartsWithNoCase(declared.view()) && text.Find(L';') < 0) {
     const std::filesystem::path whole =
         toSystemPath(toolboxFolder.view()) / toSystemPath(text.Mid(declared.GetLength()).view());
     return fromUtf8(whole.lexically_normal().string());
@@ -139,18 +149,26 @@ String dataPath(const Session& session, const ScriptPlaces& places, const String
   return {};
 }
 
+bool forEachCell(const Session& session, IGPValue* value, const CellWork& work) {
+  const CellWork onData = [&](IGPValue& cell, const ComPtr<IGPDataType>& type) {
+    if (isFilled(&cell) && (!type || isDatasetType(session, type.get()))) work(cell, type);
+  };
+  if (const auto list = query<IGPMultiValue>(value)) return eachMember(*list, onData), true;
+  if (const auto table = query<IGPValueTable>(value)) return eachCell(*table, onData), true;
+  if (const auto mapping = query<IGPFieldMapping>(value)) return eachInput(*mapping, onData), true;
+  return false;
+}
+
 StringArray pathsIn(const Session& session, const ScriptPlaces& places, const ScriptText& text) {
   StringArray paths;
   ComPtr<IGPValue> value;
   if (text.text.IsEmpty()) return paths;
   if (text.type) text.type->CreateValue(text.text, value.out());
-  if (const auto table = query<IGPValueTable>(value)) {
-    addCells(session, places, *table, text.isOutput, paths);
-  } else if (const auto mapping = query<IGPFieldMapping>(value)) {
-    addInputs(session, places, *mapping, text.isOutput, paths);
-  } else {
-    addPath(session, places, text, paths);
-  }
+  const bool hasCells =
+      forEachCell(session, value.get(), [&](IGPValue& cell, const ComPtr<IGPDataType>& type) {
+        addPath(session, places, {textOf(&cell), text.isOutput, type}, paths);
+      });
+  if (!hasCells) addPath(session, places, text, paths);
   return paths;
 }
 
