@@ -73,11 +73,14 @@ class Place {
   // A dataset of the name in another container of the geodatabase, which has each name once; null for none.
   ComPtr<IName> namesake() const;
   // Nothing has the name, of whatever kind, in whatever letters, nor one that the new data would need beside
-  // it. Who looks for a free name for something asks here; it is nobody's before the data is made
-  // (newdata.h).
+  // it, and the workspace keeps it for nothing of its own. Who looks for a free name for something asks here;
+  // it is nobody's before the data is made (newdata.h).
   bool isFree() const;
   // The same for who is about to use the name: no other process of this user that asks here gets it.
   bool takeIfFree() const;
+
+  // What speaks against the name whatever lies there, so that no number behind it helps; empty for nothing.
+  String flawOfName() const;
 
   // The name of what is to be made there. `kind`: CLSID_FeatureClassName, CLSID_TableName, …
   ComPtr<IName> newName(REFCLSID kind) const;

@@ -22,13 +22,26 @@ namespace {
 
 namespace fs = std::filesystem;
 
-fs::path hiddenIn(const fs::path& holder) { return holder / (".replacing-" + std::to_string(geteuid())); }
-
 // Somebody else may have put a folder or a link of that name there.
 bool isOwnFolder(const fs::path& path) {
   struct stat status = {};
   return ::lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid() &&
          (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+}
+
+// Where others may write too, one of them may have taken the name: then the next one serves. What is there
+// already goes first, so that all processes of the user meet in one.
+fs::path hiddenIn(const fs::path& holder) {
+  constexpr int kNames = 16;
+  const fs::path first = holder / (".replacing-" + std::to_string(geteuid()));
+  fs::path free;
+  for (int i = 1; i <= kNames; ++i) {
+    const fs::path name = first.string() + (i == 1 ? "" : "-" + std::to_string(i));
+    struct stat status = {};
+    if (isOwnFolder(name)) return name;
+    if (free.empty() && ::lstat(name.c_str(), &status) != 0) free = name;
+  }
+  return free.empty() ? first : free;
 }
 
 bool lock(int file, int how) {
@@ -110,13 +123,14 @@ HiddenFolder::Turn::~Turn() {
 }
 
 HiddenFolder::HiddenFolder(const fs::path& holder) {
-  const fs::path hidden = hiddenIn(holder);
+  fs::path hidden;
   constexpr int kAttempts = 100;  // others may remove the folder, or what is in it before it is locked
   const std::error_code denied(EACCES, std::generic_category());
   for (int i = 0; i < kAttempts && lock_ < 0; ++i) {
+    hidden = hiddenIn(holder);
     if (::mkdir(hidden.c_str(), 0700) != 0 && errno != EEXIST)
       refuseForRoom(holder, {errno, std::generic_category()});
-    if (!isOwnFolder(hidden)) continue;
+    if (hiddenIn(holder) != hidden || !isOwnFolder(hidden)) continue;
     std::string name = newNameIn(hidden);
     if (!::mkdtemp(name.data())) {
       if (errno != ENOENT) refuseForRoom(holder, {errno, std::generic_category()});

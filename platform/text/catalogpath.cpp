@@ -10,13 +10,28 @@ bool isDatabase(const String& part) {
   }
   return false;
 }
+
+// "city.gdb/../roads.shp" lies beside the database.
+bool leavesIt(std::wstring_view inner) {
+  int depth = 0;
+  for (std::size_t from = 0, end = 0; from < inner.size() && depth >= 0; from = end + 1) {
+    end = std::min(inner.find_first_of(L"/\\", from), inner.size());
+    const std::wstring_view part = inner.substr(from, end - from);
+    if (part == L"..")
+      --depth;
+    else if (!part.empty() && part != L".")
+      ++depth;
+  }
+  return depth < 0;
+}
 }  // namespace
 
 std::size_t GPCatalogPath::databaseEnd() const {
   for (std::size_t from = 0; from < view().size();) {
     const std::size_t end = std::min(view().find_first_of(L"/\\", from), view().size());
     const String part = view().substr(from, end - from);
-    if (isDatabase(part) || (from == 0 && part.CompareNoCase(L"in_memory") == 0)) return end;
+    const bool isOne = isDatabase(part) || (from == 0 && part.CompareNoCase(L"in_memory") == 0);
+    if (isOne && !leavesIt(view().substr(end))) return end;
     from = end + 1;
   }
   return 0;

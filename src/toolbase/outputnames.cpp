@@ -70,6 +70,18 @@ bool TakeFreeName(IGPUtilities* utilities, const wchar_t* path) {
   return utilities && placeOf(*utilities, path).takeIfFree();
 }
 
+HRESULT FreeNames::takeFirst(const std::function<String(std::int32_t number)>& pathOf, String& path) {
+  constexpr std::int32_t kNumbers = 999999;
+  for (std::int32_t number = 0; utilities_ && number < kNumbers; ++number) {
+    const String candidate = pathOf(number);
+    if (!isKnownToBeTaken(candidate) && TakeFreeName(utilities_, candidate)) return path = candidate, S_OK;
+    // "gpkg_a" cannot be, nor can "gpkg_a0".
+    const String flaw = number == 0 ? placeOf(*utilities_, candidate).flawOfName() : String();
+    if (!flaw.IsEmpty()) return reportError(E_FAIL, flaw.view());
+  }
+  return E_FAIL;
+}
+
 bool FreeNames::isKnownToBeTaken(const wchar_t* path) {
   constexpr int kFew = 2;
   if (!utilities_ || ++tried_ <= kFew) return false;
@@ -88,12 +100,12 @@ HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* en
   takeExtension(prefix, extension);
   if (prefix.IsEmpty()) prefix = L"xx";
   if (extension.IsEmpty() && isFolder(container.get()) && makesFeatures(dataType)) extension = L".shp";
-  FreeNames names(utilities);
-  for (std::int32_t number = 0;; ++number) {
+  const auto numbered = [&](std::int32_t number) {
     FileSystemPath candidate(workspace);
     candidate.AppendFile(String::formatted(L"%s%d%s%s", prefix, number, suffix, extension));
-    if (names.take(candidate)) return name = candidate, S_OK;
-  }
+    return candidate;
+  };
+  return FreeNames(utilities).takeFirst(numbered, name);
 }
 
 HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* environments, String baseName,
@@ -108,10 +120,11 @@ HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* env
     candidate.AppendFile(baseName);
   }
   const String stem = candidate.GetBaseName();
-  FreeNames names(utilities);
-  for (std::int32_t number = 0; !names.take(candidate); ++number)
-    candidate.SetBaseName(String::formatted(L"%s%d", stem, number));
-  return name = candidate, S_OK;
+  const auto numbered = [&](std::int32_t number) {
+    if (number > 0) candidate.SetBaseName(String::formatted(L"%s%d", stem, number - 1));
+    return candidate;
+  };
+  return FreeNames(utilities).takeFirst(numbered, name);
 }
 
 }  // namespace qiro

@@ -1,4 +1,5 @@
 // Places for outputs that the user did not name.
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/sqlsyntax.h"
@@ -11,8 +12,6 @@
 
 namespace qiro {
 namespace {
-
-constexpr std::int32_t kNumbers = 999999;
 
 // The path of a workspace setting; empty when it is not set.
 String workspaceSetting(IGPEnvironmentManager* environments, const wchar_t* name) {
@@ -36,10 +35,10 @@ String expanded(const String& text, IGPEnvironmentManager* environments) {
 struct QualifiedName {
   ComPtr<ISQLSyntax> syntax;
   BString database, owner;
-  HRESULT with(const String& table, String& full) const {
+  String with(const String& table) const {
     BString text;
-    RETURN_IF_FAILED(syntax->QualifyTableName(database, owner, table, text.out()));
-    return full = text.c_str(), S_OK;
+    check(syntax->QualifyTableName(database, owner, table, text.out()));
+    return text.c_str();
   }
 };
 
@@ -62,19 +61,18 @@ HRESULT GPFunctionBase::GenerateScratchDE(IGPUtilities* utilities, IDataElement*
   QualifiedName name{query<ISQLSyntax>(workspace), {}, {}};
   if (name.syntax)
     name.syntax->ParseTableName(path.GetFile(), name.database.out(), name.owner.out(), table.out());
-  FreeNames names(utilities);
-  for (std::int32_t number = 0; number < kNumbers; ++number) {
-    String file = String::formatted(L"GP%d", number);
-    if (name.syntax) {
-      RETURN_IF_FAILED(name.with(file, file));
-      path = GPCatalogPath(GPCatalogPath(given.c_str()).GetPath());
-      path.AppendFile(file);
-    } else {
-      path.SetBaseName(file);
-    }
-    if (names.take(path)) return element->put_CatalogPath(path);
-  }
-  return E_FAIL;
+  const auto numbered = [&](std::int32_t number) {
+    const String file = String::formatted(L"GP%d", number);
+    if (!name.syntax) return path.SetBaseName(file), path;
+    GPCatalogPath full(path.GetPath());
+    full.AppendFile(name.with(file));
+    return full;
+  };
+  return answer([&] {
+    String free;
+    check(FreeNames(utilities).takeFirst(numbered, free));
+    return element->put_CatalogPath(free);
+  });
 }
 
 HRESULT GPFunctionBase::GenerateScratchDE2(IGPUtilities* utilities, IGPEnvironmentManager* environments,
@@ -86,17 +84,17 @@ HRESULT GPFunctionBase::GenerateScratchDE2(IGPUtilities* utilities, IGPEnvironme
   workspace = expanded(workspace, environments);
   const bool inFolder = GPCatalogPath(workspace).GetDatabase().IsEmpty();
   const auto type = dataTypeByName(L"DEFeatureClass");
-  FreeNames names(utilities);
-  for (std::int32_t number = 0; number < kNumbers; ++number) {
+  const auto numbered = [&](std::int32_t number) {
     GPCatalogPath path(workspace);
     path.AppendFile(String::formatted(L"GP%d", number));
     if (inFolder) path.SetExtension(L"shp");
-    if (!names.take(path)) continue;
-    ComPtr<IGPValue> value;
-    RETURN_IF_FAILED(utilities->MakeValueForType(path, type.get(), value.out()));
-    return query<IDataElement>(value).copyTo(element);
-  }
-  return E_FAIL;
+    return path;
+  };
+  String free;
+  ComPtr<IGPValue> value;
+  RETURN_IF_FAILED(FreeNames(utilities).takeFirst(numbered, free));
+  RETURN_IF_FAILED(utilities->MakeValueForType(free, type.get(), value.out()));
+  return query<IDataElement>(value).copyTo(element);
 }
 
 HRESULT GPFunctionBase::GetScratchWorkspace(IGPEnvironmentManager* environments, BSTR* path) {

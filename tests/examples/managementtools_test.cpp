@@ -29,6 +29,9 @@ TEST_F(ManagementTools, CreateFileGDBMakesAGeodatabaseAndReplacesOneOnlyWhenTold
   EXPECT_EQ(askSqlite(made, "SELECT count(*) FROM mark"), "0");
   gp.put(L"overwriteoutput", true);
   EXPECT_EQ(run(L"CreateFileGDB_management", {place.c_str(), L"town.gdb"}), "");
+  Variant told;
+  gp.call(L"GetMessages", {1}, told);
+  EXPECT_NE(narrow(told.text().view()).find("(datasets: 1)"), std::string::npos) << "of what went";
   EXPECT_EQ(askSqlite(made, "SELECT count(*) FROM sqlite_schema WHERE name = 'mark'"), "0");
 }
 

@@ -113,6 +113,9 @@ TEST_P(NewDataInAPlace, IsRefusedWhereItMayNotLie) {
   ComPtr<IFeatureDataset> water;
   ASSERT_OK(features->CreateFeatureDataset(L"water", nullptr, water.out()));
   createPoints(L"lots", 1);
+  ASSERT_OK(workspace->ExecuteSQL(L"CREATE VIEW shown AS SELECT * FROM lots"));
+  ASSERT_OK(workspace->ExecuteSQL(L"CREATE TABLE plain (a integer)"));
+  ASSERT_OK(workspace->ExecuteSQL(L"CREATE INDEX quick ON plain (a)"));
   const auto reason = [&](const std::wstring& path, DataKind kind, bool overwrite) {
     const auto fault = Place::at(path.c_str(), L"", kind).refusal(kind, overwrite);
     return fault ? static_cast<int>(fault->reason) : -1;
@@ -123,6 +126,10 @@ TEST_P(NewDataInAPlace, IsRefusedWhereItMayNotLie) {
   EXPECT_EQ(reason(path(L"water"), DataKind::table, true), Fault::otherKind);
   EXPECT_EQ(reason(path(L"water/lots"), DataKind::features, true), Fault::nameTaken);
   EXPECT_EQ(reason(path(L"fire/lots"), DataKind::features, true), Fault::noContainer);
+  EXPECT_EQ(reason(path(L"shown"), DataKind::features, true), Fault::otherKind)
+      << "a view has no rows to lose";
+  EXPECT_EQ(reason(path(L"SHOWN"), DataKind::table, true), Fault::otherKind);
+  EXPECT_EQ(reason(path(L"quick"), DataKind::table, true), Fault::nameTaken) << "an index";
   EXPECT_EQ(reason(path(L"dem"), DataKind::raster, true), kind() == Kind::file ? -1 : Fault::badName);
   EXPECT_EQ(reason(folder.file(L"none/lots.shp"), DataKind::features, true), Fault::noContainer);
   EXPECT_EQ(reason(folder.file(std::wstring(250, L'a') + L".dbf"), DataKind::table, true), Fault::badName);

@@ -211,6 +211,10 @@ TEST_F(ParameterTests, FreeNamesBelongToNothingElse) {
     ASSERT_OK(CreateUniqueNameBase(utilities.get(), nullptr, base, where, name));
     EXPECT_EQ(name, expected);
   }
+  // No number helps a name that the geodatabase keeps for itself.
+  EXPECT_EQ(CreateUniqueNameBase(utilities.get(), nullptr, L"gpkg_contents", city, name), E_FAIL);
+  EXPECT_NE(test::pendingError().find("'gpkg_contents'"), std::string::npos);
+  EXPECT_EQ(name, L"");
 }
 
 TEST_P(InputsAndOutputs, GetTheFirstNumberThatIsFreeAmongMany) {

@@ -1,4 +1,5 @@
 // Create File GDB: an empty geodatabase in a folder.
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/text/filesystempath.h"
 #include "toolboxes/management/tools.h"
@@ -38,14 +39,32 @@ class CreateFileGDB final : public Object<GPFunctionBase> {
     const auto output = outputOf(values);
     RETURN_IF_FAILED(output->get_CatalogPath(path.out()));
     const FileSystemPath place(path.c_str());
-    if (place.Exists())
+    if (place.Exists()) {
+      const int held = datasetsIn(place);
       RETURN_IF_FAILED(DeleteOutput(output.get(), GetOverwriteOutputs(environments),
                                     create<IGPUtilities>(CLSID_GPUtilities).get(), messages));
+      if (held > 0)
+        messages->AddWarning(String::formatted(
+            L"The geodatabase '%s' was replaced. With it went all that it held (datasets: %d).", place,
+            held));
+    }
     return create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
         ->Create(place.GetPath(), place.GetFile(), nullptr, 0, nullptr);
   }
 
  private:
+  static int datasetsIn(const String& geodatabase) {
+    const KeptError quiet;  // what is no geodatabase holds none
+    const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+    ComPtr<IWorkspace> workspace;
+    ComPtr<IEnumDatasetName> names;
+    ComPtr<IDatasetName> name;
+    int count = 0;
+    if (FAILED(factory->OpenFromFile(geodatabase, 0, workspace.out())) || !workspace) return 0;
+    if (FAILED(workspace->get_DatasetNames(qiroDTAny, names.out()))) return 0;
+    while (names->Next(name.out()) == S_OK) ++count;
+    return count;
+  }
   static ComPtr<IDataElement> outputOf(IArray* values) {
     ComPtr<IGPValue> value;
     UnpackGPValue(values, 2, value.out());

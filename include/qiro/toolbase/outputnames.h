@@ -1,6 +1,7 @@
 // Names for outputs that do not exist yet. An empty workspace is that of the environments.
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "platform/geodatabase/takennames.h"
@@ -30,8 +31,9 @@ bool TakeFreeName(IGPUtilities* utilities, const wchar_t* path);
 class FreeNames {
  public:
   explicit FreeNames(IGPUtilities* utilities) : utilities_(utilities) {}
+  // Takes the first free one of the paths that `pathOf` makes of 0, 1, …
+  HRESULT takeFirst(const std::function<String(std::int32_t number)>& pathOf, String& path);
   bool isFree(const wchar_t* path) { return !isKnownToBeTaken(path) && IsNameFree(utilities_, path); }
-  bool take(const wchar_t* path) { return !isKnownToBeTaken(path) && TakeFreeName(utilities_, path); }
 
  private:
   bool isKnownToBeTaken(const wchar_t* path);

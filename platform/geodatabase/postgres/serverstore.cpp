@@ -345,6 +345,23 @@ TableName ServerStore::placeOf(Connection& connection, std::wstring_view name) c
 
 void ServerStore::testNewName(std::wstring_view name) { placeOf(session()->connection(), name); }
 
+// Sequences, indexes and types share their names with tables.
+bool ServerStore::isNameTaken(std::wstring_view name) {
+  const auto session = this->session();
+  const TableName place = placeOf(session->connection(), name);
+  constexpr const char* find =
+      "SELECT FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace WHERE nspname = $1 AND relname = "
+      "$2 "
+      "UNION ALL SELECT FROM pg_type t JOIN pg_namespace n ON n.oid = typnamespace WHERE nspname = $1 AND "
+      "typname = $2 AND typelem = 0 LIMIT 1";  // types of arrays make room by themselves
+  return !session->connection().ask(find, {place.owner, place.table}).empty();
+}
+
+bool ServerStore::isView(std::wstring_view name) {
+  const auto found = findTable(session()->connection(), name);
+  return found && found->kind != "TABLE";
+}
+
 TableName ServerStore::newName(Connection& connection, std::wstring_view name) const {
   const TableName result = placeOf(connection, name);
   std::string present =

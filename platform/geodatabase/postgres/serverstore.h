@@ -51,6 +51,8 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   std::vector<DatasetInfo> datasetsNamed(std::wstring_view name) override;
   std::shared_ptr<TableStore> openTable(std::wstring_view name) override;
   void testNewName(std::wstring_view name) override;
+  bool isNameTaken(std::wstring_view name) override;
+  bool isView(std::wstring_view name) override;
   void createTable(const TableInfo& info) override;
   void createFeatureDataset(std::wstring_view name, ISpatialReference* reference) override;
   ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name) override;

@@ -145,7 +145,7 @@ std::string queryOfLists(const std::vector<GeoPackageStore::ListedTable>& presen
 
 }  // namespace
 
-// Tables, views, and the rules of theirs that no copy has.
+// Tables and views, what shares their names, and the rules of theirs that no copy has.
 void GeoPackageStore::readSchema() {
   known_.tables.clear();
   std::map<std::string, std::string> ownStatements;
@@ -153,13 +153,18 @@ void GeoPackageStore::readSchema() {
   Statement entries = database_.prepare(
       "SELECT name, type, tbl_name, CASE WHEN type = 'table' AND (substr(name, 1, 5) = 'qiro_' OR sql LIKE "
       "'CREATE VIRTUAL%' OR sql LIKE '%CHECK%' OR sql LIKE '%REFERENCES%') THEN sql END FROM sqlite_schema "
-      "WHERE type IN ('table', 'view') OR type = 'trigger' AND name NOT LIKE 'rtree%' AND name NOT LIKE "
+      "WHERE type IN ('table', 'view') OR type = 'index' AND name NOT LIKE '%~%' AND name NOT LIKE "
+      "'sqlite%' OR type = 'trigger' AND name NOT LIKE 'rtree%' AND name NOT LIKE "
       "'gpkg%' AND name NOT LIKE 'trigger_%_feature_count_%' ORDER BY name COLLATE NOCASE");
   while (entries.step()) {
     const std::string_view type = entries.cell(1).data, statement = entries.cell(3).data;
     const std::wstring name = entries.text(0);
     if (type == "trigger") {
       known_.rules[String(entries.text(2))].push_back(L"the trigger '" + name + L"'");
+      continue;
+    }
+    if (type == "index") {  // not one of ours: no table can be called so
+      known_.tables.push_back({name, false, true, true, entries.text(2)});
       continue;
     }
     const bool isVirtual = statement.starts_with("CREATE VIRTUAL");
@@ -249,12 +254,26 @@ void GeoPackageStore::testNewName(std::wstring_view name) {
                   L"A dataset cannot be called '" + std::wstring(name) + L"'. Choose another name."};
 }
 
+bool GeoPackageStore::isNameTaken(std::wstring_view name) {
+  return nameRules().isOfSystem(name) || findListed(name);
+}
+
+bool GeoPackageStore::isView(std::wstring_view name) {
+  const auto lock = database_.guard();
+  const ListedTable* found = findListed(name);
+  if (!found) found = findListed(name.substr(name.rfind(L'.') + 1));  // "main.roads"
+  return found && found->isView;
+}
+
 void GeoPackageStore::refuseTakenName(std::wstring_view name) {
   testNewName(name);
   for (const DatasetInfo& present : knownDatasets()) {
     if (equalNoCase(present.name, name))
       throw Failure{E_INVALIDARG, L"There is a dataset '" + std::wstring(name) + L"' already."};
   }
+  if (isNameTaken(name))
+    throw Failure{E_INVALIDARG, L"Something else in '" + path_ + L"' is called '" + std::wstring(name) +
+                                    L"'. Choose another name."};
 }
 
 std::shared_ptr<TableStore> GeoPackageStore::openTable(std::wstring_view name) {
@@ -338,7 +357,9 @@ void GeoPackageStore::removeFromKnown(const TableInfo& info) {
     for (const wchar_t* const part : {L"", L"_node", L"_parent", L"_rowid"})
       gone.insert(String(L"rtree_" + info.name + L"_" + shape + part));
   }
-  std::erase_if(known_.tables, [&](const ListedTable& each) { return gone.contains(String(each.name)); });
+  std::erase_if(known_.tables, [&](const ListedTable& each) {
+    return gone.contains(String(each.name)) || equalNoCase(each.of, info.name);
+  });
   if (known_.datasets)
     std::erase_if(*known_.datasets,
                   [&](const DatasetInfo& each) { return equalNoCase(each.name, info.name); });

@@ -72,6 +72,8 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   std::vector<DatasetInfo> datasetsNamed(std::wstring_view name) override;
   std::shared_ptr<TableStore> openTable(std::wstring_view name) override;
   void testNewName(std::wstring_view name) override;
+  bool isNameTaken(std::wstring_view name) override;
+  bool isView(std::wstring_view name) override;
   void createTable(const TableInfo& info) override;
   void createFeatureDataset(std::wstring_view name, ISpatialReference* reference) override;
   ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name) override;
@@ -152,6 +154,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
     bool isView = false;
     bool isSystem = false;  // is not opened: it holds no data of the user's
     bool isIndex = false;   // or a part of one: is not among the datasets
+    std::wstring of = {};   // the table of an index of attributes, which goes with it
   };
   // A table or view by its name, in whatever letter case; null where there is none. Good until the next call.
   const ListedTable* findListed(std::wstring_view name);

@@ -308,6 +308,10 @@ class WorkspaceStore {
   virtual void describe(DatasetInfo& featureClass);
   virtual std::shared_ptr<TableStore> openTable(std::wstring_view name) = 0;  // throws when missing
   virtual void testNewName(std::wstring_view) {}  // throws when no new table can have it
+  // Of databases: whether something has the name, or needs it, that need not be a dataset: an index, tiles.
+  virtual bool isNameTaken(std::wstring_view) { return false; }
+  // Whether a table has no rows of its own and shows those of others: then there is nothing to replace.
+  virtual bool isView(std::wstring_view) { return false; }
   virtual void createTable(const TableInfo& info);
   virtual void createFeatureDataset(std::wstring_view name, ISpatialReference* reference);
   virtual ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name);

@@ -73,6 +73,20 @@ String fullPath(const String& text, const String& folder) {
   return full;
 }
 
+// ".." behind a link leads to the folder above what the link leads to.
+String withoutWaysBack(const String& path) {
+  const std::wstring_view text = path.view();
+  std::size_t end = 0;  // of the last ".."
+  for (std::size_t at = 0; (at = text.find(L"..", at)) != std::wstring_view::npos; at += 2) {
+    const bool begins = at == 0 || text[at - 1] == L'/' || text[at - 1] == L'\\';
+    if (begins && (at + 2 == text.size() || text[at + 2] == L'/' || text[at + 2] == L'\\')) end = at + 2;
+  }
+  if (end == 0 || GPCatalogPath(path).GetDatabase().CompareNoCase(L"in_memory") == 0) return path;
+  FileSystemPath plain(String(canonicalPath(text.substr(0, end))));
+  if (end < text.size()) plain.AppendFile(String(text.substr(end + 1)));
+  return plain;
+}
+
 // In databases "./roads" and "water/../roads" lead where they lead in folders.
 String withoutDetours(const String& inner) {
   std::vector<std::wstring_view> parts;
@@ -249,9 +263,9 @@ Place Place::at(const String& words, const String& currentWorkspace, DataKind wa
     }
     return known = Place(std::move(way));
   };
-  const String inWorkspace = fullPath(words, currentWorkspace);
+  const String inWorkspace = withoutWaysBack(fullPath(words, currentWorkspace));
   const Place place = parsed(inWorkspace);
-  const String inFolder = fullPath(words, L"");
+  const String inFolder = withoutWaysBack(fullPath(words, L""));
   if (wanted != DataKind::nothing || inFolder == inWorkspace || place.existing()) return place;
   const Place other = parsed(inFolder);
   return other.existing() ? other : place;

@@ -2,6 +2,7 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/name.h"
 #include "platform/geodatabase/place.h"
@@ -55,14 +56,40 @@ bool takes(IWorkspace* workspace, DataKind wanted) {
                                                 : true);
 }
 
+// Why a test of a name has failed; empty when it has not.
+String wordsOf(HRESULT tested) {
+  ComPtr<IErrorInfo> error;
+  BString words;
+  if (SUCCEEDED(tested)) return {};
+  if (GetErrorInfo(0, error.out()) == S_OK && error) error->GetDescription(words.out());
+  return words.IsEmpty() ? String(L"Choose another name.") : String(words.c_str());
+}
+
 // What the workspace has against a new name.
 String wordsAgainst(IWorkspace* workspace, const String& name) {
   const auto names = query<INewTableNames>(workspace);
-  ComPtr<IErrorInfo> error;
-  BString words;
-  if (!names || SUCCEEDED(names->TestNewName(name))) return {};
-  if (GetErrorInfo(0, error.out()) == S_OK && error) error->GetDescription(words.out());
-  return words.IsEmpty() ? String(L"Choose another name.") : String(words.c_str());
+  return names ? wordsOf(names->TestNewName(name)) : String();
+}
+
+// Of geodatabases; the rasters of a catalog have names of their own.
+WorkspaceObject* ownerOfName(const Place& place, IWorkspace* workspace) {
+  const bool isItem = !place.container().IsEmpty() && place.holder().kind() == DataKind::catalog;
+  return place.isInFolder() || place.name().IsEmpty() || isItem ? nullptr
+                                                                : dynamic_cast<WorkspaceObject*>(workspace);
+}
+
+// What a database cannot answer, it will refuse when the data is made.
+bool isTakenIn(WorkspaceObject* owner, const String& name) {
+  const KeptError quiet;
+  bool is = false;
+  if (owner) answer([&] { is = owner->store().isNameTaken(name.view()); });
+  return is;
+}
+bool isViewIn(WorkspaceObject* owner, const String& name) {
+  const KeptError quiet;
+  bool is = false;
+  if (owner) answer([&] { is = owner->store().isView(name.view()); });
+  return is;
 }
 
 }  // namespace
@@ -77,6 +104,8 @@ ComPtr<IName> Place::namesake() const {
 
 bool Place::isFree() const {
   if (!way_ || existing() || (!container().IsEmpty() && namesake())) return false;
+  const auto opened = workspace();
+  if (isTakenIn(ownerOfName(*this, opened.get()), name())) return false;
   FileSystemPath table(path());
   if (!isInFolder() || table.GetExtension(false).CompareNoCase(L"shp") != 0) return true;
   table.SetExtension(L"dbf");
@@ -94,15 +123,27 @@ std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {
   const Place above = holder();
   if (!holdsData(above.kind())) return Fault{Fault::noContainer, above.path()};
   if (const auto other = namesake()) return Fault{Fault::nameTaken, name(), of(other.get()).holder().path()};
-  if (const DataKind there = settledKind(*this, wanted); there != DataKind::nothing) {
-    if (!isLike(there, wanted, isInFolder())) return Fault{Fault::otherKind, path()};
+  const auto opened = workspace();
+  auto* const own = ownerOfName(*this, opened.get());
+  const DataKind there = settledKind(*this, wanted);
+  if (there != DataKind::nothing) {
+    if (!isLike(there, wanted, isInFolder()) || isViewIn(own, name())) return Fault{Fault::otherKind, path()};
     if (!overwrite) return Fault{Fault::exists, path()};
   }
-  if (!isInFolder() && !takes(workspace().get(), wanted))
+  if (!isInFolder() && !takes(opened.get(), wanted))
     return Fault{Fault::badName, name(), L"'" + above.path() + L"' keeps no rasters."};
-  if (const String words = wordsAgainst(workspace().get(), name()); !words.IsEmpty())
+  if (const String words = wordsAgainst(opened.get(), name()); !words.IsEmpty())
     return Fault{Fault::badName, name(), words};
+  if (there == DataKind::nothing && isTakenIn(own, name()))
+    return Fault{Fault::nameTaken, name(), above.path()};
   return {};
+}
+
+String Place::flawOfName() const {
+  const KeptError quiet;
+  const auto opened = workspace();
+  auto* const own = ownerOfName(*this, opened.get());
+  return own ? wordsOf(answer([&] { own->store().testNewName(name().view()); })) : String();
 }
 
 }  // namespace qiro

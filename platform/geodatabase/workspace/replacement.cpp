@@ -120,8 +120,9 @@ void forgetMade(store::WorkspaceStore& store, const std::wstring& name, const st
 }
 
 std::wstring freeName(WorkspaceObject& workspace, const std::wstring& name) {
+  const Place place = Place::of(static_cast<IWorkspace*>(&workspace));
   std::wstring candidate = name + L"_replaced";
-  for (int number = 2; !workspace.datasetsNamed(candidate).empty(); ++number)
+  for (int number = 2; !place.called(candidate.c_str()).isFree(); ++number)
     candidate = name + L"_replaced" + std::to_wstring(number);
   return candidate;
 }

@@ -7,6 +7,7 @@
 
 #include "platform/os/files.h"
 #include "tests/support/environment.h"
+#include "tests/support/geodatabase.h"
 
 namespace qiro::test {
 namespace {
@@ -24,7 +25,7 @@ class Places : public ::testing::Test {
     run(lots + "; ogr2ogr lots.shp rows.csv -oo X_POSSIBLE_NAMES=a -oo Y_POSSIBLE_NAMES=x 2>&1");
     run("ogr2ogr -f GPKG city.gpkg lots.shp && ogr2ogr -update city.gpkg lots.shp -nln Roads");
     run("gdal_create -q -of GTiff -outsize 3 3 dem.tif && ln -s lots.shp linked.shp && mkdir sub SUB && "
-        "ln -s . same");
+        "ln -s . same && mkdir -p far/off && ln -s far/off up");
   }
   Place at(const wchar_t* text) const { return Place::at(text, folder.path().wstring().c_str()); }
 
@@ -50,6 +51,10 @@ TEST_F(Places, AreTheSameHoweverTheyAreWritten) {
       {L"city.gpkg/lots", L"city.gpkg/./lots", true},
       {L"city.gpkg/lots", L"city.gpkg//water/../lots", true},
       {L"city.gpkg/lots", L"city.gpkg/Roads", false},
+      {L"city.gpkg/../lots.shp", L"lots.shp", true},
+      {L"city.gpkg/water/../../new.shp", L"new.shp", true},
+      {L"up/../lots.shp", L"lots.shp", false},
+      {L"up/../new.shp", L"far/new.shp", true},
       {L"city.gpkg/new", L"city.gpkg/NEW", true},
       {L"city.gpkg/new", L"city.gpkg/newer", false},
       {L"new.shp", L"new.dbf", true},
@@ -83,6 +88,18 @@ TEST_F(Places, KnowWhatLiesThereAndWhere) {
   EXPECT_TRUE(at(L"city.gpkg/lots").isIn(at(L"same")));
   EXPECT_FALSE(at(L"lots.shp").isIn(at(L"sub")));
   EXPECT_FALSE(at(L"lots.shp").isIn(at(L"lots.shp")));
+  EXPECT_FALSE(at(L"sub/../lots.shp").isIn(at(L"sub")));
+}
+
+TEST_F(Places, AreFreeWhereNothingHasTheName) {
+  const std::string file = (folder.path() / "city.gpkg").string();
+  ASSERT_EQ(askSqlite(file, "CREATE INDEX quick ON lots (fid); CREATE VIEW shown AS SELECT * FROM lots"), "");
+  for (const wchar_t* const name :
+       {L"lots", L"ROADS", L"shown", L"quick", L"gpkg_contents", L"gpkg_contents0", L"rtree_lots_geom",
+        L"sqlite_sequence", L"../lots.shp", L"../lots"})
+    EXPECT_FALSE(at((L"city.gpkg/" + std::wstring(name)).c_str()).isFree()) << toUtf8(name);
+  for (const wchar_t* const name : {L"lots2", L"quick0", L"../new.shp"})
+    EXPECT_TRUE(at((L"city.gpkg/" + std::wstring(name)).c_str()).isFree()) << toUtf8(name);
 }
 
 }  // namespace

@@ -67,6 +67,17 @@ TEST_F(Aside, FilesOfTheDeadComeBackBesideWhatOthersHavePutThere) {
             "roads_replaced.shp=old");
 }
 
+// Anybody may make a folder of that name where he may write; one that he can write to is not believed.
+TEST_F(Aside, FilesComeBackWhereAnotherUserHasTakenTheNameOfTheHiddenFolder) {
+  const fs::path taken = folder.path() / (".replacing-" + std::to_string(geteuid()));
+  fs::create_directory(taken);
+  fs::permissions(taken, fs::perms::all);
+  for (const char* name : {"roads.shp", "roads.dbf", "roads.prj"}) write(name, "old");
+  dieAfter([&] { const AsideFiles old(folder.path(), roads); });
+  EXPECT_FALSE(fs::exists(folder.path() / "roads.shp"));
+  EXPECT_EQ(content(), taken.filename().string() + "= roads.dbf=old roads.prj=old roads.shp=old");
+}
+
 TEST_F(Aside, DeletedFilesGoTogether) {
   for (const char* name : {"roads.shp", "roads.dbf"}) write(name, "old");
   dieAfter([&] {  // in the middle of it
