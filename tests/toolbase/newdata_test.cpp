@@ -109,6 +109,22 @@ TEST_F(NewDataInAFile, OfARunThatCannotBeKeptLeavesTheOldData) {
   EXPECT_EQ(rowsAt(path(L"roads")), 3);
 }
 
+TEST_P(NewDataInAPlace, WhoseServerIsGoneInTheEndLeavesTheOldData) {
+  if (!onServer) GTEST_SKIP() << "files have no connections";
+  const Place place = Place::at(path(L"roads").c_str(), L"", DataKind::table);
+  fill(place, 3);
+  {
+    NewData made(place, DataKind::table, true);
+    fill(made.draft(), 7);
+    ask("SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = current_database() AND pid "
+        "<> "
+        "pg_backend_pid()");
+    EXPECT_TRUE(FAILED(answer([&] { made.keep(); })));
+    EXPECT_NE(pendingError().find("cannot be reached"), std::string::npos) << pendingError();
+  }
+  EXPECT_EQ(rowsAt(path(L"roads")), 3);
+}
+
 TEST_P(NewDataInAPlace, IsRefusedWhereItMayNotLie) {
   ComPtr<IFeatureDataset> water;
   ASSERT_OK(features->CreateFeatureDataset(L"water", nullptr, water.out()));

@@ -95,12 +95,18 @@ class NewData::InDatabase final : public Way {
     const std::wstring next = name.substr(0, name.rfind(L'.') + 1) + Replacement::newName(L"draft_");
     draft = place_.called(next.c_str());
   }
+  // Where the connection is lost, nothing seems to lie in a place: the server is asked itself.
+  ComPtr<IDataset> finishedDraft() {
+    for (const store::DatasetInfo& made : workspace_->datasetsNamed(draft.name().view()))
+      return workspace_->openDataset(made);
+    throw Failure{E_FAIL, L"Nothing was made for '" + place_.path().str() + L"'."};
+  }
   void takePlace() {
     const String next = draft.name();
     check(all_.claimName());
     const auto old = wish_.askForRoom();  // others may have made something there meanwhile
     if (!old) {
-      check(Wish::dataAt(draft)->Rename(place_.name()));
+      check(finishedDraft()->Rename(place_.name()));
       if (isStep_) old_.beginEmpty(place_);
     } else if (isStep_) {
       check(old_.begin(old.get(), next));
