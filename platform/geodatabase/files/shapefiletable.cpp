@@ -4,6 +4,7 @@
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/files/shapefileparts.h"
+#include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/store/shapeforcopy.h"
 #include "platform/geodatabase/store/shapes.h"
@@ -178,7 +179,7 @@ void ShapefileTable::describe() {
 }
 
 ShapefileTable::~ShapefileTable() {
-  if (removed_) return;
+  if (removed_ || !isInPlace()) return;  // new files of others stay as they are
   try {
     if (shapesChanged_) {
       startChanging();
@@ -249,6 +250,7 @@ void ShapefileTable::startChanging() {
   if (changing_) return;
   if (!parts_.attributes->canWrite() || (parts_.shapes && !parts_.shapes->canWrite()))
     throw Failure{E_ACCESSDENIED, L"'" + base_ + L"' is write-protected."};
+  if (!parts_.attributes->isInPlace()) refuseReplaced(parts_.info->name);
   lock_.startWriting();
   changing_ = true;
   shapeIndexesGone_ = attributeIndexesGone_ = false;

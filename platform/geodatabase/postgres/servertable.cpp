@@ -7,6 +7,7 @@
 #include "platform/geodatabase/postgres/rowupdates.h"
 #include "platform/geodatabase/postgres/serverdialect.h"
 #include "platform/geodatabase/postgres/shapecolumn.h"
+#include "platform/geodatabase/store/replacedtable.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -148,12 +149,18 @@ std::shared_ptr<const ServerSchema> ServerTable::schemaOf(const TableInfo* known
   return schema();
 }
 
+std::shared_ptr<const ServerSchema> ServerTable::schemaOfRows(const TableInfo* known) {
+  if (!isInPlace()) refuseReplaced(name_);
+  return schemaOf(known);
+}
+
 std::shared_ptr<const TableInfo> ServerTable::info() {
   const auto current = schema();
   return {current, &current->info};
 }
 
 std::unique_ptr<RowReader> ServerTable::read(const RowQuery& query) {
+  if (query.ids) schemaOfRows();
   return openReader(shared_from_this(), query);
 }
 std::unique_ptr<RowWriter> ServerTable::writer() { return openWriter(shared_from_this(), schema()); }
@@ -209,27 +216,29 @@ Box ServerTable::extent() {
 
 void ServerTable::update(std::int64_t id, std::span<const std::int32_t> fields,
                          std::span<const Cell> values) {
-  if (!fields.empty()) store_->writing()->updates().add(schema(), id, fields, values);
+  if (!fields.empty()) store_->writing()->updates().add(schemaOfRows(), id, fields, values);
 }
 void ServerTable::updateOf(const TableInfo& known, std::int64_t id, std::span<const std::int32_t> fields,
                            std::span<const Cell> values) {
-  if (!fields.empty()) store_->writing()->updates().add(schemaOf(&known), id, fields, values);
+  if (!fields.empty()) store_->writing()->updates().add(schemaOfRows(&known), id, fields, values);
 }
 
 void ServerTable::remove(std::span<const std::int64_t> ids) {
   if (ids.empty()) return;
-  const auto current = schema();
+  const auto current = schemaOfRows();
   const auto session = store_->writing();
   session->settle();
   session->buildIndexes();
   session->together(
       [&] {
+        if (checkedIn_ != session->lockPeriod()) requireSameColumns(session->connection(), *current);
         const Answer deleted =
             session->connection().ask("DELETE FROM " + current->name.quoted() + " AS " + kSearched +
                                       " WHERE " + current->key.isOneOf(kSearched, ids));
         if (deleted.changed() > static_cast<std::int64_t>(ids.size())) refuseTwins(*current);
       },
       Session::Names::users);
+  checkedIn_ = session->lockPeriod();
 }
 
 std::int32_t ServerTable::idOfReference(ISpatialReference* reference) {

@@ -39,6 +39,8 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
   std::shared_ptr<const ServerSchema> schema();
   // The schema that somebody got his description of the table from; the current one for null.
   std::shared_ptr<const ServerSchema> schemaOf(const TableInfo* known);
+  // The same for who knows rows by their ids: these mean others once the table was replaced. Throws then.
+  std::shared_ptr<const ServerSchema> schemaOfRows(const TableInfo* known = nullptr);
 
  private:
   void readSchema(Connection& connection);  // unless it is the same
@@ -52,8 +54,9 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
   std::wstring name_;
   std::shared_ptr<const ServerSchema> schema_;
   std::vector<std::weak_ptr<const ServerSchema>> earlier_;
-  std::string version_;           // of what the schema was read from
-  std::uint64_t generation_ = 0;  // of the store, when it was looked at last
+  std::string version_;                       // of what the schema was read from
+  std::uint64_t generation_ = 0;              // of the store, when it was looked at last
+  std::atomic<std::uint64_t> checkedIn_ = 0;  // the session's period of locks in which rows were last deleted
   std::pair<ComPtr<ISpatialReference>, std::int32_t> ownReference_;  // of the last shape that has one
   std::chrono::steady_clock::time_point lookedAt_;
 };

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/geodatabase/sqlite/rowaccess.h"
+#include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/shapeblob.h"
 
 namespace qiro::store {
@@ -44,16 +45,20 @@ std::shared_ptr<const TableInfo> GeoPackageTable::info() {
   return {current, &current->info};
 }
 
-// A table keeps its entry and what numbers its rows as long as it lives, whatever is done to it.
 bool GeoPackageTable::isInPlace() {
   const auto lock = store_->database().guard();
-  if (!store_->findListed(name_)) return false;
-  const auto now = schema();
-  return now->entry == opened_->entry && now->key == opened_->key;
+  return store_->findListed(name_) && schema()->isSameTable(*opened_);
+}
+
+std::shared_ptr<const TableSchema> GeoPackageTable::schemaOfRows() {
+  auto now = schema();
+  if (!now->isSameTable(*opened_)) refuseReplaced(name_);
+  return now;
 }
 
 std::unique_ptr<RowReader> GeoPackageTable::read(const RowQuery& query) {
   const auto lock = store_->database().guard();
+  if (query.ids) schemaOfRows();
   if (query.box) store_->settle();
   return openReader(*this, query);
 }
@@ -70,7 +75,7 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
   KeptCells kept;
   const auto turn = store_->beginWriting(values, kept);
   store_->database().keepManyPages();
-  const auto current = schema();
+  const auto current = schemaOfRows();
   if (updateSchema_ != current || !std::ranges::equal(updatedFields_, fields)) {
     std::string columns;
     for (const std::int32_t field : fields) {
@@ -103,7 +108,7 @@ void GeoPackageTable::remove(std::span<const std::int64_t> ids) {
   if (ids.empty()) return;
   const auto turn = store_->beginWriting();
   store_->database().keepManyPages();
-  const auto current = schema();
+  const auto current = schemaOfRows();
   const auto erase = [&] {
     Statement statement = store_->database().prepare("DELETE FROM " + identifier(current->name) + " WHERE " +
                                                      current->key + " = ?");

@@ -32,6 +32,8 @@ class GeoPackageTable final : public TableStore, public std::enable_shared_from_
 
   GeoPackageStore& store() { return *store_; }
   std::shared_ptr<const TableSchema> schema();
+  // The same for who knows rows by their ids: these mean others once the table was replaced. Throws then.
+  std::shared_ptr<const TableSchema> schemaOfRows();
   void renamed(std::wstring_view name);
 
   // Told of every row that a writer inserts, with the box of its shape.

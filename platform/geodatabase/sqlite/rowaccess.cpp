@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "platform/geodatabase/sqlite/condition.h"
+#include "platform/geodatabase/store/replacedtable.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
@@ -169,6 +170,7 @@ class Reader final : public RowReader, public OpenReader {
         throw Failure{E_FAIL, L"'" + store_->path() + L"' was changed while it was read; read it again."};
       return !isScanOver_;
     }
+    if (nextChosen_ < chosen_.size()) refuseReplaced();
     if (!statement_ && nextChosen_ < chosen_.size()) statement_ = store_->database().prepare(selectById_);
     while (nextChosen_ < chosen_.size()) {
       statement_.reset();
@@ -176,6 +178,14 @@ class Reader final : public RowReader, public OpenReader {
     }
     statement_.reset();
     return false;
+  }
+
+  void refuseReplaced() {
+    const std::uint64_t generation = store_->generation();
+    if (generation == std::exchange(generation_, generation)) return;
+    const std::wstring& name = schema_->info.name;
+    if (!store_->findListed(name) || !store_->schemaOf(name)->isSameTable(*schema_))
+      store::refuseReplaced(name);
   }
 
   std::unique_ptr<KeptCells> keptRow() const {
@@ -203,7 +213,8 @@ class Reader final : public RowReader, public OpenReader {
   bool isScanOver_ = false;
   std::vector<std::int64_t> chosen_;
   std::size_t nextChosen_ = 0;
-  std::unique_ptr<KeptCells> kept_;              // the row of a reader that has let go
+  std::uint64_t generation_ = 0;     // of the store, when the table was the one that it began with
+  std::unique_ptr<KeptCells> kept_;  // the row of a reader that has let go
   std::deque<std::unique_ptr<KeptCells>> rest_;  // rows behind it that have no id
 };
 

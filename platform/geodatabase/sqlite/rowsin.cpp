@@ -75,6 +75,10 @@ class Writer final : public RowWriter, public HeldRows {
     KeptCells kept;
     const auto turn = table_->store().beginWriting(row, kept);
     tellFailure();
+    if (table_->store().generation() != generation_) {
+      table_->schemaOfRows();
+      generation_ = table_->store().generation();
+    }
     if (fills_) leaveToTable(row);
     const Box box = takeValues(row, id);
     if (database_.holds(*this) && follows(id)) return insertLater(id.value_or(lastId_ + 1), box);
@@ -284,10 +288,11 @@ class Writer final : public RowWriter, public HeldRows {
   std::shared_ptr<GeoPackageTable> table_;
   Database& database_;
   std::shared_ptr<const TableSchema> schema_;
-  Statement statement_, many_;  // for one row, and for kRowsAtOnce
-  std::vector<bool> left_;      // by their fields: which the statement leaves to the table; empty for none
-  bool fills_ = false;          // the table has such fields
-  std::vector<Cell> values_;    // of the row that comes
+  std::uint64_t generation_ = 0;  // of the store, when the table was the one that was opened
+  Statement statement_, many_;    // for one row, and for kRowsAtOnce
+  std::vector<bool> left_;        // by their fields: which the statement leaves to the table; empty for none
+  bool fills_ = false;            // the table has such fields
+  std::vector<Cell> values_;      // of the row that comes
   std::string patched_, formed_;
   std::optional<ShapeForm> form_;
 

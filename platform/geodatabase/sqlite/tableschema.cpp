@@ -1,5 +1,6 @@
 #include "platform/geodatabase/sqlite/tableschema.h"
 
+#include <chrono>
 #include <cmath>
 
 #include "platform/geodatabase/replacement.h"
@@ -250,11 +251,14 @@ void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
   database.run("CREATE TABLE " + identifier(info.name) + " (" + columns + ")");
 
   const std::int32_t reference = shapeField ? store.referenceId(shape.reference.get()) : 0;
+  // Numbered by the time, no entry gets the number of a table that is gone (isSameTable).
   Statement contents = database.prepare(
-      "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) VALUES (?, ?, ?, ?)");
+      "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id, rowid) VALUES (?, ?, ?, ?, "
+      "(SELECT max(coalesce(max(rowid), 0) + 1, ?) FROM gpkg_contents))");
   contents.bind(1, info.name).bind(2, Cell::text(shapeField ? "features" : "attributes")).bind(3, info.name);
   if (shapeField) contents.bind(4, std::int64_t{reference});
-  contents.run();
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  contents.bind(5, std::int64_t{std::chrono::duration_cast<std::chrono::microseconds>(now).count()}).run();
 
   if (shapeField) {
     const std::string type = shapeTypeName(shape.type);

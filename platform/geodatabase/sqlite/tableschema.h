@@ -33,6 +33,9 @@ struct TableSchema {
   std::shared_ptr<std::optional<std::vector<IndexInfo>>> attributeIndexes =
       std::make_shared<std::optional<std::vector<IndexInfo>>>();
 
+  // A table keeps its entry and what numbers its rows as long as it lives, whatever is done to it.
+  bool isSameTable(const TableSchema& other) const { return entry == other.entry && key == other.key; }
+
   // The cell as the column of a field takes it.
   Cell asStored(std::int32_t field, const Cell& cell) const;
 };

@@ -22,6 +22,7 @@ class EventTable final : public TableStore {
   static std::wstring nameFor(std::wstring_view table);
 
   std::shared_ptr<const TableInfo> info() override;
+  bool isInPlace() override { return table_->isInPlace(); }
   ComPtr<IName> derivedName() override { return makeName_(); }
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;

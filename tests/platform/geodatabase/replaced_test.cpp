@@ -1,0 +1,98 @@
+// Another program writes a table anew while somebody has its rows in hand. Their ids mean others then:
+// nothing that he does with them reaches the new rows.
+#include "platform/geodatabase/idset.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+enum class Where { file, server, folder };
+
+class ReplacedTable : public Geodatabase, public ::testing::WithParamInterface<Where> {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    createPoints(L"lots", 6);
+    createPoints(L"others", 9);
+    ASSERT_OK(query<IWorkspaceFactory>(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory))
+                  ->OpenFromFile(folder.path().wstring().c_str(), 0, files.out()));
+    if (GetParam() == Where::folder) write("lots", "lots");
+    ASSERT_OK(open(lots));
+  }
+  Kind kind() const override { return GetParam() == Where::server ? Kind::server : Kind::file; }
+
+  HRESULT open(ComPtr<ITable>& table) {
+    return (GetParam() == Where::folder ? query<IFeatureWorkspace>(files) : features)
+        ->OpenTable(L"lots", table.out());
+  }
+  void write(const std::string& from, const std::string& to) {
+    const std::string source = onServer ? "'" + onServer->forGdal() + "'" : file();
+    const std::string target =
+        GetParam() == Where::folder ? folder.path().string() + "/" + to + ".shp" : source;
+    const std::string options = GetParam() == Where::folder ? " -overwrite " : " -update -overwrite ";
+    ASSERT_EQ(
+        std::system(("ogr2ogr" + options + "-nln " + to + " " + target + " " + source + " " + from).c_str()),
+        0);
+  }
+  void useOldRows();
+  void expectRefused(HRESULT hr, const char* what) {
+    EXPECT_TRUE(FAILED(hr)) << what;
+    EXPECT_NE(pendingError().find(" again."), std::string::npos) << what;  // "Open it again", "Select them …"
+  }
+
+  ComPtr<IWorkspace> files;
+  ComPtr<ITable> lots;
+};
+
+void ReplacedTable::useOldRows() {
+  // A shapefile loses its deleted rows when nobody holds it any more.
+  ASSERT_OK(lots->DeleteSearchedRows(where(L"NUM = 5").get()));
+  const auto some = where(L"NUM < 3"), all = create<IQueryFilter>(CLSID_QueryFilter);
+  ComPtr<ISelectionSet> selection, others;
+  ComPtr<ICursor> cursor, updating, inserting, found;
+  ComPtr<IRow> row, next;
+  ComPtr<IRowBuffer> buffer;
+  ASSERT_OK(
+      lots->Select(some.get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, selection.out()));
+  ASSERT_OK(lots->Search(some.get(), VARIANT_FALSE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  cursor.reset();
+  ASSERT_OK(lots->Update(nullptr, VARIANT_FALSE, updating.out()));
+  ASSERT_OK(updating->NextRow(next.out()));
+  ASSERT_OK(lots->CreateRowBuffer(buffer.out()));
+  ASSERT_OK(lots->Insert(VARIANT_TRUE, inserting.out()));
+  const auto ids = idSetOf(selection.get());
+  ASSERT_OK(query<IFilterFIDSet>(all)->putref_FIDSet(ids.get()));
+
+  write("others", "lots");
+
+  expectRefused(lots->DeleteSearchedRows(all.get()), "filter with ids");
+  expectRefused(selection->Search(nullptr, VARIANT_FALSE, found.out()), "selection");
+  expectRefused(query<ITableSetDelete>(lots)->DeleteRows(query<IUnknown>(ids).get()), "set of ids");
+  ASSERT_OK(setValue(row.get(), L"NAME", L"old"));
+  expectRefused(row->Store(), "row that is stored");
+  expectRefused(row->Delete(), "row that is deleted");
+  ASSERT_OK(setValue(next.get(), L"NAME", L"old"));
+  expectRefused(updating->UpdateRow(next.get()), "updating cursor");
+  expectRefused(updating->DeleteRow(), "deleting cursor");
+  ASSERT_OK(setValue(buffer.get(), L"NAME", L"old"));
+  const HRESULT inserted = inserting->InsertRow(buffer.get(), nullptr);
+  expectRefused(FAILED(inserted) ? inserted : inserting->Flush(), "inserting cursor");
+}
+
+TEST_P(ReplacedTable, KeepsItsNewRowsFromWhoHasOldOnesInHand) {
+  useOldRows();
+  lots.reset();
+  ASSERT_OK(open(lots));
+  EXPECT_EQ(valuesOf(lots.get(), L"NAME"), "p0 p1 p2 p3 p4 p5 p6 p7 p8");
+}
+
+INSTANTIATE_TEST_SUITE_P(Kinds, ReplacedTable, ::testing::Values(Where::file, Where::server, Where::folder),
+                         [](const auto& kind) {
+                           return kind.param == Where::file     ? "InAFile"
+                                  : kind.param == Where::server ? "OnServer"
+                                                                : "InAFolder";
+                         });
+
+}  // namespace
+}  // namespace qiro::test
