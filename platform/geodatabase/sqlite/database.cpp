@@ -11,6 +11,7 @@
 #include "platform/geodatabase/sqlite/dateorder.h"
 #include "platform/geodatabase/sqlite/journal.h"
 #include "platform/geodatabase/sqlite/letterfunctions.h"
+#include "platform/geodatabase/sqlite/logfiles.h"
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
 #include "platform/os/utf8.h"
 
@@ -56,7 +57,7 @@ int endWhenCancelled(void* handle) {
 
 sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_t& schemaVersion) {
   sqlite3* handle = nullptr;
-  result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, nullptr);
+  result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, filesWithGatheredLogs());
   if (result == SQLITE_OK) {
     constexpr int steps = 1'000'000;  // some hundredths of a second
     sqlite3_busy_handler(handle, waitForOthers, nullptr);
