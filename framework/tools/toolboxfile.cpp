@@ -131,8 +131,16 @@ class ToolboxFile final : public Object<IGPToolbox, IGPToolboxChanges, ToolDatas
   }
 
  private:
-  std::shared_ptr<const StoredTools> read() const {
-    return changes_ ? changes_ : std::make_shared<const StoredTools>(path_, StorageFile::Use::Read);
+  // Who looks for a tool asks several times, and who has many tools has a large file: it is taken apart again
+  // only when it holds something else.
+  std::shared_ptr<const StoredTools> read() {
+    if (changes_) return changes_;
+    std::string bytes;
+    const bool isThere = readFile(path_.view(), bytes);
+    if (known_ && isThere && bytes == knownBytes_) return known_;
+    known_ = std::make_shared<const StoredTools>(path_, StorageFile::Use::Read);
+    knownBytes_ = std::move(bytes);
+    return known_;
   }
   template <class Change>
   HRESULT change(Change&& change) {
@@ -148,6 +156,8 @@ class ToolboxFile final : public Object<IGPToolbox, IGPToolboxChanges, ToolDatas
 
   const FileSystemPath path_;
   std::shared_ptr<StoredTools> changes_;  // that wait for their end; else null
+  std::shared_ptr<const StoredTools> known_;
+  std::string knownBytes_;
 };
 
 // Of two that make the same toolbox at the same moment one is told that there is one.

@@ -12,7 +12,7 @@ Variant valueOf(const AnswerRow& row, int column, qiroFieldType type) {
 
 }  // namespace
 
-std::vector<ComPtr<IDomain>> readDomains(Connection& connection) {
+std::vector<ComPtr<IDomain>> readDomains(Connection& connection, std::wstring_view name) {
   std::vector<DomainRecord> records;
   std::int64_t last = 0;  // the number of the domain
   // One row a code; domains without codes have one row too.
@@ -21,7 +21,8 @@ std::vector<ComPtr<IDomain>> readDomains(Connection& connection) {
                       "split_policy, minimum, maximum, code, "
                       "c.name, c.domain IS NOT NULL FROM qiro_catalog.domains d LEFT JOIN "
                       "qiro_catalog.domain_codes c ON c.domain = d.id "
-                      "ORDER BY id, position")) {
+                      "WHERE $1 = '' OR lower(d.name) = lower($1) ORDER BY id, position",
+                      {name})) {
     const auto type = static_cast<qiroFieldType>(row.integer(4));
     if (std::exchange(last, row.integer(0)) != row.integer(0)) {
       records.push_back({row.text(1),
@@ -58,10 +59,10 @@ void writeDomain(Connection& connection, const DomainRecord& record) {
   }
 }
 
-std::vector<ComPtr<IDomain>> ServerStore::domains() {
+std::vector<ComPtr<IDomain>> ServerStore::domains(std::wstring_view name) {
   const auto session = this->session();
   if (!hasOwnTables(session->connection())) return {};
-  return readDomains(session->connection());
+  return readDomains(session->connection(), name);
 }
 
 void ServerStore::putDomain(IDomain* domain, bool replace) {

@@ -6,7 +6,8 @@
 
 namespace qiro::store::postgres {
 
-std::vector<ComPtr<IDomain>> readDomains(Connection& connection);
+// The one of a name, letter case aside, or all for "".
+std::vector<ComPtr<IDomain>> readDomains(Connection& connection, std::wstring_view name);
 void writeDomain(Connection& connection, const DomainRecord& record);  // a new one
 
 }  // namespace qiro::store::postgres

@@ -8,23 +8,21 @@
 namespace qiro::store::postgres {
 namespace {
 
-// The domains of one table's fields: the same name gives the same object. Many tables have none, and then
-// no domain is read.
+// The domains of one table's fields: the same name gives the same object, and others are not read.
 class DomainsOfTable {
  public:
   explicit DomainsOfTable(Connection& connection) : connection_(connection) {}
   ComPtr<IDomain> named(const std::wstring& name) {
     if (name.empty()) return nullptr;
-    if (!all_) all_ = readDomains(connection_);
-    for (const ComPtr<IDomain>& domain : *all_) {
-      if (equalNoCase(nameOfDomain(domain.get()), name)) return domain;
-    }
-    return nullptr;
+    const auto [known, isNew] = known_.try_emplace(String(name));
+    if (!isNew) return known->second;
+    const std::vector<ComPtr<IDomain>> found = readDomains(connection_, name);
+    return found.empty() ? nullptr : known->second = found.front();
   }
 
  private:
   Connection& connection_;
-  std::optional<std::vector<ComPtr<IDomain>>> all_;
+  std::map<String, ComPtr<IDomain>, LessNoCase> known_;
 };
 
 Variant valueOf(const AnswerRow& row, int column, qiroFieldType type) {

@@ -99,43 +99,39 @@ HRESULT DomainBase::readHead(IXMLSerializeData* data) {
   return put_Description(description);
 }
 
-std::vector<CodedValueDomain::Code>::iterator CodedValueDomain::find(const VARIANT& code) {
-  const Variant wanted(code);
-  return std::ranges::find_if(codes_, [&](const Code& own) { return own.value == wanted; });
+CodeList& CodedValueDomain::changed() {
+  if (codes_.use_count() > 1) codes_ = std::make_shared<CodeList>(*codes_);
+  return *codes_;
 }
 
 bool CodedValueDomain::equals(const CodedValueDomain& other) const {
-  return sameHead(other) && std::ranges::equal(codes_, other.codes_, [](const Code& a, const Code& b) {
-           return a.value == b.value && a.name == b.name;
-         });
+  return sameHead(other) && (codes_ == other.codes_ || codes_->all() == other.codes_->all());
 }
 
 HRESULT CodedValueDomain::MemberOf(const VARIANT& value, VARIANT_BOOL* member) {
-  return answerBool(find(value) != codes_.end(), member);
+  return answerBool(codes_->has(value), member);
 }
 HRESULT CodedValueDomain::get_Value(std::int32_t index, VARIANT* code) {
-  if (index < 0 || static_cast<std::size_t>(index) >= codes_.size()) return E_INVALIDARG;
-  return codes_[static_cast<std::size_t>(index)].value.copyTo(code);
+  if (index < 0 || static_cast<std::size_t>(index) >= codes_->all().size()) return E_INVALIDARG;
+  return codes_->all()[static_cast<std::size_t>(index)].value.copyTo(code);
 }
 HRESULT CodedValueDomain::get_Name(std::int32_t index, BSTR* name) {
-  if (index < 0 || static_cast<std::size_t>(index) >= codes_.size()) return E_INVALIDARG;
-  return answerText(codes_[static_cast<std::size_t>(index)].name, name);
+  if (index < 0 || static_cast<std::size_t>(index) >= codes_->all().size()) return E_INVALIDARG;
+  return answerText(codes_->all()[static_cast<std::size_t>(index)].name, name);
 }
 HRESULT CodedValueDomain::AddCode(const VARIANT& code, const wchar_t* name) {
-  if (find(code) != codes_.end()) return reportError(E_INVALIDARG, L"The domain has this code already.");
-  return answer([&] { codes_.push_back({Variant(code), name ? name : L""}); });
+  if (codes_->has(code)) return reportError(E_INVALIDARG, L"The domain has this code already.");
+  return answer([&] { changed().add({code, name ? name : L""}); });
 }
 HRESULT CodedValueDomain::DeleteCode(const VARIANT& code) {
-  const auto found = find(code);
-  if (found == codes_.end()) return reportError(E_INVALIDARG, L"The domain does not have this code.");
-  codes_.erase(found);
-  return S_OK;
+  if (!codes_->has(code)) return reportError(E_INVALIDARG, L"The domain does not have this code.");
+  return answer([&] { changed().remove(code); });
 }
 
 HRESULT CodedValueDomain::Save(IStream* stream, BOOL) {
   RETURN_IF_FAILED(saveHead(stream));
-  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::int32_t>(codes_.size())));
-  for (const Code& code : codes_) {
+  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::int32_t>(codes_->all().size())));
+  for (const Code& code : codes_->all()) {
     RETURN_IF_FAILED(Write(stream, code.value));
     RETURN_IF_FAILED(WriteString(stream, code.name.c_str()));
   }
@@ -147,22 +143,22 @@ HRESULT CodedValueDomain::Load(IStream* stream) {
   RETURN_IF_FAILED(KelStreamRead(stream, &count));
   if (count < 0 || count > mostCodes) return reportError(E_FAIL, L"The stream holds no domain.");
   return answer([&] {
-    std::vector<Code> codes;
+    const auto codes = std::make_shared<CodeList>();
     for (std::int32_t i = 0; i < count; ++i) {
       Code code;
       BString name;
       check(Read(stream, code.value.out()));
       check(ReadString(stream, name));
       code.name = name.view();
-      codes.push_back(std::move(code));
+      codes->add(std::move(code));
     }
-    codes_ = std::move(codes);
+    codes_ = codes;
   });
 }
 
 HRESULT CodedValueDomain::Serialize(IXMLSerializeData* data) {
   RETURN_IF_FAILED(writeHead(L"CodedValueDomain", data));
-  for (const Code& code : codes_) {
+  for (const Code& code : codes_->all()) {
     RETURN_IF_FAILED(data->AddVariant(L"Code", code.value));
     RETURN_IF_FAILED(data->AddText(L"CodeName", code.name.c_str()));
   }
@@ -182,7 +178,9 @@ HRESULT CodedValueDomain::Deserialize(IXMLSerializeData* data) {
       check(data->GetText(i, name.out()));
       codes.back().name = name.view();
     }
-    codes_ = std::move(codes);
+    const auto list = std::make_shared<CodeList>();
+    for (Code& code : codes) list->add(std::move(code));
+    codes_ = list;
   });
 }
 

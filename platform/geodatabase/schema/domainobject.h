@@ -1,10 +1,12 @@
 // The domain objects. Both kinds share name, type and policies; they differ in what they admit.
 #pragma once
 
+#include <memory>
+
 #include "platform/com/stream.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/domain.h"
-#include "platform/text/variantvalue.h"
+#include "platform/geodatabase/schema/codelist.h"
 #include "platform/xml/xmlserialize.h"
 
 namespace qiro {
@@ -49,7 +51,7 @@ class CodedValueDomain final
   HRESULT get_Type(qiroDomainType* type) override { return answerValue(qiroDTCodedValue, type); }
   HRESULT MemberOf(const VARIANT& value, VARIANT_BOOL* member) override;
 
-  HRESULT get_CodeCount(std::int32_t* count) override { return answerValue(codes_.size(), count); }
+  HRESULT get_CodeCount(std::int32_t* count) override { return answerValue(codes_->all().size(), count); }
   HRESULT get_Value(std::int32_t index, VARIANT* code) override;
   HRESULT get_Name(std::int32_t index, BSTR* name) override;
   HRESULT AddCode(const VARIANT& code, const wchar_t* name) override;
@@ -64,12 +66,11 @@ class CodedValueDomain final
   HRESULT Deserialize(IXMLSerializeData* data) override;
 
  private:
-  struct Code {
-    Variant value;
-    std::wstring name;
-  };
-  std::vector<Code>::iterator find(const VARIANT& code);
-  std::vector<Code> codes_;
+  using Code = CodeList::Code;
+  CodeList& changed();
+
+  // Shared with copies until one of them changes.
+  std::shared_ptr<CodeList> codes_ = std::make_shared<CodeList>();
 };
 
 class RangeDomain final

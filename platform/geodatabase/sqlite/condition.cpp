@@ -13,6 +13,23 @@
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
+namespace {
+
+// Of a OR b OR c … SQLite makes a tree in which each operator stands above all before it, and refuses one of
+// a thousand levels.
+constexpr std::size_t kMostInARow = 100;
+
+std::vector<std::string> inGroups(Operator operation, std::span<const std::string> operands) {
+  std::vector<std::string> groups;
+  while (!operands.empty()) {
+    const auto group = operands.first(std::min(operands.size(), kMostInARow));
+    groups.push_back("(" + Dialect().operation(operation, {group.begin(), group.end()}) + ")");
+    operands = operands.subspan(group.size());
+  }
+  return groups;
+}
+
+}  // namespace
 
 std::string SqliteDialect::date(const std::wstring& moment, bool member) const {
   const std::string quoted = literal(moment);
@@ -36,6 +53,8 @@ std::string SqliteDialect::call(std::string_view function, const std::vector<std
 
 std::string SqliteDialect::operation(Operator operation, const std::vector<std::string>& operands) const {
   if (operation == Operator::noCase) return operands[0] + " COLLATE qiro_nocase";
+  if (operation <= Operator::allOf && operands.size() > kMostInARow)
+    return this->operation(operation, inGroups(operation, operands));
   if (operation != Operator::like) return Dialect::operation(operation, operands);
   return "qiro_like(" + operands[1] + ", " + operands[0] + (operands.size() > 2 ? ", " + operands[2] : "") +
          ")";

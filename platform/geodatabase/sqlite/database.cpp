@@ -12,6 +12,7 @@
 #include "platform/geodatabase/sqlite/journal.h"
 #include "platform/geodatabase/sqlite/letterfunctions.h"
 #include "platform/geodatabase/sqlite/logfiles.h"
+#include "platform/geodatabase/sqlite/lookedatrow.h"
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
 #include "platform/os/utf8.h"
 
@@ -249,6 +250,7 @@ void Database::open(Mode mode) {
   registerSpatialFunctions(handle_);
   registerDateOrder(handle_);
   registerLetterFunctions(handle_);
+  registerRowCells(handle_);
   dataVersion_ = prepare("PRAGMA data_version");
   schemaVersion_ = prepare("PRAGMA schema_version");
   dataVersion_.step();

@@ -12,15 +12,16 @@ void eraseDomain(Database& database, std::wstring_view name) {
 
 }  // namespace
 
-std::vector<ComPtr<IDomain>> GeoPackageStore::domains() {
+std::vector<ComPtr<IDomain>> GeoPackageStore::domains(std::wstring_view name) {
   const auto lock = database_.guard();
   std::vector<ComPtr<IDomain>> result;
   if (!hasOwnTables()) return result;
   Statement rows = database_.prepare(
       "SELECT name, description, kind, field_type, merge_policy, split_policy, minimum, maximum "
-      "FROM qiro_domains ORDER BY id");
+      "FROM qiro_domains WHERE ?1 = '' OR name = ?1 COLLATE qiro_nocase ORDER BY id");
   Statement codes =
       database_.prepare("SELECT code, name FROM qiro_domain_codes WHERE domain = ? ORDER BY position");
+  rows.bind(1, name);
   while (rows.step()) {
     DomainRecord domain;
     domain.name = rows.text(0);

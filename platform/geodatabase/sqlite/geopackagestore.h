@@ -80,7 +80,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   void remove(std::wstring_view name, qiroDatasetType type) override;
   void rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) override;
 
-  std::vector<ComPtr<IDomain>> domains() override;
+  std::vector<ComPtr<IDomain>> domains(std::wstring_view name) override;
   void putDomain(IDomain* domain, bool replace) override;
   void deleteDomain(std::wstring_view name) override;
 

@@ -22,35 +22,21 @@ bool readOwnTable(TableInfo& info, Statement& row, int column) {
   return row.integer(column + 8);
 }
 
-using DomainsByName = std::map<String, ComPtr<IDomain>, LessNoCase>;
-DomainsByName domainsByName(GeoPackageStore& store) {
-  DomainsByName result;
-  for (const ComPtr<IDomain>& domain : store.domains()) {
-    BString name;
-    domain->get_Name(name.out());
-    result[String(name.view())] = domain;
-  }
-  return result;
-}
-ComPtr<IDomain> find(const DomainsByName& domains, const std::wstring& name) {
-  const auto found = domains.find(String(name));
-  return found == domains.end() ? nullptr : found->second;
-}
-
-// The domains of one table's fields: the same name gives the same object. Many tables have none, and then
-// no domain is read.
+// The domains of one table's fields: the same name gives the same object, and others are not read.
 class DomainsOfTable {
  public:
   explicit DomainsOfTable(GeoPackageStore& store) : store_(store) {}
   ComPtr<IDomain> named(const std::wstring& name) {
     if (name.empty()) return nullptr;
-    if (!all_) all_ = domainsByName(store_);
-    return find(*all_, name);
+    const auto [known, isNew] = known_.try_emplace(String(name));
+    if (!isNew) return known->second;
+    const std::vector<ComPtr<IDomain>> found = store_.domains(name);
+    return found.empty() ? nullptr : known->second = found.front();
   }
 
  private:
   GeoPackageStore& store_;
-  std::optional<DomainsByName> all_;
+  std::map<String, ComPtr<IDomain>, LessNoCase> known_;
 };
 
 // Whoever lists a table lists its fields too, so that one statement finds both. Answers whether the table has
@@ -111,7 +97,7 @@ void readSubtypes(GeoPackageStore& store, TableInfo& info, DomainsOfTable& domai
 void bringDomain(GeoPackageStore& store, IDomain* domain) {
   if (!domain) return;
   const std::wstring name = nameOfDomain(domain);
-  if (!find(domainsByName(store), name)) store.putDomain(domain, false);
+  if (store.domains(name).empty()) store.putDomain(domain, false);
 }
 
 }  // namespace

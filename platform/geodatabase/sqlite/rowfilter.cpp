@@ -4,7 +4,7 @@
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/sqlite/condition.h"
-#include "platform/geodatabase/sqlite/database.h"
+#include "platform/geodatabase/sqlite/lookedatrow.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/os/utf8.h"
 #include "platform/text/string.h"
@@ -34,12 +34,23 @@ std::string valuesOf(const TableInfo& table, const std::vector<std::int32_t>& fi
     const FieldInfo& field = table.fields[static_cast<std::size_t>(at)];
     const bool isNumber = (field.type >= qiroFieldTypeSmallInteger && field.type <= qiroFieldTypeDouble) ||
                           field.type == qiroFieldTypeOID;
-    const char* const value = isNumber                            ? "CAST(? AS NUMERIC)"
-                              : field.type == qiroFieldTypeString ? "CAST(? AS TEXT)"
-                                                                  : "?";
-    result += std::string(", ") + value + " AS " + identifier(field.name);
+    const std::string cell = "qiro_cell(" + std::to_string(at) + ")";
+    result += ", " + (isNumber                            ? "CAST(" + cell + " AS NUMERIC)"
+                      : field.type == qiroFieldTypeString ? "CAST(" + cell + " AS TEXT)"
+                                                          : cell);
+    result += " AS " + identifier(field.name);
   }
   return result;
+}
+
+// Answers for one row after the other, without an end, whether it passes. The condition cannot name these
+// rows.
+std::string passing(const TableInfo& table, const std::vector<std::int32_t>& fields,
+                    const Expression& condition) {
+  const std::string row = "SELECT 0" + valuesOf(table, fields);
+  return "SELECT CASE WHEN (" + sqlOf(condition, SqliteDialect()) +
+         ") THEN 1 ELSE 0 END FROM (WITH RECURSIVE qiro_rows AS (" + row + " UNION ALL " + row +
+         " FROM qiro_rows) SELECT * FROM qiro_rows)";
 }
 
 }  // namespace
@@ -66,9 +77,7 @@ RowFilter::RowFilter(const TableInfo& table, const RowQuery& query) : impl_(std:
   if (impl_->ids) std::ranges::sort(*impl_->ids);
   if (const Expression condition = parsedCondition(query.where); !condition.isEmpty()) {
     addFieldsIn(condition, table, impl_->conditionFields);
-    impl_->condition =
-        impl_->database.prepareReading("SELECT 1 FROM (SELECT 0" + valuesOf(table, impl_->conditionFields) +
-                                       ") WHERE (" + sqlOf(condition, SqliteDialect()) + ")");
+    impl_->condition = impl_->database.prepareReading(passing(table, impl_->conditionFields, condition));
   }
   if (const std::vector<OrderTerm> order = parsedOrder(query.order); !order.empty()) {
     for (const OrderTerm& term : order) addFieldsIn(term.value, table, impl_->orderFields);
@@ -89,10 +98,9 @@ bool RowFilter::passes(std::int64_t id, const CellOf& cellOf) {
     if (readShapeBlob(cellOf(impl_->shape).data).box.Disjoint(*impl_->box)) return false;
   }
   if (!impl_->condition) return true;
-  impl_->bind(impl_->condition, 1, impl_->conditionFields, cellOf);
-  const bool passing = impl_->condition.step();
-  impl_->condition.reset();
-  return passing;
+  const Losses::Unheard comparing;  // a copy loses nothing yet
+  LookedAtRow(cellOf).step(impl_->condition);
+  return impl_->condition.integer(0) != 0;
 }
 
 bool RowFilter::hasOrder() const { return static_cast<bool>(impl_->ordered); }

@@ -327,7 +327,8 @@ class WorkspaceStore {
   // dies.
   virtual std::unique_ptr<AsideDataset> awaitNew(std::wstring_view) { return nullptr; }
 
-  virtual std::vector<ComPtr<IDomain>> domains() { return {}; }
+  // The one of a name, letter case aside, or all for "".
+  virtual std::vector<ComPtr<IDomain>> domains(std::wstring_view) { return {}; }
   virtual void putDomain(IDomain* domain, bool replace);
   virtual void deleteDomain(std::wstring_view name);
 

@@ -22,6 +22,7 @@ HRESULT SelectionSet::AddList(std::int32_t count, const std::int32_t* ids) {
 HRESULT SelectionSet::RemoveList(std::int32_t count, const std::int32_t* ids) {
   if (!ids && count > 0) return E_POINTER;
   return answer([&] {
+    if (count == 1) return ids_.remove(*ids);
     const SortedIds gone(std::vector<std::int32_t>(ids, ids + std::max(count, 0)));
     ids_ = SortedIds::combine(ids_, gone, qiroSetDifference);
   });

@@ -239,7 +239,7 @@ void copyBelongings(IWorkspace& source, IWorkspace& target) {
   Things missing;
   for (const Note& note : own->store().notes(L"")) missing.push_back(wordsFor(note));
   const auto domains = query<IWorkspaceDomains>(&target);
-  for (const ComPtr<IDomain>& domain : own->store().domains()) {
+  for (const ComPtr<IDomain>& domain : own->store().domains(L"")) {
     if (domains)
       domainIn(*domains, domain);
     else

@@ -91,19 +91,15 @@ HRESULT WorkspaceObject::put_AutoCommitInterval(std::int32_t rows) {
 HRESULT WorkspaceObject::get_Domains(IEnumDomain** domains) {
   if (!domains) return E_POINTER;
   *domains = nullptr;
-  return answer([&] { return enumerate<IEnumDomain>(store_->domains()).copyTo(domains); });
+  return answer([&] { return enumerate<IEnumDomain>(store_->domains(L"")).copyTo(domains); });
 }
 
 HRESULT WorkspaceObject::get_DomainByName(const wchar_t* name, IDomain** domain) {
   if (!name || !domain) return E_POINTER;
   *domain = nullptr;
-  return answer([&]() -> HRESULT {
-    for (const ComPtr<IDomain>& known : store_->domains()) {
-      BString own;
-      check(known->get_Name(own.out()));
-      if (equalNoCase(own.view(), name)) return known.copyTo(domain);
-    }
-    return S_OK;
+  return answer([&] {
+    const auto found = *name ? store_->domains(name) : std::vector<ComPtr<IDomain>>();
+    return found.empty() ? S_OK : found.front().copyTo(domain);
   });
 }
 
@@ -111,7 +107,7 @@ HRESULT WorkspaceObject::AddDomain(IDomain* domain, std::int32_t* id) {
   if (!domain) return E_POINTER;
   return answer([&] {
     store_->putDomain(domain, false);
-    if (id) *id = static_cast<std::int32_t>(store_->domains().size());
+    if (id) *id = static_cast<std::int32_t>(store_->domains(L"").size());
   });
 }
 HRESULT WorkspaceObject::AlterDomain(IDomain* domain) {

@@ -41,9 +41,30 @@ TEST(RowFilter, ChoosesAndOrdersRowsOfStoresWithoutADatabase) {
     }
     EXPECT_EQ(filter.idsInOrder(), each.ids);
   }
-  RowQuery bad;
-  bad.where = L"AREA > 1";
-  EXPECT_THROW(RowFilter(table, bad), Failure);
+  for (const wchar_t* const where : {L"AREA > 1", L"POP IN (SELECT POP FROM qiro_rows)"}) {
+    RowQuery bad;
+    bad.where = where;
+    EXPECT_THROW(RowFilter(table, bad), Failure) << where;
+  }
+}
+
+TEST(RowFilter, TakesConditionsOfAnyLengthAndRowsThatCannotBeRead) {
+  TableInfo table;
+  table.fields.emplace_back().name = L"POP";
+  table.fields[0].type = qiroFieldTypeInteger;
+  RowQuery query;
+  for (int i = 0; i < 12'000; ++i) query.where += (i ? L" OR POP = " : L"POP = ") + std::to_wstring(2 * i);
+  RowFilter filter(table, query);
+  const auto passes = [&](std::int64_t value) {
+    return filter.passes(1, [&](std::int32_t) {
+      if (value < 0) throw Failure{E_FAIL, L"The file is cut."};
+      return Cell::of(value);
+    });
+  };
+  EXPECT_TRUE(passes(23'998));
+  EXPECT_THROW(passes(-1), Failure);
+  EXPECT_FALSE(passes(23'999));
+  EXPECT_TRUE(passes(0));
 }
 
 }  // namespace

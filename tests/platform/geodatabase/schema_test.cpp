@@ -1,3 +1,4 @@
+#include "platform/com/clone.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "tests/support/geodatabase.h"
@@ -98,6 +99,23 @@ TEST_P(Schema, KeepsWhatDescribesFieldsAndSubtypes) {
   EXPECT_EQ(text, L"street");
   ASSERT_OK(query<IWorkspaceDomains>(memory)->get_DomainByName(L"Surfaces", domain.out()));
   EXPECT_TRUE(domain);
+}
+
+TEST(Domains, KeepTheirCodesWhenACopyChanges) {
+  const auto domain = codedDomain(L"Surfaces"), copy = cloneOf(domain);
+  const auto codes = query<ICodedValueDomain>(copy);
+  const auto isMember = [](const ComPtr<IDomain>& of, const Variant& code) {
+    VARIANT_BOOL member = VARIANT_FALSE;
+    EXPECT_OK(of->MemberOf(code, &member));
+    return member != VARIANT_FALSE;
+  };
+  ASSERT_OK(codes->AddCode(Variant(L"1"), L"a text"));
+  EXPECT_LT(codes->AddCode(Variant(2.0), L"the same number"), 0);
+  ASSERT_OK(codes->DeleteCode(Variant(1)));
+  EXPECT_LT(codes->DeleteCode(Variant(1)), 0);
+  ASSERT_OK(codes->DeleteCode(Variant(L"1")));
+  EXPECT_TRUE(isMember(copy, Variant(2)) && !isMember(copy, Variant(1)) && !isMember(copy, Variant(L"1")));
+  EXPECT_TRUE(isMember(domain, Variant(1)) && !isMember(domain, Variant(L"1")));
 }
 
 TEST_P(Schema, ChangesFieldsAndIndexes) {
