@@ -1,5 +1,6 @@
 #include "platform/os/process.h"
 
+#include <pwd.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -49,6 +50,14 @@ DWORD GetCurrentProcessId() { return static_cast<DWORD>(::getpid()); }
 std::wstring GetComputerNameW() {
   char name[256] = {};
   return ::gethostname(name, sizeof name - 1) == 0 ? fromUtf8(name) : std::wstring();
+}
+
+std::wstring currentUser() {
+  static const std::wstring name = [] {
+    const passwd* const user = ::getpwuid(::getuid());
+    return user && user->pw_name ? fromUtf8(user->pw_name) : std::wstring();
+  }();
+  return name;
 }
 
 bool readEnvironment(const char* name, std::wstring& value, std::size_t most) {

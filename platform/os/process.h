@@ -12,6 +12,7 @@ namespace qiro {
 
 DWORD GetCurrentProcessId();
 std::wstring GetComputerNameW();
+std::wstring currentUser();  // his login name; empty when the system knows none
 // A variable of the process's environment; false when it is not set or longer than `most` characters.
 bool readEnvironment(const char* name, std::wstring& value, std::size_t most = 259);
 

@@ -9,6 +9,7 @@
 #include "platform/gp/result.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/tooledit.h"
+#include "platform/os/process.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
@@ -224,6 +225,35 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInPieces) {
   for (const char* const gone : {"data", "notes", "read.py"})
     std::filesystem::remove_all(folder.path() / gone);
   EXPECT_EQ(run(package / "v105/Town.tbx", L"Read", L"1"), "a b c d e");
+}
+
+TEST_F(PackedToolboxes, TellWhatTheirTextsSayOfThisMachine) {
+  const std::string other = sampleData("africa.gpkg").string(), web = "https://example.org/data/towns";
+  std::ofstream(folder.path() / "help.html")
+      << "<p>See <a href='" + web + "'>towns</a></p>\n<img src=\"file://" + other + "\"/>\n";
+  const std::wstring where = L"source = '" + folder.path().wstring() + L"/a.txt'";
+  const std::wstring host = L"host = '" + GetComputerNameW() + L"'";
+  const auto tool =
+      toolOf(qiroGPToolKindScript, L"Read",
+             arrayOf<IGPParameter>(
+                 {parameterOf(L"where", L"GPSQLExpression", valueOf(L"GPSQLExpression", where.c_str())),
+                  parameterOf(L"host", L"GPSQLExpression", valueOf(L"GPSQLExpression", host.c_str())),
+                  parameterOf(L"good", L"GPSQLExpression",
+                              valueOf(L"GPSQLExpression", L"a/b > 1 AND c = '/x/y'"))}));
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(L"import tovask\n"));
+  ASSERT_OK(tool->put_HelpFile(folder.file(L"help.html").c_str()));
+  ASSERT_OK(tool->Store());
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(packToolbox()) << pendingError();
+  std::string told;
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) told += textOf(messages.get(), i) + "\n";
+  EXPECT_EQ(count, 3) << told;  // on a machine that has a name
+  for (const std::string& named : {"names '" + folder.path().string() + "'",
+                                   "names '" + toUtf8(GetComputerNameW()) + "'", "names '" + other + "'"})
+    EXPECT_NE(told.find(named), std::string::npos) << named << " in " << told;
 }
 
 // A toolbox may come from a stranger, who names what he would like to get.

@@ -9,6 +9,7 @@
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
+#include "src/consolidation/mentions.h"
 #include "src/utilities/report.h"
 
 namespace qiro::consolidation {
@@ -38,19 +39,6 @@ struct Said {
   bool isReplaced = false;
 };
 
-// Whether a path leads to something that is here, and not on every machine.
-bool isOfThisMachine(Session& session, const String& path) {
-  std::wstring place = path.str();
-  while (place.ends_with(L'/')) place.pop_back();
-  if (place.empty() || session.folders.hold(path)) return false;
-  for (const wchar_t* const shared : {L"/usr/", L"/etc/", L"/dev/", L"/proc/", L"/sys/", L"/bin/", L"/lib/"})
-    if ((place + L"/").starts_with(shared)) return false;
-  for (const wchar_t* const parent :
-       {L"/home", L"/media", L"/mnt", L"/opt", L"/root", L"/run", L"/srv", L"/tmp", L"/var"})
-    if (place == parent) return false;
-  return FileExists(place) || GPCatalogPath(place).Exists();
-}
-
 void warnOf(const String& script, const String& place, std::int32_t line) {
   warn(String::formatted(L"The packed copy of '%s' still names '%s' in line %d. Elsewhere that is not there.",
                          script, place, line));
@@ -64,17 +52,8 @@ void warnOfBeginning(const String& script, const String& place, std::int32_t lin
 
 // In comments, and in texts that are no paths as a whole.
 void warnOfMentions(Session& session, const String& path, const std::wstring& text) {
-  std::vector<std::wstring> places{FileSystemPath(path).GetPath().str()};
-  for (const auto& target : session.targets) {
-    BString place;
-    if (target.source()->get_PathName(place.out()) == S_OK) places.emplace_back(place.view());
-  }
-  for (const std::wstring& place : places) {
-    const std::size_t found = place.size() < 4 ? text.npos : text.find(place);
-    if (found == text.npos) continue;
-    const auto line = 1 + std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(found), L'\n');
-    return warnOf(path, place, static_cast<std::int32_t>(line));
-  }
+  if (const Mention mention = mentionIn(session, text); !mention.name.IsEmpty())
+    warnOf(path, mention.name, mention.line);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "platform/text/variantvalue.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/consolidation/warnings.h"
@@ -51,7 +52,8 @@ ComPtr<IGPValue> packedSetting(Session& session, const ComPtr<IGPValue>& value) 
   const String text = textOf(value.get());
   const GPCatalogPath path(text);
   if (query<IDataElement>(value)) return packValue(session, value, {.mayBeMissing = true});
-  if (path.IsRelative() || staysOutside(path) || session.folders.hold(path)) return value;
+  if (path.IsRelative() || staysOutside(path) || session.folders.hold(path))
+    return warnOfMention(session, L"The setting '" + text + L"'", text.str()), value;
   const bool isMissing = !path.Exists() && path.GetDatabase().IsEmpty();
   if (isMissing) warn(L"'" + text + L"', which a setting names, is not there, and does not come along.");
   const String copy = isMissing ? placeOfMissing(session, text) : packData(session, path);

@@ -18,6 +18,7 @@
 #include "qiro/utilities/toolboxfiles.h"
 #include "src/consolidation/documentcopies.h"
 #include "src/consolidation/foldercopies.h"
+#include "src/consolidation/mentions.h"
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/scriptcopies.h"
@@ -53,6 +54,9 @@ String packFile(Session& session, const String& path) {
   });
   if (hr == E_ABORT) throw hr;
   if (FAILED(hr)) return warnOfLoss(L"'" + path + L"'", hr), String();
+  std::string text;
+  if (!path.EndsWithNoCase(L".lyr") && readFile(copy.view(), text))
+    warnOfMention(session, L"The file '" + FileSystemPath(path).GetFile() + L"'", fromUtf8(text));
   return known->second = copy;
 }
 
@@ -284,9 +288,8 @@ ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
   check(query<IGPToolCopy>(tool)->CopyTo(target.get(), copy.out()));
   session.tools.packedTools.push_back({tool, copy});
   check(copy->get_Description(description.out()));
-  if (description.view().find(session.tools.toolboxFolder.view()) != std::wstring_view::npos)
-    warn(L"The description of '" + String(name.c_str()) + L"' names '" + session.tools.toolboxFolder +
-         L"', and goes along as it is.");
+  warnOfMention(session, L"The description of '" + String(name.c_str()) + L"'",
+                std::wstring(description.view()));
   check(copy->get_HelpFile(help.out()));
   if (!help.IsEmpty()) check(copy->put_HelpFile(packFile(session, help.c_str())));
   packDefaults(session, *copy);

@@ -52,6 +52,7 @@ struct ToolState {
   std::map<std::wstring, std::wstring> scripts;  // what each copy was made from
   std::map<std::wstring, String> scriptFolders;  // where scripts of a folder go, with what they import
   std::map<std::pair<std::wstring, std::wstring>, bool> named;  // what toolboxes' folders may bring
+  std::set<std::wstring> toldOwners;                            // of this machine (mentions.h)
   std::map<std::wstring, String> files;  // help and layer files; empty for one that cannot be packed
 };
 

@@ -19,6 +19,7 @@
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/maps/layerkindtests.h"
+#include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/toolboxes/maplayers.h"
@@ -144,7 +145,7 @@ ComPtr<IGPValue> packText(Session& session, const ComPtr<IGPValue>& value) {
   const String parent = FileSystemPath(text).GetPath();
   const bool isHere = isWholePath(text) && (path.Exists() || !path.GetDatabase().IsEmpty());
   const bool namesMachine = isWholePath(text) && parent.GetLength() > 1 && isFolder(parent.view());
-  if (!isHere && !namesMachine) return value;
+  if (!isHere && !namesMachine) return warnOfMention(session, L"The text '" + text + L"'", text.str()), value;
   const bool isPlainFolder = isFolder(text.view()) && path.GetDatabase().IsEmpty();
   const bool takesPlace = query<IGPString>(value) || fileOf(value);
   const bool isFound = isHere && takesPlace && !isPlainFolder && !session.tools.toolboxFolder.IsEmpty();

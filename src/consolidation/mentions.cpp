@@ -1,0 +1,98 @@
+#include "src/consolidation/mentions.h"
+
+#include <algorithm>
+#include <cwctype>
+
+#include "platform/os/files.h"
+#include "platform/os/process.h"
+#include "platform/text/bstring.h"
+#include "platform/text/catalogpath.h"
+#include "src/consolidation/warnings.h"
+
+namespace qiro::consolidation {
+namespace {
+
+constexpr std::size_t kNone = std::wstring::npos;
+
+struct Found {
+  std::wstring name;
+  std::size_t place = kNone;
+};
+
+// The folders that data was taken from, also inside of longer words.
+Found sourceIn(Session& session, const std::wstring& text) {
+  std::vector<std::wstring> places{session.tools.toolboxFolder.str()};
+  for (const auto& target : session.targets) {
+    BString place;
+    if (target.source()->get_PathName(place.out()) == S_OK) places.emplace_back(place.view());
+  }
+  for (const std::wstring& place : places)
+    if (const std::size_t at = place.size() < 4 ? kNone : text.find(place); at != kNone) return {place, at};
+  return {};
+}
+
+// Any other path, up to where it ends: in quotes, at a blank or a bracket. Addresses of the web are none.
+Found pathIn(const Session& session, const std::wstring& text) {
+  for (std::size_t at = text.find(L'/'); at != kNone; at = text.find(L'/', at)) {
+    const std::size_t begin = text.find_first_not_of(L'/', at);
+    const bool isAddress = at > 0 && text[at - 1] == L':' && begin != kNone && begin - at == 2;
+    const bool isInWord = at > 0 && (std::iswalnum(static_cast<std::wint_t>(text[at - 1])) ||
+                                     std::wstring_view(L".<_~%}").find(text[at - 1]) != kNone);
+    const std::size_t end = std::min(text.find_first_of(L"\"'<>|\r\n", at), text.size());
+    for (const std::size_t stop : {end, std::min(text.find_first_of(L" \t,;)]?#", at), end)}) {
+      if (isAddress || isInWord || begin >= stop) continue;
+      const std::wstring path = text.substr(begin - 1, stop - begin + 1);
+      if (path.find(L'/', 1) != kNone && isOfThisMachine(session, path)) return {path, at};
+    }
+    at = isAddress || isInWord ? std::min(text.find_first_of(L"\"'<> \r\n", at), text.size())
+                               : std::min(begin, text.size());
+  }
+  return {};
+}
+
+// Whole words, and none that everybody has.
+Found ownerIn(Session& session, const std::wstring& text) {
+  const auto isLetter = [&](std::size_t at) {
+    return at < text.size() && (std::iswalnum(static_cast<std::wint_t>(text[at])) || text[at] == L'_');
+  };
+  for (const std::wstring& name : {GetComputerNameW(), currentUser()}) {
+    if (name.size() < 2 || name == L"root" || name == L"localhost" || session.tools.toldOwners.contains(name))
+      continue;
+    for (std::size_t at = text.find(name); at != kNone; at = text.find(name, at + 1)) {
+      if ((at > 0 && isLetter(at - 1)) || isLetter(at + name.size())) continue;
+      session.tools.toldOwners.insert(name);
+      return {name, at};
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+bool isOfThisMachine(const Session& session, const String& path) {
+  std::wstring place = path.str();
+  while (place.ends_with(L'/')) place.pop_back();
+  if (place.empty() || session.folders.hold(path)) return false;
+  for (const wchar_t* const shared : {L"/usr/", L"/etc/", L"/dev/", L"/proc/", L"/sys/", L"/bin/", L"/lib/"})
+    if ((place + L"/").starts_with(shared)) return false;
+  for (const wchar_t* const parent :
+       {L"/home", L"/media", L"/mnt", L"/opt", L"/root", L"/run", L"/srv", L"/tmp", L"/var"})
+    if (place == parent) return false;
+  return FileExists(place) || GPCatalogPath(place).Exists();
+}
+
+Mention mentionIn(Session& session, const std::wstring& text) {
+  Found found = sourceIn(session, text);
+  if (found.place == kNone) found = pathIn(session, text);
+  if (found.place == kNone) found = ownerIn(session, text);
+  if (found.place == kNone) return {};
+  const auto lines = std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(found.place), L'\n');
+  return {found.name, static_cast<std::int32_t>(lines) + 1};
+}
+
+void warnOfMention(Session& session, const String& what, const std::wstring& text) {
+  if (const Mention mention = mentionIn(session, text); !mention.name.IsEmpty())
+    warn(what + L" names '" + mention.name + L"', which is of this machine, and goes along as it is.");
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,23 @@
+// What texts on their way into a package say of this machine: files and folders that are here alone, its
+// name, who uses it. Conditions, help and comments go along as they are, and a warning names what stands in
+// them.
+#pragma once
+
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// Whether a path leads to something that is here, and not on every machine.
+bool isOfThisMachine(const Session& session, const String& path);
+
+struct Mention {
+  String name;            // empty for none
+  std::int32_t line = 0;  // where it stands in the text
+};
+// The names of the machine and its user are told once in a run.
+Mention mentionIn(Session& session, const std::wstring& text);
+
+// `what` says which text it is: "The help 'roads.html'".
+void warnOfMention(Session& session, const String& what, const std::wstring& text);
+
+}  // namespace qiro::consolidation
