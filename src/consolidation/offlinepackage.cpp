@@ -237,8 +237,10 @@ class TestChanges {
     check(factory->Create(folder, L"GDB_Delta", nullptr, 0, name.out()));
     check(query<IName>(name)->Open(opened.out()));
     const auto workspace = query<IWorkspace>(opened);
+    // Numbers that fit a column of small ones; a new table comes behind all others.
     check(workspace->ExecuteSQL(
-        L"CREATE VIEW GDB_Items AS SELECT rowid AS ObjectID, table_name AS Name FROM gpkg_contents"));
+        L"CREATE VIEW GDB_Items AS SELECT row_number() OVER (ORDER BY rowid) AS ObjectID, table_name AS Name "
+        L"FROM gpkg_contents"));
     return workspace;
   }
 

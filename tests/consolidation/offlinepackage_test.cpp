@@ -1,6 +1,9 @@
 // The end of a package that works offline: where its data came from, and changes to test with.
 #include "src/consolidation/offlinepackage.h"
+
+#include "framework/messages/runningmessages.h"
 #include "tests/consolidation/packing.h"
+#include "tests/support/messages.h"
 
 namespace qiro::test {
 namespace {
@@ -11,11 +14,16 @@ TEST_F(Packing, OfflinePackagesTellWhereTheirDataCameFrom) {
   createPoints(L"wells", 10), createPoints(L"springs", 1);
   Options options;
   options.offlineMode = options.convertAllData = true;
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
   ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
     for (const wchar_t* const name : {L"wells", L"springs"})
       consolidation::copyData(session, dataset(path(name)));
     finishOfflinePackage(session, {}, true);
   }));
+  std::int32_t told = 0;
+  messages->get_Count(&told);
+  EXPECT_EQ(told, 0) << textOf(messages.get(), 0);
   const std::string file = (package / "v105/city.geodatabase").string(),
                     changes = (package / "v105/GDB_Delta.geodatabase").string();
   const std::string mapping = "SELECT FromWkspPath, FromName, ToName FROM consolidationMapping_GDB";
