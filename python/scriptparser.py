@@ -14,6 +14,7 @@ import re
 import socket
 import string
 import sys
+import threading
 import tokenize
 
 _PACKAGE = "tovask.env.packageWorkspace"
@@ -583,12 +584,20 @@ def _answer(line):
         return {"error": error.strerror or str(error), "line": 0}
 
 
-def main():
-    sys.setrecursionlimit(10000)
+def _talk():
     talk = socket.socket(fileno=0).makefile("rwb")
     for line in talk:
         talk.write(json.dumps(_answer(line)).encode("ascii") + b"\n")
         talk.flush()
+
+
+def main():
+    """With room for expressions that are nested as deep as Python itself can run them."""
+    sys.setrecursionlimit(100000)
+    threading.stack_size(256 << 20)
+    worker = threading.Thread(target=_talk)
+    worker.start()
+    worker.join()
 
 
 if __name__ == "__main__":

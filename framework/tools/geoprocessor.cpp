@@ -21,6 +21,7 @@
 #include "platform/gp/arguments.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
+#include "platform/os/canonicalpath.h"
 
 namespace qiro {
 namespace {
@@ -105,16 +106,25 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
   HRESULT AddToolbox(IGPToolbox* toolbox) override {
     return toolbox ? (toolboxes_.emplace_back(toolbox), S_OK) : E_POINTER;
   }
+  // By its name, its alias or its file, as it was added.
   HRESULT RemoveToolbox(const wchar_t* name) override {
-    const auto isMeant = [&](const auto& toolbox) {
+    if (!name) return E_POINTER;
+    const auto isCalled = [&](const auto& toolbox) {
       BString own, alias;
       toolbox->get_Name(own.out()), toolbox->get_Alias(alias.out());
       return own.CompareNoCase(name) == 0 || alias.CompareNoCase(name) == 0;
     };
-    auto removed = std::erase_if(toolboxes_, isMeant);
+    const std::wstring file = fileOf(name);
+    auto removed = std::erase_if(toolboxes_, [&](const auto& toolbox) {
+      BString path;
+      toolbox->get_PathName(path.out());
+      return isCalled(toolbox) || (!path.IsEmpty() && canonicalPath(path.view()) == file);
+    });
     for (const auto& factory : factories())
-      if (isMeant(factory)) removed_.push_back(classOf(factory.get())), ++removed;
-    return removed > 0 ? S_OK : S_FALSE;
+      if (isCalled(factory) || isOfLibrary(factory.get(), name))
+        removed_.push_back(classOf(factory.get())), ++removed;
+    if (removed > 0) return S_OK;
+    return reportError(E_INVALIDARG, L"There is no toolbox '" + std::wstring(name) + L"' to remove.");
   }
   HRESULT OpenToolbox(const wchar_t* path, IGPToolbox** toolbox) override {
     if (!toolbox) return E_POINTER;
@@ -191,6 +201,14 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
   HRESULT get_KeepsProcess(VARIANT_BOOL* keeps) override { return answerValue(VARIANT_TRUE, keeps); }
 
  private:
+  // Found as when it was added; one that is gone since then has its path.
+  std::wstring fileOf(const wchar_t* toolbox) {
+    const KeptError quiet;
+    ComPtr<IGPToolbox> opened;
+    BString path;
+    if (SUCCEEDED(OpenToolbox(toolbox, opened.out())) && opened) opened->get_PathName(path.out());
+    return canonicalPath(path.IsEmpty() ? std::wstring_view(toolbox) : path.view());
+  }
   static CLSID classOf(IGPFunctionFactory* factory) {
     CLSID classId{};
     factory->get_CLSID(&classId);

@@ -8,6 +8,7 @@
 #include "framework/tools/functiontool.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/os/module.h"
 #include "platform/text/stringarray.h"
@@ -84,7 +85,8 @@ HRESULT loadToolboxLibrary(const String& path) {
 
 // An object begins with the address of its class's functions, which lie in the library.
 bool isOfLibrary(IGPFunctionFactory* factory, const String& path) {
-  return moduleOf(*reinterpret_cast<const void* const*>(factory)) == loadModule(path.str());
+  const HINSTANCE library = moduleOf(*reinterpret_cast<const void* const*>(factory));
+  return canonicalPath(modulePath(library)) == canonicalPath(path.view());
 }
 
 String toolboxProblems() {

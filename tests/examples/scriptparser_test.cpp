@@ -114,6 +114,13 @@ TEST_F(Scripts, MayHaveLongLines) {
   EXPECT_EQ(toUtf8(text.view()), expected + "]");
 }
 
+TEST_F(Scripts, MayHaveLongChainsOfCalls) {
+  std::string chain = "x = query";
+  for (int i = 0; i < 2500; ++i) chain += ".where('a')";
+  write(L"run.py", chain + "\n");
+  EXPECT_EQ(countOf(parse(L"run.py").get()), 2501);
+}
+
 TEST_F(Scripts, ThatCannotBeReadAreNamedWithTheirLine) {
   write(L"bad.py", "x = 1\nif x\n");
   ComPtr<IArray> findings;

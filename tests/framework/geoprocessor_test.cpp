@@ -266,6 +266,19 @@ TEST_F(Geoprocessing, KnowsItsToolsAndSettings) {
   EXPECT_TRUE(FAILED(geoprocessor->SetEnvironment(L"noSuchSetting", Variant(1))));
 }
 
+TEST_F(Geoprocessing, RemovesToolboxesByTheirFiles) {
+  const auto main = query<IGeoProcessorImpl>(geoprocessor);
+  const std::wstring file = folder.file(L"Empty.tbx");
+  ComPtr<IWorkspace> toolboxes;
+  ComPtr<IGPToolbox> toolbox;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
+  ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Empty", L"", toolbox.out()));
+  ASSERT_OK(main->AddToolboxFile(file.c_str()));
+  EXPECT_OK(main->RemoveToolbox(file.c_str()));
+  EXPECT_TRUE(FAILED(main->RemoveToolbox(file.c_str()))) << "it is gone";
+}
+
 // Settings survive in a file, but for the password.
 TEST_F(Geoprocessing, SavesSettingsWithoutSecrets) {
   const auto main = query<IGeoProcessorImpl>(geoprocessor);
