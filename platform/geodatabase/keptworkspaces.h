@@ -4,8 +4,10 @@
 //   const KeptWorkspaces kept;      // around a tool's run: what this thread opens stays open until the end
 #pragma once
 
+#include <string_view>
 #include <vector>
 
+#include "platform/com/classid.h"
 #include "platform/com/comptr.h"
 
 namespace qiro {
@@ -24,6 +26,8 @@ class KeptWorkspaces {
   KeptWorkspaces& operator=(const KeptWorkspaces&) = delete;
 
   static void keep(const ComPtr<IWorkspace>& workspace);  // does nothing where nobody keeps them
+  // What this run has opened by just this path, which still leads to it; null for nothing.
+  static ComPtr<IWorkspace> find(std::wstring_view path, REFCLSID factory);
   // Lets go of what this thread and all scripts keep, for whoever is about to move or delete a workspace.
   static void release();
 

@@ -22,25 +22,29 @@ namespace {
 
 namespace fs = std::filesystem;
 
+bool isOwn(const struct stat& status) {
+  return S_ISDIR(status.st_mode) && status.st_uid == geteuid() && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+}
 // Somebody else may have put a folder or a link of that name there.
 bool isOwnFolder(const fs::path& path) {
   struct stat status = {};
-  return ::lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid() &&
-         (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+  return ::lstat(path.c_str(), &status) == 0 && isOwn(status);
 }
 
 // Where others may write too, one of them may have taken the name: then the next one serves. What is there
-// already goes first, so that all processes of the user meet in one.
-fs::path hiddenIn(const fs::path& holder) {
-  constexpr int kNames = 16;
-  const fs::path first = holder / (".replacing-" + std::to_string(geteuid()));
-  fs::path free;
-  for (int i = 1; i <= kNames; ++i) {
-    const fs::path name = first.string() + (i == 1 ? "" : "-" + std::to_string(i));
+// already goes first, so that all processes of the user meet in one. `isThere` tells of that.
+fs::path hiddenIn(const fs::path& holder, bool* isThere = nullptr) {
+  const std::string first = (holder / (".replacing-" + std::to_string(geteuid()))).string();
+  std::string free;
+  if (isThere) *isThere = true;
+  for (const char* const ending : {"", "-2", "-3", "-4"}) {
+    const std::string name = first + ending;
     struct stat status = {};
-    if (isOwnFolder(name)) return name;
-    if (free.empty() && ::lstat(name.c_str(), &status) != 0) free = name;
+    const bool isTaken = ::lstat(name.c_str(), &status) == 0;
+    if (isTaken && isOwn(status)) return name;
+    if (!isTaken && free.empty()) free = name;
   }
+  if (isThere) *isThere = false;
   return free.empty() ? first : free;
 }
 
@@ -78,10 +82,11 @@ std::string newNameIn(const fs::path& hidden) {
 
 // The youngest first: what stepped aside last is what lay there in the middle.
 std::vector<fs::path> foldersIn(const fs::path& holder) {
-  const fs::path hidden = hiddenIn(holder);
+  bool isThere = false;
+  const fs::path hidden = hiddenIn(holder, &isThere);
   std::vector<fs::path> found;
   std::error_code error;
-  if (!isOwnFolder(hidden)) return found;
+  if (!isThere) return found;
   for (const auto& entry : fs::directory_iterator(hidden, error))
     if (isOwnFolder(entry.path())) found.push_back(entry.path());
   std::ranges::sort(found, std::greater{});
@@ -173,8 +178,10 @@ void HiddenFolder::abandoned(const fs::path& holder, const std::function<void(Hi
     else  // its process lives, and may be this one
       ::close(std::exchange(folder.lock_, -1));
   }
+  bool isThere = false;
   std::error_code ignored;
-  fs::remove(hiddenIn(holder), ignored);  // fails while there is something in it
+  if (const fs::path hidden = hiddenIn(holder, &isThere); isThere)
+    fs::remove(hidden, ignored);  // fails while there is something in it
 }
 
 void HiddenFolder::ofOthers(const fs::path& holder, const std::function<void(const fs::path&)>& visit) {

@@ -120,7 +120,8 @@ TEST_P(NewDataInAPlace, WhoseServerIsGoneInTheEndLeavesTheOldData) {
         "<> "
         "pg_backend_pid()");
     EXPECT_TRUE(FAILED(answer([&] { made.keep(); })));
-    EXPECT_NE(pendingError().find("cannot be reached"), std::string::npos) << pendingError();
+    const std::string told = pendingError();
+    EXPECT_NE(told.find("cannot be reached"), std::string::npos) << told;
   }
   EXPECT_EQ(rowsAt(path(L"roads")), 3);
 }

@@ -6,6 +6,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filecopy.h"
+#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/workspace/factorybase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -69,6 +70,8 @@ class GeodatabaseFactory : public FactoryBase {
     if (!path || !workspace) return E_POINTER;
     *workspace = nullptr;
     return answer([&] {
+      // A run asks many times.
+      if (const auto known = KeptWorkspaces::find(path, classId_)) return known.copyTo(workspace);
       const fs::path place = pathOf(path);
       const auto open = [&] {
         if (!exists(place)) {

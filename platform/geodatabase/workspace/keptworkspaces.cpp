@@ -50,6 +50,16 @@ void KeptWorkspaces::keep(const ComPtr<IWorkspace>& workspace) {
   if (std::ranges::find(kept, workspace) == kept.end()) kept.push_back(workspace);
 }
 
+ComPtr<IWorkspace> KeptWorkspaces::find(std::wstring_view path, REFCLSID factory) {
+  if (!innermost || path.empty()) return nullptr;
+  for (const auto& workspace : innermost->workspaces_) {
+    store::WorkspaceStore* const store = storeOf(workspace.get());
+    if (store && store->hasTransactions() && store->factory() == factory && store->path() == path)
+      return store->isInPlace() ? workspace : nullptr;
+  }
+  return nullptr;
+}
+
 void KeptWorkspaces::release() {
   for (KeptWorkspaces* each = innermost; each; each = each->outer_) std::exchange(each->workspaces_, {});
   RecentWorkspaces::release();

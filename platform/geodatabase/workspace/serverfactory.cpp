@@ -3,6 +3,7 @@
 
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/geodatabase/workspace/factorybase.h"
 #include "platform/geodatabase/workspace/serverlogin.h"
@@ -96,7 +97,10 @@ class ServerFactoryBase : public FactoryBase,
   HRESULT OpenFromFile(const wchar_t* path, std::int32_t, IWorkspace** workspace) override {
     if (!path || !workspace) return E_POINTER;
     *workspace = nullptr;
-    return answer([&] { return openFile(path).copyTo(workspace); });
+    return answer([&] {
+      const auto known = KeptWorkspaces::find(path, classId_);  // a run asks many times
+      return (known ? known : openFile(path)).copyTo(workspace);
+    });
   }
   HRESULT Open(IPropertySet* connection, std::int32_t, IWorkspace** workspace) override {
     if (!connection || !workspace) return E_POINTER;
