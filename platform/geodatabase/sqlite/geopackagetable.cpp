@@ -47,18 +47,31 @@ std::shared_ptr<const TableInfo> GeoPackageTable::info() {
 
 bool GeoPackageTable::isInPlace() {
   const auto lock = store_->database().guard();
-  return store_->findListed(name_) && schema()->isSameTable(*opened_);
+  if (!store_->findListed(name_)) return false;
+  const auto now = schema();
+  if (!isSameTable(now)) return false;
+  if (!knownRows_ && !now->hasOwnEntry()) knownRows_.emplace(store_->database(), *now);
+  return true;
+}
+
+bool GeoPackageTable::isSameTable(const std::shared_ptr<const TableSchema>& now) {
+  if (!now->isSameTable(*opened_)) return false;
+  if (std::exchange(seen_, now) != now && knownRows_ && !knownRows_->areIn(store_->database(), *now))
+    isReplaced_ = true;
+  return !isReplaced_;
 }
 
 std::shared_ptr<const TableSchema> GeoPackageTable::schemaOfRows() {
+  const auto lock = store_->database().guard();
   auto now = schema();
-  if (!now->isSameTable(*opened_)) refuseReplaced(name_);
+  if (!isSameTable(now)) refuseReplaced(name_);
   return now;
 }
 
 std::unique_ptr<RowReader> GeoPackageTable::read(const RowQuery& query) {
   const auto lock = store_->database().guard();
   if (query.ids) schemaOfRows();
+  if (query.stable) isInPlace();  // by its rows it is known when they are written back
   if (query.box) store_->settle();
   return openReader(*this, query);
 }
@@ -101,6 +114,7 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
                   L"The row " + std::to_wstring(id) + L" of '" + name_ + L"' does not exist any more."};
   }
   noteChange(box);
+  knownRows_.reset();
   if (moves && current->index && current->index->updated(id)) store_->enlist(current->index);
 }
 
@@ -125,6 +139,7 @@ void GeoPackageTable::remove(std::span<const std::int64_t> ids) {
 
 void GeoPackageTable::inserted(const TableSchema& schema, std::int64_t id, const Box& box) {
   noteChange(box);
+  if (knownRows_ && id <= knownRows_->lastId()) knownRows_.reset();
   if (schema.index && schema.index->inserted(id, box)) store_->enlist(schema.index);
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/geodatabase/sqlite/contentsentry.h"
+#include "platform/geodatabase/sqlite/knownrows.h"
 #include "platform/geodatabase/sqlite/tableschema.h"
 
 namespace qiro::store {
@@ -41,6 +42,7 @@ class GeoPackageTable final : public TableStore, public std::enable_shared_from_
 
  private:
   void noteChange(const Box& box);
+  bool isSameTable(const std::shared_ptr<const TableSchema>& now);
   Box readExtent(const TableSchema& schema);
   Box exactExtent(const TableSchema& schema);
 
@@ -50,6 +52,9 @@ class GeoPackageTable final : public TableStore, public std::enable_shared_from_
   std::uint64_t generation_ = 0;
   std::shared_ptr<ContentsEntry> contents_;
   std::shared_ptr<const TableSchema> opened_;  // what it was then
+  std::shared_ptr<const TableSchema> seen_;    // when somebody last asked whether it is in place
+  std::optional<KnownRows> knownRows_;
+  bool isReplaced_ = false;
 
   std::vector<std::int32_t> updatedFields_;  // what updateStatement_ was made for
   Statement updateStatement_;

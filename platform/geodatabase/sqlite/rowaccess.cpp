@@ -3,7 +3,6 @@
 #include <deque>
 
 #include "platform/geodatabase/sqlite/condition.h"
-#include "platform/geodatabase/store/replacedtable.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
@@ -69,7 +68,10 @@ class Selection {
 class Reader final : public RowReader, public OpenReader {
  public:
   Reader(GeoPackageTable& table, const RowQuery& query)
-      : store_(table.store().shared_from_this()), schema_(table.schema()), selection_(*schema_, query) {
+      : store_(table.store().shared_from_this()),
+        table_(table.weak_from_this()),
+        schema_(table.schema()),
+        selection_(*schema_, query) {
     std::string columns = hasKey() ? schema_->key : "0";
     positions_.assign(schema_->columns.size(), -1);
     const auto want = [&](std::size_t field) {
@@ -183,9 +185,7 @@ class Reader final : public RowReader, public OpenReader {
   void refuseReplaced() {
     const std::uint64_t generation = store_->generation();
     if (generation == std::exchange(generation_, generation)) return;
-    const std::wstring& name = schema_->info.name;
-    if (!store_->findListed(name) || !store_->schemaOf(name)->isSameTable(*schema_))
-      store::refuseReplaced(name);
+    if (const auto table = table_.lock()) table->schemaOfRows();
   }
 
   std::unique_ptr<KeptCells> keptRow() const {
@@ -203,6 +203,7 @@ class Reader final : public RowReader, public OpenReader {
   }
 
   std::shared_ptr<GeoPackageStore> store_;
+  std::weak_ptr<GeoPackageTable> table_;  // that is open; its readers may outlive it
   std::shared_ptr<const TableSchema> schema_;
   Selection selection_;
   Statement statement_;

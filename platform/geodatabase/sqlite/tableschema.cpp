@@ -251,14 +251,15 @@ void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
   database.run("CREATE TABLE " + identifier(info.name) + " (" + columns + ")");
 
   const std::int32_t reference = shapeField ? store.referenceId(shape.reference.get()) : 0;
-  // Numbered by the time, no entry gets the number of a table that is gone (isSameTable).
+  // Numbered by the time, no entry gets the number of a table that is gone (hasOwnEntry).
   Statement contents = database.prepare(
-      "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id, rowid) VALUES (?, ?, ?, ?, "
-      "(SELECT max(coalesce(max(rowid), 0) + 1, ?) FROM gpkg_contents))");
+      "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id, rowid) VALUES (?1, ?2, ?3, ?4, "
+      "(SELECT max(coalesce(max(rowid), 0) / ?6 + 1, ?5) * ?6 FROM gpkg_contents))");
   contents.bind(1, info.name).bind(2, Cell::text(shapeField ? "features" : "attributes")).bind(3, info.name);
   if (shapeField) contents.bind(4, std::int64_t{reference});
   const auto now = std::chrono::system_clock::now().time_since_epoch();
-  contents.bind(5, std::int64_t{std::chrono::duration_cast<std::chrono::microseconds>(now).count()}).run();
+  contents.bind(5, std::int64_t{std::chrono::duration_cast<std::chrono::milliseconds>(now).count()});
+  contents.bind(6, TableSchema::kBetweenOwnEntries).run();
 
   if (shapeField) {
     const std::string type = shapeTypeName(shape.type);

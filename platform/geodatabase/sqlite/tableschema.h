@@ -36,6 +36,10 @@ struct TableSchema {
   // A table keeps its entry and what numbers its rows as long as it lives, whatever is done to it.
   bool isSameTable(const TableSchema& other) const { return entry == other.entry && key == other.key; }
 
+  // Ours have entries that never come again; another program may give one to several tables in turn.
+  bool hasOwnEntry() const { return entry >= kFirstOwnEntry && entry % kBetweenOwnEntries == 0; }
+  static constexpr std::int64_t kFirstOwnEntry = 1'000'000'000'000'000, kBetweenOwnEntries = 1000;
+
   // The cell as the column of a field takes it.
   Cell asStored(std::int32_t field, const Cell& cell) const;
 };

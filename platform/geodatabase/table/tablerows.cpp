@@ -173,6 +173,7 @@ HRESULT TableObject::Select(IQueryFilter* filter, qiroSelectionType, qiroSelecti
   return answer([&] {
     SortedIds ids;
     if (option != qiroSelectionOptionEmpty) ids = idsOf(*this, filter);
+    store_->isInPlace();  // from now on it can tell when that changes
     if (option == qiroSelectionOptionOnlyOne && !ids.list().empty()) ids = SortedIds({ids.list().front()});
     return make<SelectionSet>(ComPtr<TableObject>(this), std::move(ids)).copyTo(selection);
   });

@@ -6,17 +6,18 @@
 namespace qiro::test {
 namespace {
 
-enum class Where { file, server, folder };
+enum class Where { file, fileOfOthers, server, folder };
 
 class ReplacedTable : public Geodatabase, public ::testing::WithParamInterface<Where> {
  protected:
   void SetUp() override {
     Geodatabase::SetUp();
-    createPoints(L"lots", 6);
+    createPoints(GetParam() == Where::fileOfOthers ? L"first" : L"lots", 6);
     createPoints(L"others", 9);
     ASSERT_OK(query<IWorkspaceFactory>(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory))
                   ->OpenFromFile(folder.path().wstring().c_str(), 0, files.out()));
     if (GetParam() == Where::folder) write("lots", "lots");
+    if (GetParam() == Where::fileOfOthers) write("first", "lots"), write("first", "lots");
     ASSERT_OK(open(lots));
   }
   Kind kind() const override { return GetParam() == Where::server ? Kind::server : Kind::file; }
@@ -30,9 +31,10 @@ class ReplacedTable : public Geodatabase, public ::testing::WithParamInterface<W
     const std::string target =
         GetParam() == Where::folder ? folder.path().string() + "/" + to + ".shp" : source;
     const std::string options = GetParam() == Where::folder ? " -overwrite " : " -update -overwrite ";
-    ASSERT_EQ(
-        std::system(("ogr2ogr" + options + "-nln " + to + " " + target + " " + source + " " + from).c_str()),
-        0);
+    const std::string command = "ogr2ogr" + options + "-nln " + to + " " + target + " " + source +
+                                " -dialect sqlite -sql 'SELECT Shape, NUM, NAME FROM " + from +
+                                " ORDER BY NUM DESC'";
+    ASSERT_EQ(std::system(command.c_str()), 0) << command;
   }
   void useOldRows();
   void expectRefused(HRESULT hr, const char* what) {
@@ -84,14 +86,16 @@ TEST_P(ReplacedTable, KeepsItsNewRowsFromWhoHasOldOnesInHand) {
   useOldRows();
   lots.reset();
   ASSERT_OK(open(lots));
-  EXPECT_EQ(valuesOf(lots.get(), L"NAME"), "p0 p1 p2 p3 p4 p5 p6 p7 p8");
+  EXPECT_EQ(valuesOf(lots.get(), L"NAME"), "p8 p7 p6 p5 p4 p3 p2 p1 p0");
 }
 
-INSTANTIATE_TEST_SUITE_P(Kinds, ReplacedTable, ::testing::Values(Where::file, Where::server, Where::folder),
+INSTANTIATE_TEST_SUITE_P(Kinds, ReplacedTable,
+                         ::testing::Values(Where::file, Where::fileOfOthers, Where::server, Where::folder),
                          [](const auto& kind) {
-                           return kind.param == Where::file     ? "InAFile"
-                                  : kind.param == Where::server ? "OnServer"
-                                                                : "InAFolder";
+                           return kind.param == Where::file           ? "InAFile"
+                                  : kind.param == Where::fileOfOthers ? "OfAnotherProgram"
+                                  : kind.param == Where::server       ? "OnServer"
+                                                                      : "InAFolder";
                          });
 
 }  // namespace

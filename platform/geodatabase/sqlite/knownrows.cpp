@@ -1,0 +1,72 @@
+#include "platform/geodatabase/sqlite/knownrows.h"
+
+#include <algorithm>
+
+namespace qiro::store {
+namespace {
+
+constexpr std::int64_t kRows = 8;  // spread over the table: a row more or less moves the ids behind it
+
+// Reads the fields of a row; those that are gone are empty.
+class Look {
+ public:
+  Look(Database& database, const TableSchema& table, const std::vector<std::wstring>& fields) {
+    std::string columns = table.key;
+    for (const std::wstring& name : fields) {
+      const std::int32_t field = table.info.find(name);
+      columns += field < 0
+                     ? ", NULL"
+                     : ", quote(substr(" + table.columns[static_cast<std::size_t>(field)] + ", 1, 200))";
+    }
+    row_ = database.prepare("SELECT " + columns + " FROM " + identifier(table.name) + " WHERE " + table.key +
+                            " >= ? ORDER BY " + table.key + " LIMIT 1");
+    count_ = static_cast<int>(fields.size());
+  }
+  // The first row from the id on; nothing behind the last one.
+  std::optional<std::int64_t> go(std::int64_t id, std::vector<std::string>& values) {
+    row_.reset();
+    if (!row_.bind(1, id).step()) return {};
+    values.clear();
+    for (int i = 1; i <= count_; ++i) values.emplace_back(row_.cell(i).data);
+    return row_.integer(0);
+  }
+
+ private:
+  Statement row_;
+  int count_ = 0;
+};
+
+}  // namespace
+
+KnownRows::KnownRows(Database& database, const TableSchema& table) {
+  if (table.key.empty()) return;
+  for (std::int32_t i = 0; i < static_cast<std::int32_t>(table.info.fields.size()); ++i)
+    if (table.info.shape < 0 ? i != table.info.oid : i == table.info.shape)
+      fields_.push_back(table.info.fields[static_cast<std::size_t>(i)].name);
+  Statement ends = database.prepare("SELECT min(" + table.key + "), (SELECT max(" + table.key + ") FROM " +
+                                    identifier(table.name) + ") FROM " + identifier(table.name));
+  if (!ends.step() || ends.isNull(0)) return;
+  const std::int64_t first = ends.integer(0), last = ends.integer(1);
+  Look look(database, table, fields_);
+  for (std::int64_t i = 0; i < kRows; ++i) {
+    Row row;
+    const auto id = look.go(first + (last / (kRows - 1) - first / (kRows - 1)) * i, row.values);
+    if (!id || (!rows_.empty() && rows_.back().id == *id)) continue;
+    row.id = *id;
+    rows_.push_back(std::move(row));
+  }
+}
+
+bool KnownRows::areIn(Database& database, const TableSchema& table) const {
+  if (table.key.empty()) return true;
+  Look look(database, table, fields_);
+  std::vector<std::string> values;
+  return std::ranges::all_of(rows_, [&](const Row& row) {
+    if (look.go(row.id, values) != row.id) return true;  // deleted
+    std::size_t same = 0;
+    for (std::size_t i = 0; i < values.size(); ++i) same += values[i] == row.values[i];
+    return 2 * same >= values.size();
+  });
+}
+
+}  // namespace qiro::store
