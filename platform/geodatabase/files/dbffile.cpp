@@ -12,6 +12,7 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/cellvalue.h"
+#include "platform/geodatabase/store/replacedtable.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
@@ -210,7 +211,8 @@ DbfFile::DbfFile(const std::wstring& base, RandomFile::Mode mode)
   encoding_ = encodingOf(base, languageByte_);
   if (headerSize_ < kHeader + 1 || rowSize_ < 1)
     throw Failure{E_FAIL, L"'" + file_.path() + L"' is no dBASE table."};
-  readColumns(std::string(window_.read(kHeader, headerSize_ - kHeader)));
+  descriptors_ = window_.read(kHeader, headerSize_ - kHeader);
+  readColumns(descriptors_);
   if (placeOf(count_) > file_.size()) {
     throw Failure{E_FAIL, String::formatted(L"'%s' is incomplete: it promises %d rows and ends before.",
                                             file_.path(), static_cast<std::int32_t>(count_))
@@ -218,7 +220,17 @@ DbfFile::DbfFile(const std::wstring& base, RandomFile::Mode mode)
   }
 }
 
-bool DbfFile::isInPlace() const { return file_.isAt(partOf(base_, L".dbf")); }
+bool DbfFile::isInPlace() const {
+  FileWindow window(file_);
+  return file_.isAt(partOf(base_, L".dbf")) && hasFields(window);
+}
+
+bool DbfFile::hasFields(FileWindow& window) const {
+  if (file_.size() < headerSize_) return false;
+  const std::string_view head = window.read(0, headerSize_);
+  return littleAt<std::uint16_t>(head, 8) == headerSize_ && littleAt<std::uint16_t>(head, 10) == rowSize_ &&
+         head.substr(kHeader) == descriptors_;
+}
 
 void DbfFile::readColumns(std::string_view descriptors) {
   std::size_t start = 1;
@@ -372,6 +384,7 @@ void DbfFile::writeCount() {
 
 void DbfFile::refresh() {
   window_.forget();
+  if (!hasFields(window_)) refuseReplaced(file_.path());
   count_ = littleAt<std::uint32_t>(window_.read(4, 4), 0);
 }
 

@@ -23,14 +23,15 @@ class DbfFile {
   std::uint32_t count() const { return count_; }
   bool canWrite() const { return file_.canWrite(); }
   void moved(const std::wstring& base) { base_ = base; }
-  bool isInPlace() const;  // another program may have written a new file
+  // Another program may have written a new file, or other fields into this one.
+  bool isInPlace() const;
 
   void append(std::span<const Cell> cells);
   // All of the fields, or none when one of them cannot take its value.
   void replace(std::uint32_t row, std::span<const std::size_t> fields, std::span<const Cell> cells);
   void markDeleted(std::uint32_t row);
   void flush();
-  void refresh();                     // sees the rows that other programs have added
+  void refresh();                     // sees the rows that other programs have added; throws for other fields
   void cutBack(std::uint32_t count);  // the rows behind go, and their places
 
   // Writes a table like this one under another name, its rows as they are but for what is asked.
@@ -51,6 +52,7 @@ class DbfFile {
     std::size_t decimals = 0;
   };
   void readColumns(std::string_view descriptors);
+  bool hasFields(FileWindow& window) const;  // those that it was opened with
   void writeCount();
   void endBehindRows();
   void encode(const Cell& cell, std::size_t field, char* place);
@@ -67,6 +69,7 @@ class DbfFile {
   std::uint8_t languageByte_ = 0;
   std::vector<FieldInfo> infos_;
   std::vector<Column> columns_;
+  std::string descriptors_;  // of the fields, as the file has them
   std::uint32_t count_ = 0;
   std::size_t headerSize_ = 0;
   std::size_t rowSize_ = 0;

@@ -216,7 +216,8 @@ void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
 
 bool ShapefileTable::isInPlace() {
   const std::lock_guard lock(mutex_);
-  return parts_.attributes->isInPlace();
+  return parts_.attributes->isInPlace() &&
+         (changing_ || !parts_.shapes || knownShapes_.areIn(*parts_.shapes));
 }
 
 std::shared_ptr<const TableInfo> ShapefileTable::info() {
@@ -250,7 +251,7 @@ void ShapefileTable::startChanging() {
   if (changing_) return;
   if (!parts_.attributes->canWrite() || (parts_.shapes && !parts_.shapes->canWrite()))
     throw Failure{E_ACCESSDENIED, L"'" + base_ + L"' is write-protected."};
-  if (!parts_.attributes->isInPlace()) refuseReplaced(parts_.info->name);
+  if (!isInPlace()) refuseReplaced(parts_.info->name);
   lock_.startWriting();
   changing_ = true;
   shapeIndexesGone_ = attributeIndexesGone_ = false;

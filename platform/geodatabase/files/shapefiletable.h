@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "platform/geodatabase/files/boxindex.h"
+#include "platform/geodatabase/files/knownshapes.h"
 #include "platform/geodatabase/files/shapefilereader.h"
 #include "platform/geodatabase/files/tablelock.h"
 
@@ -81,6 +82,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   RandomFile::Mode mode_;
   TableLock lock_;
   OpenShapefile parts_;
+  KnownShapes knownShapes_;
   bool changing_ = false;
   std::uint32_t flushed_ = 0;              // the rows when the changing began
   std::vector<ShapefileWriter*> writers_;  // they hear of rows that are gone

@@ -433,6 +433,24 @@ TEST_F(Folders, WhoOpensATableGetsTheFilesThatAreThere) {
   EXPECT_EQ(valuesOf(roads.get(), L"NAME"), "first second");
 }
 
+// ogrinfo writes wider rows into the same file.
+TEST_F(Folders, RowsAreNotWrittenWhereTheyWereBeforeOthersAddedAField) {
+  auto roads = createRoads(shapefiles());
+  for (int i = 0; i < 3; ++i) insert(roads.get(), L"Main", 1 + i, i);
+  const std::string file = folder.path().string() + "/roads.shp";
+  ASSERT_EQ(std::system(("ogrinfo -q " + file + " -sql 'ALTER TABLE roads ADD COLUMN MORE TEXT'").c_str()),
+            0);
+  ComPtr<IRow> row;
+  EXPECT_TRUE(FAILED(roads->DeleteSearchedRows(nullptr)));
+  EXPECT_TRUE(FAILED(roads->GetRow(1, row.out())));
+  EXPECT_NE(pendingError().find("Open it again"), std::string::npos);
+  ASSERT_OK(shapefiles()->OpenTable(L"roads", roads.out()));
+  EXPECT_EQ(valuesOf(roads.get(), L"LANES"), "0 1 2");
+  ASSERT_OK(roads->GetRow(1, row.out()));
+  EXPECT_OK(row->Delete());
+  EXPECT_EQ(count(roads.get()), 2);
+}
+
 TEST_F(Folders, FieldsThatAFileHasNoRoomForAreRefused) {
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
   for (int i = 0; i < 259; ++i)

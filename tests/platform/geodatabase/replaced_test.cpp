@@ -6,7 +6,7 @@
 namespace qiro::test {
 namespace {
 
-enum class Where { file, fileOfOthers, server, folder };
+enum class Where { file, fileOfOthers, server, folder, sameFiles };
 
 class ReplacedTable : public Geodatabase, public ::testing::WithParamInterface<Where> {
  protected:
@@ -16,21 +16,21 @@ class ReplacedTable : public Geodatabase, public ::testing::WithParamInterface<W
     createPoints(L"others", 9);
     ASSERT_OK(query<IWorkspaceFactory>(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory))
                   ->OpenFromFile(folder.path().wstring().c_str(), 0, files.out()));
-    if (GetParam() == Where::folder) write("lots", "lots");
+    if (isInFolder()) write("lots", "lots");
     if (GetParam() == Where::fileOfOthers) write("first", "lots"), write("first", "lots");
     ASSERT_OK(open(lots));
   }
   Kind kind() const override { return GetParam() == Where::server ? Kind::server : Kind::file; }
 
+  bool isInFolder() const { return GetParam() == Where::folder || GetParam() == Where::sameFiles; }
   HRESULT open(ComPtr<ITable>& table) {
-    return (GetParam() == Where::folder ? query<IFeatureWorkspace>(files) : features)
-        ->OpenTable(L"lots", table.out());
+    return (isInFolder() ? query<IFeatureWorkspace>(files) : features)->OpenTable(L"lots", table.out());
   }
   void write(const std::string& from, const std::string& to) {
     const std::string source = onServer ? "'" + onServer->forGdal() + "'" : file();
-    const std::string target =
-        GetParam() == Where::folder ? folder.path().string() + "/" + to + ".shp" : source;
-    const std::string options = GetParam() == Where::folder ? " -overwrite " : " -update -overwrite ";
+
+    const std::string target = isInFolder() ? folder.path().string() + "/" + to + ".shp" : source;
+    const std::string options = isInFolder() ? " -overwrite " : " -update -overwrite ";
     const std::string command = "ogr2ogr" + options + "-nln " + to + " " + target + " " + source +
                                 " -dialect sqlite -sql 'SELECT Shape, NUM, NAME FROM " + from +
                                 " ORDER BY NUM DESC'";
@@ -66,7 +66,13 @@ void ReplacedTable::useOldRows() {
   const auto ids = idSetOf(selection.get());
   ASSERT_OK(query<IFilterFIDSet>(all)->putref_FIDSet(ids.get()));
 
-  write("others", "lots");
+  if (GetParam() == Where::sameFiles) {
+    write("others", "beside");
+    const std::string copy = "for end in shp shx dbf; do cp beside.$end lots.$end; done";
+    ASSERT_EQ(std::system(("cd " + folder.path().string() + " && " + copy).c_str()), 0);
+  } else {
+    write("others", "lots");
+  }
 
   expectRefused(lots->DeleteSearchedRows(all.get()), "filter with ids");
   expectRefused(selection->Search(nullptr, VARIANT_FALSE, found.out()), "selection");
@@ -90,12 +96,14 @@ TEST_P(ReplacedTable, KeepsItsNewRowsFromWhoHasOldOnesInHand) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, ReplacedTable,
-                         ::testing::Values(Where::file, Where::fileOfOthers, Where::server, Where::folder),
+                         ::testing::Values(Where::file, Where::fileOfOthers, Where::server, Where::folder,
+                                           Where::sameFiles),
                          [](const auto& kind) {
                            return kind.param == Where::file           ? "InAFile"
                                   : kind.param == Where::fileOfOthers ? "OfAnotherProgram"
                                   : kind.param == Where::server       ? "OnServer"
-                                                                      : "InAFolder";
+                                  : kind.param == Where::folder       ? "InAFolder"
+                                                                      : "InTheSameFiles";
                          });
 
 }  // namespace
