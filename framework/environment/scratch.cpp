@@ -14,7 +14,9 @@ String scratchFolder(const String& scratchWorkspace) {
   const GPCatalogPath path(scratchWorkspace);
   if (scratchWorkspace.IsEmpty()) return String(privateTemporaryFolder().c_str()) + L"/scratch";
   if (path.GetDatabase().IsEmpty()) return scratchWorkspace;
-  return GPCatalogPath(path.GetDatabase()).GetPath() + L"/scratch";
+  const String folder = GPCatalogPath(path.GetDatabase()).GetPath();
+  const bool isOurs = path.GetDatabase().EndsWithNoCase(L"/scratch/scratch.gdb");
+  return isOurs ? folder : folder + L"/scratch";
 }
 
 bool makeDatabase(const String& folder, const String& path) {

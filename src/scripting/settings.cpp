@@ -9,6 +9,7 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/utilities/storedpaths.h"
 #include "src/scripting/pipe/pipedrequests.h"
+#include "src/utilities/variabletexts.h"
 
 namespace qiro {
 namespace {
@@ -24,6 +25,17 @@ void markSet(IGPEnvironment* environment, bool set) {
 bool isPassword(IGPEnvironment* environment) {
   BString name;
   return SUCCEEDED(environment->get_Name(name.out())) && name == GPEnvConstants::c_processingServerPassword;
+}
+
+// A workspace that is given by a variable is the place that this stands for: "%scratchGDB%" depends on the
+// scratch workspace itself, and names of data are looked for in a folder.
+Variant withItsPlace(IGPEnvironment& setting, const VARIANT& given, IGPEnvironmentManager* settings) {
+  BString name;
+  const Variant value(given);
+  const bool isPlace = value.isText() && SUCCEEDED(setting.get_Name(name.out())) &&
+                       (name.CompareNoCase(GPEnvConstants::c_workspace) == 0 ||
+                        name.CompareNoCase(GPEnvConstants::c_scratchWorkspace) == 0);
+  return isPlace ? Variant(withVariables(value.text(), settings)) : value;
 }
 
 }  // namespace
@@ -117,8 +129,9 @@ HRESULT GpScriptBase::refuseSetting(HRESULT result) {
   return reportError(result, reason.IsEmpty() ? text.view() : reason.view());
 }
 
-HRESULT GpScriptBase::PutProperty(IGPEnvironment* environment, const VARIANT& value) {
+HRESULT GpScriptBase::PutProperty(IGPEnvironment* environment, const VARIANT& given) {
   if (!environment) return E_POINTER;
+  const Variant value = withItsPlace(*environment, given, m_environmentManager.get());
   if (value.vt == VT_NULL) {
     m_lastErrorKind = kUnknownName;
     m_lastErrorText = L"Input value not supplied";
