@@ -377,6 +377,21 @@ TEST_F(PackedToolboxes, MakeFileGeodatabasesWherePersonalOnesWereMade) {
       << narrow(text.view());
 }
 
+// Where a script sets a scratch workspace, it gets that of the machine that it runs on.
+TEST_F(PackedToolboxes, SetTheScratchWorkspaceOfTheirMachine) {
+  const auto tool = toolOf(qiroGPToolKindScript, L"Make", parametersOfCount());
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+      (L"import tovask\ntovask.env.overwriteOutput = True\ntovask.env.scratchWorkspace = '" +
+       folder.file(L"city.gdb") + L"'\nmade = tovask.CopyFeatures_sample('" + path(L"points") +
+       L"', '%scratchWorkspace%/made_in_scratch')\ntovask.SetParameterAsText(1, made.GetOutput(0))\n")
+          .c_str()));
+  ASSERT_OK(tool->Store());
+  ASSERT_OK(packToolbox()) << pendingError();
+  const std::string made = run(package / "v105/Town.tbx", L"Make", L"1");
+  EXPECT_TRUE(made.starts_with("/") && made.ends_with("/scratch/scratch.gdb/made_in_scratch")) << made;
+  EXPECT_EQ(made.find('%'), std::string::npos) << made;
+}
+
 // A script that lists its workspace finds the same elsewhere. What it makes there it reads by the name of a
 // place that each machine has.
 TEST_F(PackedToolboxes, ListTheSameDataElsewhere) {
@@ -847,10 +862,10 @@ class PackedTaskToolboxes : public PackedToolboxes {
     addTask(L"Where", L"points", parameterOf(L"points", L"GPString", valueOf(L"GPString", L"town")),
             {{L"town", points()}});
   }
-  HRESULT packTasks(bool forService) {
+  HRESULT packTasks(bool forService, bool converts = false) {
     ConsolidateProjectClass packing;
     return packing.ConsolidateTask(jobs.get(), true, true, package.wstring().c_str(), nullptr, false, false,
-                                   forService, false, L"", nullptr, nullptr, nullptr);
+                                   forService, converts, L"", nullptr, nullptr, nullptr);
   }
   // In a process of its own, where nothing of the source is left.
   void moveAway() {
@@ -924,6 +939,31 @@ TEST_F(PackedTaskToolboxes, BringTheirChoicesToServers) {
   moveAway();
   for (const char* const file : {"v101/package.tbx", "v101/package_sd.tbx"})
     EXPECT_EQ(runThere(file, "Where_jobs('town')"), "2\n");
+}
+
+// A geodatabase does not take every name that a shapefile has for its fields: what scripts say to tools
+// follows, and a warning names the rest.
+TEST_F(PackedTaskToolboxes, NameFieldsInScriptsAsThePackedDataDoes) {
+  const std::string lots = folder.path().string() + "/lots.shp";
+  test::run("ogr2ogr '" + lots + "' '" + file() + "' -sql 'SELECT Shape, NUM AS \"NUM-A\" FROM points'");
+  std::ofstream(folder.path() / "tally.py")
+      << "import tovask\ntovask.env.overwriteOutput = True\nwhere = '\"NUM-A\" > 2'\n"
+         "tovask.CopyFeatures_sample('" +
+             lots +
+             "', '%scratchFolder%/large_lots.shp', where)\n"
+             "rows = list(tovask.SearchCursor('%scratchFolder%/large_lots.shp'))\n"
+             "tovask.SetParameterAsText(2, len(rows))\nother = 'NUM-A of a row'\n";
+  addTasks();
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(packTasks(true, true)) << pendingError();
+  std::string told;
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) told += textOf(messages.get(), i) + "\n";
+  EXPECT_NE(told.find("'NUM_A'"), std::string::npos) << told;
+  moveAway();
+  EXPECT_EQ(runThere("v101/package.tbx", "Above_jobs('few')"), "2\n");
 }
 
 TEST_F(PackedTaskToolboxes, AreRefusedWithTasksThatCannotRun) {

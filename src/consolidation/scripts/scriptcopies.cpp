@@ -21,7 +21,9 @@
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/oldplaces.h"
+#include "src/consolidation/scripts/scriptfields.h"
 #include "src/consolidation/scripts/scripttexts.h"
+#include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/consolidation/warnings.h"
@@ -79,7 +81,9 @@ class NewTexts {
  public:
   // `path` is where the script lies here, or the toolbox that keeps it.
   NewTexts(Session& session, const String& path)
-      : session_(session), home_(path.EndsWithNoCase(L".py") ? kScriptFolder : kToolboxFolder) {
+      : session_(session),
+        fields_(session),
+        home_(path.EndsWithNoCase(L".py") ? kScriptFolder : kToolboxFolder) {
     places_.folder = FileSystemPath(path).GetPath();
     places_.outputs = &session.tools.outputs;
   }
@@ -110,14 +114,38 @@ class NewTexts {
         value = toolbox(text);
       } else if (flags & qiroScriptFindingTool) {
         value = tool(text);
-      } else if (length == -1) {
+      } else if (length == -1 && !namesFields(*finding)) {
         value = data(*finding, own.c_str(), text, flags);
       }
       if (!value.IsEmpty() && value != own.c_str()) check(finding->put_NewValue(value));
     }
+    for (const auto& finding : elementsOf<IScriptFinding>(findings))
+      if (namesFields(*finding)) putFields(*finding);  // when all data is known
   }
+  const ScriptFields& fields() const { return fields_; }
 
  private:
+  static ComPtr<IGPDataType> typeOf(IScriptFinding& finding) {
+    ComPtr<IGPDataType> type;
+    check(finding.get_DataType(type.out()));
+    return type;
+  }
+  static bool namesFields(IScriptFinding& finding) {
+    const auto type = typeOf(finding);
+    return type && (GeoprocessingUtil::IsExpressionDataType(type.get()) ||
+                    GeoprocessingUtil::IsFieldDataType(type.get()));
+  }
+  void putFields(IScriptFinding& finding) const {
+    std::int32_t flags = 0, length = 0;
+    BString own;
+    check(finding.get_Flags(&flags));
+    check(finding.get_Length(&length));
+    check(finding.get_Text(own.out()));
+    if (length != -1) return;
+    const String now = fields_.inText(own.c_str(), *typeOf(finding), flags & qiroScriptFindingCalculateField);
+    if (now != own.c_str()) check(finding.put_NewValue(literalOf(now)));
+  }
+
   // Data is named with its place in the package, wherever the workspace is. Who lists it needs all that is
   // there.
   String workspace(const String& path, bool isListed) {
@@ -158,12 +186,19 @@ class NewTexts {
 
   // `own` stands in the script, `text` is what it means.
   String data(IScriptFinding& finding, const String& own, const String& text, std::int32_t flags) {
-    ComPtr<IGPDataType> type;
-    check(finding.get_DataType(type.out()));
-    if (GeoprocessingUtil::IsExpressionDataType(type.get()) || GeoprocessingUtil::IsFieldDataType(type.get()))
-      return {};
+    const auto type = typeOf(finding);
+    if (const String name = ofMap(text, type); !name.IsEmpty()) return literalOf(name);
     const String place = packedPlace(text, type, flags);
     return place.IsEmpty() ? cells(own, type, flags) : expressionFor(session_, place);
+  }
+
+  // A layer or table of the open map, as tools of the package name it.
+  String ofMap(const String& text, const ComPtr<IGPDataType>& type) {
+    const bool isNamed = type && GeoprocessingUtil::IsLayerOrTableViewType(type.get()) &&
+                         (mapLayer(session_, text) || mapTable(session_, text));
+    ComPtr<IGPValue> value;
+    if (isNamed) check(type->CreateValue(text, value.out()));
+    return value ? textOf(packValue(session_, value).get()) : String();
   }
 
   // Where the tool finds it, or makes it; empty for a text that stays.
@@ -177,7 +212,10 @@ class NewTexts {
     if (path.IsEmpty() || staysOutside(path) || session_.folders.hold(path)) return {};
     if (isPlainFolder && (!(flags & qiroScriptFindingInTool) || holdsTooMuch(session_, path, places_.folder)))
       return {};
-    return packData(session_, path);
+    if (!session_.options.stagingLayout) packWhatShows(session_, path, L"", true);
+    const String copy = packData(session_, path);
+    if (!copy.IsEmpty()) fields_.add(path, copy);
+    return copy;
   }
 
   // A tool takes lists and tables as one text. There the package has a name that no quotes can break.
@@ -199,6 +237,7 @@ class NewTexts {
   }
 
   Session& session_;
+  ScriptFields fields_;
   const String home_;  // as the script says it
   ScriptPlaces places_;
   ComPtr<IArray> toolboxes_ = create<IArray>(CLSID_Array);
@@ -230,8 +269,10 @@ String packedText(Session& session, const String& path, const String& script) {
   ComPtr<IArray> findings;
   BString text;
   check(parser->Parse(path, script, VARIANT_FALSE, nullptr, findings.out()));
-  NewTexts(session, path).put(findings.get());
+  NewTexts texts(session, path);
+  texts.put(findings.get());
   check(parser->RebuildText(script, findings.get(), text.out()));
+  texts.fields().warnOfOldNames(path, text.c_str());
   return withoutOldPlaces(session, path, *findings, text.c_str());
 }
 
