@@ -219,12 +219,15 @@ void Connection::restoreSettings() {
 
 // Nothing here may be found by the user's path: others may have put functions and operators there.
 void Connection::readUserSettings() {
-  const Answer found =
-      ask("SELECT pg_catalog.current_setting('search_path'), pg_catalog.current_setting('TimeZone'), "
-          "pg_catalog.current_schema(), pg_catalog.current_schemas(false), (SELECT "
-          "pg_catalog.quote_ident(n.nspname) "
-          "FROM pg_catalog.pg_extension e JOIN pg_catalog.pg_namespace n ON n.oid OPERATOR(pg_catalog.=) "
-          "e.extnamespace WHERE e.extname OPERATOR(pg_catalog.=) 'postgis'::pg_catalog.name)");
+  const Answer found = ask(
+      "SELECT pg_catalog.current_setting('search_path'), pg_catalog.current_setting('TimeZone'), "
+      "pg_catalog.current_schema(), pg_catalog.current_schemas(false), (SELECT "
+      "pg_catalog.quote_ident(n.nspname) "
+      "FROM pg_catalog.pg_extension e JOIN pg_catalog.pg_namespace n ON n.oid OPERATOR(pg_catalog.=) "
+      "e.extnamespace WHERE e.extname OPERATOR(pg_catalog.=) 'postgis'::pg_catalog.name), "
+      "pg_catalog.concat('server ', pg_catalog.date_part('epoch', pg_catalog.pg_postmaster_start_time()), "
+      "' ', (SELECT d.oid FROM pg_catalog.pg_database d WHERE d.datname OPERATOR(pg_catalog.=) "
+      "pg_catalog.current_database()))");
   const AnswerRow row = found[0];
   const std::string path = row.utf8(0);
   usersNames_ = "SET LOCAL search_path = " + (path.empty() ? "''" : path) + "; ";
@@ -232,6 +235,7 @@ void Connection::readUserSettings() {
   schema_ = row.utf8(2);
   schemas_ = row.utf8(3);
   if (!row.isNull(4)) postgis_ = row.utf8(4) + ".";
+  identity_ = row.utf8(5);
 }
 
 bool Connection::hasFailedTransaction() const { return PQtransactionStatus(handle_) == PQTRANS_INERROR; }

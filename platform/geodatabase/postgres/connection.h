@@ -156,6 +156,8 @@ class Connection {
   bool wake();
   std::string parameter(const char* name) const;          // what the server reports: "server_version"
   const std::wstring& server() const { return server_; }  // "database 'city' on 'db.example.org'"
+  // One text for all ways to reach the database; another one once its server has been started anew.
+  const std::string& identity() const { return identity_; }
   std::wstring database() const;
   std::wstring user() const;
 
@@ -183,7 +185,7 @@ class Connection {
   std::optional<std::chrono::steady_clock::time_point> restsSince_;
   bool isStopped_ = false;          // the statement, by the running tool's cancel
   mutable std::wstring lastWords_;  // of a failure
-  std::string settings_, asUser_, usersNames_, schema_, schemas_, postgis_;
+  std::string settings_, asUser_, usersNames_, schema_, schemas_, postgis_, identity_;
   MomentaryTruth hasOwnTables_;
 };
 

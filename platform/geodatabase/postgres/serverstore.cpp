@@ -82,6 +82,7 @@ ServerStore::ServerStore(ServerLogin login)
   Connection& connection = session->connection();
   info_ = {DbmsKind::postgresql, connection.database(), connection.user(), fromUtf8(connection.schema()),
            login_.connection};
+  identity_ = fromUtf8(connection.identity());
   free_.push_back(std::move(session));
 }
 

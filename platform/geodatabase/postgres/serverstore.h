@@ -44,6 +44,7 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   qiroWorkspaceType type() const override { return qiroRemoteDatabaseWorkspace; }
   CLSID factory() const override { return login_.factory; }
   const ServerInfo* server() const override { return &info_; }
+  std::wstring identity() const override { return identity_; }
 
   NameRules nameRules() const override;
 
@@ -148,6 +149,7 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   const ServerLogin login_;
   const std::string connectionFile_;  // which one it was, and when it was written
   ServerInfo info_;
+  std::wstring identity_;
   ServerLocks locks_;
   References references_;
   std::atomic<std::uint64_t> generation_ = 1;

@@ -1,10 +1,13 @@
 // What a kind of workspace need not be able to do.
 #include "platform/geodatabase/store/rowstore.h"
-#include "platform/os/canonicalpath.h"
+
+#include <sys/stat.h>
 
 #include <algorithm>
 
 #include "platform/geodatabase/store/shapes.h"
+#include "platform/os/canonicalpath.h"
+#include "platform/os/utf8.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {
@@ -104,7 +107,12 @@ void WorkspaceStore::deleteDomain(std::wstring_view) { refuse(L"hold domains"); 
 void WorkspaceStore::createRelationship(const RelationshipInfo&) { refuse(L"hold relationships"); }
 std::unique_ptr<AsideDataset> WorkspaceStore::setAside(std::wstring_view) { refuse(L"set datasets aside"); }
 std::wstring WorkspaceStore::identity() const {
-  return type() == qiroInMemoryWorkspace ? path() : canonicalPath(path());
+  if (type() == qiroInMemoryWorkspace) return path();
+  struct stat found = {};
+  const bool hasOtherNames =
+      stat(toUtf8(path()).c_str(), &found) == 0 && S_ISREG(found.st_mode) && found.st_nlink > 1;
+  return hasOtherNames ? L"file " + std::to_wstring(found.st_dev) + L" " + std::to_wstring(found.st_ino)
+                       : canonicalPath(path());
 }
 void WorkspaceStore::keepObject(std::wstring_view, const KeptObject&) {
   refuse(L"keep drawings and settings");

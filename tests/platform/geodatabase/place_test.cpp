@@ -25,7 +25,7 @@ class Places : public ::testing::Test {
     run(lots + "; ogr2ogr lots.shp rows.csv -oo X_POSSIBLE_NAMES=a -oo Y_POSSIBLE_NAMES=x 2>&1");
     run("ogr2ogr -f GPKG city.gpkg lots.shp && ogr2ogr -update city.gpkg lots.shp -nln Roads");
     run("gdal_create -q -of GTiff -outsize 3 3 dem.tif && ln -s lots.shp linked.shp && mkdir sub SUB && "
-        "ln -s . same && mkdir -p far/off && ln -s far/off up");
+        "ln -s . same && mkdir -p far/off && ln -s far/off up && ln city.gpkg hard.gpkg");
   }
   Place at(const wchar_t* text) const { return Place::at(text, folder.path().wstring().c_str()); }
 
@@ -51,6 +51,7 @@ TEST_F(Places, AreTheSameHoweverTheyAreWritten) {
       {L"city.gpkg/lots", L"city.gpkg/./lots", true},
       {L"city.gpkg/lots", L"city.gpkg//water/../lots", true},
       {L"city.gpkg/lots", L"city.gpkg/Roads", false},
+      {L"city.gpkg/lots", L"hard.gpkg/lots", true},
       {L"city.gpkg/../lots.shp", L"lots.shp", true},
       {L"city.gpkg/water/../../new.shp", L"new.shp", true},
       {L"up/../lots.shp", L"lots.shp", false},
@@ -100,6 +101,36 @@ TEST_F(Places, AreFreeWhereNothingHasTheName) {
     EXPECT_FALSE(at((L"city.gpkg/" + std::wstring(name)).c_str()).isFree()) << toUtf8(name);
   for (const wchar_t* const name : {L"lots2", L"quick0", L"../new.shp"})
     EXPECT_TRUE(at((L"city.gpkg/" + std::wstring(name)).c_str()).isFree()) << toUtf8(name);
+}
+
+// Who has two files for one server, or writes a table's whole name, means the same table.
+TEST_F(GeodatabaseOnServer, PlacesAreTheSameHoweverTheyAreWritten) {
+  ASSERT_EQ(
+      ask(R"(CREATE TABLE "it's ""odd""" (id int); CREATE TABLE "Roads" (id int); CREATE TABLE roads (id int))"),
+      "");
+  const fs::path file = toUtf8(path());
+  const std::wstring other = folder.file(L"other.pld"), name = fromUtf8(onServer->name());
+  fs::copy_file(file, toUtf8(other));
+  const auto in = [](const std::wstring& place, const wchar_t* table) {
+    return Place::at((place + L"/" + table).c_str(), L"");
+  };
+  constexpr struct {
+    const wchar_t *one, *other;
+    bool same;
+  } kCases[] = {{L"Roads", L"Roads", true},
+                {L"Roads", L"public.Roads", true},
+                {L"Roads", L"roads", false},
+                {L"ROADS", L"roads", true},
+                {L"it's \"odd\"", L"public.IT'S \"odd\"", true},
+                {L"new", L"public.NEW", true},
+                {L"new", L"newer", false}};
+  for (const auto& each : kCases) {
+    EXPECT_EQ(in(path(), each.one) == in(other, each.other), each.same)
+        << toUtf8(each.one) << toUtf8(each.other);
+    EXPECT_EQ(in(path(), each.one) == in(path(), each.other), each.same) << toUtf8(each.other);
+  }
+  EXPECT_TRUE(in(path(), L"Roads") == in(path(), (name + L".public.Roads").c_str()));
+  EXPECT_TRUE(Place::of(workspace.get()) == Place::at(other.c_str(), L""));
 }
 
 }  // namespace
