@@ -48,6 +48,7 @@ constexpr const wchar_t* kTools[] = {
     L"RepairVersionMetadata",
     L"DiagnoseVersionTables",
     L"RepairVersionTables",
+    L"CreateRasterType",
     L"GPConfigureGDBLogFileTables",
 };
 

@@ -8,6 +8,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/place.h"
 #include "src/consolidation/maps/layercopy.h"
+#include "src/consolidation/privateplaces.h"
 #include "src/utilities/report.h"
 
 namespace qiro::consolidation {
@@ -125,7 +126,7 @@ ComPtr<IStandaloneTable> packMapTable(Session& session, const ComPtr<IStandalone
 
 void packWhatShows(Session& session, const String& path, const String& parameter, bool withData) {
   const auto map = openMap(session);
-  if (!map) return;
+  if (!map || (withData && !mayBring(session, path))) return;
   const Place data = Place::at(path, L"");
   if (const auto layer = layerShowing(*map, data)) {
     const auto copy = packMapLayer(session, layer, nameOf(*layer), withData);

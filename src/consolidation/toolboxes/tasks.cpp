@@ -48,7 +48,8 @@ class TaskParameter {
                          : packValue(session_, value, {.mayBeMissing = true}));
     check(query<IGPParameter3>(parameter_)->get_SymbologyLayer(symbology.out()));
     if (!symbology.IsEmpty())
-      check(query<IGPParameterEdit3>(parameter_)->put_SymbologyLayer(packFile(session_, symbology.c_str())));
+      check(query<IGPParameterEdit3>(parameter_)
+                ->put_SymbologyLayer(packSymbology(session_, symbology.c_str())));
   }
   void putPreset(const ComPtr<IGPValue>& value) {
     check(query<IGPParameterEdit>(parameter_)->putref_Value(value.get()));

@@ -39,13 +39,12 @@ String pathOf(IGPToolbox* toolbox) {
   return path.c_str();
 }
 
-}  // namespace
-
-String packFile(Session& session, const String& path) {
+// Each file once, whoever names it. What lies at an address stays there.
+String packFile(Session& session, const String& path, const String& folder) {
   if (path.IsEmpty() || isAddress(path)) return path;
   const auto [known, isNew] = session.tools.files.emplace(canonicalPath(path.view()), String());
   if (!isNew || !mayBring(session, path)) return known->second;
-  const String copy = freeFile(session.folders.release(), FileSystemPath(path).GetFile());
+  const String copy = freeFile(folder, FileSystemPath(path).GetFile());
   const HRESULT hr = answer([&] {
     if (path.EndsWithNoCase(L".lyr") && FileExists(path.view()))
       copyDocument(session, path, copy);
@@ -58,6 +57,16 @@ String packFile(Session& session, const String& path) {
   if (!path.EndsWithNoCase(L".lyr") && readFile(copy.view(), text))
     warnOfMention(session, L"The file '" + FileSystemPath(path).GetFile() + L"'", fromUtf8(text));
   return known->second = copy;
+}
+
+String packHelp(Session& session, const BString& path) {
+  return packFile(session, path.c_str(), session.folders.commonData());
+}
+
+}  // namespace
+
+String packSymbology(Session& session, const String& path) {
+  return packFile(session, path, session.folders.release());
 }
 
 namespace {
@@ -99,7 +108,7 @@ ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source, const Strin
             ->OpenFromFile(session.folders.release(), 0, folder.out()));
   check(
       query<IToolboxWorkspace>(folder)->CreateToolbox(FileSystemPath(path).GetBaseName(), alias, made.out()));
-  if (!help.IsEmpty()) check(made->SetHelp(packFile(session, help.c_str()), context));
+  if (!help.IsEmpty()) check(made->SetHelp(packHelp(session, help), context));
   return made;
 }
 
@@ -161,7 +170,8 @@ void packDefaults(Session& session, IGPTool& tool) {
     if (domain) check(query<IGPParameterEdit>(parameter)->putref_Domain(packChoices(session, domain).get()));
     check(query<IGPParameter3>(parameter)->get_SymbologyLayer(symbology.out()));
     if (!symbology.IsEmpty())
-      check(query<IGPParameterEdit3>(parameter)->put_SymbologyLayer(packFile(session, symbology.c_str())));
+      check(
+          query<IGPParameterEdit3>(parameter)->put_SymbologyLayer(packSymbology(session, symbology.c_str())));
   }
   check(own->putref_Parameters(parameters.get()));
 }
@@ -223,7 +233,7 @@ void packModel(Session& session, IGPModelTool& tool) {
     BString drawn;
     const auto symbology = query<IMdVariableSymbology>(variable);
     check(symbology->get_SymbologyLayer(drawn.out()));
-    if (!drawn.IsEmpty()) check(symbology->put_SymbologyLayer(packFile(session, drawn.c_str())));
+    if (!drawn.IsEmpty()) check(symbology->put_SymbologyLayer(packSymbology(session, drawn.c_str())));
     check(GPFunctionBase::UnpackGPValue(variable.get(), value.out()));
     if (!value) continue;
     const bool isMade = made.contains(query<IUnknown>(variable).get());
@@ -291,7 +301,7 @@ ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
   warnOfMention(session, L"The description of '" + String(name.c_str()) + L"'",
                 std::wstring(description.view()));
   check(copy->get_HelpFile(help.out()));
-  if (!help.IsEmpty()) check(copy->put_HelpFile(packFile(session, help.c_str())));
+  if (!help.IsEmpty()) check(copy->put_HelpFile(packHelp(session, help)));
   packDefaults(session, *copy);
   if (const auto model = query<IGPModelTool>(copy)) packModel(session, *model);
   if (const auto script = query<IGPScriptTool>(copy)) packScriptOf(session, *script);
