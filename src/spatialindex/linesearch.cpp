@@ -124,12 +124,15 @@ std::optional<LineSearch::Match> LineSearch::matchOf(std::int32_t key, const Sto
   if (!(found.distance <= limit)) return std::nullopt;
   Match match{found.distance, piece.featureId, found.onA, found.onB, piece.box()};
   const bool counts = !wanted_.ids && (wanted_.rows || isBetter(match));
-  if (counts && match.distance == 0 && prepared.shape.dimension() > 0) placeInShared(prepared.shape, match);
+  if (counts && match.distance == 0 && prepared.shape.dimension() > 0) placeInShared(prepared, match);
   return match;
 }
 
-void LineSearch::placeInShared(const Shape& feature, Match& match) const {
-  const Shape shared = query_.isPoint() ? query_.shape() : sharedBy(query_.shape(), feature);
+void LineSearch::placeInShared(PreparedPiece& feature, Match& match) const {
+  const WKSEnvelope box = query_.shape().extent();
+  const Shape shared = query_.isPoint()
+                           ? query_.shape()
+                           : sharedBy(query_.around(match.box), feature.cuts.around(feature.shape, box));
   if (shared.isEmpty()) return;
   match.onQuery = match.onFeature = placeIn(shared);
   match.box = shared.extent();

@@ -19,12 +19,15 @@ class LineQuery {
   // The query is A. Infinitely far beyond the limit.
   Separation to(const Segment& segment, double limit);
   Separation to(PreparedPiece& piece, double limit);
+  // What lies in the box of it, and perhaps more.
+  const Shape& around(const WKSEnvelope& box) { return cuts_.around(shape_, box); }
 
  private:
   Outline<PlanarMetric>& outline();
 
   const Shape& shape_;
   std::optional<Outline<PlanarMetric>> outline_;
+  ShapeCuts cuts_;
 };
 
 class LineSearch {
@@ -60,7 +63,7 @@ class LineSearch {
   std::optional<Match> matchOf(std::int32_t key, const StoredPieces::Piece& piece, double limit);
   std::optional<Match> snapped(const Shape& shape) const;
   bool isBetter(const Match& match) const;
-  void placeInShared(const Shape& feature, Match& match) const;
+  void placeInShared(PreparedPiece& feature, Match& match) const;
 
   LineQuery& query_;
   StoredPieces& pieces_;

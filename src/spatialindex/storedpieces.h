@@ -10,6 +10,7 @@
 #include "platform/geometry/outline.h"
 #include "platform/geometry/planarmetric.h"
 #include "src/spatialindex/geometrycache.h"
+#include "src/spatialindex/shapecuts.h"
 
 namespace qiro::Geometry_index {
 
@@ -18,6 +19,7 @@ struct PreparedPiece {
 
   Shape shape;
   Outline<PlanarMetric> outline;
+  ShapeCuts cuts;
 };
 
 class StoredPieces {
