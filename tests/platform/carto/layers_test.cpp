@@ -1,8 +1,10 @@
+#include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
 
 #include <filesystem>
 
 #include "platform/com/clone.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/geodatabase/table.h"
 #include "platform/gp/fieldvalues.h"
@@ -241,6 +243,57 @@ TEST_F(Layers, GroupsHoldTheLayersThemselvesAndCopyThem) {
   std::int32_t count = -1;
   ASSERT_OK(query<ICompositeLayer>(memberOf(copy))->get_Count(&count));
   EXPECT_EQ(count, 1);
+}
+
+// The rows that were selected are gone, and their ids mean others.
+TEST_F(Layers, GoOnWithDataThatAnotherProgramHasWrittenAnew) {
+  const auto layer = pointLayer();
+  const auto notes = createPoints(L"notes", 4), other = createPoints(L"other", 3);
+  const auto view = create<IStandaloneTable>(CLSID_StandaloneTable);
+  ASSERT_OK(view->putref_Table(notes.get()));
+  ComPtr<IFeatureClass> points;
+  ComPtr<IRelationshipClass> related;
+  ComPtr<ISelectionSet> some, selection, found;
+  ComPtr<ICursor> rows;
+  ASSERT_OK(query<IFeatureLayer>(layer)->get_FeatureClass(points.out()));
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(notes).get(), L"NUM",
+                                        query<IObjectClass>(points).get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToMany, related.out()));
+  ASSERT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftInnerJoin));
+  ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"points.NUM > 0"));
+  const auto shown = [&] {
+    ComPtr<ITable> table;
+    EXPECT_OK(query<IDisplayTable>(layer)->get_DisplayTable(table.out()));
+    return valuesOf(table.get(), L"notes.NAME", where(L"points.NUM > 0").get());
+  };
+  ASSERT_OK(select(layer.get(), L"points.NUM = 2"));
+  ASSERT_OK(notes->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, some.out()));
+  ASSERT_OK(query<ITableSelection>(view)->putref_SelectionSet(some.get()));
+  EXPECT_EQ(shown(), "p1 p2 p3");
+
+  const auto write = [&](const std::string& name) {
+    const std::string command = "ogr2ogr -update -overwrite -nln " + name + " " + file() + " " + file();
+    ASSERT_EQ(std::system((command + " other").c_str()), 0);
+  };
+  write("notes");  // what is joined does not say which rows are selected
+  EXPECT_EQ(shown(), "p1 p2");
+  EXPECT_EQ(selected(layer.get()), "3");
+  ASSERT_OK(query<ITableSelection>(view)->get_SelectionSet(selection.out()));
+  EXPECT_TRUE(FAILED(selection->Search(nullptr, VARIANT_TRUE, rows.out())));
+  EXPECT_NE(pendingError().find("Select them again"), std::string::npos);
+
+  write("points");
+  EXPECT_EQ(shown(), "p1 p2");
+  for (const auto& each : {layer, cloneOf(layer)}) {
+    ASSERT_OK(query<ILayerSelection>(each)->get_SelectionSet(selection.out()));
+    ASSERT_TRUE(selection);
+    EXPECT_TRUE(FAILED(
+        selection->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, found.out())));
+    EXPECT_TRUE(FAILED(select(each.get(), L"points.NUM = 1", qiroSelectionResultAdd)));
+    EXPECT_OK(select(each.get(), L"points.NUM = 1"));
+    EXPECT_EQ(selected(each.get()), "2");
+  }
 }
 
 TEST_F(Layers, StandaloneTablesKeepTheirQueryAndSelection) {
