@@ -24,6 +24,7 @@
 #include "platform/gp/messages.h"
 #include "platform/gp/rastervalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/replacedoutputs.h"
 
 namespace qiro {
 namespace {
@@ -161,6 +162,17 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
   }
 }
 
+ComPtr<ISelectionSet> ownSelectionOf(IUnknown* object) {
+  ComPtr<ISelectionSet> selection;
+  if (const auto layer = query<ILayerSelection>(object)) layer->get_SelectionSet(selection.out());
+  if (const auto table = query<ITableSelection>(object)) table->get_SelectionSet(selection.out());
+  return selection;
+}
+void select(IUnknown* object, ISelectionSet* selection) {
+  if (const auto layer = query<ILayerSelection>(object)) layer->putref_SelectionSet(selection);
+  if (const auto table = query<ITableSelection>(object)) table->putref_SelectionSet(selection);
+}
+
 // Tools say in words of their own that they cannot use such an input.
 void tellOfReplacedData(IGPValue* value, IGPMessages* messages) {
   try {
@@ -219,7 +231,7 @@ void tellOfReplacedData(IArray* parameters, IGPMessages* messages) {
   forEachInput(parameters, messages, tellOfReplacedData);
 }
 
-void forgetSelectionsOfOutputs(IArray* parameters) {
+void forgetSelectionsOfOutputs(IArray* parameters, ReplacedOutputs& replaced) {
   const auto objects = newestFirst();
   if (objects.empty()) return;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
@@ -235,9 +247,12 @@ void forgetSelectionsOfOutputs(IArray* parameters) {
     const Place place = placeOfWords(textOf(value.get()));
     for (const auto& object : objects) {
       if (!isMadeFor(object.get(), place)) continue;
-      if (!wordsOfLayer(object.get()).IsEmpty()) removeKnownLayer(object.get());
-      if (const auto layer = query<ILayerSelection>(object)) layer->Clear();
-      if (const auto table = query<ITableSelection>(object)) table->Clear();
+      const bool isRemoved = !wordsOfLayer(object.get()).IsEmpty() && removeKnownLayer(object.get());
+      replaced.whenBack([object, isRemoved, selection = ownSelectionOf(object.get())] {
+        if (isRemoved) add(object.get());
+        select(object.get(), selection.get());
+      });
+      select(object.get(), nullptr);
     }
   }
 }

@@ -43,12 +43,20 @@ bool ReplacedOutputs::mayReplace(const Place& place) const {
 HRESULT ReplacedOutputs::finish(HRESULT result, IGPMessages* messages) {
   if (SUCCEEDED(result) && !outer_) {
     if (const HRESULT kept = discard(messages); FAILED(kept)) result = kept;
+    if (SUCCEEDED(result)) whenBack_.clear();
   } else if (SUCCEEDED(result)) {
     for (Replacement& replacement : std::exchange(replacements_, {})) outer_->add(std::move(replacement));
+    for (auto& step : std::exchange(whenBack_, {})) whenBack(std::move(step));
   }
   const KeptError why;  // the tool failed
   restore(messages);
   return result;
+}
+
+void ReplacedOutputs::whenBack(std::function<void()> step) {
+  if (!outer_) return;
+  const std::lock_guard lock(outer_->mutex_);
+  outer_->whenBack_.push_back(std::move(step));
 }
 
 // The latest first: it may lie in the transaction of an earlier one.
@@ -70,6 +78,8 @@ void ReplacedOutputs::restore(IGPMessages* messages) {
                             L"' could not get its place back yet: it does when its workspace is opened next.")
                                .c_str());
   replacements_.clear();
+  const auto steps = std::exchange(whenBack_, {});
+  for (const auto& step : std::views::reverse(steps)) step();
 }
 
 }  // namespace qiro

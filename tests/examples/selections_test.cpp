@@ -3,6 +3,7 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/utilities.h"
 #include "qiro/support/latebound.h"
+#include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/environment.h"
 #include "tests/support/geodatabase.h"
 
@@ -58,6 +59,30 @@ TEST_F(Selections, HoldForTheirDataAlone) {
     EXPECT_EQ(rows(place.words), 6);
     call(L"DeleteFeatures_sample", {lots});
     EXPECT_EQ(rows(place.words), 0) << narrow(place.words);
+  }
+}
+
+// A tool may run others, write the data anew with one of them, and fail then.
+TEST_F(Selections, AreBackWithTheirData) {
+  const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
+  const struct {
+    std::wstring workspace;
+    const wchar_t* lots;
+  } places[] = {{path(), L"lots"}, {folder.path().wstring(), L"lots.shp"}, {path(), L"in_memory/lots"}};
+  for (const auto& place : places) {
+    const Variant lots(place.lots);
+    gp.put(L"workspace", place.workspace.c_str());
+    call(L"CopyFeatures_sample", {all, lots});
+    call(L"SelectByLocation_sample", {lots, L"INTERSECT", near});
+    {
+      ReplacedOutputs outer;
+      call(L"CopyFeatures_sample", {near, lots});
+      call(L"SelectByLocation_sample", {lots, L"INTERSECT", near});
+      EXPECT_EQ(outer.finish(E_FAIL, nullptr), E_FAIL);
+    }
+    EXPECT_EQ(rows(place.lots), 6) << narrow(place.lots);
+    call(L"DeleteFeatures_sample", {lots});
+    EXPECT_EQ(rows(place.lots), 5) << narrow(place.lots);
   }
 }
 

@@ -10,6 +10,7 @@
 // inner object that succeeds leaves the last word to the outer one.
 #pragma once
 
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -37,6 +38,8 @@ class ReplacedOutputs final : public ReplacingRun {
   // Answers the result that it was given, or why the new outputs cannot be kept. What can neither go nor come
   // back is named in the messages.
   HRESULT finish(HRESULT result, IGPMessages* messages);
+  // After a finish: what is to be done when an outer tool fails and the old outputs come back all the same.
+  void whenBack(std::function<void()> step);
 
  private:
   HRESULT discard(IGPMessages* messages);
@@ -46,6 +49,7 @@ class ReplacedOutputs final : public ReplacingRun {
   std::optional<bool> overwrite_;
   mutable std::mutex mutex_;  // other threads may work for the run
   std::vector<Replacement> replacements_;
+  std::vector<std::function<void()>> whenBack_;
 };
 
 }  // namespace qiro

@@ -2,6 +2,7 @@
 
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
@@ -10,6 +11,7 @@ bool isReplaced(IUnknown* data) {
   const auto held = query<ITable>(data);
   auto* const table = dynamic_cast<TableObject*>(held.get());
   if (!table || !table->store().isInPlace()) return table != nullptr;
+  if (Replacement::isAside(table->info()->name)) return true;  // it may come back
   const store::WorkspaceStore& workspace = table->workspace().store();
   return !workspace.server() && !workspace.isInPlace();
 }
