@@ -1,5 +1,6 @@
 // Where rasters of an analysis come from and go: workspaces, and free names in them.
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
 #include "platform/raster/analysisutil.h"
@@ -45,14 +46,8 @@ String GEOUTIL_GetWorkspacePathName(IWorkspace* workspace, bool withSeparator) {
 
 std::int32_t GEOUTIL_IsSameWorkspace(IWorkspace* one, IWorkspace* other) {
   if (!one || !other) return 0;
-  if (isSameObject(one, other)) return 1;
-  // A folder is a workspace for each kind of files, however its path is written.
-  const String path = GEOUTIL_GetWorkspacePathName(one, false);
-  const String otherPath = GEOUTIL_GetWorkspacePathName(other, false);
-  std::error_code unknown;
-  const bool isSame =
-      std::filesystem::equivalent(toSystemPath(path.view()), toSystemPath(otherPath.view()), unknown);
-  return !path.IsEmpty() && (unknown ? path.CompareNoCase(otherPath) == 0 : isSame);
+  // A folder is a workspace for each kind of files.
+  return isSameObject(one, other) || Place::of(one) == Place::of(other);
 }
 
 std::int32_t GEOUTIL_IsReadOnlyFolder(const wchar_t* path) {

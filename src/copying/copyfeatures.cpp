@@ -24,6 +24,7 @@
 #include "src/copying/rowcopy.h"
 #include "src/outputs/fieldlists.h"
 #include "src/outputs/workspaces.h"
+#include "src/toolbase/placeofvalue.h"
 
 namespace qiro {
 namespace {
@@ -447,16 +448,12 @@ HRESULT CheckOutputIsNotInput(IArray* values, std::int32_t input, std::int32_t o
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   const auto errors = query<IGPErrorService>(utilities);
   ComPtr<IGPValue> from, to;
-  ComPtr<IUnknown> source, target;
-  VARIANT_BOOL exists = VARIANT_FALSE;
   if (!errors) return E_FAIL;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(values, input, from.out()));
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(values, output, to.out()));
   // What is not there, or not yet, is the matter of other tests.
-  if (!from || !to || FAILED(utilities->Exists(to.get(), &exists)) || !exists ||
-      FAILED(utilities->OpenDataset(from.get(), source.out())) ||
-      FAILED(utilities->OpenDataset(to.get(), target.out())) || !isSameObject(source, target))
-    return S_OK;
+  const Place target = placeOfValue(*utilities, to.get());
+  if (!target.existing() || placeOfValue(*utilities, from.get()) != target) return S_OK;
   return errors->ReplaceByCode(qiroGPMessageTypeError, kSameOutput, output, messages);
 }
 

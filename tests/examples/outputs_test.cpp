@@ -86,6 +86,19 @@ TEST_P(ToolRuns, AnOutputReplacesATableAndNothingElse) {
   EXPECT_EQ(classes, 2);  // what was replaced is gone
 }
 
+TEST_P(ToolRuns, AnOutputIsNotTheInputByAnotherWay) {
+  const bool isFile = kind() == Kind::file;
+  const std::filesystem::path own = toUtf8(path()),
+                              other = folder.path() / (isFile ? "other.gdb" : "other.pld");
+  if (isFile)
+    std::filesystem::create_directory_symlink(own, other);
+  else
+    std::filesystem::copy_file(own, other);
+  EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", other.wstring() + L"/PLACES"})));
+  EXPECT_TRUE(tells("the same dataset")) << told;
+  EXPECT_EQ(rowsIn("places"), "3");
+}
+
 TEST_P(ToolRuns, ACommandLineHasTheSettingsOfItsScript) {
   LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
   Variant answer;
