@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "platform/geodatabase/place.h"
+#include "platform/os/foldernames.h"
 
 namespace qiro {
 
@@ -16,7 +17,8 @@ class TakenNames {
   bool has(const String& name) const;
 
  private:
-  std::unordered_set<std::wstring> names_;  // in small letters
+  std::shared_ptr<const FolderNames> files_;  // where files lie
+  std::unordered_set<std::wstring> names_;    // in small letters
 };
 
 }  // namespace qiro

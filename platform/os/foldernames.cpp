@@ -33,15 +33,19 @@ struct FolderState {
   bool isSettled() const {
     timespec now{};
     ::clock_gettime(CLOCK_REALTIME_COARSE, &now);  // the one that stamps those on disks
-    return now.tv_sec * kSecond + now.tv_nsec - changed > tick();
+    const std::int64_t since = now.tv_sec * kSecond + now.tv_nsec - changed;
+    // Newer systems take a finer clock when somebody has looked at the folder since its last change, as has
+    // been done here: then the next change has a time of its own too.
+    const bool hasFineTime = since < 0 && isOnDisk();
+    return hasFineTime || since > tick();
   }
 
  private:
   static constexpr std::int64_t kSecond = 1'000'000'000, kHundredth = kSecond / 100;
+  bool isOnDisk() const { return major(device) != 0; }  // others, of a network say, may have another clock
   std::int64_t tick() const {
     if (changed % kSecond == 0) return 2 * kSecond;
-    const bool isOnDisk = major(device) != 0;  // others, of a network say, may have another clock
-    return isOnDisk && changed % kHundredth != 0 ? 0 : 2 * kHundredth;
+    return isOnDisk() && changed % kHundredth != 0 ? 0 : 2 * kHundredth;
   }
 };
 
@@ -69,35 +73,16 @@ std::string inSmallLetters(std::string name) {
 }
 
 // What was read of the folders that were asked about last.
-template <class Names>
 class KnownFolders {
  public:
-  using Read = std::shared_ptr<const Names> (*)(const fs::path& folder, std::error_code& error);
+  using Names = std::shared_ptr<const FolderNames>;
 
-  static std::shared_ptr<const Names> namesIn(const fs::path& folder, Read read, std::error_code& error) {
-    static auto& known = *new KnownFolders;  // outlives objects that are released at the very end
-    // What is read of a folder that may have changed just now is good for once.
-    const auto state = stateOf(folder);
-    const bool isSettled = state && state->isSettled();
-    auto names = isSettled ? known.find(*state) : nullptr;
-    if (names) return names;
-    names = read(folder, error);
-    if (isSettled && !error) known.add(*state, names);
-    return names;
-  }
-
- private:
-  struct Folder {
-    FolderState state;
-    std::shared_ptr<const Names> names;
-  };
-
-  std::shared_ptr<const Names> find(const FolderState& state) {
+  Names find(const FolderState& state) {
     const std::lock_guard lock(mutex_);
     const auto known = std::ranges::find(folders_, state, &Folder::state);
     return known == folders_.end() ? nullptr : known->names;
   }
-  void add(const FolderState& state, std::shared_ptr<const Names> names) {
+  void add(const FolderState& state, Names names) {
     constexpr std::size_t kMost = 4;
     const std::lock_guard lock(mutex_);
     std::erase_if(folders_, [&](const Folder& old) {
@@ -107,43 +92,91 @@ class KnownFolders {
     if (folders_.size() > kMost) folders_.pop_back();
   }
 
+ private:
+  struct Folder {
+    FolderState state;
+    Names names;
+  };
   std::mutex mutex_;
   std::deque<Folder> folders_;
 };
 
-std::shared_ptr<const std::vector<std::wstring>> readFiles(const fs::path& folder, std::error_code& error) {
-  std::vector<std::wstring> files;
-  for (const auto& entry : fs::directory_iterator(folder, error)) {
-    std::error_code ignored;
-    if (!entry.is_directory(ignored)) files.push_back(fromUtf8(entry.path().filename().string()));
-  }
-  std::ranges::sort(files);
-  return std::make_shared<const std::vector<std::wstring>>(std::move(files));
+std::unique_ptr<DIR, int (*)(DIR*)> opened(const fs::path& folder, std::error_code& error) {
+  DIR* const entries = ::opendir(folder.c_str());
+  error = entries ? std::error_code() : std::error_code(errno, std::generic_category());
+  return {entries, [](DIR* open) { return open ? ::closedir(open) : 0; }};
 }
 
-using Entries = std::unordered_map<std::string, std::string>;  // by their names in small letters
-
-std::shared_ptr<const Entries> readEntries(const fs::path& folder, std::error_code& error) {
-  const auto names = std::make_shared<Entries>();
-  const std::unique_ptr<DIR, int (*)(DIR*)> entries(::opendir(folder.c_str()), ::closedir);
-  if (!entries) error.assign(errno, std::generic_category());
-  while (const dirent* const entry = entries ? ::readdir(entries.get()) : nullptr)
-    names->try_emplace(inSmallLetters(entry->d_name), entry->d_name);
-  return names;
+bool isFile(const fs::path& folder, const dirent& entry) {
+  if (entry.d_type == DT_DIR) return false;
+  std::error_code ignored;
+  const bool mayBeFolder = entry.d_type == DT_LNK || entry.d_type == DT_UNKNOWN;
+  return !mayBeFolder || !fs::is_directory(folder / entry.d_name, ignored);
 }
 
 }  // namespace
 
-FileNames fileNamesIn(const fs::path& folder, std::error_code& error) {
+std::shared_ptr<const FolderNames> FolderNames::in(const fs::path& folder, std::error_code& error) {
+  static auto& known = *new KnownFolders;  // outlives objects that are released at the very end
   error.clear();
-  return KnownFolders<std::vector<std::wstring>>::namesIn(folder, &readFiles, error);
+  // What is read of a folder that may have changed just now is good for once.
+  const auto state = stateOf(folder);
+  const bool isSettled = state && state->isSettled();
+  if (auto names = isSettled ? known.find(*state) : nullptr) return names;
+  auto names = std::make_shared<const FolderNames>(folder, error);
+  if (isSettled && !error) known.add(*state, names);
+  return names;
+}
+
+FolderNames::FolderNames(const fs::path& folder, std::error_code& error) {
+  const auto entries = opened(folder, error);
+  while (const dirent* const entry = entries ? ::readdir(entries.get()) : nullptr)
+    entries_.push_back({entry->d_name, isFile(folder, *entry)});
+}
+
+const std::vector<std::wstring>& FolderNames::files() const {
+  std::call_once(filesAsked_, [&] {
+    for (const Entry& entry : entries_)
+      if (entry.isFile) files_.push_back(fromUtf8(entry.name));
+    std::ranges::sort(files_);
+  });
+  return files_;
+}
+
+const FolderNames::Found* FolderNames::find(const std::string& name) const {
+  std::call_once(entryAsked_, [&] {
+    inSmallLetters_.reserve(entries_.size());
+    for (std::size_t i = 0; i < entries_.size(); ++i)
+      inSmallLetters_.try_emplace(inSmallLetters(entries_[i].name), Found{i, false}).first->second.isFile |=
+          entries_[i].isFile;
+  });
+  const auto found = inSmallLetters_.find(inSmallLetters(name));
+  return found == inSmallLetters_.end() ? nullptr : &found->second;
+}
+
+std::string FolderNames::entryNoCase(const std::string& name) const {
+  const Found* const found = find(name);
+  return found ? entries_[found->first].name : std::string();
+}
+bool FolderNames::hasFileNoCase(const std::string& name) const {
+  const Found* const found = find(name);
+  return found && found->isFile;
+}
+
+FileNames fileNamesIn(const fs::path& folder, std::error_code& error) {
+  const auto names = FolderNames::in(folder, error);
+  return {names, &names->files()};
 }
 
 std::string entryNoCase(const fs::path& folder, const std::string& name) {
   std::error_code error;
-  const auto names = KnownFolders<Entries>::namesIn(folder, &readEntries, error);
-  const auto found = names->find(inSmallLetters(name));
-  return found == names->end() ? std::string() : found->second;
+  return FolderNames::in(folder, error)->entryNoCase(name);
+}
+
+std::error_code whyUnreadable(const fs::path& folder) {
+  std::error_code error;
+  opened(folder, error);
+  return error;
 }
 
 }  // namespace qiro

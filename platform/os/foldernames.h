@@ -4,17 +4,49 @@
 
 #include <filesystem>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <system_error>
+#include <unordered_map>
 #include <vector>
 
 namespace qiro {
 
-// Of the files alone, sorted.
+class FolderNames {
+ public:
+  static std::shared_ptr<const FolderNames> in(const std::filesystem::path& folder, std::error_code& error);
+  explicit FolderNames(const std::filesystem::path& folder, std::error_code& error);  // reads it
+
+  // Of the files alone, sorted.
+  const std::vector<std::wstring>& files() const;
+  // The entry whose name is this one apart from letter case; empty for none.
+  std::string entryNoCase(const std::string& name) const;
+  bool hasFileNoCase(const std::string& name) const;
+
+ private:
+  struct Entry {
+    std::string name;
+    bool isFile;
+  };
+  // Those that are called so apart from letter case: the first, and whether any is a file.
+  struct Found {
+    std::size_t first;
+    bool isFile;
+  };
+  const Found* find(const std::string& name) const;
+
+  std::vector<Entry> entries_;
+  mutable std::once_flag filesAsked_, entryAsked_;  // what nobody asks for is not made
+  mutable std::vector<std::wstring> files_;
+  mutable std::unordered_map<std::string, Found> inSmallLetters_;
+};
+
 using FileNames = std::shared_ptr<const std::vector<std::wstring>>;
 FileNames fileNamesIn(const std::filesystem::path& folder, std::error_code& error);
 
-// The entry whose name is this one apart from letter case; empty for none.
 std::string entryNoCase(const std::filesystem::path& folder, const std::string& name);
+
+// Why its names cannot be read; no error where they can.
+std::error_code whyUnreadable(const std::filesystem::path& folder);
 
 }  // namespace qiro

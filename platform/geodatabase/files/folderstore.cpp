@@ -55,9 +55,7 @@ class FolderStore : public store::WorkspaceStore {
     if (auto known = findExactly(name)) return *known;
     for (const std::wstring& ending : endings())
       if (auto known = findExactly(entry(std::wstring(name) + ending))) return *known;
-    std::error_code error;
-    std::filesystem::directory_iterator(folder(), error);
-    refuseUnreadable(error);
+    refuseUnreadable(whyUnreadable(folder()));
     throw Failure{STG_E_FILENOTFOUND,
                   L"There is no dataset '" + std::wstring(name) + L"' in '" + path_ + L"'."};
   }

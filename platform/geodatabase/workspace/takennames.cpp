@@ -5,7 +5,7 @@
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/files.h"
-#include "platform/os/foldernames.h"
+#include "platform/os/utf8.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -23,16 +23,7 @@ TakenNames::TakenNames(const Place& place) {
   const KeptError quiet;  // what cannot be read is found out name by name
   if (place.isInFolder()) {
     std::error_code error;
-    const FileNames files = fileNamesIn(toSystemPath(place.holder().path().view()), error);
-    for (const std::wstring& file : *files) {
-      const std::wstring name = lower(file);
-      names_.insert(name);
-      // Their parts belong together, and outputs may be named without an ending.
-      if (!name.ends_with(L".shp") && !name.ends_with(L".dbf")) continue;
-      const std::wstring stem = name.substr(0, name.size() - 4);
-      names_.insert(stem + L".shp");
-      names_.insert(stem);
-    }
+    files_ = FolderNames::in(toSystemPath(place.holder().path().view()), error);
     return;
   }
   // A geodatabase has each name once; the rasters of a catalog have names of their own.
@@ -51,6 +42,13 @@ TakenNames::TakenNames(const Place& place) {
   });
 }
 
-bool TakenNames::has(const String& name) const { return names_.contains(lower(name.view())); }
+bool TakenNames::has(const String& name) const {
+  if (!files_) return names_.contains(lower(name.view()));
+  // The parts of a dataset belong together, and outputs may be named without an ending.
+  const std::string file = toUtf8(lower(name.view()));
+  const std::string stem = file.ends_with(".shp") ? file.substr(0, file.size() - 4) : file;
+  return files_->hasFileNoCase(file) || files_->hasFileNoCase(stem + ".shp") ||
+         files_->hasFileNoCase(stem + ".dbf");
+}
 
 }  // namespace qiro
