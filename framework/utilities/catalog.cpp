@@ -14,7 +14,9 @@ String fullCatalogPath(const String& text, const String& currentWorkspace) {
   return Place::at(text, currentWorkspace).path();
 }
 
-ComPtr<IName> existingName(const String& path) { return Place::at(path, L"", DataKind::file).existing(); }
+ComPtr<IName> existingName(const String& path, const String& currentWorkspace) {
+  return Place::at(path, currentWorkspace).existing();
+}
 
 HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset) {
   if (const auto name = existingName(path)) return name->Open(dataset.out());

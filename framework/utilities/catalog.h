@@ -14,7 +14,7 @@ String fullCatalogPath(const String& path, const String& currentWorkspace);
 String outputCatalogPath(const String& path, const String& currentWorkspace);
 
 // The name of the existing dataset, workspace, folder or file; null when there is none.
-ComPtr<IName> existingName(const String& path);
+ComPtr<IName> existingName(const String& path, const String& currentWorkspace = {});
 
 HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset);
 

@@ -20,7 +20,7 @@ HRESULT GPUtilities::get_CurrentWorkspace(BSTR* path) { return answerText(worksp
 
 HRESULT GPUtilities::GetNameForPath(const wchar_t* path, IName** name) {
   if (!name) return E_POINTER;
-  const auto found = existingName(fullPath(path));
+  const auto found = existingName(path, workspaceOfThread);
   *name = nullptr;
   return found ? found.copyTo(name) : S_FALSE;
 }

@@ -133,7 +133,7 @@ HRESULT GPUtilities::Exists(IGPValue* value, VARIANT_BOOL* exists) {
     return *exists = VARIANT_TRUE, S_OK;
   if (const auto layer = query<IGPLayer>(plain)) layer->get_DataElement(element.out());
   if (element) path = textOf(query<IGPValue>(element).get());
-  *exists = existingName(fullPath(path)) ? VARIANT_TRUE : VARIANT_FALSE;
+  *exists = existingName(path, currentWorkspace()) ? VARIANT_TRUE : VARIANT_FALSE;
   return S_OK;
 }
 
@@ -145,7 +145,7 @@ HRESULT GPUtilities::Delete(IGPValue* value) {
   // A layer goes, and its data stays.
   if (const auto own = layerObjectOf(plain.get())) return removeKnownLayer(own.get()), S_OK;
   if (!query<IDataElement>(plain) && removeKnownLayer(path)) return S_OK;
-  const auto name = existingName(fullPath(path));
+  const auto name = existingName(path, currentWorkspace());
   // Who asks for a table to go must not lose a folder, or a geodatabase with all that is in it.
   if (name && query<IDETable>(plain) && !isOfRows(name.get()))
     return reportError(E_INVALIDARG, L"'" + path.str() + L"' is no table or feature class.");

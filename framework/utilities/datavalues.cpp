@@ -62,8 +62,9 @@ HRESULT GPUtilities::MakeValueForType(const wchar_t* given, IGPDataType* type, I
 HRESULT GPUtilities::MakeDataElement(const wchar_t* path, IGPDataType* type, IDataElement** element) {
   if (!element) return E_POINTER;
   *element = nullptr;
-  const String full = fullPath(path);
-  const auto name = existingName(full);
+  const Place place = Place::at(path, currentWorkspace());
+  const String full = place.path();
+  const auto name = place.existing();
   if (!name) return E_FAIL;
   const auto found = elementOfName(name.get());
   if (found && acceptsValue(type, query<IGPValue>(found).get())) return found.copyTo(element);

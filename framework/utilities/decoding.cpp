@@ -226,7 +226,7 @@ HRESULT GPUtilities::DecodeDataElement(IGPValue* value, IDataElement** element) 
   ComPtr<IDataElement> full;
   if (const auto layer = layerNamed(path)) full = elementIn(valueOfLayer(layer.get()).get());
   // The data of a layer may have been deleted, and something else may have its name now.
-  if (!full) full = elementOfName(existingName(fullCatalogPath(path, currentWorkspace())).get());
+  if (!full) full = elementOfName(existingName(path, currentWorkspace()).get());
   return (full ? full : found).copyTo(element);
 }
 

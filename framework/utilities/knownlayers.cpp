@@ -46,7 +46,7 @@ String wordsOfLayer(IUnknown* object) {
 
 // What is there under these words; nowhere when nothing is.
 Place placeOfWords(const String& words) {
-  const auto found = existingName(fullCatalogPath(words, currentWorkspace()));
+  const auto found = existingName(words, currentWorkspace());
   return found ? Place::of(found.get()) : Place();
 }
 bool isMadeFor(IUnknown* layer, const Place& place) {

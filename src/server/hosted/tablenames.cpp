@@ -1,6 +1,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/connection.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/os/clock.h"
 #include "platform/text/bstring.h"
@@ -46,11 +47,6 @@ String fullName(IWorkspace* workspace, const String& name) {
   return full.IsEmpty() ? name : String(full.view());
 }
 
-bool isTaken(IWorkspaceNames* names, const String& name) {
-  VARIANT_BOOL exists = VARIANT_FALSE;
-  return names && SUCCEEDED(names->NameExists(qiroDTAny, name, &exists)) && exists;
-}
-
 }  // namespace
 
 HRESULT GetUniqueTableName(IWorkspace* workspace, const wchar_t* baseName, BSTR* tableName) {
@@ -65,9 +61,10 @@ HRESULT GetUniqueTableName(IWorkspace* workspace, const wchar_t* baseName, BSTR*
   if (isOnPostgres(workspace)) name = cutToBytes(name);
   name = fullName(workspace, name);
 
-  const auto names = query<IWorkspaceNames>(workspace);
+  const Place place = Place::of(workspace);
   String candidate = name;
-  for (int i = 1; isTaken(names.get(), candidate); ++i) candidate = String::formatted(L"%s_%d", name, i);
+  for (int i = 1; place && !place.called(candidate).isFree(); ++i)
+    candidate = String::formatted(L"%s_%d", name, i);
   return answerText(candidate.view(), tableName);
 }
 
