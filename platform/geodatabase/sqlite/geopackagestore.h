@@ -132,6 +132,8 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   // Counts up when tables may have changed, here or in another process; what was read about them before is
   // stale.
   std::uint64_t generation();
+  // The same without a look at the file, for who has begun to write: nobody else changes it then.
+  std::uint64_t generationOfWriters() const { return generation_; }
   void touchSchema();
   // What a table is, read once for all who open it; throws when there is none.
   std::shared_ptr<const TableSchema> schemaOf(std::wstring_view table);

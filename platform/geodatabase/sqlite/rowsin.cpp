@@ -75,9 +75,9 @@ class Writer final : public RowWriter, public HeldRows {
     KeptCells kept;
     const auto turn = table_->store().beginWriting(row, kept);
     tellFailure();
-    if (table_->store().generation() != generation_) {
+    if (table_->store().generationOfWriters() != generation_) {
       table_->schemaOfRows();
-      generation_ = table_->store().generation();
+      generation_ = table_->store().generationOfWriters();
     }
     if (fills_) leaveToTable(row);
     const Box box = takeValues(row, id);

@@ -10,10 +10,14 @@ namespace qiro {
 bool isReplaced(IUnknown* data) {
   const auto held = query<ITable>(data);
   auto* const table = dynamic_cast<TableObject*>(held.get());
-  if (!table || !table->store().isInPlace()) return table != nullptr;
-  if (Replacement::isAside(table->info()->name)) return true;  // it may come back
-  const store::WorkspaceStore& workspace = table->workspace().store();
-  return !workspace.server() && !workspace.isInPlace();
+  if (!table) return false;
+  try {
+    if (!table->store().isInPlace() || Replacement::isAside(table->info()->name)) return true;
+    const store::WorkspaceStore& workspace = table->workspace().store();
+    return !workspace.server() && !workspace.isInPlace();
+  } catch (const Failure& failure) {
+    return failure.code == STG_E_FILENOTFOUND;  // whoever uses a table that cannot be reached hears why
+  }
 }
 
 ComPtr<ITable> replacedTableOf(IFIDSet* rows) {
