@@ -40,14 +40,18 @@ def _read(path):
 
 
 def _write(path, text, like):
-    """In the encoding and with the line ends of another file. The old file stays when this fails."""
+    """In the encoding and with the line ends of another file. The old file stays when this fails.
+
+    A script that is changed in its place is on the disk before; who writes copies sees to all of them at the end.
+    """
     _, encoding, newline = _read(like)
     beside = "%s.%d.new" % (path, os.getpid())
     try:
         with open(beside, "xb") as file:
             file.write(text.replace("\n", newline).encode(encoding))
             file.flush()
-            os.fsync(file.fileno())
+            if path == like:
+                os.fsync(file.fileno())
         if os.path.exists(path):
             os.chmod(beside, os.stat(path).st_mode & 0o777)
         os.replace(beside, path)

@@ -15,8 +15,13 @@ thread_local bool relativePart = false;
 String fullPathOf(const String& path) {
   return String(fromUtf8(std::filesystem::absolute(toSystemPath(path.view())).lexically_normal().string()));
 }
+// The file itself need not be there yet.
 String folderOf(const String& file) {
-  return String(fromUtf8(toSystemPath(fullPathOf(file).view()).parent_path().string()));
+  const std::size_t end = file.view().find_last_of(L"/\\");
+  const bool isName = end == std::wstring_view::npos;
+  const auto folder =
+      toSystemPath(isName ? std::wstring_view(L".") : file.view().substr(0, std::max<std::size_t>(end, 1)));
+  return fromUtf8((std::filesystem::absolute(folder) / "file").lexically_normal().parent_path().string());
 }
 
 bool liesIn(const String& folder, const String& path) {

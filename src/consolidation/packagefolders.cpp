@@ -52,7 +52,7 @@ void PackageFolders::make(const String& package, bool withParts, const Names& na
     report(qiroGPMessageTypeError, kNoPackageFolder);
     throw Failure{E_FAIL, L"'" + path.str() + L"' is no folder that can hold a package."};
   }
-  package_ = path;
+  package_ = path, place_ = canonicalPath(path.view());
   if (withParts && !names.release.IsEmpty()) add(release_ = newFolder(path, names.release));
   if (withParts && !names.commonData.IsEmpty()) add(commonData_ = newFolder(path, names.commonData));
   if (release_.IsEmpty()) release_ = path;
@@ -92,7 +92,9 @@ void PackageFolders::remove() {
 }
 
 bool PackageFolders::hold(const String& path) const {
-  return !package_.IsEmpty() && liesIn(canonicalPath(path.view()), canonicalPath(package_.view()));
+  if (package_.IsEmpty()) return false;
+  const bool isBelow = path.StartsWith((package_ + L"/").view()) && path.Find(L"..") < 0;  // most are
+  return isBelow || liesIn(canonicalPath(path.view()), place_);
 }
 
 String freeFile(const String& folder, const String& name) {

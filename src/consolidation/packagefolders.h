@@ -44,6 +44,7 @@ class PackageFolders {
   bool hold(const String& path) const;
 
  private:
+  std::wstring place_;  // of the package, without links
   String package_, release_, commonData_, userDataName_;
   void add(const String& folder);
 

@@ -12,6 +12,7 @@
 #include "platform/gp/valuetext.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
+#include "platform/os/handle.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/relativepath.h"
 #include "qiro/scripting/typetests.h"
@@ -86,6 +87,7 @@ class NewTexts {
         home_(path.EndsWithNoCase(L".py") ? kScriptFolder : kToolboxFolder) {
     places_.folder = FileSystemPath(path).GetPath();
     places_.outputs = &session.tools.outputs;
+    places_.found = &session.tools.found;
   }
 
   void put(IArray* findings) {
@@ -323,6 +325,17 @@ String packPythonToolbox(Session& session, const String& path) {
     if (FAILED(hr)) warnOfLoss(L"'" + file + L"'", hr);
   }
   return copy;
+}
+
+void syncScripts(const Session& session) {
+  for (const auto& [copy, source] : session.tools.scripts) {
+    const HANDLE file = openFile(copy);
+    const bool isSynced = file != INVALID_HANDLE_VALUE && FlushFileBuffers(file);
+    const HRESULT failure = isSynced ? S_OK : lastErrorCode();
+    if (file != INVALID_HANDLE_VALUE) CloseHandle(file);
+    if (FAILED(failure))
+      throw Failure{failure, L"The script '" + copy + L"' cannot be written: " + errorText(lastError())};
+  }
 }
 
 void packKeptScripts(Session& session, IGPScriptTool& tool) {

@@ -12,6 +12,8 @@ namespace qiro::consolidation {
 String packScript(Session& session, const String& path);
 // A toolbox that is a script, with the files that describe it and its tools.
 String packPythonToolbox(Session& session, const String& path);
+// At the end: all copies are on the disk then.
+void syncScripts(const Session& session);
 // For those that its toolbox keeps: its own and the one that checks its parameters. The tool is the packaged
 // one.
 void packKeptScripts(Session& session, IGPScriptTool& tool);

@@ -138,13 +138,19 @@ String textMeant(const String& text, const String& toolboxFolder) {
 String dataPath(const Session& session, const ScriptPlaces& places, const String& text) {
   const FileSystemPath given(text);
   const bool isWhole = !given.IsRelative() || staysOutside(text) || text.StartsWith(L"%");
-  if (text.IsEmpty() || isWhole) return text.IsEmpty() ? String() : pathOfDataAt(session, text);
+  const auto lookFor = [&](const String& path) {
+    if (!places.found) return pathOfDataAt(session, path);
+    const auto known = places.found->find(path.str());
+    if (known != places.found->end()) return known->second;
+    return places.found->emplace(path.str(), pathOfDataAt(session, path)).first->second;
+  };
+  if (text.IsEmpty() || isWhole) return text.IsEmpty() ? String() : lookFor(text);
   for (const String& place :
        {places.workspace.IsEmpty() ? places.scratch : places.workspace, places.folder}) {
     if (place.IsEmpty()) continue;
     GPCatalogPath path(place);
     path.AppendFile(text);
-    if (const String found = pathOfDataAt(session, path); !found.IsEmpty()) return found;
+    if (const String found = lookFor(path); !found.IsEmpty()) return found;
   }
   return {};
 }

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 
 #include "platform/gp/datatype.h"
 #include "platform/text/stringarray.h"
@@ -19,6 +20,8 @@ struct ScriptPlaces {
   String workspace, scratch;         // as the script has set them so far
   String folder;                     // of the script
   ScratchPlaces* outputs = nullptr;  // of the package; null where nothing is packed
+  std::map<std::wstring, String>* found =
+      nullptr;  // which data there is, for a run; null: each is looked for
 };
 
 struct ScriptText {

@@ -265,6 +265,7 @@ ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& t
 }
 
 void storeToolboxes(Session& session) {
+  syncScripts(session);
   for (const auto& known : session.tools.toolboxes)
     if (const auto changes = query<IGPToolboxChanges>(known.copy)) check(changes->EndChanges());
   session.tools = {};

@@ -207,10 +207,11 @@ String placeOfMissing(const Session& session, const String& path) {
   return session.folders.release() + L"/missing" + (name.StartsWith(L"/") ? name : L"/" + name);
 }
 
-String packData(Session& session, const String& path) {
+namespace {
+
+String packNewData(Session& session, const String& path) {
   ComPtr<IDataElement> element;
   ComPtr<IUnknown> opened;
-  if (!mayBring(session, path)) return placeOfMissing(session, path);
   session.utilities->MakeDataElement(path, nullptr, element.out());
   if (!element) throw Failure{E_FAIL, L"'" + path.str() + L"' does not exist or cannot be opened."};
   if (query<IDEWorkspace>(element) || query<IDEFolder>(element))
@@ -226,6 +227,17 @@ String packData(Session& session, const String& path) {
   if (!dataset) return pathOf(copyFileData(session, *element, false));
   const Packed packed = copyData(session, dataset);
   return packed.dataset ? catalogPathOf(packed.dataset.get()) : String();
+}
+
+}  // namespace
+
+String packData(Session& session, const String& path) {
+  if (!mayBring(session, path)) return placeOfMissing(session, path);
+  const auto known = session.tools.data.find(path.str());
+  if (known != session.tools.data.end()) return known->second;
+  const String copy = packNewData(session, path);
+  if (!copy.IsEmpty()) session.tools.data.emplace(path.str(), copy);
+  return copy;
 }
 
 namespace {
