@@ -355,6 +355,48 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInLists) {
             one + ";" + other + "|" + one + " 1;" + other + " 2|" + place);
 }
 
+// A variable stays one where a process has it in a list: who gives the model other data gives it to the
+// process.
+TEST_F(PackedToolboxes, ShareTheVariablesInLists) {
+  ComPtr<IToolModel> model;
+  const auto given = create<IGPVariable>(CLSID_GPVariable);
+  const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  const auto script =
+      toolOf(qiroGPToolKindScript, L"List",
+             arrayOf<IGPParameter>({parameterOf(L"data", L"GPMultiValue(DEFeatureClass)", nullptr)}));
+  ASSERT_OK(query<IGPScriptText>(script)->put_Text(L"print('listed')"));
+  ASSERT_OK(script->Store());
+  given->put_Name(L"given"), given->putref_DataType(dataTypeByName(L"DEFeatureClass").get());
+  given->putref_Value(valueOf(L"DEFeatureClass", path(L"points").c_str()).get());
+  list->putref_MemberDataType(dataTypeByName(L"DEFeatureClass").get());
+  list->AddValue(query<IGPValue>(given).get());
+  ASSERT_OK(process->putref_Tool(script.get()));
+  ASSERT_OK(process->PutValue(L"data", query<IGPValue>(list).get()));
+  const auto tool = toolOf(qiroGPToolKindModel, L"Steps", arrayOf<IGPParameter>({}));
+  ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+  ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+  ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+  ASSERT_OK(tool->Store());
+  ASSERT_OK(packToolbox()) << pendingError();
+
+  ComPtr<IUnknown> opened;
+  ComPtr<IGPTool> packed;
+  ComPtr<IEnumMdProcess> processes;
+  ComPtr<IMdProcess> copy;
+  ComPtr<IGPValue> data, member;
+  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+                ->OpenToolbox((package / "v105/Town.tbx").wstring().c_str(), opened.out()));
+  ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Steps", packed.out()));
+  ASSERT_OK(query<IGPModelTool>(packed)->get_Model(model.out()));
+  ASSERT_OK(model->get_Processes(processes.out()));
+  ASSERT_OK(processes->Next(copy.out()));
+  ASSERT_OK(copy->GetValue(L"data", data.out()));
+  ASSERT_OK(query<IGPMultiValue>(data)->get_Value(0, member.out()));
+  EXPECT_TRUE(query<IGPVariable>(member));
+  EXPECT_EQ(textOf(member), (package / "v105/city.gdb/points").wstring());
+}
+
 TEST_F(PackedToolboxes, MakeFileGeodatabasesWherePersonalOnesWereMade) {
   const auto tool = toolOf(qiroGPToolKindScript, L"Make", parametersOfCount());
   ASSERT_OK(query<IGPScriptText>(tool)->put_Text(

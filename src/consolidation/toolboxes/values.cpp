@@ -265,7 +265,7 @@ std::wstring placeOf(const ComPtr<IGPValue>& value) {
 
 ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
   RunningTracker::goOn();
-  if (!value) return value;
+  if (!value || query<IGPVariable>(value)) return value;  // variables are their model's, also in lists
   if (query<IGPRecordSet>(value)) return use.withData ? withoutSource(value) : value;
   const bool isLayers = query<IGPCompositeLayer>(value) && !isOneLayer(session, *value);
   if (!isLayers && !query<IGPMultiValue>(value) && !query<IGPValueTable>(value))
