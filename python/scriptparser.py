@@ -431,7 +431,8 @@ class _Reader(ast.NodeVisitor):
     def visit_Call(self, node):
         if self._is_package_path(node):
             source = " ".join(ast.unparse(node).split())
-            return self._add_text(node, source.replace(", ", ",", 1))
+            place = "/".join(str(part.value) for part in node.args[1:])
+            return self._add_text(node, source.replace(", ", ",", 1), inPackage=place)
         self._visit_pieces(node, [node.func] + node.args + [keyword.value for keyword in node.keywords])
         member = self._member(node.func)
         if member is None:

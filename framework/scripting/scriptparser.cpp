@@ -12,6 +12,7 @@
 #include "platform/gp/scripting.h"
 #include "platform/gp/tooledit.h"
 #include "platform/gp/utilities.h"
+#include "platform/os/files.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -73,12 +74,12 @@ class CalledTools {
 
   void addToolbox(const String& path) {
     const FileSystemPath given(path);
-    const String full = given.IsRelative() ? folder_ + L"/" + path : path;
-    if (full.EndsWithNoCase(L".so") || !FileSystemPath(full).Exists()) return;  // loading one would run it
-    ComPtr<IGPToolbox> toolbox;
-    if (SUCCEEDED(geoprocessor_->OpenToolbox(full, toolbox.out())) && toolbox)
-      geoprocessor_->AddToolbox(toolbox.get());
-    SetErrorInfo(0, nullptr);
+    add(given.IsRelative() ? folder_ + L"/" + path : path);
+  }
+  // As seen from the toolbox whose tool the script is: it lies beside the script, or above its folder.
+  void addToolboxOfPackage(const String& path) {
+    const String beside = folder_ + L"/" + path;
+    add(FileExists(beside.view()) ? beside : FileSystemPath(folder_).GetPath() + L"/" + path);
   }
 
   // Members of the geoprocessor are called like tools, and are none.
@@ -105,6 +106,14 @@ class CalledTools {
   }
 
  private:
+  void add(const String& full) {
+    if (full.EndsWithNoCase(L".so") || !FileSystemPath(full).Exists()) return;  // loading one would run it
+    ComPtr<IGPToolbox> toolbox;
+    if (SUCCEEDED(geoprocessor_->OpenToolbox(full, toolbox.out())) && toolbox)
+      geoprocessor_->AddToolbox(toolbox.get());
+    SetErrorInfo(0, nullptr);
+  }
+
   const String folder_;
   const ComPtr<IGeoProcessorImpl> geoprocessor_ = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
   std::map<String, ComPtr<IArray>, LessNoCase> parameters_;
@@ -151,8 +160,14 @@ class ScriptParser final : public Object<IScriptParser, IScriptWriter> {
       const auto said = objectsIn(script.findings.get());
       source_ = source, text_ = script.text;
       CalledTools tools(name);
-      for (const auto& each : said)
-        if (isTrueIn(each.get(), L"isToolbox")) tools.addToolbox(textIn(each.get(), L"text"));
+      for (const auto& each : said) {
+        if (!isTrueIn(each.get(), L"isToolbox")) continue;
+        const String inPackage = textIn(each.get(), L"inPackage");
+        if (inPackage.IsEmpty())
+          tools.addToolbox(textIn(each.get(), L"text"));
+        else
+          tools.addToolboxOfPackage(inPackage);
+      }
       for (const auto& each : said)
         if (const auto finding = findingOf(each, tools)) check(list->Add(finding.get()));
       return list.copyTo(findings);

@@ -339,20 +339,36 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInLists) {
   text(L"Table", arrayOf<IGPParameter>({table, told()}), tell);
   createPoints(L"wells", 2);
   const std::wstring points = path(L"points"), wells = path(L"wells");
-  text(L"Call", parametersOfCount(),
+  std::ofstream(folder.path() / "notes.txt") << "notes";
+  const auto notes = valueOf(L"GPString", folder.file(L"notes.txt").c_str());
+  text(L"Call", arrayOf<IGPParameter>({parameterOf(L"notes", L"GPString", notes), told()}),
        L"import tovask\ntovask.AddToolbox('" + folder.file(L"Town.tbx") + L"')\ntovask.env.workspace = '" +
            folder.path().wstring() + L"'\ntold = [tovask.List_town('" + points + L";" + wells +
            L"').GetOutput(0), tovask.Table_town('" + points + L" 1;" + wells +
-           L" 2').GetOutput(0), tovask.env.workspace]\ntovask.SetParameterAsText(1, '|'.join(told))\n");
+           L" 2').GetOutput(0), tovask.env.workspace, "
+           L"open(tovask.GetParameterAsText(0)).read()]\ntovask.SetParameterAsText(1, '|'.join(told))\n");
   ASSERT_OK(packToolbox()) << pendingError();
   EXPECT_FALSE(holds(folder.path().string()));
   const auto elsewhere = folder.path() / "Anna's new package";
   std::filesystem::rename(package, elsewhere);
-  std::string place = (elsewhere / "v105").string(), quoted = place;
-  quoted.replace(quoted.find('\''), 1, "''");
-  const std::string one = "'" + quoted + "/city.gdb/points'", other = "'" + quoted + "/city.gdb/wells'";
-  EXPECT_EQ(run(elsewhere / "v105/Town.tbx", L"Call", L"1"),
-            one + ";" + other + "|" + one + " 1;" + other + " 2|" + place);
+  const auto isWhole = [](const std::filesystem::path& release) {
+    std::string place = release.string(), quoted = place;
+    if (const auto quote = place.find('\''); quote != place.npos) quoted.replace(quote, 1, "''");
+    const std::string mark = place == quoted ? "" : "'";
+    const std::string one = mark + quoted + "/city.gdb/points" + mark,
+                      other = mark + quoted + "/city.gdb/wells" + mark;
+    EXPECT_EQ(run(release / "Town.tbx", L"Call", L"#"),
+              one + ";" + other + "|" + one + " 1;" + other + " 2|" + place + "|notes");
+  };
+  isWhole(elsewhere / "v105");
+  ComPtr<IUnknown> opened;
+  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+                ->OpenToolbox((elsewhere / "v105/Town.tbx").wstring().c_str(), opened.out()));
+  std::filesystem::create_directory(package);
+  ASSERT_OK(packToolboxes({query<IGPToolbox>(opened)})) << pendingError();
+  opened.reset();
+  std::filesystem::remove_all(elsewhere);
+  isWhole(package / "v105");
 }
 
 // A variable stays one where a process has it in a list: who gives the model other data gives it to the

@@ -22,6 +22,7 @@
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/privateplaces.h"
+#include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/warnings.h"
@@ -171,7 +172,7 @@ ComPtr<IGPValue> madeBefore(Session& session, const ComPtr<IGPValue>& value) {
   return made;
 }
 
-ComPtr<IGPValue> packSingle(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
+ComPtr<IGPValue> packKnown(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
   BString path;
   if (const auto made = use.withData ? madeBefore(session, value) : nullptr) return made;
   if (const auto packed = packFromMap(session, value, use)) return packed;
@@ -190,6 +191,18 @@ ComPtr<IGPValue> packSingle(Session& session, const ComPtr<IGPValue>& value, con
   if (!use.withData) return value;
   const String copy = packData(session, path.c_str());
   return copy.IsEmpty() || copy == path.c_str() ? value : sameKindAt(value, copy);
+}
+
+// Values may say where data lies as seen from their toolbox.
+ComPtr<IGPValue> packSingle(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
+  const String text = textOf(value.get());
+  const String& folder = session.tools.toolboxFolder;
+  const GPCatalogPath place(folder.IsEmpty() ? text : textMeant(text, folder));
+  const String database = place.GetDatabase();
+  const bool isThere = place != text && FileExists((database.IsEmpty() ? place : database).view());
+  if (!isThere || !use.withData) return packKnown(session, value, use);
+  const auto given = sameKindAt(value, place), packed = packKnown(session, given, use);
+  return isSameObject(packed, given) ? value : packed;
 }
 
 String pathOf(const ComPtr<IDataElement>& element) {
