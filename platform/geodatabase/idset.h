@@ -10,24 +10,24 @@
 
 namespace qiro {
 
-// Ids in ascending order, each once. Adding in ascending order is fast; other ids are sorted in when
-// the set is next read.
+// Ids in ascending order, each once. What comes out of this order waits behind the others, and is sorted in
+// when the set is read as a whole, or when there is so much of it that looking for an id would take long.
 class SortedIds {
  public:
   SortedIds() = default;
-  explicit SortedIds(std::vector<std::int32_t> ids) : ids_(std::move(ids)), sorted_(false) {}
+  explicit SortedIds(std::vector<std::int32_t> ids) : ids_(std::move(ids)) {}
 
   void add(std::int32_t id);
   void remove(std::int32_t id);
   bool contains(std::int32_t id) const;
-  void clear() { ids_.clear(), sorted_ = true; }
+  void clear() { ids_.clear(), sorted_ = 0; }
   const std::vector<std::int32_t>& list() const;
 
   static SortedIds combine(const SortedIds& a, const SortedIds& b, qiroSetOperation operation);
 
  private:
   mutable std::vector<std::int32_t> ids_;
-  mutable bool sorted_ = true;
+  mutable std::size_t sorted_ = 0;  // so many of them stand in order
 };
 
 class FIDSet final : public ValueObject<FIDSet, IFIDSet, IFIDSetOperations, IPersistStream, IXMLSerialize> {

@@ -50,10 +50,9 @@ const ClassRegistration idSetRegistration = registerClass<IdSet>(CLSID_IdSet, L"
 }  // namespace
 
 void SortedIds::add(std::int32_t id) {
-  if (sorted_ && !ids_.empty() && id <= ids_.back()) {
-    if (id == ids_.back()) return;
-    sorted_ = false;
-  }
+  const bool isInOrder = sorted_ == ids_.size();
+  if (isInOrder && !ids_.empty() && id == ids_.back()) return;
+  if (isInOrder && (ids_.empty() || id > ids_.back())) ++sorted_;
   ids_.push_back(id);
 }
 
@@ -61,17 +60,23 @@ void SortedIds::remove(std::int32_t id) {
   list();
   const auto [first, last] = std::ranges::equal_range(ids_, id);
   ids_.erase(first, last);
+  sorted_ = ids_.size();
 }
 
-bool SortedIds::contains(std::int32_t id) const { return std::ranges::binary_search(list(), id); }
+bool SortedIds::contains(std::int32_t id) const {
+  const std::size_t waiting = ids_.size() - sorted_;
+  if (waiting * waiting > ids_.size()) list();
+  const auto behind = ids_.begin() + static_cast<std::ptrdiff_t>(sorted_);
+  return std::binary_search(ids_.begin(), behind, id) || std::find(behind, ids_.end(), id) != ids_.end();
+}
 
 const std::vector<std::int32_t>& SortedIds::list() const {
-  if (!sorted_) {
-    std::ranges::sort(ids_);
-    const auto repeated = std::ranges::unique(ids_);
-    ids_.erase(repeated.begin(), repeated.end());
-    sorted_ = true;
-  }
+  if (sorted_ == ids_.size()) return ids_;
+  const auto behind = ids_.begin() + static_cast<std::ptrdiff_t>(sorted_);
+  std::sort(behind, ids_.end());
+  std::inplace_merge(ids_.begin(), behind, ids_.end());
+  ids_.erase(std::unique(ids_.begin(), ids_.end()), ids_.end());
+  sorted_ = ids_.size();
   return ids_;
 }
 
@@ -94,6 +99,7 @@ SortedIds SortedIds::combine(const SortedIds& a, const SortedIds& b, qiroSetOper
     default:
       throw Failure{E_INVALIDARG, L"Unknown operation on sets."};
   }
+  result.sorted_ = result.ids_.size();
   return result;
 }
 

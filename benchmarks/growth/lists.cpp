@@ -1,0 +1,53 @@
+// Long lists: the codes of a domain, and the values that a condition names.
+#include "benchmarks/growth/race.h"
+#include "benchmarks/places.h"
+#include "platform/geodatabase/domain.h"
+#include "platform/gp/scriptobject.h"
+#include "qiro/support/latebound.h"
+
+using namespace qiro;
+
+namespace {
+
+double inFolder(const std::function<double(const std::filesystem::path& folder, const Place& place)>& work) {
+  const auto folder = std::filesystem::temp_directory_path() / ("growth" + std::to_string(getpid()));
+  std::filesystem::create_directory(folder);
+  const double time = work(folder, Place(folder, L"lists"));
+  std::filesystem::remove_all(folder);
+  return time;
+}
+
+const GrowthRace codes("codes", 5'000, [](int size) {
+  return inFolder([&](const std::filesystem::path&, const Place& place) {
+    const auto table = place.createClass(L"places", qiroGeometryPoint);
+    return seconds([&] {
+      const auto domain = create<IDomain>(CLSID_CodedValueDomain);
+      domain->put_Name(L"Kinds"), domain->put_FieldType(qiroFieldTypeInteger);
+      for (int i = 0; i < size; ++i)
+        need(query<ICodedValueDomain>(domain)->AddCode(Variant(i), L"a kind"), "code");
+      need(query<IWorkspaceDomains>(place.workspace)->AddDomain(domain.get()), "domain");
+      need(query<IClassSchemaEdit>(table)->AlterDomain(L"NUM", domain.get()), "field");
+    });
+  });
+});
+
+// As many rows of a shapefile as values.
+const GrowthRace listed("listed_values", 5'000, [](int size) {
+  return inFolder([&](const std::filesystem::path& folder, const Place& place) {
+    fill(*place.createClass(L"places", qiroGeometryPoint), size, false);
+    LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
+    Variant result;
+    const std::wstring file = (folder / "places.shp").wstring();
+    need(gp.call(L"CopyFeatures_sample", {(place.path + L"/places").c_str(), file.c_str()}, result), "copy");
+    std::wstring condition = L"NAME IN ('none'";
+    for (int i = 0; i < size; ++i) condition += L", 'place number " + std::to_wstring(i) + L"'";
+    condition += L")";
+    return seconds([&] {
+      need(gp.call(L"CopyFeatures_sample",
+                   {file.c_str(), (place.path + L"/listed").c_str(), condition.c_str()}, result),
+           "listed");
+    });
+  });
+});
+
+}  // namespace

@@ -1,0 +1,31 @@
+#include "platform/geodatabase/idset.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <set>
+
+namespace qiro {
+namespace {
+
+TEST(SortedIds, KnowWhatTheyHoldInWhateverOrderItCame) {
+  std::mt19937 random(7);
+  std::set<std::int32_t> expected;
+  SortedIds ids;
+  for (int i = 0; i < 20'000; ++i) {
+    const auto id = static_cast<std::int32_t>(random() % 5000);
+    ASSERT_EQ(ids.contains(id), expected.contains(id)) << i;
+    if (i % 3 == 0) ids.remove(id), expected.erase(id);
+    if (i % 3 != 0) ids.add(id), expected.insert(id);
+    if (i % 1000 == 0) ids.add(5000 + i), expected.insert(5000 + i);
+    if (i % 777 == 0) {
+      ASSERT_EQ(ids.list(), std::vector(expected.begin(), expected.end()));
+    }
+  }
+  const SortedIds some({9, 3, 9, 1});
+  EXPECT_EQ(SortedIds::combine(some, some, qiroSetUnion).list(), (std::vector<std::int32_t>{1, 3, 9}));
+  EXPECT_TRUE(SortedIds::combine(some, some, qiroSetIntersection).contains(9));
+}
+
+}  // namespace
+}  // namespace qiro
