@@ -181,19 +181,23 @@ void Statement::run() {
 }
 void Statement::reset() { sqlite3_reset(statement_); }
 
+// Each question about a column takes SQLite's lock. Its value is asked for once: what needs no conversion can
+// be read without.
 Cell Statement::cell(int column) const {
-  switch (sqlite3_column_type(statement_, column)) {
+  sqlite3_value* const value = sqlite3_column_value(statement_, column);
+  const auto size = [&] { return static_cast<std::size_t>(sqlite3_value_bytes(value)); };
+  switch (sqlite3_value_type(value)) {
     case SQLITE_INTEGER:
-      return Cell::of(std::int64_t{sqlite3_column_int64(statement_, column)});
+      return Cell::of(std::int64_t{sqlite3_value_int64(value)});
     case SQLITE_FLOAT:
-      return Cell::of(sqlite3_column_double(statement_, column));
+      return Cell::of(sqlite3_value_double(value));
     case SQLITE_TEXT: {
       const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_, column));
-      return Cell::text({text, static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))});
+      return Cell::text({text, size()});
     }
     case SQLITE_BLOB: {
       const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement_, column));
-      return Cell::bytes({bytes, static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))});
+      return Cell::bytes({bytes, size()});
     }
     default:
       return {};

@@ -7,8 +7,9 @@
 namespace qiro::store {
 namespace {
 
-// So many rows in a row are a load; below that the triggers do better.
-constexpr std::size_t rowsOfALoad = 1000;
+// So many rows in a row are a load; below that the triggers do better. An index that has begun with them
+// costs little to write anew.
+constexpr std::size_t rowsOfALoad = 1000, firstRowsOfALoad = 100;
 
 // %T table, %C shape column, %I id column, %R R-tree; each quoted.
 struct SpatialTrigger {
@@ -163,9 +164,16 @@ std::uint64_t SpatialIndex::size() const {
   return nodes.step() ? static_cast<std::uint64_t>(nodes.integer(0)) * rowsOfANode : 0;
 }
 
+bool SpatialIndex::isLoad() const {
+  if (changesInARow_ != firstRowsOfALoad) return changesInARow_ >= rowsOfALoad;
+  Statement others = database_.prepare("SELECT 1 FROM " + identifier(rtree() + "_rowid") +
+                                       " LIMIT 1 OFFSET " + std::to_string(firstRowsOfALoad));
+  return !others.step();
+}
+
 bool SpatialIndex::countChanges(std::size_t rows) {
   changesInARow_ += rows;
-  if (loading_ || changesInARow_ < rowsOfALoad) return false;
+  if (loading_ || !isLoad()) return false;
   look_ = lookAtPages();
   triggers_ = takeTriggers();
   Statement greatest = database_.prepare("SELECT max(rowid) FROM " + identifier(rtree() + "_rowid"));

@@ -70,6 +70,7 @@ class SpatialIndex final : public Pending {
   bool hasTriggers() const;
   std::uint64_t size() const;  // about; exact when it was packed
   bool countChanges(std::size_t rows);
+  bool isLoad() const;
   void writeAnew();
   void writeOneByOne();
   void visitWaiting(const std::function<void(const IndexEntry&)>& visit);

@@ -93,6 +93,20 @@ TEST_F(SpatialIndexes, FollowTheirRows) {
   }
 }
 
+TEST_F(SpatialIndexes, OfNewTablesHoldTheirFirstRows) {
+  table = createPoints(L"points", 0);
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ASSERT_OK(transaction->StartTransaction());
+  insert(150);
+  ASSERT_OK(transaction->StartTransaction());
+  insert(70);
+  ASSERT_OK(transaction->AbortTransaction());
+  insert(130);
+  ASSERT_OK(transaction->CommitTransaction());
+  EXPECT_EQ(count(table.get()), 280);
+  expectIndexOfRows("at first");
+}
+
 // Tables of other programs may give the ids of deleted rows to new ones.
 TEST_F(SpatialIndexes, KnowNewRowsByTheIdsOfOldOnes) {
   ASSERT_OK(workspace->ExecuteSQL(
