@@ -11,8 +11,10 @@
 // own: others who want to replace the same data wait for a while and are refused then.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string_view>
+#include <vector>
 
 #include "platform/com/comptr.h"
 #include "platform/text/string.h"
@@ -46,6 +48,9 @@ class Replacement {
   // The new data counts, and the old goes. S_FALSE when that has to wait; after a failure nothing has
   // changed.
   HRESULT keepNew();
+  // The same for all of a run, the latest last. In one geodatabase or folder all of them count, or none does.
+  // What could not be kept stays in the list; `stays` hears the names of old data that could not be deleted.
+  static HRESULT keepAll(std::vector<Replacement>& all, const std::function<void(const String&)>& stays);
   HRESULT bringBack();                     // in place of what was made meanwhile
   HRESULT giveUp();                        // nothing was made: all is as before
   bool isNewAt(const Place& place) const;  // where nothing lay
@@ -69,6 +74,7 @@ class Replacement {
   class InFolder;
   class InTransaction;
   class Nothing;
+  static void decide(const std::vector<Old*>& together);
 
   String name_;
   std::unique_ptr<Old> old_;

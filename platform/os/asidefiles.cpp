@@ -1,11 +1,14 @@
 #include "platform/os/asidefiles.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <iterator>
+#include <map>
+#include <sstream>
 #include <thread>
 
 #include "platform/com/answer.h"
@@ -21,10 +24,29 @@ namespace fs = std::filesystem;
 // Complete once it has its final name: from then on the old files come back.
 constexpr const char *kNames = "names", *kUnfinishedNames = "names.part";
 constexpr const char* kNew = "came";  // what the same process has put there instead
+// The hidden folders whose names no longer count.
+constexpr const char *kDecided = "decided", *kUnfinishedDecided = "decided.part";
 
 bool isThere(const fs::path& file) {
   std::error_code ignored;
   return fs::exists(fs::symlink_status(file, ignored));
+}
+
+// Who may write to the folder could do away with them all the same, but their owner wants them to stay.
+void refuseProtected(const fs::path& folder, const std::vector<std::string>& files) {
+  for (const std::string& name : files) {
+    const fs::path file = folder / name;
+    if (::faccessat(AT_FDCWD, file.c_str(), W_OK, AT_EACCESS | AT_SYMLINK_NOFOLLOW) != 0 && errno == EACCES)
+      throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(file.string()) + L"' is write-protected."};
+  }
+}
+
+void writeAtOnce(const fs::path& entry, const char* part, const char* whole, const std::string& text) {
+  std::error_code error;
+  if (!writeFileWhole(fromUtf8((entry / part).string()), text))
+    refuseForRoom(entry, {static_cast<int>(lastError()), std::generic_category()});
+  fs::rename(entry / part, entry / whole, error);
+  if (error) refuseForRoom(entry, error);
 }
 
 void writeNames(const fs::path& entry, const AsideFiles::Names& names) {
@@ -32,11 +54,11 @@ void writeNames(const fs::path& entry, const AsideFiles::Names& names) {
   for (const std::string& name : names.old) text += "old " + name + '\0';
   for (const std::string& name : names.mayCome) text += "new " + name + '\0';
   for (const std::string& name : names.shared) text += "two " + name + '\0';
-  std::error_code error;
-  if (!writeFileWhole(fromUtf8((entry / kUnfinishedNames).string()), text))
-    refuseForRoom(entry, {static_cast<int>(lastError()), std::generic_category()});
-  fs::rename(entry / kUnfinishedNames, entry / kNames, error);
-  if (error) refuseForRoom(entry, error);
+  writeAtOnce(entry, kUnfinishedNames, kNames, text);
+}
+
+bool isPlainName(const std::string& name) {
+  return !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos;
 }
 
 AsideFiles::Names readNames(const fs::path& entry) {
@@ -47,7 +69,7 @@ AsideFiles::Names readNames(const fs::path& entry) {
   for (std::size_t at = 0, end = 0; (end = text.find('\0', at)) != std::string::npos; at = end + 1) {
     const std::string line = text.substr(at, end - at),
                       name = line.substr(std::min<std::size_t>(line.size(), 4));
-    if (name.empty() || name == "." || name == ".." || name.find('/') != std::string::npos) continue;
+    if (!isPlainName(name)) continue;
     const bool isOld = line.starts_with("old "), isShared = line.starts_with("two ");
     (isOld ? names.old : isShared ? names.shared : names.mayCome).push_back(name);
   }
@@ -59,6 +81,7 @@ AsideFiles::Names readNames(const fs::path& entry) {
 AsideFiles::AsideFiles(const fs::path& folder, Names names)
     : folder_(folder), hidden_(folder), names_(std::move(names)) {
   try {
+    refuseProtected(folder, names_.old);
     fs::create_directory(place());
     for (const std::string& name : kept()) putTwice(folder_ / name, place() / name);
     writeNames(hidden_.path(), names_);
@@ -86,6 +109,7 @@ AsideFiles::AsideFiles(const fs::path& folder, HiddenFolder hidden, Names names)
 void AsideFiles::remove(const fs::path& folder, std::vector<std::string> files) {
   AsideFiles going(folder, HiddenFolder(folder), {std::move(files), {}, {}});
   try {
+    refuseProtected(folder, going.names_.old);
     fs::create_directory(going.place());
     writeNames(going.hidden_.path(), going.names_);
     for (const std::string& name : going.names_.old)
@@ -112,6 +136,16 @@ void AsideFiles::drop() {
   fs::remove(hidden_.path() / kNames, error);
   if (error) refuseForRoom(hidden_.path(), error);
   clear();
+}
+
+void AsideFiles::decide(const std::vector<AsideFiles*>& together) {
+  std::map<fs::path, std::vector<AsideFiles*>> places;
+  for (AsideFiles* const each : together) places[each->hidden_.path().parent_path()].push_back(each);
+  for (const auto& [place, all] : places) {
+    std::string text;
+    for (const AsideFiles* const each : all) text += each->hidden_.path().filename().string() + '\0';
+    if (all.size() > 1) writeAtOnce(all.front()->hidden_.path(), kUnfinishedDecided, kDecided, text);
+  }
 }
 
 // All that have a second name aside.
@@ -180,6 +214,19 @@ void AsideFiles::bringBack() {
 
 namespace {
 
+// What a dead process had decided and not done yet. Its names go before the decision does: whoever finds
+// names after this call may believe them.
+void finishDecided(const fs::path& hidden) {
+  std::error_code error;
+  for (const auto& entry : fs::directory_iterator(hidden, error)) {
+    std::string text, name;
+    const std::wstring list = fromUtf8((entry.path() / kDecided).string());
+    readOwnFile(list, list, text);
+    for (std::istringstream names(text); std::getline(names, name, '\0');)
+      if (isPlainName(name)) fs::remove(hidden / name / kNames, error);
+  }
+}
+
 bool isReplacedByOthers(const fs::path& folder, const std::string& name) {
   bool found = false;
   HiddenFolder::ofOthers(folder, [&](const fs::path& hidden) {
@@ -230,6 +277,7 @@ void AsideFiles::noteNew(const fs::path& folder, const std::string& name) {
 void AsideFiles::endAbandoned(const fs::path& folder, const std::function<bool(const Names&)>& mayComeBack) {
   DraftFiles::endAbandoned(folder);  // first: what came from there goes
   HiddenFolder::abandoned(folder, [&](HiddenFolder& hidden) {
+    finishDecided(hidden.path().parent_path());
     if (!fs::exists(hidden.path() / kNames)) return hidden.remove();
     Names names = readNames(hidden.path());
     if (!mayComeBack(names)) return;

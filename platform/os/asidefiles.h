@@ -32,6 +32,10 @@ class AsideFiles {
   void drop();
   void bringBack();
 
+  // Several that are about to be dropped, the first one last: when this has gone well, a death in between
+  // does not bring the others back.
+  static void decide(const std::vector<AsideFiles*>& together);
+
   // Deletes files that belong together: after a death all of them are there, or none.
   static void remove(const std::filesystem::path& folder, std::vector<std::string> files);
 

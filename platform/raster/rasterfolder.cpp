@@ -24,6 +24,7 @@ class AsideRaster final : public store::AsideDataset {
   AsideRaster(const fs::path& folder, AsideFiles::Names names) : files_(folder, std::move(names)) {}
   void drop() override { files_.drop(); }
   void bringBack() override { files_.bringBack(); }
+  AsideFiles& files() override { return files_; }
 
  private:
   AsideFiles files_;

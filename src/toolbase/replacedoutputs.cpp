@@ -59,16 +59,10 @@ void ReplacedOutputs::whenBack(std::function<void()> step) {
   outer_->whenBack_.push_back(std::move(step));
 }
 
-// The latest first: it may lie in the transaction of an earlier one.
 HRESULT ReplacedOutputs::discard(IGPMessages* messages) {
-  for (; !replacements_.empty(); replacements_.pop_back()) {
-    Replacement& replacement = replacements_.back();
-    const HRESULT kept = replacement.keepNew();
-    RETURN_IF_FAILED(kept);
-    if (kept != S_OK && messages)
-      GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kDeletionFailed, messages, replacement.name());
-  }
-  return S_OK;
+  return Replacement::keepAll(replacements_, [&](const String& old) {
+    if (messages) GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kDeletionFailed, messages, old);
+  });
 }
 
 void ReplacedOutputs::restore(IGPMessages* messages) {

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scriptobject.h"
+#include "platform/gp/tooledit.h"
 #include "platform/os/files.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
@@ -128,6 +129,70 @@ TEST_P(ToolRuns, AToolThatFailsLeavesTheOldOutput) {
   }
   EXPECT_TRUE(FileExists(folder.file(L"roads.dbf")));
   EXPECT_FALSE(FileExists(folder.file(L"roads_replaced.dbf")));
+}
+
+// Three copies in a ring, the last one into the model's own input. Its user says which rows that takes.
+class Ring {
+ public:
+  Ring(const TemporaryFolder& folder, IGeoProcessor* geoprocessor) {
+    ComPtr<IWorkspace> toolboxes;
+    ComPtr<IGPToolbox> toolbox;
+    ComPtr<IToolModel> model;
+    ComPtr<IGPTool> tool;
+    check(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+              ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
+    check(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Ring", L"ring", toolbox.out()));
+    check(toolbox->CreateTool(qiroGPToolKindModel, L"Turn", L"", L"", L"", nullptr, tool.out()));
+    const auto parameters = arrayOf<IGPParameter>({parameterOf(L"rows", L"GPSQLExpression", nullptr)});
+    check(query<IGPToolParameters>(tool)->putref_Parameters(parameters.get()));
+    check(query<IGPModelTool>(tool)->get_Model(model.out()));
+    check(query<IGeoProcessorImpl>(geoprocessor)->FindTool(L"CopyFeatures_sample", copy_.out()));
+    const auto between = variable(L"between", L"DEFeatureClass", L"old");
+    const auto rows = variable(L"rows", L"GPSQLExpression", nullptr);
+    add(*model, valueOf(L"GPFeatureLayer", L"places"), between);
+    add(*model, between, valueOf(L"DEFeatureClass", L"lots"));
+    add(*model, valueOf(L"GPFeatureLayer", L"lots"), valueOf(L"DEFeatureClass", L"places"), rows);
+    check(query<IGPModelTool>(tool)->putref_Model(model.get()));
+    check(tool->Store());
+    check(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"Ring.tbx").c_str()));
+  }
+
+ private:
+  static ComPtr<IGPValue> variable(const wchar_t* name, const wchar_t* type, const wchar_t* text) {
+    const auto made = create<IGPVariable>(CLSID_GPVariable);
+    made->put_Name(name), made->putref_DataType(dataTypeByName(type).get());
+    made->putref_Value(valueOf(type, text).get());
+    return query<IGPValue>(made);
+  }
+  void add(IToolModel& model, const ComPtr<IGPValue>& from, const ComPtr<IGPValue>& to,
+           const ComPtr<IGPValue>& rows = nullptr) const {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    check(process->putref_Tool(copy_.get()));
+    check(process->PutValue(L"in_features", from.get()));
+    check(process->PutValue(L"out_features", to.get()));
+    if (rows) check(process->PutValue(L"where", rows.get()));
+    check(query<IToolModelEdit>(&model)->AddProcess(process.get()));
+  }
+
+  ComPtr<IGPTool> copy_;
+};
+
+TEST_P(ToolRuns, AModelReplacesItsOwnInputOrNothing) {
+  const auto rows = [&] { return rowsIn("places") + "|" + rowsIn("old") + "|" + rowsIn("lots"); };
+  createPoints(L"lots", 9);
+  const Ring ring(folder, geoprocessor.get());
+  const struct {
+    const wchar_t* rows;
+    bool succeeds;
+    const char* left;
+  } turns[] = {{L"nothing = 1", false, "3|5|9"},
+               {L"NUM > 0", true, "2|3|3"},
+               {L"nothing = 1", false, "2|3|3"},
+               {L"NUM > 1", true, "1|2|2"}};
+  for (const auto& turn : turns) {
+    EXPECT_EQ(SUCCEEDED(run(L"Turn_ring", {turn.rows})), turn.succeeds) << told;
+    EXPECT_EQ(rows(), turn.left) << told;
+  }
 }
 
 TEST_P(ToolRuns, AnOutputWithoutAPlaceIsRefusedBeforeTheWork) {

@@ -109,6 +109,52 @@ TEST_F(NewDataInAFile, OfARunThatCannotBeKeptLeavesTheOldData) {
   EXPECT_EQ(rowsAt(path(L"roads")), 3);
 }
 
+// The geodatabase refuses to note that the first output of the run counts.
+TEST_F(NewDataInAFile, OfARunComesTogetherOrNotAtAll) {
+  const Place roads = Place::at(path(L"roads").c_str(), L"", DataKind::table),
+              lanes = Place::at(path(L"lanes").c_str(), L"", DataKind::table);
+  fill(roads, 3), fill(lanes, 3);
+  ReplacedOutputs run;
+  for (const Place& place : {roads, lanes}) {
+    ReplacedOutputs step;
+    make(place, 7);
+    ASSERT_OK(step.finish(S_OK, nullptr));
+  }
+  ASSERT_OK(
+      workspace->ExecuteSQL(L"CREATE TRIGGER refused BEFORE INSERT ON qiro_objects WHEN CAST(new.value AS "
+                            L"TEXT) LIKE '-% roads' BEGIN "
+                            L"SELECT RAISE(ABORT, 'not now'); END"));
+  EXPECT_TRUE(FAILED(run.finish(S_OK, nullptr)));
+  EXPECT_EQ(rowsAt(path(L"roads")), 3);
+  EXPECT_EQ(rowsAt(path(L"lanes")), 3);
+}
+
+// What others have made of the old table is the new one's as long as that lies there.
+TEST_P(NewDataInAPlace, LeavesViewsAndTriggersToTheTableThatStays) {
+  if (!onServer) GTEST_SKIP() << "what belongs to tables in files is another matter";
+  const Place place = Place::at(path(L"roads").c_str(), L"", DataKind::table);
+  fill(place, 3);
+  ASSERT_EQ(ask("CREATE VIEW shown AS SELECT * FROM roads; CREATE TABLE log (n int); CREATE FUNCTION noted() "
+                "RETURNS trigger LANGUAGE plpgsql AS 'BEGIN INSERT INTO log VALUES (1); RETURN new; END'; "
+                "CREATE TRIGGER noted AFTER INSERT ON roads FOR EACH ROW EXECUTE FUNCTION noted(); "
+                "ALTER TABLE roads ENABLE ALWAYS TRIGGER noted; CREATE POLICY own ON roads USING (true)"),
+            "");
+  for (const HRESULT result : {E_FAIL, S_OK}) {
+    ReplacedOutputs run;
+    ReplacedOutputs step;
+    make(place, 7);
+    ASSERT_OK(step.finish(S_OK, nullptr));
+    EXPECT_EQ(run.finish(result, nullptr), result);
+    EXPECT_EQ(ask("SELECT count(*), (SELECT count(*) FROM roads) FROM shown"),
+              result == S_OK ? "7|7" : "3|3");
+    EXPECT_EQ(ask("SELECT tgenabled, (SELECT count(*) FROM pg_policy WHERE polrelid = tgrelid) FROM "
+                  "pg_trigger WHERE tgrelid = "
+                  "'roads'::regclass AND NOT tgisinternal"),
+              "A|1");
+    EXPECT_EQ(ask("SELECT count(*) FROM pg_class WHERE relname LIKE 'aside%'"), "0");
+  }
+}
+
 TEST_P(NewDataInAPlace, WhoseServerIsGoneInTheEndLeavesTheOldData) {
   if (!onServer) GTEST_SKIP() << "files have no connections";
   const Place place = Place::at(path(L"roads").c_str(), L"", DataKind::table);

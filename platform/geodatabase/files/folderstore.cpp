@@ -121,6 +121,7 @@ class AsideShapefile final : public store::AsideDataset {
     files_.bringBack();
     if (open_) open_->renamed(base_, open_->info()->name);
   }
+  AsideFiles& files() override { return files_; }
 
  private:
   AsideFiles files_;
@@ -134,6 +135,7 @@ class AsideFile final : public store::AsideDataset {
       : files_(folder, std::move(names)) {}
   void drop() override { files_.drop(); }
   void bringBack() override { files_.bringBack(); }
+  AsideFiles& files() override { return files_; }
 
  private:
   AsideFiles files_;

@@ -1,5 +1,5 @@
-// A table takes the place of another one: its name, its views, its rights. Others see the old table or the
-// new.
+// A table takes the place of another one: its name, its views and triggers, its rights. Others see the old
+// table or the new.
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/serverstore.h"
 
@@ -38,7 +38,7 @@ SELECT string_agg(line, '; ' ORDER BY place) FROM (
         ELSE 'ALL' END, (SELECT string_agg(name, ', ') FROM role_ WHERE id = ANY (polroles)))
       || coalesce(' USING (' || pg_get_expr(polqual, polrelid) || ')', '')
       || coalesce(' WITH CHECK (' || pg_get_expr(polwithcheck, polrelid) || ')', '')
-    FROM pg_policy WHERE polrelid = $1
+    FROM pg_policy WHERE polrelid = $1 AND polname NOT IN (SELECT polname FROM pg_policy WHERE polrelid = $2)
   UNION SELECT 5, format('ALTER TABLE %s ENABLE ROW LEVEL SECURITY', $3::text) FROM both_ WHERE guarded
   UNION SELECT 6, format('ALTER TABLE %s FORCE ROW LEVEL SECURITY', $3::text) FROM both_ WHERE forced
   UNION SELECT 7, format('ALTER TABLE %s OWNER TO %s', $3::text, name) FROM both_ JOIN role_ ON id = owner
@@ -47,14 +47,32 @@ SELECT string_agg(line, '; ' ORDER BY place) FROM (
   return connection.ask(statements, {old.id, draft.id, draft.quoted()})[0].utf8(0);
 }
 
-struct View {
-  std::wstring name;
+// A view or trigger.
+struct Dependent {
+  std::wstring name;       // "the view 'public.towns'"
   std::string definition;  // the statement that makes it what it is
 };
 
+// What others have the server do with the table's rows. A table that comes back has its own.
+std::vector<Dependent> triggersOf(Connection& connection, const TableName& table, const TableName& draft) {
+  constexpr const char* find = R"(
+SELECT tgname, pg_get_triggerdef(oid), CASE tgenabled WHEN 'D' THEN 'DISABLE' WHEN 'R' THEN 'ENABLE REPLICA'
+    WHEN 'A' THEN 'ENABLE ALWAYS' END, quote_ident(tgname)
+  FROM pg_trigger WHERE tgrelid = $1 AND NOT tgisinternal
+    AND tgname NOT IN (SELECT tgname FROM pg_trigger WHERE tgrelid = $2) ORDER BY tgname)";
+  std::vector<Dependent> result;
+  for (const AnswerRow row : connection.ask(find, {table.id, draft.id})) {
+    std::string definition = row.utf8(1);
+    if (const std::string state = row.utf8(2); !state.empty())
+      definition += "; ALTER TABLE " + table.quoted() + " " + state + " TRIGGER " + row.utf8(3);
+    result.push_back({L"the trigger '" + row.text(0) + L"'", std::move(definition)});
+  }
+  return result;
+}
+
 // The views that show a table, also through other views; those first that others are made of. They name the
 // table as it is called now.
-std::vector<View> viewsOf(Connection& connection, const TableName& table) {
+std::vector<Dependent> viewsOf(Connection& connection, const TableName& table) {
   constexpr const char* find = R"(
 WITH RECURSIVE shown (id, depth) AS (SELECT $1::oid, 0 UNION SELECT r.ev_class, depth + 1
   FROM shown JOIN pg_depend d ON d.refobjid = id AND d.refclassid = 'pg_class'::regclass
@@ -62,25 +80,25 @@ WITH RECURSIVE shown (id, depth) AS (SELECT $1::oid, 0 UNION SELECT r.ev_class, 
 SELECT c.oid::regclass, c.relkind, pg_get_viewdef(c.oid), coalesce('WITH (' || array_to_string(c.reloptions, ', ') || ')', '')
   FROM (SELECT id, max(depth) AS depth FROM shown GROUP BY id) v JOIN pg_class c ON c.oid = v.id
   WHERE c.relkind IN ('v', 'm') ORDER BY v.depth)";
-  std::vector<View> result;
+  std::vector<Dependent> result;
   for (const AnswerRow row : connection.ask(find, {table.id})) {
     if (row.bytes(1) == "m") {
       throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(table.table) +
                                         L"' cannot be replaced: the materialized view '" + row.text(0) +
                                         L"' is made of it."};
     }
-    result.push_back(
-        {row.text(0), "CREATE OR REPLACE VIEW " + row.utf8(0) + " " + row.utf8(3) + " AS " + row.utf8(2)});
+    result.push_back({L"the view '" + row.text(0) + L"'",
+                      "CREATE OR REPLACE VIEW " + row.utf8(0) + " " + row.utf8(3) + " AS " + row.utf8(2)});
   }
   return result;
 }
 
-void define(Connection& connection, const View& view, const TableName& table) {
+void define(Connection& connection, const Dependent& dependent, const TableName& table) {
   try {
-    connection.run(view.definition);
+    connection.run(dependent.definition);
   } catch (const Failure& failure) {
-    throw Failure{failure.code, L"'" + fromUtf8(table.table) + L"' cannot be replaced: the view '" +
-                                    view.name + L"' does not fit its new fields. " + failure.words};
+    throw Failure{failure.code, L"'" + fromUtf8(table.table) + L"' cannot be replaced: " + dependent.name +
+                                    L" does not fit its new fields. " + failure.words};
   }
 }
 
@@ -91,12 +109,14 @@ void ServerStore::takePlace(std::wstring_view draft, std::wstring_view name, std
     const TableName old = tableNamed(connection, name);
     const TableName next = tableNamed(connection, draft);
     refuseReferred(connection, old);
-    const std::vector<View> views = viewsOf(connection, old);
+    const std::vector<Dependent> triggers = triggersOf(connection, old, next),
+                                 views = viewsOf(connection, old);
     if (const std::string rights = rightsOf(connection, old, next); !rights.empty()) connection.run(rights);
     renameTable(connection, old,
                 aside.empty() ? "~replaced" + std::to_string(old.id) : newName(connection, aside).table);
     renameTable(connection, next, old.table);
-    for (const View& view : views) define(connection, view, old);
+    for (const Dependent& view : views) define(connection, view, old);
+    for (const Dependent& trigger : triggers) define(connection, trigger, old);
     if (aside.empty()) dropTable(connection, tableNumbered(connection, old.id), name);
   });
 }

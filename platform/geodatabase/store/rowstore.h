@@ -35,6 +35,9 @@
 #include "platform/geometry/wks.h"
 #include "platform/text/variantvalue.h"
 
+namespace qiro {
+class AsideFiles;
+}
 namespace qiro::store {
 
 // One value of a row. The bytes belong to whoever made the cell: a reader's are good until its next
@@ -285,6 +288,7 @@ class AsideDataset {
   virtual ~AsideDataset() = default;  // without an end it comes back when somebody looks at the folder next
   virtual void drop() = 0;
   virtual void bringBack() = 0;  // the name must be free
+  virtual AsideFiles& files() = 0;
 };
 
 class WorkspaceStore {

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <random>
 #include <ranges>
 #include <thread>
@@ -133,13 +134,15 @@ void comeBack(WorkspaceObject& workspace, const store::DatasetInfo& hidden, cons
     store::WorkspaceStore& store = workspace.store();
     std::wstring back = name;
     const bool wasEmpty = hidden.type == kNothing, wasMade = wasMadeByRun(store, name);
-    if (const auto made = wasEmpty && !wasMade ? nullptr : openIn(workspace, name)) {
-      if (!query<ITable>(made) || wasMade)
-        check(made->Delete());
-      else
-        back = freeName(workspace, name);
+    const auto made = wasEmpty && !wasMade ? nullptr : openIn(workspace, name);
+    const bool goes = made && (!query<ITable>(made) || wasMade);
+    if (made && !goes) back = freeName(workspace, name);
+    if (goes && !wasEmpty && store.server()) {
+      workspace.takePlace(hidden.name, name, L"");  // others' views show the old table again
+    } else {
+      if (goes) check(made->Delete());
+      if (!wasEmpty) check(workspace.openDataset(hidden)->Rename(back.c_str()));
     }
-    if (!wasEmpty) check(workspace.openDataset(hidden)->Rename(back.c_str()));
     store.keepObject(kAside, {hidden.name, L"", ""});
     forgetMade(store, name, hidden.name);
   });
@@ -157,7 +160,13 @@ void deleteOld(WorkspaceObject& workspace, const store::DatasetInfo& hidden) {
 class Replacement::Old {
  public:
   virtual ~Old() = default;
-  virtual bool drop() = 0;  // false when it is decided, and the old data still there
+  // Three steps to the end: the geodatabase notes that the new data counts, which is true once that is kept;
+  // what knows no transactions is decided; and the old data goes, which may fail.
+  virtual void note() {}
+  virtual void decide() {}
+  virtual bool clear() { return true; }
+  virtual WorkspaceObject* workspace() const = 0;  // null for none
+  virtual AsideFiles* files() { return nullptr; }  // of a folder
   virtual void bringBack() = 0;
   virtual void giveUp() { bringBack(); }
   virtual bool isNewAt(const Place&) const { return false; }
@@ -187,16 +196,17 @@ class Replacement::InDatabase final : public Old {
   }
   ~InDatabase() override { Places::all().giveBack(workspace_->store(), name_); }
 
-  // Decides first, which takes next to no room: on a full disk the old data may have to wait to be deleted.
-  bool drop() override {
-    inTransaction(workspace_.get(), [&] {
-      const std::wstring decided = std::to_wstring(-hidden_.type) + L" " + name_;
-      workspace_->store().keepObject(kAside, {hidden_.name, L"", toUtf8(decided)});
-      forgetMade(workspace_->store(), name_, hidden_.name);
-    });
+  // Takes next to no room: on a full disk the old data may have to wait to be deleted.
+  void note() override {
+    const std::wstring decided = std::to_wstring(-hidden_.type) + L" " + name_;
+    workspace_->store().keepObject(kAside, {hidden_.name, L"", toUtf8(decided)});
+    forgetMade(workspace_->store(), name_, hidden_.name);
+  }
+  bool clear() override {
     const KeptError quiet;
     return SUCCEEDED(answer([&] { deleteOld(*workspace_, hidden_); }));
   }
+  WorkspaceObject* workspace() const override { return workspace_.get(); }
   void bringBack() override { comeBack(*workspace_, hidden_, name_); }
 
  private:
@@ -214,7 +224,9 @@ class Replacement::InFolder final : public Old {
     old_ = workspace_->setAside({name_, type, L""});
     if (type != qiroDTRasterDataset) table_ = workspace_->letGoOfTable(name_);
   }
-  bool drop() override { return old_->drop(), true; }
+  void decide() override { old_->drop(); }
+  WorkspaceObject* workspace() const override { return workspace_.get(); }
+  AsideFiles* files() override { return &old_->files(); }
   void bringBack() override {
     if (const auto made = openIn(*workspace_, name_)) check(made->Delete());
     old_->bringBack();
@@ -244,7 +256,8 @@ class Replacement::InTransaction final : public Old {
     Places::all().take(workspace_->store(), full);
     claimed_ = full;
   }
-  bool drop() override { return check(std::exchange(transaction_, nullptr)->CommitTransaction()), true; }
+  void decide() override { check(std::exchange(transaction_, nullptr)->CommitTransaction()); }
+  WorkspaceObject* workspace() const override { return workspace_.get(); }
   void bringBack() override {
     // A transaction that could not be kept has been undone then.
     if (const auto open = std::exchange(transaction_, nullptr)) check(open->AbortTransaction());
@@ -277,16 +290,19 @@ class Replacement::Nothing final : public Old {
     std::erase(all(), this);
     if (!name_.empty()) Places::all().giveBack(workspace_->store(), name_);
   }
-  bool drop() override {
-    if (files_) files_->drop();
+  void note() override {
     if (!name_.empty()) note(L"");
-    return true;
   }
+  void decide() override {
+    if (files_) files_->drop();
+  }
+  WorkspaceObject* workspace() const override { return workspace_.get(); }
+  AsideFiles* files() override { return files_ ? &files_->files() : nullptr; }
   void bringBack() override {
     if (isMade_ && place_.existing()) check(query<IDataset>(place_.open())->Delete());
-    drop();
+    giveUp();
   }
-  void giveUp() override { drop(); }
+  void giveUp() override { note(), decide(); }
   bool isNewAt(const Place& place) const override { return place == place_; }
   static void arrived(IUnknown* table) {
     for (Nothing* const awaited : all())
@@ -381,8 +397,47 @@ HRESULT Replacement::claimName() {
 
 HRESULT Replacement::keepNew() {
   if (!old_) return S_OK;
-  const HRESULT kept = answer([&] { return old_->drop() ? S_OK : S_FALSE; });
-  if (SUCCEEDED(kept)) old_.reset();
+  RETURN_IF_FAILED(answer([&] { decide({old_.get()}); }));
+  return std::exchange(old_, nullptr)->clear() ? S_OK : S_FALSE;
+}
+
+// All lie in one geodatabase or folder. The latest first: it may lie in the transaction of an earlier one.
+void Replacement::decide(const std::vector<Old*>& together) {
+  std::optional<InTransaction> own;
+  std::vector<AsideFiles*> files;
+  WorkspaceObject* const workspace = together.front()->workspace();
+  if (workspace && workspace->store().hasTransactions() && workspace->store().depth() == 0)
+    own.emplace(*workspace);
+  for (Old* const old : together) {
+    old->note();
+    if (old->files()) files.push_back(old->files());
+  }
+  AsideFiles::decide(files);
+  for (Old* const old : together | std::views::reverse) old->decide();
+  if (own) own->decide();
+}
+
+HRESULT Replacement::keepAll(std::vector<Replacement>& all, const std::function<void(const String&)>& stays) {
+  std::erase_if(all, [](const Replacement& one) { return !one.old_; });
+  const auto placeOf = [](const Replacement& one) {
+    WorkspaceObject* const workspace = one.old_->workspace();
+    return workspace ? workspace->store().identity() : L"";
+  };
+  std::vector<Replacement> decided;
+  const HRESULT kept = answer([&] {
+    while (!all.empty()) {
+      const std::wstring place = placeOf(all.back());
+      const auto isElsewhere = [&](const Replacement& one) { return placeOf(one) != place; };
+      const auto first = std::ranges::stable_partition(all, isElsewhere).begin();
+      std::vector<Old*> together;
+      for (auto one = first; one != all.end(); ++one) together.push_back(one->old_.get());
+      decide(together);
+      std::move(first, all.end(), std::back_inserter(decided));
+      all.erase(first, all.end());
+    }
+  });
+  for (Replacement& one : decided)
+    if (!std::exchange(one.old_, nullptr)->clear()) stays(one.name_);
   return kept;
 }
 

@@ -9,6 +9,7 @@
 #include <fstream>
 #include <functional>
 
+#include "platform/com/answer.h"
 #include "platform/os/files.h"
 #include "platform/os/sharedfiles.h"
 #include "tests/support/environment.h"
@@ -78,6 +79,24 @@ TEST_F(Aside, FilesComeBackWhereAnotherUserHasTakenTheNameOfTheHiddenFolder) {
   EXPECT_EQ(content(), taken.filename().string() + "= roads.dbf=old roads.prj=old roads.shp=old");
 }
 
+TEST_F(Aside, WhatIsDecidedTogetherStaysSo) {
+  for (const bool isDecided : {false, true}) {
+    for (const char* name : {"a.dbf", "b.dbf", "c.dbf"}) write(name, "old");
+    dieAfter([&] {
+      AsideFiles a(folder.path(), {{"a.dbf"}, {"a.dbf"}}), b(folder.path(), {{"b.dbf"}, {"b.dbf"}});
+      const AsideFiles c(folder.path(), {{"c.dbf"}, {"c.dbf"}});
+      for (const char* name : {"a.dbf", "b.dbf", "c.dbf"}) {
+        write(name, "new");
+        AsideFiles::noteNew(folder.path(), name);
+      }
+      if (!isDecided) return;
+      AsideFiles::decide({&a, &b});
+      b.drop();
+    });
+    EXPECT_EQ(content(), isDecided ? "a.dbf=new b.dbf=new c.dbf=old" : "a.dbf=old b.dbf=old c.dbf=old");
+  }
+}
+
 TEST_F(Aside, DeletedFilesGoTogether) {
   for (const char* name : {"roads.shp", "roads.dbf"}) write(name, "old");
   dieAfter([&] {  // in the middle of it
@@ -89,6 +108,21 @@ TEST_F(Aside, DeletedFilesGoTogether) {
   EXPECT_EQ(content(), "roads.dbf=old roads.shp=old");
   AsideFiles::remove(folder.path(), roads.old);
   EXPECT_EQ(content(), "");
+}
+
+TEST_F(Aside, WriteProtectedFilesStay) {
+  const uid_t user = geteuid();
+  constexpr uid_t nobody = 65534;
+  for (const char* name : {"roads.shp", "roads.dbf"}) write(name, "old");
+  fs::permissions(folder.path(), fs::perms(0777));
+  fs::permissions(folder.path() / "roads.dbf", fs::perms(0444));
+  if (user == 0) {
+    ASSERT_EQ(seteuid(nobody), 0);  // root may write whatever the file says
+  }
+  EXPECT_THROW(AsideFiles(folder.path(), roads), Failure);
+  EXPECT_THROW(AsideFiles::remove(folder.path(), roads.old), Failure);
+  ASSERT_EQ(seteuid(user), 0);
+  EXPECT_EQ(content(), "roads.dbf=old roads.shp=old");
 }
 
 TEST_F(Aside, FilesThatOthersReadAreKnown) {
