@@ -21,21 +21,19 @@ std::string beginningOf(ShpRecords& records, std::uint32_t number) {
 
 }  // namespace
 
-bool KnownShapes::areIn(const ShpFile& file) {
+bool KnownShapes::areIn(const ShpFile& file) const {
   const ShpFile::State now = file.state();
-  if (now == state_) return true;
-  if (now.writes == state_.writes) {  // somebody else has changed it
-    ShpRecords records = file.records();
-    const auto changed = std::ranges::count_if(
-        shapes_, [&](const Shape& shape) { return beginningOf(records, shape.number) != shape.record; });
-    if (2 * static_cast<std::size_t>(changed) > shapes_.size()) return false;
-  }
-  take(file);
-  state_ = now;
-  return true;
+  if (now == state_ || now.writes != state_.writes) return true;  // what we write changes them too
+  ShpRecords records = file.records();
+  const auto changed = std::ranges::count_if(
+      shapes_, [&](const Shape& shape) { return beginningOf(records, shape.number) != shape.record; });
+  return 2 * static_cast<std::size_t>(changed) <= shapes_.size();
 }
 
-void KnownShapes::take(const ShpFile& file) {
+void KnownShapes::learn(const ShpFile& file) {
+  const ShpFile::State now = file.state();
+  if (now == state_) return;
+  state_ = now;
   shapes_.clear();
   ShpRecords records = file.records();
   const std::uint32_t step = std::max(file.count() / kShapes, 1U);

@@ -10,13 +10,12 @@ namespace qiro::store {
 
 class KnownShapes {
  public:
-  // Whether they are still those that were there when somebody asked before, but for edits: most of them are
-  // the same then. Costs next to nothing while the file does not change.
-  bool areIn(const ShpFile& file);
+  // Whether they are still there, but for edits: most of them are the same then. Costs next to nothing while
+  // nobody else changes the file.
+  bool areIn(const ShpFile& file) const;
+  void learn(const ShpFile& file);  // those that are there now
 
  private:
-  void take(const ShpFile& file);
-
   struct Shape {
     std::uint32_t number;
     std::string record;

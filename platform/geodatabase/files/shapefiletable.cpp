@@ -216,6 +216,12 @@ void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
 
 bool ShapefileTable::isInPlace() {
   const std::lock_guard lock(mutex_);
+  if (!hasOwnRows()) return false;
+  if (!changing_ && parts_.shapes) knownShapes_.learn(*parts_.shapes);
+  return true;
+}
+
+bool ShapefileTable::hasOwnRows() const {
   return parts_.attributes->isInPlace() &&
          (changing_ || !parts_.shapes || knownShapes_.areIn(*parts_.shapes));
 }
@@ -251,7 +257,7 @@ void ShapefileTable::startChanging() {
   if (changing_) return;
   if (!parts_.attributes->canWrite() || (parts_.shapes && !parts_.shapes->canWrite()))
     throw Failure{E_ACCESSDENIED, L"'" + base_ + L"' is write-protected."};
-  if (!isInPlace()) refuseReplaced(parts_.info->name);
+  if (!hasOwnRows()) refuseReplaced(parts_.info->name);
   lock_.startWriting();
   changing_ = true;
   shapeIndexesGone_ = attributeIndexesGone_ = false;

@@ -59,6 +59,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
 
   std::uint32_t rows() const { return parts_.attributes->count(); }
   void describe();
+  bool hasOwnRows() const;
   std::uint32_t insert(std::span<const Cell> row, const TableInfo& known);
   void takeBack(std::span<const Places> inserted);
   void cutBack(std::uint32_t count);
