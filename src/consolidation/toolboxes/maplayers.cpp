@@ -90,8 +90,9 @@ ComPtr<ILayer> mapLayer(const Session& session, const String& name) {
 ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name) {
   const KeptError quiet;
   ComPtr<IStandaloneTable> table;
+  VARIANT_BOOL valid = VARIANT_FALSE;
   if (!name.IsEmpty()) session.utilities->FindMapTable(name, table.out());
-  return table;
+  return table && SUCCEEDED(table->get_Valid(&valid)) && valid ? table : nullptr;
 }
 
 ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, const String& name,

@@ -7,7 +7,7 @@
 
 namespace qiro::consolidation {
 
-// By the name that a value has for it: "Transport\Roads". Null for none.
+// By the name that a value has for it: "Transport\Roads". Null for none, and for a table whose data is gone.
 ComPtr<ILayer> mapLayer(const Session& session, const String& name);
 ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name);
 
