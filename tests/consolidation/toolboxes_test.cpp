@@ -256,6 +256,20 @@ TEST_F(PackedToolboxes, TellWhatTheirTextsSayOfThisMachine) {
     EXPECT_NE(told.find(named), std::string::npos) << named << " in " << told;
 }
 
+// A parameter that takes fields may remember whose.
+TEST_F(PackedToolboxes, ForgetWhoseFieldsTheirParametersTake) {
+  const auto fields = create<IGPFieldDomain>(CLSID_GPFieldDomain);
+  const auto parameter = parameterOf(L"field", L"Field", nullptr);
+  ASSERT_OK(fields->AddType(qiroFieldTypeInteger));
+  ASSERT_OK(fields->putref_Source(valueOf(L"DEFeatureClass", folder.file(L"city.gdb/points").c_str()).get()));
+  ASSERT_OK(query<IGPParameterEdit>(parameter)->putref_Domain(query<IGPDomain>(fields).get()));
+  const auto tool = toolOf(qiroGPToolKindScript, L"Read", arrayOf<IGPParameter>({parameter}));
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(L"import tovask\n"));
+  ASSERT_OK(tool->Store());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+}
+
 // A toolbox may come from a stranger, who names what he would like to get.
 TEST_F(PackedToolboxes, BringNoKeysThatStrangersName) {
   const std::string key = folder.path().string() + "/.ssh/key";

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/com/answer.h"
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/workspace.h"
@@ -133,6 +134,11 @@ ComPtr<IGPDomain> packChoices(Session& session, const ComPtr<IGPDomain>& domain)
       check(packed->AddDomain(packChoices(session, column).get()));
     }
     return query<IGPDomain>(packed);
+  }
+  if (query<IGPFieldDomain>(domain)) {  // whose fields they are, the parameter's user says
+    const auto packed = cloneOf(domain);
+    check(query<IGPFieldDomain>(packed)->putref_Source(nullptr));
+    return packed;
   }
   const auto choices = query<IGPCodedValueDomain>(domain);
   if (!choices) return domain;
