@@ -56,16 +56,8 @@ int endWhenCancelled(void* handle) {
   return onlyReads && sqlite3_get_autocommit(static_cast<sqlite3*>(handle)) && RunningTracker::isCancelled();
 }
 
-// What a statement needs to undo itself goes into a file of its own beyond 64 KB, and replacing one table
-// takes more. Where SQLite is in use already, it stays so.
-void keepStatementsInMemory() {
-  constexpr int kBytes = 4 << 20;
-  [[maybe_unused]] static const int result = sqlite3_config(SQLITE_CONFIG_STMTJRNL_SPILL, kBytes);
-}
-
 sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_t& schemaVersion) {
   sqlite3* handle = nullptr;
-  keepStatementsInMemory();
   result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, filesWithGatheredLogs());
   if (result == SQLITE_OK) {
     constexpr int steps = 1'000'000;  // some hundredths of a second

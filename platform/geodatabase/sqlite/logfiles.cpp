@@ -13,6 +13,8 @@
 #include <memory>
 #include <utility>
 
+#include "platform/geodatabase/sqlite/undofile.h"
+
 namespace qiro::store {
 namespace {
 
@@ -160,37 +162,17 @@ DatabaseFile::DatabaseFile(const sqlite3_io_methods& its) : OwnMethods(its) {
   };
 }
 
-// What a statement needs to undo itself comes in one piece when it leaves the memory. SQLite's own way to the
-// system takes less than 128 KB at once, and calls the disk full otherwise.
-struct UndoFile : OwnMethods {
-  explicit UndoFile(const sqlite3_io_methods& its) : OwnMethods(its) {
-    xWrite = [](sqlite3_file* file, const void* data, int count, sqlite3_int64 offset) {
-      constexpr int most = 1 << 16;
-      int result = SQLITE_OK;
-      for (int done = 0; done < count && result == SQLITE_OK; done += most)
-        result = of<UndoFile>(file).system.xWrite(file, static_cast<const char*>(data) + done,
-                                                  std::min(most, count - done), offset + done);
-      return result;
-    };
-    xClose = [](sqlite3_file* file) {
-      const std::unique_ptr<UndoFile> undo(&of<UndoFile>(file));
-      return undo->system.xClose(file);
-    };
-  }
-};
-
 sqlite3_vfs* systemFiles() {
   static sqlite3_vfs* const files = sqlite3_vfs_find(nullptr);
   return files;
 }
 
 int openFile(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* result) {
+  if (flags & SQLITE_OPEN_SUBJOURNAL) return keepUndoInMemory(file, flags), SQLITE_OK;
   const int opened = systemFiles()->xOpen(systemFiles(), name, file, flags, result);
   if (opened != SQLITE_OK) return opened;
   if (flags & SQLITE_OPEN_MAIN_DB) {
     file->pMethods = new DatabaseFile(*file->pMethods);
-  } else if (flags & SQLITE_OPEN_SUBJOURNAL) {
-    file->pMethods = new UndoFile(*file->pMethods);
   } else if (flags & SQLITE_OPEN_WAL) {
     auto& database = of<DatabaseFile>(sqlite3_database_file_object(name));
     file->pMethods = database.log = new Log(file, database);
