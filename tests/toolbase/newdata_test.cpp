@@ -153,6 +153,9 @@ TEST_P(NewDataInAPlace, LeavesViewsAndTriggersToTheTableThatStays) {
               "A|1");
     EXPECT_EQ(ask("SELECT count(*) FROM pg_class WHERE relname LIKE 'aside%'"), "0");
   }
+  ASSERT_EQ(ask("CREATE TABLE lanes () INHERITS (roads)"), "");
+  EXPECT_TRUE(FAILED(answer([&] { make(place, 9); })));
+  EXPECT_NE(pendingError().find("lanes' refers to its rows"), std::string::npos) << pendingError();
 }
 
 TEST_P(NewDataInAPlace, WhoseServerIsGoneInTheEndLeavesTheOldData) {

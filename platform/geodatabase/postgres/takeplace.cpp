@@ -6,11 +6,11 @@
 namespace qiro::store::postgres {
 namespace {
 
-// Keys of other tables lead to rows that go.
+// Keys of other tables lead to rows that go, and tables that inherit from it keep it from going.
 void refuseReferred(Connection& connection, const TableName& table) {
   const Answer found = connection.ask(
       "SELECT conrelid::regclass FROM pg_constraint WHERE contype = 'f' AND confrelid = $1 AND conrelid <> "
-      "$1 LIMIT 1",
+      "$1 UNION ALL SELECT inhrelid::regclass FROM pg_inherits WHERE inhparent = $1 LIMIT 1",
       {table.id});
   if (found.empty()) return;
   throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(table.table) + L"' cannot be replaced: '" + found[0].text(0) +
