@@ -227,24 +227,38 @@ class _Constants:
 # --- Findings -----------------------------------------------------------------------------------------------------
 
 
+def _set_workspaces(tree):
+    """What is given to settings of that name."""
+    return [node.value for node in ast.walk(tree) if isinstance(node, ast.Assign) for target in node.targets
+            if isinstance(target, ast.Attribute) and target.attr.lower() == "workspace"]
+
+
 class _Reader(ast.NodeVisitor):
     """Goes through a script in its order."""
 
     def __init__(self, tree, text, name, copy):
         self.places, self.name, self.copy = _Places(text), name, copy
-        self.findings, self.variables = [], {}
+        self.findings = []
+        self.variables, self.meanings = {}, {}  # by their names, and by what they stand for
+        self.numbers = itertools.count(1)
         self.constants = _Constants(tree, name)
         self.assigned = {}  # what the script's names stand for: their last texts
         self.marked = {}  # lists of findings, and what they have been marked with
         self.modules, self.members, self.environments = set(), {}, set()
-        self.workspace = self.scratch = ""
+        self.workspace = self.scratch = ""  # in effect; empty where only a run can tell
+        self.only_workspace = self._only_workspace(tree)
+        self.setting_functions = self._setting_functions(tree)
         self.listed = None  # the finding of the workspace
+        self.lists_all = False  # or whichever is in effect there
         self.is_piece = False  # of a text that is told as a whole
         self.has_begun = False  # the first piece of one whose beginning is told
         self.names = {node.id for node in ast.walk(tree) if isinstance(node, ast.Name)}
         self.names |= {alias.asname or alias.name for node in ast.walk(tree)
                        if isinstance(node, (ast.Import, ast.ImportFrom)) for alias in node.names}
         self.visit(tree)
+        for finding in self.findings:
+            if self.lists_all and finding.get("isWorkspace"):
+                finding["isListed"] = True
 
     # What stands in an f-string has no place of its own.
     def visit_JoinedStr(self, node):
@@ -288,7 +302,69 @@ class _Reader(ast.NodeVisitor):
             body[0].value.value = None  # the documentation
         self.generic_visit(node)
 
-    visit_Module = visit_FunctionDef = visit_AsyncFunctionDef = visit_ClassDef = _visit_body
+    visit_Module = visit_ClassDef = _visit_body
+
+    # --- which workspace is in effect
+
+    def _only_workspace(self, tree):
+        """The one that the script ever sets; empty when there are several."""
+        values = _set_workspaces(tree)
+        return self.constants.text(values[0]) or "" if len(values) == 1 else ""
+
+    @staticmethod
+    def _setting_functions(tree):
+        """The names of the script's functions, when one of them sets a workspace: they may call each other."""
+        functions = [node for node in ast.walk(tree) if isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef))]
+        return {function.name for function in functions} if any(map(_set_workspaces, functions)) else set()
+
+    def _visit_function(self, node):
+        """It runs when it is called, in whatever workspace is set then."""
+        before = self.workspace, self.listed
+        self.workspace, self.listed = self.only_workspace, None
+        self._visit_body(node)
+        if self.listed is None:
+            self.workspace, self.listed = before
+        else:
+            self.workspace, self.listed = self.only_workspace, None
+
+    visit_FunctionDef = visit_AsyncFunctionDef = _visit_function
+
+    def _visit_branches(self, *branches):
+        """One of them runs: behind them only what all have set is known."""
+        before, ends = (self.workspace, self.listed), []
+        for branch in branches:
+            self.workspace, self.listed = before
+            for node in branch:
+                self.visit(node)
+            ends.append((self.workspace, self.listed))
+        is_same = len({workspace for workspace, _ in ends}) == 1
+        self.workspace, self.listed = ends[0] if is_same else (self.only_workspace, None)
+
+    def visit_If(self, node):
+        self.visit(node.test)
+        self._visit_branches(node.body, node.orelse)
+
+    def visit_For(self, node):
+        self.visit(node.target)
+        self.visit(node.iter)
+        if isinstance(node.target, ast.Name):
+            self.assigned[node.target.id] = self._texts(node.iter)
+        self._visit_branches(node.body, [])
+        self._visit_branches(node.orelse, [])
+
+    visit_AsyncFor = visit_For
+
+    def visit_While(self, node):
+        self.visit(node.test)
+        self._visit_branches(node.body, [])
+        self._visit_branches(node.orelse, [])
+
+    def visit_Try(self, node):
+        self._visit_branches(node.body + node.orelse, *([handler] for handler in node.handlers))
+        for child in node.finalbody:
+            self.visit(child)
+
+    visit_TryStar = visit_Try
 
     def visit_Constant(self, node):
         if isinstance(node.value, str):
@@ -297,9 +373,13 @@ class _Reader(ast.NodeVisitor):
     def _add_text(self, node, text, **more):
         finding = self._finding(node, text, **more)
         if text and len(text) < _LONGEST and "\n" not in text and "\0" not in text:
-            if text not in self.variables:
-                self.variables[text] = dict(self._finding(node, text), length=-1, newVariable=self._unused_name())
-                self.findings.append(self.variables[text])
+            # A name without a folder means other data in another workspace.
+            meaning = text if os.path.isabs(text) else (text, self.workspace, self.scratch)
+            if meaning not in self.meanings:
+                name = self.meanings[meaning] = self._unused_name()
+                self.variables[name] = dict(self._finding(node, text), length=-1, newVariable=name)
+                self.findings.append(self.variables[name])
+            finding["variable"] = self.meanings[meaning]
         node.finding = finding
         self.findings.append(finding)
 
@@ -308,10 +388,7 @@ class _Reader(ast.NodeVisitor):
                     script=self.name, **more)
 
     def _unused_name(self):
-        number = len(self.variables) + 1
-        while "package_data_%d" % number in self.names:
-            number += 1000
-        return "package_data_%d" % number
+        return next(name for name in map("package_data_%d".__mod__, self.numbers) if name not in self.names)
 
     # --- what the module "tovask" is called, and its members
 
@@ -386,7 +463,7 @@ class _Reader(ast.NodeVisitor):
             return
         before.update(marks)
         for finding in findings:
-            for place in (finding, self.variables.get(finding["text"], {})):
+            for place in (finding, self.variables.get(finding.get("variable"), {})):
                 if not place.keys() & marks.keys():
                     place.update(marks)
 
@@ -411,22 +488,27 @@ class _Reader(ast.NodeVisitor):
                 is_workspace = setting == "workspace"
                 for text in texts:  # its own place alone: the same text may be data elsewhere
                     text["isWorkspace" if is_workspace else "isScratch"] = True
-                    self._drop_variable(text["text"])
-                if is_workspace:
+                    self._drop_variable(text)
+                if is_workspace and len(texts) > 1:  # one after the other
+                    self.workspace, self.listed = "", None
+                elif is_workspace:
                     self.workspace, self.listed = texts[-1]["text"], texts[-1]
                 else:
                     self.scratch = texts[-1]["text"]
             else:
+                if setting == "workspace":  # somebody gives it to the script
+                    self.workspace, self.listed = "", None
                 self.visit(target)
 
-    def _drop_variable(self, text):
-        """When nothing else in the script so far has the text."""
-        variable = self.variables.get(text)
-        others = [f for f in self.findings if f["text"] == text and f is not variable
+    def _drop_variable(self, finding):
+        """When nothing else in the script so far means the same."""
+        variable = self.variables.get(finding.get("variable"))
+        others = [f for f in self.findings if f.get("variable") == finding.get("variable") and f is not variable
                   and not (f.get("isWorkspace") or f.get("isScratch") or f.get("isToolbox"))]
         if variable is not None and not others:
             self.findings.remove(variable)
-            del self.variables[text]
+            del self.variables[finding["variable"]]
+            self.meanings = {meaning: name for meaning, name in self.meanings.items() if name in self.variables}
 
     def visit_Call(self, node):
         if self._is_package_path(node):
@@ -434,15 +516,19 @@ class _Reader(ast.NodeVisitor):
             place = "/".join(str(part.value) for part in node.args[1:])
             return self._add_text(node, source.replace(", ", ",", 1), inPackage=place)
         self._visit_pieces(node, [node.func] + node.args + [keyword.value for keyword in node.keywords])
+        if getattr(node.func, "id", getattr(node.func, "attr", None)) in self.setting_functions:
+            self.workspace, self.listed = self.only_workspace, None
         member = self._member(node.func)
         if member is None:
             return None
         if member.lower() in _LISTING and self.listed:
             self.listed["isListed"] = True
+        elif member.lower() in _LISTING:
+            self.lists_all = True
         if member.lower() == "addtoolbox":
             for text in [text for argument in node.args for text in self._texts(argument)]:
                 text["isToolbox"] = True
-                self._drop_variable(text["text"])
+                self._drop_variable(text)
             return None
         end = node.func.end_col_offset - len(node.func.attr.encode()) if isinstance(node.func, ast.Attribute) else None
         called = self._finding(node.func, member, called=member, isName=end is None)
@@ -525,9 +611,9 @@ def rebuild(text, findings):
     """The text with the new values of the findings in their places."""
     lines, changed = text.split("\n"), []
     starts = list(itertools.accumulate((len(line) + 1 for line in lines), initial=0))
-    values = {f["text"]: f["newValue"] for f in findings if f["length"] == -1 and f.get("newValue")}
+    values = {f["newVariable"]: f["newValue"] for f in findings if f["length"] == -1 and f.get("newValue")}
     for finding in findings:
-        value = finding.get("newValue") or values.get(finding["text"])
+        value = finding.get("newValue") or values.get(finding.get("variable"))
         if finding["length"] == -1 or finding.get("import") or finding.get("begins") or not value:
             continue
         if finding.get("declared"):

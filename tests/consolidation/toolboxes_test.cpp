@@ -494,6 +494,42 @@ TEST_F(PackedToolboxes, ListTheSameDataElsewhere) {
   EXPECT_EQ(run(package / "v105/Town.tbx", L"Tables", L"1"), tables);
 }
 
+// One name means other data in each workspace, and only a run can tell which one a function, a branch or a
+// module finds.
+TEST_F(PackedToolboxes, FindNamesInTheWorkspacesOfTheirScripts) {
+  const std::string place = folder.path().string();
+  for (const auto& [name, most] : {std::pair{"north", "4"}, {"south", "2"}, {"west", "1"}}) {
+    std::filesystem::create_directory(folder.path() / name);
+    qiro::test::run("ogr2ogr '" + place + "/" + name + "/lots.shp' '" + file() + "' points -where 'NUM < " +
+                    most + "'");
+  }
+  std::ofstream(folder.path() / "counting.py")
+      << "import tovask\ntovask.env.workspace = '" + place +
+             "/west'\ndef count(): return str(len(list(tovask.SearchCursor('lots.shp'))))\n";
+  std::ofstream(folder.path() / "count.py")
+      << "import tovask\nfrom counting import count\nfrom tovask import env\ntold = count()\n"
+         "def here(): return str(len(list(tovask.SearchCursor('lots.shp'))))\n"
+         "def go_south(): env.workspace = '" +
+             place + "/south'\nenv.workspace = '" + place + "/north'\n" +
+             "told += here() + count() + str(len(list(tovask.SearchCursor('lots.shp'))))\n"
+             "go_south()\ntold += here() + str(len(list(tovask.SearchCursor('lots.shp'))))\n"
+             "if told: env.workspace = '" +
+             place + "/north'\ntold += str(len(list(tovask.SearchCursor('lots.shp'))))\n" + "for each in ['" +
+             place + "/south', '" + place + "/north']:\n" +
+             "    env.workspace = each\n    told += str(len(list(tovask.SearchCursor('lots.shp'))))\n"
+             "env.workspace = '" +
+             place + "/south'\ntold += str(len(list(tovask.SearchCursor('lots.shp'))))\n" +
+             "tovask.SetParameterAsText(1, told)\n";
+  const auto tool = toolOf(qiroGPToolKindScript, L"Count", parametersOfCount());
+  ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(folder.file(L"count.py").c_str()));
+  ASSERT_OK(tool->Store());
+  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Count", L"1"), "1444224242");
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(place));
+  for (const char* const gone : {"north", "south", "west"}) std::filesystem::remove_all(folder.path() / gone);
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Count", L"1"), "1444224242");
+}
+
 // What a Python toolbox says of itself is read and never run: paths in it stay plain texts.
 TEST_F(PackedToolboxes, BringTheDefaultsOfPythonToolboxes) {
   std::ofstream(folder.path() / "Garden.pyt")

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <optional>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -22,6 +23,7 @@
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/oldplaces.h"
+#include "src/consolidation/scripts/opennames.h"
 #include "src/consolidation/scripts/scriptfields.h"
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/toolboxes/maplayers.h"
@@ -75,16 +77,19 @@ bool holdsTooMuch(const Session& session, const String& folder, const String& sc
          lies(String(fromUtf8(home ? home : "")));
 }
 
-void copyScript(Session& session, const String& path, const String& copy);
+// `importers`: of the script that imports this one; null for one that runs by itself.
+void copyScript(Session& session, const String& path, const String& copy, const OpenNames* importers);
 
 // Gives the findings of one script their new values.
 class NewTexts {
  public:
   // `path` is where the script lies here, or the toolbox that keeps it.
-  NewTexts(Session& session, const String& path)
+  NewTexts(Session& session, const String& path, const OpenNames& openNames, bool isModule)
       : session_(session),
         fields_(session),
-        home_(path.EndsWithNoCase(L".py") ? kScriptFolder : kToolboxFolder) {
+        home_(path.EndsWithNoCase(L".py") ? kScriptFolder : kToolboxFolder),
+        openNames_(openNames),
+        isModule_(isModule) {
     places_.folder = FileSystemPath(path).GetPath();
     places_.outputs = &session.tools.outputs;
     places_.found = &session.tools.found;
@@ -100,24 +105,23 @@ class NewTexts {
       check(finding->get_Text(own.out()));
       if (flags & qiroScriptFindingBegins) continue;
       const String text = textMeant(own.c_str(), session_.tools.toolboxFolder);
+      takePlaces(*finding);
       String value;
       if (flags & qiroScriptFindingImport) {
         BString copy;  // as seen from the copy of this script
         check(finding->get_NewValue(copy.out()));
         const bool hasOwnFile = canonicalPath(copy.view()) != canonicalPath(text.view());
-        if (hasOwnFile) copyScript(session_, text, copy.c_str());
+        if (hasOwnFile) copyScript(session_, text, copy.c_str(), &openNames_);
       } else if (flags & qiroScriptFindingWorkspace) {
-        places_.workspace = text;
-        value = workspace(text, flags & qiroScriptFindingListed);
+        value = workspace(text, isModule_ || flags & qiroScriptFindingListed || openNames_.areIn(text));
       } else if (flags & qiroScriptFindingScratch) {
-        places_.scratch = text;
         value = GPCatalogPath(text).GetDatabase().IsEmpty() ? kScratchFolder : kScratchGDB;
       } else if (flags & qiroScriptFindingToolbox) {
         value = toolbox(text);
       } else if (flags & qiroScriptFindingTool) {
         value = tool(text);
       } else if (length == -1 && !namesFields(*finding)) {
-        value = data(*finding, own.c_str(), text, flags);
+        if (!openNames_.has(text)) value = data(*finding, own.c_str(), text, flags);
       }
       if (!value.IsEmpty() && value != own.c_str()) check(finding->put_NewValue(value));
     }
@@ -127,6 +131,17 @@ class NewTexts {
   const ScriptFields& fields() const { return fields_; }
 
  private:
+  // In effect where the finding stands.
+  void takePlaces(IScriptFinding& finding) {
+    BString workspace, scratch;
+    check(finding.get_Workspace(workspace.out()));
+    check(finding.get_ScratchWorkspace(scratch.out()));
+    if (workspace != workspace_)
+      places_.workspace = textMeant(workspace.c_str(), session_.tools.toolboxFolder);
+    if (scratch != scratch_) places_.scratch = textMeant(scratch.c_str(), session_.tools.toolboxFolder);
+    workspace_ = workspace, scratch_ = scratch;
+  }
+
   static ComPtr<IGPDataType> typeOf(IScriptFinding& finding) {
     ComPtr<IGPDataType> type;
     check(finding.get_DataType(type.out()));
@@ -148,13 +163,13 @@ class NewTexts {
     if (now != own.c_str()) check(finding.put_NewValue(literalOf(now)));
   }
 
-  // Data is named with its place in the package, wherever the workspace is. Who lists it needs all that is
-  // there.
-  String workspace(const String& path, bool isListed) {
+  // Data is named with its place in the package, wherever the workspace is. Who finds it there only as the
+  // script runs needs all that is there.
+  String workspace(const String& path, bool isNeeded) {
     if (!isFolder(path.view())) return {};
-    if (!isListed) return home_;
+    if (!isNeeded) return home_;
     if (GPCatalogPath(path).GetDatabase().IsEmpty() && holdsTooMuch(session_, path, places_.folder)) {
-      warn(L"A script lists the data in '" + path + L"': only what it names comes along.");
+      warn(L"A script looks for data in '" + path + L"' as it runs: only what it names comes along.");
       return home_;
     }
     const String copy = packData(session_, path);
@@ -241,7 +256,10 @@ class NewTexts {
   Session& session_;
   ScriptFields fields_;
   const String home_;  // as the script says it
+  const OpenNames& openNames_;
+  const bool isModule_;  // what it sets holds for others too
   ScriptPlaces places_;
+  BString workspace_, scratch_;  // as the script says those of `places_`
   ComPtr<IArray> toolboxes_ = create<IArray>(CLSID_Array);
 };
 
@@ -266,19 +284,22 @@ String placeFor(Session& session, const String& path) {
 }
 
 // `path` is where the script lies here, `script` its copy, or its text when a toolbox keeps it.
-String packedText(Session& session, const String& path, const String& script) {
+String packedText(Session& session, const String& path, const String& script,
+                  const OpenNames* importers = nullptr) {
   const auto parser = create<IScriptParser>(CLSID_ScriptParser);
   ComPtr<IArray> findings;
   BString text;
   check(parser->Parse(path, script, VARIANT_FALSE, nullptr, findings.out()));
-  NewTexts texts(session, path);
+  std::optional<OpenNames> own;
+  if (!importers) own.emplace(session, findings.get());
+  NewTexts texts(session, path, importers ? *importers : *own, importers != nullptr);
   texts.put(findings.get());
   check(parser->RebuildText(script, findings.get(), text.out()));
   texts.fields().warnOfOldNames(path, text.c_str());
   return withoutOldPlaces(session, path, *findings, text.c_str());
 }
 
-void copyScript(Session& session, const String& path, const String& copy) {
+void copyScript(Session& session, const String& path, const String& copy, const OpenNames* importers) {
   const FileSystemPath target(copy);
   if (!mayBring(session, path))
     throw Failure{E_ACCESSDENIED, L"The script '" + path.str() +
@@ -298,14 +319,14 @@ void copyScript(Session& session, const String& path, const String& copy) {
                   L"The script '" + path.str() + L"' cannot be copied: " + errorText(lastError())};
   if (!path.EndsWithNoCase(L".py") && !path.EndsWithNoCase(L".pyt")) return;
   check(query<IScriptWriter>(create<IScriptParser>(CLSID_ScriptParser))
-            ->WriteText(copy, packedText(session, path, copy), path));
+            ->WriteText(copy, packedText(session, path, copy, importers), path));
 }
 
 }  // namespace
 
 String packScript(Session& session, const String& path) {
   const String copy = placeFor(session, path);
-  copyScript(session, path, copy);
+  copyScript(session, path, copy, nullptr);
   return copy;
 }
 
@@ -313,7 +334,7 @@ String packScript(Session& session, const String& path) {
 String packPythonToolbox(Session& session, const String& path) {
   const FileSystemPath source(path);
   const String copy = freeFile(session.folders.release(), source.GetFile());
-  copyScript(session, path, copy);
+  copyScript(session, path, copy, nullptr);
   // What is said of it and of its tools: "Garden.xml", "Garden.Water.xml".
   const String name = source.GetBaseName(), newName = FileSystemPath(copy).GetBaseName();
   for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(source.GetPath().view()))) {

@@ -21,18 +21,19 @@ namespace {
 // What a finding says, read once.
 struct Said {
   explicit Said(IScriptFinding& finding) {
-    BString own, file;
+    BString own, file, set;
     check(finding.get_Text(own.out()));
+    check(finding.get_Workspace(set.out()));
     check(finding.get_SourceScript(file.out()));
     check(finding.get_Length(&length));
     check(finding.get_Line(&line));
     check(finding.get_Flags(&flags));
     check(finding.get_DataType(type.out()));
-    text = own.c_str(), script = file.c_str();
+    text = own.c_str(), script = file.c_str(), workspace = set.c_str();
   }
   bool is(std::int32_t flag) const { return flags & flag; }
 
-  String text, script;
+  String text, script, workspace;
   std::int32_t length = 0, line = 0, flags = 0;
   ComPtr<IGPDataType> type;
 };
@@ -64,6 +65,7 @@ class Walk {
         if (isNew && said.text.EndsWithNoCase(L".py")) through(parse(said.text, said.text, cancel_).get());
         continue;
       }
+      if (!said.workspace.IsEmpty()) places_.workspace = said.workspace;  // else the last one that was set
       if (said.is(qiroScriptFindingWorkspace)) places_.workspace = said.text;
       if (said.is(qiroScriptFindingScratch)) places_.scratch = said.text;
       visit_(said, places_);
