@@ -22,6 +22,7 @@ _MODULES = "import os, sys, tovask"  # that new values need
 _LONGEST = 4000  # no path is longer
 _PATTERN = r"[*?[]"  # for the names of many files
 _LISTING = ("listfeatureclasses", "listtables", "listdatasets", "listrasters", "listworkspaces", "listfiles")
+_READING = ("searchcursor", "updatecursor", "insertcursor", "describe", "exists", "listfields", "listindexes")
 
 
 # --- Texts of files -----------------------------------------------------------------------------------------------
@@ -222,6 +223,18 @@ class _Constants:
 
     def is_joined(self, node):
         return self._pieces(node) is not None
+
+    def is_open_name(self, node):
+        """Whether only a run can tell the text, but that it has no folder: "'lots_%d' % number"."""
+        node = self.values.get(node.id, node) if isinstance(node, ast.Name) else node
+        if not self.is_joined(node) or self.text(node) is not None:
+            return False
+        return not any(map(self._has_folder, ast.walk(node)))
+
+    def _has_folder(self, part):
+        if isinstance(part, ast.Call):
+            return self._called(part.func) in _PATH_CALLS.keys() - {"os.path.basename"}
+        return isinstance(part, (ast.Constant, ast.Name)) and bool(re.search(r"[/\\]|^%\w+%", self.text(part) or ""))
 
 
 # --- Findings -----------------------------------------------------------------------------------------------------
@@ -531,14 +544,17 @@ class _Reader(ast.NodeVisitor):
                 self._drop_variable(text)
             return None
         end = node.func.end_col_offset - len(node.func.attr.encode()) if isinstance(node.func, ast.Attribute) else None
-        called = self._finding(node.func, member, called=member, isName=end is None)
+        called = self._finding(node.func, member, called=member, isName=end is None, arguments=len(node.args))
         if end is not None:
             called["line"] = called["endLine"]
             called["column"] = self.places.column(node.func.end_lineno, end)
         called["length"] = called["endColumn"] - called["column"]
         self.findings.append(called)
         for index, argument in enumerate(node.args):
+            use = {} if member.lower() in _READING and index == 0 else {"tool": member, "argument": index}
             self._mark(self._texts(argument), tool=member, argument=index)
+            if self.constants.is_open_name(argument):
+                self.findings.append(self._finding(argument, "", isOpen=True, oldVariable=ast.unparse(argument), **use))
         return None
 
     @staticmethod

@@ -89,6 +89,18 @@ class CalledTools {
     return name.CompareNoCase(L"CreateObject") != 0 && name.CompareNoCase(L"ExecuteError") != 0;
   }
 
+  // Whether a call leaves it to the tool where an output goes.
+  bool makesUnnamed(const String& tool, std::int32_t arguments) {
+    for (ComPtr<IGPParameter> next; (next = parameterOf(tool, arguments)); ++arguments)
+      if (isOutput(*next)) return true;
+    return false;
+  }
+  static bool isOutput(IGPParameter& parameter) {
+    auto direction = qiroGPParameterDirectionInput;
+    check(parameter.get_Direction(&direction));
+    return direction == qiroGPParameterDirectionOutput;
+  }
+
   // Null when the tool is not here, or takes fewer arguments.
   ComPtr<IGPParameter> parameterOf(const String& tool, std::int32_t argument) {
     auto known = parameters_.find(tool);
@@ -120,11 +132,15 @@ class CalledTools {
 };
 
 ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& tools) {
-  constexpr std::pair<const wchar_t*, std::int32_t> kMarks[] = {
-      {L"isWorkspace", qiroScriptFindingWorkspace}, {L"isScratch", qiroScriptFindingScratch},
-      {L"isToolbox", qiroScriptFindingToolbox},     {L"import", qiroScriptFindingImport},
-      {L"joined", qiroScriptFindingJoined},         {L"begins", qiroScriptFindingBegins},
-      {L"unread", qiroScriptFindingUnread},         {L"isListed", qiroScriptFindingListed}};
+  constexpr std::pair<const wchar_t*, std::int32_t> kMarks[] = {{L"isWorkspace", qiroScriptFindingWorkspace},
+                                                                {L"isScratch", qiroScriptFindingScratch},
+                                                                {L"isToolbox", qiroScriptFindingToolbox},
+                                                                {L"import", qiroScriptFindingImport},
+                                                                {L"joined", qiroScriptFindingJoined},
+                                                                {L"begins", qiroScriptFindingBegins},
+                                                                {L"unread", qiroScriptFindingUnread},
+                                                                {L"isListed", qiroScriptFindingListed},
+                                                                {L"isOpen", qiroScriptFindingOpen}};
   std::int32_t flags = 0;
   ComPtr<IGPDataType> type;
   for (const auto& [mark, flag] : kMarks)
@@ -132,16 +148,17 @@ ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& t
   if (const String called = textIn(said.get(), L"called"); !called.IsEmpty()) {
     if (!CalledTools::isTool(called)) return nullptr;
     flags |= qiroScriptFindingTool;
+    if (tools.makesUnnamed(called, numberIn(said.get(), L"arguments"))) flags |= qiroScriptFindingOutput;
   }
   if (const String tool = textIn(said.get(), L"tool"); !tool.IsEmpty() && CalledTools::isTool(tool)) {
     flags |= qiroScriptFindingInTool;
     if (tool.StartsWithNoCase(L"CalculateField")) flags |= qiroScriptFindingCalculateField;
     if (const auto parameter = tools.parameterOf(tool, numberIn(said.get(), L"argument"))) {
-      auto direction = qiroGPParameterDirectionInput;
-      check(parameter->get_Direction(&direction));
       check(parameter->get_DataType(type.out()));
-      if (direction == qiroGPParameterDirectionOutput) flags |= qiroScriptFindingOutput;
+      if (CalledTools::isOutput(*parameter)) flags |= qiroScriptFindingOutput;
     }
+  } else if (flags & qiroScriptFindingOpen && !tool.IsEmpty()) {
+    return nullptr;  // words for people
   }
   return make<Finding>(said, flags, type);
 }

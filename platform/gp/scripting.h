@@ -174,7 +174,7 @@ enum qiroScriptFindingFlags : std::int32_t {
   qiroScriptFindingScratch = 2,
   qiroScriptFindingToolbox = 4,
   qiroScriptFindingTool = 8,
-  qiroScriptFindingOutput = 16,
+  qiroScriptFindingOutput = 16,  // of a tool: the call does not say where it goes
   qiroScriptFindingInTool = 32,
   qiroScriptFindingImport = 64,
   qiroScriptFindingCalculateField = 128,
@@ -182,6 +182,7 @@ enum qiroScriptFindingFlags : std::int32_t {
   qiroScriptFindingBegins = 512,   // the known beginning of a path; what follows only a run can tell
   qiroScriptFindingUnread = 1024,  // given to a name that the script does not read
   qiroScriptFindingListed = 2048,  // a workspace whose data the script lists
+  qiroScriptFindingOpen = 4096,    // a name without a folder that only a run can tell; it has no text here
 };
 struct IScriptFinding : IUnknown {
   static constexpr GUID iid = "{74F610FF-2DEA-4111-A408-FC514F45251A}"_guid;

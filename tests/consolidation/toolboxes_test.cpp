@@ -530,6 +530,28 @@ TEST_F(PackedToolboxes, FindNamesInTheWorkspacesOfTheirScripts) {
   EXPECT_EQ(run(package / "v105/Town.tbx", L"Count", L"1"), "1444224242");
 }
 
+// Only a run puts these names together. What is read comes along, and what is made goes into no package.
+TEST_F(PackedToolboxes, FindAndMakeWhatOnlyARunNames) {
+  for (const auto& [name, text] :
+       {std::pair{L"Find", L"made = 'point' + 's' * int(tovask.GetParameterAsText(0))\n"},
+        {L"Make",
+         L"made = 'made_%s' % tovask.GetParameterAsText(0)\ntovask.CopyFeatures_sample('points', made)\n"},
+        {L"Derive", L"made = tovask.CopyFeatures_sample('points').GetOutput(0)\n"}}) {
+    const auto tool = toolOf(qiroGPToolKindScript, name, parametersOfCount());
+    ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+        (L"import tovask\ntovask.env.overwriteOutput = True\ntovask.env.workspace = '" + path() + L"'\n" +
+         text + L"tovask.SetParameterAsText(1, len(list(tovask.SearchCursor(made))))\n")
+            .c_str()));
+    ASSERT_OK(tool->Store());
+    std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+    ASSERT_OK(packToolbox()) << pendingError();
+    EXPECT_EQ(run(package / "v105/Town.tbx", name, L"1"), "5") << narrow(name);
+    EXPECT_EQ(qiro::test::run("ogrinfo -q '" + (package / "v105/city.gdb/geodatabase.gpkg").string() + "'"),
+              "1: points (Point)\n");
+    ASSERT_OK(toolbox->DeleteTool(tool.get()));
+  }
+}
+
 // What a Python toolbox says of itself is read and never run: paths in it stay plain texts.
 TEST_F(PackedToolboxes, BringTheDefaultsOfPythonToolboxes) {
   std::ofstream(folder.path() / "Garden.pyt")

@@ -39,6 +39,12 @@ struct Said {
   bool isReplaced = false;
 };
 
+// "sys.path[0]" is where the script lies, also elsewhere.
+bool isOwnPlace(const Said& said, const String& script) {
+  return said.is(qiroScriptFindingJoined) && said.is(qiroScriptFindingWorkspace) &&
+         FileSystemPath(script).GetPath() == said.text;
+}
+
 void warnOf(const String& script, const String& place, std::int32_t line) {
   warn(String::formatted(L"The packed copy of '%s' still names '%s' in line %d. Elsewhere that is not there.",
                          script, place, line));
@@ -78,7 +84,7 @@ String withoutOldPlaces(Session& session, const String& path, IArray& before, co
   check(parser->Parse(path, text, VARIANT_FALSE, nullptr, findings.out()));
   for (const auto& finding : elementsOf<IScriptFinding>(findings)) {
     const Said said(*finding);
-    if (!said.isPath || !isOfThisMachine(session, said.text)) continue;
+    if (!said.isPath || isOwnPlace(said, path) || !isOfThisMachine(session, said.text)) continue;
     const bool wasRead = said.is(qiroScriptFindingUnread) && !unread.contains(said.text.str());
     if (wasRead && !said.is(qiroScriptFindingJoined)) {
       check(finding->put_NewValue(L"tovask.env.packageWorkspace"));

@@ -1,8 +1,9 @@
 #include "src/consolidation/scripts/opennames.h"
 
+#include <algorithm>
+
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
-#include "platform/gp/scripting.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
@@ -21,6 +22,14 @@ bool holdsData(const Session& session, const String& workspace, const String& na
   return !found.IsEmpty() && !isPlainFolder && canonicalPath(found.view()) != canonicalPath(workspace.view());
 }
 
+bool namesData(const Session& session, IScriptFinding& finding) {
+  ComPtr<IGPDataType> type;
+  VARIANT_BOOL isData = VARIANT_FALSE;
+  check(finding.get_DataType(type.out()));
+  if (type) check(session.utilities->IsDatasetType(type.get(), &isData));
+  return isData;
+}
+
 }  // namespace
 
 OpenNames::OpenNames(const Session& session, IArray* findings) {
@@ -30,6 +39,10 @@ OpenNames::OpenNames(const Session& session, IArray* findings) {
     if (scripts_.size() > 1)
       for (const std::wstring& name : script.names) open(session, name, &script);
   }
+  const bool readsAnything = std::ranges::any_of(scripts_, &Script::readsAnything);
+  for (const Script& script : scripts_)
+    for (const String& workspace : script.workspaces)
+      if (readsAnything) workspaces_.insert(workspace.str());
 }
 
 void OpenNames::read(const Session& session, IArray* findings) {
@@ -42,7 +55,11 @@ void OpenNames::read(const Session& session, IArray* findings) {
     check(finding->get_Length(&length));
     check(finding->get_Flags(&flags));
     const String said(text.c_str());
-    if (flags & qiroScriptFindingWorkspace) {
+    if (flags & qiroScriptFindingOutput && flags & (qiroScriptFindingOpen | qiroScriptFindingTool))
+      areMade_ = true;
+    if (flags & qiroScriptFindingOpen) {
+      readName(session, *finding, script);
+    } else if (flags & qiroScriptFindingWorkspace) {
       script.workspaces.push_back(textMeant(said, session.tools.toolboxFolder));
     } else if (flags & qiroScriptFindingImport) {
       ComPtr<IArray> more;
@@ -55,6 +72,22 @@ void OpenNames::read(const Session& session, IArray* findings) {
     }
   }
   scripts_.push_back(std::move(script));
+}
+
+// What a script makes before it reads it is its own.
+void OpenNames::readName(const Session& session, IScriptFinding& finding, Script& script) {
+  BString workspace, expression;
+  std::int32_t flags = 0;
+  check(finding.get_Workspace(workspace.out()));
+  check(finding.get_OldVariable(expression.out()));
+  check(finding.get_Flags(&flags));
+  if (flags & qiroScriptFindingInTool && !namesData(session, finding)) return;
+  const auto [known, isNew] = madeByScript_.emplace(expression.view(), flags & qiroScriptFindingOutput);
+  if (known->second) return;
+  if (workspace.IsEmpty())
+    script.readsAnything = true;
+  else
+    workspaces_.insert(textMeant(workspace.c_str(), session.tools.toolboxFolder).str());
 }
 
 // `settled`: the script that says which of its own workspaces it means; those of others may be in effect

@@ -103,7 +103,7 @@ class NewTexts {
       check(finding->get_Flags(&flags));
       check(finding->get_Length(&length));
       check(finding->get_Text(own.out()));
-      if (flags & qiroScriptFindingBegins) continue;
+      if (flags & (qiroScriptFindingBegins | qiroScriptFindingOpen)) continue;
       const String text = textMeant(own.c_str(), session_.tools.toolboxFolder);
       takePlaces(*finding);
       String value;
@@ -164,9 +164,11 @@ class NewTexts {
   }
 
   // Data is named with its place in the package, wherever the workspace is. Who finds it there only as the
-  // script runs needs all that is there.
+  // script runs needs all that is there. Packages may be read-only: nothing else is made there.
   String workspace(const String& path, bool isNeeded) {
     if (!isFolder(path.view())) return {};
+    if (!isNeeded && openNames_.areMade())
+      return GPCatalogPath(path).GetDatabase().IsEmpty() ? kScratchFolder : kScratchGDB;
     if (!isNeeded) return home_;
     if (GPCatalogPath(path).GetDatabase().IsEmpty() && holdsTooMuch(session_, path, places_.folder)) {
       warn(L"A script looks for data in '" + path + L"' as it runs: only what it names comes along.");

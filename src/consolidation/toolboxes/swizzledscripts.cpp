@@ -53,7 +53,8 @@ bool SwizzledScripts::change(IScriptFinding& finding, const String& folder) {
   check(finding.get_Text(own.out()));
   check(finding.get_DataType(type.out()));
   if (flags & qiroScriptFindingImport) return changeFile(own.c_str()), false;
-  if (flags & (qiroScriptFindingTool | qiroScriptFindingBegins) || length == -1) return false;
+  if (flags & (qiroScriptFindingTool | qiroScriptFindingBegins | qiroScriptFindingOpen) || length == -1)
+    return false;
   const String text = textMeant(own.c_str(), session_.stores.toolboxFolder);
   if (flags & qiroScriptFindingToolbox) {
     const String toolbox = FileSystemPath(text).IsRelative() ? folder + L"/" + text : text;
