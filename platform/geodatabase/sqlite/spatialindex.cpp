@@ -122,12 +122,10 @@ void SpatialIndex::drop() {
 
 void SpatialIndex::rename(const std::string& newTable) {
   takeTriggers();
-  Names newNames = names_;
-  newNames.table = newTable;
+  SpatialIndex renamed(database_, {newTable, names_.shape, names_.oid});
   database_.run("ALTER TABLE " + identifier(names_.table) + " RENAME TO " + identifier(newTable));
-  database_.run("ALTER TABLE " + identifier(rtree()) + " RENAME TO " + fill("%R", newNames));
-  names_ = newNames;
-  createTriggers();
+  database_.run("ALTER TABLE " + identifier(rtree()) + " RENAME TO " + identifier(renamed.rtree()));
+  renamed.createTriggers();
 }
 
 void SpatialIndex::createTriggers() {
@@ -156,6 +154,7 @@ bool SpatialIndex::hasTriggers() const {
   Statement find = database_.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND sql = ?");
   return !triggers_.empty() && find.bind(1, Cell::text(triggers_.front())).step();
 }
+bool SpatialIndex::isThere() const { return database_.hasTable(rtree()); }
 
 // Counting the rows of a large table would take longer than a small change.
 std::uint64_t SpatialIndex::size() const {
@@ -250,7 +249,11 @@ void SpatialIndex::settle() {
     writeAnew();
   else
     writeOneByOne();
-  abandon();
+  if (!isOlderThanLevel_) return abandon();
+  loading_ = false;
+  waiting_ = {};
+  someStay_ = true;
+  changesInARow_ = 0;
 }
 
 void SpatialIndex::writeAnew() {
@@ -304,17 +307,22 @@ void SpatialIndex::abandon() {
   someStay_ = false;
   triggers_.clear();
   look_ = {};
-  loading_ = false;
+  loading_ = isOlderThanLevel_ = false;
   changesInARow_ = 0;
 }
 
 // Changed rows can go on waiting: whatever a level did to them, the table tells. So an index is written once
 // for many batches of deleted rows. New ones would be lost with the level after them.
+//
+// What is written inside the level goes with it, and the table has no triggers again: until the transaction
+// ends these rows stay known.
 void SpatialIndex::beginLevel() {
   if (waiting_.size() > 0) settle();
+  isOlderThanLevel_ = isOlderThanLevel_ || loading_;
 }
 void SpatialIndex::levelUndone() {
-  if (!loading_ || hasTriggers()) return abandon();  // the changes began in that level
+  if (!isOlderThanLevel_) return abandon();  // the changes began in that level
+  loading_ = isThere() && !hasTriggers();
   waiting_ = {};
   someStay_ = true;
 }

@@ -43,7 +43,8 @@ class SpatialIndex final : public Pending {
   // do.
   void stepAside();
   void stepBack();
-  // Renames the table too, whose triggers would stand in the way.
+  // Renames the table too, whose triggers would stand in the way. This object stays the old one's, which may
+  // come back.
   void rename(const std::string& newTable);
 
   // Whether changes wait: then the table has no triggers of the index.
@@ -68,6 +69,7 @@ class SpatialIndex final : public Pending {
   // Drops the triggers and answers their statements, which make them again: other programs have their own.
   std::vector<std::string> takeTriggers();
   bool hasTriggers() const;
+  bool isThere() const;
   std::uint64_t size() const;  // about; exact when it was packed
   bool countChanges(std::size_t rows);
   bool isLoad() const;
@@ -86,6 +88,7 @@ class SpatialIndex final : public Pending {
   Statement look_;  // at pages that the end of the load will write again
   std::size_t changesInARow_ = 0;
   bool loading_ = false;
+  bool isOlderThanLevel_ = false;  // what waits, or waited, did so when a level began
 };
 
 }  // namespace qiro::store

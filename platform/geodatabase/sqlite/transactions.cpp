@@ -184,7 +184,8 @@ void GeoPackageStore::settle() {
   database_.writeHeldRows();
   if (!database_.inTransaction()) return refuseLostTransaction();
   for (const auto& pending : std::vector(pending_)) pending->settle();
-  pending_.clear();
+  // What a level has settled waits again when the level is undone.
+  if (depth_ <= 1) abandonPending();
 }
 void GeoPackageStore::abandonPending() {
   for (const auto& pending : std::exchange(pending_, {})) pending->abandon();

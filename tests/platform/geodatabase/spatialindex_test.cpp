@@ -107,6 +107,31 @@ TEST_F(SpatialIndexes, OfNewTablesHoldTheirFirstRows) {
   expectIndexOfRows("at first");
 }
 
+// A level needs the index while rows that changed before it still wait. Undone, it takes along what it wrote.
+TEST_F(SpatialIndexes, OutliveLevelsThatLookedAtThem) {
+  table = createPoints(L"points", 0);
+  insert(6000);
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ASSERT_OK(transaction->StartTransaction());
+  for (const bool isRenamed : {false, true}) {
+    remove(3000);
+    ASSERT_OK(transaction->StartTransaction());
+    ASSERT_OK(transaction->StartTransaction());
+    if (isRenamed)
+      ASSERT_OK(query<IDataset>(table)->Rename(L"spots"));
+    else
+      ASSERT_OK(workspace->ExecuteSQL(L"DELETE FROM points WHERE NUM > 500"));
+    ASSERT_OK(transaction->CommitTransaction());
+    ASSERT_OK(transaction->StartTransaction());
+    ASSERT_OK(transaction->AbortTransaction());
+    ASSERT_OK(transaction->AbortTransaction());
+    table.reset();
+    ASSERT_OK(features->OpenTable(L"points", table.out()));
+  }
+  ASSERT_OK(transaction->CommitTransaction());
+  expectIndexOfRows("in the end");
+}
+
 // Tables of other programs may give the ids of deleted rows to new ones.
 TEST_F(SpatialIndexes, KnowNewRowsByTheIdsOfOldOnes) {
   ASSERT_OK(workspace->ExecuteSQL(
