@@ -25,11 +25,13 @@ bool isInUse(IUnknown* dataset) {
   return info && SUCCEEDED(info->get_IsInUse(&inUse)) && inUse;
 }
 
-// Others may be asking the same at this moment.
+// Others may be asking the same at this moment. A server's lock has waited for them itself when it is
+// refused.
 HRESULT haveAlone(ISchemaLock& lock) {
-  constexpr int kAttempts = 25;
+  constexpr auto kPatience = std::chrono::milliseconds(500);
+  const auto end = std::chrono::steady_clock::now() + kPatience;
   HRESULT hr = lock.ChangeSchemaLock(qiroExclusiveSchemaLock);
-  for (int i = 1; i < kAttempts && FAILED(hr); ++i) {
+  while (FAILED(hr) && std::chrono::steady_clock::now() < end) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     hr = lock.ChangeSchemaLock(qiroExclusiveSchemaLock);
   }

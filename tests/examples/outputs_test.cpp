@@ -1,5 +1,6 @@
 // What a tool's run does to data that lies where its output goes: the sample tools, called by name.
 #include <fstream>
+#include <future>
 
 #include "platform/carto/layer.h"
 #include "platform/com/variantarray.h"
@@ -273,6 +274,20 @@ TEST_P(ToolRuns, AnOutputLeavesItsNamesakeInAnotherDataset) {
   EXPECT_EQ(rowsIn("roads"), "5");
   EXPECT_OK(run(L"CopyFeatures_sample", {L"places", city + L"transport/roads"})) << told;
   EXPECT_EQ(rowsIn("roads"), "3");
+}
+
+// Waiting for those who only look at a table is no waiting for those who work with it.
+TEST_P(ToolRuns, AnOutputThatOthersGoOnUsingIsRefusedSoon) {
+  if (!onServer) GTEST_SKIP() << "locks of files belong to a process";
+  const auto other = std::async(std::launch::async, [&] {
+    return ask("SELECT pg_advisory_lock_shared(1903784559, 'old'::regclass::oid::int); SELECT pg_sleep(9)");
+  });
+  while (ask("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = "
+             "current_database()") == "0") {
+  }
+  EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", L"old"})));
+  EXPECT_TRUE(tells("in use")) << told;
+  EXPECT_EQ(rowsIn("old"), "5");
 }
 
 // The layer itself in place of its name: its rows count all the same.
