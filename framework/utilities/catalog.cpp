@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
+#include "platform/text/errortext.h"
 
 namespace qiro {
 
@@ -18,14 +19,31 @@ ComPtr<IName> existingName(const String& path, const String& currentWorkspace) {
   return Place::at(path, currentWorkspace).existing();
 }
 
+namespace {
+
+// A server that is not reached and a damaged geodatabase have reasons of their own.
+HRESULT openDatabaseOf(const Place& place) {
+  ComPtr<IUnknown> database;
+  const bool isThere =
+      place.factory() != CLSID_NULL && !place.isInFolder() && FileExists(place.workspacePath().view());
+  return isThere ? place.workspaceName()->Open(database.out()) : S_OK;
+}
+
+}  // namespace
+
 HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset) {
-  if (const auto name = existingName(path)) return name->Open(dataset.out());
-  // A server that is not reached has reasons of its own.
   const Place place = Place::at(path, L"");
-  ComPtr<IUnknown> server;
-  if (place.factory() == CLSID_PldWorkspaceFactory && FileExists(place.workspacePath().view()))
-    RETURN_IF_FAILED(place.workspaceName()->Open(server.out()));
+  if (const auto name = place.existing()) return name->Open(dataset.out());
+  RETURN_IF_FAILED(openDatabaseOf(place));
   return reportError(STG_E_FILENOTFOUND, L"'" + path.str() + L"' does not exist.");
+}
+
+String flawOfData(const String& path, const String& currentWorkspace) {
+  const KeptError quiet;
+  const Place place = Place::at(path, currentWorkspace);
+  const auto name = place.existing();
+  ComPtr<IUnknown> data;
+  return FAILED(name ? name->Open(data.out()) : openDatabaseOf(place)) ? takeErrorText() : String();
 }
 
 }  // namespace qiro

@@ -17,5 +17,7 @@ String outputCatalogPath(const String& path, const String& currentWorkspace);
 ComPtr<IName> existingName(const String& path, const String& currentWorkspace = {});
 
 HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset);
+// Why something that is there cannot be opened; empty for what opens, and where nothing is.
+String flawOfData(const String& path, const String& currentWorkspace);
 
 }  // namespace qiro

@@ -10,6 +10,7 @@ namespace qiro {
 
 enum FaultCode : std::int32_t {
   kDoesNotExist = 110,
+  kCannotBeOpened = 111,
   kNotInDomain = 192,
   kExistsAlready = 258,
   kNeedsValue = 590,

@@ -204,10 +204,16 @@ class ParameterTest {
     ComPtr<IGPValue> data(value);
     if (checksData) {
       data = existingData(value);
-      if (!data) return setError(&message_, kDoesNotExist, text);
+      if (!data) return refuseMissing(text);
       if (!isOfKind(type, data.get(), value)) return refuseType(type);
     }
     if (!fitsDomain(domain, data.get())) setError(&message_, kNotInDomain, text);
+  }
+
+  void refuseMissing(const String& text) {
+    if (const String flaw = flawOfData(text, currentWorkspace()); !flaw.IsEmpty())
+      return setError(&message_, kCannotBeOpened, text, flaw);
+    setError(&message_, kDoesNotExist, text);
   }
 
   // No tool should find out after its work that there is no place for its output. What lies there is no

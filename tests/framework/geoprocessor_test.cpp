@@ -1,4 +1,5 @@
 // Running tools by name: what a caller may hand over, and how a run may end.
+#include <fstream>
 #include <stdexcept>
 
 #include "platform/com/errorinfo.h"
@@ -163,6 +164,19 @@ TEST_F(Geoprocessing, AWrongValueIsNamedAndTheToolDoesNotRun) {
   EXPECT_TRUE(FAILED(run({L"points", L"", L"", L"", L"", L"", L"one too many"})));
   EXPECT_EQ(message(0), "100/857 The number of parameters must be between 0 and 5.");
   EXPECT_EQ(executions, 0);
+}
+
+TEST_F(Geoprocessing, DataThatIsThereAndCannotBeReadIsRefusedWithTheReason) {
+  const std::wstring table = folder.file(L"town.csv"), database = folder.file(L"town.gpkg");
+  std::ofstream(folder.path() / "town.csv") << "name\nK\xF6ln\n";
+  std::ofstream(folder.path() / "town.gpkg") << "This is no database, however long it may become.";
+  const std::pair<std::wstring, const char*> cases[] = {{table, "unknown encoding"},
+                                                        {database + L"/roads", "is no geodatabase"}};
+  for (const auto& [path, reason] : cases) {
+    EXPECT_TRUE(FAILED(run({path.c_str()})));
+    EXPECT_TRUE(message(1).starts_with("100/111 ") && message(1).find(reason) != std::string::npos)
+        << message(1);
+  }
 }
 
 // Derived parameters take no argument, and a value may come as an object: for programs as for scripts.

@@ -216,7 +216,7 @@ TextTable::TextTable(const std::wstring& path, const std::wstring& name)
                       L"in '.cpg' (\"CP1252\"), or save the table as UTF-8."};
   for (std::size_t i = 0; i < names.size(); ++i) {
     FieldInfo field;
-    field.name = names[i].empty() ? L"Field" + std::to_wstring(i + 1) : fromUtf8(names[i]);
+    field.name = freeName(names[i].empty() ? L"Field" + std::to_wstring(i + 1) : fromUtf8(names[i]));
     field.type = columns[i].type();
     field.column = columns[i].kind();
     if (field.type == qiroFieldTypeString)
@@ -224,6 +224,17 @@ TextTable::TextTable(const std::wstring& path, const std::wstring& name)
     info_->fields.push_back(std::move(field));
   }
   starts_.erase(starts_.begin());
+}
+
+// Values are asked for by the names of their fields, so that the second of two would never be found.
+std::wstring TextTable::freeName(const std::wstring& wanted) const {
+  const auto isTaken = [&](const std::wstring& name) {
+    return std::ranges::any_of(info_->fields,
+                               [&](const FieldInfo& field) { return equalNoCase(field.name, name); });
+  };
+  std::wstring name = wanted;
+  for (int number = 1; isTaken(name); ++number) name = wanted + L"_" + std::to_wstring(number);
+  return name;
 }
 
 // A line end inside quotes belongs to its value. Empty lines are no rows.

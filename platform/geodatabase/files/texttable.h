@@ -21,6 +21,7 @@ class TextTable final : public TableStore, public std::enable_shared_from_this<T
   friend class TextReader;
   void findRows(FileWindow& file);
   std::vector<std::string> split(std::string_view line) const;
+  std::wstring freeName(const std::wstring& wanted) const;
 
   std::shared_ptr<const RandomFile> file_;  // in UTF-8
   char separator_ = ',';

@@ -486,6 +486,15 @@ TEST_F(Folders, ATextTableIsReadInItsEncoding) {
   EXPECT_EQ(valueOf(row.get(), L"n").text().view(), L"K\u00F6ln");
 }
 
+TEST_F(Folders, EachColumnOfATextTableIsFoundByAName) {
+  std::ofstream(folder.path() / "sums.csv") << "sum,Sum,oid,\n1,2,3,4\n";
+  const auto workspace = open(CLSID_TextFileWorkspaceFactory, folder.path().wstring());
+  ComPtr<ITable> sums;
+  ASSERT_OK(workspace->OpenTable(L"sums.csv", sums.out()));
+  const wchar_t* const names[] = {L"sum", L"Sum_1", L"oid_1", L"Field4"};
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(valuesOf(sums.get(), names[i]), std::to_string(i + 1));
+}
+
 TEST_F(Folders, ATextTableFindsTypesAndQuotedValues) {
   std::ofstream(folder.path() / "places.csv") << "\xEF\xBB\xBF"
                                                  "code,name,count,share\r\n007,\"Saint \"\"A\"\", "
