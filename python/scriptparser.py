@@ -22,7 +22,6 @@ _MODULES = "import os, sys, tovask"  # that new values need
 _LONGEST = 4000  # no path is longer
 _PATTERN = r"[*?[]"  # for the names of many files
 _LISTING = ("listfeatureclasses", "listtables", "listdatasets", "listrasters", "listworkspaces", "listfiles")
-_READING = ("searchcursor", "updatecursor", "insertcursor", "describe", "exists", "listfields", "listindexes")
 
 
 # --- Texts of files -----------------------------------------------------------------------------------------------
@@ -385,6 +384,8 @@ class _Reader(ast.NodeVisitor):
 
     def _add_text(self, node, text, **more):
         finding = self._finding(node, text, **more)
+        if self.is_piece:
+            finding["isPiece"] = True
         if text and len(text) < _LONGEST and "\n" not in text and "\0" not in text:
             # A name without a folder means other data in another workspace.
             meaning = text if os.path.isabs(text) else (text, self.workspace, self.scratch)
@@ -469,16 +470,26 @@ class _Reader(ast.NodeVisitor):
             return self.assigned.get(node.id, [])
         return [node.finding] if hasattr(node, "finding") else []
 
-    def _mark(self, findings, **marks):
-        """The first use counts: what a script makes before it reads it is its own, and no data that it needs."""
+    def _mark(self, findings, mark, value):
+        """The first one stays."""
+        if self._is_new(findings, mark):
+            for finding in findings:
+                for place in (finding, self.variables.get(finding.get("variable"), {})):
+                    place.setdefault(mark, value)
+
+    def _use(self, findings, member, index):
+        """The calls that they are given to, in their order."""
+        if self._is_new(findings, (member, index)):
+            for finding in findings:
+                for place in (finding, self.variables.get(finding.get("variable"), {})):
+                    place.setdefault("uses", []).append({"member": member, "argument": index})
+
+    def _is_new(self, findings, mark):
+        """Lists of texts can be long, and used again and again."""
         _, before = self.marked.setdefault(id(findings), (findings, set()))
-        if before & marks.keys():
-            return
-        before.update(marks)
-        for finding in findings:
-            for place in (finding, self.variables.get(finding.get("variable"), {})):
-                if not place.keys() & marks.keys():
-                    place.update(marks)
+        is_new = mark not in before
+        before.add(mark)
+        return is_new
 
     def visit_Assign(self, node):
         first = len(self.findings)
@@ -493,9 +504,9 @@ class _Reader(ast.NodeVisitor):
                 self._add_text(node.value, self.constants.text(node.value), joined=True)
                 texts = self._texts(node.value) or [self.findings[-1]]
             if isinstance(target, ast.Name):
-                self._mark(texts, oldVariable=target.id)
+                self._mark(texts, "oldVariable", target.id)
                 if target.id not in self.constants.read:
-                    self._mark(texts, unread=True)
+                    self._mark(texts, "unread", True)
                 self.assigned[target.id] = texts
             elif setting in ("workspace", "scratchworkspace") and texts:
                 is_workspace = setting == "workspace"
@@ -551,10 +562,10 @@ class _Reader(ast.NodeVisitor):
         called["length"] = called["endColumn"] - called["column"]
         self.findings.append(called)
         for index, argument in enumerate(node.args):
-            use = {} if member.lower() in _READING and index == 0 else {"tool": member, "argument": index}
-            self._mark(self._texts(argument), tool=member, argument=index)
+            self._use(self._texts(argument), member, index)
             if self.constants.is_open_name(argument):
-                self.findings.append(self._finding(argument, "", isOpen=True, oldVariable=ast.unparse(argument), **use))
+                self.findings.append(self._finding(argument, "", isOpen=True, oldVariable=ast.unparse(argument),
+                                                   uses=[{"member": member, "argument": index}]))
         return None
 
     @staticmethod

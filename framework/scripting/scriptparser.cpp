@@ -89,6 +89,12 @@ class CalledTools {
     return name.CompareNoCase(L"CreateObject") != 0 && name.CompareNoCase(L"ExecuteError") != 0;
   }
 
+  static bool reads(const String& member) {
+    for (const wchar_t* const reader :
+         {L"SearchCursor", L"UpdateCursor", L"InsertCursor", L"Describe", L"ListFields", L"ListIndexes"})
+      if (member.CompareNoCase(reader) == 0) return true;
+    return false;
+  }
   // Whether a call leaves it to the tool where an output goes.
   bool makesUnnamed(const String& tool, std::int32_t arguments) {
     for (ComPtr<IGPParameter> next; (next = parameterOf(tool, arguments)); ++arguments)
@@ -131,16 +137,34 @@ class CalledTools {
   std::map<String, ComPtr<IArray>, LessNoCase> parameters_;
 };
 
+// The first tool or reader that a text is given to counts: what a script makes before it reads it is its own.
+// Many ask first whether it exists.
+std::int32_t useOf(IJSONObject& said, CalledTools& tools, ComPtr<IGPDataType>& type) {
+  bool isAskedFor = false;
+  for (const auto& use : objectsIn(arrayIn(&said, L"uses").get())) {
+    const String member = textIn(use.get(), L"member");
+    const std::int32_t argument = numberIn(use.get(), L"argument");
+    if (argument == 0 && CalledTools::reads(member)) return qiroScriptFindingRead;
+    isAskedFor |= argument == 0 && member.CompareNoCase(L"Exists") == 0;
+    if (!CalledTools::isTool(member)) continue;
+    std::int32_t flags = qiroScriptFindingInTool;
+    if (member.StartsWithNoCase(L"CalculateField")) flags |= qiroScriptFindingCalculateField;
+    if (const auto parameter = tools.parameterOf(member, argument)) {
+      check(parameter->get_DataType(type.out()));
+      if (CalledTools::isOutput(*parameter)) flags |= qiroScriptFindingOutput;
+    }
+    return flags;
+  }
+  return isAskedFor && !isTrueIn(&said, L"isOpen") ? qiroScriptFindingRead : 0;
+}
+
 ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& tools) {
-  constexpr std::pair<const wchar_t*, std::int32_t> kMarks[] = {{L"isWorkspace", qiroScriptFindingWorkspace},
-                                                                {L"isScratch", qiroScriptFindingScratch},
-                                                                {L"isToolbox", qiroScriptFindingToolbox},
-                                                                {L"import", qiroScriptFindingImport},
-                                                                {L"joined", qiroScriptFindingJoined},
-                                                                {L"begins", qiroScriptFindingBegins},
-                                                                {L"unread", qiroScriptFindingUnread},
-                                                                {L"isListed", qiroScriptFindingListed},
-                                                                {L"isOpen", qiroScriptFindingOpen}};
+  constexpr std::pair<const wchar_t*, std::int32_t> kMarks[] = {
+      {L"isWorkspace", qiroScriptFindingWorkspace}, {L"isScratch", qiroScriptFindingScratch},
+      {L"isToolbox", qiroScriptFindingToolbox},     {L"import", qiroScriptFindingImport},
+      {L"joined", qiroScriptFindingJoined},         {L"begins", qiroScriptFindingBegins},
+      {L"unread", qiroScriptFindingUnread},         {L"isListed", qiroScriptFindingListed},
+      {L"isOpen", qiroScriptFindingOpen},           {L"isPiece", qiroScriptFindingPiece}};
   std::int32_t flags = 0;
   ComPtr<IGPDataType> type;
   for (const auto& [mark, flag] : kMarks)
@@ -150,16 +174,9 @@ ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& t
     flags |= qiroScriptFindingTool;
     if (tools.makesUnnamed(called, numberIn(said.get(), L"arguments"))) flags |= qiroScriptFindingOutput;
   }
-  if (const String tool = textIn(said.get(), L"tool"); !tool.IsEmpty() && CalledTools::isTool(tool)) {
-    flags |= qiroScriptFindingInTool;
-    if (tool.StartsWithNoCase(L"CalculateField")) flags |= qiroScriptFindingCalculateField;
-    if (const auto parameter = tools.parameterOf(tool, numberIn(said.get(), L"argument"))) {
-      check(parameter->get_DataType(type.out()));
-      if (CalledTools::isOutput(*parameter)) flags |= qiroScriptFindingOutput;
-    }
-  } else if (flags & qiroScriptFindingOpen && !tool.IsEmpty()) {
-    return nullptr;  // words for people
-  }
+  flags |= useOf(*said, tools, type);
+  const bool isData = flags & (qiroScriptFindingInTool | qiroScriptFindingRead);
+  if (flags & qiroScriptFindingOpen && !isData) return nullptr;  // words for people
   return make<Finding>(said, flags, type);
 }
 

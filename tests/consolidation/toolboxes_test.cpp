@@ -552,6 +552,24 @@ TEST_F(PackedToolboxes, FindAndMakeWhatOnlyARunNames) {
   }
 }
 
+// Names of data are words too, which scripts compare and tell.
+TEST_F(PackedToolboxes, SayWhatTheySaidBefore) {
+  qiro::test::run("ogr2ogr '" + folder.path().string() + "/town.gpkg' '" + file() + "' points");
+  for (const auto& [name, place] : {std::pair{L"Geodatabase", L"city.gdb"}, {L"File", L"town.gpkg"}}) {
+    const auto tool = toolOf(qiroGPToolKindScript, name, parametersOfCount());
+    ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+        (L"import tovask\ntovask.env.workspace = '" + folder.file(place) +
+         L"'\ndef tell(data): return data + str(len(list(tovask.SearchCursor(data)))) + '.'.join('ab')\n"
+         L"tovask.SetParameterAsText(1, tell('points') if 'po' + 'ints' == 'points' else 'other')\n")
+            .c_str()));
+    ASSERT_OK(tool->Store());
+  }
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  for (const wchar_t* const name : {L"Geodatabase", L"File"})
+    EXPECT_EQ(run(package / "v105/Town.tbx", name, L"1"), "points5a.b");
+}
+
 // What a Python toolbox says of itself is read and never run: paths in it stay plain texts.
 TEST_F(PackedToolboxes, BringTheDefaultsOfPythonToolboxes) {
   std::ofstream(folder.path() / "Garden.pyt")

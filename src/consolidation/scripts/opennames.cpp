@@ -13,15 +13,6 @@
 namespace qiro::consolidation {
 namespace {
 
-// "." and the folders in a workspace are no data that somebody names.
-bool holdsData(const Session& session, const String& workspace, const String& name) {
-  ScriptPlaces places;
-  places.workspace = workspace;
-  const String found = dataPath(session, places, name);
-  const bool isPlainFolder = isFolder(found.view()) && GPCatalogPath(found).GetDatabase().IsEmpty();
-  return !found.IsEmpty() && !isPlainFolder && canonicalPath(found.view()) != canonicalPath(workspace.view());
-}
-
 bool namesData(const Session& session, IScriptFinding& finding) {
   ComPtr<IGPDataType> type;
   VARIANT_BOOL isData = VARIANT_FALSE;
@@ -32,72 +23,83 @@ bool namesData(const Session& session, IScriptFinding& finding) {
 
 }  // namespace
 
-OpenNames::OpenNames(const Session& session, IArray* findings) {
-  read(session, findings);
+OpenNames::OpenNames(Session& session, IArray* findings) : session_(session) {
+  read(findings);
   for (const Script& script : scripts_) {
-    for (const std::wstring& name : script.openNames) open(session, name, nullptr);
+    for (const std::wstring& name : script.openNames) open(name, nullptr);
     if (scripts_.size() > 1)
-      for (const std::wstring& name : script.names) open(session, name, &script);
+      for (const std::wstring& name : script.names) open(name, &script);
   }
   const bool readsAnything = std::ranges::any_of(scripts_, &Script::readsAnything);
   for (const Script& script : scripts_)
     for (const String& workspace : script.workspaces)
       if (readsAnything) workspaces_.insert(workspace.str());
+  for (const Script& script : scripts_) keep(script, &script != &scripts_.back());
 }
 
-void OpenNames::read(const Session& session, IArray* findings) {
+void OpenNames::read(IArray* findings) {
+  constexpr auto kData = qiroScriptFindingInTool | qiroScriptFindingRead;
+  constexpr auto kNoWords =
+      kData | qiroScriptFindingPiece | qiroScriptFindingScratch | qiroScriptFindingToolbox;
   Script script;
   for (const auto& finding : elementsOf<IScriptFinding>(findings)) {
-    BString text, workspace;
+    BString text, set;
     std::int32_t length = 0, flags = 0;
     check(finding->get_Text(text.out()));
-    check(finding->get_Workspace(workspace.out()));
+    check(finding->get_Workspace(set.out()));
     check(finding->get_Length(&length));
     check(finding->get_Flags(&flags));
     const String said(text.c_str());
     if (flags & qiroScriptFindingOutput && flags & (qiroScriptFindingOpen | qiroScriptFindingTool))
       areMade_ = true;
     if (flags & qiroScriptFindingOpen) {
-      readName(session, *finding, script);
+      readName(*finding, script);
     } else if (flags & qiroScriptFindingWorkspace) {
-      script.workspaces.push_back(textMeant(said, session.tools.toolboxFolder));
+      const String workspace = textMeant(said, session_.tools.toolboxFolder);
+      script.workspaces.push_back(workspace);
+      if (flags & qiroScriptFindingListed) workspaces_.insert(workspace.str());
     } else if (flags & qiroScriptFindingImport) {
       ComPtr<IArray> more;
       if (!said.EndsWithNoCase(L".py") || !modules_.insert(canonicalPath(text.view())).second) continue;
       check(create<IScriptParser>(CLSID_ScriptParser)
-                ->Parse(said, said, VARIANT_FALSE, session.tracker.get(), more.out()));
-      read(session, more.get());
-    } else if (length == -1 && !(flags & qiroScriptFindingOutput) && FileSystemPath(said).IsRelative()) {
-      (workspace.IsEmpty() ? script.openNames : script.names).insert(said.str());
+                ->Parse(said, said, VARIANT_FALSE, session_.tracker.get(), more.out()));
+      read(more.get());
+    } else if (flags & qiroScriptFindingTool || !FileSystemPath(said).IsRelative()) {
+      continue;
+    } else if (length == -1) {
+      if (!(flags & qiroScriptFindingOutput))
+        (set.IsEmpty() ? script.openNames : script.names).insert(said.str());
+    } else if (!set.IsEmpty() && !(flags & kNoWords)) {
+      script.words[textMeant(set.c_str(), session_.tools.toolboxFolder).str()].insert(said.str());
     }
   }
   scripts_.push_back(std::move(script));
 }
 
 // What a script makes before it reads it is its own.
-void OpenNames::readName(const Session& session, IScriptFinding& finding, Script& script) {
+void OpenNames::readName(IScriptFinding& finding, Script& script) {
   BString workspace, expression;
   std::int32_t flags = 0;
   check(finding.get_Workspace(workspace.out()));
   check(finding.get_OldVariable(expression.out()));
   check(finding.get_Flags(&flags));
-  if (flags & qiroScriptFindingInTool && !namesData(session, finding)) return;
+  if (flags & qiroScriptFindingInTool && !namesData(session_, finding)) return;
   const auto [known, isNew] = madeByScript_.emplace(expression.view(), flags & qiroScriptFindingOutput);
   if (known->second) return;
   if (workspace.IsEmpty())
     script.readsAnything = true;
   else
-    workspaces_.insert(textMeant(workspace.c_str(), session.tools.toolboxFolder).str());
+    workspaces_.insert(textMeant(workspace.c_str(), session_.tools.toolboxFolder).str());
 }
 
 // `settled`: the script that says which of its own workspaces it means; those of others may be in effect
 // then.
-void OpenNames::open(const Session& session, const std::wstring& name, const Script* settled) {
+void OpenNames::open(const std::wstring& name, const Script* settled) {
   std::set<std::wstring> having;
   bool isOpen = false;
   for (const Script& script : scripts_) {
     for (const String& workspace : script.workspaces) {
-      if (!holdsData(session, workspace, name)) continue;
+      if (!holdsData(workspace, name)) continue;
       having.insert(workspace.str());
       isOpen |= &script != settled;
     }
@@ -105,6 +107,23 @@ void OpenNames::open(const Session& session, const std::wstring& name, const Scr
   if (!isOpen) return;
   names_.insert(name);
   workspaces_.merge(having);
+}
+
+// In a workspace that comes along whole they are found anyway; so do those of modules.
+void OpenNames::keep(const Script& script, bool isModule) {
+  for (const auto& [workspace, words] : script.words)
+    for (const std::wstring& word : words)
+      if (holdsData(workspace, word))
+        (isModule || workspaces_.contains(workspace) ? names_ : words_[workspace]).insert(word);
+}
+
+// The folders in a workspace are no data that somebody names.
+bool OpenNames::holdsData(const String& workspace, const String& name) const {
+  ScriptPlaces places;
+  places.workspace = workspace;
+  places.found = &session_.tools.found;
+  const String found = dataPath(session_, places, name);
+  return !found.IsEmpty() && (!isFolder(found.view()) || !GPCatalogPath(found).GetDatabase().IsEmpty());
 }
 
 }  // namespace qiro::consolidation

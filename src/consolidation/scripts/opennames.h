@@ -1,6 +1,7 @@
-// Names of data without a folder for which only a run can tell the workspace, as a script sets several, or
-// one that imports it does; or which only a run puts together. They stay in the packed scripts as they are,
-// and the workspaces that have such data come along whole.
+// Names of data without a folder that have to stay in packed scripts as they are:
+// - Only a run can tell the workspace, as a script sets several, or one that imports it does; or a run puts
+//   the name together. Then the workspaces that have such data come along whole.
+// - The script compares the name with others, or tells it. Then its data keeps its name in the package.
 #pragma once
 
 #include <map>
@@ -17,28 +18,36 @@ namespace qiro::consolidation {
 class OpenNames {
  public:
   // Of a script that runs, by what was found in it, and of the modules that it imports.
-  OpenNames(const Session& session, IArray* findings);
+  OpenNames(Session& session, IArray* findings);
 
   bool has(const String& name) const { return names_.contains(name.str()); }
+  // Whether the script needs all that a workspace has.
   bool areIn(const String& workspace) const { return workspaces_.contains(workspace.str()); }
   // Whether tools make data in the workspace under such names, or under names of their own.
   bool areMade() const { return areMade_; }
+  // Those that the script says as words, by the workspaces that have their data.
+  const std::map<std::wstring, std::set<std::wstring>>& words() const { return words_; }
 
  private:
   struct Script {
     std::vector<String> workspaces;
     std::set<std::wstring> names;      // of which the script itself tells the workspace
     std::set<std::wstring> openNames;  // the others
-    bool readsAnything = false;        // by names that nobody knows, in whatever workspace is set then
+    std::map<std::wstring, std::set<std::wstring>> words;
+    bool readsAnything = false;  // by names that nobody knows, in whatever workspace is set then
   };
-  void read(const Session& session, IArray* findings);
-  void readName(const Session& session, IScriptFinding& finding, Script& script);
-  void open(const Session& session, const std::wstring& name, const Script* settled);
+  void read(IArray* findings);
+  void readName(IScriptFinding& finding, Script& script);
+  void open(const std::wstring& name, const Script* settled);
+  void keep(const Script& script, bool isModule);
+  bool holdsData(const String& workspace, const String& name) const;
 
-  std::vector<Script> scripts_;
+  Session& session_;
+  std::vector<Script> scripts_;  // the one that runs is the last
   std::set<std::wstring> names_, workspaces_, modules_;
-  bool areMade_ = false;
+  std::map<std::wstring, std::set<std::wstring>> words_;
   std::map<std::wstring, bool> madeByScript_;  // by what the script says for a name
+  bool areMade_ = false;
 };
 
 }  // namespace qiro::consolidation

@@ -96,6 +96,7 @@ class NewTexts {
   }
 
   void put(IArray* findings) {
+    for (const auto& [workspace, words] : openNames_.words()) placeWords(workspace, words);
     for (const auto& finding : elementsOf<IScriptFinding>(findings)) {
       std::int32_t flags = 0, length = 0;
       BString own;
@@ -113,7 +114,7 @@ class NewTexts {
         const bool hasOwnFile = canonicalPath(copy.view()) != canonicalPath(text.view());
         if (hasOwnFile) copyScript(session_, text, copy.c_str(), &openNames_);
       } else if (flags & qiroScriptFindingWorkspace) {
-        value = workspace(text, isModule_ || flags & qiroScriptFindingListed || openNames_.areIn(text));
+        value = workspace(text);
       } else if (flags & qiroScriptFindingScratch) {
         value = GPCatalogPath(text).GetDatabase().IsEmpty() ? kScratchFolder : kScratchGDB;
       } else if (flags & qiroScriptFindingToolbox) {
@@ -121,7 +122,7 @@ class NewTexts {
       } else if (flags & qiroScriptFindingTool) {
         value = tool(text);
       } else if (length == -1 && !namesFields(*finding)) {
-        if (!openNames_.has(text)) value = data(*finding, own.c_str(), text, flags);
+        if (!openNames_.has(text) && !staysWord(text)) value = data(*finding, own.c_str(), text, flags);
       }
       if (!value.IsEmpty() && value != own.c_str()) check(finding->put_NewValue(value));
     }
@@ -131,6 +132,28 @@ class NewTexts {
   const ScriptFields& fields() const { return fields_; }
 
  private:
+  // Where their data keeps its names in the package, the script goes on with that as its workspace.
+  void placeWords(const String& workspace, const std::set<std::wstring>& words) {
+    String home;
+    if (openNames_.areMade() || isModule_) return;
+    for (const String word : words) {
+      ScriptPlaces places = places_;
+      places.workspace = workspace;
+      const String copy = packData(session_, dataPath(session_, places, word)), end = L"/" + word;
+      const String database = GPCatalogPath(copy).GetDatabase();
+      const String folder = !copy.EndsWithNoCase(end.view()) ? String()
+                            : database.IsEmpty()             ? copy.Left(copy.GetLength() - end.GetLength())
+                                                             : database;
+      if (folder.IsEmpty() || (!home.IsEmpty() && home != folder)) return;
+      home = folder;
+    }
+    homes_[workspace.str()] = home;
+  }
+  bool staysWord(const String& text) const {
+    const auto words = openNames_.words().find(places_.workspace.str());
+    return homes_.contains(places_.workspace.str()) && words->second.contains(text.str());
+  }
+
   // In effect where the finding stands.
   void takePlaces(IScriptFinding& finding) {
     BString workspace, scratch;
@@ -165,12 +188,15 @@ class NewTexts {
 
   // Data is named with its place in the package, wherever the workspace is. Who finds it there only as the
   // script runs needs all that is there. Packages may be read-only: nothing else is made there.
-  String workspace(const String& path, bool isNeeded) {
-    if (!isFolder(path.view())) return {};
-    if (!isNeeded && openNames_.areMade())
-      return GPCatalogPath(path).GetDatabase().IsEmpty() ? kScratchFolder : kScratchGDB;
+  String workspace(const String& path) {
+    const bool isNeeded = isModule_ || openNames_.areIn(path);
+    const bool isDatabase = !GPCatalogPath(path).GetDatabase().IsEmpty();
+    if (isDatabase ? !FileExists(path.view()) : !isFolder(path.view())) return {};
+    if (const auto home = homes_.find(path.str()); home != homes_.end())
+      return expressionFor(session_, home->second);
+    if (!isNeeded && openNames_.areMade()) return isDatabase ? kScratchGDB : kScratchFolder;
     if (!isNeeded) return home_;
-    if (GPCatalogPath(path).GetDatabase().IsEmpty() && holdsTooMuch(session_, path, places_.folder)) {
+    if (!isDatabase && holdsTooMuch(session_, path, places_.folder)) {
       warn(L"A script looks for data in '" + path + L"' as it runs: only what it names comes along.");
       return home_;
     }
@@ -261,7 +287,8 @@ class NewTexts {
   const OpenNames& openNames_;
   const bool isModule_;  // what it sets holds for others too
   ScriptPlaces places_;
-  BString workspace_, scratch_;  // as the script says those of `places_`
+  std::map<std::wstring, String> homes_;  // in the package, by the workspaces of the script
+  BString workspace_, scratch_;           // as the script says those of `places_`
   ComPtr<IArray> toolboxes_ = create<IArray>(CLSID_Array);
 };
 

@@ -137,6 +137,8 @@ String textMeant(const String& text, const String& toolboxFolder) {
 // The process's own folder has no part in it: the script does not run there.
 String dataPath(const Session& session, const ScriptPlaces& places, const String& text) {
   const FileSystemPath given(text);
+  if (text.str().find_first_not_of(L"./\\ ") == std::wstring::npos && given.IsRelative())
+    return {};  // "." is a word
   const bool isWhole = !given.IsRelative() || staysOutside(text) || text.StartsWith(L"%");
   const auto lookFor = [&](const String& path) {
     if (!places.found) return pathOfDataAt(session, path);
@@ -144,7 +146,7 @@ String dataPath(const Session& session, const ScriptPlaces& places, const String
     if (known != places.found->end()) return known->second;
     return places.found->emplace(path.str(), pathOfDataAt(session, path)).first->second;
   };
-  if (text.IsEmpty() || isWhole) return text.IsEmpty() ? String() : lookFor(text);
+  if (isWhole) return lookFor(text);
   for (const String& place :
        {places.workspace.IsEmpty() ? places.scratch : places.workspace, places.folder}) {
     if (place.IsEmpty()) continue;
