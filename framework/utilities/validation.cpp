@@ -1,5 +1,7 @@
 // Testing the values of a tool against its parameters, with the standard messages. Lists are tested member by
 // member and tables cell by cell, so that the message names what does not fit.
+#include <algorithm>
+
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/elements.h"
 #include "framework/utilities/faults.h"
@@ -252,6 +254,16 @@ class ParameterTest {
     return false;
   }
 
+  // Names may have dots ("roads.v2"), but who writes one of these wants no shapefile called
+  // "roads.geojson.shp".
+  static bool isOtherFormat(const String& extension) {
+    constexpr const wchar_t* kFormats[] = {L"json",    L"geojson", L"kml", L"kmz", L"gml",  L"gpx",
+                                           L"fgb",     L"dxf",     L"dwg", L"xls", L"xlsx", L"ods",
+                                           L"parquet", L"sqlite",  L"db",  L"zip"};
+    return std::ranges::any_of(kFormats,
+                               [&](const wchar_t* one) { return extension.CompareNoCase(one) == 0; });
+  }
+
   // The files of a folder's tables have extensions of their own, or none yet. The table of a shapefile is a
   // part of it.
   static String foreignEnding(const Place& place, DataKind wanted) {
@@ -260,7 +272,7 @@ class ParameterTest {
     const GPCatalogPath path(place.path());
     const bool isFileFor = path.GetExtension(false).CompareNoCase(features ? L"shp" : L"dbf") == 0 ||
                            Place::at(path, L"", DataKind::file).factory() == CLSID_NULL;
-    if (!isFileFor) return path.GetExtension(true);
+    if (!isFileFor || isOtherFormat(path.GetExtension(false))) return path.GetExtension(true);
     return !features && place.kind() == DataKind::features ? String(L".shp") : String();
   }
 

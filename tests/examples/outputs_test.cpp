@@ -211,6 +211,7 @@ TEST_P(ToolRuns, AnOutputWithoutAPlaceIsRefusedBeforeTheWork) {
        onServer ? "contains a character that is not allowed" : "cannot be called"},
       {folder.file(std::wstring(250, L'a') + L".shp"), "is too long"},
       {folder.file(L"towns.dbf"), "100/881"},
+      {folder.file(L"towns.geojson"), "100/881"},
       {folder.file(L"roads/towns"), "100/110"}};
   for (const auto& [place, reason] : names) {
     EXPECT_EQ(run(L"CopyFeatures_sample", {L"places", place}), E_INVALIDARG) << narrow(place);
