@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "platform/geodatabase/store/shapeblob.h"
+#include "platform/os/utf8.h"
+#include "platform/text/string.h"
 
 namespace qiro::store {
 namespace {
@@ -170,9 +172,26 @@ bool SpatialIndex::isLoad() const {
   return !others.step();
 }
 
+// Triggers may write rows of which nobody tells: then the index keeps its own.
+bool SpatialIndex::isWrittenByOthers() const {
+  Statement triggers = database_.prepare(
+      "SELECT substr(sql, instr(upper(sql), 'BEGIN')) FROM (SELECT * FROM sqlite_schema UNION ALL SELECT * "
+      "FROM sqlite_temp_schema) WHERE type = 'trigger' AND name NOT LIKE 'rtree%' AND name NOT LIKE 'gpkg%' "
+      "AND name NOT LIKE 'trigger_%_feature_count_%' AND name NOT LIKE '%~gone'");
+  const std::wstring table = fromUtf8(names_.table);
+  while (triggers.step()) {
+    if (String(triggers.text(0)).FindWholeWord(table) >= 0) return true;
+  }
+  return false;
+}
+
 bool SpatialIndex::countChanges(std::size_t rows) {
   changesInARow_ += rows;
   if (loading_ || !isLoad()) return false;
+  if (isWrittenByOthers()) {
+    changesInARow_ = 0;  // asked again after as many rows
+    return false;
+  }
   look_ = lookAtPages();
   triggers_ = takeTriggers();
   Statement greatest = database_.prepare("SELECT max(rowid) FROM " + identifier(rtree() + "_rowid"));

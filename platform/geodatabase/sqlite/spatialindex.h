@@ -71,6 +71,7 @@ class SpatialIndex final : public Pending {
   bool hasTriggers() const;
   bool isThere() const;
   std::uint64_t size() const;  // about; exact when it was packed
+  bool isWrittenByOthers() const;
   bool countChanges(std::size_t rows);
   bool isLoad() const;
   void writeAnew();

@@ -64,9 +64,13 @@ UndoFile::UndoFile(int flags) : sqlite3_io_methods{}, flags_(flags) {
   iVersion = 1;
   xWrite = [](sqlite3_file* file, const void* data, int count, sqlite3_int64 offset) {
     if (offset + count <= kRoom) return of(file).write(data, count, offset);
-    const std::unique_ptr<UndoFile> kept(&of(file));  // whose place the system's file takes
+    std::unique_ptr<UndoFile> kept(&of(file));  // whose place the system's file takes
     const int result = kept->moveTo(file);
-    return result == SQLITE_OK ? file->pMethods->xWrite(file, data, count, offset) : result;
+    if (result == SQLITE_OK) return file->pMethods->xWrite(file, data, count, offset);
+    // The statement fails, and is undone with what is here.
+    if (file->pMethods) file->pMethods->xClose(file);
+    file->pMethods = kept.release();
+    return result;
   };
   xRead = [](sqlite3_file* file, void* data, int count, sqlite3_int64 offset) {
     return of(file).read(data, count, offset);

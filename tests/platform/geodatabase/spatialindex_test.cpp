@@ -132,6 +132,22 @@ TEST_F(SpatialIndexes, OutliveLevelsThatLookedAtThem) {
   expectIndexOfRows("in the end");
 }
 
+// Nobody tells of the rows that a trigger of another table writes.
+TEST_F(SpatialIndexes, KnowWhatTriggersWrite) {
+  createPoints(L"seen", 0);
+  table = createPoints(L"points", 0);
+  ASSERT_OK(
+      workspace->ExecuteSQL(L"CREATE TRIGGER told AFTER INSERT ON seen BEGIN "
+                            L"INSERT INTO points (Shape, NUM) VALUES (new.Shape, new.NUM); END"));
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ASSERT_OK(transaction->StartTransaction());
+  insert(1200);
+  ASSERT_OK(features->OpenTable(L"seen", table.out()));
+  insert(50);
+  ASSERT_OK(transaction->CommitTransaction());
+  EXPECT_EQ(ask("SELECT count(*) FROM rtree_points_Shape"), "1125");
+}
+
 // Tables of other programs may give the ids of deleted rows to new ones.
 TEST_F(SpatialIndexes, KnowNewRowsByTheIdsOfOldOnes) {
   ASSERT_OK(workspace->ExecuteSQL(
