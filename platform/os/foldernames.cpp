@@ -25,35 +25,40 @@ namespace fs = std::filesystem;
 struct FolderState {
   dev_t device;
   ino_t number;
-  std::int64_t changed;  // nanoseconds since 1970
+  // Nanoseconds since 1970. Programs that unpack or copy folders turn the first one back, and some systems
+  // keep the second one as it is.
+  std::int64_t namesChanged, changed;
 
   friend bool operator==(const FolderState&, const FolderState&) = default;
 
   // A change within the same tick of the clock that stamps files would leave no trace.
-  bool isSettled() const {
-    timespec now{};
-    ::clock_gettime(CLOCK_REALTIME_COARSE, &now);  // the one that stamps those on disks
-    const std::int64_t since = now.tv_sec * kSecond + now.tv_nsec - changed;
-    // Newer systems take a finer clock when somebody has looked at the folder since its last change, as has
-    // been done here: then the next change has a time of its own too.
-    const bool hasFineTime = since < 0 && isOnDisk();
-    return hasFineTime || since > tick();
-  }
+  bool isSettled() const { return isOver(namesChanged) && isOver(changed); }
 
  private:
   static constexpr std::int64_t kSecond = 1'000'000'000, kHundredth = kSecond / 100;
+  bool isOver(std::int64_t time) const {
+    timespec now{};
+    ::clock_gettime(CLOCK_REALTIME_COARSE, &now);  // the one that stamps those on disks
+    const std::int64_t since = now.tv_sec * kSecond + now.tv_nsec - time;
+    // Newer systems take a finer clock when somebody has looked at the folder since its last change, as has
+    // been done here: then the next change has a time of its own too.
+    const bool hasFineTime = since < 0 && isOnDisk();
+    return hasFineTime || since > tickOf(time);
+  }
   bool isOnDisk() const { return major(device) != 0; }  // others, of a network say, may have another clock
-  std::int64_t tick() const {
-    if (changed % kSecond == 0) return 2 * kSecond;
-    return isOnDisk() && changed % kHundredth != 0 ? 0 : 2 * kHundredth;
+  std::int64_t tickOf(std::int64_t time) const {
+    if (time % kSecond == 0) return 2 * kSecond;
+    return isOnDisk() && time % kHundredth != 0 ? 0 : 2 * kHundredth;
   }
 };
 
 std::optional<FolderState> stateOf(const fs::path& folder) {
   struct stat found;
   if (::stat(folder.c_str(), &found) != 0) return {};
-  return FolderState{found.st_dev, found.st_ino,
-                     found.st_mtim.tv_sec * std::int64_t{1'000'000'000} + found.st_mtim.tv_nsec};
+  const auto nanoseconds = [](const timespec& time) {
+    return time.tv_sec * std::int64_t{1'000'000'000} + time.tv_nsec;
+  };
+  return FolderState{found.st_dev, found.st_ino, nanoseconds(found.st_mtim), nanoseconds(found.st_ctim)};
 }
 
 bool isPlain(std::string_view name) {
