@@ -5,6 +5,7 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/store/shapeforcopy.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/spatialreference.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -37,6 +38,17 @@ HRESULT simplify(IGeometry* shape) {
   return S_OK;
 }
 
+// Coordinates of an unknown system cannot be brought into another: wherever they come to lie, it is told.
+void tellUnknownSystem(IFeatureClass* input, ISpatialReference* output) {
+  ComPtr<ISpatialReference> own;
+  if (const auto dataset = query<IGeoDataset>(input)) dataset->get_SpatialReference(own.out());
+  const bool isKnown = coordinateSystemOf(own.get()) != nullptr;
+  if (isKnown == (coordinateSystemOf(output) != nullptr)) return;
+  Losses::tell(isKnown
+                   ? L"the output has no coordinate system, and got the coordinates as they are"
+                   : L"it has no coordinate system, and its coordinates were taken for those of the output");
+}
+
 // Whoever has turned z or m values off misses none.
 bool isWanted(IGPEnvironmentManager* environments, const wchar_t* flag) {
   return GPFunctionBase::GetStringEnv(environments, flag).CompareNoCase(L"Disabled") != 0;
@@ -61,6 +73,7 @@ ShapeTransfer::ShapeTransfer(IFeatureClass* input, IFeatureClass* output, ComPtr
   output->get_Extension(extension.out());
   annotation_ = query<IAnnotationClassExtension>(extension);
   if (const auto dataset = query<IGeoDataset>(output)) dataset->get_SpatialReference(reference_.out());
+  tellUnknownSystem(input, reference_.get());
 }
 
 HRESULT ShapeTransfer::put(IRow* row) {

@@ -175,6 +175,19 @@ TEST_P(CopyFeatures, ProjectsIntoTheOutputsSystem) {
   EXPECT_NEAR(y, 111325.14, 0.01);
 }
 
+TEST_P(CopyFeatures, TellsWhereCoordinatesAreOfAnUnknownSystem) {
+  ComPtr<IFeatureClass> loose;
+  const auto fields =
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint, 0)});
+  ASSERT_OK(features->CreateFeatureClass(L"loose", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                         L"", loose.out()));
+  ASSERT_OK(copy(L"loose", inCity(L"copied"))) << codes();
+  EXPECT_EQ(codes(), "");
+  set(L"outputCoordinateSystem", L"3857");
+  ASSERT_OK(copy(L"loose", inCity(L"projected"))) << codes();
+  EXPECT_NE(textOf(0).find("it has no coordinate system"), std::string::npos) << textOf(0);
+}
+
 TEST_P(CopyFeatures, RefusesPairsThatDoNotFit) {
   createPoints(L"places", 1);
   createPoints(L"others", 1);
