@@ -1,9 +1,10 @@
-// Overlays of many things in one place.
+// Overlays of many things in one place, and zones around them.
 #include <cmath>
 
 #include "benchmarks/growth/race.h"
 #include "benchmarks/layers.h"
 #include "benchmarks/places.h"
+#include "platform/geometry/operations.h"
 #include "platform/gp/scriptobject.h"
 #include "qiro/support/latebound.h"
 
@@ -39,6 +40,18 @@ const GrowthRace points("overlay_points", 50'000, [](int size) {
   std::vector<Shape> places;
   for (int i = 0; i < size; ++i) places.push_back(Shape::point(i % 997, i % 1009));
   return erased(places, {star});
+});
+
+// The zone around a jagged outline: more and more corners lie within its distance.
+const GrowthRace zone("zone_of_outline", 5'000, [](int size) {
+  Shape coast(qiroGeometryPolygon);
+  coast.beginPart();
+  for (int i = 0; i < size; ++i) {
+    const double angle = -2 * M_PI * i / size, reach = i % 2 ? 400.4 : 400;
+    coast.add({reach * std::cos(angle), reach * std::sin(angle)});
+  }
+  coast.append(coast, 0);
+  return seconds([&] { need(buffered(coast, 10).isEmpty() ? E_FAIL : S_OK, "zone"); });
 });
 
 // Lots with 48 fields of text each, over themselves: the whole tool, rows read and written.

@@ -112,10 +112,6 @@ double distanceBetween(const Shape& a, const Shape& b, WKSPoint* nearestOnA, WKS
   return distance;
 }
 
-Shape buffered(const Shape& shape, double distance) {
-  return fromGeos(made(GEOSBuffer_r(engine(), toGeos(shape).get(), distance, 16)), 2, false);
-}
-
 Shape bufferedSharp(const Shape& shape, double distance, double limit) {
   return fromGeos(made(GEOSBufferWithStyle_r(engine(), toGeos(shape).get(), distance, 16, GEOSBUF_CAP_ROUND,
                                              GEOSBUF_JOIN_MITRE, limit)),

@@ -136,6 +136,38 @@ TEST(Operations, UniteNeighboursWithoutGapsBetweenThem) {
   EXPECT_EQ(all.parts.size(), 1u);
 }
 
+// Outlines with hundreds of corners within the distance get their zones piece by piece.
+TEST(Operations, FindTheZoneAroundCrowdedOutlines) {
+  constexpr int corners = 1000;
+  constexpr double jag = 0.0004, distance = 0.01;
+  const auto addRing = [](Shape& shape, double radius, bool hole) {
+    if (shape.hasParts()) shape.beginPart(hole);
+    for (int i = 0; i <= corners; ++i) {
+      const double angle = (hole ? 2 : -2) * M_PI * (i % corners) / corners;
+      const double reach = radius + (i % 2 ? jag : 0);
+      shape.add({10 + reach * std::cos(angle), 50 + reach * std::sin(angle)});
+    }
+  };
+  const auto between = [](double inner, double outer) { return M_PI * (outer * outer - inner * inner); };
+  const double alongBoth = between(0.39, 0.41) + between(0.19, 0.21);
+  struct Case {
+    qiroGeometryType type;
+    double distance, area;
+  };
+  for (const auto& [type, reach, area] :
+       {Case{qiroGeometryPolygon, distance, between(0.19, 0.41)},
+        Case{qiroGeometryPolygon, -distance, between(0.21, 0.39)},
+        Case{qiroGeometryPolyline, distance, alongBoth}, Case{qiroGeometryMultipoint, distance, alongBoth}}) {
+    Shape shape(type);
+    addRing(shape, 0.4, false);
+    addRing(shape, 0.2, true);
+    const Shape zone = buffered(shape, reach);
+    EXPECT_NEAR(areaOf(zone), area, 0.03 * area) << type << ", " << reach;
+    EXPECT_EQ(zone.parts.size(), type == qiroGeometryPolygon ? 2U : 4U) << type << ", " << reach;
+    EXPECT_TRUE(isValidShape(zone));
+  }
+}
+
 TEST(Triangles, CoverThePolygonWithoutItsHoles) {
   const Shape polygon = wkt("POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0), (2 2, 8 2, 8 8, 2 8, 2 2))");
   const std::vector<WKSPoint> corners = triangulated(polygon).xy;
