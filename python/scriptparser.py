@@ -18,6 +18,7 @@ import threading
 import tokenize
 
 _PACKAGE = "tovask.env.packageWorkspace"
+_SCRATCH = {"tovask.env.scratchFolder": "%scratchFolder%", "tovask.env.scratchGDB": "%scratchGDB%"}
 _MODULES = "import os, sys, tovask"  # that new values need
 _LONGEST = 4000  # no path is longer
 _PATTERN = r"[*?[]"  # for the names of many files
@@ -84,6 +85,47 @@ class _Places:
         return {"line": node.lineno, "column": start, "endLine": node.end_lineno, "endColumn": end, "length": length}
 
 
+# --- Modules that lie beside a script -----------------------------------------------------------------------------
+
+
+def _module_files(script, level, parts):
+    """The files that an import reads: the module, and the packages around it. None for Python's own."""
+    root = os.path.dirname(os.path.abspath(script))
+    if level:
+        for _ in range(level - 1):
+            root = os.path.dirname(root)
+    else:
+        while os.path.exists(os.path.join(root, "__init__.py")):
+            root = os.path.dirname(root)
+        if parts[0] in sys.builtin_module_names:
+            return []
+    files, place = [], root
+    for part in parts:
+        place = os.path.join(place, part)
+        files += [file for file in (os.path.join(place, "__init__.py"), place + ".py") if os.path.isfile(file)]
+    return files
+
+
+def _parts_of(node):
+    return node.module.split(".") if node.module else []
+
+
+def _written_at(path):
+    try:
+        return os.stat(path).st_mtime_ns
+    except OSError:
+        return None
+
+
+@functools.lru_cache(maxsize=256)
+def _constants_at(path, written_at):
+    """What a module's names stand for; nothing for one that cannot be read."""
+    try:
+        return _Constants(ast.parse(_read(path)[0], path), path)
+    except (SyntaxError, ValueError, OSError):
+        return _Constants(ast.Module([], []), path)
+
+
 # --- Texts that are put together ----------------------------------------------------------------------------------
 
 _PATH_CALLS = {"os.path." + name: getattr(os.path, name)
@@ -130,6 +172,7 @@ class _Constants:
     def __init__(self, tree, script):
         self.script = os.path.abspath(script)
         self.values, self.modules, self.read = {}, {}, set()
+        self.imported, self.opened = {}, {}  # names, and modules, of scripts beside it; when these were written
         self.known, self.pieces = {}, {}  # by their expressions
         given = collections.Counter()
         for node in ast.walk(tree):
@@ -144,11 +187,47 @@ class _Constants:
                 self.values[node.targets[0].id] = node.value
             elif isinstance(node, ast.Import):
                 self.modules.update({alias.asname: alias.name for alias in node.names if alias.asname})
+                for alias in node.names:
+                    self._import(alias.asname or alias.name, 0, alias.name.split("."))
             elif isinstance(node, ast.ImportFrom) and node.module in ("os", "os.path"):
                 self.modules.update({alias.asname or alias.name: node.module + "." + alias.name for alias in node.names})
+            elif isinstance(node, ast.ImportFrom):
+                for alias in node.names:
+                    given[alias.asname or alias.name] += 1
+                    self._import(alias.asname or alias.name, node.level, _parts_of(node), alias.name)
+        self.imported = {name: place for name, place in self.imported.items() if given[name] < 2}
+        self.given = set(given)
         self.values = {name: value for name, value in self.values.items() if given[name] == 1}
 
-    def _called(self, node):
+    def _import(self, name, level, parts, member=None):
+        """`member`: of the module, or a module in the package; None for "import places"."""
+        files = _module_files(self.script, level, parts) if parts else []
+        inner = _module_files(self.script, level, parts + [member]) if member else []
+        if len(inner) > len(files):
+            files, member = inner, None
+        if files and files[-1] != self.script:
+            self.opened[files[-1]] = _written_at(files[-1])
+            self.imported[name] = files[-1], member
+
+    def named(self, name):
+        """What a name of the script stands for."""
+        return self.text(self.values[name]) if name in self.values else self._imported(name)
+
+    def _imported(self, name, member=None):
+        path, own = self.imported.get(name, (None, None))
+        if path is None and member is None and name not in self.given:  # "from places import *"
+            path, own = self.imported.get("*", (None, None))[0], name
+        if path is None or (own is None) == (member is None):
+            return None
+        return _constants_at(path, self.opened[path]).named(own or member)
+
+    def text_elsewhere(self, node):
+        """Of "DATA" or "places.DATA", which a script beside this one says; None for everything else."""
+        if isinstance(node, ast.Name) and node.id not in self.values:
+            return self._imported(node.id)
+        return self._imported(ast.unparse(node.value), node.attr) if isinstance(node, ast.Attribute) else None
+
+    def called(self, node):
         """"os.path.join", whatever the script calls it."""
         names = []
         while isinstance(node, ast.Attribute):
@@ -173,8 +252,8 @@ class _Constants:
         if isinstance(node, ast.Call) and isinstance(node.func, ast.Attribute) and node.func.attr == "format":
             template = self.text(node.func.value)
             return (_filled_by_call(template, node), "".join) if template else None
-        if isinstance(node, ast.Call) and not node.keywords and self._called(node.func) in _PATH_CALLS:
-            return node.args, lambda texts: _PATH_CALLS[self._called(node.func)](*texts)
+        if isinstance(node, ast.Call) and not node.keywords and self.called(node.func) in _PATH_CALLS:
+            return node.args, lambda texts: _PATH_CALLS[self.called(node.func)](*texts)
         return None
 
     def text(self, node):
@@ -193,10 +272,12 @@ class _Constants:
         if isinstance(node, ast.Name):
             if node.id == "__file__":
                 return self.script
-            return self.text(self.values[node.id]) if node.id in self.values else None
+            return self.named(node.id)
+        if isinstance(node, ast.Attribute):
+            return _SCRATCH.get(ast.unparse(node)) or self.text_elsewhere(node)
         if isinstance(node, ast.Subscript):
             is_folder = isinstance(node.slice, ast.Constant) and node.slice.value == 0
-            return os.path.dirname(self.script) if is_folder and self._called(node.value) == "sys.path" else None
+            return os.path.dirname(self.script) if is_folder and self.called(node.value) == "sys.path" else None
         pieces = self._pieces(node)
         texts = [self.text(piece) for piece in pieces[0]] if pieces else [None]
         try:
@@ -232,7 +313,7 @@ class _Constants:
 
     def _has_folder(self, part):
         if isinstance(part, ast.Call):
-            return self._called(part.func) in _PATH_CALLS.keys() - {"os.path.basename"}
+            return self.called(part.func) in _PATH_CALLS.keys() - {"os.path.basename"}
         return isinstance(part, (ast.Constant, ast.Name)) and bool(re.search(r"[/\\]|^%\w+%", self.text(part) or ""))
 
 
@@ -414,7 +495,7 @@ class _Reader(ast.NodeVisitor):
                 self._add_import(alias, 0, alias.name.split("."))
 
     def visit_ImportFrom(self, node):
-        parts = node.module.split(".") if node.module else []
+        parts = _parts_of(node)
         if node.module == "tovask" and not node.level:
             for alias in node.names:
                 if alias.name == "env":
@@ -428,22 +509,11 @@ class _Reader(ast.NodeVisitor):
     def _add_import(self, alias, level, parts):
         """Modules that lie beside the script, with the packages around them."""
         own = os.path.dirname(os.path.abspath(self.name))
-        root = own
-        if level:
-            for _ in range(level - 1):
-                root = os.path.dirname(root)
-        else:
-            while os.path.exists(os.path.join(root, "__init__.py")):
-                root = os.path.dirname(root)
-            if parts[0] in sys.builtin_module_names:
-                return
-        place, known = root, {finding["text"] for finding in self.findings if finding.get("import")}
-        for part in parts:
-            place = os.path.join(place, part)
-            for file in (os.path.join(place, "__init__.py"), place + ".py"):
-                if os.path.isfile(file) and file not in known:
-                    copy = os.path.join(os.path.dirname(os.path.abspath(self.copy)), os.path.relpath(file, own))
-                    self.findings.append(self._finding(alias, file, newValue=os.path.normpath(copy), **{"import": True}))
+        known = {finding["text"] for finding in self.findings if finding.get("import")}
+        for file in _module_files(self.name, level, parts):
+            if file not in known:
+                copy = os.path.join(os.path.dirname(os.path.abspath(self.copy)), os.path.relpath(file, own))
+                self.findings.append(self._finding(alias, file, newValue=os.path.normpath(copy), **{"import": True}))
 
     def _member(self, node):
         """The name of a member of the geoprocessor, and its place; None for everything else."""
@@ -460,15 +530,32 @@ class _Reader(ast.NodeVisitor):
                 return node.attr.lower()
         return None
 
+    def _file_of(self, node):
+        """The file that a call opens, and whether it writes it anew or adds to it."""
+        called, named = self.constants.called(node.func), {keyword.arg: keyword.value for keyword in node.keywords}
+        if called in ("open", "io.open", "codecs.open"):
+            mode = self.constants.text(named.get("mode", node.args[1] if len(node.args) > 1 else _UNKNOWN)) or "r"
+            return node.args[0] if node.args else named.get("file"), bool(set(mode) & set("wax"))
+        if called == "logging.FileHandler":
+            return node.args[0] if node.args else named.get("filename"), True
+        return named.get("filename") if called == "logging.basicConfig" else None, True
+
     # --- what texts are for
 
     def _texts(self, node):
         """The findings of the texts that an expression stands for."""
         if isinstance(node, (ast.List, ast.Tuple)):
             return list({id(finding): finding for item in node.elts for finding in self._texts(item)}.values())
-        if isinstance(node, ast.Name):
-            return self.assigned.get(node.id, [])
+        if isinstance(node, ast.Name) and node.id in self.assigned:
+            return self.assigned[node.id]
         return [node.finding] if hasattr(node, "finding") else []
+
+    def _given(self, argument):
+        """The findings of an argument. What a neighbour says of it is told here: only here it is known what for."""
+        text = None if self._texts(argument) else self.constants.text_elsewhere(argument)
+        if text:
+            self._add_text(argument, text, joined=True)
+        return self._texts(argument)
 
     def _mark(self, findings, mark, value):
         """The first one stays."""
@@ -544,6 +631,9 @@ class _Reader(ast.NodeVisitor):
             self.workspace, self.listed = self.only_workspace, None
         member = self._member(node.func)
         if member is None:
+            file, isWritten = self._file_of(node)
+            if file is not None:
+                self._mark(self._given(file), "isWritten", isWritten)
             return None
         if member.lower() in _LISTING and self.listed:
             self.listed["isListed"] = True
@@ -562,10 +652,12 @@ class _Reader(ast.NodeVisitor):
         called["length"] = called["endColumn"] - called["column"]
         self.findings.append(called)
         for index, argument in enumerate(node.args):
-            self._use(self._texts(argument), member, index)
+            self._use(self._given(argument), member, index)
             if self.constants.is_open_name(argument):
                 self.findings.append(self._finding(argument, "", isOpen=True, oldVariable=ast.unparse(argument),
                                                    uses=[{"member": member, "argument": index}]))
+            if hasattr(argument, "finding"):
+                argument.finding["isArgument"] = True  # tools know what "%scratchGDB%" means
         return None
 
     @staticmethod
@@ -577,8 +669,15 @@ class _Reader(ast.NodeVisitor):
 
 
 @functools.lru_cache(maxsize=64)
+def _reader(text, name, copy):
+    return _Reader(ast.parse(text, name), text, name, copy)
+
+
 def _findings(text, name, copy):
-    return _Reader(ast.parse(text, name), text, name, copy).findings
+    known = _reader(text, name, copy)
+    if any(_written_at(path) != time for path, time in known.constants.opened.items()):
+        _reader.cache_clear()
+    return _reader(text, name, copy).findings
 
 
 def parse(name, source, isText):
@@ -599,7 +698,7 @@ def _is_expression(value):
         return False
     if isinstance(tree, ast.Constant):
         return isinstance(tree.value, str)
-    return value.startswith(("os.path.join(" + _PACKAGE, "sys.path[0]", _PACKAGE))
+    return value.startswith(("os.path.join(tovask.env.", "sys.path[0]", "tovask.env."))
 
 
 def _first_statement(tree):
@@ -624,6 +723,14 @@ def _as_declared(value):
     return ascii("/".join(["%packageWorkspace%"] + [part.value for part in ast.parse(value).body[0].value.args[1:]]))
 
 
+def _for_python(value):
+    """The expression for "%scratchFolder%/run.log": Python itself does not know what that means."""
+    for place, name in _SCRATCH.items():
+        if value.startswith(name + "/"):
+            return "os.path.join(%s,%s)" % (place, ascii(value[len(name) + 1:]))
+    return value
+
+
 def _outermost(changed):
     """Without the pieces of texts that are replaced as a whole."""
     kept, end = [], (0, 0)
@@ -645,9 +752,12 @@ def rebuild(text, findings):
             continue
         if finding.get("declared"):
             value = _as_declared(value)
+        if not finding.get("declared") and not finding.get("isArgument"):
+            value = _for_python(value)
         if finding.get("isName"):  # which the script has not imported
             value = "tovask." + value
-        changed.append((finding, value if finding.get("called") or _is_expression(value) else ascii(value)))
+        is_code = finding.get("called") or _is_expression(value)
+        changed.append((finding, value if is_code else ascii(value)))
     changed = _outermost(changed)
     needed = any(value.startswith(("os.", "sys.", "tovask.")) for _, value in changed)
     first = _first_statement(ast.parse(text)) if needed else None

@@ -164,7 +164,8 @@ ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& t
       {L"isToolbox", qiroScriptFindingToolbox},     {L"import", qiroScriptFindingImport},
       {L"joined", qiroScriptFindingJoined},         {L"begins", qiroScriptFindingBegins},
       {L"unread", qiroScriptFindingUnread},         {L"isListed", qiroScriptFindingListed},
-      {L"isOpen", qiroScriptFindingOpen},           {L"isPiece", qiroScriptFindingPiece}};
+      {L"isOpen", qiroScriptFindingOpen},           {L"isPiece", qiroScriptFindingPiece},
+      {L"isWritten", qiroScriptFindingOutput}};
   std::int32_t flags = 0;
   ComPtr<IGPDataType> type;
   for (const auto& [mark, flag] : kMarks)

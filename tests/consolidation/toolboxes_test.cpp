@@ -570,6 +570,36 @@ TEST_F(PackedToolboxes, SayWhatTheySaidBefore) {
     EXPECT_EQ(run(package / "v105/Town.tbx", name, L"1"), "points5a.b");
 }
 
+// What a script makes on its way lies here since its last run. Elsewhere it is made anew, and read there.
+TEST_F(PackedToolboxes, WriteAndReadTheirOwnFiles) {
+  const std::string place = folder.path().string();
+  std::ofstream(folder.path() / "places.py")
+      << "HOME = '" + place + "'\nLOG = HOME + '/run.log'\nPART = HOME + '/city.gdb/part'\n";
+  std::ofstream(folder.path() / "steps.py")
+      << "import os, places, tovask\nfrom places import *\n"
+         "above = 'NUM > ' + tovask.GetParameterAsText(0)\n"
+         "tovask.env.overwriteOutput = True\n"
+         "tovask.CopyFeatures_sample(HOME + '/city.gdb/points', places.PART, above)\n"
+         "tovask.env.workspace = places.HOME + '/city.gdb'\n"
+         "tovask.CopyFeatures_sample('part', 'whole')\n"
+         "with open(LOG, 'w') as log: log.write(str(len(list(tovask.SearchCursor('whole')))))\n"
+         "table = '" +
+             place +
+             "/part.dbf'\n"
+             "tovask.CountFeatures_sample('whole', 'NUM', table)\n"
+             "tovask.SetParameterAsText(1, open(LOG).read() + ' ' + str(os.path.exists(table)))\n";
+  const auto tool = toolOf(qiroGPToolKindScript, L"Steps", parametersOfCount());
+  ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(folder.file(L"steps.py").c_str()));
+  ASSERT_OK(tool->Store());
+  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Steps", L"1"), "3 True");
+  ASSERT_OK(packToolbox()) << pendingError();
+  workspace.reset(), features.reset();
+  for (const char* const gone : {"city.gdb", "run.log", "part.dbf", "places.py"})
+    std::filesystem::remove_all(folder.path() / gone);
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Steps", L"2"), "2 True") << "and not what the last run left";
+  EXPECT_FALSE(std::filesystem::exists(folder.path() / "run.log"));
+}
+
 // What a Python toolbox says of itself is read and never run: paths in it stay plain texts.
 TEST_F(PackedToolboxes, BringTheDefaultsOfPythonToolboxes) {
   std::ofstream(folder.path() / "Garden.pyt")

@@ -23,6 +23,17 @@ def textAt(lines, finding):
     return "\n".join([lines[first][finding["column"]:]] + lines[first + 1:last] + [end])
 
 
+class Imported(dict):
+    """What a script has from its neighbours, as Python itself reads them."""
+
+    def __missing__(self, name):
+        whole = next(known for known in constants.imported if (known + ".").startswith(name + "."))
+        path, member = constants.imported[whole]
+        module = os.path.relpath(path, library).removesuffix(".py").removesuffix("/__init__").replace("/", ".")
+        found = importlib.import_module(module)
+        return getattr(found, member) if member else found if whole == name else sys.modules[name]
+
+
 def meaning(text):
     return ast.dump(ast.parse(text)).replace(", kind='u'", "")  # how a text is written
 
@@ -44,7 +55,8 @@ for path in files[::int(sys.argv[2])]:
     for finding in whole:
         names = {name: constants.text(value) for name, value in constants.values.items()}
         place = "(" + textAt(text.split("\n"), finding) + ")"
-        assert eval(place, dict(names, __file__=path, os=os, sys=sys, **modules)) == finding["text"], (path, finding)
+        known = dict(names, __file__=path, os=os, sys=sys, **modules)
+        assert eval(place, {}, Imported(known)) == finding["text"], (path, finding)
     joined += len(whole)
     findings = [finding for finding in findings if not finding.get("joined") and not finding.get("begins")]
     for finding in findings:

@@ -246,12 +246,22 @@ class NewTexts {
     return value ? textOf(packValue(session_, value).get()) : String();
   }
 
+  // What the script makes, by where it was made before: what lies there now is of an earlier run.
+  std::wstring placeOf(const String& text) const {
+    GPCatalogPath place(FileSystemPath(text).IsRelative() ? places_.workspace : String());
+    if (place.IsEmpty()) return canonicalPath(text.view());
+    place.AppendFile(text);
+    return canonicalPath(place.view());
+  }
+
   // Where the tool finds it, or makes it; empty for a text that stays.
   String packedPlace(const String& text, const ComPtr<IGPDataType>& type, std::int32_t flags) {
     if (flags & qiroScriptFindingOutput) {
       const StringArray paths = pathsIn(session_, places_, {.text = text, .isOutput = true, .type = type});
+      if (paths.GetCount() == 1) made_.emplace(placeOf(text), paths[0]);
       return paths.GetCount() == 1 ? paths[0] : String();
     }
+    if (const auto made = made_.find(placeOf(text)); made != made_.end()) return made->second;
     const String path = dataPath(session_, places_, text);
     const bool isPlainFolder = isFolder(path.view()) && GPCatalogPath(path).GetDatabase().IsEmpty();
     if (path.IsEmpty() || staysOutside(path) || session_.folders.hold(path)) return {};
@@ -289,6 +299,7 @@ class NewTexts {
   ScriptPlaces places_;
   std::map<std::wstring, String> homes_;  // in the package, by the workspaces of the script
   BString workspace_, scratch_;           // as the script says those of `places_`
+  std::map<std::wstring, String> made_;
   ComPtr<IArray> toolboxes_ = create<IArray>(CLSID_Array);
 };
 

@@ -31,7 +31,7 @@ bool isDatasetType(const Session& session, IGPDataType* type) {
   return type && SUCCEEDED(session.utilities->IsDatasetType(type, &answer)) && answer;
 }
 
-// Without a folder it is made in the workspace.
+// Without a folder it is made in the workspace. Files that a script writes itself are not.
 String placeOfOutput(const ScriptPlaces& places, const String& path) {
   if (!FileSystemPath(path).GetPath().IsEmpty() || places.workspace.IsEmpty()) return path;
   GPCatalogPath whole(places.workspace);
@@ -47,16 +47,16 @@ String outputPath(const ScriptPlaces& places, const String& path, IGPDataType* t
   if (path.IsEmpty() || isLayer || staysOutside(folder)) return {};
   const bool isFile = name.EndsWithNoCase(L".shp") || name.EndsWithNoCase(L".dbf");
   const String database = GPCatalogPath(folder).GetDatabase();
-  const bool inDatabase = startsWithPlace(folder, kScratchWorkspace)
-                              ? !isFile
-                              : !database.IsEmpty() && FileSystemPath(database).Exists();
+  const bool inDatabase = startsWithPlace(folder, kScratchWorkspace) ? !isFile : !database.IsEmpty();
   return (places.outputs ? *places.outputs : ScratchPlaces()).of(path, inDatabase);
 }
 
 void addPath(const Session& session, const ScriptPlaces& places, const ScriptText& text, StringArray& paths) {
   const String found = dataPath(session, places, text.text);
   const String path = found.IsEmpty() ? text.text : found;
-  const bool isData = text.type ? isDatasetType(session, text.type.get()) : !found.IsEmpty();
+  const bool isWrittenFile = text.isOutput && !text.type;
+  if (isWrittenFile && FileSystemPath(text.text).IsRelative()) return paths.Add(text.text), void();
+  const bool isData = text.type ? isDatasetType(session, text.type.get()) : isWrittenFile || !found.IsEmpty();
   const String meant =
       isData && text.isOutput ? outputPath(places, placeOfOutput(places, path), text.type.get()) : path;
   if (!meant.IsEmpty()) paths.Add(meant);
