@@ -22,8 +22,7 @@ std::string beginningOf(ShpRecords& records, std::uint32_t number) {
 }  // namespace
 
 bool KnownShapes::areIn(const ShpFile& file) const {
-  const ShpFile::State now = file.state();
-  if (now == state_ || now.writes != state_.writes) return true;  // what we write changes them too
+  if (shapes_.empty() || file.state() == state_) return true;
   ShpRecords records = file.records();
   const auto changed = std::ranges::count_if(
       shapes_, [&](const Shape& shape) { return beginningOf(records, shape.number) != shape.record; });
@@ -32,13 +31,18 @@ bool KnownShapes::areIn(const ShpFile& file) const {
 
 void KnownShapes::learn(const ShpFile& file) {
   const ShpFile::State now = file.state();
-  if (now == state_) return;
+  if (!shapes_.empty() && now == state_) return;
   state_ = now;
   shapes_.clear();
   ShpRecords records = file.records();
   const std::uint32_t step = std::max(file.count() / kShapes, 1U);
   for (std::uint32_t number = 0; number < file.count(); number += step)
     shapes_.push_back({number, beginningOf(records, number)});
+}
+
+void KnownShapes::written(const ShpFile& file) { state_ = file.state(); }
+void KnownShapes::forget(std::uint32_t first, std::uint32_t end) {
+  std::erase_if(shapes_, [&](const Shape& shape) { return shape.number >= first && shape.number < end; });
 }
 
 }  // namespace qiro::store

@@ -15,6 +15,10 @@ class KnownShapes {
   bool areIn(const ShpFile& file) const;
   void learn(const ShpFile& file);  // those that are there now
 
+  // After own changes, which began when the shapes were there; those that changed are known no more.
+  void written(const ShpFile& file);
+  void forget(std::uint32_t first, std::uint32_t end);
+
  private:
   struct Shape {
     std::uint32_t number;

@@ -285,6 +285,7 @@ void ShapefileTable::attributesChange() {
 std::unique_ptr<RowReader> ShapefileTable::read(const RowQuery& query) {
   const std::lock_guard lock(mutex_);
   if (!changing_) refresh();
+  isInPlace();  // by its shapes it is known when rows are written back
   std::optional<std::vector<std::int64_t>> candidates;
   if (query.ids) {
     candidates.emplace(query.ids->begin(), query.ids->end());
@@ -401,6 +402,7 @@ void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> field
   }
   if (!shape) return;
   shapesChange();
+  knownShapes_.forget(row, row + 1);
   parts_.shapes->put(row, *shape);
   extentIsOld_ = shapesChanged_ = true;
 }
@@ -428,6 +430,7 @@ void ShapefileTable::flush() {
     // The attributes go last: their count says how many rows there are.
     if (parts_.shapes) parts_.shapes->flush(rows());
     parts_.attributes->flush();
+    if (parts_.shapes) knownShapes_.written(*parts_.shapes);
   } catch (...) {
     dropNewRows();
     throw;
@@ -445,6 +448,7 @@ void ShapefileTable::dropNewRows() noexcept {
 void ShapefileTable::cutBack(std::uint32_t count) {
   parts_.attributes->cutBack(count);
   if (parts_.shapes) parts_.shapes->cutBack(count);
+  knownShapes_.forget(count, std::numeric_limits<std::uint32_t>::max());
   extentIsOld_ = shapesChanged_ = parts_.shapes != nullptr;
   flushed_ = std::min(flushed_, count);
   for (ShapefileWriter* writer : writers_) writer->forget(count);

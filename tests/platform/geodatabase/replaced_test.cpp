@@ -65,6 +65,9 @@ void ReplacedTable::useOldRows() {
   ASSERT_OK(lots->Insert(VARIANT_TRUE, inserting.out()));
   const auto ids = idSetOf(selection.get());
   ASSERT_OK(query<IFilterFIDSet>(all)->putref_FIDSet(ids.get()));
+  ComPtr<IRow> own;  // what he writes himself does not make the table another one, nor all others his
+  ASSERT_OK(lots->CreateRow(own.out()));
+  ASSERT_OK(own->Store());
 
   if (GetParam() == Where::sameFiles) {
     write("others", "beside");
