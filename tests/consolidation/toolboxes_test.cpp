@@ -99,6 +99,7 @@ class PackedToolboxes : public Packing {
     Variant value;
     BString words;
     values->Add(Variant(above));
+    geoprocessor->put_OverwriteOutput(VARIANT_TRUE);  // scratch places outlive a test
     EXPECT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(file.wstring().c_str()));
     const HRESULT hr = geoprocessor->Execute(tool, values.get(), nullptr, result.out());
     if (!result) return pendingError();
@@ -706,7 +707,7 @@ TEST_F(PackedToolboxes, WriteWhereTheyRun) {
   workspace.reset(), features.reset(), toolbox.reset();
   std::filesystem::remove_all(folder.path() / "city.gdb");
   const std::string made = run(package / "v105" / "Town.tbx", L"Copy", L"x");
-  EXPECT_NE(made.find("made"), std::string::npos) << made;
+  EXPECT_TRUE(made.ends_with("/made.shp")) << made;
   EXPECT_FALSE(made.starts_with(folder.path().string())) << made;
 }
 
@@ -818,6 +819,48 @@ TEST_F(PackedToolboxes, BringWhatTheirSettingsMean) {
   EXPECT_TRUE(
       FileExists(GPFunctionBase::GetStringEnv(query<IGPEnvironmentManager>(manager).get(), L"mask").view()));
   EXPECT_EQ(GPFunctionBase::GetStringEnv(query<IGPEnvironmentManager>(manager).get(), L"scratchFolder"), L"");
+}
+
+// A model's user says which data a path means: all that he may say comes along.
+TEST_F(PackedToolboxes, LetTheirUsersSayWhichDataTheyMean) {
+  const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  ComPtr<IGPTool> copying;
+  createPoints(L"wells", 2);
+  for (const char* const name : {"points", "wells"})
+    qiro::test::run("ogr2ogr '" + folder.path().string() + "/all_" + name + ".shp' '" + file() + "' " + name);
+  ASSERT_OK(geoprocessor->FindTool(L"CopyFeatures_sample", copying.out()));
+  for (const auto& [name, data] : {std::pair{L"Table", L"city.gdb/%which%"}, {L"File", L"all_%which%.shp"}}) {
+    ComPtr<IToolModel> model;
+    const auto which = create<IGPVariable>(CLSID_GPVariable), made = create<IGPVariable>(CLSID_GPVariable);
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    const auto tool = toolOf(
+        qiroGPToolKindModel, name,
+        arrayOf<IGPParameter>({parameterOf(L"which", L"GPString", valueOf(L"GPString", L"points")),
+                               parameterOf(L"made", L"DEFeatureClass", nullptr, qiroGPParameterTypeDerived,
+                                           qiroGPParameterDirectionOutput)}));
+    which->put_Name(L"which"), which->putref_DataType(dataTypeByName(L"GPString").get());
+    which->putref_Value(valueOf(L"GPString", L"points").get());
+    made->put_Name(L"made"), made->putref_DataType(dataTypeByName(L"DEFeatureClass").get());
+    made->putref_Value(valueOf(L"DEFeatureClass", (folder.file(name) + L"_%which%.shp").c_str()).get());
+    ASSERT_OK(process->putref_Tool(copying.get()));
+    ASSERT_OK(process->PutValue(L"in_features", valueOf(L"GPFeatureLayer", folder.file(data).c_str()).get()));
+    ASSERT_OK(process->PutValue(L"out_features", query<IGPValue>(made).get()));
+    ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+    ASSERT_OK(query<IToolModelEdit>(model)->AddVariable(which.get()));
+    ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+    ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+    ASSERT_OK(tool->Store());
+  }
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  for (const wchar_t* const name : {L"Table", L"File"}) {
+    for (const auto& [which, rows] : {std::pair{L"points", "5"}, {L"wells", "2"}}) {
+      const std::string made = run(package / "v105/Town.tbx", name, which);
+      EXPECT_NE(qiro::test::run("ogrinfo -so -al '" + made + "'").find("Count: " + std::string(rows)),
+                std::string::npos)
+          << made;
+    }
+  }
 }
 
 // Data to choose from, and the script that checks what was chosen, are the tool's like all else.

@@ -13,6 +13,7 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
+#include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolboxes/values.h"
@@ -66,6 +67,9 @@ ComPtr<IGPValue> packedValue(Session& session, const ComPtr<IGPValue>& value, IG
   if (!use.withData) return packValue(session, value, use);
   const bool isMadeAnew = processUse == ProcessUse::Runs && !isInput(parameter);
   if (isMadeAnew || isMadeByTool(parameter)) return inScratchPlace(session, value);
+  if (isInput(parameter) && session.tools.madeHere.contains(placeOf(value)))
+    return packValue(session, value, use);
+  if (isInput(parameter) && isOpen(session, value)) return packOpenValue(session, value);
   BString text;
   check(value->GetAsText(text.out()));
   if (String(text.c_str()).Find(L'%') < 0) {

@@ -24,6 +24,7 @@
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
+#include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/toolboxes/tasks.h"
@@ -78,10 +79,12 @@ class WithinToolbox {
   WithinToolbox(Session& session, const String& toolbox)
       : tools_(session.tools),
         folder_(std::exchange(tools_.toolboxFolder, FileSystemPath(toolbox).GetPath())),
-        made_(std::exchange(tools_.madeHere, {})) {}
+        made_(std::exchange(tools_.madeHere, {})),
+        openVariables_(std::exchange(tools_.openVariables, {})) {}
   ~WithinToolbox() {
     tools_.toolboxFolder = folder_;
     tools_.madeHere = std::move(made_);
+    tools_.openVariables = std::move(openVariables_);
   }
   WithinToolbox(const WithinToolbox&) = delete;
   WithinToolbox& operator=(const WithinToolbox&) = delete;
@@ -90,6 +93,7 @@ class WithinToolbox {
   ToolState& tools_;
   const String folder_;
   std::set<std::wstring> made_;
+  std::set<String, LessNoCase> openVariables_;
 };
 
 ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source, const String& newName) {
@@ -205,6 +209,7 @@ std::set<IUnknown*> madeVariables(IToolModel& model) {
 // Where data is found with what its text leaves to the model's settings, it comes along; else they stay as
 // they are.
 ComPtr<IGPValue> packGiven(Session& session, const ComPtr<IGPValue>& value) {
+  if (isOpen(session, value)) return packOpenValue(session, value);
   const auto filled = withVariables(session, value);
   const bool isItself = isSameObject(filled, value);
   return isItself || exists(session, filled) ? packValue(session, filled, {.mayBeMissing = true}) : value;
@@ -220,6 +225,7 @@ void packModel(Session& session, IGPModelTool& tool) {
   check(model->get_Variables(variables.out()));
   check(model->get_VariableManager(manager.out()));
   const auto made = madeVariables(*model);
+  session.tools.openVariables = openVariables(*query<IGPTool>(&tool), *model);
   const auto settings = query<IGPEnvironmentManager>(manager);
   const RunSettings here(session, settings.get());
   std::vector<FieldTexts> texts;

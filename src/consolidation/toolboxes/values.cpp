@@ -28,6 +28,17 @@
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
+
+ComPtr<IGPValue> sameKindAt(const ComPtr<IGPValue>& value, const String& path) {
+  ComPtr<IGPDataType> type;
+  ComPtr<IGPValue> made;
+  check(value->get_DataType(type.out()));
+  if (type->CreateValue(path, made.out()) != S_OK || !made)
+    throw Failure{E_FAIL, L"The copy '" + path.str() + L"' cannot take the place of '" +
+                              textOf(value.get()).str() + L"'."};
+  return made;
+}
+
 namespace {
 
 void packItems(Session& session, IGPMultiValue& list, const ValueUse& use) {
@@ -89,16 +100,6 @@ ComPtr<IGPValue> packFromMap(Session& session, const ComPtr<IGPValue>& value, co
     return value;  // tables stand beside the group
   }
   return nullptr;
-}
-
-ComPtr<IGPValue> sameKindAt(const ComPtr<IGPValue>& value, const String& path) {
-  ComPtr<IGPDataType> type;
-  ComPtr<IGPValue> made;
-  check(value->get_DataType(type.out()));
-  if (type->CreateValue(path, made.out()) != S_OK || !made)
-    throw Failure{E_FAIL, L"The copy '" + path.str() + L"' cannot take the place of '" +
-                              textOf(value.get()).str() + L"'."};
-  return made;
 }
 
 ComPtr<IDataElement> elementOf(const Session& session, const ComPtr<IGPValue>& value) {

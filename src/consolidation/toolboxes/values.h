@@ -18,6 +18,9 @@ struct ValueUse {
 };
 ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use = {});
 
+// A value that names a copy of what the given one names.
+ComPtr<IGPValue> sameKindAt(const ComPtr<IGPValue>& value, const String& path);
+
 // By which data that is made and data that is read are told to be the same; a variable has its value's.
 // Empty for what stays in memory or in the scratch places.
 std::wstring placeOf(const ComPtr<IGPValue>& value);

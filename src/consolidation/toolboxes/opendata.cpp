@@ -1,0 +1,114 @@
+#include "src/consolidation/toolboxes/opendata.h"
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/parameter.h"
+#include "platform/gp/result.h"
+#include "platform/gp/valuetext.h"
+#include "platform/os/directorycursor.h"
+#include "platform/os/files.h"
+#include "platform/text/catalogpath.h"
+#include "platform/text/filesystempath.h"
+#include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/values.h"
+#include "src/utilities/report.h"
+
+namespace qiro::consolidation {
+namespace {
+
+// Where the text has the first variable that only a run fills; -1 for none.
+int placeOfOpen(const Session& session, const String& text) {
+  int first = -1;
+  for (const String& name : session.tools.openVariables)
+    if (const int at = text.FindNoCase((L"%" + name + L"%").view()); at >= 0 && (first < 0 || at < first))
+      first = at;
+  return first;
+}
+
+String withSettings(const Session& session, const String& text) {
+  BString filled;
+  const auto variables = query<IGPVariableManager>(session.tools.settings);
+  check(create<IInlineVariableExpander>(CLSID_InlineVariableExpander)
+            ->Expand(text, variables.get(), filled.out()));
+  return filled.IsEmpty() ? text : String(filled.c_str());
+}
+
+// "lots_%year%.shp" is "lots_*.shp".
+String patternOf(String name, const std::set<String, LessNoCase>& variables) {
+  for (const String& variable : variables)
+    for (int at; (at = name.FindNoCase((L"%" + variable + L"%").view())) >= 0;)
+      name = name.Left(at) + L"*" + name.Mid(at + variable.GetLength() + 2);
+  return name;
+}
+
+// The folder of the copies of all files with such names; empty where they do not keep them.
+String packFilesLike(Session& session, const String& folder, const String& pattern) {
+  String copies;
+  for (DirectoryCursor entries(folder.view(), pattern.view()); entries.Next();) {
+    const FileSystemPath copy(packData(session, folder + L"/" + entries.GetName()));
+    const bool isApart = !copies.IsEmpty() && copies != copy.GetPath();
+    if (isApart || copy.GetFile() != entries.GetName()) return {};
+    copies = copy.GetPath();
+  }
+  return copies;
+}
+
+}  // namespace
+
+std::set<String, LessNoCase> openVariables(IGPTool& tool, IToolModel& model) {
+  std::set<String, LessNoCase> names;
+  ComPtr<IArray> parameters;
+  ComPtr<IEnumMdProcess> processes;
+  check(tool.get_ParameterInfo(parameters.out()));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    BString name;
+    check(parameter->get_DisplayName(name.out()));
+    names.insert(name.c_str());
+  }
+  check(model.get_Processes(processes.out()));
+  for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
+    check(process->get_Parameters(parameters.out()));
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      auto direction = qiroGPParameterDirectionInput;
+      ComPtr<IGPValue> value;
+      BString name;
+      check(parameter->get_Direction(&direction));
+      check(parameter->get_Value(value.out()));
+      const auto made = direction == qiroGPParameterDirectionOutput ? query<IGPVariable>(value) : nullptr;
+      if (made) check(made->get_Name(name.out()));
+      if (made) names.insert(name.c_str());
+    }
+  }
+  return names;
+}
+
+bool isOpen(const Session& session, const ComPtr<IGPValue>& value) {
+  const bool isData = query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
+  return isData && placeOfOpen(session, textOf(value.get())) >= 0;
+}
+
+ComPtr<IGPValue> packOpenValue(Session& session, const ComPtr<IGPValue>& value) {
+  String text = textOf(value.get());
+  text.Replace(L'\\', L'/');
+  const int place = placeOfOpen(session, text), end = text.Left(place).ReverseFind(L'/');
+  const String folder = end < 0 ? String() : withSettings(session, text.Left(end)), rest = text.Mid(end + 1);
+  const String database = GPCatalogPath(folder).GetDatabase();
+  String copy;
+  if (folder.IsEmpty() || staysOutside(folder) || session.folders.hold(folder)) return value;
+  if (database.IsEmpty()) {
+    const int next = rest.Find(L'/');
+    const String name = next < 0 ? rest : rest.Left(next);
+    const String pattern = patternOf(name, session.tools.openVariables);
+    // "%which%" alone may be anything: the preset comes along.
+    copy = packFilesLike(session, folder, pattern == L"*" ? withSettings(session, name) : pattern);
+  } else if (FileExists(database.view())) {
+    copy = packData(session, database);
+    if (!copy.IsEmpty()) copy += folder.Mid(database.GetLength());
+  }
+  if (copy.IsEmpty()) warn(L"What '" + text + L"' is only a run can tell: nothing comes along for it.");
+  return sameKindAt(value, (copy.IsEmpty() ? placeOfMissing(session, folder) : copy) + L"/" + rest);
+}
+
+}  // namespace qiro::consolidation

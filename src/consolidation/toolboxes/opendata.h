@@ -1,0 +1,21 @@
+// Data of which only a run tells the name: "town.gdb/%which%", where the model's user or a process says
+// which.
+#pragma once
+
+#include <set>
+
+#include "platform/gp/toolbox.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// The variables of a model that only a run fills: its tool's parameters and what its processes make.
+std::set<String, LessNoCase> openVariables(IGPTool& tool, IToolModel& model);
+
+// Whether a value names one of those of the model that is packed now.
+bool isOpen(const Session& session, const ComPtr<IGPValue>& value);
+// All data that may be meant is packed, and the value names it there with its variable. Where nobody can tell
+// even the folder it stays as it is.
+ComPtr<IGPValue> packOpenValue(Session& session, const ComPtr<IGPValue>& value);
+
+}  // namespace qiro::consolidation
