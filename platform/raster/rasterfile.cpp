@@ -153,6 +153,11 @@ void tellLosses(const std::wstring& raster, const std::vector<std::wstring>& los
   if (!losses.empty()) Losses::missing(losses);
 }
 
+void tellUnknownSystem(const std::wstring& raster) {
+  const Losses copy(raster);
+  Losses::tell(L"its cells come from a raster without a coordinate system, and lie where they lay there");
+}
+
 // The one way in which cells get into files: with all that belongs to them, or words about what does not.
 void writeRaster(SaveRaster& request, const RasterFormat& format, const std::wstring& path) {
   View& view = request.view;
@@ -166,6 +171,7 @@ void writeRaster(SaveRaster& request, const RasterFormat& format, const std::wst
   if (!isMarked) losses.emplace_back(L"which cells are missing");
   std::ranges::move(staysBehind(request.origin), std::back_inserter(losses));
   tellLosses(request.name, losses);
+  if (!view.source->layout().system && view.layout.system) tellUnknownSystem(request.name);
   bringAlong(request.origin, path);
 }
 

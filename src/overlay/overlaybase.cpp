@@ -3,6 +3,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/geometry/spatialreference.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/copying/spatialreferences.h"
 
@@ -121,7 +122,7 @@ OverlayBase::OverlayBase(IFeatureClass* inputClass, IFeatureClass* overlayClass,
     : OverlayBase(tolerance, defaultZ, option, trackCancel, messages) {
   const Combinations combinations(operationOf(operation, kClasses), extentKind);
   m_spatialRef = referenceOf(inputClass);
-  widenRanges(m_spatialRef.get());
+  noteReference(m_spatialRef.get());
   for (ComPtr<IEnvelope>* envelope : {&m_allInputs, &m_envelope, &m_overlapEnvelope}) {
     *envelope = extentOf(inputClass);
     setReference(envelope->get(), m_spatialRef.get());
@@ -130,7 +131,7 @@ OverlayBase::OverlayBase(IFeatureClass* inputClass, IFeatureClass* overlayClass,
   if (overlayClass) {
     const auto reference = referenceOf(overlayClass);
     const auto further = extentOf(overlayClass);
-    widenRanges(reference.get());
+    noteReference(reference.get());
     setReference(further.get(), reference.get());
     project(further.get(), m_spatialRef.get());
     grow(further.get(), tolerance);
@@ -184,7 +185,7 @@ OverlayBase::OverlayBase(ISet* inputs, double tolerance, std::int32_t option, IT
     const auto extent = extentOf(data.get());
     const auto reference = referenceOf(data.get());
     if (isEmpty(extent.get())) continue;
-    widenRanges(reference.get());
+    noteReference(reference.get());
     setReference(extent.get(), reference.get());
     grow(extent.get(), tolerance);
     if (!m_spatialRef) m_spatialRef = reference;
@@ -233,7 +234,7 @@ void OverlayBase::addInput(IFeatureClass* featureClass, bool fillsReference,
   const auto extent = extentOf(featureClass);
   const auto reference = referenceOf(featureClass);
   if (fillsReference && !m_spatialRef) m_spatialRef = reference;
-  widenRanges(reference.get());
+  noteReference(reference.get());
   if (isEmpty(extent.get())) return;
   setReference(extent.get(), reference.get());
   project(extent.get(), m_spatialRef.get());
@@ -269,7 +270,8 @@ void OverlayBase::takeExtent(IEnvelope* envelope) {
   need(SUCCEEDED(envelope->QueryCoords(&m_xMin, &m_yMin, &m_xMax, &m_yMax)));
 }
 
-void OverlayBase::widenRanges(ISpatialReference* reference) {
+void OverlayBase::noteReference(ISpatialReference* reference) {
+  (coordinateSystemOf(reference) ? m_hasKnownSystem : m_hasUnknownSystem) = true;
   UpdateMandZ(reference, m_mRange.known, m_mRange.low, m_mRange.high, m_zRange.known, m_zRange.low,
               m_zRange.high);
 }
@@ -288,6 +290,10 @@ void OverlayBase::UpdateMandZ(ISpatialReference* reference, bool& haveM, double&
 }
 
 void OverlayBase::makeCoordRef() {
+  if (m_messages && m_hasUnknownSystem && m_hasKnownSystem)
+    m_messages->AddWarning(
+        L"Some of the inputs have no coordinate system: their coordinates are taken for those of the "
+        L"others.");
   m_coordRef.reset(coordRefOf(m_spatialRef.get()));
   if (!m_coordRef) {
     _QeshCoordRefRecord* record = nullptr;

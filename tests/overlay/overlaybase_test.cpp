@@ -89,6 +89,18 @@ TEST_F(Overlays, CombineExtentsByTheirOperation) {
   }
 }
 
+TEST_F(Overlays, TellWhenOneInputAloneHasACoordinateSystem) {
+  const auto known = createClass(L"known", qiroGeometryPolygon, {squareAt(0, 10)});
+  const auto loose = createClass(L"loose", qiroGeometryPolygon, {squareAt(0, 10)}, 0);
+  overlay(known.get(), known.get(), L"INTERSECT"), overlay(loose.get(), loose.get(), L"INTERSECT");
+  EXPECT_EQ(codes(), "");
+  for (const auto& [one, other] : {std::pair(known, loose), std::pair(loose, known)}) {
+    messages->Clear();
+    overlay(one.get(), other.get(), L"INTERSECT");
+    EXPECT_NE(textOf(messages.get(), 0).find("no coordinate system"), std::string::npos);
+  }
+}
+
 TEST_F(Overlays, TellWhereNothingMeets) {
   const auto a = createClass(L"a", qiroGeometryPolygon, {squareAt(0, 10)});
   const auto far = createClass(L"far", qiroGeometryPolygon, {squareAt(50, 10)});
