@@ -18,7 +18,7 @@ void BegunFiles::add(const std::string& name) {
   std::error_code error;
   if (!notes_) notes_.emplace(folder_);
   fs::create_directory(notesIn(*notes_), error);
-  if (!makeNewFile(fromUtf8((notesIn(*notes_) / name).string())))
+  if (!makeUniqueFile(notesIn(*notes_) / name))
     refuseForRoom(folder_, {static_cast<int>(lastError()), std::generic_category()});
   names_.insert(name);
 }

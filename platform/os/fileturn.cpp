@@ -41,8 +41,10 @@ FileTurn::~FileTurn() {
   if (file_ >= 0) ::close(file_);
 }
 
-bool makeNewFile(std::wstring_view path) {
-  const int file = ::open(toSystemPath(path).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+bool makeNewFile(std::wstring_view path) { return makeUniqueFile(toSystemPath(path)); }
+
+bool makeUniqueFile(const std::filesystem::path& path) {
+  const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
   setLastError(file < 0 ? static_cast<std::uint32_t>(errno) : 0);
   if (file >= 0) ::close(file);
   return file >= 0;

@@ -7,6 +7,7 @@
 // Readers need no turn.
 #pragma once
 
+#include <filesystem>
 #include <string_view>
 
 namespace qiro {
@@ -24,5 +25,7 @@ class FileTurn {
 
 // Makes an empty file; false, with the reason in lastError(), when somebody has made it before.
 bool makeNewFile(std::wstring_view path);
+// The same for a name that is new in any letter case: its folder is not searched for it.
+bool makeUniqueFile(const std::filesystem::path& path);
 
 }  // namespace qiro

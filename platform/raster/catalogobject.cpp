@@ -8,6 +8,7 @@
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geometry/geometry.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/analysisutil.h"
@@ -40,10 +41,18 @@ bool isOutside(std::wstring_view text) { return text.find(L'/') != std::wstring_
 std::wstring copiedFile(IWorkspace* workspace, const std::wstring& path) {
   RasterStore& store = rastersOf(workspace);
   const std::wstring copy = store.begin(L"", *rasterFormat(L"FGDBR"));
+  // The new name is nobody's: looking for it would read the whole folder for each row.
+  const std::size_t name = copy.rfind(L'/') + 1;
+  const std::filesystem::path folder = toSystemPath(copy.substr(0, name));
+  const auto copyFile = [&](const std::wstring& file) {
+    const std::error_code error =
+        copyPlainFile(toSystemPath(file), folder / toUtf8(copy.substr(name) + file.substr(path.size())));
+    setLastError(static_cast<std::uint32_t>(error.value()));
+    return !error;
+  };
   try {
     for (const std::wstring& file : filesOfRaster(path)) {
-      if (file.starts_with(path) && (file == path || isOwnFile(path, file)) &&
-          !CopyFileW(file, copy + file.substr(path.size()), true))
+      if (file.starts_with(path) && (file == path || isOwnFile(path, file)) && !copyFile(file))
         throw Failure{lastErrorCode(),
                       L"The raster '" + file + L"' cannot be copied: " + errorText(lastError())};
     }
@@ -51,7 +60,7 @@ std::wstring copiedFile(IWorkspace* workspace, const std::wstring& path) {
     store.drop(copy);
     throw;
   }
-  return copy.substr(copy.rfind(L'/') + 1);
+  return copy.substr(name);
 }
 
 // Empty for a raster that is lost: a copy goes on without it, and says so.

@@ -6,6 +6,7 @@
 #include <cpl_minixml.h>
 #include <cpl_string.h>
 #include <gdal.h>
+#include <strings.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -68,12 +69,18 @@ bool isReadWith(const fs::path& raster, std::wstring_view name) {
 void listBeside(const std::wstring& path, const fs::path& raster, Names& names,
                 std::vector<std::wstring>& rasters) {
   constexpr std::size_t kMany = 1000;
-  const std::wstring stem = fromUtf8(raster.stem().string());
+  const std::string start = raster.stem().string();
+  const std::wstring stem = fromUtf8(start);
+  const bool isAscii = stem.size() == start.size();
   std::size_t count = 0;
   std::error_code error;
   for (const auto& entry :
        fs::directory_iterator(raster.has_parent_path() ? raster.parent_path() : ".", error)) {
-    const std::string file = entry.path().filename().string();
+    const std::string& all = entry.path().native();
+    const std::size_t at = all.rfind('/') + 1;
+    // Most of thousands end here, before any text is made of them.
+    if (count > kMany && isAscii && strncasecmp(all.c_str() + at, start.c_str(), start.size()) != 0) continue;
+    const std::string file = all.substr(at);
     const std::wstring name = fromUtf8(file);
     const bool isNear = startsWithNoCase(name, stem);
     if (!isNear && ++count > kMany) continue;
