@@ -105,9 +105,9 @@ Packed throughConnectionFile(Journey& journey) {
     return asItIs(journey);
   const String path = journey.session.connectionFiles.pathInPackage(
       source.path, journey.session.folders.release(), source.workspace.get());
-  ComPtr<IUnknown> dataset;
-  check(journey.session.utilities->OpenDatasetFromPath(path, dataset.out()));
-  return recordCopy(journey.session, source, query<IDataset>(dataset));
+  // The copy is without the password, and whoever opens the package logs in with his own.
+  const auto dataset = datasetAt(journey.session, path);
+  return dataset ? recordCopy(journey.session, source, dataset) : Packed{source.dataset, false, path};
 }
 
 bool isInPackage(Journey& journey) {

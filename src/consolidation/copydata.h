@@ -16,6 +16,7 @@ struct Packed {
   ComPtr<IDataset>
       dataset;          // what is to be used from now on; null where a warning says that nothing was copied
   bool isKept = false;  // the source itself, since it stays where it lies
+  String path = {};     // by which values name it in the package, where only others can open it there
 };
 
 Packed copyData(Session& session, const ComPtr<IDataset>& dataset);

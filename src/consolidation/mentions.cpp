@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cwctype>
+#include <filesystem>
 
 #include "platform/os/files.h"
 #include "platform/os/process.h"
@@ -78,7 +79,8 @@ bool isOfThisMachine(const Session& session, const String& path) {
   for (const wchar_t* const parent :
        {L"/home", L"/media", L"/mnt", L"/opt", L"/root", L"/run", L"/srv", L"/tmp", L"/var"})
     if (place == parent) return false;
-  return FileExists(place) || GPCatalogPath(place).Exists();
+  return FileExists(place) || GPCatalogPath(place).Exists() ||
+         isOfThisMachine(session, FileSystemPath(place).GetPath());
 }
 
 Mention mentionIn(Session& session, const std::wstring& text) {
@@ -93,6 +95,15 @@ Mention mentionIn(Session& session, const std::wstring& text) {
 void warnOfMention(Session& session, const String& what, const std::wstring& text) {
   if (const Mention mention = mentionIn(session, text); !mention.name.IsEmpty())
     warn(what + L" names '" + mention.name + L"', which is of this machine, and goes along as it is.");
+}
+
+void warnOfMentionsIn(Session& session, const String& file) {
+  constexpr std::uintmax_t kLargest = 4 << 20;  // what is larger is data
+  std::error_code error;
+  std::string text;
+  const auto size = std::filesystem::file_size(toSystemPath(file.view()), error);
+  if (error || size > kLargest || !readFile(file.view(), text)) return;
+  warnOfMention(session, L"The file '" + FileSystemPath(file).GetFile() + L"'", fromUtf8(text));
 }
 
 }  // namespace qiro::consolidation

@@ -7,7 +7,7 @@
 
 namespace qiro::consolidation {
 
-// Whether a path leads to something that is here, and not on every machine.
+// Whether a path leads to something that is here, or could be made here, and not on every machine.
 bool isOfThisMachine(const Session& session, const String& path);
 
 struct Mention {
@@ -19,5 +19,7 @@ Mention mentionIn(Session& session, const std::wstring& text);
 
 // `what` says which text it is: "The help 'roads.html'".
 void warnOfMention(Session& session, const String& what, const std::wstring& text);
+// Of a file that was copied: help, settings, lists of data.
+void warnOfMentionsIn(Session& session, const String& file);
 
 }  // namespace qiro::consolidation

@@ -1,6 +1,7 @@
 #include "src/consolidation/privateplaces.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 
 #include "platform/os/canonicalpath.h"
@@ -33,6 +34,12 @@ bool mayBring(Session& session, const String& path) {
   else if (!liesIn(canonicalPath(path.view()), canonicalPath(folder.view())))
     tell(L"The toolbox uses '" + path + L"' from outside of its folder.");
   return known->second;
+}
+
+bool holdsHome(const String& folder) {
+  const char* const home = std::getenv("HOME");
+  const std::wstring place = canonicalPath(folder.view());
+  return place == L"/" || (home && *home && liesIn(canonicalPath(fromUtf8(home)), place));
 }
 
 }  // namespace qiro::consolidation

@@ -18,4 +18,7 @@ bool mayBring(Session& session, const String& path);
 // folder `from` there as well has nothing to hide from it. Links are followed.
 bool isPrivate(const std::wstring& path, const std::wstring& from);
 
+// Whether a folder holds all files of this user, or of everybody: whoever names it does not mean that.
+bool holdsHome(const String& folder);
+
 }  // namespace qiro::consolidation

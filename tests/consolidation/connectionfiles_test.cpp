@@ -44,6 +44,32 @@ TEST_F(ConnectionsInPackage, OnServerAreWrittenAnewWhereTheirFileIsGone) {
   EXPECT_EQ(files.copyOf(path(), release, workspace.get()), release + L"/city.pld");
 }
 
+// Whoever opens the package logs in with his own password: without one nobody can look there.
+TEST_F(ConnectionsInPackage, OnServerLeadToDataThatNeedsALogin) {
+  const std::string reader = "reader_" + onServer->name();
+  onServer->ask("CREATE ROLE " + reader + " SUPERUSER LOGIN PASSWORD 'secretmark'");
+  const auto connection = onServer->connection();
+  connection->SetProperty(L"USER", Variant(fromUtf8(reader).c_str()));
+  connection->SetProperty(L"PASSWORD", Variant(L"secretmark"));
+  ASSERT_OK(create<IConnectionFileWriter>(CLSID_PldWorkspaceFactory)
+                ->Write(connection.get(), folder.file(L"login.pld").c_str(), VARIANT_TRUE, 0));
+  ComPtr<IUnknown> points;
+  Session session;
+  Options options;
+  options.copyDataA = true;
+  const auto package = folder.path() / "package";
+  std::filesystem::create_directory(package);
+  ASSERT_OK(session.utilities->OpenDatasetFromPath(folder.file(L"login.pld/points").c_str(), points.out()));
+  EXPECT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
+    session.packageItemName = L"town";
+    const Packed packed = copyData(session, query<IDataset>(points));
+    EXPECT_TRUE(
+        packed.path.EndsWithNoCase(L"/v105/login.pld/" + fromUtf8(onServer->name()) + L".public.points"));
+  })) << pendingError();
+  points.reset(), session = {};
+  onServer->ask("DROP ROLE " + reader);
+}
+
 TEST(ConnectionFile, GoesWithoutItsPassword) {
   const TemporaryFolder folder;
   const auto connection = create<IPropertySet>(CLSID_PropertySet);

@@ -1,4 +1,7 @@
 // Results of tools in packages: the same tool runs on the same data where nothing of the old place is left.
+#include <cstdlib>
+#include <fstream>
+
 #include "platform/carto/map.h"
 #include "platform/gp/geoprocessor.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
@@ -59,6 +62,33 @@ class PackedResults : public Packing {
 
   ComPtr<IGeoProcessorImpl> geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
 };
+
+// What a tool hands on names the data that it was made from, and a folder may be all that its user has.
+TEST_F(PackedResults, TellNothingOfTheirMachine) {
+  const auto home = folder.path() / "home";
+  std::filesystem::create_directory(home);
+  std::ofstream(home / "diary.txt") << "private";
+  const char* const before = std::getenv("HOME");
+  const std::string kept = before ? before : "";
+  for (const auto& process :
+       {processOf(L"SelectByLocation_sample", {{L"in_layer", folder.file(L"city.gdb/points")},
+                                               {L"relationship", L"INTERSECT"},
+                                               {L"selecting_features", folder.file(L"city.gdb/points")}}),
+        processOf(L"CreateFileGDB_management",
+                  {{L"out_folder_path", String(home.wstring())}, {L"out_name", L"made"}})}) {
+    const auto result = resultOf(process);
+    ASSERT_TRUE(result);
+    setenv("HOME", home.c_str(), 1);
+    ConsolidateProjectClass packing;
+    const HRESULT hr = packing.ConsolidateResult(result.get(), true, true, package.wstring().c_str(), nullptr,
+                                                 false, false, false, L"", nullptr, nullptr, nullptr);
+    setenv("HOME", kept.c_str(), 1);
+    ASSERT_OK(hr) << pendingError();
+    EXPECT_FALSE(holds("qirotest"));
+    EXPECT_FALSE(holds("private"));
+    std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+  }
+}
 
 TEST_F(PackedResults, RunAgainWhereTheirDataHasGone) {
   const String points = folder.file(L"city.gdb/points");

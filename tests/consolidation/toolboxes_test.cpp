@@ -601,6 +601,41 @@ TEST_F(PackedToolboxes, WriteAndReadTheirOwnFiles) {
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "run.log"));
 }
 
+// A text can be a list of data. What a settings file names stays behind, and is told.
+TEST_F(PackedToolboxes, BringDataThatTextsAndSettingsName) {
+  const auto tool = toolOf(
+      qiroGPToolKindScript, L"Sum",
+      arrayOf<IGPParameter>({parameterOf(L"all", L"GPString",
+                                         valueOf(L"GPString", (path(L"points") + L";" + path(L"points") +
+                                                               L";" + folder.file(L"gone.gdb/gone"))
+                                                                  .c_str()),
+                                         qiroGPParameterTypeOptional),
+                             parameterOf(L"count", L"GPString", nullptr, qiroGPParameterTypeDerived,
+                                         qiroGPParameterDirectionOutput)}));
+  std::ofstream(folder.path() / "layers.json")
+      << "{'more': '" + folder.path().string() + "/city.gdb/points'}";
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+      (L"import tovask\nopen('" + folder.file(L"layers.json") +
+       L"')\nfor each in tovask.GetParameterAsText(0).split(';')[:2]:\n"
+       L"    tovask.SetParameterAsText(1, len(list(tovask.SearchCursor(each))))\n")
+          .c_str()));
+  ASSERT_OK(tool->Store());
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  {
+    const RunningMessages running(messages.get());
+    ASSERT_OK(packToolbox()) << pendingError();
+  }
+  std::string told;
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) told += textOf(messages.get(), i) + "\n";
+  EXPECT_NE(told.find("'layers.json' names"), std::string::npos) << told;
+  EXPECT_NE(told.find("gone.gdb/gone' names"), std::string::npos) << told;
+  workspace.reset(), features.reset();
+  std::filesystem::remove_all(folder.path() / "city.gdb");
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Sum", nullptr), "5");
+}
+
 // What a Python toolbox says of itself is read and never run: paths in it stay plain texts.
 TEST_F(PackedToolboxes, BringTheDefaultsOfPythonToolboxes) {
   std::ofstream(folder.path() / "Garden.pyt")

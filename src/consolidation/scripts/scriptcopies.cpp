@@ -1,6 +1,5 @@
 #include "src/consolidation/scripts/scriptcopies.h"
 
-#include <cstdlib>
 #include <filesystem>
 #include <optional>
 
@@ -69,12 +68,10 @@ String expressionFor(const Session& session, const String& path) {
 // data.
 bool holdsTooMuch(const Session& session, const String& folder, const String& scriptFolder) {
   const std::wstring place = canonicalPath(folder.view()) + L"/";
-  const char* const home = std::getenv("HOME");
   const auto lies = [&](const String& path) {
     return !path.IsEmpty() && (canonicalPath(path.view()) + L"/").starts_with(place);
   };
-  return place == L"//" || lies(scriptFolder) || lies(session.folders.package()) ||
-         lies(String(fromUtf8(home ? home : "")));
+  return holdsHome(folder) || lies(scriptFolder) || lies(session.folders.package());
 }
 
 // `importers`: of the script that imports this one; null for one that runs by itself.

@@ -6,6 +6,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
@@ -50,11 +51,14 @@ ComPtr<IGPValue> inScratchPlace(Session& session, const ComPtr<IGPValue>& value)
   BString text;
   const auto copy = cloneOf(value);
   const auto element = query<IDataElement>(copy);
-  if (!element) return value;
-  check(element->get_CatalogPath(text.out()));
+  const auto layer = query<IGPLayer>(copy);
+  if (!element && !layer) return value;
+  if (layer) check(layer->putref_DataElement(nullptr));  // what it showed here
+  check(element ? element->get_CatalogPath(text.out()) : layer->get_NameString(text.out()));
   const GPCatalogPath path(text.c_str());
-  if (path.IsEmpty() || staysOutside(path)) return value;
-  check(element->put_CatalogPath(session.tools.outputs.of(path, !path.GetDatabase().IsEmpty())));
+  if (path.IsEmpty() || staysOutside(path) || (layer && path.IsRelative())) return layer ? copy : value;
+  const String place = session.tools.outputs.of(path, !path.GetDatabase().IsEmpty());
+  check(element ? element->put_CatalogPath(place) : layer->put_NameString(place));
   return copy;
 }
 

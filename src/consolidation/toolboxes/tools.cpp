@@ -55,9 +55,7 @@ String packFile(Session& session, const String& path, const String& folder) {
   });
   if (hr == E_ABORT) throw hr;
   if (FAILED(hr)) return warnOfLoss(L"'" + path + L"'", hr), String();
-  std::string text;
-  if (!path.EndsWithNoCase(L".lyr") && readFile(copy.view(), text))
-    warnOfMention(session, L"The file '" + FileSystemPath(path).GetFile() + L"'", fromUtf8(text));
+  if (!path.EndsWithNoCase(L".lyr")) warnOfMentionsIn(session, copy);
   return known->second = copy;
 }
 

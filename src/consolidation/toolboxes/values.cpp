@@ -138,14 +138,37 @@ ComPtr<IGPValue> withText(const ComPtr<IGPValue>& value, const String& text) {
   return copy;
 }
 
+ComPtr<IGPValue> packText(Session& session, const ComPtr<IGPValue>& value);
+
+// Several paths in one text, as scripts take lists; null for other texts.
+ComPtr<IGPValue> packListInText(Session& session, const ComPtr<IGPValue>& value) {
+  ComPtr<IGPValue> list;
+  std::int32_t count = 0;
+  const String text = textOf(value.get());
+  const auto type =
+      query<IGPString>(value) && isWholePath(text) && text.Find(L';') > 0 && !FileExists(text.view())
+          ? dataTypeByName(L"GPMultiValue(GPString)")
+          : nullptr;
+  if (!type || type->CreateValue(text, list.out()) != S_OK) return nullptr;
+  const auto items = query<IGPMultiValue>(list);
+  check(items->get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPValue> item;
+    check(items->get_Value(i, item.out()));
+    if (item) check(items->Replace(i, packText(session, item).get()));
+  }
+  return withText(value, textOf(list.get()));
+}
+
 // What is a text for its tool stays one. Where it says where data lies, it says so in the package; only tools
 // of toolboxes know where that is.
 ComPtr<IGPValue> packText(Session& session, const ComPtr<IGPValue>& value) {
   const String text = textOf(value.get());
   const GPCatalogPath path(text);
   String relative;
+  if (const auto packed = packListInText(session, value)) return packed;
   const String parent = FileSystemPath(text).GetPath();
-  const bool isHere = isWholePath(text) && (path.Exists() || !path.GetDatabase().IsEmpty());
+  const bool isHere = isWholePath(text) && (path.Exists() || !dataPath(session, {}, text).IsEmpty());
   const bool namesMachine = isWholePath(text) && parent.GetLength() > 1 && isFolder(parent.view());
   if (!isHere && !namesMachine) return warnOfMention(session, L"The text '" + text + L"'", text.str()), value;
   const bool isPlainFolder = isFolder(text.view()) && path.GetDatabase().IsEmpty();
@@ -228,6 +251,10 @@ String packNewData(Session& session, const String& path) {
   ComPtr<IUnknown> opened;
   session.utilities->MakeDataElement(path, nullptr, element.out());
   if (!element) throw Failure{E_FAIL, L"'" + path.str() + L"' does not exist or cannot be opened."};
+  if (query<IDEFolder>(element) && holdsHome(path)) {
+    warn(L"The folder '" + path + L"' has all files of a user. They do not come along.");
+    return placeOfMissing(session, path);
+  }
   if (query<IDEWorkspace>(element) || query<IDEFolder>(element))
     return pathOf(copyWorkspace(session, *element));
   const KeptError quiet;
@@ -238,8 +265,13 @@ String packNewData(Session& session, const String& path) {
     return raster.IsEmpty() ? raster : raster + L"/" + band.GetFile();
   }
   const auto dataset = isDataset ? query<IDataset>(opened) : nullptr;
-  if (!dataset) return pathOf(copyFileData(session, *element, false));
+  if (!dataset) {
+    const String copy = pathOf(copyFileData(session, *element, false));
+    if (session.folders.hold(copy)) warnOfMentionsIn(session, copy);
+    return copy;
+  }
   const Packed packed = copyData(session, dataset);
+  if (!packed.path.IsEmpty()) return packed.path;
   return packed.dataset ? catalogPathOf(packed.dataset.get()) : String();
 }
 
