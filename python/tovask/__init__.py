@@ -30,10 +30,17 @@ class _Environment:
     def __getattr__(self, name):
         if name.startswith("__"):
             raise AttributeError(name)
-        return _geoprocessor.get(name)
+        return self._named(name, _geoprocessor.get, name)
 
     def __setattr__(self, name, value):
-        _geoprocessor.put(name, value)
+        self._named(name, _geoprocessor.put, name, value)
+
+    @staticmethod
+    def _named(name, call, *arguments):
+        try:
+            return call(*arguments)
+        except AttributeError:
+            raise AttributeError("There is no setting '%s'. ListEnvironments() has the names of all." % name) from None
 
 
 class _Module(types.ModuleType):

@@ -134,12 +134,14 @@ TEST_F(ScriptTools, TellWhereTheyFailed) {
   write(L"unread.py", "x = 1\nif x\n");
   write(L"leaves.py", "import sys\nsys.exit(3)\n");
   script(L"Bad", L"bad.py"), script(L"Unread", L"unread.py"), script(L"Leaves", L"leaves.py");
-  script(L"Gone", L"gone.py");
+  write(L"misspelt.py", "import tovask\ntovask.env.worksapce = 'x'\n");
+  script(L"Gone", L"gone.py"), script(L"Misspelt", L"misspelt.py");
   EXPECT_NE(run(L"Bad", {}).find("bad.py\", line 3"), std::string::npos) << told;
   EXPECT_NE(told.find("/nowhere/roads.shp"), std::string::npos);
   EXPECT_NE(run(L"Unread", {}).find("unread.py\", line 2"), std::string::npos) << told;
   EXPECT_NE(run(L"Leaves", {}).find("ended with code 3"), std::string::npos) << told;
   EXPECT_NE(run(L"Gone", {}).find("gone.py"), std::string::npos) << told;
+  EXPECT_NE(run(L"Misspelt", {}).find("no setting 'worksapce'"), std::string::npos) << told;
 }
 
 // The tools that a script runs are steps of its tool.
