@@ -42,6 +42,8 @@ class Replacement {
   // The same for a whole geodatabase: what is written to it from now on, by this thread, is kept or undone.
   // Others wait for that with their changes, so it is for work that needs nobody else.
   HRESULT beginAll(IWorkspace* workspace, const String& name);
+  // The same, as soon as nobody else works on what lies in the place.
+  HRESULT beginAllAt(const Place& place);
   // After beginAll: others who want to put something in the place of the name wait until its end.
   HRESULT claimName();
 

@@ -1,6 +1,9 @@
 // New data takes the place of old data when all has gone well, and else nothing has happened.
 #include "platform/geodatabase/newdata.h"
 
+#include <chrono>
+#include <future>
+
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/geodatabase.h"
 
@@ -92,6 +95,23 @@ TEST_P(NewDataInAPlace, MayBeReplacedInTheSameRun) {
       EXPECT_EQ(rowsAt(path + L"_replaced"), -1);
     }
   }
+}
+
+// What a run has put in a place is not decided yet, and would go along with what another one makes there.
+TEST_P(NewDataInAPlace, WaitsForTheRunThatHasThePlace) {
+  const Place place = Place::at(path(L"roads").c_str(), L"", DataKind::table);
+  fill(place, 3);
+  ReplacedOutputs run;
+  {
+    ReplacedOutputs step;
+    make(place, 5);
+    ASSERT_OK(step.finish(S_OK, nullptr));
+  }
+  const auto other = std::async(std::launch::async, [&] { make(place, 7); });
+  EXPECT_EQ(other.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
+  EXPECT_EQ(run.finish(E_FAIL, nullptr), E_FAIL);
+  other.wait();
+  EXPECT_EQ(rowsAt(path(L"roads")), 7);
 }
 
 // What was put off to the end of a transaction may be refused there.

@@ -66,7 +66,7 @@ class NewData::InDatabase final : public Way {
     // not even looked at in the transaction before.
     const bool isOnServer = workspace_->store().server() != nullptr;
     if (isOnServer) wish.askForRoom();
-    check(all_.beginAll(workspace_.get(), place_.name()));
+    check(isOnServer ? all_.beginAll(workspace_.get(), place_.name()) : all_.beginAllAt(place_));
     level_ = workspace_->store().depth();
     if (isOnServer)
       beginBeside();

@@ -47,13 +47,29 @@ class Places {
   }
 
   void take(store::WorkspaceStore& store, const std::wstring& name) {
+    waitFor(name, [&] { return tryToTake(store, name); });
+  }
+  // Asks until somebody has left the place of the name.
+  template <class Question>
+  static void waitFor(const std::wstring& name, Question isTaken) {
     constexpr auto kPatience = std::chrono::seconds(20);
     const auto end = std::chrono::steady_clock::now() + kPatience;
-    while (!tryToTake(store, name)) {
-      if (std::chrono::steady_clock::now() > end)
-        throw Failure{HRESULT_FROM_WIN32(33), L"'" + name + L"' is just being replaced by another program."};
+    while (!isTaken()) {
+      if (std::chrono::steady_clock::now() > end) refuse(name);
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
+  }
+  [[noreturn]] static void refuse(const std::wstring& name) {
+    throw Failure{HRESULT_FROM_WIN32(33), L"'" + name + L"' is just being replaced by another program."};
+  }
+  bool tryToTake(store::WorkspaceStore& store, const std::wstring& name) {
+    const std::lock_guard lock(mutex_);
+    const auto own = own_.find({&store, String(name)});
+    const auto self = workingThread();
+    if (own != own_.end()) return own->second.thread == self && ++own->second.times;
+    if (!store.claim(claimOf(name))) return false;
+    own_[{&store, String(name)}] = {self, 1};
+    return true;
   }
   void giveBack(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
@@ -84,16 +100,6 @@ class Places {
     }
   };
   static std::wstring claimOf(const std::wstring& name) { return L"output " + name; }
-
-  bool tryToTake(store::WorkspaceStore& store, const std::wstring& name) {
-    const std::lock_guard lock(mutex_);
-    const auto own = own_.find({&store, String(name)});
-    const auto self = workingThread();
-    if (own != own_.end()) return own->second.thread == self && ++own->second.times;
-    if (!store.claim(claimOf(name))) return false;
-    own_[{&store, String(name)}] = {self, 1};
-    return true;
-  }
 
   std::mutex mutex_;
   std::map<std::pair<store::WorkspaceStore*, String>, Owner, Less> own_;
@@ -256,6 +262,11 @@ class Replacement::InTransaction final : public Old {
     Places::all().take(workspace_->store(), full);
     claimed_ = full;
   }
+  bool tryToClaim(const std::wstring& name) {
+    if (!Places::all().tryToTake(workspace_->store(), name)) return false;
+    claimed_ = name;
+    return true;
+  }
   void decide() override { check(std::exchange(transaction_, nullptr)->CommitTransaction()); }
   WorkspaceObject* workspace() const override { return workspace_.get(); }
   void bringBack() override {
@@ -388,6 +399,24 @@ HRESULT Replacement::beginAll(IWorkspace* workspace, const String& name) {
   if (!workspace) return E_POINTER;
   name_ = name;
   return answer([&] { old_ = std::make_unique<InTransaction>(*workspace); });
+}
+
+// Who has the place may need the file to leave it: nobody waits for him in a transaction.
+HRESULT Replacement::beginAllAt(const Place& place) {
+  BString there;  // its path may say it in another way
+  if (const auto old = query<IDatasetName>(place.existing())) old->get_Name(there.out());
+  name_ = there.IsEmpty() ? place.name() : String(there.c_str());
+  const auto workspace = place.workspace();
+  if (!workspace) return E_POINTER;
+  return answer([&] {
+    Places::waitFor(name_.str(), [&] {
+      auto all = std::make_unique<InTransaction>(*workspace);
+      const bool isTaken = all->tryToClaim(name_.str());
+      if (!isTaken && all->workspace()->store().depth() > 1) Places::refuse(name_.str());
+      if (isTaken) old_ = std::move(all);
+      return isTaken;
+    });
+  });
 }
 
 HRESULT Replacement::claimName() {
