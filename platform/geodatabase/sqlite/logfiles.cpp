@@ -65,11 +65,15 @@ struct Log : OwnMethods {
   bool endsTransaction_ = false;  // that page
   bool isCopied_ = false;
   int failure_ = SQLITE_OK;  // something of this transaction is lost: it cannot end well
+  sqlite3_int64 lost_ = 0;   // from here on, then
 };
 
 int Log::flush() {
   const int count = static_cast<int>(std::exchange(size_, 0));
-  if (count > 0 && failure_ == SQLITE_OK) failure_ = system.xWrite(file_, bytes_.get(), count, start_);
+  if (count > 0 && failure_ == SQLITE_OK) {
+    failure_ = system.xWrite(file_, bytes_.get(), count, start_);
+    lost_ = start_;
+  }
   return failure_;
 }
 
@@ -97,7 +101,8 @@ int Log::read(void* data, int count, sqlite3_int64 offset) {
   if (isCopied_) return readAhead(data, count, offset);
   const bool waits = offset + count > start_ && offset < start_ + static_cast<sqlite3_int64>(size_);
   end_ = -1;  // what is written next may stand anywhere
-  if (size_ > 0 && waits && flush() != SQLITE_OK) return failure_;
+  if (size_ > 0 && waits) flush();
+  if (failure_ != SQLITE_OK && offset + count > lost_) return failure_;  // what stands there is of earlier
   return system.xRead(file_, data, count, offset);
 }
 
