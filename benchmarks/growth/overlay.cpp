@@ -43,7 +43,7 @@ const GrowthRace points("overlay_points", 50'000, [](int size) {
 });
 
 // The zone around a jagged outline: more and more corners lie within its distance.
-const GrowthRace zone("zone_of_outline", 5'000, [](int size) {
+const GrowthRace zone("zone_of_outline", 2'000, [](int size) {
   Shape coast(qiroGeometryPolygon);
   coast.beginPart();
   for (int i = 0; i < size; ++i) {
