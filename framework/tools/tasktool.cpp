@@ -11,6 +11,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/result.h"
+#include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -172,9 +173,31 @@ class TaskTool final : public Object<FileTool, IGPTask, IGPTaskText> {
     check(GPFunctionBase::UnpackGPValue(parameter, value.out()));
     const auto choices = find(nameOf(parameter)).choices;
     if (!value || !choices) return value;
+    if (const auto several = chosenValues(*parameter, query<IGPMultiValue>(value), choices.get()))
+      return several;
     check(value->GetAsText(text.out()));
     const auto chosen = codedValue(choices.get(), text.c_str());
     return chosen ? chosen : value;
+  }
+  // Null unless all of them are chosen by their names.
+  ComPtr<IGPValue> chosenValues(IGPParameter& parameter, const ComPtr<IGPMultiValue>& names,
+                                IGPDomain* choices) {
+    ComPtr<IGPDataType> type;
+    ComPtr<IGPValue> made;
+    std::int32_t count = 0;
+    if (!names) return nullptr;
+    check(ownParameter(nameOf(&parameter))->get_DataType(type.out()));
+    check(type->CreateValue(L"", made.out()));
+    const auto values = query<IGPMultiValue>(made);
+    check(names->get_Count(&count));
+    for (std::int32_t i = 0; values && i < count; ++i) {
+      ComPtr<IGPValue> name;
+      check(names->get_Value(i, name.out()));
+      const auto chosen = codedValue(choices, textOf(name.get()));
+      if (!chosen) return nullptr;
+      check(values->AddValue(chosen.get()));
+    }
+    return count > 0 ? query<IGPValue>(values) : nullptr;
   }
 
   void read(IStream* content) override {

@@ -1197,6 +1197,40 @@ TEST_F(PackedTaskToolboxes, BringTheirChoicesToServers) {
     EXPECT_EQ(runThere(file, "Where_jobs('town')"), "2\n");
 }
 
+// Several choices at once, each by its name.
+TEST_F(PackedTaskToolboxes, TakeListsOfChoices) {
+  ComPtr<IGPTool> task;
+  createPoints(L"wells", 2);
+  const auto list = L"GPMultiValue(DEFeatureClass)", names = L"GPMultiValue(GPString)";
+  const auto script =
+      toolOf(qiroGPToolKindScript, L"List",
+             arrayOf<IGPParameter>({parameterOf(L"data", list, nullptr),
+                                    parameterOf(L"rows", L"GPString", nullptr, qiroGPParameterTypeDerived,
+                                                qiroGPParameterDirectionOutput)}));
+  ASSERT_OK(
+      query<IGPScriptText>(script)->put_Text(L"import tovask\nrows = [len(list(tovask.SearchCursor(d))) for "
+                                             L"d in tovask.GetParameterAsText(0).split(';')]\n"
+                                             L"tovask.SetParameterAsText(1, sum(rows))\n"));
+  ASSERT_OK(script->Store());
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  const auto choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+  ASSERT_OK(process->putref_Tool(script.get()));
+  ASSERT_OK(process->PutValue(L"data", valueOf(list, path(L"points").c_str()).get()));
+  ASSERT_OK(choices->AddCode(points().get(), L"town"));
+  ASSERT_OK(choices->AddCode(valueOf(L"DEFeatureClass", path(L"wells").c_str()).get(), L"wells"));
+  ASSERT_OK(jobs->CreateTool(qiroGPToolKindTask, L"Sum", L"", L"", L"", nullptr, task.out()));
+  ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
+  ASSERT_OK(query<IGPTask>(task)->PutParameter(
+      L"data", 1, parameterOf(L"data", names, valueOf(names, L"town;wells")).get(),
+      query<IGPDomain>(choices).get()));
+  ASSERT_OK(task->Store());
+  task.reset();
+  EXPECT_EQ(run(folder.path() / "Jobs.tbx", L"Sum", L"#"), "7");
+  ASSERT_OK(packTasks(false)) << pendingError();
+  moveAway();
+  EXPECT_EQ(runThere("v105/package.tbx", "Sum_jobs()"), "7\n");
+}
+
 // A geodatabase does not take every name that a shapefile has for its fields: what scripts say to tools
 // follows, and a warning names the rest.
 TEST_F(PackedTaskToolboxes, NameFieldsInScriptsAsThePackedDataDoes) {

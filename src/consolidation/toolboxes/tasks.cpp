@@ -1,9 +1,12 @@
 #include "src/consolidation/toolboxes/tasks.h"
 
+#include <algorithm>
+
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
 #include "platform/gp/domain.h"
+#include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
 #include "src/consolidation/maps/layercopy.h"
@@ -41,7 +44,7 @@ class TaskParameter {
     ComPtr<IGPValue> value;
     BString symbology;
     check(parameter_->get_Value(value.out()));
-    if (value) preset_ = textOf(value.get());
+    if (value) presets_ = textsOf(*value);
     const bool isOutput = direction_ == qiroGPParameterDirectionOutput;
     if (value)
       putPreset(isOutput ? inScratchPlace(session_, value)
@@ -50,6 +53,19 @@ class TaskParameter {
     if (!symbology.IsEmpty())
       check(query<IGPParameterEdit3>(parameter_)
                 ->put_SymbologyLayer(packSymbology(session_, symbology.c_str())));
+  }
+  static std::vector<String> textsOf(IGPValue& value) {
+    const auto list = query<IGPMultiValue>(&value);
+    std::vector<String> texts;
+    std::int32_t count = 0;
+    if (!list) return {textOf(&value)};
+    check(list->get_Count(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IGPValue> member;
+      check(list->get_Value(i, member.out()));
+      texts.push_back(textOf(member.get()));
+    }
+    return texts;
   }
   void putPreset(const ComPtr<IGPValue>& value) {
     check(query<IGPParameterEdit>(parameter_)->putref_Value(value.get()));
@@ -79,14 +95,16 @@ class TaskParameter {
   void packChoice(const ComPtr<IGPValue>& value, const wchar_t* name, IGPCodedValueDomain& packed,
                   IGPCodedValueDomain& texts) {
     const bool isData = namesData(*value);
-    const bool isPreset = preset_.CompareNoCase(name) == 0 || preset_.CompareNoCase(textOf(value.get())) == 0;
+    const bool isPreset = std::ranges::any_of(presets_, [&](const String& preset) {
+      return preset.CompareNoCase(name) == 0 || preset.CompareNoCase(textOf(value.get())) == 0;
+    });
     if (isData && !isPreset && !session_.options.stagingLayout && !session_.options.convertAllData)
       return report(qiroGPMessageTypeWarning, kNotEverythingPackaged,
                     L"'" + String(name) + L"', a choice for '" + String(name_.c_str()) + L"'");
     const auto choice = packValue(session_, value);
     check(packed.AddCode(choice.get(), name));
     check(texts.AddStringCode(isData ? String(name) : textOf(choice.get()), name));
-    if (!isData || !isPreset || !takesText()) return;
+    if (!isData || !isPreset || !takesText() || presets_.size() > 1) return;
     const auto text = create<IGPString>(CLSID_GPString);
     check(text->put_Value(name));
     putPreset(query<IGPValue>(text));
@@ -95,6 +113,7 @@ class TaskParameter {
     ComPtr<IGPDataType> type;
     ComPtr<IGPValue> value;
     check(parameter_->get_DataType(type.out()));
+    if (const auto list = query<IGPMultiValueType>(type)) check(list->get_MemberDataType(type.out()));
     return type && type->CreateValue(L"", value.out()) == S_OK && query<IGPString>(value);
   }
   bool namesData(IGPValue& value) const {
@@ -125,7 +144,7 @@ class TaskParameter {
   std::int32_t answer_ = 0;
   ComPtr<IGPParameter> parameter_;  // null when the task says nothing of it
   ComPtr<IGPDomain> domain_;
-  String preset_;  // its text before anything was packed
+  std::vector<String> presets_;  // the text before anything was packed; of a list, those of its members
 };
 
 }  // namespace
