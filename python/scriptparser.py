@@ -726,6 +726,8 @@ def _as_declared(value):
 def _for_python(value):
     """The expression for "%scratchFolder%/run.log": Python itself does not know what that means."""
     for place, name in _SCRATCH.items():
+        if value == name:
+            return place
         if value.startswith(name + "/"):
             return "os.path.join(%s,%s)" % (place, ascii(value[len(name) + 1:]))
     return value

@@ -95,6 +95,10 @@ class CalledTools {
       if (member.CompareNoCase(reader) == 0) return true;
     return false;
   }
+  // Its first argument is the folder for it.
+  static bool makesDatabase(const String& tool) {
+    return tool.StartsWithNoCase(L"CreateFileGDB") || tool.StartsWithNoCase(L"CreatePersonalGDB");
+  }
   // Whether a call leaves it to the tool where an output goes.
   bool makesUnnamed(const String& tool, std::int32_t arguments) {
     for (ComPtr<IGPParameter> next; (next = parameterOf(tool, arguments)); ++arguments)
@@ -151,7 +155,8 @@ std::int32_t useOf(IJSONObject& said, CalledTools& tools, ComPtr<IGPDataType>& t
     if (member.StartsWithNoCase(L"CalculateField")) flags |= qiroScriptFindingCalculateField;
     if (const auto parameter = tools.parameterOf(member, argument)) {
       check(parameter->get_DataType(type.out()));
-      if (CalledTools::isOutput(*parameter)) flags |= qiroScriptFindingOutput;
+      const bool isHome = argument == 0 && CalledTools::makesDatabase(member);
+      if (isHome || CalledTools::isOutput(*parameter)) flags |= qiroScriptFindingOutput;
     }
     return flags;
   }

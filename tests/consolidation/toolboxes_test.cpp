@@ -601,6 +601,24 @@ TEST_F(PackedToolboxes, WriteAndReadTheirOwnFiles) {
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "run.log"));
 }
 
+// Packages may be read-only: geodatabases that a script makes lie in the scratch places.
+TEST_F(PackedToolboxes, MakeGeodatabasesElsewhere) {
+  const auto tool = toolOf(qiroGPToolKindScript, L"New", parametersOfCount());
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+      (L"import tovask\nhome = '" + folder.path().wstring() +
+       L"'\ntovask.env.overwriteOutput = True\ntovask.CreateFileGDB_management(home, 'new')\n"
+       L"tovask.env.workspace = home + '/new.gdb'\n"
+       L"tovask.CopyFeatures_sample(home + '/city.gdb/points', 'copy')\n"
+       L"tovask.SetParameterAsText(1, len(list(tovask.SearchCursor('copy'))))\n")
+          .c_str()));
+  ASSERT_OK(tool->Store());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"New", L"1"), "5");
+  EXPECT_FALSE(std::filesystem::exists(package / "v105/new.gdb"));
+  EXPECT_FALSE(std::filesystem::exists(folder.path() / "new.gdb"));
+}
+
 // A text can be a list of data. What a settings file names stays behind, and is told.
 TEST_F(PackedToolboxes, BringDataThatTextsAndSettingsName) {
   const auto tool = toolOf(

@@ -188,7 +188,8 @@ class NewTexts {
   String workspace(const String& path) {
     const bool isNeeded = isModule_ || openNames_.areIn(path);
     const bool isDatabase = !GPCatalogPath(path).GetDatabase().IsEmpty();
-    if (isDatabase ? !FileExists(path.view()) : !isFolder(path.view())) return {};
+    if (isDatabase && !FileExists(path.view())) return kScratchGDB;  // the script makes it first
+    if (!isDatabase && !isFolder(path.view())) return {};
     if (const auto home = homes_.find(path.str()); home != homes_.end())
       return expressionFor(session_, home->second);
     if (!isNeeded && openNames_.areMade()) return isDatabase ? kScratchGDB : kScratchFolder;
@@ -243,6 +244,12 @@ class NewTexts {
     return value ? textOf(packValue(session_, value).get()) : String();
   }
 
+  static bool isFolderType(IGPDataType& type) {
+    BString name;
+    check(type.get_Name(name.out()));
+    return name == L"DEFolder";
+  }
+
   // What the script makes, by where it was made before: what lies there now is of an earlier run.
   std::wstring placeOf(const String& text) const {
     GPCatalogPath place(FileSystemPath(text).IsRelative() ? places_.workspace : String());
@@ -254,6 +261,7 @@ class NewTexts {
   // Where the tool finds it, or makes it; empty for a text that stays.
   String packedPlace(const String& text, const ComPtr<IGPDataType>& type, std::int32_t flags) {
     if (flags & qiroScriptFindingOutput) {
+      if (type && isFolderType(*type)) return staysOutside(text) ? String() : String(kScratchFolder);
       const StringArray paths = pathsIn(session_, places_, {.text = text, .isOutput = true, .type = type});
       if (paths.GetCount() == 1) made_.emplace(placeOf(text), paths[0]);
       return paths.GetCount() == 1 ? paths[0] : String();
