@@ -3,8 +3,10 @@
 
 #include <filesystem>
 
+#include "platform/geodatabase/sqlite/database.h"
+#include "platform/os/utf8.h"
 #include "platform/raster/rasterutil.h"
-
+#include "tests/support/geodatabase.h"
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
@@ -86,6 +88,21 @@ INSTANTIATE_TEST_SUITE_P(All, Formats,
                                            FormatCase{L"a.bmp", L"BMP", "BMP", PixelU8, std::nullopt},
                                            FormatCase{L"a.jp2", L"JP2", "JP2OpenJPEG", PixelU16,
                                                       std::nullopt}));
+
+// To open a file of a database and close it gives away the locks that this process has there.
+TEST(RasterFiles, AreFoundWithoutALookIntoDatabases) {
+  const TemporaryFolder folder;
+  const std::string file = (folder.path() / "city.gpkg").string();
+  store::Database ours(fromUtf8(file), store::Database::Mode::create);
+  for (const char* const mode : {"WAL", "DELETE"}) {
+    ours.run(std::string("PRAGMA journal_mode = ") + mode +
+             "; CREATE TABLE IF NOT EXISTS rows (n); BEGIN IMMEDIATE; INSERT INTO rows VALUES (1)");
+    for (const char* const ending : {"", "-wal", "-shm", "-journal"})
+      EXPECT_FALSE(isRasterFile(fromUtf8(file + ending))) << ending;
+    EXPECT_NE(askSqlite(file, "INSERT INTO rows VALUES (2)").find("locked"), std::string::npos) << mode;
+    ours.run("COMMIT");
+  }
+}
 
 }  // namespace
 }  // namespace qiro::test
