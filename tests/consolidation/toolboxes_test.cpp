@@ -916,6 +916,34 @@ TEST_F(PackedToolboxes, LetTheirUsersSayWhichDataTheyMean) {
   }
 }
 
+// Each member of a list may leave a part to variables.
+TEST_F(PackedToolboxes, BringListsWithVariables) {
+  ComPtr<IToolModel> model;
+  const auto list = L"GPMultiValue(DEFeatureClass)";
+  const auto which = create<IGPVariable>(CLSID_GPVariable);
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  const auto script =
+      toolOf(qiroGPToolKindScript, L"List", arrayOf<IGPParameter>({parameterOf(L"data", list, nullptr)}));
+  const auto tool = toolOf(qiroGPToolKindModel, L"Steps",
+                           arrayOf<IGPParameter>({parameterOf(L"which", L"GPString", nullptr)}));
+  createPoints(L"wells", 2);
+  ASSERT_OK(query<IGPScriptText>(script)->put_Text(L"print('listed')"));
+  ASSERT_OK(script->Store());
+  which->put_Name(L"which"), which->putref_DataType(dataTypeByName(L"GPString").get());
+  which->putref_Value(valueOf(L"GPString", L"points").get());
+  ASSERT_OK(process->putref_Tool(script.get()));
+  ASSERT_OK(
+      process->PutValue(L"data", valueOf(list, (path(L"%which%") + L";" + path(L"wells")).c_str()).get()));
+  ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+  ASSERT_OK(query<IToolModelEdit>(model)->AddVariable(which.get()));
+  ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+  ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+  ASSERT_OK(tool->Store());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  EXPECT_TRUE(holds("%which%"));
+}
+
 // Data to choose from, and the script that checks what was chosen, are the tool's like all else.
 TEST_F(PackedToolboxes, BringTheirChoicesAndWhatChecksThem) {
   const auto choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);

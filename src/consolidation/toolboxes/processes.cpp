@@ -7,6 +7,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
@@ -74,6 +75,8 @@ ComPtr<IGPValue> packedValue(Session& session, const ComPtr<IGPValue>& value, IG
   if (isInput(parameter) && session.tools.madeHere.contains(placeOf(value)))
     return packValue(session, value, use);
   if (isInput(parameter) && isOpen(session, value)) return packOpenValue(session, value);
+  const bool hasMembers = query<IGPMultiValue>(value) || query<IGPValueTable>(value);
+  if (isInput(parameter) && hasMembers) return packValue(session, value, use);  // each may have variables
   BString text;
   check(value->GetAsText(text.out()));
   if (String(text.c_str()).Find(L'%') < 0) {

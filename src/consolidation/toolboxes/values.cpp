@@ -24,7 +24,9 @@
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/toolboxes/maplayers.h"
+#include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/processes.h"
+#include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -220,6 +222,11 @@ ComPtr<IGPValue> packKnown(Session& session, const ComPtr<IGPValue>& value, cons
 // Values may say where data lies as seen from their toolbox.
 ComPtr<IGPValue> packSingle(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
   const String text = textOf(value.get());
+  if (use.withData && text.Find(L'%') >= 0 && !session.tools.madeHere.contains(placeOf(value))) {
+    if (isOpen(session, value)) return packOpenValue(session, value);
+    const auto filled = withVariables(session, value);
+    if (!isSameObject(filled, value) && exists(session, filled)) return packSingle(session, filled, use);
+  }
   const String& folder = session.tools.toolboxFolder;
   const GPCatalogPath place(folder.IsEmpty() ? text : textMeant(text, folder));
   const String database = place.GetDatabase();
