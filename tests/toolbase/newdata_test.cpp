@@ -4,6 +4,7 @@
 #include <chrono>
 #include <future>
 
+#include "platform/geodatabase/replacement.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/geodatabase.h"
 
@@ -114,6 +115,21 @@ TEST_P(NewDataInAPlace, WaitsForTheRunThatHasThePlace) {
   EXPECT_EQ(rowsAt(path(L"roads")), 7);
 }
 
+// It would come back when the geodatabase is opened next, in place of the new data.
+TEST_P(NewDataInAPlace, LeavesNothingOfARunThatHasDiedThere) {
+  const Place place = Place::at(path(L"roads").c_str(), L"", DataKind::table);
+  fill(place, 3);
+  auto dead = std::make_unique<Replacement>();
+  ASSERT_OK(dead->begin(query<IDataset>(place.open()).get()));
+  fill(place, 5);
+  const auto other = std::async(std::launch::async, [&] { make(place, 7); });
+  EXPECT_EQ(other.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
+  dead.reset();
+  other.wait();
+  closeWorkspace(), openWorkspace();
+  EXPECT_EQ(rowsAt(path(L"roads")), 7);
+}
+
 // What was put off to the end of a transaction may be refused there.
 TEST_F(NewDataInAFile, OfARunThatCannotBeKeptLeavesTheOldData) {
   const Place place = Place::at(path(L"roads").c_str(), L"", DataKind::table);
@@ -190,7 +206,7 @@ TEST_P(NewDataInAPlace, WhoseServerIsGoneInTheEndLeavesTheOldData) {
         "pg_backend_pid()");
     EXPECT_TRUE(FAILED(answer([&] { made.keep(); })));
     const std::string told = pendingError();
-    EXPECT_NE(told.find("cannot be reached"), std::string::npos) << told;
+    EXPECT_NE(told.find("has ended the connection"), std::string::npos) << told;
   }
   EXPECT_EQ(rowsAt(path(L"roads")), 3);
 }

@@ -83,6 +83,12 @@ class Places {
     const auto own = own_.find({&store, String(name)});
     return own != own_.end() && own->second.thread == workingThread();
   }
+  // This thread has just taken it, and no step of its run had it before.
+  bool isNew(store::WorkspaceStore& store, const std::wstring& name) {
+    const std::lock_guard lock(mutex_);
+    const auto own = own_.find({&store, String(name)});
+    return own != own_.end() && own->second.times == 1;
+  }
   bool isTaken(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
     return own_.contains({&store, String(name)}) || store.isClaimed(claimOf(name));
@@ -158,6 +164,36 @@ void deleteOld(WorkspaceObject& workspace, const store::DatasetInfo& hidden) {
   inTransaction(&workspace, [&] {
     check(workspace.openDataset(hidden)->Delete());
     workspace.store().keepObject(kAside, {hidden.name, L"", ""});
+  });
+}
+
+// Calls `visit` with the row, the type and the name of all that stepped aside.
+template <class Visit>
+void visitAside(store::WorkspaceStore& store, Visit visit) {
+  for (const store::KeptObject& old : store.keptObjects(kAside) | std::views::reverse) {
+    const std::wstring text = fromUtf8(old.bytes);
+    const std::size_t blank = text.find(L' ');
+    if (blank == std::wstring::npos) continue;
+    const auto type = static_cast<qiroDatasetType>(std::wcstol(text.c_str(), nullptr, 10));
+    visit(old.name, type, text.substr(blank + 1));
+  }
+}
+
+void endAbandoned(WorkspaceObject& workspace, const std::wstring& hidden, qiroDatasetType type,
+                  const std::wstring& name) {
+  if (type < 0)  // the new data counts
+    deleteOld(workspace, {hidden, static_cast<qiroDatasetType>(-type), L""});
+  else
+    comeBack(workspace, {hidden, type, L""}, name);
+}
+
+// Who has just got a place finds there what a dead run has left. Its old data would come back later, in place
+// of what is made now.
+void endAbandonedAt(WorkspaceObject& workspace, const std::wstring& place) {
+  store::WorkspaceStore& store = workspace.store();
+  if (!Places::all().isNew(store, place)) return;
+  visitAside(store, [&](const std::wstring& hidden, qiroDatasetType type, const std::wstring& name) {
+    if (equalNoCase(name, place)) endAbandoned(workspace, hidden, type, name);
   });
 }
 
@@ -261,10 +297,12 @@ class Replacement::InTransaction final : public Old {
     const std::wstring full = fullNameOf(workspace_->store(), name);
     Places::all().take(workspace_->store(), full);
     claimed_ = full;
+    endAbandonedAt(*workspace_, full);
   }
   bool tryToClaim(const std::wstring& name) {
     if (!Places::all().tryToTake(workspace_->store(), name)) return false;
     claimed_ = name;
+    endAbandonedAt(*workspace_, name);
     return true;
   }
   void decide() override { check(std::exchange(transaction_, nullptr)->CommitTransaction()); }
@@ -515,17 +553,12 @@ void Replacement::tableMade(IWorkspace* workspace, std::wstring_view name) {
 
 namespace {
 
-// Calls `visit` with the row, the type and the name of all that stepped aside for runs that are dead.
+// The same for runs that are dead.
 template <class Visit>
 void visitAbandoned(store::WorkspaceStore& store, Visit visit) {
-  for (const store::KeptObject& old : store.keptObjects(kAside) | std::views::reverse) {
-    const std::wstring text = fromUtf8(old.bytes);
-    const std::size_t blank = text.find(L' ');
-    if (blank == std::wstring::npos) continue;
-    const std::wstring name = text.substr(blank + 1);
-    const auto type = static_cast<qiroDatasetType>(std::wcstol(text.c_str(), nullptr, 10));
-    if (!Places::all().isTaken(store, name)) answer([&] { visit(old.name, type, name); });
-  }
+  visitAside(store, [&](const std::wstring& hidden, qiroDatasetType type, const std::wstring& name) {
+    if (!Places::all().isTaken(store, name)) answer([&] { visit(hidden, type, name); });
+  });
 }
 
 void endAbandonedInDatabase(WorkspaceObject& workspace) {
@@ -534,10 +567,7 @@ void endAbandonedInDatabase(WorkspaceObject& workspace) {
   workspace.endAbandonedParts();
   visitAbandoned(store, [&](const std::wstring& hidden, qiroDatasetType type, const std::wstring& name) {
     if (!store.locks(name).empty()) return;  // processes that helped it go on writing to what it has made
-    if (type < 0)                            // the new data counts
-      deleteOld(workspace, {hidden, static_cast<qiroDatasetType>(-type), L""});
-    else
-      comeBack(workspace, {hidden, type, L""}, name);
+    endAbandoned(workspace, hidden, type, name);
   });
 }
 
