@@ -127,7 +127,9 @@ std::vector<Piece> piecesOf(const Geometry& outline, double distance) {
     double length = 0;
     if (!GEOSLength_r(engine(), seen.get(), &length)) fail();
     wholeLength += length;
-    crowds.push_back(length > 0 ? distance * GEOSGetNumCoordinates_r(engine(), seen.get()) / length : 0);
+    const WKSEnvelope extent = extentOf(run.geometry.get());
+    const double across = std::min(length, extent.Width() + extent.Height());  // jagged lines lead nowhere
+    crowds.push_back(across > 0 ? distance * GEOSGetNumCoordinates_r(engine(), seen.get()) / across : 0);
   }
   WKSEnvelope around = extentOf(outline.get());
   around.Expand(distance, distance, false);
