@@ -19,6 +19,10 @@ class Selections : public Geodatabase {
     closeWorkspace();
     gp.put(L"OverwriteOutput", true);
   }
+  void TearDown() override {
+    create<IGPUtilities>(CLSID_GPUtilities)->RemoveLayer(L"in_memory/lots");  // others mean their own lots
+    Geodatabase::TearDown();
+  }
   void call(const wchar_t* tool, const std::vector<Variant>& arguments) {
     Variant result;
     EXPECT_OK(gp.call(tool, arguments, result)) << narrow(gp.thrown().view());
