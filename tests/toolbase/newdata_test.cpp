@@ -100,19 +100,21 @@ TEST_P(NewDataInAPlace, MayBeReplacedInTheSameRun) {
 
 // What a run has put in a place is not decided yet, and would go along with what another one makes there.
 TEST_P(NewDataInAPlace, WaitsForTheRunThatHasThePlace) {
-  const Place place = Place::at(path(L"roads").c_str(), L"", DataKind::table);
-  fill(place, 3);
-  ReplacedOutputs run;
-  {
-    ReplacedOutputs step;
-    make(place, 5);
-    ASSERT_OK(step.finish(S_OK, nullptr));
+  for (const std::wstring& path : places()) {
+    const Place place = Place::at(path.c_str(), L"", DataKind::table);
+    fill(place, 3);
+    ReplacedOutputs run;
+    {
+      ReplacedOutputs step;
+      make(place, 5);
+      ASSERT_OK(step.finish(S_OK, nullptr));
+    }
+    const auto other = std::async(std::launch::async, [&] { make(place, 7); });
+    EXPECT_EQ(other.wait_for(std::chrono::seconds(1)), std::future_status::timeout) << narrow(path);
+    EXPECT_EQ(run.finish(E_FAIL, nullptr), E_FAIL);
+    other.wait();
+    EXPECT_EQ(rowsAt(path), 7) << narrow(path);
   }
-  const auto other = std::async(std::launch::async, [&] { make(place, 7); });
-  EXPECT_EQ(other.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
-  EXPECT_EQ(run.finish(E_FAIL, nullptr), E_FAIL);
-  other.wait();
-  EXPECT_EQ(rowsAt(path(L"roads")), 7);
 }
 
 // It would come back when the geodatabase is opened next, in place of the new data.

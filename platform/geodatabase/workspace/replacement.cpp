@@ -38,7 +38,8 @@ constexpr const wchar_t* kMade = L"made";  // a row for each table that was made
 
 thread_local ReplacingRun* currentRun = nullptr;
 
-// The places that runs of this process replace, each by one thread at a time; other processes see a claim.
+// The places that runs of this process replace, each by one thread at a time. Other processes see a claim, or
+// the files that step aside in a folder.
 class Places {
  public:
   static Places& all() {
@@ -64,34 +65,34 @@ class Places {
   }
   bool tryToTake(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
-    const auto own = own_.find({&store, String(name)});
+    const auto own = own_.find(keyOf(store, name));
     const auto self = workingThread();
     if (own != own_.end()) return own->second.thread == self && ++own->second.times;
-    if (!store.claim(claimOf(name))) return false;
-    own_[{&store, String(name)}] = {self, 1};
+    if (store.hasTransactions() && !store.claim(claimOf(name))) return false;
+    own_[keyOf(store, name)] = {self, 1};
     return true;
   }
   void giveBack(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
-    const auto own = own_.find({&store, String(name)});
+    const auto own = own_.find(keyOf(store, name));
     if (own == own_.end() || --own->second.times > 0) return;
     own_.erase(own);
-    store.releaseClaim(claimOf(name));
+    if (store.hasTransactions()) store.releaseClaim(claimOf(name));
   }
   bool isOfThisThread(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
-    const auto own = own_.find({&store, String(name)});
+    const auto own = own_.find(keyOf(store, name));
     return own != own_.end() && own->second.thread == workingThread();
   }
   // This thread has just taken it, and no step of its run had it before.
   bool isNew(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
-    const auto own = own_.find({&store, String(name)});
+    const auto own = own_.find(keyOf(store, name));
     return own != own_.end() && own->second.times == 1;
   }
   bool isTaken(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
-    return own_.contains({&store, String(name)}) || store.isClaimed(claimOf(name));
+    return own_.contains(keyOf(store, name)) || store.isClaimed(claimOf(name));
   }
 
  private:
@@ -99,16 +100,21 @@ class Places {
     std::thread::id thread;
     int times = 0;
   };
+  using Key = std::pair<store::WorkspaceStore*, String>;
   struct Less {
-    using Place = std::pair<store::WorkspaceStore*, String>;
-    bool operator()(const Place& a, const Place& b) const {
+    bool operator()(const Key& a, const Key& b) const {
       return a.first != b.first ? a.first < b.first : LessNoCase{}(a.second, b.second);
     }
   };
+  // Each thread may have opened a folder for itself.
+  static Key keyOf(store::WorkspaceStore& store, const std::wstring& name) {
+    if (store.hasTransactions()) return {&store, String(name)};
+    return {nullptr, String(store.identity() + L"/" + name)};
+  }
   static std::wstring claimOf(const std::wstring& name) { return L"output " + name; }
 
   std::mutex mutex_;
-  std::map<std::pair<store::WorkspaceStore*, String>, Owner, Less> own_;
+  std::map<Key, Owner, Less> own_;
 };
 
 ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name) {
@@ -263,9 +269,17 @@ class Replacement::InFolder final : public Old {
       : workspace_(std::move(workspace)), name_(name) {
     qiroDatasetType type = qiroDTTable;
     check(old.get_Type(&type));
-    old_ = workspace_->setAside({name_, type, L""});
-    if (type != qiroDTRasterDataset) table_ = workspace_->letGoOfTable(name_);
+    Places::all().take(workspace_->store(), name_);
+    try {
+      old_ = workspace_->setAside({name_, type, L""});
+      if (type != qiroDTRasterDataset) table_ = workspace_->letGoOfTable(name_);
+    } catch (...) {
+      Places::all().giveBack(workspace_->store(), name_);
+      throw;
+    }
   }
+  ~InFolder() override { Places::all().giveBack(workspace_->store(), name_); }
+
   void decide() override { old_->drop(); }
   WorkspaceObject* workspace() const override { return workspace_.get(); }
   AsideFiles* files() override { return &old_->files(); }
