@@ -1,5 +1,7 @@
 #include "src/consolidation/packagefolders.h"
 
+#include <filesystem>
+
 #include "platform/com/answer.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/filecopy.h"
@@ -43,6 +45,14 @@ String newFolder(const String& parent, const String& name) {
   return path;
 }
 
+std::set<std::wstring> entriesOf(const String& folder) {
+  std::set<std::wstring> entries;
+  std::error_code gone;
+  for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(folder.view()), gone))
+    entries.insert(fromUtf8(entry.path().string()));
+  return entries;
+}
+
 }  // namespace
 
 void PackageFolders::make(const String& package, bool withParts, const Names& names) {
@@ -58,6 +68,17 @@ void PackageFolders::make(const String& package, bool withParts, const Names& na
   if (release_.IsEmpty()) release_ = path;
   if (commonData_.IsEmpty()) commonData_ = path;
   userDataName_ = names.userData;
+}
+
+void PackageFolders::goOn() {
+  if (!isFolder(package_.view()))
+    throw Failure{E_FAIL, L"There is no package that could take it. Pack something with this object first."};
+  had_.emplace();
+  for (const String& folder : {release_, commonData_})
+    if (isFolder(folder.view()))
+      had_->merge(entriesOf(folder));
+    else  // it was empty
+      add(newFolder(package_, FileSystemPath(folder).GetFile()));
 }
 
 void PackageFolders::add(const String& folder) {
@@ -83,12 +104,15 @@ void PackageFolders::takeUserFiles(IStringArray* files) {
 void PackageFolders::removeEmpty() {
   for (Made& folder : made_) folder.begun->end();
   for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) RemoveDirectoryW(folder->path.view());
-  made_.clear();
+  made_.clear(), had_.reset();
 }
 
 void PackageFolders::remove() {
   for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) removeTree(folder->path.view());
-  made_.clear();
+  for (const String& folder : {release_, commonData_})
+    for (const std::wstring& entry : had_ ? entriesOf(folder) : std::set<std::wstring>())
+      if (!had_->contains(entry)) removeTree(entry);
+  *this = {};
 }
 
 bool PackageFolders::hold(const String& path) const {

@@ -12,6 +12,9 @@
 #pragma once
 
 #include <memory>
+#include <optional>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "platform/com/array.h"
@@ -32,9 +35,12 @@ class PackageFolders {
   void make(const String& package, bool withParts, const Names& names);
   // Each file under a name of its own. A warning names what is missing or cannot be copied.
   void takeUserFiles(IStringArray* files);
+  // For more that comes into a package that is whole. Throws when there is none.
+  void goOn();
   // At the end of a run its folders are whole. Those that are empty go.
   void removeEmpty();
-  // At the end of one that has failed: they go with all that is in them.
+  // At the end of one that has failed: they go with all that is in them. Of a package that was whole before
+  // only what is new goes.
   void remove();
 
   const String& package() const { return package_; }
@@ -52,7 +58,8 @@ class PackageFolders {
     String path;
     std::shared_ptr<BegunFolder> begun;
   };
-  std::vector<Made> made_;  // the outer ones first
+  std::vector<Made> made_;                     // the outer ones first
+  std::optional<std::set<std::wstring>> had_;  // what lay in a package that went on
 };
 
 // A path in a folder that nothing has yet: "roads.txt", "roads1.txt", …

@@ -18,6 +18,12 @@ ComPtr<IObjectClass> copyOf(const Session& session, const ComPtr<IObjectClass>& 
   return query<IObjectClass>(copy);
 }
 
+bool liesIn(Target& target, IObjectClass& side) {
+  ComPtr<IWorkspace> workspace;
+  check(query<IDataset>(&side)->get_Workspace(workspace.out()));
+  return isSameObject(workspace.get(), &target.workspace());
+}
+
 void copyOne(const Session& session, Target& target, const String& name, IRelationshipClass& source) {
   VARIANT_BOOL ofAttachments = VARIANT_FALSE;
   ComPtr<IObjectClass> origin, destination;
@@ -26,7 +32,7 @@ void copyOne(const Session& session, Target& target, const String& name, IRelati
   check(source.get_OriginClass(origin.out()));
   check(source.get_DestinationClass(destination.out()));
   const auto from = copyOf(session, origin), to = copyOf(session, destination);
-  if (!from || !to) return;
+  if (!from || !to || !(liesIn(target, *from) || liesIn(target, *to))) return;
   BString forward, backward, primary, foreign;
   auto cardinality = qiroRelCardinalityOneToMany;
   ComPtr<IRelationshipClass> copy;

@@ -7,6 +7,7 @@
 #include "platform/geodatabase/keptworkspaces.h"
 #include "src/consolidation/packagetracker.h"
 #include "src/consolidation/relationships.h"
+#include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/toolboxes/tools.h"
 
 namespace qiro::consolidation {
@@ -23,6 +24,7 @@ class TidyEnd {
         session_.targets.close();
         session_.folders.removeEmpty();
       } else {
+        removeScripts(session_);
         session_.targets.remove();
         session_.folders.remove();
       }
@@ -38,6 +40,12 @@ class TidyEnd {
  private:
   Session& session_;
 };
+
+void finish(Session& session, const std::function<void()>& work) {
+  work();
+  copyRelationships(session);
+  storeToolboxes(session);
+}
 
 }  // namespace
 
@@ -57,11 +65,24 @@ HRESULT run(Session& session, const RunPlace& place, const Options& options,
     const KeptWorkspaces kept;
     session.folders.takeUserFiles(place.extraFiles);
     RunningTracker::goOn();
-    work();
-    copyRelationships(session);
-    storeToolboxes(session);
+    finish(session, work);
     end.isWhole = true;
   });
+}
+
+HRESULT goOn(Session& session, const std::function<void()>& work) {
+  const Session before = session;
+  const HRESULT hr = answer([&] {
+    TidyEnd end(session);
+    session.folders.goOn();
+    std::optional<RunningTracker> running;
+    if (session.tracker) running.emplace(session.tracker.get());
+    const KeptWorkspaces kept;
+    finish(session, work);
+    end.isWhole = true;
+  });
+  if (FAILED(hr)) session = before;
+  return hr;
 }
 
 }  // namespace qiro::consolidation

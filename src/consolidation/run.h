@@ -24,4 +24,8 @@ struct RunPlace {
 HRESULT run(Session& session, const RunPlace& place, const Options& options,
             const std::function<void()>& work);
 
+// Brings more into the package that the last run has made, with its options. What fails leaves that as it
+// was.
+HRESULT goOn(Session& session, const std::function<void()>& work);
+
 }  // namespace qiro::consolidation

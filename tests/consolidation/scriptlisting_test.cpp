@@ -110,6 +110,14 @@ TEST_F(ScriptListing, AnswersForToolsWithoutAScriptThatCanBeRead) {
   EXPECT_EQ(package.ParseProjectData(toolWith("if x\n").get(), true, texts.out(), outputs), S_FALSE);
   EXPECT_FALSE(texts);
   EXPECT_EQ(package.ParseProjectData(nullptr, true, texts.out(), outputs), E_POINTER);
+  // What checks its parameters uses data, too; its imports are not the tool's.
+  const auto checked = toolWith("if x\n", L"Checked");
+  ASSERT_OK(query<IGPScriptTool>(checked)->put_ValidationScript(
+      L"import tovask, other\ntovask.CopyFeatures_sample('russian.shp', 'x')\n"));
+  write("other.py", "");
+  EXPECT_EQ(package.ParseProjectData(checked.get(), true, texts.out(), outputs), S_OK);
+  EXPECT_EQ(told(texts, outputs), "russian.shp | %scratchFolder%/x!");
+  EXPECT_EQ(package.ParsePythonImportData(checked.get(), texts.out()), S_FALSE);
 }
 
 // Tools for administrators are played: none is installed.

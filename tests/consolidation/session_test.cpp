@@ -37,6 +37,19 @@ TEST_F(Packing, LeavesNothingWhereItFails) {
   EXPECT_TRUE(std::filesystem::is_empty(package));
 }
 
+TEST_F(Packing, TakesMoreOnceItIsWhole) {
+  EXPECT_EQ(consolidation::goOn(session, [] {}), E_FAIL);
+  createPoints(L"roads", 2), createPoints(L"wells", 3);
+  ASSERT_OK(pack({path(L"roads")}));
+  const auto takeWells = [&] { consolidation::copyData(session, dataset(path(L"wells"))); };
+  const std::string before = run("cd '" + package.string() + "' && find . | sort");
+  EXPECT_EQ(consolidation::goOn(session, [&] { takeWells(), throw E_ABORT; }), E_ABORT);
+  EXPECT_EQ(run("cd '" + package.string() + "' && find . | sort"), before);
+  ASSERT_OK(consolidation::goOn(session, takeWells)) << pendingError();
+  EXPECT_NE(read("v105/city1.gdb/geodatabase.gpkg", "wells"), "");
+  EXPECT_NE(read("v105/city.gdb/geodatabase.gpkg", "roads"), "");
+}
+
 // A copy of what it left, or what a living run is at, is somebody's. Nobody takes either for a whole package.
 TEST_F(Packing, GoesOnWhereAKilledRunEnded) {
   const auto makeToolbox = [&] {

@@ -80,6 +80,12 @@ class PackedToolboxes : public Packing {
     ASSERT_OK(tool->Store());
   }
   HRESULT packToolbox() { return packToolboxes({toolbox}); }
+  HRESULT packToolbox(ConsolidateProjectClass& packing) {
+    const auto set = create<ISet>(CLSID_Set);
+    set->Add(toolbox.get());
+    return packing.ConsolidateToolboxes(set.get(), true, true, package.wstring().c_str(), nullptr, false, L"",
+                                        nullptr, nullptr, nullptr);
+  }
   HRESULT packToolboxes(std::initializer_list<ComPtr<IGPToolbox>> toolboxes) {
     return packToolboxes(toolboxes, package);
   }
@@ -1023,6 +1029,9 @@ class SwizzledToolboxes : public PackedToolboxes {
  protected:
   HRESULT swizzle() {
     ConsolidateProjectClass packing;
+    return swizzle(packing);
+  }
+  HRESULT swizzle(ConsolidateProjectClass& packing) {
     const auto folders = create<IArray>(CLSID_Array);
     folders->Add(make<Registered>(folder.file(L"city.gdb"),
                                   std::initializer_list<std::pair<const wchar_t*, std::wstring>>{
@@ -1108,6 +1117,23 @@ TEST_F(SwizzledToolboxes, OfferTheServersDataAsChoices) {
   ASSERT_OK(parameter->get_Domain(domain.out()));
   ASSERT_OK(query<IGPCodedValueDomain>(domain)->get_Value(0, value.out()));
   EXPECT_EQ(textOf(value), servers);
+}
+
+// A module that comes later goes where the server needs it.
+TEST_F(SwizzledToolboxes, TakeModulesThatNameTheServersData) {
+  addScript(), writeResult();
+  ConsolidateProjectClass packing;
+  const std::string module = bytesOf(L"count.py");
+  ASSERT_OK(swizzle(packing)) << pendingError();
+  std::filesystem::create_directory(folder.path() / "more");
+  std::ofstream(folder.path() / "more/wells.py") << "import tovask, deeper\n" + module;
+  std::ofstream(folder.path() / "more/deeper.py") << "x = '" + folder.path().string() + "/city.gdb/x'\n";
+  ASSERT_OK(packing.SwizzleImportScript(folder.file(L"more/wells.py").c_str(),
+                                        folder.file(L"wells.py").c_str(), L"", toolbox.get()))
+      << pendingError();
+  EXPECT_EQ(bytesOf(L"wells.py"), "import tovask, deeper\n" + bytesOf(L"count.py"));
+  EXPECT_EQ(bytesOf(L"deeper.py"), "x = '" + folder.path().string() + "/server\\'s/city.gdb/x'\n");
+  EXPECT_EQ(bytesOf(L"more/wells.py"), "import tovask, deeper\n" + module);
 }
 
 // Two tasks whose processes have the same name: one lets its user choose a number, the other the data.
@@ -1232,6 +1258,37 @@ TEST_F(PackedTaskToolboxes, BringWhatLiesInTheirWorkspace) {
   EXPECT_FALSE(holds("joe-at-desk"));
   moveAway();
   EXPECT_EQ(runThere("v105/package.tbx", "Near_jobs()"), "2\n");
+}
+
+// What others add to a package by themselves.
+TEST_F(PackedTaskToolboxes, LeaveTheirDataAndModulesInAnotherPackage) {
+  createPoints(L"wells", 3), createPoints(L"parks", 4), createPoints(L"ponds", 5);
+  const auto data = [&](const wchar_t* name) { return valueOf(L"DEFeatureClass", path(name).c_str()); };
+  addTask(L"Where", L"points", parameterOf(L"points", L"DEFeatureClass", data(L"wells")),
+          {{L"parks", data(L"parks")}});
+  ComPtr<IGPTool> task;
+  ASSERT_OK(jobs->OpenTool(L"Where", task.out()));
+  const std::string before = qiro::test::run("cksum '" + folder.path().string() + "/Jobs.tbx'");
+  std::ofstream(folder.path() / "ponds.py") << "import tovask\nponds = '" + narrow(path(L"ponds")) + "'\n";
+  const std::wstring module = folder.file(L"ponds.py"), copy = (package / "v105/scripts/ponds.py").wstring();
+
+  ConsolidateProjectClass packing;
+  EXPECT_EQ(packing.ProcessTask(tally.get()), S_FALSE);
+  EXPECT_EQ(packing.ProcessTask(task.get()), E_FAIL);
+  EXPECT_NE(pendingError().find("no package"), std::string::npos);
+  EXPECT_EQ(packing.SwizzleImportScript(module.c_str(), copy.c_str(), L"", nullptr), E_FAIL);
+  ASSERT_OK(packToolbox(packing)) << pendingError();
+  ASSERT_OK(packing.ProcessTask(task.get())) << pendingError();
+  ASSERT_OK(packing.SwizzleImportScript(module.c_str(), copy.c_str(), L"", toolbox.get())) << pendingError();
+  EXPECT_EQ(qiro::test::run("cksum '" + folder.path().string() + "/Jobs.tbx'"), before);
+  EXPECT_NE(read("v105/city.gdb/geodatabase.gpkg", "wells"), "");
+  EXPECT_NE(read("v105/city.gdb/geodatabase.gpkg", "parks"), "");
+  std::string text;
+  ASSERT_TRUE(readFile(copy, text));
+  EXPECT_NE(text.find("ponds = os.path.join(tovask.env.packageWorkspace,'city1.gdb/ponds')"),
+            std::string::npos)
+      << text;
+  EXPECT_FALSE(holds(folder.path().string()));
 }
 
 TEST_F(PackedTaskToolboxes, BringTheirChoicesToServers) {

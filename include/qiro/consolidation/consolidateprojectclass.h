@@ -6,7 +6,7 @@
 //   false, L"",
 //                                              nullptr, cancel));
 //
-// An object is for one call. The sources are only read. A call that fails leaves the package folder as it
+// An object is for one package. The sources are only read. A call that fails leaves the package folder as it
 // was. Texts may be null, and so may extents, lists of files and trackers.
 //
 // What the drivers have in common:
@@ -81,6 +81,18 @@ class ConsolidateProjectClass {
                           IEnvelope* extent, bool extentForDatabasesOnly, bool schemaOnly,
                           bool stageForService, bool rebuildServiceToolbox, const wchar_t* name,
                           IStringArray* otherFiles, IStringArray* extraFiles, ITrackCancel* trackCancel);
+
+  // The next two bring more into the package that this object has made, with the same options. E_FAIL when
+  // there is none.
+
+  // The data that a task presets, and that its user may choose. S_FALSE for other tools.
+  HRESULT ProcessTask(IGPTool* tool);
+  // A module that scripts of the package import, with what it uses itself. Nothing may lie at `newPath` yet.
+  // After SwizzleToolbox the copy names the server's data, and nothing else is copied. `toolbox` is the one
+  // whose scripts import it, or null; `folder` changes nothing, since scripts name data as seen from their
+  // toolbox.
+  HRESULT SwizzleImportScript(const wchar_t* path, const wchar_t* newPath, const wchar_t* folder,
+                              IGPToolbox* toolbox);
 
   // Writes one result to a file; its data stays where it lies.
   HRESULT SaveResult(IGeoProcessorResult* result, String resultPath);

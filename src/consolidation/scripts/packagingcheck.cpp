@@ -141,6 +141,7 @@ bool CanPackagePLDBasedTool(IGPTool* tool, short skipServerCheck, short refuseWh
       if (!databases.has(nameOfValue(*session.utilities, element.get()).get()).value_or(true)) return false;
     return true;
   }
+  if (!query<IGPScriptTool>(tool)) return true;
 
   bool all = true;
   const HRESULT hr = answer([&] {

@@ -47,7 +47,7 @@ HRESULT ConsolidateProjectClass::ParsePythonImportData(IGPTool* tool, IStringArr
   if (!tool || !scripts) return E_POINTER;
   *scripts = nullptr;
   return answer([&]() -> HRESULT {
-    const auto findings = findingsOfTool(tool, nullptr);
+    const auto findings = findingsOfScript(tool, nullptr);
     return findings ? ParsePythonImportDataFromArray(findings.get(), scripts) : S_FALSE;
   });
 }
@@ -61,7 +61,7 @@ HRESULT ConsolidateProjectClass::ParseToolboxData(IGPTool* tool, IStringArray** 
   if (!tool || !toolboxes) return E_POINTER;
   *toolboxes = nullptr;
   return answer([&]() -> HRESULT {
-    const auto findings = findingsOfTool(tool, nullptr);
+    const auto findings = findingsOfScript(tool, nullptr);
     if (!findings) return S_FALSE;
     return listToolboxes(*session_, scriptFolderOf(tool), findings.get(), nullptr).copyTo(toolboxes);
   });

@@ -358,10 +358,10 @@ void copyScript(Session& session, const String& path, const String& copy, const 
   if (!known.empty())
     throw Failure{E_FAIL, L"'" + path.str() + L"' and '" + known +
                               L"' would have the same place in the package. Give one another name."};
-  known = source;
   if (!CopyFileW(path.view(), copy.view(), true))
-    throw Failure{lastErrorCode(),
-                  L"The script '" + path.str() + L"' cannot be copied: " + errorText(lastError())};
+    throw Failure{lastErrorCode(), L"The script '" + path.str() + L"' cannot be copied to '" + copy.str() +
+                                       L"': " + errorText(lastError())};
+  known = source;
   if (!path.EndsWithNoCase(L".py") && !path.EndsWithNoCase(L".pyt")) return;
   check(query<IScriptWriter>(create<IScriptParser>(CLSID_ScriptParser))
             ->WriteText(copy, packedText(session, path, copy, importers), path));
@@ -391,6 +391,19 @@ String packPythonToolbox(Session& session, const String& path) {
     if (FAILED(hr)) warnOfLoss(L"'" + file + L"'", hr);
   }
   return copy;
+}
+
+void packModule(Session& session, const String& path, const String& copy) {
+  ComPtr<IArray> findings;
+  check(create<IScriptParser>(CLSID_ScriptParser)
+            ->Parse(path, path, VARIANT_FALSE, session.tracker.get(), findings.out()));
+  const OpenNames names(session, findings.get());
+  copyScript(session, path, copy, &names);
+}
+
+void removeScripts(const Session& session) {
+  for (const auto& [copy, source] : session.tools.scripts)
+    if (!source.empty()) DeleteFileW(copy);
 }
 
 void syncScripts(const Session& session) {

@@ -12,8 +12,12 @@ namespace qiro::consolidation {
 String packScript(Session& session, const String& path);
 // A toolbox that is a script, with the files that describe it and its tools.
 String packPythonToolbox(Session& session, const String& path);
+// One that scripts of the package import, to a place that its caller has chosen. Nothing may lie there.
+void packModule(Session& session, const String& path, const String& copy);
 // At the end: all copies are on the disk then.
 void syncScripts(const Session& session);
+// At the end of a run that has failed, also those outside of the package.
+void removeScripts(const Session& session);
 // For those that its toolbox keeps: its own and the one that checks its parameters. The tool is the packaged
 // one.
 void packKeptScripts(Session& session, IGPScriptTool& tool);

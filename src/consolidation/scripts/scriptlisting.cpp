@@ -111,15 +111,21 @@ class UniquePaths {
 
 }  // namespace
 
-ComPtr<IArray> findingsOfTool(IGPTool* tool, ITrackCancel* cancel) {
+ComPtr<IArray> findingsOfScript(IGPTool* tool, ITrackCancel* cancel) {
   const auto script = query<IGPScriptTool>(tool);
   const KeptError quiet;
   ComPtr<IArray> findings;
-  BString folder, file, validation;
-  if (!script) return nullptr;
-  if (script->ParseScript(nullptr, VARIANT_FALSE, cancel, findings.out(), folder.out()) == E_ABORT)
+  BString folder;
+  if (script && script->ParseScript(nullptr, VARIANT_FALSE, cancel, findings.out(), folder.out()) == E_ABORT)
     throw E_ABORT;
-  script->get_FileName(file.out()), script->get_ValidationScript(validation.out());
+  return findings;
+}
+
+ComPtr<IArray> findingsOfTool(IGPTool* tool, ITrackCancel* cancel) {
+  const auto findings = findingsOfScript(tool, cancel);
+  const auto script = query<IGPScriptTool>(tool);
+  BString file, validation;
+  if (script) script->get_FileName(file.out()), script->get_ValidationScript(validation.out());
   const auto more = validation.IsEmpty() ? nullptr : parse(file.c_str(), validation.c_str(), cancel);
   if (!findings) return more;
   for (const auto& finding : elementsOf<IUnknown>(more)) check(findings->Add(finding.get()));

@@ -8,8 +8,9 @@
 
 namespace qiro::consolidation {
 
-// All that a script tool's script says, and the script that validates it. Null when the tool has no script,
-// or one that cannot be read.
+// All that a script tool's script says. Null when the tool has no script, or one that cannot be read.
+ComPtr<IArray> findingsOfScript(IGPTool* tool, ITrackCancel* cancel);
+// With what the script says that checks the tool's parameters.
 ComPtr<IArray> findingsOfTool(IGPTool* tool, ITrackCancel* cancel);
 
 // The texts that are given to tools, or the others. A text that is an output anywhere has its mark set. The

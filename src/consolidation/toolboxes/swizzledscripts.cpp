@@ -32,6 +32,25 @@ void SwizzledScripts::changeFile(const String& path) {
   if (!text.IsEmpty()) check(query<IScriptWriter>(parser_)->WriteText(path, text, path));
 }
 
+void SwizzledScripts::copyFile(const String& path, const String& copy) {
+  if (!seen_.insert(canonicalPath(path.view())).second) return;
+  if (!CreateDirectories(FileSystemPath(copy).GetPath().view()) || !CopyFileW(path.view(), copy.view(), true))
+    throw Failure{lastErrorCode(), L"The script '" + path.str() + L"' cannot be copied to '" + copy.str() +
+                                       L"': " + errorText(lastError())};
+  copies_.push_back(copy);
+  const String text = changedText(path, copy);
+  if (!text.IsEmpty()) check(query<IScriptWriter>(parser_)->WriteText(copy, text, path));
+}
+
+void SwizzledScripts::removeCopies() {
+  for (const String& copy : copies_) DeleteFileW(copy.view());
+}
+
+void SwizzledScripts::changeImport(const String& path, const String& copy) {
+  if (copies_.empty()) return changeFile(path);
+  if (canonicalPath(copy.view()) != canonicalPath(path.view())) copyFile(path, copy);
+}
+
 String SwizzledScripts::changedText(const String& path, const String& script) {
   ComPtr<IArray> findings;
   BString text;
@@ -47,12 +66,13 @@ String SwizzledScripts::changedText(const String& path, const String& script) {
 bool SwizzledScripts::change(IScriptFinding& finding, const String& folder) {
   std::int32_t flags = 0, length = 0;
   ComPtr<IGPDataType> type;
-  BString own, literal;
+  BString own, next, literal;
   check(finding.get_Flags(&flags));
   check(finding.get_Length(&length));
   check(finding.get_Text(own.out()));
+  check(finding.get_NewValue(next.out()));  // of an import: beside the copy of this script
   check(finding.get_DataType(type.out()));
-  if (flags & qiroScriptFindingImport) return changeFile(own.c_str()), false;
+  if (flags & qiroScriptFindingImport) return changeImport(own.c_str(), next.c_str()), false;
   if (flags & (qiroScriptFindingTool | qiroScriptFindingBegins | qiroScriptFindingOpen) || length == -1)
     return false;
   const String text = textMeant(own.c_str(), session_.stores.toolboxFolder);

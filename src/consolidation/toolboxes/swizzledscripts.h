@@ -18,6 +18,10 @@ class SwizzledScripts {
 
   // With the modules that it imports. Each file once; those of others stay, and a warning names them.
   void changeFile(const String& path);
+  // A copy of one, at a place that has nothing yet, and of the modules that it imports: they lie beside it as
+  // they do here. The sources stay as they are.
+  void copyFile(const String& path, const String& copy);
+  void removeCopies();
   // A script that the toolbox at `path` keeps; empty when it names nothing that changes.
   String changedText(const String& path, const String& script);
 
@@ -26,12 +30,14 @@ class SwizzledScripts {
 
  private:
   bool change(IScriptFinding& finding, const String& folder);
+  void changeImport(const String& path, const String& copy);
   String pathsOnServer(const String& text, IGPDataType* type);
 
   Session& session_;
   const ComPtr<IScriptParser> parser_;
   std::set<std::wstring> seen_;
   std::vector<String> toolboxes_;
+  std::vector<String> copies_;  // empty while scripts are changed where they stand
 };
 
 }  // namespace qiro::consolidation

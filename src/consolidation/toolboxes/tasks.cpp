@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
+#include "platform/gp/choices.h"
 #include "platform/gp/domain.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
@@ -15,6 +16,7 @@
 #include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolboxes/values.h"
+#include "src/consolidation/toolboxes/withintoolbox.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -169,6 +171,36 @@ void packTask(Session& session, IGPTask& task) {
   if (session.options.keepAllByReference) return;
   check(task.put_IsPackaged(VARIANT_FALSE));
   check(query<IGPTaskText>(&task)->put_Text(L""));
+}
+
+void packDataOf(Session& session, IGPTask& task) {
+  ComPtr<IMdProcess> process;
+  ComPtr<IGPToolbox> toolbox;
+  ComPtr<IArray> parameters;
+  ComPtr<IGPEnvironmentManager> settings;
+  BString path;
+  check(query<IGPTool>(&task)->get_Toolbox(toolbox.out()));
+  if (toolbox) check(toolbox->get_PathName(path.out()));
+  check(task.get_Process(process.out()));
+  if (!process || session.folders.hold(path.c_str())) return;  // what lies in the package has its data there
+  check(process->get_Parameters(parameters.out()));
+  check(process->get_EnvironmentManager(settings.out()));
+  const WithinToolbox here(session, path.c_str());
+  const RunSettings own(session, settings.get());
+  for (const auto& ofProcess : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPParameter> parameter;
+    ComPtr<IGPDomain> domain;
+    ComPtr<IGPValue> value;
+    auto direction = qiroGPParameterDirectionInput;
+    std::int32_t answer = 0;
+    const String name = nameOf(ofProcess.get());
+    check(ofProcess->get_Direction(&direction));
+    check(task.GetParameter(name, &answer, parameter.out(), domain.out()));
+    if (!parameter || direction == qiroGPParameterDirectionOutput) continue;
+    check(parameter->get_Value(value.out()));
+    packValue(session, value, {.parameter = name, .mayBeMissing = true});
+    for (const auto& choice : choicesIn(domain.get())) packValue(session, choice, {.mayBeMissing = true});
+  }
 }
 
 }  // namespace qiro::consolidation

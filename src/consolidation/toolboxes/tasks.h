@@ -10,4 +10,7 @@ namespace qiro::consolidation {
 // layers and layer files are pointed at copies. Who calls it stores the task.
 void packTask(Session& session, IGPTask& task);
 
+// Brings the data that a task presets or lets its user choose. The task stays as it is.
+void packDataOf(Session& session, IGPTask& task);
+
 }  // namespace qiro::consolidation

@@ -1,7 +1,6 @@
 #include "src/consolidation/toolboxes/tools.h"
 
 #include <set>
-#include <utility>
 
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
@@ -29,6 +28,7 @@
 #include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/toolboxes/tasks.h"
 #include "src/consolidation/toolboxes/values.h"
+#include "src/consolidation/toolboxes/withintoolbox.h"
 #include "src/consolidation/warnings.h"
 #include "src/server/publishedfolder.h"
 
@@ -70,29 +70,6 @@ String packSymbology(Session& session, const String& path) {
 }
 
 namespace {
-
-// Scripts that are packed meanwhile belong to tools of that toolbox, and what other models make is not there.
-class WithinToolbox {
- public:
-  WithinToolbox(Session& session, const String& toolbox)
-      : tools_(session.tools),
-        folder_(std::exchange(tools_.toolboxFolder, FileSystemPath(toolbox).GetPath())),
-        made_(std::exchange(tools_.madeHere, {})),
-        openVariables_(std::exchange(tools_.openVariables, {})) {}
-  ~WithinToolbox() {
-    tools_.toolboxFolder = folder_;
-    tools_.madeHere = std::move(made_);
-    tools_.openVariables = std::move(openVariables_);
-  }
-  WithinToolbox(const WithinToolbox&) = delete;
-  WithinToolbox& operator=(const WithinToolbox&) = delete;
-
- private:
-  ToolState& tools_;
-  const String folder_;
-  std::set<std::wstring> made_;
-  std::set<String, LessNoCase> openVariables_;
-};
 
 ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source, const String& newName) {
   const WithinToolbox here(session, pathOf(&source));
