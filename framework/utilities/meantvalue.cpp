@@ -65,6 +65,7 @@ class Meaning {
     if (const auto variable = query<IGPVariable>(value)) return ofVariable(*variable, type, domain);
     if (const auto list = query<IGPMultiValueType>(type)) return ofList(value, type, *list, domain);
     if (const auto table = query<IGPValueTableType>(type)) return ofTable(value, type, *table, domain);
+    if (query<IGPFieldMapping>(value)) return ofMapping(value);
     const auto chosen = chosenFrom(domain, withVariables(value, type).get());
     return makesData_ ? inItsPlace(asOwnOf(type, chosen)) : asOwnOf(type, foundData(type, chosen));
   }
@@ -141,6 +142,29 @@ class Meaning {
       table->AddRecord(cells.get());
     }
     return changed ? made : value;
+  }
+
+  // What fills a variable may have blanks: each table by itself.
+  ComPtr<IGPValue> ofMapping(IGPValue* value) const {
+    std::int32_t maps = 0, inputs = 0;
+    const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
+    const auto changed = cloneOf(ComPtr<IGPValue>(value));
+    const auto mapping = query<IGPFieldMapping>(changed);
+    if (!variables_ || !mapping || !expander || textOf(value).Find(L'%') < 0) return value;
+    mapping->get_FieldMapCount(&maps);
+    for (std::int32_t i = 0; i < maps; ++i) {
+      ComPtr<IGPFieldMap> map;
+      if (FAILED(mapping->GetFieldMap(i, map.out())) || !map) continue;
+      map->get_InputFieldCount(&inputs);
+      for (std::int32_t input = 0; input < inputs; ++input) {
+        ComPtr<IGPValue> table;
+        BString path;
+        if (SUCCEEDED(map->get_InputTable(input, table.out())) && table &&
+            SUCCEEDED(expander->Expand(textOf(table.get()), variables_.get(), path.out())))
+          table->SetAsText(path, nullptr);
+      }
+    }
+    return changed;
   }
 
   // Lists and tables may be given as a text; null where the value is none, or is one of a list's members.

@@ -120,6 +120,17 @@ std::optional<String> swizzledPath(Session& session, const String& given) {
   return {};
 }
 
+String swizzledText(Session& session, const String& text) {
+  const auto endsInSlash = [](const String& path) {
+    return path.EndsWithNoCase(L"/") || path.EndsWithNoCase(L"\\");
+  };
+  if (const int end = text.Find(L';'); end >= 0)
+    return swizzledText(session, text.Left(end)) + L";" + swizzledText(session, text.Mid(end + 1));
+  const auto servers = FileSystemPath(text).IsRelative() ? std::nullopt : swizzledPath(session, text);
+  // "/data/" has a name put behind it.
+  return !servers ? text : endsInSlash(text) && !endsInSlash(*servers) ? *servers + L"/" : *servers;
+}
+
 bool swizzleWorkspace(Session& session, IName* name, bool withConnections) {
   const KeptError quiet;
   const auto dataset = query<IDatasetName>(name);

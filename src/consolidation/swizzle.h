@@ -13,6 +13,10 @@ namespace qiro::consolidation {
 // file is changed, if it lies in the toolbox's folder, or gets a changed copy there.
 std::optional<String> swizzledPath(Session& session, const String& path);
 
+// A text that scripts and tools read as they like, with the paths in it as the server knows them: one, or
+// several with ";" between them. Only whole paths count: "town" is a word, also when there is such a folder.
+String swizzledText(Session& session, const String& text);
+
 // Whether a file is the toolbox's own, and may be changed with it: others use the rest.
 bool isToolboxs(const Session& session, const String& file);
 

@@ -5,6 +5,7 @@
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/parameter.h"
+#include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/toolbox.h"
 #include "platform/text/bstring.h"
@@ -14,10 +15,12 @@ namespace {
 
 class ValuePaths {
  public:
-  explicit ValuePaths(const PathChange& change) : newPath_(change) {}
+  ValuePaths(const PathChange& change, const TextChange& changeText)
+      : newPath_(change), newText_(changeText) {}
 
   // The first kind that fits decides.
   void change(IGPValue* value) const {
+    if (value && newText_ && changeText(*value)) return;
     if (const auto variable = query<IGPVariable>(value)) return changeVariable(variable.get());
     if (const auto list = query<IGPMultiValue>(value)) return changeList(list.get());
     if (const auto table = query<IGPValueTable>(value)) return changeTable(table.get());
@@ -35,6 +38,20 @@ class ValuePaths {
   }
 
  private:
+  // Whether the value is a text, or has an address.
+  bool changeText(IGPValue& value) const {
+    BString text;
+    ComPtr<IGDSData> data;
+    const auto string = query<IGPString>(&value);
+    const auto rows = query<IGPRecordSetUrl>(&value);
+    if (const auto file = query<IGPDataFile>(&value)) file->get_Data(data.out());
+    if (const auto raster = query<IGPRasterData>(&value)) raster->get_Data(data.out());
+    if (string && string->get_Value(text.out()) == S_OK) string->put_Value(newText_(text.c_str()));
+    if (rows && rows->get_URL(text.out()) == S_OK) rows->put_URL(newText_(text.c_str()));
+    if (data && data->get_URL(text.out()) == S_OK) data->put_URL(newText_(text.c_str()));
+    return string || rows || data;
+  }
+
   // A variable hands out copies, so what was changed is given back.
   void changeVariable(IGPVariable* variable) const {
     const auto list = query<IGPVariableList>(variable);
@@ -131,10 +148,15 @@ class ValuePaths {
   }
 
   const PathChange& newPath_;
+  const TextChange& newText_;
 };
 
 }  // namespace
 
-void changePaths(IGPValue* value, const PathChange& change) { ValuePaths(change).change(value); }
+void changePaths(IGPValue* value, const PathChange& change) { changePaths(value, change, nullptr); }
+
+void changePaths(IGPValue* value, const PathChange& change, const TextChange& changeText) {
+  ValuePaths(change, changeText).change(value);
+}
 
 }  // namespace qiro

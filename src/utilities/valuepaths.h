@@ -19,4 +19,9 @@ using PathChange = std::function<NewPath(const String& path)>;
 
 void changePaths(IGPValue* value, const PathChange& change);
 
+// The same with the texts that tools read as they like, and the addresses of services' files and records:
+// `changeText` answers the new one, or the same.
+using TextChange = std::function<String(const String& text)>;
+void changePaths(IGPValue* value, const PathChange& change, const TextChange& changeText);
+
 }  // namespace qiro

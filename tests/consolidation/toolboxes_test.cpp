@@ -358,6 +358,7 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInLists) {
   text(L"List",
        arrayOf<IGPParameter>({parameterOf(L"data", L"GPMultiValue(DEFeatureClass)", nullptr), told()}), tell);
   text(L"Table", arrayOf<IGPParameter>({table, told()}), tell);
+  text(L"Map", arrayOf<IGPParameter>({parameterOf(L"fields", L"GPFieldMapping", nullptr), told()}), tell);
   createPoints(L"wells", 2);
   const std::wstring points = path(L"points"), wells = path(L"wells");
   std::ofstream(folder.path() / "notes.txt") << "notes";
@@ -366,7 +367,8 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInLists) {
        L"import tovask\ntovask.AddToolbox('" + folder.file(L"Town.tbx") + L"')\ntovask.env.workspace = '" +
            folder.path().wstring() + L"'\ntold = [tovask.List_town('" + points + L";" + wells +
            L"').GetOutput(0), tovask.Table_town('" + points + L" 1;" + wells +
-           L" 2').GetOutput(0), tovask.env.workspace, "
+           L" 2').GetOutput(0), tovask.Map_town(\"N N LONG 4 0 0 FIRST '' " + points +
+           L" NUM -1 -1\").GetOutput(0), tovask.env.workspace, "
            L"open(tovask.GetParameterAsText(0)).read()]\ntovask.SetParameterAsText(1, '|'.join(told))\n");
   ASSERT_OK(packToolbox()) << pendingError();
   EXPECT_FALSE(holds(folder.path().string()));
@@ -378,8 +380,9 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInLists) {
     const std::string mark = place == quoted ? "" : "'";
     const std::string one = mark + quoted + "/city.gdb/points" + mark,
                       other = mark + quoted + "/city.gdb/wells" + mark;
-    EXPECT_EQ(run(release / "Town.tbx", L"Call", L"#"),
-              one + ";" + other + "|" + one + " 1;" + other + " 2|" + place + "|notes");
+    EXPECT_EQ(run(release / "Town.tbx", L"Call", L"#"), one + ";" + other + "|" + one + " 1;" + other +
+                                                            " 2|N N LONG 4 0 0 FIRST '' " + one +
+                                                            " NUM -1 -1|" + place + "|notes");
   };
   isWhole(elsewhere / "v105");
   ComPtr<IUnknown> opened;
@@ -1070,6 +1073,45 @@ TEST_F(SwizzledToolboxes, RunWithTheServersData) {
   wanted.replace(wanted.find(path), path.size(),
                  "'" + folder.path().string() + "/server\\'s/city.gdb/points'");
   EXPECT_EQ(bytesOf(L"count.py"), wanted);
+}
+
+// "@" is the registered geodatabase. Texts that are no path stay, also where a folder is called like them.
+TEST_F(SwizzledToolboxes, NameTheServersDataInAllKindsOfValues) {
+  const std::pair<const wchar_t*, std::wstring> cases[] = {
+      {L"DEFeatureClass", L"@/points"},
+      {L"GPFeatureLayer", L"@/points"},
+      {L"DEFile", L"@/x.txt"},
+      {L"GPString", L"@/points"},
+      {L"GPString", L"see @/points"},
+      {L"GPString", L"city.gdb"},
+      {L"GPSQLExpression", L"NAME = '@'"},
+      {L"GPMultiValue(GPString)", L"@/points;city.gdb"},
+      {L"GPDataFile", L"@/x.txt"},
+      {L"GPFieldMapping", L"N N LONG 4 0 0 FIRST '' @/points NUM -1 -1"},
+  };
+  const auto with = [](std::wstring text, const std::wstring& place) {
+    if (const auto at = text.find(L'@'); at != text.npos) text.replace(at, 1, place);
+    return text;
+  };
+  const std::wstring before = folder.file(L"city.gdb"), now = folder.file(L"server's/city.gdb");
+  const auto parameters = create<IArray>(CLSID_Array);
+  for (const auto& [type, text] : cases)
+    parameters->Add(parameterOf(type, type, valueOf(type, with(text, before).c_str())).get());
+  ASSERT_OK(toolOf(qiroGPToolKindScript, L"Hold", parameters)->Store());
+  writeResult();
+  ASSERT_OK(swizzle()) << pendingError();
+  ComPtr<IGPTool> tool;
+  ComPtr<IArray> changed;
+  ASSERT_OK(toolbox->OpenTool(L"Hold", tool.out()));
+  ASSERT_OK(tool->get_ParameterInfo(changed.out()));
+  for (std::size_t i = 0; i < std::size(cases); ++i) {
+    const auto& [type, text] = cases[i];
+    ComPtr<IGPValue> value;
+    elementAt<IGPParameter>(changed.get(), static_cast<std::int32_t>(i))->get_Value(value.out());
+    const bool stays = text.starts_with(L"see") || text.starts_with(L"NAME");
+    EXPECT_EQ(textOf(value.get()), textOf(valueOf(type, with(text, stays ? before : now).c_str()).get()))
+        << narrow(type);
+  }
 }
 
 // What a task presets, and the data that its user may choose.

@@ -6,6 +6,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/tooledit.h"
@@ -167,10 +168,12 @@ class NewTexts {
     check(finding.get_DataType(type.out()));
     return type;
   }
+  // Mappings name their data, too.
   static bool namesFields(IScriptFinding& finding) {
     const auto type = typeOf(finding);
-    return type && (GeoprocessingUtil::IsExpressionDataType(type.get()) ||
-                    GeoprocessingUtil::IsFieldDataType(type.get()));
+    return type && !isCalled(L"GPFieldMapping", *type) &&
+           (GeoprocessingUtil::IsExpressionDataType(type.get()) ||
+            GeoprocessingUtil::IsFieldDataType(type.get()));
   }
   void putFields(IScriptFinding& finding) const {
     std::int32_t flags = 0, length = 0;
@@ -244,10 +247,10 @@ class NewTexts {
     return value ? textOf(packValue(session_, value).get()) : String();
   }
 
-  static bool isFolderType(IGPDataType& type) {
-    BString name;
-    check(type.get_Name(name.out()));
-    return name == L"DEFolder";
+  static bool isCalled(const wchar_t* name, IGPDataType& type) {
+    BString own;
+    check(type.get_Name(own.out()));
+    return own == name;
   }
 
   // What the script makes, by where it was made before: what lies there now is of an earlier run.
@@ -261,7 +264,7 @@ class NewTexts {
   // Where the tool finds it, or makes it; empty for a text that stays.
   String packedPlace(const String& text, const ComPtr<IGPDataType>& type, std::int32_t flags) {
     if (flags & qiroScriptFindingOutput) {
-      if (type && isFolderType(*type)) return staysOutside(text) ? String() : String(kScratchFolder);
+      if (type && isCalled(L"DEFolder", *type)) return staysOutside(text) ? String() : String(kScratchFolder);
       const StringArray paths = pathsIn(session_, places_, {.text = text, .isOutput = true, .type = type});
       if (paths.GetCount() == 1) made_.emplace(placeOf(text), paths[0]);
       return paths.GetCount() == 1 ? paths[0] : String();
@@ -293,7 +296,24 @@ class NewTexts {
                            refusal.out()));
       isChanged = true;
     });
+    if (const auto mapping = query<IGPFieldMapping>(value); mapping && isChanged)
+      renameInputs(*mapping, *type);
     return isChanged ? literalOf(textOf(value.get())) : String();
+  }
+
+  void renameInputs(IGPFieldMapping& mapping, IGPDataType& type) const {
+    std::int32_t count = 0, inputs = 0;
+    check(mapping.get_FieldMapCount(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IGPFieldMap> map;
+      check(mapping.GetFieldMap(i, map.out()));
+      check(map->get_InputFieldCount(&inputs));
+      for (std::int32_t input = 0; input < inputs; ++input) {
+        BString name;
+        check(map->get_InputFieldName(input, name.out()));
+        check(map->put_InputFieldName(input, fields_.inText(name.c_str(), type, false)));
+      }
+    }
   }
 
   Session& session_;

@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/tooledit.h"
 #include "platform/os/canonicalpath.h"
@@ -13,12 +14,6 @@
 #include "src/utilities/valuepaths.h"
 
 namespace qiro::consolidation {
-namespace {
-
-bool endsInSlash(const String& text) { return text.EndsWithNoCase(L"/") || text.EndsWithNoCase(L"\\"); }
-
-}  // namespace
-
 SwizzledScripts::SwizzledScripts(Session& session)
     : session_(session), parser_(create<IScriptParser>(CLSID_ScriptParser)) {
   if (!parser_) throw E_FAIL;
@@ -87,26 +82,20 @@ bool SwizzledScripts::change(IScriptFinding& finding, const String& folder) {
   return true;
 }
 
-// Tools take lists and tables of paths as one text.
+// Tools take lists, tables and field mappings as one text, where quotes may stand around each.
 String SwizzledScripts::pathsOnServer(const String& text, IGPDataType* type) {
-  const auto pathOnServer = [&](const String& path) {
-    const auto servers = FileSystemPath(path).IsRelative() ? std::nullopt : swizzledPath(session_, path);
-    // "/data/" has a name put behind it.
-    return !servers ? String() : endsInSlash(path) && !endsInSlash(*servers) ? *servers + L"/" : *servers;
-  };
+  const auto onServer = [&](const String& path) { return swizzledText(session_, path); };
   ComPtr<IGPValue> value;
-  if (text.Find(L';') >= 0 && type && type->CreateValue(text, value.out()) == S_OK &&
-      (query<IGPMultiValue>(value) || query<IGPValueTable>(value))) {
-    BString before, after;
-    check(value->GetAsText(before.out()));
-    changePaths(value.get(), [&](const String& path) { return NewPath{pathOnServer(path)}; });
-    check(value->GetAsText(after.out()));
-    return before == after ? text : String(after.c_str());
-  }
-  if (const int end = text.Find(L';'); end >= 0)
-    return pathsOnServer(text.Left(end), nullptr) + L";" + pathsOnServer(text.Mid(end + 1), nullptr);
-  const String servers = pathOnServer(text);
-  return servers.IsEmpty() ? text : servers;
+  if (type) type->CreateValue(text, value.out());
+  const bool hasMembers = (text.Find(L';') >= 0 && query<IGPMultiValue>(value)) ||
+                          query<IGPValueTable>(value) || query<IGPFieldMapping>(value);
+  if (!hasMembers) return onServer(text);
+  BString before, after;
+  check(value->GetAsText(before.out()));
+  changePaths(
+      value.get(), [&](const String& path) { return NewPath{onServer(path)}; }, onServer);
+  check(value->GetAsText(after.out()));
+  return before == after ? text : String(after.c_str());
 }
 
 }  // namespace qiro::consolidation

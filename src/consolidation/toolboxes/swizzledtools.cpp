@@ -100,6 +100,8 @@ class SwizzledTools {
   }
 
   void changeTask(IGPTask& task) {
+    check(task.put_IsPackaged(VARIANT_FALSE));
+    check(query<IGPTaskText>(&task)->put_Text(L""));
     ComPtr<IMdProcess> process;
     ComPtr<IArray> parameters;
     check(task.get_Process(process.out()));
@@ -122,7 +124,7 @@ class SwizzledTools {
     ComPtr<IUnknown> layer;
     check(task.GetParameter(name, &given, parameter.out(), choices.out()));
     check(task.get_Layer(name, layer.out()));
-    if (parameter) changeParameter(*parameter, choices != nullptr);
+    if (parameter) changeParameter(*parameter);
     changeChoices(choices.get());
     if (parameter || choices) check(task.PutParameter(name, given, parameter.get(), choices.get()));
     if (const auto shown = query<ILayer>(layer)) swizzleLayer(session_, *shown);
@@ -140,21 +142,20 @@ class SwizzledTools {
     changeSettings(settings.get());
   }
 
-  // `isChosen`: its texts stand for choices, and have to be called like these.
-  void changeParameter(IGPParameter& parameter, bool isChosen = false) {
+  void changeParameter(IGPParameter& parameter) {
     ComPtr<IGPValue> value;
     ComPtr<IGPDomain> domain;
     check(parameter.get_Value(value.out()));
     check(parameter.get_Domain(domain.out()));
-    changeValue(value.get(), isChosen);
-    changeChoices(domain.get(), isChosen);
+    changeValue(value.get());
+    changeChoices(domain.get());
     const auto drawn = query<IGPParameter3>(&parameter);
     const auto edit = query<IGPParameterEdit3>(&parameter);
     if (drawn && edit) changeSymbology(*drawn, *edit);
   }
 
-  void changeChoices(IGPDomain* domain, bool isChosen = false) {
-    for (const auto& value : choicesIn(domain)) changeValue(value.get(), isChosen);
+  void changeChoices(IGPDomain* domain) {
+    for (const auto& value : choicesIn(domain)) changeValue(value.get());
   }
 
   void changeSettings(IGPEnvironmentManager* settings) {
@@ -165,7 +166,7 @@ class SwizzledTools {
       ComPtr<IGPValue> value;
       if (const auto flag = query<IGPEnvironmentSetFlag>(setting)) check(flag->get_IsSet(&isSet));
       check(setting->get_Value(value.out()));
-      if (isSet) changeValue(value.get(), true);
+      if (isSet) changeValue(value.get());
     }
   }
 
@@ -177,16 +178,10 @@ class SwizzledTools {
     if (servers) check(writer.put_SymbologyLayer(*servers));
   }
 
-  void changeValue(IGPValue* value, bool isChosen = false) {
-    const auto text = query<IGPString>(value);
-    BString path;
-    if (text && isChosen) {
-      check(text->get_Value(path.out()));
-      if (const auto servers = swizzledPath(session_, path.c_str())) check(text->put_Value(*servers));
-    } else if (value) {
-      changePaths(value,
-                  [&](const String& old) { return NewPath{swizzledPath(session_, old).value_or(L"")}; });
-    }
+  void changeValue(IGPValue* value) {
+    changePaths(
+        value, [&](const String& path) { return NewPath{swizzledPath(session_, path).value_or(L"")}; },
+        [&](const String& text) { return swizzledText(session_, text); });
   }
 
   Session& session_;
