@@ -12,8 +12,6 @@
 namespace qiro::consolidation {
 namespace {
 
-constexpr std::wstring_view kEnding = L".pld";
-
 ComPtr<IPropertySet> connectionIn(const String& file, IWorkspace* workspace) {
   ComPtr<IPropertySet> connection;
   const auto factory = create<IWorkspaceFactory>(CLSID_PldWorkspaceFactory);
@@ -24,7 +22,8 @@ ComPtr<IPropertySet> connectionIn(const String& file, IWorkspace* workspace) {
     check(workspace->get_ConnectionProperties(connection.out()));
   if (!connection) throw Failure{E_FAIL, L"'" + file.str() + L"' names no connection."};
   const auto own = cloneOf(connection);
-  for (const wchar_t* const secret : {L"PASSWORD", L"ENCRYPTED_PASSWORD"}) own->RemoveProperty(secret);
+  for (const wchar_t* const secret : {L"PASSWORD", L"ENCRYPTED_PASSWORD", L"externaltoken"})
+    own->RemoveProperty(secret);
   return own;
 }
 
@@ -39,8 +38,18 @@ void write(IPropertySet& connection, const String& file) {
 void copyConnectionFile(const String& from, const String& to) { write(*connectionIn(from, nullptr), to); }
 
 std::size_t endOfConnectionFile(const String& path) {
-  const int at = path.FindNoCase(kEnding);
-  return at < 0 ? 0 : static_cast<std::size_t>(at) + kEnding.size();
+  for (const std::wstring_view ending : {L".pld", L".vqc"})
+    for (int at = path.FindNoCase(ending); at >= 0; at = path.FindNoCase(ending, at + 1)) {
+      const int end = at + static_cast<int>(ending.size());
+      if (end == path.GetLength() || path.GetAt(end) == L'/' || path.GetAt(end) == L'\\')
+        return static_cast<std::size_t>(end);
+    }
+  return 0;
+}
+
+bool hasConnectionFile(const String& path) {
+  const auto end = static_cast<int>(endOfConnectionFile(path));
+  return end > 0 && FileExists(path.Left(end).view());
 }
 
 String ConnectionFiles::copyOf(const String& path, const String& releaseFolder, IWorkspace* workspace) {
@@ -49,8 +58,6 @@ String ConnectionFiles::copyOf(const String& path, const String& releaseFolder, 
   if (!isNew) return copy->second;
   try {
     const auto connection = connectionIn(file, workspace);
-    for (const wchar_t* const secret : {L"PASSWORD", L"ENCRYPTED_PASSWORD"})
-      connection->RemoveProperty(secret);
     const String target = freeFile(releaseFolder, FileSystemPath(file).GetFile());
     write(*connection, target);
     return copy->second = target;

@@ -49,7 +49,7 @@ FileKind kindOf(const fs::path& file) {
   const String name = textOf(file.filename());
   const auto ends = [&](const wchar_t* ending) { return name.EndsWithNoCase(ending); };
   if (ends(L".lock") || ends(L"timestamps")) return FileKind::lock;
-  if (ends(L".pld")) return FileKind::connection;
+  if (ends(L".pld") || ends(L".vqc")) return FileKind::connection;
   if (ends(L".mxd") || ends(L".lyr")) return FileKind::document;
   if (ends(L".vrt")) return FileKind::mosaic;
   std::error_code ignored;

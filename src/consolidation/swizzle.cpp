@@ -107,7 +107,8 @@ std::optional<String> swizzledPath(Session& session, const String& given) {
   const ServerStores& stores = session.stores;
   String path = fullPath(stores, given);
   path.Replace(L'\\', L'/');
-  if (const auto end = static_cast<int>(endOfConnectionFile(path))) {
+  const auto end = static_cast<int>(endOfConnectionFile(path));
+  if (end > 0 && path.Left(end).EndsWithNoCase(L".pld")) {
     const String file = serversConnectionFile(session, path.Left(end));
     return file.IsEmpty() ? std::optional<String>() : file + withoutOwners(path.Mid(end));
   }

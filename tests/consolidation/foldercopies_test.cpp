@@ -80,6 +80,15 @@ TEST_F(FolderPackages, BringWhatLinksLeadToButForKeys) {
   EXPECT_FALSE(holds("secret"));
 }
 
+TEST_F(FolderPackages, BringConnectionsToServersWithoutTheirSecrets) {
+  write("town/gis.vqc", "URL=https://gis.example.org/services;user=anna;Password=secret");
+  write("town/portal.vqc", "url=https://gis.example.org/services\nexternaltoken=secret\n");
+  ASSERT_OK(packTown(package)) << pendingError();
+  EXPECT_FALSE(holds("secret"));
+  EXPECT_NE(contentOf(package / "gis.vqc").find("anna"), std::string::npos);
+  EXPECT_NE(contentOf(package / "portal.vqc").find("gis.example.org"), std::string::npos);
+}
+
 TEST_F(FolderPackages, BringGeodatabasesOfOtherProgramsAsTheyAre) {
   run("ogr2ogr -f OpenFileGDB -nlt MULTIPOLYGON '" + (town / "others.gdb").string() + "' '" +
       sampleData("africa.gpkg").string() + "' countries");

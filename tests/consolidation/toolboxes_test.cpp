@@ -994,6 +994,44 @@ TEST_F(PackedToolboxes, BringTheirChoicesAndWhatChecksThem) {
 }
 
 // Data that is not here is missed where the package would have it, and nothing says where it was.
+TEST_F(PackedToolboxes, LeadToServersThatDoNotAnswerNow) {
+  std::ofstream(folder.path() / "town.pld") << "SERVER=127.0.0.1\nINSTANCE=sde:postgresql:127.0.0.1,"
+                                               "1\nDATABASE=town\nUSER=a\nPASSWORD=secretmark\n";
+  std::ofstream(folder.path() / "gis.vqc") << "url=http://127.0.0.1:1/services;user=a;password=secretmark";
+  const std::wstring roads = folder.file(L"town.pld/roads"), plans = folder.file(L"gis.vqc/Plans.MapServer");
+  const auto parameters = arrayOf<IGPParameter>(
+      {parameterOf(L"roads", L"DEFeatureClass", valueOf(L"DEFeatureClass", roads.c_str())),
+       parameterOf(L"layer", L"GPFeatureLayer", valueOf(L"GPFeatureLayer", roads.c_str())),
+       parameterOf(L"place", L"DEWorkspace", valueOf(L"DEWorkspace", folder.file(L"town.pld").c_str())),
+       parameterOf(L"plans", L"GPString", valueOf(L"GPString", plans.c_str()))});
+  const auto tool = toolOf(qiroGPToolKindScript, L"Ask", parameters);
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text((L"roads = '" + roads + L"'\n").c_str()));
+  ASSERT_OK(tool->Store());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()) || holds("secretmark"));
+
+  ComPtr<IUnknown> opened;
+  ComPtr<IGPTool> packed;
+  ComPtr<IArray> values;
+  BString script;
+  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+                ->OpenToolbox((package / "v105/Town.tbx").wstring().c_str(), opened.out()));
+  ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Ask", packed.out()));
+  ASSERT_OK(packed->get_ParameterInfo(values.out()));
+  ASSERT_OK(query<IGPScriptText>(packed)->get_Text(script.out()));
+  const std::wstring place = (package / "v105/town.pld").wstring();
+  std::wstring told;
+  for (const auto& parameter : elementsOf<IGPParameter>(values)) {
+    ComPtr<IGPValue> value;
+    parameter->get_Value(value.out());
+    told += textOf(value.get()).str() + L"|";
+  }
+  EXPECT_EQ(told, place + L"/roads|" + place + L"/roads|" + place +
+                      L"|%packageWorkspace%/gis.vqc/Plans.MapServer|");
+  EXPECT_NE(script.view().find(L"os.path.join(tovask.env.packageWorkspace,'town.pld/roads')"),
+            std::wstring_view::npos);
+}
+
 TEST_F(PackedToolboxes, ForgetWhereMissingDataWas) {
   for (const auto& [name, place] :
        {std::pair{L"File", L"old place/gone.shp"}, {L"Table", L"old place/gone.gdb/t"}}) {

@@ -23,7 +23,7 @@ String pathOfDataAt(const Session& session, const String& path) {
   BString found;
   session.utilities->MakeDataElement(path, nullptr, element.out());
   if (element) element->get_CatalogPath(found.out());
-  return found.c_str();
+  return found.IsEmpty() && hasConnectionFile(path) ? path : String(found.c_str());
 }
 
 bool isDatasetType(const Session& session, IGPDataType* type) {

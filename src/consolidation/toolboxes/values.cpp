@@ -206,6 +206,7 @@ ComPtr<IGPValue> packKnown(Session& session, const ComPtr<IGPValue>& value, cons
   if (use.mayBeMissing && isData && !exists(session, value)) {
     const String text = textOf(value.get());
     if (!isWholePath(text) || session.folders.hold(text)) return value;
+    if (use.withData && hasConnectionFile(text)) return sameKindAt(value, packData(session, text));
     warn(L"'" + text + L"' is not there, and does not come along.");
     return use.withData ? sameKindAt(value, placeOfMissing(session, text)) : value;
   }
@@ -257,6 +258,12 @@ String packNewData(Session& session, const String& path) {
   ComPtr<IDataElement> element;
   ComPtr<IUnknown> opened;
   session.utilities->MakeDataElement(path, nullptr, element.out());
+  if (!element && hasConnectionFile(path)) {
+    if (!GPCatalogPath(path).GetDatabase().IsEmpty())  // services are never copied
+      warn(L"'" + path +
+           L"' cannot be reached now. The package has no copy, but a connection to its server.");
+    return session.connectionFiles.pathInPackage(path, session.folders.release());
+  }
   if (!element) throw Failure{E_FAIL, L"'" + path.str() + L"' does not exist or cannot be opened."};
   if (query<IDEFolder>(element) && holdsHome(path)) {
     warn(L"The folder '" + path + L"' has all files of a user. They do not come along.");
