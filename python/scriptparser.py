@@ -53,8 +53,7 @@ def _write(path, text, like):
             file.flush()
             if path == like:
                 os.fsync(file.fileno())
-        if os.path.exists(path):
-            os.chmod(beside, os.stat(path).st_mode & 0o777)
+        os.chmod(beside, os.stat(like).st_mode & 0o777)
         os.replace(beside, path)
     except BaseException:
         if os.path.exists(beside):
@@ -681,8 +680,8 @@ def _findings(text, name, copy):
 
 
 def parse(name, source, isText):
-    """`source`: the script's text, or the file that has it, where the script is copied to perhaps."""
-    text = source if isText else _read(source)[0]
+    """`source`: the script's text, or a file: its copy, which need not be there yet."""
+    text = source if isText else _read(source if os.path.exists(source) else name)[0]
     return {"text": None if isText else text, "findings": _findings(text, name, name if isText else source)}
 
 

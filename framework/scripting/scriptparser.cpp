@@ -235,7 +235,10 @@ class ScriptParser final : public Object<IScriptParser, IScriptWriter> {
   }
   HRESULT WriteText(const wchar_t* path, const wchar_t* text, const wchar_t* like) override {
     return answer([&] {
-      if (source_ != path || text_ != text) writeScript(path, text, like);
+      if (source_ != path || text_ != text)
+        writeScript(path, text, like);
+      else if (!FileExists(path) && !CopyFileW(like, path, true))
+        throw Failure{lastErrorCode(), errorText(lastError())};
     });
   }
 

@@ -82,7 +82,7 @@ ComPtr<IJSONObject> ask(IJSONObject& question, const String& script) {
 }  // namespace
 
 ScriptSource scriptSource(const String& name, const String& source) {
-  const bool isFile = source.Find(L'\n') < 0 && FileExists(source.view());
+  const bool isFile = source.Find(L'\n') < 0 && (source.StartsWith(L"/") || FileExists(source.view()));
   return {name, source, !isFile};
 }
 

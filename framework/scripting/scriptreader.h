@@ -13,7 +13,7 @@ namespace qiro {
 // A script as it stands in a file, or a text. Imports are looked for beside `name`.
 struct ScriptSource {
   String name;
-  String source;  // the file or the text
+  String source;  // the file or the text; the place of a copy that is yet to be made
   bool isText = false;
 };
 ScriptSource scriptSource(const String& name, const String& source);

@@ -207,7 +207,7 @@ struct IScriptFinding : IUnknown {
 
 struct IScriptParser : IUnknown {
   static constexpr GUID iid = "{EAECB288-C49A-4E8E-9495-102CFE1E262F}"_guid;
-  // `source` is a file or a text.
+  // `source` is a file or a text. A file that is not there yet is where the script `name` will have its copy.
   virtual HRESULT Parse(const wchar_t* name, const wchar_t* source, VARIANT_BOOL embedded,
                         ITrackCancel* cancel, IArray** findings) = 0;
   virtual HRESULT GetText(const wchar_t* path, BSTR* text) = 0;

@@ -42,7 +42,7 @@ class PackedToolboxes : public Packing {
   }
   // Counts the points with numbers above the given one.
   void addScript() {
-    std::ofstream(folder.path() / "parts.py") << "def above(n): return 'NUM > %s' % n\n";
+    std::ofstream(folder.path() / "parts.py") << "# Conditions\r\ndef above(n): return 'NUM > %s' % n\n";
     std::ofstream(folder.path() / "count.py")
         << "import tovask, parts\n"
            "points = '" +
@@ -126,6 +126,9 @@ TEST_F(PackedToolboxes, RunElsewhere) {
   ASSERT_TRUE(readFile(folder.file(L"Town.tbx"), after));
   EXPECT_EQ(before, after);
   EXPECT_FALSE(holds(folder.path().string()));
+  ASSERT_TRUE(readFile(folder.file(L"parts.py"), before));
+  ASSERT_TRUE(readFile((package / "v105/scripts/parts.py").wstring(), after));
+  EXPECT_EQ(before, after) << "with whatever line ends";
 
   const auto elsewhere = folder.path() / "else where";
   std::filesystem::rename(package, elsewhere);

@@ -30,8 +30,8 @@ class RandomFile {
   void write(std::uint64_t offset, std::string_view bytes);
   void cut(std::uint64_t size);
   // Has the disk begin with what was written there, so that less is left to wait for when the file is saved.
-  void beginSaving(std::uint64_t offset, std::uint64_t bytes);
-  void save();  // returns when all is on the disk
+  void beginSaving(std::uint64_t offset, std::uint64_t bytes);  // any thread may
+  void save();                                                  // returns when all is on the disk
 
  private:
   friend class FileWindow;

@@ -2,8 +2,11 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 #include <memory>
+#include <optional>
+#include <thread>
 
 #include "platform/com/answer.h"
 #include "platform/com/runningtracker.h"
@@ -68,6 +71,39 @@ void copyPages(sqlite3* from, const std::wstring& to) {
   if (result != SQLITE_OK) throwSqliteFailure(nullptr, result, to);
 }
 
+// Has the disk begin with what is written of a long copy. That alone takes a fifth as long as the copying, so
+// a thread does it meanwhile, which knows nothing but the copy's file.
+class SavedAlong {
+ public:
+  explicit SavedAlong(RandomFile& copy) : copy_(copy), thread_([this] { saveOn(); }) {}
+  ~SavedAlong() {
+    upTo(kEnd);
+    thread_.join();
+  }
+  SavedAlong(const SavedAlong&) = delete;
+  SavedAlong& operator=(const SavedAlong&) = delete;
+
+  void upTo(std::int64_t written) {
+    written_ = written;
+    written_.notify_one();
+  }
+
+ private:
+  static constexpr std::int64_t kEnd = -1;  // the rest is saved with the file
+
+  void saveOn() {
+    for (std::int64_t saved = 0, written; true; saved = written) {
+      written_.wait(saved);
+      if ((written = written_) == kEnd) return;
+      copy_.beginSaving(saved, written - saved);
+    }
+  }
+
+  RandomFile& copy_;
+  std::atomic<std::int64_t> written_ = 0;
+  std::thread thread_;  // the last one: it uses the others
+};
+
 }  // namespace
 
 void Database::copyTo(const std::wstring& file) {
@@ -118,6 +154,8 @@ void Database::copyBytes(RandomFile& copy) {
   sqlite3_file_control(handle_, "main", SQLITE_FCNTL_FILE_POINTER, &file);
   const auto bytes = std::make_unique_for_overwrite<char[]>(kPiece);
   RunningSteps steps(static_cast<std::int32_t>(1 + size / kPart));
+  std::optional<SavedAlong> saved;
+  if (size > kPart) saved.emplace(copy);
   for (std::int64_t at = 0; at < size;) {
     const auto piece = std::min(kPiece, size - at);
     const int result = file->pMethods->xRead(file, bytes.get(), static_cast<int>(piece), at);
@@ -125,7 +163,7 @@ void Database::copyBytes(RandomFile& copy) {
     copy.write(at, {bytes.get(), static_cast<std::size_t>(piece)});
     at += piece;
     if (at % kPart != 0 && at != size) continue;
-    copy.beginSaving((at - 1) / kPart * kPart, kPart);
+    if (saved) saved->upTo(at);
     steps.step();
   }
 }

@@ -348,18 +348,17 @@ String placeFor(Session& session, const String& path) {
   return targetFolder(session, folder) + L"/" + within;
 }
 
-// `path` is where the script lies here, `script` its copy, or its text when a toolbox keeps it.
-String packedText(Session& session, const String& path, const String& script,
-                  const OpenNames* importers = nullptr) {
-  const auto parser = create<IScriptParser>(CLSID_ScriptParser);
+// `path` is where the script lies here, `script` where its copy will, or its text when a toolbox keeps it.
+String packedText(Session& session, IScriptParser& parser, const String& path, const String& script,
+                  const OpenNames* importers) {
   ComPtr<IArray> findings;
   BString text;
-  check(parser->Parse(path, script, VARIANT_FALSE, nullptr, findings.out()));
+  check(parser.Parse(path, script, VARIANT_FALSE, nullptr, findings.out()));
   std::optional<OpenNames> own;
   if (!importers) own.emplace(session, findings.get());
   NewTexts texts(session, path, importers ? *importers : *own, importers != nullptr);
   texts.put(findings.get());
-  check(parser->RebuildText(script, findings.get(), text.out()));
+  check(parser.RebuildText(script, findings.get(), text.out()));
   texts.fields().warnOfOldNames(path, text.c_str());
   return withoutOldPlaces(session, path, *findings, text.c_str());
 }
@@ -378,13 +377,17 @@ void copyScript(Session& session, const String& path, const String& copy, const 
   if (!known.empty())
     throw Failure{E_FAIL, L"'" + path.str() + L"' and '" + known +
                               L"' would have the same place in the package. Give one another name."};
-  if (!CopyFileW(path.view(), copy.view(), true))
+  if (FileExists(copy.view()))
+    throw Failure{HRESULT_FROM_WIN32(80), L"'" + copy.str() + L"' exists already."};
+  known = source;
+  if (path.EndsWithNoCase(L".py") || path.EndsWithNoCase(L".pyt")) {
+    const auto parser = create<IScriptParser>(CLSID_ScriptParser);
+    const String text = packedText(session, *parser, path, copy, importers);
+    check(query<IScriptWriter>(parser)->WriteText(copy, text, path));
+  } else if (!CopyFileW(path.view(), copy.view(), true)) {
     throw Failure{lastErrorCode(), L"The script '" + path.str() + L"' cannot be copied to '" + copy.str() +
                                        L"': " + errorText(lastError())};
-  known = source;
-  if (!path.EndsWithNoCase(L".py") && !path.EndsWithNoCase(L".pyt")) return;
-  check(query<IScriptWriter>(create<IScriptParser>(CLSID_ScriptParser))
-            ->WriteText(copy, packedText(session, path, copy, importers), path));
+  }
 }
 
 }  // namespace
@@ -444,8 +447,11 @@ void packKeptScripts(Session& session, IGPScriptTool& tool) {
   check(script->get_Text(text.out()));
   check(tool.get_ValidationScript(validation.out()));
   const String place = session.tools.toolboxFolder + L"/" + name.c_str();
-  if (!text.IsEmpty()) check(script->put_Text(packedText(session, place, text.c_str())));
-  if (!validation.IsEmpty()) check(tool.put_ValidationScript(packedText(session, place, validation.c_str())));
+  const auto packed = [&](const BString& kept) {
+    return packedText(session, *create<IScriptParser>(CLSID_ScriptParser), place, kept.c_str(), nullptr);
+  };
+  if (!text.IsEmpty()) check(script->put_Text(packed(text)));
+  if (!validation.IsEmpty()) check(tool.put_ValidationScript(packed(validation)));
 }
 
 }  // namespace qiro::consolidation
