@@ -55,13 +55,14 @@ struct KeptValue {
     RETURN_IF_FAILED(LoadObject(value, stream));
     return findPaths(value.get()), S_OK;
   }
-  // For a tool that is not there to say its parameters.
+  // For a tool that is not there to say its parameters, nor which of them it needs.
   ComPtr<IGPParameterEdit> asParameter() const {
     const auto parameter = create<IGPParameterEdit>(CLSID_GPParameter);
     ComPtr<IGPDataType> type;
     check(parameter->put_Name(name));
     check(parameter->put_DisplayName(name));
     check(parameter->put_Direction(direction));
+    check(parameter->put_ParameterType(qiroGPParameterTypeOptional));
     if (value && SUCCEEDED(value->get_DataType(type.out()))) check(parameter->putref_DataType(type.get()));
     check(give(parameter.get()));
     return parameter;

@@ -104,7 +104,7 @@ class PackedToolboxes : public Packing {
     ComPtr<IGPMessages> messages;
     Variant value;
     BString words;
-    values->Add(Variant(above));
+    if (above) values->Add(Variant(above));
     geoprocessor->put_OverwriteOutput(VARIANT_TRUE);  // scratch places outlive a test
     EXPECT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(file.wstring().c_str()));
     const HRESULT hr = geoprocessor->Execute(tool, values.get(), nullptr, result.out());
@@ -928,6 +928,55 @@ TEST_F(PackedToolboxes, LetTheirUsersSayWhichDataTheyMean) {
   }
 }
 
+// Models are packed one by one; what their texts name may be a variable of the models that run them.
+TEST_F(PackedToolboxes, FindWhatTheModelsAroundThemName) {
+  const auto count = [] {
+    return parameterOf(L"count", L"GPString", nullptr, qiroGPParameterTypeDerived,
+                       qiroGPParameterDirectionOutput);
+  };
+  const auto variable = [](const wchar_t* name, const wchar_t* type, const wchar_t* text) {
+    const auto made = create<IGPVariable>(CLSID_GPVariable);
+    made->put_Name(name), made->putref_DataType(dataTypeByName(type).get());
+    made->putref_Value(valueOf(type, text).get());
+    return made;
+  };
+  const auto modelOf = [&](const wchar_t* name, IGPTool* step, const wchar_t* data, IGPVariable* own) {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    const auto tool = toolOf(qiroGPToolKindModel, name, arrayOf<IGPParameter>({count()}));
+    ComPtr<IToolModel> model;
+    EXPECT_OK(process->putref_Tool(step));
+    EXPECT_OK(data ? process->PutValue(L"data", valueOf(L"DEFeatureClass", data).get()) : S_OK);
+    const auto counted = variable(L"count", L"GPString", nullptr);
+    EXPECT_OK(process->PutValue(L"count", query<IGPValue>(counted).get()));
+    EXPECT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+    EXPECT_OK(own ? query<IToolModelEdit>(model)->AddVariable(own) : S_OK);
+    EXPECT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+    EXPECT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+    EXPECT_OK(tool->Store());
+    return tool;
+  };
+  createPoints(L"wells", 2);
+  const auto tally =
+      toolOf(qiroGPToolKindScript, L"Tally",
+             arrayOf<IGPParameter>({parameterOf(L"data", L"DEFeatureClass", nullptr), count()}));
+  ASSERT_OK(query<IGPScriptText>(tally)->put_Text(
+      L"import tovask\nrows = list(tovask.SearchCursor(tovask.GetParameterAsText(0)))\n"
+      L"tovask.SetParameterAsText(1, len(rows))\n"));
+  ASSERT_OK(tally->Store());
+  const auto inPlace = modelOf(L"InPlace", tally.get(), L"%place%/points", nullptr),
+             ofName = modelOf(L"OfName", tally.get(), path(L"%which%").c_str(), nullptr);
+  const auto place = variable(L"place", L"DEWorkspace", folder.file(L"city.gdb").c_str()),
+             which = variable(L"which", L"GPString", L"wells");
+  modelOf(L"Place", inPlace.get(), nullptr, place.get());
+  modelOf(L"Which", ofName.get(), nullptr, which.get());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(holds(folder.path().string()));
+  workspace.reset(), features.reset();
+  std::filesystem::remove_all(folder.path() / "city.gdb");
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Place", nullptr), "5");
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Which", nullptr), "2");
+}
+
 // Each member of a list may leave a part to variables.
 TEST_F(PackedToolboxes, BringListsWithVariables) {
   ComPtr<IToolModel> model;
@@ -996,7 +1045,6 @@ TEST_F(PackedToolboxes, BringTheirChoicesAndWhatChecksThem) {
   }
 }
 
-// Data that is not here is missed where the package would have it, and nothing says where it was.
 TEST_F(PackedToolboxes, LeadToServersThatDoNotAnswerNow) {
   std::ofstream(folder.path() / "town.pld") << "SERVER=127.0.0.1\nINSTANCE=sde:postgresql:127.0.0.1,"
                                                "1\nDATABASE=town\nUSER=a\nPASSWORD=secretmark\n";
@@ -1035,6 +1083,7 @@ TEST_F(PackedToolboxes, LeadToServersThatDoNotAnswerNow) {
             std::wstring_view::npos);
 }
 
+// Data that is not here is missed where the package would have it, and nothing says where it was.
 TEST_F(PackedToolboxes, ForgetWhereMissingDataWas) {
   for (const auto& [name, place] :
        {std::pair{L"File", L"old place/gone.shp"}, {L"Table", L"old place/gone.gdb/t"}}) {

@@ -197,7 +197,13 @@ TEST_F(StoredResults, TellWhatWasRunWhereTheToolIsMissing) {
     EXPECT_TRUE(FAILED(tool->Execute(nullptr, nullptr, nullptr, nullptr)));
     EXPECT_NE(pendingError().find("There is no tool 'Search_town4' here"), std::string::npos);
     ASSERT_OK(UnpackGeoprocessingResult(file.c_str(), processes.out(), layers.out(), tables.out()));
-    storeProcess(elementAt<IMdProcess>(processes.get(), 0));
+    const auto stored = elementAt<IMdProcess>(processes.get(), 0);
+    ComPtr<IArray> parameters;
+    auto need = qiroGPParameterTypeRequired;
+    ASSERT_OK(stored->get_Parameters(parameters.out()));
+    ASSERT_OK(elementAt<IGPParameter>(parameters.get(), 0)->get_ParameterType(&need));
+    EXPECT_EQ(need, qiroGPParameterTypeOptional) << "else a task misses values, and never comes to the tool";
+    storeProcess(stored);
     utilities->RemoveLayer(L"stored points");
   }
 }

@@ -11,6 +11,7 @@
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/stringarray.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/utilities/report.h"
@@ -57,8 +58,30 @@ String packFilesLike(Session& session, const String& folder, const String& patte
 
 }  // namespace
 
+namespace {
+
+// The model's own variables stand among its settings.
+void addStrangersIn(IGPValue* value, IGPEnvironmentManager& own, std::set<String, LessNoCase>& names) {
+  ComPtr<IStringArray> used;
+  check(create<IInlineVariableExpander>(CLSID_InlineVariableExpander)
+            ->GetVariableNames(textOf(value), used.out()));
+  for (const String& name : StringArray(used.get())) {
+    ComPtr<IGPEnvironment> known;
+    if (own.FindEnvironment(name, known.out()) != S_OK || !known) names.insert(name);
+  }
+}
+
+}  // namespace
+
 std::set<String, LessNoCase> openVariables(IGPTool& tool, IToolModel& model) {
   std::set<String, LessNoCase> names;
+  ComPtr<IGPVariableManager> manager;
+  ComPtr<IEnumGPVariable> variables;
+  check(model.get_VariableManager(manager.out()));
+  const auto own = query<IGPEnvironmentManager>(manager);
+  check(model.get_Variables(variables.out()));
+  for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;)
+    addStrangersIn(query<IGPValue>(variable).get(), *own, names);
   ComPtr<IArray> parameters;
   ComPtr<IEnumMdProcess> processes;
   check(tool.get_ParameterInfo(parameters.out()));
@@ -79,6 +102,7 @@ std::set<String, LessNoCase> openVariables(IGPTool& tool, IToolModel& model) {
       const auto made = direction == qiroGPParameterDirectionOutput ? query<IGPVariable>(value) : nullptr;
       if (made) check(made->get_Name(name.out()));
       if (made) names.insert(name.c_str());
+      if (!query<IGPVariable>(value)) addStrangersIn(value.get(), *own, names);
     }
   }
   return names;

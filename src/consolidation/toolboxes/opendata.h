@@ -9,7 +9,8 @@
 
 namespace qiro::consolidation {
 
-// The variables of a model that only a run fills: its tool's parameters and what its processes make.
+// The variables of a model that only a run fills: its tool's parameters, what its processes make, and what
+// its texts name of the models that run it.
 std::set<String, LessNoCase> openVariables(IGPTool& tool, IToolModel& model);
 
 // Whether a value names one of those of the model that is packed now.
