@@ -530,14 +530,14 @@ class _Reader(ast.NodeVisitor):
         return None
 
     def _file_of(self, node):
-        """The file that a call opens, and whether it writes it anew or adds to it."""
+        """The file that a call opens, and the mode that it does so in."""
         called, named = self.constants.called(node.func), {keyword.arg: keyword.value for keyword in node.keywords}
         if called in ("open", "io.open", "codecs.open"):
             mode = self.constants.text(named.get("mode", node.args[1] if len(node.args) > 1 else _UNKNOWN)) or "r"
-            return node.args[0] if node.args else named.get("file"), bool(set(mode) & set("wax"))
+            return node.args[0] if node.args else named.get("file"), mode
         if called == "logging.FileHandler":
-            return node.args[0] if node.args else named.get("filename"), True
-        return named.get("filename") if called == "logging.basicConfig" else None, True
+            return node.args[0] if node.args else named.get("filename"), "a"
+        return named.get("filename") if called == "logging.basicConfig" else None, "a"
 
     # --- what texts are for
 
@@ -630,9 +630,11 @@ class _Reader(ast.NodeVisitor):
             self.workspace, self.listed = self.only_workspace, None
         member = self._member(node.func)
         if member is None:
-            file, isWritten = self._file_of(node)
+            file, mode = self._file_of(node)
             if file is not None:
-                self._mark(self._given(file), "isWritten", isWritten)
+                self._mark(self._given(file), "isWritten", bool(set(mode) & set("wax")))  # the first time counts
+                if set(mode) & set("wax+"):
+                    self._mark(self._given(file), "isChanged", True)
             return None
         if member.lower() in _LISTING and self.listed:
             self.listed["isListed"] = True

@@ -14,6 +14,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/os/files.h"
 #include "platform/text/filesystempath.h"
+#include "qiro/scripting/commandline.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -105,6 +106,20 @@ class CalledTools {
       if (isOutput(*next)) return true;
     return false;
   }
+  // Tools hand on what they have changed: as an output that nobody names, and that depends on that input.
+  bool changes(const String& tool, std::int32_t argument) {
+    const auto given = parameterOf(tool, argument);
+    if (!given || isOutput(*given) || tool.StartsWithNoCase(L"CalculateField")) return given != nullptr;
+    IArray* const parameters = parameters_[tool].get();
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      ComPtr<IArray> sources;
+      if (!isDerivedData(*parameter)) continue;
+      GeoprocessingUtil::GetDependentParameters(parameters, parameter.get(), sources.out());
+      for (const auto& source : elementsOf<IGPParameter>(sources))
+        if (isSameObject(source, given)) return true;
+    }
+    return false;
+  }
   static bool isOutput(IGPParameter& parameter) {
     auto direction = qiroGPParameterDirectionInput;
     check(parameter.get_Direction(&direction));
@@ -128,6 +143,15 @@ class CalledTools {
   }
 
  private:
+  bool isDerivedData(IGPParameter& parameter) const {
+    auto kind = qiroGPParameterTypeRequired;
+    ComPtr<IGPDataType> type;
+    VARIANT_BOOL isData = VARIANT_FALSE;
+    check(parameter.get_ParameterType(&kind));
+    check(parameter.get_DataType(type.out()));
+    return kind == qiroGPParameterTypeDerived && type &&
+           SUCCEEDED(utilities_->IsDatasetType(type.get(), &isData)) && isData;
+  }
   void add(const String& full) {
     if (full.EndsWithNoCase(L".so") || !FileSystemPath(full).Exists()) return;  // loading one would run it
     ComPtr<IGPToolbox> toolbox;
@@ -138,6 +162,7 @@ class CalledTools {
 
   const String folder_;
   const ComPtr<IGeoProcessorImpl> geoprocessor_ = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  const ComPtr<IGPUtilities> utilities_ = create<IGPUtilities>(CLSID_GPUtilities);
   std::map<String, ComPtr<IArray>, LessNoCase> parameters_;
 };
 
@@ -163,6 +188,19 @@ std::int32_t useOf(IJSONObject& said, CalledTools& tools, ComPtr<IGPDataType>& t
   return isAskedFor && !isTrueIn(&said, L"isOpen") ? qiroScriptFindingRead : 0;
 }
 
+bool isChanged(IJSONObject& said, CalledTools& tools) {
+  if (isTrueIn(&said, L"isChanged")) return true;
+  for (const auto& use : objectsIn(arrayIn(&said, L"uses").get())) {
+    const String member = textIn(use.get(), L"member");
+    const std::int32_t argument = numberIn(use.get(), L"argument");
+    const bool isCursor =
+        member.CompareNoCase(L"UpdateCursor") == 0 || member.CompareNoCase(L"InsertCursor") == 0;
+    if (isCursor ? argument == 0 : CalledTools::isTool(member) && tools.changes(member, argument))
+      return true;
+  }
+  return false;
+}
+
 ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& tools) {
   constexpr std::pair<const wchar_t*, std::int32_t> kMarks[] = {
       {L"isWorkspace", qiroScriptFindingWorkspace}, {L"isScratch", qiroScriptFindingScratch},
@@ -181,6 +219,7 @@ ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& t
     if (tools.makesUnnamed(called, numberIn(said.get(), L"arguments"))) flags |= qiroScriptFindingOutput;
   }
   flags |= useOf(*said, tools, type);
+  if (!(flags & qiroScriptFindingOutput) && isChanged(*said, tools)) flags |= qiroScriptFindingChanged;
   const bool isData = flags & (qiroScriptFindingInTool | qiroScriptFindingRead);
   if (flags & qiroScriptFindingOpen && !isData) return nullptr;  // words for people
   return make<Finding>(said, flags, type);

@@ -185,6 +185,8 @@ enum qiroScriptFindingFlags : std::int32_t {
   qiroScriptFindingOpen = 4096,    // a name without a folder that only a run can tell; it has no text here
   qiroScriptFindingRead = 8192,    // given to a cursor, or to who else asks for data
   qiroScriptFindingPiece = 16384,  // of a text that is told as a whole
+  qiroScriptFindingChanged =
+      32768,  // data that is there before: the script changes it, or writes it anew later
 };
 struct IScriptFinding : IUnknown {
   static constexpr GUID iid = "{74F610FF-2DEA-4111-A408-FC514F45251A}"_guid;

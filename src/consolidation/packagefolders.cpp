@@ -60,7 +60,9 @@ void PackageFolders::make(const String& package, bool withParts, const Names& na
   const String path = withoutSeparator(package);
   if (!isFolder(path.view()) || isInGeodatabase(path) || isInGeodatabase(canonicalPath(path.view()))) {
     report(qiroGPMessageTypeError, kNoPackageFolder);
-    throw Failure{E_FAIL, L"'" + path.str() + L"' is no folder that can hold a package."};
+    throw Failure{E_FAIL, FileExists(path.view())
+                              ? L"'" + path.str() + L"' is no folder that can hold a package."
+                              : L"There is no folder '" + path.str() + L"'. Make it before you pack."};
   }
   package_ = path, place_ = canonicalPath(path.view());
   if (withParts && !names.release.IsEmpty()) add(release_ = newFolder(path, names.release));

@@ -102,6 +102,7 @@ TEST_F(Packing, RefusesFoldersThatCannotHoldAPackage) {
     return consolidation::run(session, {place.wstring()}, {}, [] {}) == E_FAIL;
   };
   EXPECT_TRUE(refuses(folder.path() / "missing"));
+  EXPECT_NE(pendingError().find("There is no folder"), std::string::npos);
   EXPECT_TRUE(refuses(folder.path() / "city.gdb"));
   std::filesystem::create_directory(package / "v105");
   EXPECT_TRUE(refuses(package));

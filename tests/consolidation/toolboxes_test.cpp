@@ -613,6 +613,42 @@ TEST_F(PackedToolboxes, WriteAndReadTheirOwnFiles) {
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "run.log"));
 }
 
+// The data lies with what is only read: who unpacks it has to be able to write there.
+TEST_F(PackedToolboxes, TellWhichDataTheirScriptsChange) {
+  const auto changed = parameterOf(L"changed", L"GPTableView", nullptr, qiroGPParameterTypeDerived,
+                                   qiroGPParameterDirectionOutput);
+  query<IGPParameterEdit>(changed)->AddDependency(L"rows");
+  const auto mark = toolOf(qiroGPToolKindScript, L"Mark",
+                           arrayOf<IGPParameter>({parameterOf(L"rows", L"GPTableView", nullptr), changed}));
+  ASSERT_OK(query<IGPScriptText>(mark)->put_Text(L"import tovask\n"));
+  ASSERT_OK(mark->Store());
+  const auto tool = toolOf(qiroGPToolKindScript, L"Change", parametersOfCount());
+  const std::pair<std::wstring, bool> cases[] = {
+      {L"tovask.SearchCursor(points)", false},
+      {L"tovask.CopyFeatures_sample(points, '%scratchGDB%/copy')", false},
+      {L"tovask.UpdateCursor(points)", true},
+      {L"tovask.env.workspace = '" + path() + L"'\ntovask.InsertCursor('points')", true},
+      {L"tovask.SearchCursor(points)\ntovask.CopyFeatures_sample('%scratchGDB%/copy', points)", true},
+      {L"tovask.CopyFeatures_sample('%scratchGDB%/copy', points)\ntovask.UpdateCursor(points)", false},
+      {L"tovask.AddToolbox('" + folder.file(L"Town.tbx") + L"')\ntovask.Mark_town(points)", true},
+      {L"open('" + folder.file(L"log.txt") + L"').read()\nopen('" + folder.file(L"log.txt") + L"', 'a')",
+       true}};
+  std::ofstream(folder.path() / "log.txt") << "first";
+  for (const auto& [text, isTold] : cases) {
+    const auto messages = create<IGPMessages>(CLSID_GPMessages);
+    const RunningMessages running(messages.get());
+    ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+        (L"import tovask\npoints = '" + path() + L"/points'\n" + text + L"\n").c_str()));
+    ASSERT_OK(tool->Store());
+    std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+    ASSERT_OK(packToolbox()) << pendingError();
+    std::int32_t count = 0;
+    messages->get_Count(&count);
+    EXPECT_EQ(count, isTold) << narrow(text) << ": " << textOf(messages.get(), 0);
+    EXPECT_EQ(textOf(messages.get(), 0).find("' changes '") != std::string::npos, isTold);
+  }
+}
+
 // Packages may be read-only: geodatabases that a script makes lie in the scratch places.
 TEST_F(PackedToolboxes, MakeGeodatabasesElsewhere) {
   const auto tool = toolOf(qiroGPToolKindScript, L"New", parametersOfCount());

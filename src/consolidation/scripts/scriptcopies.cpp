@@ -84,6 +84,7 @@ class NewTexts {
   // `path` is where the script lies here, or the toolbox that keeps it.
   NewTexts(Session& session, const String& path, const OpenNames& openNames, bool isModule)
       : session_(session),
+        script_(path),
         fields_(session),
         home_(path.EndsWithNoCase(L".py") ? kScriptFolder : kToolboxFolder),
         openNames_(openNames),
@@ -120,6 +121,7 @@ class NewTexts {
       } else if (flags & qiroScriptFindingTool) {
         value = tool(text);
       } else if (length == -1 && !namesFields(*finding)) {
+        if (flags & qiroScriptFindingChanged) warnOfChange(text);
         if (!openNames_.has(text) && !staysWord(text)) value = data(*finding, own.c_str(), text, flags);
       }
       if (!value.IsEmpty() && value != own.c_str()) check(finding->put_NewValue(value));
@@ -150,6 +152,14 @@ class NewTexts {
   bool staysWord(const String& text) const {
     const auto words = openNames_.words().find(places_.workspace.str());
     return homes_.contains(places_.workspace.str()) && words->second.contains(text.str());
+  }
+
+  // It lies with the data that is read, and not where the package's scripts write.
+  void warnOfChange(const String& text) {
+    if (staysOutside(text) || made_.contains(placeOf(text)) || dataPath(session_, places_, text).IsEmpty())
+      return;
+    warn(L"The script '" + script_ + L"' changes '" + text +
+         L"'. For that, the data in the package has to be writable.");
   }
 
   // In effect where the finding stands.
@@ -317,6 +327,7 @@ class NewTexts {
   }
 
   Session& session_;
+  const String script_;
   ScriptFields fields_;
   const String home_;  // as the script says it
   const OpenNames& openNames_;
